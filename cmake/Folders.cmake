@@ -1,0 +1,60 @@
+# Adds every folder below DIR that has a CMakeLists.txt.
+function(plotvane_add_folders dir)
+  file(GLOB_RECURSE lists CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${dir}/CMakeLists.txt)
+  foreach(list ${lists})
+    get_filename_component(folder ${list} DIRECTORY)
+    file(RELATIVE_PATH relative ${CMAKE_SOURCE_DIR} ${folder})
+    add_subdirectory(${folder} ${CMAKE_BINARY_DIR}/${relative})
+  endforeach()
+endfunction()
+
+# plotvane_library(USES base story LIBS Lib::ZLIB)
+# The library of the current folder of src/, named by its path: src/platform/text is "platform-text".
+# A library sees the headers of the folders that it uses and of no others: each folder's headers stand
+# behind an include path of their own.
+function(plotvane_library)
+  cmake_parse_arguments(ARG "" "" "USES;LIBS" ${ARGN})
+  file(RELATIVE_PATH path ${CMAKE_SOURCE_DIR}/src ${CMAKE_CURRENT_SOURCE_DIR})
+  string(REPLACE "/" "-" name ${path})
+  file(GLOB sources CONFIGURE_DEPENDS *.cpp)
+
+  set(headers ${CMAKE_BINARY_DIR}/headers/${name})
+  get_filename_component(parent ${headers}/${path} DIRECTORY)
+  file(MAKE_DIRECTORY ${parent})
+  file(CREATE_LINK ${CMAKE_CURRENT_SOURCE_DIR} ${headers}/${path} SYMBOLIC)
+
+  if(sources)
+    add_library(${name} STATIC ${sources})
+    set(scope PUBLIC)
+  else()
+    add_library(${name} INTERFACE)
+    set(scope INTERFACE)
+  endif()
+  target_include_directories(${name} ${scope} ${headers})
+  target_link_libraries(${name} ${scope} ${ARG_USES} ${ARG_LIBS})
+endfunction()
+
+# plotvane_program(storyrun USES app)
+function(plotvane_program name)
+  cmake_parse_arguments(ARG "" "" "USES;LIBS" ${ARGN})
+  file(GLOB sources CONFIGURE_DEPENDS *.cpp)
+  add_executable(${name} ${sources})
+  target_link_libraries(${name} PRIVATE ${ARG_USES} ${ARG_LIBS})
+endfunction()
+
+# plotvane_test(USES story)
+# One test program of all sources in the current folder of tests/, run without a screen and without a sound
+# card. TEST_DATA is the folder "data" beside them.
+function(plotvane_test)
+  cmake_parse_arguments(ARG "" "TIMEOUT" "USES;LIBS" ${ARGN})
+  file(RELATIVE_PATH path ${CMAKE_SOURCE_DIR}/tests ${CMAKE_CURRENT_SOURCE_DIR})
+  string(REPLACE "/" "-" name ${path})
+  if(NOT ARG_TIMEOUT)
+    set(ARG_TIMEOUT 300)
+  endif()
+  plotvane_program(test-${name} USES ${ARG_USES} LIBS ${ARG_LIBS} GTest::gmock GTest::gtest_main)
+  target_compile_definitions(test-${name} PRIVATE TEST_DATA="${CMAKE_CURRENT_SOURCE_DIR}/data")
+  add_test(NAME ${name} COMMAND test-${name})
+  set_tests_properties(${name} PROPERTIES TIMEOUT ${ARG_TIMEOUT} ENVIRONMENT
+    "SDL_VIDEODRIVER=offscreen;SDL_AUDIODRIVER=dummy;ASAN_OPTIONS=detect_stack_use_after_return=0;LSAN_OPTIONS=suppressions=${CMAKE_SOURCE_DIR}/tests/leaks.txt:print_suppressions=0")
+endfunction()

@@ -1,0 +1,17 @@
+# Every outside library, found once. Folders name them behind LIBS.
+find_package(PkgConfig REQUIRED)
+find_package(Threads REQUIRED)
+foreach(entry
+    "SDL2 sdl2" "GLES glesv2" "FREETYPE freetype2" "HARFBUZZ harfbuzz" "SNDFILE sndfile" "CURL libcurl"
+    "PNG libpng" "JPEG libturbojpeg" "WEBP libwebp" "ZLIB zlib" "CRYPTO libcrypto" "SSL libssl" "ZIP libzip"
+    "PUGIXML pugixml")
+  separate_arguments(entry)
+  list(GET entry 0 name)
+  list(GET entry 1 module)
+  pkg_check_modules(${name} REQUIRED IMPORTED_TARGET GLOBAL ${module})
+  add_library(Lib::${name} ALIAS PkgConfig::${name})
+endforeach()
+find_package(nlohmann_json REQUIRED)
+if(PLOTVANE_TESTS)
+  find_package(GTest REQUIRED)
+endif()

@@ -1,0 +1,128 @@
+#include "base/Codecs.h"
+
+#include <openssl/evp.h>
+#include <zlib.h>
+
+#include <algorithm>
+#include <limits>
+
+namespace Plotvane {
+namespace {
+
+constexpr std::size_t Piece = 64 * 1024;
+constexpr std::size_t MostInput = std::numeric_limits<uInt>::max();
+
+int WindowBits(Stream form) { return form == Stream::Zlib ? MAX_WBITS : -MAX_WBITS; }
+
+/// Hands the stream its next input; zlib counts in 32 bits, files may be longer.
+void Feed(z_stream& stream, ByteView& rest) {
+  if (stream.avail_in > 0 || rest.empty()) return;
+  const std::size_t count = std::min(rest.size(), MostInput);
+  stream.next_in = const_cast<Bytef*>(rest.data());
+  stream.avail_in = static_cast<uInt>(count);
+  rest = rest.subspan(count);
+}
+
+}  // namespace
+
+Bytes Deflate(ByteView data, Stream form, int level) {
+  z_stream stream{};
+  if (deflateInit2(&stream, level, Z_DEFLATED, WindowBits(form), 8, Z_DEFAULT_STRATEGY) != Z_OK) return {};
+  Bytes out;
+  int result = Z_OK;
+  while (result != Z_STREAM_END) {
+    Feed(stream, data);
+    const std::size_t used = out.size();
+    out.resize(used + Piece);
+    stream.next_out = out.data() + used;
+    stream.avail_out = Piece;
+    result = deflate(&stream, data.empty() ? Z_FINISH : Z_NO_FLUSH);
+    out.resize(out.size() - stream.avail_out);
+  }
+  deflateEnd(&stream);
+  return out;
+}
+
+std::optional<Bytes> Inflate(ByteView data, Stream form, std::size_t limit) {
+  z_stream stream{};
+  if (inflateInit2(&stream, WindowBits(form)) != Z_OK) return std::nullopt;
+  Bytes out;
+  int result = Z_OK;
+  while (result == Z_OK && out.size() <= limit) {
+    Feed(stream, data);
+    const std::size_t used = out.size();
+    out.resize(used + Piece);
+    stream.next_out = out.data() + used;
+    stream.avail_out = Piece;
+    result = inflate(&stream, Z_NO_FLUSH);
+    out.resize(out.size() - stream.avail_out);
+  }
+  inflateEnd(&stream);
+  if (result != Z_STREAM_END || out.size() > limit) return std::nullopt;
+  return out;
+}
+
+std::uint32_t Crc32(ByteView data) {
+  return static_cast<std::uint32_t>(crc32_z(crc32_z(0, nullptr, 0), data.data(), data.size()));
+}
+
+Md5::Md5() : context(EVP_MD_CTX_new()) {
+  EVP_DigestInit_ex(static_cast<EVP_MD_CTX*>(context), EVP_md5(), nullptr);
+}
+Md5::~Md5() { EVP_MD_CTX_free(static_cast<EVP_MD_CTX*>(context)); }
+void Md5::Add(ByteView data) {
+  EVP_DigestUpdate(static_cast<EVP_MD_CTX*>(context), data.data(), data.size());
+}
+std::string Md5::Finish() {
+  unsigned char digest[EVP_MAX_MD_SIZE];
+  unsigned int size = 0;
+  EVP_DigestFinal_ex(static_cast<EVP_MD_CTX*>(context), digest, &size);
+  std::string text;
+  for (unsigned int i = 0; i < size; ++i) {
+    text += "0123456789abcdef"[digest[i] >> 4];
+    text += "0123456789abcdef"[digest[i] & 15];
+  }
+  return text;
+}
+std::string Md5Hex(ByteView data) {
+  Md5 digest;
+  digest.Add(data);
+  return digest.Finish();
+}
+
+namespace {
+constexpr std::string_view Alphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
+}
+
+std::string ToBase64(ByteView data) {
+  std::string out;
+  out.reserve((data.size() + 2) / 3 * 4);
+  for (std::size_t i = 0; i < data.size(); i += 3) {
+    const std::size_t count = std::min<std::size_t>(3, data.size() - i);
+    std::uint32_t group = 0;
+    for (std::size_t k = 0; k < 3; ++k) group = group << 8 | (k < count ? data[i + k] : 0u);
+    for (std::size_t k = 0; k < 4; ++k) out += k <= count ? Alphabet[group >> (18 - 6 * k) & 63] : '=';
+  }
+  return out;
+}
+
+std::optional<Bytes> FromBase64(std::string_view text) {
+  if (text.size() % 4 != 0) return std::nullopt;
+  std::size_t padding = 0;
+  while (padding < 2 && padding < text.size() && text[text.size() - 1 - padding] == '=') ++padding;
+  Bytes out;
+  out.reserve(text.size() / 4 * 3);
+  std::uint32_t group = 0;
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    const std::size_t digit = i < text.size() - padding ? Alphabet.find(text[i]) : 0;
+    if (digit == std::string_view::npos) return std::nullopt;
+    group = group << 6 | static_cast<std::uint32_t>(digit);
+    if (i % 4 != 3) continue;
+    for (int shift : {16, 8, 0}) out.push_back(static_cast<std::uint8_t>(group >> shift));
+    group = 0;
+  }
+  out.resize(out.size() - padding);
+  return out;
+}
+
+}  // namespace Plotvane

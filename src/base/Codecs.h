@@ -1,0 +1,53 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace Plotvane {
+
+using Bytes = std::vector<std::uint8_t>;
+using ByteView = std::span<const std::uint8_t>;
+
+inline ByteView AsBytes(std::string_view text) {
+  return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
+}
+inline std::string_view AsText(ByteView bytes) {
+  return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+}
+
+/// The two forms of a deflated stream: with the zlib header and checksum, or bare.
+enum class Stream { Zlib, RawDeflate };
+
+Bytes Deflate(ByteView data, Stream form, int level = 9);
+
+/// None when the stream is damaged, ends early or would give more than `limit` bytes.
+std::optional<Bytes> Inflate(ByteView data, Stream form, std::size_t limit);
+
+std::uint32_t Crc32(ByteView data);
+
+/// Digest that takes its data piece by piece.
+class Md5 {
+ public:
+  Md5();
+  ~Md5();
+  Md5(const Md5&) = delete;
+  Md5& operator=(const Md5&) = delete;
+  void Add(ByteView data);
+  /// 32 lower-case hexadecimal digits; the object is spent then.
+  std::string Finish();
+
+ private:
+  void* context;
+};
+std::string Md5Hex(ByteView data);
+
+/// The standard alphabet, padded.
+std::string ToBase64(ByteView data);
+std::optional<Bytes> FromBase64(std::string_view text);
+
+}  // namespace Plotvane

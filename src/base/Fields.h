@@ -1,0 +1,45 @@
+#pragma once
+
+#include <concepts>
+#include <string_view>
+#include <tuple>
+
+namespace Plotvane {
+
+/// One stored member of a record: its stored name and where it lies.
+template <class Record, class Value>
+struct Field {
+  std::string_view name;
+  Value Record::*member;
+};
+
+/// A record that lists its stored members next to them:
+///
+///   struct Wallet {
+///     int ticket = 0, ruby = 0;
+///     static constexpr auto Fields() { return std::tuple{Field{"ticket", &Wallet::ticket}, Field{"ruby", &Wallet::ruby}}; }
+///   };
+///
+/// A record that extends another names it with `using Base = Command;` and lists only its own members.
+template <class Record>
+concept Described = requires { Record::Fields(); };
+
+template <class Record>
+concept DescribedWithBase = Described<Record> && requires { typename Record::Base; };
+
+/// Calls visit(field) for every field of the record, those of its base first.
+template <Described Record, class Visit>
+constexpr void ForEachField(Visit&& visit) {
+  if constexpr (DescribedWithBase<Record>) ForEachField<typename Record::Base>(visit);
+  std::apply([&](const auto&... field) { (visit(field), ...); }, Record::Fields());
+}
+
+/// Whether two records hold equal values in all their fields.
+template <Described Record>
+bool EqualFields(const Record& a, const Record& b) {
+  bool equal = true;
+  ForEachField<Record>([&](const auto& field) { equal = equal && a.*field.member == b.*field.member; });
+  return equal;
+}
+
+}  // namespace Plotvane

@@ -1,0 +1,40 @@
+#include "base/Random.h"
+
+#include <openssl/rand.h>
+
+#include <algorithm>
+#include <cstdlib>
+
+namespace Plotvane {
+
+Random::Random() : engine(std::random_device{}()) {}
+
+float Random::Between(float a, float b) {
+  constexpr std::uint32_t steps = 1u << 24;
+  const auto step = std::uniform_int_distribution<std::uint32_t>(0, steps)(engine);
+  const float k = static_cast<float>(step) / static_cast<float>(steps);
+  return std::clamp(a + (b - a) * k, std::min(a, b), std::max(a, b));
+}
+
+int Random::Below(int low, int high) {
+  if (low == high) return low;
+  if (low > high) std::swap(low, high);
+  return std::uniform_int_distribution<int>(low, high - 1)(engine);
+}
+
+std::string NewGuid() {
+  unsigned char bytes[16];
+  // An identifier can be an account's password: a guessable one is worse than none.
+  if (RAND_bytes(bytes, sizeof bytes) != 1) std::abort();
+  bytes[6] = static_cast<unsigned char>(0x40 | (bytes[6] & 0x0F));
+  bytes[8] = static_cast<unsigned char>(0x80 | (bytes[8] & 0x3F));
+  std::string text;
+  for (int i = 0; i < 16; ++i) {
+    if (i == 4 || i == 6 || i == 8 || i == 10) text += '-';
+    text += "0123456789abcdef"[bytes[i] >> 4];
+    text += "0123456789abcdef"[bytes[i] & 15];
+  }
+  return text;
+}
+
+}  // namespace Plotvane

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+namespace Plotvane {
+
+// Texts are UTF-8 everywhere. Stored indices, typing speeds and wrapping widths count 16-bit units: code that
+// deals with those converts at its border. Whatever is not valid becomes U+FFFD.
+
+std::u16string ToUtf16(std::string_view utf8);
+std::string ToUtf8(std::u16string_view utf16);
+std::u32string ToUtf32(std::string_view utf8);
+std::string ToUtf8(std::u32string_view utf32);
+
+/// The text with every invalid sequence replaced.
+std::string ValidUtf8(std::string_view utf8);
+
+/// How many 16-bit units the text has.
+std::size_t Utf16Length(std::string_view utf8);
+
+}  // namespace Plotvane

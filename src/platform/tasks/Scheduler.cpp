@@ -1,0 +1,130 @@
+#include "platform/tasks/Scheduler.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "base/Log.h"
+
+namespace Plotvane {
+
+struct Scheduler::Root {
+  explicit Root(Task<> task) : task(std::move(task)) {}
+  Task<> task;
+  bool stopped = false;
+  int running = 0;
+
+  bool IsDone() const { return stopped || task.handle.done(); }
+};
+
+Scheduler::~Scheduler() {
+  // Tasks may hold tasks' handles and posted actions anything: they go while the lists still stand.
+  roots.clear();
+  posted.clear();
+}
+
+void Scheduler::Handle::Stop() {
+  const auto held = root.lock();
+  if (!held) return;
+  held->stopped = true;
+  // A task that stops itself is still on the stack: the scheduler drops it at the next frame.
+  if (held->running == 0 && held->task.handle) std::exchange(held->task.handle, {}).destroy();
+}
+
+bool Scheduler::Handle::IsDone() const {
+  const auto held = root.lock();
+  return !held || held->IsDone();
+}
+
+Scheduler::Handle Scheduler::Start(Task<> task) {
+  const auto root = std::make_shared<Root>(std::move(task));
+  roots.push_back(root);
+  Handle handle;
+  handle.root = root;
+
+  Root* outer = std::exchange(active, root.get());
+  ++root->running;
+  root->task.handle.resume();
+  --root->running;
+  active = outer;
+  return handle;
+}
+
+void Scheduler::Step(double frameTime) {
+  now += frameTime;
+  DropFinished();
+
+  std::vector<std::function<void()>> actions;
+  {
+    std::lock_guard lock(postMutex);
+    actions.swap(posted);
+  }
+  for (auto& action : actions) action();
+
+  Resume(frameWaits, [](Wait& wait) {
+    return wait.ready ? wait.ready() : wait.dueTime <= wait.scheduler.now;
+  });
+}
+
+void Scheduler::EndFrame() {
+  Resume(endWaits, [](Wait&) { return true; });
+}
+
+void Scheduler::Resume(std::vector<Wait*>& waiting, bool (*due)(Wait&)) {
+  // Waits that begin meanwhile stand behind this mark and have their turn in the next frame. A wait that goes
+  // with its task leaves an empty place.
+  const std::size_t count = waiting.size();
+  for (std::size_t i = 0; i < count; ++i) {
+    Wait* wait = waiting[i];
+    if (!wait || wait->root->stopped || !due(*wait)) continue;
+    waiting[i] = nullptr;
+    const auto root = std::find_if(roots.begin(), roots.end(), [&](auto& r) { return r.get() == wait->root; });
+    const std::shared_ptr<Root> held = *root;
+    Root* outer = std::exchange(active, held.get());
+    ++held->running;
+    wait->waiter.resume();
+    --held->running;
+    active = outer;
+  }
+  std::erase(waiting, nullptr);
+}
+
+void Scheduler::DropFinished() {
+  std::vector<std::shared_ptr<Root>> finished;
+  std::erase_if(roots, [&](auto& root) {
+    const bool done = !root->task.handle || root->IsDone();
+    if (done) finished.push_back(root);
+    return done;
+  });
+  for (auto& root : finished) {
+    if (!root->task.handle || !root->task.handle.done() || !root->task.handle.promise().failure) continue;
+    try {
+      std::rethrow_exception(root->task.handle.promise().failure);
+    } catch (const std::exception& failure) {
+      Log::Error(std::string("A task failed: ") + failure.what());
+    } catch (...) {
+      Log::Error("A task failed");
+    }
+  }
+}
+
+Scheduler::Wait Scheduler::NextFrame() { return {*this, frameWaits, -std::numeric_limits<double>::infinity()}; }
+Scheduler::Wait Scheduler::Seconds(double seconds) { return {*this, frameWaits, now + seconds}; }
+Scheduler::Wait Scheduler::EndOfFrame() { return {*this, endWaits, 0}; }
+Scheduler::Wait Scheduler::Until(const std::function<bool()>& ready) {
+  return {*this, frameWaits, 0, ready};
+}
+
+void Scheduler::Post(std::function<void()> action) {
+  std::lock_guard lock(postMutex);
+  posted.push_back(std::move(action));
+}
+
+Scheduler::Wait::~Wait() { std::replace(list.begin(), list.end(), this, static_cast<Wait*>(nullptr)); }
+
+void Scheduler::Wait::await_suspend(std::coroutine_handle<> handle) {
+  waiter = handle;
+  root = scheduler.active;
+  list.push_back(this);
+}
+
+}  // namespace Plotvane

@@ -1,0 +1,120 @@
+#pragma once
+
+#include <coroutine>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <vector>
+
+#include "platform/tasks/Task.h"
+
+namespace Plotvane {
+
+/// Resumes waiting tasks, once per frame, in the order in which they began to wait. Its time is the sum of the
+/// frame times it was given, so a test plays an hour in a moment.
+class Scheduler {
+ public:
+  class Wait;
+  struct Root;
+
+  /// Refers to a started task. Dropping it changes nothing.
+  class Handle {
+   public:
+    Handle() = default;
+    /// The task is never resumed again; its locals are destroyed.
+    void Stop();
+    bool IsDone() const;
+
+   private:
+    friend class Scheduler;
+    std::weak_ptr<Root> root;
+  };
+
+  Scheduler() = default;
+  ~Scheduler();
+  Scheduler(const Scheduler&) = delete;
+  Scheduler& operator=(const Scheduler&) = delete;
+
+  /// Runs the task up to its first wait, inside this call.
+  Handle Start(Task<> task);
+
+  /// The start of a frame: results posted by other threads first, then the tasks that are due.
+  void Step(double frameTime);
+  /// The end of a frame, after drawing.
+  void EndFrame();
+
+  /// Seconds since the beginning.
+  double Now() const { return now; }
+
+  // To be awaited by tasks.
+  Wait NextFrame();
+  Wait Seconds(double seconds);
+  Wait EndOfFrame();
+  /// Asked once per frame. The condition has to be a named variable of the task: GCC 12 destroys a lambda
+  /// that is written inside an awaiting expression twice.
+  Wait Until(const std::function<bool()>& ready);
+  Wait Until(std::function<bool()>&& ready) = delete;
+
+  /// Runs `action` at the start of the next frame. Any thread may call.
+  void Post(std::function<void()> action);
+
+ private:
+  void Resume(std::vector<Wait*>& waiting, bool (*due)(Wait&));
+  void DropFinished();
+
+  double now = 0;
+  std::vector<Wait*> frameWaits, endWaits;
+  std::vector<std::shared_ptr<Root>> roots;
+  Root* active = nullptr;
+  std::mutex postMutex;
+  std::vector<std::function<void()>> posted;
+};
+
+/// One place at which a task waits.
+class Scheduler::Wait {
+ public:
+  ~Wait();
+  Wait(const Wait&) = delete;
+  Wait& operator=(const Wait&) = delete;
+
+  bool await_ready() const { return false; }
+  void await_suspend(std::coroutine_handle<> waiter);
+  void await_resume() const {}
+
+ private:
+  friend class Scheduler;
+  Wait(Scheduler& scheduler, std::vector<Wait*>& list, double dueTime, std::function<bool()> ready = {})
+      : scheduler(scheduler), list(list), dueTime(dueTime), ready(std::move(ready)) {}
+
+  Scheduler& scheduler;
+  std::vector<Wait*>& list;
+  double dueTime;
+  std::function<bool()> ready;
+  std::coroutine_handle<> waiter;
+  Root* root = nullptr;
+};
+
+/// Something that will be known later: whoever will know it keeps a copy and calls Set, a task awaits
+/// Received(). Only the first value counts.
+template <class T>
+class Answer {
+ public:
+  void Set(T value) const {
+    if (!*state) *state = std::move(value);
+  }
+  bool IsSet() const { return state->has_value(); }
+  /// Seen by the task at the start of a later frame, never inside Set.
+  Task<T> Received(Scheduler& scheduler) const { return WaitFor(scheduler, state); }
+
+ private:
+  using State = std::shared_ptr<std::optional<T>>;
+  static Task<T> WaitFor(Scheduler& scheduler, State state) {
+    const std::function<bool()> isKnown = [state] { return state->has_value(); };
+    co_await scheduler.Until(isKnown);
+    co_return **state;
+  }
+  State state = std::make_shared<std::optional<T>>();
+};
+
+}  // namespace Plotvane

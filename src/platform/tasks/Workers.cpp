@@ -1,0 +1,43 @@
+#include "platform/tasks/Workers.h"
+
+#include <algorithm>
+
+namespace Plotvane {
+
+Workers::Workers(Scheduler& scheduler, int count) : scheduler(scheduler) {
+  // One core stays free for the frame.
+  if (count <= 0) count = std::clamp(static_cast<int>(std::thread::hardware_concurrency()) - 1, 1, 4);
+  for (int i = 0; i < count; ++i) threads.emplace_back([this] { Work(); });
+}
+
+Workers::~Workers() {
+  {
+    std::lock_guard lock(mutex);
+    closing = true;
+  }
+  wake.notify_all();
+  for (std::thread& thread : threads) thread.join();
+}
+
+void Workers::Run(std::function<void()> job, std::function<void()> done) {
+  {
+    std::lock_guard lock(mutex);
+    jobs.emplace_back(std::move(job), std::move(done));
+  }
+  wake.notify_one();
+}
+
+void Workers::Work() {
+  while (true) {
+    std::unique_lock lock(mutex);
+    wake.wait(lock, [this] { return closing || !jobs.empty(); });
+    if (closing) return;
+    auto [job, done] = std::move(jobs.front());
+    jobs.pop_front();
+    lock.unlock();
+    job();
+    scheduler.Post(std::move(done));
+  }
+}
+
+}  // namespace Plotvane

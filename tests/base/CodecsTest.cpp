@@ -1,0 +1,63 @@
+#include "base/Codecs.h"
+
+#include <gtest/gtest.h>
+
+#include "base/Random.h"
+#include "base/Utf.h"
+
+namespace Plotvane {
+namespace {
+
+TEST(Codecs, KnownValues) {
+  EXPECT_EQ(Crc32(AsBytes("123456789")), 0xCBF43926u);
+  EXPECT_EQ(Md5Hex(AsBytes("abc")), "900150983cd24fb0d6963f7d28e17f72");
+  for (auto [plain, coded] : {std::pair{"", ""}, {"f", "Zg=="}, {"fo", "Zm8="}, {"foo", "Zm9v"}, {"foob", "Zm9vYg=="}}) {
+    EXPECT_EQ(ToBase64(AsBytes(plain)), coded);
+    EXPECT_EQ(AsText(FromBase64(coded).value()), plain);
+  }
+  EXPECT_FALSE(FromBase64("Zg="));
+  EXPECT_FALSE(FromBase64("Z?=="));
+}
+
+TEST(Codecs, StreamsComeBackAndDamageIsNoticed) {
+  Bytes data(300'000);
+  for (std::size_t i = 0; i < data.size(); ++i) data[i] = static_cast<std::uint8_t>(i * i >> 7);
+  for (Stream form : {Stream::Zlib, Stream::RawDeflate}) {
+    Bytes packed = Deflate(data, form);
+    EXPECT_EQ(Inflate(packed, form, data.size()), data);
+    EXPECT_FALSE(Inflate(packed, form, data.size() - 1)) << "more than the limit";
+    EXPECT_FALSE(Inflate(ByteView(packed).first(packed.size() - 1), form, data.size())) << "cut";
+    EXPECT_EQ(Inflate(Deflate({}, form), form, 0), Bytes{});
+  }
+}
+
+TEST(Utf, ConvertsBothWaysAndReplacesWhatIsInvalid) {
+  const std::string text = "Aж日\U0001F600";
+  EXPECT_EQ(ToUtf16(text), u"Aж日\U0001F600");
+  EXPECT_EQ(ToUtf8(ToUtf16(text)), text);
+  EXPECT_EQ(ToUtf8(ToUtf32(text)), text);
+  EXPECT_EQ(Utf16Length(text), 5u);
+  EXPECT_EQ(ToUtf8(std::u16string(1, 0xD83D)), "\uFFFD");
+  for (const char* bad : {"\xC0\x80", "\xED\xA0\x80", "\xF5", "\xE3\x81", "\x80"}) {
+    const std::string valid = ValidUtf8(std::string("a") + bad + "b");
+    EXPECT_EQ(valid.front(), 'a');
+    EXPECT_EQ(valid.back(), 'b');
+    EXPECT_NE(valid.find("\uFFFD"), std::string::npos);
+  }
+}
+
+TEST(Random, RepeatsWithItsSeedAndKeepsItsBounds) {
+  Random a(7), b(7);
+  for (int i = 0; i < 1000; ++i) {
+    const float value = a.Between(3, -2);
+    EXPECT_EQ(value, b.Between(3, -2));
+    EXPECT_TRUE(value >= -2 && value <= 3);
+    const int whole = a.Below(1, 3);
+    EXPECT_EQ(whole, b.Below(1, 3));
+    EXPECT_TRUE(whole == 1 || whole == 2);
+  }
+  EXPECT_EQ(a.Below(5, 5), 5);
+}
+
+}  // namespace
+}  // namespace Plotvane

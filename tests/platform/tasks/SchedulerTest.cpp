@@ -1,0 +1,121 @@
+#include "platform/tasks/Scheduler.h"
+
+#include <gtest/gtest.h>
+
+#include <stdexcept>
+#include <string>
+
+#include "base/Log.h"
+#include "platform/tasks/Workers.h"
+
+namespace Plotvane {
+namespace {
+
+struct Mark {
+  std::string& log;
+  std::string name;
+  ~Mark() { log += "~" + name; }
+};
+
+Task<int> Twice(Scheduler& scheduler, int value) {
+  co_await scheduler.NextFrame();
+  co_return 2 * value;
+}
+
+Task<> Steps(Scheduler& scheduler, std::string& log, std::string name) {
+  Mark mark{log, name};
+  log += name + "0";
+  co_await scheduler.Seconds(0.25);
+  log += name + "1";
+  log += std::to_string(co_await Twice(scheduler, 21));
+  co_await scheduler.EndOfFrame();
+  log += name + "2";
+}
+
+TEST(Scheduler, ResumesInOrderOncePerFrame) {
+  std::string log;
+  Scheduler scheduler;
+  auto a = scheduler.Start(Steps(scheduler, log, "a"));
+  scheduler.Start(Steps(scheduler, log, "b"));
+  EXPECT_EQ(log, "a0b0");
+  scheduler.Step(0.125);
+  EXPECT_EQ(log, "a0b0");
+  scheduler.Step(0.125);
+  EXPECT_EQ(log, "a0b0a1b1");
+  scheduler.EndFrame();
+  scheduler.Step(0);
+  EXPECT_EQ(log, "a0b0a1b14242");
+  EXPECT_FALSE(a.IsDone());
+  scheduler.EndFrame();
+  EXPECT_TRUE(a.IsDone());
+  EXPECT_EQ(log, "a0b0a1b14242a2~ab2~b");
+}
+
+TEST(Scheduler, AStoppedTaskIsGoneAtOnce) {
+  std::string log;
+  Scheduler scheduler;
+  auto a = scheduler.Start(Steps(scheduler, log, "a"));
+  auto b = scheduler.Start(Steps(scheduler, log, "b"));
+  scheduler.Step(1);  // both wait inside Twice now
+  log.clear();
+  a.Stop();
+  EXPECT_EQ(log, "~a");
+  scheduler.Step(1);
+  EXPECT_EQ(log, "~a42");
+  EXPECT_TRUE(a.IsDone());
+  EXPECT_FALSE(b.IsDone());
+}
+
+Task<> StopsOther(Scheduler& scheduler, Scheduler::Handle& other, int& steps) {
+  for (int i = 0; i < 2; ++i) {
+    co_await scheduler.NextFrame();
+    ++steps;
+    other.Stop();
+  }
+}
+
+TEST(Scheduler, TasksMayStopOthersAndThemselves) {
+  Scheduler scheduler;
+  Scheduler::Handle self, second;
+  int steps = 0, otherSteps = 0;
+  self = scheduler.Start(StopsOther(scheduler, self, steps));
+  scheduler.Start(StopsOther(scheduler, second, steps));
+  second = scheduler.Start(StopsOther(scheduler, second, otherSteps));
+  for (int i = 0; i < 3; ++i) scheduler.Step(1);
+  EXPECT_EQ(steps, 1 + 2);
+  EXPECT_EQ(otherSteps, 0);
+}
+
+Task<> Receives(Scheduler& scheduler, Answer<std::string> answer, std::string& out) {
+  out = co_await answer.Received(scheduler);
+}
+Task<> Fails(Scheduler& scheduler) {
+  co_await scheduler.NextFrame();
+  throw std::runtime_error("no story");
+}
+
+TEST(Scheduler, AnswersWorkersAndFailures) {
+  Scheduler scheduler;
+  Answer<std::string> answer;
+  std::string out, logged;
+  auto before = Log::SetSink([&](Log::Level, std::string_view text) { logged = text; });
+  scheduler.Start(Receives(scheduler, answer, out));
+  scheduler.Start(Fails(scheduler));
+  {
+    Workers workers(scheduler, 2);
+    auto text = std::make_shared<std::string>();
+    workers.Run([text] { *text = "done"; }, [text, answer] { answer.Set(*text); });
+    for (int i = 0; i < 5000 && !answer.IsSet(); ++i) {
+      scheduler.Step(0.01);
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+  }
+  scheduler.Step(0.01);
+  scheduler.Step(0.01);
+  Log::SetSink(before);
+  EXPECT_EQ(out, "done");
+  EXPECT_EQ(logged, "A task failed: no story");
+}
+
+}  // namespace
+}  // namespace Plotvane
