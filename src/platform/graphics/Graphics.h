@@ -1,0 +1,77 @@
+#pragma once
+
+#include <filesystem>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/graphics/Image.h"
+#include "platform/graphics/Painter.h"
+#include "platform/graphics/Shader.h"
+#include "platform/graphics/Texture.h"
+
+namespace Plotvane {
+
+/// The drawing device: makes textures, targets and shaders, and tells what it can do. The window owns it and
+/// must outlive everything it makes. Use it on the main thread only.
+class Graphics {
+ public:
+  /// Shader files are looked for below `shaderFolder`. Needs a current GL context: `Window` sees to that.
+  explicit Graphics(std::filesystem::path shaderFolder);
+  ~Graphics();
+  Graphics(const Graphics&) = delete;
+  Graphics& operator=(const Graphics&) = delete;
+
+  int MaximumTextureSize() const { return maximumTextureSize; }
+  bool CanSample(PixelFormat format) const;
+  bool CanRenderTo(PixelFormat format) const;
+
+  /// Null, with one message in the log, when the device cannot take the picture.
+  TexturePtr CreateTexture(const Image& image, const TextureOptions& options = {});
+  const TexturePtr& White() const { return white; }
+  const TexturePtr& Black() const { return black; }
+
+  /// A target from the pool, with whatever it last held. It returns there when its last owner lets go, a
+  /// material that shows it included.
+  RenderTargetPtr TakeTarget(int width, int height, PixelFormat format = PixelFormat::RGBA8);
+  /// Targets in use; for tests that look for lost ones.
+  int TargetsInUse() const;
+  /// Frees the targets that wait in the pool.
+  void TrimTargets();
+
+  /// The shader of "<shaderFolder>/<name>.glsl", or null. Results are kept, misses included.
+  ShaderPtr FindShader(std::string_view name);
+  /// A shader from a text, for tools and tests; errors name `name` as the file.
+  ShaderPtr CreateShader(std::string name, std::string source);
+
+  /// Copies a picture scaled to fill the target, alpha included.
+  void Blit(const TexturePtr& source, const RenderTargetPtr& target);
+  /// RGBA8 pixels of a target, colours clamped to 0..1.
+  Image ReadPixels(const RenderTarget& target, int x, int y, int width, int height);
+  Image ReadPixels(const RenderTarget& target) {
+    return ReadPixels(target, 0, 0, target.Width(), target.Height());
+  }
+  /// The stored colour of the texel that holds the point; u and v go from 0 to 1.
+  Color ReadTexel(const TexturePtr& texture, Vec2 uv);
+
+ private:
+  friend class Painter;
+
+  struct TargetPool;
+
+  std::filesystem::path shaderFolder;
+  int maximumTextureSize = 0;
+  TexturePtr white;
+  TexturePtr black;
+  std::shared_ptr<TargetPool> pool;
+  std::map<std::string, ShaderPtr, std::less<>> shaders;
+  unsigned vertexArray = 0;
+  unsigned vertexBuffer = 0;
+  unsigned indexBuffer = 0;
+  unsigned valueBuffer = 0;
+};
+
+}  // namespace Plotvane

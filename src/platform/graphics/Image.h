@@ -1,0 +1,61 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <string>
+#include <vector>
+
+namespace Plotvane {
+
+/// How the pixels of a picture are stored. 16-bit formats are little-endian words with the first-named
+/// channel in the highest bits; the block formats hold 4 x 4 pixels a block.
+enum class PixelFormat {
+  RGB8,
+  RGBA8,
+  BGRA8,
+  RGB565,
+  RGBA4444,
+  ARGB4444,
+  Alpha8,
+  RGBA16F,
+  BC1,
+  BC3,
+  ETC1,
+  ETC2RGB,
+  ETC2RGBA1,
+  ETC2RGBA8,
+  PVRTC2RGB,
+  PVRTC2RGBA,
+  PVRTC4RGB,
+  PVRTC4RGBA,
+};
+
+/// Pixels in memory. Rows are tightly packed, row 0 is the bottom row, and the levels follow one another,
+/// each half the size of the one before, rounded down but at least 1.
+struct Image {
+  PixelFormat format = PixelFormat::RGBA8;
+  int width = 0;
+  int height = 0;
+  int levels = 1;
+  /// Asks for the smaller levels to be made when the picture becomes a texture.
+  bool makeLevels = false;
+  std::vector<std::uint8_t> pixels;
+};
+
+/// Bytes of one level of that size; 0 when a side is not positive.
+std::size_t LevelBytes(PixelFormat format, int width, int height);
+
+/// Bytes of a whole picture with all its levels.
+std::size_t ImageBytes(PixelFormat format, int width, int height, int levels);
+
+/// Whether the sizes are positive and the pixels are as many as the header says.
+bool IsComplete(const Image& image);
+
+/// A PNG file of the first level. RGBA8, RGB8 and BGRA8 only; empty for others.
+std::vector<std::uint8_t> EncodePng(const Image& image);
+
+/// Writes a PNG file; gives the reason when it cannot.
+std::string SavePng(const Image& image, const std::string& path);
+
+}  // namespace Plotvane

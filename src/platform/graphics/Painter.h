@@ -1,0 +1,65 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "platform/graphics/Camera.h"
+#include "platform/graphics/Material.h"
+#include "platform/graphics/Mesh.h"
+
+namespace Plotvane {
+
+class Graphics;
+
+/// Draws into one target, in the order of the calls. Neighbouring calls with the same texture and an equal
+/// material become one draw call. Painters may be nested: one made while another lives draws at once, and
+/// the outer one goes on afterwards.
+class Painter {
+ public:
+  Painter(Graphics& graphics, RenderTargetPtr target, const Camera& camera);
+  /// Draws what is still waiting.
+  ~Painter();
+  Painter(const Painter&) = delete;
+  Painter& operator=(const Painter&) = delete;
+
+  void Clear(const Color& color);
+
+  /// The texture goes to the shader as "_MainTex"; without one the material's own counts, or plain white.
+  void Draw(const Material& material, const TexturePtr& texture, const Affine& transform,
+            std::span<const Vertex> vertices, std::span<const std::uint16_t> indices);
+  void Draw(const Material& material, const TexturePtr& texture, const Affine& transform, const Mesh& mesh) {
+    Draw(material, texture, transform, mesh.vertices, mesh.indices);
+  }
+  void DrawQuad(const Material& material, const TexturePtr& texture, const Affine& transform,
+                const Rect& position, const Rect& uv = {0, 0, 1, 1}, const Color& color = {});
+
+  /// Covers the whole target whatever the camera, with texture coordinates from 0 to 1.
+  void Fill(const Material& material, const TexturePtr& texture = nullptr);
+
+  /// Limits drawing to a world rectangle within the present limit, until the matching `PopClip`. The edges
+  /// stay upright: a turned rectangle is widened to the box around it.
+  void PushClip(const Affine& transform, const Rect& rect);
+  void PopClip();
+
+  /// Draws what is waiting now. Needed only before pixels are read while the painter lives.
+  void Flush();
+
+  /// Draw calls so far, for measurements.
+  int DrawCalls() const { return drawCalls; }
+
+ private:
+  void Begin(const Material& material, const TexturePtr& texture);
+
+  Graphics& graphics;
+  RenderTargetPtr target;
+  Affine worldToTarget;
+  Material batchMaterial;
+  TexturePtr batchTexture;
+  bool hasBatch = false;
+  std::vector<Vertex> vertices;
+  std::vector<std::uint16_t> indices;
+  std::vector<Rect> clips;
+  int drawCalls = 0;
+};
+
+}  // namespace Plotvane

@@ -1,0 +1,82 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "platform/graphics/Image.h"
+
+namespace Plotvane {
+
+enum class WrapMode { Repeat, Clamp };
+enum class FilterMode { Bilinear, Nearest };
+
+struct TextureOptions {
+  std::string name;
+  WrapMode wrap = WrapMode::Repeat;
+  FilterMode filter = FilterMode::Bilinear;
+};
+
+/// A picture that can be drawn. `Graphics` makes them; the last owner frees it.
+class Texture {
+ public:
+  virtual ~Texture();
+  Texture(const Texture&) = delete;
+  Texture& operator=(const Texture&) = delete;
+
+  int Width() const { return width; }
+  int Height() const { return height; }
+  PixelFormat Format() const { return format; }
+  /// Whether it belongs to the program and outlives every story.
+  bool IsBuiltIn() const { return builtIn; }
+
+  void SetWrap(WrapMode wrap);
+  void SetFilter(FilterMode filter);
+
+  /// Replaces the whole picture, as a video does every frame; the size and format may change. False, with
+  /// a message in the log, when the device cannot take the picture: the old one stays.
+  bool Update(const Image& image);
+  /// Replaces a part of an uncompressed picture; `part` has the format of the texture.
+  void UpdatePart(int x, int y, const Image& part);
+
+  std::string name;
+
+ protected:
+  friend class Graphics;
+  friend class Painter;
+
+  Texture() = default;
+
+  unsigned handle = 0;
+  int width = 0;
+  int height = 0;
+  int maximumSize = 0;
+  bool builtIn = false;
+  bool hasLevels = false;
+  PixelFormat format = PixelFormat::RGBA8;
+  WrapMode wrap = WrapMode::Repeat;
+  FilterMode filter = FilterMode::Bilinear;
+
+ private:
+  void ApplySampling() const;
+};
+
+using TexturePtr = std::shared_ptr<Texture>;
+
+/// A texture that can be drawn into.
+class RenderTarget : public Texture {
+ public:
+  ~RenderTarget() override;
+
+ private:
+  friend class Graphics;
+  friend class Painter;
+
+  RenderTarget() = default;
+
+  unsigned framebuffer = 0;
+};
+
+using RenderTargetPtr = std::shared_ptr<RenderTarget>;
+
+}  // namespace Plotvane
