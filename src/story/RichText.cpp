@@ -1,0 +1,157 @@
+#include "story/RichText.h"
+
+#include <hb.h>
+
+#include <algorithm>
+
+#include "base/Utf.h"
+
+namespace Plotvane {
+namespace {
+
+using View = std::u16string_view;
+
+hb_unicode_general_category_t Category(char16_t c) {
+  return hb_unicode_general_category(hb_unicode_funcs_get_default(), c);
+}
+
+bool IsLetterOrDigit(char16_t c) {
+  const auto category = Category(c);
+  return (category >= HB_UNICODE_GENERAL_CATEGORY_LOWERCASE_LETTER &&
+          category <= HB_UNICODE_GENERAL_CATEGORY_UPPERCASE_LETTER) ||
+         category == HB_UNICODE_GENERAL_CATEGORY_DECIMAL_NUMBER;
+}
+
+bool IsPunctuation(char16_t c) {
+  const auto category = Category(c);
+  return category >= HB_UNICODE_GENERAL_CATEGORY_CONNECT_PUNCTUATION &&
+         category <= HB_UNICODE_GENERAL_CATEGORY_OPEN_PUNCTUATION;
+}
+
+bool IsHighSurrogate(char16_t c) { return (c & 0xFC00) == 0xD800; }
+
+/// Whether cutting before `at` would tear a character in two.
+bool SplitsPair(View text, std::size_t at) { return at > 0 && at < text.size() && IsHighSurrogate(text[at - 1]); }
+
+/// How many characters of a run are shown when `count` of the whole text are. A pair comes whole or not at all.
+std::size_t Shown(View run, int position, int count) {
+  const std::size_t shown = std::clamp<std::ptrdiff_t>(count - position, 0, run.size());
+  return SplitsPair(run, shown) ? shown - 1 : shown;
+}
+
+/// Whether a closing tag names the same element as the opening one, whose value does not matter.
+bool Closes(View open, View close) {
+  std::size_t name = 0;
+  while (name + 2 < open.size() && IsLetterOrDigit(open[name + 1])) ++name;
+  const std::size_t length = std::max(name, close.size() - 3);
+  return open.substr(1, length) == close.substr(2, length);
+}
+
+constexpr char16_t Marker = 0x200B;
+
+}  // namespace
+
+RichText::RichText(std::string_view text) : source(ToUtf16(text)) {
+  const View all = source;
+  std::size_t start = 0, search = 0;
+  const auto addRun = [&](View run) {
+    if (run.empty()) return;
+    tokens.push_back({Kind::Run, run, visibleLength});
+    visibleLength += static_cast<int>(run.size());
+  };
+  while (start < all.size()) {
+    const std::size_t open = all.find(u'<', search);
+    const std::size_t close = open == View::npos ? View::npos : all.find(u'>', open);
+    if (close == View::npos) break;
+    const View tag = all.substr(open, close + 1 - open);
+    if (tag.find_first_of(u" \t\n\r") != View::npos) {
+      search = open + 1;
+      continue;
+    }
+    addRun(all.substr(start, open - start));
+    const bool closing = tag[1] == u'/';
+    tokens.push_back({closing ? Kind::CloseTag : Kind::OpenTag, tag, closing ? -1 : visibleLength});
+    start = search = close + 1;
+  }
+  addRun(all.substr(start));
+  PairTags();
+}
+
+void RichText::PairTags() {
+  // From the end, so that of nested tags of one name the innermost pair first.
+  for (std::size_t i = tokens.size(); i-- > 0;) {
+    if (tokens[i].kind != Kind::OpenTag) continue;
+    const auto close = std::find_if(tokens.begin() + i, tokens.end(), [&](const Token& token) {
+      return token.kind == Kind::CloseTag && token.position < 0 && Closes(tokens[i].text, token.text);
+    });
+    if (close != tokens.end()) close->position = tokens[i].position;
+  }
+}
+
+std::string RichText::GetPlainText() const {
+  std::u16string plain;
+  for (const Token& token : tokens) {
+    if (token.kind == Kind::Run) plain += token.text;
+  }
+  return ToUtf8(plain);
+}
+
+std::string RichText::GetVisiblePrefix(int count) const {
+  if (count < 1) return {};
+  if (count >= visibleLength) return ToUtf8(source);
+  std::u16string shown, hidden;
+  for (const Token& token : tokens) {
+    if (token.kind == Kind::Run) {
+      const std::size_t length = Shown(token.text, token.position, count);
+      shown += token.text.substr(0, length);
+      hidden += token.text.substr(length);
+    } else if (token.position < count) {
+      shown += token.text;
+    }
+  }
+  return ToUtf8(shown + u"<color=#00000000>" + hidden + u"</color>");
+}
+
+bool JapaneseTextWrap::CanStartLine(char16_t character) {
+  return !IsPunctuation(character) && View(u"っ？！。、…：；）°ー〜").find(character) == View::npos;
+}
+
+std::string JapaneseTextWrap::Wrap(std::string_view text, int width) {
+  if (width < 1 || text.empty()) return std::string(text);
+  std::u16string line = ToUtf16(text);
+  std::erase(line, Marker);
+  for (std::size_t at = 0; (at = line.find(u"...", at)) != View::npos; ++at) line.replace(at, 3, u"…");
+  std::erase_if(line, [](char16_t c) { return c == u'\r' || c == u'\n'; });
+
+  const std::size_t full = width;
+  std::u16string wrapped;
+  std::size_t start = 0;
+  while (start + full < line.size()) {
+    std::size_t length = full;
+    while (length > 0 && !CanStartLine(line[start + length])) --length;
+    if (length < full / 2 || length == 0) length = full;
+    if (SplitsPair(line, start + length)) length += length > 1 ? -1 : 1;
+    wrapped.append(line, start, length);
+    if (start + length < line.size()) wrapped += u'\n';
+    start += length;
+  }
+  wrapped.append(line, start);
+  return ToUtf8(wrapped);
+}
+
+bool JapaneseTextWrap::IsJapaneseText(std::string_view text) {
+  int japanese = 0, other = 0;
+  for (char16_t c : ToUtf16(text)) {
+    const auto category = Category(c);
+    const bool number = category >= HB_UNICODE_GENERAL_CATEGORY_DECIMAL_NUMBER &&
+                        category <= HB_UNICODE_GENERAL_CATEGORY_OTHER_NUMBER;
+    const bool separator = category >= HB_UNICODE_GENERAL_CATEGORY_LINE_SEPARATOR &&
+                           category <= HB_UNICODE_GENERAL_CATEGORY_SPACE_SEPARATOR;
+    if (c < 0x21 || c == Marker || number || separator || IsPunctuation(c)) continue;
+    const bool isJapanese = (c >= 0x3000 && c <= 0x30FF) || (c >= 0x4E00 && c <= 0x9FBF) || (c >= 0xFF00 && c <= 0xFFEF);
+    ++(isJapanese ? japanese : other);
+  }
+  return other < 2 * japanese;
+}
+
+}  // namespace Plotvane
