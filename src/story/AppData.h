@@ -1,0 +1,124 @@
+#pragma once
+
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/Fields.h"
+#include "base/OrderedMap.h"
+#include "story/DramaData.h"
+#include "story/Record.h"
+#include "story/SaveData.h"
+
+/// What the application keeps in files of its own.
+namespace Plotvane::Data {
+
+/// "drama.dat": the downloaded story.
+struct DramaData {
+  /// As the server's manifest gives it: another one there means a newer story.
+  std::string hash;
+  std::optional<Drama::DramaData> drama;
+  OrderedMap<std::string, std::string> assets;
+  /// Statistics of choices, by chapter id.
+  std::map<std::string, std::map<std::string, std::string>> choiceMetrics;
+
+  static constexpr auto Fields() {
+    return std::tuple{Field{"hash", &DramaData::hash}, Field{"drama", &DramaData::drama},
+                      Field{"assets", &DramaData::assets}, Field{"choiceMetrics", &DramaData::choiceMetrics}};
+  }
+};
+
+/// "lang.dat": the texts of one language.
+struct I18NData {
+  int languageId = 0;
+  std::string version;
+  std::map<std::string, std::string> data;
+
+  static constexpr auto Fields() {
+    return std::tuple{Field{"languageId", &I18NData::languageId}, Field{"version", &I18NData::version},
+                      Field{"data", &I18NData::data}};
+  }
+};
+
+/// The variables of a save of an older form.
+struct LegacyVarsData {
+  std::map<std::string, float> fvar;
+  std::map<std::string, std::string> svar;
+
+  static constexpr auto Fields() {
+    return std::tuple{Field{"fvar", &LegacyVarsData::fvar}, Field{"svar", &LegacyVarsData::svar}};
+  }
+};
+
+/// "save.data".
+struct LocalSaveData {
+  /// The server's user to whom the save belongs.
+  std::string userId;
+  std::optional<SaveData> data;
+
+  static constexpr auto Fields() {
+    return std::tuple{Field{"userId", &LocalSaveData::userId}, Field{"data", &LocalSaveData::data}};
+  }
+};
+
+/// "ug": a copy of the device's two identifiers.
+struct UG {
+  std::string u, g;
+
+  static constexpr auto Fields() { return std::tuple{Field{"u", &UG::u}, Field{"g", &UG::g}}; }
+};
+
+/// What waits in "anl.dat" to be reported.
+struct AnalyticsData : Record {
+  std::string id = NewId(8);
+
+  virtual std::string_view Type() const = 0;
+
+  /// Letters and digits by chance.
+  static std::string NewId(int length);
+  static constexpr auto Fields() { return std::tuple{Field{"id", &AnalyticsData::id}}; }
+};
+
+struct MetricsAnalyticsData : AnalyticsData {
+  int episode_id = 0, chapter_id = 0;
+  std::string key;
+  /// Joined with ";".
+  std::string value;
+
+  std::string_view Type() const override { return "metrics"; }
+
+  using Base = AnalyticsData;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"episode_id", &MetricsAnalyticsData::episode_id},
+                      Field{"chapter_id", &MetricsAnalyticsData::chapter_id},
+                      Field{"key", &MetricsAnalyticsData::key}, Field{"value", &MetricsAnalyticsData::value}};
+  }
+};
+
+struct AssetDownloadAnalyticsData : AnalyticsData {
+  int episode_id = 0, chapter_id = 0;
+  int asset_num = 0;
+  int ms = 0;
+
+  std::string_view Type() const override { return "asset_download"; }
+
+  using Base = AnalyticsData;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"episode_id", &AssetDownloadAnalyticsData::episode_id},
+                      Field{"chapter_id", &AssetDownloadAnalyticsData::chapter_id},
+                      Field{"asset_num", &AssetDownloadAnalyticsData::asset_num},
+                      Field{"ms", &AssetDownloadAnalyticsData::ms}};
+  }
+};
+
+struct ReviewAnalyticsData : AnalyticsData {
+  int star = 0;
+
+  std::string_view Type() const override { return "review"; }
+
+  using Base = AnalyticsData;
+  static constexpr auto Fields() { return std::tuple{Field{"star", &ReviewAnalyticsData::star}}; }
+};
+
+}  // namespace Plotvane::Data

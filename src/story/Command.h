@@ -1,0 +1,42 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <tuple>
+
+#include "base/Fields.h"
+#include "base/Random.h"
+#include "story/Record.h"
+
+namespace Plotvane {
+
+/// What happens at one moment of a state. Modules recognise a command by its type; `Is` accepts derived types
+/// too.
+struct Command : Record {
+  /// Unique within the chapter: jumps name a command, or a state, by it.
+  std::string id = NewId();
+  /// Seconds from the start of the state.
+  float startTime = 0;
+
+  static std::string NewId() { return NewGuid(); }
+  static constexpr auto Fields() {
+    return std::tuple{Field{"id", &Command::id}, Field{"startTime", &Command::startTime}};
+  }
+};
+
+using CommandPtr = std::shared_ptr<Command>;
+
+/// A command that is rewritten into others before its state is prepared.
+struct MetaCommand : Command {};
+
+/// A command that waits for the player.
+struct InteractiveCommand : Command {};
+
+/// A command that may hold an older form of its data.
+struct LegacyCommand {
+  virtual ~LegacyCommand() = default;
+  /// Brings the data into today's form.
+  virtual void LegacyFix() = 0;
+};
+
+}  // namespace Plotvane

@@ -1,0 +1,19 @@
+#pragma once
+
+// Every kind of command.
+#include "story/commands/Audio.h"
+#include "story/commands/Experimental.h"
+#include "story/commands/General.h"
+#include "story/commands/QTE.h"
+#include "story/commands/Scene2D.h"
+#include "story/commands/SceneTransition.h"
+#include "story/commands/UI.h"
+
+namespace Plotvane {
+
+class RecordTypes;
+
+/// Makes the commands known to the files under their stored names.
+void RegisterCommands(RecordTypes& types);
+
+}  // namespace Plotvane

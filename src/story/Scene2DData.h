@@ -1,0 +1,51 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "base/Fields.h"
+#include "base/Random.h"
+#include "story/Record.h"
+
+namespace Plotvane {
+
+/// What a node of the scene is built from. Every kind of node derives its own.
+struct NodeDescription : Record {
+  std::string id = NewGuid();
+
+  static constexpr auto Fields() { return std::tuple{Field{"id", &NodeDescription::id}}; }
+};
+
+using NodeDescriptionPtr = std::shared_ptr<NodeDescription>;
+
+struct LayerDescription {
+  std::string name;
+  /// How strongly the camera moves and zooms the layer.
+  float influence = 1;
+
+  static constexpr auto Fields() {
+    return std::tuple{Field{"name", &LayerDescription::name},
+                      Field{"influence", &LayerDescription::influence}};
+  }
+};
+
+namespace Drama {
+
+/// The layout of a story's scene.
+struct Scene2DData {
+  /// The size for which the scene was made.
+  int width = 0, height = 0;
+  std::vector<LayerDescription> layers;
+  /// What `Commands::Scene2D::AddObject` can add.
+  std::vector<NodeDescriptionPtr> descriptions;
+
+  static constexpr auto Fields() {
+    return std::tuple{Field{"width", &Scene2DData::width}, Field{"height", &Scene2DData::height},
+                      Field{"layers", &Scene2DData::layers},
+                      Field{"descriptions", &Scene2DData::descriptions}};
+  }
+};
+
+}  // namespace Drama
+}  // namespace Plotvane

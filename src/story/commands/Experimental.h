@@ -1,0 +1,14 @@
+#pragma once
+
+#include "story/Command.h"
+
+namespace Plotvane::Commands::Experimental {
+
+struct TextBoxLeftMargin : Command {
+  float value = 0;
+
+  using Base = Command;
+  static constexpr auto Fields() { return std::tuple{Field{"value", &TextBoxLeftMargin::value}}; }
+};
+
+}  // namespace Plotvane::Commands::Experimental

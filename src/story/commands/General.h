@@ -1,0 +1,50 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "story/Command.h"
+
+/// The flow of a story. Where a target is absent, play goes back to the chapter's first state.
+namespace Plotvane::Commands {
+
+struct Jump : Command {
+  std::optional<std::string> nextID;
+
+  using Base = Command;
+  static constexpr auto Fields() { return std::tuple{Field{"nextID", &Jump::nextID}}; }
+};
+
+/// Changes a story variable.
+struct Expression : Command {
+  std::string expression;
+
+  using Base = Command;
+  static constexpr auto Fields() { return std::tuple{Field{"expression", &Expression::expression}}; }
+};
+
+/// Jumps one way or the other.
+struct Condition : Command {
+  std::string condition;
+  std::optional<std::string> nextID;
+  std::optional<std::string> elseID;
+
+  using Base = Command;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"condition", &Condition::condition}, Field{"nextID", &Condition::nextID},
+                      Field{"elseID", &Condition::elseID}};
+  }
+};
+
+/// A line of the story: shown as a `UI::Text`, passed by a `UI::WaitInput`.
+struct Content : MetaCommand {
+  std::string speaker;
+  std::string text;
+
+  using Base = MetaCommand;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"speaker", &Content::speaker}, Field{"text", &Content::text}};
+  }
+};
+
+}  // namespace Plotvane::Commands

@@ -1,0 +1,297 @@
+#pragma once
+
+#include <array>
+#include <map>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "story/Command.h"
+#include "story/Easing.h"
+
+/// What moves in the scene. Objects go by the id that `AddObject` gave them, every `time` is in seconds.
+namespace Plotvane::Commands::Scene2D {
+
+struct AddObject : Command {
+  std::string objectID;
+  /// A node description of the scene layout.
+  std::string descriptionID;
+  /// Added only when this holds; always when empty.
+  std::string condition;
+
+  using Base = Command;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"objectID", &AddObject::objectID},
+                      Field{"descriptionID", &AddObject::descriptionID},
+                      Field{"condition", &AddObject::condition}};
+  }
+};
+
+struct RemoveObject : Command {
+  std::string objectID;
+
+  using Base = Command;
+  static constexpr auto Fields() { return std::tuple{Field{"objectID", &RemoveObject::objectID}}; }
+};
+
+struct MoveObject : Command {
+  std::string objectID;
+  float time = 0;
+  Easing easing = Easing::Linear;
+
+  using Base = Command;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"objectID", &MoveObject::objectID}, Field{"time", &MoveObject::time},
+                      Field{"easing", &MoveObject::easing}};
+  }
+};
+
+struct MoveObjectXY : MoveObject {
+  float x = 0, y = 0, scale = 1;
+
+  using Base = MoveObject;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"x", &MoveObjectXY::x}, Field{"y", &MoveObjectXY::y},
+                      Field{"scale", &MoveObjectXY::scale}};
+  }
+};
+
+/// To another object, or to an anchor on it.
+struct MoveObjectID : MoveObject {
+  std::string targetID;
+  std::string anchor;
+
+  using Base = MoveObject;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"targetID", &MoveObjectID::targetID}, Field{"anchor", &MoveObjectID::anchor}};
+  }
+};
+
+struct FollowObject : Command {
+  std::string objectID;
+  std::string targetID;
+  std::string anchor;
+  float time = 0;
+
+  using Base = Command;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"objectID", &FollowObject::objectID}, Field{"targetID", &FollowObject::targetID},
+                      Field{"anchor", &FollowObject::anchor}, Field{"time", &FollowObject::time}};
+  }
+};
+
+struct AnimateObject : Command {
+  std::string objectID;
+  std::string animation;
+  float time = 0;
+
+  using Base = Command;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"objectID", &AnimateObject::objectID},
+                      Field{"animation", &AnimateObject::animation}, Field{"time", &AnimateObject::time}};
+  }
+};
+
+struct SetObjectVars : Command {
+  std::string objectID;
+  std::map<std::string, std::string> variables;
+
+  using Base = Command;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"objectID", &SetObjectVars::objectID},
+                      Field{"variables", &SetObjectVars::variables}};
+  }
+};
+
+struct SetObjectColor : Command {
+  std::string objectID;
+  float r = 1, g = 1, b = 1, saturation = 1;
+  float time = 0;
+
+  using Base = Command;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"objectID", &SetObjectColor::objectID},
+                      Field{"r", &SetObjectColor::r},
+                      Field{"g", &SetObjectColor::g},
+                      Field{"b", &SetObjectColor::b},
+                      Field{"saturation", &SetObjectColor::saturation},
+                      Field{"time", &SetObjectColor::time}};
+  }
+};
+
+struct FlipObject : Command {
+  std::string objectID;
+
+  using Base = Command;
+  static constexpr auto Fields() { return std::tuple{Field{"objectID", &FlipObject::objectID}}; }
+};
+
+struct PushObjectFront : Command {
+  std::string objectID;
+
+  using Base = Command;
+  static constexpr auto Fields() { return std::tuple{Field{"objectID", &PushObjectFront::objectID}}; }
+};
+
+/// An object enters or leaves.
+struct ObjectTransition : Command, LegacyCommand {
+  /// FadeIn and FadeOut stand only in older files.
+  enum class Type {
+    FadeIn,
+    FadeOut,
+    Fade,
+    Blur,
+    Flip,
+    PopBottom,
+    PopLeft,
+    PopRight,
+    WipeBottom,
+    WipeLeft,
+    WipeRight,
+  };
+
+  std::string objectID;
+  float time = 0;
+  Type type = Type::Fade;
+  /// The object leaves.
+  bool outTransition = false;
+
+  void LegacyFix() override {
+    if (type == Type::FadeOut) outTransition = true;
+    if (type == Type::FadeIn || type == Type::FadeOut) type = Type::Fade;
+  }
+
+  using Base = Command;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"objectID", &ObjectTransition::objectID}, Field{"time", &ObjectTransition::time},
+                      Field{"type", &ObjectTransition::type},
+                      Field{"outTransition", &ObjectTransition::outTransition}};
+  }
+};
+
+constexpr auto NamesOf(ObjectTransition::Type) {
+  return std::to_array<std::string_view>({"FadeIn", "FadeOut", "Fade", "Blur", "Flip", "PopBottom", "PopLeft",
+                                          "PopRight", "WipeBottom", "WipeLeft", "WipeRight"});
+}
+
+/// Play jumps to `nextID` when the player taps the object.
+struct SetObjectClickable : Command {
+  std::string objectID;
+  std::optional<std::string> nextID;
+
+  using Base = Command;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"objectID", &SetObjectClickable::objectID},
+                      Field{"nextID", &SetObjectClickable::nextID}};
+  }
+};
+
+struct MoveCamera : Command {
+  float time = 0;
+  Easing easing = Easing::Linear;
+
+  using Base = Command;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"time", &MoveCamera::time}, Field{"easing", &MoveCamera::easing}};
+  }
+};
+
+struct MoveCameraXY : MoveCamera {
+  float x = 0, y = 0, scale = 1;
+
+  using Base = MoveCamera;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"x", &MoveCameraXY::x}, Field{"y", &MoveCameraXY::y},
+                      Field{"scale", &MoveCameraXY::scale}};
+  }
+};
+
+struct MoveCameraID : MoveCamera {
+  std::string targetID;
+  std::string anchor;
+
+  using Base = MoveCamera;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"targetID", &MoveCameraID::targetID}, Field{"anchor", &MoveCameraID::anchor}};
+  }
+};
+
+struct MoveCameraIDS : MoveCameraID {
+  float scale = 1;
+
+  using Base = MoveCameraID;
+  static constexpr auto Fields() { return std::tuple{Field{"scale", &MoveCameraIDS::scale}}; }
+};
+
+struct CameraFollow : Command {
+  std::string targetID;
+  std::string anchor;
+  float time = 0;
+
+  using Base = Command;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"targetID", &CameraFollow::targetID}, Field{"anchor", &CameraFollow::anchor},
+                      Field{"time", &CameraFollow::time}};
+  }
+};
+
+struct ShakeCamera : Command {
+  std::vector<std::string> layers;
+  float amountX = 0, amountY = 0;
+  float time = 0;
+
+  using Base = Command;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"layers", &ShakeCamera::layers}, Field{"amountX", &ShakeCamera::amountX},
+                      Field{"amountY", &ShakeCamera::amountY}, Field{"time", &ShakeCamera::time}};
+  }
+};
+
+struct CameraColor : Command {
+  std::vector<std::string> layers;
+  float r = 1, g = 1, b = 1, saturation = 1;
+  float time = 0;
+
+  using Base = Command;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"layers", &CameraColor::layers},
+                      Field{"r", &CameraColor::r},
+                      Field{"g", &CameraColor::g},
+                      Field{"b", &CameraColor::b},
+                      Field{"saturation", &CameraColor::saturation},
+                      Field{"time", &CameraColor::time}};
+  }
+};
+
+/// Plays a particle bundle on a layer.
+struct Particles : Command {
+  std::string path;
+  std::string atlasPath;
+  std::string emitter;
+  std::string layer;
+  float x = 0, y = 0, scale = 1, rotation = 0;
+
+  using Base = Command;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"path", &Particles::path},
+                      Field{"atlasPath", &Particles::atlasPath},
+                      Field{"emitter", &Particles::emitter},
+                      Field{"layer", &Particles::layer},
+                      Field{"x", &Particles::x},
+                      Field{"y", &Particles::y},
+                      Field{"scale", &Particles::scale},
+                      Field{"rotation", &Particles::rotation}};
+  }
+};
+
+struct Video : Command {
+  std::string path;
+  std::string layer;
+
+  using Base = Command;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"path", &Video::path}, Field{"layer", &Video::layer}};
+  }
+};
+
+}  // namespace Plotvane::Commands::Scene2D

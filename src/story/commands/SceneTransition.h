@@ -1,0 +1,55 @@
+#pragma once
+
+#include <string>
+
+#include "story/Command.h"
+#include "story/Easing.h"
+
+/// Ways from the scene as it was to the scene as the state has made it.
+namespace Plotvane::Commands::SceneTransition {
+
+struct TransitionCommand : Command {
+  /// Seconds.
+  float time = 0;
+  Easing easing = Easing::Linear;
+
+  using Base = Command;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"time", &TransitionCommand::time}, Field{"easing", &TransitionCommand::easing}};
+  }
+};
+
+/// Through a colour.
+struct Fade : TransitionCommand {
+  float r = 0, g = 0, b = 0;
+
+  using Base = TransitionCommand;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"r", &Fade::r}, Field{"g", &Fade::g}, Field{"b", &Fade::b}};
+  }
+};
+
+struct Blend : TransitionCommand {};
+
+struct Mask : TransitionCommand {
+  std::string maskTexture;
+  float soft = 0;
+
+  using Base = TransitionCommand;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"maskTexture", &Mask::maskTexture}, Field{"soft", &Mask::soft}};
+  }
+};
+
+struct PageCurl : TransitionCommand {};
+struct WaterDrop : TransitionCommand {};
+struct Zoom : TransitionCommand {};
+
+struct Shader : TransitionCommand {
+  std::string name;
+
+  using Base = TransitionCommand;
+  static constexpr auto Fields() { return std::tuple{Field{"name", &Shader::name}}; }
+};
+
+}  // namespace Plotvane::Commands::SceneTransition

@@ -1,0 +1,85 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "story/Command.h"
+
+namespace Plotvane::Commands::UI {
+
+struct Text : Command {
+  std::string speaker;
+  std::string text;
+  bool disableTyping = false;
+
+  using Base = Command;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"speaker", &Text::speaker}, Field{"text", &Text::text},
+                      Field{"disableTyping", &Text::disableTyping}};
+  }
+};
+
+struct HideText : Command {};
+
+/// Play goes on with `nextID` after a tap.
+struct WaitInput : InteractiveCommand {
+  std::optional<std::string> nextID;
+
+  using Base = InteractiveCommand;
+  static constexpr auto Fields() { return std::tuple{Field{"nextID", &WaitInput::nextID}}; }
+};
+
+/// One option of a choice.
+struct Choice : InteractiveCommand {
+  /// Offered only when this holds; always when empty.
+  std::string condition;
+  std::optional<std::string> nextID;
+  std::string text;
+  /// Names the option in purchases and statistics.
+  std::string purchaseID;
+
+  using Base = InteractiveCommand;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"condition", &Choice::condition}, Field{"nextID", &Choice::nextID},
+                      Property{"text", &Choice::text}, Property{"purchaseID", &Choice::purchaseID}};
+  }
+};
+
+/// An option that is paid for.
+struct PremiumChoice : Choice {};
+
+struct Popup : InteractiveCommand {
+  std::string title;
+  std::string text;
+
+  using Base = InteractiveCommand;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"title", &Popup::title}, Field{"text", &Popup::text}};
+  }
+};
+
+struct PopupYesNo : InteractiveCommand {
+  std::string title;
+  std::string text;
+  std::optional<std::string> nextYesID;
+  std::optional<std::string> nextNoID;
+
+  using Base = InteractiveCommand;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"title", &PopupYesNo::title}, Field{"text", &PopupYesNo::text},
+                      Field{"nextYesID", &PopupYesNo::nextYesID}, Field{"nextNoID", &PopupYesNo::nextNoID}};
+  }
+};
+
+struct ChapterEnd : InteractiveCommand {};
+
+struct JumpToChapter : InteractiveCommand {
+  std::string chapterId;
+
+  using Base = InteractiveCommand;
+  static constexpr auto Fields() { return std::tuple{Field{"chapterId", &JumpToChapter::chapterId}}; }
+};
+
+struct EpisodeEnd : InteractiveCommand {};
+
+}  // namespace Plotvane::Commands::UI
