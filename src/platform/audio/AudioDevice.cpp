@@ -1,0 +1,54 @@
+#include "platform/audio/AudioDevice.h"
+
+#include <string>
+#include <string_view>
+
+#include <SDL.h>
+
+#include "base/Log.h"
+#include "platform/audio/AudioMixer.h"
+
+namespace Plotvane {
+namespace {
+
+SDL_AudioDeviceID Open(AudioMixer& mixer) {
+  SDL_AudioSpec wanted{};
+  wanted.freq = mixer.SampleRate();
+  wanted.format = AUDIO_F32SYS;
+  wanted.channels = 2;
+  wanted.samples = 1024;
+  wanted.userdata = &mixer;
+  wanted.callback = [](void* user, Uint8* out, int size) {
+    static_cast<AudioMixer*>(user)->Render(reinterpret_cast<float*>(out),
+                                           static_cast<std::size_t>(size) / (2 * sizeof(float)));
+  };
+  return SDL_OpenAudioDevice(nullptr, 0, &wanted, nullptr, 0);
+}
+
+}  // namespace
+
+AudioDevice::AudioDevice(AudioMixer& mixer) {
+  if (SDL_InitSubSystem(SDL_INIT_AUDIO) == 0) device = Open(mixer);
+  if (device == 0) {
+    Log::Warning(std::string("No sound device, the story plays silently: ") + SDL_GetError());
+    SDL_QuitSubSystem(SDL_INIT_AUDIO);
+    // SDL has no other way to choose a driver for a subsystem that it counts.
+    SDL_SetHintWithPriority(SDL_HINT_AUDIODRIVER, "dummy", SDL_HINT_OVERRIDE);
+    if (SDL_InitSubSystem(SDL_INIT_AUDIO) == 0) device = Open(mixer);
+  }
+  if (device == 0) return;
+  const char* driver = SDL_GetCurrentAudioDriver();
+  audible = driver && std::string_view(driver) != "dummy";
+  SDL_PauseAudioDevice(device, 0);
+}
+
+AudioDevice::~AudioDevice() {
+  if (device != 0) SDL_CloseAudioDevice(device);
+  SDL_QuitSubSystem(SDL_INIT_AUDIO);
+}
+
+void AudioDevice::SetPaused(bool paused) {
+  if (device != 0) SDL_PauseAudioDevice(device, paused ? 1 : 0);
+}
+
+}  // namespace Plotvane
