@@ -1,0 +1,39 @@
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <system_error>
+#include <vector>
+
+#include "base/Codecs.h"
+
+namespace Plotvane::Files {
+
+enum class Access { Default, OwnerOnly };
+
+/// The whole file; none when it is missing, a folder or unreadable.
+std::optional<Bytes> Read(const std::filesystem::path& file);
+
+/// Replaces the file whole or not at all, whatever happens meanwhile: the bytes go to a file beside
+/// it (its name followed by ".tmp"), reach the disk and are moved over it. Missing folders are made.
+/// Answers what went wrong; `std::errc::no_space_on_device` when the disk is full.
+std::error_code Write(const std::filesystem::path& file, ByteView bytes, Access access = Access::Default);
+
+/// `folder` joined with `relative`; none when `relative` is absolute or its ".." steps lead out of the
+/// folder. Every name that comes from a story, a setting or a server passes through here.
+std::optional<std::filesystem::path> Inside(const std::filesystem::path& folder, std::string_view relative);
+
+/// Whether the text names one file directly in a folder: no separator, no "." or "..", not too long.
+bool IsPlainName(std::string_view name);
+
+/// Full paths of the files below a folder: a folder's own files first, then those of its sub-folders, in
+/// the order of the file system. None when the folder can't be read.
+std::optional<std::vector<std::filesystem::path>> ListRecursively(const std::filesystem::path& folder);
+
+/// Free space on the disk that holds the folder, in MB; none when unknown.
+std::optional<std::int64_t> FreeMegabytes(const std::filesystem::path& folder);
+
+}  // namespace Plotvane::Files

@@ -1,0 +1,63 @@
+#include "platform/files/Settings.h"
+
+#include <nlohmann/json.hpp>
+
+#include "platform/files/Files.h"
+
+namespace Plotvane {
+
+Settings::Settings(std::filesystem::path file) : file(std::move(file)) {
+  const auto bytes = Files::Read(this->file);
+  if (!bytes) return;
+  const auto stored = nlohmann::json::parse(*bytes, nullptr, false);
+  if (!stored.is_object()) return;
+  for (const auto& [name, value] : stored.items()) {
+    if (value.is_string())
+      values[name] = value.get<std::string>();
+    else if (value.is_number_integer())
+      values[name] = value.get<int>();
+  }
+}
+
+Settings::~Settings() {
+  Flush();
+}
+
+int Settings::GetInt(std::string_view name, int defaultValue) const {
+  const auto found = values.find(name);
+  const int* value = found == values.end() ? nullptr : std::get_if<int>(&found->second);
+  return value ? *value : defaultValue;
+}
+
+std::string Settings::GetText(std::string_view name, std::string_view defaultValue) const {
+  const auto found = values.find(name);
+  const std::string* value = found == values.end() ? nullptr : std::get_if<std::string>(&found->second);
+  return value ? *value : std::string(defaultValue);
+}
+
+void Settings::SetInt(std::string_view name, int value) {
+  Set(name, value);
+}
+
+void Settings::SetText(std::string_view name, std::string_view value) {
+  Set(name, std::string(value));
+}
+
+void Settings::Set(std::string_view name, Value value) {
+  const auto [entry, isNew] = values.try_emplace(std::string(name));
+  if (!isNew && entry->second == value) return;
+  entry->second = std::move(value);
+  changed = true;
+}
+
+bool Settings::Flush() {
+  if (!changed) return true;
+  auto stored = nlohmann::json::object();
+  for (const auto& [name, value] : values)
+    std::visit([&](const auto& plain) { stored[name] = plain; }, value);
+  const std::string text = stored.dump(2, ' ', false, nlohmann::json::error_handler_t::replace);
+  changed = bool(Files::Write(file, AsBytes(text), Files::Access::OwnerOnly));
+  return !changed;
+}
+
+}  // namespace Plotvane

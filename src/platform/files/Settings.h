@@ -1,0 +1,39 @@
+#pragma once
+
+#include <filesystem>
+#include <map>
+#include <string>
+#include <string_view>
+#include <variant>
+
+namespace Plotvane {
+
+/// Small named values that outlive the process, readable by the user only. Changes reach the disk with
+/// `Flush`, at the latest when the object goes.
+class Settings {
+ public:
+  explicit Settings(std::filesystem::path file);
+  ~Settings();
+  Settings(const Settings&) = delete;
+  Settings& operator=(const Settings&) = delete;
+
+  /// The default also answers for a value of the other kind.
+  int GetInt(std::string_view name, int defaultValue = 0) const;
+  std::string GetText(std::string_view name, std::string_view defaultValue = {}) const;
+
+  void SetInt(std::string_view name, int value);
+  void SetText(std::string_view name, std::string_view value);
+
+  /// False when the values could not be stored; they stay in memory and the next call tries again.
+  bool Flush();
+
+ private:
+  using Value = std::variant<int, std::string>;
+  void Set(std::string_view name, Value value);
+
+  std::filesystem::path file;
+  std::map<std::string, Value, std::less<>> values;
+  bool changed = false;
+};
+
+}  // namespace Plotvane

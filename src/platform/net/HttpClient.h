@@ -1,0 +1,81 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/Codecs.h"
+#include "platform/tasks/Scheduler.h"
+
+namespace Plotvane {
+
+struct HttpHeader {
+  std::string name;
+  std::string value;
+};
+
+struct HttpResponse {
+  /// 0 when no answer came.
+  int status = 0;
+  std::vector<HttpHeader> headers;
+  Bytes body;
+  /// Why the request failed; empty for an answer with a status below 400.
+  std::string error;
+
+  bool Succeeded() const { return error.empty(); }
+  /// Header names are compared without regard to letter case.
+  std::optional<std::string> Header(std::string_view name) const;
+};
+
+struct HttpRequest {
+  std::string url;
+  /// Sent in this order. A name or value that would break the header lines makes the request fail.
+  /// They are never carried along to another host when the server redirects.
+  std::vector<HttpHeader> headers;
+  /// With a body the request is a POST, without one a GET.
+  std::optional<Bytes> body;
+
+  /// Looks at the outcome, good or bad, beside the main thread before the callback does: the place to
+  /// check or store a body. A request that it gives back is sent at once in this one's stead, and the
+  /// callback waits for that one's outcome.
+  std::function<std::optional<HttpRequest>(HttpResponse&)> inspect;
+};
+
+/// Fetches over HTTP and HTTPS without ever holding up a frame: transfers run on a thread of their own, and
+/// callbacks run on the main thread at the start of a frame.
+class HttpClient {
+ public:
+  struct Options {
+    /// A file of trusted certificates in place of the system's.
+    std::string certificateAuthorityFile;
+    std::chrono::seconds connectTimeout{15};
+    /// How long a transfer may stand still.
+    std::chrono::seconds stallTimeout{30};
+  };
+  using Callback = std::function<void(HttpResponse)>;
+
+  explicit HttpClient(Scheduler& scheduler);
+  HttpClient(Scheduler& scheduler, Options options);
+  /// Drops what is still in flight without calling back.
+  ~HttpClient();
+  HttpClient(const HttpClient&) = delete;
+  HttpClient& operator=(const HttpClient&) = delete;
+
+  /// The callback runs exactly once, in a later frame.
+  void Send(HttpRequest request, Callback callback);
+
+  /// The same for tasks: `HttpResponse response = co_await client.Fetch(request);`
+  Task<HttpResponse> Fetch(HttpRequest request);
+
+ private:
+  struct Worker;
+  Scheduler& scheduler;
+  std::shared_ptr<Worker> worker;
+};
+
+}  // namespace Plotvane
