@@ -1,0 +1,274 @@
+#include "engine/CommandTimeline.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <limits>
+#include <utility>
+
+#include "engine/Easing.h"
+#include "engine/Guarded.h"
+
+namespace Plotvane {
+
+namespace {
+
+constexpr float MsToSeconds = 0.001f;
+/// The largest number below 1000: stories were timed with it, so one second is 999 ms.
+constexpr float SecondsToMs = 999.99994f;
+/// Jumps that lead to jumps end here instead of holding the program for ever.
+constexpr int MaxChainedJumps = 1000;
+
+constexpr int MinInt = std::numeric_limits<int>::min();
+constexpr int MaxInt = std::numeric_limits<int>::max();
+
+int ToMs(float seconds) {
+  float ms = seconds * SecondsToMs;
+  return ms > -2147483648.0f && ms < 2147483648.0f ? static_cast<int>(ms) : MinInt;
+}
+
+int AddMs(int a, int b) {
+  return static_cast<int>(std::clamp<std::int64_t>(std::int64_t{a} + b, MinInt, MaxInt));
+}
+
+}  // namespace
+
+CommandTimeline::CommandTimeline(ConditionTest test) : test(std::move(test)) { Clear(); }
+
+void CommandTimeline::Clear() {
+  if (walks > 0) {
+    clearWanted = true;
+    return;
+  }
+  segments.assign(1, {});
+  currentSegment = 0;
+  speed = 1;
+  time = 0;
+  spanStart = 0;
+  spanLength = NoSpan;
+  loop = false;
+  firstTick = true;
+  clearWanted = false;
+  pendingJump.reset();
+}
+
+void CommandTimeline::Insert(Entry entry) {
+  auto& entries = segments.back().entries;
+  auto place = std::upper_bound(entries.begin(), entries.end(), entry.start,
+                                [](int start, const Entry& other) { return start < other.start; });
+  entries.insert(place, std::move(entry));
+}
+
+void CommandTimeline::AddEvent(const std::string& id, float startTime, EventCallback callback) {
+  Segment& segment = segments.back();
+  int start = ToMs(startTime);
+  if (start < segment.start) return;
+  segment.end = std::max(segment.end, start);
+  Insert({id, start, start, 0, 0, std::move(callback)});
+}
+
+void CommandTimeline::AddEvent(const std::string& id, const std::string& condition, float startTime,
+                               EventCallback callback) {
+  if (condition.empty()) return AddEvent(id, startTime, std::move(callback));
+  AddEvent(id, startTime, [this, condition, callback = std::move(callback)](float late) {
+    if (test && test(condition)) callback(late);
+  });
+}
+
+void CommandTimeline::AddLerp(const std::string& id, float startTime, float duration, LerpCallback callback, int order) {
+  int length = ToMs(duration);
+  if (length <= 0) return AddEvent(id, startTime, [callback = std::move(callback)](float) { callback(1); });
+
+  Segment& segment = segments.back();
+  int start = ToMs(startTime);
+  int end = AddMs(start, length);
+  segment.end = std::max(segment.end, end);
+  Insert({id, start, end, MsToSeconds / duration, order, std::move(callback)});
+}
+
+void CommandTimeline::AddLerp(const std::string& id, float startTime, float duration, Easing easing,
+                              LerpCallback callback, int order) {
+  if (easing == Easing::Linear) return AddLerp(id, startTime, duration, std::move(callback), order);
+  auto eased = [easing, callback = std::move(callback)](float progress) { callback(Ease(easing, progress)); };
+  AddLerp(id, startTime, duration, std::move(eased), order);
+}
+
+void CommandTimeline::AddSegment() {
+  int start = segments.back().end;
+  segments.push_back({start, 0, {}});
+}
+
+bool CommandTimeline::HasEvent(const std::string& id) const {
+  return std::ranges::any_of(segments, [&](const Segment& segment) {
+    return std::ranges::any_of(segment.entries, [&](const Entry& entry) { return entry.id == id; });
+  });
+}
+
+int CommandTimeline::GetEnd() const {
+  return spanLength < 0 ? segments[currentSegment].end : AddMs(spanStart, spanLength);
+}
+
+float CommandTimeline::GetEndSeconds() const { return static_cast<float>(GetEnd()) * MsToSeconds; }
+float CommandTimeline::GetTime() const { return time > 0 ? static_cast<float>(time) * MsToSeconds : 0; }
+float CommandTimeline::GetRemaining() const { return std::abs(GetEndSeconds() - GetTime()); }
+
+int CommandTimeline::Clamp(int instant) const {
+  return instant < spanStart ? spanStart : std::min(instant, GetEnd());
+}
+
+void CommandTimeline::Fire(const Segment& segment, std::size_t count, int from, int to) {
+  for (std::size_t i = 0; i < count && !clearWanted; ++i) {
+    const Entry& entry = segment.entries[i];
+    if (entry.start > to) break;
+    if (entry.factor == 0) {
+      if (entry.start > from) {
+        Guarded("event", [&] { entry.callback(static_cast<float>(to - entry.start) * MsToSeconds); });
+      }
+    } else if (entry.end > from) {
+      // The end itself is exactly 1, whatever its rounding to whole milliseconds has cut off. A step that begins
+      // at the end leaves the object alone: something else may have placed it since.
+      float progress = to >= entry.end ? 1 : std::min(entry.factor * static_cast<float>(to - entry.start), 1.0f);
+      Guarded("interpolation", [&] { entry.callback(progress); });
+    }
+  }
+}
+
+void CommandTimeline::FireOrderedLerps(const Segment& segment, int from, int to) {
+  std::vector<const Entry*> lerps;
+  for (const Entry& entry : segment.entries) {
+    if (entry.start > to) break;
+    if (entry.order > 0 && entry.end > from && entry.end >= to) lerps.push_back(&entry);
+  }
+  std::ranges::stable_sort(lerps, {}, &Entry::order);
+  for (const Entry* entry : lerps) {
+    if (clearWanted) return;
+    float progress = to >= entry->end ? 1 : entry->factor * static_cast<float>(to - entry->start);
+    Guarded("interpolation", [&] { entry->callback(progress); });
+  }
+}
+
+void CommandTimeline::Advance(int from, int to) {
+  BeginWalk();
+  const Segment& segment = segments[currentSegment];
+  Fire(segment, segment.entries.size(), from, to);
+  FireOrderedLerps(segment, from, to);
+  time = to;
+  EndWalk();
+}
+
+void CommandTimeline::EndWalk() {
+  if (--walks > 0) return;
+  if (clearWanted) return Clear();
+  if (auto jump = std::exchange(pendingJump, std::nullopt)) JumpImpl(jump->id, jump->isPlaying);
+}
+
+void CommandTimeline::Tick(float seconds) {
+  int target = AddMs(time, ToMs(speed * seconds));
+  if (speed < 0) return Advance(-1, Clamp(target));
+  if (firstTick) {
+    firstTick = false;
+    return Advance(-1, Clamp(target));
+  }
+  int end = GetEnd();
+  if (target <= end) return Advance(time, target);
+  if (!loop) {
+    if (time < end) Advance(time, end);
+    return;
+  }
+  int lap = end - spanStart;
+  if (lap >= 1) {
+    Advance(-1, spanStart + (target - spanStart) % lap);
+  } else if (time != spanStart) {
+    Advance(-1, spanStart);
+  }
+}
+
+void CommandTimeline::SetTime(float seconds) {
+  time = Clamp(ToMs(seconds));
+  Advance(-1, time);
+}
+
+void CommandTimeline::SetSpan(float startTime, float endTime, bool newLoop) {
+  spanStart = ToMs(startTime);
+  spanLength = std::max(0, ToMs(endTime - startTime));
+  loop = newLoop;
+  time = Clamp(time);
+  Advance(-1, time);
+}
+
+bool CommandTimeline::FinishSpan() {
+  int end = GetEnd();
+  int old = time;
+  if (firstTick) {
+    firstTick = false;
+    Advance(-1, end);
+  } else if (end != old) {
+    Advance(old, end);
+  }
+  return old < end;
+}
+
+void CommandTimeline::SeekToEnd() {
+  BeginWalk();
+  int end = segments.back().end;
+  for (currentSegment = 0;; ++currentSegment) {
+    Advance(segments[currentSegment].start - 1, end);
+    if (currentSegment + 1 == segments.size()) break;
+  }
+  EndWalk();
+}
+
+void CommandTimeline::JumpImpl(const JumpTarget& id, bool isPlaying) {
+  if (walks > 0) {
+    pendingJump = {id, isPlaying};
+    return;
+  }
+  JumpTarget target = id;
+  for (int i = 0; i < MaxChainedJumps; ++i) {
+    ++walks;
+    JumpNow(target, isPlaying);
+    --walks;
+    if (clearWanted) return Clear();
+    auto next = std::exchange(pendingJump, std::nullopt);
+    if (!next || next->id == target) return;
+    target = next->id;
+  }
+}
+
+void CommandTimeline::JumpNow(const JumpTarget& id, bool isPlaying) {
+  if (!id) {
+    currentSegment = 0;
+    std::size_t count = segments[0].entries.size();
+    return Fire(segments[0], isPlaying ? count : std::min<std::size_t>(count, 1), -1, 0);
+  }
+  if (id->empty()) return;
+
+  std::size_t target = 0;
+  std::size_t index = 0;
+  for (;; ++target) {
+    if (target == segments.size()) return;
+    const auto& entries = segments[target].entries;
+    auto found = std::ranges::find(entries, *id, &Entry::id);
+    index = static_cast<std::size_t>(found - entries.begin());
+    if (found != entries.end()) break;
+  }
+  int instant = segments[target].entries[index].start;
+
+  if (currentSegment == target && isPlaying) return;
+  std::size_t first = 0;
+  if (currentSegment < target) {
+    passing = true;
+    FinishSpan();
+    first = currentSegment + 1;
+  }
+  for (std::size_t i = first; i <= target; ++i) {
+    const Segment& segment = segments[i];
+    passing = i != target;
+    std::size_t count = i == target && !isPlaying ? index + 1 : segment.entries.size();
+    Fire(segment, count, segment.start - 1, instant);
+  }
+  passing = false;
+  time = instant;
+  currentSegment = target;
+}
+
+}  // namespace Plotvane

@@ -1,0 +1,119 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "story/Easing.h"
+
+namespace Plotvane {
+
+/// A clock of whole milliseconds with events and interpolations on it.
+///
+/// It is divided into segments. The clock stops at the end of the current one and only a jump leads on: this is
+/// how commands that wait for the player stop a story.
+///
+/// A callback may ask for jumps and may clear the timeline: both happen when the walk that called it has ended.
+/// It must not add entries.
+class CommandTimeline {
+ public:
+  using JumpTarget = std::optional<std::string>;
+  /// Receives how late the event fires, in seconds.
+  using EventCallback = std::function<void(float late)>;
+  /// Receives the progress: 0 to 1 before easing.
+  using LerpCallback = std::function<void(float progress)>;
+  using ConditionTest = std::function<bool(const std::string& condition)>;
+
+  /// `test` answers the conditions of events that have one.
+  explicit CommandTimeline(ConditionTest test = {});
+
+  // Building. Entries go into the last segment; an event that lies before its start is dropped. Jumps find an
+  // entry by its id, which may be empty.
+  void AddEvent(const std::string& id, float startTime, EventCallback callback);
+  /// The condition is tested when the event fires. An empty one always holds.
+  void AddEvent(const std::string& id, const std::string& condition, float startTime,
+                EventCallback callback);
+  /// Entries of `order` 1 and more are applied again after all others of the same step, in ascending order.
+  void AddLerp(const std::string& id, float startTime, float duration, LerpCallback callback, int order = 0);
+  void AddLerp(const std::string& id, float startTime, float duration, Easing easing, LerpCallback callback,
+               int order = 0);
+  /// Closes the last segment: what is added from now on is reached only by a jump.
+  void AddSegment();
+  bool HasEvent(const std::string& id) const;
+  void Clear();
+  void Reset() { Clear(); }
+
+  // Playing.
+  void Tick(float seconds);
+  /// Fires what lies after `from` up to and including `to`, and sets the clock there.
+  void Advance(int from, int to);
+  void SetTime(float seconds);
+  /// Limits play to a part of the current segment.
+  void SetSpan(float startTime, float endTime, bool loop);
+  void SetSpeed(float factor) { speed = factor; }
+  /// Runs to the end of the segment or span at once. Whether the clock moved.
+  bool FinishSpan();
+  void SeekToEnd();
+  /// Moves the clock to the entry with this id and replays all that lies on the way; none is the start.
+  /// When not playing, it stops right after that entry instead of firing all that share its time.
+  void JumpImpl(const JumpTarget& id, bool isPlaying);
+
+  /// Whether the callback that is running belongs to a segment that a jump only passes through. Commands that
+  /// wait for the player or lead elsewhere do nothing then.
+  bool IsPassing() const { return passing; }
+
+  // All in seconds but for GetEnd.
+  int GetEnd() const;
+  float GetEndSeconds() const;
+  float GetTime() const;
+  float GetRemaining() const;
+
+ private:
+  struct Entry {
+    std::string id;
+    int start;
+    int end;
+    /// Progress per millisecond; 0 marks an event.
+    float factor;
+    int order;
+    std::function<void(float)> callback;
+  };
+  struct Segment {
+    int start = 0;
+    int end = 0;
+    /// Sorted by start; equal ones in the order in which they were added.
+    std::vector<Entry> entries;
+  };
+  struct JumpRequest {
+    JumpTarget id;
+    bool isPlaying;
+  };
+  static constexpr int NoSpan = -1;
+
+  void Insert(Entry entry);
+  int Clamp(int instant) const;
+  /// Gives the first `count` entries of the segment their step.
+  void Fire(const Segment& segment, std::size_t count, int from, int to);
+  void FireOrderedLerps(const Segment& segment, int from, int to);
+  void JumpNow(const JumpTarget& id, bool isPlaying);
+  void BeginWalk() { ++walks; }
+  void EndWalk();
+
+  ConditionTest test;
+  std::vector<Segment> segments;
+  std::size_t currentSegment;
+  float speed;
+  int time;
+  int spanStart;
+  int spanLength;
+  bool loop;
+  bool firstTick;
+
+  int walks = 0;
+  bool passing = false;
+  bool clearWanted = false;
+  std::optional<JumpRequest> pendingJump;
+};
+
+}  // namespace Plotvane

@@ -1,0 +1,173 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <unordered_set>
+#include <vector>
+
+#include "story/Chapter.h"
+#include "story/Command.h"
+#include "story/ExpressionEvaluator.h"
+
+namespace Plotvane {
+
+class CommandTimeline;
+class ResourceSet;
+struct PlaybackSettings;
+
+/// What one frame brings: the time that passed and what the player did.
+struct FrameInput {
+  float seconds = 0;
+  int screenWidth = 0;
+  int screenHeight = 0;
+  /// In pixels, the origin in the lower left corner.
+  float pointerX = -1;
+  float pointerY = -1;
+  bool pointerPressed = false;
+  bool pointerOverUi = false;
+  /// Escape or the device's back key.
+  bool backPressed = false;
+  bool spacePressed = false;
+
+  bool PointerOnScreen() const {
+    return pointerX >= 0 && pointerX < static_cast<float>(screenWidth) && pointerY >= 0 &&
+           pointerY < static_cast<float>(screenHeight);
+  }
+};
+
+using CommandList = std::vector<CommandPtr>;
+
+/// Plays a chapter: prepares one state at a time, moves its timeline on and follows jumps. It knows no command
+/// itself; its modules do.
+class Engine {
+ public:
+  class Module;
+  class InputHandler;
+  class VariablesListener;
+  class Resettable;
+  class PlaybackSettingsListener;
+  class TextSettingsListener;
+  class View;
+  struct ModuleState;
+  class StateSaver;
+  class ModuleCloner;
+
+  using Callback = std::function<void()>;
+  /// A state or a command; none is the start of the chapter.
+  using Target = std::optional<std::string>;
+  using Variables = std::map<std::string, std::string>;
+  using Modules = std::vector<std::shared_ptr<Module>>;
+
+  Engine();
+  ~Engine();
+  Engine(const Engine&) = delete;
+  Engine& operator=(const Engine&) = delete;
+
+  // Modules. One of each concrete type; a negative order puts it in front. While the engine is switched off,
+  // both do nothing.
+  void RegisterModule(std::shared_ptr<Module> module, bool replace = false, int order = 0);
+  void UnregisterModule(const Module& module);
+  const Modules& GetModules() const { return modules; }
+
+  // The position. Jumps and loads asked for while a state is being prepared are dropped; `done` runs all the same.
+  void SetChapter(std::shared_ptr<Chapter> newChapter, Callback done = {});
+  /// Goes to a state, or to a command and the story's look at that moment.
+  void Load(const Target& id, Callback done = {});
+  void Load(Target stateID, const Target& commandID, Callback done);
+  /// Goes to a state or to a command of the present one; none restarts the chapter's first state. A jump that a
+  /// timeline event asks for runs once the timeline's step has ended.
+  void Jump(const Target& id, bool isPlaying = true, Callback done = {});
+  void Reset();
+  /// Plays only a part of the first state.
+  void SetSpan(float startTime, float endTime, bool loop, Callback ready = {});
+  /// Prepares commands without a chapter; the next jump plays them.
+  void SetCommands(CommandList commands, Callback ready = {});
+  /// The files come from elsewhere from now on: the next state loads all of its own anew.
+  void ForgetResources() { resourcesAreStale = true; }
+
+  bool IsPreparing() const { return preparation || waitingJump; }
+  bool IsPlaying() const { return playing && !IsPreparing(); }
+  bool IsPaused() const { return !playing; }
+  void SetPaused(bool paused) { playing = !paused; }
+  bool IsActive() const { return active; }
+  void SetActive(bool newActive);
+
+  // Story variables.
+  /// To read or change; listeners hear of changes in the next frame.
+  Variables& GetVariables();
+  /// Replaces every `<variable name/>` by its value.
+  std::string ReplaceVariables(std::string text) const;
+  bool CheckCondition(const std::string& condition) const;
+  /// Runs the assignment unless this command has done so since its state was prepared.
+  void ExecuteOnce(const CommandPtr& command, const std::string& expression);
+
+  bool HasCommand(const std::string& id) const;
+  /// Runs the present segment to its end. Whether the clock moved.
+  bool FinishSpan();
+  void ApplyPlaybackSettings(const PlaybackSettings& settings);
+  /// Auto mode, and whether a tap only ends it and a choice ends it for good.
+  void ApplyTextSettings(bool autoMode, bool stopAutoOnTap, bool keepAutoOffAfterChoice);
+  /// The next frame gives the modules one tap that comes from no pointer.
+  void QueueTap() { tapQueued = true; }
+
+  /// Call once per frame.
+  void StepFrame(const FrameInput& input);
+  /// The frame that is running, or the last one.
+  const FrameInput& Frame() const { return frame; }
+  CommandTimeline& Timeline() const { return *timeline; }
+
+ private:
+  struct Preparation;
+  struct JumpRequest;
+  using TimelinePtr = std::shared_ptr<CommandTimeline>;
+  using Install = void (Engine::*)(const TimelinePtr&);
+
+  TimelinePtr NewTimeline() const;
+  void ResetImpl();
+  void RequestJump(JumpRequest jump);
+  void RunJumps();
+  void JumpImpl(JumpRequest jump);
+  void WalkTimeline(const std::function<void(CommandTimeline&)>& walk);
+
+  void PrepareCommands(const CommandList& commands, const Target& nextStateID, Install install, bool tickAtOnce,
+                       Callback done);
+  void FinishPreparation(const std::shared_ptr<Preparation>& finished);
+  void BuildTimeline(Preparation& state, const TimelinePtr& newTimeline);
+  void InstallState(const TimelinePtr& newTimeline);
+  void InstallNothing(const TimelinePtr& newTimeline);
+  void InstallCommands(const TimelinePtr& newTimeline);
+
+  void TellVariables();
+  bool ProcessInput();
+  template <class Interface>
+  void ForEach(const std::function<void(Interface&)>& call);
+
+  Modules modules;
+  bool disabled = false;
+  bool active = true;
+
+  std::shared_ptr<Chapter> chapter;
+  TimelinePtr timeline;
+  TimelinePtr installedTimeline;
+  std::shared_ptr<ResourceSet> resources;
+  std::shared_ptr<Preparation> preparation;
+  std::unique_ptr<JumpRequest> waitingJump;
+  bool runningJumps = false;
+  int walks = 0;
+  bool playing = false;
+  bool resourcesAreStale = false;
+
+  ExpressionEvaluator evaluator;
+  Variables toldVariables;
+  bool variablesHandedOut = false;
+  std::unordered_set<CommandPtr> executed;
+
+  FrameInput frame;
+  bool tapQueued = false;
+  int framesToSkip = 0;
+};
+
+}  // namespace Plotvane

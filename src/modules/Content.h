@@ -1,0 +1,139 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "engine/Module.h"
+#include "story/commands/UI.h"
+
+namespace Plotvane {
+
+/// What the reader deals with: texts, waits, choices, pop-ups and the ends of chapters; taps, auto mode, and the
+/// hold in which the text box is hidden to look at the scene.
+class Content : public Engine::Module,
+                public Engine::ModuleCloner,
+                public Engine::View,
+                public Engine::PlaybackSettingsListener,
+                public Engine::TextSettingsListener,
+                public Engine::VariablesListener,
+                public Engine::InputHandler {
+ public:
+  class IUiHost;
+  class IListener;
+  using Action = std::function<void()>;
+
+  explicit Content(Engine& engine) : engine(engine) {}
+
+  /// The screen that shows it all; without one the commands have no effect. Its text box and ready icon are hidden.
+  void SetUiHost(IUiHost* host);
+  /// Who keeps the reader's position; may be none.
+  void SetListener(IListener* newListener) { listener = newListener; }
+
+  void SetAutoMode(bool on);
+  bool IsAutoMode() const { return autoMode; }
+  /// Hides the text box and stops the story until the next tap.
+  void PauseIfRunning();
+  /// What a tap does: completes the text, then passes the wait. Whether it did anything.
+  bool Advance();
+
+  bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override;
+  void OnStateStart(CommandTimeline& timeline, const CommandList& commands, IResources& resources) override;
+  void UpdateModule(CommandTimeline& timeline, float seconds) override;
+  std::shared_ptr<Engine::Module> Clone() const override { return std::make_shared<Content>(*this); }
+
+  int GetDepth() override;
+  void RenderTo(RenderTarget& target) override;
+  void SetVisible(bool visible) override;
+
+  void ApplyPlaybackSettings(const PlaybackSettings& settings) override;
+  void ApplyTextSettings(bool newAutoMode, bool newStopAutoOnTap, bool newKeepAutoOffAfterChoice) override;
+  void OnVariablesChanged(const Engine::Variables& variables) override;
+  bool IsBlockingInput() override;
+  bool OnInput(int x, int y, int screenWidth, int screenHeight) override;
+
+ private:
+  void ShowText(const std::shared_ptr<Commands::UI::Text>& text);
+  void OfferChoice(const Commands::UI::Choice& choice);
+  void SelectChoice(const Commands::UI::Choice& choice);
+  void ShowPopup(const Commands::UI::Popup& popup, const std::string& afterPopup);
+  void ShowYesNo(const Commands::UI::PopupYesNo& popup);
+  void ContinueAt(const Engine::Target& target);
+  void SuspendAutoMode();
+  void ResumeAutoMode();
+  void SetPaused(bool paused);
+
+  Engine& engine;
+  IUiHost* uiHost = nullptr;
+  IListener* listener = nullptr;
+
+  bool stopAutoOnTap = true;
+  bool keepAutoOffAfterChoice = true;
+  /// Auto mode shows a text at least this long, and longer by its length in 16-bit units.
+  float autoMinDelay = 2;
+  float autoDelayPerChar = 0.03f;
+  float autoCountdown = 0;
+  bool autoMode = false;
+  bool resumeAutoAfterChoice = false;
+  bool typingEnabled = true;
+
+  bool held = false;
+  bool textShown = false;
+  bool textBoxVisible = false;
+  bool readyIconShown = false;
+  bool choicesShown = false;
+  int openPopups = 0;
+  std::shared_ptr<Commands::UI::Text> currentText;
+  std::string shownSpeaker;
+  std::string shownText;
+
+  /// The wait that the story has reached, and where it leads.
+  struct Wait {
+    Engine::Target nextID;
+  };
+  std::optional<Wait> wait;
+  /// Where an answer leads that was given while the engine did not play.
+  std::optional<std::string> pendingTarget;
+};
+
+/// The story screen as this module drives it. Answers come back through the actions, once each, on the main
+/// thread.
+class Content::IUiHost {
+ public:
+  virtual ~IUiHost() = default;
+  virtual void SetTextBoxVisible(bool visible) = 0;
+  /// Begins to type the text out; variables are filled in already.
+  virtual void SetText(const std::string& speaker, const std::string& text) = 0;
+  virtual void SetBackgroundAlpha(float alpha) = 0;
+  virtual void CompleteTyping() = 0;
+  virtual bool IsTypingDone() = 0;
+  virtual void SetAutoIcon(bool on) = 0;
+  /// The mark that a tap leads on.
+  virtual void SetReadyIcon(bool visible) = 0;
+  virtual void ClearQuestions() = 0;
+  /// Adds an option to those shown.
+  virtual void AddQuestion(const std::string& text, const std::string& purchaseID, Action onChoice) = 0;
+  /// Closes all dialogs without an answer: their actions must not run.
+  virtual void CloseDialogs() = 0;
+  virtual void ShowMessage(const std::string& title, const std::string& text, Action onClose) = 0;
+  virtual void ShowYesNoModal(const std::string& title, const std::string& text, Action onYes, Action onNo) = 0;
+};
+
+/// Hears how far the reader has come.
+class Content::IListener {
+ public:
+  virtual ~IListener() = default;
+  /// A wait is passed; the story goes on at `nextCommandId`.
+  virtual void OnInput(const Engine::Target& nextCommandId) = 0;
+  /// An option was picked. False refuses it.
+  virtual bool OnChoice(const std::string& commandId, const std::string& nextCommandId,
+                        const std::string& purchaseId) = 0;
+  virtual void OnChapterEnd(const std::string& commandId) = 0;
+  virtual void OnJumpToChapter(const std::string& commandId, const std::string& nextChapterId) = 0;
+  virtual void OnEpisodeEnd(const std::string& commandId) = 0;
+  /// The text box was hidden to look at the scene, or comes back.
+  virtual void OnPause(bool paused) = 0;
+};
+
+}  // namespace Plotvane
