@@ -1,0 +1,86 @@
+#pragma once
+
+#include "records/UserStatus.h"
+
+namespace Plotvane::Records {
+
+struct MinigameStatusCommand {
+  static constexpr std::string_view code = "013003";
+};
+
+/// `available_at` is in Unix seconds, 0 when no time is given.
+struct MinigameStatus {
+  Text game;
+  bool badge = false, is_available = false;
+  std::int32_t available_at = 0;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"game", &MinigameStatus::game}, Field{"badge", &MinigameStatus::badge},
+                      Field{"is_available", &MinigameStatus::is_available},
+                      Field{"available_at", &MinigameStatus::available_at}};
+  }
+};
+
+struct MinigameStartCommand {
+  static constexpr std::string_view code = "013001";
+};
+
+struct MinigameStartRequest {
+  std::optional<MinigameStartCommand> minigameStartCommand = MinigameStartCommand{};
+  std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
+  static constexpr auto Elements() {
+    return std::tuple{&MinigameStartRequest::minigameStartCommand, &MinigameStartRequest::userStatusCommand};
+  }
+};
+
+struct MinigameResult {
+  std::int32_t point = 0, prize = 0, ad = 0;
+  Text adnetwork;
+  bool is_available = false;
+  std::int32_t available_at = 0;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"point", &MinigameResult::point},
+                      Field{"prize", &MinigameResult::prize},
+                      Field{"ad", &MinigameResult::ad},
+                      Field{"adnetwork", &MinigameResult::adnetwork},
+                      Field{"is_available", &MinigameResult::is_available},
+                      Field{"available_at", &MinigameResult::available_at}};
+  }
+};
+
+struct MinigameStartResponse {
+  std::optional<MinigameResult> minigameResult;
+  std::optional<UserStatus> userStatus;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"013001", &MinigameStartResponse::minigameResult},
+                      Field{"050001", &MinigameStartResponse::userStatus}};
+  }
+};
+
+struct MinigameAdBonusCommand {
+  static constexpr std::string_view code = "013002";
+};
+
+struct MinigameAdBonusRequest {
+  std::optional<MinigameAdBonusCommand> minigameAdBonusCommand = MinigameAdBonusCommand{};
+  std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
+  static constexpr auto Elements() {
+    return std::tuple{&MinigameAdBonusRequest::minigameAdBonusCommand,
+                      &MinigameAdBonusRequest::userStatusCommand};
+  }
+};
+
+struct MinigamePoints {
+  std::int32_t point = 0;
+  static constexpr auto Fields() { return std::tuple{Field{"point", &MinigamePoints::point}}; }
+};
+
+struct MinigameAdBonusResponse {
+  std::optional<MinigamePoints> minigamePoints;
+  std::optional<UserStatus> userStatus;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"013002", &MinigameAdBonusResponse::minigamePoints},
+                      Field{"050001", &MinigameAdBonusResponse::userStatus}};
+  }
+};
+
+}  // namespace Plotvane::Records

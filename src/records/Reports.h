@@ -1,0 +1,90 @@
+#pragma once
+
+#include "records/UserStatus.h"
+
+namespace Plotvane::Records {
+
+/// A call that the server refused: the request as JSON text, and the error.
+struct ErrorReportCommand {
+  static constexpr std::string_view code = "011004";
+  Text request, response;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"request", &ErrorReportCommand::request},
+                      Field{"response", &ErrorReportCommand::response}};
+  }
+};
+
+struct ErrorReportRequest {
+  std::optional<ErrorReportCommand> errorReportCommand = ErrorReportCommand{};
+  static constexpr auto Elements() { return std::tuple{&ErrorReportRequest::errorReportCommand}; }
+};
+
+struct ErrorReportResponse {};
+
+struct LogReportCommand {
+  static constexpr std::string_view code = "011005";
+  Text condition, type, trace;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"condition", &LogReportCommand::condition},
+                      Field{"type", &LogReportCommand::type}, Field{"trace", &LogReportCommand::trace}};
+  }
+};
+
+struct LogReportRequest {
+  std::optional<LogReportCommand> logReportCommand = LogReportCommand{};
+  static constexpr auto Elements() { return std::tuple{&LogReportRequest::logReportCommand}; }
+};
+
+struct LogReportResponse {};
+
+/// A free-form command: a map of texts that holds its own code.
+struct GenericCommandRequest {
+  Dict<Text> command = Pairs<Text>{{"id", "011003"}};
+  static constexpr auto Elements() { return std::tuple{&GenericCommandRequest::command}; }
+};
+
+struct GenericCommandResponse {};
+
+struct Command012001 {
+  static constexpr std::string_view code = "012001";
+};
+
+struct Request012001 {
+  std::optional<Command012001> command012001 = Command012001{};
+  static constexpr auto Elements() { return std::tuple{&Request012001::command012001}; }
+};
+
+struct Response012001 {};
+
+struct Command012002 {
+  static constexpr std::string_view code = "012002";
+};
+
+struct Request012002 {
+  std::optional<Command012002> command012002 = Command012002{};
+  std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
+  static constexpr auto Elements() {
+    return std::tuple{&Request012002::command012002, &Request012002::userStatusCommand};
+  }
+};
+
+struct Response012002 {
+  std::optional<UserStatus> userStatus;
+  static constexpr auto Fields() { return std::tuple{Field{"050001", &Response012002::userStatus}}; }
+};
+
+struct Command012004 {
+  static constexpr std::string_view code = "012004";
+};
+
+struct Request012004 {
+  std::optional<Command012004> command012004 = Command012004{};
+  static constexpr auto Elements() { return std::tuple{&Request012004::command012004}; }
+};
+
+struct Response012004 {
+  List<std::string> texts;
+  static constexpr auto Fields() { return std::tuple{Field{"012004", &Response012004::texts}}; }
+};
+
+}  // namespace Plotvane::Records

@@ -1,0 +1,225 @@
+#pragma once
+
+#include "records/UserStatus.h"
+
+namespace Plotvane::Records {
+
+/// What is bought or paid with; any other number may come and stands for no currency.
+enum class AssetGroup : std::int32_t { Other = 1, Ruby = 2, Ticket = 3, Point = 4 };
+
+// Products for money, and offers to exchange one currency for another.
+
+struct ShopProductListCommand {
+  static constexpr std::string_view code = "060001";
+};
+
+struct ExchangeListCommand {
+  static constexpr std::string_view code = "060002";
+};
+
+struct ShopProductsRequest {
+  std::optional<ShopProductListCommand> shopProductListCommand = ShopProductListCommand{};
+  std::optional<ExchangeListCommand> exchangeListCommand = ExchangeListCommand{};
+  static constexpr auto Elements() {
+    return std::tuple{&ShopProductsRequest::shopProductListCommand,
+                      &ShopProductsRequest::exchangeListCommand};
+  }
+};
+
+/// Brings `amount` and `bonus` on top of it.
+struct ShopProduct {
+  std::int32_t shop_product_id = 0;
+  AssetGroup asset_group_id{};
+  Text title, desc, store_product_id, price;
+  std::int32_t amount = 0, bonus = 0;
+  bool hot_deal = false;
+  static constexpr auto Elements() {
+    return std::tuple{&ShopProduct::shop_product_id,
+                      &ShopProduct::asset_group_id,
+                      &ShopProduct::title,
+                      &ShopProduct::desc,
+                      &ShopProduct::store_product_id,
+                      &ShopProduct::price,
+                      &ShopProduct::amount,
+                      &ShopProduct::bonus,
+                      &ShopProduct::hot_deal};
+  }
+};
+
+/// Gives `asset_num` of one group for `ex_asset_num` of another. An offer is addressed by its position in the
+/// list.
+struct ExchangeItem {
+  std::int32_t asset_id = 0;
+  AssetGroup asset_group_id{};
+  std::int32_t asset_num = 0;
+  AssetGroup ex_asset_group_id{};
+  std::int32_t ex_asset_num = 0;
+  Text title, desc;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"asset_id", &ExchangeItem::asset_id},
+                      Field{"asset_group_id", &ExchangeItem::asset_group_id},
+                      Field{"asset_num", &ExchangeItem::asset_num},
+                      Field{"ex_asset_group_id", &ExchangeItem::ex_asset_group_id},
+                      Field{"ex_asset_num", &ExchangeItem::ex_asset_num},
+                      Field{"title", &ExchangeItem::title},
+                      Field{"desc", &ExchangeItem::desc}};
+  }
+};
+
+struct ShopProductsResponse {
+  List<ShopProduct> shopProducts;
+  List<ExchangeItem> exchangeItems;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"060001", &ShopProductsResponse::shopProducts},
+                      Field{"060002", &ShopProductsResponse::exchangeItems}};
+  }
+};
+
+struct ExchangeCommand {
+  static constexpr std::string_view code = "060004";
+  Text asset_id, asset_num, exchange_asset_group_id, exchange_asset_num;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"asset_id", &ExchangeCommand::asset_id},
+                      Field{"asset_num", &ExchangeCommand::asset_num},
+                      Field{"exchange_asset_group_id", &ExchangeCommand::exchange_asset_group_id},
+                      Field{"exchange_asset_num", &ExchangeCommand::exchange_asset_num}};
+  }
+};
+
+struct ExchangeRequest {
+  std::optional<ExchangeCommand> exchangeCommand = ExchangeCommand{};
+  std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
+  static constexpr auto Elements() {
+    return std::tuple{&ExchangeRequest::exchangeCommand, &ExchangeRequest::userStatusCommand};
+  }
+};
+
+struct ExchangeResponse {
+  std::optional<UserStatus> userStatus;
+  static constexpr auto Fields() { return std::tuple{Field{"050001", &ExchangeResponse::userStatus}}; }
+};
+
+// Products inside a story, paid with rubies or tickets.
+
+/// Asks for the products owned in an episode, or in the whole story for episode "0".
+struct LocalProductsCommand {
+  static constexpr std::string_view code = "080001";
+  Text drama_id, episode_id;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"drama_id", &LocalProductsCommand::drama_id},
+                      Field{"episode_id", &LocalProductsCommand::episode_id}};
+  }
+};
+
+struct LocalPurchaseCommand {
+  static constexpr std::string_view code = "080002";
+  Text product_key, drama_id, episode_id, chapter_id, product_num;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"product_key", &LocalPurchaseCommand::product_key},
+                      Field{"drama_id", &LocalPurchaseCommand::drama_id},
+                      Field{"episode_id", &LocalPurchaseCommand::episode_id},
+                      Field{"chapter_id", &LocalPurchaseCommand::chapter_id},
+                      Field{"product_num", &LocalPurchaseCommand::product_num}};
+  }
+};
+
+struct LocalPurchaseRequest {
+  std::optional<LocalPurchaseCommand> localPurchaseCommand = LocalPurchaseCommand{};
+  std::optional<LocalProductsCommand> localProductsCommand = LocalProductsCommand{};
+  std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
+  static constexpr auto Elements() {
+    return std::tuple{&LocalPurchaseRequest::localPurchaseCommand,
+                      &LocalPurchaseRequest::localProductsCommand, &LocalPurchaseRequest::userStatusCommand};
+  }
+};
+
+/// Owned when `purchased_num` is 1 or more.
+struct PurchasedLocalProduct {
+  std::int32_t product_id = 0;
+  Text product_key;
+  std::int32_t extra_value = 0, drama_id = 0, episode_id = 0, chapter_id = 0, ruby_price = 0,
+               ticket_price = 0, purchased_num = 0;
+  static constexpr auto Elements() {
+    return std::tuple{&PurchasedLocalProduct::product_id,   &PurchasedLocalProduct::product_key,
+                      &PurchasedLocalProduct::extra_value,  &PurchasedLocalProduct::drama_id,
+                      &PurchasedLocalProduct::episode_id,   &PurchasedLocalProduct::chapter_id,
+                      &PurchasedLocalProduct::ruby_price,   &PurchasedLocalProduct::ticket_price,
+                      &PurchasedLocalProduct::purchased_num};
+  }
+};
+
+struct LocalPurchaseResponse {
+  std::optional<UserStatus> userStatus;
+  List<PurchasedLocalProduct> purchasedLocalProducts;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"050001", &LocalPurchaseResponse::userStatus},
+                      Field{"080001", &LocalPurchaseResponse::purchasedLocalProducts}};
+  }
+};
+
+// Free tickets, the bonus for a watched video, and changes of a single balance.
+
+struct Command050011 {
+  static constexpr std::string_view code = "050011";
+};
+
+struct Request050011 {
+  std::optional<Command050011> command050011 = Command050011{};
+  std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
+  static constexpr auto Elements() {
+    return std::tuple{&Request050011::command050011, &Request050011::userStatusCommand};
+  }
+};
+
+struct Response050011 {
+  bool refill = false;
+  std::optional<UserStatus> userStatus;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"050011", &Response050011::refill}, Field{"050001", &Response050011::userStatus}};
+  }
+};
+
+struct VideoBonusCommand {
+  static constexpr std::string_view code = "050018";
+};
+
+struct VideoBonusRequest {
+  std::optional<VideoBonusCommand> videoBonusCommand = VideoBonusCommand{};
+  std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
+  static constexpr auto Elements() {
+    return std::tuple{&VideoBonusRequest::videoBonusCommand, &VideoBonusRequest::userStatusCommand};
+  }
+};
+
+struct VideoBonusResponse {
+  bool hasBonus = false;
+  std::optional<UserStatus> userStatus;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"050018", &VideoBonusResponse::hasBonus},
+                      Field{"050001", &VideoBonusResponse::userStatus}};
+  }
+};
+
+struct AssetAmountCommand {
+  static constexpr std::string_view code = "012003";
+  Text asset_id, asset_num;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"asset_id", &AssetAmountCommand::asset_id},
+                      Field{"asset_num", &AssetAmountCommand::asset_num}};
+  }
+};
+
+struct AssetAmountRequest {
+  std::optional<AssetAmountCommand> assetAmountCommand = AssetAmountCommand{};
+  std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
+  static constexpr auto Elements() {
+    return std::tuple{&AssetAmountRequest::assetAmountCommand, &AssetAmountRequest::userStatusCommand};
+  }
+};
+
+struct AssetAmountResponse {
+  std::optional<UserStatus> userStatus;
+  static constexpr auto Fields() { return std::tuple{Field{"050001", &AssetAmountResponse::userStatus}}; }
+};
+
+}  // namespace Plotvane::Records

@@ -1,0 +1,57 @@
+#pragma once
+
+#include "records/Wire.h"
+
+namespace Plotvane::Records {
+
+/// The account's balances and settings. Time stamps are Unix seconds; `lang` is a LanguageEntry's number.
+struct UserStatus {
+  std::int32_t point = 0, ticket = 0, ruby = 0, lang = 0, free_ticket_time_stamp = 0,
+               video_bonus_time_stamp = 0;
+  Text email, identifier;
+  static constexpr auto Fields() {
+    return std::tuple{Field{"point", &UserStatus::point},
+                      Field{"ticket", &UserStatus::ticket},
+                      Field{"ruby", &UserStatus::ruby},
+                      Field{"lang", &UserStatus::lang},
+                      Field{"free_ticket_time_stamp", &UserStatus::free_ticket_time_stamp},
+                      Field{"video_bonus_time_stamp", &UserStatus::video_bonus_time_stamp},
+                      Field{"email", &UserStatus::email},
+                      Field{"identifier", &UserStatus::identifier}};
+  }
+};
+
+/// Stands in most batches, so that every answer brings the balances along.
+struct UserStatusCommand {
+  static constexpr std::string_view code = "050001";
+  List<std::string> analyticsAnswers;
+  static constexpr auto Fields() { return std::tuple{Field{"011002", &UserStatusCommand::analyticsAnswers}}; }
+};
+
+struct UserStatusResponse {
+  std::optional<UserStatus> userStatus;
+  static constexpr auto Fields() { return std::tuple{Field{"050001", &UserStatusResponse::userStatus}}; }
+};
+
+/// Queued analytics records as the JSON text {"list":[...]}.
+struct AnalyticsCommand {
+  static constexpr std::string_view code = "011002";
+  Text json;
+  static constexpr auto Fields() { return std::tuple{Field{"json", &AnalyticsCommand::json}}; }
+};
+
+/// The ids of the analytics records that the server has taken.
+struct AnalyticsEvents {
+  List<std::string> analyticsAnswers;
+  static constexpr auto Fields() { return std::tuple{Field{"011002", &AnalyticsEvents::analyticsAnswers}}; }
+};
+
+struct UserStatusRequest {
+  std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
+  std::optional<AnalyticsCommand> analyticsCommand;
+  static constexpr auto Elements() {
+    return std::tuple{&UserStatusRequest::userStatusCommand, &UserStatusRequest::analyticsCommand};
+  }
+};
+
+}  // namespace Plotvane::Records
