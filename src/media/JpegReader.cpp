@@ -1,0 +1,52 @@
+#include <cstring>
+#include <memory>
+
+#include <turbojpeg.h>
+
+#include "media/PictureReaders.h"
+
+namespace Plotvane::JpegReader {
+namespace {
+
+struct Close {
+  void operator()(void* decoder) const { tjDestroy(decoder); }
+};
+
+/// Print colours are stored inverted, as every program that writes them does.
+void ConvertPrintColors(Bytes& pixels) {
+  for (std::size_t i = 0; i + 3 < pixels.size(); i += 4) {
+    const int black = pixels[i + 3];
+    for (std::size_t c = 0; c < 3; ++c)
+      pixels[i + c] = static_cast<std::uint8_t>(pixels[i + c] * black / 255);
+    pixels[i + 3] = 0xFF;
+  }
+}
+
+}  // namespace
+
+bool IsJpeg(ByteView file) {
+  return file.size() >= 3 && std::memcmp(file.data(), "\xFF\xD8\xFF", 3) == 0;
+}
+
+std::optional<Image> Decode(ByteView file) {
+  const std::unique_ptr<void, Close> decoder(tjInitDecompress());
+  const auto size = static_cast<unsigned long>(file.size());
+  int width = 0, height = 0, sampling = 0, colors = 0;
+  if (!decoder ||
+      tjDecompressHeader3(decoder.get(), file.data(), size, &width, &height, &sampling, &colors) != 0 ||
+      !Pictures::IsSize(width, height)) {
+    return std::nullopt;
+  }
+  const bool print = colors == TJCS_CMYK || colors == TJCS_YCCK;
+  Image image = Pictures::Make(PixelFormat::RGBA8, width, height);
+  if (tjDecompress2(decoder.get(), file.data(), size, image.pixels.data(), width, 0, height,
+                    print ? TJPF_CMYK : TJPF_RGBA, TJFLAG_BOTTOMUP | TJFLAG_LIMITSCANS) != 0) {
+    // Many files in the wild have small flaws that nobody sees, but not half a picture.
+    const bool cut = std::strstr(tjGetErrorStr2(decoder.get()), "Premature end");
+    if (cut || tjGetErrorCode(decoder.get()) != TJERR_WARNING) return std::nullopt;
+  }
+  if (print) ConvertPrintColors(image.pixels);
+  return image;
+}
+
+}  // namespace Plotvane::JpegReader

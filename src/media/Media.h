@@ -1,0 +1,53 @@
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "platform/audio/AudioMixer.h"
+#include "platform/graphics/Graphics.h"
+#include "platform/net/HttpClient.h"
+#include "platform/tasks/Workers.h"
+#include "resources/ResourceProvider.h"
+
+namespace Plotvane {
+
+/// What pictures and sounds are loaded with. The application owns one, and whoever asks for a picture or a
+/// sound passes it on: `requests.Request<TextureLoader>({path}, media)`.
+class Media {
+ public:
+  /// Without `graphics` pictures load as none, without `http` nothing is fetched from web addresses.
+  Media(ResourceProvider& provider, Scheduler& scheduler, Workers& workers, AudioMixer& mixer,
+        Graphics* graphics, HttpClient* http = nullptr)
+      : provider(provider),
+        workers(workers),
+        mixer(mixer),
+        graphics(graphics),
+        http(http),
+        scheduler(scheduler) {}
+  ~Media();
+  Media(const Media&) = delete;
+  Media& operator=(const Media&) = delete;
+
+  ResourceProvider& provider;
+  Workers& workers;
+  AudioMixer& mixer;
+  Graphics* graphics;
+  HttpClient* http;
+
+  /// May lower the size of every picture by its name; without it pictures keep theirs.
+  std::function<void(const std::string& name, int& width, int& height)> sizeHook;
+
+  /// Runs work that must be done on the main thread, as much as fits into a frame and the rest in later ones.
+  void RunSoon(std::function<void()> work);
+
+ private:
+  static Task<> WorkOff(Media& media);
+
+  Scheduler& scheduler;
+  std::deque<std::function<void()>> waiting;
+  Scheduler::Handle working;
+};
+
+}  // namespace Plotvane

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+
+#include "media/Media.h"
+#include "story/LoadableResource.h"
+
+namespace Plotvane {
+
+/// A picture file as a texture that bears its path as its name. It is decoded beside the main thread.
+class TextureLoader : public LoadableResource<Texture> {
+ public:
+  explicit TextureLoader(Media& media) : media(media) {}
+
+  void Load(const KeyParts& keyParts, std::function<void()> onLoaded) override;
+
+  using Callback = std::function<void(TexturePtr)>;
+  /// Calls back once, on the main thread, with null when there is no such picture. The texture lives as long
+  /// as somebody holds it.
+  static void Load(Media& media, const std::string& path, Callback onLoaded);
+  /// From a provider of the caller's own.
+  static void Load(Media& media, const std::string& path, Callback onLoaded, ResourceProvider& provider);
+
+  /// The picture in a file of any known format, told by its first bytes; none when it is damaged. Any thread
+  /// may call.
+  static std::optional<Image> Decode(ByteView file);
+
+ private:
+  Media& media;
+  /// Lets an answer that comes late see that nobody waits for it any more.
+  std::shared_ptr<bool> alive = std::make_shared<bool>(true);
+};
+
+}  // namespace Plotvane

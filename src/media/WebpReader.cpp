@@ -1,0 +1,30 @@
+#include <cstring>
+
+#include <webp/decode.h>
+
+#include "media/PictureReaders.h"
+
+namespace Plotvane::WebpReader {
+
+bool IsWebp(ByteView file) {
+  return file.size() >= 16 && std::memcmp(file.data(), "RIFF", 4) == 0 &&
+         std::memcmp(file.data() + 8, "WEBP", 4) == 0;
+}
+
+std::optional<Image> Decode(ByteView file) {
+  WebPDecoderConfig config;
+  if (!WebPInitDecoderConfig(&config) ||
+      WebPGetFeatures(file.data(), file.size(), &config.input) != VP8_STATUS_OK ||
+      config.input.has_animation || !Pictures::IsSize(config.input.width, config.input.height)) {
+    return std::nullopt;
+  }
+  Image image = Pictures::Make(PixelFormat::RGBA8, config.input.width, config.input.height);
+  config.options.flip = 1;
+  config.output.colorspace = MODE_RGBA;
+  config.output.is_external_memory = 1;
+  config.output.u.RGBA = {image.pixels.data(), 4 * image.width, image.pixels.size()};
+  if (WebPDecode(file.data(), file.size(), &config) != VP8_STATUS_OK) return std::nullopt;
+  return image;
+}
+
+}  // namespace Plotvane::WebpReader
