@@ -44,7 +44,7 @@ endfunction()
 
 # plotvane_test(USES story)
 # One test program of all sources in the current folder of tests/, run without a screen and without a sound
-# card. TEST_DATA is the folder "data" beside them.
+# card. TEST_DATA is the folder "data" beside them; what several programs share lies directly in tests/.
 function(plotvane_test)
   cmake_parse_arguments(ARG "" "TIMEOUT" "USES;LIBS" ${ARGN})
   file(RELATIVE_PATH path ${CMAKE_SOURCE_DIR}/tests ${CMAKE_CURRENT_SOURCE_DIR})
@@ -53,6 +53,7 @@ function(plotvane_test)
     set(ARG_TIMEOUT 300)
   endif()
   plotvane_program(test-${name} USES ${ARG_USES} LIBS ${ARG_LIBS} GTest::gmock GTest::gtest_main)
+  target_include_directories(test-${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
   target_compile_definitions(test-${name} PRIVATE TEST_DATA="${CMAKE_CURRENT_SOURCE_DIR}/data")
   add_test(NAME ${name} COMMAND test-${name})
   set_tests_properties(${name} PROPERTIES TIMEOUT ${ARG_TIMEOUT} ENVIRONMENT

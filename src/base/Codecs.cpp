@@ -62,8 +62,9 @@ std::optional<Bytes> Inflate(ByteView data, Stream form, std::size_t limit) {
   return out;
 }
 
-std::uint32_t Crc32(ByteView data) {
-  return static_cast<std::uint32_t>(crc32_z(crc32_z(0, nullptr, 0), data.data(), data.size()));
+std::uint32_t Crc32(ByteView data, std::uint32_t before) {
+  if (data.empty()) return before;
+  return static_cast<std::uint32_t>(crc32_z(before, data.data(), data.size()));
 }
 
 Md5::Md5() : context(EVP_MD_CTX_new()) {

@@ -28,7 +28,8 @@ Bytes Deflate(ByteView data, Stream form, int level = 9);
 /// None when the stream is damaged, ends early or would give more than `limit` bytes.
 std::optional<Bytes> Inflate(ByteView data, Stream form, std::size_t limit);
 
-std::uint32_t Crc32(ByteView data);
+/// `before` is the checksum of what stands in front of the data.
+std::uint32_t Crc32(ByteView data, std::uint32_t before = 0);
 
 /// Digest that takes its data piece by piece.
 class Md5 {

@@ -1,0 +1,37 @@
+#include "resources/FileSystemResourceProvider.h"
+
+#include "base/Assets.h"
+#include "platform/files/Files.h"
+
+namespace Plotvane {
+
+FileSystemResourceProvider::FileSystemResourceProvider(std::filesystem::path rootPath)
+    : rootPath(std::move(rootPath)) {}
+
+FileSystemResourceProvider::FileSystemResourceProvider() : FileSystemResourceProvider(AssetPath("")) {}
+
+void FileSystemResourceProvider::LoadDataImplementation(const std::string& path,
+                                                        const BytesCallback& onLoaded) {
+  const auto file = TryGetPathImplementation(path);
+  onLoaded(file ? Files::Read(*file) : std::nullopt);
+}
+
+std::optional<std::vector<std::string>> FileSystemResourceProvider::ListImplementation(
+    const std::string& subPath) {
+  const auto folder = Files::Inside(rootPath, subPath);
+  const auto files = folder ? Files::ListRecursively(*folder) : std::nullopt;
+  if (!files) return std::nullopt;
+  std::vector<std::string> names;
+  for (const std::filesystem::path& file : *files)
+    names.push_back(file.native().substr(folder->native().size()));
+  return names;
+}
+
+std::optional<std::string> FileSystemResourceProvider::TryGetPathImplementation(const std::string& path) {
+  const auto file = Files::Inside(rootPath, path);
+  std::error_code missing;
+  if (!file || !std::filesystem::is_regular_file(*file, missing)) return std::nullopt;
+  return file->native();
+}
+
+}  // namespace Plotvane

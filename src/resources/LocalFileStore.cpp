@@ -1,0 +1,95 @@
+#include "resources/LocalFileStore.h"
+
+#include <algorithm>
+#include <array>
+#include <limits>
+
+#include "base/Utf.h"
+#include "platform/files/Files.h"
+
+namespace Plotvane {
+namespace {
+
+constexpr std::size_t HeaderSize = 12;
+constexpr std::size_t LongestData = std::numeric_limits<std::int32_t>::max();
+
+void PutNumber(std::uint8_t* at, std::size_t value) {
+  for (int i = 0; i < 4; ++i) at[i] = static_cast<std::uint8_t>(value >> 8 * i);
+}
+
+std::uint32_t GetNumber(const std::uint8_t* at) {
+  return at[0] | std::uint32_t{at[1]} << 8 | std::uint32_t{at[2]} << 16 | std::uint32_t{at[3]} << 24;
+}
+
+std::optional<Bytes> ReadIntact(const std::filesystem::path& file) {
+  const auto container = Files::Read(file);
+  return container ? LocalFileStore::Unpack(*container) : std::nullopt;
+}
+
+std::filesystem::path BackupOf(std::filesystem::path file) {
+  return file += ".backup";
+}
+
+}  // namespace
+
+LocalFileStore::LocalFileStore(const std::filesystem::path& dataFolder) : folder(dataFolder / "usrdata") {}
+
+Bytes LocalFileStore::Pack(ByteView data) {
+  const Bytes packed = Deflate(data, Stream::RawDeflate);
+  Bytes container(HeaderSize);
+  PutNumber(&container[0], packed.size());
+  PutNumber(&container[4], data.size());
+  PutNumber(&container[8], Crc32(data));
+  container.insert(container.end(), packed.begin(), packed.end());
+  return container;
+}
+
+std::optional<Bytes> LocalFileStore::Unpack(ByteView container) {
+  if (container.size() < HeaderSize) return std::nullopt;
+  const std::size_t packedLength = GetNumber(&container[0]), dataLength = GetNumber(&container[4]);
+  if (packedLength > container.size() - HeaderSize || dataLength > LongestData) return std::nullopt;
+  auto data = Inflate(container.subspan(HeaderSize, packedLength), Stream::RawDeflate, dataLength);
+  if (!data) return std::nullopt;
+
+  // Data that ends early stands for zeros. They take memory only once the checksum says that they are meant.
+  static constexpr std::array<std::uint8_t, 64 * 1024> zeros{};
+  std::uint32_t checksum = Crc32(*data);
+  for (std::size_t rest = dataLength - data->size(); rest > 0;) {
+    const std::size_t count = std::min(rest, zeros.size());
+    checksum = Crc32(ByteView(zeros).first(count), checksum);
+    rest -= count;
+  }
+  if (checksum != GetNumber(&container[8])) return std::nullopt;
+  data->resize(dataLength);
+  return data;
+}
+
+bool LocalFileStore::Write(const std::string& path, ByteView data) const {
+  const auto file = path.empty() ? std::nullopt : Files::Inside(folder, path);
+  if (!file || data.size() > LongestData) return false;
+  // A damaged file never takes the place of the last intact version.
+  if (ReadIntact(*file)) {
+    std::error_code error;
+    std::filesystem::rename(*file, BackupOf(*file), error);
+    if (error) return false;
+  }
+  return !Files::Write(*file, Pack(data), Files::Access::OwnerOnly);
+}
+
+bool LocalFileStore::WriteText(const std::string& path, std::string_view text) const {
+  return Write(path, AsBytes(text));
+}
+
+std::optional<Bytes> LocalFileStore::Read(const std::string& path) const {
+  const auto file = path.empty() ? std::nullopt : Files::Inside(folder, path);
+  if (!file) return std::nullopt;
+  auto data = ReadIntact(*file);
+  return data ? data : ReadIntact(BackupOf(*file));
+}
+
+std::optional<std::string> LocalFileStore::ReadText(const std::string& path) const {
+  const auto data = Read(path);
+  return data ? std::optional(ValidUtf8(AsText(*data))) : std::nullopt;
+}
+
+}  // namespace Plotvane

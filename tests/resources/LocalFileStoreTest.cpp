@@ -1,0 +1,94 @@
+#include <gtest/gtest.h>
+
+#include "SmallDisk.h"
+#include "platform/files/Files.h"
+#include "resources/LocalFileStore.h"
+
+namespace Plotvane {
+namespace {
+
+namespace fs = std::filesystem;
+
+Bytes Content(std::string_view text) {
+  return {text.begin(), text.end()};
+}
+
+void FlipBit(const fs::path& file, std::size_t at) {
+  Bytes bytes = Files::Read(file).value();
+  bytes.at(at) ^= 4;
+  ASSERT_FALSE(Files::Write(file, bytes));
+}
+
+TEST(LocalFileStore, ContainerForm) {
+  // Made by another program: the lengths, the checksum and a bare deflate stream of "abc".
+  const Bytes container{5, 0, 0, 0, 3, 0, 0, 0, 0xC2, 0x41, 0x24, 0x35, 0x4B, 0x4C, 0x4A, 0x06, 0x00};
+  EXPECT_EQ(LocalFileStore::Unpack(container), Content("abc"));
+  EXPECT_EQ(LocalFileStore::Pack(AsBytes("abc")), container);
+
+  Bytes longer = container;
+  longer.push_back(7);
+  EXPECT_EQ(LocalFileStore::Unpack(longer), Content("abc")) << "what follows the data is ignored";
+  for (std::size_t length = 0; length < container.size(); ++length)
+    EXPECT_FALSE(LocalFileStore::Unpack(ByteView(container).first(length))) << length;
+  for (std::size_t bit = 0; bit < 8 * 12; ++bit) {
+    Bytes damaged = container;
+    damaged[bit / 8] ^= static_cast<std::uint8_t>(1 << bit % 8);
+    EXPECT_FALSE(LocalFileStore::Unpack(damaged)) << bit;
+  }
+}
+
+TEST(LocalFileStore, ADamagedFileComesBackAsItsPreviousVersion) {
+  const TemporaryFolder folder;
+  const LocalFileStore store(folder.path);
+  const fs::path file = folder.path / "usrdata" / "en" / "save.data";
+  EXPECT_FALSE(store.Read("en/save.data"));
+  ASSERT_TRUE(store.WriteText("en/save.data", "first"));
+  ASSERT_TRUE(store.WriteText("en/save.data", "second"));
+  EXPECT_EQ(store.ReadText("en/save.data"), "second");
+
+  FlipBit(file, 14);
+  EXPECT_EQ(store.ReadText("en/save.data"), "first");
+  ASSERT_TRUE(store.WriteText("en/save.data", "third"));
+  FlipBit(file, 8);
+  EXPECT_EQ(store.ReadText("en/save.data"), "first") << "the damaged version took the backup's place";
+  FlipBit(file.native() + ".backup", 8);
+  EXPECT_FALSE(store.Read("en/save.data"));
+}
+
+TEST(LocalFileStore, NothingIsLostWhenAWriteIsCutShort) {
+  const SmallDisk disk(1);
+  const LocalFileStore store(disk.folder.path);
+  const fs::path file = disk.folder.path / "usrdata" / "cfg.dat";
+  ASSERT_TRUE(store.WriteText("cfg.dat", "kept"));
+
+  // The power went after the previous version was moved and a part of the new one was written.
+  fs::rename(file, file.native() + ".backup");
+  ASSERT_FALSE(Files::Write(file.native() + ".tmp", AsBytes("par")));
+  EXPECT_EQ(store.ReadText("cfg.dat"), "kept");
+  ASSERT_TRUE(store.WriteText("cfg.dat", "newer"));
+  EXPECT_EQ(store.ReadText("cfg.dat"), "newer");
+
+  if (!disk.isMounted) GTEST_SKIP() << "this machine lets no test make a disk";
+  Bytes noise(2 << 20);
+  std::uint32_t state = 1;
+  for (std::uint8_t& byte : noise)
+    byte = static_cast<std::uint8_t>((state = state * 1664525 + 1013904223) >> 24);
+  EXPECT_FALSE(store.Write("cfg.dat", noise));
+  EXPECT_EQ(store.ReadText("cfg.dat"), "newer");
+}
+
+TEST(LocalFileStore, EmptyDataAndRefusedNames) {
+  const TemporaryFolder folder;
+  const LocalFileStore store(folder.path);
+  ASSERT_TRUE(store.Write("backlog", {}));
+  EXPECT_EQ(store.Read("backlog"), Bytes());
+  EXPECT_EQ(store.ReadText("backlog"), "");
+  for (const char* name : {"", "../outside", "en/../../outside", "/tmp/outside"}) {
+    EXPECT_FALSE(store.WriteText(name, "x")) << name;
+    EXPECT_FALSE(store.Read(name)) << name;
+  }
+  EXPECT_FALSE(fs::exists(folder.path / "outside"));
+}
+
+}  // namespace
+}  // namespace Plotvane
