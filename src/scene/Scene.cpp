@@ -1,0 +1,121 @@
+#include "scene/Scene.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace Plotvane {
+
+void Scene::SetLayout(const Drama::Scene2DData& layout) {
+  drawOrder.clear();
+  objects.clear();
+  std::vector<SceneLayer> layers;
+  for (const LayerDescription& description : layout.layers) {
+    if (description.name.empty()) continue;
+    SceneLayer& layer = layers.emplace_back(description.name);
+    if (std::abs(description.influence - 1) > 0.01F) layer.influence = description.influence;
+  }
+  camera = SceneCamera(layout.width, layout.height, std::move(layers));
+  descriptions.clear();
+  for (const auto& description : layout.descriptions) {
+    if (description && !description->id.empty()) descriptions[description->id] = description;
+  }
+  hasLayout = true;
+}
+
+NodeDescriptionPtr Scene::FindDescription(const std::string& id) const {
+  const auto found = descriptions.find(id);
+  return found == descriptions.end() ? nullptr : found->second;
+}
+
+void Scene::StartState(const std::vector<Plan>& plans) {
+  std::erase_if(drawOrder, [&](const SceneObject* object) {
+    return std::ranges::find(plans, object->id, &Plan::objectID) == plans.end();
+  });
+  std::erase_if(objects, [&](const auto& object) {
+    return std::ranges::find(drawOrder, object.get()) == drawOrder.end();
+  });
+  for (const Plan& plan : plans) {
+    if (SceneObject* object = FindObject(plan.objectID)) {
+      object->root.SetActive(false);
+      object->root.PruneChildren(plan.nodeIds);
+    } else {
+      CreateObject(plan.objectID);
+    }
+  }
+  for (SceneLayer& layer : camera.Layers()) {
+    layer.tint.Set({});
+    ApplyColor(layer);
+  }
+  camera.Arrive({});
+}
+
+SceneObject* Scene::FindObject(const std::string& id) const {
+  const auto found = std::ranges::find(
+      objects, id, [](const auto& object) -> auto& { return object->id; });
+  return found == objects.end() ? nullptr : found->get();
+}
+
+SceneObject& Scene::CreateObject(const std::string& id) {
+  SceneObject& object = *objects.emplace_back(std::make_unique<SceneObject>(id, camera));
+  object.root.SetActive(false);
+  drawOrder.push_back(&object);
+  return object;
+}
+
+void Scene::AddObject(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources) {
+  if (!description || object.description != description) object.root.Clear();
+  object.description = description;
+  object.root.SetActive(true);
+  object.root.ResetTransform();
+  object.placement = {};
+  BringToFront(object);
+  object.variables.clear();
+  object.tint.Set({});
+  object.clickTarget.reset();
+  SetVariables(object, {}, resources);
+}
+
+void Scene::SetVariables(SceneObject& object, const ObjectVariables& changes, IResources& resources) {
+  for (const auto& [name, value] : changes) object.variables[name] = value;
+  factories.CreateNodeTree(object.description, object.variables, object.root, resources);
+  ApplyColor(object);
+  object.root.SetVariables(object.variables);
+}
+
+void Scene::BringToFront(SceneObject& object) {
+  const auto place = std::ranges::find(drawOrder, &object);
+  std::rotate(place, place + 1, drawOrder.end());
+}
+
+void Scene::ApplyColor(SceneObject& object) {
+  for (const SceneLayer& layer : camera.Layers()) {
+    object.root.ApplyLayerColor(layer, layer.tint.Now() * object.tint.Now());
+  }
+}
+
+void Scene::ApplyColor(const SceneLayer& layer) {
+  for (const auto& object : objects)
+    object->root.ApplyLayerColor(layer, layer.tint.Now() * object->tint.Now());
+}
+
+void Scene::Update(float seconds) {
+  for (const auto& object : objects) object->root.Update(seconds);
+}
+
+void Scene::Draw(Painter& painter) const {
+  for (const SceneLayer& layer : camera.Layers()) {
+    const Affine toWorld = camera.ToWorld(layer);
+    for (const SceneObject* object : drawOrder) {
+      if (object->root.IsActive()) object->root.Draw(painter, layer, toWorld);
+    }
+  }
+}
+
+SceneObject* Scene::FindClickable(Vec2 point) const {
+  const auto found = std::ranges::find_if(objects, [&](const auto& object) {
+    return object->clickTarget && object->root.IsActive() && object->root.HitTest(point);
+  });
+  return found == objects.end() ? nullptr : found->get();
+}
+
+}  // namespace Plotvane

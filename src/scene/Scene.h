@@ -1,0 +1,69 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "scene/NodeFactories.h"
+#include "scene/SceneObject.h"
+
+namespace Plotvane {
+
+/// The layers of a story's scene, the objects placed on them and the camera that looks at them.
+class Scene {
+ public:
+  explicit Scene(NodeFactories factories) : factories(std::move(factories)) {}
+
+  /// An object that a state adds, and the ids of all nodes that it uses there.
+  struct Plan {
+    std::string objectID;
+    NodeDescriptionPtr description;
+    ObjectVariables variables;
+    std::set<std::string> nodeIds;
+  };
+
+  /// Empties the scene and sets up its layers.
+  void SetLayout(const Drama::Scene2DData& layout);
+  bool HasLayout() const { return hasLayout; }
+  /// Null for an id that the layout does not describe.
+  NodeDescriptionPtr FindDescription(const std::string& id) const;
+  const NodeFactories& Factories() const { return factories; }
+
+  /// Keeps the objects that the next state uses, hidden until it adds them, and removes all others. Layers
+  /// and camera return to rest.
+  void StartState(const std::vector<Plan>& plans);
+
+  SceneObject* FindObject(const std::string& id) const;
+  /// A hidden object without nodes.
+  SceneObject& CreateObject(const std::string& id);
+  /// Shows the object in front of all others, at rest, built from the description. Nodes that it has from the
+  /// same description stay.
+  void AddObject(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources);
+  void SetVariables(SceneObject& object, const ObjectVariables& changes, IResources& resources);
+  void BringToFront(SceneObject& object);
+
+  /// Passes the colours of the layers and of the object on to its nodes.
+  void ApplyColor(SceneObject& object);
+  /// The same for all objects and one layer.
+  void ApplyColor(const SceneLayer& layer);
+
+  void Update(float seconds);
+  void Draw(Painter& painter) const;
+  /// The object that takes a tap at that point of the world.
+  SceneObject* FindClickable(Vec2 point) const;
+
+  SceneCamera camera;
+
+ private:
+  NodeFactories factories;
+  bool hasLayout = false;
+  std::map<std::string, NodeDescriptionPtr> descriptions;
+  /// In the order in which they came.
+  std::vector<std::unique_ptr<SceneObject>> objects;
+  /// The rearmost first.
+  std::vector<SceneObject*> drawOrder;
+};
+
+}  // namespace Plotvane

@@ -1,0 +1,87 @@
+#include "scene/Scene2D.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "platform/graphics/Graphics.h"
+#include "story/commands/Scene2D.h"
+
+namespace Plotvane {
+namespace {
+
+using Commands::Scene2D::AddObject;
+using Commands::Scene2D::SetObjectVars;
+
+/// What the commands of a state will put into the scene. With `requests`, the files for it are asked for.
+std::vector<Scene::Plan> PrepareObjects(const Scene& scene, const CommandList& commands,
+                                        IResourceRequests* requests) {
+  std::vector<Scene::Plan> plans;
+  const auto visit = [&](Scene::Plan& plan) {
+    scene.Factories().Visit(plan.description, plan.variables, plan.nodeIds, requests);
+  };
+  for (const CommandPtr& command : commands) {
+    if (const auto* add = dynamic_cast<const AddObject*>(command.get())) {
+      if (add->objectID.empty()) continue;
+      auto plan = std::ranges::find(plans, add->objectID, &Scene::Plan::objectID);
+      if (plan == plans.end()) plan = plans.emplace(plan);
+      *plan = {add->objectID, scene.FindDescription(add->descriptionID), {}, {}};
+      visit(*plan);
+    } else if (const auto* set = dynamic_cast<const SetObjectVars*>(command.get())) {
+      const auto plan = std::ranges::find(plans, set->objectID, &Scene::Plan::objectID);
+      if (plan == plans.end()) continue;
+      for (const auto& [name, value] : set->variables) plan->variables[name] = value;
+      visit(*plan);
+    }
+  }
+  return plans;
+}
+
+}  // namespace
+
+Scene2D::Scene2D(Engine& engine, Graphics& graphics, Random& random, NodeFactories factories)
+    : engine(engine),
+      graphics(graphics),
+      scene(std::make_shared<Scene>(std::move(factories))),
+      sceneCommands(scene, random) {}
+
+void Scene2D::RenderTo(const RenderTargetPtr& target) {
+  // Some blend modes pass through colours beyond black and white.
+  const RenderTargetPtr canvas = graphics.TakeTarget(target->Width(), target->Height(), PixelFormat::RGBA16F);
+  {
+    Painter painter(graphics, canvas, scene->camera.View());
+    painter.Clear({0, 0, 0, 1});
+    if (isVisible) scene->Draw(painter);
+  }
+  graphics.Blit(canvas, target);
+}
+
+void Scene2D::PrepareResources(const CommandList& commands, IResourceRequests& requests) {
+  if (scene->HasLayout()) PrepareObjects(*scene, commands, &requests);
+}
+
+bool Scene2D::Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) {
+  return scene->HasLayout() && sceneCommands.Apply(timeline, command, resources);
+}
+
+void Scene2D::OnStateStart(CommandTimeline&, const CommandList& commands, IResources&) {
+  if (scene->HasLayout()) scene->StartState(PrepareObjects(*scene, commands, nullptr));
+}
+
+void Scene2D::UpdateModule(CommandTimeline&, float seconds) {
+  scene->Update(seconds);
+}
+
+bool Scene2D::OnInput(int x, int y, int screenWidth, int screenHeight) {
+  // A tap that comes from no pointer lies nowhere in the picture.
+  if (x < 0 || y < 0) return false;
+  const Vec2 pixel{static_cast<float>(x), static_cast<float>(y)};
+  SceneObject* object =
+      scene->FindClickable(scene->camera.View().ScreenToWorld(pixel, screenWidth, screenHeight));
+  if (!object) return false;
+  // The jump may remove the object.
+  const auto target = std::exchange(object->clickTarget, std::nullopt);
+  engine.Jump(target);
+  return true;
+}
+
+}  // namespace Plotvane

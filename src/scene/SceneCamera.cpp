@@ -1,0 +1,61 @@
+#include "scene/SceneCamera.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace Plotvane {
+
+SceneCamera::SceneCamera(int designWidth, int designHeight, std::vector<SceneLayer> layers)
+    : width(static_cast<float>(designWidth)),
+      height(static_cast<float>(designHeight)),
+      layers(std::move(layers)) {
+  if (designHeight <= 0) return;
+  for (SceneLayer& layer : this->layers) layer.worldUnit = 2 * view.size / height;
+}
+
+const SceneLayer* SceneCamera::FindLayer(std::string_view name) const {
+  const auto found = std::ranges::find(layers, name, &SceneLayer::name);
+  return found == layers.end() ? nullptr : &*found;
+}
+
+void SceneCamera::Place(const Placement& target) {
+  if (!(target.scale > 0)) return;
+  zoom = target.scale;
+  position = {(1 - zoom) / 2 * width - target.x * zoom, (1 - zoom) / 2 * height - target.y * zoom};
+  for (SceneLayer& layer : layers) layer.shake = {};
+}
+
+void SceneCamera::Arrive(const Placement& target) {
+  if (!(target.scale > 0)) return;
+  arrived = target;
+  Place(target);
+}
+
+void SceneCamera::Shake(std::span<const std::string> names, Vec2 amount) {
+  for (SceneLayer& layer : layers) {
+    const auto times = static_cast<float>(std::ranges::count(names, layer.name));
+    layer.shake = amount * (layer.influence * times);
+  }
+}
+
+Affine SceneCamera::ToWorld(const SceneLayer& layer) const {
+  const float unit = layer.worldUnit;
+  const Affine design{unit, 0, 0, unit, -unit * width / 2, -unit * height / 2};
+  const float scale = 1 + (zoom - 1) * std::clamp(layer.influence, 0.0F, 1.0F);
+  const Vec2 offset = position * layer.influence + layer.shake;
+  return design * Affine{scale, 0, 0, scale, offset.x, offset.y};
+}
+
+Placement MixCamera(const Placement& from, const Placement& to, float progress) {
+  if (!(from.scale > 0 && to.scale > 0)) return from;
+  float scale = std::lerp(from.scale, to.scale, progress);
+  float way = progress;
+  if (std::abs(from.scale - to.scale) >= 0.01F) {
+    scale = from.scale * std::pow(to.scale / from.scale, progress);
+    const float remaining = to.scale * std::pow(from.scale / to.scale, progress);
+    way = (to.scale - remaining) / (to.scale - from.scale);
+  }
+  return {std::lerp(from.x, to.x, way), std::lerp(from.y, to.y, way), scale};
+}
+
+}  // namespace Plotvane

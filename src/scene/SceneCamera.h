@@ -1,0 +1,72 @@
+#pragma once
+
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/graphics/Camera.h"
+#include "scene/Tint.h"
+
+namespace Plotvane {
+
+/// Where a placed object or the camera is, in the units of the scene's design size.
+struct Placement {
+  float x = 0, y = 0, scale = 1;
+};
+
+/// One of the named sheets that the scene is painted on, the farthest first.
+struct SceneLayer {
+  std::string name;
+  /// How strongly the scene's camera moves and zooms the layer; 0 pins it to the view.
+  float influence = 1;
+  ChangingTint tint;
+  /// The push that the present step of a shake gives the layer.
+  Vec2 shake;
+  /// How much of the world one unit of the design covers.
+  float worldUnit = 1;
+};
+
+/// The scene's layers and the camera that travels over them. Its view is fixed; each layer is moved and
+/// scaled under it instead, by its own influence. The design height always fills the height of the view.
+class SceneCamera {
+ public:
+  SceneCamera() = default;
+  SceneCamera(int designWidth, int designHeight, std::vector<SceneLayer> layers);
+
+  std::vector<SceneLayer>& Layers() { return layers; }
+  const std::vector<SceneLayer>& Layers() const { return layers; }
+  /// Null for a name that no layer has.
+  const SceneLayer* FindLayer(std::string_view name) const;
+
+  float DesignWidth() const { return width; }
+  float DesignHeight() const { return height; }
+
+  /// Shows the design's centre moved by (x, y) in the middle of the view, `scale` times as large, and ends
+  /// the present step of a shake. A scale of 0 or less is ignored.
+  void Place(const Placement& target);
+  /// The way ends there and the next one starts there.
+  void Arrive(const Placement& target);
+  const Placement& Arrived() const { return arrived; }
+  /// Pushes the named layers off the place that the camera gives them, until the next step or placement.
+  void Shake(std::span<const std::string> names, Vec2 amount);
+
+  /// From the coordinates of the objects on a layer to the world.
+  Affine ToWorld(const SceneLayer& layer) const;
+  /// What the view shows of the world.
+  const Camera& View() const { return view; }
+
+ private:
+  float width = 0, height = 0;
+  std::vector<SceneLayer> layers;
+  Vec2 position;
+  float zoom = 1;
+  Placement arrived;
+  Camera view;
+};
+
+/// Between two places of the camera. The zoom changes by equal factors in equal times, and the position with
+/// it, so that a travel into the picture neither rushes nor drags.
+Placement MixCamera(const Placement& from, const Placement& to, float progress);
+
+}  // namespace Plotvane

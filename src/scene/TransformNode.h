@@ -1,0 +1,72 @@
+#pragma once
+
+#include <memory>
+#include <set>
+
+#include "scene/Node.h"
+#include "story/Scene2DData.h"
+
+namespace Plotvane::Scene2DNodes {
+
+/// A node that holds others and places, turns, scales, mirrors and hides them together.
+class TransformNode : public Node {
+ public:
+  struct Description : NodeDescription {
+    float x = 0, y = 0, scale = 1;
+    std::vector<NodeDescriptionPtr> children;
+
+    using Base = NodeDescription;
+    static constexpr auto Fields() {
+      return std::tuple{Field{"x", &Description::x}, Field{"y", &Description::y},
+                        Field{"scale", &Description::scale}, Field{"children", &Description::children}};
+    }
+  };
+
+  Vec2 position;
+  /// Counter-clockwise, in degrees.
+  float rotation = 0;
+  float scale = 1;
+  bool flipX = false;
+
+  /// Back to the origin at the node's own size.
+  virtual void ResetTransform();
+
+  virtual Node& AddChild(std::unique_ptr<Node> child);
+  const std::vector<std::unique_ptr<Node>>& Children() const { return children; }
+  /// Removes every node of the tree below whose id is not in the set, with all that it holds.
+  void PruneChildren(const std::set<std::string>& keep);
+  void Clear() { children.clear(); }
+
+  /// The first direct child with that id.
+  Node* FindChild(std::string_view id) const;
+  /// This node or the first one below it with that id.
+  Node* FindNode(std::string_view id);
+  /// The top container of the placed object to which this one belongs.
+  TransformNode& Root();
+
+  /// Null for a name that is not one of the scene's layers.
+  virtual const SceneLayer* FindLayer(std::string_view name) const;
+  /// From the coordinates of the nodes in here to the world.
+  virtual Affine ToWorld(const SceneLayer& layer) const;
+
+  void ApplyLayerColor(const SceneLayer&, const Tint&) override;
+  void Animate(const std::string& animation, float progress) override;
+  void SetVariables(const ObjectVariables&) override;
+  std::optional<Rect> GetBounds() const override;
+  bool HitTest(Vec2 point) const override;
+  void Update(float seconds) override;
+  void Draw(Painter&, const SceneLayer&, const Affine& toWorld) const override;
+
+ protected:
+  /// From the coordinates of the nodes in here to those of the container around.
+  virtual Affine Placed() const;
+
+ private:
+  std::vector<std::unique_ptr<Node>> children;
+};
+
+}  // namespace Plotvane::Scene2DNodes
+
+namespace Plotvane {
+using Scene2DNodes::TransformNode;
+}
