@@ -1,0 +1,198 @@
+#include "platform/text/TextLayout.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include <linebreak.h>
+
+namespace Plotvane {
+
+namespace {
+
+bool IsSpace(std::string_view text, std::size_t byte) {
+  return text[byte] == ' ' || text.substr(byte, 3) == "\u3000";
+}
+
+/// One shaped character group that no line break may part.
+struct Cluster {
+  std::size_t firstGlyph = 0, endGlyph = 0;
+  float advance = 0;
+  float size = 0;
+  bool isSpace = false;
+  bool mayBreakAfter = false;
+};
+
+class Typesetter {
+ public:
+  Typesetter(const Font& font, const MarkedText& text, const TextStyle& style)
+      : font(font), text(text), plain(text.plain), style(style) {}
+
+  TextLayout Run() {
+    static const bool ready = (init_linebreak(), true);
+    static_cast<void>(ready);
+    breaks.resize(plain.size());
+    set_linebreaks_utf8(reinterpret_cast<const utf8_t*>(plain.data()), plain.size(), "ja", breaks.data());
+
+    std::size_t begin = 0;
+    for (;;) {
+      const std::size_t feed = plain.find('\n', begin);
+      std::size_t end = std::min(feed, plain.size());
+      if (end > begin && plain[end - 1] == '\r') --end;
+      SetParagraph(begin, end);
+      if (feed == std::string_view::npos) break;
+      begin = feed + 1;
+    }
+    layout.height = -top;
+    AlignText(layout, style.align, style.maxWidth > 0 ? style.maxWidth : layout.width);
+    return std::move(layout);
+  }
+
+ private:
+  float SizeAt(std::size_t byte) const {
+    const auto after =
+        std::upper_bound(text.spans.begin(), text.spans.end(), byte,
+                         [](std::size_t at, const MarkupSpan& span) { return at < span.begin; });
+    return after == text.spans.begin() ? style.size : std::prev(after)->size.value_or(style.size);
+  }
+
+  /// Text is shaped in the longest pieces of one size, so that colour and emphasis don't part letters.
+  void Shape(std::size_t begin, std::size_t end) {
+    clusters.clear();
+    while (begin < end) {
+      const float size = SizeAt(begin);
+      std::size_t pieceEnd = end;
+      for (const auto& span : text.spans) {
+        if (span.begin > begin && span.begin < end && span.size.value_or(style.size) != size) {
+          pieceEnd = span.begin;
+          break;
+        }
+      }
+      shaped.clear();
+      font.Shape(plain.substr(begin, pieceEnd - begin), size, shaped);
+      for (std::size_t i = 0; i < shaped.size(); ++i) {
+        const std::size_t byte = begin + shaped[i].byte;
+        if (i == 0 || shaped[i].byte != shaped[i - 1].byte) {
+          clusters.push_back({layout.glyphs.size(), 0, 0, size, IsSpace(plain, byte), false});
+        }
+        Cluster& cluster = clusters.back();
+        layout.glyphs.push_back({shaped[i].glyph, static_cast<std::uint32_t>(byte),
+                                 cluster.advance + shaped[i].offsetX, shaped[i].offsetY, size});
+        cluster.advance += shaped[i].advance;
+        cluster.endGlyph = layout.glyphs.size();
+        const std::size_t next = i + 1 < shaped.size() ? begin + shaped[i + 1].byte : pieceEnd;
+        cluster.mayBreakAfter = next > byte && breaks[next - 1] == LINEBREAK_ALLOWBREAK;
+      }
+      begin = pieceEnd;
+    }
+  }
+
+  void SetParagraph(std::size_t begin, std::size_t end) {
+    Shape(begin, end);
+    const float room = style.maxWidth > 0 ? style.maxWidth + 0.01F : INFINITY;
+    std::size_t lineBegin = 0, breakAt = 0;
+    float x = 0;
+    for (std::size_t i = 0; i < clusters.size();) {
+      if (!clusters[i].isSpace && i > lineBegin && x + clusters[i].advance > room) {
+        // A word that is wider than a whole line breaks where the line ends.
+        i = breakAt > lineBegin ? breakAt : i;
+        AddLine(lineBegin, i, begin);
+        lineBegin = i;
+        x = 0;
+        continue;
+      }
+      x += clusters[i].advance;
+      ++i;
+      if (clusters[i - 1].mayBreakAfter) breakAt = i;
+    }
+    AddLine(lineBegin, clusters.size(), begin);
+  }
+
+  void AddLine(std::size_t first, std::size_t last, std::size_t paragraphBegin) {
+    TextLayout::Line line;
+    line.firstGlyph = first < clusters.size() ? clusters[first].firstGlyph : layout.glyphs.size();
+    line.glyphCount = first < last ? clusters[last - 1].endGlyph - line.firstGlyph : 0;
+    float size = first < last ? 0 : SizeAt(paragraphBegin);
+    for (std::size_t i = first; i < last; ++i) size = std::max(size, clusters[i].size);
+    const float height = size * style.lineSpacing;
+    const float baseline = top - (height + font.Ascent(size) - font.Descent(size)) / 2;
+    for (std::size_t i = first; i < last; ++i) {
+      for (std::size_t g = clusters[i].firstGlyph; g < clusters[i].endGlyph; ++g) {
+        layout.glyphs[g].x += line.end;
+        layout.glyphs[g].y += baseline;
+      }
+      line.end += clusters[i].advance;
+      if (!clusters[i].isSpace) line.width = line.end;
+    }
+    top -= height;
+    layout.width = std::max(layout.width, line.width);
+    layout.lines.push_back(line);
+  }
+
+  const Font& font;
+  const MarkedText& text;
+  const std::string_view plain;
+  const TextStyle& style;
+  std::vector<char> breaks;
+  std::vector<ShapedGlyph> shaped;
+  std::vector<Cluster> clusters;
+  TextLayout layout;
+  float top = 0;
+};
+
+}  // namespace
+
+TextLayout LayOutText(const Font& font, const MarkedText& text, const TextStyle& style) {
+  return Typesetter(font, text, style).Run();
+}
+
+void AlignText(TextLayout& layout, TextAlign align, float width) {
+  const float part = align == TextAlign::Left ? 0 : align == TextAlign::Center ? 0.5F : 1.0F;
+  for (auto& line : layout.lines) {
+    const float shift = (width - line.width) * part - line.left;
+    if (shift == 0) continue;
+    line.left += shift;
+    line.end += shift;
+    for (std::size_t i = 0; i < line.glyphCount; ++i) layout.glyphs[line.firstGlyph + i].x += shift;
+  }
+}
+
+float MeasureTextWidth(const Font& font, const MarkedText& text, float size) {
+  return LayOutText(font, text, {.size = size}).width;
+}
+
+float BestFitSize(const Font& font, const MarkedText& text, TextStyle style, float width, float height,
+                  float smallest, float largest) {
+  style.maxWidth = width;
+  int low = static_cast<int>(smallest), high = std::max(low, static_cast<int>(largest));
+  while (low < high) {
+    const int middle = (low + high + 1) / 2;
+    style.size = static_cast<float>(middle);
+    const auto layout = LayOutText(font, text, style);
+    const bool fits = layout.height <= height + 0.01F && layout.width <= width + 0.01F;
+    (fits ? low : high) = fits ? middle : middle - 1;
+  }
+  return static_cast<float>(low);
+}
+
+float CaretX(const TextLayout& layout, std::size_t byte) {
+  for (const auto& line : layout.lines) {
+    for (std::size_t i = 0; i < line.glyphCount; ++i) {
+      const auto& glyph = layout.glyphs[line.firstGlyph + i];
+      if (glyph.byte >= byte) return glyph.x;
+    }
+  }
+  return layout.lines.empty() ? 0 : layout.lines.back().end;
+}
+
+std::size_t ByteAt(const TextLayout& layout, float x) {
+  if (layout.lines.empty()) return 0;
+  const auto& line = layout.lines.front();
+  for (std::size_t i = 0; i < line.glyphCount; ++i) {
+    const std::size_t index = line.firstGlyph + i;
+    const float next = i + 1 < line.glyphCount ? layout.glyphs[index + 1].x : line.end;
+    if (x < (layout.glyphs[index].x + next) / 2) return layout.glyphs[index].byte;
+  }
+  return std::string::npos;
+}
+
+}  // namespace Plotvane

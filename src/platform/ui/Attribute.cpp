@@ -1,0 +1,133 @@
+#include "platform/ui/Attribute.h"
+
+#include <charconv>
+#include <cmath>
+#include <vector>
+
+#include "platform/text/Markup.h"
+#include "platform/ui/Element.h"
+
+namespace Plotvane::Ui {
+
+namespace {
+
+float ToNumber(std::string_view text) {
+  float number = 0;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+  if (error != std::errc{} || end != text.data() + text.size() || !std::isfinite(number)) {
+    throw AttributeError("expected a number");
+  }
+  return number;
+}
+
+std::vector<std::string_view> Words(std::string_view text) {
+  std::vector<std::string_view> words;
+  while (true) {
+    const std::size_t begin = text.find_first_not_of(' ');
+    if (begin == std::string_view::npos) return words;
+    text.remove_prefix(begin);
+    words.push_back(text.substr(0, text.find(' ')));
+    text.remove_prefix(words.back().size());
+  }
+}
+
+}  // namespace
+
+float Attribute::Number() const {
+  return ToNumber(value);
+}
+
+bool Attribute::Flag() const {
+  return OneOf<bool>({{"true", true}, {"false", false}});
+}
+
+Color Attribute::AsColor() const {
+  if (const auto color = ParseColor(value)) return *color;
+  throw AttributeError("expected a color like #RRGGBB or #RRGGBBAA");
+}
+
+Length Attribute::AsLength() const {
+  if (value == "content") return {};
+  if (value == "fill") return Length::Fill();
+  if (value.starts_with("fill*")) return Length::Fill(ToNumber(value.substr(5)));
+  if (value.ends_with('%')) return Length::Share(ToNumber(value.substr(0, value.size() - 1)) / 100);
+  return Length::Units(ToNumber(value));
+}
+
+Edges Attribute::AsEdges() const {
+  const auto words = Words(value);
+  const auto at = [&](std::size_t i) { return ToNumber(words[i]); };
+  switch (words.size()) {
+    case 1:
+      return {at(0), at(0), at(0), at(0)};
+    case 2:
+      return {at(0), at(1), at(0), at(1)};
+    case 4:
+      return {at(0), at(1), at(2), at(3)};
+    default:
+      throw AttributeError("expected one, two or four numbers");
+  }
+}
+
+TexturePtr Attribute::AsPicture() const {
+  TexturePtr texture = pictures && *pictures ? (*pictures)(std::string(value)) : nullptr;
+  if (!texture) throw AttributeError("there is no such picture");
+  return texture;
+}
+
+bool Element::ReadAttribute(const Attribute& attribute) {
+  const std::string_view key = attribute.name;
+  Box& target = attribute.landscape ? landscapeBox ? *landscapeBox : landscapeBox.emplace(box) : box;
+  constexpr std::pair<std::string_view, Place> across[] = {
+      {"left", Place::Start}, {"center", Place::Center}, {"right", Place::End}};
+  constexpr std::pair<std::string_view, Place> along[] = {
+      {"top", Place::Start}, {"center", Place::Center}, {"bottom", Place::End}};
+  const auto placeX = [&] { return attribute.OneOf<Place>({across[0], across[1], across[2]}); };
+  const auto placeY = [&] { return attribute.OneOf<Place>({along[0], along[1], along[2]}); };
+
+  if (key == "width") return target.width = attribute.AsLength(), true;
+  if (key == "height") return target.height = attribute.AsLength(), true;
+  if (key == "min-width") return target.minimumWidth = attribute.Number(), true;
+  if (key == "max-width") return target.maximumWidth = attribute.Number(), true;
+  if (key == "min-height") return target.minimumHeight = attribute.Number(), true;
+  if (key == "max-height") return target.maximumHeight = attribute.Number(), true;
+  if (key == "aspect") return target.aspect = attribute.Number(), true;
+  if (key == "x") return target.placeX = placeX(), true;
+  if (key == "y") return target.placeY = placeY(), true;
+  if (key == "margin") return target.margin = attribute.AsEdges(), true;
+  if (key == "padding") return target.padding = attribute.AsEdges(), true;
+  if (key == "spacing") return target.spacing = attribute.Number(), true;
+  if (key == "children-x") return target.childrenX = placeX(), true;
+  if (key == "children-y") return target.childrenY = placeY(), true;
+  if (key == "arrange") {
+    target.arrangement = attribute.OneOf<Arrangement>({{"layers", Arrangement::Layers},
+                                                       {"row", Arrangement::Row},
+                                                       {"column", Arrangement::Column},
+                                                       {"flow", Arrangement::Flow}});
+    return true;
+  }
+  if (attribute.landscape) throw AttributeError("only sizes and places can differ in landscape");
+
+  if (key == "name") return name = attribute.value, true;
+  if (key == "active") return active = attribute.Flag(), true;
+  if (key == "enabled") return enabled = attribute.Flag(), true;
+  if (key == "blocks") return blocks = attribute.Flag(), true;
+  if (key == "opacity") return motion.opacity = attribute.Number(), true;
+  if (key == "fill") return look.fill = attribute.AsColor(), true;
+  if (key == "fill-below") return look.fillBelow = attribute.AsColor(), true;
+  if (key == "radius") return look.radius = attribute.Number(), true;
+  if (key == "border") return look.border = attribute.AsColor(), true;
+  if (key == "border-width") return look.borderWidth = attribute.Number(), true;
+  if (key == "shadow") return look.shadow = attribute.Number(), true;
+  if (key == "entrance") {
+    entrance = attribute.OneOf<Entrance>({{"none", Entrance::None},
+                                          {"fade", Entrance::Fade},
+                                          {"rise", Entrance::Rise},
+                                          {"drop", Entrance::Drop},
+                                          {"grow", Entrance::Grow}});
+    return true;
+  }
+  return false;
+}
+
+}  // namespace Plotvane::Ui

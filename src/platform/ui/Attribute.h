@@ -1,0 +1,48 @@
+#pragma once
+
+#include <functional>
+#include <initializer_list>
+#include <stdexcept>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "platform/graphics/Geometry.h"
+#include "platform/graphics/Texture.h"
+#include "platform/ui/Box.h"
+
+namespace Plotvane::Ui {
+
+/// What is wrong with a value in a layout file.
+class AttributeError : public std::runtime_error {
+  using std::runtime_error::runtime_error;
+};
+
+/// One attribute of a layout file. The readers throw an AttributeError when the value is no such thing.
+struct Attribute {
+  std::string_view name;
+  std::string_view value;
+  /// Written as "landscape.NAME": counts when the screen is wider than high.
+  bool landscape = false;
+  const std::function<TexturePtr(const std::string&)>* pictures = nullptr;
+
+  float Number() const;
+  bool Flag() const;
+  Color AsColor() const;
+  Length AsLength() const;
+  /// One number for all sides, two for left and right, top and bottom, or four: left top right bottom.
+  Edges AsEdges() const;
+  TexturePtr AsPicture() const;
+
+  template <class T>
+  T OneOf(std::initializer_list<std::pair<std::string_view, T>> choices) const {
+    std::string names;
+    for (const auto& [word, choice] : choices) {
+      if (word == value) return choice;
+      names += (names.empty() ? "" : ", ") + std::string(word);
+    }
+    throw AttributeError("expected one of " + names);
+  }
+};
+
+}  // namespace Plotvane::Ui

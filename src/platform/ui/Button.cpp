@@ -1,0 +1,55 @@
+#include "platform/ui/Button.h"
+
+#include <algorithm>
+
+#include "platform/ui/ElementPainter.h"
+
+namespace Plotvane::Ui {
+
+namespace {
+
+constexpr float YieldSeconds = 0.08F;
+constexpr float YieldScale = 0.03F;
+constexpr Color Gleam{1, 1, 1, 0.12F};
+
+}  // namespace
+
+void Button::OnTap() {
+  const auto action = onClick;  // it may give the button another one, or remove it
+  if (action) action();
+}
+
+void Button::OnPointer(const PointerEvent& event) {
+  switch (event.phase) {
+    case PointerEvent::Phase::Press:
+    case PointerEvent::Phase::Drag:
+      pressed = event.inside;
+      break;
+    case PointerEvent::Phase::Release:
+      pressed = false;
+      if (event.inside) OnTap();
+      break;
+    default:
+      pressed = false;
+  }
+}
+
+void Button::Step(float seconds) {
+  const float way = seconds / YieldSeconds;
+  yielding = std::clamp(yielding + (pressed ? way : -way), 0.0F, 1.0F);
+}
+
+void Button::Paint(ElementPainter& painter) const {
+  const float scale = 1 - YieldScale * yielding;
+  const Vec2 middle = Area().Center();
+  const auto state = painter.Enter(Affine::Placement(middle * (1 - scale), 0, {scale, scale}), 1);
+  painter.DrawLook(look, Area());
+  if (yielding > 0) {
+    Color gleam = Gleam;
+    gleam.a *= yielding;
+    painter.DrawBox(Area(), gleam, look.radius);
+  }
+  PaintChildren(painter);
+}
+
+}  // namespace Plotvane::Ui

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "platform/ui/Element.h"
+
+namespace Plotvane::Ui {
+
+/// Runs an action at every tap. Its children are its label; its surface gives way under the finger.
+class Button : public Element {
+ public:
+  std::function<void()> onClick;
+
+  void Paint(ElementPainter& painter) const override;
+  void Step(float seconds) override;
+  bool TakesPointer() const override { return true; }
+  void OnPointer(const PointerEvent& event) override;
+
+  Button() = default;
+
+ protected:
+  Button(const Button& other) : Element(other) {}
+  std::shared_ptr<Element> NewCopy() const override { return std::shared_ptr<Element>(new Button(*this)); }
+  virtual void OnTap();
+
+ private:
+  bool pressed = false;
+  float yielding = 0;  ///< 0 at rest, 1 when held down
+};
+
+}  // namespace Plotvane::Ui

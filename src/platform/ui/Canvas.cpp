@@ -1,0 +1,240 @@
+#include "platform/ui/Canvas.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/ui/ElementPainter.h"
+
+namespace Plotvane::Ui {
+
+namespace {
+
+// A finger that moves less still taps.
+constexpr float DragStart = 14;
+constexpr float WheelStep = 90;
+constexpr int MostPasses = 4;
+
+std::shared_ptr<Element> NewLayer() {
+  auto layer = std::make_shared<Element>();
+  layer->SetWidth(Length::Fill());
+  layer->SetHeight(Length::Fill());
+  return layer;
+}
+
+bool IsEnabledWithParents(const Element& element) {
+  for (const Element* each = &element; each; each = each->Parent()) {
+    if (!each->IsEnabled()) return false;
+  }
+  return true;
+}
+
+/// The topmost element at a place, given in the units of the element's parent.
+Element* TopmostAt(Element& element, Vec2 place) {
+  if (!element.IsActive()) return nullptr;
+  const auto toElement = element.MotionMap().Inverse();
+  if (!toElement) return nullptr;
+  const Vec2 own = toElement->Apply(place);
+  const bool inside = element.Area().Contains(own);
+  if (!inside && element.ClipsChildren()) return nullptr;
+  const auto& children = element.Children();
+  for (auto child = children.rbegin(); child != children.rend(); ++child) {
+    if (Element* found = TopmostAt(**child, own)) return found;
+  }
+  return inside && element.TakesPointer() ? &element : nullptr;
+}
+
+/// The nearest element from `element` upwards that wants a drag in that direction.
+Element* FindDragged(Element* element, Vec2 movement) {
+  while (element && !element->WantsDrag(movement)) element = element->Parent();
+  return element;
+}
+
+}  // namespace
+
+Canvas::Canvas(Graphics& graphics, std::shared_ptr<const Font> typeface, const CanvasScale& scale)
+    : graphics(graphics),
+      font(std::move(typeface)),
+      material(graphics.FindShader("UI")),
+      scale(scale),
+      surface(NewLayer()),
+      root(NewLayer()),
+      popups(NewLayer()) {
+  surface->canvas = this;
+  surface->Add(root);
+  surface->Add(popups);
+  if (font) {
+    atlas = std::make_unique<GlyphAtlas>(graphics, font);
+    material.Set("_AtlasTex", atlas->GetTexture());
+  }
+}
+
+Canvas::~Canvas() {
+  surface->canvas = nullptr;
+}
+
+void Canvas::SetSize(int width, int height) {
+  if (width == pixelWidth && height == pixelHeight) return;
+  SetPixels(width, height);
+}
+
+void Canvas::SetPixels(int width, int height) {
+  pixelWidth = std::max(1, width);
+  pixelHeight = std::max(1, height);
+  pixelsPerUnit = scale.height > 0 ? static_cast<float>(pixelHeight) / scale.height
+                                   : static_cast<float>(std::min(pixelWidth, pixelHeight)) / scale.shortSide;
+  layoutIsOld = true;
+}
+
+void Canvas::LayOutNow() {
+  // Lists fill their rows once they know their size, which may ask for another pass.
+  for (int pass = 0; pass == 0 || (layoutIsOld && pass < MostPasses); ++pass) {
+    layoutIsOld = false;
+    surface->Arrange({0, 0, static_cast<float>(pixelWidth) / pixelsPerUnit,
+                      static_cast<float>(pixelHeight) / pixelsPerUnit});
+  }
+}
+
+InputUse Canvas::Update(float seconds, const Input& input) {
+  InputUse use;
+  use.pointer = isPressTaken || (input.pointerInside && IsOverElement(input.pointer));
+  if (input.backPressed) {
+    std::erase_if(backReceivers, [](const BackReceiver& receiver) { return receiver.owner.expired(); });
+    use.back = HandOutBack(*surface);
+  }
+  HandOutPointer(input);
+  if (const auto typing = focus.lock()) {
+    if (typing->IsShown()) {
+      use.keys = true;
+      if (!input.text.empty()) typing->OnText(input.text);
+      for (const EditKey key : input.keys) typing->OnKey(key);
+    } else {
+      SetFocus(nullptr);
+    }
+  }
+  surface->RunStartSteps();
+  surface->Frame(seconds);
+  return use;
+}
+
+void Canvas::HandOutPointer(const Input& input) {
+  const Vec2 place = FromPixels(input.pointer);
+  // A press and a release in one frame are a quick tap, unless the pointer is down now.
+  if (input.pointerReleased && input.pointerDown) Release(place);
+  if (input.pointerPressed) {
+    if (onPress) onPress(input.pointer);
+    Press(place);
+  }
+  if (place != lastPlace) Drag(place);
+  if (input.pointerReleased && !input.pointerDown) Release(place);
+
+  if (input.wheel.y != 0 && input.pointerInside) {
+    const Vec2 movement{0, -input.wheel.y * WheelStep};
+    if (Element* scrolled = FindDragged(TopmostAt(*surface, place), movement)) {
+      Send(*scrolled, PointerEvent::Phase::Wheel, place, movement);
+    }
+  }
+  lastPlace = place;
+}
+
+void Canvas::Press(Vec2 place) {
+  Element* target = TopmostAt(*surface, place);
+  pressPlace = lastPlace = place;
+  isPressTaken = target != nullptr;
+  isDragging = false;
+  held.reset();
+  if (const auto typing = focus.lock(); typing && typing.get() != target) SetFocus(nullptr);
+  if (!target || !IsEnabledWithParents(*target)) return;
+  held = target->weak_from_this();
+  Send(*target, PointerEvent::Phase::Press, place);
+}
+
+void Canvas::Drag(Vec2 place) {
+  auto target = held.lock();
+  if (!target) return;
+  const Vec2 way = place - pressPlace;
+  if (!isDragging && std::hypot(way.x, way.y) >= DragStart) {
+    isDragging = true;
+    Element* dragged = FindDragged(target.get(), way);
+    if (dragged && dragged != target.get()) {
+      Send(*target, PointerEvent::Phase::Cancel, place);
+      target = dragged->shared_from_this();
+      held = target;
+      Send(*target, PointerEvent::Phase::Press, lastPlace);
+    }
+  }
+  Send(*target, PointerEvent::Phase::Drag, place, place - lastPlace);
+}
+
+void Canvas::Release(Vec2 place) {
+  if (const auto target = held.lock()) {
+    held.reset();
+    Send(*target, target->IsShown() ? PointerEvent::Phase::Release : PointerEvent::Phase::Cancel, place);
+  }
+  isPressTaken = false;
+}
+
+void Canvas::Send(Element& element, PointerEvent::Phase phase, Vec2 place, Vec2 movement) {
+  const auto keep = element.shared_from_this();  // its handlers may remove it
+  const auto toElement = element.ToCanvas().Inverse();
+  const bool inside = toElement && element.Area().Contains(toElement->Apply(place));
+  element.OnPointer({phase, toElement ? toElement->Apply(place) : place, movement, inside});
+}
+
+bool Canvas::HandOutBack(Element& element) {
+  if (!element.IsActive()) return false;
+  const auto keep = element.shared_from_this();
+  const auto children = element.Children();
+  for (auto child = children.rbegin(); child != children.rend(); ++child) {
+    if (HandOutBack(**child)) return true;
+  }
+  const auto receivers = backReceivers;
+  return std::any_of(receivers.begin(), receivers.end(), [&](const BackReceiver& receiver) {
+    return receiver.owner.lock().get() == &element && receiver.receive();
+  });
+}
+
+void Canvas::AddBackReceiver(Element& owner, std::function<bool()> receiver) {
+  backReceivers.push_back({owner.weak_from_this(), std::move(receiver)});
+}
+
+Element& Canvas::ShowPopup(std::shared_ptr<Element> popup) {
+  return popups->Add(std::move(popup));
+}
+
+void Canvas::SetFocus(Element* element) {
+  const auto last = focus.lock();
+  if (last.get() == element) return;
+  focus = element ? element->weak_from_this() : std::weak_ptr<Element>();
+  if (!onTextInput) return;
+  if (!element) return onTextInput(nullptr);
+  const Affine toPixels = Affine::Scaling({pixelsPerUnit, pixelsPerUnit}) * element->ToCanvas();
+  const Rect place = toPixels.Bounds(element->Area());
+  onTextInput(&place);
+}
+
+Element* Canvas::ElementAt(Vec2 pixel) const {
+  return TopmostAt(*surface, FromPixels(pixel));
+}
+
+void Canvas::Draw(const RenderTargetPtr& target) {
+  surface->RunStartSteps();
+  if (layoutIsOld) LayOutNow();
+  Paint(*surface, target);
+}
+
+void Canvas::DrawLayer(Element& layer, const RenderTargetPtr& target) {
+  const int width = pixelWidth, height = pixelHeight;
+  surface->RunStartSteps();
+  SetPixels(target->Width(), target->Height());
+  LayOutNow();
+  Paint(layer, target);
+  SetPixels(width, height);
+}
+
+void Canvas::Paint(const Element& element, const RenderTargetPtr& target) {
+  Painter painter(graphics, target, Camera::Pixels(target->Width(), target->Height()));
+  ElementPainter elements(painter, material, atlas.get(), Affine::Scaling({pixelsPerUnit, pixelsPerUnit}));
+  element.PaintTree(elements);
+}
+
+}  // namespace Plotvane::Ui

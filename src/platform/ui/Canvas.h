@@ -1,0 +1,121 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "platform/graphics/Graphics.h"
+#include "platform/text/Font.h"
+#include "platform/text/GlyphAtlas.h"
+#include "platform/ui/Element.h"
+#include "platform/window/Input.h"
+
+namespace Plotvane::Ui {
+
+/// How many units the screen has.
+struct CanvasScale {
+  /// The short side has this many units, so that portrait and landscape show things in the same size.
+  float shortSide = 720;
+  /// Above 0, the height has this many units instead, whatever the shape.
+  float height = 0;
+};
+
+/// What the canvas used of a frame's input: that part is not for the story.
+struct InputUse {
+  bool pointer = false;  ///< the pointer is over an element, or an element holds it
+  bool back = false;     ///< a receiver took the press of the back key
+  bool keys = false;     ///< an input field takes the keys, space included
+};
+
+/// The surface on which all screens lie: lays them out for any size, hands out input and draws them.
+class Canvas {
+ public:
+  /// Without a font, everything but texts is shown.
+  Canvas(Graphics& graphics, std::shared_ptr<const Font> font, const CanvasScale& scale = {});
+  ~Canvas();
+  Canvas(const Canvas&) = delete;
+  Canvas& operator=(const Canvas&) = delete;
+
+  /// Its children are the layers, the last one on top, each as large as the screen.
+  Element& Root() { return *root; }
+
+  /// The size of the window in pixels.
+  void SetSize(int width, int height);
+  float PixelsPerUnit() const { return pixelsPerUnit; }
+  bool IsLandscape() const { return pixelWidth > pixelHeight; }
+
+  /// One frame: hands out the input, then runs start steps, frame steps and motions.
+  InputUse Update(float seconds, const Input& input);
+  /// Afterwards all areas are right, whatever has changed before.
+  void LayOutNow();
+  void InvalidateLayout() { layoutIsOld = true; }
+
+  /// Draws over what the target holds.
+  void Draw(const RenderTargetPtr& target);
+  /// Draws one layer alone, laid out for the size of the target. The canvas keeps its own size.
+  void DrawLayer(Element& layer, const RenderTargetPtr& target);
+
+  /// The topmost element at a pixel that takes taps; null where the story lies open. The origin of pixels is
+  /// the lower left corner.
+  Element* ElementAt(Vec2 pixel) const;
+  bool IsOverElement(Vec2 pixel) const { return ElementAt(pixel) != nullptr; }
+
+  /// At a press of the back key, the receivers of shown owners are asked from the topmost owner down, until
+  /// one returns true. A receiver leaves with its owner.
+  void AddBackReceiver(Element& owner, std::function<bool()> receiver);
+
+  /// Shows an element above all layers, as lists of choices are. `Element::Remove` takes it away.
+  Element& ShowPopup(std::shared_ptr<Element> popup);
+
+  /// The element that takes typed text; null for none.
+  void SetFocus(Element* element);
+  bool HasFocus(const Element& element) const { return focus.lock().get() == &element; }
+
+  /// Runs at every press of the pointer with its pixel, whatever lies there.
+  std::function<void(Vec2 pixel)> onPress;
+  /// Runs when an element begins to take text, with its place in pixels, and with null when it ends.
+  std::function<void(const Rect* place)> onTextInput;
+  /// The system's clipboard.
+  std::function<void(const std::string&)> copyText;
+  std::function<std::string()> pasteText;
+
+  const std::shared_ptr<const Font>& GetFont() const { return font; }
+
+ private:
+  void HandOutPointer(const Input& input);
+  void Press(Vec2 place);
+  void Drag(Vec2 place);
+  void Release(Vec2 place);
+  bool HandOutBack(Element& element);
+  void Send(Element& element, PointerEvent::Phase phase, Vec2 place, Vec2 movement = {});
+  void Paint(const Element& element, const RenderTargetPtr& target);
+  void SetPixels(int width, int height);
+  Vec2 FromPixels(Vec2 pixel) const { return pixel * (1 / pixelsPerUnit); }
+
+  struct BackReceiver {
+    std::weak_ptr<Element> owner;
+    std::function<bool()> receive;
+  };
+
+  Graphics& graphics;
+  std::shared_ptr<const Font> font;
+  std::unique_ptr<GlyphAtlas> atlas;
+  Material material;
+  CanvasScale scale;
+  std::shared_ptr<Element> surface;  ///< holds the root, and the popups above it
+  std::shared_ptr<Element> root;
+  std::shared_ptr<Element> popups;
+  int pixelWidth = 1, pixelHeight = 1;
+  float pixelsPerUnit = 1;
+  bool layoutIsOld = true;
+
+  std::weak_ptr<Element> held;  ///< got the press and gets what follows until the release
+  bool isPressTaken = false;
+  bool isDragging = false;
+  Vec2 pressPlace, lastPlace;
+  std::weak_ptr<Element> focus;
+  std::vector<BackReceiver> backReceivers;
+};
+
+}  // namespace Plotvane::Ui

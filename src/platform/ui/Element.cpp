@@ -1,0 +1,258 @@
+#include "platform/ui/Element.h"
+
+#include <algorithm>
+#include <numbers>
+
+#include "platform/ui/Arrangement.h"
+#include "platform/ui/Canvas.h"
+#include "platform/ui/ElementPainter.h"
+
+namespace Plotvane::Ui {
+
+namespace {
+
+constexpr float EntranceSeconds = 0.22F;
+constexpr float EntranceWay = 36;
+constexpr float PaleOpacity = 0.4F;
+
+float Limit(float value, float low, float high) {
+  return std::max(low, std::min(value, high));
+}
+
+}  // namespace
+
+Element::~Element() {
+  for (const auto& child : children) child->parent = nullptr;
+}
+
+Element::Element(const Element& other)
+    : std::enable_shared_from_this<Element>(),
+      name(other.name),
+      look(other.look),
+      motion(other.motion),
+      entrance(other.entrance),
+      blocks(other.blocks),
+      box(other.box),
+      landscapeBox(other.landscapeBox),
+      area(other.area),
+      active(other.active),
+      enabled(other.enabled) {}
+
+std::shared_ptr<Element> Element::NewCopy() const {
+  return std::shared_ptr<Element>(new Element(*this));
+}
+
+std::shared_ptr<Element> Element::Copy() const {
+  auto copy = NewCopy();
+  copy->children.reserve(children.size());
+  for (const auto& child : children) {
+    copy->children.push_back(child->Copy());
+    copy->children.back()->parent = copy.get();
+  }
+  return copy;
+}
+
+void Element::SetActive(bool value) {
+  if (active == value) return;
+  active = value;
+  shownFor = 0;
+  InvalidateLayout();
+}
+
+bool Element::IsShown() const {
+  const Element* element = this;
+  while (element->active && element->parent) element = element->parent;
+  return element->active && element->canvas;
+}
+
+Element& Element::Add(std::shared_ptr<Element> child, std::size_t index) {
+  child->Remove();
+  child->parent = this;
+  const auto place = children.begin() + static_cast<std::ptrdiff_t>(std::min(index, children.size()));
+  Element& added = **children.insert(place, std::move(child));
+  InvalidateLayout();
+  return added;
+}
+
+void Element::Remove() {
+  if (!parent) return;
+  InvalidateLayout();
+  auto& siblings = std::exchange(parent, nullptr)->children;
+  const auto place =
+      std::find_if(siblings.begin(), siblings.end(), [&](auto& child) { return child.get() == this; });
+  const auto self = std::move(*place);  // lives to the end of this call
+  siblings.erase(place);
+}
+
+void Element::RemoveChildren() {
+  while (!children.empty()) children.back()->Remove();
+}
+
+Element* Element::FindIf(const std::function<bool(Element&)>& matches) {
+  if (matches(*this)) return this;
+  for (const auto& child : children) {
+    if (Element* found = child->FindIf(matches)) return found;
+  }
+  return nullptr;
+}
+
+Element* Element::Child(std::string_view wanted) const {
+  for (const auto& child : children) {
+    if (child->name == wanted) return child.get();
+  }
+  return nullptr;
+}
+
+Canvas* Element::GetCanvas() const {
+  const Element* element = this;
+  while (element->parent) element = element->parent;
+  return element->canvas;
+}
+
+void Element::InvalidateLayout() {
+  if (Canvas* surface = GetCanvas()) surface->InvalidateLayout();
+}
+
+const Box& Element::GetBox() const {
+  if (!landscapeBox) return box;
+  const Canvas* surface = GetCanvas();
+  return surface && surface->IsLandscape() ? *landscapeBox : box;
+}
+
+void Element::ChangeBox(const std::function<void(Box&)>& change) {
+  change(box);
+  if (landscapeBox) change(*landscapeBox);
+  InvalidateLayout();
+}
+
+void Element::SetWidth(Length width) {
+  if (GetBox().width != width) ChangeBox([&](Box& changed) { changed.width = width; });
+}
+
+void Element::SetHeight(Length height) {
+  if (GetBox().height != height) ChangeBox([&](Box& changed) { changed.height = height; });
+}
+
+float Element::ContentWidth(float room) const {
+  return MeasureChildrenWidth(GetBox(), children, room);
+}
+float Element::ContentHeight(float width) const {
+  return MeasureChildrenHeight(GetBox(), children, width);
+}
+
+float Element::WidthIn(float room) const {
+  const Box& own = GetBox();
+  float width = 0;
+  switch (own.width.kind) {
+    case Length::Kind::Units:
+      width = own.width.value;
+      break;
+    case Length::Kind::Share:
+      width = room * own.width.value;
+      break;
+    case Length::Kind::Fill:
+      width = room;
+      break;
+    case Length::Kind::Content:
+      width =
+          own.aspect > 0 && own.height.kind == Length::Kind::Units
+              ? own.height.value * own.aspect
+              : ContentWidth(std::min(room, own.maximumWidth) - own.padding.Width()) + own.padding.Width();
+  }
+  return Limit(width, own.minimumWidth, own.maximumWidth);
+}
+
+float Element::HeightFor(float width, std::optional<float> room) const {
+  const Box& own = GetBox();
+  float height = 0;
+  if (own.height.kind == Length::Kind::Units) {
+    height = own.height.value;
+  } else if (room && own.height.kind == Length::Kind::Share) {
+    height = *room * own.height.value;
+  } else if (room && own.height.kind == Length::Kind::Fill) {
+    height = *room;
+  } else if (own.aspect > 0) {
+    height = width / own.aspect;
+  } else {
+    height = ContentHeight(width - own.padding.Width()) + own.padding.Height();
+  }
+  return Limit(height, own.minimumHeight, own.maximumHeight);
+}
+
+Rect Element::ContentArea() const {
+  const Edges& padding = GetBox().padding;
+  return {area.x + padding.left, area.y + padding.bottom, area.width - padding.Width(),
+          area.height - padding.Height()};
+}
+
+void Element::Arrange(const Rect& place) {
+  area = place;
+  if (!children.empty()) ArrangeChildren(GetBox(), children, ContentArea());
+}
+
+void Element::ForActiveChildren(const std::function<void(Element&)>& visit) {
+  // Handlers may add and remove elements: whatever stands at the index then is the next one.
+  for (std::size_t i = 0; i < children.size();) {
+    const auto child = children[i];
+    if (child->active) visit(*child);
+    if (i < children.size() && children[i] == child) ++i;
+  }
+}
+
+void Element::RunStartSteps() {
+  if (!std::exchange(started, true) && onStart) std::exchange(onStart, nullptr)();
+  ForActiveChildren([](Element& child) { child.RunStartSteps(); });
+}
+
+void Element::Frame(float seconds) {
+  shownFor += seconds;
+  if (const auto action = onFrame) action(seconds);
+  Step(seconds);
+  ForActiveChildren([&](Element& child) { child.Frame(seconds); });
+}
+
+Motion Element::CurrentMotion() const {
+  Motion current = motion;
+  if (entrance != Entrance::None && shownFor < EntranceSeconds) {
+    const float left = 1 - shownFor / EntranceSeconds;
+    const float way = left * left * left;
+    current.opacity *= 1 - way;
+    if (entrance == Entrance::Rise) current.offset.y -= EntranceWay * way;
+    if (entrance == Entrance::Drop) current.offset.y += EntranceWay * way;
+    if (entrance == Entrance::Grow) current.scale = current.scale * (1 - 0.08F * way);
+  }
+  return current;
+}
+
+Affine Element::MotionMap() const {
+  const Motion current = CurrentMotion();
+  if (current.scale == Vec2{1, 1} && current.degrees == 0) return Affine::Translation(current.offset);
+  const Vec2 middle = area.Center();
+  return Affine::Placement(middle + current.offset, current.degrees * std::numbers::pi_v<float> / 180,
+                           current.scale) *
+         Affine::Translation(middle * -1);
+}
+
+Affine Element::ToCanvas() const {
+  const Affine own = MotionMap();
+  return parent ? parent->ToCanvas() * own : own;
+}
+
+void Element::PaintTree(ElementPainter& painter) const {
+  if (!active) return;
+  const float opacity = CurrentMotion().opacity * (enabled ? 1 : PaleOpacity);
+  if (opacity <= 0) return;
+  const auto state = painter.Enter(MotionMap(), opacity);
+  Paint(painter);
+}
+
+void Element::Paint(ElementPainter& painter) const {
+  painter.DrawLook(look, area);
+  PaintChildren(painter);
+}
+
+void Element::PaintChildren(ElementPainter& painter) const {
+  for (const auto& child : children) child->PaintTree(painter);
+}
+
+}  // namespace Plotvane::Ui

@@ -1,0 +1,152 @@
+#include "platform/ui/ElementPainter.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace Plotvane::Ui {
+
+namespace {
+
+constexpr std::size_t MostVertices = 60000;  // indices have 16 bits
+// What fills a vertex' surface, for the shader.
+constexpr float Glyph = 1;
+constexpr float PlainColor = 2;
+
+Color Fade(Color color, float opacity) {
+  color.a = std::min(color.a, 1.0F) * opacity;
+  return color;
+}
+
+}  // namespace
+
+ElementPainter::ElementPainter(Painter& painter, const Material& material, GlyphAtlas* atlas,
+                               const Affine& toPixels)
+    : painter(painter), material(material), atlas(atlas), map(toPixels), pixelsPerUnit(toPixels.a) {}
+
+ElementPainter::~ElementPainter() {
+  Flush();
+}
+
+ElementPainter::State::~State() {
+  painter.map = map;
+  painter.opacity = opacity;
+}
+
+ElementPainter::State::State(ElementPainter& painter, const Affine& motion, float fading)
+    : painter(painter), map(painter.map), opacity(painter.opacity) {
+  painter.map = map * motion;
+  painter.opacity *= fading;
+}
+
+void ElementPainter::Flush() {
+  if (!mesh.indices.empty()) painter.Draw(material, texture, {}, mesh);
+  mesh.vertices.clear();
+  mesh.indices.clear();
+}
+
+void ElementPainter::MakeRoom() {
+  if (mesh.vertices.size() > MostVertices) Flush();
+}
+
+void ElementPainter::AddBox(const Rect& area, const BoxShape& shape, const Color& above, const Color& below,
+                            const Rect* uv) {
+  Plotvane::AddBox(mesh, area, shape, uv ? *uv : Rect{}, Fade(above, opacity));
+  Vertex* corners = &mesh.vertices[mesh.vertices.size() - 4];
+  corners[0].color = corners[1].color = Fade(below, opacity);
+  for (int i = 0; i < 4; ++i) {
+    corners[i].position = map.Apply(corners[i].position);
+    if (!uv) corners[i].extra2.w = PlainColor;
+  }
+}
+
+void ElementPainter::DrawLook(const Look& look, const Rect& area) {
+  if (look.shadow > 0) {
+    // Twice the reach: the shadow fades over its whole edge, half of it below the surface.
+    const float reach = look.shadow;
+    const Rect spread{area.x - reach, area.y - reach * 1.35F, area.width + 2 * reach,
+                      area.height + 2 * reach};
+    MakeRoom();
+    const Color color{0, 0, 0, 0.45F};
+    AddBox(spread, {.radius = look.radius + reach, .softness = 2 * reach}, color, color);
+  }
+  if (look.fill.a > 0 || (look.fillBelow && look.fillBelow->a > 0)) {
+    MakeRoom();
+    AddBox(area, {.radius = look.radius}, look.fill, look.fillBelow.value_or(look.fill));
+  }
+  if (look.borderWidth > 0 && look.border.a > 0) DrawBox(area, look.border, look.radius, look.borderWidth);
+}
+
+void ElementPainter::DrawBox(const Rect& area, const Color& color, float radius, float border) {
+  MakeRoom();
+  AddBox(area, {.radius = radius, .border = border}, color, color);
+}
+
+void ElementPainter::DrawPicture(const TexturePtr& picture, const Rect& area, const Rect& uv, float radius,
+                                 const Color& color) {
+  // Plain surfaces and glyphs don't look at the picture: they join whatever batch there is.
+  if (texture && texture != picture) Flush();
+  texture = picture;
+  MakeRoom();
+  AddBox(area, {.radius = radius}, color, color, &uv);
+}
+
+void ElementPainter::DrawText(const TextLayout& layout, const MarkedText& text, Vec2 origin,
+                              const Color& color, bool bold, bool italic) {
+  if (!atlas) return;
+  MakeRoom();
+  // A text at rest stands on whole pixels; one that turns or grows is drawn from the same glyphs.
+  const bool atRest = map.a == pixelsPerUnit && map.d == pixelsPerUnit && map.b == 0 && map.c == 0;
+  const float unitsPerPixel = 1 / pixelsPerUnit;
+  auto span = text.spans.begin();
+  for (const auto& glyph : layout.glyphs) {
+    while (span + 1 != text.spans.end() && (span + 1)->begin <= glyph.byte) ++span;
+    Color shade = color;
+    if (span->color) {
+      shade = *span->color;
+      shade.a *= std::min(color.a, 1.0F);
+    }
+    if (shade.a <= 0) continue;
+
+    const Vec2 pen = map.Apply({origin.x + glyph.x, origin.y + glyph.y});
+    GlyphLook look{.pixelSize = glyph.size * pixelsPerUnit,
+                   .bold = bold || span->bold,
+                   .italic = italic || span->italic};
+    Vec2 base = pen;
+    if (atRest) {
+      const float quarter = std::round(pen.x * 4) / 4;
+      base = {std::floor(quarter), std::round(pen.y)};
+      look.shiftX = quarter - base.x;
+    }
+    const GlyphAtlas::Entry* entry = atlas->Find(glyph.glyph, look);
+    if (!entry) {
+      // What is waiting still needs the old glyphs.
+      Flush();
+      painter.Flush();
+      atlas->Clear();
+      entry = atlas->Find(glyph.glyph, look);
+    }
+    if (!entry || entry->width <= 0) continue;
+    MakeRoom();
+    AddQuad(mesh, {entry->left, entry->bottom, entry->width, entry->height}, entry->uv, Fade(shade, opacity));
+    Vertex* corners = &mesh.vertices[mesh.vertices.size() - 4];
+    for (int i = 0; i < 4; ++i) {
+      const Vec2 corner = corners[i].position;
+      const Vec2 turned{(map.a * corner.x + map.c * corner.y) * unitsPerPixel,
+                        (map.b * corner.x + map.d * corner.y) * unitsPerPixel};
+      corners[i].position = base + (atRest ? corner : turned);
+      corners[i].extra2.w = Glyph;
+    }
+  }
+}
+
+void ElementPainter::PushClip(const Rect& area) {
+  Flush();
+  painter.PushClip(map, area);
+}
+
+void ElementPainter::PopClip() {
+  Flush();
+  painter.PopClip();
+}
+
+}  // namespace Plotvane::Ui

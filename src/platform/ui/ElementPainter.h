@@ -1,0 +1,62 @@
+#pragma once
+
+#include "platform/graphics/Painter.h"
+#include "platform/text/GlyphAtlas.h"
+#include "platform/text/TextLayout.h"
+#include "platform/ui/Element.h"
+
+namespace Plotvane::Ui {
+
+/// Draws what elements consist of, in their order and in as few calls as that order allows.
+class ElementPainter {
+ public:
+  /// `toPixels` leads from the canvas to the pixels of the painter's target.
+  ElementPainter(Painter& painter, const Material& material, GlyphAtlas* atlas, const Affine& toPixels);
+  ~ElementPainter();
+  ElementPainter(const ElementPainter&) = delete;
+  ElementPainter& operator=(const ElementPainter&) = delete;
+
+  /// Moves and fades everything until the returned object ends.
+  class State {
+   public:
+    ~State();
+    State(const State&) = delete;
+    State& operator=(const State&) = delete;
+
+   private:
+    friend class ElementPainter;
+    State(ElementPainter& painter, const Affine& motion, float fading);
+    ElementPainter& painter;
+    Affine map;
+    float opacity;
+  };
+  [[nodiscard]] State Enter(const Affine& motion, float fading) { return {*this, motion, fading}; }
+
+  void DrawLook(const Look& look, const Rect& area);
+  void DrawBox(const Rect& area, const Color& color, float radius = 0, float border = 0);
+  void DrawPicture(const TexturePtr& texture, const Rect& area, const Rect& uv, float radius,
+                   const Color& color);
+  /// The first line begins below the origin. Colours of the markup replace `color`, but for its alpha.
+  void DrawText(const TextLayout& layout, const MarkedText& text, Vec2 origin, const Color& color,
+                bool bold = false, bool italic = false);
+
+  void PushClip(const Rect& area);
+  void PopClip();
+
+ private:
+  void AddBox(const Rect& area, const BoxShape& shape, const Color& above, const Color& below,
+              const Rect* uv = nullptr);
+  void MakeRoom();
+  void Flush();
+
+  Painter& painter;
+  const Material& material;
+  GlyphAtlas* atlas;
+  Affine map;
+  float opacity = 1;
+  float pixelsPerUnit;
+  TexturePtr texture;
+  Mesh mesh;
+};
+
+}  // namespace Plotvane::Ui

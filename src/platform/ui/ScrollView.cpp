@@ -1,0 +1,99 @@
+#include "platform/ui/ScrollView.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/ui/ElementPainter.h"
+
+namespace Plotvane::Ui {
+
+namespace {
+
+constexpr float BarWidth = 6;
+constexpr float BarTouchWidth = 30;
+constexpr float ShortestHandle = 60;
+constexpr Color BarColor{1, 1, 1, 0.28F};
+constexpr float SlowDown = 3.5F;
+constexpr float LowestSpeed = 12;
+
+}  // namespace
+
+void ScrollView::ScrollTo(float newOffset) {
+  speed = 0;
+  offset = std::max(0.0F, newOffset);
+  InvalidateLayout();
+}
+
+void ScrollView::Apply(float newOffset) {
+  offset = std::clamp(newOffset, 0.0F, largestOffset);
+  if (Element* content = Content()) content->motion.offset.y = offset;
+  OnScrolled();
+}
+
+void ScrollView::Arrange(const Rect& area) {
+  Element::Arrange(area);
+  Element* content = Content();
+  if (!content) return;
+  const Rect room = ContentArea();
+  const float width = content->WidthIn(room.width);
+  const float height = content->HeightFor(width);
+  content->Arrange({room.x, room.Top() - height, width, height});
+  largestOffset = std::max(0.0F, height - room.height);
+  Apply(offset);
+}
+
+bool ScrollView::WantsDrag(Vec2 movement) const {
+  return largestOffset > 0 && std::abs(movement.y) > std::abs(movement.x);
+}
+
+Rect ScrollView::Handle() const {
+  const Rect area = Area();
+  const float length = std::max(ShortestHandle, area.height * area.height / (area.height + largestOffset));
+  const float way = (area.height - length) * (largestOffset > 0 ? offset / largestOffset : 0);
+  return {area.Right() - BarWidth, area.Top() - way - length, BarWidth, length};
+}
+
+void ScrollView::OnPointer(const PointerEvent& event) {
+  switch (event.phase) {
+    case PointerEvent::Phase::Press:
+      isHeld = true;
+      speed = dragged = 0;
+      holdsBar = largestOffset > 0 && event.position.x > Area().Right() - BarTouchWidth;
+      break;
+    case PointerEvent::Phase::Drag:
+      if (holdsBar) {
+        Apply(offset - event.movement.y * largestOffset / std::max(1.0F, Area().height - Handle().height));
+      } else {
+        dragged += event.movement.y;
+        Apply(offset + event.movement.y);
+      }
+      break;
+    case PointerEvent::Phase::Wheel:
+      speed = 0;
+      Apply(offset + event.movement.y);
+      break;
+    default:
+      isHeld = false;
+  }
+}
+
+void ScrollView::Step(float seconds) {
+  if (seconds <= 0) return;
+  if (isHeld) {
+    speed = speed * 0.4F + dragged / seconds * 0.6F;
+    dragged = 0;
+  } else if (speed != 0) {
+    speed = std::abs(speed) < LowestSpeed ? 0 : speed * std::exp(-SlowDown * seconds);
+    Apply(offset + speed * seconds);
+  }
+}
+
+void ScrollView::Paint(ElementPainter& painter) const {
+  painter.DrawLook(look, Area());
+  painter.PushClip(Area());
+  PaintChildren(painter);
+  painter.PopClip();
+  if (largestOffset > 0) painter.DrawBox(Handle(), BarColor, BarWidth / 2);
+}
+
+}  // namespace Plotvane::Ui
