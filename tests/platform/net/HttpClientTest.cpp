@@ -1,0 +1,208 @@
+#include <gmock/gmock.h>
+#include <openssl/pem.h>
+#include <openssl/x509v3.h>
+
+#include "TemporaryFolder.h"
+#include "TestServer.h"
+#include "platform/files/Files.h"
+#include "platform/net/HttpClient.h"
+#include "platform/net/RequestQueue.h"
+
+namespace Plotvane {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+struct HttpClientTest : testing::Test {
+  TestServer<> server;
+  Scheduler scheduler;
+  HttpClient client{scheduler, {.stallTimeout = std::chrono::seconds(1)}};
+
+  HttpResponse Get(HttpRequest request) { return Get(client, std::move(request)); }
+  HttpResponse Get(HttpClient& client, HttpRequest request) {
+    std::optional<HttpResponse> response;
+    client.Send(std::move(request), [&](HttpResponse received) { response = std::move(received); });
+    EXPECT_FALSE(response) << "answered inside the starting call";
+    EXPECT_TRUE(FramesUntil(scheduler, [&] { return response.has_value(); }));
+    return response.value_or(HttpResponse{});
+  }
+};
+
+Task<> FetchTwice(HttpClient& client, HttpRequest request, std::string& out) {
+  for (int i = 0; i < 2; ++i) {
+    const HttpResponse response = co_await client.Fetch(request);
+    out += AsText(response.body);
+  }
+}
+
+TEST_F(HttpClientTest, SendsHeadersAndBodiesAndReceivesAnswers) {
+  server.routes.Get("/a ж", [](const httplib::Request& request, httplib::Response& response) {
+    response.set_header("X-Status", request.get_header_value("x-key"));
+    response.set_content("hello", "text/plain");
+  });
+  server.routes.Post("/echo", [](const httplib::Request& request, httplib::Response& response) {
+    response.set_content(request.body, request.get_header_value("Content-Type"));
+  });
+
+  const HttpResponse got = Get({.url = server.Url("/a ж"), .headers = {{"X-Key", "7"}}});
+  EXPECT_EQ(got.status, 200);
+  EXPECT_EQ(AsText(got.body), "hello");
+  EXPECT_EQ(got.Header("x-sTATUS"), "7");
+  EXPECT_EQ(got.Header("missing"), std::nullopt);
+
+  const Bytes body{0, 1, 255};
+  const HttpResponse echo =
+      Get({.url = server.Url("/echo"), .headers = {{"Content-Type", "application/x-msgpack"}}, .body = body});
+  EXPECT_EQ(echo.body, body);
+  EXPECT_EQ(echo.Header("Content-Type"), "application/x-msgpack");
+
+  std::string twice;
+  scheduler.Start(FetchTwice(client, {.url = server.Url("/echo"), .body = Bytes{'x'}}, twice));
+  EXPECT_TRUE(FramesUntil(scheduler, [&] { return twice == "xx"; }));
+}
+
+TEST_F(HttpClientTest, EveryFailureHasItsReason) {
+  server.routes.Get("/cut", [](const httplib::Request&, httplib::Response& response) {
+    response.set_content_provider(1000, "text/plain",
+                                  [](std::size_t offset, std::size_t, httplib::DataSink& sink) {
+                                    return offset == 0 && sink.write("part", 4);
+                                  });
+  });
+  Gate gate;
+  server.routes.Get("/stall", [&](const httplib::Request&, httplib::Response&) { gate.Pass(); });
+
+  const HttpResponse missing = Get({.url = server.Url("/missing")});
+  EXPECT_EQ(missing.status, 404);
+  EXPECT_THAT(missing.error, HasSubstr("404"));
+  EXPECT_FALSE(Get({.url = server.Url("/cut")}).Succeeded());
+  EXPECT_FALSE(Get({.url = server.Url("/stall")}).Succeeded());
+  gate.Open(1);
+  EXPECT_FALSE(Get({.url = "file:///etc/passwd"}).Succeeded());
+  EXPECT_FALSE(Get({.url = "no address"}).Succeeded());
+  EXPECT_THAT(Get({.url = server.Url("/"), .headers = {{"X-Name", "a\r\nX-Other: b"}}}).error,
+              HasSubstr("X-Name"));
+  server.Stop();
+  EXPECT_FALSE(Get({.url = server.Url("/")}).Succeeded());
+}
+
+TEST_F(HttpClientTest, RedirectsNeverCarryHeadersToAnotherHost) {
+  const auto redirect = [&](const char* path, std::string target, int status) {
+    server.routes.Get(path, [=](const httplib::Request&, httplib::Response& response) {
+      response.set_redirect(target, status);
+    });
+    server.routes.Post(path, [=](const httplib::Request&, httplib::Response& response) {
+      response.set_redirect(target, status);
+    });
+  };
+  const auto tell = [](const httplib::Request& request, httplib::Response& response) {
+    response.set_content(request.method + " " + request.get_header_value("X-Key") + " " + request.body,
+                         "text/plain");
+  };
+  server.routes.Get("/end", tell);
+  server.routes.Post("/end", tell);
+  redirect("/near", "/end", 302);
+  redirect("/far", server.Url("/end", "localhost"), 302);
+  redirect("/near-again", "/end", 307);
+  redirect("/far-again", server.Url("/end", "localhost"), 307);
+  redirect("/circle", "/circle", 302);
+  redirect("/file", "file:///etc/passwd", 302);
+
+  const auto get = [&](const char* path, std::optional<Bytes> body = {}) {
+    const HttpResponse response = Get({server.Url(path), {{"X-Key", "secret"}}, std::move(body)});
+    return response.Succeeded() ? std::string(AsText(response.body)) : "failed";
+  };
+  EXPECT_EQ(get("/near"), "GET secret ");
+  EXPECT_EQ(get("/far"), "GET  ");
+  EXPECT_EQ(get("/near", Bytes{'b'}), "GET secret ");
+  EXPECT_EQ(get("/near-again", Bytes{'b'}), "POST secret b");
+  EXPECT_EQ(get("/far-again", Bytes{'b'}), "failed");
+  EXPECT_EQ(get("/circle"), "failed");
+  EXPECT_EQ(get("/file"), "failed");
+}
+
+TEST_F(HttpClientTest, AnswersCanBeInspectedAndFollowedUpBesideTheMainThread) {
+  std::atomic<int> asked = 0;
+  server.routes.Get("/", [&](const httplib::Request&, httplib::Response& response) {
+    response.set_content(std::to_string(++asked), "text/plain");
+  });
+  HttpRequest request{.url = server.Url("/")};
+  request.inspect = [again = request, main = std::this_thread::get_id()](HttpResponse& response) {
+    EXPECT_NE(std::this_thread::get_id(), main);
+    response.body.push_back('!');
+    return std::optional(again);
+  };
+  EXPECT_EQ(AsText(Get(request).body), "2");
+}
+
+TEST_F(HttpClientTest, AQueueHoldsRequestsBackUntilACallbackHasReturned) {
+  Gate gate;
+  server.routes.Get("/(.)", [&](const httplib::Request& request, httplib::Response& response) {
+    gate.Pass();
+    response.set_content(request.matches[1].str(), "text/plain");
+  });
+  std::vector<std::string> answers;
+  {
+    RequestQueue queue(client, 2);
+    for (const char* path : {"/a", "/b", "/c", "/d"})
+      queue.Send({.url = server.Url(path)}, [&](HttpResponse response) {
+        answers.emplace_back(AsText(response.body));
+        EXPECT_LE(gate.Waiting(), 1);
+      });
+  }
+  EXPECT_TRUE(FramesUntil(scheduler, [&] { return gate.Waiting() == 2; }));
+  for (std::size_t i = 1; i <= 4; ++i) {
+    gate.Open(1);
+    EXPECT_TRUE(FramesUntil(scheduler, [&] { return answers.size() == i; }));
+  }
+  EXPECT_THAT(answers, testing::UnorderedElementsAre("a", "b", "c", "d"));
+}
+
+/// A certificate for 127.0.0.1 that nobody but the test trusts.
+struct Certificate {
+  EVP_PKEY* key = EVP_RSA_gen(2048);
+  X509* certificate = X509_new();
+
+  Certificate() {
+    X509_set_version(certificate, 2);
+    ASN1_INTEGER_set(X509_get_serialNumber(certificate), 1);
+    X509_gmtime_adj(X509_getm_notBefore(certificate), -3600);
+    X509_gmtime_adj(X509_getm_notAfter(certificate), 3600);
+    X509_set_pubkey(certificate, key);
+    X509_NAME* name = X509_get_subject_name(certificate);
+    X509_NAME_add_entry_by_txt(name, "CN", MBSTRING_ASC, reinterpret_cast<const unsigned char*>("test"), -1,
+                               -1, 0);
+    X509_set_issuer_name(certificate, name);
+    X509_EXTENSION* host = X509V3_EXT_conf_nid(nullptr, nullptr, NID_subject_alt_name, "IP:127.0.0.1");
+    X509_add_ext(certificate, host, -1);
+    X509_EXTENSION_free(host);
+    X509_sign(certificate, key, EVP_sha256());
+  }
+  ~Certificate() {
+    X509_free(certificate);
+    EVP_PKEY_free(key);
+  }
+  void WriteTo(const std::filesystem::path& path) const {
+    FILE* file = fopen(path.c_str(), "w");
+    PEM_write_X509(file, certificate);
+    fclose(file);
+  }
+};
+
+TEST_F(HttpClientTest, TrustsOnlyKnownCertificates) {
+  const Certificate certificate;
+  const TemporaryFolder folder;
+  certificate.WriteTo(folder.path / "ca.pem");
+  TestServer<httplib::SSLServer> secure(certificate.certificate, certificate.key);
+  secure.routes.Get("/", [](const httplib::Request&, httplib::Response& response) {
+    response.set_content("safe", "text/plain");
+  });
+  EXPECT_THAT(Get({.url = secure.Url("/")}).error, HasSubstr("certificate"));
+  HttpClient trusting(scheduler, {.certificateAuthorityFile = folder.path / "ca.pem"});
+  EXPECT_EQ(AsText(Get(trusting, {.url = secure.Url("/")}).body), "safe");
+  EXPECT_FALSE(Get(trusting, {.url = secure.Url("/", "localhost")}).Succeeded())
+      << "another host's certificate";
+}
+
+}  // namespace
+}  // namespace Plotvane
