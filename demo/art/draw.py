@@ -385,7 +385,7 @@ def mouth(x, y, color, mood):
     return line(d, color, 5)
 
 
-def vesna(mood):
+def marta(mood):
     """The keeper: an old woman like a bell in a heavy coat, white plait, a bunch of keys."""
     x = 300
     coat = f"M{x - 96},392 C{x - 150},430 {x - 190},640 {x - 236},1100 L{x + 236},1100 C{x + 190},640 {x + 150},430 {x + 96},392 Z"
@@ -414,7 +414,7 @@ def vesna(mood):
                defs=linear("coat", (0, "#33477c"), (1, "#151d47")))
 
 
-def tam(mood):
+def ida(mood):
     """The girl from the mainland: small, hooded, always about to run."""
     x = 270
     cloak = f"M{x - 84},470 C{x - 130},520 {x - 150},760 {x - 190},1000 L{x + 186},1000 C{x + 150},760 {x + 130},520 {x + 84},470 Z"
@@ -476,8 +476,8 @@ PICTURES = {
     "glints-1": lambda: glints(1), "glints-2": lambda: glints(2), "glints-3": lambda: glints(3), "glints-4": lambda: glints(4),
     "rock": rock, "grass": grass, "beam": beam, "lamp-room": lamp_room, "sea-road": sea_road, "far-light": far_light,
     "village": village, "kelp": kelp, "belfry": belfry,
-    **{f"vesna-{m}": (lambda m=m: vesna(m)) for m in ("calm", "glad", "worried")},
-    **{f"tam-{m}": (lambda m=m: tam(m)) for m in ("calm", "glad", "worried")},
+    **{f"marta-{m}": (lambda m=m: marta(m)) for m in ("calm", "glad", "worried")},
+    **{f"ida-{m}": (lambda m=m: ida(m)) for m in ("calm", "glad", "worried")},
     "spyglass": spyglass, "music-box": music_box, "beat-bar": beat_bar, "beat-mark": beat_mark, "beat-bell": beat_bell,
 }
 

@@ -1,0 +1,48 @@
+#include "Script.h"
+
+#include <algorithm>
+#include <fstream>
+
+namespace Plotvane::Compile {
+
+const std::string& Line::In(const std::string& language) const {
+  const auto found = translations.find(language);
+  return found == translations.end() ? text : found->second;
+}
+
+std::string_view TakeWord(std::string_view& text) {
+  text = Trim(text);
+  const auto end = text.find(' ');
+  const auto word = text.substr(0, end);
+  text = end == std::string_view::npos ? std::string_view() : Trim(text.substr(end));
+  return word;
+}
+
+Script Script::Read(const std::filesystem::path& file) {
+  std::ifstream in(file);
+  if (!in) throw Mistake(file.string() + " can't be read");
+  Script script{file, {{}}};
+  int number = 0;
+  for (std::string raw; std::getline(in, raw);) {
+    ++number;
+    std::string_view text = Trim(raw);
+    if (text.empty() || text[0] == '#') continue;
+    auto& lines = script.sections.back().lines;
+    if (text.starts_with("== ")) {
+      script.sections.push_back({std::string(Trim(text.substr(3))), {}});
+    } else if (raw[0] != ' ' || lines.empty()) {
+      lines.push_back({std::string(text), {}, number});
+    } else {
+      const auto language = TakeWord(text);
+      lines.back().translations[std::string(language)] = text;
+    }
+  }
+  return script;
+}
+
+const Section* Script::Find(std::string_view name) const {
+  const auto found = std::ranges::find(sections, name, &Section::name);
+  return found == sections.end() ? nullptr : &*found;
+}
+
+}  // namespace Plotvane::Compile

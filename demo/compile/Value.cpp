@@ -1,0 +1,94 @@
+#include "Value.h"
+
+#include <charconv>
+
+namespace Plotvane::Compile {
+namespace {
+
+template <class Number>
+bool ReadNumber(std::string_view text, void* value) {
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), *static_cast<Number*>(value));
+  return error == std::errc() && end == text.data() + text.size();
+}
+
+}  // namespace
+
+std::string_view Trim(std::string_view text) {
+  const auto first = text.find_first_not_of(" \t\r");
+  if (first == std::string_view::npos) return {};
+  return text.substr(first, text.find_last_not_of(" \t\r") + 1 - first);
+}
+
+std::vector<std::string_view> Split(std::string_view text, char separator) {
+  std::vector<std::string_view> pieces;
+  while (true) {
+    const auto end = text.find(separator);
+    pieces.push_back(Trim(text.substr(0, end)));
+    if (end == std::string_view::npos) return pieces;
+    text.remove_prefix(end + 1);
+  }
+}
+
+bool SetFromText(const ValueType& type, void* value, std::string_view text, const RecordTypes& types) {
+  switch (type.kind) {
+    case ValueType::Kind::Bool:
+      *static_cast<bool*>(value) = text == "true";
+      return text == "true" || text == "false";
+    case ValueType::Kind::Int:
+      return ReadNumber<int>(text, value);
+    case ValueType::Kind::Float:
+      return ReadNumber<float>(text, value);
+    case ValueType::Kind::Enum:
+      for (std::size_t i = 0; i < type.names.size(); ++i) {
+        if (type.names[i] != text) continue;
+        *static_cast<int*>(value) = static_cast<int>(i);
+        return true;
+      }
+      return false;
+    case ValueType::Kind::Text:
+      *static_cast<std::string*>(value) = text;
+      return true;
+    case ValueType::Kind::Optional:
+      return SetFromText(*type.element, type.append(value), text, types);
+    case ValueType::Kind::List:
+      for (const auto piece : Split(text, ',')) {
+        if (!SetFromText(*type.element, type.append(value), piece, types)) return false;
+      }
+      return true;
+    case ValueType::Kind::Map:
+      for (const auto pair : Split(text, ',')) {
+        const auto colon = pair.find(':');
+        if (colon == std::string_view::npos) return false;
+        const bool set = type.insert(value, [&](void* key, void* element) {
+          return SetFromText(*type.key, key, pair.substr(0, colon), types) &&
+                 SetFromText(*type.element, element, pair.substr(colon + 1), types);
+        });
+        if (!set) return false;
+      }
+      return true;
+    case ValueType::Kind::Record: {
+      const RecordType* record = types.Find(*type.type);
+      const auto pieces = Split(text, ',');
+      if (!record || pieces.size() != record->members.size()) return false;
+      for (std::size_t i = 0; i < pieces.size(); ++i) {
+        const auto& member = record->members[i];
+        if (!SetFromText(*member.type, static_cast<char*>(value) + member.offset, pieces[i], types)) return false;
+      }
+      return true;
+    }
+    case ValueType::Kind::Pointer:
+      return false;
+  }
+  return false;
+}
+
+void SetMember(const RecordType& type, void* record, std::string_view name, std::string_view text,
+               const RecordTypes& types) {
+  const RecordType::Member* member = type.Find(name);
+  if (!member) throw Mistake(type.storedName + " has no \"" + std::string(name) + "\"");
+  if (!SetFromText(*member->type, static_cast<char*>(record) + member->offset, text, types)) {
+    throw Mistake("\"" + std::string(text) + "\" does not fit " + std::string(name) + " of " + type.storedName);
+  }
+}
+
+}  // namespace Plotvane::Compile
