@@ -1,0 +1,44 @@
+#pragma once
+
+#include <filesystem>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "platform/ui/Text.h"
+
+namespace Plotvane {
+
+/// The program's own texts in the reader's language. Texts of layouts are keys: once registered they show what
+/// the table has for them, also after a change of language. A key that the table lacks stands for itself.
+class LocalizedText {
+ public:
+  using Table = std::map<std::string, std::string>;
+
+  std::string Get(const std::string& key) const;
+  bool Has(const std::string& key) const { return table.contains(key); }
+
+  void Register(Ui::Text& text);
+  /// Every text of the tree that is not empty.
+  void RegisterAll(Ui::Element& root);
+  /// Forgets the element's text and all below it.
+  void Unregister(const Ui::Element& root);
+
+  /// Replaces the whole table. "\n" in a text becomes a line break.
+  void SetI18N(const Table& translations);
+
+  /// Lines of "key = text"; an absent file gives an empty table.
+  static Table ReadTable(const std::filesystem::path& file);
+
+ private:
+  struct Binding {
+    std::weak_ptr<Ui::Element> text;
+    std::string key;
+  };
+
+  Table table;
+  std::vector<Binding> bindings;
+};
+
+}  // namespace Plotvane

@@ -1,0 +1,108 @@
+#include "ui/game/BacklogUI.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "base/Utf.h"
+#include "platform/ui/Canvas.h"
+#include "platform/ui/Text.h"
+
+namespace Plotvane {
+namespace {
+
+bool IsStyleTag(std::string_view name) {
+  if (name.starts_with('/')) name.remove_prefix(1);
+  const auto first = name.find_first_not_of(" \t\r\n");
+  if (first == name.npos) return false;
+  name = name.substr(first, name.find_last_not_of(" \t\r\n") + 1 - first);
+  return name == "b" || name == "i" || name.starts_with("size") || name.starts_with("color");
+}
+
+bool IsSpace(char16_t c) {
+  return c == u' ' || (c >= 0x09 && c <= 0x0D) || c == 0x85 || c == 0xA0 || c == 0x1680 || (c >= 0x2000 && c <= 0x200A) ||
+         c == 0x2028 || c == 0x2029 || c == 0x202F || c == 0x205F || c == 0x3000;
+}
+
+}  // namespace
+
+BacklogUI::BacklogUI(Ui::Element& root, std::string& missing) : root(root) {
+  missing += Ui::Binder(root).Bind("lines", list).OnClick("closeBacklog", [this] { SetVisible(false); }).Missing();
+  root.SetActive(false);
+}
+
+void BacklogUI::SetVisible(bool visible) {
+  const bool wasVisible = IsVisible();
+  root.SetActive(visible);
+  if (visible) list->ScrollTo(std::numeric_limits<float>::infinity());
+  if (!visible && wasVisible && onHidden) onHidden();
+}
+
+void BacklogUI::UpdateContent(const std::string& text) {
+  auto* label = list->Template()->FindKind<Ui::Text>();
+  if (!label) return;
+  if (Ui::Canvas* canvas = root.GetCanvas()) canvas->LayOutNow();
+  // A character is about half as wide as it is high: so many fit when most are letters.
+  const float advance = std::max(1.0f, std::floor(label->Advance(U'T')));
+  lines = WrapLines(StripStyleTags(text), std::max(1, static_cast<int>(list->Area().width / 1.5f / advance)));
+  FitFont();
+  list->Rebuild(lines.size(), [this](Ui::Element& row, std::size_t index) {
+    auto* line = row.FindKind<Ui::Text>();
+    line->SetFontSize(fontSize);
+    line->SetText(lines[index]);
+  });
+  list->ScrollTo(std::numeric_limits<float>::infinity());
+}
+
+void BacklogUI::FitFont() {
+  auto* label = list->Template()->FindKind<Ui::Text>();
+  const float room = list->Area().width;
+  fontSize = label->LargestSize();
+  // The longest lines decide, and there is no need to look at more than the last pages.
+  const std::size_t first = lines.size() > 200 ? lines.size() - 200 : 0;
+  for (std::size_t i = first; i < lines.size(); ++i) {
+    label->SetText(lines[i]);
+    label->SetFontSize(fontSize);
+    const float width = label->PreferredWidth();
+    if (width >= room) fontSize = std::max(label->SmallestSize(), std::floor(fontSize * room / width));
+  }
+  label->SetText("");
+}
+
+std::string BacklogUI::StripStyleTags(std::string_view text) {
+  std::string plain;
+  while (true) {
+    const auto open = text.find('<');
+    const auto close = open == text.npos ? text.npos : text.find('>', open);
+    if (close == text.npos) break;
+    const bool goes = IsStyleTag(text.substr(open + 1, close - open - 1));
+    plain += text.substr(0, goes ? open : open + 1);
+    text.remove_prefix(goes ? close + 1 : open + 1);
+  }
+  return plain + std::string(text);
+}
+
+std::vector<std::string> BacklogUI::WrapLines(std::string_view utf8, int width) {
+  const std::u16string text = ToUtf16(utf8);
+  const std::size_t most = std::max(1, width);
+  std::vector<std::string> lines;
+  std::size_t at = 0;
+  while (true) {
+    while (at < text.size() && IsSpace(text[at])) ++at;
+    if (at == text.size()) return lines;
+    const std::size_t lineEnd = std::min(text.find(u'\n', at), text.size());
+    std::size_t end = std::min(at + most, lineEnd);
+    if (end < lineEnd && !IsSpace(text[end])) {
+      std::size_t space = end;
+      while (space > at && !IsSpace(text[space])) --space;
+      if (space > at) end = space;
+      else if ((text[end] & 0xFC00) == 0xDC00 && end > at + 1) --end;  // never inside a character
+    }
+    std::size_t last = end;
+    while (IsSpace(text[last - 1])) --last;
+    lines.push_back(ToUtf8(std::u16string_view(text).substr(at, last - at)));
+    at = end;
+  }
+}
+
+}  // namespace Plotvane

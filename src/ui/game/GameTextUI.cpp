@@ -1,0 +1,100 @@
+#include "ui/game/GameTextUI.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "ui/game/NonBreakingText.h"
+
+namespace Plotvane {
+namespace {
+
+constexpr float CharsPerSecond = 100;
+constexpr int JapaneseCharsPerLine = 18;
+
+}  // namespace
+
+GameTextUI::GameTextUI(Ui::Element& root, std::string& missing) : root(root) {
+  missing += Ui::Binder(root)
+                 .Bind("speakerBox", speakerBox)
+                 .Bind("textBg", textBg)
+                 .Bind("speakerBg", speakerBg)
+                 .Bind("speaker", speaker)
+                 .Bind("text", text)
+                 .Bind("textJp", textJp)
+                 .Bind("autoOn", autoOn)
+                 .Bind("autoOff", autoOff)
+                 .Bind("readyIcon", readyIcon)
+                 .OnClick("autoOn", [this] { onAutoButton(false); })
+                 .OnClick("autoOff", [this] { onAutoButton(true); })
+                 .OnClick("close", [this] { onCloseButton(); })
+                 .Missing();
+  if (!missing.empty()) return;
+  textJp->SetActive(false);
+  autoOn->SetActive(false);
+  root.onFrame = [this](float seconds) { Type(seconds); };
+}
+
+void GameTextUI::SetSpeaker(const std::string& name) {
+  speakerBox->SetActive(!name.empty());
+  if (!name.empty()) speaker->SetText(NonBreakingText::Apply(name));
+}
+
+void GameTextUI::SetText(const std::string& newText) {
+  typing.reset();
+  if (IsJapaneseMode()) {
+    FitJapaneseFont();
+    typing.emplace(JapaneseTextWrap::Wrap(RichText(newText).GetPlainText(), JapaneseCharsPerLine));
+  } else {
+    typing.emplace(newText);
+  }
+  typingTime = 0;
+  // The lines take their places before the first character is seen.
+  Message().SetText(typing->GetVisiblePrefix(0));
+  if (typing->visibleLength == 0) typing.reset();
+}
+
+void GameTextUI::Type(float seconds) {
+  readyTime += seconds;
+  readyIcon->motion.offset.y = 5 * std::sin(readyTime * 5);
+  if (!typing) return;
+  typingTime += seconds;
+  const int count = static_cast<int>(std::min(typingTime * CharsPerSecond, 1e9f));
+  Message().SetText(typing->GetVisiblePrefix(count));
+  if (count >= typing->visibleLength) typing.reset();
+}
+
+bool GameTextUI::CompleteTyping() {
+  if (!typing) return false;
+  Message().SetText(typing->GetVisiblePrefix(typing->visibleLength));
+  typing.reset();
+  return true;
+}
+
+void GameTextUI::SetVisible(bool visible) {
+  if (!visible) CompleteTyping();
+  root.SetActive(visible);
+}
+
+void GameTextUI::SetBackgroundAlpha(float alpha) {
+  for (Ui::Element* surface : {textBg, speakerBg}) surface->look.fill.a = std::clamp(alpha, 0.0f, 1.0f);
+}
+
+void GameTextUI::SetAutoIcon(bool on) {
+  autoOn->SetActive(on);
+  autoOff->SetActive(!on);
+}
+
+void GameTextUI::SetReadyIcon(bool visible) { readyIcon->SetActive(visible); }
+
+void GameTextUI::SetJapaneseMode(bool on) {
+  textJp->SetActive(on);
+  text->SetActive(!on);
+}
+
+void GameTextUI::FitJapaneseFont() {
+  if (Ui::Canvas* canvas = root.GetCanvas()) canvas->LayOutNow();
+  const float lineWidth = JapaneseCharsPerLine * textJp->Advance(U'あ') / textJp->FontSize();
+  if (lineWidth > 0 && textJp->Area().width > 0) textJp->SetFontSize(std::floor(textJp->Area().width / lineWidth));
+}
+
+}  // namespace Plotvane

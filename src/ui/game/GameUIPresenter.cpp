@@ -1,0 +1,72 @@
+#include "ui/game/GameUIPresenter.h"
+
+namespace Plotvane {
+
+GameUIPresenter::GameUIPresenter(GameUIView& view, IListener& listener) : view(view), listener(listener) {
+  view.onBacklogButton = [this] { ShowBacklog(); };
+  view.Backlog().onHidden = [this] { this->listener.OnBacklogVisible(false); };
+  view.TextBox().onAutoButton = [this](bool on) { this->listener.OnAutoButton(on); };
+  view.TextBox().onCloseButton = [this] { this->listener.OnCloseButton(); };
+}
+
+void GameUIPresenter::ShowBacklog() {
+  const std::string text = listener.GetBacklogText();
+  if (text.find_first_not_of(" \t\r\n") == text.npos) return;
+  view.Backlog().SetVisible(true);
+  view.Backlog().UpdateContent(text);
+  listener.OnBacklogVisible(true);
+}
+
+bool GameUIPresenter::CloseTopmost() {
+  if (!view.Backlog().IsVisible()) return view.Modal().TryCloseTopmost();
+  HideBacklog();
+  return true;
+}
+
+void GameUIPresenter::SetTextBoxVisible(bool visible) {
+  view.TextBox().SetVisible(visible);
+  listener.OnTextBoxVisible(visible);
+}
+
+void GameUIPresenter::SetText(const std::string& speaker, const std::string& text) {
+  view.TextBox().SetSpeaker(speaker);
+  view.TextBox().SetText(text);
+}
+
+void GameUIPresenter::ClearQuestions() {
+  ++choiceRound;
+  view.Questions().Clear();
+  listener.OnChoicesVisible(false);
+}
+
+void GameUIPresenter::AddQuestion(const std::string& text, const std::string& purchaseID, Action onChoice) {
+  view.Questions().SetVisible(true);
+  listener.OnChoicesVisible(true);
+  view.Questions().AddChoice(text, listener.GetPremiumPrice(purchaseID),
+                             [this, purchaseID, onChoice = std::move(onChoice)] { ProcessQuestion(purchaseID, onChoice); });
+}
+
+void GameUIPresenter::ProcessQuestion(const std::string& purchaseID, const Action& onChoice) {
+  if (listener.GetPremiumPrice(purchaseID) < 1) {
+    // Taking the answer clears the choices, and the button that holds this action with them.
+    const Action taken = onChoice;
+    taken();
+    return;
+  }
+  listener.BuyPremium(purchaseID, [this, purchaseID, onChoice, round = choiceRound] {
+    // One purchase a tap: when the price is still due, the player decides again.
+    if (round == choiceRound && listener.GetPremiumPrice(purchaseID) < 1) onChoice();
+  });
+}
+
+void GameUIPresenter::ShowMessage(const std::string& title, const std::string& text, Action onClose) {
+  view.Modal().ShowMessage(title, text, std::move(onClose));
+}
+
+void GameUIPresenter::ShowYesNoModal(const std::string& title, const std::string& text, Action onYes, Action onNo) {
+  view.Modal().ShowYesNoModal(title, text, std::move(onYes), std::move(onNo));
+}
+
+void GameUIPresenter::RenderTo(RenderTarget& target) { view.RenderTo(target.shared_from_this()); }
+
+}  // namespace Plotvane

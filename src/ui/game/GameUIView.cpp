@@ -1,0 +1,75 @@
+#include "ui/game/GameUIView.h"
+
+#include "base/Assets.h"
+
+namespace Plotvane {
+
+std::unique_ptr<GameUIView> GameUIView::Create(Ui::Canvas& canvas, LocalizedText& texts, std::string& error) {
+  Ui::LayoutReader reader;
+  error = reader.ReadStyles(AssetPath("layouts/styles.xml"));
+  if (!error.empty()) return nullptr;
+  auto root = reader.Read(AssetPath("layouts/game.xml"), error);
+  if (!root) return nullptr;
+  canvas.Root().Add(root);
+  std::unique_ptr<GameUIView> view(new GameUIView(canvas, root, error));
+  if (!error.empty()) return nullptr;
+  texts.RegisterAll(*root);
+  return view;
+}
+
+GameUIView::GameUIView(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> root, std::string& missing)
+    : canvas(canvas), root(std::move(root)) {
+  Ui::Element *box = nullptr, *choices = nullptr, *log = nullptr, *dialogs = nullptr;
+  missing += Ui::Binder(*this->root)
+                 .Bind("textBox", box)
+                 .Bind("questions", choices)
+                 .Bind("backlog", log)
+                 .Bind("dialogs", dialogs)
+                 .Bind("tapEffect", tapEffect)
+                 .OnClick("openBacklog",
+                          [this] {
+                            if (onBacklogButton) onBacklogButton();
+                          })
+                 .Missing();
+  if (!missing.empty()) return;
+  textBox.emplace(*box, missing);
+  questions.emplace(*choices, missing);
+  backlog.emplace(*log, missing);
+  modal.emplace(*dialogs);
+  tapEffect->SetActive(false);
+  canvas.onPress = [this](Vec2 pixel) { ShowTapEffect(pixel); };
+}
+
+GameUIView::~GameUIView() {
+  canvas.onPress = {};
+  root->Remove();
+}
+
+void GameUIView::RenderTo(const RenderTargetPtr& target) {
+  textBox->CompleteTyping();
+  canvas.DrawLayer(*root, target);
+}
+
+void GameUIView::SetJapaneseMode(bool on) {
+  textBox->SetJapaneseMode(on);
+  questions->japaneseMode = on;
+}
+
+void GameUIView::ShowTapEffect(Vec2 pixel) {
+  constexpr float Seconds = 0.45f;
+  Ui::Element& effect = root->Add(tapEffect->Copy());
+  const Vec2 place = pixel * (1 / canvas.PixelsPerUnit());
+  effect.SetActive(true);
+  effect.onFrame = [&effect, place, age = 0.0f](float seconds) mutable {
+    age += seconds;
+    const float k = age / Seconds;
+    const Rect area = effect.Area();
+    effect.motion.offset = place - Vec2{area.x + area.width / 2, area.y + area.height / 2};
+    effect.motion.scale = Vec2{1, 1} * (0.3f + 0.9f * k);
+    effect.motion.opacity = 1 - k;
+    if (k >= 1) effect.Remove();
+  };
+  effect.onFrame(0);
+}
+
+}  // namespace Plotvane
