@@ -63,7 +63,7 @@ class Engine::View {
  public:
   virtual ~View() = default;
   virtual int GetDepth() = 0;
-  virtual void RenderTo(RenderTarget& target) = 0;
+  virtual void RenderTo(const std::shared_ptr<RenderTarget>& target) = 0;
   virtual void SetVisible(bool visible) = 0;
 };
 

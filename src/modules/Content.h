@@ -44,7 +44,7 @@ class Content : public Engine::Module,
   std::shared_ptr<Engine::Module> Clone() const override { return std::make_shared<Content>(*this); }
 
   int GetDepth() override;
-  void RenderTo(RenderTarget& target) override;
+  void RenderTo(const std::shared_ptr<RenderTarget>& target) override;
   void SetVisible(bool visible) override;
 
   void ApplyPlaybackSettings(const PlaybackSettings& settings) override;

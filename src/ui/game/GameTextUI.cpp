@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/ui/Canvas.h"
 #include "ui/game/NonBreakingText.h"
 
 namespace Plotvane {

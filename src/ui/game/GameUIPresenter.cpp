@@ -67,6 +67,4 @@ void GameUIPresenter::ShowYesNoModal(const std::string& title, const std::string
   view.Modal().ShowYesNoModal(title, text, std::move(onYes), std::move(onNo));
 }
 
-void GameUIPresenter::RenderTo(RenderTarget& target) { view.RenderTo(target.shared_from_this()); }
-
 }  // namespace Plotvane

@@ -49,7 +49,7 @@ class GameUIPresenter : public Content::IUiHost, public Engine::View {
   void ShowYesNoModal(const std::string& title, const std::string& text, Action onYes, Action onNo) override;
 
   int GetDepth() override { return 0; }
-  void RenderTo(RenderTarget& target) override;
+  void RenderTo(const RenderTargetPtr& target) override { view.RenderTo(target); }
   void SetVisible(bool visible) override { view.SetVisible(visible); }
 
  private:
