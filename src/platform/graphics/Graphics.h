@@ -26,8 +26,8 @@ class Graphics {
   Graphics& operator=(const Graphics&) = delete;
 
   int MaximumTextureSize() const { return maximumTextureSize; }
-  bool CanSample(PixelFormat format) const;
   bool CanRenderTo(PixelFormat format) const;
+  static int SystemMemoryMegabytes();
 
   /// Null, with one message in the log, when the device cannot take the picture.
   TexturePtr CreateTexture(const Image& image, const TextureOptions& options = {});
@@ -45,10 +45,12 @@ class Graphics {
   /// The shader of "<shaderFolder>/<name>.glsl", or null. Results are kept, misses included.
   ShaderPtr FindShader(std::string_view name);
   /// A shader from a text, for tools and tests; errors name `name` as the file.
-  ShaderPtr CreateShader(std::string name, std::string source);
+  ShaderPtr CreateShader(const std::string& name, const std::string& source);
 
   /// Copies a picture scaled to fill the target, alpha included.
   void Blit(const TexturePtr& source, const RenderTargetPtr& target);
+  /// Copies a picture of the window's size into the window itself, for `Window` to show.
+  void CopyToWindow(const RenderTarget& source);
   /// RGBA8 pixels of a target, colours clamped to 0..1.
   Image ReadPixels(const RenderTarget& target, int x, int y, int width, int height);
   Image ReadPixels(const RenderTarget& target) {
@@ -62,11 +64,14 @@ class Graphics {
 
   struct TargetPool;
 
+  std::string ReadShaderFile(const std::string& name) const;
+
   std::filesystem::path shaderFolder;
   int maximumTextureSize = 0;
   TexturePtr white;
   TexturePtr black;
   std::shared_ptr<TargetPool> pool;
+  Painter* painter = nullptr;  // the innermost that lives
   std::map<std::string, ShaderPtr, std::less<>> shaders;
   unsigned vertexArray = 0;
   unsigned vertexBuffer = 0;

@@ -1,10 +1,9 @@
 #pragma once
 
 #include <cstddef>
-#include <cstdint>
-#include <span>
 #include <string>
-#include <vector>
+
+#include "base/Codecs.h"
 
 namespace Plotvane {
 
@@ -31,6 +30,8 @@ enum class PixelFormat {
   PVRTC4RGBA,
 };
 
+const char* NameOf(PixelFormat format);
+
 /// Pixels in memory. Rows are tightly packed, row 0 is the bottom row, and the levels follow one another,
 /// each half the size of the one before, rounded down but at least 1.
 struct Image {
@@ -40,7 +41,7 @@ struct Image {
   int levels = 1;
   /// Asks for the smaller levels to be made when the picture becomes a texture.
   bool makeLevels = false;
-  std::vector<std::uint8_t> pixels;
+  Bytes pixels;
 };
 
 /// Bytes of one level of that size; 0 when a side is not positive.
@@ -53,7 +54,7 @@ std::size_t ImageBytes(PixelFormat format, int width, int height, int levels);
 bool IsComplete(const Image& image);
 
 /// A PNG file of the first level. RGBA8, RGB8 and BGRA8 only; empty for others.
-std::vector<std::uint8_t> EncodePng(const Image& image);
+Bytes EncodePng(const Image& image);
 
 /// Writes a PNG file; gives the reason when it cannot.
 std::string SavePng(const Image& image, const std::string& path);

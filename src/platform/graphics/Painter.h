@@ -10,6 +10,7 @@
 namespace Plotvane {
 
 class Graphics;
+class ShaderProgram;
 
 /// Draws into one target, in the order of the calls. Neighbouring calls with the same texture and an equal
 /// material become one draw call. Painters may be nested: one made while another lives draws at once, and
@@ -48,17 +49,24 @@ class Painter {
   int DrawCalls() const { return drawCalls; }
 
  private:
+  friend class Graphics;
+
   void Begin(const Material& material, const TexturePtr& texture);
 
   Graphics& graphics;
+  Painter* const outer;
   RenderTargetPtr target;
-  Affine worldToTarget;
-  Material batchMaterial;
-  TexturePtr batchTexture;
-  bool hasBatch = false;
+  Affine worldToClip;       // -1 to 1 from edge to edge
+  std::vector<Rect> clips;  // in pixels
+
+  // What waits to be drawn: neighbours that share all of this become one draw call.
+  const ShaderProgram* program = nullptr;
+  Material material;
+  TexturePtr texture;
+  Rect clip;
+  Affine transform;
   std::vector<Vertex> vertices;
   std::vector<std::uint16_t> indices;
-  std::vector<Rect> clips;
   int drawCalls = 0;
 };
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <optional>
 
 namespace Plotvane {
@@ -35,13 +36,16 @@ class FrameLoop {
   void Stop() { stopped = true; }
 
  private:
+  using Time = std::chrono::steady_clock::time_point;
+
   void RunFrame(FrameListener& listener);
 
   Window& window;
   FrameLoopOptions options;
   bool stopped = false;
   bool paused = false;
-  double lastFrame = -1;
+  std::optional<Time> lastFrame;
+  Time nextFrame;
 };
 
 }  // namespace Plotvane

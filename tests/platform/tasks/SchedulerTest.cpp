@@ -1,11 +1,10 @@
-#include "platform/tasks/Scheduler.h"
-
-#include <gtest/gtest.h>
-
 #include <stdexcept>
 #include <string>
 
+#include <gtest/gtest.h>
+
 #include "base/Log.h"
+#include "platform/tasks/Scheduler.h"
 #include "platform/tasks/Workers.h"
 
 namespace Plotvane {

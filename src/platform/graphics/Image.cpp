@@ -1,0 +1,123 @@
+#include "platform/graphics/Image.h"
+
+#include <algorithm>
+#include <csetjmp>
+#include <cstdio>
+#include <cstring>
+
+#include <png.h>
+
+namespace Plotvane {
+
+namespace {
+
+struct FormatInfo {
+  PixelFormat format;
+  const char* name;
+  int blockWidth, blockHeight, blockBytes;
+  int minimumBlocks = 1;  // along each side
+};
+
+constexpr FormatInfo kFormats[] = {
+    {PixelFormat::RGB8, "RGB8", 1, 1, 3},
+    {PixelFormat::RGBA8, "RGBA8", 1, 1, 4},
+    {PixelFormat::BGRA8, "BGRA8", 1, 1, 4},
+    {PixelFormat::RGB565, "RGB565", 1, 1, 2},
+    {PixelFormat::RGBA4444, "RGBA4444", 1, 1, 2},
+    {PixelFormat::ARGB4444, "ARGB4444", 1, 1, 2},
+    {PixelFormat::Alpha8, "Alpha8", 1, 1, 1},
+    {PixelFormat::RGBA16F, "RGBA16F", 1, 1, 8},
+    {PixelFormat::BC1, "BC1", 4, 4, 8},
+    {PixelFormat::BC3, "BC3", 4, 4, 16},
+    {PixelFormat::ETC1, "ETC1", 4, 4, 8},
+    {PixelFormat::ETC2RGB, "ETC2 RGB", 4, 4, 8},
+    {PixelFormat::ETC2RGBA1, "ETC2 RGBA1", 4, 4, 8},
+    {PixelFormat::ETC2RGBA8, "ETC2 RGBA8", 4, 4, 16},
+    {PixelFormat::PVRTC2RGB, "PVRTC 2 bit RGB", 8, 4, 8, 2},
+    {PixelFormat::PVRTC2RGBA, "PVRTC 2 bit RGBA", 8, 4, 8, 2},
+    {PixelFormat::PVRTC4RGB, "PVRTC 4 bit RGB", 4, 4, 8, 2},
+    {PixelFormat::PVRTC4RGBA, "PVRTC 4 bit RGBA", 4, 4, 8, 2},
+};
+
+const FormatInfo& Describe(PixelFormat format) {
+  return *std::find_if(std::begin(kFormats), std::end(kFormats),
+                       [&](const FormatInfo& info) { return info.format == format; });
+}
+
+}  // namespace
+
+const char* NameOf(PixelFormat format) {
+  return Describe(format).name;
+}
+
+std::size_t LevelBytes(PixelFormat format, int width, int height) {
+  if (width <= 0 || height <= 0) return 0;
+  const FormatInfo& info = Describe(format);
+  const auto blocks = [&](int pixels, int side) {
+    return static_cast<std::size_t>(std::max((pixels - 1) / side + 1, info.minimumBlocks));
+  };
+  return blocks(width, info.blockWidth) * blocks(height, info.blockHeight) *
+         static_cast<std::size_t>(info.blockBytes);
+}
+
+std::size_t ImageBytes(PixelFormat format, int width, int height, int levels) {
+  std::size_t sum = 0;
+  for (int level = 0; level < levels && level < 32; ++level) {
+    sum += LevelBytes(format, width, height);
+    width = std::max(1, width / 2);
+    height = std::max(1, height / 2);
+  }
+  return sum;
+}
+
+bool IsComplete(const Image& image) {
+  return image.width > 0 && image.height > 0 && image.levels > 0 && image.levels < 32 &&
+         image.pixels.size() == ImageBytes(image.format, image.width, image.height, image.levels);
+}
+
+Bytes EncodePng(const Image& image) {
+  const bool withAlpha = image.format != PixelFormat::RGB8;
+  if (!IsComplete(image) ||
+      (withAlpha && image.format != PixelFormat::RGBA8 && image.format != PixelFormat::BGRA8)) {
+    return {};
+  }
+
+  Bytes file;
+  png_structp png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
+  png_infop info = png ? png_create_info_struct(png) : nullptr;
+  if (!info || setjmp(png_jmpbuf(png))) {
+    png_destroy_write_struct(&png, &info);
+    return {};
+  }
+  png_set_write_fn(
+      png, &file,
+      [](png_structp writer, png_bytep data, std::size_t size) {
+        auto& target = *static_cast<Bytes*>(png_get_io_ptr(writer));
+        target.insert(target.end(), data, data + size);
+      },
+      nullptr);
+  png_set_compression_level(png, 3);
+  png_set_IHDR(png, info, static_cast<png_uint_32>(image.width), static_cast<png_uint_32>(image.height), 8,
+               withAlpha ? PNG_COLOR_TYPE_RGBA : PNG_COLOR_TYPE_RGB, PNG_INTERLACE_NONE,
+               PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
+  png_write_info(png, info);
+  if (image.format == PixelFormat::BGRA8) png_set_bgr(png);
+  const std::size_t rowBytes = LevelBytes(image.format, image.width, 1);
+  for (int row = image.height - 1; row >= 0; --row) {
+    png_write_row(png, image.pixels.data() + static_cast<std::size_t>(row) * rowBytes);
+  }
+  png_write_end(png, info);
+  png_destroy_write_struct(&png, &info);
+  return file;
+}
+
+std::string SavePng(const Image& image, const std::string& path) {
+  const Bytes file = EncodePng(image);
+  if (file.empty()) return "This picture can't be stored as PNG";
+  std::FILE* output = std::fopen(path.c_str(), "wb");
+  const bool written = output && std::fwrite(file.data(), 1, file.size(), output) == file.size();
+  const bool closed = output && std::fclose(output) == 0;
+  return written && closed ? "" : path + ": " + std::strerror(errno);
+}
+
+}  // namespace Plotvane

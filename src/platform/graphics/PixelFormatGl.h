@@ -1,0 +1,25 @@
+#pragma once
+
+#include <array>
+
+#include <GLES3/gl3.h>
+
+#include "platform/graphics/Image.h"
+
+namespace Plotvane {
+
+/// How OpenGL is told of a pixel format.
+struct PixelFormatGl {
+  GLint internalFormat = 0;
+  GLenum layout = 0;  ///< 0 for block formats
+  GLenum type = 0;
+  /// Which stored channel a shader reads as red, green, blue and alpha.
+  std::array<GLint, 4> channels{GL_RED, GL_GREEN, GL_BLUE, GL_ALPHA};
+
+  bool IsBlocks() const { return layout == 0; }
+};
+
+/// Internal format 0 means that OpenGL ES has none.
+PixelFormatGl DescribeForGl(PixelFormat format);
+
+}  // namespace Plotvane

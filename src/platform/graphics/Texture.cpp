@@ -1,0 +1,119 @@
+#include "platform/graphics/Texture.h"
+
+#include <algorithm>
+
+#include "base/Log.h"
+#include "platform/graphics/PixelFormatGl.h"
+
+namespace Plotvane {
+
+Texture::~Texture() {
+  glDeleteTextures(1, &handle);
+}
+
+RenderTarget::~RenderTarget() {
+  glDeleteFramebuffers(1, &framebuffer);
+}
+
+void Texture::SetWrap(WrapMode value) {
+  if (wrap == value) return;
+  wrap = value;
+  ApplySampling();
+}
+
+void Texture::SetFilter(FilterMode value) {
+  if (filter == value) return;
+  filter = value;
+  ApplySampling();
+}
+
+void Texture::ApplySampling() const {
+  glBindTexture(GL_TEXTURE_2D, handle);
+  const GLint edge = wrap == WrapMode::Repeat ? GL_REPEAT : GL_CLAMP_TO_EDGE;
+  const GLint plain = filter == FilterMode::Nearest ? GL_NEAREST : GL_LINEAR;
+  const GLint levelled = filter == FilterMode::Nearest ? GL_NEAREST_MIPMAP_NEAREST : GL_LINEAR_MIPMAP_LINEAR;
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_S, edge);
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_WRAP_T, edge);
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAG_FILTER, plain);
+  glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, hasLevels ? levelled : plain);
+}
+
+bool Texture::Update(const Image& image) {
+  const auto refuse = [&](const std::string& reason) {
+    Log::Error("Picture \"" + name + "\" (" + std::to_string(image.width) + " x " +
+               std::to_string(image.height) + ", " + NameOf(image.format) + ") can't be shown: " + reason);
+    return false;
+  };
+  if (!IsComplete(image)) return refuse("its pixels are incomplete");
+  if (std::max(image.width, image.height) > maximumSize) {
+    return refuse("this device takes at most " + std::to_string(maximumSize) + " pixels a side");
+  }
+  const PixelFormatGl gl = DescribeForGl(image.format);
+  if (!gl.internalFormat) return refuse("this device doesn't know the format");
+
+  // Leftover errors belong to others.
+  while (glGetError() != GL_NO_ERROR) {
+  }
+  GLuint fresh = 0;
+  const bool sameStorage = handle && width == image.width && height == image.height &&
+                           format == image.format && !hasLevels && image.levels == 1 && !image.makeLevels;
+  if (!sameStorage) glGenTextures(1, &fresh);
+  glBindTexture(GL_TEXTURE_2D, sameStorage ? handle : fresh);
+  glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
+  const std::uint8_t* pixels = image.pixels.data();
+  int levelWidth = image.width, levelHeight = image.height;
+  for (int level = 0; level < image.levels; ++level) {
+    const std::size_t bytes = LevelBytes(image.format, levelWidth, levelHeight);
+    if (gl.IsBlocks()) {
+      glCompressedTexImage2D(GL_TEXTURE_2D, level, static_cast<GLenum>(gl.internalFormat), levelWidth,
+                             levelHeight, 0, static_cast<GLsizei>(bytes), pixels);
+    } else if (sameStorage) {
+      glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, width, height, gl.layout, gl.type, pixels);
+    } else {
+      glTexImage2D(GL_TEXTURE_2D, level, gl.internalFormat, levelWidth, levelHeight, 0, gl.layout, gl.type,
+                   pixels);
+    }
+    pixels += bytes;
+    levelWidth = std::max(1, levelWidth / 2);
+    levelHeight = std::max(1, levelHeight / 2);
+  }
+  if (glGetError() != GL_NO_ERROR) {
+    glDeleteTextures(1, &fresh);
+    return refuse("this device can't store it");
+  }
+  if (sameStorage) return true;
+
+  for (int channel = 0; channel < 4; ++channel) {
+    glTexParameteri(GL_TEXTURE_2D, static_cast<GLenum>(GL_TEXTURE_SWIZZLE_R + channel),
+                    gl.channels[static_cast<std::size_t>(channel)]);
+  }
+  const bool makeLevels = image.makeLevels && image.levels == 1 && !gl.IsBlocks();
+  if (makeLevels) {
+    glGenerateMipmap(GL_TEXTURE_2D);
+  } else {
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, image.levels - 1);
+  }
+
+  glDeleteTextures(1, &handle);
+  handle = fresh;
+  width = image.width;
+  height = image.height;
+  format = image.format;
+  hasLevels = makeLevels || image.levels > 1;
+  ApplySampling();
+  return true;
+}
+
+void Texture::UpdatePart(int x, int y, const Image& part) {
+  const PixelFormatGl gl = DescribeForGl(part.format);
+  if (part.format != format || gl.IsBlocks() || !IsComplete(part) || x < 0 || y < 0 ||
+      part.width > width - x || part.height > height - y) {
+    Log::Error("A part of picture \"" + name + "\" doesn't fit into it");
+    return;
+  }
+  glBindTexture(GL_TEXTURE_2D, handle);
+  glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
+  glTexSubImage2D(GL_TEXTURE_2D, 0, x, y, part.width, part.height, gl.layout, gl.type, part.pixels.data());
+}
+
+}  // namespace Plotvane

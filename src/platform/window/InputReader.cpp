@@ -1,0 +1,146 @@
+#include "platform/window/InputReader.h"
+
+#include <algorithm>
+#include <optional>
+
+namespace Plotvane {
+
+namespace {
+
+std::optional<EditKey> EditKeyOf(const SDL_Keysym& key) {
+  const bool withControl = key.mod & (KMOD_CTRL | KMOD_GUI);
+  switch (key.sym) {
+    case SDLK_BACKSPACE:
+      return EditKey::Backspace;
+    case SDLK_DELETE:
+      return EditKey::Delete;
+    case SDLK_LEFT:
+      return EditKey::Left;
+    case SDLK_RIGHT:
+      return EditKey::Right;
+    case SDLK_UP:
+      return EditKey::Up;
+    case SDLK_DOWN:
+      return EditKey::Down;
+    case SDLK_HOME:
+      return EditKey::Home;
+    case SDLK_END:
+      return EditKey::End;
+    case SDLK_RETURN:
+    case SDLK_KP_ENTER:
+      return EditKey::Enter;
+    case SDLK_TAB:
+      return EditKey::Tab;
+    case SDLK_a:
+      if (withControl) return EditKey::SelectAll;
+      break;
+    case SDLK_c:
+      if (withControl) return EditKey::Copy;
+      break;
+    case SDLK_x:
+      if (withControl) return EditKey::Cut;
+      break;
+    case SDLK_v:
+      if (withControl) return EditKey::Paste;
+      break;
+    default:
+      break;
+  }
+  return std::nullopt;
+}
+
+}  // namespace
+
+void InputReader::BeginFrame() {
+  input.pointerPressed = input.pointerReleased = false;
+  input.backPressed = input.spacePressed = false;
+  input.wheel = {};
+  input.text.clear();
+  input.keys.clear();
+  std::erase_if(input.touches, [](const Touch& touch) {
+    return touch.phase == TouchPhase::Ended || touch.phase == TouchPhase::Cancelled;
+  });
+  for (Touch& touch : input.touches) {
+    const bool wasLifted = std::erase(liftedAtOnce, touch.id) > 0;
+    touch.phase = wasLifted ? TouchPhase::Ended : TouchPhase::Stationary;
+  }
+}
+
+void InputReader::Take(const SDL_Event& event, int width, int height, float pixelsPerPoint) {
+  // Rows count from the top in events.
+  const auto movePointer = [&](int x, int y) {
+    input.pointer = {static_cast<float>(x) * pixelsPerPoint,
+                     static_cast<float>(height - 1) - static_cast<float>(y) * pixelsPerPoint};
+    input.pointerInside = true;
+  };
+  switch (event.type) {
+    case SDL_MOUSEMOTION:
+      movePointer(event.motion.x, event.motion.y);
+      break;
+    case SDL_MOUSEBUTTONDOWN:
+    case SDL_MOUSEBUTTONUP:
+      if (event.button.button != SDL_BUTTON_LEFT) break;
+      movePointer(event.button.x, event.button.y);
+      input.pointerDown = event.type == SDL_MOUSEBUTTONDOWN;
+      (input.pointerDown ? input.pointerPressed : input.pointerReleased) = true;
+      break;
+    case SDL_MOUSEWHEEL: {
+      const float direction = event.wheel.direction == SDL_MOUSEWHEEL_FLIPPED ? -1.0f : 1.0f;
+      input.wheel = input.wheel + Vec2{event.wheel.preciseX, event.wheel.preciseY} * direction;
+      break;
+    }
+    case SDL_FINGERDOWN:
+    case SDL_FINGERMOTION:
+    case SDL_FINGERUP:
+      TakeTouch(event.tfinger, width, height);
+      break;
+    case SDL_KEYDOWN:
+      TakeKey(event.key);
+      break;
+    case SDL_TEXTINPUT:
+      input.text += event.text.text;
+      break;
+    case SDL_WINDOWEVENT:
+      if (event.window.event == SDL_WINDOWEVENT_LEAVE) input.pointerInside = false;
+      break;
+    default:
+      break;
+  }
+}
+
+void InputReader::TakeKey(const SDL_KeyboardEvent& event) {
+  const SDL_Keycode key = event.keysym.sym;
+  if (!event.repeat) {
+    if (key == SDLK_ESCAPE || key == SDLK_AC_BACK) input.backPressed = true;
+    if (key == SDLK_SPACE) input.spacePressed = true;
+  }
+  if (const std::optional<EditKey> editKey = EditKeyOf(event.keysym)) input.keys.push_back(*editKey);
+}
+
+void InputReader::TakeTouch(const SDL_TouchFingerEvent& event, int width, int height) {
+  const Vec2 position{event.x * static_cast<float>(width), (1 - event.y) * static_cast<float>(height)};
+  const auto known = std::find_if(input.touches.begin(), input.touches.end(),
+                                  [&](const Touch& touch) { return touch.id == event.fingerId; });
+  if (event.type == SDL_FINGERDOWN) {
+    input.touches.push_back({event.fingerId, TouchPhase::Began, position});
+    return;
+  }
+  if (known == input.touches.end()) return;
+  known->position = position;
+  const bool isNew = known->phase == TouchPhase::Began;
+  if (event.type == SDL_FINGERMOTION) {
+    if (!isNew) known->phase = TouchPhase::Moved;
+  } else if (isNew) {
+    liftedAtOnce.push_back(event.fingerId);
+  } else {
+    known->phase = TouchPhase::Ended;
+  }
+}
+
+void InputReader::Release() {
+  input.pointerReleased = input.pointerDown;
+  input.pointerDown = false;
+  for (Touch& touch : input.touches) touch.phase = TouchPhase::Cancelled;
+}
+
+}  // namespace Plotvane

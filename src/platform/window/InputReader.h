@@ -1,0 +1,29 @@
+#pragma once
+
+#include <SDL.h>
+
+#include "platform/window/Input.h"
+
+namespace Plotvane {
+
+/// Turns the events of a window into the state of one frame.
+class InputReader {
+ public:
+  /// Forgets what lasted only for the last frame.
+  void BeginFrame();
+  /// `width` and `height` are the window's pixels, `pixelsPerPoint` those of one unit of its mouse events.
+  void Take(const SDL_Event& event, int width, int height, float pixelsPerPoint);
+  /// Lets go of the pointer and of all fingers: their releases went elsewhere.
+  void Release();
+
+  Input input;
+
+ private:
+  void TakeKey(const SDL_KeyboardEvent& event);
+  void TakeTouch(const SDL_TouchFingerEvent& event, int width, int height);
+
+  /// Fingers that came and went within one frame: they end in the next.
+  std::vector<std::int64_t> liftedAtOnce;
+};
+
+}  // namespace Plotvane

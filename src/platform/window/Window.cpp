@@ -1,0 +1,193 @@
+#include "platform/window/Window.h"
+
+#include <cstdlib>
+#include <string_view>
+
+#include <SDL.h>
+
+#include "base/Assets.h"
+#include "base/Log.h"
+#include "platform/window/InputReader.h"
+
+namespace Plotvane {
+
+namespace {
+
+/// The driver that draws into memory only.
+constexpr const char* kUnseen = "offscreen";
+
+/// Chooses how to reach a screen, or an unseen one. Gives the reason when that fails.
+std::string StartVideo(bool headless) {
+  const char* present = SDL_GetCurrentVideoDriver();
+  const bool presentIsUnseen = present && std::string_view(present) == kUnseen;
+  if (present && presentIsUnseen == headless) return "";
+  if (present) SDL_VideoQuit();
+
+  if (SDL_VideoInit(headless ? kUnseen : nullptr) != 0) {
+    return headless ? std::string("There is no way to draw without a display: ") + SDL_GetError()
+                    : std::string("There is no display to open a window on: ") + SDL_GetError();
+  }
+  // Where there is no display, an unseen one is chosen without a word.
+  const std::string_view chosen = SDL_GetCurrentVideoDriver();
+  if (!headless && (chosen == kUnseen || chosen == "dummy")) {
+    SDL_VideoQuit();
+    return "There is no display to open a window on. Set DISPLAY or WAYLAND_DISPLAY, or run headless.";
+  }
+  SDL_InitSubSystem(SDL_INIT_EVENTS);
+  SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
+  SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
+  SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 0);
+  // Keeps the drawing driver loaded from one window to the next.
+  SDL_GL_LoadLibrary(nullptr);
+  return "";
+}
+
+}  // namespace
+
+struct Window::State {
+  ~State() {
+    screen.reset();
+    graphics.reset();
+    if (context) SDL_GL_DeleteContext(context);
+    if (window) SDL_DestroyWindow(window);
+    if (window && !headless) SDL_VideoQuit();  // leaves the display
+  }
+
+  SDL_Window* window = nullptr;
+  SDL_GLContext context = nullptr;
+  bool headless = false;
+  int width = 0, height = 0;
+  std::unique_ptr<Graphics> graphics;
+  RenderTargetPtr screen;
+  InputReader reader;
+  bool wantsToClose = false;
+  bool paused = false;
+};
+
+std::unique_ptr<Window> Window::Open(const WindowOptions& options, std::string& error) {
+  auto state = std::make_unique<State>();
+  const char* asked = SDL_getenv("SDL_VIDEODRIVER");
+  state->headless = options.headless || (asked && std::string_view(asked) == kUnseen);
+  error = StartVideo(state->headless);
+  if (!error.empty()) return nullptr;
+
+  const Uint32 flags = SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI;
+  state->window = SDL_CreateWindow(options.title.c_str(), SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED,
+                                   options.width, options.height, flags);
+  if (state->window) state->context = SDL_GL_CreateContext(state->window);
+  if (!state->context) {
+    error = std::string("This system can't draw with OpenGL ES 3: ") + SDL_GetError();
+    return nullptr;
+  }
+  SDL_GL_SetSwapInterval(0);  // the frame loop keeps the pace
+  SDL_StopTextInput();
+  state->width = options.width;
+  state->height = options.height;
+  if (!state->headless) SDL_GL_GetDrawableSize(state->window, &state->width, &state->height);
+  state->graphics = std::make_unique<Graphics>(AssetPath("shaders"));
+  return std::unique_ptr<Window>(new Window(std::move(state)));
+}
+
+Window::Window(std::unique_ptr<State> state) : state(std::move(state)) {}
+Window::~Window() = default;
+
+int Window::Width() const {
+  return state->width;
+}
+int Window::Height() const {
+  return state->height;
+}
+
+float Window::PixelDensity() const {
+  int points = 0;
+  SDL_GetWindowSize(state->window, &points, nullptr);
+  return state->headless || points <= 0 ? 1 : static_cast<float>(state->width) / static_cast<float>(points);
+}
+
+void Window::Resize(int width, int height) {
+  if (state->headless) {
+    state->width = width;
+    state->height = height;
+  } else {
+    const float density = PixelDensity();
+    SDL_SetWindowSize(state->window, static_cast<int>(static_cast<float>(width) / density),
+                      static_cast<int>(static_cast<float>(height) / density));
+  }
+}
+
+Graphics& Window::GetGraphics() {
+  return *state->graphics;
+}
+
+const RenderTargetPtr& Window::Screen() {
+  RenderTargetPtr& screen = state->screen;
+  if (!screen || screen->Width() != state->width || screen->Height() != state->height) {
+    screen.reset();
+    screen = state->graphics->TakeTarget(state->width, state->height);
+  }
+  return screen;
+}
+
+void Window::Present() {
+  if (state->headless) return;
+  state->graphics->CopyToWindow(*Screen());
+  SDL_GL_SwapWindow(state->window);
+}
+
+void Window::PollInput() {
+  InputReader& reader = state->reader;
+  reader.BeginFrame();
+  for (SDL_Event event; SDL_PollEvent(&event);) {
+    if (!state->headless) reader.Take(event, state->width, state->height, PixelDensity());
+    const int change = event.type == SDL_WINDOWEVENT ? event.window.event : 0;
+    if (event.type == SDL_QUIT) state->wantsToClose = true;
+    if (change == SDL_WINDOWEVENT_SIZE_CHANGED && !state->headless) {
+      SDL_GL_GetDrawableSize(state->window, &state->width, &state->height);
+    }
+    if (change == SDL_WINDOWEVENT_MINIMIZED || change == SDL_WINDOWEVENT_HIDDEN ||
+        event.type == SDL_APP_DIDENTERBACKGROUND) {
+      state->paused = !state->headless;
+      reader.Release();
+    }
+    if (change == SDL_WINDOWEVENT_RESTORED || change == SDL_WINDOWEVENT_SHOWN ||
+        event.type == SDL_APP_DIDENTERFOREGROUND) {
+      state->paused = false;
+    }
+  }
+}
+
+Input& Window::CurrentInput() {
+  return state->reader.input;
+}
+bool Window::WantsToClose() const {
+  return state->wantsToClose;
+}
+bool Window::IsPaused() const {
+  return state->paused;
+}
+
+void Window::StartTextInput(const Rect& area) {
+  const float density = PixelDensity();
+  const auto points = [&](float pixels) { return static_cast<int>(pixels / density); };
+  const SDL_Rect place{points(area.x), points(static_cast<float>(state->height) - area.Top()),
+                       points(area.width), points(area.height)};
+  SDL_SetTextInputRect(&place);
+  if (!SDL_IsTextInputActive()) SDL_StartTextInput();
+}
+
+void Window::StopTextInput() {
+  if (SDL_IsTextInputActive()) SDL_StopTextInput();
+}
+
+std::string Window::GetClipboard() const {
+  char* text = SDL_GetClipboardText();
+  std::string result = text ? text : "";
+  SDL_free(text);
+  return result;
+}
+
+void Window::SetClipboard(const std::string& text) {
+  SDL_SetClipboardText(text.c_str());
+}
+
+}  // namespace Plotvane

@@ -1,0 +1,160 @@
+#include <chrono>
+#include <cstdlib>
+
+#include <fcntl.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "Pixels.h"
+#include "platform/window/FrameLoop.h"
+#include "platform/window/Window.h"
+
+using namespace Plotvane;
+using namespace Plotvane::Testing;
+
+namespace {
+
+/// Sets or removes variables of the environment for the length of a test.
+class Environment {
+ public:
+  void Set(const char* name, const char* value) {
+    const char* old = std::getenv(name);
+    saved.emplace_back(name, old ? std::optional<std::string>(old) : std::nullopt);
+    value ? setenv(name, value, 1) : unsetenv(name);
+  }
+  ~Environment() {
+    for (const auto& [name, value] : saved) value ? setenv(name, value->c_str(), 1) : unsetenv(name);
+  }
+
+ private:
+  std::vector<std::pair<const char*, std::optional<std::string>>> saved;
+};
+
+/// A screen in memory that behaves like a real one.
+class Screen {
+ public:
+  Screen() {
+    int ends[2];
+    if (pipe(ends) != 0) return;
+    server = fork();
+    if (server == 0) {
+      dup2(ends[1], 3);
+      const int silence = open("/dev/null", O_WRONLY);
+      dup2(silence, 2);
+      execlp("Xvfb", "Xvfb", "-displayfd", "3", "-screen", "0", "800x600x24", "-nolisten", "tcp", nullptr);
+      _exit(127);
+    }
+    close(ends[1]);
+    char number[16] = "";
+    if (read(ends[0], number, sizeof number - 1) > 0) name = ":" + std::to_string(std::atoi(number));
+    close(ends[0]);
+  }
+  ~Screen() {
+    kill(server, SIGTERM);
+    waitpid(server, nullptr, 0);
+  }
+
+  std::string name;
+
+ private:
+  pid_t server = -1;
+};
+
+struct Recorder : FrameListener {
+  explicit Recorder(std::function<void(float)> onFrame) : onFrame(std::move(onFrame)) {}
+  void OnFrame(float seconds) override { onFrame(seconds); }
+  std::function<void(float)> onFrame;
+};
+
+}  // namespace
+
+TEST(Window, SaysThatThereIsNoDisplay) {
+  Environment environment;
+  for (const char* name : {"SDL_VIDEODRIVER", "DISPLAY", "WAYLAND_DISPLAY"}) environment.Set(name, nullptr);
+  std::string error;
+  EXPECT_FALSE(Window::Open({}, error));
+  EXPECT_THAT(error, testing::HasSubstr("no display"));
+  EXPECT_TRUE(Window::Open({.headless = true}, error)) << error;
+}
+
+TEST(Window, HeadlessOnesTakeAnySize) {
+  const auto window = OpenHeadless(30, 40);
+  window->Resize(3000, 50);
+  EXPECT_EQ(window->Screen()->Width(), 3000);
+  Painter(window->GetGraphics(), window->Screen(), {}).Clear({1, 0, 0, 1});
+  EXPECT_THAT(PixelAt(window->GetGraphics().ReadPixels(*window->Screen()), 2999, 49), IsColor({255, 0, 0}));
+}
+
+TEST(FrameLoop, FixedFramesRunAsFastAsTheyCan) {
+  const auto window = OpenHeadless(16, 16);
+  FrameLoop loop(*window, {.fixedSeconds = 60});
+  float hours = 0;
+  Recorder listener([&](float seconds) {
+    hours += seconds / 3600;
+    if (hours > 0.999f) loop.Stop();
+  });
+  const auto start = std::chrono::steady_clock::now();
+  loop.Run(listener);
+  EXPECT_NEAR(hours, 1, 1e-3);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
+}
+
+TEST(FrameLoop, KeepsThePaceAndForgetsStalls) {
+  const auto window = OpenHeadless(16, 16);
+  std::vector<float> times;
+  Recorder listener([&](float seconds) {
+    times.push_back(seconds);
+    if (times.size() == 2) usleep(600'000);
+  });
+  const auto start = std::chrono::steady_clock::now();
+  FrameLoop(*window, {.framesPerSecond = 50}).RunFrames(listener, 12);
+  const std::chrono::duration<float> length = std::chrono::steady_clock::now() - start;
+  EXPECT_GT(length.count(), 0.6f + 10 * 0.02f - 0.005f);
+  EXPECT_NEAR(times[0], 0.02f, 1e-6);
+  EXPECT_LT(times[2], 0.34f) << "the story must not leap";
+  EXPECT_GT(times[2], 0.3f);
+}
+
+TEST(Window, TakesClicksAndTypedTextOnAScreen) {
+  const Screen screen;
+  if (screen.name.empty()) GTEST_SKIP() << "Xvfb is not installed";
+  Environment environment;
+  environment.Set("SDL_VIDEODRIVER", nullptr);
+  environment.Set("WAYLAND_DISPLAY", nullptr);
+  environment.Set("DISPLAY", screen.name.c_str());
+  std::string error;
+  const auto window = Window::Open({.width = 400, .height = 300}, error);
+  ASSERT_TRUE(window) << error;
+  window->StartTextInput({0, 0, 100, 20});
+
+  const auto player = [&](const std::string& actions) {
+    const std::string command = "xdotool " + actions;
+    EXPECT_EQ(std::system(command.c_str()), 0) << command;
+  };
+  std::string typed;
+  std::vector<Vec2> presses;
+  int releases = 0, backs = 0, deletions = 0;
+  int frame = 0;
+  Recorder listener([&](float) {
+    Painter(window->GetGraphics(), window->Screen(), {}).Clear({0, 0.5f, 1, 1});
+    // Windows stand in the middle of the screen: this one from (200, 150) on.
+    if (frame == 5) player("mousemove 210 170 click 1");
+    if (frame == 10) player("type 'Hi 7'");
+    if (frame == 15) player("key BackSpace Escape");
+    ++frame;
+    const Input& input = window->CurrentInput();
+    if (input.pointerPressed) presses.push_back(input.pointer);
+    releases += input.pointerReleased;
+    backs += input.backPressed;
+    deletions += static_cast<int>(std::count(input.keys.begin(), input.keys.end(), EditKey::Backspace));
+    typed += input.text;
+  });
+  FrameLoop(*window, {.framesPerSecond = 30}).RunFrames(listener, 30);
+
+  EXPECT_THAT(presses, testing::ElementsAre(Vec2{10, 279}));
+  EXPECT_EQ(releases, 1);
+  EXPECT_EQ(typed, "Hi 7");
+  EXPECT_EQ(backs, 1);
+  EXPECT_EQ(deletions, 1);
+}
