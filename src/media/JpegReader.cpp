@@ -41,9 +41,9 @@ std::optional<Image> Decode(ByteView file) {
   Image image = Pictures::Make(PixelFormat::RGBA8, width, height);
   if (tjDecompress2(decoder.get(), file.data(), size, image.pixels.data(), width, 0, height,
                     print ? TJPF_CMYK : TJPF_RGBA, TJFLAG_BOTTOMUP | TJFLAG_LIMITSCANS) != 0) {
-    // Many files in the wild have small flaws that nobody sees, but not half a picture.
-    const bool cut = std::strstr(tjGetErrorStr2(decoder.get()), "Premature end");
-    if (cut || tjGetErrorCode(decoder.get()) != TJERR_WARNING) return std::nullopt;
+    // Filling bytes before a marker are a common flaw that nobody sees; anything else costs a part of the
+    // picture.
+    if (!std::strstr(tjGetErrorStr2(decoder.get()), "extraneous bytes")) return std::nullopt;
   }
   if (print) ConvertPrintColors(image.pixels);
   return image;
