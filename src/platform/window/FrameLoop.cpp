@@ -42,6 +42,8 @@ void FrameLoop::RunFrame(FrameListener& listener) {
     const auto now = Time::clock::now();
     if (lastFrame) {
       seconds = std::min(std::chrono::duration<float>(now - *lastFrame).count(), kLongestFrame);
+    } else {
+      nextFrame = now;
     }
     lastFrame = now;
   }
@@ -54,7 +56,7 @@ void FrameLoop::RunFrame(FrameListener& listener) {
     // took too long they start anew.
     const auto interval =
         std::chrono::duration_cast<Time::duration>(std::chrono::duration<float>(usualSeconds));
-    nextFrame = std::max(nextFrame + interval, *lastFrame);
+    nextFrame = std::max(nextFrame + interval, Time::clock::now());
     std::this_thread::sleep_until(nextFrame);
   }
 }

@@ -135,14 +135,9 @@ TEST(Window, TakesClicksAndTypedTextOnAScreen) {
   std::string typed;
   std::vector<Vec2> presses;
   int releases = 0, backs = 0, deletions = 0;
-  int frame = 0;
+  FrameLoop loop(*window);
   Recorder listener([&](float) {
     Painter(window->GetGraphics(), window->Screen(), {}).Clear({0, 0.5f, 1, 1});
-    // Windows stand in the middle of the screen: this one from (200, 150) on.
-    if (frame == 5) player("mousemove 210 170 click 1");
-    if (frame == 10) player("type 'Hi 7'");
-    if (frame == 15) player("key BackSpace Escape");
-    ++frame;
     const Input& input = window->CurrentInput();
     if (input.pointerPressed) presses.push_back(input.pointer);
     releases += input.pointerReleased;
@@ -150,7 +145,15 @@ TEST(Window, TakesClicksAndTypedTextOnAScreen) {
     deletions += static_cast<int>(std::count(input.keys.begin(), input.keys.end(), EditKey::Backspace));
     typed += input.text;
   });
-  FrameLoop(*window, {.framesPerSecond = 30}).RunFrames(listener, 30);
+  const auto playUntil = [&](const std::string& actions, const std::function<bool()>& seen) {
+    player(actions);
+    for (int frame = 0; frame < 300 && !seen(); ++frame) loop.RunFrames(listener, 1);
+  };
+  // Windows stand in the middle of the screen: this one from (200, 150) on.
+  loop.RunFrames(listener, 3);
+  playUntil("mousemove 210 170 click 1", [&] { return releases > 0; });
+  playUntil("type 'Hi 7'", [&] { return typed.size() >= 4; });
+  playUntil("key BackSpace Escape", [&] { return backs > 0; });
 
   EXPECT_THAT(presses, testing::ElementsAre(Vec2{10, 279}));
   EXPECT_EQ(releases, 1);
