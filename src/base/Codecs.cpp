@@ -1,10 +1,10 @@
 #include "base/Codecs.h"
 
-#include <openssl/evp.h>
-#include <zlib.h>
-
 #include <algorithm>
 #include <limits>
+
+#include <openssl/evp.h>
+#include <zlib.h>
 
 namespace Plotvane {
 namespace {
@@ -12,7 +12,9 @@ namespace {
 constexpr std::size_t Piece = 64 * 1024;
 constexpr std::size_t MostInput = std::numeric_limits<uInt>::max();
 
-int WindowBits(Stream form) { return form == Stream::Zlib ? MAX_WBITS : -MAX_WBITS; }
+int WindowBits(Stream form) {
+  return form == Stream::Zlib ? MAX_WBITS : -MAX_WBITS;
+}
 
 /// Hands the stream its next input; zlib counts in 32 bits, files may be longer.
 void Feed(z_stream& stream, ByteView& rest) {
@@ -70,7 +72,9 @@ std::uint32_t Crc32(ByteView data, std::uint32_t before) {
 Md5::Md5() : context(EVP_MD_CTX_new()) {
   EVP_DigestInit_ex(static_cast<EVP_MD_CTX*>(context), EVP_md5(), nullptr);
 }
-Md5::~Md5() { EVP_MD_CTX_free(static_cast<EVP_MD_CTX*>(context)); }
+Md5::~Md5() {
+  EVP_MD_CTX_free(static_cast<EVP_MD_CTX*>(context));
+}
 void Md5::Add(ByteView data) {
   EVP_DigestUpdate(static_cast<EVP_MD_CTX*>(context), data.data(), data.size());
 }
@@ -89,6 +93,11 @@ std::string Md5Hex(ByteView data) {
   Md5 digest;
   digest.Add(data);
   return digest.Finish();
+}
+Bytes Md5Digest(ByteView data) {
+  Bytes digest(16);
+  EVP_Digest(data.data(), data.size(), digest.data(), nullptr, EVP_md5(), nullptr);
+  return digest;
 }
 
 namespace {

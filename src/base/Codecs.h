@@ -46,6 +46,8 @@ class Md5 {
   void* context;
 };
 std::string Md5Hex(ByteView data);
+/// The 16 bytes themselves.
+Bytes Md5Digest(ByteView data);
 
 /// The standard alphabet, padded.
 std::string ToBase64(ByteView data);

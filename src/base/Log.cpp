@@ -22,9 +22,15 @@ void Write(Level level, std::string_view message) {
 
 }  // namespace
 
-void Info(std::string_view message) { Write(Level::Info, message); }
-void Warning(std::string_view message) { Write(Level::Warning, message); }
-void Error(std::string_view message) { Write(Level::Error, message); }
+void Info(std::string_view message) {
+  Write(Level::Info, message);
+}
+void Warning(std::string_view message) {
+  Write(Level::Warning, message);
+}
+void Error(std::string_view message) {
+  Write(Level::Error, message);
+}
 
 Sink SetSink(Sink sink) {
   std::lock_guard lock(mutex);

@@ -1,9 +1,9 @@
 #include "base/Random.h"
 
-#include <openssl/rand.h>
-
 #include <algorithm>
 #include <cstdlib>
+
+#include <openssl/rand.h>
 
 namespace Plotvane {
 

@@ -1,5 +1,8 @@
 #include "base/Utf.h"
 
+#include <locale.h>
+#include <wctype.h>
+
 namespace Plotvane {
 namespace {
 
@@ -104,6 +107,14 @@ std::string ValidUtf8(std::string_view utf8) {
   std::string out;
   out.reserve(utf8.size());
   while (!utf8.empty()) Put(out, Take(utf8));
+  return out;
+}
+
+std::string ToLower(std::string_view utf8) {
+  static const locale_t plain = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+  std::string out;
+  out.reserve(utf8.size());
+  while (!utf8.empty()) Put(out, static_cast<char32_t>(towlower_l(static_cast<wint_t>(Take(utf8)), plain)));
   return out;
 }
 

@@ -17,6 +17,9 @@ std::string ToUtf8(std::u32string_view utf32);
 /// The text with every invalid sequence replaced.
 std::string ValidUtf8(std::string_view utf8);
 
+/// In lower case, whatever the script and the user's language.
+std::string ToLower(std::string_view utf8);
+
 /// How many 16-bit units the text has.
 std::size_t Utf16Length(std::string_view utf8);
 

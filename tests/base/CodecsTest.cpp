@@ -37,6 +37,7 @@ TEST(Utf, ConvertsBothWaysAndReplacesWhatIsInvalid) {
   EXPECT_EQ(ToUtf8(ToUtf16(text)), text);
   EXPECT_EQ(ToUtf8(ToUtf32(text)), text);
   EXPECT_EQ(Utf16Length(text), 5u);
+  EXPECT_EQ(ToLower("AÉЖ日.PNG"), "aéж日.png");
   EXPECT_EQ(ToUtf8(std::u16string(1, 0xD83D)), "\uFFFD");
   for (const char* bad : {"\xC0\x80", "\xED\xA0\x80", "\xF5", "\xE3\x81", "\x80"}) {
     const std::string valid = ValidUtf8(std::string("a") + bad + "b");

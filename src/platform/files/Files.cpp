@@ -75,20 +75,25 @@ bool ListInto(const fs::path& folder, std::vector<fs::path>& files) {
 }  // namespace
 
 std::optional<Bytes> Read(const fs::path& path) {
+  Bytes bytes;
+  return Read(path, bytes) ? std::optional(std::move(bytes)) : std::nullopt;
+}
+
+bool Read(const fs::path& path, Bytes& into) {
   const OpenFile file(path, O_RDONLY);
   struct stat status {};
-  if (!file || fstat(file.Handle(), &status) != 0 || !S_ISREG(status.st_mode)) return std::nullopt;
-  Bytes bytes(static_cast<std::size_t>(status.st_size));
+  if (!file || fstat(file.Handle(), &status) != 0 || !S_ISREG(status.st_mode)) return false;
+  into.resize(static_cast<std::size_t>(status.st_size));
   std::size_t length = 0;
-  while (length < bytes.size()) {
-    const ssize_t got = read(file.Handle(), bytes.data() + length, bytes.size() - length);
+  while (length < into.size()) {
+    const ssize_t got = read(file.Handle(), into.data() + length, into.size() - length);
     if (got < 0 && errno == EINTR) continue;
-    if (got < 0) return std::nullopt;
+    if (got < 0) return false;
     if (got == 0) break;
     length += static_cast<std::size_t>(got);
   }
-  bytes.resize(length);
-  return bytes;
+  into.resize(length);
+  return true;
 }
 
 std::error_code Write(const fs::path& file, ByteView bytes, Access access) {

@@ -17,6 +17,9 @@ enum class Access { Default, OwnerOnly };
 /// The whole file; none when it is missing, a folder or unreadable.
 std::optional<Bytes> Read(const std::filesystem::path& file);
 
+/// The same into memory that is used again and again, which spares clearing it. False when there is no file.
+bool Read(const std::filesystem::path& file, Bytes& into);
+
 /// Replaces the file whole or not at all, whatever happens meanwhile: the bytes go to a file beside
 /// it (its name followed by ".tmp"), reach the disk and are moved over it. Missing folders are made.
 /// Answers what went wrong; `std::errc::no_space_on_device` when the disk is full.

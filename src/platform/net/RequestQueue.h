@@ -7,12 +7,12 @@
 namespace Plotvane {
 
 /// Holds requests back while `atOnce` others of this queue are in flight; they start in the order in
-/// which they were asked for. A request counts until its callback has returned.
+/// which they were asked for. A request counts until its callback has returned. Copies stand for the same
+/// queue.
 class RequestQueue {
  public:
   RequestQueue(HttpClient& client, int atOnce);
 
-  /// The callback also runs when the queue is gone by then, as long as the client lives.
   void Send(HttpRequest request, HttpClient::Callback callback);
 
  private:

@@ -1,0 +1,263 @@
+#include "resources/AssetDownloadProvider.h"
+
+#include <algorithm>
+#include <unordered_set>
+
+#include "base/Log.h"
+#include "base/Utf.h"
+
+namespace Plotvane {
+namespace {
+
+namespace fs = std::filesystem;
+using ManifestEntry = AssetDownloadProvider::ManifestEntry;
+
+constexpr int Retries = 4;
+constexpr std::size_t LargestKeptBuffer = 4 << 20;
+
+/// What to do, beside the main thread, with a file that arrived intact. May give back the next request.
+using Arrival = std::function<std::optional<HttpRequest>(HttpResponse&)>;
+
+bool IsIntact(const HttpResponse& response) {
+  const auto hash = response.Header("x-amz-meta-customhash");
+  return !hash || *hash == Md5Hex(response.body);
+}
+
+/// Asks again at once when the file can't be had or arrives damaged.
+HttpRequest AssetRequest(const ManifestEntry& entry, Arrival onArrived, int retries = Retries) {
+  HttpRequest request{.url = entry.url};
+  if (!entry.key.empty())
+    request.headers = {
+        {"x-amz-server-side-encryption-customer-algorithm", "AES256"},
+        {"x-amz-server-side-encryption-customer-key", ToBase64(AsBytes(entry.key))},
+        {"x-amz-server-side-encryption-customer-key-MD5", ToBase64(Md5Digest(AsBytes(entry.key)))}};
+  request.inspect = [entry, onArrived, retries](HttpResponse& response) -> std::optional<HttpRequest> {
+    if (response.Succeeded() && IsIntact(response)) return onArrived(response);
+    if (retries > 0) return AssetRequest(entry, onArrived, retries - 1);
+    if (response.Succeeded()) response.error = "The file arrives damaged: " + entry.path;
+    return std::nullopt;
+  };
+  return request;
+}
+
+bool Exists(const std::optional<fs::path>& file) {
+  std::error_code ignored;
+  return file && fs::exists(*file, ignored);
+}
+
+std::string CacheFileName(const ManifestEntry& entry) {
+  // Video players tell the format by the name.
+  return entry.path.ends_with(".mp4") ? entry.hash + ".mp4" : entry.hash;
+}
+
+}  // namespace
+
+/// The files are fetched and stored one after the other beside the main thread, without a frame's wait
+/// between them; only the reports come to it.
+struct AssetDownloadProvider::BulkDownload : std::enable_shared_from_this<BulkDownload> {
+  struct File {
+    ManifestEntry entry;
+    std::optional<fs::path> cacheFile;
+  };
+
+  Scheduler& scheduler;
+  const std::vector<File> files;
+  const std::function<bool()> isOutOfSpace;
+
+  // Of the main thread.
+  const ProgressHandler onProgress;
+  Progress progress;
+  std::size_t reported = 0;
+
+  // Of the request's thread, once there is a request.
+  std::size_t next = 0;
+  bool diskIsFull = false;
+
+  BulkDownload(Scheduler& scheduler, std::vector<File> files, std::function<bool()> isOutOfSpace,
+               ProgressHandler onProgress, const Progress& progress)
+      : scheduler(scheduler),
+        files(std::move(files)),
+        isOutOfSpace(std::move(isOutOfSpace)),
+        onProgress(std::move(onProgress)),
+        progress(progress) {}
+
+  void Start(RequestQueue& requests) {
+    progress.finished = progress.succeeded = files.empty();
+    onProgress(progress);
+    if (auto request = NextRequest())
+      requests.Send(std::move(*request), [self = shared_from_this()](const HttpResponse& response) {
+        if (!response.Succeeded()) self->ReportFailure();
+      });
+  }
+
+  std::optional<HttpRequest> NextRequest() {
+    // One that is named twice, or was loaded meanwhile, is there by now.
+    while (next < files.size() && Exists(files[next].cacheFile)) CountFile();
+    if (next == files.size()) return std::nullopt;
+    return AssetRequest(files[next].entry, [self = shared_from_this()](HttpResponse& response) {
+      return self->Store(response);
+    });
+  }
+
+  std::optional<HttpRequest> Store(HttpResponse& response) {
+    if (const auto& file = files[next].cacheFile) {
+      if (const std::error_code error = Files::Write(*file, response.body)) {
+        diskIsFull = error == std::errc::no_space_on_device;
+        response.error = "Can't store " + file->native() + ": " + error.message();
+        Log::Warning(response.error);
+        return std::nullopt;
+      }
+    }
+    CountFile();
+    return NextRequest();
+  }
+
+  void CountFile() {
+    ++next;
+    scheduler.Post([self = shared_from_this()] { self->ReportFile(); });
+  }
+
+  void ReportFile() {
+    progress.downloadedKb += files[reported++].entry.sizeKb;
+    progress.finished = progress.succeeded = reported == files.size();
+    onProgress(progress);
+  }
+
+  void ReportFailure() {
+    progress.isOutOfSpace = diskIsFull || isOutOfSpace();
+    progress.finished = true;
+    onProgress(progress);
+  }
+};
+
+AssetDownloadProvider::AssetDownloadProvider(Scheduler& scheduler, RequestQueue requests,
+                                             const std::vector<ManifestEntry>& entries,
+                                             std::optional<fs::path> cacheFolder, FreeSpace freeMegabytes)
+    : scheduler(scheduler),
+      requests(std::move(requests)),
+      cacheFolder(std::move(cacheFolder)),
+      freeMegabytes(std::move(freeMegabytes)) {
+  if (this->cacheFolder) {
+    std::error_code error;
+    fs::create_directories(*this->cacheFolder, error);
+    if (error) {
+      Log::Warning("Can't keep files in " + this->cacheFolder->native() + ": " + error.message());
+      this->cacheFolder.reset();
+    }
+  }
+  for (const ManifestEntry& entry : entries) {
+    const std::string path = NormalizePath(entry.path);
+    const auto [known, isNew] = indices.try_emplace(path, this->entries.size());
+    if (isNew)
+      this->entries.emplace_back(path, entry);
+    else
+      this->entries[known->second].second = entry;
+  }
+}
+
+std::string AssetDownloadProvider::NormalizePath(std::string path) {
+  std::ranges::replace(path, '\\', '/');
+  return ToLower(path);
+}
+
+const ManifestEntry* AssetDownloadProvider::Find(const std::string& path) const {
+  const auto found = indices.find(NormalizePath(path));
+  return found == indices.end() ? nullptr : &entries[found->second].second;
+}
+
+std::optional<fs::path> AssetDownloadProvider::CacheFilePath(const ManifestEntry& entry) const {
+  const std::string name = CacheFileName(entry);
+  if (!cacheFolder || !Files::IsPlainName(name)) return std::nullopt;
+  return *cacheFolder / name;
+}
+
+void AssetDownloadProvider::LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) {
+  const ManifestEntry* entry = Find(path);
+  if (!entry) return onLoaded(std::nullopt);
+  if (const auto file = CacheFilePath(*entry))
+    if (auto data = Files::Read(*file)) return onLoaded(std::move(data));
+  Fetch(*entry, onLoaded);
+}
+
+void AssetDownloadProvider::LendDataImplementation(const std::string& path, const ViewCallback& onLoaded) {
+  const ManifestEntry* entry = Find(path);
+  if (!entry) return onLoaded(std::nullopt);
+  // A load inside the callback finds no buffer to share and gets one of its own.
+  Bytes buffer = std::exchange(readBuffer, {});
+  const auto file = CacheFilePath(*entry);
+  const bool isCached = file && Files::Read(*file, buffer);
+  if (isCached) onLoaded(buffer);
+  if (buffer.capacity() <= LargestKeptBuffer) readBuffer = std::move(buffer);
+  if (!isCached)
+    Fetch(*entry, [onLoaded](std::optional<Bytes> data) {
+      onLoaded(data ? std::optional<ByteView>(*data) : std::nullopt);
+    });
+}
+
+void AssetDownloadProvider::Fetch(const ManifestEntry& entry, const BytesCallback& onLoaded) {
+  const auto store = [file = CacheFilePath(entry)](HttpResponse& response) -> std::optional<HttpRequest> {
+    const std::error_code error = file ? Files::Write(*file, response.body) : std::error_code();
+    if (error) Log::Warning("Can't store " + file->native() + ": " + error.message());
+    return std::nullopt;
+  };
+  requests.Send(AssetRequest(entry, store), [onLoaded](HttpResponse response) {
+    onLoaded(response.Succeeded() ? std::optional(std::move(response.body)) : std::nullopt);
+  });
+}
+
+std::optional<std::vector<std::string>> AssetDownloadProvider::ListImplementation(
+    const std::string& subPath) {
+  const std::string prefix = NormalizePath(subPath);
+  std::vector<std::string> names;
+  for (const auto& [path, entry] : entries)
+    if (path.starts_with(prefix)) names.push_back(path.substr(prefix.size()));
+  return names;
+}
+
+std::optional<std::string> AssetDownloadProvider::TryGetPathImplementation(const std::string& path) {
+  const ManifestEntry* entry = Find(path);
+  if (!entry) return std::nullopt;
+  if (const auto file = CacheFilePath(*entry); Exists(file)) return file->native();
+  if (entry->key.empty() && !entry->url.empty()) return entry->url;
+  return std::nullopt;
+}
+
+void AssetDownloadProvider::RemoveStaleFiles() const {
+  if (!cacheFolder) return;
+  std::unordered_set<std::string> current;
+  for (const auto& [path, entry] : entries) current.insert(CacheFileName(entry));
+  std::error_code error;
+  std::vector<fs::path> stale;
+  for (fs::directory_iterator file(*cacheFolder, error), end; !error && file != end; file.increment(error)) {
+    std::error_code ignored;
+    if (!file->is_directory(ignored) && !current.contains(file->path().filename()))
+      stale.push_back(file->path());
+  }
+  for (const fs::path& file : stale) fs::remove(file, error);
+}
+
+void AssetDownloadProvider::Download(const std::vector<std::string>& paths, ProgressHandler onProgress,
+                                     int preserveExtraSpaceMb) {
+  std::vector<BulkDownload::File> missing;
+  Progress progress;
+  for (const std::string& path : paths) {
+    const ManifestEntry* entry = Find(path);
+    if (!entry || Exists(CacheFilePath(*entry))) continue;
+    missing.push_back({*entry, CacheFilePath(*entry)});
+    progress.totalSizeKb += entry->sizeKb;
+  }
+
+  const auto isOutOfSpace = [=, folder = cacheFolder, freeMegabytes = freeMegabytes,
+                             total = progress.totalSizeKb] {
+    const auto free = folder ? freeMegabytes(*folder) : 0;
+    return free && std::max(0, preserveExtraSpaceMb) + (total + 1023) / 1024 >= *free;
+  };
+  if (isOutOfSpace()) {
+    progress.isOutOfSpace = progress.finished = true;
+    return onProgress(progress);
+  }
+  std::make_shared<BulkDownload>(scheduler, std::move(missing), isOutOfSpace, std::move(onProgress), progress)
+      ->Start(requests);
+}
+
+}  // namespace Plotvane

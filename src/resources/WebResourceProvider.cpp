@@ -1,0 +1,39 @@
+#include "resources/WebResourceProvider.h"
+
+namespace Plotvane {
+namespace {
+
+bool IsFullUrl(const std::string& text) {
+  const std::size_t end = text.find("://");
+  return end != std::string::npos && end > 0 && text.find_first_of("/?#") > end;
+}
+
+}  // namespace
+
+WebResourceProvider::WebResourceProvider(RequestQueue requests, std::string baseUrl, bool allowAnyUrl)
+    : requests(std::move(requests)),
+      baseUrl(IsFullUrl(baseUrl) ? std::move(baseUrl) : std::string()),
+      allowAnyUrl(allowAnyUrl) {}
+
+std::optional<std::string> WebResourceProvider::TryGetPathImplementation(const std::string& path) {
+  if (baseUrl.empty()) return path;
+  if (!IsFullUrl(path)) return JoinPath(baseUrl, path);
+  if (allowAnyUrl || path.starts_with(baseUrl)) return path;
+  return std::nullopt;
+}
+
+void WebResourceProvider::LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) {
+  const auto url = TryGetPathImplementation(path);
+  if (!url) return onLoaded(std::nullopt);
+  Fetch(*url, {}, onLoaded);
+}
+
+void WebResourceProvider::Fetch(const std::string& url,
+                                std::function<std::optional<HttpRequest>(HttpResponse&)> inspect,
+                                const BytesCallback& onLoaded) {
+  requests.Send({.url = url, .inspect = std::move(inspect)}, [onLoaded](HttpResponse response) {
+    onLoaded(response.Succeeded() ? std::optional(std::move(response.body)) : std::nullopt);
+  });
+}
+
+}  // namespace Plotvane

@@ -1,0 +1,237 @@
+#include <atomic>
+#include <fstream>
+
+#include <gmock/gmock.h>
+
+#include "SmallDisk.h"
+#include "TestServer.h"
+#include "resources/AssetDownloadProvider.h"
+
+namespace Plotvane {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::ElementsAre;
+using testing::UnorderedElementsAre;
+using Entry = AssetDownloadProvider::ManifestEntry;
+using Progress = AssetDownloadProvider::Progress;
+
+std::string ContentOf(const std::string& name) {
+  return name.starts_with("big") ? std::string(600'000, name.back()) : "<" + name + ">";
+}
+
+/// A server with a file of any name, and providers that read from it.
+struct AssetDownloadProviderTest : testing::Test {
+  TestServer<> server;
+  Scheduler scheduler;
+  HttpClient client{scheduler};
+  RequestQueue requests{client, AssetDownloadProvider::MostRequests};
+  TemporaryFolder folder;
+  fs::path cache = folder.path / "data" / "story";
+  std::atomic<int> asked = 0;
+  std::atomic<int> wrongHashes = 0;
+  std::optional<std::int64_t> freeMegabytes = 1000;
+
+  AssetDownloadProviderTest() {
+    server.routes.Get("/(.+)", [this](const httplib::Request& request, httplib::Response& response) {
+      ++asked;
+      const std::string content = ContentOf(request.matches[1]);
+      if (content == "<missing>") response.status = 404;
+      if (content == "<locked>" &&
+          (request.get_header_value("x-amz-server-side-encryption-customer-algorithm") != "AES256" ||
+           request.get_header_value("x-amz-server-side-encryption-customer-key") !=
+               "MDEyMzQ1Njc4OWFiY2RlZjAxMjM0NTY3ODlhYmNkZWY=" ||
+           request.get_header_value("x-amz-server-side-encryption-customer-key-MD5") !=
+               "hRasmdxgYDKV3nvbahU1MA=="))
+        response.status = 403;
+      response.set_header("X-Amz-Meta-CustomHash", wrongHashes-- > 0 ? "0" : Md5Hex(AsBytes(content)));
+      response.set_content(content, "application/octet-stream");
+    });
+  }
+
+  Entry File(const std::string& name, int sizeKb = 1, const std::string& key = {}) const {
+    return {"Pics\\" + name, Md5Hex(AsBytes(ContentOf(name))), server.Url("/" + name), key, sizeKb};
+  }
+  std::unique_ptr<AssetDownloadProvider> Provider(const std::vector<Entry>& entries) {
+    return std::make_unique<AssetDownloadProvider>(scheduler, requests, entries, cache,
+                                                   [this](const fs::path&) { return freeMegabytes; });
+  }
+  std::string Load(ResourceProvider& provider, const std::string& path) {
+    std::optional<std::string> text;
+    provider.LoadText(path,
+                      [&](const std::optional<std::string>& loaded) { text = loaded.value_or("none"); });
+    EXPECT_TRUE(FramesUntil(scheduler, [&] { return text.has_value(); }));
+    return text.value_or("no answer");
+  }
+  /// "downloaded/total", with a mark for each flag.
+  std::vector<std::string> Download(AssetDownloadProvider& provider, const std::vector<std::string>& paths,
+                                    int preserveMb = 0) {
+    std::vector<std::string> reports;
+    bool finished = false;
+    const auto report = [&](const Progress& progress) {
+      EXPECT_FALSE(finished);
+      finished = progress.finished;
+      reports.push_back(std::to_string(progress.downloadedKb) + "/" + std::to_string(progress.totalSizeKb) +
+                        (progress.isOutOfSpace ? " full" : "") + (progress.finished ? " end" : "") +
+                        (progress.succeeded ? " good" : ""));
+    };
+    provider.Download(paths, report, preserveMb);
+    EXPECT_EQ(reports.size(), 1u);
+    EXPECT_TRUE(FramesUntil(scheduler, [&] { return finished; }));
+    return reports;
+  }
+  std::vector<std::string> Cached() const {
+    std::vector<std::string> names;
+    for (const auto& file : fs::directory_iterator(cache)) names.push_back(file.path().filename());
+    return names;
+  }
+};
+
+TEST_F(AssetDownloadProviderTest, AFileIsFetchedOnceCheckedAndKept) {
+  const std::vector<Entry> entries{File("locked", 1, "0123456789abcdef0123456789abcdef"), File("b")};
+  wrongHashes = 4;
+  {
+    const auto provider = Provider(entries);
+    EXPECT_EQ(Load(*provider, "pics/LOCKED"), "<locked>");
+    EXPECT_EQ(asked, 5);
+    EXPECT_EQ(Load(*provider, "pics/unknown"), "none");
+    wrongHashes = 5;
+    EXPECT_EQ(Load(*provider, "pics/b"), "none");
+    EXPECT_EQ(asked, 10);
+    EXPECT_THAT(Cached(), ElementsAre(entries[0].hash));
+  }
+  server.Stop();
+  const auto provider = Provider(entries);
+  bool lent = false;
+  provider->LendData("pics/locked", [&](std::optional<ByteView> outer) {
+    // A load inside the callback leaves the lent bytes alone.
+    provider->LendData("Pics/Locked", [&](std::optional<ByteView> inner) {
+      EXPECT_EQ(AsText(outer.value()), "<locked>");
+      EXPECT_EQ(AsText(inner.value()), "<locked>");
+      lent = true;
+    });
+  });
+  EXPECT_TRUE(lent) << "a cached file is there at once";
+  EXPECT_EQ(asked, 10);
+}
+
+TEST_F(AssetDownloadProviderTest, FiveRequestsAtOnceThenTheSixth) {
+  Gate gate;
+  server.routes.set_pre_routing_handler([&](const httplib::Request&, httplib::Response&) {
+    gate.Pass();
+    return httplib::Server::HandlerResponse::Unhandled;
+  });
+  std::vector<Entry> entries;
+  for (const char* name : {"1", "2", "3", "4", "5", "6"}) entries.push_back(File(name));
+  // The provider may be replaced while its requests are on their way.
+  int loaded = 0;
+  for (const Entry& entry : entries)
+    Provider(entries)->LoadData(entry.path,
+                                [&](const std::optional<Bytes>& data) { loaded += data.has_value(); });
+  EXPECT_TRUE(FramesUntil(scheduler, [&] { return gate.Waiting() == 5; }));
+  for (int i = 0; i < 50; ++i) scheduler.Step(0.001);
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  EXPECT_EQ(gate.Waiting(), 5);
+  gate.Open(1);
+  EXPECT_TRUE(FramesUntil(scheduler, [&] { return loaded == 1 && gate.Waiting() == 5; }));
+  gate.Open(5);
+  EXPECT_TRUE(FramesUntil(scheduler, [&] { return loaded == 6; }));
+}
+
+TEST_F(AssetDownloadProviderTest, ABulkDownloadReportsEachFileAndGoesOnWithWhatIsMissing) {
+  std::vector<Entry> entries{File("a", 10), File("b", 20), File("c", 30), File("d", 40), File("e", 50)};
+  const std::vector<std::string> paths{"pics/a", "pics/b", "pics/a", "pics/unknown",
+                                       "pics/c", "pics/d", "pics/e"};
+  const std::string good = std::exchange(entries[2].url, server.Url("/missing"));
+  EXPECT_THAT(Download(*Provider(entries), paths),
+              ElementsAre("0/160", "10/160", "30/160", "40/160", "40/160 end"));
+  EXPECT_EQ(asked, 2 + 5) << "files behind the failed one are not tried";
+
+  entries[2].url = good;
+  const auto provider = Provider(entries);
+  EXPECT_THAT(Download(*provider, paths), ElementsAre("0/120", "30/120", "70/120", "120/120 end good"));
+  server.Stop();
+  EXPECT_THAT(Download(*provider, paths), ElementsAre("0/0 end good"));
+  EXPECT_EQ(asked, 2 + 5 + 3);
+
+  const auto broken = Provider({File("empty", 0)});
+  EXPECT_THAT(Download(*broken, {"pics/empty"}), ElementsAre("0/0", "0/0 end")) << "no size, yet a failure";
+}
+
+TEST_F(AssetDownloadProviderTest, ABulkDownloadNeedsRoom) {
+  struct Case {
+    int sizeKb, preserveMb;
+    std::optional<int> freeMb;
+    bool starts;
+  };
+  for (const Case& now : std::vector<Case>{{102'400, 0, 100, false},
+                                           {102'400, 0, 101, true},
+                                           {102'401, 0, 101, false},
+                                           {102'400, -50, 101, true},
+                                           {102'400, 1, 101, false},
+                                           {102'400, 0, std::nullopt, true}}) {
+    freeMegabytes = now.freeMb;
+    fs::remove_all(cache);
+    const std::string total = std::to_string(now.sizeKb);
+    const auto reports = Download(*Provider({File("a", now.sizeKb)}), {"pics/a"}, now.preserveMb);
+    if (now.starts)
+      EXPECT_THAT(reports, ElementsAre("0/" + total, total + "/" + total + " end good"));
+    else
+      EXPECT_THAT(reports, ElementsAre("0/" + total + " full end"));
+  }
+}
+
+TEST_F(AssetDownloadProviderTest, FoldersThatCannotBeWritten) {
+  std::ofstream(folder.path / "file") << "x";
+  cache = folder.path / "file" / "cache";
+  const auto uncached = Provider({File("a")});
+  EXPECT_EQ(Load(*uncached, "pics/a"), "<a>");
+  EXPECT_EQ(Load(*uncached, "pics/a"), "<a>");
+  EXPECT_EQ(asked, 2);
+  EXPECT_THAT(Download(*uncached, {"pics/a"}), ElementsAre("0/1 full end"));
+
+  cache = folder.path / "cache";
+  const auto provider = Provider({File("a")});
+  fs::remove(cache);
+  std::ofstream(cache) << "x";
+  EXPECT_EQ(Load(*provider, "pics/a"), "<a>");
+  EXPECT_THAT(Download(*provider, {"pics/a"}), ElementsAre("0/1", "0/1 end")) << "not stored is not there";
+}
+
+TEST_F(AssetDownloadProviderTest, AFullDiskEndsABulkDownloadWithAClearWord) {
+  const SmallDisk disk(1);
+  if (!disk.isMounted) GTEST_SKIP() << "this machine lets no test make a disk";
+  // The network's thread sees the disk when it starts after the disk was made.
+  HttpClient client(scheduler);
+  requests = RequestQueue(client, 5);
+  cache = disk.folder.path;
+  const std::vector<Entry> entries{File("big a"), File("big b")};
+  const auto provider = Provider(entries);
+  EXPECT_THAT(Download(*provider, {"pics/big a", "pics/big b"}), ElementsAre("0/2", "1/2", "1/2 full end"));
+  EXPECT_EQ(Load(*provider, "pics/big a"), ContentOf("big a"));
+  EXPECT_EQ(Load(*provider, "pics/big b"), ContentOf("big b")) << "what can't be kept can still be read";
+  EXPECT_THAT(Cached(), ElementsAre(entries[0].hash));
+}
+
+TEST_F(AssetDownloadProviderTest, NamesPlacesAndStaleFiles) {
+  std::vector<Entry> entries{File("a.mp4"), File("b.MP4"), File("sub/c", 1, "key"), File("evil")};
+  entries[3].hash = "../../evil";
+  const auto provider = Provider(entries);
+  EXPECT_EQ(Load(*provider, "pics/evil"), "<evil>");
+  EXPECT_EQ(provider->TryGetPath("pics/a.mp4"), entries[0].url);
+  EXPECT_EQ(provider->TryGetPath("pics/sub/c"), std::nullopt) << "nobody else has the key";
+  EXPECT_EQ(provider->TryGetPath("pics/unknown"), std::nullopt);
+  EXPECT_THAT(provider->List("Pics\\").value(), ElementsAre("a.mp4", "b.mp4", "sub/c", "evil"));
+  EXPECT_THAT(provider->List("pics/sub").value(), ElementsAre("/c"));
+
+  EXPECT_EQ(Load(*provider, "pics/a.mp4") + Load(*provider, "pics/b.mp4"), "<a.mp4><b.MP4>");
+  EXPECT_EQ(provider->TryGetPath("pics/A.mp4"), (cache / (entries[0].hash + ".mp4")).native());
+  for (const char* name : {"old", "half.tmp"}) std::ofstream(cache / name) << "x";
+  EXPECT_THAT(Cached(), UnorderedElementsAre(entries[0].hash + ".mp4", entries[1].hash, "old", "half.tmp"));
+  provider->RemoveStaleFiles();
+  EXPECT_THAT(Cached(), UnorderedElementsAre(entries[0].hash + ".mp4", entries[1].hash));
+  EXPECT_FALSE(fs::exists(folder.path / "evil"));
+}
+
+}  // namespace
+}  // namespace Plotvane
