@@ -80,6 +80,8 @@ void Scene::SetVariables(SceneObject& object, const ObjectVariables& changes, IR
   factories.CreateNodeTree(object.description, object.variables, object.root, resources);
   ApplyColor(object);
   object.root.SetVariables(object.variables);
+  // So that a picture of the scene taken right now shows each node as its present moment wants it.
+  object.root.Update(0);
 }
 
 void Scene::BringToFront(SceneObject& object) {

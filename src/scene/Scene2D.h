@@ -11,7 +11,7 @@ namespace Plotvane {
 
 /// Plays the scene of a story: pictures on layers that commands add, move and colour while a camera travels
 /// over them. `CreateScene2D` in the nodes' folder makes one that knows every kind of node.
-class Scene2D : public Engine::Module, public Engine::InputHandler {
+class Scene2D : public Engine::Module, public Engine::InputHandler, public Engine::View {
  public:
   Scene2D(Engine& engine, Graphics& graphics, Random& random, NodeFactories factories);
 
@@ -19,7 +19,7 @@ class Scene2D : public Engine::Module, public Engine::InputHandler {
   void SetLayout(const Drama::Scene2DData& layout) { scene->SetLayout(layout); }
 
   /// Draws the scene as it is now, in the shape of the target. It may be called from a timeline callback.
-  void RenderTo(const RenderTargetPtr& target);
+  void RenderTo(const RenderTargetPtr& target) override;
 
   void PrepareResources(const CommandList& commands, IResourceRequests& requests) override;
   bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override;
@@ -29,7 +29,8 @@ class Scene2D : public Engine::Module, public Engine::InputHandler {
   bool IsBlockingInput() override { return false; }
   bool OnInput(int x, int y, int screenWidth, int screenHeight) override;
 
-  void SetVisible(bool visible) { isVisible = visible; }
+  int GetDepth() override { return 0; }
+  void SetVisible(bool visible) override { isVisible = visible; }
 
  private:
   Engine& engine;

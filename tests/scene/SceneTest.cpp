@@ -1,0 +1,273 @@
+#include <gtest/gtest.h>
+
+#include "scene/AnchorNode.h"
+#include "scene/SceneCommands.h"
+#include "story/commands/Scene2D.h"
+
+namespace Plotvane {
+namespace {
+
+using namespace Commands::Scene2D;
+using Scene2DNodes::AnchorNode;
+
+struct NoResources : IResources {
+  LoadableResourceBase* GetResource(const KeyParts&) override { return nullptr; }
+};
+
+/// A square of ten units that notes what reaches it.
+struct Probe : Node {
+  struct Description : NodeDescription {};
+
+  Tint tint;
+  std::string word;
+  float seconds = 0;
+
+  void ApplyLayerColor(const SceneLayer&, const Tint& given) override { tint = given; }
+  void SetVariables(const ObjectVariables& variables) override {
+    const auto found = variables.find("word");
+    word = found == variables.end() ? "" : found->second;
+  }
+  void Update(float passed) override { seconds += passed; }
+  std::optional<Rect> GetBounds() const override { return parent->ToWorld(*layer).Bounds({0, 0, 10, 10}); }
+  bool HitTest(Vec2 point) const override { return GetBounds()->Contains(point); }
+};
+
+template <class Description>
+std::shared_ptr<Description> Describe(const std::string& id, auto&&... set) {
+  auto description = std::make_shared<Description>();
+  description->id = id;
+  (set(*description), ...);
+  return description;
+}
+
+NodeFactories TestFactories() {
+  NodeFactories factories;
+  factories.Register<TransformNode::Description>({
+      .createNode =
+          [](auto& description, auto&, auto&) {
+            auto node = std::make_unique<TransformNode>();
+            node->position = {description.x, description.y};
+            return node;
+          },
+      // A variable may leave out the first child.
+      .getChildDescriptions =
+          [](auto& description, auto& variables) {
+            auto children = description.children;
+            if (variables.contains("less")) children.erase(children.begin());
+            return children;
+          },
+  });
+  factories.Register<AnchorNode::Description>({.createNode = [](auto& description, auto& parent, auto&) {
+    auto node = std::make_unique<AnchorNode>();
+    node->layer = parent.FindLayer(description.layer);
+    node->position = {description.x, description.y};
+    node->scale = description.scale;
+    return node;
+  }});
+  factories.Register<Probe::Description>({.createNode = [](auto&, auto& parent, auto&) {
+    auto node = std::make_unique<Probe>();
+    node->layer = parent.FindLayer("stage");
+    return node;
+  }});
+  return factories;
+}
+
+/// A stage of 1000 by 1000 units, so that a hundredth of a world unit is one of the scene.
+class SceneTest : public testing::Test {
+ protected:
+  SceneTest() {
+    Drama::Scene2DData layout{1000, 1000, {{"sky", 0.5F}, {"stage", 1}}, {}};
+    layout.descriptions = {
+        Describe<TransformNode::Description>(
+            "hero",
+            [](auto& hero) {
+              hero.children = {Describe<Probe::Description>("face"), Describe<Probe::Description>("hat"),
+                               Describe<AnchorNode::Description>("hand", [](auto& hand) {
+                                 hand.layer = "stage";
+                                 hand.x = 30;
+                                 hand.y = 40;
+                                 hand.scale = 0.5F;
+                               })};
+            }),
+        Describe<Probe::Description>("ball"),
+        std::make_shared<NodeDescription>(),
+        nullptr,
+    };
+    scene->SetLayout(layout);
+  }
+
+  template <class Kind>
+  void Add(float startTime, auto&& set) {
+    auto command = std::make_shared<Kind>();
+    command->startTime = startTime;
+    set(*command);
+    ASSERT_TRUE(commands.Apply(timeline, command, resources));
+  }
+
+  SceneObject& Place(const std::string& id, const std::string& descriptionID) {
+    SceneObject& object = scene->FindObject(id) ? *scene->FindObject(id) : scene->CreateObject(id);
+    scene->AddObject(object, scene->FindDescription(descriptionID), resources);
+    return object;
+  }
+
+  void Play(float seconds) { timeline.Tick(seconds); }
+
+  Vec2 At(const std::string& id) { return scene->FindObject(id)->root.position; }
+
+  static Probe& ProbeIn(SceneObject& object, const char* id) {
+    auto* probe = dynamic_cast<Probe*>(object.root.FindNode(id));
+    EXPECT_TRUE(probe) << id;
+    return *probe;
+  }
+
+  NoResources resources;
+  Random random{1};
+  std::shared_ptr<Scene> scene = std::make_shared<Scene>(TestFactories());
+  SceneCommands commands{scene, random};
+  CommandTimeline timeline;
+};
+
+TEST_F(SceneTest, MovesStartWhereTheLastOneEnded) {
+  Place("ball", "ball");
+  Add<MoveObjectXY>(0, [](auto& move) { move.objectID = "ball", move.x = 100, move.time = 1; });
+  Add<MoveObjectXY>(1, [](auto& move) {
+    move.objectID = "ball", move.x = 100, move.y = 50, move.scale = 3, move.time = 1;
+  });
+  Add<MoveObjectXY>(3, [](auto& move) { move.objectID = "ball", move.x = -7; });
+  Play(0.5F);
+  EXPECT_NEAR(At("ball").x, 50, 0.2);
+  Play(1);
+  EXPECT_NEAR(At("ball").x, 100, 0.01);
+  EXPECT_NEAR(At("ball").y, 25, 0.2);
+  EXPECT_NEAR(scene->FindObject("ball")->root.scale, 2, 0.01);
+  Play(5);
+  EXPECT_EQ(At("ball"), (Vec2{-7, 0}));
+}
+
+TEST_F(SceneTest, AnInstantMoveAtTheEndOfAnotherLasts) {
+  Place("ball", "ball");
+  Add<MoveObjectXY>(0, [](auto& move) { move.objectID = "ball", move.x = 10, move.time = 1; });
+  Add<MoveObjectXY>(1, [](auto& move) { move.objectID = "ball", move.x = 50; });
+  Add<RemoveObject>(9, [](auto& remove) { remove.objectID = "nobody"; });
+  Play(0);
+  timeline.Advance(0, 999);
+  EXPECT_EQ(At("ball").x, 50);
+  timeline.Advance(999, 1010);
+  EXPECT_EQ(At("ball").x, 50);
+}
+
+TEST_F(SceneTest, ObjectsGoToAnchorsOfOthersThatMoveMeanwhile) {
+  Place("hero", "hero").root.scale = 2;
+  Place("ball", "ball");
+  Add<MoveObjectXY>(0,
+                    [](auto& move) { move.objectID = "hero", move.x = 200, move.scale = 2, move.time = 1; });
+  Add<FollowObject>(0, [](auto& follow) {
+    follow.objectID = "ball", follow.targetID = "hero", follow.anchor = "hand", follow.time = 1;
+  });
+  Add<FlipObject>(2, [](auto& flip) { flip.objectID = "hero"; });
+  Add<MoveObjectID>(2,
+                    [](auto& move) { move.objectID = "ball", move.targetID = "hero", move.anchor = "hand"; });
+  Add<MoveObjectID>(
+      3, [](auto& move) { move.objectID = "ball", move.targetID = "hero", move.anchor = "no such"; });
+  Add<MoveObjectID>(4, [](auto& move) { move.objectID = "ball", move.targetID = "nobody"; });
+  Play(0.5F);
+  const float scale = scene->FindObject("hero")->root.scale;
+  EXPECT_NEAR(At("ball").x, At("hero").x + 30 * scale, 0.01);
+  EXPECT_NEAR(At("ball").y, 40 * scale, 0.01);
+  EXPECT_NEAR(scene->FindObject("ball")->root.scale, scale / 2, 0.001);
+  Play(1.6F);
+  EXPECT_NEAR(At("ball").x, 200 - 60, 0.01);
+  Play(1);
+  EXPECT_EQ(At("ball"), At("hero"));
+  Play(1);
+  EXPECT_EQ(At("ball"), Vec2());
+}
+
+TEST_F(SceneTest, TheCameraLooksAtObjectsAndAnchorsAsLargeAsTheyAre) {
+  SceneObject& hero = Place("hero", "hero");
+  hero.Arrive({200, 100, 2});
+  Add<MoveCameraID>(0, [](auto& move) { move.targetID = "hero"; });
+  Add<CameraFollow>(1,
+                    [](auto& follow) { follow.targetID = "hero", follow.anchor = "hand", follow.time = 1; });
+  Play(0);
+  const SceneLayer& stage = *scene->camera.FindLayer("stage");
+  const auto shown = [&](Vec2 point) { return scene->camera.ToWorld(stage).Apply(point); };
+  EXPECT_NEAR(shown({200, 100}).x, 0, 1e-4);
+  EXPECT_NEAR(shown({200, 100}).y, 0, 1e-4);
+  EXPECT_NEAR(scene->camera.ToWorld(stage).a, 0.02F, 1e-6);
+  hero.Arrive({300, 0, 4});
+  Play(1.5F);
+  EXPECT_NEAR(shown({300 + 4 * 30, 4 * 40}).x, 0, 1e-3);
+  EXPECT_NEAR(scene->camera.ToWorld(stage).a, 0.02F, 1e-6);  // the hero's 4 times the hand's 0.5
+}
+
+TEST_F(SceneTest, TintsOfLayersAndObjectsMeetInTheNodes) {
+  SceneObject& ball = Place("ball", "ball");
+  const Probe& probe = ProbeIn(ball, "ball");
+  Add<SetObjectColor>(
+      0, [](auto& color) { color.objectID = "ball", color.r = 0.5F, color.saturation = 0, color.time = 1; });
+  Add<CameraColor>(0.5F, [](auto& color) { color.layers = {"stage", "none"}, color.r = color.g = 0.5F; });
+  Add<CameraColor>(0.5F, [](auto& color) { color.layers = {"sky"}, color.b = 0; });
+  Play(0.5F);
+  EXPECT_NEAR(probe.tint.color.r, 0.75F * 0.5F, 0.001);
+  EXPECT_NEAR(probe.tint.color.g, 0.5F, 0.001);
+  EXPECT_EQ(probe.tint.color.b, 1);
+  EXPECT_NEAR(probe.tint.saturation, 0.5F, 0.001);
+  scene->StartState({{"ball", {}, {}, {"ball"}}});
+  EXPECT_EQ(probe.tint.color.g, 1);
+}
+
+TEST_F(SceneTest, NodesOutliveAStateAndAVariantThatHidesThem) {
+  SceneObject& hero = Place("hero", "hero");
+  Place("ball", "ball");
+  const Probe* face = &ProbeIn(hero, "face");
+  scene->SetVariables(hero, {{"less", "yes"}}, resources);
+  EXPECT_FALSE(face->IsActive());
+  EXPECT_FALSE(hero.root.HitTest({20, 20}));
+
+  scene->StartState({{"hero", {}, {}, {"hero", "face", "hand"}}, {"new", {}, {}, {}}});
+  EXPECT_FALSE(scene->FindObject("ball"));
+  EXPECT_FALSE(scene->FindObject("new")->root.IsActive());
+  ASSERT_EQ(scene->FindObject("hero"), &hero);
+  EXPECT_FALSE(hero.root.IsActive());
+  EXPECT_FALSE(hero.root.FindNode("hat"));
+
+  Place("hero", "hero");
+  EXPECT_EQ(&ProbeIn(hero, "face"), face);
+  EXPECT_TRUE(face->IsActive());
+  EXPECT_TRUE(hero.root.FindNode("hat"));
+}
+
+TEST_F(SceneTest, NewNodesHearOfTheVariablesThatChoseThem) {
+  SceneObject& hero = Place("hero", "hero");
+  scene->SetVariables(hero, {{"word", "Ahoy"}}, resources);
+  EXPECT_EQ(ProbeIn(hero, "hat").word, "Ahoy");
+  Place("hero", "hero");
+  EXPECT_EQ(ProbeIn(hero, "hat").word, "");
+}
+
+TEST_F(SceneTest, WhatIsHiddenStandsStillAndTakesNoTaps) {
+  SceneObject& ball = Place("ball", "ball");
+  Place("ghost", "no such description");
+  Add<SetObjectClickable>(0, [](auto& clickable) { clickable.objectID = "ball", clickable.nextID = "won"; });
+  Play(0);
+  const Vec2 onBall = scene->camera.ToWorld(*scene->camera.FindLayer("stage")).Apply({5, 5});
+  EXPECT_EQ(scene->FindClickable(onBall), &ball);
+  EXPECT_EQ(scene->FindClickable({0, 0}), nullptr);
+  scene->Update(1);
+  ball.root.SetActive(false);
+  scene->Update(1);
+  EXPECT_EQ(scene->FindClickable(onBall), nullptr);
+  EXPECT_EQ(ProbeIn(ball, "ball").seconds, 1);
+}
+
+TEST_F(SceneTest, ObjectsThatLeaveByATransitionAreGone) {
+  Place("ball", "ball");
+  Add<ObjectTransition>(
+      0, [](auto& transition) { transition.objectID = "ball", transition.outTransition = true; });
+  Play(0);
+  EXPECT_FALSE(scene->FindObject("ball")->root.IsActive());
+}
+
+}  // namespace
+}  // namespace Plotvane
