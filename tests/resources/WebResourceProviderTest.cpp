@@ -1,0 +1,100 @@
+#include <atomic>
+
+#include <gmock/gmock.h>
+
+#include "TemporaryFolder.h"
+#include "TestServer.h"
+#include "resources/CachedWebResourceProvider.h"
+
+namespace Plotvane {
+namespace {
+
+namespace fs = std::filesystem;
+
+struct WebResourceProviderTest : testing::Test {
+  TestServer<> server;
+  Scheduler scheduler;
+  HttpClient client{scheduler};
+  RequestQueue requests{client, WebResourceProvider::MostRequests};
+  std::atomic<int> asked = 0;
+
+  WebResourceProviderTest() {
+    server.routes.Get("/assets/(.*)", [this](const httplib::Request& request, httplib::Response& response) {
+      ++asked;
+      if (request.matches[1] == "missing") response.status = 404;
+      response.set_content(request.matches[1].str(), "text/plain");
+    });
+  }
+  std::string Load(ResourceProvider& provider, const std::string& path) {
+    std::optional<std::string> text;
+    provider.LoadText(path,
+                      [&](const std::optional<std::string>& loaded) { text = loaded.value_or("none"); });
+    EXPECT_TRUE(FramesUntil(scheduler, [&] { return text.has_value(); }));
+    return text.value_or("no answer");
+  }
+};
+
+TEST_F(WebResourceProviderTest, PathsAreRelativeToTheBase) {
+  for (const char* base : {"/assets", "/assets/"}) {
+    WebResourceProvider provider(requests, server.Url(base));
+    EXPECT_EQ(provider.TryGetPath("a/b.png"), server.Url("/assets/a/b.png"));
+    EXPECT_EQ(Load(provider, "a/b.png"), "a/b.png");
+    EXPECT_EQ(Load(provider, server.Url("/assets/c")), "c");
+    EXPECT_EQ(Load(provider, "missing"), "none");
+    EXPECT_EQ(provider.TryGetPath(server.Url("/other")), std::nullopt);
+    EXPECT_EQ(Load(provider, server.Url("/other")), "none");
+    EXPECT_EQ(provider.List(""), std::nullopt);
+  }
+  WebResourceProvider anywhere(requests, "http://127.0.0.1:1/", true);
+  EXPECT_EQ(Load(anywhere, server.Url("/assets/c")), "c");
+  WebResourceProvider baseless(requests, "no address");
+  EXPECT_EQ(baseless.TryGetPath("a"), "a");
+  EXPECT_EQ(Load(baseless, server.Url("/assets/c")), "c");
+}
+
+TEST_F(WebResourceProviderTest, NineRequestsAtOnceThenTheTenth) {
+  Gate gate;
+  server.routes.set_pre_routing_handler([&](const httplib::Request&, httplib::Response&) {
+    gate.Pass();
+    return httplib::Server::HandlerResponse::Unhandled;
+  });
+  WebResourceProvider one(requests, server.Url("/assets")), other(requests, server.Url("/assets"));
+  int loaded = 0;
+  for (int i = 0; i < 10; ++i)
+    (i % 2 ? one : other).LoadData("x", [&](const std::optional<Bytes>& data) {
+      loaded += data.has_value();
+    });
+  EXPECT_TRUE(FramesUntil(scheduler, [&] { return gate.Waiting() == 9; }));
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  scheduler.Step(0.03);
+  EXPECT_EQ(gate.Waiting(), 9);
+  gate.Open(1);
+  EXPECT_TRUE(FramesUntil(scheduler, [&] { return loaded == 1 && gate.Waiting() == 9; }));
+  gate.Open(9);
+  EXPECT_TRUE(FramesUntil(scheduler, [&] { return loaded == 10; }));
+}
+
+TEST_F(WebResourceProviderTest, TheCacheAnswersForGood) {
+  const TemporaryFolder folder;
+  // Plain name, one whose Base64 text has a slash, one too long for a name.
+  const std::string plain = server.Url("/assets/a?size=1"), slash = server.Url("/assets/\?\?\?\?\?\?"),
+                    tooLong = server.Url("/assets/" + std::string(400, 'l'));
+  {
+    CachedWebResourceProvider provider(requests, folder.path / "adbanners");
+    EXPECT_EQ(Load(provider, server.Url("/assets/missing")), "none");
+    EXPECT_FALSE(fs::exists(folder.path / "adbanners"));
+    for (const std::string& url : {plain, slash, tooLong}) Load(provider, url);
+    EXPECT_TRUE(fs::exists(folder.path / "adbanners" / ToBase64(AsBytes(plain))));
+  }
+  EXPECT_NE(ToBase64(AsBytes(slash)).find('/'), std::string::npos);
+  server.Stop();
+  CachedWebResourceProvider provider(requests, folder.path / "adbanners");
+  EXPECT_EQ(Load(provider, plain), "a");
+  EXPECT_EQ(Load(provider, slash), "");
+  EXPECT_EQ(Load(provider, tooLong), std::string(400, 'l'));
+  EXPECT_EQ(Load(provider, server.Url("/assets/A?size=1")), "none") << "letter case counts";
+  EXPECT_EQ(asked, 4);
+}
+
+}  // namespace
+}  // namespace Plotvane
