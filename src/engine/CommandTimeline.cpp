@@ -97,6 +97,12 @@ void CommandTimeline::AddSegment() {
   segments.push_back({start, 0, {}});
 }
 
+void CommandTimeline::AddMarker(const std::string& id) {
+  Segment& segment = segments.back();
+  segment.end = std::max(segment.end, segment.start);
+  Insert({id, segment.start, segment.start, 0, 0, [](float) {}});
+}
+
 bool CommandTimeline::HasEvent(const std::string& id) const {
   return std::ranges::any_of(segments, [&](const Segment& segment) {
     return std::ranges::any_of(segment.entries, [&](const Entry& entry) { return entry.id == id; });

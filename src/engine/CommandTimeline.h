@@ -40,6 +40,8 @@ class CommandTimeline {
                int order = 0);
   /// Closes the last segment: what is added from now on is reached only by a jump.
   void AddSegment();
+  /// An entry without effect at the start of the last segment, for a jump to lead there.
+  void AddMarker(const std::string& id);
   bool HasEvent(const std::string& id) const;
   void Clear();
   void Reset() { Clear(); }

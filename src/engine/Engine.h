@@ -8,8 +8,8 @@
 #include <unordered_set>
 #include <vector>
 
+#include "engine/CommandList.h"
 #include "story/Chapter.h"
-#include "story/Command.h"
 #include "story/ExpressionEvaluator.h"
 
 namespace Plotvane {
@@ -38,8 +38,6 @@ struct FrameInput {
   }
 };
 
-using CommandList = std::vector<CommandPtr>;
-
 /// Plays a chapter: prepares one state at a time, moves its timeline on and follows jumps. It knows no command
 /// itself; its modules do.
 class Engine {
@@ -54,6 +52,8 @@ class Engine {
   struct ModuleState;
   class StateSaver;
   class ModuleCloner;
+  template <class T>
+  class CommandHandler;
 
   using Callback = std::function<void()>;
   /// A state or a command; none is the start of the chapter.
@@ -71,9 +71,13 @@ class Engine {
   void RegisterModule(std::shared_ptr<Module> module, bool replace = false, int order = 0);
   void UnregisterModule(const Module& module);
   const Modules& GetModules() const { return modules; }
+  /// Lets commands of kind T do something once their state is prepared (`prepare`) and when their time has come
+  /// (`run`, once per state). Either may be empty. Include "engine/CommandHandler.h".
+  template <class T>
+  void RegisterExtraCommand(std::function<void(T&)> prepare, std::function<void(T&)> run);
 
   // The position. Jumps and loads asked for while a state is being prepared are dropped; `done` runs all the same.
-  void SetChapter(std::shared_ptr<Chapter> newChapter, Callback done = {});
+  void SetChapter(std::shared_ptr<Chapter> newChapter, const Callback& done = {});
   /// Goes to a state, or to a command and the story's look at that moment.
   void Load(const Target& id, Callback done = {});
   void Load(Target stateID, const Target& commandID, Callback done);
@@ -84,7 +88,7 @@ class Engine {
   /// Plays only a part of the first state.
   void SetSpan(float startTime, float endTime, bool loop, Callback ready = {});
   /// Prepares commands without a chapter; the next jump plays them.
-  void SetCommands(CommandList commands, Callback ready = {});
+  void SetCommands(const CommandList& commands, Callback ready = {});
   /// The files come from elsewhere from now on: the next state loads all of its own anew.
   void ForgetResources() { resourcesAreStale = true; }
 
@@ -105,6 +109,8 @@ class Engine {
   void ExecuteOnce(const CommandPtr& command, const std::string& expression);
 
   bool HasCommand(const std::string& id) const;
+  /// The state that plays; empty when none does.
+  const std::string& StateID() const { return stateID; }
   /// Runs the present segment to its end. Whether the clock moved.
   bool FinishSpan();
   void ApplyPlaybackSettings(const PlaybackSettings& settings);
@@ -120,45 +126,55 @@ class Engine {
   CommandTimeline& Timeline() const { return *timeline; }
 
  private:
-  struct Preparation;
-  struct JumpRequest;
   using TimelinePtr = std::shared_ptr<CommandTimeline>;
+  /// What becomes of a timeline once it is prepared.
   using Install = void (Engine::*)(const TimelinePtr&);
+  struct JumpRequest;
+  struct Preparation;
 
   TimelinePtr NewTimeline() const;
+  template <class Interface, class Call>
+  void ForEach(Call&& call);
+
   void ResetImpl();
+  const Chapter::CommandState* FindState(const Target& id) const;
   void RequestJump(JumpRequest jump);
   void RunJumps();
   void JumpImpl(JumpRequest jump);
-  void WalkTimeline(const std::function<void(CommandTimeline&)>& walk);
+  void MoveTimeline(const Target& commandID, bool isPlaying);
+  /// Runs `body` and after it the jumps that were asked for meanwhile.
+  template <class Body>
+  void HoldingJumps(Body&& body);
+  /// Lets a call move the present timeline, which may be replaced meanwhile.
+  template <class Step>
+  void WalkTimeline(Step&& step);
 
-  void PrepareCommands(const CommandList& commands, const Target& nextStateID, Install install, bool tickAtOnce,
-                       Callback done);
-  void FinishPreparation(const std::shared_ptr<Preparation>& finished);
-  void BuildTimeline(Preparation& state, const TimelinePtr& newTimeline);
+  void PrepareCommands(std::shared_ptr<Preparation> state, const CommandList& commands,
+                       const Target& nextStateID);
+  void FinishPreparation(const Preparation& state);
+  void FillTimeline(CommandTimeline& newTimeline, const Preparation& state);
   void InstallState(const TimelinePtr& newTimeline);
   void InstallNothing(const TimelinePtr& newTimeline);
   void InstallCommands(const TimelinePtr& newTimeline);
 
   void TellVariables();
   bool ProcessInput();
-  template <class Interface>
-  void ForEach(const std::function<void(Interface&)>& call);
 
   Modules modules;
-  bool disabled = false;
+  bool registryClosed = false;
   bool active = true;
 
   std::shared_ptr<Chapter> chapter;
+  std::string stateID;
+  /// The one that plays, and the one of the last installed state.
   TimelinePtr timeline;
   TimelinePtr installedTimeline;
   std::shared_ptr<ResourceSet> resources;
+  bool resourcesAreStale = false;
   std::shared_ptr<Preparation> preparation;
   std::unique_ptr<JumpRequest> waitingJump;
-  bool runningJumps = false;
-  int walks = 0;
+  int holds = 0;
   bool playing = false;
-  bool resourcesAreStale = false;
 
   ExpressionEvaluator evaluator;
   Variables toldVariables;
@@ -166,8 +182,9 @@ class Engine {
   std::unordered_set<CommandPtr> executed;
 
   FrameInput frame;
-  bool tapQueued = false;
+  /// Frames of zero time that follow a jump.
   int framesToSkip = 0;
+  bool tapQueued = false;
 };
 
 }  // namespace Plotvane

@@ -3,6 +3,7 @@
 #include <string>
 
 #include "engine/Module.h"
+#include "story/commands/UI.h"
 
 namespace Plotvane {
 
@@ -12,7 +13,7 @@ class LocalFileStore;
 class BacklogRecorder : public Engine::Module {
  public:
   /// Width of the lines in Japanese mode, in 16-bit units.
-  static int jpCharsPerLine;
+  static constexpr int jpCharsPerLine = 18;
 
   BacklogRecorder(Engine& engine, LocalFileStore& store) : engine(engine), store(store) {}
 
@@ -21,23 +22,29 @@ class BacklogRecorder : public Engine::Module {
 
   /// Reads what was kept under this path, and keeps the lines there from now on.
   void Load(const std::string& path);
-  /// Keeps the lines of the states already left. Those of the present one are recorded again on return.
-  void Save();
+  /// Keeps the lines up to a saved position. Those of the state in which reading will go on are left out: they
+  /// are recorded again when it is replayed.
+  void Save(const Engine::Target& position);
   void Clear();
   /// All lines, each followed by a line feed.
-  std::string GetText() const { return storedText + pendingText; }
+  std::string GetText();
 
   void PrepareResources(const CommandList& commands, IResourceRequests& requests) override;
   bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override;
   void OnStateStart(CommandTimeline& timeline, const CommandList& commands, IResources& resources) override;
+  void UpdateModule(CommandTimeline& timeline, float seconds) override;
 
  private:
-  void Record(const std::string& speaker, const std::string& text, bool disableTyping);
+  void Record(const std::shared_ptr<Commands::UI::Text>& text);
+  void FinishLine();
 
   Engine& engine;
   LocalFileStore& store;
+  /// Lines of the states already left, and those of the present one.
   std::string storedText;
   std::string pendingText;
+  /// Written down once all of its moment has happened, with the variables as the reader sees them.
+  std::shared_ptr<Commands::UI::Text> newLine;
   std::string filePath;
   std::string lastText;
 };

@@ -55,11 +55,13 @@ class Content : public Engine::Module,
 
  private:
   void ShowText(const std::shared_ptr<Commands::UI::Text>& text);
-  void OfferChoice(const Commands::UI::Choice& choice);
+  void OfferChoice(const std::shared_ptr<Commands::UI::Choice>& choice);
   void SelectChoice(const Commands::UI::Choice& choice);
   void ShowPopup(const Commands::UI::Popup& popup, const std::string& afterPopup);
   void ShowYesNo(const Commands::UI::PopupYesNo& popup);
-  void ContinueAt(const Engine::Target& target);
+  /// Jumps there, or does so as soon as the engine plays again.
+  void ContinueAt(const std::string& target);
+  bool IsAnswerDue() const;
   void SuspendAutoMode();
   void ResumeAutoMode();
   void SetPaused(bool paused);
@@ -77,6 +79,8 @@ class Content : public Engine::Module,
   bool autoMode = false;
   bool resumeAutoAfterChoice = false;
   bool typingEnabled = true;
+  /// The text began to type out in this frame: a variable that changes with it must not complete it.
+  bool typingBegins = false;
 
   bool held = false;
   bool textShown = false;
@@ -101,6 +105,8 @@ class Content : public Engine::Module,
 /// thread.
 class Content::IUiHost {
  public:
+  using Action = Content::Action;
+
   virtual ~IUiHost() = default;
   virtual void SetTextBoxVisible(bool visible) = 0;
   /// Begins to type the text out; variables are filled in already.

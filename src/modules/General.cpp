@@ -13,8 +13,8 @@ bool General::Apply(CommandTimeline& timeline, const CommandPtr& command, IResou
     return true;
   }
   if (auto expression = std::dynamic_pointer_cast<Commands::Expression>(command)) {
-    timeline.AddEvent(expression->id, expression->startTime, [this, expression](float) {
-      if (engine.IsPlaying()) engine.ExecuteOnce(expression, expression->expression);
+    timeline.AddEvent(expression->id, expression->startTime, [this, &timeline, expression](float) {
+      if (engine.IsPlaying() && !timeline.IsPassing()) engine.ExecuteOnce(expression, expression->expression);
     });
     return true;
   }

@@ -1,0 +1,442 @@
+#include "engine/Engine.h"
+
+#include <algorithm>
+#include <typeinfo>
+#include <utility>
+
+#include "engine/CommandListRewriter.h"
+#include "engine/Guarded.h"
+#include "engine/Module.h"
+#include "engine/ResumePoint.h"
+#include "story/ResourceSet.h"
+#include "story/commands/UI.h"
+
+namespace Plotvane {
+
+namespace {
+
+/// A chain of states that only jump on goes on in the next frame instead of holding the program for ever.
+constexpr int MaxJumpsInARow = 100;
+
+struct Held {
+  explicit Held(int& holds) : holds(holds) { ++holds; }
+  ~Held() { --holds; }
+  int& holds;
+};
+
+void Call(const Engine::Callback& callback) {
+  if (callback) callback();
+}
+
+/// Options are known by a key in purchases and statistics; those of older stories have none.
+void NameChoices(Chapter& chapter) {
+  int statesWithChoices = 0;
+  for (Chapter::CommandState& state : chapter.states) {
+    int choices = 0;
+    for (const CommandPtr& command : state.commands) {
+      auto* choice = dynamic_cast<Commands::UI::Choice*>(command.get());
+      if (!choice || !choice->purchaseID.empty()) continue;
+      choice->purchaseID =
+          "choice_" + chapter.id + "_" + std::to_string(statesWithChoices) + "_" + std::to_string(choices++);
+    }
+    if (choices > 0) ++statesWithChoices;
+  }
+}
+
+}  // namespace
+
+struct Engine::JumpRequest {
+  Target id;
+  bool isPlaying = true;
+  /// A command of the state to go on to, as a saved position does.
+  std::optional<std::string> resumeAt;
+  /// The first step of a new timeline comes before `done` instead of after it.
+  bool tickAtOnce = false;
+  Callback done;
+};
+
+struct Engine::Preparation {
+  Install install;
+  std::string stateID;
+  std::optional<std::string> resumeAt;
+  bool tickAtOnce = false;
+  Callback done;
+
+  bool cancelled = false;
+  CommandList commands;
+  Modules modules;
+  std::shared_ptr<ResourceSet> resources;
+  std::shared_ptr<ResourceSet> previousResources;
+};
+
+Engine::Engine() : timeline(NewTimeline()), installedTimeline(NewTimeline()) {}
+
+Engine::~Engine() {
+  // Its resources may still report back.
+  if (preparation) {
+    preparation->cancelled = true;
+    preparation->done = {};
+  }
+}
+
+Engine::TimelinePtr Engine::NewTimeline() const {
+  return std::make_shared<CommandTimeline>([this](const std::string& condition) { return CheckCondition(condition); });
+}
+
+template <class Interface, class Call>
+void Engine::ForEach(Call&& call) {
+  for (std::size_t i = 0; i < modules.size(); ++i) {
+    std::shared_ptr<Module> module = modules[i];
+    if (auto* wanted = dynamic_cast<Interface*>(module.get())) call(*wanted);
+  }
+}
+
+// --- Modules
+
+void Engine::RegisterModule(std::shared_ptr<Module> module, bool replace, int order) {
+  if (registryClosed) return;
+  const Module& added = *module;
+  auto sameType = std::ranges::find_if(modules, [&](const auto& other) {
+    const Module& present = *other;
+    return typeid(present) == typeid(added);
+  });
+  if (sameType != modules.end()) {
+    if (!replace) return;
+    modules.erase(sameType);
+  }
+  modules.insert(order < 0 ? modules.begin() : modules.end(), std::move(module));
+}
+
+void Engine::UnregisterModule(const Module& module) {
+  if (registryClosed) return;
+  std::erase_if(modules, [&](const auto& other) { return other.get() == &module; });
+}
+
+void Engine::SetActive(bool newActive) {
+  active = newActive;
+  if (!active) registryClosed = true;
+  ForEach<Module>([&](Module& module) { module.SetActive(newActive); });
+  if (active) registryClosed = false;
+}
+
+// --- Position
+
+void Engine::SetChapter(std::shared_ptr<Chapter> newChapter, const Callback& done) {
+  if (newChapter) NameChoices(*newChapter);
+  ResetImpl();
+  chapter = std::move(newChapter);
+  Call(done);
+}
+
+void Engine::Reset() { ResetImpl(); }
+
+void Engine::ResetImpl() {
+  ForEach<Resettable>([](Resettable& module) { module.Reset(); });
+  if (preparation) preparation->cancelled = true;
+  preparation.reset();
+  auto droppedJump = std::exchange(waitingJump, nullptr);
+
+  chapter.reset();
+  evaluator.variables.clear();
+  variablesHandedOut = true;
+  timeline->Clear();
+  timeline = NewTimeline();
+  installedTimeline.reset();
+  playing = false;
+
+  auto nothing = std::make_shared<Preparation>();
+  nothing->install = &Engine::InstallNothing;
+  PrepareCommands(std::move(nothing), {}, {});
+  if (droppedJump) Call(droppedJump->done);
+}
+
+const Chapter::CommandState* Engine::FindState(const Target& id) const {
+  if (!chapter) return nullptr;
+  for (const Chapter::CommandState& state : chapter->states) {
+    if (!id || state.id == *id) return &state;
+  }
+  return nullptr;
+}
+
+void Engine::Load(const Target& id, Callback done) {
+  if (id && FindState(id)) return Load(id, {}, std::move(done));
+  Load({}, id, std::move(done));
+}
+
+void Engine::Load(Target stateID, const Target& commandID, Callback done) {
+  if (IsPreparing()) return Call(done);
+  ForEach<Resettable>([](Resettable& module) { module.Reset(); });
+  if (!chapter) return Call(done);
+  if (!stateID && commandID) {
+    auto hasCommand = [&](const Chapter::CommandState& state) {
+      return std::ranges::any_of(state.commands, [&](const CommandPtr& c) { return c && c->id == *commandID; });
+    };
+    auto state = std::ranges::find_if(chapter->states, hasCommand);
+    if (state == chapter->states.end()) return Call(done);
+    stateID = state->id;
+  }
+  RequestJump({.id = stateID, .resumeAt = commandID, .tickAtOnce = !commandID, .done = std::move(done)});
+}
+
+void Engine::Jump(const Target& id, bool isPlaying, Callback done) {
+  if (IsPreparing()) return Call(done);
+  RequestJump({.id = id, .isPlaying = isPlaying, .done = std::move(done)});
+}
+
+void Engine::RequestJump(JumpRequest jump) {
+  waitingJump = std::make_unique<JumpRequest>(std::move(jump));
+  RunJumps();
+}
+
+void Engine::RunJumps() {
+  if (holds > 0) return;
+  Held held(holds);
+  for (int i = 0; waitingJump && i < MaxJumpsInARow; ++i) {
+    JumpRequest jump = std::move(*std::exchange(waitingJump, nullptr));
+    JumpImpl(std::move(jump));
+  }
+}
+
+template <class Body>
+void Engine::HoldingJumps(Body&& body) {
+  {
+    Held held(holds);
+    body();
+  }
+  RunJumps();
+}
+
+template <class Step>
+void Engine::WalkTimeline(Step&& step) {
+  TimelinePtr walked = timeline;
+  HoldingJumps([&] { step(*walked); });
+}
+
+void Engine::JumpImpl(JumpRequest jump) {
+  playing = jump.isPlaying;
+  const Chapter::CommandState* state = FindState(jump.id);
+  if (!state) {
+    MoveTimeline(jump.id, jump.isPlaying);
+    return Call(jump.done);
+  }
+
+  timeline->Clear();
+  bool isLast = state == &chapter->states.back();
+  auto next = std::make_shared<Preparation>();
+  next->install = &Engine::InstallState;
+  next->stateID = state->id;
+  next->resumeAt = std::move(jump.resumeAt);
+  next->tickAtOnce = jump.tickAtOnce;
+  next->done = std::move(jump.done);
+  PrepareCommands(std::move(next), state->commands, isLast ? Target() : (state + 1)->id);
+}
+
+void Engine::MoveTimeline(const Target& commandID, bool isPlaying) {
+  if (timeline != installedTimeline) timeline->Clear();
+  framesToSkip = 2;
+  if (!installedTimeline) return;
+  timeline = installedTimeline;
+  WalkTimeline([&](CommandTimeline& walked) { walked.JumpImpl(commandID, isPlaying); });
+}
+
+void Engine::SetSpan(float startTime, float endTime, bool loop, Callback ready) {
+  if (IsPreparing()) return Call(ready);
+  Jump({}, true, [this, startTime, endTime, loop, ready = std::move(ready)] {
+    WalkTimeline([&](CommandTimeline& walked) { walked.SetSpan(startTime, endTime, loop); });
+    Call(ready);
+  });
+}
+
+void Engine::SetCommands(const CommandList& commands, Callback ready) {
+  if (IsPreparing()) return Call(ready);
+  chapter.reset();
+  auto bare = std::make_shared<Preparation>();
+  bare->install = &Engine::InstallCommands;
+  bare->done = std::move(ready);
+  PrepareCommands(std::move(bare), commands, {});
+}
+
+bool Engine::HasCommand(const std::string& id) const {
+  if (!chapter) return timeline->HasEvent(id);
+  return std::ranges::any_of(chapter->states, [&](const Chapter::CommandState& state) {
+    return state.id == id ||
+           std::ranges::any_of(state.commands, [&](const CommandPtr& c) { return c && c->id == id; });
+  });
+}
+
+bool Engine::FinishSpan() {
+  if (!playing) return false;
+  bool moved = false;
+  WalkTimeline([&](CommandTimeline& walked) { moved = walked.FinishSpan(); });
+  return moved;
+}
+
+// --- Preparing a state
+
+void Engine::PrepareCommands(std::shared_ptr<Preparation> state, const CommandList& commands,
+                             const Target& nextStateID) {
+  preparation = state;
+  state->commands = CommandListRewriter::Rewrite(commands, nextStateID);
+  state->modules = modules;
+  state->resources = std::make_shared<ResourceSet>();
+  for (const auto& module : state->modules) {
+    Guarded("preparation", [&] { module->PrepareResources(state->commands, *state->resources); });
+  }
+
+  if (std::exchange(resourcesAreStale, false)) {
+    if (resources) resources->Release();
+    resources.reset();
+  } else if (resources) {
+    state->previousResources = resources;
+    state->resources->TakeOver(resources.get(), true);
+  }
+
+  state->resources->Load([this, state] {
+    if (!state->cancelled) return HoldingJumps([&] { FinishPreparation(*state); });
+    state->resources->Release();
+    if (state->previousResources) state->previousResources->Release();
+    Call(state->done);
+  });
+}
+
+void Engine::FinishPreparation(const Preparation& state) {
+  TimelinePtr prepared = NewTimeline();
+  FillTimeline(*prepared, state);
+  stateID = state.stateID;
+  (this->*state.install)(prepared);
+  resources = state.resources;
+  preparation.reset();
+  if (state.previousResources) state.previousResources->Release();
+
+  auto tick = [&] {
+    if (timeline == prepared) WalkTimeline([](CommandTimeline& walked) { walked.Tick(0); });
+  };
+  if (state.tickAtOnce) tick();
+  if (state.resumeAt) {
+    for (const CommandPtr& assignment : AssignmentsBefore(state.commands, *state.resumeAt)) {
+      executed.insert(assignment);
+    }
+    MoveTimeline(*state.resumeAt, true);
+  }
+  Call(state.done);
+  if (!state.tickAtOnce) tick();
+}
+
+void Engine::FillTimeline(CommandTimeline& newTimeline, const Preparation& state) {
+  // This first entry also keeps the modules alive whose events follow.
+  newTimeline.AddEvent("", 0, [&newTimeline, commands = state.commands, modules = state.modules,
+                               resources = state.resources](float) {
+    for (const auto& module : modules) {
+      Guarded("state start", [&] { module->OnStateStart(newTimeline, commands, *resources); });
+    }
+  });
+  for (const CommandPtr& command : state.commands) {
+    bool handled = false;
+    for (const auto& module : state.modules) {
+      Guarded("command", [&] { handled |= module->Apply(newTimeline, command, *state.resources); });
+    }
+    // Jumps find it all the same.
+    if (!handled && !command->id.empty()) newTimeline.AddEvent(command->id, command->startTime, [](float) {});
+  }
+}
+
+void Engine::InstallState(const TimelinePtr& newTimeline) {
+  executed.clear();
+  timeline = installedTimeline = newTimeline;
+  newTimeline->JumpImpl({}, false);
+  framesToSkip = 2;
+}
+
+void Engine::InstallNothing(const TimelinePtr& newTimeline) {
+  timeline = newTimeline;
+  newTimeline->JumpImpl({}, false);
+  timeline = NewTimeline();
+}
+
+void Engine::InstallCommands(const TimelinePtr& newTimeline) { installedTimeline = newTimeline; }
+
+// --- Variables and settings
+
+Engine::Variables& Engine::GetVariables() {
+  variablesHandedOut = true;
+  return evaluator.variables;
+}
+
+std::string Engine::ReplaceVariables(std::string text) const {
+  constexpr std::string_view open = "<variable";
+  constexpr std::string_view close = "/>";
+  std::size_t start = text.rfind(open);
+  while (start != std::string::npos) {
+    std::size_t end = text.find(close, start);
+    if (end == std::string::npos) break;
+    std::string_view name = std::string_view(text).substr(start + open.size(), end - start - open.size());
+    name.remove_prefix(std::min(name.find_first_not_of(' '), name.size()));
+    name.remove_prefix(std::min(name.find_first_not_of('='), name.size()));
+    name.remove_prefix(std::min(name.find_first_not_of(' '), name.size()));
+    name.remove_suffix(name.size() - (name.find_last_not_of(' ') + 1));
+
+    auto variable = evaluator.variables.find(std::string(name));
+    text.replace(start, end + close.size() - start,
+                 variable == evaluator.variables.end() ? std::string() : variable->second);
+    if (start < open.size()) break;
+    start = text.rfind(open, start - open.size());
+  }
+  return text;
+}
+
+bool Engine::CheckCondition(const std::string& condition) const { return evaluator.Compare(condition); }
+
+void Engine::ExecuteOnce(const CommandPtr& command, const std::string& expression) {
+  if (!executed.insert(command).second) return;
+  evaluator.Execute(expression);
+  variablesHandedOut = true;
+}
+
+void Engine::ApplyPlaybackSettings(const PlaybackSettings& settings) {
+  ForEach<PlaybackSettingsListener>([&](auto& module) { module.ApplyPlaybackSettings(settings); });
+}
+
+void Engine::ApplyTextSettings(bool autoMode, bool stopAutoOnTap, bool keepAutoOffAfterChoice) {
+  ForEach<TextSettingsListener>(
+      [&](auto& module) { module.ApplyTextSettings(autoMode, stopAutoOnTap, keepAutoOffAfterChoice); });
+}
+
+// --- Frame
+
+void Engine::StepFrame(const FrameInput& input) {
+  if (!active) return;
+  frame = input;
+  RunJumps();
+
+  float seconds = framesToSkip > 0 ? 0 : input.seconds;
+  if (framesToSkip > 0) --framesToSkip;
+  if (playing) WalkTimeline([&](CommandTimeline& walked) { walked.Tick(seconds); });
+  TellVariables();
+  ProcessInput();
+  ForEach<Module>([&](Module& module) { module.UpdateModule(*timeline, seconds); });
+}
+
+void Engine::TellVariables() {
+  if (!std::exchange(variablesHandedOut, false) || evaluator.variables == toldVariables) return;
+  toldVariables = evaluator.variables;
+  ForEach<VariablesListener>([&](auto& module) { module.OnVariablesChanged(evaluator.variables); });
+}
+
+bool Engine::ProcessInput() {
+  int x = -1;
+  int y = -1;
+  if (!std::exchange(tapQueued, false)) {
+    if (!frame.pointerPressed || !frame.PointerOnScreen() || frame.pointerOverUi) return false;
+    x = static_cast<int>(frame.pointerX);
+    y = static_cast<int>(frame.pointerY);
+  }
+  bool blocked = false;
+  ForEach<InputHandler>([&](auto& module) { blocked = blocked || module.IsBlockingInput(); });
+  if (blocked) return false;
+  bool taken = false;
+  ForEach<InputHandler>(
+      [&](auto& module) { taken = taken || module.OnInput(x, y, frame.screenWidth, frame.screenHeight); });
+  return taken;
+}
+
+}  // namespace Plotvane
