@@ -8,179 +8,130 @@
 #include "records/MessagePack.h"
 #include "records/Wire.h"
 
-// Turns records into the bytes that travel and back. One pair of functions per kind of member; overloading
-// finds the right one, and a kind without one does not compile. To be included by source files only.
+// Turns records into the bytes that travel and back. To be included by source files only: it takes long to
+// compile.
 namespace Plotvane::Records {
 namespace Codec {
 
 using MessagePack::Reader;
 using MessagePack::Writer;
 
-inline void Write(Writer& out, std::int32_t value) {
-  out.Int(value);
-}
-inline void Write(Writer& out, bool value) {
-  out.Bool(value);
-}
-inline void Write(Writer& out, const std::string& value) {
-  out.Text(value);
-}
-template <class E>
-requires std::is_enum_v<E>
-void Write(Writer& out, E value) {
-  out.Int(static_cast<std::int32_t>(value));
-}
 template <class T>
-void Write(Writer& out, const std::optional<T>& value);
+constexpr bool IsOptional = false;
 template <class T>
-void Write(Writer& out, const std::vector<T>& elements);
+constexpr bool IsOptional<std::optional<T>> = true;
 template <class T>
-void Write(Writer& out, const Pairs<T>& entries);
-template <KeyedRecord R>
-void Write(Writer& out, const R& record);
-template <ArrayRecord R>
-void Write(Writer& out, const R& record);
+constexpr bool IsPairs = false;
+template <class T>
+constexpr bool IsPairs<Pairs<T>> = true;
+template <class R>
+constexpr bool IsCommand = requires {
+  R::code;
+};
 
 template <class T>
-void Write(Writer& out, const std::optional<T>& value) {
-  if (value) {
-    Write(out, *value);
+void Write(Writer& out, const T& value) {
+  if constexpr (std::is_same_v<T, bool>) {
+    out.Bool(value);
+  } else if constexpr (std::is_same_v<T, std::int32_t> || std::is_enum_v<T>) {
+    out.Int(static_cast<std::int32_t>(value));
+  } else if constexpr (std::is_same_v<T, std::string>) {
+    out.Text(value);
+  } else if constexpr (IsOptional<T>) {
+    if (value) {
+      Write(out, *value);
+    } else {
+      out.Nil();
+    }
+  } else if constexpr (IsPairs<T>) {
+    out.Map(value.size());
+    for (const auto& [key, element] : value) {
+      out.Text(key);
+      Write(out, element);
+    }
+  } else if constexpr (ArrayRecord<T>) {
+    out.Array(CountMembers<T>());
+    ForEachMember<T>([&](auto member) { Write(out, value.*member); });
+  } else if constexpr (KeyedRecord<T>) {
+    out.Map(IsCommand<T> + CountMembers<T>());
+    if constexpr (IsCommand<T>) {
+      out.Text("id");
+      out.Text(T::code);
+    }
+    if constexpr (Described<T>) {
+      ForEachField<T>([&](const auto& field) {
+        out.Text(field.name);
+        Write(out, value.*field.member);
+      });
+    }
   } else {
-    out.Nil();
+    out.Array(value.size());
+    for (const auto& element : value) Write(out, element);
   }
 }
 
-template <class T>
-void Write(Writer& out, const std::vector<T>& elements) {
-  out.Array(elements.size());
-  for (const T& element : elements) Write(out, element);
-}
-
-template <class T>
-void Write(Writer& out, const Pairs<T>& entries) {
-  out.Map(entries.size());
-  for (const auto& [key, value] : entries) {
-    out.Text(key);
-    Write(out, value);
-  }
-}
-
-template <KeyedRecord R>
-void Write(Writer& out, const R& record) {
-  constexpr bool isCommand = requires {
-    R::code;
-  };
-  std::size_t count = isCommand;
-  ForEachMember<R>([&](auto) { ++count; });
-  out.Map(count);
-  if constexpr (isCommand) {
-    out.Text("id");
-    out.Text(R::code);
-  }
-  if constexpr (Described<R>) {
-    ForEachField<R>([&](const auto& field) {
-      out.Text(field.name);
-      Write(out, record.*field.member);
-    });
-  }
-}
-
-template <ArrayRecord R>
-void Write(Writer& out, const R& record) {
-  out.Array(std::tuple_size_v<decltype(R::Elements())>);
-  ForEachMember<R>([&](auto member) { Write(out, record.*member); });
-}
-
-inline void Read(Reader& in, std::int32_t& value) {
-  value = in.Int();
-}
-inline void Read(Reader& in, bool& value) {
-  value = in.Bool();
-}
-inline void Read(Reader& in, std::string& value) {
-  value = ValidUtf8(in.Text());
-}
-template <class E>
-requires std::is_enum_v<E>
-void Read(Reader& in, E& value) {
-  value = static_cast<E>(in.Int());
-}
-template <class T>
-void Read(Reader& in, std::optional<T>& value);
-template <class T>
-void Read(Reader& in, std::vector<T>& elements);
-template <class T>
-void Read(Reader& in, Pairs<T>& entries);
-template <KeyedRecord R>
-void Read(Reader& in, R& record);
-template <ArrayRecord R>
-void Read(Reader& in, R& record);
-
-template <class T>
-void Read(Reader& in, std::optional<T>& value) {
-  value.reset();
-  if (!in.Nil()) Read(in, value.emplace());
-}
-
-template <class T>
-void Read(Reader& in, std::vector<T>& elements) {
-  const std::size_t count = in.Array();
-  // A false count must not take more memory than the data that came.
-  elements.reserve(std::min(count, in.Left() / sizeof(T)));
-  for (std::size_t i = 0; i < count; ++i) Read(in, elements.emplace_back());
-}
-
-template <class T>
-void Read(Reader& in, Pairs<T>& entries) {
-  std::unordered_set<std::string_view> keys;
-  for (std::size_t count = in.Map(); count > 0; --count) {
-    const std::string_view key = in.Text();
-    if (!keys.insert(key).second) throw MessagePack::Error("a key comes twice: " + ValidUtf8(key));
-    Read(in, entries.emplace_back(ValidUtf8(key), T{}).second);
-  }
-}
-
-// A member that does not come is 0, false or absent, whatever a new record holds.
+/// A member that does not come is absent, whatever a new record holds. Numbers are 0 in a new record.
 template <class R>
 void Clear(R& record) {
-  ForEachMember<R>([&](auto member) { record.*member = {}; });
+  ForEachMember<R>([&](auto member) {
+    if constexpr (IsOptional<std::remove_reference_t<decltype(record.*member)>>) (record.*member).reset();
+  });
 }
 
-template <KeyedRecord R>
-void Read(Reader& in, R& record) {
-  Clear(record);
-  for (std::size_t count = in.Map(); count > 0; --count) {
-    const bool named = !in.Nil();
-    const std::string_view key = named ? in.Text() : std::string_view();
-    bool known = false;
-    if constexpr (requires { R::code; }) {
-      // The record keeps its own code, but a code has to be a text.
-      if (key == "id") {
+template <class T>
+void Read(Reader& in, T& value) {
+  if constexpr (std::is_same_v<T, bool>) {
+    value = in.Bool();
+  } else if constexpr (std::is_same_v<T, std::int32_t> || std::is_enum_v<T>) {
+    value = static_cast<T>(in.Int());
+  } else if constexpr (std::is_same_v<T, std::string>) {
+    value = ValidUtf8(in.Text());
+  } else if constexpr (IsOptional<T>) {
+    value.reset();
+    if (!in.Nil()) Read(in, value.emplace());
+  } else if constexpr (IsPairs<T>) {
+    std::unordered_set<std::string_view> keys;
+    for (std::size_t count = in.Map(); count > 0; --count) {
+      const std::string_view key = in.Text();
+      if (!keys.insert(key).second) throw MessagePack::Error("a key comes twice: " + ValidUtf8(key));
+      Read(in, value.emplace_back(ValidUtf8(key), typename T::value_type::second_type{}).second);
+    }
+  } else if constexpr (ArrayRecord<T>) {
+    Clear(value);
+    std::size_t count = in.Array();
+    ForEachMember<T>([&](auto member) {
+      if (count == 0) return;
+      --count;
+      Read(in, value.*member);
+    });
+    for (; count > 0; --count) in.Skip();
+  } else if constexpr (KeyedRecord<T>) {
+    Clear(value);
+    for (std::size_t count = in.Map(); count > 0; --count) {
+      const bool named = !in.Nil();
+      const std::string_view key = named ? in.Text() : std::string_view();
+      bool known = false;
+      if (IsCommand<T> && key == "id") {
+        // The record keeps its own code, but a code has to be a text.
         known = true;
         if (!in.Nil()) in.Text();
       }
+      if constexpr (Described<T>) {
+        ForEachField<T>([&](const auto& field) {
+          if (known || key != field.name) return;
+          known = true;
+          Read(in, value.*field.member);
+        });
+      }
+      if (!known) in.Skip();
     }
-    if constexpr (Described<R>) {
-      ForEachField<R>([&](const auto& field) {
-        if (known || key != field.name) return;
-        known = true;
-        Read(in, record.*field.member);
-      });
-    }
-    if (!known) in.Skip();
+  } else {
+    const std::size_t count = in.Array();
+    // Every element takes a byte at least: a false count gets no memory.
+    if (count > in.Left()) throw MessagePack::Error("the data ends within a list");
+    value = T(count);
+    for (auto& element : value) Read(in, element);
   }
-}
-
-template <ArrayRecord R>
-void Read(Reader& in, R& record) {
-  Clear(record);
-  std::size_t count = in.Array();
-  ForEachMember<R>([&](auto member) {
-    if (count == 0) return;
-    --count;
-    Read(in, record.*member);
-  });
-  while (count-- > 0) in.Skip();
 }
 
 }  // namespace Codec

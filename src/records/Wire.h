@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <optional>
-#include <ranges>
 #include <string>
 #include <string_view>
 #include <tuple>
@@ -32,10 +31,14 @@ using Dict = std::optional<Pairs<T>>;
 
 /// The elements that a list holds; none when there is no list.
 template <class T>
-auto Present(const List<T>& list) {
-  static const std::vector<std::optional<T>> none;
-  return (list ? *list : none) | std::views::filter([](const auto& element) { return element.has_value(); }) |
-         std::views::transform([](const auto& element) -> const T& { return *element; });
+std::vector<T> Present(List<T> list) {
+  std::vector<T> elements;
+  if (list) {
+    for (std::optional<T>& element : *list) {
+      if (element) elements.push_back(std::move(*element));
+    }
+  }
+  return elements;
 }
 
 template <class R>
@@ -55,6 +58,13 @@ constexpr void ForEachMember(Visit&& visit) {
   } else if constexpr (Described<R>) {
     ForEachField<R>([&](const auto& field) { visit(field.member); });
   }
+}
+
+template <class R>
+constexpr std::size_t CountMembers() {
+  std::size_t count = 0;
+  ForEachMember<R>([&](auto) { ++count; });
+  return count;
 }
 
 template <class R>

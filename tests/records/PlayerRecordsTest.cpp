@@ -1,41 +1,12 @@
-#include <gtest/gtest.h>
-
-#include "records/Codec.h"
-#include "records/Login.h"
+#include "Travel.h"
 #include "records/Progress.h"
-#include "records/Reports.h"
+#include "records/Shop.h"
 
+// The bytes were written by other encoders: they are what the server takes and sends.
 namespace Plotvane::Records {
 namespace {
 
-/// Bytes in hexadecimal, with the texts among them in quotes.
-Bytes Parse(std::string_view text) {
-  Bytes bytes;
-  for (std::size_t i = 0; i < text.size(); ++i) {
-    if (text[i] == ' ') continue;
-    if (text[i] == '\'') {
-      for (++i; text[i] != '\''; ++i) bytes.push_back(static_cast<std::uint8_t>(text[i]));
-    } else {
-      bytes.push_back(static_cast<std::uint8_t>(std::stoi(std::string(text.substr(i++, 2)), nullptr, 16)));
-    }
-  }
-  return bytes;
-}
-
-template <class R>
-void Check(std::string_view text, const R& value) {
-  SCOPED_TRACE(text);
-  const Bytes bytes = Parse(text);
-  EXPECT_EQ(Encode(value), bytes);
-  R decoded;
-  MessagePack::Reader in(bytes);
-  Codec::Read(in, decoded);
-  EXPECT_TRUE(decoded == value);
-  EXPECT_EQ(in.Left(), 0u);
-}
-
-// Written by other encoders: what the server takes and sends, byte for byte.
-TEST(Examples, TravelBothWays) {
+TEST(Records, UserStatus) {
   Check(
       "88 A5'point' 0C A6'ticket' 05 A4'ruby' CD012C A4'lang' 01 B6'free_ticket_time_stamp' CE00010000 "
       "B6'video_bonus_time_stamp' 00 A5'email' C0 AA'identifier' A3'abc'",
@@ -52,72 +23,9 @@ TEST(Examples, TravelBothWays) {
   Check("C0", std::optional<AnalyticsCommand>{});
   Check("81 A6'011002' 91 A2't1'", AnalyticsEvents{.analyticsAnswers = List<std::string>{{"t1"}}});
   Check("92 82 A2'id' A6'050001' A6'011002' C0 C0", UserStatusRequest{});
-  Check("86 A8'drama_id' 00 A3'url' C0 A4'hash' C0 A3'key' C0 A7'version' C0 A6'serial' 00",
-        DramaPackageInfo{});
-  Check("02", DramaInfoKind{2});
-  Check(
-      "8B A8'drama_id' 00 A7'version' C0 A6'serial' 00 A5'title' C0 AC'package_name' C0 A7'comment' C0 "
-      "A4'desc' C0 AD'drama_type_id' 00 A3'sex' 00 AC'episode_list' C0 AD'manifest_list' C0",
-      DramaInfo{});
-  Check("91 82 A2'id' A6'020001' A8'drama_id' A2'12'",
-        DramaDataRequest{.dramaDataCommand = DramaDataCommand{.drama_id = "12"}});
-  Check("81 A6'020001' C0", DramaDataResponse{});
-  Check("83 A2'id' A6'020007' A8'drama_id' A2'12' A6'serial' A1'3'",
-        DramaManifestCommand{.drama_id = "12", .serial = "3"});
-  Check("91 83 A2'id' A6'020007' A8'drama_id' A2'12' A6'serial' A1'3'",
-        DramaManifestRequest{.dramaManifestCommand = DramaManifestCommand{.drama_id = "12", .serial = "3"}});
-  Check("91 C0", DramaManifestRequest{.dramaManifestCommand = std::nullopt});
-  Check("81 A6'020007' 90",
-        DramaManifestResponse{.dramaPackageInfos = List<DramaPackageInfo>{std::in_place}});
-  Check("84 A2'id' A6'020002' A8'drama_id' 0C AC'package_name' A3'abc' A9'hash_list' 91 A3'xyz'",
-        ResourcesListCommand{.drama_id = 12, .package_name = "abc", .hash_list = List<std::string>{{"xyz"}}});
-  Check("84 A2'id' A6'020002' A8'drama_id' FF AC'package_name' C0 A9'hash_list' C0",
-        ResourcesListCommand{.drama_id = -1});
-  Check("91 84 A2'id' A6'020002' A8'drama_id' 0C AC'package_name' A3'abc' A9'hash_list' 91 A3'xyz'",
-        ResourcesListRequest{
-            .resourcesListCommand = ResourcesListCommand{
-                .drama_id = 12, .package_name = "abc", .hash_list = List<std::string>{{"xyz"}}}});
-  Check("C0", std::optional<ResourcesListRequest>{});
-  Check("91 C0", ResourcesListRequest{.resourcesListCommand = std::nullopt});
-  Check("81 A6'020002' 91 95 A2't2' A2't3' A2't4' A2't5' 06",
-        ResourcesListResponse{.resourceFileEntries = List<ResourceFileEntry>{{ResourceFileEntry{
-                                  .url = "t2", .extra = "t3", .hash = "t4", .key = "t5", .sizeKb = 6}}}});
-  Check("82 A2'id' A6'020005' A7'keyword' C0", DramaSearchCommand{});
-  Check("91 82 A2'id' A6'020005' A7'keyword' A3'abc'",
-        DramaSearchRequest{.dramaSearchCommand = DramaSearchCommand{.keyword = "abc"}});
-  Check("85 A8'drama_id' 0C A5'title' A3'abc' A7'comment' C0 A7'new_flg' 01 AC'package_name' C0",
-        DramaListEntry{.drama_id = 12, .title = "abc", .new_flg = 1});
-  Check("90", DramaSearchResponse{});
-  Check("90", DramaEpisodeRef{});
-  Check("82 A2'id' A6'010003' AC'package_name' A3'abc'", AppUrlCommand{.package_name = "abc"});
-  Check("C0", std::optional<AppUrlCommand>{});
-  Check("91 C0", AppUrlRequest{.appUrlCommand = std::nullopt});
-  Check("C0", std::optional<AppUrlRequest>{});
-  Check("C0", std::optional<AppUrl>{});
-  Check("81 A3'url' A3'abc'", AppUrl{.url = "abc"});
-  Check("81 A3'url' C0", AppUrl{});
-  Check("81 A6'010003' C0", AppUrlResponse{});
-  Check("82 A2'id' A6'070001' AB'app_type_id' A1'1'", LanguageListCommand{.app_type_id = "1"});
-  Check("91 82 A2'id' A6'070001' AB'app_type_id' A1'1'",
-        LanguageListRequest{.languageListCommand = LanguageListCommand{.app_type_id = "1"}});
-  Check("84 A2'id' 02 A5'title' A9'日本語' A7'version' A1'5' A3'iso' C0",
-        LanguageEntry{.id = 2, .title = "日本語", .version = "5"});
-  Check("84 A2'id' 00 A5'title' C0 A7'version' C0 A3'iso' C0", LanguageEntry{});
-  Check("81 A6'070001' C0", LanguageListResponse{});
-  Check("91 82 A2'id' A6'070002' AB'language_id' A1'3'",
-        I18nRequest{.i18nCommand = I18nCommand{.language_id = "3"}});
-  Check("83 AB'language_id' 03 A7'version' A2'12' A4'i18n' 91 92 A9'BUTTON_OK' A2'OK'",
-        I18nTable{.language_id = 3,
-                  .version = "12",
-                  .i18n = List<I18nEntry>{{I18nEntry{.key = "BUTTON_OK", .text = "OK"}}}});
-  Check("81 A6'070002' 83 AB'language_id' 00 A7'version' C0 A4'i18n' C0",
-        I18nResponse{.i18nTable = I18nTable{}});
-  Check("92 82 A2'id' A6'050007' AB'language_id' A1'3' 82 A2'id' A6'050001' A6'011002' C0",
-        SetLanguageRequest{.setLanguageCommand = SetLanguageCommand{.language_id = "3"}});
-  Check(
-      "81 A6'050001' 88 A5'point' 00 A6'ticket' 00 A4'ruby' 00 A4'lang' 00 B6'free_ticket_time_stamp' 00 "
-      "B6'video_bonus_time_stamp' 00 A5'email' C0 AA'identifier' C0",
-      SetLanguageResponse{.userStatus = UserStatus{}});
+}
+
+TEST(Records, Shop) {
   Check("04", AssetGroup{4});
   Check("CD012C", AssetGroup{300});
   Check("81 A2'id' A6'060001'", ShopProductListCommand{});
@@ -183,19 +91,9 @@ TEST(Examples, TravelBothWays) {
   Check("92 83 A2'id' A6'012003' A8'asset_id' A1'5' A9'asset_num' A2'10' 82 A2'id' A6'050001' A6'011002' C0",
         AssetAmountRequest{.assetAmountCommand = AssetAmountCommand{.asset_id = "5", .asset_num = "10"}});
   Check("81 A6'050001' C0", AssetAmountResponse{});
-  Check("81 A2'id' A6'013003'", MinigameStatusCommand{});
-  Check("81 A2'id' A6'013001'", MinigameStartCommand{});
-  Check("92 81 A2'id' A6'013001' 82 A2'id' A6'050001' A6'011002' C0", MinigameStartRequest{});
-  Check("86 A5'point' 0A A5'prize' 03 A2'ad' 01 A9'adnetwork' C0 AC'is_available' C2 AC'available_at' 00",
-        MinigameResult{.point = 10, .prize = 3, .ad = 1});
-  Check("82 A6'013001' C0 A6'050001' C0", MinigameStartResponse{});
-  Check("81 A2'id' A6'013002'", MinigameAdBonusCommand{});
-  Check("92 C0 C0",
-        MinigameAdBonusRequest{.minigameAdBonusCommand = std::nullopt, .userStatusCommand = std::nullopt});
-  Check(
-      "82 A6'013002' 81 A5'point' 02 A6'050001' 88 A5'point' 00 A6'ticket' 00 A4'ruby' 00 A4'lang' 00 "
-      "B6'free_ticket_time_stamp' 00 B6'video_bonus_time_stamp' 00 A5'email' C0 AA'identifier' C0",
-      MinigameAdBonusResponse{.minigamePoints = MinigamePoints{.point = 2}, .userStatus = UserStatus{}});
+}
+
+TEST(Records, Progress) {
   Check(
       "8C A8'drama_id' 05 AA'episode_id' 29 A8'story_id' 02 AB'language_id' 01 AA'chapter_id' 03 "
       "AA'command_id' 07 A9'save_slot' 01 A5'point' 02 AE'last_played_at' C0 A6'serial' 00 A7'version' C0 "
@@ -320,80 +218,6 @@ TEST(Examples, TravelBothWays) {
   Check("91 84 A2'id' A6'050006' A8'drama_id' C0 AA'episode_id' C0 A9'save_slot' C0",
         ResetGameProgressRequest{});
   Check("80", ResetGameProgressResponse{});
-  Check("81 A2'id' A6'010004'", AdBannersCommand{});
-  Check("82 A2'id' A6'010005' AC'package_name' C0", NewsCommand{});
-  Check("81 A2'id' A6'010007'", DeepLinkBonusCommand{});
-  Check("81 A2'id' A6'020004'", DramaCatalogCommand{});
-  Check(
-      "9C 82 A2'id' A6'010001' AA'account_id' A2't2' 82 A2'id' A6'020001' AC'package_name' A2't4' 81 A2'id' "
-      "A6'010004' 82 A2'id' A6'010006' A7'version' A2't7' 82 A2'id' A6'050001' A6'011002' C0 81 A2'id' "
-      "A6'013003' 82 A2'id' A6'070001' AB'app_type_id' C0 81 A2'id' A6'060001' 81 A2'id' A6'060002' 82 "
-      "A2'id' A6'010005' AC'package_name' C0 81 A2'id' A6'010007' C0",
-      LoginRequest{.loginCommand = LoginCommand{.account_id = "t2"},
-                   .dramaByPackageCommand = DramaByPackageCommand{.package_name = "t4"},
-                   .constantsCommand = ConstantsCommand{.version = "t7"}});
-  Check("82 A6'ticket' 03 A4'ruby' CC96", Wallet{.ticket = 3, .ruby = 150});
-  Check("81 A5'bonus' 82 A6'ticket' 00 A4'ruby' 05", LoginBonus{.bonus = Wallet{.ruby = 5}});
-  Check("81 A5'bonus' C0", LoginBonus{});
-  Check("85 A3'url' C0 A5'image' C0 AC'package_name' C0 A6'weight' 00 A2'at' 90", AdBanner{});
-  Check("83 A4'name' C0 A4'type' 00 AB'banner_list' C0", DramaGroup{});
-  Check("82 AB'drama_group' C0 A8'dmd_list' C0", DramaCatalog{});
-  Check("85 A5'title' C0 A7'message' C0 AB'action_text' C0 A8'deeplink' C0 A8'referrer' C0", NewsMessage{});
-  Check("82 A5'bonus' 05 A8'deeplink' A1'x'", DeepLinkBonus{.bonus = 5, .deeplink = "x"});
-  Check(
-      "8D A6'010001' 81 A5'bonus' C0 A6'010004' 81 A6'dramas' 91 85 A3'url' C0 A5'image' C0 AC'package_name' "
-      "C0 A6'weight' 00 A2'at' 90 A6'020004' 82 AB'drama_group' C0 A8'dmd_list' C0 A6'020001' 8B "
-      "A8'drama_id' 00 A7'version' C0 A6'serial' 00 A5'title' C0 AC'package_name' C0 A7'comment' C0 A4'desc' "
-      "C0 AD'drama_type_id' 00 A3'sex' 00 AC'episode_list' C0 AD'manifest_list' C0 A6'010005' 85 A5'title' "
-      "C0 A7'message' C0 AB'action_text' C0 A8'deeplink' C0 A8'referrer' C0 A6'010006' 81 A3'k31' A3't31' "
-      "A6'013003' 84 A4'game' A3't33' A5'badge' C3 AC'is_available' C3 AC'available_at' 24 A6'010007' 82 "
-      "A5'bonus' 00 A8'deeplink' C0 A6'070001' 91 84 A2'id' 00 A5'title' C0 A7'version' C0 A3'iso' C0 "
-      "A6'060001' 91 99 00 00 C0 C0 C0 C0 00 00 C2 A6'060002' 91 87 A8'asset_id' 00 AE'asset_group_id' 00 "
-      "A9'asset_num' 00 B1'ex_asset_group_id' 00 AC'ex_asset_num' 00 A5'title' C0 A4'desc' C0 A6'050001' 88 "
-      "A5'point' 00 A6'ticket' 00 A4'ruby' 00 A4'lang' 00 B6'free_ticket_time_stamp' 00 "
-      "B6'video_bonus_time_stamp' 00 A5'email' C0 AA'identifier' C0 A6'011002' 91 A3't72'",
-      LoginResponse{
-          .loginBonus = LoginBonus{},
-          .adBannerList = AdBannerList{.dramas = List<AdBanner>{{AdBanner{}}}},
-          .dramaCatalog = DramaCatalog{},
-          .dramaInfo = DramaInfo{},
-          .newsMessage = NewsMessage{},
-          .constants = Pairs<Text>{{"k31", "t31"}},
-          .minigameStatus =
-              MinigameStatus{.game = "t33", .badge = true, .is_available = true, .available_at = 36},
-          .deepLinkBonus = DeepLinkBonus{.deeplink = std::nullopt},
-          .languageEntries = List<LanguageEntry>{{LanguageEntry{}}},
-          .shopProducts = List<ShopProduct>{{ShopProduct{}}},
-          .exchangeItems = List<ExchangeItem>{{ExchangeItem{}}},
-          .userStatus = UserStatus{},
-          .analyticsAnswers = List<std::string>{{"t72"}}});
-  Check("83 A2'id' A6'011004' A7'request' C0 A8'response' C0", ErrorReportCommand{});
-  Check("91 C0", ErrorReportRequest{.errorReportCommand = std::nullopt});
-  Check("91 83 A2'id' A6'011004' A7'request' A2'{}' A8'response' A1'x'",
-        ErrorReportRequest{.errorReportCommand = ErrorReportCommand{.request = "{}", .response = "x"}});
-  Check("80", ErrorReportResponse{});
-  Check("91 84 A2'id' A6'011005' A9'condition' A0 A4'type' A0 A5'trace' A0",
-        LogReportRequest{.logReportCommand = LogReportCommand{.condition = "", .type = "", .trace = ""}});
-  Check("C0", std::optional<LogReportRequest>{});
-  Check("91 C0", LogReportRequest{.logReportCommand = std::nullopt});
-  Check("80", LogReportResponse{});
-  Check("91 81 A2'id' A6'011003'", GenericCommandRequest{});
-  Check("80", GenericCommandResponse{});
-  Check("81 A2'id' A6'012001'", Command012001{});
-  Check("91 81 A2'id' A6'012001'", Request012001{});
-  Check("91 C0", Request012001{.command012001 = std::nullopt});
-  Check("80", Response012001{});
-  Check("81 A2'id' A6'012002'", Command012002{});
-  Check("92 81 A2'id' A6'012002' 82 A2'id' A6'050001' A6'011002' C0", Request012002{});
-  Check(
-      "81 A6'050001' 88 A5'point' 00 A6'ticket' 00 A4'ruby' 00 A4'lang' 00 B6'free_ticket_time_stamp' 00 "
-      "B6'video_bonus_time_stamp' 00 A5'email' C0 AA'identifier' C0",
-      Response012002{.userStatus = UserStatus{}});
-  Check("81 A2'id' A6'012004'", Command012004{});
-  Check("91 81 A2'id' A6'012004'", Request012004{});
-  Check("91 C0", Request012004{.command012004 = std::nullopt});
-  Check("81 A6'012004' C0", Response012004{});
-  Check("81 A6'012004' 92 A1'a' C0", Response012004{.texts = List<std::string>{{"a", std::nullopt}}});
 }
 
 }  // namespace
