@@ -42,7 +42,13 @@ bool Attribute::Flag() const {
 }
 
 Color Attribute::AsColor() const {
-  if (const auto color = ParseColor(value)) return *color;
+  std::string_view text = value;
+  if (text.starts_with('@')) {
+    const auto named = names.colors.find(text.substr(1));
+    if (named == names.colors.end()) throw AttributeError("there is no such color");
+    text = named->second;
+  }
+  if (const auto color = ParseColor(text)) return *color;
   throw AttributeError("expected a color like #RRGGBB or #RRGGBBAA");
 }
 
@@ -70,7 +76,7 @@ Edges Attribute::AsEdges() const {
 }
 
 TexturePtr Attribute::AsPicture() const {
-  TexturePtr texture = pictures && *pictures ? (*pictures)(std::string(value)) : nullptr;
+  TexturePtr texture = names.findPicture ? names.findPicture(std::string(value)) : nullptr;
   if (!texture) throw AttributeError("there is no such picture");
   return texture;
 }

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <initializer_list>
+#include <map>
 #include <stdexcept>
 #include <string>
 #include <string_view>
@@ -18,16 +19,24 @@ class AttributeError : public std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
+/// What the values of attributes may refer to.
+struct LayoutNames {
+  /// Named colours: their values.
+  std::map<std::string, std::string, std::less<>> colors;
+  std::function<TexturePtr(const std::string& path)> findPicture;
+};
+
 /// One attribute of a layout file. The readers throw an AttributeError when the value is no such thing.
 struct Attribute {
   std::string_view name;
   std::string_view value;
   /// Written as "landscape.NAME": counts when the screen is wider than high.
   bool landscape = false;
-  const std::function<TexturePtr(const std::string&)>* pictures = nullptr;
+  const LayoutNames& names;
 
   float Number() const;
   bool Flag() const;
+  /// "#RRGGBB", "#RRGGBBAA", or "@NAME" for a named one.
   Color AsColor() const;
   Length AsLength() const;
   /// One number for all sides, two for left and right, top and bottom, or four: left top right bottom.

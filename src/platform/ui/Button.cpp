@@ -43,13 +43,17 @@ void Button::Paint(ElementPainter& painter) const {
   const float scale = 1 - YieldScale * yielding;
   const Vec2 middle = Area().Center();
   const auto state = painter.Enter(Affine::Placement(middle * (1 - scale), 0, {scale, scale}), 1);
-  painter.DrawLook(look, Area());
-  if (yielding > 0) {
+  PaintSurface(painter);
+  if (yielding > 0 && look.fill.a > 0) {
     Color gleam = Gleam;
     gleam.a *= yielding;
     painter.DrawBox(Area(), gleam, look.radius);
   }
   PaintChildren(painter);
+}
+
+void Button::PaintSurface(ElementPainter& painter) const {
+  painter.DrawLook(look, Area());
 }
 
 }  // namespace Plotvane::Ui

@@ -20,6 +20,8 @@ class Button : public Element {
   Button(const Button& other) : Element(other) {}
   std::shared_ptr<Element> NewCopy() const override { return std::shared_ptr<Element>(new Button(*this)); }
   virtual void OnTap();
+  /// What lies under the label.
+  virtual void PaintSurface(ElementPainter& painter) const;
 
  private:
   bool pressed = false;

@@ -81,6 +81,7 @@ class Canvas {
   std::function<std::string()> pasteText;
 
   const std::shared_ptr<const Font>& GetFont() const { return font; }
+  Graphics& GetGraphics() { return graphics; }
 
  private:
   void HandOutPointer(const Input& input);

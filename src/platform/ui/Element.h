@@ -143,6 +143,8 @@ class Element : public std::enable_shared_from_this<Element> {
 
   /// Takes one attribute of a layout file; false when the element has none of that name.
   virtual bool ReadAttribute(const Attribute& attribute);
+  /// After the attributes and children of a layout file.
+  virtual void OnRead() {}
 
  protected:
   Element(const Element& other);

@@ -7,10 +7,14 @@
 #include <pugixml.hpp>
 
 #include "platform/ui/Attribute.h"
+#include "platform/ui/DropDown.h"
+#include "platform/ui/InputField.h"
 #include "platform/ui/ListView.h"
 #include "platform/ui/Picture.h"
 #include "platform/ui/ScrollView.h"
+#include "platform/ui/Slider.h"
 #include "platform/ui/Text.h"
+#include "platform/ui/Toggle.h"
 
 namespace Plotvane::Ui {
 
@@ -38,6 +42,10 @@ std::shared_ptr<Element> NewElement(std::string_view tag) {
   if (tag == "text") return std::make_shared<Text>();
   if (tag == "picture") return std::make_shared<Picture>();
   if (tag == "button") return std::make_shared<Button>();
+  if (tag == "toggle") return std::make_shared<Toggle>();
+  if (tag == "slider") return std::make_shared<Slider>();
+  if (tag == "input") return std::make_shared<InputField>();
+  if (tag == "dropdown") return std::make_shared<DropDown>();
   if (tag == "scroll") return std::make_shared<ScrollView>();
   if (tag == "list") return std::make_shared<ListView>();
   return nullptr;
@@ -55,6 +63,14 @@ std::string Describe(const std::string& fileName, std::string_view xml, const Fi
   const auto end =
       xml.begin() + std::min<std::ptrdiff_t>(error.offset, static_cast<std::ptrdiff_t>(xml.size()));
   return fileName + ":" + std::to_string(1 + std::count(xml.begin(), end, '\n')) + ": " + error.message;
+}
+
+void ForEachWord(std::string_view text, const std::function<void(std::string_view)>& visit) {
+  while (!text.empty()) {
+    const std::string_view word = text.substr(0, text.find(' '));
+    text.remove_prefix(std::min(text.size(), word.size() + 1));
+    if (!word.empty()) visit(word);
+  }
 }
 
 pugi::xml_node Parse(pugi::xml_document& document, std::string_view xml) {
@@ -94,21 +110,19 @@ class LayoutReader::Builder {
     for (const auto& child : node.children()) {
       if (child.type() == pugi::node_element) element->Add(Build(child));
     }
+    element->OnRead();
     return element;
   }
 
  private:
   void AddStyles(const pugi::xml_node& node, std::string_view names, Attributes& attributes) const {
-    while (!names.empty()) {
-      const std::string_view name = names.substr(0, names.find(' '));
-      names.remove_prefix(std::min(names.size(), name.size() + 1));
-      if (name.empty()) continue;
+    ForEachWord(names, [&](std::string_view name) {
       const auto style = reader.styles.find(name);
       if (style == reader.styles.end()) {
         throw FileError{"there is no style \"" + std::string(name) + "\"", node.offset_debug()};
       }
       attributes.insert(attributes.end(), style->second.begin(), style->second.end());
-    }
+    });
   }
 
   void Apply(const pugi::xml_node& node, Element& element, std::string_view name,
@@ -118,24 +132,28 @@ class LayoutReader::Builder {
                           "\": " + reason,
                       node.offset_debug()};
     };
-    Attribute attribute{name, value, name.starts_with(LandscapePrefix), &reader.findPicture};
+    Attribute attribute{name, value, name.starts_with(LandscapePrefix), reader.names};
     if (attribute.landscape) attribute.name.remove_prefix(LandscapePrefix.size());
-    if (value.starts_with('@')) {
-      const auto color = reader.colors.find(value.substr(1));
-      if (color == reader.colors.end()) fail("there is no such color");
-      attribute.value = color->second;
-    }
     try {
       if (element.ReadAttribute(attribute)) return;
     } catch (const AttributeError& error) {
       fail(error.what());
     }
-    // A label in one word: the caption of a button, say.
     if (name != "text") fail("there is no such attribute");
+    element.Add(MakeLabel(node, value));
+  }
+
+  /// The caption of a button, say. Its look is in the styles "NAME.label" of the button's styles.
+  std::shared_ptr<Element> MakeLabel(const pugi::xml_node& node, std::string_view caption) const {
     auto label = std::make_shared<Text>();
     label->name = "Text";
-    label->SetText(value);
-    element.Add(std::move(label));
+    label->SetText(caption);
+    ForEachWord(node.attribute("style").value(), [&](std::string_view style) {
+      const auto look = reader.styles.find(std::string(style) + ".label");
+      if (look == reader.styles.end()) return;
+      for (const auto& [name, value] : look->second) Apply(node, *label, name, value);
+    });
+    return label;
   }
 
   const LayoutReader& reader;
@@ -151,7 +169,7 @@ std::string LayoutReader::ReadStyles(const std::filesystem::path& file) {
       const std::string name = node.attribute("name").value();
       if (name.empty()) throw FileError{"a name is missing", node.offset_debug()};
       if (kind == "color") {
-        colors[name] = node.attribute("value").value();
+        names.colors[name] = node.attribute("value").value();
       } else if (kind == "style") {
         Attributes attributes;
         for (const auto& attribute : node.attributes()) {

@@ -8,7 +8,7 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/graphics/Texture.h"
+#include "platform/ui/Attribute.h"
 #include "platform/ui/Button.h"
 #include "platform/ui/Element.h"
 
@@ -25,10 +25,9 @@ namespace Plotvane::Ui {
 /// Styles are named lists of attributes, colours named values for them; both come from style files.
 class LayoutReader {
  public:
-  using FindPicture = std::function<TexturePtr(const std::string& path)>;
-
   /// `findPicture` gives the pictures that layouts name.
-  explicit LayoutReader(FindPicture findPicture = {}) : findPicture(std::move(findPicture)) {}
+  explicit LayoutReader(std::function<TexturePtr(const std::string& path)> findPicture = {})
+      : names{{}, std::move(findPicture)} {}
 
   /// Adds colours and styles. A message when something is wrong, with file and line; empty otherwise.
   std::string ReadStyles(const std::filesystem::path& file);
@@ -42,8 +41,7 @@ class LayoutReader {
   class Builder;
   using Attributes = std::vector<std::pair<std::string, std::string>>;
 
-  FindPicture findPicture;
-  std::map<std::string, std::string, std::less<>> colors;
+  LayoutNames names;
   std::map<std::string, Attributes, std::less<>> styles;
 };
 

@@ -9,7 +9,7 @@ namespace Plotvane::Ui {
 
 namespace {
 
-constexpr float BarWidth = 6;
+constexpr float BarWidth = 6, BarGap = 6;
 constexpr float BarTouchWidth = 30;
 constexpr float ShortestHandle = 60;
 constexpr Color BarColor{1, 1, 1, 0.28F};
@@ -46,11 +46,19 @@ bool ScrollView::WantsDrag(Vec2 movement) const {
   return largestOffset > 0 && std::abs(movement.y) > std::abs(movement.x);
 }
 
+Rect ScrollView::Track() const {
+  // Round corners leave no room for it.
+  const float ends = std::max(BarGap, look.radius * 0.75F);
+  return {Area().Right() - BarGap - BarWidth, Area().y + ends, BarWidth,
+          std::max(1.0F, Area().height - 2 * ends)};
+}
+
 Rect ScrollView::Handle() const {
-  const Rect area = Area();
-  const float length = std::max(ShortestHandle, area.height * area.height / (area.height + largestOffset));
-  const float way = (area.height - length) * (largestOffset > 0 ? offset / largestOffset : 0);
-  return {area.Right() - BarWidth, area.Top() - way - length, BarWidth, length};
+  const Rect track = Track();
+  const float length = std::min(
+      track.height, std::max(ShortestHandle, track.height * Area().height / (Area().height + largestOffset)));
+  const float way = (track.height - length) * (largestOffset > 0 ? offset / largestOffset : 0);
+  return {track.x, track.Top() - way - length, track.width, length};
 }
 
 void ScrollView::OnPointer(const PointerEvent& event) {
@@ -62,7 +70,7 @@ void ScrollView::OnPointer(const PointerEvent& event) {
       break;
     case PointerEvent::Phase::Drag:
       if (holdsBar) {
-        Apply(offset - event.movement.y * largestOffset / std::max(1.0F, Area().height - Handle().height));
+        Apply(offset - event.movement.y * largestOffset / std::max(1.0F, Track().height - Handle().height));
       } else {
         dragged += event.movement.y;
         Apply(offset + event.movement.y);

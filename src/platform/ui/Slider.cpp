@@ -1,0 +1,72 @@
+#include "platform/ui/Slider.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/ui/Attribute.h"
+#include "platform/ui/ElementPainter.h"
+
+namespace Plotvane::Ui {
+
+namespace {
+
+constexpr float Height = 56, TrackHeight = 8, Knob = 34, KnobGrowth = 8;
+constexpr float GrowSeconds = 0.1F;
+
+}  // namespace
+
+Slider::Slider(const Slider& other)
+    : Element(other), value(other.value), lowest(other.lowest), highest(other.highest), color(other.color) {}
+
+float Slider::ContentHeight(float /*width*/) const {
+  return Height;
+}
+
+void Slider::SetValue(float newValue) {
+  newValue = std::clamp(newValue, lowest, std::max(lowest, highest));
+  if (!(newValue != value)) return;
+  value = newValue;
+  const auto action = onChange;
+  if (action) action(value);
+}
+
+bool Slider::WantsDrag(Vec2 movement) const {
+  return std::abs(movement.x) >= std::abs(movement.y);
+}
+
+void Slider::OnPointer(const PointerEvent& event) {
+  if (event.phase == PointerEvent::Phase::Wheel) return;
+  held = event.phase == PointerEvent::Phase::Press || event.phase == PointerEvent::Phase::Drag;
+  // A press may yet become a drag of the page: only what follows it moves the knob.
+  if (event.phase == PointerEvent::Phase::Press || event.phase == PointerEvent::Phase::Cancel) return;
+  const float part = (event.position.x - Area().x - Knob / 2) / std::max(1.0F, Area().width - Knob);
+  SetValue(lowest + std::clamp(part, 0.0F, 1.0F) * (highest - lowest));
+}
+
+void Slider::Step(float seconds) {
+  const float way = seconds / GrowSeconds;
+  grown = std::clamp(grown + (held ? way : -way), 0.0F, 1.0F);
+}
+
+void Slider::Paint(ElementPainter& painter) const {
+  const Rect area = Area();
+  const float part = highest > lowest ? (value - lowest) / (highest - lowest) : 0;
+  const Vec2 knob{area.x + Knob / 2 + (area.width - Knob) * part, area.Center().y};
+  const Rect track{area.x, knob.y - TrackHeight / 2, area.width, TrackHeight};
+  painter.DrawBox(track, look.fill, TrackHeight / 2);
+  painter.DrawBox({track.x, track.y, knob.x - track.x, track.height}, color, TrackHeight / 2);
+  const float size = Knob + KnobGrowth * grown;
+  painter.DrawLook({.fill = {1, 1, 1, 1}, .radius = size / 2, .shadow = 7},
+                   {knob.x - size / 2, knob.y - size / 2, size, size});
+}
+
+bool Slider::ReadAttribute(const Attribute& attribute) {
+  if (attribute.landscape) return Element::ReadAttribute(attribute);
+  if (attribute.name == "value") return value = attribute.Number(), true;
+  if (attribute.name == "min") return lowest = attribute.Number(), true;
+  if (attribute.name == "max") return highest = attribute.Number(), true;
+  if (attribute.name == "color") return color = attribute.AsColor(), true;
+  return Element::ReadAttribute(attribute);
+}
+
+}  // namespace Plotvane::Ui
