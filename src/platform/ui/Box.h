@@ -13,7 +13,7 @@ struct Length {
   enum class Kind {
     Content,  ///< as its content needs
     Units,
-    Share,  ///< part of the parent's room, 1 = all of it
+    Share,  ///< part of the parent's room, margins included; 1 = all of it
     Fill,   ///< what others leave in a row or column, by weight; elsewhere all the room
   };
   Kind kind = Kind::Content;

@@ -148,7 +148,7 @@ float Element::WidthIn(float room) const {
       width = own.width.value;
       break;
     case Length::Kind::Share:
-      width = room * own.width.value;
+      width = (room + own.margin.Width()) * own.width.value - own.margin.Width();
       break;
     case Length::Kind::Fill:
       width = room;
@@ -168,7 +168,7 @@ float Element::HeightFor(float width, std::optional<float> room) const {
   if (own.height.kind == Length::Kind::Units) {
     height = own.height.value;
   } else if (room && own.height.kind == Length::Kind::Share) {
-    height = *room * own.height.value;
+    height = (*room + own.margin.Height()) * own.height.value - own.margin.Height();
   } else if (room && own.height.kind == Length::Kind::Fill) {
     height = *room;
   } else if (own.aspect > 0) {

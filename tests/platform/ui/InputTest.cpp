@@ -1,0 +1,263 @@
+#include <gmock/gmock.h>
+
+#include "Player.h"
+#include "platform/ui/DropDown.h"
+#include "platform/ui/InputField.h"
+#include "platform/ui/ListView.h"
+#include "platform/ui/Slider.h"
+#include "platform/ui/Text.h"
+#include "platform/ui/Toggle.h"
+
+namespace Plotvane::Ui {
+namespace {
+
+using testing::ElementsAre;
+
+using InputTest = PlayerTest;
+
+TEST_F(InputTest, OnlyTheTopmostElementGetsTheTap) {
+  Element& root = Show(R"(<layer width="fill" height="fill">
+      <button name="below" width="200" height="200"/><text width="300" height="300">Texts let taps through</text>
+      <layer name="cover" width="100" height="200" blocks="true"><button name="off" width="50" height="200" enabled="false"/></layer>
+    </layer>)");
+  int taps = 0;
+  root.Find<Button>("below")->onClick = [&] { ++taps; };
+  root.Find<Button>("off")->onClick = [&] { FAIL(); };
+
+  EXPECT_TRUE(Tap({150, 1200}).pointer);
+  EXPECT_EQ(taps, 1);
+  EXPECT_TRUE(Tap({75, 1200}).pointer) << "the cover swallows it";
+  EXPECT_TRUE(Tap({25, 1200}).pointer) << "a disabled button, too";
+  EXPECT_EQ(taps, 1);
+  EXPECT_FALSE(Tap({250, 1200}).pointer) << "there the story lies open";
+
+  root.Find("cover")->SetActive(false);
+  Tap({75, 1200});
+  EXPECT_EQ(taps, 2);
+  Press({75, 1200});
+  EXPECT_TRUE(Move({600, 100}).pointer) << "the press still belongs to the button";
+  Release();
+  EXPECT_EQ(taps, 2) << "let go outside";
+}
+
+TEST_F(InputTest, HandlersMayRemoveTheirButtons) {
+  Element& root = Show(
+      R"(<column name="choices" width="fill"><button name="choice" height="80" width="fill" text="Go"/></column>)");
+  auto& original = *root.Find<Button>("choice");
+  int taps = 0;
+  original.onClick = [&] { ++taps; };
+  for (const char* label : {"Stay", "Leave"}) {
+    auto copy = original.Copy();
+    copy->Find<Text>("Text")->SetText(label);
+    static_cast<Button&>(*copy).onClick = [&] {
+      ++taps;
+      root.RemoveChildren();
+    };
+    root.Add(std::move(copy));
+  }
+  canvas->LayOutNow();
+  EXPECT_EQ(original.Find<Text>("Text")->GetText(), "Go");
+  EXPECT_EQ(root.Children()[2]->Find<Text>("Text")->GetText(), "Leave");
+  Tap({300, 1280 - 200});
+  EXPECT_EQ(taps, 1);
+  EXPECT_TRUE(root.Children().empty());
+}
+
+TEST_F(InputTest, OneReceiverTakesThePressOfTheBackKey) {
+  Element& root =
+      Show(R"(<layer width="fill" height="fill"><layer name="menu"/><layer name="dialog"/></layer>)");
+  std::vector<std::string> asked;
+  for (const char* name : {"dialog", "menu"}) {
+    canvas->AddBackReceiver(*root.Find(name), [&asked, name] {
+      asked.emplace_back(name);
+      return std::string_view(name) == "menu";
+    });
+  }
+  EXPECT_TRUE(PressBack());
+  EXPECT_THAT(asked, ElementsAre("dialog", "menu"));
+  root.Find("menu")->SetActive(false);
+  EXPECT_FALSE(PressBack()) << "left to the story";
+  root.Find("dialog")->Remove();
+  EXPECT_FALSE(PressBack());
+  EXPECT_THAT(asked, ElementsAre("dialog", "menu", "dialog"));
+}
+
+TEST_F(InputTest, StartStepsRunOnceBeforeTheElementIsSeen) {
+  Element& root =
+      Show(R"(<layer width="fill" height="fill"><text name="late" active="false">key</text></layer>)");
+  auto& late = *root.Find<Text>("late");
+  int starts = 0;
+  float shown = 0;
+  late.onStart = [&] { ++starts; };
+  late.onFrame = [&](float seconds) { shown += seconds; };
+  Frame();
+  canvas->Draw(window->Screen());
+  EXPECT_EQ(starts, 0);
+  late.SetActive(true);
+  canvas->Draw(window->Screen());
+  EXPECT_EQ(starts, 1);
+  Frame();
+  late.SetActive(false);
+  Frame();
+  late.SetActive(true);
+  Frame();
+  EXPECT_EQ(starts, 1);
+  EXPECT_FLOAT_EQ(shown, 2 * FrameSeconds);
+}
+
+TEST_F(InputTest, ListsHaveOnlyTheRowsThatAreSeen) {
+  Element& root = Show(
+      R"(<list name="list" width="fill" height="500"><button height="50" width="fill" text=""/></list>)");
+  auto& list = static_cast<ListView&>(root);
+  int taps = 0, shows = 0;
+  list.Rebuild(5000, [&](Element& row, std::size_t index) {
+    ++shows;
+    row.Find<Text>("Text")->SetText(std::to_string(index));
+    static_cast<Button&>(row).onClick = [&taps, index] { taps = static_cast<int>(index); };
+  });
+  list.ScrollTo(INFINITY);
+  Frame();
+  EXPECT_EQ(list.Content()->Children().size(), 13U);
+  EXPECT_FLOAT_EQ(list.Offset(), 5000 * 50 - 500);
+  Tap({300, 1280 - 475});
+  EXPECT_EQ(taps, 4999);
+
+  // A drag that begins on a button scrolls, and the button is not tapped.
+  taps = 0;
+  shows = 0;
+  Press({300, 1000});
+  for (float y = 990; y >= 800; y -= 10) Move({300, y});
+  Release();
+  EXPECT_EQ(taps, 0);
+  EXPECT_LE(list.Offset(), 5000 * 50 - 500 - 180);
+  EXPECT_GT(shows, 2);
+  EXPECT_LT(shows, 20) << "rows that still show their line are left alone";
+  const float offset = list.Offset();
+  Frame();
+  EXPECT_LT(list.Offset(), offset) << "it rolls on";
+
+  input.wheel = {0, 1};
+  list.ScrollTo(1000);
+  Frame();
+  EXPECT_LT(list.Offset(), 1000);
+
+  list.Rebuild(3, {});
+  Frame();
+  EXPECT_EQ(list.LargestOffset(), 0);
+  EXPECT_EQ(list.Offset(), 0);
+}
+
+TEST_F(InputTest, TogglesOfAGroupTakeTurns) {
+  Element& root =
+      Show(R"(<row width="fill" height="80"><toggle name="a" group="tabs" width="100" height="80" text="A"/>
+      <toggle name="b" group="tabs" width="100" height="80" text="B"/><toggle name="lone"/></row>)");
+  std::vector<std::string> heard;
+  for (const char* name : {"a", "b", "lone"}) {
+    root.Find<Toggle>(name)->onChange = [&heard, name](bool on) {
+      heard.push_back(name + std::string(on ? "+" : "-"));
+    };
+  }
+  Tap(*root.Find("a"));
+  Tap(*root.Find("b"));
+  Tap(*root.Find("b"));
+  EXPECT_THAT(heard, ElementsAre("a+", "a-", "b+"));
+  heard.clear();
+  Tap(*root.Find("lone"));
+  Tap(*root.Find("lone"));
+  EXPECT_THAT(heard, ElementsAre("lone+", "lone-"));
+}
+
+TEST_F(InputTest, SlidersFollowTheFinger) {
+  Element& root = Show(
+      R"(<column width="fill"><slider name="slider" width="434" min="10" max="20" value="10"/></column>)");
+  auto& slider = *root.Find<Slider>("slider");
+  std::vector<float> heard;
+  slider.onChange = [&](float value) { heard.push_back(value); };
+  const float y = slider.Area().Center().y;
+  Tap({217, y});
+  EXPECT_FLOAT_EQ(slider.Value(), 15);
+  Press({217, y});
+  Move({317, y});
+  Move({900, y});
+  Release();
+  EXPECT_THAT(heard, ElementsAre(15, 17.5F, 20));
+  slider.SetValue(20);
+  EXPECT_EQ(heard.size(), 3U);
+  slider.SetValue(-5);
+  EXPECT_FLOAT_EQ(heard.back(), 10);
+}
+
+TEST_F(InputTest, InputFieldsCountAndCheckSixteenBitUnits) {
+  Element& root =
+      Show(R"(<layer width="fill" height="fill"><input name="field" width="300" limit="6"/></layer>)");
+  auto& field = *root.Find<InputField>("field");
+  Type("lost");
+  EXPECT_EQ(field.GetText(), "") << "it has no focus yet";
+  Tap(field);
+  Type("Иr");
+  Type(EditKey::Left);
+  Type("字");
+  EXPECT_EQ(field.GetText(), "И字r");
+  Type(EditKey::Backspace);
+  Type(EditKey::Home);
+  Type(EditKey::Delete);
+  EXPECT_EQ(field.GetText(), "r");
+  Type(EditKey::End);
+  Type("1234😀");
+  EXPECT_EQ(field.GetText(), "r1234") << "one unit is left, the character needs two";
+  Type(EditKey::SelectAll);
+  Type("x");
+  EXPECT_EQ(field.GetText(), "x");
+
+  field.validate = [](const std::u16string&, std::size_t, char16_t unit) {
+    return (unit >= u'a' && unit <= u'z') || (unit >= 0xDC00 && unit < 0xE000) ? unit : u'\0';
+  };
+  Type("a b😀!c");
+  EXPECT_EQ(field.GetText(), "xabc");
+  field.SetText("Already longer");
+  EXPECT_EQ(field.GetText(), "Alread") << "set texts are cut, not checked";
+
+  std::string clipboard = "a\nb";
+  canvas->pasteText = [&] { return clipboard; };
+  canvas->copyText = [&](const std::string& text) { clipboard = text; };
+  Type(EditKey::SelectAll);
+  Type(EditKey::Paste);
+  EXPECT_EQ(field.GetText(), "ab");
+  Type(EditKey::SelectAll);
+  Type(EditKey::Cut);
+  EXPECT_EQ(field.GetText() + clipboard, "ab");
+
+  EXPECT_TRUE(Frame().keys);
+  Tap({600, 100});
+  EXPECT_FALSE(Frame().keys);
+}
+
+TEST_F(InputTest, DropDownsOpenAboveEverything) {
+  Element& root = Show(
+      R"(<layer width="fill" height="fill"><dropdown name="languages" width="300" height="80"><text/></dropdown>
+      <button name="below" width="300" height="400" y="top" margin="0 80 0 0"/></layer>)");
+  auto& languages = *root.Find<DropDown>("languages");
+  std::vector<int> heard;
+  languages.onChange = [&](int index) { heard.push_back(index); };
+  root.Find<Button>("below")->onClick = [] { FAIL() << "the list covers it"; };
+  languages.SetOptions({"English", "Русский", "日本語"});
+  EXPECT_EQ(languages.FindKind<Text>()->GetText(), "English");
+
+  Tap(languages);
+  Tap({150, 1200 - 8 - 8 - 80 * 1.5F});
+  EXPECT_THAT(heard, ElementsAre(1));
+  EXPECT_EQ(languages.FindKind<Text>()->GetText(), "Русский");
+
+  Tap(languages);
+  EXPECT_TRUE(PressBack()) << "closes the list";
+  EXPECT_FALSE(PressBack());
+  Tap(languages);
+  Tap({600, 300});
+  EXPECT_FALSE(canvas->IsOverElement({600, 300})) << "a tap beside the list closes it";
+  EXPECT_EQ(heard.size(), 1U);
+  languages.SetOptions({"English"});
+  EXPECT_EQ(languages.Selected(), 1);
+}
+
+}  // namespace
+}  // namespace Plotvane::Ui

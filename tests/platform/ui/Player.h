@@ -1,0 +1,90 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include "base/Assets.h"
+#include "platform/text/DefaultFont.h"
+#include "platform/ui/Canvas.h"
+#include "platform/ui/Layout.h"
+#include "platform/window/Window.h"
+
+namespace Plotvane::Ui {
+
+/// A canvas of 720 x 1280 units and pixels, and somebody who taps on it.
+class PlayerTest : public testing::Test {
+ protected:
+  static constexpr float FrameSeconds = 1 / 30.0F;
+
+  void SetUp() override {
+    std::string error;
+    if (!window) window = Window::Open({.width = 720, .height = 1280, .headless = true}, error);
+    ASSERT_TRUE(window) << error;
+    auto font = LoadDefaultFont(error);
+    ASSERT_TRUE(font) << error;
+    canvas = std::make_unique<Canvas>(window->GetGraphics(), std::move(font));
+    canvas->SetSize(720, 1280);
+    error = layouts.ReadStyles(AssetPath("layouts/styles.xml"));
+    ASSERT_EQ(error, "");
+  }
+
+  static void TearDownTestSuite() { window.reset(); }
+
+  Element& Show(std::string_view xml) {
+    std::string error;
+    auto layout = layouts.ReadText(xml, "test", error);
+    EXPECT_TRUE(layout) << error;
+    Element& shown = canvas->Root().Add(layout ? std::move(layout) : std::make_shared<Element>());
+    canvas->LayOutNow();
+    return shown;
+  }
+
+  InputUse Frame() {
+    const InputUse use = canvas->Update(FrameSeconds, input);
+    canvas->LayOutNow();
+    input = {.pointer = input.pointer, .pointerInside = true, .pointerDown = input.pointerDown};
+    return use;
+  }
+  InputUse Press(Vec2 place) {
+    input.pointer = place;
+    input.pointerInside = input.pointerDown = input.pointerPressed = true;
+    return Frame();
+  }
+  InputUse Move(Vec2 place) {
+    input.pointer = place;
+    return Frame();
+  }
+  InputUse Release() {
+    input.pointerDown = false;
+    input.pointerReleased = true;
+    return Frame();
+  }
+  InputUse Tap(Vec2 place) {
+    const InputUse use = Press(place);
+    Release();
+    return use;
+  }
+  /// In pixels.
+  Vec2 Middle(const Element& element) const {
+    return element.ToCanvas().Apply(element.Area().Center()) * canvas->PixelsPerUnit();
+  }
+  void Tap(const Element& element) { Tap(Middle(element)); }
+  bool PressBack() {
+    input.backPressed = true;
+    return Frame().back;
+  }
+  void Type(std::string text) {
+    input.text = std::move(text);
+    Frame();
+  }
+  void Type(EditKey key) {
+    input.keys = {key};
+    Frame();
+  }
+
+  static inline std::unique_ptr<Window> window;
+  std::unique_ptr<Canvas> canvas;
+  LayoutReader layouts;
+  Input input;
+};
+
+}  // namespace Plotvane::Ui

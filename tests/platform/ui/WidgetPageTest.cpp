@@ -1,0 +1,103 @@
+#include <gmock/gmock.h>
+
+#include "Pixels.h"
+#include "Player.h"
+#include "ui/widgetpage/WidgetPage.h"
+
+namespace Plotvane::Ui {
+namespace {
+
+using Testing::IsColor;
+using Testing::Pixel;
+using Testing::PixelAt;
+
+constexpr Pixel Panel{30, 32, 43}, Raised{43, 46, 61}, Lamp{237, 187, 120}, Night{18, 19, 27},
+    White{255, 255, 255};
+
+/// The page with every widget, looked at pixel by pixel.
+class WidgetPageTest : public PlayerTest, public testing::WithParamInterface<std::pair<int, int>> {
+ protected:
+  void SetUp() override {
+    PlayerTest::SetUp();
+    const auto [width, height] = GetParam();
+    window->Resize(width, height);
+    canvas->SetSize(width, height);
+    std::string error;
+    page = WidgetPage::Open(*canvas, layouts, error);
+    ASSERT_TRUE(page) << error;
+    Draw();
+  }
+
+  void Draw() {
+    for (int i = 0; i < 15; ++i) Frame();
+    canvas->Draw(window->Screen());
+    picture = window->GetGraphics().ReadPixels(*window->Screen());
+  }
+
+  Element& Get(const char* name) { return *canvas->Root().Find(name); }
+
+  /// The pixel at a place in an element: (0, 0) is its lower left corner, (1, 1) the upper right one.
+  Pixel At(const char* name, Vec2 part, Vec2 units = {}) {
+    const Rect area = Get(name).Area();
+    const Vec2 place{area.x + area.width * part.x + units.x, area.y + area.height * part.y + units.y};
+    const Vec2 pixel = Get(name).ToCanvas().Apply(place) * canvas->PixelsPerUnit();
+    return PixelAt(picture, static_cast<int>(pixel.x), static_cast<int>(pixel.y));
+  }
+
+  /// How much of an element is covered by light text.
+  float Ink(const char* name) {
+    int light = 0;
+    for (int i = 0; i < 10000; ++i) {
+      const Vec2 part{static_cast<float>(i % 100) / 100, static_cast<float>(i / 100) / 100};
+      light += At(name, part).r > 120;
+    }
+    return static_cast<float>(light) / 10000;
+  }
+
+  std::unique_ptr<WidgetPage> page;
+  Image picture;
+};
+
+TEST_P(WidgetPageTest, LooksFinishedOnEveryScreen) {
+  for (const char* script : {"latin", "cyrillic", "japanese"}) {
+    EXPECT_GT(Ink(script), 0.04F) << script;
+    EXPECT_LT(Ink(script), 0.3F) << script;
+  }
+  const Vec2 inset{10, 0};
+  EXPECT_THAT(At("picture", {0.5F, 0.5F}), IsColor(Pixel{240, 180, 125}, 20));
+  EXPECT_THAT(At("picture", {0, 0}, {3, 3}), IsColor(At("picture", {0, 0}, {-6, 0})))
+      << "its corners are round";
+  EXPECT_THAT(At("primary", {0, 0.5F}, inset), IsColor(Pixel{230, 177, 107}));
+  EXPECT_THAT(At("secondary", {0, 0.5F}, inset), IsColor(Raised));
+  EXPECT_THAT(At("tabStory", {0, 0.5F}, inset), IsColor(Raised));
+  EXPECT_THAT(At("tabSound", {0, 0.5F}, inset), IsColor(Night));
+  EXPECT_THAT(At("switch", {0.25F, 0.5F}), IsColor(Lamp));
+  EXPECT_THAT(At("switch", {0.75F, 0.5F}), IsColor(White));
+  EXPECT_THAT(At("slider", {0.3F, 0.5F}), IsColor(Lamp));
+  EXPECT_THAT(At("slider", {0.6F, 0.5F}), IsColor(White));
+  EXPECT_THAT(At("slider", {0.9F, 0.5F}), IsColor(Raised));
+  EXPECT_THAT(At("slider", {0.9F, 0.1F}), IsColor(Panel));
+  EXPECT_THAT(At("input", {0.9F, 0.5F}), IsColor(Night));
+  EXPECT_THAT(At("dropdown", {0.6F, 0.5F}), IsColor(Raised));
+
+  // A dialog darkens the page and keeps taps from it.
+  Tap(Get("secondary"));
+  Draw();
+  EXPECT_THAT(At("picture", {0.5F, 0.5F}), IsColor(Pixel{73, 57, 46}, 12));
+  EXPECT_GT(Ink("stay"), 0.01F);
+  const Pixel before = At("stay", {0, 0.5F}, inset);
+  Press(Middle(Get("stay")));
+  Draw();
+  EXPECT_GT(At("stay", {0, 0.5F}, {20, 0}).r, before.r + 12) << "a pressed button gleams";
+  Release();
+  EXPECT_FALSE(Get("dialog").IsActive());
+}
+
+INSTANTIATE_TEST_SUITE_P(Screens, WidgetPageTest,
+                         testing::Values(std::pair{720, 1280}, std::pair{1280, 720}, std::pair{360, 640}),
+                         [](const auto& info) {
+                           return std::to_string(info.param.first) + "x" + std::to_string(info.param.second);
+                         });
+
+}  // namespace
+}  // namespace Plotvane::Ui
