@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <type_traits>
 #include <vector>
 
 #include "platform/graphics/Geometry.h"
@@ -94,12 +95,19 @@ class Element : public std::enable_shared_from_this<Element> {
   /// The element itself or the first one below it with that name and kind, parents before their children.
   template <class T = Element>
   T* Find(std::string_view wanted) {
-    return dynamic_cast<T*>(
-        FindIf([&](Element& element) { return element.name == wanted && dynamic_cast<T*>(&element); }));
+    return dynamic_cast<T*>(FindIf([&](Element& element) { return element.name == wanted && element.Is<T>(); }));
   }
   template <class T>
   T* FindKind() {
-    return dynamic_cast<T*>(FindIf([](Element& element) { return dynamic_cast<T*>(&element) != nullptr; }));
+    return dynamic_cast<T*>(FindIf([](Element& element) { return element.Is<T>(); }));
+  }
+  template <class T>
+  bool Is() const {
+    if constexpr (std::is_same_v<T, Element>) {
+      return true;
+    } else {
+      return dynamic_cast<const T*>(this) != nullptr;
+    }
   }
   /// The first direct child of that name.
   Element* Child(std::string_view wanted) const;

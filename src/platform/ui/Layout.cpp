@@ -221,11 +221,15 @@ Binder& Binder::OnClick(std::string_view name, std::function<void()> action) {
 }
 
 void Binder::Miss(std::string_view name) {
-  const Element* other = root.Find(name);
-  missing += missing.empty()
-                 ? "The layout" + (root.name.empty() ? "" : " \"" + root.name + "\"") + " has no element "
-                 : ", ";
-  missing += "\"" + std::string(name) + "\"" + (other ? " of the right kind" : "");
+  if (missing.empty()) {
+    missing = "The layout";
+    if (!root.name.empty()) missing.append(" \"").append(root.name).append("\"");
+    missing += " has no element ";
+  } else {
+    missing += ", ";
+  }
+  missing.append("\"").append(name).append("\"");
+  if (root.Find(name)) missing += " of the right kind";
 }
 
 }  // namespace Plotvane::Ui

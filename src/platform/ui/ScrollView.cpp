@@ -15,6 +15,7 @@ constexpr float ShortestHandle = 60;
 constexpr Color BarColor{1, 1, 1, 0.28F};
 constexpr float SlowDown = 3.5F;
 constexpr float LowestSpeed = 12;
+constexpr float RoundingError = 0.5F;
 
 }  // namespace
 
@@ -38,7 +39,7 @@ void ScrollView::Arrange(const Rect& area) {
   const float width = content->WidthIn(room.width);
   const float height = content->HeightFor(width);
   content->Arrange({room.x, room.Top() - height, width, height});
-  largestOffset = std::max(0.0F, height - room.height);
+  largestOffset = height > room.height + RoundingError ? height - room.height : 0;
   Apply(offset);
 }
 
