@@ -162,7 +162,7 @@ float MeasureTextWidth(const Font& font, const MarkedText& text, float size) {
 
 float BestFitSize(const Font& font, const MarkedText& text, TextStyle style, float width, float height,
                   float smallest, float largest) {
-  style.maxWidth = width;
+  if (style.maxWidth > 0) style.maxWidth = width;
   int low = static_cast<int>(smallest), high = std::max(low, static_cast<int>(largest));
   while (low < high) {
     const int middle = (low + high + 1) / 2;

@@ -52,7 +52,7 @@ void AlignText(TextLayout& layout, TextAlign align, float width);
 float MeasureTextWidth(const Font& font, const MarkedText& text, float size);
 
 /// The largest whole size between the two at which the text fits into width and height; the smallest
-/// one when none fits.
+/// one when none fits. Lines break at the width when the style has a maximum width, whatever that is.
 float BestFitSize(const Font& font, const MarkedText& text, TextStyle style, float width, float height,
                   float smallest, float largest);
 

@@ -96,9 +96,8 @@ void Text::Arrange(const Rect& place) {
   const Rect room = ContentArea();
   const Font* font = GetFont();
   if (bestFit && font) {
-    TextStyle style{.lineSpacing = lineSpacing};
-    fittedSize =
-        BestFitSize(*font, marked, style, wraps ? room.width : 0, room.height, smallestSize, largestSize);
+    const TextStyle style{.lineSpacing = lineSpacing, .maxWidth = wraps ? room.width : 0};
+    fittedSize = BestFitSize(*font, marked, style, room.width, room.height, smallestSize, largestSize);
   }
   LayOut(room.width, FontSize());
   AlignText(layout, align, room.width);

@@ -42,8 +42,8 @@ void BacklogUI::UpdateContent(const std::string& text) {
   auto* label = list->Template()->FindKind<Ui::Text>();
   if (!label) return;
   if (Ui::Canvas* canvas = root.GetCanvas()) canvas->LayOutNow();
-  // A character is about half as wide as it is high: so many fit when most are letters.
-  const float advance = std::max(1.0f, std::floor(label->Advance(U'T')));
+  label->SetBestFit(false);
+  if (advance == 0) advance = std::max(1.0f, std::floor(label->Advance(U'T')));
   lines = WrapLines(StripStyleTags(text), std::max(1, static_cast<int>(list->Area().width / 1.5f / advance)));
   FitFont();
   list->Rebuild(lines.size(), [this](Ui::Element& row, std::size_t index) {

@@ -33,6 +33,8 @@ class BacklogUI {
   Ui::ListView* list = nullptr;
   std::vector<std::string> lines;
   float fontSize = 0;
+  /// Of one character in the layout's font size; 0 before the first use.
+  float advance = 0;
 };
 
 }  // namespace Plotvane

@@ -95,14 +95,14 @@ TEST_F(TextLayoutTest, AlignsWithoutTheSpacesAtTheEnds) {
 
 TEST_F(TextLayoutTest, BestFitTakesTheLargestSizeThatFits) {
   const auto text = ParseMarkup("A rather long name for a plate");
-  const float size = BestFitSize(*font, text, {}, 300, 200, 10, 60);
+  const float size = BestFitSize(*font, text, {.maxWidth = 1}, 300, 200, 10, 60);
   const auto fits = [&](float tried) {
     return LayOutText(*font, text, {.size = tried, .maxWidth = 300}).height <= 200;
   };
   EXPECT_TRUE(fits(size));
   EXPECT_FALSE(fits(size + 1));
-  EXPECT_EQ(BestFitSize(*font, text, {}, 5, 5, 10, 60), 10);
-  EXPECT_EQ(BestFitSize(*font, text, {}, 5000, 5000, 10, 60), 60);
+  EXPECT_EQ(BestFitSize(*font, text, {.maxWidth = 1}, 5, 5, 10, 60), 10);
+  EXPECT_EQ(BestFitSize(*font, text, {.maxWidth = 1}, 5000, 5000, 10, 60), 60);
 }
 
 TEST_F(TextLayoutTest, CaretsStandBetweenLetters) {
