@@ -49,7 +49,6 @@ class Painter {
   int DrawCalls() const { return drawCalls; }
 
  private:
-  friend class Graphics;
 
   void Begin(const Material& material, const TexturePtr& texture);
 
