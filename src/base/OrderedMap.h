@@ -14,32 +14,29 @@ class OrderedMap {
   using key_type = Key;
   using mapped_type = Value;
   using value_type = std::pair<Key, Value>;
+  using const_iterator = typename std::vector<value_type>::const_iterator;
 
   OrderedMap() = default;
-  OrderedMap(std::initializer_list<value_type> entries) {
-    for (const auto& [key, value] : entries) Add(key, value);
+  OrderedMap(std::initializer_list<value_type> list) {
+    for (const auto& [key, value] : list) try_emplace(key, value);
   }
 
-  /// False, and nothing is changed, when the key is there already.
-  bool Add(Key key, Value value) {
-    if (!places.try_emplace(key, entries.size()).second) return false;
-    entries.emplace_back(std::move(key), std::move(value));
-    return true;
+  /// The entry under the key, and whether it is new; one that was there keeps its value.
+  std::pair<const_iterator, bool> try_emplace(Key key, Value value) {
+    auto [place, isNew] = places.try_emplace(key, entries.size());
+    if (isNew) entries.emplace_back(std::move(key), std::move(value));
+    return {entries.begin() + place->second, isNew};
   }
 
-  const Value* Find(const Key& key) const {
+  const_iterator find(const Key& key) const {
     auto place = places.find(key);
-    return place == places.end() ? nullptr : &entries[place->second].second;
+    return place == places.end() ? entries.end() : entries.begin() + place->second;
   }
 
-  void clear() {
-    entries.clear();
-    places.clear();
-  }
   std::size_t size() const { return entries.size(); }
   bool empty() const { return entries.empty(); }
-  auto begin() const { return entries.begin(); }
-  auto end() const { return entries.end(); }
+  const_iterator begin() const { return entries.begin(); }
+  const_iterator end() const { return entries.end(); }
 
   bool operator==(const OrderedMap& other) const { return entries == other.entries; }
 

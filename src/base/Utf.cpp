@@ -3,6 +3,8 @@
 #include <locale.h>
 #include <wctype.h>
 
+#include <iterator>
+
 namespace Plotvane {
 namespace {
 
@@ -122,6 +124,20 @@ std::size_t Utf16Length(std::string_view utf8) {
   std::size_t units = 0;
   while (!utf8.empty()) units += Take(utf8) < 0x10000 ? 1 : 2;
   return units;
+}
+
+std::string_view Trimmed(std::string_view text) {
+  static constexpr std::string_view spaces[] = {
+      " ",      "\t",     "\n",     "\v",     "\f",     "\r",     "\u0085", "\u00A0", "\u1680",
+      "\u2000", "\u2001", "\u2002", "\u2003", "\u2004", "\u2005", "\u2006", "\u2007", "\u2008",
+      "\u2009", "\u200A", "\u2028", "\u2029", "\u202F", "\u205F", "\u3000"};
+  for (const std::string_view* space = std::begin(spaces); space != std::end(spaces);) {
+    const bool first = text.starts_with(*space), last = !first && text.ends_with(*space);
+    if (first) text.remove_prefix(space->size());
+    if (last) text.remove_suffix(space->size());
+    space = first || last ? std::begin(spaces) : space + 1;
+  }
+  return text;
 }
 
 }  // namespace Plotvane

@@ -20,6 +20,9 @@ std::string ValidUtf8(std::string_view utf8);
 /// In lower case, whatever the script and the user's language.
 std::string ToLower(std::string_view utf8);
 
+/// The text without white space at both ends, that of any script.
+std::string_view Trimmed(std::string_view utf8);
+
 /// How many 16-bit units the text has.
 std::size_t Utf16Length(std::string_view utf8);
 

@@ -21,7 +21,8 @@ class ExpressionEvaluator {
  private:
   std::string GetValue(std::string_view name) const;
   int GetInt(std::string_view name) const;
-  std::string Eval(std::string_view operand) const;
+  std::string Eval(std::string_view text) const;
+  std::string EvalOperand(std::string_view text) const;
   int EvalInt(std::string_view text) const;
   bool MathCompare(std::string_view text) const;
 };

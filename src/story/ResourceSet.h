@@ -42,6 +42,10 @@ class ResourceSet : public IResources, public IResourceRequests {
     /// The last used first.
     std::vector<std::string> keys;
   };
+  struct Progress {
+    std::size_t left;
+    std::function<void()> onLoaded;
+  };
 
   void RequestResource(const KeyParts& keyParts, const Maker& make) override;
   void SetTypeCapacity(std::type_index loader, int count) override;
@@ -50,7 +54,8 @@ class ResourceSet : public IResources, public IResourceRequests {
 
   std::map<std::string, Entry> entries;
   std::map<std::type_index, TypeCache> typeCaches;
-  bool loading = false;
+  /// While loading.
+  std::shared_ptr<Progress> progress;
 };
 
 }  // namespace Plotvane

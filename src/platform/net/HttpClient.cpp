@@ -8,6 +8,8 @@
 
 #include <curl/curl.h>
 
+#include "base/Utf.h"
+
 namespace Plotvane {
 namespace {
 
@@ -17,12 +19,6 @@ constexpr long ReceiveBuffer = 256 * 1024;
 bool EqualNames(std::string_view a, std::string_view b) {
   const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; };
   return std::ranges::equal(a, b, {}, lower, lower);
-}
-
-std::string_view Trimmed(std::string_view text) {
-  const std::size_t first = text.find_first_not_of(" \t\r\n");
-  if (first == std::string_view::npos) return {};
-  return text.substr(first, text.find_last_not_of(" \t\r\n") + 1 - first);
 }
 
 /// Addresses are made of names that people chose: spaces and letters of all scripts are sent escaped.

@@ -1,0 +1,16 @@
+#include "story/AppData.h"
+
+#include "base/Random.h"
+
+namespace Plotvane::Data {
+
+std::string AnalyticsData::NewId(int length) {
+  constexpr std::string_view symbols = "abcdefghijklmnopqrstuvwxyz0123456789";
+  static thread_local Random random;
+  std::string id;
+  while (static_cast<int>(id.size()) < length)
+    id += symbols[random.Below(0, static_cast<int>(symbols.size()))];
+  return id;
+}
+
+}  // namespace Plotvane::Data

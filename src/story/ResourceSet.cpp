@@ -1,0 +1,106 @@
+#include "story/ResourceSet.h"
+
+#include <algorithm>
+#include <exception>
+#include <utility>
+
+#include "base/Log.h"
+
+namespace Plotvane {
+namespace {
+
+std::string MakeKey(const KeyParts& keyParts) {
+  std::string key;
+  for (const std::string& part : keyParts) key += (&part == keyParts.data() ? "" : "@") + part;
+  return key;
+}
+
+}  // namespace
+
+void ResourceSet::RequestResource(const KeyParts& keyParts, const Maker& make) {
+  std::string key = MakeKey(keyParts);
+  if (progress || key.empty() || entries.contains(key)) return;
+  entries.emplace(std::move(key), Entry{.keyParts = keyParts, .resource = make()});
+}
+
+void ResourceSet::SetTypeCapacity(std::type_index loader, int count) {
+  typeCaches[loader].capacity = count;
+}
+
+LoadableResourceBase* ResourceSet::GetResource(const KeyParts& keyParts) {
+  if (progress) return nullptr;
+  const std::string key = MakeKey(keyParts);
+  auto entry = entries.find(key);
+  if (entry == entries.end()) return nullptr;
+  LoadableResourceBase& resource = *entry->second.resource;
+  if (auto cache = typeCaches.find(typeid(resource)); cache != typeCaches.end()) Touch(cache->second, key);
+  return &resource;
+}
+
+void ResourceSet::Touch(TypeCache& cache, const std::string& key) {
+  auto place = std::ranges::find(cache.keys, key);
+  if (place == cache.keys.end()) {
+    entries.at(key).keep = true;
+    cache.keys.insert(cache.keys.begin(), key);
+  } else {
+    std::rotate(cache.keys.begin(), place, place + 1);
+  }
+  if (cache.capacity < 1) return;
+  while (static_cast<int>(cache.keys.size()) > cache.capacity) {
+    if (auto dropped = entries.find(cache.keys.back()); dropped != entries.end())
+      dropped->second.keep = false;
+    cache.keys.pop_back();
+  }
+}
+
+void ResourceSet::Load(std::function<void()> onLoaded) {
+  std::vector<Entry*> toLoad;
+  for (auto& [key, entry] : entries) {
+    if (!entry.started) toLoad.push_back(&entry);
+  }
+  if (toLoad.empty()) return onLoaded();
+
+  progress = std::make_shared<Progress>(Progress{toLoad.size(), std::move(onLoaded)});
+  for (Entry* entry : toLoad) {
+    entry->started = true;
+    // A loader that fails halfway may have called back already, and one may call back when the set is gone.
+    auto countDown = [this, alive = std::weak_ptr(progress), counted = std::make_shared<bool>(false)] {
+      const std::shared_ptr<Progress> mine = alive.lock();
+      if (!mine || std::exchange(*counted, true) || --mine->left > 0) return;
+      progress.reset();
+      mine->onLoaded();
+    };
+    try {
+      entry->resource->Load(entry->keyParts, countDown);
+    } catch (const std::exception& error) {
+      Log::Warning("Loading " + entry->keyParts.front() + ": " + error.what());
+      countDown();
+    }
+  }
+}
+
+void ResourceSet::TakeOver(ResourceSet* previous, bool keepCached) {
+  if (!previous) return;
+  if (keepCached && !previous->typeCaches.empty()) {
+    for (auto entry = previous->entries.begin(); entry != previous->entries.end();) {
+      const auto next = std::next(entry);
+      if (entry->second.keep) {
+        entries.erase(entry->first);
+        entries.insert(previous->entries.extract(entry));
+      }
+      entry = next;
+    }
+    typeCaches = std::exchange(previous->typeCaches, {});
+  }
+  for (auto& [key, entry] : entries) {
+    if (auto loaded = previous->entries.extract(key)) entry = std::move(loaded.mapped());
+  }
+}
+
+void ResourceSet::Release() {
+  for (auto& [key, entry] : entries) entry.resource->Release();
+  entries.clear();
+  typeCaches.clear();
+}
+
+}  // namespace Plotvane
