@@ -10,8 +10,7 @@
 
 namespace Plotvane {
 
-/// What happens at one moment of a state. Modules recognise a command by its type; `Is` accepts derived types
-/// too.
+/// What happens at one moment of a state. Modules recognise commands by their type, derived types included.
 struct Command : Record {
   /// Unique within the chapter: jumps name a command, or a state, by it.
   std::string id = NewId();

@@ -8,12 +8,3 @@
 #include "story/commands/Scene2D.h"
 #include "story/commands/SceneTransition.h"
 #include "story/commands/UI.h"
-
-namespace Plotvane {
-
-class RecordTypes;
-
-/// Makes the commands known to the files under their stored names.
-void RegisterCommands(RecordTypes& types);
-
-}  // namespace Plotvane

@@ -1,0 +1,10 @@
+#pragma once
+
+#include "story/RecordTypes.h"
+
+namespace Plotvane {
+
+/// Registers every record of this folder: chapters and their commands, stories, scene layouts, saves.
+void RegisterStoryRecords(RecordTypes& types);
+
+}  // namespace Plotvane

@@ -1,0 +1,389 @@
+#include <map>
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "FileBuilder.h"
+#include "story/AppData.h"
+#include "story/BinarySerializer.h"
+#include "story/Chapter.h"
+#include "story/Commands.h"
+#include "story/StoryRecords.h"
+
+namespace Plotvane {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using Compression = BinarySerializer::Compression;
+
+constexpr BinarySerializer::WriteOptions Plain{.compression = Compression::None};
+
+struct BinarySerializerTest : testing::Test {
+  BinarySerializerTest() { RegisterStoryRecords(types); }
+
+  template <class T>
+  std::optional<T> Read(const Bytes& file) {
+    messages.clear();
+    const auto listen = [this](const std::string& message) { messages.push_back(message); };
+    return serializer.Deserialize<T>(file, {factory, listen, memoryLimit});
+  }
+
+  RecordTypes types;
+  BinarySerializer serializer{types};
+  std::function<const RecordType*(std::string_view)> factory;
+  std::vector<std::string> messages;
+  std::size_t memoryLimit = 100'000'000;
+};
+
+TEST_F(BinarySerializerTest, FilesHaveTheirExactBytes) {
+  const std::optional<std::string> nothing;
+  EXPECT_EQ(serializer.Serialize(nothing, Plain), (Bytes{0x54, 0x42, 0x53, 0x44, 2, 0, 9, 0, 0, 0, 0x23, 0xFB,
+                                                         0x0B, 0xCB, 0,    0,    0, 0, 0, 0, 0, 0, 0xFF}));
+  EXPECT_EQ(serializer.Serialize(std::vector<std::string>{"ab", "ab"}, Plain),
+            (Bytes{0x54, 0x42, 0x53, 0x44, 2, 0, 0x14, 0,    0,    0, 0x15, 0x97, 0x06, 0x9D, 0, 0,    0,
+                   0,    1,    0,    0,    0, 2, 0x61, 0x62, 0xFC, 2, 0,    0,    0,    0xFB, 0, 0xFB, 0}));
+
+  // Fields by name, then properties by name; the text met twice goes into the pool.
+  Commands::UI::PremiumChoice choice;
+  choice.id = choice.text = "one";
+  choice.startTime = 2;
+  choice.purchaseID = "two";
+  FileBuilder expected;
+  expected.Number(1).Type("Plotvane.Player.Commands.UI.PremiumChoice",
+                          {"condition", "id", "nextID", "startTime", "purchaseID", "text"});
+  expected.Number(1).Name("one");
+  expected.Byte(0).Text("").Byte(251).Byte(0).Null().Float(2).Text("two").Byte(251).Byte(0);
+  const Bytes file = serializer.Serialize(choice, Plain).value();
+  EXPECT_EQ(Bytes(file.begin() + 14, file.end()), expected.body);
+}
+
+/// Gives a member another value than its default.
+void Change(const ValueType& type, void* value, int seed) {
+  using Kind = ValueType::Kind;
+  switch (type.kind) {
+    case Kind::Bool:
+      *static_cast<bool*>(value) = !*static_cast<bool*>(value);
+      break;
+    case Kind::Int:
+    case Kind::Enum:
+      *static_cast<int*>(value) = seed;
+      break;
+    case Kind::Float:
+      *static_cast<float*>(value) = static_cast<float>(seed) + 0.25f;
+      break;
+    case Kind::Text:
+      *static_cast<std::string*>(value) = "text " + std::to_string(seed);
+      break;
+    case Kind::List:
+    case Kind::Optional:
+      Change(*type.element, type.append(value), seed);
+      break;
+    case Kind::Map:
+      type.insert(value, [&](void* key, void* element) {
+        Change(*type.key, key, seed);
+        Change(*type.element, element, seed + 1);
+        return true;
+      });
+      break;
+    case Kind::Record:
+      static_cast<Commands::QTE::Rythm::Color*>(value)->g = static_cast<float>(seed);
+      break;
+    case Kind::Pointer:
+      FAIL() << "no command holds others";
+  }
+}
+
+TEST_F(BinarySerializerTest, EveryCommandComesBack) {
+  const std::pair<const char*, const char*> kinds[] = {
+      {"Jump", "id nextID startTime"},
+      {"Expression", "expression id startTime"},
+      {"Condition", "condition elseID id nextID startTime"},
+      {"Content", "id speaker startTime text"},
+      {"UI.Text", "disableTyping id speaker startTime text"},
+      {"UI.HideText", "id startTime"},
+      {"UI.WaitInput", "id nextID startTime"},
+      {"UI.Choice", "condition id nextID startTime purchaseID text"},
+      {"UI.PremiumChoice", "condition id nextID startTime purchaseID text"},
+      {"UI.Popup", "id startTime text title"},
+      {"UI.PopupYesNo", "id nextNoID nextYesID startTime text title"},
+      {"UI.ChapterEnd", "id startTime"},
+      {"UI.JumpToChapter", "chapterId id startTime"},
+      {"UI.EpisodeEnd", "id startTime"},
+      {"SceneTransition.TransitionCommand", "easing id startTime time"},
+      {"SceneTransition.Fade", "b easing g id r startTime time"},
+      {"SceneTransition.Blend", "easing id startTime time"},
+      {"SceneTransition.Mask", "easing id maskTexture soft startTime time"},
+      {"SceneTransition.PageCurl", "easing id startTime time"},
+      {"SceneTransition.WaterDrop", "easing id startTime time"},
+      {"SceneTransition.Zoom", "easing id startTime time"},
+      {"SceneTransition.Shader", "easing id name startTime time"},
+      {"Scene2D.AddObject", "condition descriptionID id objectID startTime"},
+      {"Scene2D.RemoveObject", "id objectID startTime"},
+      {"Scene2D.MoveObjectXY", "easing id objectID scale startTime time x y"},
+      {"Scene2D.MoveObjectID", "anchor easing id objectID startTime targetID time"},
+      {"Scene2D.FollowObject", "anchor id objectID startTime targetID time"},
+      {"Scene2D.AnimateObject", "animation id objectID startTime time"},
+      {"Scene2D.SetObjectVars", "id objectID startTime variables"},
+      {"Scene2D.SetObjectColor", "b g id objectID r saturation startTime time"},
+      {"Scene2D.FlipObject", "id objectID startTime"},
+      {"Scene2D.PushObjectFront", "id objectID startTime"},
+      {"Scene2D.ObjectTransition", "id objectID outTransition startTime time type"},
+      {"Scene2D.SetObjectClickable", "id nextID objectID startTime"},
+      {"Scene2D.MoveCameraXY", "easing id scale startTime time x y"},
+      {"Scene2D.MoveCameraID", "anchor easing id startTime targetID time"},
+      {"Scene2D.MoveCameraIDS", "anchor easing id scale startTime targetID time"},
+      {"Scene2D.CameraFollow", "anchor id startTime targetID time"},
+      {"Scene2D.ShakeCamera", "amountX amountY id layers startTime time"},
+      {"Scene2D.CameraColor", "b g id layers r saturation startTime time"},
+      {"Scene2D.Particles", "atlasPath emitter id layer path rotation scale startTime x y"},
+      {"Scene2D.Video", "id layer path startTime"},
+      {"QTE.Count", "count failID id nextID startTime time"},
+      {"QTE.Rythm",
+       "bkgImg failID frameColor frameFailColor framePassColor frames height id markImg markX nextID speed "
+       "startTime "
+       "width"},
+      {"Experimental.TextBoxLeftMargin", "id startTime value"},
+      {"Audio.PlayAmbient", "fadeTime id name startTime"},
+      {"Audio.StopAmbient", "fadeTime id startTime"},
+      {"Audio.PlayBGM", "fadeTime id name startTime"},
+      {"Audio.StopBGM", "fadeTime id startTime"},
+      {"Audio.PlaySFX", "id name startTime"},
+      {"Audio.StopAllSFX", "id name startTime"},
+      {"Audio.PlayVoice", "id name startTime"},
+      {"Audio.StopAllVoices", "id name startTime"},
+  };
+
+  Chapter chapter;
+  chapter.states.resize(2);
+  auto& defaults = chapter.states[0].commands;
+  auto& changed = chapter.states[1].commands;
+  for (auto [name, members] : kinds) {
+    const RecordType* type = types.Find(std::string("Plotvane.Player.Commands.") + name);
+    ASSERT_TRUE(type) << name;
+    std::string found;
+    for (const RecordType::Member* member : type->FileOrder())
+      found += std::string(found.empty() ? "" : " ") + std::string(member->name);
+    EXPECT_EQ(found, members) << name;
+
+    for (auto* commands : {&defaults, &changed}) {
+      const std::shared_ptr<void> made = type->create();
+      commands->emplace_back(made, dynamic_cast<Command*>(type->asRecord(made.get())));
+      if (commands == &defaults) continue;
+      int seed = 2;
+      for (const RecordType::Member& member : type->members) {
+        Change(*member.type, static_cast<char*>(made.get()) + member.offset, ++seed);
+      }
+    }
+  }
+  changed.push_back(nullptr);
+
+  for (Compression compression : {Compression::None, Compression::Zlib, Compression::Deflate}) {
+    const Bytes file = serializer.Serialize(chapter, {.compression = compression}).value();
+    const std::optional<Chapter> read = Read<Chapter>(file);
+    ASSERT_TRUE(read);
+    EXPECT_THAT(messages, IsEmpty());
+    EXPECT_TRUE(serializer.Equal(*read, chapter));
+    EXPECT_EQ(read->states[1].commands.back(), nullptr);
+    auto* shake = dynamic_cast<Commands::Scene2D::ShakeCamera*>(read->states[1].commands[38].get());
+    ASSERT_TRUE(shake);
+    EXPECT_THAT(shake->layers, ElementsAre("text 5"));
+    EXPECT_EQ(shake->amountY, 7.25f);
+  }
+  const std::optional<Chapter> byName = Read<Chapter>(
+      serializer.Serialize(chapter, {.compression = Compression::None, .enumsAsStrings = true}).value());
+  EXPECT_TRUE(byName && serializer.Equal(*byName, chapter));
+}
+
+TEST_F(BinarySerializerTest, PooledTextsHaveIndicesAsWideAsThePoolDemands) {
+  for (auto [count, width] : {std::pair{255, 1}, {256, 2}, {65535, 2}, {65536, 4}}) {
+    std::vector<std::string> texts;
+    for (int i = 0; i < 2 * count; ++i) texts.push_back(std::to_string(100'000 + i / 2));
+    const Bytes file = serializer.Serialize(texts, Plain).value();
+    EXPECT_EQ(file.size(), 14u + 4 + 4 + 7 * count + 5 + 2 * count * (1 + width));
+    EXPECT_EQ(Read<std::vector<std::string>>(file), texts);
+  }
+}
+
+template <int>
+struct Numbered : Record {
+  static constexpr auto Fields() { return std::tuple(); }
+};
+
+TEST_F(BinarySerializerTest, FilesHoldUpTo127Types) {
+  std::vector<std::shared_ptr<Record>> records;
+  [&]<int... I>(std::integer_sequence<int, I...>) {
+    (types.Add<Numbered<I>>("Numbered" + std::to_string(I)), ...);
+    (records.push_back(std::make_shared<Numbered<I>>()), ...);
+  }
+  (std::make_integer_sequence<int, 128>());
+  EXPECT_EQ(serializer.Serialize(records), std::nullopt);
+  records.pop_back();
+  const auto read = Read<std::vector<std::shared_ptr<Record>>>(serializer.Serialize(records).value());
+  ASSERT_TRUE(read);
+  EXPECT_TRUE(dynamic_cast<Numbered<126>*>(read->back().get()));
+
+  FileBuilder many;
+  many.Number(128);
+  for (int i = 0; i < 128; ++i) many.Type("Numbered0", {});
+  EXPECT_FALSE(Read<std::vector<std::shared_ptr<Record>>>(many.Number(0).List(0).File()));
+  EXPECT_THAT(messages, ElementsAre("unimplemented extended types 128 > 127\n"));
+}
+
+TEST_F(BinarySerializerTest, FilesOfOtherBuildsAreRead) {
+  FileBuilder builder;
+  builder.Number(3)
+      .Type("Plotvane.Player.Drama.DramaData",
+            {"package", "lost", "lostList", "orientation", "episodes", "lang"})
+      .Type("Plotvane.Player.Drama.DramaData+Episode", {"name", "thumbnail", "chapters"})
+      .Type("Gone", {"a", "b"});
+  builder.Number(1).Name("pooled");
+  builder.Byte(0).Byte(251).Byte(0);
+  builder.Byte(2).Int(1).Text("dropped").List(2).Int(1).Null();
+  builder.Text(" landSCAPE ");
+  builder.List(4).Byte(1).Text("first").Int(5).Null().Byte(2).Int(1).Map(1).Int(1).Int(2).Int(3).Null();
+  builder.Text("\xFF");
+
+  const std::vector<Bytes> files = {builder.OldFile(), builder.File(0), builder.File(1), builder.File(2)};
+  for (const Bytes& file : files) {
+    const auto drama = Read<Drama::DramaData>(file);
+    ASSERT_TRUE(drama);
+    EXPECT_EQ(drama->id.size(), 36u) << "a new member keeps its default";
+    EXPECT_EQ(drama->package, "pooled");
+    EXPECT_EQ(drama->orientation, Drama::DramaData::Orientation::Landscape);
+    EXPECT_EQ(drama->lang, "\uFFFD");
+    ASSERT_EQ(drama->episodes.size(), 4u);
+    EXPECT_EQ(drama->episodes[0].name, "first");
+    EXPECT_THAT(messages,
+                ElementsAre("type not found: Gone", "Array deserialisation failed:  is not an array nor list",
+                            "Invalid cast: Int32 to String in thumbnail", "type not found: Gone",
+                            "Dictionary deserialisation failed:  is not a dictionary",
+                            "Invalid cast: Int32 to Episode in list"));
+  }
+
+  factory = [&](std::string_view name) { return name == "Gone" ? types.Find("Data.UG") : nullptr; };
+  Read<Drama::DramaData>(files[0]);
+  EXPECT_THAT(messages, testing::Contains("Invalid cast: UG to Episode in list"));
+}
+
+struct Plains {
+  bool truth = false;
+  int number = 42;
+  float real = 0.5f;
+  Easing easing = Easing::QuadIn;
+  std::string text = "default";
+  std::map<std::string, int> map;
+
+  static constexpr auto Fields() {
+    return std::tuple{Field{"truth", &Plains::truth}, Field{"number", &Plains::number},
+                      Field{"real", &Plains::real},   Field{"easing", &Plains::easing},
+                      Field{"text", &Plains::text},   Field{"map", &Plains::map}};
+  }
+};
+
+TEST_F(BinarySerializerTest, ValuesBecomeWhatTheMemberIs) {
+  types.Add<Plains>("Plains");
+  const auto read = [&](const char* member, auto value) {
+    FileBuilder builder;
+    builder.Number(1).Type("Plains", {member}).Number(0).Byte(0);
+    value(builder);
+    return Read<Plains>(builder.File()).value_or(Plains{.number = -1});
+  };
+  for (auto [stored, truth] : {std::pair{1, true}, {7, true}, {0, false}, {-1, false}}) {
+    EXPECT_EQ(read("truth", [&](auto& file) { file.Int(stored); }).truth, truth);
+  }
+  for (auto [stored, number] :
+       {std::pair{2.9f, 2}, {-2.9f, -2}, {1e20f, 2147483647}, {-1e20f, -2147483647 - 1}, {NAN, 0}}) {
+    EXPECT_EQ(read("number", [&](auto& file) { file.Float(stored); }).number, number);
+  }
+  EXPECT_EQ(read("real", [](auto& file) { file.Int(7); }).real, 7.f);
+  EXPECT_EQ(read("number", [](auto& file) { file.Null(); }).number, 42);
+  EXPECT_EQ(read("text", [](auto& file) { file.Null(); }).text, "");
+  EXPECT_EQ(read("easing", [](auto& file) { file.Int(99); }).easing, static_cast<Easing>(99));
+  EXPECT_EQ(read("easing", [](auto& file) { file.Text("quadout, 4"); }).easing, Easing::CubicInOut);
+  EXPECT_EQ(read("easing", [](auto& file) { file.Text("sideways"); }).number, -1)
+      << "no such value ends the read";
+  EXPECT_THAT(messages, ElementsAre("unknown enumeration value sideways"));
+
+  const Plains repeated =
+      read("map", [](auto& file) { file.Map(3).Text("a").Int(1).Text("a").Int(2).Null().Int(3); });
+  EXPECT_THAT(repeated.map, ElementsAre(testing::Pair("a", 1)));
+  EXPECT_THAT(messages, ElementsAre("Invalid cast: Int32 to Int32 in dictionary",
+                                    "Invalid cast: Int32 to Int32 in dictionary"));
+}
+
+TEST_F(BinarySerializerTest, OtherFilesAreRefused) {
+  const std::pair<Bytes, const char*> cases[] = {
+      {{}, "unsupported format"},
+      {{'T', 'B', 'S', 'D', 2, 0, 0}, "unsupported format"},
+      {{'T', 'B', 'S', 'D', 2, 0, 0, 0}, "data ends early"},
+      {{'T', 'B', 'S', 'E', 2, 0, 0, 0, 0}, "unsupported format"},
+      {{'T', 'B', 'S', 'D', 0, 0, 0, 0}, "unsupported version 0"},
+      {{'T', 'B', 'S', 'D', 3, 0, 0, 0}, "unsupported version 3"},
+      {{'T', 'B', 'S', 'D', 2, 3, 0, 0, 0, 0, 0, 0, 0, 0, 0}, "unsupported compression 3"},
+      {{'T', 'B', 'S', 'D', 2, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0}, "unable to decompress data"},
+      {serializer.Serialize(Data::UG{}).value(), "Invalid cast: UG to Chapter"},
+  };
+  for (const auto& [file, message] : cases) {
+    EXPECT_FALSE(Read<Chapter>(file));
+    EXPECT_THAT(messages, ElementsAre(message));
+  }
+}
+
+TEST_F(BinarySerializerTest, DamagedFilesEndInAClearResult) {
+  Chapter chapter;
+  auto& commands = chapter.states.emplace_back().commands;
+  auto text = std::make_shared<Commands::UI::Text>();
+  text->speaker = text->text = "Ann";
+  auto vars = std::make_shared<Commands::Scene2D::SetObjectVars>();
+  vars->variables = {{"mood", "Ann"}, {"hair", "long"}};
+  commands = {text, vars, std::make_shared<Commands::QTE::Rythm>(), nullptr};
+  const Bytes whole = serializer.Serialize(chapter, Plain).value();
+
+  for (std::size_t length = 0; length < whole.size(); ++length) {
+    EXPECT_FALSE(Read<Chapter>(Bytes(whole.begin(), whole.begin() + static_cast<std::ptrdiff_t>(length))))
+        << length;
+    EXPECT_THAT(messages, testing::Not(IsEmpty()));
+  }
+  // Whatever comes of these, it has to be something that can be used.
+  for (std::size_t bit = 0; bit < 8 * whole.size(); ++bit) {
+    Bytes flipped = whole;
+    flipped[bit / 8] ^= static_cast<std::uint8_t>(1 << bit % 8);
+    const auto read = Read<Chapter>(flipped);
+    EXPECT_TRUE(!read || serializer.Serialize(*read, Plain));
+  }
+}
+
+TEST_F(BinarySerializerTest, SmallFilesDontGrowWithoutEnd) {
+  const auto fails = [&](const Bytes& file, const char* message) {
+    EXPECT_FALSE(Read<std::vector<Drama::DramaData::Episode>>(file));
+    EXPECT_THAT(messages, ElementsAre(message));
+  };
+  const auto start = [] { return FileBuilder().Number(0).Number(0); };
+  fails(start().List(2'000'000'000).File(), "data ends early");
+  fails(start().List(0xFFFFFFFF).File(), "negative number of elements");
+  fails(FileBuilder().Number(0).Number(2'000'000'000).File(), "data ends early");
+  fails(FileBuilder().Number(0).Number(1).Byte(0xFF).Byte(0xFF).Byte(0xFF).Byte(0xFF).Byte(0x7F).File(),
+        "impossible text length");
+
+  FileBuilder nested = start();
+  for (int i = 0; i < 100'000; ++i) nested.List(1);
+  Read<std::vector<Drama::DramaData::Episode>>(nested.File());
+  EXPECT_EQ(messages.back(), "nested too deep");
+
+  // A kilobyte that unpacks to a million records, to the same long text over and over, or just to zeros.
+  memoryLimit = 10'000'000;
+  FileBuilder records = start().List(1'000'000);
+  records.body.resize(records.body.size() + 1'000'000, 255);
+  fails(records.File(1), "too much data");
+  FileBuilder texts = FileBuilder().Number(0).Number(1).Byte(0x80).Byte(0x80).Byte(0x40);
+  texts.body.resize(texts.body.size() + (1 << 20), 'x');
+  texts.List(100);
+  for (int i = 0; i < 100; ++i) texts.Byte(251).Byte(0);
+  EXPECT_FALSE(Read<std::vector<std::string>>(texts.File(1)));
+  EXPECT_THAT(messages, ElementsAre("too much data"));
+  fails(FileBuilder{Bytes(10'000'001)}.File(2), "unable to decompress data");
+}
+
+}  // namespace
+}  // namespace Plotvane

@@ -1,0 +1,63 @@
+#include <gtest/gtest.h>
+
+#include "FileBuilder.h"
+#include "story/Commands.h"
+#include "story/DramaLoader.h"
+#include "story/StoryRecords.h"
+
+namespace Plotvane {
+namespace {
+
+struct DramaLoaderTest : testing::Test {
+  DramaLoaderTest() { RegisterStoryRecords(types); }
+
+  RecordTypes types;
+  DramaLoader loader{types};
+};
+
+TEST_F(DramaLoaderTest, UnknownCommandsDoNothing) {
+  FileBuilder builder;
+  builder.Number(5)
+      .Type("Plotvane.Player.Chapter", {"id", "states"})
+      .Type("Plotvane.Player.Chapter+CommandState", {"id", "commands"})
+      .Type("Plotvane.Player.Commands.Jump", {"id", "nextID"})
+      .Type("Plotvane.Player.Commands.Later.Dance", {"id", "partner", "startTime"})
+      .Type("Plotvane.Player.Plugins.Dance", {"id"});
+  builder.Number(0);
+  builder.Byte(0).Text("chapter").List(1).Byte(1).Text("state").List(3);
+  builder.Byte(2).Text("jump").Null().Byte(3).Text("dance").Text("Ann").Float(2.5f).Byte(4).Text("gone");
+
+  const std::optional<Chapter> chapter = loader.LoadChapter(builder.File());
+  ASSERT_TRUE(chapter);
+  const std::vector<CommandPtr>& commands = chapter->states.at(0).commands;
+  ASSERT_EQ(commands.size(), 3u);
+  auto* jump = dynamic_cast<Commands::Jump*>(commands[0].get());
+  EXPECT_TRUE(jump && jump->id == "jump" && !jump->nextID);
+  EXPECT_TRUE(dynamic_cast<DramaLoader::MissingCommand*>(commands[1].get()));
+  EXPECT_EQ(commands[1]->id, "dance");
+  EXPECT_EQ(commands[1]->startTime, 2.5f);
+  EXPECT_EQ(commands[2], nullptr);
+
+  EXPECT_FALSE(loader.LoadScene2DData(builder.File()));
+  builder.body.pop_back();
+  EXPECT_FALSE(loader.LoadChapter(builder.File()));
+  EXPECT_FALSE(loader.LoadChapter(std::nullopt));
+  EXPECT_FALSE(loader.LoadChapter(Bytes()));
+}
+
+TEST_F(DramaLoaderTest, LayoutsOfOlderBuildsAreRead) {
+  FileBuilder builder;
+  builder.Number(2)
+      .Type("Plotvane.Player.Storlume.Scene2DData", {"width", "height", "layers"})
+      .Type("Plotvane.Player.Scene2D+LayerDescription", {"name", "influence"});
+  builder.Number(0).Byte(0).Int(720).Int(1280).List(1).Byte(1).Text("back").Float(0.5f);
+
+  const std::optional<Drama::Scene2DData> scene = loader.LoadScene2DData(builder.File());
+  ASSERT_TRUE(scene);
+  EXPECT_EQ(scene->height, 1280);
+  EXPECT_EQ(scene->layers.at(0).name, "back");
+  EXPECT_FALSE(loader.LoadChapter(builder.File()));
+}
+
+}  // namespace
+}  // namespace Plotvane

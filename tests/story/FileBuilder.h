@@ -1,0 +1,57 @@
+#pragma once
+
+#include <bit>
+#include <initializer_list>
+#include <string_view>
+
+#include "base/Codecs.h"
+
+namespace Plotvane {
+
+/// Puts a story file together by hand, number by number.
+struct FileBuilder {
+  Bytes body;
+
+  FileBuilder& Byte(int value) {
+    body.push_back(static_cast<std::uint8_t>(value));
+    return *this;
+  }
+  FileBuilder& Number(std::uint32_t value) {
+    for (int i = 0; i < 4; ++i) Byte(static_cast<int>(value >> 8 * i & 0xFF));
+    return *this;
+  }
+  /// Shorter than 128 bytes.
+  FileBuilder& Name(std::string_view text) {
+    Byte(static_cast<int>(text.size()));
+    for (char c : text) Byte(c);
+    return *this;
+  }
+  FileBuilder& Type(std::string_view name, std::initializer_list<std::string_view> members) {
+    Name(name).Byte(static_cast<int>(members.size()));
+    for (std::string_view member : members) Name(member);
+    return *this;
+  }
+
+  FileBuilder& Int(int value) { return Byte(248).Number(static_cast<std::uint32_t>(value)); }
+  FileBuilder& Float(float value) { return Byte(249).Number(std::bit_cast<std::uint32_t>(value)); }
+  FileBuilder& Text(std::string_view text) { return Byte(250).Name(text); }
+  FileBuilder& List(std::uint32_t count) { return Byte(252).Number(count); }
+  FileBuilder& Map(std::uint32_t count) { return Byte(253).Number(count); }
+  FileBuilder& Null() { return Byte(255); }
+
+  /// With a wrong length and checksum, which no reader minds.
+  Bytes File(int compression = 0) const {
+    Bytes file = {'T', 'B', 'S', 'D', 2, static_cast<std::uint8_t>(compression), 1, 2, 3, 4, 5, 6, 7, 8};
+    const Bytes packed =
+        compression ? Deflate(body, compression == 1 ? Stream::Zlib : Stream::RawDeflate) : body;
+    file.insert(file.end(), packed.begin(), packed.end());
+    return file;
+  }
+  Bytes OldFile() const {
+    Bytes file = {'T', 'B', 'S', 'D', 1};
+    file.insert(file.end(), body.begin(), body.end());
+    return file;
+  }
+};
+
+}  // namespace Plotvane
