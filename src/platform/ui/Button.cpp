@@ -10,7 +10,7 @@ namespace {
 
 constexpr float YieldSeconds = 0.08F;
 constexpr float YieldScale = 0.03F;
-constexpr Color Gleam{1, 1, 1, 0.12F};
+constexpr float HeldGleam = 0.12F, HoverGleam = 0.05F;
 
 }  // namespace
 
@@ -29,8 +29,15 @@ void Button::OnPointer(const PointerEvent& event) {
       pressed = false;
       if (event.inside) OnTap();
       break;
-    default:
+    case PointerEvent::Phase::Cancel:
       pressed = false;
+      break;
+    case PointerEvent::Phase::Enter:
+    case PointerEvent::Phase::Leave:
+      hovered = event.phase == PointerEvent::Phase::Enter;
+      break;
+    case PointerEvent::Phase::Wheel:
+      break;
   }
 }
 
@@ -44,11 +51,8 @@ void Button::Paint(ElementPainter& painter) const {
   const Vec2 middle = Area().Center();
   const auto state = painter.Enter(Affine::Placement(middle * (1 - scale), 0, {scale, scale}), 1);
   PaintSurface(painter);
-  if (yielding > 0 && look.fill.a > 0) {
-    Color gleam = Gleam;
-    gleam.a *= yielding;
-    painter.DrawBox(Area(), gleam, look.radius);
-  }
+  const float gleam = std::max(HeldGleam * yielding, hovered ? HoverGleam : 0);
+  if (gleam > 0 && look.fill.a > 0) painter.DrawBox(Area(), {1, 1, 1, gleam}, look.radius);
   PaintChildren(painter);
 }
 

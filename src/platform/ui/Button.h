@@ -25,6 +25,7 @@ class Button : public Element {
 
  private:
   bool pressed = false;
+  bool hovered = false;
   float yielding = 0;  ///< 0 at rest, 1 when held down
 };
 

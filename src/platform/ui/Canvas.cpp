@@ -124,7 +124,11 @@ void Canvas::HandOutPointer(const Input& input) {
     if (onPress) onPress(input.pointer);
     Press(place);
   }
-  if (place != lastPlace) Drag(place);
+  if (place != lastPlace) {
+    Drag(place);
+    // A finger leaves the pointer where it was lifted: only a mouse moves without being down.
+    Hover(input.pointerInside && !input.pointerDown ? TopmostAt(*surface, place) : nullptr);
+  }
   if (input.pointerReleased && !input.pointerDown) Release(place);
 
   if (input.wheel.y != 0 && input.pointerInside) {
@@ -134,6 +138,14 @@ void Canvas::HandOutPointer(const Input& input) {
     }
   }
   lastPlace = place;
+}
+
+void Canvas::Hover(Element* element) {
+  const auto last = hovered.lock();
+  if (last.get() == element) return;
+  if (last) Send(*last, PointerEvent::Phase::Leave, lastPlace);
+  hovered = element ? element->weak_from_this() : std::weak_ptr<Element>();
+  if (element && IsEnabledWithParents(*element)) Send(*element, PointerEvent::Phase::Enter, lastPlace);
 }
 
 void Canvas::Press(Vec2 place) {
@@ -233,7 +245,8 @@ void Canvas::DrawLayer(Element& layer, const RenderTargetPtr& target) {
 
 void Canvas::Paint(const Element& element, const RenderTargetPtr& target) {
   Painter painter(graphics, target, Camera::Pixels(target->Width(), target->Height()));
-  ElementPainter elements(painter, material, atlas.get(), Affine::Scaling({pixelsPerUnit, pixelsPerUnit}));
+  ElementPainter elements(painter, material, atlas.get(), Affine::Scaling({pixelsPerUnit, pixelsPerUnit}),
+                          {0, 0, static_cast<float>(target->Width()), static_cast<float>(target->Height())});
   element.PaintTree(elements);
 }
 

@@ -85,6 +85,7 @@ class Canvas {
 
  private:
   void HandOutPointer(const Input& input);
+  void Hover(Element* element);
   void Press(Vec2 place);
   void Drag(Vec2 place);
   void Release(Vec2 place);
@@ -112,6 +113,7 @@ class Canvas {
   bool layoutIsOld = true;
 
   std::weak_ptr<Element> held;  ///< got the press and gets what follows until the release
+  std::weak_ptr<Element> hovered;
   bool isPressTaken = false;
   bool isDragging = false;
   Vec2 pressPlace, lastPlace;

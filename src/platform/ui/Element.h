@@ -46,7 +46,8 @@ enum class Entrance { None, Fade, Rise, Drop, Grow };
 
 /// What the pointer does to one element. Places are in the units of the canvas.
 struct PointerEvent {
-  enum class Phase { Press, Drag, Release, Cancel, Wheel };
+  /// A mouse that is not held down enters and leaves.
+  enum class Phase { Press, Drag, Release, Cancel, Wheel, Enter, Leave };
   Phase phase = Phase::Press;
   Vec2 position;
   Vec2 movement;        ///< since the last event; of the wheel: how far to scroll
@@ -95,7 +96,8 @@ class Element : public std::enable_shared_from_this<Element> {
   /// The element itself or the first one below it with that name and kind, parents before their children.
   template <class T = Element>
   T* Find(std::string_view wanted) {
-    return dynamic_cast<T*>(FindIf([&](Element& element) { return element.name == wanted && element.Is<T>(); }));
+    return dynamic_cast<T*>(
+        FindIf([&](Element& element) { return element.name == wanted && element.Is<T>(); }));
   }
   template <class T>
   T* FindKind() {

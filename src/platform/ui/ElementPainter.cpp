@@ -20,8 +20,13 @@ Color Fade(Color color, float opacity) {
 }  // namespace
 
 ElementPainter::ElementPainter(Painter& painter, const Material& material, GlyphAtlas* atlas,
-                               const Affine& toPixels)
-    : painter(painter), material(material), atlas(atlas), map(toPixels), pixelsPerUnit(toPixels.a) {}
+                               const Affine& toPixels, const Rect& seen)
+    : painter(painter),
+      material(material),
+      atlas(atlas),
+      map(toPixels),
+      pixelsPerUnit(toPixels.a),
+      seen{seen} {}
 
 ElementPainter::~ElementPainter() {
   Flush();
@@ -108,6 +113,9 @@ void ElementPainter::DrawText(const TextLayout& layout, const MarkedText& text, 
     if (shade.a <= 0) continue;
 
     const Vec2 pen = map.Apply({origin.x + glyph.x, origin.y + glyph.y});
+    // Long texts are mostly out of sight.
+    const float reach = 2 * glyph.size * pixelsPerUnit;
+    if (pen.y < seen.back().y - reach || pen.y > seen.back().Top() + reach) continue;
     GlyphLook look{.pixelSize = glyph.size * pixelsPerUnit,
                    .bold = bold || span->bold,
                    .italic = italic || span->italic};
@@ -142,11 +150,13 @@ void ElementPainter::DrawText(const TextLayout& layout, const MarkedText& text, 
 void ElementPainter::PushClip(const Rect& area) {
   Flush();
   painter.PushClip(map, area);
+  seen.push_back(seen.back().Intersect(map.Bounds(area)));
 }
 
 void ElementPainter::PopClip() {
   Flush();
   painter.PopClip();
+  seen.pop_back();
 }
 
 }  // namespace Plotvane::Ui

@@ -10,8 +10,10 @@ namespace Plotvane::Ui {
 /// Draws what elements consist of, in their order and in as few calls as that order allows.
 class ElementPainter {
  public:
-  /// `toPixels` leads from the canvas to the pixels of the painter's target.
-  ElementPainter(Painter& painter, const Material& material, GlyphAtlas* atlas, const Affine& toPixels);
+  /// `toPixels` leads from the canvas to the pixels of the painter's target, of which `seen` is the part to
+  /// draw.
+  ElementPainter(Painter& painter, const Material& material, GlyphAtlas* atlas, const Affine& toPixels,
+                 const Rect& seen);
   ~ElementPainter();
   ElementPainter(const ElementPainter&) = delete;
   ElementPainter& operator=(const ElementPainter&) = delete;
@@ -55,6 +57,7 @@ class ElementPainter {
   Affine map;
   float opacity = 1;
   float pixelsPerUnit;
+  std::vector<Rect> seen;  ///< in pixels, the innermost clip last
   TexturePtr texture;
   Mesh mesh;
 };

@@ -81,8 +81,12 @@ void ScrollView::OnPointer(const PointerEvent& event) {
       speed = 0;
       Apply(offset + event.movement.y);
       break;
-    default:
+    case PointerEvent::Phase::Release:
+    case PointerEvent::Phase::Cancel:
       isHeld = false;
+      break;
+    default:
+      break;
   }
 }
 

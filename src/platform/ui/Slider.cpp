@@ -35,10 +35,9 @@ bool Slider::WantsDrag(Vec2 movement) const {
 }
 
 void Slider::OnPointer(const PointerEvent& event) {
-  if (event.phase == PointerEvent::Phase::Wheel) return;
   held = event.phase == PointerEvent::Phase::Press || event.phase == PointerEvent::Phase::Drag;
   // A press may yet become a drag of the page: only what follows it moves the knob.
-  if (event.phase == PointerEvent::Phase::Press || event.phase == PointerEvent::Phase::Cancel) return;
+  if (event.phase != PointerEvent::Phase::Drag && event.phase != PointerEvent::Phase::Release) return;
   const float part = (event.position.x - Area().x - Knob / 2) / std::max(1.0F, Area().width - Knob);
   SetValue(lowest + std::clamp(part, 0.0F, 1.0F) * (highest - lowest));
 }

@@ -1,0 +1,108 @@
+#include <gmock/gmock.h>
+
+#include "Pixels.h"
+#include "Player.h"
+#include "platform/ui/Picture.h"
+#include "platform/ui/Text.h"
+
+namespace Plotvane::Ui {
+namespace {
+
+using Testing::IsColor;
+using Testing::Pixel;
+using Testing::PixelAt;
+
+class DrawingTest : public PlayerTest {
+ protected:
+  Image Draw(Canvas& drawn) {
+    Painter(window->GetGraphics(), window->Screen(), {}).Clear({0, 0, 0, 1});
+    drawn.Draw(window->Screen());
+    return window->GetGraphics().ReadPixels(*window->Screen());
+  }
+};
+
+TEST_F(DrawingTest, ClipsFadesAndMovesWithTheParents) {
+  Element& root = Show(R"(<layer width="fill" height="fill">
+      <scroll name="scroll" width="100" height="100"><layer width="100" height="300" fill="#FF0000"/></scroll>
+      <layer name="moved" width="100" height="100" fill="#00FF00" opacity="0.5" margin="200 0"/></layer>)");
+  Element& moved = *root.Find("moved");
+  moved.motion.offset = {0, -100};
+  moved.motion.scale = {0.5F, 0.5F};
+  Frame();
+  const Image picture = Draw(*canvas);
+  EXPECT_THAT(PixelAt(picture, 50, 1200), IsColor(Pixel{255, 0, 0}));
+  EXPECT_THAT(PixelAt(picture, 50, 1170), IsColor(Pixel{0, 0, 0})) << "below the view";
+  EXPECT_THAT(PixelAt(picture, 250, 1130), IsColor(Pixel{0, 128, 0}));
+  EXPECT_THAT(PixelAt(picture, 220, 1130), IsColor(Pixel{0, 0, 0})) << "it is half as large";
+  EXPECT_TRUE(canvas->ElementAt({50, 1200}));
+  EXPECT_FALSE(canvas->ElementAt({50, 1100})) << "what is not seen can't be tapped";
+}
+
+TEST_F(DrawingTest, PicturesKeepTheirShape) {
+  // Left half red, right half blue, twice as wide as high.
+  Image image{.width = 4, .height = 2};
+  for (int i = 0; i < 8; ++i) {
+    const bool left = i % 4 < 2;
+    for (const int part : {left ? 255 : 0, 0, left ? 0 : 255, 255})
+      image.pixels.push_back(static_cast<std::uint8_t>(part));
+  }
+  const auto texture =
+      window->GetGraphics().CreateTexture(image, {.wrap = WrapMode::Clamp, .filter = FilterMode::Nearest});
+  Element& root = Show(R"(<row><picture name="whole" width="100" height="100" fit="contain"/>
+      <picture name="filled" width="100" height="100" fit="cover"/><picture name="free" width="100"/></row>)");
+  for (const char* name : {"whole", "filled", "free"}) root.Find<Picture>(name)->SetTexture(texture);
+  Frame();
+  EXPECT_FLOAT_EQ(root.Find("free")->Area().height, 50);
+  const Image picture = Draw(*canvas);
+  EXPECT_THAT(PixelAt(picture, 25, 1230), IsColor(Pixel{255, 0, 0}));
+  EXPECT_THAT(PixelAt(picture, 75, 1230), IsColor(Pixel{0, 0, 255}));
+  EXPECT_THAT(PixelAt(picture, 25, 1270), IsColor(Pixel{0, 0, 0}));
+  EXPECT_THAT(PixelAt(picture, 125, 1275), IsColor(Pixel{255, 0, 0}));
+  EXPECT_THAT(PixelAt(picture, 175, 1185), IsColor(Pixel{0, 0, 255}));
+}
+
+TEST_F(DrawingTest, OneLayerIsDrawnForAnotherSize) {
+  Element& layer = Show(
+      R"(<layer width="fill" height="fill"><layer name="corner" x="right" y="bottom" width="72" height="72"
+      fill="#FF0000"/></layer>)");
+  Show(R"(<layer width="fill" height="fill" fill="#00FF00"/>)");
+  const auto target = window->GetGraphics().TakeTarget(400, 200);
+  Painter(window->GetGraphics(), target, {}).Clear({0, 0, 0, 0});
+  canvas->DrawLayer(layer, target);
+  const Image picture = window->GetGraphics().ReadPixels(*target);
+  EXPECT_THAT(PixelAt(picture, 385, 15), IsColor(Pixel{255, 0, 0}));
+  EXPECT_THAT(PixelAt(picture, 375, 15), IsColor(Pixel{0, 0, 0, 0}));
+  Frame();
+  EXPECT_EQ(layer.Find("corner")->Area(), (Rect{648, 0, 72, 72}));
+}
+
+TEST_F(DrawingTest, TextsSurviveAFullAtlas) {
+  auto& text = static_cast<Text&>(Show(R"(<text width="fill" color="#FFFFFF"/>)"));
+  const auto show = [&](Canvas& drawn, char32_t first, float size) {
+    std::string letters;
+    for (char32_t letter = first; letter < first + 60; ++letter) {
+      letters += {static_cast<char>(0xE0 | letter >> 12), static_cast<char>(0x80 | (letter >> 6 & 63)),
+                  static_cast<char>(0x80 | (letter & 63))};
+    }
+    text.SetText(letters);
+    text.SetFontSize(size);
+    return Draw(drawn);
+  };
+  const Image fresh = show(*canvas, U'一', 30);
+  // Together far more than the atlas holds.
+  for (char32_t first = U'丙'; first < U'丙' + 600; first += 60) show(*canvas, first, 200);
+  const Image later = show(*canvas, U'一', 30);
+  EXPECT_EQ(fresh.pixels, later.pixels);
+}
+
+TEST_F(DrawingTest, WithoutAFontEverythingElseIsShown) {
+  Canvas silent(window->GetGraphics(), nullptr);
+  silent.SetSize(720, 1280);
+  std::string error;
+  silent.Root().Add(
+      layouts.ReadText("<button fill='#FF0000' width='100' height='100' text='?'/>", "test", error));
+  EXPECT_THAT(PixelAt(Draw(silent), 50, 1230), IsColor(Pixel{255, 0, 0}));
+}
+
+}  // namespace
+}  // namespace Plotvane::Ui
