@@ -7,7 +7,7 @@
 
 namespace Plotvane {
 
-/// The font of all screens: the first file named in `assets/fonts/fonts.txt` that is there. Null and a
+/// The font of all screens, of the files named in `assets/fonts/fonts.txt`. Null and a
 /// message for the player when there is none.
 std::shared_ptr<const Font> LoadDefaultFont(std::string& error);
 

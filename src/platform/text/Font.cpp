@@ -8,6 +8,8 @@
 #include <hb-ot.h>
 #include <hb.h>
 
+#include "base/Utf.h"
+
 namespace Plotvane {
 
 namespace {
@@ -15,6 +17,10 @@ namespace {
 // Part of the size by which a bold outline grows.
 constexpr float BoldStrength = 1 / 22.0F;
 constexpr float ItalicSlant = 0.2F;
+
+// A glyph's number has 16 bits; above them stands the face that it comes from.
+constexpr int FaceShift = 24;
+constexpr std::uint32_t GlyphMask = 0xFFFFFF;
 
 }  // namespace
 
@@ -56,39 +62,62 @@ struct Font::Face {
 };
 
 std::shared_ptr<const Font> Font::Load(const std::vector<std::string>& files, std::string& error) {
+  std::shared_ptr<Font> font(new Font);
   std::string tried;
   for (const auto& path : files) {
     auto face = std::make_unique<Face>();
-    if (face->Open(path)) return std::shared_ptr<const Font>(new Font(std::move(face)));
+    if (face->Open(path)) font->faces.push_back(std::move(face));
     tried += (tried.empty() ? "" : ", ") + path;
   }
+  if (!font->faces.empty()) return font;
   error = "No font can be read, so no text can be shown. Install the package fonts-vlgothic. Tried: " + tried;
   return nullptr;
 }
 
-Font::Font(std::unique_ptr<Face> face) : face(std::move(face)) {}
+Font::Font() = default;
 Font::~Font() = default;
 
 float Font::Ascent(float size) const {
-  return face->ascent * size;
+  return faces[0]->ascent * size;
 }
 float Font::Descent(float size) const {
-  return face->descent * size;
+  return faces[0]->descent * size;
 }
 
-bool Font::Has(char32_t character) const {
+std::size_t Font::FaceFor(char32_t character, std::size_t otherwise) const {
   hb_codepoint_t glyph = 0;
-  return hb_font_get_nominal_glyph(face->shaper, character, &glyph);
+  for (std::size_t i = 0; i < faces.size(); ++i) {
+    if (hb_font_get_nominal_glyph(faces[i]->shaper, character, &glyph)) return i;
+  }
+  return otherwise;
 }
 
 float Font::Advance(char32_t character, float size) const {
+  const Face& face = *faces[FaceFor(character, 0)];
   hb_codepoint_t glyph = 0;
-  hb_font_get_nominal_glyph(face->shaper, character, &glyph);
-  return static_cast<float>(hb_font_get_glyph_h_advance(face->shaper, glyph)) * size / face->unitsPerEm;
+  hb_font_get_nominal_glyph(face.shaper, character, &glyph);
+  return static_cast<float>(hb_font_get_glyph_h_advance(face.shaper, glyph)) * size / face.unitsPerEm;
 }
 
 void Font::Shape(std::string_view text, float size, std::vector<ShapedGlyph>& glyphs) const {
-  if (text.empty()) return;
+  std::size_t begin = 0, byte = 0, present = 0;
+  for (const char32_t character : ToUtf32(text)) {
+    const std::size_t face = FaceFor(character, present);
+    if (face != present && byte > begin) {
+      ShapePiece(text, begin, byte, present, size, glyphs);
+      begin = byte;
+    }
+    present = face;
+    ++byte;
+    while (byte < text.size() && (text[byte] & 0xC0) == 0x80) ++byte;
+  }
+  ShapePiece(text, begin, text.size(), present, size, glyphs);
+}
+
+void Font::ShapePiece(std::string_view text, std::size_t begin, std::size_t end, std::size_t faceIndex,
+                      float size, std::vector<ShapedGlyph>& glyphs) const {
+  if (begin >= end) return;
+  const Face& face = *faces[faceIndex];
   // Letters that melt into one glyph could not be typed out or coloured one by one.
   static const hb_feature_t noLigatures[] = {
       {HB_TAG('l', 'i', 'g', 'a'), 0, HB_FEATURE_GLOBAL_START, HB_FEATURE_GLOBAL_END},
@@ -96,19 +125,20 @@ void Font::Shape(std::string_view text, float size, std::vector<ShapedGlyph>& gl
   thread_local const std::unique_ptr<hb_buffer_t, decltype(&hb_buffer_destroy)> buffer(hb_buffer_create(),
                                                                                        hb_buffer_destroy);
   hb_buffer_clear_contents(buffer.get());
-  hb_buffer_add_utf8(buffer.get(), text.data(), static_cast<int>(text.size()), 0,
-                     static_cast<int>(text.size()));
+  hb_buffer_add_utf8(buffer.get(), text.data(), static_cast<int>(text.size()), static_cast<unsigned>(begin),
+                     static_cast<int>(end - begin));
   hb_buffer_guess_segment_properties(buffer.get());
   hb_buffer_set_direction(buffer.get(), HB_DIRECTION_LTR);
-  hb_shape(face->shaper, buffer.get(), noLigatures, 2);
+  hb_shape(face.shaper, buffer.get(), noLigatures, 2);
 
   unsigned count = 0;
   const hb_glyph_info_t* infos = hb_buffer_get_glyph_infos(buffer.get(), &count);
   const hb_glyph_position_t* places = hb_buffer_get_glyph_positions(buffer.get(), &count);
-  const float scale = size / face->unitsPerEm;
+  const float scale = size / face.unitsPerEm;
   glyphs.reserve(glyphs.size() + count);
   for (unsigned i = 0; i < count; ++i) {
-    glyphs.push_back({infos[i].codepoint, infos[i].cluster, static_cast<float>(places[i].x_advance) * scale,
+    glyphs.push_back({infos[i].codepoint | static_cast<std::uint32_t>(faceIndex) << FaceShift,
+                      infos[i].cluster, static_cast<float>(places[i].x_advance) * scale,
                       static_cast<float>(places[i].x_offset) * scale,
                       static_cast<float>(places[i].y_offset) * scale});
   }
@@ -116,9 +146,9 @@ void Font::Shape(std::string_view text, float size, std::vector<ShapedGlyph>& gl
 
 GlyphBitmap Font::Draw(std::uint32_t glyph, const GlyphLook& look) const {
   GlyphBitmap bitmap;
-  const FT_Face outlines = face->outlines;
+  const FT_Face outlines = faces[glyph >> FaceShift]->outlines;
   if (FT_Set_Char_Size(outlines, 0, std::lround(look.pixelSize * 64), 72, 72) ||
-      FT_Load_Glyph(outlines, glyph, FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP) ||
+      FT_Load_Glyph(outlines, glyph & GlyphMask, FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP) ||
       outlines->glyph->format != FT_GLYPH_FORMAT_OUTLINE) {
     return bitmap;
   }

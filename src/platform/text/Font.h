@@ -10,8 +10,8 @@ namespace Plotvane {
 
 /// A glyph as the shaper placed it, in the units of the asked size; y goes up.
 struct ShapedGlyph {
-  std::uint32_t glyph = 0;
-  std::uint32_t byte = 0;  ///< first byte of its character in the shaped text
+  std::uint32_t glyph = 0;  ///< for `Font::Draw`
+  std::uint32_t byte = 0;   ///< first byte of its character in the shaped text
   float advance = 0;
   float offsetX = 0;
   float offsetY = 0;
@@ -35,10 +35,12 @@ struct GlyphLook {
   float shiftX = 0;  ///< part of a pixel by which the outline is moved to the right
 };
 
-/// One typeface. Its measures grow linearly with the size, so a layout holds at any pixel density.
+/// A typeface, with others that lend the characters it lacks. Its measures grow linearly with the size, so a
+/// layout holds at any pixel density.
 class Font {
  public:
-  /// Opens the first file that is a usable font. None: null, and a message that names the files.
+  /// The first file that is a usable font, and those behind it that can help out. Null when there is none,
+  /// and a message that names the files.
   static std::shared_ptr<const Font> Load(const std::vector<std::string>& files, std::string& error);
 
   ~Font();
@@ -48,7 +50,6 @@ class Font {
   float Ascent(float size) const;
   float Descent(float size) const;
   float Advance(char32_t character, float size) const;
-  bool Has(char32_t character) const;
 
   /// Appends the glyphs of one line of UTF-8 text.
   void Shape(std::string_view text, float size, std::vector<ShapedGlyph>& glyphs) const;
@@ -56,8 +57,13 @@ class Font {
 
  private:
   struct Face;
-  explicit Font(std::unique_ptr<Face> face);
-  std::unique_ptr<Face> face;
+  Font();
+  /// The index of the first face that has the character; `otherwise` when none has it.
+  std::size_t FaceFor(char32_t character, std::size_t otherwise) const;
+  void ShapePiece(std::string_view text, std::size_t begin, std::size_t end, std::size_t face, float size,
+                  std::vector<ShapedGlyph>& glyphs) const;
+
+  std::vector<std::unique_ptr<Face>> faces;
 };
 
 }  // namespace Plotvane

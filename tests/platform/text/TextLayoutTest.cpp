@@ -82,6 +82,20 @@ TEST_F(TextLayoutTest, MeasuresGrowWithTheSize) {
   EXPECT_FLOAT_EQ(tall.height, 1.5F * (32 + 64));
 }
 
+TEST_F(TextLayoutTest, OtherFontsLendMissingCharacters) {
+  // The sign of the rouble; a private character, which no font has.
+  const auto layout = LayOutText(*font, PlainMarkup("199 \u20BD, \uE123"), {});
+  ASSERT_EQ(layout.glyphs.size(), 8U);
+  const auto ink = [&](std::size_t i) {
+    return font->Draw(layout.glyphs[i].glyph, {.pixelSize = 40}).coverage;
+  };
+  EXPECT_EQ(layout.glyphs[4].byte, 4U);
+  EXPECT_EQ(layout.glyphs[5].byte, 7U);
+  EXPECT_GT(ink(4).size(), 100U);
+  EXPECT_NE(ink(4), ink(7)) << "not the box of a missing character";
+  EXPECT_EQ(ink(1), ink(2));
+}
+
 TEST_F(TextLayoutTest, AlignsWithoutTheSpacesAtTheEnds) {
   const auto text = ParseMarkup("long line here \nshort");
   for (const auto& [align, part] : {std::pair{TextAlign::Center, 0.5F}, {TextAlign::Right, 1.0F}}) {
