@@ -11,10 +11,6 @@
 namespace Plotvane {
 namespace {
 
-bool IsUrl(const std::string& path) {
-  return path.starts_with("http://") || path.starts_with("https://");
-}
-
 /// Files from the web are told apart by their names.
 AudioFormat FormatOfUrl(const std::string& url) {
   std::string extension = std::filesystem::path(url.substr(0, url.find_first_of("?#"))).extension().string();
@@ -47,52 +43,44 @@ AudioFormat AudioClipLoader::DetectFormat(ByteView file) {
 
 void AudioClipLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded) {
   const std::string name = keyParts.front();
-  const auto openBytes = [name, streamed = streamed](std::shared_ptr<Bytes> file,
-                                                     AudioFormat format) -> Opener {
-    return [=](std::string& error) {
-      return streamed ? AudioClip::Stream(std::move(*file), format, name, error)
-                      : AudioClip::Decode(std::move(*file), format, name, error);
-    };
+  // Filled beside the main thread, taken over on it.
+  struct Result {
+    AudioClip::Pointer clip;
+    std::string error = "there is no such file";
   };
-  const auto fail = [name, onLoaded](const std::string& reason) {
-    Log::Warning("No sound \"" + name + "\": " + reason);
+  const auto result = std::make_shared<Result>();
+  const auto open = [result, name, streamed = streamed](Bytes file, AudioFormat format) {
+    result->clip = streamed ? AudioClip::Stream(std::move(file), format, name, result->error)
+                            : AudioClip::Decode(std::move(file), format, name, result->error);
+  };
+  const auto finish = [this, alive = std::weak_ptr(alive), result, name, onLoaded = std::move(onLoaded)] {
+    if (alive.expired()) return;
+    if (!result->clip) Log::Warning("No sound \"" + name + "\": " + result->error);
+    value = result->clip;
     onLoaded();
   };
 
   const std::string path = media.provider.TryGetPath(name).value_or("");
-  if (IsUrl(path)) {
-    if (!media.http) return fail("no web access");
-    media.http->Send({.url = path}, [=, this, alive = std::weak_ptr(alive)](HttpResponse response) {
-      if (alive.expired()) return;
-      if (!response.Succeeded()) return fail(response.error);
-      Open(name, openBytes(std::make_shared<Bytes>(std::move(response.body)), FormatOfUrl(path)), onLoaded);
-    });
+  if (Media::IsWebAddress(path) && media.http) {
+    media.http->Send({.url = path},
+                     [&workers = media.workers, open, finish, result, path](HttpResponse response) {
+                       if (!response.Succeeded()) {
+                         result->error = response.error;
+                         return finish();
+                       }
+                       const auto file = std::make_shared<Bytes>(std::move(response.body));
+                       workers.Run([=] { open(std::move(*file), FormatOfUrl(path)); }, finish);
+                     });
   } else if (streamed && !path.empty()) {
-    Open(
-        name, [path, name](std::string& error) { return StreamFile(path, name, error); }, onLoaded);
+    media.workers.Run([result, path, name] { result->clip = StreamFile(path, name, result->error); }, finish);
   } else {
-    media.provider.LoadData(name, [=, this, alive = std::weak_ptr(alive)](std::optional<Bytes> file) {
-      if (alive.expired()) return;
-      if (!file) return fail("there is no such file");
+    const auto detectAndOpen = [open](std::optional<Bytes> file) {
+      if (!file) return;
       const AudioFormat format = DetectFormat(*file);
-      Open(name, openBytes(std::make_shared<Bytes>(std::move(*file)), format), onLoaded);
-    });
+      open(std::move(*file), format);
+    };
+    media.WorkOnFile(media.provider, name, detectAndOpen, finish);
   }
-}
-
-void AudioClipLoader::Open(const std::string& name, Opener open, std::function<void()> onLoaded) {
-  struct Result {
-    AudioClip::Pointer clip;
-    std::string error;
-  };
-  const auto result = std::make_shared<Result>();
-  media.workers.Run([result, open = std::move(open)] { result->clip = open(result->error); },
-                    [this, alive = std::weak_ptr(alive), result, name, onLoaded = std::move(onLoaded)] {
-                      if (alive.expired()) return;
-                      if (!result->clip) Log::Warning("No sound \"" + name + "\": " + result->error);
-                      value = result->clip;
-                      onLoaded();
-                    });
 }
 
 void AudioClipLoader::Release() {

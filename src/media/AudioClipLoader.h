@@ -26,9 +26,6 @@ class AudioClipLoader : public LoadableResource<const AudioClip> {
   AudioClipLoader(Media& media, bool streamed) : media(media), streamed(streamed) {}
 
  private:
-  using Opener = std::function<AudioClip::Pointer(std::string& error)>;
-  void Open(const std::string& name, Opener open, std::function<void()> onLoaded);
-
   Media& media;
   bool streamed;
   std::shared_ptr<bool> alive = std::make_shared<bool>(true);

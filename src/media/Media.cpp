@@ -1,11 +1,26 @@
 #include "media/Media.h"
 
 #include <chrono>
+#include <memory>
+
+#include "platform/files/Files.h"
 
 namespace Plotvane {
 
 Media::~Media() {
   working.Stop();
+}
+
+void Media::WorkOnFile(ResourceProvider& from, const std::string& name,
+                       std::function<void(std::optional<Bytes>)> job, std::function<void()> done) {
+  const std::string path = from.TryGetPath(name).value_or("");
+  if (!path.empty() && !IsWebAddress(path)) {
+    return workers.Run([path, job = std::move(job)] { job(Files::Read(path)); }, std::move(done));
+  }
+  from.LoadData(name, [this, job = std::move(job), done = std::move(done)](std::optional<Bytes> file) {
+    const auto bytes = std::make_shared<std::optional<Bytes>>(std::move(file));
+    workers.Run([job, bytes] { job(std::move(*bytes)); }, done);
+  });
 }
 
 void Media::RunSoon(std::function<void()> work) {
@@ -15,7 +30,7 @@ void Media::RunSoon(std::function<void()> work) {
 
 Task<> Media::WorkOff(Media& media) {
   using Clock = std::chrono::steady_clock;
-  constexpr std::chrono::milliseconds share{8};
+  constexpr std::chrono::milliseconds share{12};
   while (!media.waiting.empty()) {
     co_await media.scheduler.NextFrame();
     const auto start = Clock::now();

@@ -2,8 +2,9 @@
 
 #include <deque>
 #include <functional>
-#include <memory>
+#include <optional>
 #include <string>
+#include <string_view>
 
 #include "platform/audio/AudioMixer.h"
 #include "platform/graphics/Graphics.h"
@@ -38,6 +39,14 @@ class Media {
 
   /// May lower the size of every picture by its name; without it pictures keep theirs.
   std::function<void(const std::string& name, int& width, int& height)> sizeHook;
+
+  /// Hands the bytes of a file, or none, to `job` beside the main thread, where local files are read too, and
+  /// runs `done` on the main thread afterwards.
+  void WorkOnFile(ResourceProvider& from, const std::string& name,
+                  std::function<void(std::optional<Bytes>)> job, std::function<void()> done);
+  static bool IsWebAddress(std::string_view path) {
+    return path.starts_with("http://") || path.starts_with("https://");
+  }
 
   /// Runs work that must be done on the main thread, as much as fits into a frame and the rest in later ones.
   void RunSoon(std::function<void()> work);

@@ -17,11 +17,10 @@ TexturePtr Resize(Graphics& graphics, const TexturePtr& texture, int width, int 
   return graphics.CreateTexture(smaller, {.name = texture->name});
 }
 
-TexturePtr MakeTexture(Media& media, const std::string& name, const Image& image) {
-  TexturePtr texture = media.graphics->CreateTexture(image, {.name = name});
+TexturePtr ApplySizeHook(Media& media, const TexturePtr& texture) {
   if (!texture || !media.sizeHook) return texture;
   int width = texture->Width(), height = texture->Height();
-  media.sizeHook(name, width, height);
+  media.sizeHook(texture->name, width, height);
   width = std::max(1, width);
   height = std::max(1, height);
   if (width >= texture->Width() && height >= texture->Height()) return texture;
@@ -46,15 +45,15 @@ std::optional<Image> TextureLoader::Decode(ByteView file) {
 
 void TextureLoader::Load(Media& media, const std::string& path, Callback onLoaded,
                          ResourceProvider& provider) {
-  provider.LoadData(path, [&media, path, onLoaded = std::move(onLoaded)](std::optional<Bytes> file) {
-    if (!file || !media.graphics) return onLoaded(nullptr);
-    const auto image = std::make_shared<std::optional<Image>>();
-    media.workers.Run(
-        [image, file = std::move(*file)] { *image = Decode(file); },
-        [&media, path, onLoaded, image] {
-          if (!*image) return onLoaded(nullptr);
-          media.RunSoon([&media, path, onLoaded, image] { onLoaded(MakeTexture(media, path, **image)); });
-        });
+  const auto image = std::make_shared<Image>();
+  const auto decode = [image](std::optional<Bytes> file) {
+    if (file) *image = Decode(*file).value_or(Image{});
+  };
+  media.WorkOnFile(provider, path, decode, [&media, path, onLoaded = std::move(onLoaded), image] {
+    if (image->pixels.empty() || !media.graphics) return onLoaded(nullptr);
+    media.RunSoon([&media, path, onLoaded, image] {
+      onLoaded(ApplySizeHook(media, media.graphics->CreateTexture(*image, {.name = path})));
+    });
   });
 }
 

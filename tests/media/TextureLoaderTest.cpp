@@ -1,0 +1,92 @@
+#include <filesystem>
+#include <thread>
+
+#include <gtest/gtest.h>
+
+#include "Pixels.h"
+#include "media/TextureLoader.h"
+#include "resources/FileSystemResourceProvider.h"
+
+namespace Plotvane {
+namespace {
+
+class TextureLoaderTest : public testing::Test {
+ protected:
+  TexturePtr Load(const std::string& path) {
+    TexturePtr result;
+    bool done = false;
+    TextureLoader::Load(media, path, [&](TexturePtr texture) {
+      result = std::move(texture);
+      done = true;
+    });
+    Until([&] { return done; });
+    return result;
+  }
+
+  void Until(const std::function<bool()>& done) {
+    for (int i = 0; i < 10000 && !done(); ++i) {
+      scheduler.Step(0);
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    ASSERT_TRUE(done());
+  }
+
+  std::unique_ptr<Window> window = Testing::OpenHeadless(64, 64);
+  Scheduler scheduler;
+  Workers workers{scheduler, 2};
+  FileSystemResourceProvider provider{TEST_DATA};
+  AudioMixer mixer;
+  Media media{provider, scheduler, workers, mixer, &window->GetGraphics()};
+};
+
+TEST_F(TextureLoaderTest, EveryFormatLooksTheSame) {
+  for (const auto& entry : std::filesystem::directory_iterator(TEST_DATA)) {
+    const std::string name = entry.path().filename();
+    const TexturePtr texture = Load(name);
+    ASSERT_TRUE(texture) << name;
+    EXPECT_EQ(texture->name, name);
+    const auto expectColor = [&](Vec2 place, Color expected) {
+      const Color color = window->GetGraphics().ReadTexel(texture, place);
+      EXPECT_NEAR(color.r, expected.r, 0.04f) << name;
+      EXPECT_NEAR(color.g, expected.g, 0.04f) << name;
+      EXPECT_NEAR(color.b, expected.b, 0.04f) << name;
+      EXPECT_NEAR(color.a, 1, 0.01f) << name;
+    };
+    expectColor({0.1f, 0.9f}, {1, 0, 0});
+    expectColor({0.9f, 0.9f}, {0, 1, 0});
+    expectColor({0.1f, 0.1f}, {0, 0, 1});
+    expectColor({0.9f, 0.1f}, {1, 1, 0});
+  }
+  EXPECT_FALSE(Load("no such picture.png"));
+}
+
+TEST_F(TextureLoaderTest, AHookLowersTheSize) {
+  media.sizeHook = [](const std::string& name, int& width, int& height) {
+    if (name == "rgba.png") width = 8, height = 0;
+    if (name == "lossless.webp") width = 64;
+  };
+  const TexturePtr smaller = Load("rgba.png"), same = Load("lossless.webp");
+  ASSERT_TRUE(smaller && same);
+  EXPECT_EQ(smaller->Width(), 8);
+  EXPECT_EQ(smaller->Height(), 1);
+  EXPECT_EQ(smaller->name, "rgba.png");
+  EXPECT_EQ(same->Width(), 32);
+}
+
+TEST_F(TextureLoaderTest, AResourceThatIsGoneIsNotCalledBack) {
+  int loaded = 0;
+  const auto count = [&] { ++loaded; };
+  std::make_unique<TextureLoader>(media)->Load({"rgba.png"}, count);
+  EXPECT_TRUE(Load("rgba.png"));
+  EXPECT_EQ(loaded, 0);
+
+  TextureLoader picture(media), missing(media);
+  picture.Load({"rgba.png", "variant"}, count);
+  missing.Load({"no such picture.png"}, count);
+  Until([&] { return loaded == 2; });
+  EXPECT_TRUE(picture.value);
+  EXPECT_FALSE(missing.value);
+}
+
+}  // namespace
+}  // namespace Plotvane
