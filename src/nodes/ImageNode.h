@@ -1,0 +1,92 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <tuple>
+#include <vector>
+
+#include "platform/graphics/Graphics.h"
+#include "scene/Node.h"
+#include "story/Scene2DData.h"
+
+namespace Plotvane::Scene2DNodes {
+
+/// A picture. The tint of its description and that of its layer meet in the
+/// colour of its materials; their alpha is free for other nodes that fade the
+/// picture.
+class ImageNode : public Node {
+ public:
+  /// How a picture's colours meet those behind it.
+  enum class BlendMode : std::int32_t {
+    Normal,
+    Darken,
+    Multiply,
+    ColorBurn,
+    LinearBurn,
+    Lighten,
+    Screen,
+    ColorDodge,
+    LinearDodge,
+    Overlay,
+    SoftLight,
+    HardLight,
+    VividLight,
+    LinearLight,
+  };
+
+  struct Description : NodeDescription {
+    /// Empty for a plain white picture.
+    std::string path, layer;
+    /// Of the lower left corner.
+    float x = 0, y = 0;
+    float w = 0, h = 0;
+    BlendMode blendMode = BlendMode::Normal;
+    float r = 1, g = 1, b = 1, a = 1;
+
+    using Base = NodeDescription;
+    static constexpr auto Fields() {
+      return std::tuple{Field{"path", &Description::path},
+                        Field{"layer", &Description::layer},
+                        Field{"x", &Description::x},
+                        Field{"y", &Description::y},
+                        Field{"w", &Description::w},
+                        Field{"h", &Description::h},
+                        Field{"blendMode", &Description::blendMode},
+                        Field{"r", &Description::r},
+                        Field{"g", &Description::g},
+                        Field{"b", &Description::b},
+                        Field{"a", &Description::a}};
+    }
+  };
+
+  ImageNode(Graphics& graphics, const Description& description, TexturePtr texture);
+
+  /// One for each pass in which the picture is drawn.
+  std::vector<Material>& Materials() { return materials; }
+  /// Draws the picture by another shader that knows the blend modes.
+  void ReplaceShader(const ShaderPtr& shader);
+
+  void ApplyLayerColor(const SceneLayer&, const Tint&) override;
+  std::optional<Rect> GetBounds() const override;
+  bool HitTest(Vec2 point) const override;
+  void Draw(Painter&, const SceneLayer&, const Affine& toWorld) const override;
+
+ private:
+  Graphics& graphics;
+  Rect place;
+  Color color;
+  TexturePtr texture;
+  std::vector<Material> materials;
+  /// Bring the colours behind the picture back between black and white.
+  std::vector<Material> limits;
+};
+
+constexpr auto NamesOf(ImageNode::BlendMode) {
+  return std::to_array<std::string_view>({"Normal", "Darken", "Multiply", "ColorBurn", "LinearBurn",
+                                          "Lighten", "Screen", "ColorDodge", "LinearDodge", "Overlay",
+                                          "SoftLight", "HardLight", "VividLight", "LinearLight"});
+}
+
+}  // namespace Plotvane::Scene2DNodes

@@ -1,0 +1,47 @@
+#pragma once
+
+#include "scene/TransformNode.h"
+
+namespace Plotvane::Scene2DNodes {
+
+/// A flip-book: shows one of its nodes after another.
+class SequenceNode : public TransformNode {
+ public:
+  struct Frame {
+    NodeDescriptionPtr node;
+    /// How long it is shown, in seconds.
+    float delay = 0;
+
+    static constexpr auto Fields() {
+      return std::tuple{Field{"node", &Frame::node}, Field{"delay", &Frame::delay}};
+    }
+  };
+  struct Description : NodeDescription {
+    std::vector<Frame> frames;
+    /// Without it, nothing is shown after the last frame.
+    bool loop = true;
+
+    using Base = NodeDescription;
+    static constexpr auto Fields() {
+      return std::tuple{Field{"frames", &Description::frames}, Field{"loop", &Description::loop}};
+    }
+  };
+
+  explicit SequenceNode(const Description& description);
+
+  /// A sequence that doesn't loop starts again.
+  void SetActive(bool value) override;
+  Node& AddChild(std::unique_ptr<Node> child) override;
+  void Update(float seconds) override;
+
+ private:
+  /// Null between and behind the frames.
+  Node* CurrentNode() const;
+
+  std::vector<Frame> frames;
+  bool loop;
+  float duration = 0;
+  float time = 0;
+};
+
+}  // namespace Plotvane::Scene2DNodes

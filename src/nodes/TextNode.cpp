@@ -1,0 +1,95 @@
+#include "nodes/TextNode.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/text/TextLayout.h"
+#include "scene/TransformNode.h"
+
+namespace Plotvane::Scene2DNodes {
+namespace {
+
+/// Pixels for each point of the font's size, enough for a text as sharp as the
+/// screen on usual devices.
+constexpr float PixelsPerPoint = 4;
+/// A text of one point is this part of the view's world units high.
+constexpr float WorldPerPoint = 0.025F;
+
+Image DrawText(const Font& font, const std::string& text, float size) {
+  const TextLayout layout = LayOutText(font, PlainMarkup(text), {.size = size});
+  Image image{.format = PixelFormat::Alpha8,
+              .width = static_cast<int>(std::ceil(layout.width)),
+              .height = static_cast<int>(std::ceil(layout.height)),
+              .makeLevels = true};
+  if (image.width < 1 || image.height < 1) return {};
+  image.pixels.resize(static_cast<std::size_t>(image.width) * image.height);
+  for (const TextLayout::Glyph& glyph : layout.glyphs) {
+    const GlyphBitmap bitmap = font.Draw(glyph.glyph, {.pixelSize = size});
+    const int left = static_cast<int>(std::lround(glyph.x)) + bitmap.left;
+    const int bottom = image.height + static_cast<int>(std::lround(glyph.y)) + bitmap.bottom;
+    for (int row = std::max(0, -bottom); row < std::min(bitmap.height, image.height - bottom); ++row) {
+      for (int column = std::max(0, -left); column < std::min(bitmap.width, image.width - left); ++column) {
+        auto& pixel = image.pixels[static_cast<std::size_t>(bottom + row) * image.width + left + column];
+        pixel = std::max(pixel, bitmap.coverage[static_cast<std::size_t>(row) * bitmap.width + column]);
+      }
+    }
+  }
+  return image;
+}
+
+}  // namespace
+
+TextNode::TextNode(Graphics& graphics, std::shared_ptr<const Font> typeface, const Description& described)
+    : graphics(graphics),
+      font(std::move(typeface)),
+      description(described),
+      material(graphics.FindShader("Picture")) {
+  material.Set("_Color", Color{description.r, description.g, description.b, description.a});
+  SetText(description.text);
+}
+
+void TextNode::SetText(std::string newText) {
+  if (newText == text) return;
+  text = std::move(newText);
+  picture.reset();
+  if (!font) return;
+  const Image image = DrawText(*font, text, PixelsPerPoint * static_cast<float>(description.fontSize));
+  if (!image.pixels.empty()) picture = graphics.CreateTexture(image, {.name = id, .wrap = WrapMode::Clamp});
+}
+
+void TextNode::SetVariables(const ObjectVariables& variables) {
+  if (description.variable.empty()) return;
+  const auto value = variables.find(description.variable);
+  SetText(value == variables.end() ? std::string() : value->second);
+}
+
+void TextNode::ApplyLayerColor(const SceneLayer&, const Tint& tint) {
+  material.Set("_Color", tint.color * ApplySaturation({description.r, description.g, description.b, 1},
+                                                      tint.saturation));
+}
+
+Rect TextNode::Place() const {
+  const float unitsPerPixel = WorldPerPoint / PixelsPerPoint / layer->worldUnit;
+  const float width = static_cast<float>(picture->Width()) * unitsPerPixel;
+  const float height = static_cast<float>(picture->Height()) * unitsPerPixel;
+  const float left = description.alignment == TextAlignment::Left     ? 0
+                     : description.alignment == TextAlignment::Center ? -width / 2
+                                                                      : -width;
+  return {left, -height / 2, width, height};
+}
+
+std::optional<Rect> TextNode::GetBounds() const {
+  if (!picture) return {};
+  return parent->ToWorld(*layer).Bounds(Place());
+}
+
+bool TextNode::HitTest(Vec2 point) const {
+  const auto bounds = GetBounds();
+  return bounds && bounds->Contains(point);
+}
+
+void TextNode::Draw(Painter& painter, const SceneLayer&, const Affine& toWorld) const {
+  if (picture) painter.DrawQuad(material, picture, toWorld, Place());
+}
+
+}  // namespace Plotvane::Scene2DNodes

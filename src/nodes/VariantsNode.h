@@ -1,0 +1,29 @@
+#pragma once
+
+#include <map>
+#include <string>
+
+#include "scene/TransformNode.h"
+
+namespace Plotvane::Scene2DNodes {
+
+/// A container that shows the one of its nodes that a variable of the placed
+/// object chooses.
+struct VariantsNode {
+  struct Description : NodeDescription {
+    /// Of the variable.
+    std::string name;
+    /// What to show for each of its values.
+    std::map<std::string, NodeDescriptionPtr> values;
+
+    using Base = NodeDescription;
+    static constexpr auto Fields() {
+      return std::tuple{Field{"name", &Description::name}, Field{"values", &Description::values}};
+    }
+  };
+
+  /// Null when the variable has no value or one that chooses nothing.
+  static NodeDescriptionPtr Chosen(const Description& description, const ObjectVariables& variables);
+};
+
+}  // namespace Plotvane::Scene2DNodes

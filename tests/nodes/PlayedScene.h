@@ -1,0 +1,137 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "Pixels.h"
+#include "media/Media.h"
+#include "nodes/SceneNodes.h"
+#include "platform/audio/AudioMixer.h"
+#include "platform/tasks/Scheduler.h"
+#include "platform/tasks/Workers.h"
+#include "platform/text/DefaultFont.h"
+#include "story/Chapter.h"
+#include "story/DramaLoader.h"
+#include "story/StoryRecords.h"
+
+namespace Plotvane::Testing {
+
+/// A story that plays in a window that nobody sees. Its files lie in memory, and a unit of its scene is a
+/// pixel.
+class PlayedScene {
+ public:
+  static constexpr int Width = 200, Height = 100;
+
+  PlayedScene() {
+    std::string error;
+    scene = CreateScene2D(engine, media, LoadDefaultFont(error), random);
+    engine.RegisterModule(scene);
+  }
+
+  /// The file of a picture whose colour at (x, y) `paint` tells.
+  void AddPicture(const std::string& path, int width, int height,
+                  const std::function<Pixel(int x, int y)>& paint) {
+    Image image{.width = width, .height = height};
+    for (int y = 0; y < height; ++y) {
+      for (int x = 0; x < width; ++x) {
+        const Pixel pixel = paint(x, y);
+        for (const int part : {pixel.r, pixel.g, pixel.b, pixel.a})
+          image.pixels.push_back(static_cast<std::uint8_t>(part));
+      }
+    }
+    files.contents[path] = EncodePng(image);
+  }
+
+  template <class Description>
+  std::shared_ptr<Description> Describe(const std::string& id, auto&& set) {
+    auto description = std::make_shared<Description>();
+    description->id = id;
+    set(*description);
+    return description;
+  }
+
+  /// Adds a command to the state that was begun last.
+  template <class Kind>
+  void Do(float startTime, auto&& set) {
+    auto command = std::make_shared<Kind>();
+    command->startTime = startTime;
+    set(*command);
+    chapter.states.back().commands.push_back(command);
+  }
+  void BeginState(const std::string& id) { chapter.states.emplace_back().id = id; }
+
+  /// Stores the story, reads it again and plays it up to the first moment of its first state.
+  void Play() {
+    RecordTypes types;
+    RegisterStoryRecords(types);
+    RegisterNodeDescriptions(types);
+    const BinarySerializer files(types);
+    const DramaLoader loader(types);
+    const auto storedLayout = loader.LoadScene2DData(files.Serialize(layout));
+    const auto storedChapter = loader.LoadChapter(files.Serialize(chapter));
+    ASSERT_TRUE(storedLayout && storedChapter);
+    scene->SetLayout(*storedLayout);
+    engine.SetChapter(std::make_shared<Chapter>(*storedChapter));
+    engine.Load(std::nullopt);
+    FinishLoading();
+  }
+
+  /// A state takes its time to load, and its clock stands still in the first two frames.
+  void FinishLoading() {
+    for (int i = 0; i < 2000 && engine.IsPreparing(); ++i) {
+      Frame(0);
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    ASSERT_FALSE(engine.IsPreparing());
+    Frame(0);
+    Frame(0);
+  }
+
+  void Frame(float seconds, FrameInput input = {}) {
+    scheduler.Step(seconds);
+    input.seconds = seconds;
+    input.screenWidth = Width;
+    input.screenHeight = Height;
+    engine.StepFrame(input);
+  }
+
+  void Tap(float x, float y) { Frame(0, {.pointerX = x, .pointerY = y, .pointerPressed = true}); }
+
+  Image Shot() {
+    scene->RenderTo(window->Screen());
+    return window->GetGraphics().ReadPixels(*window->Screen());
+  }
+
+  struct Files : ResourceProvider {
+    std::map<std::string, Bytes> contents;
+    std::vector<std::string> loaded;
+
+   protected:
+    void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override {
+      loaded.push_back(path);
+      const auto file = contents.find(path);
+      onLoaded(file == contents.end() ? std::nullopt : std::optional(file->second));
+    }
+  };
+
+  Drama::Scene2DData layout{Width, Height, {{"far", 0}, {"middle", 0.5F}, {"near", 1}}, {}};
+  Chapter chapter;
+  Files files;
+
+ private:
+  std::unique_ptr<Window> window = OpenHeadless(Width, Height);
+  Scheduler scheduler;
+  Workers workers{scheduler};
+  AudioMixer mixer;
+  Media media{files, scheduler, workers, mixer, &window->GetGraphics()};
+  Random random{1};
+
+ public:
+  Engine engine;
+  std::shared_ptr<Scene2D> scene;
+};
+
+}  // namespace Plotvane::Testing

@@ -1,0 +1,197 @@
+#include "nodes/ImageNode.h"
+#include "nodes/ImageScrollNode.h"
+#include "nodes/PlayedScene.h"
+#include "nodes/SequenceNode.h"
+#include "nodes/TextNode.h"
+#include "nodes/VariantsNode.h"
+#include "scene/AnchorNode.h"
+#include "story/commands/Scene2D.h"
+
+namespace Plotvane::Testing {
+namespace {
+
+using namespace Commands::Scene2D;
+using namespace Scene2DNodes;
+
+constexpr Pixel Black{0, 0, 0}, White{255, 255, 255}, Red{255, 0, 0}, Green{0, 255, 0}, Blue{0, 0, 255},
+    Yellow{255, 255, 0}, Clear{0, 0, 0, 0};
+
+class SceneNodesTest : public testing::Test, public PlayedScene {
+ protected:
+  /// A plain rectangle.
+  std::shared_ptr<ImageNode::Description> Box(const std::string& id, const std::string& layer,
+                                              const Rect& place, const Pixel& color = White) {
+    return Describe<ImageNode::Description>(id, [&](auto& box) {
+      box.layer = layer;
+      box.x = place.x, box.y = place.y, box.w = place.width, box.h = place.height;
+      box.r = color.r / 255.0F, box.g = color.g / 255.0F, box.b = color.b / 255.0F, box.a = color.a / 255.0F;
+    });
+  }
+
+  void Show(const std::string& id, float time = 0) {
+    Do<AddObject>(time, [&](auto& add) { add.objectID = add.descriptionID = id; });
+  }
+
+  void ExpectPixels(const std::vector<std::tuple<int, int, Pixel>>& expected) {
+    const Image shot = Shot();
+    for (const auto& [x, y, color] : expected) {
+      EXPECT_THAT(PixelAt(shot, x, y), IsColor(color)) << "at " << x << ", " << y;
+    }
+  }
+};
+
+TEST_F(SceneNodesTest, AChapterPlaysOnThreeLayers) {
+  AddPicture("sky.png", 100, 4, [](int x, int) { return x < 50 ? Blue : White; });
+  layout.descriptions = {
+      Describe<ImageScrollNode::Description>("sky",
+                                             [](auto& sky) {
+                                               sky.path = "sky.png", sky.layer = "far";
+                                               sky.w = 200, sky.h = 100, sky.speedx = 0.25F;
+                                             }),
+      Box("hill", "middle", {80, 0, 40, 20}, Green),
+      Describe<TransformNode::Description>("hero",
+                                           [&](auto& hero) {
+                                             hero.x = 20, hero.y = 40;
+                                             hero.children = {
+                                                 Box("body", "near", {0, 0, 20, 20}, Red),
+                                                 Describe<AnchorNode::Description>("hand", [](auto& hand) {
+                                                   hand.layer = "near", hand.x = 20, hand.y = 20;
+                                                 })};
+                                           }),
+      Describe<SequenceNode::Description>("fire",
+                                          [&](auto& fire) {
+                                            fire.frames = {
+                                                {Box("low", "near", {0, 0, 10, 10}, Yellow), 0.5F},
+                                                {Box("high", "near", {0, 0, 10, 20}, Yellow), 0.5F}};
+                                          }),
+  };
+  BeginState("start");
+  Show("hero");
+  Show("hill");
+  Show("sky");
+  Show("fire");
+  Do<MoveObjectXY>(0, [](auto& move) { move.objectID = "hero", move.x = 100, move.time = 2; });
+  Do<FollowObject>(0, [](auto& follow) {
+    follow.objectID = "fire", follow.targetID = "hero", follow.anchor = "hand", follow.time = 2;
+  });
+  Do<MoveCameraXY>(2, [](auto& move) { move.x = 40, move.time = 1; });
+  Do<SetObjectColor>(2.9F, [](auto& color) { color.objectID = "hero", color.r = 0.5F; });
+  Do<MoveCameraXY>(3.9F, [](auto& move) { move.x = 40, move.y = 10, move.scale = 2; });
+  Play();
+
+  // The sky lies behind the hill although it came later, and its texture moves to the left.
+  ExpectPixels({{5, 90, Blue},
+                {95, 90, Blue},
+                {105, 90, White},
+                {195, 90, White},
+                {90, 10, Green},
+                {30, 50, Red},
+                {45, 65, Yellow},
+                {45, 75, Blue}});
+  Frame(1);
+  ExpectPixels({{45, 90, Blue},
+                {55, 90, White},
+                {155, 90, Blue},
+                {30, 50, Blue},
+                {80, 50, Red},
+                {95, 65, Yellow},
+                {95, 75, White}});
+  Frame(0.6F);
+  ExpectPixels({{125, 65, Yellow}, {125, 75, Yellow}});
+  Frame(0.4F);
+  ExpectPixels({{130, 50, Red}, {145, 65, Yellow}, {145, 75, Blue}});
+  Frame(1);
+  // The camera has gone 40 to the right: the near layer follows it wholly, the middle one by half, the sky
+  // not.
+  ExpectPixels({{90, 50, {128, 0, 0}},
+                {105, 65, Yellow},
+                {62, 10, Green},
+                {98, 10, Green},
+                {102, 10, Blue},
+                {45, 90, White},
+                {55, 90, Blue}});
+  Frame(1);
+  // The point (140, 60) is in the middle, twice as large.
+  ExpectPixels({{98, 48, {128, 0, 0}}, {62, 12, {128, 0, 0}}, {58, 12, Blue}, {102, 52, Yellow}});
+}
+
+TEST_F(SceneNodesTest, TapsReachWhatCanBeSeen) {
+  AddPicture("ring.png", 10, 10, [](int x, int y) { return x > 2 && x < 7 && y > 2 && y < 7 ? Clear : Red; });
+  layout.descriptions = {Box("floor", "near", {0, 0, 200, 100}, Blue),
+                         Describe<ImageNode::Description>("ring", [](auto& ring) {
+                           ring.path = "ring.png", ring.layer = "near", ring.x = 50, ring.w = ring.h = 100;
+                         })};
+  BeginState("start");
+  Show("ring");
+  Do<SetObjectClickable>(0, [](auto& clickable) { clickable.objectID = "ring", clickable.nextID = "won"; });
+  BeginState("won");
+  Show("floor");
+  Play();
+  Tap(100, 50);
+  Tap(20, 50);
+  FinishLoading();
+  ExpectPixels({{60, 50, Red}, {100, 50, Black}, {20, 50, Black}});
+  Tap(60, 50);
+  FinishLoading();
+  ExpectPixels({{60, 50, Blue}});
+}
+
+TEST_F(SceneNodesTest, PicturesThatTheNextStateNeedsToStayLoaded) {
+  AddPicture("dot.png", 1, 1, [](int, int) { return Red; });
+  const auto dot = [&](const std::string& id, float x) {
+    return Describe<ImageNode::Description>(id, [&](auto& node) {
+      node.path = "dot.png", node.layer = "near", node.x = x, node.w = node.h = 20;
+    });
+  };
+  layout.descriptions = {dot("one", 0), dot("two", 100),
+                         Describe<ImageNode::Description>("missing", [](auto& missing) {
+                           missing.path = "missing.png", missing.layer = "near", missing.w = missing.h = 200;
+                         })};
+  BeginState("start");
+  Show("one");
+  Show("missing");
+  BeginState("next");
+  Show("two");
+  Play();
+  ExpectPixels({{10, 10, Red}, {110, 10, Black}});
+  engine.Jump("next");
+  FinishLoading();
+  ExpectPixels({{10, 10, Black}, {110, 10, Red}});
+  EXPECT_EQ(std::ranges::count(files.loaded, "dot.png"), 1);
+}
+
+TEST_F(SceneNodesTest, VariablesOfAnObjectChooseVariantsAndTexts) {
+  layout.descriptions = {Describe<TransformNode::Description>("door", [&](auto& door) {
+    door.x = 100, door.y = 50;
+    door.children = {Describe<VariantsNode::Description>(
+                         "state",
+                         [&](auto& state) {
+                           state.name = "is";
+                           state.values = {{"open", Box("hole", "near", {-100, -50, 20, 20}, Red)},
+                                           {"shut", Box("wood", "near", {-100, -50, 20, 20}, Green)}};
+                         }),
+                     Describe<TextNode::Description>("sign", [](auto& sign) {
+                       sign.text = "?", sign.variable = "name", sign.layer = "near";
+                       sign.r = 1, sign.fontSize = 300, sign.alignment = TextNode::TextAlignment::Right;
+                     })};
+  })};
+  BeginState("start");
+  Show("door");
+  const auto set = [&](float time, const std::map<std::string, std::string>& variables) {
+    Do<SetObjectVars>(time, [&](auto& set) { set.objectID = "door", set.variables = variables; });
+  };
+  set(1, {{"is", "open"}, {"name", "\xE2\x96\xA0"}});  // a black square
+  set(2, {{"is", "shut"}});
+  set(3, {{"is", "Open"}, {"name", ""}});
+  Play();
+  ExpectPixels({{10, 10, Black}, {62, 50, Black}});
+  Frame(1.1F);
+  ExpectPixels({{10, 10, Red}, {62, 50, Red}, {110, 50, Black}});
+  Frame(1);
+  ExpectPixels({{10, 10, Green}, {62, 50, Red}});
+  Frame(1);
+  ExpectPixels({{10, 10, Black}, {62, 50, Black}});
+}
+
+}  // namespace
+}  // namespace Plotvane::Testing
