@@ -60,6 +60,9 @@ bool Texture::Update(const Image& image) {
   if (!sameStorage) glGenTextures(1, &fresh);
   glBindTexture(GL_TEXTURE_2D, sameStorage ? handle : fresh);
   glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
+  const bool makeLevels = image.makeLevels && image.levels == 1 && !gl.IsBlocks();
+  // Told before the pixels, or room for all levels is made with the first.
+  if (!sameStorage && !makeLevels) glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, image.levels - 1);
   const std::uint8_t* pixels = image.pixels.data();
   int levelWidth = image.width, levelHeight = image.height;
   for (int level = 0; level < image.levels; ++level) {
@@ -87,12 +90,7 @@ bool Texture::Update(const Image& image) {
     glTexParameteri(GL_TEXTURE_2D, static_cast<GLenum>(GL_TEXTURE_SWIZZLE_R + channel),
                     gl.channels[static_cast<std::size_t>(channel)]);
   }
-  const bool makeLevels = image.makeLevels && image.levels == 1 && !gl.IsBlocks();
-  if (makeLevels) {
-    glGenerateMipmap(GL_TEXTURE_2D);
-  } else {
-    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, image.levels - 1);
-  }
+  if (makeLevels) glGenerateMipmap(GL_TEXTURE_2D);
 
   glDeleteTextures(1, &handle);
   handle = fresh;
