@@ -15,8 +15,8 @@ namespace Plotvane {
 namespace {
 
 // Part of the size by which a bold outline grows.
-constexpr float BoldStrength = 1 / 22.0F;
-constexpr float ItalicSlant = 0.2F;
+constexpr float BoldStrength = 1 / 22.0f;
+constexpr float ItalicSlant = 0.2f;
 
 // A glyph's number has 16 bits; above them stands the face that it comes from.
 constexpr int FaceShift = 24;

@@ -88,7 +88,7 @@ class Typesetter {
 
   void SetParagraph(std::size_t begin, std::size_t end) {
     Shape(begin, end);
-    const float room = style.maxWidth > 0 ? style.maxWidth + 0.01F : INFINITY;
+    const float room = style.maxWidth > 0 ? style.maxWidth + 0.01f : INFINITY;
     std::size_t lineBegin = 0, breakAt = 0;
     float x = 0;
     for (std::size_t i = 0; i < clusters.size();) {
@@ -146,7 +146,7 @@ TextLayout LayOutText(const Font& font, const MarkedText& text, const TextStyle&
 }
 
 void AlignText(TextLayout& layout, TextAlign align, float width) {
-  const float part = align == TextAlign::Left ? 0 : align == TextAlign::Center ? 0.5F : 1.0F;
+  const float part = align == TextAlign::Left ? 0 : align == TextAlign::Center ? 0.5f : 1.0f;
   for (auto& line : layout.lines) {
     const float shift = (width - line.width) * part - line.left;
     if (shift == 0) continue;
@@ -168,7 +168,7 @@ float BestFitSize(const Font& font, const MarkedText& text, TextStyle style, flo
     const int middle = (low + high + 1) / 2;
     style.size = static_cast<float>(middle);
     const auto layout = LayOutText(font, text, style);
-    const bool fits = layout.height <= height + 0.01F && layout.width <= width + 0.01F;
+    const bool fits = layout.height <= height + 0.01f && layout.width <= width + 0.01f;
     (fits ? low : high) = fits ? middle : middle - 1;
   }
   return static_cast<float>(low);

@@ -13,7 +13,7 @@ enum class TextAlign { Left, Center, Right };
 
 struct TextStyle {
   float size = 32;
-  float lineSpacing = 1.35F;  ///< distance of two base lines, in sizes
+  float lineSpacing = 1.35f;  ///< distance of two base lines, in sizes
   TextAlign align = TextAlign::Left;
   float maxWidth = 0;  ///< lines break at this width; 0 = only at line feeds
 };

@@ -68,12 +68,12 @@ void SetRowWidths(const Box& box, std::vector<Slot>& slots, float room) {
       continue;
     }
     const bool isShare = slot.box->width.kind == Length::Kind::Share;
-    slot.width = slot.element->WidthIn((isShare ? whole : std::max(0.0F, left)) - margin) + margin;
+    slot.width = slot.element->WidthIn((isShare ? whole : std::max(0.0f, left)) - margin) + margin;
     left -= slot.width;
   }
   for (Slot& slot : slots) {
     if (slot.box->width.kind != Length::Kind::Fill) continue;
-    slot.width = slot.element->WidthIn(std::max(0.0F, left) * slot.box->width.value / weights) +
+    slot.width = slot.element->WidthIn(std::max(0.0f, left) * slot.box->width.value / weights) +
                  slot.box->margin.Width();
   }
 }
@@ -95,7 +95,7 @@ void SetColumnHeights(const Box& box, std::vector<Slot>& slots, float room) {
   for (Slot& slot : slots) {
     if (slot.box->height.kind != Length::Kind::Fill) continue;
     slot.height = slot.element->HeightFor(slot.width - slot.box->margin.Width(),
-                                          std::max(0.0F, left) * slot.box->height.value / weights) +
+                                          std::max(0.0f, left) * slot.box->height.value / weights) +
                   slot.box->margin.Height();
   }
 }
@@ -130,7 +130,7 @@ std::vector<std::vector<Slot>> BreakIntoRows(const Box& box, std::vector<Slot> s
   std::vector<std::vector<Slot>> rows;
   float x = 0;
   for (const Slot& slot : slots) {
-    if (rows.empty() || x + slot.width > room + 0.01F) {
+    if (rows.empty() || x + slot.width > room + 0.01f) {
       rows.emplace_back();
       x = 0;
     }
@@ -156,7 +156,7 @@ float MeasureChildrenWidth(const Box& box, const Children& children, float room)
   const bool sideBySide = box.arrangement == Arrangement::Row || box.arrangement == Arrangement::Flow;
   float left = room - (sideBySide ? TotalSpacing(box, slots.size()) : 0);
   for (Slot& slot : slots) {
-    slot.width = WantedWidth(slot, std::max(0.0F, left));
+    slot.width = WantedWidth(slot, std::max(0.0f, left));
     if (box.arrangement == Arrangement::Row) left -= slot.width;
   }
   if (!sideBySide) return Largest(slots, &Slot::width);

@@ -8,9 +8,9 @@ namespace Plotvane::Ui {
 
 namespace {
 
-constexpr float YieldSeconds = 0.08F;
-constexpr float YieldScale = 0.03F;
-constexpr float HeldGleam = 0.12F, HoverGleam = 0.05F;
+constexpr float YieldSeconds = 0.08f;
+constexpr float YieldScale = 0.03f;
+constexpr float HeldGleam = 0.12f, HoverGleam = 0.05f;
 
 }  // namespace
 
@@ -43,7 +43,7 @@ void Button::OnPointer(const PointerEvent& event) {
 
 void Button::Step(float seconds) {
   const float way = seconds / YieldSeconds;
-  yielding = std::clamp(yielding + (pressed ? way : -way), 0.0F, 1.0F);
+  yielding = std::clamp(yielding + (pressed ? way : -way), 0.0f, 1.0f);
 }
 
 void Button::Paint(ElementPainter& painter) const {

@@ -124,6 +124,7 @@ void Canvas::HandOutPointer(const Input& input) {
     if (onPress) onPress(input.pointer);
     Press(place);
   }
+  if (const auto last = hovered.lock(); last && !last->IsShown()) Hover(nullptr);
   if (place != lastPlace) {
     Drag(place);
     // A finger leaves the pointer where it was lifted: only a mouse moves without being down.

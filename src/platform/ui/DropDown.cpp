@@ -96,7 +96,7 @@ std::shared_ptr<Element> DropDown::MakeList() {
   const Text* shown = FindKind<Text>();
   for (std::size_t i = 0; i < options.size(); ++i) {
     auto row = std::make_shared<Button>();
-    row->look.radius = std::max(0.0F, look.radius - Gap);
+    row->look.radius = std::max(0.0f, look.radius - Gap);
     if (static_cast<int>(i) == selected) row->look.fill = accent;
     row->ChangeBox([&](Box& box) {
       box.width = Length::Fill();

@@ -11,9 +11,9 @@ namespace Plotvane::Ui {
 
 namespace {
 
-constexpr float EntranceSeconds = 0.22F;
+constexpr float EntranceSeconds = 0.22f;
 constexpr float EntranceWay = 36;
-constexpr float PaleOpacity = 0.4F;
+constexpr float PaleOpacity = 0.4f;
 
 float Limit(float value, float low, float high) {
   return std::max(low, std::min(value, high));
@@ -55,8 +55,13 @@ std::shared_ptr<Element> Element::Copy() const {
 void Element::SetActive(bool value) {
   if (active == value) return;
   active = value;
-  shownFor = 0;
+  if (active) BeginEntrances();
   InvalidateLayout();
+}
+
+void Element::BeginEntrances() {
+  shownFor = 0;
+  for (const auto& child : children) child->BeginEntrances();
 }
 
 bool Element::IsShown() const {
@@ -219,7 +224,7 @@ Motion Element::CurrentMotion() const {
     current.opacity *= 1 - way;
     if (entrance == Entrance::Rise) current.offset.y -= EntranceWay * way;
     if (entrance == Entrance::Drop) current.offset.y += EntranceWay * way;
-    if (entrance == Entrance::Grow) current.scale = current.scale * (1 - 0.08F * way);
+    if (entrance == Entrance::Grow) current.scale = current.scale * (1 - 0.08f * way);
   }
   return current;
 }

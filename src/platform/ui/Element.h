@@ -161,6 +161,7 @@ class Element : public std::enable_shared_from_this<Element> {
   virtual std::shared_ptr<Element> NewCopy() const;
   /// Something changed for which others may have to make room.
   void InvalidateLayout();
+  void SetArea(const Rect& place) { area = place; }
   /// The area without the padding.
   Rect ContentArea() const;
   void PaintChildren(ElementPainter& painter) const;
@@ -170,6 +171,7 @@ class Element : public std::enable_shared_from_this<Element> {
 
   Element* FindIf(const std::function<bool(Element&)>& matches);
   void ForActiveChildren(const std::function<void(Element&)>& visit);
+  void BeginEntrances();
   void RunStartSteps();
   void Frame(float seconds);
   void PaintTree(ElementPainter& painter) const;

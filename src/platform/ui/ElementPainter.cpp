@@ -13,7 +13,7 @@ constexpr float Glyph = 1;
 constexpr float PlainColor = 2;
 
 Color Fade(Color color, float opacity) {
-  color.a = std::min(color.a, 1.0F) * opacity;
+  color.a = std::min(color.a, 1.0f) * opacity;
   return color;
 }
 
@@ -68,10 +68,10 @@ void ElementPainter::DrawLook(const Look& look, const Rect& area) {
   if (look.shadow > 0) {
     // Twice the reach: the shadow fades over its whole edge, half of it below the surface.
     const float reach = look.shadow;
-    const Rect spread{area.x - reach, area.y - reach * 1.35F, area.width + 2 * reach,
+    const Rect spread{area.x - reach, area.y - reach * 1.35f, area.width + 2 * reach,
                       area.height + 2 * reach};
     MakeRoom();
-    const Color color{0, 0, 0, 0.45F};
+    const Color color{0, 0, 0, 0.45f};
     AddBox(spread, {.radius = look.radius + reach, .softness = 2 * reach}, color, color);
   }
   if (look.fill.a > 0 || (look.fillBelow && look.fillBelow->a > 0)) {
@@ -108,7 +108,7 @@ void ElementPainter::DrawText(const TextLayout& layout, const MarkedText& text, 
     Color shade = color;
     if (span->color) {
       shade = *span->color;
-      shade.a *= std::min(color.a, 1.0F);
+      shade.a *= std::min(color.a, 1.0f);
     }
     if (shade.a <= 0) continue;
 

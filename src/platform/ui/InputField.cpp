@@ -12,8 +12,8 @@ namespace Plotvane::Ui {
 
 namespace {
 
-constexpr float LineHeight = 1.35F;
-constexpr float BlinkSeconds = 0.55F;
+constexpr float LineHeight = 1.35f;
+constexpr float BlinkSeconds = 0.55f;
 constexpr float CaretWidth = 3;
 
 bool IsHighHalf(char16_t unit) {
@@ -164,39 +164,41 @@ float InputField::ContentHeight(float /*width*/) const {
   return size * LineHeight;
 }
 
-TextLayout InputField::LayOut(const std::string& shown) const {
+const TextLayout& InputField::LayOut(const std::string& shown) const {
   const Canvas* canvas = GetCanvas();
-  if (!canvas || !canvas->GetFont()) return {};
-  return LayOutText(*canvas->GetFont(), PlainMarkup(shown), {.size = size, .lineSpacing = LineHeight});
+  if (!canvas || !canvas->GetFont() || (shown == laidOut && !layout.lines.empty())) return layout;
+  laidOut = shown;
+  return layout =
+             LayOutText(*canvas->GetFont(), PlainMarkup(shown), {.size = size, .lineSpacing = LineHeight});
 }
 
 void InputField::Paint(ElementPainter& painter) const {
   const bool focused = HasFocus();
   painter.DrawLook(look, Area());
-  if (focused) painter.DrawBox(Area(), accent, look.radius, std::max(2.0F, look.borderWidth));
+  if (focused) painter.DrawBox(Area(), accent, look.radius, std::max(2.0f, look.borderWidth));
 
   const Rect room = ContentArea();
-  const TextLayout layout = LayOut(text);
-  const float caretX = CaretX(layout, caret);
+  const bool showsHint = text.empty() && !hint.empty();
+  const std::string& shown = showsHint ? hint : text;
+  const TextLayout& lines = LayOut(shown);
+  const float caretX = showsHint ? 0 : CaretX(lines, caret);
+  const float end = showsHint ? 0 : CaretX(lines, text.size());
   // The text moves so far that the caret is seen.
-  scrolled = std::clamp(scrolled, caretX - room.width + CaretWidth, caretX);
-  scrolled = std::max(0.0F, std::min(scrolled, CaretX(layout, text.size()) - room.width + CaretWidth));
+  scrolled = std::max(std::min(scrolled, caretX), caretX - room.width + CaretWidth);
+  scrolled = std::max(0.0f, std::min(scrolled, end - room.width + CaretWidth));
 
   const float top = room.Center().y + size * LineHeight / 2;
   painter.PushClip({room.x - CaretWidth, Area().y, room.width + 2 * CaretWidth, Area().height});
   if (allSelected) {
     Color marked = accent;
-    marked.a *= 0.35F;
-    painter.DrawBox({room.x - scrolled, top - size * LineHeight, layout.width, size * LineHeight}, marked, 4);
+    marked.a *= 0.35f;
+    painter.DrawBox({room.x - scrolled, top - size * LineHeight, lines.width, size * LineHeight}, marked, 4);
   }
-  if (text.empty() && !hint.empty()) {
-    Color pale = color;
-    pale.a *= 0.4F;
-    painter.DrawText(LayOut(hint), PlainMarkup(hint), {room.x, top}, pale);
-  }
-  painter.DrawText(layout, PlainMarkup(text), {room.x - scrolled, top}, color);
+  Color ink = color;
+  if (showsHint) ink.a *= 0.4f;
+  painter.DrawText(lines, PlainMarkup(shown), {room.x - scrolled, top}, ink);
   if (focused && std::fmod(sinceChange, 2 * BlinkSeconds) < BlinkSeconds) {
-    painter.DrawBox({room.x - scrolled + caretX - 1, top - size * 1.2F, CaretWidth, size * 1.05F}, accent, 1);
+    painter.DrawBox({room.x - scrolled + caretX - 1, top - size * 1.2f, CaretWidth, size * 1.05f}, accent, 1);
   }
   painter.PopClip();
 }
@@ -207,7 +209,7 @@ bool InputField::ReadAttribute(const Attribute& attribute) {
   if (attribute.name == "hint") return hint = attribute.value, true;
   if (attribute.name == "size") return size = attribute.Number(), true;
   if (attribute.name == "limit")
-    return SetCharacterLimit(static_cast<std::size_t>(std::max(0.0F, attribute.Number()))), true;
+    return SetCharacterLimit(static_cast<std::size_t>(std::max(0.0f, attribute.Number()))), true;
   if (attribute.name == "color") return color = attribute.AsColor(), true;
   if (attribute.name == "accent") return accent = attribute.AsColor(), true;
   return Element::ReadAttribute(attribute);

@@ -40,7 +40,7 @@ class InputField : public Element {
   }
 
  private:
-  TextLayout LayOut(const std::string& shown) const;
+  const TextLayout& LayOut(const std::string& shown) const;
   bool HasFocus() const;
   void Insert(std::string_view added, bool isTyped);
   void Erase(std::size_t begin, std::size_t end);
@@ -57,6 +57,8 @@ class InputField : public Element {
   Color accent{1, 1, 1, 1};
   float sinceChange = 0;  ///< the caret shows at once and then blinks
   mutable float scrolled = 0;
+  mutable std::string laidOut;
+  mutable TextLayout layout;  ///< of `laidOut`
 };
 
 }  // namespace Plotvane::Ui

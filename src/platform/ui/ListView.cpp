@@ -14,7 +14,7 @@ constexpr std::size_t Nothing = SIZE_MAX;
 
 float ListView::RowHeight() const {
   const Element* row = Template();
-  return row ? std::max(1.0F, row->HeightFor(row->WidthIn(ContentArea().width))) : 1;
+  return row ? std::max(1.0f, row->HeightFor(row->WidthIn(ContentArea().width))) : 1;
 }
 
 void ListView::Rebuild(std::size_t newCount, ShowRow newShowRow) {
@@ -35,7 +35,7 @@ void ListView::Rebuild(std::size_t newCount, ShowRow newShowRow) {
 
 void ListView::MakeRows(float visibleHeight) {
   const float height = RowHeight();
-  const auto wanted = static_cast<std::size_t>(std::max(0.0F, visibleHeight) / height) + SpareRows;
+  const auto wanted = static_cast<std::size_t>(std::max(0.0f, visibleHeight) / height) + SpareRows;
   Content()->SetHeight(Length::Units(static_cast<float>(count) * height));
   while (shownIndices.size() < wanted) {
     auto row = Template()->Copy();

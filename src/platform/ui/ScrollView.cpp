@@ -12,27 +12,27 @@ namespace {
 constexpr float BarWidth = 6, BarGap = 6;
 constexpr float BarTouchWidth = 30;
 constexpr float ShortestHandle = 60;
-constexpr Color BarColor{1, 1, 1, 0.28F};
-constexpr float SlowDown = 3.5F;
+constexpr Color BarColor{1, 1, 1, 0.28f};
+constexpr float SlowDown = 3.5f;
 constexpr float LowestSpeed = 12;
-constexpr float RoundingError = 0.5F;
+constexpr float RoundingError = 0.5f;
 
 }  // namespace
 
 void ScrollView::ScrollTo(float newOffset) {
   speed = 0;
-  offset = std::max(0.0F, newOffset);
+  offset = std::max(0.0f, newOffset);
   InvalidateLayout();
 }
 
 void ScrollView::Apply(float newOffset) {
-  offset = std::clamp(newOffset, 0.0F, largestOffset);
+  offset = std::clamp(newOffset, 0.0f, largestOffset);
   if (Element* content = Content()) content->motion.offset.y = offset;
   OnScrolled();
 }
 
-void ScrollView::Arrange(const Rect& area) {
-  Element::Arrange(area);
+void ScrollView::Arrange(const Rect& place) {
+  SetArea(place);
   Element* content = Content();
   if (!content) return;
   const Rect room = ContentArea();
@@ -44,14 +44,16 @@ void ScrollView::Arrange(const Rect& area) {
 }
 
 bool ScrollView::WantsDrag(Vec2 movement) const {
-  return largestOffset > 0 && std::abs(movement.y) > std::abs(movement.x);
+  // At its end, a view within another one leaves the drag to that.
+  const bool canMove = movement.y > 0 ? offset < largestOffset : offset > 0;
+  return canMove && std::abs(movement.y) > std::abs(movement.x);
 }
 
 Rect ScrollView::Track() const {
   // Round corners leave no room for it.
-  const float ends = std::max(BarGap, look.radius * 0.75F);
+  const float ends = std::max(BarGap, look.radius * 0.75f);
   return {Area().Right() - BarGap - BarWidth, Area().y + ends, BarWidth,
-          std::max(1.0F, Area().height - 2 * ends)};
+          std::max(1.0f, Area().height - 2 * ends)};
 }
 
 Rect ScrollView::Handle() const {
@@ -71,7 +73,7 @@ void ScrollView::OnPointer(const PointerEvent& event) {
       break;
     case PointerEvent::Phase::Drag:
       if (holdsBar) {
-        Apply(offset - event.movement.y * largestOffset / std::max(1.0F, Track().height - Handle().height));
+        Apply(offset - event.movement.y * largestOffset / std::max(1.0f, Track().height - Handle().height));
       } else {
         dragged += event.movement.y;
         Apply(offset + event.movement.y);
@@ -93,7 +95,7 @@ void ScrollView::OnPointer(const PointerEvent& event) {
 void ScrollView::Step(float seconds) {
   if (seconds <= 0) return;
   if (isHeld) {
-    speed = speed * 0.4F + dragged / seconds * 0.6F;
+    speed = speed * 0.4f + dragged / seconds * 0.6f;
     dragged = 0;
   } else if (speed != 0) {
     speed = std::abs(speed) < LowestSpeed ? 0 : speed * std::exp(-SlowDown * seconds);

@@ -11,7 +11,7 @@ namespace Plotvane::Ui {
 namespace {
 
 constexpr float Height = 56, TrackHeight = 8, Knob = 34, KnobGrowth = 8;
-constexpr float GrowSeconds = 0.1F;
+constexpr float GrowSeconds = 0.1f;
 
 }  // namespace
 
@@ -38,13 +38,13 @@ void Slider::OnPointer(const PointerEvent& event) {
   held = event.phase == PointerEvent::Phase::Press || event.phase == PointerEvent::Phase::Drag;
   // A press may yet become a drag of the page: only what follows it moves the knob.
   if (event.phase != PointerEvent::Phase::Drag && event.phase != PointerEvent::Phase::Release) return;
-  const float part = (event.position.x - Area().x - Knob / 2) / std::max(1.0F, Area().width - Knob);
-  SetValue(lowest + std::clamp(part, 0.0F, 1.0F) * (highest - lowest));
+  const float part = (event.position.x - Area().x - Knob / 2) / std::max(1.0f, Area().width - Knob);
+  SetValue(lowest + std::clamp(part, 0.0f, 1.0f) * (highest - lowest));
 }
 
 void Slider::Step(float seconds) {
   const float way = seconds / GrowSeconds;
-  grown = std::clamp(grown + (held ? way : -way), 0.0F, 1.0F);
+  grown = std::clamp(grown + (held ? way : -way), 0.0f, 1.0f);
 }
 
 void Slider::Paint(ElementPainter& painter) const {

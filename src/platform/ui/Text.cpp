@@ -68,10 +68,10 @@ float Text::Advance(char32_t character) const {
 }
 
 const TextLayout& Text::LayOut(float width, float fontSize) const {
-  const float room = wraps ? std::max(width, 1.0F) : std::numeric_limits<float>::infinity();
+  const float room = wraps ? std::max(width, 1.0f) : std::numeric_limits<float>::infinity();
   // The same lines serve every width between what they need and what they were made for.
   const bool fits =
-      layoutRoom >= 0 && layoutSize == fontSize && room <= layoutRoom && room >= layout.width - 0.01F;
+      layoutRoom >= 0 && layoutSize == fontSize && room <= layoutRoom && room >= layout.width - 0.01f;
   if (fits) return layout;
   const Font* font = GetFont();
   if (!font) return layout = {};

@@ -50,7 +50,7 @@ class Text : public Element {
   float size = 32;
   bool bestFit = false;
   float fittedSize = 32, smallestSize = 16, largestSize = 40;
-  float lineSpacing = 1.35F;
+  float lineSpacing = 1.35f;
   bool bold = false, italic = false;
   bool wraps = true;
   bool readsMarkup = true;

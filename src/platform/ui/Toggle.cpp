@@ -10,7 +10,7 @@ namespace Plotvane::Ui {
 namespace {
 
 constexpr float SwitchWidth = 88, SwitchHeight = 50, KnobGap = 5;
-constexpr float TurnSeconds = 0.14F;
+constexpr float TurnSeconds = 0.14f;
 
 Color Mix(const Color& a, const Color& b, float part) {
   const auto mix = [part](float from, float to) { return from + (to - from) * part; };
@@ -50,7 +50,7 @@ void Toggle::OnTap() {
 void Toggle::Step(float seconds) {
   Button::Step(seconds);
   const float way = seconds / TurnSeconds;
-  turned = std::clamp(turned + (on ? way : -way), 0.0F, 1.0F);
+  turned = std::clamp(turned + (on ? way : -way), 0.0f, 1.0f);
 }
 
 float Toggle::ContentWidth(float room) const {
@@ -72,7 +72,7 @@ void Toggle::PaintSurface(ElementPainter& painter) const {
   painter.DrawLook(shown, track);
   const float knob = SwitchHeight - 2 * KnobGap;
   const float way = SwitchWidth - SwitchHeight;
-  Look round{.fill = {1, 1, 1, 0.7F + 0.3F * turned}, .radius = knob / 2, .shadow = 5};
+  Look round{.fill = {1, 1, 1, 0.7f + 0.3f * turned}, .radius = knob / 2, .shadow = 5};
   painter.DrawLook(round, {track.x + KnobGap + way * turned, track.y + KnobGap, knob, knob});
 }
 

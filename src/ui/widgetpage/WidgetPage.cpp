@@ -21,7 +21,7 @@ Image MakePicture() {
     for (int x = 0; x < Side; ++x) {
       const float dx = static_cast<float>(x - Side / 2) / Side, dy = static_cast<float>(y - Side / 2) / Side;
       const float light = 1 / (1 + 30 * (dx * dx + dy * dy));
-      for (const float part : {0.10F + 0.85F * light, 0.12F + 0.60F * light, 0.25F + 0.25F * light, 1.0F}) {
+      for (const float part : {0.10f + 0.85f * light, 0.12f + 0.60f * light, 0.25f + 0.25f * light, 1.0f}) {
         image.pixels.push_back(static_cast<std::uint8_t>(part * 255));
       }
     }
@@ -63,7 +63,7 @@ std::string WidgetPage::Bind(Canvas& canvas) {
   picture->SetTexture(
       canvas.GetGraphics().CreateTexture(MakePicture(), {.name = "lamp", .wrap = WrapMode::Clamp}));
   slider->onChange = [subtitle](float value) {
-    subtitle->SetText("Volume " + std::to_string(static_cast<int>(value * 100 + 0.5F)) + " %");
+    subtitle->SetText("Volume " + std::to_string(static_cast<int>(value * 100 + 0.5f)) + " %");
   };
   languages->SetOptions({"English", "Русский", "日本語"});
   list->Rebuild(ListedLines, [](Element& row, std::size_t index) {

@@ -23,7 +23,7 @@ TEST(Markup, InnerTagsCountUntilTheyAreClosed) {
   ASSERT_EQ(marked.spans.size(), 4U);
   EXPECT_EQ(marked.spans[0].color, (Color{1, 0, 0, 1}));
   EXPECT_TRUE(marked.spans[1].bold);
-  EXPECT_NEAR(marked.spans[1].color->a, 0.5F, 0.01F);
+  EXPECT_NEAR(marked.spans[1].color->a, 0.5f, 0.01f);
   EXPECT_EQ(marked.spans[2].begin, 2U);
   EXPECT_EQ(marked.spans[2].color, (Color{1, 0, 0, 1}));
   EXPECT_EQ(marked.spans[3].color, std::nullopt);

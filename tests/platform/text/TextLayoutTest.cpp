@@ -73,13 +73,13 @@ TEST_F(TextLayoutTest, ColoursAndEmphasisMoveNothing) {
 }
 
 TEST_F(TextLayoutTest, MeasuresGrowWithTheSize) {
-  EXPECT_NEAR(Width("Плотность 密度 density", 64), 2 * Width("Плотность 密度 density", 32), 0.01F);
-  EXPECT_NEAR(Width("a<size=64>b</size>"), Width("a") + Width("b", 64), 0.01F);
+  EXPECT_NEAR(Width("Плотность 密度 density", 64), 2 * Width("Плотность 密度 density", 32), 0.01f);
+  EXPECT_NEAR(Width("a<size=64>b</size>"), Width("a") + Width("b", 64), 0.01f);
   EXPECT_EQ(Width("end   "), Width("end"));
   EXPECT_EQ(font->Advance(U'T', 40), Width("T", 40));
 
-  const auto tall = LayOutText(*font, ParseMarkup("a\n<size=64>b</size>"), {.size = 32, .lineSpacing = 1.5F});
-  EXPECT_FLOAT_EQ(tall.height, 1.5F * (32 + 64));
+  const auto tall = LayOutText(*font, ParseMarkup("a\n<size=64>b</size>"), {.size = 32, .lineSpacing = 1.5f});
+  EXPECT_FLOAT_EQ(tall.height, 1.5f * (32 + 64));
 }
 
 TEST_F(TextLayoutTest, OtherFontsLendMissingCharacters) {
@@ -98,12 +98,12 @@ TEST_F(TextLayoutTest, OtherFontsLendMissingCharacters) {
 
 TEST_F(TextLayoutTest, AlignsWithoutTheSpacesAtTheEnds) {
   const auto text = ParseMarkup("long line here \nshort");
-  for (const auto& [align, part] : {std::pair{TextAlign::Center, 0.5F}, {TextAlign::Right, 1.0F}}) {
+  for (const auto& [align, part] : {std::pair{TextAlign::Center, 0.5f}, {TextAlign::Right, 1.0f}}) {
     const auto layout = LayOutText(*font, text, {.align = align, .maxWidth = 800});
-    EXPECT_NEAR(layout.lines[0].left, (800 - Width("long line here")) * part, 0.01F);
-    EXPECT_NEAR(layout.lines[1].left, (800 - Width("short")) * part, 0.01F);
+    EXPECT_NEAR(layout.lines[0].left, (800 - Width("long line here")) * part, 0.01f);
+    EXPECT_NEAR(layout.lines[1].left, (800 - Width("short")) * part, 0.01f);
     EXPECT_NEAR(layout.glyphs.back().x + font->Advance(U't', 32), layout.lines[1].left + Width("short"),
-                0.01F);
+                0.01f);
   }
 }
 

@@ -27,7 +27,7 @@ TEST_F(DrawingTest, ClipsFadesAndMovesWithTheParents) {
       <layer name="moved" width="100" height="100" fill="#00FF00" opacity="0.5" margin="200 0"/></layer>)");
   Element& moved = *root.Find("moved");
   moved.motion.offset = {0, -100};
-  moved.motion.scale = {0.5F, 0.5F};
+  moved.motion.scale = {0.5f, 0.5f};
   Frame();
   const Image picture = Draw(*canvas);
   EXPECT_THAT(PixelAt(picture, 50, 1200), IsColor(Pixel{255, 0, 0}));

@@ -180,7 +180,7 @@ TEST_F(InputTest, SlidersFollowTheFinger) {
   Move({317, y});
   Move({900, y});
   Release();
-  EXPECT_THAT(heard, ElementsAre(15, 17.5F, 20));
+  EXPECT_THAT(heard, ElementsAre(15, 17.5f, 20));
   slider.SetValue(20);
   EXPECT_EQ(heard.size(), 3U);
   slider.SetValue(-5);
@@ -244,7 +244,7 @@ TEST_F(InputTest, DropDownsOpenAboveEverything) {
   EXPECT_EQ(languages.FindKind<Text>()->GetText(), "English");
 
   Tap(languages);
-  Tap({150, 1200 - 8 - 8 - 80 * 1.5F});
+  Tap({150, 1200 - 8 - 8 - 80 * 1.5f});
   EXPECT_THAT(heard, ElementsAre(1));
   EXPECT_EQ(languages.FindKind<Text>()->GetText(), "Русский");
 

@@ -28,8 +28,8 @@ TEST_F(LayoutTest, PlacesChildrenAsTheBoxSays) {
        {365, 40, 350, 20}},
       {R"(<column width="50%" height="fill" x="right" spacing="10"><layer name="a" height="fill*3" width="fill"/>
           <layer name="b" height="fill" width="100" x="center"/></column>)",
-       {360, 327.5F, 360, 952.5F},
-       {490, 0, 100, 317.5F}},
+       {360, 327.5f, 360, 952.5f},
+       {490, 0, 100, 317.5f}},
       {R"(<flow width="300" spacing="10"><layer name="a" width="200" height="30"/><layer name="b" width="150" height="30"/></flow>)",
        {0, 1250, 200, 30},
        {0, 1210, 150, 30}},
@@ -42,10 +42,10 @@ TEST_F(LayoutTest, PlacesChildrenAsTheBoxSays) {
     Element& root = Show(test.xml);
     const auto expect = [&](const char* name, const Rect& wanted) {
       const Rect place = root.Find(name)->Area();
-      EXPECT_NEAR(place.x, wanted.x, 0.01F) << name << test.xml;
-      EXPECT_NEAR(place.y, wanted.y, 0.01F) << name << test.xml;
-      EXPECT_NEAR(place.width, wanted.width, 0.01F) << name << test.xml;
-      EXPECT_NEAR(place.height, wanted.height, 0.01F) << name << test.xml;
+      EXPECT_NEAR(place.x, wanted.x, 0.01f) << name << test.xml;
+      EXPECT_NEAR(place.y, wanted.y, 0.01f) << name << test.xml;
+      EXPECT_NEAR(place.width, wanted.width, 0.01f) << name << test.xml;
+      EXPECT_NEAR(place.height, wanted.height, 0.01f) << name << test.xml;
     };
     expect("a", test.a);
     expect("b", test.b);

@@ -13,7 +13,7 @@ namespace Plotvane::Ui {
 /// A canvas of 720 x 1280 units and pixels, and somebody who taps on it.
 class PlayerTest : public testing::Test {
  protected:
-  static constexpr float FrameSeconds = 1 / 30.0F;
+  static constexpr float FrameSeconds = 1 / 30.0f;
 
   void SetUp() override {
     std::string error;

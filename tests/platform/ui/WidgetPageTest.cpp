@@ -60,35 +60,35 @@ class WidgetPageTest : public PlayerTest, public testing::WithParamInterface<std
 
 TEST_P(WidgetPageTest, LooksFinishedOnEveryScreen) {
   for (const char* script : {"latin", "cyrillic", "japanese"}) {
-    EXPECT_GT(Ink(script), 0.04F) << script;
-    EXPECT_LT(Ink(script), 0.3F) << script;
+    EXPECT_GT(Ink(script), 0.04f) << script;
+    EXPECT_LT(Ink(script), 0.3f) << script;
   }
   const Vec2 inset{10, 0};
-  EXPECT_THAT(At("picture", {0.5F, 0.5F}), IsColor(Pixel{240, 180, 125}, 20));
+  EXPECT_THAT(At("picture", {0.5f, 0.5f}), IsColor(Pixel{240, 180, 125}, 20));
   EXPECT_THAT(At("picture", {0, 0}, {3, 3}), IsColor(At("picture", {0, 0}, {-6, 0})))
       << "its corners are round";
-  EXPECT_THAT(At("primary", {0, 0.5F}, inset), IsColor(Pixel{230, 177, 107}));
-  EXPECT_THAT(At("secondary", {0, 0.5F}, inset), IsColor(Raised));
-  EXPECT_THAT(At("tabStory", {0, 0.5F}, inset), IsColor(Raised));
-  EXPECT_THAT(At("tabSound", {0, 0.5F}, inset), IsColor(Night));
-  EXPECT_THAT(At("switch", {0.25F, 0.5F}), IsColor(Lamp));
-  EXPECT_THAT(At("switch", {0.75F, 0.5F}), IsColor(White));
-  EXPECT_THAT(At("slider", {0.3F, 0.5F}), IsColor(Lamp));
-  EXPECT_THAT(At("slider", {0.6F, 0.5F}), IsColor(White));
-  EXPECT_THAT(At("slider", {0.9F, 0.5F}), IsColor(Raised));
-  EXPECT_THAT(At("slider", {0.9F, 0.1F}), IsColor(Panel));
-  EXPECT_THAT(At("input", {0.9F, 0.5F}), IsColor(Night));
-  EXPECT_THAT(At("dropdown", {0.6F, 0.5F}), IsColor(Raised));
+  EXPECT_THAT(At("primary", {0, 0.5f}, inset), IsColor(Pixel{230, 177, 107}));
+  EXPECT_THAT(At("secondary", {0, 0.5f}, inset), IsColor(Raised));
+  EXPECT_THAT(At("tabStory", {0, 0.5f}, inset), IsColor(Raised));
+  EXPECT_THAT(At("tabSound", {0, 0.5f}, inset), IsColor(Night));
+  EXPECT_THAT(At("switch", {0.25f, 0.5f}), IsColor(Lamp));
+  EXPECT_THAT(At("switch", {0.75f, 0.5f}), IsColor(White));
+  EXPECT_THAT(At("slider", {0.3f, 0.5f}), IsColor(Lamp));
+  EXPECT_THAT(At("slider", {0.6f, 0.5f}), IsColor(White));
+  EXPECT_THAT(At("slider", {0.9f, 0.5f}), IsColor(Raised));
+  EXPECT_THAT(At("slider", {0.9f, 0.1f}), IsColor(Panel));
+  EXPECT_THAT(At("input", {0.9f, 0.5f}), IsColor(Night));
+  EXPECT_THAT(At("dropdown", {0.6f, 0.5f}), IsColor(Raised));
 
   // A dialog darkens the page and keeps taps from it.
   Tap(Get("secondary"));
   Draw();
-  EXPECT_THAT(At("picture", {0.5F, 0.5F}), IsColor(Pixel{73, 57, 46}, 12));
-  EXPECT_GT(Ink("stay"), 0.01F);
-  const Pixel before = At("stay", {0, 0.5F}, inset);
+  EXPECT_THAT(At("picture", {0.5f, 0.5f}), IsColor(Pixel{73, 57, 46}, 12));
+  EXPECT_GT(Ink("stay"), 0.01f);
+  const Pixel before = At("stay", {0, 0.5f}, inset);
   Press(Middle(Get("stay")));
   Draw();
-  EXPECT_GT(At("stay", {0, 0.5F}, {20, 0}).r, before.r + 12) << "a pressed button gleams";
+  EXPECT_GT(At("stay", {0, 0.5f}, {20, 0}).r, before.r + 12) << "a pressed button gleams";
   Release();
   EXPECT_FALSE(Get("dialog").IsActive());
 }
