@@ -4,7 +4,7 @@ find_package(Threads REQUIRED)
 foreach(entry
     "SDL2 sdl2" "GLES glesv2" "FREETYPE freetype2" "HARFBUZZ harfbuzz" "SNDFILE sndfile" "CURL libcurl"
     "PNG libpng" "JPEG libturbojpeg" "WEBP libwebp" "ZLIB zlib" "CRYPTO libcrypto" "SSL libssl" "ZIP libzip"
-    "PUGIXML pugixml" "UNIBREAK libunibreak")
+    "PUGIXML pugixml" "UNIBREAK libunibreak" "HTTPLIB cpp-httplib")
   separate_arguments(entry)
   list(GET entry 0 name)
   list(GET entry 1 module)
@@ -14,6 +14,4 @@ endforeach()
 find_package(nlohmann_json REQUIRED)
 if(PLOTVANE_TESTS)
   find_package(GTest REQUIRED)
-  pkg_check_modules(HTTPLIB REQUIRED IMPORTED_TARGET GLOBAL cpp-httplib)
-  add_library(Lib::HTTPLIB ALIAS PkgConfig::HTTPLIB)
 endif()

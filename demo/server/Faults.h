@@ -1,0 +1,40 @@
+#pragma once
+
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include <httplib.h>
+
+namespace Plotvane::Demo {
+
+/// Failures that the server was told to show, each for a number of answers.
+class Faults {
+ public:
+  /// `how` is one of
+  ///   status  answers "X-Status" `value` and does nothing else
+  ///   http    answers the HTTP status `value`
+  ///   header  adds the header `value` ("Name: text")
+  ///   body    answers the bytes `value`, in hexadecimal
+  ///   delay   waits `value` milliseconds
+  ///   cut     ends the connection in the middle of the answer
+  ///   hash    tells a wrong hash of a file
+  struct Fault {
+    std::string at, how, value;
+    int times = 1;
+  };
+
+  /// False when there is no such fault.
+  bool Add(Fault fault);
+  void Clear();
+
+  /// Answers a request to `at` by `handler`, with the failures that are due.
+  void Answer(const std::string& at, const httplib::Request& request, httplib::Response& response,
+              const httplib::Server::Handler& handler);
+
+ private:
+  std::mutex mutex;
+  std::vector<Fault> faults;
+};
+
+}  // namespace Plotvane::Demo

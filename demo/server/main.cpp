@@ -1,0 +1,241 @@
+#include <charconv>
+#include <cstdio>
+#include <iostream>
+#include <map>
+#include <mutex>
+#include <thread>
+
+#include <nlohmann/json.hpp>
+
+#include "Certificates.h"
+#include "Faults.h"
+#include "Game.h"
+#include "api/ApiSettings.h"
+#include "api/ApiStatus.h"
+#include "base/Assets.h"
+#include "base/Random.h"
+#include "platform/files/Files.h"
+#include "platform/files/Folders.h"
+
+namespace Plotvane::Demo {
+namespace {
+
+constexpr const char* Help =
+    R"(A game server for this machine alone: accounts, progress, purchases and story files.
+
+  demo-server [--port N] [--data FOLDER] [--files FOLDER] [--key TEXT] [--attached]
+
+  --port      0 takes a free one (the default)
+  --data      where accounts, certificates and server.json are kept; the client reads server.json
+  --files     a folder of story files to hand out under /files/
+  --key       32 characters that a client has to show for every file
+  --attached  ends when its standard input ends
+
+It fails as it is told, the next `times` times:
+  POST /control/fail?at=api|token|files&how=status|http|header|body|delay|cut|hash&value=...&times=1
+  POST /control/reset         fails no more
+  POST /control/forget-tokens refuses all tokens given so far
+  GET  /control/log           what was asked so far
+)";
+
+struct Options {
+  int port = 0;
+  std::filesystem::path data, files;
+  std::string key;
+  bool attached = false;
+};
+
+class Server {
+ public:
+  explicit Server(const Options& options);
+  void Run();
+
+ private:
+  void Log(const std::string& at, const httplib::Request& request);
+  void GiveToken(const httplib::Request& request, httplib::Response& response);
+  void AnswerBatch(const httplib::Request& request, httplib::Response& response);
+  void GiveFile(const httplib::Request& request, httplib::Response& response);
+
+  /// The program that started this one reads no more than the first line.
+  const bool attached;
+  Certificates certificates;
+  httplib::SSLServer http;
+  ApiSettings settings;
+  StoryFiles files;
+  std::unique_ptr<Game> game;
+  Faults faults;
+
+  /// Requests come on several threads.
+  std::mutex mutex;
+  std::map<std::string, Account*> tokens;
+  std::string log;
+};
+
+Server::Server(const Options& options)
+    : attached(options.attached),
+      certificates(Certificates::Prepare(options.data)),
+      http(certificates.server.c_str(), certificates.serverKey.c_str()),
+      settings(ApiSettings::Load(AssetPath("server.json")).value()) {
+  int port = options.port;
+  if (port == 0) port = http.bind_to_any_port("127.0.0.1");
+  if (port < 0 || (options.port != 0 && !http.bind_to_port("127.0.0.1", port))) {
+    throw std::runtime_error("Port " + std::to_string(options.port) + " is not free");
+  }
+  const std::string url = "https://localhost:" + std::to_string(port);
+  settings.apiUrl = url + "/api";
+  settings.tokenUrl = url + "/token";
+  settings.certificateAuthority = certificates.authority.filename();
+  if (!settings.Save(options.data / "server.json"))
+    throw std::runtime_error("Can't write " + options.data.string());
+
+  files.url = url + "/files";
+  files.key = options.key;
+  if (!options.files.empty()) files.Add(options.files);
+  game = std::make_unique<Game>(files, options.data / "accounts.dat");
+
+  const auto route = [this](const char* at, auto method) {
+    return [=, this](const httplib::Request& request, httplib::Response& response) {
+      Log(at, request);
+      faults.Answer(at, request, response,
+                    [=, this](const auto& request, auto& response) { (this->*method)(request, response); });
+    };
+  };
+  http.Post("/token", route("token", &Server::GiveToken));
+  http.Post("/api", route("api", &Server::AnswerBatch));
+  http.Get("/files/(.+)", route("files", &Server::GiveFile));
+  http.Post("/control/fail", [this](const httplib::Request& request, httplib::Response& response) {
+    const std::string times = request.has_param("times") ? request.get_param_value("times") : "1";
+    if (!faults.Add({request.get_param_value("at"), request.get_param_value("how"),
+                     request.get_param_value("value"), std::atoi(times.c_str())})) {
+      response.status = 400;
+    }
+  });
+  http.Post("/control/reset", [this](const auto&, auto&) { faults.Clear(); });
+  http.Post("/control/forget-tokens", [this](const auto&, auto&) {
+    std::lock_guard lock(mutex);
+    tokens.clear();
+  });
+  http.Get("/control/log", [this](const auto&, httplib::Response& response) {
+    std::lock_guard lock(mutex);
+    response.set_content(log, "text/plain; charset=utf-8");
+  });
+
+  std::cout << url << " " << (options.data / "server.json").native() << std::endl;
+}
+
+void Server::Run() {
+  std::thread watch;
+  if (attached) {
+    watch = std::thread([this] {
+      while (std::cin.get() != EOF) {
+      }
+      http.stop();
+    });
+  }
+  http.listen_after_bind();
+  if (watch.joinable()) watch.join();
+}
+
+/// Credentials stand in the token's form and in "Authorization", which are left out.
+void Server::Log(const std::string& at, const httplib::Request& request) {
+  std::string line = at;
+  for (const auto& [name, value] : request.headers) {
+    if (name.starts_with("X-")) line += " " + name + "=" + value;
+  }
+  if (at == "api") line += " " + nlohmann::ordered_json::from_msgpack(request.body, true, false).dump();
+  if (at == "files") line += " " + request.path;
+  std::lock_guard lock(mutex);
+  log += line + "\n";
+  if (!attached) std::cout << line << std::endl;
+}
+
+void Server::GiveToken(const httplib::Request& request, httplib::Response& response) {
+  std::lock_guard lock(mutex);
+  const auto field = [&](const char* name) { return request.get_param_value(name); };
+  nlohmann::json answer;
+  Account* account = nullptr;
+  if (field("client_id") != settings.clientId || field("client_secret") != settings.clientSecret) {
+    answer["error"] = "invalid_client";
+  } else if (field("grant_type") != "password" || field("username").empty() ||
+             !(account = game->SignIn(field("username"), field("password")))) {
+    answer["error"] = "invalid_grant";
+  } else {
+    const std::string token = NewGuid();
+    tokens[token] = account;
+    answer = {{"token_type", "Bearer"},
+              {"expires_in", 31536000},
+              {"access_token", token},
+              {"refresh_token", nullptr}};
+  }
+  response.set_content(answer.dump(), "application/json");
+}
+
+void Server::AnswerBatch(const httplib::Request& request, httplib::Response& response) {
+  std::lock_guard lock(mutex);
+  const std::string authorization = request.get_header_value("Authorization");
+  const auto account =
+      tokens.find(authorization.substr(std::min(authorization.size(), std::string("Bearer ").size())));
+  int status = static_cast<int>(ApiStatus::AuthFailed);
+  if (account != tokens.end()) {
+    const auto answer = game->Answer(*account->second, AsBytes(request.body));
+    status = static_cast<int>(answer ? ApiStatus::Ok : ApiStatus::Error);
+    if (answer) response.set_content(std::string(AsText(*answer)), "application/x-msgpack");
+  }
+  response.set_header("X-Status", std::to_string(status));
+}
+
+void Server::GiveFile(const httplib::Request& request, httplib::Response& response) {
+  const StoryFiles::File* file = files.FindByName(request.matches[1].str());
+  const auto bytes = file ? Files::Read(file->path) : std::nullopt;
+  if (!bytes) {
+    response.status = 404;
+    return;
+  }
+  if (!files.key.empty() &&
+      request.get_header_value("x-amz-server-side-encryption-customer-key") != ToBase64(AsBytes(files.key))) {
+    response.status = 403;
+    return;
+  }
+  response.set_header("x-amz-meta-customhash", file->hash);
+  response.set_content(std::string(AsText(*bytes)), "application/octet-stream");
+}
+
+int Main(const std::vector<std::string>& arguments) {
+  Options options;
+  for (std::size_t i = 0; i < arguments.size(); ++i) {
+    const std::string& name = arguments[i];
+    const std::string value = i + 1 < arguments.size() ? arguments[i + 1] : "";
+    if (name == "--attached") {
+      options.attached = true;
+      continue;
+    }
+    ++i;
+    if (name == "--port") {
+      options.port = std::atoi(value.c_str());
+    } else if (name == "--data") {
+      options.data = value;
+    } else if (name == "--files") {
+      options.files = value;
+    } else if (name == "--key") {
+      options.key = value;
+    } else {
+      std::fputs(Help, name == "--help" ? stdout : stderr);
+      return name == "--help" ? 0 : 2;
+    }
+  }
+  if (options.data.empty()) options.data = Folders::OfUser("plotvane-server").data;
+  try {
+    Server(options).Run();
+    return 0;
+  } catch (const std::exception& failure) {
+    std::fprintf(stderr, "%s\n", failure.what());
+    return 1;
+  }
+}
+
+}  // namespace
+}  // namespace Plotvane::Demo
+
+int main(int count, char** arguments) {
+  return Plotvane::Demo::Main({arguments + 1, arguments + count});
+}

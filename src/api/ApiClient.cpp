@@ -1,0 +1,378 @@
+#include "api/ApiClient.h"
+
+#include <charconv>
+#include <map>
+#include <memory>
+
+#include <nlohmann/json.hpp>
+
+#include "base/Log.h"
+#include "records/Codec.h"
+
+namespace Plotvane {
+
+using namespace Records;
+
+namespace {
+
+constexpr int AppTypeNumber = 1;
+constexpr int OsType = 2;
+
+std::optional<int> ParseInt(const std::optional<std::string>& text) {
+  int value = 0;
+  if (!text) return std::nullopt;
+  const char* end = text->data() + text->size();
+  const auto result = std::from_chars(text->data(), end, value);
+  return result.ec == std::errc() && result.ptr == end ? std::optional(value) : std::nullopt;
+}
+
+/// With a point, whatever the language of the system.
+std::string DecimalText(float value) {
+  char text[32];
+  return {text, std::to_chars(std::begin(text), std::end(text), value, std::chars_format::general, 7).ptr};
+}
+
+}  // namespace
+
+ApiClient::ApiClient(Scheduler& scheduler, HttpClient& http, ApiSettings settings, Identity identity,
+                     AnalyticsSink* analyticsSink)
+    : scheduler(scheduler),
+      transport(scheduler, http, std::move(settings), identity.username, identity.password, AppTypeNumber),
+      appVersion(std::move(identity.appVersion)),
+      analyticsSink(analyticsSink) {}
+
+std::vector<HttpHeader> ApiClient::FillHeaders(HeaderNames names, const HeaderValues& values) const {
+  const std::map<std::string_view, Text> known{{"X-appVersion", appVersion},
+                                               {"X-osType", std::to_string(OsType)},
+                                               {"X-appType", std::to_string(AppTypeNumber)},
+                                               {"X-versionCheck", "1"},
+                                               {"X-report", "1"},
+                                               {"X-ignoreError", "1"},
+                                               {"X-packagename", values.packageName},
+                                               {"X-deviceName", values.deviceName},
+                                               {"X-countryCode", values.countryCode},
+                                               {"X-referrer", values.referrer.value_or("")}};
+  std::vector<HttpHeader> headers;
+  for (const std::string_view name : names) {
+    const Text& value = known.at(name);
+    if (!value) Log::Error("Header " + std::string(name) + " was not set while was required");
+    headers.push_back({std::string(name), value.value_or("")});
+  }
+  return headers;
+}
+
+template <class Response, class Request>
+ApiClient::Reply<Response> ApiClient::Send(std::vector<HttpHeader> headers, Request request) {
+  // Also given back when the task that waits for the answer is stopped.
+  const auto giveBack = [](bool* flag) { *flag = false; };
+  std::unique_ptr<bool, decltype(giveBack)> carriage(nullptr, giveBack);
+  if constexpr (requires { request.analyticsCommand; }) {
+    if (analyticsSink && !analyticsInFlight && analyticsSink->HasPendingAnalytics()) {
+      analyticsInFlight = true;
+      carriage.reset(&analyticsInFlight);
+      request.analyticsCommand = AnalyticsCommand{.json = analyticsSink->TakePendingAnalytics()};
+      headers.push_back({"X-analytics", "1"});
+    }
+  }
+
+  const Bytes body = Encode(request);
+  ApiTransport::Outcome outcome = co_await transport.SendRequest(headers, body);
+  ApiReply<Response> reply;
+  if (outcome.status == ApiStatus::Ok) {
+    std::string error;
+    reply.answer = Decode<Response>(outcome.response.body, error);
+    if (!reply) {
+      outcome.status = ApiStatus::BadResponse;
+      outcome.message = "Error: unable to decode server response: " + error;
+    }
+  }
+  if (!reply) {
+    reply.failure = HandleFailure(outcome, headers, body);
+    co_return reply;
+  }
+
+  if constexpr (requires { reply.answer->analyticsAnswers; }) {
+    if (carriage) analyticsSink->Remove(Present(reply.answer->analyticsAnswers));
+  }
+  if (analyticsSink && outcome.response.Header("X-analytics") == "0") analyticsSink->DisableAnalytics();
+  co_return reply;
+}
+
+/// What is left to tell the caller.
+std::string ApiClient::HandleFailure(const ApiTransport::Outcome& outcome,
+                                     const std::vector<HttpHeader>& headers, const Bytes& request) {
+  if (outcome.status == ApiStatus::Maintenance && maintenanceHandler) {
+    const HttpResponse& response = outcome.response;
+    if (const auto till = ParseInt(response.Header("X-MaintenanceTill"))) {
+      maintenanceHandler(*till, response.Header("X-MaintenanceFb"), response.Header("X-MaintenanceVk"));
+    } else {
+      maintenanceHandler(0, {}, {});
+    }
+    return "";
+  }
+  if (outcome.status == ApiStatus::ForceUpdate && forceUpdateHandler) {
+    forceUpdateHandler();
+    return "";
+  }
+
+  const bool isReport = std::any_of(headers.begin(), headers.end(),
+                                    [](const HttpHeader& header) { return header.name == "X-report"; });
+  if (outcome.status == ApiStatus::Error && !isReport) {
+    const std::string text = nlohmann::ordered_json::from_msgpack(request).dump();
+    Log::Error("Request error: " + outcome.message + "\nwith request:\n" + text);
+    scheduler.Start(Report(text, outcome.message));
+  }
+  return outcome.message;
+}
+
+Task<> ApiClient::Report(std::string request, std::string response) {
+  co_await SendErrorReport(std::move(request), std::move(response));
+}
+
+// The operations: the headers that the server wants with each call, and the batch. Commands carry numbers as
+// decimal text.
+
+ApiClient::Reply<LoginResponse> ApiClient::Login(Text accountId, std::string packageName, Text referrer,
+                                                 std::string constantsVersion, Text deviceName,
+                                                 Text countryCode) {
+  return Send<LoginResponse>(
+      FillHeaders({"X-versionCheck", "X-appVersion", "X-osType", "X-countryCode", "X-deviceName",
+                   "X-referrer", "X-appType", "X-packagename"},
+                  {referrer, packageName, deviceName, countryCode}),
+      LoginRequest{.loginCommand = LoginCommand{.account_id = accountId},
+                   .dramaByPackageCommand = DramaByPackageCommand{.package_name = packageName},
+                   .constantsCommand = ConstantsCommand{.version = constantsVersion},
+                   .languageListCommand = LanguageListCommand{.app_type_id = std::to_string(AppTypeNumber)},
+                   .newsCommand = NewsCommand{.package_name = packageName}});
+}
+
+ApiClient::Reply<UserStatusResponse> ApiClient::GetUserStatus() {
+  return Send<UserStatusResponse>({}, UserStatusRequest{});
+}
+
+ApiClient::Reply<LoadGameProgressResponse> ApiClient::LoadGameProgress(int dramaId, int episodeId,
+                                                                       int chapterId, int saveSlot) {
+  const std::string drama = std::to_string(dramaId);
+  return Send<LoadGameProgressResponse>(
+      FillHeaders({"X-appVersion", "X-osType", "X-referrer", "X-versionCheck"}),
+      LoadGameProgressRequest{
+          .command050008 = Command050008{drama, std::to_string(episodeId), std::to_string(chapterId),
+                                         std::to_string(saveSlot)},
+          // The products of the whole story.
+          .localProductsCommand = LocalProductsCommand{.drama_id = drama, .episode_id = "0"},
+          .progressListCommand = ProgressListCommand{drama},
+          .command050014 = Command050014{drama}});
+}
+
+namespace {
+
+SaveProgressCommand SaveCommand(const ApiClient::ProgressPosition& position) {
+  return {.drama_id = std::to_string(position.dramaId),
+          .episode_id = std::to_string(position.episodeId),
+          .story_id = std::to_string(position.storyId),
+          .chapter_id = std::to_string(position.chapterId),
+          .command_id = std::to_string(position.commandId),
+          .point = std::to_string(position.chapterId - 1),
+          .save_slot = std::to_string(position.saveSlot),
+          .data = position.data};
+}
+
+}  // namespace
+
+ApiClient::Reply<SaveGameProgressResponse> ApiClient::SaveGameProgress(ProgressPosition position,
+                                                                       Text nickname, float systemVolume,
+                                                                       float appVolume) {
+  const SaveProgressCommand save = SaveCommand(position);
+  return Send<SaveGameProgressResponse>(
+      FillHeaders({"X-ignoreError"}),
+      SaveGameProgressRequest{
+          .saveProgressCommand = save,
+          .nicknameCommand = NicknameCommand{.drama_id = save.drama_id, .nickname = nickname},
+          .volumeSettingsCommand = VolumeSettingsCommand{.drama_id = save.drama_id,
+                                                         .episode_id = save.episode_id,
+                                                         .chapter_id = save.chapter_id,
+                                                         .systemvol = DecimalText(systemVolume),
+                                                         .appvol = DecimalText(appVolume)}});
+}
+
+ApiClient::Reply<EndChapterResponse> ApiClient::EndChapter(ProgressPosition position) {
+  const SaveProgressCommand save = SaveCommand(position);
+  return Send<EndChapterResponse>(
+      {}, EndChapterRequest{
+              .endChapterCommand = EndChapterCommand{save.drama_id, save.episode_id, save.chapter_id},
+              .saveProgressCommand = save});
+}
+
+ApiClient::Reply<Response050009> ApiClient::RestartChapter(int dramaId, int episodeId, int chapterId,
+                                                           int saveSlot) {
+  const std::string drama = std::to_string(dramaId);
+  return Send<Response050009>(
+      {}, Request050009{.command050009 = Command050009{drama, std::to_string(episodeId),
+                                                       std::to_string(chapterId), std::to_string(saveSlot)},
+                        .progressListCommand = ProgressListCommand{drama},
+                        .command050014 = Command050014{drama}});
+}
+
+ApiClient::Reply<JumpToChapterResponse> ApiClient::JumpToChapter(int dramaId, int episodeId, int chapterId,
+                                                                 int saveSlot) {
+  const std::string drama = std::to_string(dramaId), episode = std::to_string(episodeId);
+  return Send<JumpToChapterResponse>(
+      FillHeaders({"X-appVersion", "X-osType", "X-versionCheck"}),
+      JumpToChapterRequest{
+          .jumpToChapterCommand =
+              JumpToChapterCommand{drama, episode, std::to_string(chapterId), std::to_string(saveSlot)},
+          .episodeProgressListCommand = EpisodeProgressListCommand{drama, episode},
+          .command050014 = Command050014{drama}});
+}
+
+ApiClient::Reply<ResetGameProgressResponse> ApiClient::ResetGameProgress(int dramaId, int episodeId,
+                                                                         int saveSlot) {
+  return Send<ResetGameProgressResponse>(
+      {}, ResetGameProgressRequest{ResetGameProgressCommand{
+              std::to_string(dramaId), std::to_string(episodeId), std::to_string(saveSlot)}});
+}
+
+ApiClient::Reply<LocalPurchaseResponse> ApiClient::RequestLocalPurchase(std::string productKey,
+                                                                        int productNum, int dramaId,
+                                                                        int episodeId, int chapterId) {
+  const std::string drama = std::to_string(dramaId), episode = std::to_string(episodeId);
+  return Send<LocalPurchaseResponse>(
+      {}, LocalPurchaseRequest{
+              .localPurchaseCommand = LocalPurchaseCommand{.product_key = productKey,
+                                                           .drama_id = drama,
+                                                           .episode_id = episode,
+                                                           .chapter_id = std::to_string(chapterId),
+                                                           .product_num = std::to_string(productNum)},
+              .localProductsCommand = LocalProductsCommand{drama, episode}});
+}
+
+ApiClient::Reply<ExchangeResponse> ApiClient::RequestExchange(int assetId, int assetNum,
+                                                              int exchangeAssetGroupId,
+                                                              int exchangeAssetNum) {
+  return Send<ExchangeResponse>(
+      {}, ExchangeRequest{.exchangeCommand =
+                              ExchangeCommand{.asset_id = std::to_string(assetId),
+                                              .asset_num = std::to_string(assetNum),
+                                              .exchange_asset_group_id = std::to_string(exchangeAssetGroupId),
+                                              .exchange_asset_num = std::to_string(exchangeAssetNum)}});
+}
+
+ApiClient::Reply<Response050011> ApiClient::RequestTicketRefill() {
+  return Send<Response050011>({}, Request050011{});
+}
+
+ApiClient::Reply<VideoBonusResponse> ApiClient::RequestVideoBonus() {
+  return Send<VideoBonusResponse>({}, VideoBonusRequest{});
+}
+
+ApiClient::Reply<MinigameStartResponse> ApiClient::RequestMinigameStart() {
+  return Send<MinigameStartResponse>({}, MinigameStartRequest{});
+}
+
+ApiClient::Reply<MinigameAdBonusResponse> ApiClient::RequestMinigameAdBonus() {
+  return Send<MinigameAdBonusResponse>({}, MinigameAdBonusRequest{});
+}
+
+ApiClient::Reply<LanguageListResponse> ApiClient::DownloadLanguageList(std::string packageName) {
+  return Send<LanguageListResponse>(
+      FillHeaders({"X-versionCheck", "X-appType", "X-packagename"}, {.packageName = packageName}),
+      LanguageListRequest{LanguageListCommand{std::to_string(AppTypeNumber)}});
+}
+
+ApiClient::Reply<I18nResponse> ApiClient::DownloadI18N(int languageId) {
+  return Send<I18nResponse>({}, I18nRequest{I18nCommand{std::to_string(languageId)}});
+}
+
+ApiClient::Reply<SetLanguageResponse> ApiClient::SetLanguage(int languageId) {
+  return Send<SetLanguageResponse>(
+      FillHeaders({"X-appType"}),
+      SetLanguageRequest{.setLanguageCommand = SetLanguageCommand{std::to_string(languageId)}});
+}
+
+ApiClient::Reply<ResourcesListResponse> ApiClient::DownloadResourcesList(int dramaId, std::string packageName,
+                                                                         std::vector<std::string> hashList) {
+  return Send<ResourcesListResponse>(FillHeaders({"X-ignoreError"}),
+                                     ResourcesListRequest{ResourcesListCommand{
+                                         .drama_id = dramaId,
+                                         .package_name = packageName,
+                                         .hash_list = std::vector<Text>(hashList.begin(), hashList.end())}});
+}
+
+ApiClient::Reply<ErrorReportResponse> ApiClient::SendErrorReport(std::string request, std::string response) {
+  return Send<ErrorReportResponse>(FillHeaders({"X-ignoreError", "X-report"}),
+                                   ErrorReportRequest{ErrorReportCommand{request, response}});
+}
+
+ApiClient::Reply<Response050008> ApiClient::Send050008(int dramaId, int episodeId, int chapterId,
+                                                       int saveSlot) {
+  const std::string drama = std::to_string(dramaId);
+  return Send<Response050008>(
+      FillHeaders({"X-appVersion", "X-osType", "X-versionCheck"}),
+      Request050008{.command050008 = Command050008{drama, std::to_string(episodeId),
+                                                   std::to_string(chapterId), std::to_string(saveSlot)},
+                    .progressListCommand = ProgressListCommand{drama},
+                    .command050014 = Command050014{drama}});
+}
+
+ApiClient::Reply<DramaDataResponse> ApiClient::GetDramaData(int dramaId) {
+  return Send<DramaDataResponse>({}, DramaDataRequest{DramaDataCommand{std::to_string(dramaId)}});
+}
+
+ApiClient::Reply<DramaManifestResponse> ApiClient::GetDramaManifest(int dramaId, int serial) {
+  return Send<DramaManifestResponse>(
+      {}, DramaManifestRequest{DramaManifestCommand{std::to_string(dramaId), std::to_string(serial)}});
+}
+
+ApiClient::Reply<DramaSearchResponse> ApiClient::SearchDramas(std::string keyword) {
+  return Send<DramaSearchResponse>({}, DramaSearchRequest{DramaSearchCommand{keyword}});
+}
+
+ApiClient::Reply<AppUrlResponse> ApiClient::GetAppUrl(std::string packageName) {
+  return Send<AppUrlResponse>({}, AppUrlRequest{AppUrlCommand{packageName}});
+}
+
+ApiClient::Reply<ShopProductsResponse> ApiClient::GetShopProducts() {
+  return Send<ShopProductsResponse>({}, ShopProductsRequest{});
+}
+
+ApiClient::Reply<LogReportResponse> ApiClient::SendLogReport(std::string condition, std::string type,
+                                                             std::string trace) {
+  return Send<LogReportResponse>(FillHeaders({"X-ignoreError", "X-report"}),
+                                 LogReportRequest{LogReportCommand{condition, type, trace}});
+}
+
+ApiClient::Reply<GenericCommandResponse> ApiClient::SendGenericCommand(int dramaId, int episodeId,
+                                                                       int chapterId, std::string desc,
+                                                                       Pairs<int> values) {
+  GenericCommandRequest request;
+  const auto add = [&command = *request.command](std::string name, std::string value) {
+    const auto isSame = [&](const auto& entry) { return entry.first == name; };
+    if (std::none_of(command.begin(), command.end(), isSame)) command.emplace_back(name, value);
+  };
+  add("drama_id", std::to_string(dramaId));
+  add("episode_id", std::to_string(episodeId));
+  add("chapter_id", std::to_string(chapterId));
+  add("desc", desc);
+  for (const auto& [name, value] : values) add(name, std::to_string(value));
+  return Send<GenericCommandResponse>({}, std::move(request));
+}
+
+ApiClient::Reply<Response012001> ApiClient::Send012001() {
+  return Send<Response012001>({}, Request012001{});
+}
+
+ApiClient::Reply<Response012002> ApiClient::Send012002() {
+  return Send<Response012002>({}, Request012002{});
+}
+
+ApiClient::Reply<AssetAmountResponse> ApiClient::SendAssetAmount(int assetId, int assetNum) {
+  return Send<AssetAmountResponse>(
+      {}, AssetAmountRequest{.assetAmountCommand =
+                                 AssetAmountCommand{std::to_string(assetId), std::to_string(assetNum)}});
+}
+
+ApiClient::Reply<Response012004> ApiClient::Send012004() {
+  return Send<Response012004>({}, Request012004{});
+}
+
+}  // namespace Plotvane

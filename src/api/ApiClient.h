@@ -1,0 +1,131 @@
+#pragma once
+
+#include <functional>
+#include <initializer_list>
+
+#include "api/ApiTransport.h"
+#include "records/Login.h"
+#include "records/Progress.h"
+#include "records/Reports.h"
+
+namespace Plotvane {
+
+/// What became of a call: the server's answer, or why there is none.
+template <class Response>
+struct ApiReply {
+  std::optional<Response> answer;
+  /// Empty when the handler of maintenance or of a forced update has taken over: nothing is left to be shown.
+  std::string failure;
+
+  explicit operator bool() const { return answer.has_value(); }
+  const Response* operator->() const { return &*answer; }
+};
+
+/// Analytics records that wait to ride along with a call.
+class AnalyticsSink {
+ public:
+  virtual ~AnalyticsSink() = default;
+  virtual bool HasPendingAnalytics() const = 0;
+  /// As JSON text. The records stay queued until the server has acknowledged them.
+  virtual std::string TakePendingAnalytics() = 0;
+  virtual void Remove(const std::vector<std::string>& ids) = 0;
+  /// The server wants no more of them.
+  virtual void DisableAnalytics() = 0;
+};
+
+/// The game's only way to its server: one operation per call.
+class ApiClient {
+ public:
+  struct Identity {
+    /// The install's two identifiers, the account's name and password.
+    std::string username, password;
+    std::string appVersion;
+  };
+  struct ProgressPosition {
+    int dramaId = 0, episodeId = 0, storyId = 0, chapterId = 0, commandId = 0, saveSlot = 0;
+    /// The save itself.
+    std::string data;
+  };
+
+  /// Without a sink no call carries analytics.
+  ApiClient(Scheduler& scheduler, HttpClient& http, ApiSettings settings, Identity identity,
+            AnalyticsSink* analyticsSink = nullptr);
+
+  /// They take the place of the failure when the server asks for an update or is under maintenance: until
+  /// when, in Unix seconds or 0, and two links to read more.
+  std::function<void()> forceUpdateHandler;
+  std::function<void(int timeTill, Records::Text linkEn, Records::Text linkRu)> maintenanceHandler;
+
+  template <class Response>
+  using Reply = Task<ApiReply<Response>>;
+  using Text = Records::Text;
+
+  Reply<Records::LoginResponse> Login(Text accountId, std::string packageName, Text referrer,
+                                      std::string constantsVersion, Text deviceName, Text countryCode);
+  Reply<Records::UserStatusResponse> GetUserStatus();
+
+  Reply<Records::LoadGameProgressResponse> LoadGameProgress(int dramaId, int episodeId, int chapterId,
+                                                            int saveSlot);
+  Reply<Records::SaveGameProgressResponse> SaveGameProgress(ProgressPosition position, Text nickname,
+                                                            float systemVolume, float appVolume);
+  Reply<Records::EndChapterResponse> EndChapter(ProgressPosition position);
+  Reply<Records::Response050009> RestartChapter(int dramaId, int episodeId, int chapterId, int saveSlot);
+  Reply<Records::JumpToChapterResponse> JumpToChapter(int dramaId, int episodeId, int chapterId,
+                                                      int saveSlot);
+  Reply<Records::ResetGameProgressResponse> ResetGameProgress(int dramaId, int episodeId, int saveSlot);
+
+  Reply<Records::LocalPurchaseResponse> RequestLocalPurchase(std::string productKey, int productNum,
+                                                             int dramaId, int episodeId, int chapterId);
+  Reply<Records::ExchangeResponse> RequestExchange(int assetId, int assetNum, int exchangeAssetGroupId,
+                                                   int exchangeAssetNum);
+  Reply<Records::Response050011> RequestTicketRefill();
+  Reply<Records::VideoBonusResponse> RequestVideoBonus();
+  Reply<Records::MinigameStartResponse> RequestMinigameStart();
+  Reply<Records::MinigameAdBonusResponse> RequestMinigameAdBonus();
+
+  Reply<Records::LanguageListResponse> DownloadLanguageList(std::string packageName);
+  Reply<Records::I18nResponse> DownloadI18N(int languageId);
+  Reply<Records::SetLanguageResponse> SetLanguage(int languageId);
+  Reply<Records::ResourcesListResponse> DownloadResourcesList(int dramaId, std::string packageName,
+                                                              std::vector<std::string> hashList);
+
+  Reply<Records::ErrorReportResponse> SendErrorReport(std::string request, std::string response);
+
+  // The server answers these too; the game itself does not need them.
+  Reply<Records::Response050008> Send050008(int dramaId, int episodeId, int chapterId, int saveSlot);
+  Reply<Records::DramaDataResponse> GetDramaData(int dramaId);
+  Reply<Records::DramaManifestResponse> GetDramaManifest(int dramaId, int serial);
+  Reply<Records::DramaSearchResponse> SearchDramas(std::string keyword);
+  Reply<Records::AppUrlResponse> GetAppUrl(std::string packageName);
+  Reply<Records::ShopProductsResponse> GetShopProducts();
+  Reply<Records::LogReportResponse> SendLogReport(std::string condition, std::string type, std::string trace);
+  /// A value whose name the command holds already is dropped.
+  Reply<Records::GenericCommandResponse> SendGenericCommand(int dramaId, int episodeId, int chapterId,
+                                                            std::string desc, Records::Pairs<int> values);
+  Reply<Records::Response012001> Send012001();
+  Reply<Records::Response012002> Send012002();
+  Reply<Records::AssetAmountResponse> SendAssetAmount(int assetId, int assetNum);
+  Reply<Records::Response012004> Send012004();
+
+ private:
+  using HeaderNames = std::initializer_list<std::string_view>;
+  struct HeaderValues {
+    Text referrer, packageName, deviceName, countryCode;
+  };
+  std::vector<HttpHeader> FillHeaders(HeaderNames names, const HeaderValues& values = {}) const;
+
+  template <class Response, class Request>
+  Reply<Response> Send(std::vector<HttpHeader> headers, Request request);
+  std::string HandleFailure(const ApiTransport::Outcome& outcome, const std::vector<HttpHeader>& headers,
+                            const Bytes& request);
+  Task<> Report(std::string request, std::string response);
+
+  Scheduler& scheduler;
+  ApiTransport transport;
+  const std::string appVersion;
+  AnalyticsSink* const analyticsSink;
+  /// One call at a time carries analytics, so that no record is sent twice.
+  bool analyticsInFlight = false;
+};
+
+}  // namespace Plotvane

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+
+#include "base/Fields.h"
+
+namespace Plotvane {
+
+/// Where the server is and how this build is known to it. Ships with the program as a file.
+struct ApiSettings {
+  std::string apiUrl;
+  std::string tokenUrl;
+  std::string clientId;
+  std::string clientSecret;
+  /// The name under which the server knows the application and its story.
+  std::string packageName;
+  /// A file of trusted certificates, relative to the settings' own folder; empty for the system's.
+  std::string certificateAuthority;
+
+  static constexpr auto Fields() {
+    return std::tuple{Field{"apiUrl", &ApiSettings::apiUrl},
+                      Field{"tokenUrl", &ApiSettings::tokenUrl},
+                      Field{"clientId", &ApiSettings::clientId},
+                      Field{"clientSecret", &ApiSettings::clientSecret},
+                      Field{"packageName", &ApiSettings::packageName},
+                      Field{"certificateAuthority", &ApiSettings::certificateAuthority}};
+  }
+
+  /// None when the file is missing or incomplete; the log says which it was.
+  static std::optional<ApiSettings> Load(const std::filesystem::path& file);
+  bool Save(const std::filesystem::path& file) const;
+};
+
+}  // namespace Plotvane

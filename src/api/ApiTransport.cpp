@@ -1,0 +1,165 @@
+#include "api/ApiTransport.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include <nlohmann/json.hpp>
+
+#include "base/Log.h"
+
+namespace Plotvane {
+namespace {
+
+constexpr int Retries = 5;
+constexpr int RequestsAtOnce = 2;
+
+std::string EscapeUrl(std::string_view text) {
+  constexpr std::string_view digits = "0123456789ABCDEF";
+  std::string out;
+  for (const char c : text) {
+    const auto byte = static_cast<unsigned char>(c);
+    if (byte < 0x80 && (std::isalnum(byte) || std::string_view("-._~").find(c) != std::string_view::npos)) {
+      out += c;
+    } else {
+      out += {'%', digits[byte >> 4], digits[byte & 15]};
+    }
+  }
+  return out;
+}
+
+/// Names of devices and texts from links end up in headers, which carry printable ASCII only.
+void MakeValid(HttpHeader& header) {
+  const auto isPrintable = [](char c) { return c >= ' ' && c <= '~'; };
+  if (!std::all_of(header.value.begin(), header.value.end(), isPrintable))
+    header.value = EscapeUrl(header.value);
+}
+
+std::string TokenForm(const ApiSettings& settings, const std::string& username, const std::string& password,
+                      int appTypeId) {
+  const std::pair<const char*, std::string> fields[] = {{"grant_type", "password"},
+                                                        {"client_id", settings.clientId},
+                                                        {"client_secret", settings.clientSecret},
+                                                        {"username", username},
+                                                        {"password", password},
+                                                        {"package_name", settings.packageName},
+                                                        {"app_type_id", std::to_string(appTypeId)},
+                                                        {"scope", "*"}};
+  std::string form;
+  for (const auto& [name, value] : fields) {
+    if (!form.empty()) form += '&';
+    form += name + ('=' + EscapeUrl(value));
+  }
+  return form;
+}
+
+/// The token of an answer. Throws when the answer is not complete; no message repeats what was received.
+std::string ReadToken(ByteView body) {
+  const auto answer = nlohmann::json::parse(body.begin(), body.end(), nullptr, false);
+  if (!answer.is_object()) throw std::runtime_error("The answer to the token request is no JSON object");
+  if (answer.contains("error")) throw std::runtime_error("Oauth error: " + answer["error"].dump());
+  const auto checkNumber = [](const nlohmann::json& value) {
+    if (!value.is_number_integer()) std::stoi(value.get<std::string>());
+  };
+  if (answer.contains("is_init")) checkNumber(answer["is_init"]);
+  checkNumber(answer.at("expires_in"));
+  answer.at("token_type");
+  answer.at("refresh_token");
+  return answer.at("access_token").get<std::string>();
+}
+
+const char* NameOf(ApiStatus status) {
+  switch (status) {
+    case ApiStatus::Ok:
+      return "Ok";
+    case ApiStatus::Error:
+      return "Error";
+    case ApiStatus::ForceUpdate:
+      return "ForceUpdate";
+    case ApiStatus::AuthFailed:
+      return "AuthFailed";
+    case ApiStatus::Maintenance:
+      return "Maintenance";
+    case ApiStatus::ConnectionFailed:
+      return "ConnectionFailed";
+    case ApiStatus::BadResponse:
+      return "BadResponse";
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+ApiTransport::ApiTransport(Scheduler& scheduler, HttpClient& client, ApiSettings settings,
+                           std::string username, std::string password, int appTypeId)
+    : scheduler(scheduler),
+      queue(client, RequestsAtOnce),
+      settings(std::move(settings)),
+      tokenForm(TokenForm(this->settings, username, password, appTypeId)) {}
+
+Task<ApiTransport::Outcome> ApiTransport::SendRequest(std::vector<HttpHeader> headers, Bytes body) {
+  for (HttpHeader& header : headers) MakeValid(header);
+  headers.push_back({"Content-Type", "application/x-msgpack"});
+  headers.push_back({"Accept", "application/json"});
+  headers.push_back({"Authorization", ""});
+
+  int waitTime = 1;
+  for (int retriesLeft = Retries;; --retriesLeft) {
+    Outcome failure{ApiStatus::AuthFailed, "Oauth failed", {}};
+    if (accessToken.empty()) co_await RequestToken();
+    if (!accessToken.empty()) {
+      const std::string usedToken = accessToken;
+      headers.back().value = "Bearer " + usedToken;
+      HttpRequest request{settings.apiUrl, headers, body, {}};
+      HttpResponse response = co_await Post(std::move(request));
+      if (response.Succeeded()) co_return CheckStatus(std::move(response));
+      // An expired token: the next attempt brings a new one.
+      if (response.status == 401 && accessToken == usedToken) accessToken.clear();
+      failure = {ApiStatus::ConnectionFailed, response.error, {}};
+    }
+    if (retriesLeft == 0) co_return failure;
+    co_await scheduler.Seconds(waitTime);
+    waitTime *= 2;
+  }
+}
+
+ApiTransport::Outcome ApiTransport::CheckStatus(HttpResponse response) {
+  const std::string text = response.Header("X-Status").value_or("");
+  if (text.empty()) return {ApiStatus::Ok, "", std::move(response)};
+
+  std::int32_t number = 0;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+  const auto status = static_cast<ApiStatus>(number);
+  if (error != std::errc() || end != text.data() + text.size() || !NameOf(status)) {
+    return {ApiStatus::BadResponse, "Incorrect X_RESPONSE_STATUS: " + text, std::move(response)};
+  }
+  if (status == ApiStatus::Ok) return {status, "", std::move(response)};
+  if (status == ApiStatus::AuthFailed) accessToken.clear();
+  return {status, std::string("X_RESPONSE_STATUS: ") + NameOf(status), std::move(response)};
+}
+
+Task<> ApiTransport::RequestToken() {
+  const ByteView form = AsBytes(tokenForm);
+  HttpRequest request{settings.tokenUrl,
+                      {{"Content-Type", "application/x-www-form-urlencoded"}},
+                      Bytes(form.begin(), form.end()),
+                      {}};
+  const HttpResponse response = co_await Post(std::move(request));
+  accessToken.clear();
+  if (!response.Succeeded()) {
+    Log::Warning(response.error);
+    co_return;
+  }
+  try {
+    accessToken = ReadToken(response.body);
+  } catch (const std::exception& failure) {
+    Log::Error(failure.what());
+  }
+}
+
+Task<HttpResponse> ApiTransport::Post(HttpRequest request) {
+  const Answer<HttpResponse> answer;
+  queue.Send(std::move(request), [answer](HttpResponse response) { answer.Set(std::move(response)); });
+  return answer.Received(scheduler);
+}
+
+}  // namespace Plotvane

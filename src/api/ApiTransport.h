@@ -1,0 +1,45 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "api/ApiSettings.h"
+#include "api/ApiStatus.h"
+#include "platform/net/HttpClient.h"
+#include "platform/net/RequestQueue.h"
+
+namespace Plotvane {
+
+/// Posts encoded batches with an access token. Failures of the network are retried after 1, 2, 4, 8 and 16
+/// seconds; what the server itself refuses is not.
+class ApiTransport {
+ public:
+  struct Outcome {
+    ApiStatus status = ApiStatus::Ok;
+    /// Why the call failed.
+    std::string message;
+    /// Empty when no answer came.
+    HttpResponse response;
+  };
+
+  /// The install's two identifiers are the account's name and password.
+  ApiTransport(Scheduler& scheduler, HttpClient& client, ApiSettings settings, std::string username,
+               std::string password, int appTypeId);
+
+  Task<Outcome> SendRequest(std::vector<HttpHeader> headers, Bytes body);
+
+ private:
+  /// Keeps the token of the answer, or none.
+  Task<> RequestToken();
+  Task<HttpResponse> Post(HttpRequest request);
+  Outcome CheckStatus(HttpResponse response);
+
+  Scheduler& scheduler;
+  RequestQueue queue;
+  const ApiSettings settings;
+  const std::string tokenForm;
+  /// In memory only, and kept until the server refuses it.
+  std::string accessToken;
+};
+
+}  // namespace Plotvane

@@ -1,0 +1,104 @@
+#pragma once
+
+#include <csignal>
+#include <filesystem>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include <gtest/gtest.h>
+#include <httplib.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "TemporaryFolder.h"
+
+namespace Plotvane {
+
+/// The sample's game server as a program of its own, for as long as the object lives. Needs the definition
+/// DEMO_SERVER and a build that depends on demo-server.
+class DemoServer {
+ public:
+  explicit DemoServer(std::vector<std::string> options = {}) : options(std::move(options)) { Start(); }
+  ~DemoServer() { Stop(); }
+  DemoServer(const DemoServer&) = delete;
+  DemoServer& operator=(const DemoServer&) = delete;
+
+  /// At the same address as before, with the accounts that it had.
+  void Start() {
+    std::vector<std::string> words{DEMO_SERVER, "--attached", "--data",
+                                   folder.path, "--port",     std::to_string(port)};
+    words.insert(words.end(), options.begin(), options.end());
+    std::vector<char*> arguments;
+    for (std::string& word : words) arguments.push_back(word.data());
+    arguments.push_back(nullptr);
+
+    int input[2], output[2];
+    ASSERT_EQ(pipe2(input, O_CLOEXEC) | pipe2(output, O_CLOEXEC), 0);
+    posix_spawn_file_actions_t actions;
+    posix_spawn_file_actions_init(&actions);
+    posix_spawn_file_actions_adddup2(&actions, input[0], 0);
+    posix_spawn_file_actions_adddup2(&actions, output[1], 1);
+    ASSERT_EQ(posix_spawn(&process, DEMO_SERVER, &actions, nullptr, arguments.data(), environ), 0);
+    posix_spawn_file_actions_destroy(&actions);
+    close(input[0]);
+    close(output[1]);
+    keepAlive = input[1];
+    log = fdopen(output[0], "r");
+
+    char line[1024] = "";
+    ASSERT_TRUE(fgets(line, sizeof line, log)) << "the server did not start";
+    const std::string first = line;
+    url = first.substr(0, first.find(' '));
+    port = std::stoi(url.substr(url.rfind(':') + 1));
+  }
+
+  /// From now on nobody answers at the address.
+  void Stop() {
+    if (process == 0) return;
+    close(keepAlive);
+    kill(process, SIGTERM);
+    waitpid(process, nullptr, 0);
+    fclose(log);
+    process = 0;
+  }
+
+  /// The file that a client needs to find and trust the server.
+  std::filesystem::path Settings() const { return folder.path / "server.json"; }
+
+  /// Makes the next answers fail; see `demo-server --help`.
+  void Fail(const std::string& at, const std::string& how, const std::string& value = "", int times = 1) {
+    const httplib::Params what{{"at", at}, {"how", how}, {"value", value}, {"times", std::to_string(times)}};
+    EXPECT_EQ(Client()->Post(httplib::append_query_params("/control/fail", what)).value().status, 200);
+  }
+  void Control(const std::string& action) {
+    EXPECT_EQ(Client()->Post("/control/" + action).value().status, 200);
+  }
+
+  /// What was asked, a line for each request.
+  std::string Log() { return Client()->Get("/control/log").value().body; }
+  int CountInLog(const std::string& text) {
+    const std::string log = Log();
+    int count = 0;
+    for (std::size_t at = log.find(text); at != std::string::npos; at = log.find(text, at + 1)) ++count;
+    return count;
+  }
+
+  std::string url;
+
+ private:
+  std::unique_ptr<httplib::SSLClient> Client() const {
+    auto client = std::make_unique<httplib::SSLClient>("localhost", port);
+    client->set_ca_cert_path((folder.path / "authority.pem").c_str());
+    return client;
+  }
+
+  const std::vector<std::string> options;
+  TemporaryFolder folder;
+  pid_t process = 0;
+  int port = 0, keepAlive = -1;
+  FILE* log = nullptr;
+};
+
+}  // namespace Plotvane

@@ -1,0 +1,244 @@
+#include <gmock/gmock.h>
+
+#include "DemoServer.h"
+#include "TestServer.h"
+#include "api/ApiClient.h"
+
+namespace Plotvane {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+template <class T>
+Task<> Keep(Task<T> call, std::optional<T>& result) {
+  result = co_await call;
+}
+
+struct ApiClientTest : testing::Test {
+  DemoServer server;
+  Scheduler scheduler;
+  const ApiSettings settings = ApiSettings::Load(server.Settings()).value();
+  HttpClient http{scheduler, {.certificateAuthorityFile = settings.certificateAuthority}};
+  ApiClient client{scheduler, http, settings, Identity()};
+
+  static ApiClient::Identity Identity() {
+    return {.username = "3f0c", .password = "91ab", .appVersion = "1.2"};
+  }
+  /// Time passes quickly while the answer is awaited.
+  template <class Response>
+  ApiReply<Response> Wait(
+      Task<ApiReply<Response>> call, const std::function<void()>& eachFrame = [] {}) {
+    std::optional<ApiReply<Response>> reply;
+    scheduler.Start(Keep(std::move(call), reply));
+    EXPECT_TRUE(FramesUntil(scheduler, [&] {
+      scheduler.Step(0.02);
+      eachFrame();
+      return reply.has_value();
+    }));
+    return reply.value_or(ApiReply<Response>());
+  }
+};
+
+TEST_F(ApiClientTest, APlayerReadsAndBuys) {
+  const auto login = Wait(client.Login({}, settings.packageName, {}, "0", "Zoë's\nphone", "NL"));
+  ASSERT_TRUE(login) << login.failure;
+  EXPECT_EQ(login->dramaInfo->drama_id, 1);
+  EXPECT_EQ(login->userStatus->ruby, 35);
+  EXPECT_EQ(login->languageEntries->size(), 3u);
+
+  EXPECT_TRUE(Wait(client.SetLanguage(2)));
+  const auto texts = Wait(client.DownloadI18N(2));
+  EXPECT_EQ(texts->i18nTable->i18n->at(0)->key, "game.backlog");
+
+  auto progress = Wait(client.LoadGameProgress(1, 11, 1, 1));
+  EXPECT_EQ(progress->userStatus->ticket, 4);
+  EXPECT_TRUE(progress->progressRecords->empty());
+  EXPECT_EQ(progress->purchasedLocalProducts->at(0)->purchased_num, 0);
+
+  const ApiClient::ProgressPosition position{.dramaId = 1,
+                                             .episodeId = 11,
+                                             .storyId = 1,
+                                             .chapterId = 1,
+                                             .commandId = 7,
+                                             .saveSlot = 1,
+                                             .data = "{}"};
+  EXPECT_TRUE(Wait(client.SaveGameProgress(position, "Mia", 0.5f, 1)));
+  EXPECT_EQ(Wait(client.EndChapter(position))->chapterEndBonus->bonus->ruby, 2);
+  EXPECT_EQ(Wait(client.EndChapter(position))->chapterEndBonus, std::nullopt);
+
+  EXPECT_EQ(Wait(client.RequestLocalPurchase("glass", 1, 1, 11, 1))->userStatus->ruby, 25);
+  const auto exchange = Wait(client.RequestExchange(1, 1, 2, 10));
+  EXPECT_EQ(exchange->userStatus->ruby, 15);
+  EXPECT_EQ(exchange->userStatus->ticket, 5);
+  EXPECT_THAT(Wait(client.RequestExchange(1, 1, 2, 11)).failure, HasSubstr("Error"));
+
+  // The account outlives the server and the install's memory of it.
+  server.Stop();
+  server.Start();
+  ApiClient later(scheduler, http, settings, Identity());
+  progress = Wait(later.LoadGameProgress(1, 11, 1, 1));
+  ASSERT_TRUE(progress) << progress.failure;
+  EXPECT_EQ(progress->progressRecords->at(0)->command_id, 7);
+  EXPECT_EQ(progress->progressRecords->at(0)->point, 0);
+  EXPECT_EQ(progress->dramaNicknames->at(0)->nickname, "Mia");
+  EXPECT_EQ(progress->purchasedLocalProducts->at(0)->purchased_num, 1);
+}
+
+TEST_F(ApiClientTest, CallsCarryTheirHeadersAndOneToken) {
+  Wait(client.Login({}, "gull-rock", {}, "0", "Zoë's\nphone", "NL"));
+  Wait(client.SaveGameProgress({.dramaId = 1, .chapterId = 3}, {}, 0.5f, 1));
+  Wait(client.SendGenericCommand(1, 2, 3, "tap", {{"desc", 1}, {"count", -4}}));
+  const std::string log = server.Log();
+  EXPECT_EQ(server.CountInLog("token"), 1);
+  for (const char* header : {"X-versionCheck=1", "X-appVersion=1.2", "X-osType=2", "X-countryCode=NL",
+                             "X-deviceName=Zoë's\nphone", "X-appType=1", "X-packagename=gull-rock"}) {
+    EXPECT_THAT(log, HasSubstr(header));
+  }
+  EXPECT_THAT(log, HasSubstr(R"("chapter_id":"3","command_id":"0","point":"2")"));
+  EXPECT_THAT(log, HasSubstr(R"("systemvol":"0.5","appvol":"1")"));
+  EXPECT_THAT(
+      log,
+      HasSubstr(
+          R"([{"id":"011003","drama_id":"1","episode_id":"2","chapter_id":"3","desc":"tap","count":"-4"}])"));
+}
+
+TEST_F(ApiClientTest, TheServersVerdictReachesTheRightPlace) {
+  const std::pair<const char*, const char*> verdicts[] = {
+      {"2", "X_RESPONSE_STATUS: Error"},       {"3", "X_RESPONSE_STATUS: ForceUpdate"},
+      {"4", "X_RESPONSE_STATUS: AuthFailed"},  {"100", "X_RESPONSE_STATUS: Maintenance"},
+      {"5", "Incorrect X_RESPONSE_STATUS: 5"}, {"1x", "Incorrect X_RESPONSE_STATUS: 1x"}};
+  for (const auto& [status, failure] : verdicts) {
+    server.Fail("api", "status", status);
+    EXPECT_EQ(Wait(client.GetUserStatus()).failure, failure);
+    EXPECT_TRUE(Wait(client.GetUserStatus())) << "after " << status;
+  }
+  // The refused token was replaced, and only the plain error was reported.
+  EXPECT_EQ(server.CountInLog("token"), 2);
+  EXPECT_TRUE(FramesUntil(scheduler, [&] { return server.CountInLog("011004") == 1; }));
+  EXPECT_THAT(server.Log(), HasSubstr(R"("request":"[{\"id\":\"050001\")"));
+
+  std::vector<std::string> handled;
+  client.forceUpdateHandler = [&] { handled.push_back("update"); };
+  client.maintenanceHandler = [&](int till, const ApiClient::Text& en, const ApiClient::Text& ru) {
+    handled.push_back(std::to_string(till) + en.value_or("-") + ru.value_or("-"));
+  };
+  server.Fail("api", "status", "3");
+  EXPECT_EQ(Wait(client.GetUserStatus()).failure, "");
+  server.Fail("api", "status", "100", 2);
+  server.Fail("api", "header", "X-MaintenanceTill: 1900000000");
+  server.Fail("api", "header", "X-MaintenanceFb: here");
+  EXPECT_FALSE(Wait(client.GetUserStatus()));
+  EXPECT_FALSE(Wait(client.GetUserStatus()));
+  EXPECT_THAT(handled, ElementsAre("update", "1900000000here-", "0--"));
+}
+
+TEST_F(ApiClientTest, FailuresOnTheWayAreRetriedAfterDoublingWaits) {
+  // A token is refused once, then every batch fails.
+  TestServer<> failing;
+  std::atomic<int> attempts = 0;
+  failing.routes.Post("/token", [&](const httplib::Request&, httplib::Response& response) {
+    const bool isFirst = ++attempts == 1;
+    response.set_content(
+        isFirst ? R"({"error": "busy"})"
+                : R"({"token_type": "", "expires_in": "9", "access_token": "t", "refresh_token": null})",
+        "application/json");
+    if (!isFirst) --attempts;
+  });
+  failing.routes.Post("/api", [&](const httplib::Request&, httplib::Response& response) {
+    ++attempts;
+    response.status = 500;
+  });
+  ApiClient client(scheduler, http, {.apiUrl = failing.Url("/api"), .tokenUrl = failing.Url("/token")},
+                   Identity());
+
+  std::vector<double> times;
+  const auto reply = Wait(client.GetUserStatus(), [&] {
+    if (attempts > static_cast<int>(times.size())) times.push_back(scheduler.Now());
+  });
+  EXPECT_THAT(reply.failure, HasSubstr("500"));
+  ASSERT_EQ(times.size(), 6u);
+  for (int i = 1; i < 6; ++i) {
+    const double wait = 1 << (i - 1);
+    EXPECT_GE(times[i] - times[i - 1], wait);
+    EXPECT_LT(times[i] - times[i - 1], 2 * wait + 2);
+  }
+}
+
+TEST_F(ApiClientTest, ACallOutlastsAServerThatIsAway) {
+  server.Stop();
+  int frames = 0;
+  const auto reply = Wait(client.GetUserStatus(), [&] {
+    if (++frames == 100) server.Start();
+  });
+  EXPECT_TRUE(reply) << reply.failure;
+
+  // An expired token is replaced on the way.
+  server.Control("forget-tokens");
+  server.Fail("api", "http", "401");
+  EXPECT_TRUE(Wait(client.GetUserStatus()));
+  EXPECT_EQ(server.CountInLog("token"), 2);
+}
+
+TEST_F(ApiClientTest, NothingIsToldToAServerWithoutTrust) {
+  HttpClient trusting{scheduler};
+  ApiClient client(scheduler, trusting, settings, Identity());
+  EXPECT_EQ(Wait(client.GetUserStatus()).failure, "Oauth failed");
+  EXPECT_EQ(server.Log(), "");
+}
+
+TEST_F(ApiClientTest, DamagedAnswersAreFailures) {
+  const std::pair<const char*, const char*> answers[] = {
+      {"C0", ""},
+      {"", "the data ends within a value"},
+      {"81A6303530303031DFFFFFFFFF", "the data ends within a value"},
+      {"81A6303530303031A178", "byte 8 is not the start of a map"}};
+  for (const auto& [body, reason] : answers) {
+    server.Fail("api", "body", body);
+    EXPECT_EQ(Wait(client.GetUserStatus()).failure,
+              std::string("Error: unable to decode server response: ") + reason);
+  }
+  // A cut answer was never received: it is asked for again.
+  server.Fail("api", "cut");
+  EXPECT_TRUE(Wait(client.GetUserStatus()));
+}
+
+struct Queue : AnalyticsSink {
+  std::vector<std::string> ids{"a1", "b2"};
+  bool enabled = true;
+  bool HasPendingAnalytics() const override { return enabled && !ids.empty(); }
+  std::string TakePendingAnalytics() override { return R"({"list":[{"id":"a1"},{"id":"b2"}]})"; }
+  void Remove(const std::vector<std::string>& taken) override {
+    for (const std::string& id : taken) std::erase(ids, id);
+  }
+  void DisableAnalytics() override { enabled = false; }
+};
+
+TEST_F(ApiClientTest, AnalyticsRideAlongUntilALogInAcknowledgesThem) {
+  Queue queue;
+  ApiClient client(scheduler, http, settings, Identity(), &queue);
+  const auto login = [&] { return client.Login({}, "gull-rock", {}, "0", "", ""); };
+
+  // One call at a time carries them, and a failed one leaves them.
+  server.Fail("api", "status", "5");
+  std::optional<ApiReply<Records::UserStatusResponse>> other;
+  auto first = login();
+  scheduler.Start(Keep(client.GetUserStatus(), other));
+  Wait(std::move(first));
+  EXPECT_TRUE(FramesUntil(scheduler, [&] { return other.has_value(); }));
+  EXPECT_EQ(queue.ids.size(), 2u);
+  EXPECT_EQ(server.CountInLog("X-analytics=1"), 1);
+
+  EXPECT_TRUE(Wait(login()));
+  EXPECT_TRUE(queue.ids.empty());
+  queue.ids = {"c3"};
+  server.Fail("api", "header", "X-analytics: 0");
+  Wait(client.RequestTicketRefill());
+  EXPECT_FALSE(queue.enabled);
+  Wait(client.GetUserStatus());
+  EXPECT_EQ(server.CountInLog("X-analytics=1"), 2);
+}
+
+}  // namespace
+}  // namespace Plotvane
