@@ -1,0 +1,209 @@
+#include "engine/CommandTimeline.h"
+
+#include <gmock/gmock.h>
+
+#include <stdexcept>
+
+#include "engine/Easing.h"
+
+namespace Plotvane {
+namespace {
+
+using testing::ElementsAre;
+using testing::FloatNear;
+using testing::IsEmpty;
+
+/// Writes down what fires.
+struct CommandTimelineTest : testing::Test {
+  CommandTimeline timeline;
+  std::vector<std::string> fired;
+  std::vector<float> values;
+
+  void Event(const std::string& id, float time) {
+    timeline.AddEvent(id, time, [this, id](float) { fired.push_back(id); });
+  }
+  void Lerp(const std::string& id, float start, float duration, int order = 0) {
+    auto write = [this, id](float progress) {
+      fired.push_back(id);
+      values.push_back(progress);
+    };
+    timeline.AddLerp(id, start, duration, write, order);
+  }
+  std::vector<std::string> Fired() { return std::exchange(fired, {}); }
+  std::vector<float> Values() { return std::exchange(values, {}); }
+};
+
+TEST_F(CommandTimelineTest, FiresEventsOnceInOrderOfTimeThenOfAdding) {
+  Event("b", 1);
+  Event("a", 0);
+  Event("c", 1);
+  timeline.Tick(0);
+  EXPECT_THAT(Fired(), ElementsAre("a"));
+  timeline.Tick(0);
+  EXPECT_THAT(Fired(), IsEmpty());
+  timeline.Tick(1);
+  EXPECT_THAT(Fired(), ElementsAre("b", "c"));
+}
+
+TEST_F(CommandTimelineTest, TellsHowLateAnEventFires) {
+  float lateness = -1;
+  timeline.AddEvent("", 0.5f, [&](float late) { lateness = late; });
+  timeline.AddEvent("", 2, [](float) {});
+  timeline.Tick(1);
+  EXPECT_FLOAT_EQ(lateness, 0.5f);  // 999 ms - 499 ms
+}
+
+TEST_F(CommandTimelineTest, InterpolationEndsExactlyAtOneAndIsLeftAloneThen) {
+  Lerp("move", 0, 1);
+  Event("end", 2);
+  timeline.Advance(0, 499);
+  timeline.Advance(499, 999);
+  timeline.Advance(999, 1500);
+  EXPECT_THAT(Values(), ElementsAre(FloatNear(0.499f, 1e-6f), 1.0f));
+
+  Lerp("instant", 0.5f, 0);
+  timeline.Advance(400, 600);
+  EXPECT_THAT(Values(), ElementsAre(FloatNear(0.6f, 1e-6f), 1.0f));
+}
+
+TEST_F(CommandTimelineTest, LastInterpolationOfASegmentReachesItsEnd) {
+  for (float duration : {1.0f, 0.1f, 0.05f}) {
+    timeline.Clear();
+    Lerp("move", 0, duration);
+    for (int frame = 0; frame < 40; ++frame) timeline.Tick(1 / 30.0f);
+    EXPECT_EQ(Values().back(), 1.0f) << duration;
+  }
+}
+
+TEST_F(CommandTimelineTest, OrderedInterpolationsApplyAgainAfterAllOthers) {
+  Lerp("second", 0, 1, 2);
+  Lerp("first", 0, 1, 1);
+  Event("event", 0.2f);
+  timeline.Tick(0.5f);
+  EXPECT_THAT(Fired(), ElementsAre("second", "first", "event", "first", "second"));
+}
+
+TEST_F(CommandTimelineTest, StopsAtTheEndOfASegmentUntilAJumpLeadsOn) {
+  Event("a", 1);
+  timeline.AddSegment();
+  Event("too early", 0.5f);
+  Lerp("early", 0.5f, 1);
+  Event("b", 1);
+  Event("c", 3);
+  timeline.Tick(0);
+  timeline.Tick(0.5f);
+  timeline.JumpImpl("a", true);  // lies in the present segment
+  EXPECT_THAT(Fired(), IsEmpty());
+
+  timeline.Tick(10);
+  timeline.Tick(10);
+  EXPECT_THAT(Fired(), ElementsAre("a"));
+  EXPECT_FALSE(timeline.HasEvent("too early"));
+  timeline.JumpImpl("b", true);
+  EXPECT_THAT(Fired(), ElementsAre("early", "b"));
+  timeline.JumpImpl("nowhere", true);
+  timeline.Tick(10);
+  EXPECT_THAT(Fired(), ElementsAre("early", "c"));
+}
+
+TEST_F(CommandTimelineTest, JumpPassesWhatLiesOnTheWay) {
+  std::vector<std::string> reached;
+  auto add = [&](const std::string& id, float time) {
+    timeline.AddEvent(id, time, [&, id](float) { (timeline.IsPassing() ? fired : reached).push_back(id); });
+  };
+  add("a", 0);
+  add("rest of a", 2);
+  timeline.AddSegment();
+  add("b", 3);
+  timeline.AddSegment();
+  add("c", 4);
+  add("with c", 4);
+  timeline.Tick(0);
+  timeline.JumpImpl("c", true);
+  EXPECT_THAT(Fired(), ElementsAre("rest of a", "b"));
+  EXPECT_THAT(std::exchange(reached, {}), ElementsAre("a", "c", "with c"));
+
+  timeline.JumpImpl("b", true);  // back: from the start
+  EXPECT_THAT(Fired(), ElementsAre("a", "rest of a"));
+  EXPECT_THAT(std::exchange(reached, {}), ElementsAre("b"));
+
+  timeline.JumpImpl("c", false);  // not playing: exactly up to it
+  EXPECT_THAT(reached, ElementsAre("c"));
+}
+
+TEST_F(CommandTimelineTest, CallbacksMayJumpAndClear) {
+  timeline.AddEvent("a", 0, [&](float) {
+    fired.push_back("a");
+    timeline.JumpImpl("c", true);
+  });
+  Event("b", 0);
+  timeline.AddSegment();
+  Event("c", 5);
+  timeline.Tick(0);
+  EXPECT_THAT(Fired(), ElementsAre("a", "b", "c"));
+  EXPECT_FLOAT_EQ(timeline.GetTime(), 4.999f);
+
+  timeline.Clear();
+  timeline.AddEvent("clear", 0, [&](float) { timeline.Clear(); });
+  Event("never", 0);
+  timeline.Tick(0);
+  EXPECT_THAT(Fired(), IsEmpty());
+  EXPECT_FALSE(timeline.HasEvent("never"));
+}
+
+TEST_F(CommandTimelineTest, CallbackThatThrowsStopsNothing) {
+  timeline.AddEvent("", 0, [](float) { throw std::runtime_error("expected by this test"); });
+  Event("next", 0);
+  timeline.Tick(0);
+  EXPECT_THAT(Fired(), ElementsAre("next"));
+}
+
+TEST_F(CommandTimelineTest, LoopsOverASpan) {
+  for (float time : {0.5f, 1.0f, 1.5f, 2.5f}) Event(std::to_string(time).substr(0, 3), time);
+  timeline.SetSpan(1, 2, true);
+  EXPECT_FLOAT_EQ(timeline.GetTime(), 0.999f);
+  EXPECT_THAT(Fired(), ElementsAre("0.5", "1.0"));
+  timeline.Tick(0.9f);
+  EXPECT_THAT(Fired(), ElementsAre("0.5", "1.0", "1.5"));  // the first step starts anew
+  timeline.Tick(0.3f);
+  EXPECT_FLOAT_EQ(timeline.GetTime(), 1.199f);
+  EXPECT_THAT(Fired(), ElementsAre("0.5", "1.0"));
+}
+
+TEST_F(CommandTimelineTest, FinishesAtOnce) {
+  Event("a", 1);
+  timeline.AddSegment();
+  Event("b", 2);
+  EXPECT_TRUE(timeline.FinishSpan());
+  EXPECT_FALSE(timeline.FinishSpan());
+  EXPECT_THAT(Fired(), ElementsAre("a"));
+  timeline.SeekToEnd();
+  EXPECT_THAT(Fired(), ElementsAre("a", "b"));
+}
+
+TEST(EasingTest, CurvesMeetTheirPublishedPoints) {
+  struct Point {
+    Easing easing;
+    float at, value;
+  };
+  const Point points[] = {
+      {Easing::QuadInOut, 0.25f, 0.125f},       {Easing::CubicOut, 0.5f, 0.875f},
+      {Easing::ExpoIn, 0, 0.000977f},           {Easing::ExpoOut, 1, 0.999023f},
+      {Easing::BackIn, 0.42f, -0.1000f},        {Easing::SineIn, 0.5f, 0.292893f},
+      {Easing::ElasticIn, 0, -0.000488f},       {Easing::ElasticOut, 1, 1.000488f},
+      {Easing::ElasticInOut, 0, -0.000244f},    {Easing::ElasticInOut, 1, 1.000244f},
+      {Easing::BounceOut, 0.5f, 0.765625f},     {Easing::BounceIn, 0.5f, 0.234375f},
+      {Easing::BounceInOut, 0.25f, 0.1171875f}, {Easing::BounceInOut, 0.75f, 0.8828125f},
+      {Easing::Spring, 0.58f, 1.084f},          {static_cast<Easing>(23), 0.3f, 0.3f},
+  };
+  for (const Point& point : points) {
+    EXPECT_NEAR(Ease(point.easing, point.at), point.value, 0.0005f) << static_cast<int>(point.easing);
+  }
+  for (int code = 0; code <= 22; ++code) {
+    EXPECT_NEAR(Ease(static_cast<Easing>(code), 0), 0, 0.001f) << code;
+    EXPECT_NEAR(Ease(static_cast<Easing>(code), 1), 1, 0.001f) << code;
+  }
+}
+
+}  // namespace
+}  // namespace Plotvane

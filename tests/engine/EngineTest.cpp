@@ -1,0 +1,259 @@
+#include "engine/Engine.h"
+
+#include <gmock/gmock.h>
+
+#include <stdexcept>
+
+#include "engine/CommandHandler.h"
+#include "engine/CommandListRewriter.h"
+#include "engine/Module.h"
+#include "story/commands/General.h"
+#include "story/commands/UI.h"
+
+namespace Plotvane {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+template <class T = Command>
+std::shared_ptr<T> Make(const std::string& id, float time) {
+  auto command = std::make_shared<T>();
+  command->id = id;
+  command->startTime = time;
+  return command;
+}
+
+/// A resource that is there when the test says so.
+struct SlowFile : LoadableResource<int> {
+  explicit SlowFile(std::function<void()>& arrive) : arrive(arrive) {}
+  void Load(const KeyParts&, std::function<void()> onLoaded) override { arrive = std::move(onLoaded); }
+  std::function<void()>& arrive;
+};
+
+/// Writes down everything that the engine tells it.
+struct Witness : Engine::Module, Engine::InputHandler, Engine::VariablesListener {
+  std::vector<std::string> seen;
+  std::function<void()> arrive;
+  bool needsFile = false;
+  bool blocks = false;
+  float storyTime = 0;
+
+  std::vector<std::string> Seen() { return std::exchange(seen, {}); }
+
+  void PrepareResources(const CommandList&, IResourceRequests& requests) override {
+    if (needsFile) requests.Request<SlowFile>({"file"}, arrive);
+  }
+  bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources&) override {
+    std::string id = command->id;
+    if (id == "broken") throw std::runtime_error("expected by this test");
+    if (id == "marker") return false;
+    timeline.AddEvent(id, command->startTime, [this, id](float) { seen.push_back(id); });
+    if (dynamic_cast<const InteractiveCommand*>(command.get())) timeline.AddSegment();
+    return true;
+  }
+  void OnStateStart(CommandTimeline&, const CommandList&, IResources&) override { seen.push_back("start"); }
+  void UpdateModule(CommandTimeline&, float seconds) override { storyTime += seconds; }
+  bool IsBlockingInput() override { return blocks; }
+  bool OnInput(int x, int y, int, int) override {
+    seen.push_back("tap " + std::to_string(x) + " " + std::to_string(y));
+    return true;
+  }
+  void OnVariablesChanged(const Engine::Variables& variables) override {
+    for (const auto& [name, value] : variables) seen.push_back(name + "=" + value);
+  }
+};
+
+struct EngineTest : testing::Test {
+  Engine engine;
+  std::shared_ptr<Witness> witness = std::make_shared<Witness>();
+
+  EngineTest() { engine.RegisterModule(witness); }
+  void Frame(FrameInput input = {}) {
+    input.seconds = 1;
+    input.screenWidth = input.screenHeight = 100;
+    engine.StepFrame(input);
+  }
+  static Chapter::CommandState State(const std::string& id, std::vector<CommandPtr> commands) {
+    return {.id = id, .commands = std::move(commands)};
+  }
+  void Play(std::vector<Chapter::CommandState> states) {
+    engine.SetChapter(std::make_shared<Chapter>(Chapter{"chapter", std::move(states)}));
+    witness->seen.clear();
+  }
+};
+
+TEST_F(EngineTest, PlaysAStateOnceItsResourcesAreThere) {
+  Play({State("one", {Make("a", 0), nullptr, Make("broken", 1), Make("marker", 1), Make("b", 1.5f)})});
+  witness->needsFile = true;
+  bool ready = false;
+  engine.Load({}, [&] { ready = true; });
+  engine.Jump("one");  // refused
+  for (int i = 0; i < 3; ++i) Frame();
+  EXPECT_TRUE(engine.IsPreparing());
+  EXPECT_THAT(witness->Seen(), IsEmpty());
+
+  witness->arrive();
+  EXPECT_TRUE(ready);
+  EXPECT_THAT(witness->Seen(), ElementsAre("start", "start", "a"));
+  EXPECT_TRUE(engine.Timeline().HasEvent("broken"));
+  EXPECT_TRUE(engine.Timeline().HasEvent("marker"));
+
+  witness->storyTime = 0;
+  Frame();
+  Frame();
+  EXPECT_EQ(witness->storyTime, 0);  // time stands still after a jump
+  Frame();
+  Frame();
+  EXPECT_THAT(witness->Seen(), ElementsAre("b"));
+}
+
+TEST_F(EngineTest, ResetAbandonsAStateThatStillLoads) {
+  Play({State("one", {Make("a", 0)})});
+  witness->needsFile = true;
+  bool done = false;
+  engine.Load("a", [&] { done = true; });
+  auto arrive = witness->arrive;
+  witness->needsFile = false;
+  Play({State("two", {Make("b", 0)})});
+  engine.Load({});
+  witness->Seen();
+  arrive();
+  EXPECT_TRUE(done);
+  EXPECT_THAT(witness->Seen(), IsEmpty());
+  EXPECT_EQ(engine.StateID(), "two");
+}
+
+TEST_F(EngineTest, MayDieWhileAStateLoads) {
+  {
+    Engine other;
+    other.RegisterModule(witness);
+    witness->needsFile = true;
+    other.SetCommands({Make("a", 0)});
+  }
+  witness->arrive();
+  EXPECT_THAT(witness->Seen(), IsEmpty());
+}
+
+TEST_F(EngineTest, LoadsAtACommandOfALaterState) {
+  Play({State("one", {Make("a", 0)}),
+        State("two", {Make("b", 0), Make<Commands::UI::WaitInput>("wait", 1), Make("c", 2), Make("d", 3)})});
+  engine.Load("c");
+  EXPECT_EQ(engine.StateID(), "two");
+  EXPECT_THAT(witness->Seen(), ElementsAre("start", "start", "b", "wait", "c"));
+}
+
+TEST_F(EngineTest, TapsReachModulesUnlessSomethingIsInTheWay) {
+  FrameInput tap{.pointerX = 30.7f, .pointerY = 99, .pointerPressed = true};
+  Frame(tap);
+  EXPECT_THAT(witness->Seen(), ElementsAre("tap 30 99"));
+
+  FrameInput outside = tap;
+  outside.pointerY = 100;
+  FrameInput overUi = tap;
+  overUi.pointerOverUi = true;
+  Frame(outside);
+  Frame(overUi);
+  witness->blocks = true;
+  Frame(tap);
+  EXPECT_THAT(witness->Seen(), IsEmpty());
+
+  witness->blocks = false;
+  engine.QueueTap();
+  Frame(overUi);
+  EXPECT_THAT(witness->Seen(), ElementsAre("tap -1 -1"));
+}
+
+TEST_F(EngineTest, TellsOfChangedVariablesOnce) {
+  engine.GetVariables()["name"] = "Ann";
+  Frame();
+  EXPECT_THAT(witness->Seen(), ElementsAre("name=Ann"));
+  engine.GetVariables();
+  Frame();
+  EXPECT_THAT(witness->Seen(), IsEmpty());
+  auto command = std::make_shared<Commands::Expression>();
+  engine.ExecuteOnce(command, "n++");
+  engine.ExecuteOnce(command, "n++");
+  Frame();
+  EXPECT_THAT(witness->Seen(), ElementsAre("n=1", "name=Ann"));
+}
+
+TEST_F(EngineTest, FillsVariablesIntoTexts) {
+  engine.GetVariables() = {{"player", "Ann"}, {"nested", "<variable player/>"}};
+  const std::pair<const char*, const char*> cases[] = {
+      {"Hello <variable player/>!", "Hello Ann!"},
+      {"<variable = player /> and <variable=player/>", "Ann and Ann"},
+      {"Hello <variable nobody/>!", "Hello !"},
+      {"<variable/><variable nested/>", "<variable player/>"},
+      {"<variable player", "<variable player"},
+      {"", ""},
+  };
+  for (auto [text, filled] : cases) EXPECT_EQ(engine.ReplaceVariables(text), filled) << text;
+}
+
+TEST_F(EngineTest, NamesChoicesThatHaveNoKey) {
+  auto choice = [](const std::string& key) {
+    auto command = std::make_shared<Commands::UI::Choice>();
+    command->purchaseID = key;
+    return command;
+  };
+  auto first = choice(""), named = choice("mine"), second = choice(""), third = choice("");
+  Play({State("one", {}), State("two", {first, named, second}), State("three", {third})});
+  EXPECT_EQ(first->purchaseID, "choice_chapter_0_0");
+  EXPECT_EQ(named->purchaseID, "mine");
+  EXPECT_EQ(second->purchaseID, "choice_chapter_0_1");
+  EXPECT_EQ(third->purchaseID, "choice_chapter_1_0");
+}
+
+TEST_F(EngineTest, KeepsOneModuleOfAKindInOrder) {
+  struct Other : Engine::Module {
+    bool Apply(CommandTimeline&, const CommandPtr&, IResources&) override { return false; }
+  };
+  auto other = std::make_shared<Other>();
+  auto newer = std::make_shared<Witness>();
+  engine.RegisterModule(other, false, -100);
+  engine.RegisterModule(newer);
+  EXPECT_THAT(engine.GetModules(), ElementsAre(other, witness));
+  engine.RegisterModule(newer, true);
+  EXPECT_THAT(engine.GetModules(), ElementsAre(other, newer));
+  engine.SetActive(false);
+  engine.UnregisterModule(*other);
+  EXPECT_THAT(engine.GetModules(), ElementsAre(other, newer));
+  engine.SetActive(true);
+  engine.UnregisterModule(*other);
+  EXPECT_THAT(engine.GetModules(), ElementsAre(newer));
+}
+
+TEST_F(EngineTest, ExtraCommandRunsOncePerState) {
+  struct Glow : Command {};
+  int prepared = 0;
+  int ran = 0;
+  engine.RegisterExtraCommand<Glow>([&](Glow&) { ++prepared; }, [&](Glow&) { ++ran; });
+  Play({State("one", {Make<Glow>("glow", 0), Make<Commands::UI::WaitInput>("wait", 1), Make("after", 2)})});
+  engine.Load({});
+  engine.Jump("after");
+  engine.Jump("wait");  // back over it
+  EXPECT_EQ(prepared, 1);
+  EXPECT_EQ(ran, 1);
+  engine.Jump("one");
+  EXPECT_EQ(ran, 2);
+}
+
+TEST(CommandListRewriterTest, TakesLinesApart) {
+  using Commands::Content;
+  CommandList commands{Make("A", 0),          Make("B", 1), nullptr, Make<Content>("C", 2), Make("D", 3),
+                       Make<Content>("E", 5), Make<Commands::UI::WaitInput>("F", 6),        Make("G", 7),
+                       Make<Content>("H", 8)};
+  std::vector<std::string> result;
+  for (const CommandPtr& command : CommandListRewriter::Rewrite(commands, "S2")) {
+    auto* wait = dynamic_cast<Commands::UI::WaitInput*>(command.get());
+    bool isText = dynamic_cast<Commands::UI::Text*>(command.get()) != nullptr;
+    result.push_back((isText ? "text" : command->id) + " " + std::to_string(static_cast<int>(command->startTime)) +
+                     (wait ? " > " + wait->nextID.value_or("none") : ""));
+  }
+  EXPECT_THAT(result, ElementsAre("text 0", "A 0", "B 1", "C 2 > D", "text 3", "D 3", "E 5 > F", "F 6 > none",
+                                  "text 7", "G 7", "H 8 > S2"));
+}
+
+}  // namespace
+}  // namespace Plotvane

@@ -1,0 +1,285 @@
+#include "modules/Content.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "modules/BacklogRecorder.h"
+#include "modules/Experimental.h"
+#include "modules/General.h"
+#include "resources/LocalFileStore.h"
+#include "story/PlaybackSettings.h"
+#include "story/commands/Experimental.h"
+#include "story/commands/General.h"
+
+namespace Plotvane {
+namespace {
+
+namespace UI = Commands::UI;
+using Commands::Condition;
+using Commands::Expression;
+using Commands::Jump;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+/// A story screen without a picture, whose texts type until they are completed.
+struct Screen : Content::IUiHost {
+  std::string text;
+  bool typing = false;
+  bool textBox = true;
+  bool autoIcon = false;
+  bool ready = true;
+  std::vector<std::pair<std::string, Action>> questions;
+  std::vector<Action> dialogs;
+
+  void SetTextBoxVisible(bool visible) override { textBox = visible; }
+  void SetText(const std::string& speaker, const std::string& newText) override {
+    text = speaker + ": " + newText;
+    typing = true;
+  }
+  void SetBackgroundAlpha(float) override {}
+  void CompleteTyping() override { typing = false; }
+  bool IsTypingDone() override { return !typing; }
+  void SetAutoIcon(bool on) override { autoIcon = on; }
+  void SetReadyIcon(bool visible) override { ready = visible; }
+  void ClearQuestions() override { questions.clear(); }
+  void AddQuestion(const std::string& question, const std::string&, Action onChoice) override {
+    questions.emplace_back(question, std::move(onChoice));
+  }
+  void CloseDialogs() override { dialogs.clear(); }
+  void ShowMessage(const std::string&, const std::string&, Action onClose) override {
+    dialogs = {std::move(onClose)};
+  }
+  void ShowYesNoModal(const std::string&, const std::string&, Action onYes, Action onNo) override {
+    dialogs = {std::move(onYes), std::move(onNo)};
+  }
+};
+
+struct Listener : Content::IListener {
+  std::vector<std::string> heard;
+  bool acceptsChoices = true;
+  std::function<void()> onChoice;
+
+  std::vector<std::string> Heard() { return std::exchange(heard, {}); }
+  void OnInput(const Engine::Target& next) override { heard.push_back("input " + next.value_or("none")); }
+  bool OnChoice(const std::string& id, const std::string& next, const std::string& key) override {
+    heard.push_back("choice " + id + " " + next + " " + key);
+    if (onChoice) onChoice();
+    return acceptsChoices;
+  }
+  void OnChapterEnd(const std::string& id) override { heard.push_back("chapter end " + id); }
+  void OnJumpToChapter(const std::string& id, const std::string& next) override {
+    heard.push_back("jump " + id + " " + next);
+  }
+  void OnEpisodeEnd(const std::string& id) override { heard.push_back("episode end " + id); }
+  void OnPause(bool paused) override { heard.push_back(paused ? "pause" : "resume"); }
+};
+
+struct ContentTest : testing::Test {
+  Engine engine;
+  std::shared_ptr<Content> content = std::make_shared<Content>(engine);
+  Screen screen;
+  Listener listener;
+
+  ContentTest() {
+    engine.RegisterModule(std::make_shared<General>(engine));
+    engine.RegisterModule(content, false, -100);
+    content->SetUiHost(&screen);
+    content->SetListener(&listener);
+  }
+
+  /// Fills in what differs from a command's defaults.
+  template <class T>
+  static CommandPtr Make(const std::string& id, float time, std::function<void(T&)> fill = {}) {
+    auto command = std::make_shared<T>();
+    command->id = id;
+    command->startTime = time;
+    if (fill) fill(*command);
+    return command;
+  }
+  static CommandPtr Line(const std::string& id, float time, const std::string& text) {
+    return Make<Commands::Content>(id, time, [&](auto& line) { line.speaker = "Mira", line.text = text; });
+  }
+  static CommandPtr Option(const std::string& id, const std::string& next, const std::string& condition = "") {
+    return Make<UI::Choice>(id, 0, [&](auto& choice) {
+      choice.text = id, choice.nextID = next, choice.purchaseID = "key", choice.condition = condition;
+    });
+  }
+  static CommandPtr Assign(const std::string& id, float time, const std::string& text) {
+    return Make<Expression>(id, time, [&](auto& command) { command.expression = text; });
+  }
+
+  void Play(std::vector<CommandPtr> first, std::vector<CommandPtr> second = {}) {
+    engine.SetChapter(std::make_shared<Chapter>(
+        Chapter{"chapter", {{.id = "one", .commands = first}, {.id = "two", .commands = second}}}));
+    engine.Load({});
+    Frames(0.1f);
+  }
+  void Frames(float seconds) {
+    for (float time = 0; time < seconds; time += 1 / 30.0f) engine.StepFrame({.seconds = 1 / 30.0f});
+  }
+  void Tap() {
+    engine.QueueTap();
+    engine.StepFrame({.seconds = 1 / 30.0f});
+  }
+};
+
+TEST_F(ContentTest, TapCompletesTheTextAndTheNextOnePassesIt) {
+  Play({Assign("begin", 0, "n = 1"), Line("a", 0.5f, "Hello"), Line("b", 1, "Bye")});
+  EXPECT_EQ(screen.text, "Mira: Hello");
+  EXPECT_TRUE(screen.textBox);
+  EXPECT_FALSE(screen.ready);
+  Tap();  // the clock runs to the wait as well
+  EXPECT_FALSE(screen.typing);
+  EXPECT_TRUE(screen.ready);
+  EXPECT_THAT(listener.Heard(), IsEmpty());
+  Tap();
+  EXPECT_THAT(listener.Heard(), ElementsAre("input b"));
+  EXPECT_EQ(screen.text, "Mira: Bye");
+  Tap();
+  Tap();
+  EXPECT_THAT(listener.Heard(), ElementsAre("input two"));
+  EXPECT_FALSE(screen.textBox);
+}
+
+TEST_F(ContentTest, ShownTextFollowsItsVariables) {
+  Play({Assign("n1", 0, "n = 1"), Line("a", 0, "<variable n/>"), Assign("n2", 0, "n = 2")});
+  EXPECT_EQ(screen.text, "Mira: 1");
+  EXPECT_TRUE(screen.typing);
+  engine.GetVariables()["n"] = "5";
+  Frames(0.1f);
+  EXPECT_EQ(screen.text, "Mira: 5");
+  EXPECT_FALSE(screen.typing);
+}
+
+TEST_F(ContentTest, AutoModeReadsOnByItself) {
+  engine.ApplyPlaybackSettings({.autoModeSpeed = 1, .textAnimation = false});
+  engine.ApplyTextSettings(true, true, true);
+  EXPECT_TRUE(screen.autoIcon);
+  Play({Line("a", 0, std::string(150, 'x')), Line("b", 0, "Bye")}, {Option("c", "one")});
+  Frames(1.3f);
+  EXPECT_THAT(listener.Heard(), IsEmpty());  // 150 letters take a second and a half
+  Frames(0.3f);
+  EXPECT_THAT(listener.Heard(), ElementsAre("input b"));
+  Tap();
+  EXPECT_FALSE(screen.autoIcon);
+  Frames(5);
+  EXPECT_THAT(listener.Heard(), IsEmpty());
+  engine.ApplyTextSettings(true, true, true);
+  Frames(1.2f);
+  EXPECT_THAT(listener.Heard(), ElementsAre("input two"));
+  EXPECT_FALSE(screen.autoIcon);  // a choice is the reader's
+}
+
+TEST_F(ContentTest, HoldHidesTheTextUntilATap) {
+  Play({Assign("begin", 0, "n = 1"), Line("a", 1, "Hello")});
+  content->PauseIfRunning();
+  Frames(2);
+  EXPECT_FALSE(screen.textBox);
+  EXPECT_LT(engine.Timeline().GetTime(), 0.5f);
+  Tap();
+  EXPECT_TRUE(screen.textBox);
+  EXPECT_THAT(listener.Heard(), ElementsAre("pause", "resume"));
+  content->PauseIfRunning();
+  engine.StepFrame({.backPressed = true});
+  EXPECT_THAT(listener.Heard(), ElementsAre("pause", "resume"));
+}
+
+TEST_F(ContentTest, ChoiceLeadsOnWhenAccepted) {
+  Play({Option("a", "two"), Option("b", "two", "n > 3"), Option("c", "two")}, {Line("end", 0, "End")});
+  ASSERT_EQ(screen.questions.size(), 2u);
+  EXPECT_EQ(screen.questions[1].first, "c");
+  Tap();
+  EXPECT_EQ(engine.StateID(), "one");  // only an answer leads on
+
+  auto pick = screen.questions[1].second;
+  listener.acceptsChoices = false;
+  pick();
+  EXPECT_EQ(screen.questions.size(), 2u);
+  listener.acceptsChoices = true;
+  listener.onChoice = [&] { engine.SetPaused(true); };
+  pick();
+  Frames(0.1f);
+  EXPECT_EQ(engine.StateID(), "one");
+  engine.SetPaused(false);
+  Frames(0.1f);
+  EXPECT_EQ(engine.StateID(), "two");
+  EXPECT_THAT(screen.questions, IsEmpty());
+  EXPECT_THAT(listener.Heard(), ElementsAre("choice c two key", "choice c two key"));
+}
+
+TEST_F(ContentTest, PopupContinuesBehindAllThatItStops) {
+  // Something is placed later than the pop-up, and playback pauses while the pop-up is open.
+  Play({Assign("late", 2, "late = 1"), Make<UI::Popup>("popup", 0), Line("a", 2, "After")});
+  ASSERT_EQ(screen.dialogs.size(), 1u);
+  Tap();
+  EXPECT_TRUE(engine.GetVariables()["late"].empty());
+  engine.SetPaused(true);
+  auto close = screen.dialogs[0];
+  close();
+  Frames(0.1f);
+  EXPECT_NE(screen.text, "Mira: After");
+  engine.SetPaused(false);
+  Frames(0.1f);
+  EXPECT_EQ(screen.text, "Mira: After");
+}
+
+TEST_F(ContentTest, QuestionLeadsToItsAnswer) {
+  auto ask = [](auto& question) { question.nextNoID = "two"; };
+  Play({Make<UI::PopupYesNo>("ask", 0, ask)}, {Make<UI::EpisodeEnd>("end", 0)});
+  auto no = screen.dialogs.at(1);
+  no();
+  EXPECT_THAT(listener.Heard(), ElementsAre("episode end end"));
+}
+
+TEST_F(ContentTest, JumpOverACommandLeavesItAlone) {
+  auto jump = [](auto& command) { command.nextID = "target"; };
+  auto back = [](auto& command) { command.condition = "n == 2", command.nextID = "two", command.elseID = "again"; };
+  Play({Assign("again", 0, "n++"), Make<Jump>("jump", 0, jump), Make<UI::Popup>("popup", 0), Assign("skipped", 0, "n = 7"),
+        Make<UI::ChapterEnd>("end", 0), Make<Jump>("elsewhere", 0), Assign("target", 1, "n++"),
+        Make<Condition>("done", 1, back)},
+       {Line("a", 0, "There")});
+  EXPECT_EQ(engine.StateID(), "two");
+  EXPECT_EQ(engine.GetVariables()["n"], "2");
+  EXPECT_THAT(screen.dialogs, IsEmpty());
+  EXPECT_THAT(listener.Heard(), IsEmpty());
+}
+
+TEST_F(ContentTest, MovesTheTextBox) {
+  auto experimental = std::make_shared<Plotvane::Experimental>();
+  engine.RegisterModule(experimental);
+  float position = 7;
+  experimental->moveTextBox = [&](float x) { position = x; };
+  Play({Make<Commands::Experimental::TextBoxLeftMargin>("margin", 0, [](auto& margin) { margin.value = 40; })});
+  EXPECT_EQ(position, 40);
+}
+
+TEST_F(ContentTest, BacklogKeepsTheLinesOfStatesLeft) {
+  auto folder = std::filesystem::temp_directory_path() / Command::NewId();
+  LocalFileStore store(folder);
+  auto backlog = std::make_shared<BacklogRecorder>(engine, store);
+  engine.RegisterModule(backlog, true);
+  backlog->Load("en/backlog");
+  auto next = [](auto& wait) { wait.nextID = "b"; };
+  auto again = [](auto& text) { text.text = "again", text.disableTyping = true; };
+  Play({Assign("n", 0, "n = 1"), Line("a", 0, "Hello <variable n/>"), Make<UI::Text>("t1", 0, again),
+        Make<UI::Text>("t2", 0, again), Make<UI::WaitInput>("wait", 0, next), Line("b", 0, "Bye")},
+       {Line("c", 0, "There")});
+  for (int i = 0; i < 10 && engine.StateID() == "one"; ++i) Tap();
+  EXPECT_EQ(backlog->GetText(), "Mira: Hello 1\nagain\nMira: Bye\nMira: There\n");
+
+  // Lines that will be replayed are left out.
+  BacklogRecorder later(engine, store);
+  for (const char* position : {"c", "two"}) {
+    backlog->Save(position);
+    later.Load("en/backlog");
+    EXPECT_EQ(later.GetText(), "Mira: Hello 1\nagain\nMira: Bye\n");
+  }
+  backlog->Save("one");
+  later.Load("en/backlog");
+  EXPECT_EQ(later.GetText(), backlog->GetText());
+  std::filesystem::remove_all(folder);
+}
+
+}  // namespace
+}  // namespace Plotvane

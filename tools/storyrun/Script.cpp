@@ -1,0 +1,52 @@
+#include "Script.h"
+
+#include <algorithm>
+#include <cmath>
+#include <sstream>
+
+namespace {
+
+std::optional<Script::Action> ReadAction(const std::string& line) {
+  using Kind = Script::Action::Kind;
+  std::istringstream words(line);
+  Script::Action action{};
+  std::string kind;
+  std::string rest;
+  if (!(words >> action.time >> kind) || !std::isfinite(action.time) || action.time < 0) return {};
+  if (kind == "tap") {
+    action.kind = Kind::Tap;
+    if (!(words >> action.x >> action.y)) return {};
+  } else if (kind == "key") {
+    action.kind = Kind::Key;
+    if (!(words >> action.name) || (action.name != "escape" && action.name != "space")) return {};
+  } else if (kind == "shot") {
+    action.kind = Kind::Shot;
+    // A plain name: pictures stay in their folder.
+    if (!(words >> action.name) || action.name.find('/') != std::string::npos) return {};
+  } else if (kind == "end") {
+    action.kind = Kind::End;
+  } else {
+    return {};
+  }
+  if (words >> rest) return {};
+  return action;
+}
+
+}  // namespace
+
+std::optional<Script> Script::Read(std::istream& file, std::string& error) {
+  Script script;
+  std::string line;
+  for (int number = 1; std::getline(file, line); ++number) {
+    auto start = line.find_first_not_of(" \t\r");
+    if (start == std::string::npos || line[start] == '#') continue;
+    auto action = ReadAction(line);
+    if (!action) {
+      error = "line " + std::to_string(number) + " is no action: " + line;
+      return {};
+    }
+    script.actions.push_back(*action);
+  }
+  std::ranges::stable_sort(script.actions, {}, &Script::Action::time);
+  return script;
+}
