@@ -12,6 +12,8 @@ struct Field {
   std::string_view name;
   Value Record::*member;
 };
+template <class Record, class Value>
+Field(std::string_view, Value Record::*) -> Field<Record, Value>;
 
 /// A record that lists its stored members next to them:
 ///

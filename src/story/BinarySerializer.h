@@ -35,17 +35,25 @@ class BinarySerializer {
 
   /// None when the tree can't be stored: more than 127 kinds of records, or one that is not registered.
   template <class T>
-  std::optional<Bytes> Serialize(const T& root, const WriteOptions& options = {}) const {
+  std::optional<Bytes> Serialize(const T& root, const WriteOptions& options) const {
     return Write(ValueTypeOf<T>(), &root, options);
+  }
+  template <class T>
+  std::optional<Bytes> Serialize(const T& root) const {
+    return Serialize(root, {});
   }
 
   /// None when the file is damaged or holds something else. What doesn't fit a member leaves it at its
   /// default; all such trouble goes to `onError`.
   template <class T>
-  std::optional<T> Deserialize(ByteView file, const ReadOptions& options = {}) const {
+  std::optional<T> Deserialize(ByteView file, const ReadOptions& options) const {
     std::optional<T> root(std::in_place);
     if (!Read(file, ValueTypeOf<T>(), &*root, options)) root.reset();
     return root;
+  }
+  template <class T>
+  std::optional<T> Deserialize(ByteView file) const {
+    return Deserialize<T>(file, {});
   }
 
   /// Whether all that files would hold of the two is equal.

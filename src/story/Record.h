@@ -18,5 +18,7 @@ struct Property {
   std::string_view name;
   Value Record::*member;
 };
+template <class Record, class Value>
+Property(std::string_view, Value Record::*) -> Property<Record, Value>;
 
 }  // namespace Plotvane

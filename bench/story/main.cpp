@@ -1,0 +1,89 @@
+// What it costs to read a very long chapter, beside a general reader that gets the same data as MessagePack.
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <functional>
+
+#include <nlohmann/json.hpp>
+
+#include "story/Commands.h"
+#include "story/DramaLoader.h"
+#include "story/StoryRecords.h"
+
+namespace {
+
+using namespace Plotvane;
+
+/// The best of several runs, in milliseconds.
+double Measure(const std::function<bool()>& work) {
+  double best = 1e9;
+  for (int i = 0; i < 7; ++i) {
+    const auto begin = std::chrono::steady_clock::now();
+    if (!work()) std::exit(EXIT_FAILURE);
+    best = std::min(
+        best, std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - begin).count());
+  }
+  return best;
+}
+
+/// Lines of dialogue, each with a movement.
+Chapter MakeChapter(int lines) {
+  Chapter chapter;
+  for (int i = 0; i < lines; ++i) {
+    if (i % 50 == 0) chapter.states.emplace_back();
+    auto line = std::make_shared<Commands::Content>();
+    line->speaker = i % 2 ? "Ann" : "Boris";
+    line->text = "Line " + std::to_string(i) + ": the lamp went out, and the whole coast held its breath.";
+    auto move = std::make_shared<Commands::Scene2D::MoveObjectXY>();
+    move->objectID = i % 2 ? "ann" : "boris";
+    move->x = static_cast<float>(i);
+    move->time = line->startTime = 0.5f;
+    chapter.states.back().commands.insert(chapter.states.back().commands.end(), {move, line});
+  }
+  return chapter;
+}
+
+nlohmann::json ToJson(const Chapter& chapter) {
+  nlohmann::json states;
+  for (const Chapter::CommandState& state : chapter.states) {
+    nlohmann::json commands;
+    for (const CommandPtr& command : state.commands) {
+      nlohmann::json json;
+      const auto put = [&]<class T>(const T& record) {
+        ForEachField<T>([&](const auto& field) { json[std::string(field.name)] = record.*field.member; });
+      };
+      if (auto* line = dynamic_cast<Commands::Content*>(command.get())) put(*line);
+      if (auto* move = dynamic_cast<Commands::Scene2D::MoveObjectXY*>(command.get())) put(*move);
+      commands.push_back(std::move(json));
+    }
+    states.push_back({{"id", state.id}, {"commands", std::move(commands)}});
+  }
+  return {{"id", chapter.id}, {"states", std::move(states)}};
+}
+
+}  // namespace
+
+int main() {
+  RecordTypes types;
+  RegisterStoryRecords(types);
+  const DramaLoader loader(types);
+  const BinarySerializer serializer(types);
+  using Compression = BinarySerializer::Compression;
+
+  const Chapter chapter = MakeChapter(45'000);
+  const Bytes plain = serializer.Serialize(chapter, {.compression = Compression::None}).value();
+  const Bytes packed = serializer.Serialize(chapter).value();
+  const Bytes messagePack = nlohmann::json::to_msgpack(ToJson(chapter));
+
+  const auto print = [](const char* name, const Bytes& file, double time) {
+    std::printf("%-52s %6.1f MB %8.1f ms\n", name, static_cast<double>(file.size()) / 1e6, time);
+  };
+  print("chapter file into records", plain, Measure([&] { return loader.LoadChapter(plain).has_value(); }));
+  print("the same, zlib", packed, Measure([&] { return loader.LoadChapter(packed).has_value(); }));
+  print("MessagePack into a generic tree (nlohmann-json)", messagePack,
+        Measure([&] { return !nlohmann::json::from_msgpack(messagePack).empty(); }));
+  print("writing the chapter file", plain, Measure([&] {
+          return serializer.Serialize(chapter, {.compression = Compression::None}).has_value();
+        }));
+}
