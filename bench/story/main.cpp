@@ -71,7 +71,7 @@ int main() {
   const BinarySerializer serializer(types);
   using Compression = BinarySerializer::Compression;
 
-  const Chapter chapter = MakeChapter(45'000);
+  const Chapter chapter = MakeChapter(55'000);
   const Bytes plain = serializer.Serialize(chapter, {.compression = Compression::None}).value();
   const Bytes packed = serializer.Serialize(chapter).value();
   const Bytes messagePack = nlohmann::json::to_msgpack(ToJson(chapter));
