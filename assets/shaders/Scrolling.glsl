@@ -1,5 +1,5 @@
 // A picture whose texture moves across it, over and over. "_Perspective" holds how long each edge looks:
-// lower, left, upper, right.
+// lower, left, upper, right; 1 for an edge that lies no farther away.
 #include "include/Common.glsl"
 #include "include/Tint.glsl"
 #include "include/Blend.glsl"
@@ -13,9 +13,10 @@ uniform vec4 _Perspective;
 
 #ifdef FRAGMENT
 void main() {
-  vec2 fromCenter = vUv - 0.5;
-  vec2 edge = vec2(mix(_Perspective.x, _Perspective.z, vUv.y), mix(_Perspective.y, _Perspective.w, vUv.x));
-  vec2 point = (fromCenter / max(edge, 0.001) + 0.5) * _Scale.xy + _Offset.xy;
+  // A plane that leans away from the nearer edge, or corner, and stays as it is there.
+  vec2 nearer = 0.5 + 0.5 * (step(_Perspective.yx, vec2(0.999)) - step(_Perspective.wz, vec2(0.999)));
+  vec2 away = mix(_Perspective.yx, _Perspective.wz, vUv) - 1.0;
+  vec2 point = ((vUv - nearer) / max(1.0 + away.x + away.y, 0.001) + nearer) * _Scale.xy + _Offset.xy;
   // Textures of pictures end at their edges, so the repeating is done here. The steps across the screen are
   // those of the unwrapped point, else a line shows where it wraps.
   vec4 picture = Tint(textureGrad(_MainTex, fract(point), dFdx(point), dFdy(point))) * vColor;

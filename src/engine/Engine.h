@@ -27,6 +27,7 @@ struct FrameInput {
   float pointerX = -1;
   float pointerY = -1;
   bool pointerPressed = false;
+  bool pointerReleased = false;
   bool pointerOverUi = false;
   /// Escape or the device's back key.
   bool backPressed = false;

@@ -5,21 +5,26 @@
 
 namespace Plotvane {
 
-void Scene::SetLayout(const Drama::Scene2DData& layout) {
+void Scene::SetLayout(Drama::Scene2DData newLayout) {
   drawOrder.clear();
   objects.clear();
+  layout = std::move(newLayout);
   std::vector<SceneLayer> layers;
-  for (const LayerDescription& description : layout.layers) {
+  for (const LayerDescription& description : layout->layers) {
     if (description.name.empty()) continue;
     SceneLayer& layer = layers.emplace_back(description.name);
     if (std::abs(description.influence - 1) > 0.01F) layer.influence = description.influence;
   }
-  camera = SceneCamera(layout.width, layout.height, std::move(layers));
+  camera = SceneCamera(layout->width, layout->height, std::move(layers));
+  SetDescriptions(layout->descriptions);
+}
+
+void Scene::SetDescriptions(std::vector<NodeDescriptionPtr> newDescriptions) {
+  layout->descriptions = std::move(newDescriptions);
   descriptions.clear();
-  for (const auto& description : layout.descriptions) {
+  for (const auto& description : layout->descriptions) {
     if (description && !description->id.empty()) descriptions[description->id] = description;
   }
-  hasLayout = true;
 }
 
 NodeDescriptionPtr Scene::FindDescription(const std::string& id) const {
@@ -111,6 +116,13 @@ void Scene::Draw(Painter& painter) const {
       if (object->root.IsActive()) object->root.Draw(painter, layer, toWorld);
     }
   }
+}
+
+SceneObject* Scene::FindObjectAt(Vec2 point) const {
+  const auto found = std::find_if(drawOrder.rbegin(), drawOrder.rend(), [&](const SceneObject* object) {
+    return object->root.IsActive() && object->root.HitTest(point);
+  });
+  return found == drawOrder.rend() ? nullptr : *found;
 }
 
 SceneObject* Scene::FindClickable(Vec2 point) const {

@@ -25,8 +25,11 @@ class Scene {
   };
 
   /// Empties the scene and sets up its layers.
-  void SetLayout(const Drama::Scene2DData& layout);
-  bool HasLayout() const { return hasLayout; }
+  void SetLayout(Drama::Scene2DData newLayout);
+  /// Exchanges what can be added from now on.
+  void SetDescriptions(std::vector<NodeDescriptionPtr> newDescriptions);
+  /// Null as long as there is none.
+  const Drama::Scene2DData* Layout() const { return layout ? &*layout : nullptr; }
   /// Null for an id that the layout does not describe.
   NodeDescriptionPtr FindDescription(const std::string& id) const;
   const NodeFactories& Factories() const { return factories; }
@@ -51,14 +54,16 @@ class Scene {
 
   void Update(float seconds);
   void Draw(Painter& painter) const;
-  /// The object that takes a tap at that point of the world.
+  /// The foremost object that is seen at that point of the world.
+  SceneObject* FindObjectAt(Vec2 point) const;
+  /// The object that takes a tap there.
   SceneObject* FindClickable(Vec2 point) const;
 
   SceneCamera camera;
 
  private:
   NodeFactories factories;
-  bool hasLayout = false;
+  std::optional<Drama::Scene2DData> layout;
   std::map<std::string, NodeDescriptionPtr> descriptions;
   /// In the order in which they came.
   std::vector<std::unique_ptr<SceneObject>> objects;

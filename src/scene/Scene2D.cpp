@@ -41,6 +41,7 @@ std::vector<Scene::Plan> PrepareObjects(const Scene& scene, const CommandList& c
 Scene2D::Scene2D(Engine& engine, Graphics& graphics, Random& random, NodeFactories factories)
     : engine(engine),
       graphics(graphics),
+      random(random),
       scene(std::make_shared<Scene>(std::move(factories))),
       sceneCommands(scene, random) {}
 
@@ -56,19 +57,20 @@ void Scene2D::RenderTo(const RenderTargetPtr& target) {
 }
 
 void Scene2D::PrepareResources(const CommandList& commands, IResourceRequests& requests) {
-  if (scene->HasLayout()) PrepareObjects(*scene, commands, &requests);
+  if (scene->Layout()) PrepareObjects(*scene, commands, &requests);
 }
 
 bool Scene2D::Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) {
-  return scene->HasLayout() && sceneCommands.Apply(timeline, command, resources);
+  return scene->Layout() && sceneCommands.Apply(timeline, command, resources);
 }
 
 void Scene2D::OnStateStart(CommandTimeline&, const CommandList& commands, IResources&) {
-  if (scene->HasLayout()) scene->StartState(PrepareObjects(*scene, commands, nullptr));
+  if (scene->Layout()) scene->StartState(PrepareObjects(*scene, commands, nullptr));
 }
 
 void Scene2D::UpdateModule(CommandTimeline&, float seconds) {
   scene->Update(seconds);
+  if (dragging) dragging->Update(*scene, engine.Frame());
 }
 
 bool Scene2D::OnInput(int x, int y, int screenWidth, int screenHeight) {
@@ -82,6 +84,32 @@ bool Scene2D::OnInput(int x, int y, int screenWidth, int screenHeight) {
   const auto target = std::exchange(object->clickTarget, std::nullopt);
   engine.Jump(target);
   return true;
+}
+
+namespace {
+
+struct SavedState : Engine::ModuleState {
+  NodeDescriptions descriptions;
+};
+
+}  // namespace
+
+std::unique_ptr<Engine::ModuleState> Scene2D::GetState() {
+  auto state = std::make_unique<SavedState>();
+  if (scene->Layout()) state->descriptions = scene->Layout()->descriptions;
+  return state;
+}
+
+void Scene2D::RestoreState(const Engine::ModuleState& state) {
+  const auto* saved = dynamic_cast<const SavedState*>(&state);
+  if (saved && scene->Layout()) scene->SetDescriptions(saved->descriptions);
+}
+
+std::shared_ptr<Engine::Module> Scene2D::Clone() const {
+  auto clone = std::make_shared<Scene2D>(engine, graphics, random, scene->Factories());
+  if (const auto* layout = scene->Layout())
+    clone->SetLayout({layout->width, layout->height, layout->layers, {}});
+  return clone;
 }
 
 }  // namespace Plotvane

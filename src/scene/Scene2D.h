@@ -5,18 +5,23 @@
 #include <vector>
 
 #include "engine/Module.h"
+#include "scene/ObjectDragging.h"
 #include "scene/SceneCommands.h"
 
 namespace Plotvane {
 
 /// Plays the scene of a story: pictures on layers that commands add, move and colour while a camera travels
 /// over them. `CreateScene2D` in the nodes' folder makes one that knows every kind of node.
-class Scene2D : public Engine::Module, public Engine::InputHandler, public Engine::View {
+class Scene2D : public Engine::Module,
+                public Engine::InputHandler,
+                public Engine::View,
+                public Engine::StateSaver,
+                public Engine::ModuleCloner {
  public:
   Scene2D(Engine& engine, Graphics& graphics, Random& random, NodeFactories factories);
 
   /// Empties the scene and sets it up for another chapter.
-  void SetLayout(const Drama::Scene2DData& layout) { scene->SetLayout(layout); }
+  void SetLayout(Drama::Scene2DData layout) { scene->SetLayout(std::move(layout)); }
 
   /// Draws the scene as it is now, in the shape of the target. It may be called from a timeline callback.
   void RenderTo(const RenderTargetPtr& target) override;
@@ -32,11 +37,25 @@ class Scene2D : public Engine::Module, public Engine::InputHandler, public Engin
   int GetDepth() override { return 0; }
   void SetVisible(bool visible) override { isVisible = visible; }
 
+  /// What the scene can show; not what it shows.
+  std::unique_ptr<Engine::ModuleState> GetState() override;
+  void RestoreState(const Engine::ModuleState& state) override;
+  /// A scene with the same layers, empty and without anything to show as long as no state is restored.
+  std::shared_ptr<Module> Clone() const override;
+
+  /// From now on the pointer moves objects about.
+  void EnableObjectEditing(ObjectDragging::Listener onObjectMoved) {
+    dragging.emplace(std::move(onObjectMoved));
+  }
+  void DisableObjectEditing() { dragging.reset(); }
+
  private:
   Engine& engine;
   Graphics& graphics;
+  Random& random;
   std::shared_ptr<Scene> scene;
   SceneCommands sceneCommands;
+  std::optional<ObjectDragging> dragging;
   bool isVisible = true;
 };
 

@@ -9,8 +9,7 @@ SceneCamera::SceneCamera(int designWidth, int designHeight, std::vector<SceneLay
     : width(static_cast<float>(designWidth)),
       height(static_cast<float>(designHeight)),
       layers(std::move(layers)) {
-  if (designHeight <= 0) return;
-  for (SceneLayer& layer : this->layers) layer.worldUnit = 2 * view.size / height;
+  for (SceneLayer& layer : this->layers) layer.worldUnit = WorldUnit();
 }
 
 const SceneLayer* SceneCamera::FindLayer(std::string_view name) const {
@@ -44,6 +43,10 @@ Affine SceneCamera::ToWorld(const SceneLayer& layer) const {
   const float scale = 1 + (zoom - 1) * std::clamp(layer.influence, 0.0F, 1.0F);
   const Vec2 offset = position * layer.influence + layer.shake;
   return design * Affine{scale, 0, 0, scale, offset.x, offset.y};
+}
+
+Vec2 SceneCamera::ToDesign(Vec2 world) const {
+  return world * (1 / WorldUnit()) + Vec2{width / 2, height / 2};
 }
 
 Placement MixCamera(const Placement& from, const Placement& to, float progress) {

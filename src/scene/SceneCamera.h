@@ -53,10 +53,15 @@ class SceneCamera {
 
   /// From the coordinates of the objects on a layer to the world.
   Affine ToWorld(const SceneLayer& layer) const;
+  /// The point of the design that lies there while the camera rests.
+  Vec2 ToDesign(Vec2 world) const;
   /// What the view shows of the world.
   const Camera& View() const { return view; }
 
  private:
+  /// How much of the world one unit of the design covers.
+  float WorldUnit() const { return height > 0 ? 2 * view.size / height : 1; }
+
   float width = 0, height = 0;
   std::vector<SceneLayer> layers;
   Vec2 position;

@@ -193,5 +193,57 @@ TEST_F(SceneNodesTest, VariablesOfAnObjectChooseVariantsAndTexts) {
   ExpectPixels({{10, 10, Black}, {62, 50, Black}});
 }
 
+TEST_F(SceneNodesTest, AScrollingPictureMayLeanAway) {
+  AddPicture("road.png", 100, 1, [](int x, int) { return x < 50 ? Blue : White; });
+  layout.descriptions = {Describe<ImageScrollNode::Description>("road", [](auto& road) {
+    road.path = "road.png", road.layer = "near", road.w = 200, road.h = 100, road.perspy = 0.5F;
+  })};
+  BeginState("start");
+  Show("road");
+  Play();
+  // Twice as much of the texture fits into the upper edge as into the lower one.
+  ExpectPixels({{5, 1, Blue},
+                {95, 1, Blue},
+                {105, 1, White},
+                {195, 1, White},
+                {45, 98, White},
+                {55, 98, Blue},
+                {95, 98, Blue},
+                {105, 98, White},
+                {145, 98, White},
+                {155, 98, Blue}});
+}
+
+TEST_F(SceneNodesTest, ObjectsCanBeDragged) {
+  layout.descriptions = {Box("box", "near", {0, 0, 20, 20}, Red)};
+  BeginState("start");
+  Show("box");
+  Play();
+  Vec2 place;
+  scene->EnableObjectEditing(
+      [&](const std::string& id, Vec2 position) { place = id == "box" ? position : Vec2(); });
+  Frame(0, {.pointerX = 5, .pointerY = 5, .pointerPressed = true});
+  Frame(0, {.pointerX = 105, .pointerY = 45});
+  Frame(0, {.pointerX = 0, .pointerY = 0, .pointerReleased = true});
+  EXPECT_NEAR(place.x, 100, 0.01);
+  EXPECT_NEAR(place.y, 40, 0.01);
+  ExpectPixels({{5, 5, Black}, {105, 45, Red}});
+}
+
+TEST_F(SceneNodesTest, AClonedSceneShowsWhatItsStateSays) {
+  layout.descriptions = {Box("box", "near", {0, 0, 200, 100}, Red)};
+  BeginState("start");
+  Show("box");
+  Play();
+  const auto clone = std::dynamic_pointer_cast<Scene2D>(scene->Clone());
+  clone->RestoreState(*scene->GetState());
+  engine.RegisterModule(clone, true);
+  scene = clone;
+  ExpectPixels({{5, 5, Black}});
+  engine.Load(std::nullopt);
+  FinishLoading();
+  ExpectPixels({{5, 5, Red}});
+}
+
 }  // namespace
 }  // namespace Plotvane::Testing

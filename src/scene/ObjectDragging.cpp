@@ -1,0 +1,21 @@
+#include "scene/ObjectDragging.h"
+
+namespace Plotvane {
+
+void ObjectDragging::Update(Scene& scene, const FrameInput& input) {
+  const Vec2 world = scene.camera.View().ScreenToWorld({input.pointerX, input.pointerY}, input.screenWidth,
+                                                       input.screenHeight);
+  const Vec2 pointer = scene.camera.ToDesign(world);
+  if (input.pointerReleased) draggedID.clear();
+  if (SceneObject* dragged = scene.FindObject(draggedID)) {
+    dragged->root.position = pointer - hold;
+    if (onObjectMoved) onObjectMoved(dragged->id, dragged->root.position);
+  }
+  if (!input.pointerPressed || !input.PointerOnScreen()) return;
+  if (SceneObject* touched = scene.FindObjectAt(world)) {
+    draggedID = touched->id;
+    hold = pointer - touched->root.position;
+  }
+}
+
+}  // namespace Plotvane
