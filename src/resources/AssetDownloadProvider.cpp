@@ -1,6 +1,7 @@
 #include "resources/AssetDownloadProvider.h"
 
 #include <algorithm>
+#include <atomic>
 #include <unordered_set>
 
 #include "base/Log.h"
@@ -14,6 +15,7 @@ using ManifestEntry = AssetDownloadProvider::ManifestEntry;
 
 constexpr int Retries = 4;
 constexpr std::size_t LargestKeptBuffer = 4 << 20;
+constexpr std::size_t MostBytesUnderWay = 32 << 20;
 
 /// What to do, beside the main thread, with a file that arrived intact. May give back the next request.
 using Arrival = std::function<std::optional<HttpRequest>(HttpResponse&)>;
@@ -52,88 +54,115 @@ std::string CacheFileName(const ManifestEntry& entry) {
 
 }  // namespace
 
-/// The files are fetched and stored one after the other beside the main thread, without a frame's wait
-/// between them; only the reports come to it.
+/// The files are fetched one after the other beside the main thread, without a frame's wait between them.
+/// Workers store them meanwhile: to get a file safely onto a disk can take longer than its transfer.
 struct AssetDownloadProvider::BulkDownload : std::enable_shared_from_this<BulkDownload> {
   struct File {
     ManifestEntry entry;
     std::optional<fs::path> cacheFile;
+    /// Another file of the list has the same content.
+    bool isRepeated;
+  };
+  struct Arrived {
+    std::optional<fs::path> cacheFile;
+    Bytes body;
+    std::size_t size = body.size();
+    std::error_code error;
   };
 
-  Scheduler& scheduler;
+  Workers& workers;
   const std::vector<File> files;
   const std::function<bool()> isOutOfSpace;
 
   // Of the main thread.
   const ProgressHandler onProgress;
   Progress progress;
+  std::vector<bool> isDone;
   std::size_t reported = 0;
+  bool requestsEnded = false;
+  bool diskIsFull = false;
 
   // Of the request's thread, once there is a request.
   std::size_t next = 0;
-  bool diskIsFull = false;
 
-  BulkDownload(Scheduler& scheduler, std::vector<File> files, std::function<bool()> isOutOfSpace,
+  // Of both.
+  std::atomic<std::size_t> filesUnderWay = 0;
+  std::atomic<std::size_t> bytesUnderWay = 0;
+  std::atomic<bool> isStopping = false;
+
+  BulkDownload(Workers& workers, std::vector<File> missing, std::function<bool()> isOutOfSpace,
                ProgressHandler onProgress, const Progress& progress)
-      : scheduler(scheduler),
-        files(std::move(files)),
+      : workers(workers),
+        files(std::move(missing)),
         isOutOfSpace(std::move(isOutOfSpace)),
         onProgress(std::move(onProgress)),
-        progress(progress) {}
+        progress(progress),
+        isDone(files.size()) {}
 
   void Start(RequestQueue& requests) {
     progress.finished = progress.succeeded = files.empty();
     onProgress(progress);
     if (auto request = NextRequest())
-      requests.Send(std::move(*request), [self = shared_from_this()](const HttpResponse& response) {
-        if (!response.Succeeded()) self->ReportFailure();
+      requests.Send(std::move(*request), [self = shared_from_this()](const HttpResponse&) {
+        self->requestsEnded = true;
+        self->ReportFailureAtTheEnd();
       });
   }
 
   std::optional<HttpRequest> NextRequest() {
-    // One that is named twice, or was loaded meanwhile, is there by now.
-    while (next < files.size() && Exists(files[next].cacheFile)) CountFile();
-    if (next == files.size()) return std::nullopt;
+    // Some were loaded meanwhile.
+    while (next < files.size() && (files[next].isRepeated || Exists(files[next].cacheFile))) Keep({});
+    if (next == files.size() || isStopping) return std::nullopt;
     return AssetRequest(files[next].entry, [self = shared_from_this()](HttpResponse& response) {
-      return self->Store(response);
+      self->Keep({.cacheFile = self->files[self->next].cacheFile, .body = std::move(response.body)});
+      return self->NextRequest();
     });
   }
 
-  std::optional<HttpRequest> Store(HttpResponse& response) {
-    if (const auto& file = files[next].cacheFile) {
-      if (const std::error_code error = Files::Write(*file, response.body)) {
-        diskIsFull = error == std::errc::no_space_on_device;
-        response.error = "Can't store " + file->native() + ": " + error.message();
-        Log::Warning(response.error);
-        return std::nullopt;
-      }
+  /// Has the next file stored, then reported.
+  void Keep(Arrived file) {
+    ++filesUnderWay;
+    const bool diskIsBehind = (bytesUnderWay += file.size) > MostBytesUnderWay;
+    const auto arrived = std::make_shared<Arrived>(std::move(file));
+    const auto store = [arrived] {
+      if (arrived->cacheFile) arrived->error = Files::Write(*arrived->cacheFile, arrived->body);
+      arrived->body = {};
+    };
+    const auto done = [self = shared_from_this(), index = next++, arrived] { self->Finish(index, *arrived); };
+    // The transfers wait for a slow disk instead of filling the memory.
+    if (diskIsBehind) store();
+    workers.Run(diskIsBehind ? std::function<void()>([] {}) : store, done);
+  }
+
+  void Finish(std::size_t index, const Arrived& file) {
+    --filesUnderWay;
+    bytesUnderWay -= file.size;
+    isDone[index] = !file.error;
+    if (file.error) {
+      Log::Warning("Can't store " + file.cacheFile->native() + ": " + file.error.message());
+      diskIsFull = diskIsFull || file.error == std::errc::no_space_on_device;
+      isStopping = true;
     }
-    CountFile();
-    return NextRequest();
+    while (reported < files.size() && isDone[reported]) {
+      progress.downloadedKb += files[reported++].entry.sizeKb;
+      progress.finished = progress.succeeded = reported == files.size();
+      onProgress(progress);
+    }
+    ReportFailureAtTheEnd();
   }
 
-  void CountFile() {
-    ++next;
-    scheduler.Post([self = shared_from_this()] { self->ReportFile(); });
-  }
-
-  void ReportFile() {
-    progress.downloadedKb += files[reported++].entry.sizeKb;
-    progress.finished = progress.succeeded = reported == files.size();
-    onProgress(progress);
-  }
-
-  void ReportFailure() {
+  void ReportFailureAtTheEnd() {
+    if (!requestsEnded || filesUnderWay > 0 || reported == files.size()) return;
     progress.isOutOfSpace = diskIsFull || isOutOfSpace();
     progress.finished = true;
     onProgress(progress);
   }
 };
 
-AssetDownloadProvider::AssetDownloadProvider(Scheduler& scheduler, RequestQueue requests,
+AssetDownloadProvider::AssetDownloadProvider(Workers& workers, RequestQueue requests,
                                              const std::vector<ManifestEntry>& entries,
                                              std::optional<fs::path> cacheFolder, FreeSpace freeMegabytes)
-    : scheduler(scheduler),
+    : workers(workers),
       requests(std::move(requests)),
       cacheFolder(std::move(cacheFolder)),
       freeMegabytes(std::move(freeMegabytes)) {
@@ -239,11 +268,12 @@ void AssetDownloadProvider::RemoveStaleFiles() const {
 void AssetDownloadProvider::Download(const std::vector<std::string>& paths, ProgressHandler onProgress,
                                      int preserveExtraSpaceMb) {
   std::vector<BulkDownload::File> missing;
+  std::unordered_set<std::string> contents;
   Progress progress;
   for (const std::string& path : paths) {
     const ManifestEntry* entry = Find(path);
     if (!entry || Exists(CacheFilePath(*entry))) continue;
-    missing.push_back({*entry, CacheFilePath(*entry)});
+    missing.push_back({*entry, CacheFilePath(*entry), !contents.insert(CacheFileName(*entry)).second});
     progress.totalSizeKb += entry->sizeKb;
   }
 
@@ -256,7 +286,7 @@ void AssetDownloadProvider::Download(const std::vector<std::string>& paths, Prog
     progress.isOutOfSpace = progress.finished = true;
     return onProgress(progress);
   }
-  std::make_shared<BulkDownload>(scheduler, std::move(missing), isOutOfSpace, std::move(onProgress), progress)
+  std::make_shared<BulkDownload>(workers, std::move(missing), isOutOfSpace, std::move(onProgress), progress)
       ->Start(requests);
 }
 

@@ -10,6 +10,7 @@
 
 #include "platform/files/Files.h"
 #include "platform/net/RequestQueue.h"
+#include "platform/tasks/Workers.h"
 #include "resources/ResourceProvider.h"
 
 namespace Plotvane {
@@ -44,9 +45,9 @@ class AssetDownloadProvider final : public ResourceProvider {
   using ProgressHandler = std::function<void(const Progress&)>;
   using FreeSpace = std::function<std::optional<std::int64_t>(const std::filesystem::path&)>;
 
-  /// Without a cache folder, or when it can't be made, every load fetches anew.
-  AssetDownloadProvider(Scheduler& scheduler, RequestQueue requests,
-                        const std::vector<ManifestEntry>& entries,
+  /// Without a cache folder, or when it can't be made, every load fetches anew. The workers outlive the
+  /// client of the requests.
+  AssetDownloadProvider(Workers& workers, RequestQueue requests, const std::vector<ManifestEntry>& entries,
                         std::optional<std::filesystem::path> cacheFolder,
                         FreeSpace freeMegabytes = Files::FreeMegabytes);
 
@@ -74,7 +75,7 @@ class AssetDownloadProvider final : public ResourceProvider {
   std::optional<std::filesystem::path> CacheFilePath(const ManifestEntry& entry) const;
   void Fetch(const ManifestEntry& entry, const BytesCallback& onLoaded);
 
-  Scheduler& scheduler;
+  Workers& workers;
   RequestQueue requests;
   std::optional<std::filesystem::path> cacheFolder;
   FreeSpace freeMegabytes;

@@ -24,6 +24,7 @@ std::string ContentOf(const std::string& name) {
 struct AssetDownloadProviderTest : testing::Test {
   TestServer<> server;
   Scheduler scheduler;
+  Workers workers{scheduler};
   HttpClient client{scheduler};
   RequestQueue requests{client, AssetDownloadProvider::MostRequests};
   TemporaryFolder folder;
@@ -53,7 +54,7 @@ struct AssetDownloadProviderTest : testing::Test {
     return {"Pics\\" + name, Md5Hex(AsBytes(ContentOf(name))), server.Url("/" + name), key, sizeKb};
   }
   std::unique_ptr<AssetDownloadProvider> Provider(const std::vector<Entry>& entries) {
-    return std::make_unique<AssetDownloadProvider>(scheduler, requests, entries, cache,
+    return std::make_unique<AssetDownloadProvider>(workers, requests, entries, cache,
                                                    [this](const fs::path&) { return freeMegabytes; });
   }
   std::string Load(ResourceProvider& provider, const std::string& path) {
@@ -201,15 +202,16 @@ TEST_F(AssetDownloadProviderTest, FoldersThatCannotBeWritten) {
 TEST_F(AssetDownloadProviderTest, AFullDiskEndsABulkDownloadWithAClearWord) {
   const SmallDisk disk(1);
   if (!disk.isMounted) GTEST_SKIP() << "this machine lets no test make a disk";
-  // The network's thread sees the disk when it starts after the disk was made.
+  // Threads see the disk when they start after it was made.
+  Workers workers(scheduler);
   HttpClient client(scheduler);
-  requests = RequestQueue(client, 5);
-  cache = disk.folder.path;
   const std::vector<Entry> entries{File("big a"), File("big b")};
-  const auto provider = Provider(entries);
-  EXPECT_THAT(Download(*provider, {"pics/big a", "pics/big b"}), ElementsAre("0/2", "1/2", "1/2 full end"));
-  EXPECT_EQ(Load(*provider, "pics/big a"), ContentOf("big a"));
-  EXPECT_EQ(Load(*provider, "pics/big b"), ContentOf("big b")) << "what can't be kept can still be read";
+  AssetDownloadProvider provider(workers, RequestQueue(client, 5), entries, disk.folder.path,
+                                 [](const fs::path&) { return std::nullopt; });
+  EXPECT_THAT(Download(provider, {"pics/big a", "pics/big b"}), ElementsAre("0/2", "1/2", "1/2 full end"));
+  EXPECT_EQ(Load(provider, "pics/big a"), ContentOf("big a"));
+  EXPECT_EQ(Load(provider, "pics/big b"), ContentOf("big b")) << "what can't be kept can still be read";
+  cache = disk.folder.path;
   EXPECT_THAT(Cached(), ElementsAre(entries[0].hash));
 }
 

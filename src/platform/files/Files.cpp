@@ -1,7 +1,9 @@
 #include "platform/files/Files.h"
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
+#include <mutex>
 #include <utility>
 
 #include <fcntl.h>
@@ -51,11 +53,6 @@ std::error_code WriteAside(const fs::path& aside, ByteView bytes, Access access)
   return {};
 }
 
-/// Without this a power cut can take back the move, though not the file's content.
-void FlushFolder(const fs::path& folder) {
-  if (const OpenFile handle(folder, O_RDONLY | O_DIRECTORY); handle) fsync(handle.Handle());
-}
-
 bool ListInto(const fs::path& folder, std::vector<fs::path>& files) {
   std::error_code error;
   std::vector<fs::path> subFolders;
@@ -102,16 +99,15 @@ std::error_code Write(const fs::path& file, ByteView bytes, Access access) {
   fs::create_directories(folder, error);
   if (error) return error;
 
+  // Two writers of one file take turns at the file aside.
+  static std::array<std::mutex, 64> turns;
+  const std::lock_guard turn(turns[fs::hash_value(file) % turns.size()]);
   fs::path aside = file;
   aside += AsideSuffix;
   error = WriteAside(aside, bytes, access);
   if (!error && rename(aside.c_str(), file.c_str()) != 0) error = LastError();
-  if (error) {
-    unlink(aside.c_str());
-    return error;
-  }
-  FlushFolder(folder);
-  return {};
+  if (error) unlink(aside.c_str());
+  return error;
 }
 
 std::optional<fs::path> Inside(const fs::path& folder, std::string_view relative) {

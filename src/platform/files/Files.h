@@ -20,9 +20,10 @@ std::optional<Bytes> Read(const std::filesystem::path& file);
 /// The same into memory that is used again and again, which spares clearing it. False when there is no file.
 bool Read(const std::filesystem::path& file, Bytes& into);
 
-/// Replaces the file whole or not at all, whatever happens meanwhile: the bytes go to a file beside
-/// it (its name followed by ".tmp"), reach the disk and are moved over it. Missing folders are made.
-/// Answers what went wrong; `std::errc::no_space_on_device` when the disk is full.
+/// Replaces the file whole or not at all: the bytes go to a file beside it (its name followed by ".tmp"),
+/// reach the disk and are moved over it. After a power cut the old or the new version is there, never a part
+/// of one. Missing folders are made. Answers what went wrong; `std::errc::no_space_on_device` when the disk
+/// is full.
 std::error_code Write(const std::filesystem::path& file, ByteView bytes, Access access = Access::Default);
 
 /// `folder` joined with `relative`; none when `relative` is absolute or its ".." steps lead out of the

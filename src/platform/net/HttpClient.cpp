@@ -14,7 +14,6 @@ namespace Plotvane {
 namespace {
 
 constexpr int MostRedirects = 20;
-constexpr long ReceiveBuffer = 256 * 1024;
 
 bool EqualNames(std::string_view a, std::string_view b) {
   const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; };
@@ -120,7 +119,6 @@ bool Transfer::Prepare(const HttpClient::Options& options) {
   curl_easy_setopt(handle, CURLOPT_HTTPHEADER, headerLines);
   curl_easy_setopt(handle, CURLOPT_NOSIGNAL, 1L);
   curl_easy_setopt(handle, CURLOPT_ERRORBUFFER, problem);
-  curl_easy_setopt(handle, CURLOPT_BUFFERSIZE, ReceiveBuffer);
   curl_easy_setopt(handle, CURLOPT_CONNECTTIMEOUT, static_cast<long>(options.connectTimeout.count()));
   curl_easy_setopt(handle, CURLOPT_LOW_SPEED_LIMIT, 1L);
   curl_easy_setopt(handle, CURLOPT_LOW_SPEED_TIME, static_cast<long>(options.stallTimeout.count()));
