@@ -1,0 +1,189 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "base/Assets.h"
+#include "platform/window/Window.h"
+#include "ui/game/GameUIPresenter.h"
+
+namespace Plotvane {
+namespace {
+
+using testing::ElementsAre;
+
+struct Listener : GameUIPresenter::IListener {
+  using Action = GameUIPresenter::Action;
+  int GetPremiumPrice(const std::string& id) override { return id == "paid" && !owned ? 12 : 0; }
+  void BuyPremium(const std::string&, Action onBought) override { purchases.push_back(std::move(onBought)); }
+  std::string GetBacklogText() override { return backlog; }
+  void OnTextBoxVisible(bool) override {}
+  void OnChoicesVisible(bool visible) override { choicesVisible = visible; }
+  void OnBacklogVisible(bool visible) override { backlogVisible = visible; }
+  void OnAutoButton(bool on) override { autoOn = on; }
+  void OnCloseButton() override {}
+
+  bool owned = false;
+  std::vector<Action> purchases;
+  std::string backlog;
+  bool choicesVisible = false, backlogVisible = false, autoOn = false;
+};
+
+class GameUITest : public testing::Test {
+ protected:
+  void SetUp() override {
+    std::string error;
+    window = Window::Open({.width = 720, .height = 1280, .headless = true}, error);
+    ASSERT_TRUE(window) << error;
+    auto font = Font::Load({"/usr/share/fonts/truetype/vlgothic/VL-PGothic-Regular.ttf"}, error);
+    ASSERT_TRUE(font) << error;
+    canvas.emplace(window->GetGraphics(), font);
+    canvas->SetSize(720, 1280);
+    texts.SetI18N(LocalizedText::ReadTable(AssetPath("texts/en.txt")));
+    view = GameUIView::Create(*canvas, texts, error);
+    ASSERT_TRUE(view) << error;
+    presenter.emplace(*view, listener);
+    Frames(1);
+  }
+
+  void Frames(int count) {
+    for (int i = 0; i < count; ++i) canvas->Update(1 / 30.0f, input);
+  }
+  /// Where the middle of an element is drawn, in pixels.
+  Vec2 PlaceOf(const Ui::Element& element) {
+    canvas->LayOutNow();
+    const Rect area = element.Area();
+    return element.ToCanvas().Apply({area.x + area.width / 2, area.y + area.height / 2}) * canvas->PixelsPerUnit();
+  }
+  void Tap(const Ui::Element& element) {
+    input.pointer = PlaceOf(element);
+    input.pointerInside = input.pointerPressed = input.pointerDown = true;
+    Frames(1);
+    input.pointerPressed = input.pointerDown = false;
+    input.pointerReleased = true;
+    Frames(1);
+    input.pointerReleased = false;
+  }
+  template <class T = Ui::Element>
+  T& Find(const char* name) {
+    return *view->Root().Find<T>(name);
+  }
+
+  std::unique_ptr<Window> window;
+  std::optional<Ui::Canvas> canvas;
+  LocalizedText texts;
+  std::unique_ptr<GameUIView> view;
+  Listener listener;
+  std::optional<GameUIPresenter> presenter;
+  Input input;
+};
+
+TEST_F(GameUITest, TypesAHundredCharactersASecondAndCompletesWhenHidden) {
+  presenter->SetTextBoxVisible(true);
+  presenter->SetText("Ida", "<b>" + std::string(250, 'x') + "</b>");
+  Frames(74);
+  EXPECT_FALSE(presenter->IsTypingDone());
+  Frames(2);
+  EXPECT_TRUE(presenter->IsTypingDone());
+
+  presenter->SetText("", "Hello <i>there</i>");
+  EXPECT_FALSE(Find("speakerBox").IsActive());
+  Frames(1);
+  presenter->SetTextBoxVisible(false);
+  EXPECT_TRUE(presenter->IsTypingDone());
+  EXPECT_EQ(Find<Ui::Text>("text").GetText(), "Hello <i>there</i>");
+}
+
+TEST_F(GameUITest, AnOptionIsTakenOnceItIsPaidFor) {
+  int taken = 0;
+  presenter->AddQuestion("Free", "free", [&] { ++taken; });
+  presenter->AddQuestion("Paid", "paid", [&] { taken += 10; });
+  const auto& options = Find("choices").Children();
+  ASSERT_EQ(options.size(), 2u);
+  EXPECT_EQ(options[1]->Find<Ui::Text>("priceText")->GetText(), "12");
+  Frames(20);
+
+  Tap(*options[0]);
+  EXPECT_EQ(taken, 1);
+  Tap(*options[1]);
+  ASSERT_EQ(listener.purchases.size(), 1u);
+  listener.purchases[0]();
+  EXPECT_EQ(taken, 1) << "still to be paid for, and nothing was bought again";
+  EXPECT_EQ(listener.purchases.size(), 1u);
+  listener.owned = true;
+  listener.purchases[0]();
+  EXPECT_EQ(taken, 11);
+
+  presenter->ClearQuestions();
+  listener.purchases[0]();
+  EXPECT_EQ(taken, 11) << "a late answer for a choice that is over";
+  EXPECT_FALSE(listener.choicesVisible);
+}
+
+TEST_F(GameUITest, DialogsStackAndAnswerOnce) {
+  std::string answers;
+  const auto note = [&](const char* what) { return [&answers, what] { answers += what; }; };
+  presenter->ShowYesNoModal("First", "1?", note("yes1"), note("no1"));
+  presenter->ShowYesNoModal("Second", "2?", note("yes2"), note("no2"));
+  Frames(20);
+  EXPECT_EQ(Find("ModalConfirm").Find<Ui::Text>("caption")->GetText(), "Second");
+  Tap(Find("confirm"));
+  EXPECT_EQ(answers, "yes2");
+  EXPECT_EQ(Find("ModalConfirm").Find<Ui::Text>("caption")->GetText(), "First");
+  EXPECT_TRUE(presenter->CloseTopmost());
+  EXPECT_EQ(answers, "yes2no1");
+  EXPECT_FALSE(presenter->CloseTopmost());
+
+  view->Modal().ShowChapterEnd(true, note("again"), note("on"), {});
+  EXPECT_FALSE(presenter->CloseTopmost()) << "the back key leaves it open";
+  EXPECT_FALSE(Find("restartTicket").IsActive());
+  Frames(20);
+  Tap(Find("continue"));
+  EXPECT_EQ(answers, "yes2no1on");
+  presenter->CloseDialogs();
+  EXPECT_FALSE(Find("dialogs").IsActive());
+
+  presenter->ShowMessage("", "Only this", note("ok"));
+  EXPECT_FALSE(Find("ModalMessage").Find<Ui::Text>("caption")->IsActive());
+  presenter->CloseDialogs();
+  EXPECT_EQ(answers, "yes2no1on") << "closing all answers nothing";
+}
+
+TEST_F(GameUITest, ALongBacklogOpensAtItsEndWithFewRows) {
+  listener.backlog = " \n";
+  presenter->ShowBacklog();
+  EXPECT_FALSE(view->Backlog().IsVisible());
+  listener.backlog.clear();
+  for (int i = 1; i <= 5000; ++i) listener.backlog += "Line <b>" + std::to_string(i) + "</b>\n";
+  presenter->ShowBacklog();
+  Frames(2);
+  EXPECT_TRUE(listener.backlogVisible);
+  auto& list = Find<Ui::ListView>("lines");
+  EXPECT_EQ(list.Count(), 5000u);
+  EXPECT_LT(list.Content()->Children().size(), 40u);
+  const bool showsEnd = std::ranges::any_of(
+      list.Content()->Children(), [](auto& row) { return row->template FindKind<Ui::Text>()->GetText() == "Line 5000"; });
+  EXPECT_TRUE(showsEnd);
+  EXPECT_TRUE(presenter->CloseTopmost());
+  EXPECT_FALSE(listener.backlogVisible);
+}
+
+TEST_F(GameUITest, AnotherLanguageRewritesTheScreen) {
+  auto& button = Find("continue");
+  EXPECT_EQ(button.FindKind<Ui::Text>()->GetText(), "Next chapter");
+  texts.SetI18N({{"game.continue", "Weiter\\nlesen"}});
+  EXPECT_EQ(button.FindKind<Ui::Text>()->GetText(), "Weiter\nlesen");
+  texts.SetI18N({});
+  EXPECT_EQ(button.FindKind<Ui::Text>()->GetText(), "game.continue");
+}
+
+TEST(Backlog, BreaksAtWhiteSpaceAndLosesNothing) {
+  EXPECT_THAT(BacklogUI::WrapLines("the quick brown fox jumps", 10), ElementsAre("the quick", "brown fox", "jumps"));
+  EXPECT_THAT(BacklogUI::WrapLines("  one\n\n two\n", 10), ElementsAre("one", "two"));
+  EXPECT_THAT(BacklogUI::WrapLines("abcdefgh ij", 3), ElementsAre("abc", "def", "gh", "ij"));
+  EXPECT_THAT(BacklogUI::WrapLines("ab\U0001F600", 3), ElementsAre("ab", "\U0001F600"));
+  EXPECT_THAT(BacklogUI::WrapLines(" \n ", 3), ElementsAre());
+  EXPECT_EQ(BacklogUI::StripStyleTags("a <b>b</b> <color=#fff>c</color> < i >d< / i > <u>e</u> 1 < 2"),
+            "a b c d <u>e</u> 1 < 2");
+}
+
+}  // namespace
+}  // namespace Plotvane
