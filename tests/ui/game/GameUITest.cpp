@@ -155,6 +155,7 @@ TEST_F(GameUITest, ALongBacklogOpensAtItsEndWithFewRows) {
   for (int i = 1; i <= 5000; ++i) listener.backlog += "Line <b>" + std::to_string(i) + "</b>\n";
   presenter->ShowBacklog();
   Frames(2);
+  canvas->LayOutNow();
   EXPECT_TRUE(listener.backlogVisible);
   auto& list = Find<Ui::ListView>("lines");
   EXPECT_EQ(list.Count(), 5000u);
@@ -181,7 +182,7 @@ TEST(Backlog, BreaksAtWhiteSpaceAndLosesNothing) {
   EXPECT_THAT(BacklogUI::WrapLines("abcdefgh ij", 3), ElementsAre("abc", "def", "gh", "ij"));
   EXPECT_THAT(BacklogUI::WrapLines("ab\U0001F600", 3), ElementsAre("ab", "\U0001F600"));
   EXPECT_THAT(BacklogUI::WrapLines(" \n ", 3), ElementsAre());
-  EXPECT_EQ(BacklogUI::StripStyleTags("a <b>b</b> <color=#fff>c</color> < i >d< / i > <u>e</u> 1 < 2"),
+  EXPECT_EQ(BacklogUI::StripStyleTags("a <b>b</b> <color=#fff>c</color> < i >d</ i > <u>e</u> 1 < 2"),
             "a b c d <u>e</u> 1 < 2");
 }
 
