@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
 """Draws the pictures of the sample story: ./draw.py [NAME...]
 
-Each function below returns an SVG drawing; rsvg-convert and cwebp turn it into ../pictures/NAME.webp. The
+Each function below returns an SVG drawing; rsvg-convert, cwebp and convert turn it into ../pictures/NAME.webp. The
 backgrounds are wide enough for a landscape window; a phone held upright sees their middle third.
 """
 import math
@@ -482,10 +482,25 @@ PICTURES = {
 }
 
 
+THUMBNAILS = {"episode-1": ("sky-dusk", "sea-dusk", "rock"), "episode-2": ("sky-night", "village", "kelp")}
+
+
+def thumbnail(folder, name):
+    """The middle of a place, made of its pictures."""
+    layers = []
+    for layer in THUMBNAILS[name]:
+        layers += [folder / f"{layer}.webp", "-gravity", "south", "-composite"]
+    subprocess.run(["convert", *layers[:1], *layers[4:], "-gravity", "center", "-crop", "1200x675+0-60", "+repage", "-resize", "640x360",
+                    "-quality", "85", folder / f"{name}.webp"], check=True)
+
+
 def main():
     folder = Path(__file__).resolve().parent.parent / "pictures"
     folder.mkdir(exist_ok=True)
-    for name in sys.argv[1:] or PICTURES:
+    for name in sys.argv[1:] or [*PICTURES, *THUMBNAILS]:
+        if name in THUMBNAILS:
+            thumbnail(folder, name)
+            continue
         png = subprocess.run(["rsvg-convert"], input=PICTURES[name]().encode(), stdout=subprocess.PIPE, check=True).stdout
         subprocess.run(["cwebp", "-quiet", "-q", "88", "-m", "6", "-alpha_q", "90", "-o", folder / f"{name}.webp", "--", "-"],
                        input=png, check=True)

@@ -20,10 +20,18 @@ namespace fs = std::filesystem;
 namespace Plotvane::Compile {
 namespace {
 
-struct Chapters {
+struct Episode {
   Line title;
   std::string thumbnail;
-  std::vector<Script> scripts;
+  std::vector<Script> chapters;
+};
+
+/// story.txt with all that it names.
+struct Sources {
+  Story story;
+  std::string package;
+  Line player;
+  std::vector<Episode> episodes;
 };
 
 template <class T>
@@ -59,80 +67,84 @@ void CollectFiles(const ValueType& type, const void* value, const RecordTypes& t
   }
 }
 
-void Run(const fs::path& sources, const fs::path& files, const fs::path& out) {
-  RecordTypes types;
-  RegisterStoryRecords(types);
-  RegisterNodeDescriptions(types);
-
-  Story story{types, Script::Read(sources / "stages.txt"), {}};
-  std::vector<Chapters> episodes;
-  std::string package;
-  Line player;
-  const Script main = Script::Read(sources / "story.txt");
+Sources ReadSources(const fs::path& folder, const RecordTypes& types) {
+  Sources sources{{types, Script::Read(folder / "stages.txt"), {}}, {}, {}, {}};
+  const Script main = Script::Read(folder / "story.txt");
   for (Line line : main.sections.front().lines) {
     std::string_view rest = line.text;
     const std::string word(TakeWord(rest));
-    if (word == "package") package = rest;
-    if (word == "speaker") {
-      const std::string name(TakeWord(rest));
-      TakeWord(rest);
-      line.text = std::string(rest);
-      story.speakers[name] = line;
+    std::string name;
+    if (word == "speaker" || word == "episode") name = TakeWord(rest);
+    line.text = std::string(rest);
+    if (word == "package") {
+      sources.package = line.text;
+    } else if (word == "player") {
+      sources.player = line;
+    } else if (word == "speaker") {
+      sources.story.speakers[name] = line;
+    } else if (word == "episode") {
+      sources.episodes.push_back({line, name, {}});
+    } else if (word == "chapter") {
+      sources.episodes.back().chapters.push_back(Script::Read(folder / (line.text + ".txt")));
+    } else {
+      throw Mistake("story.txt: what is \"" + word + "\"?");
     }
-    if (word == "player") {
-      line.text = std::string(rest);
-      player = line;
-    }
-    if (word == "episode") {
-      const std::string thumbnail(TakeWord(rest));
-      line.text = std::string(rest);
-      episodes.push_back({line, thumbnail, {}});
-    }
-    if (word == "chapter") episodes.back().scripts.push_back(Script::Read(sources / (std::string(rest) + ".txt")));
   }
+  return sources;
+}
 
-  const Drama::Scene2DData layout = ReadLayout(sources / "scene.xml", types);
+/// Writes the story in one language, with copies of the files that it needs.
+void WriteStory(const Sources& sources, const Drama::Scene2DData& layout, const std::string& language,
+                const fs::path& files, const fs::path& out) {
+  const RecordTypes& types = sources.story.types;
   std::set<std::string> sceneFiles;
   CollectFiles(ValueTypeOf<Drama::Scene2DData>(), &layout, types, files, sceneFiles);
 
-  for (const std::string language : {"en", "ru", "ja"}) {
-    const fs::path folder = out / language;
-    std::map<std::string, int> prices;
-    std::set<std::string> allFiles = sceneFiles;
-    Data::DramaData data;
-    data.drama.id = data.drama.package = package;
-    data.drama.lang = language;
-    data.drama.defaultPlayerName = player.In(language);
-    for (const Chapters& episode : episodes) {
-      auto& stored = data.drama.episodes.emplace_back();
-      stored.id = "episode-" + std::to_string(data.drama.episodes.size());
-      stored.name = episode.title.In(language);
-      stored.thumbnail = episode.thumbnail;
-      allFiles.insert(episode.thumbnail);
-      for (const Script& script : episode.scripts) {
-        ChapterWriter writer(story, script, language);
-        const Chapter chapter = writer.Write();
-        prices.merge(writer.prices);
-        std::set<std::string> needed = sceneFiles;
-        CollectFiles(ValueTypeOf<Chapter>(), &chapter, types, files, needed);
-        auto& entry = stored.chapters.emplace_back();
-        entry.id = chapter.id;
-        entry.path = "chapters/" + chapter.id + ".dat";
-        entry.modules["Scene2D"] = "scene.dat";
-        entry.assets.assign(needed.begin(), needed.end());
-        allFiles.merge(needed);
-        WriteFile(types, folder / entry.path, chapter);
-      }
-    }
-    WriteFile(types, folder / "scene.dat", layout);
-    WriteFile(types, folder / "drama.dat", data);
-    std::ofstream products(folder / "products.txt");
-    for (const auto& [id, price] : prices) products << id << ' ' << price << '\n';
-    for (const std::string& name : allFiles) {
-      fs::create_directories((folder / name).parent_path());
-      fs::copy_file(files / name, folder / name, fs::copy_options::update_existing);
+  std::map<std::string, int> prices;
+  std::set<std::string> allFiles = sceneFiles;
+  Data::DramaData data;
+  Drama::DramaData& drama = data.drama.emplace();
+  drama.id = drama.package = sources.package;
+  drama.lang = language;
+  drama.defaultPlayerName = sources.player.In(language);
+  for (const Episode& episode : sources.episodes) {
+    auto& stored = drama.episodes.emplace_back();
+    stored.id = "episode-" + std::to_string(drama.episodes.size());
+    stored.name = episode.title.In(language);
+    stored.thumbnail = episode.thumbnail;
+    allFiles.insert(episode.thumbnail);
+    for (const Script& script : episode.chapters) {
+      ChapterWriter writer(sources.story, script, language);
+      const Chapter chapter = writer.Write();
+      prices.merge(writer.prices);
+      std::set<std::string> needed = sceneFiles;
+      CollectFiles(ValueTypeOf<Chapter>(), &chapter, types, files, needed);
+      auto& entry = stored.chapters.emplace_back();
+      entry.id = chapter.id;
+      entry.path = "chapters/" + chapter.id + ".dat";
+      entry.modules["Scene2D"] = "scene.dat";
+      entry.assets.assign(needed.begin(), needed.end());
+      allFiles.merge(needed);
+      WriteFile(types, out / entry.path, chapter);
     }
   }
+  WriteFile(types, out / "scene.dat", layout);
+  WriteFile(types, out / "drama.dat", data);
+  std::ofstream products(out / "products.txt");
+  for (const auto& [id, price] : prices) products << id << ' ' << price << '\n';
+  for (const std::string& name : allFiles) {
+    fs::create_directories((out / name).parent_path());
+    fs::copy_file(files / name, out / name, fs::copy_options::update_existing);
+  }
+}
+
+void Run(const fs::path& folder, const fs::path& files, const fs::path& out) {
+  RecordTypes types;
+  RegisterStoryRecords(types);
+  RegisterNodeDescriptions(types);
+  const Sources sources = ReadSources(folder, types);
+  const Drama::Scene2DData layout = ReadLayout(folder / "scene.xml", types);
+  for (const char* language : {"en", "ru", "ja"}) WriteStory(sources, layout, language, files, out / language);
 }
 
 }  // namespace
