@@ -76,34 +76,36 @@ void WriteSong(const std::filesystem::path& path, int format, int minutes) {
   sf_close(file);
 }
 
-void LoadState(Window& window, const std::filesystem::path& folder, const char* name) {
+/// One frame of a program that draws while it loads.
+double PlayFrame(Window& window, Scheduler& scheduler) {
+  constexpr double length = 1000.0 / 30;
+  const double time = Milliseconds([&] {
+    scheduler.Step(length / 1000);
+    Graphics& graphics = window.GetGraphics();
+    graphics.Blit(graphics.White(), window.Screen());
+    graphics.ReadPixels(*window.Screen(), 0, 0, 1, 1);
+  });
+  std::this_thread::sleep_for(std::chrono::duration<double, std::milli>(std::max(0.0, length - time)));
+  return time;
+}
+
+void LoadState(Window& window, const std::filesystem::path& folder, const std::string& name) {
   Scheduler scheduler;
   Workers workers(scheduler);
   FileSystemResourceProvider provider(folder);
   AudioMixer mixer;
   Media media(provider, scheduler, workers, mixer, &window.GetGraphics());
+  double atRest = 0, loading = 0;
+  for (int i = 0; i < 30; ++i) atRest = std::max(atRest, PlayFrame(window, scheduler));
   std::vector<TexturePtr> textures;
-  double longest = 0, total = 0;
-  int frames = 0;
-  while (textures.size() < 10) {
-    const double frame = Milliseconds([&] {
-      if (frames == 0) {
-        for (int i = 0; i < 10; ++i) {
-          TextureLoader::Load(media, name,
-                              [&](TexturePtr texture) { textures.push_back(std::move(texture)); });
-        }
-      }
-      scheduler.Step(1.0 / 30);
-      window.Present();
-    });
-    longest = std::max(longest, frame);
-    total += std::max(frame, 1000.0 / 30);
-    ++frames;
-    std::this_thread::sleep_for(
-        std::chrono::duration<double, std::milli>(std::max(0.0, 1000.0 / 30 - frame)));
-  }
-  std::printf("%-44s %8.1f ms, longest frame %.1f ms\n", (std::string("load ten of ") + name).c_str(), total,
-              longest);
+  const double total = Milliseconds([&] {
+    for (int i = 0; i < 10; ++i) {
+      TextureLoader::Load(media, name, [&](TexturePtr texture) { textures.push_back(std::move(texture)); });
+    }
+    while (textures.size() < 10) loading = std::max(loading, PlayFrame(window, scheduler));
+  });
+  std::printf("%-44s %8.1f ms, longest frame %.1f ms, at rest %.1f ms\n", ("load ten of " + name).c_str(),
+              total, loading, atRest);
 }
 
 void Mix(const std::filesystem::path& song, AudioFormat format) {

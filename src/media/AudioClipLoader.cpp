@@ -56,7 +56,7 @@ void AudioClipLoader::Load(const KeyParts& keyParts, std::function<void()> onLoa
   const auto finish = [this, alive = std::weak_ptr(alive), result, name, onLoaded = std::move(onLoaded)] {
     if (alive.expired()) return;
     if (!result->clip) Log::Warning("No sound \"" + name + "\": " + result->error);
-    value = result->clip;
+    value = std::move(result->clip);
     onLoaded();
   };
 

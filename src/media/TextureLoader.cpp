@@ -1,6 +1,7 @@
 #include "media/TextureLoader.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "media/PictureReaders.h"
 
@@ -45,14 +46,23 @@ std::optional<Image> TextureLoader::Decode(ByteView file) {
 
 void TextureLoader::Load(Media& media, const std::string& path, Callback onLoaded,
                          ResourceProvider& provider) {
-  const auto image = std::make_shared<Image>();
-  const auto decode = [image](std::optional<Bytes> file) {
-    if (file) *image = Decode(*file).value_or(Image{});
+  // Filled beside the main thread, taken over on it.
+  struct Result {
+    std::optional<Image> image;
+    std::optional<TexturePtr> texture;
   };
-  media.WorkOnFile(provider, path, decode, [&media, path, onLoaded = std::move(onLoaded), image] {
-    if (image->pixels.empty() || !media.graphics) return onLoaded(nullptr);
-    media.RunSoon([&media, path, onLoaded, image] {
-      onLoaded(ApplySizeHook(media, media.graphics->CreateTexture(*image, {.name = path})));
+  const auto result = std::make_shared<Result>();
+  const auto decode = [result, path, graphics = media.graphics](std::optional<Bytes> file) {
+    if (file && graphics) result->image = Decode(*file);
+    if (!result->image) return;
+    result->texture = graphics->CreateTextureAside(*result->image, {.name = path});
+    if (result->texture) result->image.reset();
+  };
+  media.WorkOnFile(provider, path, decode, [&media, path, onLoaded = std::move(onLoaded), result] {
+    if (result->texture) return onLoaded(ApplySizeHook(media, std::exchange(*result->texture, nullptr)));
+    if (!result->image) return onLoaded(nullptr);
+    media.RunSoon([&media, path, onLoaded, result] {
+      onLoaded(ApplySizeHook(media, media.graphics->CreateTexture(*result->image, {.name = path})));
     });
   });
 }

@@ -89,6 +89,15 @@ TexturePtr Graphics::CreateTexture(const Image& image, const TextureOptions& opt
   return texture->Update(image) ? texture : nullptr;
 }
 
+std::optional<TexturePtr> Graphics::CreateTextureAside(const Image& image, const TextureOptions& options) {
+  std::lock_guard lock(sharedContextMutex);
+  if (!sharedContext || !sharedContext->SetCurrent(true)) return std::nullopt;
+  TexturePtr texture = CreateTexture(image, options);
+  glFinish();  // the other context sees only what is finished
+  sharedContext->SetCurrent(false);
+  return texture;
+}
+
 bool Graphics::CanRenderTo(PixelFormat format) const {
   // Only the alpha channel's place differs in memory, and nobody reads a target's memory.
   const PixelFormatGl gl = DescribeForGl(format);

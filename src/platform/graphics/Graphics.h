@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -31,6 +32,21 @@ class Graphics {
 
   /// Null, with one message in the log, when the device cannot take the picture.
   TexturePtr CreateTexture(const Image& image, const TextureOptions& options = {});
+
+  /// A second drawing context that shares the textures of the main one.
+  class SharedContext {
+   public:
+    virtual ~SharedContext() = default;
+    /// Makes it the context of the thread that calls, or takes it away again.
+    virtual bool SetCurrent(bool current) = 0;
+  };
+  /// Once, before other threads make textures.
+  void SetSharedContext(std::unique_ptr<SharedContext> context) { sharedContext = std::move(context); }
+  /// Makes a texture on any other thread while the main one goes on drawing: a large picture would hold up
+  /// frames. None where there is no second context; else as `CreateTexture`. The texture must be dropped on
+  /// the main thread.
+  std::optional<TexturePtr> CreateTextureAside(const Image& image, const TextureOptions& options = {});
+
   const TexturePtr& White() const { return white; }
   const TexturePtr& Black() const { return black; }
 
@@ -68,6 +84,8 @@ class Graphics {
 
   std::filesystem::path shaderFolder;
   int maximumTextureSize = 0;
+  std::unique_ptr<SharedContext> sharedContext;
+  std::mutex sharedContextMutex;
   TexturePtr white;
   TexturePtr black;
   std::shared_ptr<TargetPool> pool;

@@ -1,6 +1,7 @@
 #include "platform/graphics/Texture.h"
 
 #include <algorithm>
+#include <bit>
 
 #include "base/Log.h"
 #include "platform/graphics/PixelFormatGl.h"
@@ -61,20 +62,26 @@ bool Texture::Update(const Image& image) {
   glBindTexture(GL_TEXTURE_2D, sameStorage ? handle : fresh);
   glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
   const bool makeLevels = image.makeLevels && image.levels == 1 && !gl.IsBlocks();
-  // Told before the pixels, or room for all levels is made with the first.
-  if (!sameStorage && !makeLevels) glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MAX_LEVEL, image.levels - 1);
+  if (!sameStorage) {
+    const auto side = static_cast<unsigned>(std::max(image.width, image.height));
+    const int levels = makeLevels ? std::bit_width(side) : image.levels;
+    glTexStorage2D(GL_TEXTURE_2D, levels, static_cast<GLenum>(gl.internalFormat), image.width, image.height);
+  }
   const std::uint8_t* pixels = image.pixels.data();
   int levelWidth = image.width, levelHeight = image.height;
   for (int level = 0; level < image.levels; ++level) {
     const std::size_t bytes = LevelBytes(image.format, levelWidth, levelHeight);
     if (gl.IsBlocks()) {
-      glCompressedTexImage2D(GL_TEXTURE_2D, level, static_cast<GLenum>(gl.internalFormat), levelWidth,
-                             levelHeight, 0, static_cast<GLsizei>(bytes), pixels);
-    } else if (sameStorage) {
-      glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, width, height, gl.layout, gl.type, pixels);
+      glCompressedTexSubImage2D(GL_TEXTURE_2D, level, 0, 0, levelWidth, levelHeight,
+                                static_cast<GLenum>(gl.internalFormat), static_cast<GLsizei>(bytes), pixels);
     } else {
-      glTexImage2D(GL_TEXTURE_2D, level, gl.internalFormat, levelWidth, levelHeight, 0, gl.layout, gl.type,
-                   pixels);
+      // Some rows at a time: while one thread copies, the driver lets no other draw.
+      constexpr int step = 128;
+      const std::size_t row = bytes / static_cast<std::size_t>(levelHeight);
+      for (int y = 0; y < levelHeight; y += step) {
+        glTexSubImage2D(GL_TEXTURE_2D, level, 0, y, levelWidth, std::min(step, levelHeight - y), gl.layout,
+                        gl.type, pixels + static_cast<std::size_t>(y) * row);
+      }
     }
     pixels += bytes;
     levelWidth = std::max(1, levelWidth / 2);

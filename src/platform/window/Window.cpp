@@ -42,6 +42,30 @@ std::string StartVideo(bool headless) {
   return "";
 }
 
+/// Bound to a window of its own that nobody sees: two threads cannot draw to one.
+class SecondContext : public Graphics::SharedContext {
+ public:
+  /// The main context must be current, and is again afterwards.
+  SecondContext(SDL_Window* mainWindow, SDL_GLContext mainContext) {
+    window = SDL_CreateWindow("", 0, 0, 16, 16, SDL_WINDOW_OPENGL | SDL_WINDOW_HIDDEN);
+    SDL_GL_SetAttribute(SDL_GL_SHARE_WITH_CURRENT_CONTEXT, 1);
+    if (window) context = SDL_GL_CreateContext(window);
+    SDL_GL_SetAttribute(SDL_GL_SHARE_WITH_CURRENT_CONTEXT, 0);
+    SDL_GL_MakeCurrent(mainWindow, mainContext);
+  }
+  ~SecondContext() override {
+    if (context) SDL_GL_DeleteContext(context);
+    if (window) SDL_DestroyWindow(window);
+  }
+  bool SetCurrent(bool current) override {
+    return context && SDL_GL_MakeCurrent(current ? window : nullptr, current ? context : nullptr) == 0;
+  }
+
+ private:
+  SDL_Window* window = nullptr;
+  SDL_GLContext context = nullptr;
+};
+
 }  // namespace
 
 struct Window::State {
@@ -85,6 +109,7 @@ std::unique_ptr<Window> Window::Open(const WindowOptions& options, std::string& 
   state->height = options.height;
   if (!state->headless) SDL_GL_GetDrawableSize(state->window, &state->width, &state->height);
   state->graphics = std::make_unique<Graphics>(AssetPath("shaders"));
+  state->graphics->SetSharedContext(std::make_unique<SecondContext>(state->window, state->context));
   return std::unique_ptr<Window>(new Window(std::move(state)));
 }
 
@@ -139,8 +164,10 @@ void Window::PollInput() {
   reader.BeginFrame();
   for (SDL_Event event; SDL_PollEvent(&event);) {
     if (!state->headless) reader.Take(event, state->width, state->height, PixelDensity());
-    const int change = event.type == SDL_WINDOWEVENT ? event.window.event : 0;
-    if (event.type == SDL_QUIT) state->wantsToClose = true;
+    const bool isOurs =
+        event.type == SDL_WINDOWEVENT && event.window.windowID == SDL_GetWindowID(state->window);
+    const int change = isOurs ? event.window.event : 0;
+    if (event.type == SDL_QUIT || change == SDL_WINDOWEVENT_CLOSE) state->wantsToClose = true;
     if (change == SDL_WINDOWEVENT_SIZE_CHANGED && !state->headless) {
       SDL_GL_GetDrawableSize(state->window, &state->width, &state->height);
     }
