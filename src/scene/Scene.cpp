@@ -132,4 +132,14 @@ SceneObject* Scene::FindClickable(Vec2 point) const {
   return found == objects.end() ? nullptr : found->get();
 }
 
+std::vector<Rect> Scene::ClickableBounds() const {
+  std::vector<Rect> all;
+  for (const auto& object : objects) {
+    const auto bounds =
+        object->clickTarget && object->root.IsActive() ? object->root.GetBounds() : std::nullopt;
+    if (bounds) all.push_back(*bounds);
+  }
+  return all;
+}
+
 }  // namespace Plotvane

@@ -58,6 +58,8 @@ class Scene {
   SceneObject* FindObjectAt(Vec2 point) const;
   /// The object that takes a tap there.
   SceneObject* FindClickable(Vec2 point) const;
+  /// Where in the world those objects are seen that take taps.
+  std::vector<Rect> ClickableBounds() const;
 
   SceneCamera camera;
 

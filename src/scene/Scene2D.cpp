@@ -1,6 +1,7 @@
 #include "scene/Scene2D.h"
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 #include "platform/graphics/Graphics.h"
@@ -71,6 +72,26 @@ void Scene2D::OnStateStart(CommandTimeline&, const CommandList& commands, IResou
 void Scene2D::UpdateModule(CommandTimeline&, float seconds) {
   scene->Update(seconds);
   if (dragging) dragging->Update(*scene, engine.Frame());
+}
+
+std::optional<Vec2> Scene2D::FirstClickable(int screenWidth, int screenHeight) const {
+  const Camera& view = scene->camera.View();
+  const Rect screen{0, 0, static_cast<float>(screenWidth), static_cast<float>(screenHeight)};
+  for (const Rect& bounds : scene->ClickableBounds()) {
+    const Rect seen = view.WorldToScreen(screenWidth, screenHeight).Bounds(bounds).Intersect(screen);
+    if (seen.width <= 0 || seen.height <= 0) continue;
+    // The middle is the natural place, but the picture may have a hole there.
+    for (const int cells : {1, 3, 9}) {
+      const Vec2 cell{seen.width / static_cast<float>(cells), seen.height / static_cast<float>(cells)};
+      for (int i = 0; i < cells * cells; ++i) {
+        const auto column = static_cast<float>(i % cells), row = static_cast<float>(i / cells);
+        const Vec2 pixel{std::floor(seen.x + (column + 0.5F) * cell.x),
+                         std::floor(seen.y + (row + 0.5F) * cell.y)};
+        if (scene->FindClickable(view.ScreenToWorld(pixel, screenWidth, screenHeight))) return pixel;
+      }
+    }
+  }
+  return {};
 }
 
 bool Scene2D::OnInput(int x, int y, int screenWidth, int screenHeight) {

@@ -33,6 +33,8 @@ class Scene2D : public Engine::Module,
 
   bool IsBlockingInput() override { return false; }
   bool OnInput(int x, int y, int screenWidth, int screenHeight) override;
+  /// A pixel of the screen at which a tap would lead on; for programs that play by themselves.
+  std::optional<Vec2> FirstClickable(int screenWidth, int screenHeight) const;
 
   int GetDepth() override { return 0; }
   void SetVisible(bool visible) override { isVisible = visible; }

@@ -131,9 +131,12 @@ TEST_F(SceneNodesTest, TapsReachWhatCanBeSeen) {
   Tap(20, 50);
   FinishLoading();
   ExpectPixels({{60, 50, Red}, {100, 50, Black}, {20, 50, Black}});
-  Tap(60, 50);
+  const auto place = scene->FirstClickable(Width, Height);
+  ASSERT_TRUE(place);
+  Tap(place->x, place->y);
   FinishLoading();
   ExpectPixels({{60, 50, Blue}});
+  EXPECT_FALSE(scene->FirstClickable(Width, Height));
 }
 
 TEST_F(SceneNodesTest, PicturesThatTheNextStateNeedsToStayLoaded) {
