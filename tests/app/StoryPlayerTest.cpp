@@ -1,124 +1,19 @@
-#include "app/StoryPlayer.h"
-
-#include <gmock/gmock.h>
-
+#include "Reader.h"
 #include "TemporaryFolder.h"
 #include "resources/FileSystemResourceProvider.h"
-#include "resources/LocalFileStore.h"
-#include "story/AppData.h"
-#include "story/BinarySerializer.h"
-#include "story/StoryRecords.h"
 
 namespace Plotvane {
 namespace {
-
-/// A reader who taps on, takes the first answer and remembers every place where the story can be left.
-struct Reader : Content::IUiHost, Content::IListener {
-  /// What a save holds, and what was read before it.
-  struct Place {
-    SaveData save;
-    std::string backlog;
-    std::size_t textsBefore;
-  };
-
-  Reader(const std::filesystem::path& data, const Drama::DramaData& drama, const RecordTypes& types)
-      : files(TEST_DATA "/story"), store(data), player({files, types, store}), drama(drama) {
-    player.content->SetUiHost(this);
-    player.content->SetListener(this);
-  }
-
-  void Read(const SaveData& from) {
-    save = from;
-    player.Play(drama, from, [](const std::string& error) { EXPECT_EQ(error, ""); });
-    for (int frame = 0; frame < 3000 && !over; ++frame) {
-      if (ready && answers.empty()) player.engine.QueueTap();
-      if (ready && !answers.empty()) {
-        auto answer = answers.front();
-        answer();
-      }
-      player.engine.StepFrame({.seconds = 1 / 30.0f});
-    }
-    EXPECT_TRUE(over);
-    backlog = player.backlog->GetText();
-    variables = player.engine.GetVariables();
-  }
-
-  void Remember(const std::optional<std::string>& commandId) {
-    save.commandId = commandId;
-    save.variables = player.engine.GetVariables();
-    player.backlog->Save(commandId);
-    places.push_back({save, store.ReadText("en/backlog").value_or(""), texts.size()});
-  }
-
-  void SetTextBoxVisible(bool) override {}
-  void SetText(const std::string& speaker, const std::string& text) override { shown = speaker + ": " + text; }
-  void SetBackgroundAlpha(float) override {}
-  void CompleteTyping() override {}
-  bool IsTypingDone() override { return true; }
-  void SetAutoIcon(bool) override {}
-  void SetReadyIcon(bool visible) override { ready = visible; }
-  void ClearQuestions() override { answers.clear(); }
-  void AddQuestion(const std::string&, const std::string&, Action onChoice) override {
-    answers.push_back(std::move(onChoice));
-  }
-  void CloseDialogs() override { answers.clear(); }
-  void ShowMessage(const std::string&, const std::string&, Action onClose) override {
-    answers = {[this, onClose] {
-      answers.clear();
-      onClose();
-    }};
-  }
-  void ShowYesNoModal(const std::string& title, const std::string& text, Action onYes, Action) override {
-    ShowMessage(title, text, std::move(onYes));
-  }
-
-  void OnInput(const Engine::Target& next) override {
-    texts.push_back(shown);
-    Remember(next);
-  }
-  bool OnChoice(const std::string&, const std::string& next, const std::string&) override {
-    texts.push_back(shown);
-    Remember(next);
-    return true;
-  }
-  void OnChapterEnd(const std::string& id) override {
-    Remember(id);
-    over = true;
-  }
-  void OnJumpToChapter(const std::string&, const std::string&) override {}
-  void OnEpisodeEnd(const std::string&) override {}
-  void OnPause(bool) override {}
-
-  FileSystemResourceProvider files;
-  LocalFileStore store;
-  StoryPlayer player;
-  const Drama::DramaData& drama;
-  SaveData save;
-
-  std::string shown;
-  std::vector<Action> answers;
-  bool ready = false;
-  bool over = false;
-
-  std::vector<Place> places;
-  /// The texts on which the reader tapped on.
-  std::vector<std::string> texts;
-  std::string backlog;
-  Engine::Variables variables;
-};
 
 TEST(StoryPlayerTest, ResumedReadingEqualsAnUnbrokenOne) {
   RecordTypes types;
   RegisterStoryRecords(types);
   FileSystemResourceProvider files(TEST_DATA "/story");
-  std::optional<Data::DramaData> story;
-  files.LoadData("drama.dat",
-                 [&](auto file) { story = BinarySerializer(types).Deserialize<Data::DramaData>(file.value()); });
-  const Drama::DramaData& drama = story->drama.value();
+  const Drama::DramaData drama = LoadDrama(files, types);
   SaveData start{.episodeId = drama.episodes[0].id, .chapterId = drama.episodes[0].chapters[0].id};
 
   TemporaryFolder folder;
-  Reader unbroken(folder.path / "unbroken", drama, types);
+  Reader unbroken(files, folder.path / "unbroken", drama, types);
   unbroken.Read(start);
   ASSERT_GE(unbroken.places.size(), 8u);
   EXPECT_EQ(unbroken.variables["trust"], "11");
@@ -128,7 +23,7 @@ TEST(StoryPlayerTest, ResumedReadingEqualsAnUnbrokenOne) {
     SCOPED_TRACE("resumed at " + place.save.commandId.value_or("the start"));
     auto data = folder.path / std::to_string(++number);
     LocalFileStore(data).WriteText("en/backlog", place.backlog);
-    Reader resumed(data, drama, types);
+    Reader resumed(files, data, drama, types);
     resumed.Read(place.save);
     EXPECT_EQ(resumed.variables, unbroken.variables);
     EXPECT_EQ(resumed.backlog, unbroken.backlog);

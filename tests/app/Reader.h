@@ -1,0 +1,119 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include "app/StoryPlayer.h"
+#include "resources/LocalFileStore.h"
+#include "resources/ResourceProvider.h"
+#include "story/AppData.h"
+#include "story/BinarySerializer.h"
+#include "story/StoryRecords.h"
+
+namespace Plotvane {
+
+inline Drama::DramaData LoadDrama(ResourceProvider& files, const RecordTypes& types) {
+  std::optional<Data::DramaData> story;
+  files.LoadData("drama.dat", [&](std::optional<Bytes> file) {
+    story = BinarySerializer(types).Deserialize<Data::DramaData>(file.value());
+  });
+  return story.value().drama.value();
+}
+
+/// A reader who taps on, takes the first answer and remembers every place where the story can be left.
+struct Reader : Content::IUiHost, Content::IListener {
+  /// What a save holds, and what was read before it.
+  struct Place {
+    SaveData save;
+    std::string backlog;
+    std::size_t textsBefore;
+  };
+
+  Reader(ResourceProvider& files, const std::filesystem::path& data, const Drama::DramaData& drama,
+         const RecordTypes& types)
+      : store(data), player({files, types, store}), drama(drama) {
+    player.content->SetUiHost(this);
+    player.content->SetListener(this);
+  }
+
+  void Read(const SaveData& from) {
+    save = from;
+    player.Play(drama, from, [](const std::string& error) { EXPECT_EQ(error, ""); });
+    for (int frame = 0; frame < 3000 && !over; ++frame) {
+      if (ready && answers.empty()) player.engine.QueueTap();
+      if (ready && !answers.empty()) {
+        auto answer = answers.front();
+        answer();
+      }
+      player.engine.StepFrame({.seconds = 1 / 30.0f});
+    }
+    EXPECT_TRUE(over);
+    backlog = player.backlog->GetText();
+    variables = player.engine.GetVariables();
+  }
+
+  void Remember(const std::optional<std::string>& commandId) {
+    save.commandId = commandId;
+    save.variables = player.engine.GetVariables();
+    player.backlog->Save(commandId);
+    places.push_back({save, store.ReadText("en/backlog").value_or(""), texts.size()});
+  }
+
+  void SetTextBoxVisible(bool) override {}
+  void SetText(const std::string& speaker, const std::string& text) override {
+    shown = speaker + ": " + text;
+  }
+  void SetBackgroundAlpha(float) override {}
+  void CompleteTyping() override {}
+  bool IsTypingDone() override { return true; }
+  void SetAutoIcon(bool) override {}
+  void SetReadyIcon(bool visible) override { ready = visible; }
+  void ClearQuestions() override { answers.clear(); }
+  void AddQuestion(const std::string&, const std::string&, Action onChoice) override {
+    answers.push_back(std::move(onChoice));
+  }
+  void CloseDialogs() override { answers.clear(); }
+  void ShowMessage(const std::string&, const std::string&, Action onClose) override {
+    answers = {[this, onClose] {
+      answers.clear();
+      onClose();
+    }};
+  }
+  void ShowYesNoModal(const std::string& title, const std::string& text, Action onYes, Action) override {
+    ShowMessage(title, text, std::move(onYes));
+  }
+
+  void OnInput(const Engine::Target& next) override {
+    texts.push_back(shown);
+    Remember(next);
+  }
+  bool OnChoice(const std::string&, const std::string& next, const std::string&) override {
+    texts.push_back(shown);
+    Remember(next);
+    return true;
+  }
+  void OnChapterEnd(const std::string& id) override {
+    Remember(id);
+    over = true;
+  }
+  void OnJumpToChapter(const std::string&, const std::string&) override {}
+  void OnEpisodeEnd(const std::string&) override {}
+  void OnPause(bool) override {}
+
+  LocalFileStore store;
+  StoryPlayer player;
+  const Drama::DramaData& drama;
+  SaveData save;
+
+  std::string shown;
+  std::vector<Action> answers;
+  bool ready = false;
+  bool over = false;
+
+  std::vector<Place> places;
+  /// The texts on which the reader tapped on.
+  std::vector<std::string> texts;
+  std::string backlog;
+  Engine::Variables variables;
+};
+
+}  // namespace Plotvane
