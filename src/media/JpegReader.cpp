@@ -37,6 +37,8 @@ std::optional<Image> Decode(ByteView file) {
       !Pictures::IsSize(width, height)) {
     return std::nullopt;
   }
+  // Even a plain surface takes a byte for a few hundred pixels.
+  if (std::int64_t{width} * height > 1024 * static_cast<std::int64_t>(file.size())) return std::nullopt;
   const bool print = colors == TJCS_CMYK || colors == TJCS_YCCK;
   Image image = Pictures::Make(PixelFormat::RGBA8, width, height);
   if (tjDecompress2(decoder.get(), file.data(), size, image.pixels.data(), width, 0, height,

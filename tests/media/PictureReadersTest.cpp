@@ -156,7 +156,11 @@ TEST(PictureReaders, DamagedFilesGiveNoneAndNeverCrash) {
   }
 }
 
-TEST(PictureReaders, FilesThatOthersWouldShow) {
+TEST(PictureReaders, OddFiles) {
+  // Filling bytes before a marker are harmless and common.
+  Bytes filled = ReadFile(std::filesystem::path(TEST_DATA) / "baseline.jpg");
+  filled.insert(filled.end() - 2, 5, 0);
+  ExpectFourColors(TextureLoader::Decode(filled), "filled JPEG");
   // A phone's photo: known by its brand, never taken for another format.
   Bytes heic{0, 0, 0, 16, 'f', 't', 'y', 'p', 'm', 'i', 'f', '1', 0, 0, 0, 0};
   EXPECT_TRUE(HeicReader::IsHeic(heic));

@@ -60,6 +60,12 @@ TEST_F(TextureLoaderTest, EveryFormatLooksTheSame) {
   EXPECT_FALSE(Load("no such picture.png"));
 }
 
+TEST_F(TextureLoaderTest, OneDrawingContextWillDo) {
+  window->GetGraphics().SetSharedContext(nullptr);
+  EXPECT_TRUE(Load("rgba.png"));
+  EXPECT_TRUE(Load("dxt1.dds"));
+}
+
 TEST_F(TextureLoaderTest, AHookLowersTheSize) {
   media.sizeHook = [](const std::string& name, int& width, int& height) {
     if (name == "rgba.png") width = 8, height = 0;
