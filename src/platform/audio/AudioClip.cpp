@@ -126,9 +126,11 @@ std::unique_ptr<Decoder> OpenDecoder(SourcePointer source, AudioFormat format, s
   }
   auto decoder = std::make_unique<Decoder>(std::move(source));
   const SF_INFO& info = decoder->Info();
+  // A damaged header can claim a rate that would keep the mixer busy for ever.
+  const bool hasRate = info.samplerate >= 1000 && info.samplerate <= 400000;
   if (!decoder->IsOpen()) {
     error = sf_strerror(nullptr);
-  } else if (!IsOf(format, info.format) || info.channels < 1 || info.samplerate < 1 || info.frames < 1) {
+  } else if (!IsOf(format, info.format) || info.channels < 1 || !hasRate || info.frames < 1) {
     error = "not a sound that can be played";
   } else {
     return decoder;

@@ -94,6 +94,9 @@ TEST(AudioClip, DamagedDataIsSilentOrShort) {
     }
   }
   std::string error;
+  Bytes hasty = Encode(Kinds[0]);
+  hasty[27] = 0x70;  // two thousand million samples a second
+  EXPECT_FALSE(AudioClip::Decode(hasty, AudioFormat::Wav, "a", error));
   EXPECT_FALSE(AudioClip::Stream("/nowhere/song.ogg", AudioFormat::OggVorbis, "a", error));
   EXPECT_FALSE(error.empty());
 }
