@@ -1,10 +1,9 @@
-#include <atomic>
 #include <fstream>
 
 #include <gmock/gmock.h>
 
+#include "FetchingTest.h"
 #include "SmallDisk.h"
-#include "TestServer.h"
 #include "resources/AssetDownloadProvider.h"
 
 namespace Plotvane {
@@ -21,15 +20,10 @@ std::string ContentOf(const std::string& name) {
 }
 
 /// A server with a file of any name, and providers that read from it.
-struct AssetDownloadProviderTest : testing::Test {
-  TestServer<> server;
-  Scheduler scheduler;
-  Workers workers{scheduler};
-  HttpClient client{scheduler};
+struct AssetDownloadProviderTest : FetchingTest {
   RequestQueue requests{client, AssetDownloadProvider::MostRequests};
   TemporaryFolder folder;
   fs::path cache = folder.path / "data" / "story";
-  std::atomic<int> asked = 0;
   std::atomic<int> wrongHashes = 0;
   std::optional<std::int64_t> freeMegabytes = 1000;
 
@@ -56,13 +50,6 @@ struct AssetDownloadProviderTest : testing::Test {
   std::unique_ptr<AssetDownloadProvider> Provider(const std::vector<Entry>& entries) {
     return std::make_unique<AssetDownloadProvider>(workers, requests, entries, cache,
                                                    [this](const fs::path&) { return freeMegabytes; });
-  }
-  std::string Load(ResourceProvider& provider, const std::string& path) {
-    std::optional<std::string> text;
-    provider.LoadText(path,
-                      [&](const std::optional<std::string>& loaded) { text = loaded.value_or("none"); });
-    EXPECT_TRUE(FramesUntil(scheduler, [&] { return text.has_value(); }));
-    return text.value_or("no answer");
   }
   /// "downloaded/total", with a mark for each flag.
   std::vector<std::string> Download(AssetDownloadProvider& provider, const std::vector<std::string>& paths,
@@ -117,26 +104,10 @@ TEST_F(AssetDownloadProviderTest, AFileIsFetchedOnceCheckedAndKept) {
 }
 
 TEST_F(AssetDownloadProviderTest, FiveRequestsAtOnceThenTheSixth) {
-  Gate gate;
-  server.routes.set_pre_routing_handler([&](const httplib::Request&, httplib::Response&) {
-    gate.Pass();
-    return httplib::Server::HandlerResponse::Unhandled;
+  ExpectAtOnce(5, [&](const auto& onLoaded) {
+    // The provider may be replaced while its requests are on their way.
+    Provider({File("a")})->LoadData("pics/a", onLoaded);
   });
-  std::vector<Entry> entries;
-  for (const char* name : {"1", "2", "3", "4", "5", "6"}) entries.push_back(File(name));
-  // The provider may be replaced while its requests are on their way.
-  int loaded = 0;
-  for (const Entry& entry : entries)
-    Provider(entries)->LoadData(entry.path,
-                                [&](const std::optional<Bytes>& data) { loaded += data.has_value(); });
-  EXPECT_TRUE(FramesUntil(scheduler, [&] { return gate.Waiting() == 5; }));
-  for (int i = 0; i < 50; ++i) scheduler.Step(0.001);
-  std::this_thread::sleep_for(std::chrono::milliseconds(50));
-  EXPECT_EQ(gate.Waiting(), 5);
-  gate.Open(1);
-  EXPECT_TRUE(FramesUntil(scheduler, [&] { return loaded == 1 && gate.Waiting() == 5; }));
-  gate.Open(5);
-  EXPECT_TRUE(FramesUntil(scheduler, [&] { return loaded == 6; }));
 }
 
 TEST_F(AssetDownloadProviderTest, ABulkDownloadReportsEachFileAndGoesOnWithWhatIsMissing) {

@@ -1,9 +1,7 @@
-#include <atomic>
-
 #include <gmock/gmock.h>
 
+#include "FetchingTest.h"
 #include "TemporaryFolder.h"
-#include "TestServer.h"
 #include "resources/CachedWebResourceProvider.h"
 
 namespace Plotvane {
@@ -11,12 +9,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
-struct WebResourceProviderTest : testing::Test {
-  TestServer<> server;
-  Scheduler scheduler;
-  HttpClient client{scheduler};
+struct WebResourceProviderTest : FetchingTest {
   RequestQueue requests{client, WebResourceProvider::MostRequests};
-  std::atomic<int> asked = 0;
 
   WebResourceProviderTest() {
     server.routes.Get("/assets/(.*)", [this](const httplib::Request& request, httplib::Response& response) {
@@ -24,13 +18,6 @@ struct WebResourceProviderTest : testing::Test {
       if (request.matches[1] == "missing") response.status = 404;
       response.set_content(request.matches[1].str(), "text/plain");
     });
-  }
-  std::string Load(ResourceProvider& provider, const std::string& path) {
-    std::optional<std::string> text;
-    provider.LoadText(path,
-                      [&](const std::optional<std::string>& loaded) { text = loaded.value_or("none"); });
-    EXPECT_TRUE(FramesUntil(scheduler, [&] { return text.has_value(); }));
-    return text.value_or("no answer");
   }
 };
 
@@ -53,25 +40,10 @@ TEST_F(WebResourceProviderTest, PathsAreRelativeToTheBase) {
 }
 
 TEST_F(WebResourceProviderTest, NineRequestsAtOnceThenTheTenth) {
-  Gate gate;
-  server.routes.set_pre_routing_handler([&](const httplib::Request&, httplib::Response&) {
-    gate.Pass();
-    return httplib::Server::HandlerResponse::Unhandled;
+  // All providers of the kind share the limit.
+  ExpectAtOnce(9, [&](const auto& onLoaded) {
+    WebResourceProvider(requests, server.Url("/assets")).LoadData("x", onLoaded);
   });
-  WebResourceProvider one(requests, server.Url("/assets")), other(requests, server.Url("/assets"));
-  int loaded = 0;
-  for (int i = 0; i < 10; ++i)
-    (i % 2 ? one : other).LoadData("x", [&](const std::optional<Bytes>& data) {
-      loaded += data.has_value();
-    });
-  EXPECT_TRUE(FramesUntil(scheduler, [&] { return gate.Waiting() == 9; }));
-  std::this_thread::sleep_for(std::chrono::milliseconds(50));
-  scheduler.Step(0.03);
-  EXPECT_EQ(gate.Waiting(), 9);
-  gate.Open(1);
-  EXPECT_TRUE(FramesUntil(scheduler, [&] { return loaded == 1 && gate.Waiting() == 9; }));
-  gate.Open(9);
-  EXPECT_TRUE(FramesUntil(scheduler, [&] { return loaded == 10; }));
 }
 
 TEST_F(WebResourceProviderTest, TheCacheAnswersForGood) {
