@@ -118,18 +118,14 @@ InputUse Canvas::Update(float seconds, const Input& input) {
 
 void Canvas::HandOutPointer(const Input& input) {
   const Vec2 place = FromPixels(input.pointer);
+  const bool hasMoved = place != lastPlace;
   // A press and a release in one frame are a quick tap, unless the pointer is down now.
   if (input.pointerReleased && input.pointerDown) Release(place);
   if (input.pointerPressed) {
     if (onPress) onPress(input.pointer);
     Press(place);
   }
-  if (const auto last = hovered.lock(); last && !last->IsShown()) Hover(nullptr);
-  if (place != lastPlace) {
-    Drag(place);
-    // A finger leaves the pointer where it was lifted: only a mouse moves without being down.
-    Hover(input.pointerInside && !input.pointerDown ? TopmostAt(*surface, place) : nullptr);
-  }
+  if (place != lastPlace) Drag(place);
   if (input.pointerReleased && !input.pointerDown) Release(place);
 
   if (input.wheel.y != 0 && input.pointerInside) {
@@ -139,6 +135,10 @@ void Canvas::HandOutPointer(const Input& input) {
     }
   }
   lastPlace = place;
+
+  // A finger leaves the pointer where it was lifted: only a mouse moves without being down.
+  if (hasMoved) Hover(input.pointerInside && !input.pointerDown ? TopmostAt(*surface, place) : nullptr);
+  if (const auto last = hovered.lock(); last && !last->IsShown()) Hover(nullptr);
 }
 
 void Canvas::Hover(Element* element) {
