@@ -67,5 +67,10 @@ int main() {
   });
   text.SetText("");
   Measure("empty canvas, one frame", 100, draw);
+  Ui::Element& veil = canvas.Root().Add(std::make_shared<Ui::Element>());
+  veil.SetWidth(Ui::Length::Fill());
+  veil.SetHeight(Ui::Length::Fill());
+  veil.look.fill = {0, 0, 0, 0.5f};
+  Measure("veil over the whole screen, one frame", 100, draw);
   return EXIT_SUCCESS;
 }

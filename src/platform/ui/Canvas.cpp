@@ -54,7 +54,6 @@ Element* FindDragged(Element* element, Vec2 movement) {
 Canvas::Canvas(Graphics& graphics, std::shared_ptr<const Font> typeface, const CanvasScale& scale)
     : graphics(graphics),
       font(std::move(typeface)),
-      material(graphics.FindShader("UI")),
       scale(scale),
       surface(NewLayer()),
       root(NewLayer()),
@@ -62,10 +61,8 @@ Canvas::Canvas(Graphics& graphics, std::shared_ptr<const Font> typeface, const C
   surface->canvas = this;
   surface->Add(root);
   surface->Add(popups);
-  if (font) {
-    atlas = std::make_unique<GlyphAtlas>(graphics, font);
-    material.Set("_AtlasTex", atlas->GetTexture());
-  }
+  if (font) atlas = std::make_unique<GlyphAtlas>(graphics, font);
+  materials = std::make_unique<ElementMaterials>(graphics, atlas.get());
 }
 
 Canvas::~Canvas() {
@@ -246,7 +243,7 @@ void Canvas::DrawLayer(Element& layer, const RenderTargetPtr& target) {
 
 void Canvas::Paint(const Element& element, const RenderTargetPtr& target) {
   Painter painter(graphics, target, Camera::Pixels(target->Width(), target->Height()));
-  ElementPainter elements(painter, material, atlas.get(), Affine::Scaling({pixelsPerUnit, pixelsPerUnit}),
+  ElementPainter elements(painter, *materials, atlas.get(), Affine::Scaling({pixelsPerUnit, pixelsPerUnit}),
                           {0, 0, static_cast<float>(target->Width()), static_cast<float>(target->Height())});
   element.PaintTree(elements);
 }

@@ -13,6 +13,8 @@
 
 namespace Plotvane::Ui {
 
+struct ElementMaterials;
+
 /// How many units the screen has.
 struct CanvasScale {
   /// The short side has this many units, so that portrait and landscape show things in the same size.
@@ -103,7 +105,7 @@ class Canvas {
   Graphics& graphics;
   std::shared_ptr<const Font> font;
   std::unique_ptr<GlyphAtlas> atlas;
-  Material material;
+  std::unique_ptr<ElementMaterials> materials;
   CanvasScale scale;
   std::shared_ptr<Element> surface;  ///< holds the root, and the popups above it
   std::shared_ptr<Element> root;

@@ -8,6 +8,9 @@ namespace Plotvane::Ui {
 namespace {
 
 constexpr std::size_t MostVertices = 60000;  // indices have 16 bits
+// Worth a draw call of their own.
+constexpr float LargeSurface = 40000;  // in pixels
+constexpr std::size_t LongText = 50;
 // What fills a vertex' surface, for the shader.
 constexpr float Glyph = 1;
 constexpr float PlainColor = 2;
@@ -19,14 +22,24 @@ Color Fade(Color color, float opacity) {
 
 }  // namespace
 
-ElementPainter::ElementPainter(Painter& painter, const Material& material, GlyphAtlas* atlas,
+ElementMaterials::ElementMaterials(Graphics& graphics, const GlyphAtlas* atlas)
+    : all(graphics.FindShader("UI")) {
+  if (atlas) all.Set("_AtlasTex", atlas->GetTexture());
+  plain = rectangle = glyphs = all;
+  plain.SetKeyword("PLAIN");
+  rectangle.SetKeyword("RECTANGLE");
+  glyphs.SetKeyword("GLYPHS");
+}
+
+ElementPainter::ElementPainter(Painter& painter, const ElementMaterials& materials, GlyphAtlas* atlas,
                                const Affine& toPixels, const Rect& seen)
     : painter(painter),
-      material(material),
+      materials(materials),
       atlas(atlas),
       map(toPixels),
       pixelsPerUnit(toPixels.a),
-      seen{seen} {}
+      seen{seen},
+      material(&materials.all) {}
 
 ElementPainter::~ElementPainter() {
   Flush();
@@ -44,17 +57,21 @@ ElementPainter::State::State(ElementPainter& painter, const Affine& motion, floa
 }
 
 void ElementPainter::Flush() {
-  if (!mesh.indices.empty()) painter.Draw(material, texture, {}, mesh);
+  if (!mesh.indices.empty()) painter.Draw(*material, texture, {}, mesh);
   mesh.vertices.clear();
   mesh.indices.clear();
 }
 
-void ElementPainter::MakeRoom() {
-  if (mesh.vertices.size() > MostVertices) Flush();
+void ElementPainter::Use(const Material& wanted) {
+  if (material != &wanted || mesh.vertices.size() > MostVertices) Flush();
+  material = &wanted;
 }
 
 void ElementPainter::AddBox(const Rect& area, const BoxShape& shape, const Color& above, const Color& below,
                             const Rect* uv) {
+  const bool isLarge = !uv && area.width * area.height * pixelsPerUnit * pixelsPerUnit > LargeSurface;
+  const bool isRectangle = shape.radius <= 0 && shape.border <= 0 && shape.softness <= 0;
+  Use(!isLarge ? materials.all : isRectangle ? materials.rectangle : materials.plain);
   Plotvane::AddBox(mesh, area, shape, uv ? *uv : Rect{}, Fade(above, opacity));
   Vertex* corners = &mesh.vertices[mesh.vertices.size() - 4];
   corners[0].color = corners[1].color = Fade(below, opacity);
@@ -70,19 +87,16 @@ void ElementPainter::DrawLook(const Look& look, const Rect& area) {
     const float reach = look.shadow;
     const Rect spread{area.x - reach, area.y - reach * 1.35f, area.width + 2 * reach,
                       area.height + 2 * reach};
-    MakeRoom();
     const Color color{0, 0, 0, 0.45f};
     AddBox(spread, {.radius = look.radius + reach, .softness = 2 * reach}, color, color);
   }
   if (look.fill.a > 0 || (look.fillBelow && look.fillBelow->a > 0)) {
-    MakeRoom();
     AddBox(area, {.radius = look.radius}, look.fill, look.fillBelow.value_or(look.fill));
   }
   if (look.borderWidth > 0 && look.border.a > 0) DrawBox(area, look.border, look.radius, look.borderWidth);
 }
 
 void ElementPainter::DrawBox(const Rect& area, const Color& color, float radius, float border) {
-  MakeRoom();
   AddBox(area, {.radius = radius, .border = border}, color, color);
 }
 
@@ -91,14 +105,13 @@ void ElementPainter::DrawPicture(const TexturePtr& picture, const Rect& area, co
   // Plain surfaces and glyphs don't look at the picture: they join whatever batch there is.
   if (texture && texture != picture) Flush();
   texture = picture;
-  MakeRoom();
   AddBox(area, {.radius = radius}, color, color, &uv);
 }
 
 void ElementPainter::DrawText(const TextLayout& layout, const MarkedText& text, Vec2 origin,
                               const Color& color, bool bold, bool italic) {
   if (!atlas) return;
-  MakeRoom();
+  const Material& form = layout.glyphs.size() > LongText ? materials.glyphs : materials.all;
   // A text at rest stands on whole pixels; one that turns or grows is drawn from the same glyphs.
   const bool atRest = map.a == pixelsPerUnit && map.d == pixelsPerUnit && map.b == 0 && map.c == 0;
   const float unitsPerPixel = 1 / pixelsPerUnit;
@@ -134,7 +147,7 @@ void ElementPainter::DrawText(const TextLayout& layout, const MarkedText& text, 
       entry = atlas->Find(glyph.glyph, look);
     }
     if (!entry || entry->width <= 0) continue;
-    MakeRoom();
+    Use(form);
     AddQuad(mesh, {entry->left, entry->bottom, entry->width, entry->height}, entry->uv, Fade(shade, opacity));
     Vertex* corners = &mesh.vertices[mesh.vertices.size() - 4];
     for (int i = 0; i < 4; ++i) {

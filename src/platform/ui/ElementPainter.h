@@ -7,13 +7,20 @@
 
 namespace Plotvane::Ui {
 
+/// The shader of all elements, and its cheaper forms for what covers much of the screen.
+struct ElementMaterials {
+  ElementMaterials(Graphics& graphics, const GlyphAtlas* atlas);
+
+  Material all, plain, rectangle, glyphs;
+};
+
 /// Draws what elements consist of, in their order and in as few calls as that order allows.
 class ElementPainter {
  public:
   /// `toPixels` leads from the canvas to the pixels of the painter's target, of which `seen` is the part to
   /// draw.
-  ElementPainter(Painter& painter, const Material& material, GlyphAtlas* atlas, const Affine& toPixels,
-                 const Rect& seen);
+  ElementPainter(Painter& painter, const ElementMaterials& materials, GlyphAtlas* atlas,
+                 const Affine& toPixels, const Rect& seen);
   ~ElementPainter();
   ElementPainter(const ElementPainter&) = delete;
   ElementPainter& operator=(const ElementPainter&) = delete;
@@ -48,16 +55,18 @@ class ElementPainter {
  private:
   void AddBox(const Rect& area, const BoxShape& shape, const Color& above, const Color& below,
               const Rect* uv = nullptr);
-  void MakeRoom();
+  /// What follows is drawn with that material.
+  void Use(const Material& wanted);
   void Flush();
 
   Painter& painter;
-  const Material& material;
+  const ElementMaterials& materials;
   GlyphAtlas* atlas;
   Affine map;
   float opacity = 1;
   float pixelsPerUnit;
   std::vector<Rect> seen;  ///< in pixels, the innermost clip last
+  const Material* material;
   TexturePtr texture;
   Mesh mesh;
 };
