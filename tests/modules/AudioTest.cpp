@@ -163,7 +163,7 @@ TEST_F(AudioTest, AChapterSoundsAsWritten) {
   Start({{At<PlayBGM>(0, "song.ogg"), At<PlayAmbient>(0, "wind.wav", 2), At<PlaySFX>(1, "bell.wav"),
           At<PlayVoice>(2, "voice.wav"), jump},
          {At<PlayBGM>(0, "song.ogg", 1), At<PlayBGM>(1, "other.wav", 2), At<PlaySFX>(2, "missing.wav"),
-          At<PlayVoice>(2, "damaged.ogg"), At<StopBGM>(4, "", 1)}});
+          At<PlayVoice>(2, "damaged.ogg"), At<PlayBGM>(4, "missing.ogg", 2)}});
   Play(9);
   recorder.Save(testing::TempDir() + "chapter.wav");
 
@@ -191,11 +191,13 @@ TEST_F(AudioTest, AChapterSoundsAsWritten) {
   const int steady = When(OtherSong, fall, [](float level) { return level > 0.99f; });
   EXPECT_NEAR(steady, fall + 2 * second, slack);
   ExpectFade(OtherSong, steady - second, 1, true);
+  // A song that is not there ends the one that is, in half the time.
   ExpectFade(OtherSong, Falls(OtherSong, steady), 1, false);
   ExpectLevel(OtherSong, Now() - second / 2, Now(), 0);
 
   ExpectNoClick();
-  EXPECT_THAT(log, testing::UnorderedElementsAre(HasSubstr("missing.wav"), HasSubstr("damaged.ogg")));
+  EXPECT_THAT(log, testing::UnorderedElementsAre(HasSubstr("missing.wav"), HasSubstr("missing.ogg"),
+                                                 HasSubstr("damaged.ogg")));
 }
 
 TEST_F(AudioTest, LoopsAcrossStates) {
