@@ -25,11 +25,7 @@ void SequenceNode::Update(float seconds) {
   if (loop)
     time = duration < 0.001F ? 0 : std::clamp(time - duration * std::floor(time / duration), 0.0F, duration);
   const Node* current = CurrentNode();
-  for (const auto& child : Children()) {
-    // Nodes that play something start anew whenever they are shown.
-    if (const bool isCurrent = child.get() == current; child->IsActive() != isCurrent)
-      child->SetActive(isCurrent);
-  }
+  TransformNode::ShowOnly({&current, 1});
 }
 
 Node* SequenceNode::CurrentNode() const {

@@ -32,6 +32,8 @@ class SequenceNode : public TransformNode {
   /// A sequence that doesn't loop starts again.
   void SetActive(bool value) override;
   Node& AddChild(std::unique_ptr<Node> child) override;
+  /// Which of its nodes is shown is for the sequence alone to say.
+  void ShowOnly(std::span<const Node* const>) override {}
   void Update(float seconds) override;
 
  private:

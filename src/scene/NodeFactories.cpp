@@ -5,6 +5,23 @@
 #include "base/Log.h"
 
 namespace Plotvane {
+namespace {
+
+std::unique_ptr<Node> CreateNode(const NodeFactory<NodeDescription>& factory,
+                                 const NodeDescription& description, const TransformNode& parent,
+                                 IResources& resources) {
+  // One picture that can't be built must not cost the rest of the object.
+  try {
+    auto node = factory.createNode(description, parent, resources);
+    if (node) node->id = description.id;
+    return node;
+  } catch (const std::exception& failure) {
+    Log::Warning("Unable to build scene node " + description.id + ": " + failure.what());
+    return nullptr;
+  }
+}
+
+}  // namespace
 
 const NodeFactory<NodeDescription>* NodeFactories::Find(const NodeDescriptionPtr& description) const {
   if (!description) return nullptr;
@@ -25,31 +42,26 @@ void NodeFactories::Visit(const NodeDescriptionPtr& description, const ObjectVar
   }
 }
 
-void NodeFactories::CreateNodeTree(const NodeDescriptionPtr& description, const ObjectVariables& variables,
-                                   TransformNode& parent, IResources& resources) const {
+Node* NodeFactories::CreateNodeTree(const NodeDescriptionPtr& description, const ObjectVariables& variables,
+                                    TransformNode& parent, IResources& resources) const {
   const auto* factory = Find(description);
-  if (!factory) return;
-  // One picture that can't be built must not cost the rest of the object.
-  try {
-    Node* node = parent.FindChild(description->id);
-    if (node) {
-      node->SetActive(true);
-    } else {
-      auto built = factory->createNode(*description, parent, resources);
-      if (!built) return;
-      built->id = description->id;
-      node = &parent.AddChild(std::move(built));
-    }
-    auto* container = dynamic_cast<TransformNode*>(node);
-    if (!container) return;
-    for (const auto& child : container->Children()) child->SetActive(false);
-    if (!factory->getChildDescriptions) return;
-    for (const auto& child : factory->getChildDescriptions(*description, variables)) {
-      CreateNodeTree(child, variables, *container, resources);
-    }
-  } catch (const std::exception& failure) {
-    Log::Warning("Unable to build scene node " + description->id + ": " + failure.what());
+  if (!factory) return nullptr;
+  Node* node = parent.FindChild(description->id);
+  if (!node) {
+    auto built = CreateNode(*factory, *description, parent, resources);
+    if (!built) return nullptr;
+    node = &parent.AddChild(std::move(built));
   }
+  if (auto* container = dynamic_cast<TransformNode*>(node)) {
+    std::vector<const Node*> named;
+    if (factory->getChildDescriptions) {
+      for (const auto& child : factory->getChildDescriptions(*description, variables)) {
+        named.push_back(CreateNodeTree(child, variables, *container, resources));
+      }
+    }
+    container->ShowOnly(named);
+  }
+  return node;
 }
 
 }  // namespace Plotvane

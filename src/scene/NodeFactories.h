@@ -45,9 +45,10 @@ class NodeFactories {
              std::set<std::string>& ids, IResourceRequests* requests) const;
 
   /// Builds what the description names under `parent`, or brings it in line with new variables. Nodes that
-  /// are there already keep their state; those that are no longer named are hidden.
-  void CreateNodeTree(const NodeDescriptionPtr& description, const ObjectVariables& variables,
-                      TransformNode& parent, IResources& resources) const;
+  /// are there already keep their state; those that are no longer named are hidden. Gives the topmost node,
+  /// or null.
+  Node* CreateNodeTree(const NodeDescriptionPtr& description, const ObjectVariables& variables,
+                       TransformNode& parent, IResources& resources) const;
 
  private:
   template <class Description, class Result, class... Others>

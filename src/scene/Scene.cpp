@@ -69,6 +69,7 @@ SceneObject& Scene::CreateObject(const std::string& id) {
 
 void Scene::AddObject(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources) {
   if (!description || object.description != description) object.root.Clear();
+  object.root.HideAll();
   object.description = description;
   object.root.SetActive(true);
   object.root.ResetTransform();
@@ -82,7 +83,8 @@ void Scene::AddObject(SceneObject& object, const NodeDescriptionPtr& description
 
 void Scene::SetVariables(SceneObject& object, const ObjectVariables& changes, IResources& resources) {
   for (const auto& [name, value] : changes) object.variables[name] = value;
-  factories.CreateNodeTree(object.description, object.variables, object.root, resources);
+  const Node* node = factories.CreateNodeTree(object.description, object.variables, object.root, resources);
+  object.root.ShowOnly({&node, 1});
   ApplyColor(object);
   object.root.SetVariables(object.variables);
   // So that a picture of the scene taken right now shows each node as its present moment wants it.

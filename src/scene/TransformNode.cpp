@@ -1,5 +1,6 @@
 #include "scene/TransformNode.h"
 
+#include <algorithm>
 #include <numbers>
 
 namespace Plotvane::Scene2DNodes {
@@ -14,6 +15,20 @@ void TransformNode::ResetTransform() {
 Node& TransformNode::AddChild(std::unique_ptr<Node> child) {
   child->parent = this;
   return *children.emplace_back(std::move(child));
+}
+
+void TransformNode::ShowOnly(std::span<const Node* const> shown) {
+  for (const auto& child : children) {
+    const bool isShown = std::ranges::find(shown, child.get()) != shown.end();
+    if (child->IsActive() != isShown) child->SetActive(isShown);
+  }
+}
+
+void TransformNode::HideAll() {
+  for (const auto& child : children) {
+    if (auto* container = dynamic_cast<TransformNode*>(child.get())) container->HideAll();
+    child->SetActive(false);
+  }
 }
 
 void TransformNode::PruneChildren(const std::set<std::string>& keep) {

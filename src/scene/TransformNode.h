@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <set>
+#include <span>
 
 #include "scene/Node.h"
 #include "story/Scene2DData.h"
@@ -33,6 +34,11 @@ class TransformNode : public Node {
 
   virtual Node& AddChild(std::unique_ptr<Node> child);
   const std::vector<std::unique_ptr<Node>>& Children() const { return children; }
+  /// Shows these children and hides the others. What is right already is left alone, since some nodes start
+  /// anew when they are shown.
+  virtual void ShowOnly(std::span<const Node* const> shown);
+  /// Hides every node of the tree below, so that each starts anew when it is shown again.
+  void HideAll();
   /// Removes every node of the tree below whose id is not in the set, with all that it holds.
   void PruneChildren(const std::set<std::string>& keep);
   void Clear() { children.clear(); }

@@ -196,6 +196,29 @@ TEST_F(SceneNodesTest, VariablesOfAnObjectChooseVariantsAndTexts) {
   ExpectPixels({{10, 10, Black}, {62, 50, Black}});
 }
 
+TEST_F(SceneNodesTest, AFlipBookThatPlaysOnceGoesOnWhileItsObjectChanges) {
+  layout.descriptions = {Describe<TransformNode::Description>("flash", [&](auto& flash) {
+    flash.children = {Describe<SequenceNode::Description>("once", [&](auto& once) {
+      once.loop = false;
+      once.frames = {{Box("first", "near", {0, 0, 20, 20}, Red), 0.5F},
+                     {Box("second", "near", {0, 0, 20, 20}, Green), 0.5F}};
+    })};
+  })};
+  BeginState("start");
+  Show("flash");
+  Do<SetObjectVars>(0.6F, [](auto& set) { set.objectID = "flash", set.variables = {{"any", "value"}}; });
+  Do<AddObject>(2, [](auto& add) { add.objectID = add.descriptionID = "flash"; });
+  Play();
+  ExpectPixels({{10, 10, Red}});
+  Frame(0.7F);
+  ExpectPixels({{10, 10, Green}});
+  Frame(0.4F);
+  ExpectPixels({{10, 10, Black}});
+  Frame(0.8F);
+  Frame(0.2F);
+  ExpectPixels({{10, 10, Red}});
+}
+
 TEST_F(SceneNodesTest, AScrollingPictureMayLeanAway) {
   AddPicture("road.png", 100, 1, [](int x, int) { return x < 50 ? Blue : White; });
   layout.descriptions = {Describe<ImageScrollNode::Description>("road", [](auto& road) {
