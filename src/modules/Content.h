@@ -33,6 +33,8 @@ class Content : public Engine::Module,
 
   void SetAutoMode(bool on);
   bool IsAutoMode() const { return autoMode; }
+  /// Nothing moves and the text is complete: the story expects something of the reader.
+  bool IsAtRest() const { return readyIconShown; }
   /// Hides the text box and stops the story until the next tap.
   void PauseIfRunning();
   /// What a tap does: completes the text, then passes the wait. Whether it did anything.

@@ -1,12 +1,19 @@
 #include "Reading.h"
 
 #include <algorithm>
+#include <chrono>
 #include <filesystem>
+#include <fstream>
+#include <map>
+#include <thread>
 
+#include "Hand.h"
 #include "StoryLines.h"
-#include "app/StoryPlayer.h"
+#include "app/Theatre.h"
 #include "engine/CommandListRewriter.h"
 #include "engine/ResumePoint.h"
+#include "nodes/SceneNodes.h"
+#include "platform/window/FrameLoop.h"
 #include "resources/FileSystemResourceProvider.h"
 #include "resources/LocalFileStore.h"
 #include "story/AppData.h"
@@ -20,7 +27,7 @@ namespace {
 
 constexpr float FrameSeconds = 1 / 30.0f;
 /// A story that does nothing for so long has nowhere to go on, in seconds of played time.
-constexpr double Patience = 600;
+constexpr double Patience = 120;
 
 std::optional<Data::DramaData> LoadStory(ResourceProvider& files, const RecordTypes& types) {
   std::optional<Data::DramaData> story;
@@ -49,82 +56,90 @@ std::optional<Engine::Variables> VariablesAt(ResourceProvider& files, const Reco
   return {};
 }
 
-/// The hand of the reader.
-class Reader {
- public:
-  Reader(const std::optional<Script>& script, StoryLines& lines) : script(script), lines(lines) {}
+/// Prices of options: a line "ID PRICE" each in the story's `products.txt`.
+std::map<std::string, int> ReadProducts(const std::filesystem::path& file) {
+  std::map<std::string, int> prices;
+  std::ifstream lines(file);
+  std::string id;
+  for (int price = 0; lines >> id >> price;) prices[id] = price;
+  return prices;
+}
 
-  /// What the player does in this frame.
-  void Act(double time, FrameInput& input) {
-    if (script) {
-      Follow(time, input);
-    } else if (lines.IsWaiting() && !lines.Answer()) {
-      Tap(input, static_cast<float>(input.screenWidth) / 2, static_cast<float>(input.screenHeight) / 2);
-    }
+/// One evening at the theatre.
+class Evening : public FrameListener {
+ public:
+  Evening(Window& window, Theatre& theatre, const Options& options, const std::optional<Script>& script,
+          std::ostream& out)
+      : loop(window, {.fixedSeconds = options.window ? std::nullopt : std::optional(FrameSeconds)}),
+        window(window),
+        theatre(theatre),
+        options(options),
+        lines(std::make_shared<StoryLines>(theatre.player.engine, out)),
+        hand(theatre, script),
+        isPlayer(options.window && !script) {
+    theatre.player.engine.RegisterModule(lines, false, -1);
+    theatre.player.content->SetListener(lines.get());
   }
-  bool HasLeft() const { return left; }
+
+  /// Returns why the story did not come to an end.
+  std::string Play(const Drama::DramaData& drama, const SaveData& save) {
+    theatre.player.Play(drama, save, [this](const std::string& result) { error = result; });
+    if (error.empty()) loop.Run(*this);
+    if (!error.empty()) return error;
+    StoryLines::Words last = lines->End().empty() ? StoryLines::Words{"script"} : lines->End();
+    last.insert(last.begin(), "end");
+    lines->Write(last);
+    return "";
+  }
+
+  void OnFrame(float seconds) override {
+    Engine& engine = theatre.player.engine;
+    if (engine.IsPreparing() && !options.window) {
+      // The files come in their own time, which is not the story's.
+      theatre.Step(0, {});
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      return;
+    }
+    int count = lines->Count();
+    theatre.Step(seconds, isPlayer ? window.CurrentInput() : hand.Act(time, count));
+    auto shots = hand.TakeShots();
+    if (options.window || !shots.empty()) theatre.Draw();
+    for (const std::string& name : shots) Save(name);
+
+    time += seconds;
+    if (lines->Count() != count) lastEvent = time;
+    if (!isPlayer && time - lastEvent > Patience) {
+      error = "the story does not go on from state " + engine.StateID();
+    }
+    if (hand.HasLeft() || !lines->End().empty() || !error.empty()) loop.Stop();
+  }
 
  private:
-  void Follow(double time, FrameInput& input) {
-    for (; next < script->actions.size() && script->actions[next].time <= time; ++next) {
-      const Script::Action& action = script->actions[next];
-      switch (action.kind) {
-        case Script::Action::Kind::Tap:
-          if (input.pointerPressed) return;  // one in a frame
-          // Without a screen there is nothing to aim at: a tap takes the first answer.
-          if (!lines.Answer()) Tap(input, action.x, action.y);
-          break;
-        case Script::Action::Kind::Key:
-          (action.name == "escape" ? input.backPressed : input.spacePressed) = true;
-          break;
-        case Script::Action::Kind::Shot:
-          break;
-        case Script::Action::Kind::End:
-          left = true;
-          return;
-      }
-    }
-  }
-  static void Tap(FrameInput& input, float x, float y) {
-    input.pointerX = x;
-    input.pointerY = y;
-    input.pointerPressed = true;
+  void Save(const std::string& name) {
+    Image picture = window.GetGraphics().ReadPixels(*window.Screen());
+    std::string problem = SavePng(picture, (options.out / (name + ".png")).string());
+    if (!problem.empty()) error = problem;
   }
 
-  const std::optional<Script>& script;
-  StoryLines& lines;
-  std::size_t next = 0;
-  bool left = false;
-};
-
-/// Plays until the story or the script ends. Returns why it did not.
-std::string PlayToEnd(Engine& engine, StoryLines& lines, Reader& reader, std::pair<int, int> size) {
+  FrameLoop loop;
+  Window& window;
+  Theatre& theatre;
+  const Options& options;
+  std::shared_ptr<StoryLines> lines;
+  Hand hand;
+  /// Someone sits in front of the window.
+  bool isPlayer;
+  std::string error;
   double time = 0;
   double lastEvent = 0;
-  while (lines.End().empty()) {
-    int count = lines.Count();
-    FrameInput input{.seconds = FrameSeconds, .screenWidth = size.first, .screenHeight = size.second};
-    reader.Act(time, input);
-    if (reader.HasLeft()) {
-      lines.Write({"end", "script"});
-      return "";
-    }
-    engine.StepFrame(input);
-    time += FrameSeconds;
-    if (lines.Count() != count) lastEvent = time;
-    if (time - lastEvent > Patience) return "the story does not go on from state " + engine.StateID();
-  }
-  StoryLines::Words last = lines.End();
-  last.insert(last.begin(), "end");
-  lines.Write(last);
-  return "";
-}
+};
 
 }  // namespace
 
 std::string Read(const Options& options, const std::optional<Script>& script, std::ostream& out) {
   RecordTypes types;
   RegisterStoryRecords(types);
+  RegisterNodeDescriptions(types);
   FileSystemResourceProvider files(options.folder);
   auto story = LoadStory(files, types);
   if (!story || !story->drama) return (options.folder / "drama.dat").string() + " is missing or damaged";
@@ -148,19 +163,23 @@ std::string Read(const Options& options, const std::optional<Script>& script, st
     save.variables = *variables;
   }
 
+  bool isLandscape = drama.orientation == Drama::DramaData::Orientation::Landscape;
+  auto [width, height] = options.size.value_or(isLandscape ? std::pair(1280, 720) : std::pair(720, 1280));
+  std::string error;
+  auto window = Window::Open({.width = width, .height = height, .headless = !options.window}, error);
+  if (!window) return error;
   // Nothing is saved, so nothing is kept there.
   LocalFileStore store(std::filesystem::temp_directory_path() / "storyrun");
-  StoryPlayer player({files, types, store});
-  auto lines = std::make_shared<StoryLines>(player.engine, out);
-  player.engine.RegisterModule(lines, false, -1);
-  player.content->SetUiHost(lines.get());
-  player.content->SetListener(lines.get());
+  std::string language = drama.lang.empty() ? "en" : drama.lang;
+  auto theatre = Theatre::Open(*window, {files, types, store}, {.language = language, .audible = options.window}, error);
+  if (!theatre) return error;
 
-  std::string error;
-  player.Play(drama, save, [&](const std::string& result) { error = result; });
-  if (!error.empty()) return error + ": " + chapter.path;
-  Reader reader(script, *lines);
-  bool isLandscape = drama.orientation == Drama::DramaData::Orientation::Landscape;
-  auto usualSize = isLandscape ? std::pair(1280, 720) : std::pair(720, 1280);
-  return PlayToEnd(player.engine, *lines, reader, options.size.value_or(usualSize));
+  auto prices = ReadProducts(options.folder / "products.txt");
+  theatre->premiumPrice = [&](const std::string& id) { return prices.contains(id) ? prices[id] : 0; };
+  theatre->buyPremium = [&](const std::string& id, const std::function<void()>& onBought) {
+    prices.erase(id);
+    onBought();
+  };
+  error = Evening(*window, *theatre, options, script, out).Play(drama, save);
+  return error.empty() ? "" : chapter.path + ": " + error;
 }

@@ -46,7 +46,7 @@ void StoryLines::Print(const Words& words) {
 
 void StoryLines::HoldVariables() {
   const Engine::Variables& now = engine.GetVariables();
-  if (now == variables) return;
+  if (!started || now == variables) return;
   for (const auto& [name, value] : now) {
     auto old = variables.find(name);
     if (old == variables.end() || old->second != value) held.push_back({{"var", name, value}, nullptr});
@@ -62,13 +62,18 @@ void StoryLines::Hold(Line line) {
   held.push_back(std::move(line));
 }
 
+StoryLines::Words StoryLines::Filled(const TextPtr& text) const {
+  return {"text", engine.ReplaceVariables(text->speaker), engine.ReplaceVariables(text->text)};
+}
+
 void StoryLines::WriteHeld() {
   HoldVariables();
   for (const Line& line : std::exchange(held, {})) {
     if (line.text) {
-      shownText = {"text", engine.ReplaceVariables(line.text->speaker), engine.ReplaceVariables(line.text->text)};
+      shownText = line.text;
+      shownWords = Filled(line.text);
     }
-    Print(line.text ? shownText : line.words);
+    Print(line.text ? shownWords : line.words);
   }
 }
 
@@ -77,35 +82,37 @@ void StoryLines::Write(const Words& words) {
   Print(words);
 }
 
-bool StoryLines::Answer() {
-  if (dialogs.empty() && questions.empty()) return false;
-  // An answer may bring the next question or clear the present ones.
-  Action answer;
-  if (!dialogs.empty()) {
-    answer = std::move(dialogs.back());
-    dialogs.pop_back();
-  } else {
-    answer = questions.front();
-  }
-  answer();
-  return true;
-}
-
 void StoryLines::PrepareResources(const CommandList&, IResourceRequests&) { stateIsNew = true; }
 
 void StoryLines::OnStateStart(CommandTimeline&, const CommandList&, IResources&) {
+  shownText.reset();
   if (!std::exchange(stateIsNew, false) || engine.StateID().empty()) return;
   if (!std::exchange(started, true)) variables = engine.GetVariables();
   Write({"state", engine.StateID()});
 }
 
 bool StoryLines::Apply(CommandTimeline& timeline, const CommandPtr& command, IResources&) {
+  // What waits for the reader is told only where a jump arrives.
+  auto addReached = [&](auto call) {
+    timeline.AddEvent("", command->startTime, [&timeline, call](float) {
+      if (!timeline.IsPassing()) call();
+    });
+  };
   if (auto text = std::dynamic_pointer_cast<Commands::UI::Text>(command)) {
     timeline.AddEvent("", command->startTime, [this, text](float) { Hold({{}, text}); });
+  } else if (std::dynamic_pointer_cast<Commands::UI::HideText>(command)) {
+    timeline.AddEvent("", command->startTime, [this](float) { shownText.reset(); });
   } else if (std::dynamic_pointer_cast<Commands::UI::WaitInput>(command)) {
-    timeline.AddEvent("", command->startTime, [this, &timeline, command](float) {
-      if (!timeline.IsPassing()) Write({"wait", command->id});
+    addReached([this, command] { Write({"wait", command->id}); });
+  } else if (auto choice = std::dynamic_pointer_cast<Commands::UI::Choice>(command)) {
+    addReached([this, choice] {
+      if (!choice->condition.empty() && !engine.CheckCondition(choice->condition)) return;
+      Write({"choice", engine.ReplaceVariables(choice->text), choice->purchaseID});
     });
+  } else if (auto popup = std::dynamic_pointer_cast<Commands::UI::Popup>(command)) {
+    addReached([this, popup] { Write({"popup", popup->title, popup->text}); });
+  } else if (auto question = std::dynamic_pointer_cast<Commands::UI::PopupYesNo>(command)) {
+    addReached([this, question] { Write({"popup", question->title, question->text}); });
   } else if (const char* kind = SoundKind(*command)) {
     Words words{"sound", kind, std::static_pointer_cast<Commands::Audio::PlayCommand>(command)->name};
     timeline.AddEvent("", command->startTime, [this, &timeline, words](float) {
@@ -117,30 +124,9 @@ bool StoryLines::Apply(CommandTimeline& timeline, const CommandPtr& command, IRe
 
 void StoryLines::UpdateModule(CommandTimeline&, float) { WriteHeld(); }
 
-void StoryLines::SetText(const std::string& speaker, const std::string& text) {
-  // A new text is held already; what else comes is the one on the screen with a variable that has changed.
-  Words words{"text", speaker, text};
+void StoryLines::OnVariablesChanged(const Engine::Variables&) {
   bool isNew = std::ranges::any_of(held, [](const Line& line) { return line.text != nullptr; });
-  if (isNew || words == shownText) return;
-  shownText = words;
-  Write(words);
-}
-
-void StoryLines::AddQuestion(const std::string& text, const std::string& purchaseID, Action onChoice) {
-  Write({"choice", text, purchaseID});
-  questions.push_back(std::move(onChoice));
-}
-
-void StoryLines::ShowMessage(const std::string& title, const std::string& text, Action onClose) {
-  Write({"popup", title, text});
-  dialogs.push_back(std::move(onClose));
-}
-
-void StoryLines::ShowYesNoModal(const std::string& title, const std::string& text, Action onYes, Action) {
-  Write({"popup", title, text});
-  dialogs.push_back(std::move(onYes));
-}
-
-void StoryLines::OnJumpToChapter(const std::string&, const std::string& nextChapterId) {
-  end = {"jump", nextChapterId};
+  if (!shownText || isNew || Filled(shownText) == shownWords) return;
+  shownWords = Filled(shownText);
+  Write(shownWords);
 }

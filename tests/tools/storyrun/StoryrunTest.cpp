@@ -11,12 +11,13 @@ namespace Plotvane {
 namespace {
 
 struct Storyrun {
+  enum Kept { Events, Messages };
   int exitCode;
-  /// Both the events and the messages.
   std::string output;
 
-  explicit Storyrun(const std::string& arguments) {
-    FILE* pipe = popen((STORYRUN " " + arguments + " 2>&1").c_str(), "r");
+  explicit Storyrun(const std::string& arguments, Kept kept = Events) {
+    const char* redirection = kept == Events ? " 2>/dev/null" : " 2>&1 >/dev/null";
+    FILE* pipe = popen((STORYRUN " " + arguments + redirection).c_str(), "r");
     char buffer[4096];
     while (std::size_t size = fread(buffer, 1, sizeof buffer, pipe)) output.append(buffer, size);
     exitCode = WEXITSTATUS(pclose(pipe));
@@ -102,11 +103,11 @@ TEST(StoryrunTest, SaysWhatIsWrong) {
       {STORY " --size 3x", 2, "\"3x\" is no value for --size"},
       {"/nowhere", 1, "/nowhere/drama.dat is missing or damaged"},
       {STORY " --chapter 3", 1, "the last chapter is number 2"},
-      {STORY " --episode 2 --chapter 2", 1, "chapter data load error: chapters/lost.bin"},
+      {STORY " --episode 2 --chapter 2", 1, "chapters/lost.bin: chapter data load error"},
       {STORY " --from nowhere", 1, "the chapter has no command nowhere"},
   };
   for (const auto& wrong : cases) {
-    Storyrun run(wrong.arguments);
+    Storyrun run(wrong.arguments, Storyrun::Messages);
     EXPECT_EQ(run.exitCode, wrong.exitCode) << wrong.arguments;
     EXPECT_EQ(run.output.substr(0, run.output.find('\n')), std::string("storyrun: ") + wrong.message);
   }

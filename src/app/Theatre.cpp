@@ -1,0 +1,127 @@
+#include "app/Theatre.h"
+
+#include "base/Assets.h"
+#include "modules/Audio.h"
+#include "nodes/SceneNodes.h"
+#include "platform/text/DefaultFont.h"
+#include "platform/ui/Button.h"
+
+namespace Plotvane {
+
+namespace {
+
+template <class Test>
+Ui::Element* FirstButton(Ui::Element& element, const Test& test) {
+  if (!element.IsShown()) return nullptr;
+  if (element.Is<Ui::Button>() && test(element)) return &element;
+  for (const auto& child : element.Children()) {
+    if (Ui::Element* button = FirstButton(*child, test)) return button;
+  }
+  return nullptr;
+}
+
+}  // namespace
+
+std::unique_ptr<Theatre> Theatre::Open(Window& window, const StoryPlayer::Services& services,
+                                       const Options& options, std::string& error) {
+  auto font = LoadDefaultFont(error);
+  if (!font) return nullptr;
+  std::unique_ptr<Theatre> theatre(new Theatre(window, services, options, font));
+  error = theatre->RaiseCurtain(options);
+  if (!error.empty()) return nullptr;
+  return theatre;
+}
+
+Theatre::Theatre(Window& window, const StoryPlayer::Services& services, const Options& options,
+                 std::shared_ptr<const Font> font)
+    : window(window),
+      workers(scheduler),
+      media(services.files, scheduler, workers, mixer, &window.GetGraphics()),
+      canvas(window.GetGraphics(), font),
+      player(services),
+      scene(CreateScene2D(player.engine, media, font, random)) {
+  player.engine.RegisterModule(std::make_shared<Audio>(player.engine, media));
+  player.engine.RegisterModule(scene);
+  player.onSceneLayout = [this](const Drama::Scene2DData& layout) { scene->SetLayout(layout); };
+  player.language = options.language;
+  if (options.audible) loudspeakers = std::make_unique<AudioDevice>(mixer);
+}
+
+Theatre::~Theatre() { player.content->SetUiHost(nullptr); }
+
+std::string Theatre::RaiseCurtain(const Options& options) {
+  texts.SetI18N(LocalizedText::ReadTable(AssetPath("texts/" + options.language + ".txt")));
+  std::string error;
+  view = GameUIView::Create(canvas, texts, error);
+  if (!view) return error;
+  presenter = std::make_unique<GameUIPresenter>(*view, static_cast<GameUIPresenter::IListener&>(*this));
+  player.japaneseMode = options.language == "ja";
+  presenter->SetJapaneseMode(player.japaneseMode);
+  player.content->SetUiHost(presenter.get());
+  canvas.AddBackReceiver(view->Root(), [this] { return OnBack(); });
+  return "";
+}
+
+void Theatre::Step(float seconds, const Input& input) {
+  scheduler.Step(seconds);
+  canvas.SetSize(window.Width(), window.Height());
+  Ui::InputUse used = canvas.Update(seconds, input);
+  player.engine.StepFrame({.seconds = seconds,
+                           .screenWidth = window.Width(),
+                           .screenHeight = window.Height(),
+                           .pointerX = input.pointer.x,
+                           .pointerY = input.pointer.y,
+                           .pointerPressed = input.pointerPressed,
+                           .pointerOverUi = used.pointer,
+                           .backPressed = input.backPressed && !used.back,
+                           .spacePressed = input.spacePressed && !used.keys});
+  if (!loudspeakers) {
+    unheardTime += seconds * static_cast<float>(mixer.SampleRate());
+    auto frames = static_cast<std::size_t>(unheardTime);
+    unheardTime -= static_cast<float>(frames);
+    unheard.resize(2 * frames);
+    mixer.Render(unheard.data(), frames);
+  }
+  scheduler.EndFrame();
+}
+
+void Theatre::Draw() {
+  scene->RenderTo(window.Screen());
+  canvas.Draw(window.Screen());
+}
+
+std::optional<Vec2> Theatre::FirstAnswer() {
+  canvas.LayOutNow();
+  Ui::Element* button = nullptr;
+  for (const char* layer : {"dialogs", "questions"}) {
+    auto* asking = view->Root().Find(layer);
+    // A question's "no" stands before its "yes".
+    if (asking && !button) button = FirstButton(*asking, [](auto& element) { return element.name != "cancel"; });
+  }
+  if (!button) return {};
+  const Rect& area = button->Area();
+  return button->ToCanvas().Apply({area.x + area.width / 2, area.y + area.height / 2}) * canvas.PixelsPerUnit();
+}
+
+// --- The story screen
+
+int Theatre::GetPremiumPrice(const std::string& purchaseID) { return premiumPrice ? premiumPrice(purchaseID) : 0; }
+
+void Theatre::BuyPremium(const std::string& purchaseID, std::function<void()> onBought) {
+  if (buyPremium) buyPremium(purchaseID, std::move(onBought));
+}
+
+std::string Theatre::GetBacklogText() { return player.backlog ? player.backlog->GetText() : ""; }
+
+void Theatre::OnBacklogVisible(bool visible) {
+  backlogVisible = visible;
+  player.engine.SetPaused(visible);
+}
+
+bool Theatre::OnBack() {
+  if (presenter->CloseTopmost()) return true;
+  player.engine.ApplyTextSettings(false, true, true);
+  return false;
+}
+
+}  // namespace Plotvane

@@ -1,0 +1,97 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "app/StoryPlayer.h"
+#include "base/Random.h"
+#include "media/Media.h"
+#include "platform/audio/AudioDevice.h"
+#include "platform/audio/AudioMixer.h"
+#include "platform/tasks/Scheduler.h"
+#include "platform/tasks/Workers.h"
+#include "platform/ui/Canvas.h"
+#include "platform/window/Window.h"
+#include "scene/Scene2D.h"
+#include "ui/common/LocalizedText.h"
+#include "ui/game/GameUIPresenter.h"
+
+namespace Plotvane {
+
+/// All that it takes to see, hear and read a story in a window. Whoever runs it decides what to play, keeps the
+/// reader's position (`player.content->SetListener`) and sells options.
+class Theatre : private GameUIPresenter::IListener {
+ public:
+  struct Options {
+    /// Of the program's own texts and of the backlog.
+    std::string language = "en";
+    /// Otherwise sounds are played for nobody, in step with the frames.
+    bool audible = false;
+  };
+
+  /// Null and a message for the player when something that ships with the program is missing. The services and
+  /// the window must outlive it; the types must know the nodes of scenes.
+  static std::unique_ptr<Theatre> Open(Window& window, const StoryPlayer::Services& services,
+                                       const Options& options, std::string& error);
+  ~Theatre() override;
+
+  /// Moves everything on. No time passes for the story while it loads.
+  void Step(float seconds, const Input& input);
+  /// Draws the present frame for the window to show.
+  void Draw();
+
+  /// Rubies that an option still costs; without it all are free.
+  std::function<int(const std::string& purchaseID)> premiumPrice;
+  /// Runs `onBought` when the purchase has succeeded.
+  std::function<void(const std::string& purchaseID, std::function<void()> onBought)> buyPremium;
+
+  bool IsTextBoxVisible() const { return textBoxVisible; }
+  bool AreChoicesVisible() const { return choicesVisible; }
+  bool IsBacklogVisible() const { return backlogVisible; }
+  /// A pixel that gives the first answer to what the story asks; none when it asks nothing.
+  std::optional<Vec2> FirstAnswer();
+
+ private:
+  Theatre(Window& window, const StoryPlayer::Services& services, const Options& options,
+          std::shared_ptr<const Font> font);
+  std::string RaiseCurtain(const Options& options);
+
+  int GetPremiumPrice(const std::string& purchaseID) override;
+  void BuyPremium(const std::string& purchaseID, std::function<void()> onBought) override;
+  std::string GetBacklogText() override;
+  void OnTextBoxVisible(bool visible) override { textBoxVisible = visible; }
+  void OnChoicesVisible(bool visible) override { choicesVisible = visible; }
+  void OnBacklogVisible(bool visible) override;
+  void OnAutoButton(bool on) override { player.engine.ApplyTextSettings(on, true, true); }
+  void OnCloseButton() override { player.content->PauseIfRunning(); }
+  bool OnBack();
+
+  Window& window;
+  Random random;
+  std::vector<float> unheard;
+  float unheardTime = 0;
+  bool textBoxVisible = false;
+  bool choicesVisible = false;
+  bool backlogVisible = false;
+
+ public:
+  // In the order in which they build on each other.
+  Scheduler scheduler;
+  Workers workers;
+  AudioMixer mixer;
+  Media media;
+  Ui::Canvas canvas;
+  LocalizedText texts;
+  /// The story screen.
+  std::unique_ptr<GameUIView> view;
+  std::unique_ptr<GameUIPresenter> presenter;
+  StoryPlayer player;
+  std::shared_ptr<Scene2D> scene;
+
+ private:
+  std::unique_ptr<AudioDevice> loudspeakers;
+};
+
+}  // namespace Plotvane

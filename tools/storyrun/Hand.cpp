@@ -1,0 +1,71 @@
+#include "Hand.h"
+
+using namespace Plotvane;
+
+namespace {
+
+/// Between two taps, in seconds: as fast as a finger is.
+constexpr double TapPause = 0.15;
+
+}  // namespace
+
+Input Hand::Act(double time, int events) {
+  // A tap goes down in one frame and up in the next.
+  input.pointerReleased = input.pointerDown;
+  input.pointerDown = input.pointerPressed = false;
+  input.backPressed = input.spacePressed = false;
+  if (script) {
+    Follow(time);
+  } else {
+    ReadOn(time, events);
+  }
+  return input;
+}
+
+void Hand::Tap(Vec2 pixel) {
+  input.pointer = pixel;
+  input.pointerInside = true;
+  input.pointerDown = input.pointerPressed = true;
+}
+
+void Hand::Follow(double time) {
+  for (; next < script->actions.size() && script->actions[next].time <= time; ++next) {
+    const Script::Action& action = script->actions[next];
+    switch (action.kind) {
+      case Script::Action::Kind::Tap:
+        if (input.pointerPressed || input.pointerReleased) return;
+        Tap({action.x, action.y});
+        break;
+      case Script::Action::Kind::Key:
+        (action.name == "escape" ? input.backPressed : input.spacePressed) = true;
+        break;
+      case Script::Action::Kind::Shot:
+        shots.push_back(action.name);
+        break;
+      case Script::Action::Kind::End:
+        left = true;
+        return;
+    }
+  }
+}
+
+void Hand::ReadOn(double time, int events) {
+  if (!theatre.player.content->IsAtRest() || time - lastTap < TapPause) return;
+  bool wasInVain = events == eventsAtTap;
+  lastTap = time;
+  eventsAtTap = events;
+  std::optional<Vec2> place = theatre.FirstAnswer();
+  if (!place && wasInVain) {
+    // Nothing waits for a tap anywhere: something in the scene has to be touched.
+    const FrameInput& frame = theatre.player.engine.Frame();
+    place = theatre.scene->FirstClickable(frame.screenWidth, frame.screenHeight);
+  }
+  Tap(place.value_or(OpenPlace()));
+}
+
+Vec2 Hand::OpenPlace() const {
+  const auto& frame = theatre.player.engine.Frame();
+  Vec2 place{static_cast<float>(frame.screenWidth) / 2, static_cast<float>(frame.screenHeight) - 1};
+  while (place.y > 0 && theatre.canvas.IsOverElement(place)) place.y -= 10;
+  return place;
+}

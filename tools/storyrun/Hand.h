@@ -1,0 +1,37 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "Script.h"
+#include "app/Theatre.h"
+
+/// The reader's hand: what it does in each frame, by a script or by itself.
+class Hand {
+ public:
+  /// Without a script it taps whenever the story waits, and takes the first answer offered.
+  Hand(Plotvane::Theatre& theatre, const std::optional<Script>& script) : theatre(theatre), script(script) {}
+
+  /// `time` is the second of played time, `events` how much has happened so far.
+  Plotvane::Input Act(double time, int events);
+  /// Names of the pictures to take of this frame.
+  std::vector<std::string> TakeShots() { return std::exchange(shots, {}); }
+  /// Whether the script has come to its end.
+  bool HasLeft() const { return left; }
+
+ private:
+  void Follow(double time);
+  void ReadOn(double time, int events);
+  void Tap(Plotvane::Vec2 pixel);
+  Plotvane::Vec2 OpenPlace() const;
+
+  Plotvane::Theatre& theatre;
+  const std::optional<Script>& script;
+  Plotvane::Input input;
+  std::size_t next = 0;
+  std::vector<std::string> shots;
+  bool left = false;
+  double lastTap = -1;
+  int eventsAtTap = -1;
+};
