@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "engine/Guarded.h"
+
 namespace Plotvane {
 
 void Scene::SetLayout(Drama::Scene2DData newLayout) {
@@ -108,7 +110,9 @@ void Scene::ApplyColor(const SceneLayer& layer) {
 }
 
 void Scene::Update(float seconds) {
-  for (const auto& object : objects) object->root.Update(seconds);
+  for (const auto& object : objects) {
+    Guarded("object", [&] { object->root.Update(seconds); });
+  }
 }
 
 void Scene::Draw(Painter& painter) const {

@@ -17,6 +17,14 @@ const SceneLayer* SceneCamera::FindLayer(std::string_view name) const {
   return found == layers.end() ? nullptr : &*found;
 }
 
+std::vector<SceneLayer*> SceneCamera::FindLayers(std::span<const std::string> names) {
+  std::vector<SceneLayer*> found;
+  for (SceneLayer& layer : layers) {
+    if (std::ranges::find(names, layer.name) != names.end()) found.push_back(&layer);
+  }
+  return found;
+}
+
 void SceneCamera::Place(const Placement& target) {
   if (!(target.scale > 0)) return;
   zoom = target.scale;
@@ -31,10 +39,8 @@ void SceneCamera::Arrive(const Placement& target) {
 }
 
 void SceneCamera::Shake(std::span<const std::string> names, Vec2 amount) {
-  for (SceneLayer& layer : layers) {
-    const auto times = static_cast<float>(std::ranges::count(names, layer.name));
-    layer.shake = amount * (layer.influence * times);
-  }
+  for (SceneLayer& layer : layers) layer.shake = {};
+  for (SceneLayer* layer : FindLayers(names)) layer->shake = amount * layer->influence;
 }
 
 Affine SceneCamera::ToWorld(const SceneLayer& layer) const {

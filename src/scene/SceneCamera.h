@@ -38,6 +38,7 @@ class SceneCamera {
   const std::vector<SceneLayer>& Layers() const { return layers; }
   /// Null for a name that no layer has.
   const SceneLayer* FindLayer(std::string_view name) const;
+  std::vector<SceneLayer*> FindLayers(std::span<const std::string> names);
 
   float DesignWidth() const { return width; }
   float DesignHeight() const { return height; }

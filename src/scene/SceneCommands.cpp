@@ -50,16 +50,14 @@ Placement LookAt(const Scene& scene, const std::string& targetID, const std::str
 
 Placement Resolve(const Scene& scene, const MoveObject& command) {
   if (const auto* move = dynamic_cast<const MoveObjectXY*>(&command)) return {move->x, move->y, move->scale};
-  if (const auto* move = dynamic_cast<const MoveObjectID*>(&command))
-    return PlaceAt(scene, move->targetID, move->anchor);
-  return {};
+  const auto* move = dynamic_cast<const MoveObjectID*>(&command);
+  return move ? PlaceAt(scene, move->targetID, move->anchor) : Placement();
 }
 
 Placement Resolve(const Scene& scene, const MoveCamera& command) {
   if (const auto* move = dynamic_cast<const MoveCameraXY*>(&command)) return {move->x, move->y, move->scale};
-  if (const auto* move = dynamic_cast<const MoveCameraID*>(&command))
-    return LookAt(scene, move->targetID, move->anchor);
-  return {};
+  const auto* move = dynamic_cast<const MoveCameraID*>(&command);
+  return move ? LookAt(scene, move->targetID, move->anchor) : Placement();
 }
 
 Placement Mix(const Placement& from, const Placement& to, float progress) {
@@ -72,182 +70,174 @@ Tint TintOf(const Colored& command) {
   return {{command.r, command.g, command.b, 1}, command.saturation};
 }
 
-/// The commands of one state on their way to its timeline. Callbacks share the scene and the command, since
-/// the timeline may outlive both their owners.
+/// Puts the commands of one state on its timeline. Callbacks share the scene and the command, since the
+/// timeline may outlive both their owners.
 struct Preparation {
   std::shared_ptr<Scene> scene;
   Random& random;
   CommandTimeline& timeline;
   IResources& resources;
 
-  using Action = std::function<void(Scene&, SceneObject&)>;
+  /// A callback that acts on the scene as the command says.
+  template <class Kind, class Action>
+  auto OnScene(const std::shared_ptr<Kind>& command, Action action) const {
+    return [scene = scene, command, action](auto... progress) { action(*scene, *command, progress...); };
+  }
 
-  /// Does something with the object that the command names, if it is there then.
-  template <class Kind>
-  void AddObjectEvent(const std::shared_ptr<Kind>& command, Action action,
-                      const std::string& condition = {}) const {
-    timeline.AddEvent(command->id, condition, command->startTime, [scene = scene, command, action](float) {
-      if (SceneObject* object = scene->FindObject(command->objectID)) action(*scene, *object);
-    });
+  /// The same on the object that the command names, if it is there at that moment.
+  template <class Kind, class Action>
+  auto OnObject(const std::shared_ptr<Kind>& command, Action action) const {
+    return [scene = scene, command, action](auto... progress) {
+      if (SceneObject* object = scene->FindObject(command->objectID))
+        action(*scene, *object, *command, progress...);
+    };
+  }
+
+  void AddEvent(const Command& command, std::function<void()> action,
+                const std::string& condition = {}) const {
+    timeline.AddEvent(command.id, condition, command.startTime, [action](float) { action(); });
   }
 
   /// A change that takes the command's time: `step` goes a part of the way, `finish` makes the end the start
   /// of the next change. Without a duration it is done at once.
-  template <class Step, class Finish>
-  void AddChange(const Command& command, float duration, Easing easing, int order, Step step,
-                 Finish finish) const {
-    if (duration <= 0.001F) {
-      timeline.AddEvent(command.id, command.startTime, [step, finish](float) {
-        step(1);
-        finish();
-      });
-      return;
+  void AddChange(const Command& command, float duration, Easing easing, int order,
+                 std::function<void(float)> step, std::function<void()> finish) const {
+    const auto change = [easing, step, finish](float progress) {
+      step(Ease(easing, progress));
+      if (progress >= 1) finish();
+    };
+    if (duration > 0.001F) {
+      timeline.AddLerp(command.id, command.startTime, duration, change, order);
+    } else {
+      AddEvent(command, [change] { change(1); });
     }
-    timeline.AddLerp(
-        command.id, command.startTime, duration,
-        [easing, step, finish](float progress) {
-          step(Ease(easing, progress));
-          if (progress >= 1) finish();
-        },
-        order);
   }
 
   void Apply(const std::shared_ptr<AddObject>& command) const {
-    AddObjectEvent(
-        command,
-        [command, &resources = resources](Scene& scene, SceneObject& object) {
-          scene.AddObject(object, scene.FindDescription(command->descriptionID), resources);
-        },
-        command->condition);
+    const auto add = [&resources = resources](Scene& scene, SceneObject& object, const AddObject& add) {
+      scene.AddObject(object, scene.FindDescription(add.descriptionID), resources);
+    };
+    AddEvent(*command, OnObject(command, add), command->condition);
   }
 
   void Apply(const std::shared_ptr<SetObjectVars>& command) const {
-    AddObjectEvent(command, [command, &resources = resources](Scene& scene, SceneObject& object) {
-      scene.SetVariables(object, command->variables, resources);
-    });
+    const auto set = [&resources = resources](Scene& scene, SceneObject& object, const SetObjectVars& set) {
+      scene.SetVariables(object, set.variables, resources);
+    };
+    AddEvent(*command, OnObject(command, set));
   }
 
   void Apply(const std::shared_ptr<RemoveObject>& command) const {
-    AddObjectEvent(command, [](Scene&, SceneObject& object) { object.root.SetActive(false); });
+    AddEvent(*command,
+             OnObject(command, [](Scene&, SceneObject& object, auto&) { object.root.SetActive(false); }));
   }
 
   void Apply(const std::shared_ptr<MoveObject>& command) const {
-    AddChange(
-        *command, command->time, command->easing, 0,
-        [scene = scene, command](float progress) {
-          if (SceneObject* object = scene->FindObject(command->objectID)) {
-            object->Place(Mix(object->placement, Resolve(*scene, *command), progress));
-          }
-        },
-        [scene = scene, command] {
-          if (SceneObject* object = scene->FindObject(command->objectID))
-            object->Arrive(Resolve(*scene, *command));
-        });
+    const auto step = [](Scene& scene, SceneObject& object, const MoveObject& move, float progress) {
+      object.Place(Mix(object.placement, Resolve(scene, move), progress));
+    };
+    const auto finish = [](Scene& scene, SceneObject& object, const MoveObject& move) {
+      object.Arrive(Resolve(scene, move));
+    };
+    AddChange(*command, command->time, command->easing, 0, OnObject(command, step),
+              OnObject(command, finish));
   }
 
   void Apply(const std::shared_ptr<FollowObject>& command) const {
-    timeline.AddLerp(
-        command->id, command->startTime, command->time,
-        [scene = scene, command](float) {
-          if (SceneObject* object = scene->FindObject(command->objectID)) {
-            object->Arrive(PlaceAt(*scene, command->targetID, command->anchor));
-          }
-        },
-        AfterMoves);
+    const auto follow = [](Scene& scene, SceneObject& object, const FollowObject& follow, float) {
+      object.Arrive(PlaceAt(scene, follow.targetID, follow.anchor));
+    };
+    timeline.AddLerp(command->id, command->startTime, command->time, OnObject(command, follow), AfterMoves);
   }
 
   void Apply(const std::shared_ptr<FlipObject>& command) const {
-    AddObjectEvent(command, [](Scene&, SceneObject& object) { object.root.flipX = !object.root.flipX; });
+    AddEvent(*command, OnObject(command, [](Scene&, SceneObject& object, auto&) {
+      object.root.flipX = !object.root.flipX;
+    }));
   }
 
   void Apply(const std::shared_ptr<PushObjectFront>& command) const {
-    AddObjectEvent(command, [](Scene& scene, SceneObject& object) { scene.BringToFront(object); });
+    AddEvent(*command,
+             OnObject(command, [](Scene& scene, SceneObject& object, auto&) { scene.BringToFront(object); }));
   }
 
   void Apply(const std::shared_ptr<SetObjectColor>& command) const {
-    AddChange(
-        *command, command->time, Easing::Linear, 0,
-        [scene = scene, command](float progress) {
-          if (SceneObject* object = scene->FindObject(command->objectID)) {
-            object->tint.Step(TintOf(*command), progress);
-            scene->ApplyColor(*object);
-          }
-        },
-        [scene = scene, command] {
-          if (SceneObject* object = scene->FindObject(command->objectID))
-            object->tint.Finish(TintOf(*command));
-        });
+    const auto step = [](Scene& scene, SceneObject& object, const SetObjectColor& color, float progress) {
+      object.tint.Step(TintOf(color), progress);
+      scene.ApplyColor(object);
+    };
+    const auto finish = [](Scene&, SceneObject& object, const SetObjectColor& color) {
+      object.tint.Finish(TintOf(color));
+    };
+    AddChange(*command, command->time, Easing::Linear, 0, OnObject(command, step), OnObject(command, finish));
   }
 
-  /// Objects come and go at once as long as nothing draws the way between.
+  /// Objects come at the start and leave at the end, as long as nothing draws the way between.
   void Apply(const std::shared_ptr<ObjectTransition>& command) const {
-    AddObjectEvent(command, [command](Scene&, SceneObject& object) {
-      if (command->outTransition) object.root.SetActive(false);
+    const auto show = OnObject(command, [](Scene&, SceneObject& object, const ObjectTransition& transition) {
+      object.root.SetActive(!transition.outTransition);
     });
+    const float delay = command->outTransition ? command->time : 0;
+    timeline.AddEvent(command->id, command->startTime + delay, [show](float) { show(); });
   }
 
   void Apply(const std::shared_ptr<AnimateObject>& command) const {
-    if (command->time <= 0.001F) {
-      AddObjectEvent(command,
-                     [command](Scene&, SceneObject& object) { object.root.Animate(command->animation, -1); });
-      return;
+    const auto animate = [](Scene&, SceneObject& object, const AnimateObject& animate, float progress) {
+      object.root.Animate(animate.animation, progress);
+    };
+    if (command->time > 0.001F) {
+      timeline.AddLerp(command->id, command->startTime, command->time, OnObject(command, animate));
+    } else {
+      AddEvent(*command, [play = OnObject(command, animate)] { play(-1.0F); });
     }
-    timeline.AddLerp(command->id, command->startTime, command->time,
-                     [scene = scene, command](float progress) {
-                       if (SceneObject* object = scene->FindObject(command->objectID))
-                         object->root.Animate(command->animation, progress);
-                     });
   }
 
   void Apply(const std::shared_ptr<SetObjectClickable>& command) const {
-    AddObjectEvent(command, [command](Scene&, SceneObject& object) { object.clickTarget = command->nextID; });
+    const auto set = [](Scene&, SceneObject& object, const SetObjectClickable& clickable) {
+      object.clickTarget = clickable.nextID;
+    };
+    AddEvent(*command, OnObject(command, set));
   }
 
   void Apply(const std::shared_ptr<MoveCamera>& command) const {
+    const auto step = [](Scene& scene, const MoveCamera& move, float progress) {
+      scene.camera.Place(MixCamera(scene.camera.Arrived(), Resolve(scene, move), progress));
+    };
+    const auto finish = [](Scene& scene, const MoveCamera& move) {
+      scene.camera.Arrive(Resolve(scene, move));
+    };
     const bool looksAtObject = dynamic_cast<const MoveCameraID*>(command.get());
-    AddChange(
-        *command, command->time, command->easing, looksAtObject ? AfterFollows : 0,
-        [scene = scene, command](float progress) {
-          scene->camera.Place(MixCamera(scene->camera.Arrived(), Resolve(*scene, *command), progress));
-        },
-        [scene = scene, command] { scene->camera.Arrive(Resolve(*scene, *command)); });
+    AddChange(*command, command->time, command->easing, looksAtObject ? AfterFollows : 0,
+              OnScene(command, step), OnScene(command, finish));
   }
 
   void Apply(const std::shared_ptr<CameraFollow>& command) const {
-    timeline.AddLerp(
-        command->id, command->startTime, command->time,
-        [scene = scene, command](float) {
-          scene->camera.Arrive(LookAt(*scene, command->targetID, command->anchor));
-        },
-        AfterFollows);
+    const auto follow = [](Scene& scene, const CameraFollow& follow, float) {
+      scene.camera.Arrive(LookAt(scene, follow.targetID, follow.anchor));
+    };
+    timeline.AddLerp(command->id, command->startTime, command->time, OnScene(command, follow), AfterFollows);
   }
 
   void Apply(const std::shared_ptr<ShakeCamera>& command) const {
-    timeline.AddLerp(
-        command->id, command->startTime, command->time,
-        [scene = scene, &random = random, command](float progress) {
-          const float x = random.Between(-command->amountX, command->amountX);
-          const float y = random.Between(-command->amountY, command->amountY);
-          scene->camera.Shake(command->layers, Vec2{x, y} * (1 - progress));
-        },
-        AfterCamera);
+    const auto shake = [&random = random](Scene& scene, const ShakeCamera& shake, float progress) {
+      const float x = random.Between(-shake.amountX, shake.amountX);
+      const float y = random.Between(-shake.amountY, shake.amountY);
+      scene.camera.Shake(shake.layers, Vec2{x, y} * (1 - progress));
+    };
+    timeline.AddLerp(command->id, command->startTime, command->time, OnScene(command, shake), AfterCamera);
   }
 
   void Apply(const std::shared_ptr<CameraColor>& command) const {
-    const auto forLayers = [scene = scene, command](auto change) {
-      for (SceneLayer& layer : scene->camera.Layers()) {
-        if (std::ranges::find(command->layers, layer.name) != command->layers.end()) change(layer);
+    const auto step = [](Scene& scene, const CameraColor& color, float progress) {
+      for (SceneLayer* layer : scene.camera.FindLayers(color.layers)) {
+        layer->tint.Step(TintOf(color), progress);
+        scene.ApplyColor(*layer);
       }
     };
-    AddChange(
-        *command, command->time, Easing::Linear, 0,
-        [=, scene = scene](float progress) {
-          forLayers([&](SceneLayer& layer) {
-            layer.tint.Step(TintOf(*command), progress);
-            scene->ApplyColor(layer);
-          });
-        },
-        [=] { forLayers([&](SceneLayer& layer) { layer.tint.Finish(TintOf(*command)); }); });
+    const auto finish = [](Scene& scene, const CameraColor& color) {
+      for (SceneLayer* layer : scene.camera.FindLayers(color.layers)) layer->tint.Finish(TintOf(color));
+    };
+    AddChange(*command, command->time, Easing::Linear, 0, OnScene(command, step), OnScene(command, finish));
   }
 
   /// Applies the command as the first of the kinds that it is.
