@@ -3,6 +3,7 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <ctime>
 #include <fstream>
 
 #include "TemporaryFolder.h"
@@ -19,6 +20,13 @@ constexpr std::size_t FileSize = 250'000;
 
 double SecondsSince(Clock::time_point start) {
   return std::chrono::duration<double>(Clock::now() - start).count();
+}
+
+/// What this thread has computed so far: other programs can't blur it.
+double ThreadSeconds() {
+  timespec time{};
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+  return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) / 1e9;
 }
 
 void Print(const char* what, double seconds, const std::string& note) {
@@ -78,17 +86,20 @@ int main() {
   AssetDownloadProvider provider(workers, RequestQueue(client, AssetDownloadProvider::MostRequests), entries,
                                  folder.path / "cache");
   AssetDownloadProvider::Progress progress;
-  double longestFrame = 0;
+  double longestFrame = 0, mostComputing = 0;
   const auto start = Clock::now();
   provider.Download(paths, [&](const AssetDownloadProvider::Progress& report) { progress = report; });
   while (!progress.finished) {
     const auto frame = Clock::now();
+    const double computed = ThreadSeconds();
     scheduler.Step(1.0 / 30);
+    mostComputing = std::max(mostComputing, ThreadSeconds() - computed);
     longestFrame = std::max(longestFrame, SecondsSince(frame));
     std::this_thread::sleep_until(frame + std::chrono::microseconds(33'333));
   }
-  char note[100];
-  std::snprintf(note, sizeof note, "checked and stored safely, longest frame %.2f ms", longestFrame * 1000);
+  char note[200];
+  std::snprintf(note, sizeof note, "checked and stored safely; longest frame %.1f ms, most computing %.1f ms",
+                longestFrame * 1000, mostComputing * 1000);
   Print("this program", SecondsSince(start), progress.succeeded ? note : "FAILED");
   return progress.succeeded ? 0 : 1;
 }

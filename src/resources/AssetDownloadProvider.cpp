@@ -126,7 +126,7 @@ struct AssetDownloadProvider::BulkDownload : std::enable_shared_from_this<BulkDo
     const auto arrived = std::make_shared<Arrived>(std::move(file));
     const auto store = [arrived] {
       if (arrived->cacheFile) arrived->error = Files::Write(*arrived->cacheFile, arrived->body);
-      arrived->body = {};
+      arrived->body = Bytes();  // freed here, not in a frame
     };
     const auto done = [self = shared_from_this(), index = next++, arrived] { self->Finish(index, *arrived); };
     // The transfers wait for a slow disk instead of filling the memory.
