@@ -2,6 +2,7 @@
 
 #include "base/Assets.h"
 #include "modules/Audio.h"
+#include "modules/QuickTime.h"
 #include "nodes/SceneNodes.h"
 #include "platform/text/DefaultFont.h"
 #include "platform/ui/Button.h"
@@ -39,9 +40,11 @@ Theatre::Theatre(Window& window, const StoryPlayer::Services& services, const Op
       media(services.files, scheduler, workers, mixer, &window.GetGraphics()),
       canvas(window.GetGraphics(), font),
       player(services),
-      scene(CreateScene2D(player.engine, media, font, random)) {
+      scene(CreateScene2D(player.engine, media, font, random)),
+      quickTime(std::make_shared<QuickTime>(player.engine, media)) {
   player.engine.RegisterModule(std::make_shared<Audio>(player.engine, media));
   player.engine.RegisterModule(scene);
+  player.engine.RegisterModule(quickTime, false, -100);
   player.onSceneLayout = [this](const Drama::Scene2DData& layout) { scene->SetLayout(layout); };
   player.language = options.language;
   if (options.audible) loudspeakers = std::make_unique<AudioDevice>(mixer);
@@ -75,6 +78,7 @@ void Theatre::Step(float seconds, const Input& input) {
                            .pointerOverUi = used.pointer,
                            .backPressed = input.backPressed && !used.back,
                            .spacePressed = input.spacePressed && !used.keys});
+  view->QuickTime().Show(quickTime->CurrentGame());
   if (!loudspeakers) {
     unheardTime += seconds * static_cast<float>(mixer.SampleRate());
     auto frames = static_cast<std::size_t>(unheardTime);

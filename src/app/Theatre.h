@@ -8,6 +8,7 @@
 #include "app/StoryPlayer.h"
 #include "base/Random.h"
 #include "media/Media.h"
+#include "modules/QuickTime.h"
 #include "platform/audio/AudioDevice.h"
 #include "platform/audio/AudioMixer.h"
 #include "platform/tasks/Scheduler.h"
@@ -89,6 +90,7 @@ class Theatre : private GameUIPresenter::IListener {
   std::unique_ptr<GameUIPresenter> presenter;
   StoryPlayer player;
   std::shared_ptr<Scene2D> scene;
+  std::shared_ptr<QuickTime> quickTime;
 
  private:
   std::unique_ptr<AudioDevice> loudspeakers;

@@ -28,30 +28,28 @@ void GameModalUI::ShowYesNoModal(const std::string& title, const std::string& te
 }
 
 void GameModalUI::ShowChapterEnd(bool isFree, Action onRestart, Action onContinue, Action onDramaList) {
-  Push({.view = "ModalChapterEnd",
-        .texts = {},
-        .buttons = {{isFree ? "restartFree" : "restartTicket", std::move(onRestart)},
-                    {"continue", std::move(onContinue)},
-                    {"dramaList", std::move(onDramaList)}},
-        .hidden = {isFree ? "restartTicket" : "restartFree"},
-        .back = {},
-        .closesItself = false});
+  PushMenu("ModalChapterEnd", {{"restartFree", isFree ? onRestart : Action()},
+                               {"restartTicket", isFree ? Action() : onRestart},
+                               {"continue", std::move(onContinue)},
+                               {"dramaList", std::move(onDramaList)}});
 }
 
 void GameModalUI::ShowGameEnd(Action onRestartChapter, Action onRestartEpisode, Action onSelectSeason,
                               Action onDramaList) {
-  Dialog dialog{.view = "ModalGameEnd",
-                .texts = {},
-                .buttons = {{"restartChapter", std::move(onRestartChapter)},
+  PushMenu("ModalGameEnd", {{"restartChapter", std::move(onRestartChapter)},
                             {"restartEpisode", std::move(onRestartEpisode)},
-                            {"dramaList", std::move(onDramaList)}},
-                .hidden = {},
-                .back = {},
-                .closesItself = false};
-  if (onSelectSeason) {
-    dialog.buttons.emplace_back("selectSeason", std::move(onSelectSeason));
-  } else {
-    dialog.hidden.push_back("selectSeason");
+                            {"selectSeason", std::move(onSelectSeason)},
+                            {"dramaList", std::move(onDramaList)}});
+}
+
+void GameModalUI::PushMenu(const std::string& view, std::vector<std::pair<std::string, Action>> ways) {
+  Dialog dialog{.view = view, .texts = {}, .buttons = {}, .hidden = {}, .back = {}, .closesItself = false};
+  for (auto& way : ways) {
+    if (way.second) {
+      dialog.buttons.push_back(std::move(way));
+    } else {
+      dialog.hidden.push_back(std::move(way.first));
+    }
   }
   Push(std::move(dialog));
 }

@@ -19,9 +19,10 @@ std::unique_ptr<GameUIView> GameUIView::Create(Ui::Canvas& canvas, LocalizedText
 
 GameUIView::GameUIView(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> root, std::string& missing)
     : canvas(canvas), root(std::move(root)) {
-  Ui::Element *box = nullptr, *choices = nullptr, *log = nullptr, *dialogs = nullptr;
+  Ui::Element *box = nullptr, *game = nullptr, *choices = nullptr, *log = nullptr, *dialogs = nullptr;
   missing += Ui::Binder(*this->root)
                  .Bind("textBox", box)
+                 .Bind("quickTime", game)
                  .Bind("questions", choices)
                  .Bind("backlog", log)
                  .Bind("dialogs", dialogs)
@@ -33,6 +34,7 @@ GameUIView::GameUIView(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> root, st
                  .Missing();
   if (!missing.empty()) return;
   textBox.emplace(*box, missing);
+  quickTime.emplace(*game, missing);
   questions.emplace(*choices, missing);
   backlog.emplace(*log, missing);
   modal.emplace(*dialogs);

@@ -10,6 +10,7 @@
 #include "ui/game/GameModalUI.h"
 #include "ui/game/GameTextUI.h"
 #include "ui/game/QuestionUI.h"
+#include "ui/game/QuickTimeUI.h"
 
 namespace Plotvane {
 
@@ -26,6 +27,7 @@ class GameUIView {
   QuestionUI& Questions() { return *questions; }
   GameModalUI& Modal() { return *modal; }
   BacklogUI& Backlog() { return *backlog; }
+  QuickTimeUI& QuickTime() { return *quickTime; }
 
   /// Draws the screen once, laid out for the size of the target, with its whole text.
   void RenderTo(const RenderTargetPtr& target);
@@ -42,6 +44,7 @@ class GameUIView {
   std::shared_ptr<Ui::Element> root;
   std::optional<GameTextUI> textBox;
   std::optional<QuestionUI> questions;
+  std::optional<QuickTimeUI> quickTime;
   std::optional<BacklogUI> backlog;
   std::optional<GameModalUI> modal;
   Ui::Element* tapEffect = nullptr;

@@ -1,0 +1,81 @@
+#include "app/LocalSaveStore.h"
+
+#include <algorithm>
+
+#include "base/Log.h"
+#include "resources/LocalFileStore.h"
+#include "story/BinarySerializer.h"
+
+namespace Plotvane {
+namespace {
+
+constexpr float Delay = 2;
+/// So many positions in a row are worth a write, although the reader doesn't rest.
+constexpr int MostRequests = 6;
+constexpr const char* FileName = "save.data";
+/// The reader's name has a place of its own in the save.
+constexpr const char* PlayerVariable = "player";
+
+}  // namespace
+
+void LocalSaveStore::Load(const std::string& userId, const std::string& folder) {
+  if (countdown > 0) Save();
+  record = {};
+  path = folder + "/" + FileName;
+  auto bytes = files.Read(path);
+  if (!bytes) bytes = files.Read(FileName);
+  if (bytes) {
+    auto stored = BinarySerializer(types).Deserialize<Data::LocalSaveData>(*bytes);
+    if (stored) record = std::move(*stored);
+    if (!stored) Log::Error("Unable to load save data " + path);
+  }
+  record.userId = userId;
+}
+
+void LocalSaveStore::Save() {
+  requests = 0;
+  countdown = -1;
+  if (path.empty() || !record.data) return;
+  record.data->variables.erase(PlayerVariable);
+  record.data->variablesInit.erase(PlayerVariable);
+  const auto bytes =
+      BinarySerializer(types).Serialize(record, {.compression = BinarySerializer::Compression::Deflate});
+  if (!bytes || !files.Write(path, *bytes)) Log::Error("Unable to write save data " + path);
+}
+
+void LocalSaveStore::SaveDelayed(Action saved) {
+  if (++requests >= MostRequests) {
+    Save();
+    if (saved) saved();
+    return;
+  }
+  countdown = Delay;
+  pending = std::move(saved);
+}
+
+void LocalSaveStore::Tick(float seconds) {
+  if (countdown <= 0) return;
+  // After a stall the reader still gets most of the rest.
+  countdown -= std::clamp(seconds, 0.0f, 0.2f);
+  if (countdown > 0) return;
+  Save();
+  if (const Action saved = std::exchange(pending, {})) saved();
+}
+
+void LocalSaveStore::SetCommand(const std::optional<std::string>& id, bool delayed, Action saved) {
+  if (!record.data || (delayed && record.data->commandId == id)) return;
+  record.data->commandId = id;
+  // Taken now, not at the write: by then the story has moved on, and would count its changes twice when resumed.
+  record.data->variables = engine.GetVariables();
+  if (delayed) return SaveDelayed(std::move(saved));
+  Save();
+  if (saved) saved();
+}
+
+void LocalSaveStore::SetProgress(const SaveData& other) {
+  if (record.data && record.data->episodeId == other.episodeId && record.data->chapterId == other.chapterId) return;
+  record.data = other;
+  Save();
+}
+
+}  // namespace Plotvane

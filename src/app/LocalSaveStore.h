@@ -1,0 +1,51 @@
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "engine/Engine.h"
+#include "story/AppData.h"
+
+namespace Plotvane {
+
+class LocalFileStore;
+class RecordTypes;
+
+/// Keeps the reader's position on the device. Positions reached by reading are written after a short rest, all
+/// else at once.
+class LocalSaveStore {
+ public:
+  using Action = std::function<void()>;
+
+  LocalSaveStore(Engine& engine, const LocalFileStore& files, const RecordTypes& types)
+      : engine(engine), files(files), types(types) {}
+
+  /// Goes over to the file of that folder; what waits to be written still goes to the one before.
+  void Load(const std::string& userId, const std::string& folder);
+  void Save();
+  /// `saved` runs after the write, unless a later request comes first.
+  void SaveDelayed(Action saved);
+  void Tick(float seconds);
+
+  /// Where play goes on, with the story's variables as they are now.
+  void SetCommand(const std::optional<std::string>& id, bool delayed, Action saved);
+  /// Takes a save from elsewhere when it is of another chapter.
+  void SetProgress(const SaveData& other);
+
+  /// None when nothing was ever saved.
+  std::optional<SaveData>& GetSaveData() { return record.data; }
+  bool HasNickname() const { return record.data && record.data->nickName; }
+
+ private:
+  Engine& engine;
+  const LocalFileStore& files;
+  const RecordTypes& types;
+  Data::LocalSaveData record;
+  std::string path;
+  int requests = 0;
+  /// Seconds; nothing waits when it is not above 0.
+  float countdown = -1;
+  Action pending;
+};
+
+}  // namespace Plotvane
