@@ -56,6 +56,8 @@ function(plotvane_test)
   target_include_directories(test-${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
   target_compile_definitions(test-${name} PRIVATE TEST_DATA="${CMAKE_CURRENT_SOURCE_DIR}/data")
   add_test(NAME ${name} COMMAND test-${name})
+  # The leak check mistakes some thread-local memory of drivers for its own records and crashes over it,
+  # depending on where things happen to lie: hence intercept_tls_get_addr=0.
   set_tests_properties(${name} PROPERTIES TIMEOUT ${ARG_TIMEOUT} ENVIRONMENT
-    "SDL_VIDEODRIVER=offscreen;no_proxy=*;SDL_AUDIODRIVER=dummy;ASAN_OPTIONS=detect_stack_use_after_return=0;LSAN_OPTIONS=suppressions=${CMAKE_SOURCE_DIR}/tests/leaks.txt:print_suppressions=0")
+    "SDL_VIDEODRIVER=offscreen;no_proxy=*;SDL_AUDIODRIVER=dummy;ASAN_OPTIONS=detect_stack_use_after_return=0:intercept_tls_get_addr=0;LSAN_OPTIONS=suppressions=${CMAKE_SOURCE_DIR}/tests/leaks.txt:print_suppressions=0")
 endfunction()

@@ -2,14 +2,19 @@
 
 namespace Plotvane {
 
+std::array<Vertex, 4> QuadCorners(const Rect& position, const Rect& uv, const Color& color) {
+  return {{{{position.x, position.y}, {uv.x, uv.y}, color},
+           {{position.Right(), position.y}, {uv.Right(), uv.y}, color},
+           {{position.x, position.Top()}, {uv.x, uv.Top()}, color},
+           {{position.Right(), position.Top()}, {uv.Right(), uv.Top()}, color}}};
+}
+
 void AddQuad(Mesh& mesh, const Rect& position, const Rect& uv, const Color& color) {
-  const auto first = static_cast<std::uint16_t>(mesh.vertices.size());
-  mesh.vertices.push_back({{position.x, position.y}, {uv.x, uv.y}, color});
-  mesh.vertices.push_back({{position.Right(), position.y}, {uv.Right(), uv.y}, color});
-  mesh.vertices.push_back({{position.x, position.Top()}, {uv.x, uv.Top()}, color});
-  mesh.vertices.push_back({{position.Right(), position.Top()}, {uv.Right(), uv.Top()}, color});
-  for (const int corner : {0, 2, 1, 2, 3, 1}) {
-    mesh.indices.push_back(static_cast<std::uint16_t>(first + corner));
+  const std::size_t first = mesh.vertices.size();
+  const auto corners = QuadCorners(position, uv, color);
+  mesh.vertices.insert(mesh.vertices.end(), corners.begin(), corners.end());
+  for (const std::uint16_t index : kQuadIndices) {
+    mesh.indices.push_back(static_cast<std::uint16_t>(first + index));
   }
 }
 

@@ -1,7 +1,7 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
-#include <span>
 #include <vector>
 
 #include "platform/graphics/Geometry.h"
@@ -24,7 +24,11 @@ struct Mesh {
   std::vector<std::uint16_t> indices;
 };
 
-/// Adds a rectangle: lower left, lower right, upper left, upper right.
+/// The corners of a rectangle: lower left, lower right, upper left, upper right.
+std::array<Vertex, 4> QuadCorners(const Rect& position, const Rect& uv = {0, 0, 1, 1},
+                                  const Color& color = {});
+constexpr std::array<std::uint16_t, 6> kQuadIndices{0, 2, 1, 2, 3, 1};
+
 void AddQuad(Mesh& mesh, const Rect& position, const Rect& uv = {0, 0, 1, 1}, const Color& color = {});
 
 /// How the "UI" shader shapes a rectangle, in the units of the rectangle.

@@ -121,9 +121,7 @@ void Painter::Draw(const Material& newMaterial, const TexturePtr& newTexture, co
 
 void Painter::DrawQuad(const Material& newMaterial, const TexturePtr& newTexture, const Affine& newTransform,
                        const Rect& position, const Rect& uv, const Color& color) {
-  Mesh quad;
-  AddQuad(quad, position, uv, color);
-  Draw(newMaterial, newTexture, newTransform, quad);
+  Draw(newMaterial, newTexture, newTransform, QuadCorners(position, uv, color), kQuadIndices);
 }
 
 void Painter::Fill(const Material& newMaterial, const TexturePtr& newTexture) {

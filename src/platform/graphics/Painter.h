@@ -49,7 +49,6 @@ class Painter {
   int DrawCalls() const { return drawCalls; }
 
  private:
-
   void Begin(const Material& material, const TexturePtr& texture);
 
   Graphics& graphics;
