@@ -331,7 +331,7 @@ const std::map<std::string_view, void (*)(Turn&)> Commands{
 /// Enough of any command to know which it is.
 struct AnyCommand {
   Text id;
-  static constexpr auto Fields() { return std::tuple{Field{"id", &AnyCommand::id}}; }
+  static constexpr auto Fields() { return Members(Field{"id", &AnyCommand::id}); }
 };
 
 }  // namespace

@@ -21,11 +21,11 @@ struct Account {
   std::vector<std::string> products, finishedChapters;
 
   static constexpr auto Fields() {
-    return std::tuple{
-        Field{"username", &Account::username}, Field{"passwordDigest", &Account::passwordDigest},
-        Field{"status", &Account::status},     Field{"lastBonusDay", &Account::lastBonusDay},
-        Field{"progress", &Account::progress}, Field{"nicknames", &Account::nicknames},
-        Field{"products", &Account::products}, Field{"finishedChapters", &Account::finishedChapters}};
+    return Members(Field{"username", &Account::username}, Field{"passwordDigest", &Account::passwordDigest},
+                   Field{"status", &Account::status}, Field{"lastBonusDay", &Account::lastBonusDay},
+                   Field{"progress", &Account::progress}, Field{"nicknames", &Account::nicknames},
+                   Field{"products", &Account::products},
+                   Field{"finishedChapters", &Account::finishedChapters});
   }
 };
 

@@ -63,9 +63,8 @@ std::vector<HttpHeader> ApiClient::FillHeaders(HeaderNames names, const HeaderVa
 
 template <class Response, class Request>
 ApiClient::Reply<Response> ApiClient::Send(std::vector<HttpHeader> headers, Request request) {
-  // Also given back when the task that waits for the answer is stopped.
-  const auto giveBack = [](bool* flag) { *flag = false; };
-  std::unique_ptr<bool, decltype(giveBack)> carriage(nullptr, giveBack);
+  // Given back with the task that waits for the answer, even when it is stopped.
+  Carriage carriage(nullptr, [](bool* inFlight) { *inFlight = false; });
   if constexpr (requires { request.analyticsCommand; }) {
     if (analyticsSink && !analyticsInFlight && analyticsSink->HasPendingAnalytics()) {
       analyticsInFlight = true;
@@ -74,9 +73,13 @@ ApiClient::Reply<Response> ApiClient::Send(std::vector<HttpHeader> headers, Requ
       headers.push_back({"X-analytics", "1"});
     }
   }
+  return Receive<Response>(std::move(headers), Encode(request), std::move(carriage));
+}
 
-  const Bytes body = Encode(request);
-  ApiTransport::Outcome outcome = co_await transport.SendRequest(headers, body);
+template <class Response>
+ApiClient::Reply<Response> ApiClient::Receive(std::vector<HttpHeader> headers, Bytes request,
+                                              Carriage carriage) {
+  ApiTransport::Outcome outcome = co_await transport.SendRequest(headers, request);
   ApiReply<Response> reply;
   if (outcome.status == ApiStatus::Ok) {
     std::string error;
@@ -87,7 +90,7 @@ ApiClient::Reply<Response> ApiClient::Send(std::vector<HttpHeader> headers, Requ
     }
   }
   if (!reply) {
-    reply.failure = HandleFailure(outcome, headers, body);
+    reply.failure = HandleFailure(outcome, headers, request);
     co_return reply;
   }
 

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <initializer_list>
+#include <memory>
 
 #include "api/ApiTransport.h"
 #include "records/Login.h"
@@ -114,8 +115,12 @@ class ApiClient {
   };
   std::vector<HttpHeader> FillHeaders(HeaderNames names, const HeaderValues& values = {}) const;
 
+  /// Set as long as a call carries analytics: one at a time does, so that no record is sent twice.
+  using Carriage = std::unique_ptr<bool, void (*)(bool*)>;
   template <class Response, class Request>
   Reply<Response> Send(std::vector<HttpHeader> headers, Request request);
+  template <class Response>
+  Reply<Response> Receive(std::vector<HttpHeader> headers, Bytes request, Carriage carriage);
   std::string HandleFailure(const ApiTransport::Outcome& outcome, const std::vector<HttpHeader>& headers,
                             const Bytes& request);
   Task<> Report(std::string request, std::string response);
@@ -124,7 +129,6 @@ class ApiClient {
   ApiTransport transport;
   const std::string appVersion;
   AnalyticsSink* const analyticsSink;
-  /// One call at a time carries analytics, so that no record is sent twice.
   bool analyticsInFlight = false;
 };
 

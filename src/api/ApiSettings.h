@@ -20,12 +20,11 @@ struct ApiSettings {
   std::string certificateAuthority;
 
   static constexpr auto Fields() {
-    return std::tuple{Field{"apiUrl", &ApiSettings::apiUrl},
-                      Field{"tokenUrl", &ApiSettings::tokenUrl},
-                      Field{"clientId", &ApiSettings::clientId},
-                      Field{"clientSecret", &ApiSettings::clientSecret},
-                      Field{"packageName", &ApiSettings::packageName},
-                      Field{"certificateAuthority", &ApiSettings::certificateAuthority}};
+    return Members(Field{"apiUrl", &ApiSettings::apiUrl}, Field{"tokenUrl", &ApiSettings::tokenUrl},
+                   Field{"clientId", &ApiSettings::clientId},
+                   Field{"clientSecret", &ApiSettings::clientSecret},
+                   Field{"packageName", &ApiSettings::packageName},
+                   Field{"certificateAuthority", &ApiSettings::certificateAuthority});
   }
 
   /// None when the file is missing or incomplete; the log says which it was.

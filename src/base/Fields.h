@@ -15,11 +15,20 @@ struct Field {
 template <class Record, class Value>
 Field(std::string_view, Value Record::*) -> Field<Record, Value>;
 
+/// A list that calls what it is given with one member after the other. (A std::tuple serves too, but it takes
+/// the compiler twice as long.)
+template <class... Member>
+constexpr auto Members(Member... members) {
+  return [=](auto&& visit) { (visit(members), ...); };
+}
+
 /// A record that lists its stored members next to them:
 ///
 ///   struct Wallet {
 ///     int ticket = 0, ruby = 0;
-///     static constexpr auto Fields() { return std::tuple{Field{"ticket", &Wallet::ticket}, Field{"ruby", &Wallet::ruby}}; }
+///     static constexpr auto Fields() {
+///       return Members(Field{"ticket", &Wallet::ticket}, Field{"ruby", &Wallet::ruby});
+///     }
 ///   };
 ///
 /// A record that extends another names it with `using Base = Command;` and lists only its own members.
@@ -33,7 +42,12 @@ concept DescribedWithBase = Described<Record> && requires { typename Record::Bas
 template <Described Record, class Visit>
 constexpr void ForEachField(Visit&& visit) {
   if constexpr (DescribedWithBase<Record>) ForEachField<typename Record::Base>(visit);
-  std::apply([&](const auto&... field) { (visit(field), ...); }, Record::Fields());
+  constexpr auto fields = Record::Fields();
+  if constexpr (requires { fields(visit); }) {
+    fields(visit);
+  } else {
+    std::apply([&](const auto&... field) { (visit(field), ...); }, fields);
+  }
 }
 
 /// Whether two records hold equal values in all their fields.

@@ -106,6 +106,10 @@ std::string ToUtf8(std::u32string_view utf32) {
 }
 
 std::string ValidUtf8(std::string_view utf8) {
+  char seen = 0;
+  for (const char c : utf8) seen |= c;
+  if (!(seen & 0x80)) return std::string(utf8);
+
   std::string out;
   out.reserve(utf8.size());
   while (!utf8.empty()) Put(out, Take(utf8));

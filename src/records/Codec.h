@@ -90,11 +90,11 @@ void Read(Reader& in, T& value) {
     value.reset();
     if (!in.Nil()) Read(in, value.emplace());
   } else if constexpr (IsPairs<T>) {
-    std::unordered_set<std::string_view> keys;
+    std::unordered_set<std::string> keys;
     for (std::size_t count = in.Map(); count > 0; --count) {
-      const std::string_view key = in.Text();
-      if (!keys.insert(key).second) throw MessagePack::Error("a key comes twice: " + ValidUtf8(key));
-      Read(in, value.emplace_back(ValidUtf8(key), typename T::value_type::second_type{}).second);
+      const std::string key = ValidUtf8(in.Text());
+      if (!keys.insert(key).second) throw MessagePack::Error("a key comes twice: " + key);
+      Read(in, value.emplace_back(key, typename T::value_type::second_type{}).second);
     }
   } else if constexpr (ArrayRecord<T>) {
     Clear(value);

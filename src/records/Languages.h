@@ -7,46 +7,42 @@ namespace Plotvane::Records {
 struct LanguageListCommand {
   static constexpr std::string_view code = "070001";
   Text app_type_id;
-  static constexpr auto Fields() {
-    return std::tuple{Field{"app_type_id", &LanguageListCommand::app_type_id}};
-  }
+  static constexpr auto Fields() { return Members(Field{"app_type_id", &LanguageListCommand::app_type_id}); }
 };
 
 struct LanguageListRequest {
   std::optional<LanguageListCommand> languageListCommand = LanguageListCommand{};
-  static constexpr auto Elements() { return std::tuple{&LanguageListRequest::languageListCommand}; }
+  static constexpr auto Elements() { return Members(&LanguageListRequest::languageListCommand); }
 };
 
 struct LanguageEntry {
   std::int32_t id = 0;
   Text title, version, iso;
   static constexpr auto Fields() {
-    return std::tuple{Field{"id", &LanguageEntry::id}, Field{"title", &LanguageEntry::title},
-                      Field{"version", &LanguageEntry::version}, Field{"iso", &LanguageEntry::iso}};
+    return Members(Field{"id", &LanguageEntry::id}, Field{"title", &LanguageEntry::title},
+                   Field{"version", &LanguageEntry::version}, Field{"iso", &LanguageEntry::iso});
   }
 };
 
 struct LanguageListResponse {
   List<LanguageEntry> languageEntries;
-  static constexpr auto Fields() {
-    return std::tuple{Field{"070001", &LanguageListResponse::languageEntries}};
-  }
+  static constexpr auto Fields() { return Members(Field{"070001", &LanguageListResponse::languageEntries}); }
 };
 
 struct I18nCommand {
   static constexpr std::string_view code = "070002";
   Text language_id;
-  static constexpr auto Fields() { return std::tuple{Field{"language_id", &I18nCommand::language_id}}; }
+  static constexpr auto Fields() { return Members(Field{"language_id", &I18nCommand::language_id}); }
 };
 
 struct I18nRequest {
   std::optional<I18nCommand> i18nCommand = I18nCommand{};
-  static constexpr auto Elements() { return std::tuple{&I18nRequest::i18nCommand}; }
+  static constexpr auto Elements() { return Members(&I18nRequest::i18nCommand); }
 };
 
 struct I18nEntry {
   Text key, text;
-  static constexpr auto Elements() { return std::tuple{&I18nEntry::key, &I18nEntry::text}; }
+  static constexpr auto Elements() { return Members(&I18nEntry::key, &I18nEntry::text); }
 };
 
 /// All texts of one language.
@@ -55,35 +51,33 @@ struct I18nTable {
   Text version;
   List<I18nEntry> i18n;
   static constexpr auto Fields() {
-    return std::tuple{Field{"language_id", &I18nTable::language_id}, Field{"version", &I18nTable::version},
-                      Field{"i18n", &I18nTable::i18n}};
+    return Members(Field{"language_id", &I18nTable::language_id}, Field{"version", &I18nTable::version},
+                   Field{"i18n", &I18nTable::i18n});
   }
 };
 
 struct I18nResponse {
   std::optional<I18nTable> i18nTable;
-  static constexpr auto Fields() { return std::tuple{Field{"070002", &I18nResponse::i18nTable}}; }
+  static constexpr auto Fields() { return Members(Field{"070002", &I18nResponse::i18nTable}); }
 };
 
 struct SetLanguageCommand {
   static constexpr std::string_view code = "050007";
   Text language_id;
-  static constexpr auto Fields() {
-    return std::tuple{Field{"language_id", &SetLanguageCommand::language_id}};
-  }
+  static constexpr auto Fields() { return Members(Field{"language_id", &SetLanguageCommand::language_id}); }
 };
 
 struct SetLanguageRequest {
   std::optional<SetLanguageCommand> setLanguageCommand = SetLanguageCommand{};
   std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
   static constexpr auto Elements() {
-    return std::tuple{&SetLanguageRequest::setLanguageCommand, &SetLanguageRequest::userStatusCommand};
+    return Members(&SetLanguageRequest::setLanguageCommand, &SetLanguageRequest::userStatusCommand);
   }
 };
 
 struct SetLanguageResponse {
   std::optional<UserStatus> userStatus;
-  static constexpr auto Fields() { return std::tuple{Field{"050001", &SetLanguageResponse::userStatus}}; }
+  static constexpr auto Fields() { return Members(Field{"050001", &SetLanguageResponse::userStatus}); }
 };
 
 }  // namespace Plotvane::Records

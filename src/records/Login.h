@@ -10,14 +10,14 @@ namespace Plotvane::Records {
 struct LoginCommand {
   static constexpr std::string_view code = "010001";
   Text account_id;
-  static constexpr auto Fields() { return std::tuple{Field{"account_id", &LoginCommand::account_id}}; }
+  static constexpr auto Fields() { return Members(Field{"account_id", &LoginCommand::account_id}); }
 };
 
 struct DramaByPackageCommand {
   static constexpr std::string_view code = "020001";
   Text package_name;
   static constexpr auto Fields() {
-    return std::tuple{Field{"package_name", &DramaByPackageCommand::package_name}};
+    return Members(Field{"package_name", &DramaByPackageCommand::package_name});
   }
 };
 
@@ -29,13 +29,13 @@ struct AdBannersCommand {
 struct ConstantsCommand {
   static constexpr std::string_view code = "010006";
   Text version;
-  static constexpr auto Fields() { return std::tuple{Field{"version", &ConstantsCommand::version}}; }
+  static constexpr auto Fields() { return Members(Field{"version", &ConstantsCommand::version}); }
 };
 
 struct NewsCommand {
   static constexpr std::string_view code = "010005";
   Text package_name;
-  static constexpr auto Fields() { return std::tuple{Field{"package_name", &NewsCommand::package_name}}; }
+  static constexpr auto Fields() { return Members(Field{"package_name", &NewsCommand::package_name}); }
 };
 
 struct DeepLinkBonusCommand {
@@ -61,25 +61,25 @@ struct LoginRequest {
   std::optional<DeepLinkBonusCommand> deepLinkBonusCommand = DeepLinkBonusCommand{};
   std::optional<AnalyticsCommand> analyticsCommand;
   static constexpr auto Elements() {
-    return std::tuple{&LoginRequest::loginCommand,         &LoginRequest::dramaByPackageCommand,
-                      &LoginRequest::adBannersCommand,     &LoginRequest::constantsCommand,
-                      &LoginRequest::userStatusCommand,    &LoginRequest::minigameStatusCommand,
-                      &LoginRequest::languageListCommand,  &LoginRequest::shopProductListCommand,
-                      &LoginRequest::exchangeListCommand,  &LoginRequest::newsCommand,
-                      &LoginRequest::deepLinkBonusCommand, &LoginRequest::analyticsCommand};
+    return Members(&LoginRequest::loginCommand, &LoginRequest::dramaByPackageCommand,
+                   &LoginRequest::adBannersCommand, &LoginRequest::constantsCommand,
+                   &LoginRequest::userStatusCommand, &LoginRequest::minigameStatusCommand,
+                   &LoginRequest::languageListCommand, &LoginRequest::shopProductListCommand,
+                   &LoginRequest::exchangeListCommand, &LoginRequest::newsCommand,
+                   &LoginRequest::deepLinkBonusCommand, &LoginRequest::analyticsCommand);
   }
 };
 
 struct Wallet {
   std::int32_t ticket = 0, ruby = 0;
   static constexpr auto Fields() {
-    return std::tuple{Field{"ticket", &Wallet::ticket}, Field{"ruby", &Wallet::ruby}};
+    return Members(Field{"ticket", &Wallet::ticket}, Field{"ruby", &Wallet::ruby});
   }
 };
 
 struct LoginBonus {
   std::optional<Wallet> bonus;
-  static constexpr auto Fields() { return std::tuple{Field{"bonus", &LoginBonus::bonus}}; }
+  static constexpr auto Fields() { return Members(Field{"bonus", &LoginBonus::bonus}); }
 };
 
 struct AdBanner {
@@ -87,15 +87,15 @@ struct AdBanner {
   std::int32_t weight = 0;
   List<std::string> at{std::in_place};
   static constexpr auto Fields() {
-    return std::tuple{Field{"url", &AdBanner::url}, Field{"image", &AdBanner::image},
-                      Field{"package_name", &AdBanner::package_name}, Field{"weight", &AdBanner::weight},
-                      Field{"at", &AdBanner::at}};
+    return Members(Field{"url", &AdBanner::url}, Field{"image", &AdBanner::image},
+                   Field{"package_name", &AdBanner::package_name}, Field{"weight", &AdBanner::weight},
+                   Field{"at", &AdBanner::at});
   }
 };
 
 struct AdBannerList {
   List<AdBanner> dramas;
-  static constexpr auto Fields() { return std::tuple{Field{"dramas", &AdBannerList::dramas}}; }
+  static constexpr auto Fields() { return Members(Field{"dramas", &AdBannerList::dramas}); }
 };
 
 struct DramaGroup {
@@ -103,8 +103,8 @@ struct DramaGroup {
   std::int32_t type = 0;
   List<Pairs<std::int32_t>> banner_list;
   static constexpr auto Fields() {
-    return std::tuple{Field{"name", &DramaGroup::name}, Field{"type", &DramaGroup::type},
-                      Field{"banner_list", &DramaGroup::banner_list}};
+    return Members(Field{"name", &DramaGroup::name}, Field{"type", &DramaGroup::type},
+                   Field{"banner_list", &DramaGroup::banner_list});
   }
 };
 
@@ -112,8 +112,8 @@ struct DramaCatalog {
   List<DramaGroup> drama_group;
   List<DramaInfo> dmd_list;
   static constexpr auto Fields() {
-    return std::tuple{Field{"drama_group", &DramaCatalog::drama_group},
-                      Field{"dmd_list", &DramaCatalog::dmd_list}};
+    return Members(Field{"drama_group", &DramaCatalog::drama_group},
+                   Field{"dmd_list", &DramaCatalog::dmd_list});
   }
 };
 
@@ -121,9 +121,9 @@ struct NewsMessage {
   Text title, message, action_text, deeplink;
   Dict<Text> referrer;
   static constexpr auto Fields() {
-    return std::tuple{Field{"title", &NewsMessage::title}, Field{"message", &NewsMessage::message},
-                      Field{"action_text", &NewsMessage::action_text},
-                      Field{"deeplink", &NewsMessage::deeplink}, Field{"referrer", &NewsMessage::referrer}};
+    return Members(Field{"title", &NewsMessage::title}, Field{"message", &NewsMessage::message},
+                   Field{"action_text", &NewsMessage::action_text}, Field{"deeplink", &NewsMessage::deeplink},
+                   Field{"referrer", &NewsMessage::referrer});
   }
 };
 
@@ -131,7 +131,7 @@ struct DeepLinkBonus {
   std::int32_t bonus = 0;
   Text deeplink;
   static constexpr auto Fields() {
-    return std::tuple{Field{"bonus", &DeepLinkBonus::bonus}, Field{"deeplink", &DeepLinkBonus::deeplink}};
+    return Members(Field{"bonus", &DeepLinkBonus::bonus}, Field{"deeplink", &DeepLinkBonus::deeplink});
   }
 };
 
@@ -150,14 +150,14 @@ struct LoginResponse {
   std::optional<UserStatus> userStatus;
   List<std::string> analyticsAnswers;
   static constexpr auto Fields() {
-    return std::tuple{
-        Field{"010001", &LoginResponse::loginBonus},      Field{"010004", &LoginResponse::adBannerList},
-        Field{"020004", &LoginResponse::dramaCatalog},    Field{"020001", &LoginResponse::dramaInfo},
-        Field{"010005", &LoginResponse::newsMessage},     Field{"010006", &LoginResponse::constants},
-        Field{"013003", &LoginResponse::minigameStatus},  Field{"010007", &LoginResponse::deepLinkBonus},
+    return Members(
+        Field{"010001", &LoginResponse::loginBonus}, Field{"010004", &LoginResponse::adBannerList},
+        Field{"020004", &LoginResponse::dramaCatalog}, Field{"020001", &LoginResponse::dramaInfo},
+        Field{"010005", &LoginResponse::newsMessage}, Field{"010006", &LoginResponse::constants},
+        Field{"013003", &LoginResponse::minigameStatus}, Field{"010007", &LoginResponse::deepLinkBonus},
         Field{"070001", &LoginResponse::languageEntries}, Field{"060001", &LoginResponse::shopProducts},
-        Field{"060002", &LoginResponse::exchangeItems},   Field{"050001", &LoginResponse::userStatus},
-        Field{"011002", &LoginResponse::analyticsAnswers}};
+        Field{"060002", &LoginResponse::exchangeItems}, Field{"050001", &LoginResponse::userStatus},
+        Field{"011002", &LoginResponse::analyticsAnswers});
   }
 };
 

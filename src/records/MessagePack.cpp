@@ -59,7 +59,8 @@ void Writer::Text(std::string_view value) {
   } else {
     PutSize(Text16, value.size());
   }
-  bytes.insert(bytes.end(), value.begin(), value.end());
+  const ByteView text = AsBytes(value);
+  bytes.insert(bytes.end(), text.begin(), text.end());
 }
 
 void Writer::Array(std::size_t size) {

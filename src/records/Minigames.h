@@ -14,9 +14,9 @@ struct MinigameStatus {
   bool badge = false, is_available = false;
   std::int32_t available_at = 0;
   static constexpr auto Fields() {
-    return std::tuple{Field{"game", &MinigameStatus::game}, Field{"badge", &MinigameStatus::badge},
-                      Field{"is_available", &MinigameStatus::is_available},
-                      Field{"available_at", &MinigameStatus::available_at}};
+    return Members(Field{"game", &MinigameStatus::game}, Field{"badge", &MinigameStatus::badge},
+                   Field{"is_available", &MinigameStatus::is_available},
+                   Field{"available_at", &MinigameStatus::available_at});
   }
 };
 
@@ -28,7 +28,7 @@ struct MinigameStartRequest {
   std::optional<MinigameStartCommand> minigameStartCommand = MinigameStartCommand{};
   std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
   static constexpr auto Elements() {
-    return std::tuple{&MinigameStartRequest::minigameStartCommand, &MinigameStartRequest::userStatusCommand};
+    return Members(&MinigameStartRequest::minigameStartCommand, &MinigameStartRequest::userStatusCommand);
   }
 };
 
@@ -38,12 +38,10 @@ struct MinigameResult {
   bool is_available = false;
   std::int32_t available_at = 0;
   static constexpr auto Fields() {
-    return std::tuple{Field{"point", &MinigameResult::point},
-                      Field{"prize", &MinigameResult::prize},
-                      Field{"ad", &MinigameResult::ad},
-                      Field{"adnetwork", &MinigameResult::adnetwork},
-                      Field{"is_available", &MinigameResult::is_available},
-                      Field{"available_at", &MinigameResult::available_at}};
+    return Members(Field{"point", &MinigameResult::point}, Field{"prize", &MinigameResult::prize},
+                   Field{"ad", &MinigameResult::ad}, Field{"adnetwork", &MinigameResult::adnetwork},
+                   Field{"is_available", &MinigameResult::is_available},
+                   Field{"available_at", &MinigameResult::available_at});
   }
 };
 
@@ -51,8 +49,8 @@ struct MinigameStartResponse {
   std::optional<MinigameResult> minigameResult;
   std::optional<UserStatus> userStatus;
   static constexpr auto Fields() {
-    return std::tuple{Field{"013001", &MinigameStartResponse::minigameResult},
-                      Field{"050001", &MinigameStartResponse::userStatus}};
+    return Members(Field{"013001", &MinigameStartResponse::minigameResult},
+                   Field{"050001", &MinigameStartResponse::userStatus});
   }
 };
 
@@ -64,22 +62,22 @@ struct MinigameAdBonusRequest {
   std::optional<MinigameAdBonusCommand> minigameAdBonusCommand = MinigameAdBonusCommand{};
   std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
   static constexpr auto Elements() {
-    return std::tuple{&MinigameAdBonusRequest::minigameAdBonusCommand,
-                      &MinigameAdBonusRequest::userStatusCommand};
+    return Members(&MinigameAdBonusRequest::minigameAdBonusCommand,
+                   &MinigameAdBonusRequest::userStatusCommand);
   }
 };
 
 struct MinigamePoints {
   std::int32_t point = 0;
-  static constexpr auto Fields() { return std::tuple{Field{"point", &MinigamePoints::point}}; }
+  static constexpr auto Fields() { return Members(Field{"point", &MinigamePoints::point}); }
 };
 
 struct MinigameAdBonusResponse {
   std::optional<MinigamePoints> minigamePoints;
   std::optional<UserStatus> userStatus;
   static constexpr auto Fields() {
-    return std::tuple{Field{"013002", &MinigameAdBonusResponse::minigamePoints},
-                      Field{"050001", &MinigameAdBonusResponse::userStatus}};
+    return Members(Field{"013002", &MinigameAdBonusResponse::minigamePoints},
+                   Field{"050001", &MinigameAdBonusResponse::userStatus});
   }
 };
 

@@ -14,18 +14,13 @@ struct ProgressRecord {
   std::int32_t serial = 0;
   Text version, data;
   static constexpr auto Fields() {
-    return std::tuple{Field{"drama_id", &ProgressRecord::drama_id},
-                      Field{"episode_id", &ProgressRecord::episode_id},
-                      Field{"story_id", &ProgressRecord::story_id},
-                      Field{"language_id", &ProgressRecord::language_id},
-                      Field{"chapter_id", &ProgressRecord::chapter_id},
-                      Field{"command_id", &ProgressRecord::command_id},
-                      Field{"save_slot", &ProgressRecord::save_slot},
-                      Field{"point", &ProgressRecord::point},
-                      Field{"last_played_at", &ProgressRecord::last_played_at},
-                      Field{"serial", &ProgressRecord::serial},
-                      Field{"version", &ProgressRecord::version},
-                      Field{"data", &ProgressRecord::data}};
+    return Members(
+        Field{"drama_id", &ProgressRecord::drama_id}, Field{"episode_id", &ProgressRecord::episode_id},
+        Field{"story_id", &ProgressRecord::story_id}, Field{"language_id", &ProgressRecord::language_id},
+        Field{"chapter_id", &ProgressRecord::chapter_id}, Field{"command_id", &ProgressRecord::command_id},
+        Field{"save_slot", &ProgressRecord::save_slot}, Field{"point", &ProgressRecord::point},
+        Field{"last_played_at", &ProgressRecord::last_played_at}, Field{"serial", &ProgressRecord::serial},
+        Field{"version", &ProgressRecord::version}, Field{"data", &ProgressRecord::data});
   }
 };
 
@@ -34,8 +29,8 @@ struct DramaNickname {
   std::int32_t drama_id = 0;
   Text nickname, version;
   static constexpr auto Fields() {
-    return std::tuple{Field{"drama_id", &DramaNickname::drama_id},
-                      Field{"nickname", &DramaNickname::nickname}, Field{"version", &DramaNickname::version}};
+    return Members(Field{"drama_id", &DramaNickname::drama_id}, Field{"nickname", &DramaNickname::nickname},
+                   Field{"version", &DramaNickname::version});
   }
 };
 
@@ -43,8 +38,8 @@ struct DailyBonus {
   bool available = false;
   std::int32_t ruby = 0, day = 0, next_ts = 0;
   static constexpr auto Fields() {
-    return std::tuple{Field{"available", &DailyBonus::available}, Field{"ruby", &DailyBonus::ruby},
-                      Field{"day", &DailyBonus::day}, Field{"next_ts", &DailyBonus::next_ts}};
+    return Members(Field{"available", &DailyBonus::available}, Field{"ruby", &DailyBonus::ruby},
+                   Field{"day", &DailyBonus::day}, Field{"next_ts", &DailyBonus::next_ts});
   }
 };
 
@@ -52,7 +47,7 @@ struct DailyBonus {
 struct ProgressListCommand {
   static constexpr std::string_view code = "050005";
   Text drama_id;
-  static constexpr auto Fields() { return std::tuple{Field{"drama_id", &ProgressListCommand::drama_id}}; }
+  static constexpr auto Fields() { return Members(Field{"drama_id", &ProgressListCommand::drama_id}); }
 };
 
 /// Asks for the progress records of one episode.
@@ -60,8 +55,8 @@ struct EpisodeProgressListCommand {
   static constexpr std::string_view code = "050005";
   Text drama_id, episode_id;
   static constexpr auto Fields() {
-    return std::tuple{Field{"drama_id", &EpisodeProgressListCommand::drama_id},
-                      Field{"episode_id", &EpisodeProgressListCommand::episode_id}};
+    return Members(Field{"drama_id", &EpisodeProgressListCommand::drama_id},
+                   Field{"episode_id", &EpisodeProgressListCommand::episode_id});
   }
 };
 
@@ -69,7 +64,7 @@ struct EpisodeProgressListCommand {
 struct Command050014 {
   static constexpr std::string_view code = "050014";
   Text drama_id;
-  static constexpr auto Fields() { return std::tuple{Field{"drama_id", &Command050014::drama_id}}; }
+  static constexpr auto Fields() { return Members(Field{"drama_id", &Command050014::drama_id}); }
 };
 
 // Loading
@@ -79,9 +74,9 @@ struct Command050008 {
   static constexpr std::string_view code = "050008";
   Text drama_id, episode_id, chapter_id, save_slot;
   static constexpr auto Fields() {
-    return std::tuple{
+    return Members(
         Field{"drama_id", &Command050008::drama_id}, Field{"episode_id", &Command050008::episode_id},
-        Field{"chapter_id", &Command050008::chapter_id}, Field{"save_slot", &Command050008::save_slot}};
+        Field{"chapter_id", &Command050008::chapter_id}, Field{"save_slot", &Command050008::save_slot});
   }
 };
 
@@ -92,9 +87,9 @@ struct LoadGameProgressRequest {
   std::optional<ProgressListCommand> progressListCommand = ProgressListCommand{};
   std::optional<Command050014> command050014 = Command050014{};
   static constexpr auto Elements() {
-    return std::tuple{&LoadGameProgressRequest::command050008, &LoadGameProgressRequest::userStatusCommand,
-                      &LoadGameProgressRequest::localProductsCommand,
-                      &LoadGameProgressRequest::progressListCommand, &LoadGameProgressRequest::command050014};
+    return Members(&LoadGameProgressRequest::command050008, &LoadGameProgressRequest::userStatusCommand,
+                   &LoadGameProgressRequest::localProductsCommand,
+                   &LoadGameProgressRequest::progressListCommand, &LoadGameProgressRequest::command050014);
   }
 };
 
@@ -105,11 +100,11 @@ struct LoadGameProgressResponse {
   List<PurchasedLocalProduct> purchasedLocalProducts;
   std::optional<DailyBonus> dailyBonus;
   static constexpr auto Fields() {
-    return std::tuple{Field{"050001", &LoadGameProgressResponse::userStatus},
-                      Field{"050005", &LoadGameProgressResponse::progressRecords},
-                      Field{"050014", &LoadGameProgressResponse::dramaNicknames},
-                      Field{"080001", &LoadGameProgressResponse::purchasedLocalProducts},
-                      Field{"040002", &LoadGameProgressResponse::dailyBonus}};
+    return Members(Field{"050001", &LoadGameProgressResponse::userStatus},
+                   Field{"050005", &LoadGameProgressResponse::progressRecords},
+                   Field{"050014", &LoadGameProgressResponse::dramaNicknames},
+                   Field{"080001", &LoadGameProgressResponse::purchasedLocalProducts},
+                   Field{"040002", &LoadGameProgressResponse::dailyBonus});
   }
 };
 
@@ -119,8 +114,8 @@ struct Request050008 {
   std::optional<ProgressListCommand> progressListCommand = ProgressListCommand{};
   std::optional<Command050014> command050014 = Command050014{};
   static constexpr auto Elements() {
-    return std::tuple{&Request050008::command050008, &Request050008::userStatusCommand,
-                      &Request050008::progressListCommand, &Request050008::command050014};
+    return Members(&Request050008::command050008, &Request050008::userStatusCommand,
+                   &Request050008::progressListCommand, &Request050008::command050014);
   }
 };
 
@@ -128,8 +123,8 @@ struct Response050008 {
   std::optional<UserStatus> userStatus;
   List<ProgressRecord> progressRecords;
   static constexpr auto Fields() {
-    return std::tuple{Field{"050001", &Response050008::userStatus},
-                      Field{"050005", &Response050008::progressRecords}};
+    return Members(Field{"050001", &Response050008::userStatus},
+                   Field{"050005", &Response050008::progressRecords});
   }
 };
 
@@ -139,35 +134,33 @@ struct Response050008 {
 struct SaveProgressCommand {
   Text id = "050004", drama_id, episode_id, story_id, chapter_id, command_id, point, save_slot, data;
   static constexpr auto Fields() {
-    return std::tuple{Field{"id", &SaveProgressCommand::id},
-                      Field{"drama_id", &SaveProgressCommand::drama_id},
-                      Field{"episode_id", &SaveProgressCommand::episode_id},
-                      Field{"story_id", &SaveProgressCommand::story_id},
-                      Field{"chapter_id", &SaveProgressCommand::chapter_id},
-                      Field{"command_id", &SaveProgressCommand::command_id},
-                      Field{"point", &SaveProgressCommand::point},
-                      Field{"save_slot", &SaveProgressCommand::save_slot},
-                      Field{"data", &SaveProgressCommand::data}};
+    return Members(
+        Field{"id", &SaveProgressCommand::id}, Field{"drama_id", &SaveProgressCommand::drama_id},
+        Field{"episode_id", &SaveProgressCommand::episode_id},
+        Field{"story_id", &SaveProgressCommand::story_id},
+        Field{"chapter_id", &SaveProgressCommand::chapter_id},
+        Field{"command_id", &SaveProgressCommand::command_id}, Field{"point", &SaveProgressCommand::point},
+        Field{"save_slot", &SaveProgressCommand::save_slot}, Field{"data", &SaveProgressCommand::data});
   }
 };
 
 struct NicknameCommand {
   Text id = "050015", drama_id, nickname;
   static constexpr auto Fields() {
-    return std::tuple{Field{"id", &NicknameCommand::id}, Field{"drama_id", &NicknameCommand::drama_id},
-                      Field{"nickname", &NicknameCommand::nickname}};
+    return Members(Field{"id", &NicknameCommand::id}, Field{"drama_id", &NicknameCommand::drama_id},
+                   Field{"nickname", &NicknameCommand::nickname});
   }
 };
 
 struct VolumeSettingsCommand {
   Text id = "011006", drama_id, episode_id, chapter_id, systemvol, appvol;
   static constexpr auto Fields() {
-    return std::tuple{Field{"id", &VolumeSettingsCommand::id},
-                      Field{"drama_id", &VolumeSettingsCommand::drama_id},
-                      Field{"episode_id", &VolumeSettingsCommand::episode_id},
-                      Field{"chapter_id", &VolumeSettingsCommand::chapter_id},
-                      Field{"systemvol", &VolumeSettingsCommand::systemvol},
-                      Field{"appvol", &VolumeSettingsCommand::appvol}};
+    return Members(Field{"id", &VolumeSettingsCommand::id},
+                   Field{"drama_id", &VolumeSettingsCommand::drama_id},
+                   Field{"episode_id", &VolumeSettingsCommand::episode_id},
+                   Field{"chapter_id", &VolumeSettingsCommand::chapter_id},
+                   Field{"systemvol", &VolumeSettingsCommand::systemvol},
+                   Field{"appvol", &VolumeSettingsCommand::appvol});
   }
 };
 
@@ -176,9 +169,8 @@ struct SaveGameProgressRequest {
   std::optional<NicknameCommand> nicknameCommand = NicknameCommand{};
   std::optional<VolumeSettingsCommand> volumeSettingsCommand = VolumeSettingsCommand{};
   static constexpr auto Elements() {
-    return std::tuple{&SaveGameProgressRequest::saveProgressCommand,
-                      &SaveGameProgressRequest::nicknameCommand,
-                      &SaveGameProgressRequest::volumeSettingsCommand};
+    return Members(&SaveGameProgressRequest::saveProgressCommand, &SaveGameProgressRequest::nicknameCommand,
+                   &SaveGameProgressRequest::volumeSettingsCommand);
   }
 };
 
@@ -190,9 +182,9 @@ struct EndChapterCommand {
   static constexpr std::string_view code = "050017";
   Text drama_id, episode_id, chapter_id;
   static constexpr auto Fields() {
-    return std::tuple{Field{"drama_id", &EndChapterCommand::drama_id},
-                      Field{"episode_id", &EndChapterCommand::episode_id},
-                      Field{"chapter_id", &EndChapterCommand::chapter_id}};
+    return Members(Field{"drama_id", &EndChapterCommand::drama_id},
+                   Field{"episode_id", &EndChapterCommand::episode_id},
+                   Field{"chapter_id", &EndChapterCommand::chapter_id});
   }
 };
 
@@ -201,29 +193,29 @@ struct EndChapterRequest {
   std::optional<SaveProgressCommand> saveProgressCommand = SaveProgressCommand{};
   std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
   static constexpr auto Elements() {
-    return std::tuple{&EndChapterRequest::endChapterCommand, &EndChapterRequest::saveProgressCommand,
-                      &EndChapterRequest::userStatusCommand};
+    return Members(&EndChapterRequest::endChapterCommand, &EndChapterRequest::saveProgressCommand,
+                   &EndChapterRequest::userStatusCommand);
   }
 };
 
 struct BonusAmount {
   std::int32_t ticket = 0, ruby = 0;
   static constexpr auto Fields() {
-    return std::tuple{Field{"ticket", &BonusAmount::ticket}, Field{"ruby", &BonusAmount::ruby}};
+    return Members(Field{"ticket", &BonusAmount::ticket}, Field{"ruby", &BonusAmount::ruby});
   }
 };
 
 struct ChapterEndBonus {
   std::optional<BonusAmount> bonus;
-  static constexpr auto Fields() { return std::tuple{Field{"bonus", &ChapterEndBonus::bonus}}; }
+  static constexpr auto Fields() { return Members(Field{"bonus", &ChapterEndBonus::bonus}); }
 };
 
 struct EndChapterResponse {
   std::optional<UserStatus> userStatus;
   std::optional<ChapterEndBonus> chapterEndBonus;
   static constexpr auto Fields() {
-    return std::tuple{Field{"050001", &EndChapterResponse::userStatus},
-                      Field{"050017", &EndChapterResponse::chapterEndBonus}};
+    return Members(Field{"050001", &EndChapterResponse::userStatus},
+                   Field{"050017", &EndChapterResponse::chapterEndBonus});
   }
 };
 
@@ -232,9 +224,9 @@ struct Command050009 {
   static constexpr std::string_view code = "050009";
   Text drama_id, episode_id, chapter_id, save_slot;
   static constexpr auto Fields() {
-    return std::tuple{
+    return Members(
         Field{"drama_id", &Command050009::drama_id}, Field{"episode_id", &Command050009::episode_id},
-        Field{"chapter_id", &Command050009::chapter_id}, Field{"save_slot", &Command050009::save_slot}};
+        Field{"chapter_id", &Command050009::chapter_id}, Field{"save_slot", &Command050009::save_slot});
   }
 };
 
@@ -244,8 +236,8 @@ struct Request050009 {
   std::optional<ProgressListCommand> progressListCommand = ProgressListCommand{};
   std::optional<Command050014> command050014 = Command050014{};
   static constexpr auto Elements() {
-    return std::tuple{&Request050009::command050009, &Request050009::userStatusCommand,
-                      &Request050009::progressListCommand, &Request050009::command050014};
+    return Members(&Request050009::command050009, &Request050009::userStatusCommand,
+                   &Request050009::progressListCommand, &Request050009::command050014);
   }
 };
 
@@ -253,8 +245,8 @@ struct Response050009 {
   std::optional<UserStatus> userStatus;
   List<ProgressRecord> progressRecords;
   static constexpr auto Fields() {
-    return std::tuple{Field{"050001", &Response050009::userStatus},
-                      Field{"050005", &Response050009::progressRecords}};
+    return Members(Field{"050001", &Response050009::userStatus},
+                   Field{"050005", &Response050009::progressRecords});
   }
 };
 
@@ -262,10 +254,10 @@ struct JumpToChapterCommand {
   static constexpr std::string_view code = "050019";
   Text drama_id, episode_id, chapter_id, save_slot;
   static constexpr auto Fields() {
-    return std::tuple{Field{"drama_id", &JumpToChapterCommand::drama_id},
-                      Field{"episode_id", &JumpToChapterCommand::episode_id},
-                      Field{"chapter_id", &JumpToChapterCommand::chapter_id},
-                      Field{"save_slot", &JumpToChapterCommand::save_slot}};
+    return Members(Field{"drama_id", &JumpToChapterCommand::drama_id},
+                   Field{"episode_id", &JumpToChapterCommand::episode_id},
+                   Field{"chapter_id", &JumpToChapterCommand::chapter_id},
+                   Field{"save_slot", &JumpToChapterCommand::save_slot});
   }
 };
 
@@ -275,9 +267,8 @@ struct JumpToChapterRequest {
   std::optional<EpisodeProgressListCommand> episodeProgressListCommand = EpisodeProgressListCommand{};
   std::optional<Command050014> command050014 = Command050014{};
   static constexpr auto Elements() {
-    return std::tuple{&JumpToChapterRequest::jumpToChapterCommand, &JumpToChapterRequest::userStatusCommand,
-                      &JumpToChapterRequest::episodeProgressListCommand,
-                      &JumpToChapterRequest::command050014};
+    return Members(&JumpToChapterRequest::jumpToChapterCommand, &JumpToChapterRequest::userStatusCommand,
+                   &JumpToChapterRequest::episodeProgressListCommand, &JumpToChapterRequest::command050014);
   }
 };
 
@@ -285,8 +276,8 @@ struct JumpToChapterResponse {
   std::optional<UserStatus> userStatus;
   List<ProgressRecord> progressRecords;
   static constexpr auto Fields() {
-    return std::tuple{Field{"050001", &JumpToChapterResponse::userStatus},
-                      Field{"050005", &JumpToChapterResponse::progressRecords}};
+    return Members(Field{"050001", &JumpToChapterResponse::userStatus},
+                   Field{"050005", &JumpToChapterResponse::progressRecords});
   }
 };
 
@@ -294,15 +285,15 @@ struct ResetGameProgressCommand {
   static constexpr std::string_view code = "050006";
   Text drama_id, episode_id, save_slot;
   static constexpr auto Fields() {
-    return std::tuple{Field{"drama_id", &ResetGameProgressCommand::drama_id},
-                      Field{"episode_id", &ResetGameProgressCommand::episode_id},
-                      Field{"save_slot", &ResetGameProgressCommand::save_slot}};
+    return Members(Field{"drama_id", &ResetGameProgressCommand::drama_id},
+                   Field{"episode_id", &ResetGameProgressCommand::episode_id},
+                   Field{"save_slot", &ResetGameProgressCommand::save_slot});
   }
 };
 
 struct ResetGameProgressRequest {
   std::optional<ResetGameProgressCommand> resetGameProgressCommand = ResetGameProgressCommand{};
-  static constexpr auto Elements() { return std::tuple{&ResetGameProgressRequest::resetGameProgressCommand}; }
+  static constexpr auto Elements() { return Members(&ResetGameProgressRequest::resetGameProgressCommand); }
 };
 
 struct ResetGameProgressResponse {};

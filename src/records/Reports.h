@@ -9,14 +9,14 @@ struct ErrorReportCommand {
   static constexpr std::string_view code = "011004";
   Text request, response;
   static constexpr auto Fields() {
-    return std::tuple{Field{"request", &ErrorReportCommand::request},
-                      Field{"response", &ErrorReportCommand::response}};
+    return Members(Field{"request", &ErrorReportCommand::request},
+                   Field{"response", &ErrorReportCommand::response});
   }
 };
 
 struct ErrorReportRequest {
   std::optional<ErrorReportCommand> errorReportCommand = ErrorReportCommand{};
-  static constexpr auto Elements() { return std::tuple{&ErrorReportRequest::errorReportCommand}; }
+  static constexpr auto Elements() { return Members(&ErrorReportRequest::errorReportCommand); }
 };
 
 struct ErrorReportResponse {};
@@ -25,14 +25,14 @@ struct LogReportCommand {
   static constexpr std::string_view code = "011005";
   Text condition, type, trace;
   static constexpr auto Fields() {
-    return std::tuple{Field{"condition", &LogReportCommand::condition},
-                      Field{"type", &LogReportCommand::type}, Field{"trace", &LogReportCommand::trace}};
+    return Members(Field{"condition", &LogReportCommand::condition}, Field{"type", &LogReportCommand::type},
+                   Field{"trace", &LogReportCommand::trace});
   }
 };
 
 struct LogReportRequest {
   std::optional<LogReportCommand> logReportCommand = LogReportCommand{};
-  static constexpr auto Elements() { return std::tuple{&LogReportRequest::logReportCommand}; }
+  static constexpr auto Elements() { return Members(&LogReportRequest::logReportCommand); }
 };
 
 struct LogReportResponse {};
@@ -40,7 +40,7 @@ struct LogReportResponse {};
 /// A free-form command: a map of texts that holds its own code.
 struct GenericCommandRequest {
   Dict<Text> command = Pairs<Text>{{"id", "011003"}};
-  static constexpr auto Elements() { return std::tuple{&GenericCommandRequest::command}; }
+  static constexpr auto Elements() { return Members(&GenericCommandRequest::command); }
 };
 
 struct GenericCommandResponse {};
@@ -51,7 +51,7 @@ struct Command012001 {
 
 struct Request012001 {
   std::optional<Command012001> command012001 = Command012001{};
-  static constexpr auto Elements() { return std::tuple{&Request012001::command012001}; }
+  static constexpr auto Elements() { return Members(&Request012001::command012001); }
 };
 
 struct Response012001 {};
@@ -64,13 +64,13 @@ struct Request012002 {
   std::optional<Command012002> command012002 = Command012002{};
   std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
   static constexpr auto Elements() {
-    return std::tuple{&Request012002::command012002, &Request012002::userStatusCommand};
+    return Members(&Request012002::command012002, &Request012002::userStatusCommand);
   }
 };
 
 struct Response012002 {
   std::optional<UserStatus> userStatus;
-  static constexpr auto Fields() { return std::tuple{Field{"050001", &Response012002::userStatus}}; }
+  static constexpr auto Fields() { return Members(Field{"050001", &Response012002::userStatus}); }
 };
 
 struct Command012004 {
@@ -79,12 +79,12 @@ struct Command012004 {
 
 struct Request012004 {
   std::optional<Command012004> command012004 = Command012004{};
-  static constexpr auto Elements() { return std::tuple{&Request012004::command012004}; }
+  static constexpr auto Elements() { return Members(&Request012004::command012004); }
 };
 
 struct Response012004 {
   List<std::string> texts;
-  static constexpr auto Fields() { return std::tuple{Field{"012004", &Response012004::texts}}; }
+  static constexpr auto Fields() { return Members(Field{"012004", &Response012004::texts}); }
 };
 
 }  // namespace Plotvane::Records

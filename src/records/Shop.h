@@ -21,8 +21,7 @@ struct ShopProductsRequest {
   std::optional<ShopProductListCommand> shopProductListCommand = ShopProductListCommand{};
   std::optional<ExchangeListCommand> exchangeListCommand = ExchangeListCommand{};
   static constexpr auto Elements() {
-    return std::tuple{&ShopProductsRequest::shopProductListCommand,
-                      &ShopProductsRequest::exchangeListCommand};
+    return Members(&ShopProductsRequest::shopProductListCommand, &ShopProductsRequest::exchangeListCommand);
   }
 };
 
@@ -34,15 +33,9 @@ struct ShopProduct {
   std::int32_t amount = 0, bonus = 0;
   bool hot_deal = false;
   static constexpr auto Elements() {
-    return std::tuple{&ShopProduct::shop_product_id,
-                      &ShopProduct::asset_group_id,
-                      &ShopProduct::title,
-                      &ShopProduct::desc,
-                      &ShopProduct::store_product_id,
-                      &ShopProduct::price,
-                      &ShopProduct::amount,
-                      &ShopProduct::bonus,
-                      &ShopProduct::hot_deal};
+    return Members(&ShopProduct::shop_product_id, &ShopProduct::asset_group_id, &ShopProduct::title,
+                   &ShopProduct::desc, &ShopProduct::store_product_id, &ShopProduct::price,
+                   &ShopProduct::amount, &ShopProduct::bonus, &ShopProduct::hot_deal);
   }
 };
 
@@ -56,13 +49,12 @@ struct ExchangeItem {
   std::int32_t ex_asset_num = 0;
   Text title, desc;
   static constexpr auto Fields() {
-    return std::tuple{Field{"asset_id", &ExchangeItem::asset_id},
-                      Field{"asset_group_id", &ExchangeItem::asset_group_id},
-                      Field{"asset_num", &ExchangeItem::asset_num},
-                      Field{"ex_asset_group_id", &ExchangeItem::ex_asset_group_id},
-                      Field{"ex_asset_num", &ExchangeItem::ex_asset_num},
-                      Field{"title", &ExchangeItem::title},
-                      Field{"desc", &ExchangeItem::desc}};
+    return Members(Field{"asset_id", &ExchangeItem::asset_id},
+                   Field{"asset_group_id", &ExchangeItem::asset_group_id},
+                   Field{"asset_num", &ExchangeItem::asset_num},
+                   Field{"ex_asset_group_id", &ExchangeItem::ex_asset_group_id},
+                   Field{"ex_asset_num", &ExchangeItem::ex_asset_num}, Field{"title", &ExchangeItem::title},
+                   Field{"desc", &ExchangeItem::desc});
   }
 };
 
@@ -70,8 +62,8 @@ struct ShopProductsResponse {
   List<ShopProduct> shopProducts;
   List<ExchangeItem> exchangeItems;
   static constexpr auto Fields() {
-    return std::tuple{Field{"060001", &ShopProductsResponse::shopProducts},
-                      Field{"060002", &ShopProductsResponse::exchangeItems}};
+    return Members(Field{"060001", &ShopProductsResponse::shopProducts},
+                   Field{"060002", &ShopProductsResponse::exchangeItems});
   }
 };
 
@@ -79,10 +71,10 @@ struct ExchangeCommand {
   static constexpr std::string_view code = "060004";
   Text asset_id, asset_num, exchange_asset_group_id, exchange_asset_num;
   static constexpr auto Fields() {
-    return std::tuple{Field{"asset_id", &ExchangeCommand::asset_id},
-                      Field{"asset_num", &ExchangeCommand::asset_num},
-                      Field{"exchange_asset_group_id", &ExchangeCommand::exchange_asset_group_id},
-                      Field{"exchange_asset_num", &ExchangeCommand::exchange_asset_num}};
+    return Members(Field{"asset_id", &ExchangeCommand::asset_id},
+                   Field{"asset_num", &ExchangeCommand::asset_num},
+                   Field{"exchange_asset_group_id", &ExchangeCommand::exchange_asset_group_id},
+                   Field{"exchange_asset_num", &ExchangeCommand::exchange_asset_num});
   }
 };
 
@@ -90,13 +82,13 @@ struct ExchangeRequest {
   std::optional<ExchangeCommand> exchangeCommand = ExchangeCommand{};
   std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
   static constexpr auto Elements() {
-    return std::tuple{&ExchangeRequest::exchangeCommand, &ExchangeRequest::userStatusCommand};
+    return Members(&ExchangeRequest::exchangeCommand, &ExchangeRequest::userStatusCommand);
   }
 };
 
 struct ExchangeResponse {
   std::optional<UserStatus> userStatus;
-  static constexpr auto Fields() { return std::tuple{Field{"050001", &ExchangeResponse::userStatus}}; }
+  static constexpr auto Fields() { return Members(Field{"050001", &ExchangeResponse::userStatus}); }
 };
 
 // Products inside a story, paid with rubies or tickets.
@@ -106,8 +98,8 @@ struct LocalProductsCommand {
   static constexpr std::string_view code = "080001";
   Text drama_id, episode_id;
   static constexpr auto Fields() {
-    return std::tuple{Field{"drama_id", &LocalProductsCommand::drama_id},
-                      Field{"episode_id", &LocalProductsCommand::episode_id}};
+    return Members(Field{"drama_id", &LocalProductsCommand::drama_id},
+                   Field{"episode_id", &LocalProductsCommand::episode_id});
   }
 };
 
@@ -115,11 +107,11 @@ struct LocalPurchaseCommand {
   static constexpr std::string_view code = "080002";
   Text product_key, drama_id, episode_id, chapter_id, product_num;
   static constexpr auto Fields() {
-    return std::tuple{Field{"product_key", &LocalPurchaseCommand::product_key},
-                      Field{"drama_id", &LocalPurchaseCommand::drama_id},
-                      Field{"episode_id", &LocalPurchaseCommand::episode_id},
-                      Field{"chapter_id", &LocalPurchaseCommand::chapter_id},
-                      Field{"product_num", &LocalPurchaseCommand::product_num}};
+    return Members(Field{"product_key", &LocalPurchaseCommand::product_key},
+                   Field{"drama_id", &LocalPurchaseCommand::drama_id},
+                   Field{"episode_id", &LocalPurchaseCommand::episode_id},
+                   Field{"chapter_id", &LocalPurchaseCommand::chapter_id},
+                   Field{"product_num", &LocalPurchaseCommand::product_num});
   }
 };
 
@@ -128,8 +120,8 @@ struct LocalPurchaseRequest {
   std::optional<LocalProductsCommand> localProductsCommand = LocalProductsCommand{};
   std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
   static constexpr auto Elements() {
-    return std::tuple{&LocalPurchaseRequest::localPurchaseCommand,
-                      &LocalPurchaseRequest::localProductsCommand, &LocalPurchaseRequest::userStatusCommand};
+    return Members(&LocalPurchaseRequest::localPurchaseCommand, &LocalPurchaseRequest::localProductsCommand,
+                   &LocalPurchaseRequest::userStatusCommand);
   }
 };
 
@@ -140,11 +132,11 @@ struct PurchasedLocalProduct {
   std::int32_t extra_value = 0, drama_id = 0, episode_id = 0, chapter_id = 0, ruby_price = 0,
                ticket_price = 0, purchased_num = 0;
   static constexpr auto Elements() {
-    return std::tuple{&PurchasedLocalProduct::product_id,   &PurchasedLocalProduct::product_key,
-                      &PurchasedLocalProduct::extra_value,  &PurchasedLocalProduct::drama_id,
-                      &PurchasedLocalProduct::episode_id,   &PurchasedLocalProduct::chapter_id,
-                      &PurchasedLocalProduct::ruby_price,   &PurchasedLocalProduct::ticket_price,
-                      &PurchasedLocalProduct::purchased_num};
+    return Members(&PurchasedLocalProduct::product_id, &PurchasedLocalProduct::product_key,
+                   &PurchasedLocalProduct::extra_value, &PurchasedLocalProduct::drama_id,
+                   &PurchasedLocalProduct::episode_id, &PurchasedLocalProduct::chapter_id,
+                   &PurchasedLocalProduct::ruby_price, &PurchasedLocalProduct::ticket_price,
+                   &PurchasedLocalProduct::purchased_num);
   }
 };
 
@@ -152,8 +144,8 @@ struct LocalPurchaseResponse {
   std::optional<UserStatus> userStatus;
   List<PurchasedLocalProduct> purchasedLocalProducts;
   static constexpr auto Fields() {
-    return std::tuple{Field{"050001", &LocalPurchaseResponse::userStatus},
-                      Field{"080001", &LocalPurchaseResponse::purchasedLocalProducts}};
+    return Members(Field{"050001", &LocalPurchaseResponse::userStatus},
+                   Field{"080001", &LocalPurchaseResponse::purchasedLocalProducts});
   }
 };
 
@@ -167,7 +159,7 @@ struct Request050011 {
   std::optional<Command050011> command050011 = Command050011{};
   std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
   static constexpr auto Elements() {
-    return std::tuple{&Request050011::command050011, &Request050011::userStatusCommand};
+    return Members(&Request050011::command050011, &Request050011::userStatusCommand);
   }
 };
 
@@ -175,7 +167,7 @@ struct Response050011 {
   bool refill = false;
   std::optional<UserStatus> userStatus;
   static constexpr auto Fields() {
-    return std::tuple{Field{"050011", &Response050011::refill}, Field{"050001", &Response050011::userStatus}};
+    return Members(Field{"050011", &Response050011::refill}, Field{"050001", &Response050011::userStatus});
   }
 };
 
@@ -187,7 +179,7 @@ struct VideoBonusRequest {
   std::optional<VideoBonusCommand> videoBonusCommand = VideoBonusCommand{};
   std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
   static constexpr auto Elements() {
-    return std::tuple{&VideoBonusRequest::videoBonusCommand, &VideoBonusRequest::userStatusCommand};
+    return Members(&VideoBonusRequest::videoBonusCommand, &VideoBonusRequest::userStatusCommand);
   }
 };
 
@@ -195,8 +187,8 @@ struct VideoBonusResponse {
   bool hasBonus = false;
   std::optional<UserStatus> userStatus;
   static constexpr auto Fields() {
-    return std::tuple{Field{"050018", &VideoBonusResponse::hasBonus},
-                      Field{"050001", &VideoBonusResponse::userStatus}};
+    return Members(Field{"050018", &VideoBonusResponse::hasBonus},
+                   Field{"050001", &VideoBonusResponse::userStatus});
   }
 };
 
@@ -204,8 +196,8 @@ struct AssetAmountCommand {
   static constexpr std::string_view code = "012003";
   Text asset_id, asset_num;
   static constexpr auto Fields() {
-    return std::tuple{Field{"asset_id", &AssetAmountCommand::asset_id},
-                      Field{"asset_num", &AssetAmountCommand::asset_num}};
+    return Members(Field{"asset_id", &AssetAmountCommand::asset_id},
+                   Field{"asset_num", &AssetAmountCommand::asset_num});
   }
 };
 
@@ -213,13 +205,13 @@ struct AssetAmountRequest {
   std::optional<AssetAmountCommand> assetAmountCommand = AssetAmountCommand{};
   std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
   static constexpr auto Elements() {
-    return std::tuple{&AssetAmountRequest::assetAmountCommand, &AssetAmountRequest::userStatusCommand};
+    return Members(&AssetAmountRequest::assetAmountCommand, &AssetAmountRequest::userStatusCommand);
   }
 };
 
 struct AssetAmountResponse {
   std::optional<UserStatus> userStatus;
-  static constexpr auto Fields() { return std::tuple{Field{"050001", &AssetAmountResponse::userStatus}}; }
+  static constexpr auto Fields() { return Members(Field{"050001", &AssetAmountResponse::userStatus}); }
 };
 
 }  // namespace Plotvane::Records

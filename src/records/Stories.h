@@ -12,14 +12,11 @@ struct EpisodeInfo {
   Text key, title, desc;
   std::int32_t story_id = 0, episode_type = 0, chapter_num = 0, drama_id = 0;
   static constexpr auto Fields() {
-    return std::tuple{Field{"episode_id", &EpisodeInfo::episode_id},
-                      Field{"key", &EpisodeInfo::key},
-                      Field{"title", &EpisodeInfo::title},
-                      Field{"desc", &EpisodeInfo::desc},
-                      Field{"story_id", &EpisodeInfo::story_id},
-                      Field{"episode_type", &EpisodeInfo::episode_type},
-                      Field{"chapter_num", &EpisodeInfo::chapter_num},
-                      Field{"drama_id", &EpisodeInfo::drama_id}};
+    return Members(
+        Field{"episode_id", &EpisodeInfo::episode_id}, Field{"key", &EpisodeInfo::key},
+        Field{"title", &EpisodeInfo::title}, Field{"desc", &EpisodeInfo::desc},
+        Field{"story_id", &EpisodeInfo::story_id}, Field{"episode_type", &EpisodeInfo::episode_type},
+        Field{"chapter_num", &EpisodeInfo::chapter_num}, Field{"drama_id", &EpisodeInfo::drama_id});
   }
 };
 
@@ -29,10 +26,9 @@ struct DramaPackageInfo {
   Text url, hash, key, version;
   std::int32_t serial = 0;
   static constexpr auto Fields() {
-    return std::tuple{
-        Field{"drama_id", &DramaPackageInfo::drama_id}, Field{"url", &DramaPackageInfo::url},
-        Field{"hash", &DramaPackageInfo::hash},         Field{"key", &DramaPackageInfo::key},
-        Field{"version", &DramaPackageInfo::version},   Field{"serial", &DramaPackageInfo::serial}};
+    return Members(Field{"drama_id", &DramaPackageInfo::drama_id}, Field{"url", &DramaPackageInfo::url},
+                   Field{"hash", &DramaPackageInfo::hash}, Field{"key", &DramaPackageInfo::key},
+                   Field{"version", &DramaPackageInfo::version}, Field{"serial", &DramaPackageInfo::serial});
   }
 };
 
@@ -49,54 +45,49 @@ struct DramaInfo {
   List<EpisodeInfo> episode_list;
   List<DramaPackageInfo> manifest_list;
   static constexpr auto Fields() {
-    return std::tuple{Field{"drama_id", &DramaInfo::drama_id},
-                      Field{"version", &DramaInfo::version},
-                      Field{"serial", &DramaInfo::serial},
-                      Field{"title", &DramaInfo::title},
-                      Field{"package_name", &DramaInfo::package_name},
-                      Field{"comment", &DramaInfo::comment},
-                      Field{"desc", &DramaInfo::desc},
-                      Field{"drama_type_id", &DramaInfo::drama_type_id},
-                      Field{"sex", &DramaInfo::sex},
-                      Field{"episode_list", &DramaInfo::episode_list},
-                      Field{"manifest_list", &DramaInfo::manifest_list}};
+    return Members(Field{"drama_id", &DramaInfo::drama_id}, Field{"version", &DramaInfo::version},
+                   Field{"serial", &DramaInfo::serial}, Field{"title", &DramaInfo::title},
+                   Field{"package_name", &DramaInfo::package_name}, Field{"comment", &DramaInfo::comment},
+                   Field{"desc", &DramaInfo::desc}, Field{"drama_type_id", &DramaInfo::drama_type_id},
+                   Field{"sex", &DramaInfo::sex}, Field{"episode_list", &DramaInfo::episode_list},
+                   Field{"manifest_list", &DramaInfo::manifest_list});
   }
 };
 
 struct DramaDataCommand {
   static constexpr std::string_view code = "020001";
   Text drama_id;
-  static constexpr auto Fields() { return std::tuple{Field{"drama_id", &DramaDataCommand::drama_id}}; }
+  static constexpr auto Fields() { return Members(Field{"drama_id", &DramaDataCommand::drama_id}); }
 };
 
 struct DramaDataRequest {
   std::optional<DramaDataCommand> dramaDataCommand = DramaDataCommand{};
-  static constexpr auto Elements() { return std::tuple{&DramaDataRequest::dramaDataCommand}; }
+  static constexpr auto Elements() { return Members(&DramaDataRequest::dramaDataCommand); }
 };
 
 struct DramaDataResponse {
   std::optional<DramaInfo> dramaInfo;
-  static constexpr auto Fields() { return std::tuple{Field{"020001", &DramaDataResponse::dramaInfo}}; }
+  static constexpr auto Fields() { return Members(Field{"020001", &DramaDataResponse::dramaInfo}); }
 };
 
 struct DramaManifestCommand {
   static constexpr std::string_view code = "020007";
   Text drama_id, serial;
   static constexpr auto Fields() {
-    return std::tuple{Field{"drama_id", &DramaManifestCommand::drama_id},
-                      Field{"serial", &DramaManifestCommand::serial}};
+    return Members(Field{"drama_id", &DramaManifestCommand::drama_id},
+                   Field{"serial", &DramaManifestCommand::serial});
   }
 };
 
 struct DramaManifestRequest {
   std::optional<DramaManifestCommand> dramaManifestCommand = DramaManifestCommand{};
-  static constexpr auto Elements() { return std::tuple{&DramaManifestRequest::dramaManifestCommand}; }
+  static constexpr auto Elements() { return Members(&DramaManifestRequest::dramaManifestCommand); }
 };
 
 struct DramaManifestResponse {
   List<DramaPackageInfo> dramaPackageInfos;
   static constexpr auto Fields() {
-    return std::tuple{Field{"020007", &DramaManifestResponse::dramaPackageInfos}};
+    return Members(Field{"020007", &DramaManifestResponse::dramaPackageInfos});
   }
 };
 
@@ -107,42 +98,42 @@ struct ResourcesListCommand {
   Text package_name;
   List<std::string> hash_list;
   static constexpr auto Fields() {
-    return std::tuple{Field{"drama_id", &ResourcesListCommand::drama_id},
-                      Field{"package_name", &ResourcesListCommand::package_name},
-                      Field{"hash_list", &ResourcesListCommand::hash_list}};
+    return Members(Field{"drama_id", &ResourcesListCommand::drama_id},
+                   Field{"package_name", &ResourcesListCommand::package_name},
+                   Field{"hash_list", &ResourcesListCommand::hash_list});
   }
 };
 
 struct ResourcesListRequest {
   std::optional<ResourcesListCommand> resourcesListCommand = ResourcesListCommand{};
-  static constexpr auto Elements() { return std::tuple{&ResourcesListRequest::resourcesListCommand}; }
+  static constexpr auto Elements() { return Members(&ResourcesListRequest::resourcesListCommand); }
 };
 
 struct ResourceFileEntry {
   Text url, extra, hash, key;
   std::int32_t sizeKb = 0;
   static constexpr auto Elements() {
-    return std::tuple{&ResourceFileEntry::url, &ResourceFileEntry::extra, &ResourceFileEntry::hash,
-                      &ResourceFileEntry::key, &ResourceFileEntry::sizeKb};
+    return Members(&ResourceFileEntry::url, &ResourceFileEntry::extra, &ResourceFileEntry::hash,
+                   &ResourceFileEntry::key, &ResourceFileEntry::sizeKb);
   }
 };
 
 struct ResourcesListResponse {
   List<ResourceFileEntry> resourceFileEntries;
   static constexpr auto Fields() {
-    return std::tuple{Field{"020002", &ResourcesListResponse::resourceFileEntries}};
+    return Members(Field{"020002", &ResourcesListResponse::resourceFileEntries});
   }
 };
 
 struct DramaSearchCommand {
   static constexpr std::string_view code = "020005";
   Text keyword;
-  static constexpr auto Fields() { return std::tuple{Field{"keyword", &DramaSearchCommand::keyword}}; }
+  static constexpr auto Fields() { return Members(Field{"keyword", &DramaSearchCommand::keyword}); }
 };
 
 struct DramaSearchRequest {
   std::optional<DramaSearchCommand> dramaSearchCommand = DramaSearchCommand{};
-  static constexpr auto Elements() { return std::tuple{&DramaSearchRequest::dramaSearchCommand}; }
+  static constexpr auto Elements() { return Members(&DramaSearchRequest::dramaSearchCommand); }
 };
 
 struct DramaListEntry {
@@ -151,41 +142,41 @@ struct DramaListEntry {
   std::int32_t new_flg = 0;
   Text package_name;
   static constexpr auto Fields() {
-    return std::tuple{Field{"drama_id", &DramaListEntry::drama_id}, Field{"title", &DramaListEntry::title},
-                      Field{"comment", &DramaListEntry::comment}, Field{"new_flg", &DramaListEntry::new_flg},
-                      Field{"package_name", &DramaListEntry::package_name}};
+    return Members(Field{"drama_id", &DramaListEntry::drama_id}, Field{"title", &DramaListEntry::title},
+                   Field{"comment", &DramaListEntry::comment}, Field{"new_flg", &DramaListEntry::new_flg},
+                   Field{"package_name", &DramaListEntry::package_name});
   }
 };
 
 /// The finds never travel: the answer is an empty array.
 struct DramaSearchResponse {
-  static constexpr auto Elements() { return std::tuple{}; }
+  static constexpr auto Elements() { return Members(); }
 };
 
 /// Travels as an empty array.
 struct DramaEpisodeRef {
-  static constexpr auto Elements() { return std::tuple{}; }
+  static constexpr auto Elements() { return Members(); }
 };
 
 struct AppUrlCommand {
   static constexpr std::string_view code = "010003";
   Text package_name;
-  static constexpr auto Fields() { return std::tuple{Field{"package_name", &AppUrlCommand::package_name}}; }
+  static constexpr auto Fields() { return Members(Field{"package_name", &AppUrlCommand::package_name}); }
 };
 
 struct AppUrlRequest {
   std::optional<AppUrlCommand> appUrlCommand = AppUrlCommand{};
-  static constexpr auto Elements() { return std::tuple{&AppUrlRequest::appUrlCommand}; }
+  static constexpr auto Elements() { return Members(&AppUrlRequest::appUrlCommand); }
 };
 
 struct AppUrl {
   Text url;
-  static constexpr auto Fields() { return std::tuple{Field{"url", &AppUrl::url}}; }
+  static constexpr auto Fields() { return Members(Field{"url", &AppUrl::url}); }
 };
 
 struct AppUrlResponse {
   std::optional<AppUrl> appUrl;
-  static constexpr auto Fields() { return std::tuple{Field{"010003", &AppUrlResponse::appUrl}}; }
+  static constexpr auto Fields() { return Members(Field{"010003", &AppUrlResponse::appUrl}); }
 };
 
 }  // namespace Plotvane::Records

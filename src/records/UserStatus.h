@@ -10,14 +10,11 @@ struct UserStatus {
                video_bonus_time_stamp = 0;
   Text email, identifier;
   static constexpr auto Fields() {
-    return std::tuple{Field{"point", &UserStatus::point},
-                      Field{"ticket", &UserStatus::ticket},
-                      Field{"ruby", &UserStatus::ruby},
-                      Field{"lang", &UserStatus::lang},
-                      Field{"free_ticket_time_stamp", &UserStatus::free_ticket_time_stamp},
-                      Field{"video_bonus_time_stamp", &UserStatus::video_bonus_time_stamp},
-                      Field{"email", &UserStatus::email},
-                      Field{"identifier", &UserStatus::identifier}};
+    return Members(Field{"point", &UserStatus::point}, Field{"ticket", &UserStatus::ticket},
+                   Field{"ruby", &UserStatus::ruby}, Field{"lang", &UserStatus::lang},
+                   Field{"free_ticket_time_stamp", &UserStatus::free_ticket_time_stamp},
+                   Field{"video_bonus_time_stamp", &UserStatus::video_bonus_time_stamp},
+                   Field{"email", &UserStatus::email}, Field{"identifier", &UserStatus::identifier});
   }
 };
 
@@ -25,32 +22,32 @@ struct UserStatus {
 struct UserStatusCommand {
   static constexpr std::string_view code = "050001";
   List<std::string> analyticsAnswers;
-  static constexpr auto Fields() { return std::tuple{Field{"011002", &UserStatusCommand::analyticsAnswers}}; }
+  static constexpr auto Fields() { return Members(Field{"011002", &UserStatusCommand::analyticsAnswers}); }
 };
 
 struct UserStatusResponse {
   std::optional<UserStatus> userStatus;
-  static constexpr auto Fields() { return std::tuple{Field{"050001", &UserStatusResponse::userStatus}}; }
+  static constexpr auto Fields() { return Members(Field{"050001", &UserStatusResponse::userStatus}); }
 };
 
 /// Queued analytics records as the JSON text {"list":[...]}.
 struct AnalyticsCommand {
   static constexpr std::string_view code = "011002";
   Text json;
-  static constexpr auto Fields() { return std::tuple{Field{"json", &AnalyticsCommand::json}}; }
+  static constexpr auto Fields() { return Members(Field{"json", &AnalyticsCommand::json}); }
 };
 
 /// The ids of the analytics records that the server has taken.
 struct AnalyticsEvents {
   List<std::string> analyticsAnswers;
-  static constexpr auto Fields() { return std::tuple{Field{"011002", &AnalyticsEvents::analyticsAnswers}}; }
+  static constexpr auto Fields() { return Members(Field{"011002", &AnalyticsEvents::analyticsAnswers}); }
 };
 
 struct UserStatusRequest {
   std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
   std::optional<AnalyticsCommand> analyticsCommand;
   static constexpr auto Elements() {
-    return std::tuple{&UserStatusRequest::userStatusCommand, &UserStatusRequest::analyticsCommand};
+    return Members(&UserStatusRequest::userStatusCommand, &UserStatusRequest::analyticsCommand);
   }
 };
 

@@ -4,7 +4,6 @@
 #include <optional>
 #include <string>
 #include <string_view>
-#include <tuple>
 #include <type_traits>
 #include <utility>
 #include <vector>
@@ -54,7 +53,7 @@ concept KeyedRecord = !ArrayRecord<R> && (Described<R> || requires { R::code; } 
 template <class R, class Visit>
 constexpr void ForEachMember(Visit&& visit) {
   if constexpr (ArrayRecord<R>) {
-    std::apply([&](auto... member) { (visit(member), ...); }, R::Elements());
+    R::Elements()(visit);
   } else if constexpr (Described<R>) {
     ForEachField<R>([&](const auto& field) { visit(field.member); });
   }

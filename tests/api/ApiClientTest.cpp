@@ -3,6 +3,7 @@
 #include "DemoServer.h"
 #include "TestServer.h"
 #include "api/ApiClient.h"
+#include "platform/files/Files.h"
 
 namespace Plotvane {
 namespace {
@@ -204,6 +205,37 @@ TEST_F(ApiClientTest, DamagedAnswersAreFailures) {
   EXPECT_TRUE(Wait(client.GetUserStatus()));
 }
 
+TEST(DemoServer, HandsOutTheFilesThatItLists) {
+  TemporaryFolder story;
+  const std::string key(32, 'k'), hash = Md5Hex(AsBytes("sea"));
+  ASSERT_FALSE(Files::Write(story.path / "pictures/sea.webp", AsBytes("sea")));
+  DemoServer server({"--files", story.path, "--key", key});
+  Scheduler scheduler;
+  const ApiSettings settings = ApiSettings::Load(server.Settings()).value();
+  HttpClient http{scheduler, {.certificateAuthorityFile = settings.certificateAuthority}};
+  ApiClient client(scheduler, http, settings, {.username = "a", .password = "b", .appVersion = "1"});
+
+  std::optional<ApiReply<Records::ResourcesListResponse>> list;
+  scheduler.Start(Keep(client.DownloadResourcesList(1, "gull-rock", {hash, "unknown"}), list));
+  ASSERT_TRUE(FramesUntil(scheduler, [&] { return list.has_value(); }));
+  const auto files = Records::Present((*list)->resourceFileEntries);
+  ASSERT_EQ(files.size(), 1u);
+  EXPECT_EQ(files[0].hash, hash);
+
+  std::vector<std::string> hashes;
+  const auto keep = [&](HttpResponse response) {
+    hashes.push_back(response.Header("x-amz-meta-customhash").value_or(""));
+  };
+  const HttpHeader proof{"x-amz-server-side-encryption-customer-key", ToBase64(AsBytes(*files[0].key))};
+  server.Fail("files", "hash");
+  for (const auto& headers : {std::vector{proof}, {proof}, {}}) {
+    const std::size_t before = hashes.size();
+    http.Send({.url = *files[0].url, .headers = headers}, keep);
+    ASSERT_TRUE(FramesUntil(scheduler, [&] { return hashes.size() > before; }));
+  }
+  EXPECT_THAT(hashes, ElementsAre(std::string(32, '0'), hash, ""));
+}
+
 struct Queue : AnalyticsSink {
   std::vector<std::string> ids{"a1", "b2"};
   bool enabled = true;
@@ -221,11 +253,10 @@ TEST_F(ApiClientTest, AnalyticsRideAlongUntilALogInAcknowledgesThem) {
   const auto login = [&] { return client.Login({}, "gull-rock", {}, "0", "", ""); };
 
   // One call at a time carries them, and a failed one leaves them.
-  server.Fail("api", "status", "5");
+  server.Fail("api", "status", "5", 2);
   std::optional<ApiReply<Records::UserStatusResponse>> other;
-  auto first = login();
   scheduler.Start(Keep(client.GetUserStatus(), other));
-  Wait(std::move(first));
+  EXPECT_FALSE(Wait(login()));
   EXPECT_TRUE(FramesUntil(scheduler, [&] { return other.has_value(); }));
   EXPECT_EQ(queue.ids.size(), 2u);
   EXPECT_EQ(server.CountInLog("X-analytics=1"), 1);

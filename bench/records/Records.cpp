@@ -1,0 +1,107 @@
+// What reading the server's answers costs: the list of a large story's files, and the answer to a log-in. The
+// same bytes are read into the same kind of structs by a general library for comparison.
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <functional>
+
+#include <malloc.h>
+#include <msgpack.hpp>
+
+#include "records/Codec.h"
+#include "records/Login.h"
+
+namespace {
+
+using namespace Plotvane;
+
+/// The library needs its own declarations of what it reads.
+namespace Other {
+
+struct File {
+  std::optional<std::string> url, extra, hash, key;
+  int sizeKb = 0;
+  MSGPACK_DEFINE(url, extra, hash, key, sizeKb);
+};
+
+struct Files {
+  std::vector<File> list;
+  MSGPACK_DEFINE_MAP(MSGPACK_NVP("020002", list));
+};
+
+struct Episode {
+  int episode_id = 0;
+  std::optional<std::string> key, title, desc;
+  int story_id = 0, episode_type = 0, chapter_num = 0, drama_id = 0;
+  MSGPACK_DEFINE_MAP(episode_id, key, title, desc, story_id, episode_type, chapter_num, drama_id);
+};
+
+struct Drama {
+  int drama_id = 0;
+  std::optional<std::string> title, package_name;
+  std::vector<Episode> episode_list;
+  MSGPACK_DEFINE_MAP(drama_id, title, package_name, episode_list);
+};
+
+struct Login {
+  Drama drama;
+  std::map<std::string, std::string> constants;
+  MSGPACK_DEFINE_MAP(MSGPACK_NVP("020001", drama), MSGPACK_NVP("010006", constants));
+};
+
+}  // namespace Other
+
+double Microseconds(int times, const std::function<void()>& work) {
+  work();
+  double best = 1e9;
+  for (int i = 0; i < times; ++i) {
+    const auto begin = std::chrono::steady_clock::now();
+    work();
+    const std::chrono::duration<double, std::micro> taken = std::chrono::steady_clock::now() - begin;
+    best = std::min(best, taken.count());
+  }
+  return best;
+}
+
+template <class Response, class Library>
+void Compare(const char* name, const Response& response, int times) {
+  const Bytes bytes = Records::Encode(response);
+  std::string error;
+  const double write = Microseconds(times, [&] { Records::Encode(response); });
+  const double read = Microseconds(times, [&] {
+    if (!Records::Decode<Response>(bytes, error)) std::abort();
+  });
+  const double library = Microseconds(times, [&] {
+    Library result;
+    msgpack::unpack(reinterpret_cast<const char*>(bytes.data()), bytes.size()).get().convert(result);
+  });
+  std::printf("%-28s %9zu %10.0f %10.0f %10.0f\n", name, bytes.size(), write, read, library);
+}
+
+}  // namespace
+
+int main() {
+  // Memory that was once had stays at hand: what is measured is reading, not the system's giving of pages.
+  mallopt(M_MMAP_THRESHOLD, 1 << 30);
+  mallopt(M_TRIM_THRESHOLD, 1 << 30);
+  std::printf("%-28s %9s %10s %10s %10s\n", "best of many, in us", "bytes", "write", "read", "msgpack-cxx");
+
+  std::vector<std::optional<Records::ResourceFileEntry>> files;
+  for (int i = 0; i < 20000; ++i) {
+    const std::string hash = Md5Hex(AsBytes(std::to_string(i)));
+    files.push_back(Records::ResourceFileEntry{
+        .url = "https://files.example.com/stories/1/" + hash, .hash = hash, .key = "", .sizeKb = i % 900});
+  }
+  Compare<Records::ResourcesListResponse, Other::Files>("20,000 files", {files}, 30);
+
+  Records::DramaInfo drama{.drama_id = 1, .title = "Gull Rock", .package_name = "gull-rock"};
+  drama.episode_list.emplace();
+  for (int i = 0; i < 20; ++i) {
+    drama.episode_list->push_back(
+        Records::EpisodeInfo{.episode_id = i, .key = "k", .title = "The Tide Goes Out"});
+  }
+  Records::Pairs<Records::Text> constants;
+  for (int i = 0; i < 60; ++i)
+    constants.emplace_back("constant_" + std::to_string(i), "value " + std::to_string(i));
+  Compare<Records::LoginResponse, Other::Login>("log-in", {.dramaInfo = drama, .constants = constants}, 2000);
+}

@@ -1,0 +1,33 @@
+#include <gmock/gmock.h>
+
+#include "TemporaryFolder.h"
+#include "api/DeviceId.h"
+
+namespace Plotvane {
+namespace {
+
+TEST(DeviceId, IdentifiersAreMadeOnceAndKept) {
+  TemporaryFolder folder;
+  std::string uuid, guid;
+  {
+    Settings settings(folder.path / "settings.json");
+    settings.SetText("guid", "");
+    EXPECT_EQ(DeviceId::GetUuid(settings), "");
+    uuid = DeviceId::GetOrCreateUuid(settings);
+    guid = DeviceId::GetOrCreateGuid(settings);
+    EXPECT_THAT(uuid, testing::MatchesRegex("[0-9a-f]{32}"));
+    EXPECT_NE(uuid, guid);
+    // Stored already, while the settings are still open.
+    EXPECT_EQ(DeviceId::GetUuid(Settings(folder.path / "settings.json")), uuid);
+  }
+  Settings settings(folder.path / "settings.json");
+  EXPECT_EQ(DeviceId::GetOrCreateUuid(settings), uuid);
+  EXPECT_EQ(DeviceId::GetGuid(settings), guid);
+
+  settings.SetText("uuid", "Any-Form");
+  EXPECT_EQ(DeviceId::GetOrCreateUuid(settings), "Any-Form");
+  EXPECT_EQ(DeviceId::GetOrCreateDebugUuid(settings, "2"), "c79b752e37597510b7f0702ca9d79c40");
+}
+
+}  // namespace
+}  // namespace Plotvane
