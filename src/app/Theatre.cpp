@@ -36,12 +36,14 @@ std::unique_ptr<Theatre> Theatre::Open(Window& window, const StoryPlayer::Servic
 Theatre::Theatre(Window& window, const StoryPlayer::Services& services, const Options& options,
                  std::shared_ptr<const Font> font)
     : window(window),
+      keepsSound(options.record),
       workers(scheduler),
       media(services.files, scheduler, workers, mixer, &window.GetGraphics()),
       canvas(window.GetGraphics(), font),
       player(services),
       scene(CreateScene2D(player.engine, media, font, random)),
-      quickTime(std::make_shared<QuickTime>(player.engine, media)) {
+      quickTime(std::make_shared<QuickTime>(player.engine, media)),
+      recorder(mixer) {
   player.engine.RegisterModule(std::make_shared<Audio>(player.engine, media));
   player.engine.RegisterModule(scene);
   player.engine.RegisterModule(quickTime, false, -100);
@@ -80,11 +82,8 @@ void Theatre::Step(float seconds, const Input& input) {
                            .spacePressed = input.spacePressed && !used.keys});
   view->QuickTime().Show(quickTime->CurrentGame());
   if (!loudspeakers) {
-    unheardTime += seconds * static_cast<float>(mixer.SampleRate());
-    auto frames = static_cast<std::size_t>(unheardTime);
-    unheardTime -= static_cast<float>(frames);
-    unheard.resize(2 * frames);
-    mixer.Render(unheard.data(), frames);
+    recorder.Advance(seconds);
+    if (!keepsSound) recorder.Clear();
   }
   scheduler.EndFrame();
 }

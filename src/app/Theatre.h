@@ -3,7 +3,6 @@
 #include <functional>
 #include <memory>
 #include <string>
-#include <vector>
 
 #include "app/StoryPlayer.h"
 #include "base/Random.h"
@@ -11,6 +10,7 @@
 #include "modules/QuickTime.h"
 #include "platform/audio/AudioDevice.h"
 #include "platform/audio/AudioMixer.h"
+#include "platform/audio/AudioRecorder.h"
 #include "platform/tasks/Scheduler.h"
 #include "platform/tasks/Workers.h"
 #include "platform/ui/Canvas.h"
@@ -30,6 +30,8 @@ class Theatre : private GameUIPresenter::IListener {
     std::string language = "en";
     /// Otherwise sounds are played for nobody, in step with the frames.
     bool audible = false;
+    /// Keeps what is played for nobody in `recorder`.
+    bool record = false;
   };
 
   /// Null and a message for the player when something that ships with the program is missing. The services and
@@ -71,8 +73,7 @@ class Theatre : private GameUIPresenter::IListener {
 
   Window& window;
   Random random;
-  std::vector<float> unheard;
-  float unheardTime = 0;
+  bool keepsSound;
   bool textBoxVisible = false;
   bool choicesVisible = false;
   bool backlogVisible = false;
@@ -91,6 +92,7 @@ class Theatre : private GameUIPresenter::IListener {
   StoryPlayer player;
   std::shared_ptr<Scene2D> scene;
   std::shared_ptr<QuickTime> quickTime;
+  AudioRecorder recorder;
 
  private:
   std::unique_ptr<AudioDevice> loudspeakers;

@@ -25,7 +25,7 @@ std::optional<std::pair<int, int>> Size(std::string_view text) {
 
 const char* const Options::Usage =
     "usage: storyrun FOLDER [--episode N] [--chapter N] [--from COMMAND_ID] [--size WxH]\n"
-    "                [--script FILE] [--out DIR] [--window]\n"
+    "                [--script FILE] [--out DIR] [--sound FILE] [--window]\n"
     "Plays a chapter of the story in FOLDER and prints what happens. See tools/storyrun/README.md.\n";
 
 std::optional<Options> Options::Parse(const std::vector<std::string>& arguments, std::string& error) {
@@ -44,7 +44,7 @@ std::optional<Options> Options::Parse(const std::vector<std::string>& arguments,
       options.folder = name;
       continue;
     }
-    const char* const withValue[] = {"--episode", "--chapter", "--from", "--size", "--script", "--out"};
+    const char* const withValue[] = {"--episode", "--chapter", "--from", "--size", "--script", "--out", "--sound"};
     if (std::ranges::find(withValue, name) == std::end(withValue)) {
       error = "unknown option " + name;
       return {};
@@ -66,6 +66,8 @@ std::optional<Options> Options::Parse(const std::vector<std::string>& arguments,
       usable = options.size.has_value();
     } else if (name == "--script") {
       options.script = value;
+    } else if (name == "--sound") {
+      options.sound = value;
     } else {
       options.out = value;
     }

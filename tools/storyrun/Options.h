@@ -15,6 +15,8 @@ struct Options {
   std::optional<std::pair<int, int>> size;
   std::optional<std::filesystem::path> script;
   std::filesystem::path out = ".";
+  /// Where to write what was heard; only without a window.
+  std::optional<std::filesystem::path> sound;
   bool window = false;
 
   static const char* const Usage;

@@ -171,7 +171,8 @@ std::string Read(const Options& options, const std::optional<Script>& script, st
   // Nothing is saved, so nothing is kept there.
   LocalFileStore store(std::filesystem::temp_directory_path() / "storyrun");
   std::string language = drama.lang.empty() ? "en" : drama.lang;
-  auto theatre = Theatre::Open(*window, {files, types, store}, {.language = language, .audible = options.window}, error);
+  auto theatre = Theatre::Open(*window, {files, types, store}, 
+                               {.language = language, .audible = options.window, .record = options.sound.has_value()}, error);
   if (!theatre) return error;
 
   auto prices = ReadProducts(options.folder / "products.txt");
@@ -181,5 +182,6 @@ std::string Read(const Options& options, const std::optional<Script>& script, st
     onBought();
   };
   error = Evening(*window, *theatre, options, script, out).Play(drama, save);
+  if (options.sound && !theatre->recorder.Save(*options.sound)) return "can't write " + options.sound->string();
   return error.empty() ? "" : chapter.path + ": " + error;
 }

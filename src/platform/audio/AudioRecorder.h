@@ -16,6 +16,8 @@ class AudioRecorder {
   /// Records the sound of one frame; parts of a sample carry over to the next.
   void Advance(double seconds);
 
+  /// Forgets the recording so far.
+  void Clear() { samples.clear(); }
   /// Left and right in turn.
   const std::vector<float>& Samples() const { return samples; }
   /// Writes the recording as a 16-bit WAV file.
