@@ -139,6 +139,30 @@ TEST_F(SceneNodesTest, TapsReachWhatCanBeSeen) {
   EXPECT_FALSE(scene->FirstClickable(Width, Height));
 }
 
+TEST_F(SceneNodesTest, WhatCannotBeShownCostsNothingElse) {
+  files.contents["damaged.png"] = Bytes(100, 7);
+  const auto picture = [&](const std::string& path) {
+    return Describe<ImageNode::Description>(
+        path, [&](auto& node) { node.path = path, node.layer = "near", node.w = node.h = 200; });
+  };
+  layout.descriptions = {Describe<TransformNode::Description>("all", [&](auto& all) {
+    all.children = {
+        picture("missing.png"), picture("damaged.png"), Box("nowhere", "no such layer", {0, 0, 200, 100}),
+        Describe<TextNode::Description>("tiny", [](auto& tiny) { tiny.text = "!", tiny.fontSize = 0; }),
+        Box("good", "near", {0, 0, 20, 20}, Green)};
+  })};
+  BeginState("start");
+  Show("all");
+  Show("unknown");
+  Do<ShakeCamera>(0,
+                  [](auto& shake) { shake.layers = {"no such layer"}, shake.amountX = 9, shake.time = 1; });
+  Do<Particles>(0, [](auto& particles) { particles.path = "snow.json", particles.layer = "near"; });
+  Do<Video>(0, [](auto& video) { video.path = "sea.mp4", video.layer = "near"; });
+  Play();
+  Frame(0.5F);
+  ExpectPixels({{10, 10, Green}, {30, 10, Black}});
+}
+
 TEST_F(SceneNodesTest, PicturesThatTheNextStateNeedsToStayLoaded) {
   AddPicture("dot.png", 1, 1, [](int, int) { return Red; });
   const auto dot = [&](const std::string& id, float x) {
@@ -146,13 +170,9 @@ TEST_F(SceneNodesTest, PicturesThatTheNextStateNeedsToStayLoaded) {
       node.path = "dot.png", node.layer = "near", node.x = x, node.w = node.h = 20;
     });
   };
-  layout.descriptions = {dot("one", 0), dot("two", 100),
-                         Describe<ImageNode::Description>("missing", [](auto& missing) {
-                           missing.path = "missing.png", missing.layer = "near", missing.w = missing.h = 200;
-                         })};
+  layout.descriptions = {dot("one", 0), dot("two", 100)};
   BeginState("start");
   Show("one");
-  Show("missing");
   BeginState("next");
   Show("two");
   Play();

@@ -81,7 +81,8 @@ class SceneTest : public testing::Test {
         Describe<TransformNode::Description>(
             "hero",
             [](auto& hero) {
-              hero.children = {Describe<Probe::Description>("face"), Describe<Probe::Description>("hat"),
+              hero.children = {Describe<Probe::Description>("face"), nullptr,
+                               std::make_shared<NodeDescription>(), Describe<Probe::Description>("hat"),
                                Describe<AnchorNode::Description>("hand", [](auto& hand) {
                                  hand.layer = "stage";
                                  hand.x = 30;
@@ -90,7 +91,6 @@ class SceneTest : public testing::Test {
                                })};
             }),
         Describe<Probe::Description>("ball"),
-        std::make_shared<NodeDescription>(),
         nullptr,
     };
     scene->SetLayout(layout);
