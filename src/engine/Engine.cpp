@@ -389,6 +389,8 @@ bool Engine::CheckCondition(const std::string& condition) const { return evaluat
 void Engine::ExecuteOnce(const CommandPtr& command, const std::string& expression) {
   if (!executed.insert(command).second) return;
   evaluator.Execute(expression);
+  // A text of this moment may show the value from before, even when the new one was told long ago.
+  toldVariables.reset();
   variablesHandedOut = true;
 }
 

@@ -178,7 +178,7 @@ class Engine {
   bool playing = false;
 
   ExpressionEvaluator evaluator;
-  Variables toldVariables;
+  std::optional<Variables> toldVariables;
   bool variablesHandedOut = false;
   std::unordered_set<CommandPtr> executed;
 

@@ -1,0 +1,207 @@
+#include "app/OfflineSession.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "TemporaryFolder.h"
+#include "nodes/SceneNodes.h"
+#include "platform/files/Files.h"
+#include "resources/FileSystemResourceProvider.h"
+#include "resources/LocalFileStore.h"
+#include "story/BinarySerializer.h"
+#include "story/Commands.h"
+#include "story/StoryRecords.h"
+
+namespace Plotvane {
+namespace {
+
+namespace UI = Commands::UI;
+
+/// Two chapters: a line that counts its readings, a choice of three, two dialogs.
+class OfflineSessionTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    RegisterStoryRecords(types);
+    RegisterNodeDescriptions(types);
+    Data::DramaData data;
+    auto& episode = data.drama.emplace().episodes.emplace_back();
+    episode.id = "episode";
+    for (const char* id : {"one", "two"}) {
+      auto& chapter = episode.chapters.emplace_back();
+      chapter.id = id;
+      chapter.path = std::string(id) + ".dat";
+    }
+    Write("drama.dat", data);
+
+    Begin("one", "start");
+    Add<Commands::Expression>().expression = "visits++";
+    Say("Hello, <variable visits/>");
+    Say(std::string(300, 'x'));
+    Begin("", "choose");
+    Add<UI::Text>().text = "Choose";
+    Offer<UI::Choice>("Free", "free");
+    Offer<UI::PremiumChoice>("Cheap", "cheap");
+    Offer<UI::PremiumChoice>("Dear", "dear");
+    Begin("", "free");
+    Say("It was free");
+    Begin("", "cheap");
+    Add<UI::Popup>().text = "Bought";
+    auto& question = Add<UI::PopupYesNo>();
+    question.startTime = 0.01f;
+    question.text = "Happy?";
+    question.nextYesID = question.nextNoID = "end";
+    Begin("", "dear");
+    Begin("", "end");
+    Add<UI::ChapterEnd>();
+    Write("one.dat", chapter);
+    Begin("two", "second");
+    Say("Chapter two, <variable visits/>");
+    Write("two.dat", chapter);
+    std::ofstream(folder.path / "products.txt") << "cheap 12\ndear 40\n";
+
+    std::string error;
+    window = Window::Open({.width = 720, .height = 1280, .headless = true}, error);
+    ASSERT_TRUE(window) << error;
+    Open();
+  }
+
+  template <class T>
+  void Write(const char* name, const T& root) {
+    ASSERT_FALSE(Files::Write(folder.path / name, BinarySerializer(types).Serialize(root).value()));
+  }
+  void Begin(const std::string& newChapter, const char* state) {
+    if (!newChapter.empty()) chapter = {.id = newChapter, .states = {}};
+    chapter.states.push_back({.id = state, .commands = {}});
+  }
+  template <class T>
+  T& Add() {
+    auto command = std::make_shared<T>();
+    chapter.states.back().commands.push_back(command);
+    return *command;
+  }
+  void Say(const std::string& text) { Add<Commands::Content>().text = text; }
+  template <class T>
+  void Offer(const char* text, const char* target) {
+    auto& choice = Add<T>();
+    choice.text = text;
+    choice.nextID = choice.purchaseID = target;
+  }
+
+  /// Starts the application, or starts it again.
+  void Open() {
+    session.reset();
+    saves.reset();
+    theatre.reset();
+    std::string error;
+    theatre = Theatre::Open(*window, {files, types, store}, {}, error);
+    ASSERT_TRUE(theatre) << error;
+    settings.emplace(folder.path / "settings");
+    saves.emplace(theatre->player.engine, store, types);
+    saves->Load("", "en");
+    session.emplace(*theatre, OfflineSession::Story::Read(folder.path, types).value(), *saves, *settings);
+    session->Resume();
+    Wait(1);
+  }
+  void Wait(float seconds) {
+    for (float time = 0; time < seconds; time += 1 / 30.0f) {
+      theatre->Step(1 / 30.0f, input);
+      session->Step(1 / 30.0f);
+      input.pointerPressed = input.pointerReleased = input.backPressed = false;
+    }
+  }
+  void Tap(Vec2 pixel) {
+    input.pointer = pixel;
+    input.pointerInside = input.pointerPressed = input.pointerDown = true;
+    Wait(0.01f);
+    input.pointerDown = false;
+    input.pointerReleased = true;
+    Wait(0.5f);
+  }
+  void TapStory() { Tap({360, 900}); }
+  void TapOn(Ui::Element& element) {
+    theatre->canvas.LayOutNow();
+    const Rect area = element.Area();
+    Tap(element.ToCanvas().Apply({area.x + area.width / 2, area.y + area.height / 2}) * theatre->canvas.PixelsPerUnit());
+  }
+  void TapOn(const char* name) { TapOn(*theatre->view->Root().Find(name)); }
+  void TapOption(std::size_t index) { TapOn(*theatre->view->Root().Find("choices")->Children().at(index)); }
+  std::string Shown() { return theatre->view->Root().Find<Ui::Text>("text")->GetText(); }
+
+  TemporaryFolder folder;
+  RecordTypes types;
+  Chapter chapter;
+  FileSystemResourceProvider files{folder.path};
+  LocalFileStore store{folder.path / "data"};
+  std::unique_ptr<Window> window;
+  std::unique_ptr<Theatre> theatre;
+  std::optional<Settings> settings;
+  std::optional<LocalSaveStore> saves;
+  std::optional<OfflineSession> session;
+  Input input;
+};
+
+TEST_F(OfflineSessionTest, AReaderTapsThroughAChapter) {
+  EXPECT_EQ(Shown(), "Hello, 1");
+  TapStory();
+  EXPECT_FALSE(theatre->presenter->IsTypingDone());
+  TapStory();
+  EXPECT_TRUE(theatre->presenter->IsTypingDone()) << "the first tap completes the line";
+  EXPECT_EQ(Shown(), std::string(300, 'x'));
+
+  TapOn("close");
+  EXPECT_FALSE(theatre->IsTextBoxVisible());
+  TapStory();
+  EXPECT_TRUE(theatre->IsTextBoxVisible());
+  EXPECT_EQ(Shown(), std::string(300, 'x')) << "that tap only brings the text back";
+
+  TapOn("openBacklog");
+  EXPECT_TRUE(theatre->IsBacklogVisible());
+  input.backPressed = true;
+  Wait(0.1f);
+  EXPECT_FALSE(theatre->IsBacklogVisible());
+
+  TapOn("autoOff");
+  Wait(12);
+  EXPECT_EQ(Shown(), "Choose") << "auto mode read on";
+  TapStory();
+  EXPECT_TRUE(theatre->AreChoicesVisible()) << "a choice wants an answer";
+
+  TapOption(2);
+  EXPECT_TRUE(theatre->view->Modal().HasOpen()) << "40 rubies are more than there are";
+  TapOn("ok");
+  TapOption(1);
+  input.backPressed = true;
+  Wait(0.3f);
+  EXPECT_EQ(theatre->player.engine.StateID(), "choose") << "refused";
+  TapOption(1);
+  TapOn("confirm");
+  EXPECT_EQ(theatre->player.engine.StateID(), "cheap");
+  EXPECT_EQ(settings->GetInt("rubies"), 18);
+
+  TapOn("ok");
+  TapOn("confirm");
+  EXPECT_EQ(theatre->player.engine.StateID(), "end");
+  TapOn("continue");
+  Wait(1);
+  EXPECT_EQ(Shown(), "Chapter two, 1");
+}
+
+TEST_F(OfflineSessionTest, ReadingGoesOnWhereItStopped) {
+  TapStory();
+  Open();
+  Wait(3);
+  EXPECT_EQ(Shown(), std::string(300, 'x'));
+  EXPECT_EQ(theatre->player.engine.GetVariables()["visits"], "1") << "the state does not count twice";
+  TapStory();
+  TapOption(0);
+  EXPECT_EQ(Shown(), "It was free");
+  Open();
+  EXPECT_EQ(Shown(), "It was free");
+  session->StartAnew();
+  Wait(1);
+  EXPECT_EQ(Shown(), "Hello, 1");
+}
+
+}  // namespace
+}  // namespace Plotvane
