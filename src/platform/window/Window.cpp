@@ -1,5 +1,6 @@
 #include "platform/window/Window.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <string_view>
 
@@ -40,6 +41,16 @@ std::string StartVideo(bool headless) {
   // Keeps the drawing driver loaded from one window to the next.
   SDL_GL_LoadLibrary(nullptr);
   return "";
+}
+
+/// The size that was asked for or, when the display is smaller, the same shape as large as fits.
+SDL_Point FittingSize(int width, int height) {
+  SDL_Rect free;
+  if (SDL_GetDisplayUsableBounds(0, &free) != 0) return {width, height};
+  constexpr int kTitleBar = 40;
+  const double factor = std::min({1.0, static_cast<double>(free.w) / width,
+                                  static_cast<double>(std::max(free.h - kTitleBar, 1)) / height});
+  return {static_cast<int>(width * factor), static_cast<int>(height * factor)};
 }
 
 /// Bound to a window of its own that nobody sees: two threads cannot draw to one.
@@ -96,8 +107,10 @@ std::unique_ptr<Window> Window::Open(const WindowOptions& options, std::string& 
   if (!error.empty()) return nullptr;
 
   const Uint32 flags = SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI;
+  const SDL_Point size =
+      state->headless ? SDL_Point{options.width, options.height} : FittingSize(options.width, options.height);
   state->window = SDL_CreateWindow(options.title.c_str(), SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED,
-                                   options.width, options.height, flags);
+                                   size.x, size.y, flags);
   if (state->window) state->context = SDL_GL_CreateContext(state->window);
   if (!state->context) {
     error = std::string("This system can't draw with OpenGL ES 3: ") + SDL_GetError();

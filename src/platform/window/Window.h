@@ -10,6 +10,7 @@ namespace Plotvane {
 
 struct WindowOptions {
   std::string title = "Plotvane";
+  /// On a smaller display, the window becomes as large as fits in the same shape.
   int width = 1280;
   int height = 720;
   /// Draws the same pictures without showing them anywhere.

@@ -31,7 +31,7 @@ class Environment {
   std::vector<std::pair<const char*, std::optional<std::string>>> saved;
 };
 
-/// A screen in memory that behaves like a real one.
+/// A screen in memory that behaves like a real one, 800 x 600. Windows open on it while it lives.
 class Screen {
  public:
   Screen() {
@@ -47,18 +47,22 @@ class Screen {
     }
     close(ends[1]);
     char number[16] = "";
-    if (read(ends[0], number, sizeof number - 1) > 0) name = ":" + std::to_string(std::atoi(number));
+    isThere = read(ends[0], number, sizeof number - 1) > 0;
     close(ends[0]);
+    environment.Set("SDL_VIDEODRIVER", nullptr);
+    environment.Set("WAYLAND_DISPLAY", nullptr);
+    environment.Set("DISPLAY", (":" + std::to_string(std::atoi(number))).c_str());
   }
   ~Screen() {
     kill(server, SIGTERM);
     waitpid(server, nullptr, 0);
   }
 
-  std::string name;
+  bool isThere = false;
 
  private:
   pid_t server = -1;
+  Environment environment;
 };
 
 struct Recorder : FrameListener {
@@ -118,11 +122,7 @@ TEST(FrameLoop, KeepsThePaceAndForgetsStalls) {
 
 TEST(Window, TakesClicksAndTypedTextOnAScreen) {
   const Screen screen;
-  if (screen.name.empty()) GTEST_SKIP() << "Xvfb is not installed";
-  Environment environment;
-  environment.Set("SDL_VIDEODRIVER", nullptr);
-  environment.Set("WAYLAND_DISPLAY", nullptr);
-  environment.Set("DISPLAY", screen.name.c_str());
+  if (!screen.isThere) GTEST_SKIP() << "Xvfb is not installed";
   std::string error;
   const auto window = Window::Open({.width = 400, .height = 300}, error);
   ASSERT_TRUE(window) << error;
@@ -160,4 +160,14 @@ TEST(Window, TakesClicksAndTypedTextOnAScreen) {
   EXPECT_EQ(typed, "Hi 7");
   EXPECT_EQ(backs, 1);
   EXPECT_EQ(deletions, 1);
+}
+
+TEST(Window, KeepsItsShapeOnASmallScreen) {
+  const Screen screen;
+  if (!screen.isThere) GTEST_SKIP() << "Xvfb is not installed";
+  std::string error;
+  const auto window = Window::Open({.width = 600, .height = 1200}, error);
+  ASSERT_TRUE(window) << error;
+  EXPECT_LE(window->Height(), 600);
+  EXPECT_NEAR(window->Height(), 2 * window->Width(), 2);
 }
