@@ -77,6 +77,7 @@ bool SetFromText(const ValueType& type, void* value, std::string_view text, cons
       return true;
     }
     case ValueType::Kind::Pointer:
+    case ValueType::Kind::Any:
       return false;
   }
   return false;

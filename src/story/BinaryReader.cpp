@@ -2,11 +2,12 @@
 #include <bit>
 #include <charconv>
 #include <cmath>
+#include <cstring>
 #include <limits>
-#include <stdexcept>
 
 #include "base/Utf.h"
 #include "story/BinaryFormat.h"
+#include "story/BinaryInput.h"
 #include "story/BinarySerializer.h"
 
 namespace Plotvane {
@@ -16,55 +17,6 @@ using BinaryFormat::Tag;
 using Kind = ValueType::Kind;
 
 constexpr int MaxDepth = 256;
-
-/// The file can't be read any further.
-struct Damage : std::runtime_error {
-  using std::runtime_error::runtime_error;
-};
-
-class Input {
- public:
-  explicit Input(ByteView bytes) : rest(bytes) {}
-
-  std::uint32_t Number(int size = 4) {
-    ByteView bytes = Take(size);
-    std::uint32_t value = 0;
-    for (int i = 0; i < size; ++i) value |= std::uint32_t{bytes[i]} << 8 * i;
-    return value;
-  }
-  std::uint8_t Byte() { return Take(1)[0]; }
-
-  /// The number of things to come, each of which takes a byte or more.
-  std::size_t Count(const char* what) {
-    const auto count = static_cast<std::int32_t>(Number());
-    if (count < 0) throw Damage(std::string("negative number of ") + what);
-    if (static_cast<std::size_t>(count) > rest.size()) throw Damage("data ends early");
-    return static_cast<std::size_t>(count);
-  }
-
-  std::string Text() {
-    std::uint32_t length = 0;
-    for (int shift = 0;; shift += 7) {
-      const std::uint8_t byte = Byte();
-      if (shift == 28 && byte > 0x07) throw Damage("impossible text length");
-      length |= std::uint32_t{byte & 0x7Fu} << shift;
-      if (byte < 0x80) break;
-    }
-    const std::string_view text = AsText(Take(length));
-    const bool ascii = std::ranges::all_of(text, [](char c) { return static_cast<signed char>(c) >= 0; });
-    return ascii ? std::string(text) : ValidUtf8(text);
-  }
-
- private:
-  ByteView Take(std::size_t size) {
-    if (size > rest.size()) throw Damage("data ends early");
-    ByteView taken = rest.first(size);
-    rest = rest.subspan(size);
-    return taken;
-  }
-
-  ByteView rest;
-};
 
 int Truncated(float value) {
   if (std::isnan(value)) return 0;
@@ -101,7 +53,7 @@ class Reader {
 
   /// False when there is no root, or one of another type.
   bool Root(const ValueType& type, void* root) {
-    if (!ReadTypes()) return false;
+    if (!ReadTypes(type.kind == Kind::Any ? 0xFF : BinaryFormat::MaxTypes)) return false;
     const std::size_t count = input.Count("pooled texts");
     Spend(count * sizeof(std::string));
     pool.resize(count);
@@ -129,9 +81,9 @@ class Reader {
     std::string_view name = {};
   };
 
-  bool ReadTypes() {
+  bool ReadTypes(std::size_t limit) {
     const std::size_t count = input.Count("types");
-    if (count > BinaryFormat::MaxTypes) {
+    if (count > limit) {
       Error("unimplemented extended types " + std::to_string(count) + " > 127\n");
       return false;
     }
@@ -164,6 +116,9 @@ class Reader {
       return found;
     }
     const std::uint8_t tag = input.Byte();
+    if (type && type->kind == Kind::Any) {
+      return Nested([&] { return ReadAny(tag, static_cast<AnyValue*>(target)->value); });
+    }
     if (tag < types.size()) return Nested([&] { return ReadRecord(types[tag], type, target); });
     switch (static_cast<Tag>(tag)) {
       case Tag::Int:
@@ -172,11 +127,8 @@ class Reader {
         return PutFloat(std::bit_cast<float>(input.Number()), type, target);
       case Tag::String:
         return PutText(input.Text(), type, target);
-      case Tag::PooledString: {
-        const std::size_t index = input.Number(pool.size() <= 0xFF ? 1 : pool.size() <= 0xFFFF ? 2 : 4);
-        if (index >= pool.size()) throw Damage("text missing from the pool");
-        return PutText(pool[index], type, target);
-      }
+      case Tag::PooledString:
+        return PutText(PooledText(), type, target);
       case Tag::List:
         return Nested([&] { return ReadList(type, target); });
       case Tag::Dictionary:
@@ -208,7 +160,7 @@ class Reader {
         return {};
       case Kind::Int:
       case Kind::Enum:
-        *static_cast<int*>(target) = value;
+        std::memcpy(target, &value, sizeof value);
         return {};
       case Kind::Float:
         *static_cast<float*>(target) = static_cast<float>(value);
@@ -236,7 +188,7 @@ class Reader {
       Spend(text.size());
       *static_cast<std::string*>(target) = text;
     } else if (type->kind == Kind::Enum) {
-      *static_cast<int*>(target) = EnumValue(*type, text);
+      return PutInt(EnumValue(*type, text), type, target);
     } else {
       return {Found::Misfit, "String"};
     }
@@ -313,6 +265,66 @@ class Reader {
     return {};
   }
 
+  /// Takes a value as it stands, record members by name.
+  Found ReadAny(std::uint8_t tag, decltype(AnyValue::value)& target) {
+    if (tag < types.size()) {
+      AnyValue::Map& map = target.emplace<AnyValue::Map>();
+      map.keys = {{"$type"}};
+      map.values = {{types[tag].name}};
+      for (const std::string& name : types[tag].memberNames) {
+        if (std::ranges::count(map.keys, AnyValue{name})) throw Damage("repeated member " + name);
+        Spend(sizeof(AnyValue) + name.size());
+        map.keys.push_back({name});
+        map.values.push_back(ReadAnyElement());
+      }
+      return {};
+    }
+    switch (static_cast<Tag>(tag)) {
+      case Tag::Int:
+        target = static_cast<int>(input.Number());
+        return {};
+      case Tag::Float:
+        target = std::bit_cast<float>(input.Number());
+        return {};
+      case Tag::String:
+        target = input.Text();
+        return {};
+      case Tag::PooledString:
+        Spend(target.emplace<std::string>(PooledText()).size());
+        return {};
+      case Tag::List: {
+        auto& list = target.emplace<AnyValue::List>();
+        for (std::size_t left = input.Count("elements"); left > 0; --left) list.push_back(ReadAnyElement());
+        return {};
+      }
+      case Tag::Dictionary: {
+        auto& map = target.emplace<AnyValue::Map>();
+        for (std::size_t left = input.Count("entries"); left > 0; --left) {
+          map.keys.push_back(ReadAnyElement());
+          if (map.keys.back() == AnyValue()) throw Damage("entry without a key");
+          map.values.push_back(ReadAnyElement());
+        }
+        return {};
+      }
+      case Tag::Null:
+        break;
+    }
+    return {Found::Null};
+  }
+
+  AnyValue ReadAnyElement() {
+    Spend(sizeof(AnyValue));
+    AnyValue element;
+    Read(&ValueTypeOf<AnyValue>(), &element);
+    return element;
+  }
+
+  const std::string& PooledText() {
+    const std::size_t index = input.Number(pool.size() <= 0xFF ? 1 : pool.size() <= 0xFFFF ? 2 : 4);
+    if (index >= pool.size()) throw Damage("text missing from the pool");
+    return pool[index];
+  }
+
   void Spend(std::size_t size) {
     if (size > memoryLeft) throw Damage("too much data");
     memoryLeft -= size;
@@ -347,39 +359,11 @@ class Reader {
 
 }  // namespace
 
-bool BinarySerializer::HasMagic(ByteView file) {
-  return file.size() >= 8 &&
-         AsText(file).starts_with(std::string_view(BinaryFormat::Magic, sizeof BinaryFormat::Magic));
-}
-
 bool BinarySerializer::Read(ByteView file, const ValueType& type, void* root,
                             const ReadOptions& options) const try {
   Bytes inflated;
-  ByteView body;
-  const auto fail = [&](const std::string& message) {
-    if (options.onError) options.onError(message);
-    return false;
-  };
-
-  if (!HasMagic(file)) return fail("unsupported format");
-  const int version = file[4];
-  if (version == 0 || version > BinaryFormat::Version)
-    return fail("unsupported version " + std::to_string(version));
-  if (version == 1) {
-    body = file.subspan(BinaryFormat::OldHeaderSize);
-  } else {
-    if (file.size() < BinaryFormat::HeaderSize) return fail("data ends early");
-    body = file.subspan(BinaryFormat::HeaderSize);
-    if (file[5] > 2) return fail("unsupported compression " + std::to_string(file[5]));
-    if (const auto compression = static_cast<Compression>(file[5]); compression != Compression::None) {
-      const Stream form = compression == Compression::Zlib ? Stream::Zlib : Stream::RawDeflate;
-      std::optional<Bytes> unpacked = Inflate(body, form, options.memoryLimit);
-      if (!unpacked) return fail("unable to decompress data");
-      inflated = std::move(*unpacked);
-      body = inflated;
-    }
-  }
-  return Reader(types, options, body).Root(type, root);
+  const std::optional<ByteView> body = CreateReadStream(file, inflated, options);
+  return body && Reader(types, options, *body).Root(type, root);
 } catch (const std::exception& error) {
   if (options.onError) options.onError(error.what());
   return false;

@@ -69,6 +69,8 @@ class BinarySerializer {
  private:
   std::optional<Bytes> Write(const ValueType& type, const void* root, const WriteOptions& options) const;
   bool Read(ByteView file, const ValueType& type, void* root, const ReadOptions& options) const;
+  /// The body, unpacked into `inflated` where it is compressed; none after a message.
+  static std::optional<ByteView> CreateReadStream(ByteView file, Bytes& inflated, const ReadOptions& options);
 
   const RecordTypes& types;
 };

@@ -1,4 +1,5 @@
 #include <bit>
+#include <cstring>
 #include <limits>
 #include <stdexcept>
 
@@ -88,7 +89,14 @@ class Writer {
     throw std::invalid_argument(std::string("unsupported type ") + found->name());
   }
 
-  std::string EnumText(const ValueType& type, int value) const {
+  static int EnumNumber(const void* value) {
+    int number;
+    std::memcpy(&number, value, sizeof number);
+    return number;
+  }
+
+  static std::string EnumText(const ValueType& type, const void* place) {
+    const int value = EnumNumber(place);
     if (value >= 0 && static_cast<std::size_t>(value) < type.names.size())
       return std::string(type.names[value]);
     return std::to_string(value);
@@ -99,7 +107,7 @@ class Writer {
       case Kind::Text:
         return CollectText(*static_cast<const std::string*>(value));
       case Kind::Enum:
-        if (enumsAsStrings) CollectText(EnumText(type, *static_cast<const int*>(value)));
+        if (enumsAsStrings) CollectText(EnumText(type, value));
         return;
       case Kind::List:
       case Kind::Map:
@@ -128,6 +136,8 @@ class Writer {
       case Kind::Int:
       case Kind::Float:
         return;
+      case Kind::Any:
+        throw std::invalid_argument("unsupported type AnyValue");
     }
   }
 
@@ -144,8 +154,7 @@ class Writer {
       case Kind::Int:
         return Int(*static_cast<const int*>(value));
       case Kind::Enum:
-        if (enumsAsStrings) return TextValue(EnumText(type, *static_cast<const int*>(value)));
-        return Int(*static_cast<const int*>(value));
+        return enumsAsStrings ? TextValue(EnumText(type, value)) : Int(EnumNumber(value));
       case Kind::Float:
         output.Put(Tag::Float);
         return output.Number(std::bit_cast<std::uint32_t>(*static_cast<const float*>(value)));
@@ -171,6 +180,8 @@ class Writer {
         for (const RecordType::Member* member : entry.members) Value(*member->type, At(value, *member));
         return;
       }
+      case Kind::Any:
+        return;  // `Collect` has refused it
     }
   }
 

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "base/Fields.h"
+#include "story/AnyValue.h"
 #include "story/Record.h"
 
 namespace Plotvane {
@@ -20,7 +21,7 @@ namespace Plotvane {
 /// How files see the type of a stored value, and how code that knows nothing else of the type reaches into
 /// it.
 struct ValueType {
-  enum class Kind { Bool, Int, Float, Enum, Text, List, Map, Optional, Record, Pointer };
+  enum class Kind { Bool, Int, Float, Enum, Text, List, Map, Optional, Record, Pointer, Any };
 
   Kind kind;
   /// For messages.
@@ -94,6 +95,9 @@ ValueType Make() {
   } else if constexpr (std::same_as<T, std::string>) {
     made.kind = Kind::Text;
     made.name = "String";
+    made.clear = Clear<T>;
+  } else if constexpr (std::same_as<T, AnyValue>) {
+    made.kind = Kind::Any;
     made.clear = Clear<T>;
   } else if constexpr (MapLike<T>) {
     made.kind = Kind::Map;

@@ -31,5 +31,6 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   const BinarySerializer serializer(types);
   ReadTwice<Chapter>(serializer, {data, size});
   ReadTwice<Drama::Scene2DData>(serializer, {data, size});
+  serializer.Deserialize<AnyValue>({data, size}, {.memoryLimit = 50'000'000});
   return 0;
 }

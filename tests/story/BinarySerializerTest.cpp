@@ -90,6 +90,7 @@ void Change(const ValueType& type, void* value, int seed) {
       static_cast<Commands::QTE::Rythm::Color*>(value)->g = static_cast<float>(seed);
       break;
     case Kind::Pointer:
+    case Kind::Any:
       FAIL() << "no command holds others";
   }
 }
@@ -310,6 +311,28 @@ TEST_F(BinarySerializerTest, ValuesBecomeWhatTheMemberIs) {
   EXPECT_THAT(repeated.map, ElementsAre(testing::Pair("a", 1)));
   EXPECT_THAT(messages, ElementsAre("Invalid cast: Int32 to Int32 in dictionary",
                                     "Invalid cast: Int32 to Int32 in dictionary"));
+}
+
+TEST_F(BinarySerializerTest, FilesAreReadWithoutKnowingWhatTheyHold) {
+  FileBuilder builder;
+  builder.Number(1).Type("Unheard", {"b", "a"}).Number(1).Name("pooled");
+  builder.List(4).Byte(0).Int(-1).Byte(251).Byte(0).Map(2).Text("k").Float(0.5f).Int(2).Null().List(0).Null();
+  const AnyValue expected{AnyValue::List{
+      {AnyValue::Map{{{"$type"}, {"b"}, {"a"}}, {{"Unheard"}, {-1}, {"pooled"}}}},
+      {AnyValue::Map{{{"k"}, {2}}, {{0.5f}, {}}}},
+      {AnyValue::List{}},
+      {},
+  }};
+  EXPECT_EQ(Read<AnyValue>(builder.File()), expected);
+  EXPECT_THAT(messages, IsEmpty());
+
+  const auto fails = [&](const FileBuilder& file, const char* message) {
+    EXPECT_FALSE(Read<AnyValue>(file.File()));
+    EXPECT_THAT(messages, ElementsAre(message));
+  };
+  fails(FileBuilder().Number(0).Number(0).Map(1).Null().Int(1), "entry without a key");
+  fails(FileBuilder().Number(1).Type("Twice", {"a", "a"}).Number(0).Byte(0).Int(1).Int(2),
+        "repeated member a");
 }
 
 TEST_F(BinarySerializerTest, OtherFilesAreRefused) {
