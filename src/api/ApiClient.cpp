@@ -35,7 +35,7 @@ std::string DecimalText(float value) {
 }  // namespace
 
 ApiClient::ApiClient(Scheduler& scheduler, HttpClient& http, ApiSettings settings, Identity identity,
-                     AnalyticsSink* analyticsSink)
+                     IAnalyticsSink* analyticsSink)
     : scheduler(scheduler),
       transport(scheduler, http, std::move(settings), identity.username, identity.password, AppTypeNumber),
       appVersion(std::move(identity.appVersion)),
@@ -62,13 +62,12 @@ std::vector<HttpHeader> ApiClient::FillHeaders(HeaderNames names, const HeaderVa
 }
 
 template <class Response, class Request>
-ApiClient::Reply<Response> ApiClient::Send(std::vector<HttpHeader> headers, Request request) {
-  // Given back with the task that waits for the answer, even when it is stopped.
-  Carriage carriage(nullptr, [](bool* inFlight) { *inFlight = false; });
+ApiClient::Reply<Response> ApiClient::SendRequest(std::vector<HttpHeader> headers, Request request) {
+  std::shared_ptr<void> carriage;
   if constexpr (requires { request.analyticsCommand; }) {
-    if (analyticsSink && !analyticsInFlight && analyticsSink->HasPendingAnalytics()) {
-      analyticsInFlight = true;
-      carriage.reset(&analyticsInFlight);
+    if (analyticsSink && analyticsInFlight.expired() && analyticsSink->HasPendingAnalytics()) {
+      carriage = std::make_shared<char>();
+      analyticsInFlight = carriage;
       request.analyticsCommand = AnalyticsCommand{.json = analyticsSink->TakePendingAnalytics()};
       headers.push_back({"X-analytics", "1"});
     }
@@ -78,7 +77,7 @@ ApiClient::Reply<Response> ApiClient::Send(std::vector<HttpHeader> headers, Requ
 
 template <class Response>
 ApiClient::Reply<Response> ApiClient::Receive(std::vector<HttpHeader> headers, Bytes request,
-                                              Carriage carriage) {
+                                              std::shared_ptr<void> carriage) {
   ApiTransport::Outcome outcome = co_await transport.SendRequest(headers, request);
   ApiReply<Response> reply;
   if (outcome.status == ApiStatus::Ok) {
@@ -138,7 +137,7 @@ Task<> ApiClient::Report(std::string request, std::string response) {
 ApiClient::Reply<LoginResponse> ApiClient::Login(Text accountId, std::string packageName, Text referrer,
                                                  std::string constantsVersion, Text deviceName,
                                                  Text countryCode) {
-  return Send<LoginResponse>(
+  return CheckLogin(SendRequest<LoginResponse>(
       FillHeaders({"X-versionCheck", "X-appVersion", "X-osType", "X-countryCode", "X-deviceName",
                    "X-referrer", "X-appType", "X-packagename"},
                   {referrer, packageName, deviceName, countryCode}),
@@ -146,17 +145,24 @@ ApiClient::Reply<LoginResponse> ApiClient::Login(Text accountId, std::string pac
                    .dramaByPackageCommand = DramaByPackageCommand{.package_name = packageName},
                    .constantsCommand = ConstantsCommand{.version = constantsVersion},
                    .languageListCommand = LanguageListCommand{.app_type_id = std::to_string(AppTypeNumber)},
-                   .newsCommand = NewsCommand{.package_name = packageName}});
+                   .newsCommand = NewsCommand{.package_name = packageName}}));
+}
+
+/// Nothing can be played without a story.
+ApiClient::Reply<LoginResponse> ApiClient::CheckLogin(Reply<LoginResponse> login) {
+  ApiReply<LoginResponse> reply = co_await login;
+  if (reply && !reply->dramaInfo) reply = {{}, "Error: the server knows no story for this application"};
+  co_return reply;
 }
 
 ApiClient::Reply<UserStatusResponse> ApiClient::GetUserStatus() {
-  return Send<UserStatusResponse>({}, UserStatusRequest{});
+  return SendRequest<UserStatusResponse>({}, UserStatusRequest{});
 }
 
 ApiClient::Reply<LoadGameProgressResponse> ApiClient::LoadGameProgress(int dramaId, int episodeId,
                                                                        int chapterId, int saveSlot) {
   const std::string drama = std::to_string(dramaId);
-  return Send<LoadGameProgressResponse>(
+  return SendRequest<LoadGameProgressResponse>(
       FillHeaders({"X-appVersion", "X-osType", "X-referrer", "X-versionCheck"}),
       LoadGameProgressRequest{
           .command050008 = Command050008{drama, std::to_string(episodeId), std::to_string(chapterId),
@@ -186,7 +192,7 @@ ApiClient::Reply<SaveGameProgressResponse> ApiClient::SaveGameProgress(ProgressP
                                                                        Text nickname, float systemVolume,
                                                                        float appVolume) {
   const SaveProgressCommand save = SaveCommand(position);
-  return Send<SaveGameProgressResponse>(
+  return SendRequest<SaveGameProgressResponse>(
       FillHeaders({"X-ignoreError"}),
       SaveGameProgressRequest{
           .saveProgressCommand = save,
@@ -200,7 +206,7 @@ ApiClient::Reply<SaveGameProgressResponse> ApiClient::SaveGameProgress(ProgressP
 
 ApiClient::Reply<EndChapterResponse> ApiClient::EndChapter(ProgressPosition position) {
   const SaveProgressCommand save = SaveCommand(position);
-  return Send<EndChapterResponse>(
+  return SendRequest<EndChapterResponse>(
       {}, EndChapterRequest{
               .endChapterCommand = EndChapterCommand{save.drama_id, save.episode_id, save.chapter_id},
               .saveProgressCommand = save});
@@ -209,7 +215,7 @@ ApiClient::Reply<EndChapterResponse> ApiClient::EndChapter(ProgressPosition posi
 ApiClient::Reply<Response050009> ApiClient::RestartChapter(int dramaId, int episodeId, int chapterId,
                                                            int saveSlot) {
   const std::string drama = std::to_string(dramaId);
-  return Send<Response050009>(
+  return SendRequest<Response050009>(
       {}, Request050009{.command050009 = Command050009{drama, std::to_string(episodeId),
                                                        std::to_string(chapterId), std::to_string(saveSlot)},
                         .progressListCommand = ProgressListCommand{drama},
@@ -219,7 +225,7 @@ ApiClient::Reply<Response050009> ApiClient::RestartChapter(int dramaId, int epis
 ApiClient::Reply<JumpToChapterResponse> ApiClient::JumpToChapter(int dramaId, int episodeId, int chapterId,
                                                                  int saveSlot) {
   const std::string drama = std::to_string(dramaId), episode = std::to_string(episodeId);
-  return Send<JumpToChapterResponse>(
+  return SendRequest<JumpToChapterResponse>(
       FillHeaders({"X-appVersion", "X-osType", "X-versionCheck"}),
       JumpToChapterRequest{
           .jumpToChapterCommand =
@@ -230,7 +236,7 @@ ApiClient::Reply<JumpToChapterResponse> ApiClient::JumpToChapter(int dramaId, in
 
 ApiClient::Reply<ResetGameProgressResponse> ApiClient::ResetGameProgress(int dramaId, int episodeId,
                                                                          int saveSlot) {
-  return Send<ResetGameProgressResponse>(
+  return SendRequest<ResetGameProgressResponse>(
       {}, ResetGameProgressRequest{ResetGameProgressCommand{
               std::to_string(dramaId), std::to_string(episodeId), std::to_string(saveSlot)}});
 }
@@ -239,7 +245,7 @@ ApiClient::Reply<LocalPurchaseResponse> ApiClient::RequestLocalPurchase(std::str
                                                                         int productNum, int dramaId,
                                                                         int episodeId, int chapterId) {
   const std::string drama = std::to_string(dramaId), episode = std::to_string(episodeId);
-  return Send<LocalPurchaseResponse>(
+  return SendRequest<LocalPurchaseResponse>(
       {}, LocalPurchaseRequest{
               .localPurchaseCommand = LocalPurchaseCommand{.product_key = productKey,
                                                            .drama_id = drama,
@@ -252,7 +258,7 @@ ApiClient::Reply<LocalPurchaseResponse> ApiClient::RequestLocalPurchase(std::str
 ApiClient::Reply<ExchangeResponse> ApiClient::RequestExchange(int assetId, int assetNum,
                                                               int exchangeAssetGroupId,
                                                               int exchangeAssetNum) {
-  return Send<ExchangeResponse>(
+  return SendRequest<ExchangeResponse>(
       {}, ExchangeRequest{.exchangeCommand =
                               ExchangeCommand{.asset_id = std::to_string(assetId),
                                               .asset_num = std::to_string(assetNum),
@@ -261,55 +267,55 @@ ApiClient::Reply<ExchangeResponse> ApiClient::RequestExchange(int assetId, int a
 }
 
 ApiClient::Reply<Response050011> ApiClient::RequestTicketRefill() {
-  return Send<Response050011>({}, Request050011{});
+  return SendRequest<Response050011>({}, Request050011{});
 }
 
 ApiClient::Reply<VideoBonusResponse> ApiClient::RequestVideoBonus() {
-  return Send<VideoBonusResponse>({}, VideoBonusRequest{});
+  return SendRequest<VideoBonusResponse>({}, VideoBonusRequest{});
 }
 
 ApiClient::Reply<MinigameStartResponse> ApiClient::RequestMinigameStart() {
-  return Send<MinigameStartResponse>({}, MinigameStartRequest{});
+  return SendRequest<MinigameStartResponse>({}, MinigameStartRequest{});
 }
 
 ApiClient::Reply<MinigameAdBonusResponse> ApiClient::RequestMinigameAdBonus() {
-  return Send<MinigameAdBonusResponse>({}, MinigameAdBonusRequest{});
+  return SendRequest<MinigameAdBonusResponse>({}, MinigameAdBonusRequest{});
 }
 
 ApiClient::Reply<LanguageListResponse> ApiClient::DownloadLanguageList(std::string packageName) {
-  return Send<LanguageListResponse>(
+  return SendRequest<LanguageListResponse>(
       FillHeaders({"X-versionCheck", "X-appType", "X-packagename"}, {.packageName = packageName}),
       LanguageListRequest{LanguageListCommand{std::to_string(AppTypeNumber)}});
 }
 
 ApiClient::Reply<I18nResponse> ApiClient::DownloadI18N(int languageId) {
-  return Send<I18nResponse>({}, I18nRequest{I18nCommand{std::to_string(languageId)}});
+  return SendRequest<I18nResponse>({}, I18nRequest{I18nCommand{std::to_string(languageId)}});
 }
 
 ApiClient::Reply<SetLanguageResponse> ApiClient::SetLanguage(int languageId) {
-  return Send<SetLanguageResponse>(
+  return SendRequest<SetLanguageResponse>(
       FillHeaders({"X-appType"}),
       SetLanguageRequest{.setLanguageCommand = SetLanguageCommand{std::to_string(languageId)}});
 }
 
 ApiClient::Reply<ResourcesListResponse> ApiClient::DownloadResourcesList(int dramaId, std::string packageName,
                                                                          std::vector<std::string> hashList) {
-  return Send<ResourcesListResponse>(FillHeaders({"X-ignoreError"}),
-                                     ResourcesListRequest{ResourcesListCommand{
-                                         .drama_id = dramaId,
-                                         .package_name = packageName,
-                                         .hash_list = std::vector<Text>(hashList.begin(), hashList.end())}});
+  return SendRequest<ResourcesListResponse>(
+      FillHeaders({"X-ignoreError"}), ResourcesListRequest{ResourcesListCommand{
+                                          .drama_id = dramaId,
+                                          .package_name = packageName,
+                                          .hash_list = std::vector<Text>(hashList.begin(), hashList.end())}});
 }
 
 ApiClient::Reply<ErrorReportResponse> ApiClient::SendErrorReport(std::string request, std::string response) {
-  return Send<ErrorReportResponse>(FillHeaders({"X-ignoreError", "X-report"}),
-                                   ErrorReportRequest{ErrorReportCommand{request, response}});
+  return SendRequest<ErrorReportResponse>(FillHeaders({"X-ignoreError", "X-report"}),
+                                          ErrorReportRequest{ErrorReportCommand{request, response}});
 }
 
 ApiClient::Reply<Response050008> ApiClient::Send050008(int dramaId, int episodeId, int chapterId,
                                                        int saveSlot) {
   const std::string drama = std::to_string(dramaId);
-  return Send<Response050008>(
+  return SendRequest<Response050008>(
       FillHeaders({"X-appVersion", "X-osType", "X-versionCheck"}),
       Request050008{.command050008 = Command050008{drama, std::to_string(episodeId),
                                                    std::to_string(chapterId), std::to_string(saveSlot)},
@@ -318,30 +324,30 @@ ApiClient::Reply<Response050008> ApiClient::Send050008(int dramaId, int episodeI
 }
 
 ApiClient::Reply<DramaDataResponse> ApiClient::GetDramaData(int dramaId) {
-  return Send<DramaDataResponse>({}, DramaDataRequest{DramaDataCommand{std::to_string(dramaId)}});
+  return SendRequest<DramaDataResponse>({}, DramaDataRequest{DramaDataCommand{std::to_string(dramaId)}});
 }
 
 ApiClient::Reply<DramaManifestResponse> ApiClient::GetDramaManifest(int dramaId, int serial) {
-  return Send<DramaManifestResponse>(
+  return SendRequest<DramaManifestResponse>(
       {}, DramaManifestRequest{DramaManifestCommand{std::to_string(dramaId), std::to_string(serial)}});
 }
 
 ApiClient::Reply<DramaSearchResponse> ApiClient::SearchDramas(std::string keyword) {
-  return Send<DramaSearchResponse>({}, DramaSearchRequest{DramaSearchCommand{keyword}});
+  return SendRequest<DramaSearchResponse>({}, DramaSearchRequest{DramaSearchCommand{keyword}});
 }
 
 ApiClient::Reply<AppUrlResponse> ApiClient::GetAppUrl(std::string packageName) {
-  return Send<AppUrlResponse>({}, AppUrlRequest{AppUrlCommand{packageName}});
+  return SendRequest<AppUrlResponse>({}, AppUrlRequest{AppUrlCommand{packageName}});
 }
 
 ApiClient::Reply<ShopProductsResponse> ApiClient::GetShopProducts() {
-  return Send<ShopProductsResponse>({}, ShopProductsRequest{});
+  return SendRequest<ShopProductsResponse>({}, ShopProductsRequest{});
 }
 
 ApiClient::Reply<LogReportResponse> ApiClient::SendLogReport(std::string condition, std::string type,
                                                              std::string trace) {
-  return Send<LogReportResponse>(FillHeaders({"X-ignoreError", "X-report"}),
-                                 LogReportRequest{LogReportCommand{condition, type, trace}});
+  return SendRequest<LogReportResponse>(FillHeaders({"X-ignoreError", "X-report"}),
+                                        LogReportRequest{LogReportCommand{condition, type, trace}});
 }
 
 ApiClient::Reply<GenericCommandResponse> ApiClient::SendGenericCommand(int dramaId, int episodeId,
@@ -357,25 +363,25 @@ ApiClient::Reply<GenericCommandResponse> ApiClient::SendGenericCommand(int drama
   add("chapter_id", std::to_string(chapterId));
   add("desc", desc);
   for (const auto& [name, value] : values) add(name, std::to_string(value));
-  return Send<GenericCommandResponse>({}, std::move(request));
+  return SendRequest<GenericCommandResponse>({}, std::move(request));
 }
 
 ApiClient::Reply<Response012001> ApiClient::Send012001() {
-  return Send<Response012001>({}, Request012001{});
+  return SendRequest<Response012001>({}, Request012001{});
 }
 
 ApiClient::Reply<Response012002> ApiClient::Send012002() {
-  return Send<Response012002>({}, Request012002{});
+  return SendRequest<Response012002>({}, Request012002{});
 }
 
 ApiClient::Reply<AssetAmountResponse> ApiClient::SendAssetAmount(int assetId, int assetNum) {
-  return Send<AssetAmountResponse>(
+  return SendRequest<AssetAmountResponse>(
       {}, AssetAmountRequest{.assetAmountCommand =
                                  AssetAmountCommand{std::to_string(assetId), std::to_string(assetNum)}});
 }
 
 ApiClient::Reply<Response012004> ApiClient::Send012004() {
-  return Send<Response012004>({}, Request012004{});
+  return SendRequest<Response012004>({}, Request012004{});
 }
 
 }  // namespace Plotvane

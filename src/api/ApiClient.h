@@ -22,21 +22,21 @@ struct ApiReply {
   const Response* operator->() const { return &*answer; }
 };
 
-/// Analytics records that wait to ride along with a call.
-class AnalyticsSink {
- public:
-  virtual ~AnalyticsSink() = default;
-  virtual bool HasPendingAnalytics() const = 0;
-  /// As JSON text. The records stay queued until the server has acknowledged them.
-  virtual std::string TakePendingAnalytics() = 0;
-  virtual void Remove(const std::vector<std::string>& ids) = 0;
-  /// The server wants no more of them.
-  virtual void DisableAnalytics() = 0;
-};
-
 /// The game's only way to its server: one operation per call.
 class ApiClient {
  public:
+  /// Analytics records that wait to ride along with a call.
+  class IAnalyticsSink {
+   public:
+    virtual ~IAnalyticsSink() = default;
+    virtual bool HasPendingAnalytics() const = 0;
+    /// As JSON text. The records stay queued until the server has acknowledged them.
+    virtual std::string TakePendingAnalytics() = 0;
+    virtual void Remove(const std::vector<std::string>& ids) = 0;
+    /// The server wants no more of them.
+    virtual void DisableAnalytics() = 0;
+  };
+
   struct Identity {
     /// The install's two identifiers, the account's name and password.
     std::string username, password;
@@ -50,7 +50,7 @@ class ApiClient {
 
   /// Without a sink no call carries analytics.
   ApiClient(Scheduler& scheduler, HttpClient& http, ApiSettings settings, Identity identity,
-            AnalyticsSink* analyticsSink = nullptr);
+            IAnalyticsSink* analyticsSink = nullptr);
 
   /// They take the place of the failure when the server asks for an update or is under maintenance: until
   /// when, in Unix seconds or 0, and two links to read more.
@@ -115,12 +115,11 @@ class ApiClient {
   };
   std::vector<HttpHeader> FillHeaders(HeaderNames names, const HeaderValues& values = {}) const;
 
-  /// Set as long as a call carries analytics: one at a time does, so that no record is sent twice.
-  using Carriage = std::unique_ptr<bool, void (*)(bool*)>;
   template <class Response, class Request>
-  Reply<Response> Send(std::vector<HttpHeader> headers, Request request);
+  Reply<Response> SendRequest(std::vector<HttpHeader> headers, Request request);
   template <class Response>
-  Reply<Response> Receive(std::vector<HttpHeader> headers, Bytes request, Carriage carriage);
+  Reply<Response> Receive(std::vector<HttpHeader> headers, Bytes request, std::shared_ptr<void> carriage);
+  Reply<Records::LoginResponse> CheckLogin(Reply<Records::LoginResponse> login);
   std::string HandleFailure(const ApiTransport::Outcome& outcome, const std::vector<HttpHeader>& headers,
                             const Bytes& request);
   Task<> Report(std::string request, std::string response);
@@ -128,8 +127,9 @@ class ApiClient {
   Scheduler& scheduler;
   ApiTransport transport;
   const std::string appVersion;
-  AnalyticsSink* const analyticsSink;
-  bool analyticsInFlight = false;
+  IAnalyticsSink* const analyticsSink;
+  /// Held by the call that carries analytics. One at a time does, so that no record is sent twice.
+  std::weak_ptr<void> analyticsInFlight;
 };
 
 }  // namespace Plotvane

@@ -105,7 +105,7 @@ Task<ApiTransport::Outcome> ApiTransport::SendRequest(std::vector<HttpHeader> he
   int waitTime = 1;
   for (int retriesLeft = Retries;; --retriesLeft) {
     Outcome failure{ApiStatus::AuthFailed, "Oauth failed", {}};
-    if (accessToken.empty()) co_await RequestToken();
+    if (accessToken.empty()) co_await RequestOauth();
     if (!accessToken.empty()) {
       const std::string usedToken = accessToken;
       headers.back().value = "Bearer " + usedToken;
@@ -137,7 +137,7 @@ ApiTransport::Outcome ApiTransport::CheckStatus(HttpResponse response) {
   return {status, std::string("X_RESPONSE_STATUS: ") + NameOf(status), std::move(response)};
 }
 
-Task<> ApiTransport::RequestToken() {
+Task<> ApiTransport::RequestOauth() {
   const ByteView form = AsBytes(tokenForm);
   HttpRequest request{settings.tokenUrl,
                       {{"Content-Type", "application/x-www-form-urlencoded"}},

@@ -30,7 +30,7 @@ class ApiTransport {
 
  private:
   /// Keeps the token of the answer, or none.
-  Task<> RequestToken();
+  Task<> RequestOauth();
   Task<HttpResponse> Post(HttpRequest request);
   Outcome CheckStatus(HttpResponse response);
 

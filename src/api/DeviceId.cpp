@@ -37,7 +37,7 @@ std::string GetOrCreateGuid(Settings& settings) {
   return GetOrCreate(settings, Guid);
 }
 
-std::string GetOrCreateDebugUuid(Settings& settings, std::string_view suffix) {
+std::string GetOrCreateDebugUUID(Settings& settings, std::string_view suffix) {
   return Md5Hex(AsBytes(GetOrCreateUuid(settings).append(suffix)));
 }
 

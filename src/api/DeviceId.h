@@ -18,6 +18,6 @@ std::string GetOrCreateUuid(Settings& settings);
 std::string GetOrCreateGuid(Settings& settings);
 
 /// Another identity for trials: the same one for the same suffix.
-std::string GetOrCreateDebugUuid(Settings& settings, std::string_view suffix);
+std::string GetOrCreateDebugUUID(Settings& settings, std::string_view suffix);
 
 }  // namespace Plotvane::DeviceId

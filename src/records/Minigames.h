@@ -20,6 +20,7 @@ struct MinigameStatus {
   }
 };
 
+/// Plays one round.
 struct MinigameStartCommand {
   static constexpr std::string_view code = "013001";
 };
@@ -54,6 +55,7 @@ struct MinigameStartResponse {
   }
 };
 
+/// Asks for the reward of a watched video.
 struct MinigameAdBonusCommand {
   static constexpr std::string_view code = "013002";
 };

@@ -45,6 +45,8 @@ struct GenericCommandRequest {
 
 struct GenericCommandResponse {};
 
+// Calls whose purpose only the server knows.
+
 struct Command012001 {
   static constexpr std::string_view code = "012001";
 };

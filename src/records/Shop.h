@@ -151,6 +151,7 @@ struct LocalPurchaseResponse {
 
 // Free tickets, the bonus for a watched video, and changes of a single balance.
 
+/// Asks for the tickets that come back with time.
 struct Command050011 {
   static constexpr std::string_view code = "050011";
 };
@@ -171,6 +172,7 @@ struct Response050011 {
   }
 };
 
+/// Asks for the reward of a watched video.
 struct VideoBonusCommand {
   static constexpr std::string_view code = "050018";
 };

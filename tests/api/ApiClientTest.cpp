@@ -30,11 +30,11 @@ struct ApiClientTest : testing::Test {
   /// Time passes quickly while the answer is awaited.
   template <class Response>
   ApiReply<Response> Wait(
-      Task<ApiReply<Response>> call, const std::function<void()>& eachFrame = [] {}) {
+      Task<ApiReply<Response>> call, const std::function<void()>& eachFrame = [] {}, double frameTime = 0.1) {
     std::optional<ApiReply<Response>> reply;
     scheduler.Start(Keep(std::move(call), reply));
     EXPECT_TRUE(FramesUntil(scheduler, [&] {
-      scheduler.Step(0.02);
+      scheduler.Step(frameTime);
       eachFrame();
       return reply.has_value();
     }));
@@ -74,6 +74,10 @@ TEST_F(ApiClientTest, APlayerReadsAndBuys) {
   EXPECT_EQ(exchange->userStatus->ruby, 15);
   EXPECT_EQ(exchange->userStatus->ticket, 5);
   EXPECT_THAT(Wait(client.RequestExchange(1, 1, 2, 11)).failure, HasSubstr("Error"));
+
+  for (const char* code : {"010001", "050007", "050008", "050004", "050017", "080002", "060004"}) {
+    EXPECT_GT(server.CountInLog(std::string(R"("id":")") + code), 0) << code;
+  }
 
   // The account outlives the server and the install's memory of it.
   server.Stop();
@@ -155,9 +159,10 @@ TEST_F(ApiClientTest, FailuresOnTheWayAreRetriedAfterDoublingWaits) {
                    Identity());
 
   std::vector<double> times;
-  const auto reply = Wait(client.GetUserStatus(), [&] {
+  const auto watch = [&] {
     if (attempts > static_cast<int>(times.size())) times.push_back(scheduler.Now());
-  });
+  };
+  const auto reply = Wait(client.GetUserStatus(), watch, 0.02);
   EXPECT_THAT(reply.failure, HasSubstr("500"));
   ASSERT_EQ(times.size(), 6u);
   for (int i = 1; i < 6; ++i) {
@@ -200,6 +205,8 @@ TEST_F(ApiClientTest, DamagedAnswersAreFailures) {
     EXPECT_EQ(Wait(client.GetUserStatus()).failure,
               std::string("Error: unable to decode server response: ") + reason);
   }
+  server.Fail("api", "body", "80");
+  EXPECT_THAT(Wait(client.Login({}, "gull-rock", {}, "0", "", "")).failure, HasSubstr("no story"));
   // A cut answer was never received: it is asked for again.
   server.Fail("api", "cut");
   EXPECT_TRUE(Wait(client.GetUserStatus()));
@@ -236,7 +243,7 @@ TEST(DemoServer, HandsOutTheFilesThatItLists) {
   EXPECT_THAT(hashes, ElementsAre(std::string(32, '0'), hash, ""));
 }
 
-struct Queue : AnalyticsSink {
+struct Queue : ApiClient::IAnalyticsSink {
   std::vector<std::string> ids{"a1", "b2"};
   bool enabled = true;
   bool HasPendingAnalytics() const override { return enabled && !ids.empty(); }

@@ -26,7 +26,7 @@ TEST(DeviceId, IdentifiersAreMadeOnceAndKept) {
 
   settings.SetText("uuid", "Any-Form");
   EXPECT_EQ(DeviceId::GetOrCreateUuid(settings), "Any-Form");
-  EXPECT_EQ(DeviceId::GetOrCreateDebugUuid(settings, "2"), "c79b752e37597510b7f0702ca9d79c40");
+  EXPECT_EQ(DeviceId::GetOrCreateDebugUUID(settings, "2"), "c79b752e37597510b7f0702ca9d79c40");
 }
 
 }  // namespace
