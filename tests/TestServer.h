@@ -23,6 +23,7 @@ class TestServer {
   explicit TestServer(Arguments... arguments) : routes(arguments...) {
     routes.new_task_queue = [] { return new httplib::ThreadPool(32); };
     routes.set_keep_alive_timeout(1);
+    routes.set_tcp_nodelay(true);
     port = routes.bind_to_any_port("127.0.0.1");
     thread = std::thread([this] { routes.listen_after_bind(); });
     while (!routes.is_running()) std::this_thread::yield();

@@ -130,6 +130,30 @@ TEST_F(AssetDownloadProviderTest, ABulkDownloadReportsEachFileAndGoesOnWithWhatI
   EXPECT_THAT(Download(*broken, {"pics/empty"}), ElementsAre("0/0", "0/0 end")) << "no size, yet a failure";
 }
 
+TEST_F(AssetDownloadProviderTest, ADownloadThatWasStoppedGoesOn) {
+  std::vector<Entry> entries;
+  std::vector<std::string> paths;
+  for (int i = 0; i < 200; ++i) entries.push_back(File(std::to_string(i)));
+  for (const Entry& entry : entries) paths.push_back(entry.path);
+  {
+    // The program ends in the middle.
+    Scheduler scheduler;
+    Workers workers(scheduler);
+    HttpClient client(scheduler);
+    AssetDownloadProvider provider(workers, RequestQueue(client, 5), entries, cache);
+    std::int64_t done = 0;
+    provider.Download(paths, [&](const Progress& progress) { done = progress.downloadedKb; });
+    EXPECT_TRUE(FramesUntil(scheduler, [&] { return done > 0; }));
+  }
+  const auto stored = static_cast<int>(Cached().size());
+  EXPECT_LT(stored, 200);
+  asked = 0;
+  EXPECT_EQ(Download(*Provider(entries), paths).back(),
+            std::to_string(200 - stored) + "/" + std::to_string(200 - stored) + " end good");
+  EXPECT_EQ(asked, 200 - stored);
+  for (const Entry& entry : entries) EXPECT_EQ(Md5Hex(Files::Read(cache / entry.hash).value()), entry.hash);
+}
+
 TEST_F(AssetDownloadProviderTest, ABulkDownloadNeedsRoom) {
   struct Case {
     int sizeKb, preserveMb;

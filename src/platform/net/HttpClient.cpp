@@ -14,6 +14,7 @@ namespace Plotvane {
 namespace {
 
 constexpr int MostRedirects = 20;
+constexpr curl_off_t MostReserved = 4 << 20;
 
 bool EqualNames(std::string_view a, std::string_view b) {
   const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; };
@@ -74,6 +75,13 @@ struct Transfer {
 std::size_t TakeBody(char* data, std::size_t, std::size_t size, void* transfer) {
   Bytes& body = static_cast<Transfer*>(transfer)->response.body;
   try {
+    if (body.empty()) {
+      // Growing step by step costs more than the transfer. The length is only a claim, so it has a limit.
+      curl_off_t length = 0;
+      curl_easy_getinfo(static_cast<Transfer*>(transfer)->handle, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T,
+                        &length);
+      body.reserve(static_cast<std::size_t>(std::clamp<curl_off_t>(length, 0, MostReserved)));
+    }
     body.insert(body.end(), data, data + size);
   } catch (const std::exception&) {
     return 0;  // ends the transfer as failed
