@@ -76,6 +76,7 @@ Server::Server(const Options& options)
       certificates(Certificates::Prepare(options.data)),
       http(certificates.server.c_str(), certificates.serverKey.c_str()),
       settings(ApiSettings::Load(AssetPath("server.json")).value()) {
+  http.set_tcp_nodelay(true);  // small answers would wait 40 ms otherwise
   int port = options.port;
   if (port == 0) port = http.bind_to_any_port("127.0.0.1");
   if (port < 0 || (options.port != 0 && !http.bind_to_port("127.0.0.1", port))) {

@@ -76,7 +76,7 @@ std::size_t TakeBody(char* data, std::size_t, std::size_t size, void* transfer) 
   Bytes& body = static_cast<Transfer*>(transfer)->response.body;
   try {
     if (body.empty()) {
-      // Growing step by step costs more than the transfer. The length is only a claim, so it has a limit.
+      // Spares growing step by step. The length is only a claim, so it has a limit.
       curl_off_t length = 0;
       curl_easy_getinfo(static_cast<Transfer*>(transfer)->handle, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T,
                         &length);
