@@ -156,6 +156,15 @@ def click():
     return tick(0, 1900) + .7 * tick(.07, 1300) + .25 * tick(.07, 240)
 
 
+def squeak():
+    """Old wood under a foot, or under a chair."""
+    t = span(.55)
+    pitch = 330 + 210 * np.sin(np.pi * t / .55) ** 2 + 26 * np.sin(2 * np.pi * 31 * t)
+    phase = 2 * np.pi * np.cumsum(pitch) / RATE
+    wood = sum(np.sin(phase * h) / h ** .9 for h in range(1, 9)) * (.55 + .45 * np.sin(2 * np.pi * 31 * t))
+    return wood * np.sin(np.pi * t / .55) ** .6 + .2 * noise(.55, 24, 200, 2500, .8)[:len(t)] * np.sin(np.pi * t / .55)
+
+
 def splash():
     t = span(.9)
     return noise(.9, 12, 300, 7000, .6) * (np.exp(-t * 9) + .4 * np.exp(-((t - .22) / .07) ** 2)) * np.minimum(1, t / .004)
@@ -213,8 +222,8 @@ def whistle():
 
 
 SOUNDS = {f.__name__.replace("_", "-"): f for f in (
-    music_evening, music_deep, music_morning, waves, hollow, bell, click, splash, chime, surge, gulls, hum, whistle)}
-LEVELS = {"music-evening": .55, "music-deep": .6, "music-morning": .55, "waves": .4, "hollow": .4, "click": .5, "gulls": .3, "hum": .55, "whistle": .3}
+    music_evening, music_deep, music_morning, waves, hollow, bell, click, squeak, splash, chime, surge, gulls, hum, whistle)}
+LEVELS = {"music-evening": .55, "music-deep": .6, "music-morning": .55, "waves": .4, "hollow": .4, "click": .5, "squeak": .22, "gulls": .3, "hum": .55, "whistle": .3}
 
 
 def main():

@@ -2,7 +2,7 @@
 """Draws the pictures of the sample story: ./draw.py [NAME...]
 
 Each function below returns an SVG drawing; rsvg-convert, cwebp and convert turn it into ../pictures/NAME.webp. The
-backgrounds are wide enough for a landscape window; a phone held upright sees their middle third.
+backgrounds are wide enough for a landscape window; a phone held upright sees their middle quarter.
 """
 import math
 import random
@@ -10,7 +10,7 @@ import subprocess
 import sys
 from pathlib import Path
 
-W, H = 2276, 1280
+W, H = 3000, 1280
 MID = W // 2
 
 INK, NIGHT, DEEP, TEAL, MIST = "#070b1c", "#0d1533", "#16294d", "#1f4e5f", "#7fb0b3"
@@ -87,7 +87,7 @@ HALO = radial("halo", (0, CREAM, .5), (.2, CREAM, .22), (.5, MIST, .07), (1, MIS
 # ---------------------------------------------------------------- skies and sea
 
 def sky_dusk():
-    return svg(W, H, rect(0, 0, W, H, "url(#sky)"), stars(1, 260, 620),
+    return svg(W, H, rect(0, 0, W, H, "url(#sky)"), stars(1, 340, 620),
                f'<ellipse cx="{MID + 260}" cy="850" rx="1100" ry="330" fill="url(#sun)"/>',
                defs=linear("sky", (0, "#0c1230"), (.28, "#1d2b5a"), (.47, "#5a4470"), (.6, "#c46a5c"), (.67, "#f5b06a"),
                            (1, "#f5b06a")) +
@@ -96,10 +96,10 @@ def sky_dusk():
 
 def sky_night():
     rng = random.Random(5)
-    band = "".join(circle(f"{x:.0f}", f"{560 - x * .22 + rng.gauss(0, 46):.0f}", f"{.6 + rng.random():.1f}", CREAM,
-                          f'opacity="{rng.random() * .5:.2f}"') for x in (rng.random() * W for _ in range(420)))
-    return svg(W, H, rect(0, 0, W, H, "url(#sky)"), band, stars(2, 420, 800), moon(MID + 150, 270, 62),
-               defs=linear("sky", (0, "#060a1b"), (.35, "#0f2145"), (.6, "#20506a"), (.66, "#3b7580"), (1, "#3b7580")) + HALO)
+    band = "".join(circle(f"{x:.0f}", f"{560 - x * .2 + rng.gauss(0, 46):.0f}", f"{.6 + rng.random():.1f}", CREAM,
+                          f'opacity="{rng.random() * .5:.2f}"') for x in (rng.random() * W for _ in range(540)))
+    return svg(W, H, rect(0, 0, W, H, "url(#sky)"), band, stars(2, 520, 640), moon(MID + 215, 215, 56),
+               defs=linear("sky", (0, "#060a1b"), (.26, "#0f2145"), (.45, "#20506a"), (.51, "#3b7580"), (1, "#3b7580")) + HALO)
 
 
 def sky_dawn():
@@ -113,8 +113,11 @@ def sky_dawn():
                radial("sun", (0, "#fff0c4", .95), (.3, "#ffd592", .5), (1, "#ffb983", 0)))
 
 
+MARGIN = 200
+
+
 def clouds():
-    """Seamless from side to side, so that it can drift for ever."""
+    """Seamless from side to side, so that it can drift for ever. The blur needs the margins, which are cut off."""
     width, height = 2048, 420
     rng = random.Random(11)
     parts = []
@@ -127,14 +130,15 @@ def clouds():
             shapes = "".join(f'<ellipse cx="{x + shift + px:.0f}" cy="{y + py:.0f}" rx="{r * 2.3:.0f}" ry="{r * .62:.0f}"/>'
                              for px, py, r in puffs)
             parts.append(f'<g fill="#e9d5cf" opacity="{alpha:.2f}" filter="url(#soft)">{shapes}</g>')
-    return svg(width, height, *parts, defs='<filter id="soft" filterUnits="userSpaceOnUse" x="-200" y="0" width="2448" '
-                                           'height="420"><feGaussianBlur stdDeviation="14 5"/></filter>')
+    return svg(width + 2 * MARGIN, height, f'<g transform="translate({MARGIN})">{"".join(parts)}</g>',
+               defs=f'<filter id="soft" filterUnits="userSpaceOnUse" x="{-MARGIN}" y="0" width="{width + 2 * MARGIN}" '
+                    'height="420"><feGaussianBlur stdDeviation="14 5"/></filter>')
 
 
 def sea(surface, deep, glow, seed):
     rng = random.Random(seed)
     parts = [rect(0, 0, W, 460, "url(#sea)")]
-    for _ in range(150):
+    for _ in range(170):
         y = 6 + rng.random() ** 1.7 * 440
         length = 24 + y * .5 * rng.random()
         x = MID + 130 + rng.gauss(0, 190 + y * .9)
@@ -211,7 +215,7 @@ def rock():
 def grass():
     rng = random.Random(4)
     blades = []
-    for _ in range(620):
+    for _ in range(820):
         x = rng.random() * W
         tall = 40 + rng.random() * 130 * (0.45 + .55 * min(1, abs(x - MID) / 420))
         lean = rng.gauss(18, 24)
@@ -228,7 +232,7 @@ def beam():
 def lamp_room():
     """Inside the lantern at the top of the tower, the great lens in the middle."""
     panes = []
-    for i in range(-6, 7):
+    for i in range(-8, 9):
         x0, x1 = MID + i * 190 - 84, MID + i * 190 + 84
         panes.append(path(f"M{x0},830 L{x0},250 Q{(x0 + x1) / 2},150 {x1},250 L{x1},830 Z", "url(#night)"))
         panes.append(line(f"M{x0},540 L{x1},540", "#1b1a33", 10))
@@ -257,27 +261,30 @@ def sea_road():
     """The bottom of the sea, laid bare: sand, pools full of moon, the ribs of a ship."""
     rng = random.Random(31)
     pools = ""
-    for _ in range(26):
-        y = 900 + rng.random() ** 1.2 * 340
-        x, rx = rng.random() * W, 30 + (y - 860) * .35 * (0.4 + rng.random())
-        if abs(x - MID) < (y - 800) * .5: continue
+    for _ in range(58):
+        y = 704 + rng.random() ** 1.3 * 550
+        x, rx = rng.random() * W, 24 + (y - 670) * .3 * (0.4 + rng.random())
+        if abs(x - MID) < (y - 600) * .55 + rx: continue
         pools += (f'<ellipse cx="{x:.0f}" cy="{y:.0f}" rx="{rx:.0f}" ry="{rx * .17:.0f}" fill="#5f9aa6" opacity=".55"/>'
                   f'<ellipse cx="{x + rx * .1:.0f}" cy="{y + 2:.0f}" rx="{rx * .45:.0f}" ry="{rx * .05:.0f}" fill="{CREAM}" opacity=".65"/>')
-    ribs = ""
-    for i in range(9):
-        x, tall = MID + 330 + i * 62, 250 - abs(i - 3) * 26
-        ribs += line(f"M{x},940 Q{x - 70},{940 - tall * .6:.0f} {x - 8},{940 - tall:.0f}", "#0b1330", 15)
-        ribs += line(f"M{x - 30},{940 - tall * .55:.0f} Q{x - 46},{940 - tall * .75:.0f} {x - 12},{940 - tall + 6:.0f}", "#4d8794", 3, 'opacity=".7"')
-    ribs += line(f"M{MID + 270},948 L{MID + 900},936", "#0b1330", 24)
-    far = path(ridge(33, 850, 30, 140), "#1d4560") + path(ridge(34, 880, 34, 200), "#173650")
-    road = path(f"M{MID - 18},846 L{MID + 22},846 Q{MID + 60},990 {MID + 330},1280 L{MID - 330},1280 Q{MID - 40},990 {MID - 18},846 Z", "url(#road)")
+    ribs = line(f"M{MID + 150},772 L{MID + 590},760", "#0b1330", 20)
+    for i in range(8):
+        x, tall = MID + 190 + i * 50, 215 - abs(i - 3) * 22
+        ribs += line(f"M{x},768 Q{x - 60},{768 - tall * .6:.0f} {x - 8},{768 - tall:.0f}", "#0b1330", 13)
+        ribs += line(f"M{x - 26},{768 - tall * .55:.0f} Q{x - 40},{768 - tall * .75:.0f} {x - 12},{768 - tall + 6:.0f}", "#4d8794", 3, 'opacity=".7"')
+    anchor = (line(f"M{MID - 296},862 L{MID - 252},740", "#0b1330", 13) + circle(MID - 248, 726, 13, "none", 'stroke="#0b1330" stroke-width="8"') +
+              line(f"M{MID - 284},754 L{MID - 222},776", "#0b1330", 10) +
+              line(f"M{MID - 350},806 Q{MID - 346},866 {MID - 296},862 Q{MID - 250},868 {MID - 226},838", "#0b1330", 13) +
+              line(f"M{MID - 289},856 L{MID - 250},748", "#4d8794", 3, 'opacity=".7"'))
+    far = path(ridge(33, 660, 30, 140), "#1d4560") + path(ridge(34, 690, 34, 200), "#173650")
+    road = path(f"M{MID - 18},656 L{MID + 22},656 Q{MID + 66},860 {MID + 440},1280 L{MID - 440},1280 Q{MID - 46},860 {MID - 18},656 Z", "url(#road)")
     stones = ""
-    for i in range(13):
-        y = 862 + i * i * 2.5
-        half = 14 + (y - 846) * .62
+    for i in range(16):
+        y = 672 + i * i * 2.5
+        half = 14 + (y - 656) * .62
         stones += "".join(f'<ellipse cx="{MID + side * half + 4:.0f}" cy="{y:.0f}" rx="{4 + i * 2.1:.0f}" ry="{3 + i * 1.3:.0f}" fill="#0d1a38"/>'
                           for side in (-1, 1))
-    return svg(W, H, far, path(ridge(35, 905, 20, 260), "url(#sand)"), road, pools, stones, ribs,
+    return svg(W, H, far, path(ridge(35, 715, 20, 260), "url(#sand)"), pools, road, stones, ribs, anchor,
                defs=linear("sand", (0, "#2c5a6b"), (.25, "#1b3c57"), (1, "#0b1230")) +
                linear("road", (0, "#9cc4bd"), (.35, "#4f8690", .8), (1, "#1f4258", .5)))
 
@@ -286,6 +293,14 @@ def far_light():
     """The lighthouse as it is seen from the bottom of the sea."""
     return svg(420, 420, path("M120,420 Q150,350 190,344 L232,344 Q280,356 310,420 Z", "#10203f"),
                lighthouse_shape(210, 348, .2), defs=LAMP)
+
+
+def far_steeple():
+    """Hale as it is seen from the road."""
+    roofs = "".join(path(f"M{x},392 l0,-{h} l{w / 2},-{w * .45:.0f} l{w / 2},{w * .45:.0f} l0,{h} Z", "#12304c") for x, w, h in ((84, 44, 18), (136, 36, 24), (250, 44, 20), (302, 40, 16)))
+    return svg(420, 420, circle(210, 300, 110, "url(#lamp)", 'opacity=".35"'), roofs,
+               path("M186,392 L186,318 L198,306 L198,262 L210,206 L222,262 L222,306 L234,318 L234,392 Z", "#0f2744"), circle(210, 284, 5, AMBER),
+               path("M30,420 Q120,384 210,386 Q310,384 390,420 Z", "#173650"), defs=LAMP)
 
 
 def wall(x, y, w, h, fill, seed):
@@ -301,7 +316,8 @@ def village():
         roof = path(f"M{x - 18},{foot - h} L{x + w * .5:.0f},{foot - h - w * .55:.0f} L{x + w + 18},{foot - h} Z", "#0c1938")
         windows = "".join(rect(x + w * k - 13, foot - h * .62, 26, 38, "#0a1228") for k in (.28, .72))
         return wall(x, foot - h, w, h, tone, seed) + roof + windows
-    row = "".join([house(MID - 1050, 960, 250, 170, "#1c3f58", 1), house(MID - 740, 940, 210, 150, "#1a3a55", 2),
+    row = "".join([house(MID - 1330, 965, 210, 160, "#1a3a55", 8), house(MID - 1640, 985, 230, 170, "#1c3f58", 10), house(MID + 1290, 955, 220, 160, "#1a3a55", 9),
+                   house(MID - 1050, 960, 250, 170, "#1c3f58", 1), house(MID - 740, 940, 210, 150, "#1a3a55", 2),
                    house(MID - 470, 985, 240, 190, "#214a61", 3), house(MID + 420, 970, 230, 180, "#1e435c", 4),
                    house(MID + 720, 945, 220, 150, "#1a3a55", 5), house(MID + 980, 975, 260, 190, "#1c3f58", 6)])
     x = MID + 40
@@ -313,9 +329,9 @@ def village():
               path(f"M{x - 46},990 L{x - 46},840 Q{x},768 {x + 46},840 L{x + 46},990 Z", "#081029") +
               circle(x, 716, 34, "#081029") + line(f"M{x},684 L{x},748 M{x - 32},716 L{x + 32},716", "#2a5b70", 5) +
               rect(x + 62, 640, 88, 350, "#060c22", 'opacity=".35"') + rect(x + 22, 338, 40, 222, "#060c22", 'opacity=".35"'))
-    ground = path(ridge(44, 985, 16, 240), "url(#sand)")
-    street = path(f"M{MID - 10},980 L{MID + 90},980 L{MID + 380},1280 L{MID - 330},1280 Z", "#6fa5a6", 'opacity=".28"')
-    return svg(W, H, row, chapel, ground, street,
+    ground = path(ridge(44, 822, 14, 240), "url(#sand)")
+    street = path(f"M{MID - 8},814 L{MID + 82},814 L{MID + 520},1280 L{MID - 430},1280 Z", "#6fa5a6", 'opacity=".28"')
+    return svg(W, H, f'<g transform="translate({MID * .2:.0f} 29) scale(.8)">{row}{chapel}</g>', ground, street,
                defs=linear("sand", (0, "#2d5c6b"), (.3, "#183650"), (1, "#0a1029")))
 
 
@@ -323,8 +339,8 @@ def kelp():
     """Seaweed that still stands as if the water were there; it frames the street and leaves its middle free."""
     rng = random.Random(14)
     parts = []
-    for _ in range(44):
-        x = MID + rng.choice([-1, 1]) * (350 + rng.random() ** .8 * 780)
+    for _ in range(58):
+        x = MID + rng.choice([-1, 1]) * (330 + rng.random() ** .8 * 1160)
         tall, sway = 180 + rng.random() * 360, rng.gauss(0, 30)
         color = rng.choice(["#081027", "#0b1833", "#0e2140"])
         stem = [(x + sway * math.sin(k / 9 * math.pi * 1.6), 630 - tall * k / 9) for k in range(10)]
@@ -344,7 +360,7 @@ def belfry():
     bricks = ""
     rng = random.Random(9)
     for row in range(19):
-        for col in range(-9, 10):
+        for col in range(-12, 13):
             bx = x + col * 130 + (row % 2) * 65
             bricks += rect(f"{bx + 4}", row * 68 + 4, 122, 60, "#5c93a0", f'rx="6" opacity="{.05 + rng.random() * .13:.2f}"')
     bell = (path(f"M{x - 190},640 C{x - 150},600 {x - 140},500 {x - 128},410 C{x - 116},320 {x - 60},286 {x},284 "
@@ -362,100 +378,206 @@ def belfry():
                linear("bronze", (0, "#7d4a2c"), (.3, "#f0bd75"), (.55, "#b87840"), (1, "#5b3526"), across=True) + HALO)
 
 
+def kitchen():
+    """Number eight: somebody laid the table, and the sea has been careful with it."""
+    rng = random.Random(17)
+    stripes = "".join(rect(MID + i * 84 - 20, 0, 40, 1000, "#5c93a0", 'opacity=".09"') for i in range(-18, 19))
+    window = (rect(MID + 40, 270, 270, 330, "url(#out)") + circle(MID + 232, 372, 150, "url(#halo)") + circle(MID + 232, 372, 34, CREAM) +
+              line(f"M{MID + 175},270 L{MID + 175},600 M{MID + 40},430 L{MID + 310},430", "#0c1b35", 11) +
+              rect(MID + 40, 270, 270, 330, "none", 'stroke="#0c1b35" stroke-width="20"') + rect(MID + 14, 600, 322, 20, "#3a6b78"))
+    light = path(f"M{MID + 60},600 L{MID + 300},600 L{MID + 210},812 L{MID - 120},812 Z", CREAM, 'opacity=".08"')
+    door = (rect(MID - 318, 330, 190, 672, "url(#out)") + path(f"M{MID - 318},900 L{MID - 128},900 L{MID - 128},1002 L{MID - 318},1002 Z", "#2d5c6b") +
+            path(f"M{MID - 250},900 l0,-150 l38,-92 l38,92 l0,150 Z", "#122a49") + rect(MID - 318, 330, 190, 672, "none", 'stroke="#0c1b35" stroke-width="18"') +
+            path(f"M{MID - 328},330 L{MID - 452},292 L{MID - 452},1044 L{MID - 328},1002 Z", "#2f7a68") + circle(MID - 428, 690, 10, AMBER) +
+            rect(MID - 86, 452, 84, 84, "#10264a", 'rx="16"') + rect(MID - 82, 456, 76, 76, CREAM, 'rx="13"'))
+    clock = (circle(MID + 480, 400, 64, "#0c1b35") + circle(MID + 480, 400, 54, "#cfe0d8") +
+             line(f"M{MID + 480},400 l28,16 M{MID + 480},400 l38,-22", "#0c1b35", 6))
+    shelf = rect(MID + 390, 560, 420, 16, "#0f2244") + "".join(
+        circle(MID + 440 + i * 74, 524, 34, ("#7fb0b3", "#5c93a0")[i % 2]) + circle(MID + 440 + i * 74, 524, 20, "#2a5b70", 'opacity=".5"') for i in range(5))
+    bed = (rect(MID - 900, 760, 330, 60, "#a8433b", 'rx="18"') + rect(MID - 900, 800, 340, 140, "#6d2a37", 'rx="8"') + rect(MID - 910, 640, 22, 360, "#0f2244") +
+           rect(MID - 572, 720, 22, 280, "#0f2244") + rect(MID - 884, 736, 90, 44, "#cfe0d8", 'rx="16"'))
+    weed = "".join(line(f"M{x:.0f},-4 q{rng.gauss(0, 12):.0f},{30 + rng.random() * 60:.0f} {rng.gauss(0, 10):.0f},{70 + rng.random() * 120:.0f}", "#2f6b62", 7, 'opacity=".85"')
+                   for x in (rng.random() * W for _ in range(80)))
+    star = "".join(line(f"M{MID - 8},196 l{38 * math.cos(a):.0f},{38 * math.sin(a):.0f}", EMBER, 17, 'opacity=".8"') for a in (k * 1.2566 + .3 for k in range(5)))
+    chair = (path(f"M{MID + 392},690 L{MID + 470},676 L{MID + 476},900 L{MID + 398},906 Z", "#1a3350") +
+             line(f"M{MID + 396},690 L{MID + 404},1060 M{MID + 470},676 L{MID + 482},1030 M{MID + 330},910 L{MID + 480},896 M{MID + 336},914 L{MID + 332},1070", "#0c1b35", 14))
+    table = (rect(MID - 40, 850, 22, 300, "#0c1b35") + rect(MID + 318, 850, 22, 300, "#0c1b35") +
+             path(f"M{MID - 88},800 L{MID + 388},800 L{MID + 366},862 L{MID + 300},842 L{MID + 220},872 L{MID + 140},846 L{MID + 60},874 L{MID - 10},848 L{MID - 66},868 Z", "#b9d0cb") +
+             f'<ellipse cx="{MID + 150}" cy="802" rx="240" ry="16" fill="#dfeae2"/>' +
+             line(f"M{MID + 232},802 l58,-4", "#5c7f8c", 6) + f'<ellipse cx="{MID + 226}" cy="802" rx="13" ry="6" fill="#5c7f8c"/>')
+    return svg(W, H, rect(0, 0, W, H, "url(#wall)"), stripes, door, window, clock, shelf, bed, star, light,
+               rect(0, 1000, W, 280, "url(#floor)"), "".join(line(f"M0,{1000 + i * i * 9} L{W},{1000 + i * i * 9}", "#0c1b35", 3, 'opacity=".6"') for i in range(6)),
+               chair, table, weed,
+               defs=linear("wall", (0, "#14304a"), (.6, "#2b5f72"), (1, "#1b3c57")) + linear("floor", (0, "#1f4660"), (1, "#081026")) +
+               linear("out", (0, "#0b1533"), (1, "#3b7580")) + HALO)
+
+
+def sweep():
+    """The light of the great lens as it passes through the room, seamless from side to side."""
+    return svg(1500, 320, rect(150, 0, 560, 320, "url(#ray)"), rect(900, 0, 420, 320, "url(#ray)", 'opacity=".55"'),
+               defs=linear("ray", (0, AMBER, 0), (.5, "#ffe2a0", .55), (1, AMBER, 0), across=True))
+
+
+def motes():
+    """What floats in the air of a place that is used to water. Seamless in both directions."""
+    rng = random.Random(23)
+    parts = []
+    for _ in range(70):
+        x, y, r = rng.random() * 1024, rng.random() * 1024, 1.2 + rng.random() ** 3 * 5
+        alpha = .12 + rng.random() * .4
+        parts += [circle(f"{x + dx:.0f}", f"{y + dy:.0f}", f"{r:.1f}", "#bfe6dc", f'opacity="{alpha:.2f}"') for dx in (-1024, 0, 1024) for dy in (-1024, 0, 1024)
+                  if -9 < x + dx < 1033 and -9 < y + dy < 1033]
+    return svg(1024, 1024, *parts)
+
+
 # ---------------------------------------------------------------- people
 
 def eyes(x, y, gap, color, mood):
-    """Two small eyes; `mood` is calm, glad or worried."""
+    """Two small eyes; `mood` is calm, glad, worried, or asleep for the moment of a blink."""
     out = ""
     for side in (-1, 1):
         ex = x + side * gap
         if mood == "glad":
-            out += line(f"M{ex - 10},{y + 3} Q{ex},{y - 9} {ex + 10},{y + 3}", color, 5)
+            out += line(f"M{ex - 12},{y + 4} Q{ex},{y - 11} {ex + 12},{y + 4}", color, 5.5)
+        elif mood == "asleep":
+            out += line(f"M{ex - 11},{y + 1} Q{ex},{y + 7} {ex + 11},{y + 1}", color, 5)
         else:
-            out += f'<ellipse cx="{ex}" cy="{y}" rx="6" ry="{8 if mood == "worried" else 7}" fill="{color}"/>'
-            out += circle(ex + 2, y - 3, 2, "#fff6e2")
-        tilt = {"calm": 0, "glad": -2, "worried": 6}[mood] * side
-        out += line(f"M{ex - 12},{y - 21 - tilt} L{ex + 12},{y - 21 + tilt}", color, 4, 'opacity=".8"')
+            out += f'<ellipse cx="{ex}" cy="{y}" rx="7.5" ry="{11 if mood == "worried" else 9.5}" fill="{color}"/>'
+            out += circle(ex + 2.5, y - 3.5, 2.6, "#fff6e2")
+        rise, tilt = {"calm": (0, 1), "glad": (4, 0), "worried": (3, 6), "asleep": (0, 1)}[mood]
+        out += line(f"M{ex - 14},{y - 23 - rise - tilt * side} Q{ex},{y - 29 - rise} {ex + 14},{y - 23 - rise + tilt * side}", color, 4.5, 'opacity=".85"')
     return out
 
 
 def mouth(x, y, color, mood):
-    d = {"calm": f"M{x - 11},{y} Q{x},{y + 3} {x + 11},{y}", "glad": f"M{x - 16},{y - 3} Q{x},{y + 14} {x + 16},{y - 3}",
-         "worried": f"M{x - 10},{y + 4} Q{x},{y - 5} {x + 10},{y + 4}"}[mood]
+    if mood == "glad":
+        return path(f"M{x - 18},{y - 4} Q{x},{y + 2} {x + 18},{y - 4} Q{x + 8},{y + 15} {x},{y + 15} Q{x - 8},{y + 15} {x - 18},{y - 4} Z", color)
+    d = {"worried": f"M{x - 10},{y + 5} Q{x},{y - 5} {x + 10},{y + 5}"}.get(mood, f"M{x - 12},{y} Q{x + 2},{y + 5} {x + 13},{y - 2}")
     return line(d, color, 5)
 
 
 def marta(mood):
     """The keeper: an old woman like a bell in a heavy coat, white plait, a bunch of keys."""
     x = 300
-    coat = f"M{x - 96},392 C{x - 150},430 {x - 190},640 {x - 236},1100 L{x + 236},1100 C{x + 190},640 {x + 150},430 {x + 96},392 Z"
-    return svg(600, 1100,
+    side = f"C{x - 150},430 {x - 190},640 {x - 236},1100 L{x - 256},1300"
+    return svg(600, 1300,
                path(f"M{x - 92},250 C{x - 118},120 {x - 50},84 {x},84 C{x + 50},84 {x + 118},120 {x + 92},250 C{x + 110},330 {x + 70},392 {x},400 "
-                    f"C{x - 70},392 {x - 110},330 {x - 92},250 Z", "#d8d3d6"),
-               path(coat, "url(#coat)"), path(f"M{x + 30},400 C{x + 40},640 {x + 40},900 {x + 40},1100 L{x + 236},1100 C{x + 190},640 {x + 150},430 {x + 96},392 Z",
-                                              "#0a0f2a", 'opacity=".35"'),
+                    f"C{x - 70},392 {x - 110},330 {x - 92},250 Z", "#cfcad1"),
+               path(f"M{x - 96},392 {side} L{x + 256},1300 L{x + 236},1100 C{x + 190},640 {x + 150},430 {x + 96},392 Z", "url(#coat)"),
+               path(f"M{x + 30},400 C{x + 40},640 {x + 40},900 {x + 40},1300 L{x + 256},1300 L{x + 236},1100 C{x + 190},640 {x + 150},430 {x + 96},392 Z", "#0a0f2a", 'opacity=".35"'),
                path(f"M{x - 40},330 L{x + 40},330 L{x + 44},420 L{x - 44},420 Z", "#c08a6f"),
                f'<ellipse cx="{x}" cy="256" rx="72" ry="88" fill="#dba888"/>',
-               path(f"M{x + 14},172 C{x + 60},180 {x + 76},240 {x + 70},290 C{x + 60},326 {x + 34},342 {x + 14},343 C{x + 44},300 {x + 40},220 {x + 14},172 Z", "#8c5a58", 'opacity=".35"'),
-               path(f"M{x - 84},244 C{x - 84},150 {x - 40},118 {x + 6},120 C{x + 60},122 {x + 84},170 {x + 82},240 C{x + 60},196 {x + 24},176 {x - 10},176 C{x - 44},180 {x - 70},204 {x - 84},244 Z", "#eee9e6"),
+               path(f"M{x + 14},172 C{x + 60},180 {x + 76},240 {x + 70},290 C{x + 60},326 {x + 34},342 {x + 14},343 C{x + 44},300 {x + 40},220 {x + 14},172 Z", "#8c5a58", 'opacity=".3"'),
+               path(f"M{x - 84},244 C{x - 84},150 {x - 40},118 {x + 6},120 C{x + 60},122 {x + 84},170 {x + 82},240 C{x + 60},196 {x + 24},176 {x - 10},176 C{x - 44},180 {x - 70},204 {x - 84},244 Z", "#f1ece8"),
+               line(f"M{x - 52},176 C{x - 30},146 {x + 10},136 {x + 44},152 M{x - 66},206 C{x - 58},184 {x - 48},170 {x - 36},160 M{x + 20},130 C{x + 48},140 {x + 66},164 {x + 72},196", "#cfcad1", 4),
                line(f"M{x + 78},300 C{x + 112},380 {x + 70},430 {x + 92},500 C{x + 104},540 {x + 84},570 {x + 90},600", "#eee9e6", 34),
                "".join(line(f"M{x + 74 + (i % 2) * 10},{372 + i * 36} l26,16", "#c3bcc4", 5) for i in range(6)),
                rect(x + 74, 596, 34, 14, "#a8433b", 'rx="5"'),
-               eyes(x - 2, 262, 30, "#33263b", mood), mouth(x - 2, 312, "#7b3f45", mood),
-               line(f"M{x - 4},268 q-8,18 2,22", "#a8705e", 4),
-               line(f"M{x - 48},288 q8,8 18,6 M{x + 32},294 q10,2 16,-6", "#b57a66", 3),
+               eyes(x - 2, 260, 30, "#33263b", mood), mouth(x - 2, 312, "#7b3f45", mood),
+               line(f"M{x - 4},270 q-8,16 2,20", "#a8705e", 4),
+               line(f"M{x - 52},284 q8,8 16,6 M{x + 34},290 q9,2 15,-6", "#b57a66", 3),
                path(f"M{x - 108},404 C{x - 60},372 {x + 60},372 {x + 108},404 C{x + 76},470 {x + 20},486 {x - 8},484 C{x - 50},480 {x - 92},450 {x - 108},404 Z", "#a8433b"),
                path(f"M{x - 8},484 C{x + 20},486 {x + 76},470 {x + 108},404 L{x + 84},392 C{x + 60},440 {x + 20},456 {x - 8},456 Z", "#6d2a37"),
-               "".join(circle(x - 6, 560 + i * 110, 11, "#e3ad63") for i in range(5)),
-               path(f"M{x - 150},560 C{x - 176},700 {x - 150},820 {x - 90},846 L{x - 58},800 C{x - 96},760 {x - 104},660 {x - 96},570 Z", "#22305c"),
-               circle(x - 68, 826, 25, "#dba888"), line(f"M{x - 66},850 a22,22 0 1 0 1,0", "#e3ad63", 5),
-               "".join(line(f"M{x - 66 + d},{892} l{d},46", "#e3ad63", 7) for d in (-12, 0, 12)),
-               path(f"M{x - 96},392 C{x - 150},430 {x - 190},640 {x - 236},1100", "none", 'stroke="#ffc27a" stroke-width="7" opacity=".75"'),
+               "".join(circle(x + 2, 560 + i * 118, 11, "#e3ad63") for i in range(3)),
+               path(f"M{x - 128},520 C{x - 168},620 {x - 178},720 {x - 150},778 C{x - 130},800 {x - 100},772 {x - 52},716 L{x - 78},668 "
+                    f"C{x - 100},690 {x - 112},698 {x - 114},690 C{x - 116},640 {x - 106},590 {x - 92},540 Z", "#1d2a55"),
+               line(f"M{x - 92},540 C{x - 106},590 {x - 116},640 {x - 114},690", "#3d548c", 4),
+               circle(x - 54, 690, 26, "#dba888"), line(f"M{x - 50},712 a22,22 0 1 0 1,0", "#e3ad63", 5),
+               "".join(line(f"M{x - 50 + d},{754} l{d},44", "#e3ad63", 7) for d in (-12, 0, 12)),
+               line(f"M{x - 96},392 {side}", "#ffc27a", 7, 'opacity=".75"'),
                defs=linear("coat", (0, "#33477c"), (1, "#151d47")))
 
 
 def ida(mood):
-    """The girl from the mainland: small, hooded, always about to run."""
+    """The girl from the mainland: small, hooded, her lantern held high."""
     x = 270
-    cloak = f"M{x - 84},470 C{x - 130},520 {x - 150},760 {x - 190},1000 L{x + 186},1000 C{x + 150},760 {x + 130},520 {x + 84},470 Z"
-    return svg(560, 1000,
-               path(f"M{x - 118},330 C{x - 130},190 {x - 60},130 {x + 6},116 C{x + 80},130 {x + 130},200 {x + 116},330 C{x + 112},430 {x + 70},500 {x},506 "
-                    f"C{x - 70},500 {x - 112},430 {x - 118},330 Z", "#b98a2f"),
-               path(cloak, "url(#cloak)"),
-               f'<ellipse cx="{x}" cy="336" rx="80" ry="92" fill="#9c6649"/>',
-               path(f"M{x + 10},246 C{x + 66},256 {x + 84},320 {x + 76},372 C{x + 64},408 {x + 40},424 {x + 14},427 C{x + 50},380 {x + 44},300 {x + 10},246 Z", "#4d2a38", 'opacity=".4"'),
+    left, right = f"C{x - 130},520 {x - 150},760 {x - 190},1000 L{x - 236},1300", f"C{x + 130},520 {x + 150},760 {x + 186},1000 L{x + 232},1300"
+    hood = (f"M{x - 118},330 C{x - 130},190 {x - 60},130 {x + 6},116 C{x + 80},130 {x + 130},200 {x + 116},330 C{x + 112},430 {x + 70},500 {x},506 "
+            f"C{x - 70},500 {x - 112},430 {x - 118},330 Z")
+    return svg(560, 1300,
+               path(hood, "#b98a2f"),
+               path(f"M{x - 84},470 {left} L{x + 232},1300 L{x + 186},1000 C{x + 150},760 {x + 130},520 {x + 84},470 Z", "url(#cloak)"),
+               line(f"M{x - 6},540 C{x - 2},800 {x - 14},1000 {x - 10},1300 M{x - 80},640 C{x - 96},800 {x - 112},1000 {x - 130},1300", "#6d4a22", 5, 'opacity=".55"'),
+               f'<ellipse cx="{x}" cy="336" rx="80" ry="92" fill="#a46c4d"/>',
+               path(f"M{x + 10},246 C{x + 66},256 {x + 84},320 {x + 76},372 C{x + 64},408 {x + 40},424 {x + 14},427 C{x + 50},380 {x + 44},300 {x + 10},246 Z", "#4d2a38", 'opacity=".32"'),
                path(f"M{x - 82},330 C{x - 92},240 {x - 40},214 {x + 4},216 C{x + 60},216 {x + 92},250 {x + 82},330 C{x + 70},290 {x + 50},268 {x + 22},262 "
                     f"C{x + 10},286 {x - 20},296 {x - 44},280 C{x - 60},292 {x - 74},306 {x - 82},330 Z", "#231a2b"),
-               eyes(x - 2, 344, 32, "#1c1422", mood), mouth(x - 2, 394, "#5a2a32", mood),
-               line(f"M{x - 2},352 q-6,12 2,16", "#744634", 4),
-               circle(x - 46, 374, 10, "#c5644f", 'opacity=".4"'), circle(x + 42, 374, 10, "#c5644f", 'opacity=".4"'),
-               path(f"M{x - 118},330 C{x - 130},190 {x - 60},130 {x + 6},116 C{x + 80},130 {x + 130},200 {x + 116},330 C{x + 112},430 {x + 70},500 {x},506 "
-                    f"C{x - 70},500 {x - 112},430 {x - 118},330 Z M{x - 92},336 C{x - 86},410 {x - 50},450 {x},454 C{x + 50},450 {x + 86},410 {x + 90},336 "
+               eyes(x - 2, 346, 33, "#1c1422", mood), mouth(x - 2, 394, "#5a2a32", mood),
+               line(f"M{x - 2},356 q-6,11 2,14", "#744634", 4),
+               circle(x - 50, 376, 11, "#c5644f", 'opacity=".4"'), circle(x + 46, 376, 11, "#c5644f", 'opacity=".4"'),
+               path(f"{hood} M{x - 92},336 C{x - 86},410 {x - 50},450 {x},454 C{x + 50},450 {x + 86},410 {x + 90},336 "
                     f"C{x + 92},250 {x + 50},198 {x},196 C{x - 50},198 {x - 92},250 {x - 92},336 Z", "url(#hood)", 'fill-rule="evenodd"'),
                path(f"M{x - 60},478 L{x},520 L{x + 60},478 L{x + 40},560 L{x},536 L{x - 40},560 Z", "#7a5423"),
-               path(f"M{x + 90},600 C{x + 150},640 {x + 168},720 {x + 150},770 L{x + 112},760 C{x + 118},710 {x + 96},670 {x + 66},650 Z", "#8d6526"),
-               circle(x + 132, 778, 20, "#9c6649"),
-               line(f"M{x + 132},790 a26,30 0 0 1 0,52", "#d8c9a8", 4), circle(x + 132, 890, 120, "url(#lamp)"),
-               path(f"M{x + 106},850 L{x + 158},850 L{x + 166},930 L{x + 98},930 Z", "#ffdf9c"),
-               line(f"M{x + 106},850 L{x + 98},930 M{x + 132},850 L{x + 132},930 M{x + 158},850 L{x + 166},930", "#3c2a2e", 5),
-               rect(x + 92, 926, 80, 16, "#3c2a2e", 'rx="4"'), path(f"M{x + 100},852 Q{x + 132},820 {x + 164},852 Z", "#3c2a2e"),
-               path(f"M{x + 84},470 C{x + 130},520 {x + 150},760 {x + 186},1000", "none", 'stroke="#ffd58a" stroke-width="6" opacity=".6"'),
+               line(f"M{x + 84},470 {right}", "#ffd58a", 6, 'opacity=".6"'), circle(x + 158, 742, 170, "url(#lamp)"),
+               circle(x + 158, 652, 21, "#a46c4d"),
+               line(f"M{x + 66},556 C{x + 96},604 {x + 120},628 {x + 148},634", "#8d6526", 46), line(f"M{x + 84},542 C{x + 108},582 {x + 128},602 {x + 154},612", "#c9992f", 6),
+               line(f"M{x + 158},664 a24,24 0 0 1 0,40", "#d8c9a8", 4),
+               path(f"M{x + 130},716 L{x + 186},716 L{x + 194},800 L{x + 122},800 Z", "#ffe6ab"),
+               line(f"M{x + 130},716 L{x + 122},800 M{x + 158},716 L{x + 158},800 M{x + 186},716 L{x + 194},800", "#3c2a2e", 5),
+               rect(x + 116, 796, 84, 17, "#3c2a2e", 'rx="4"'), path(f"M{x + 124},718 Q{x + 158},684 {x + 192},718 Z", "#3c2a2e"),
                defs=linear("cloak", (0, "#c9992f"), (1, "#5a3a22")) + linear("hood", (0, "#e5b548"), (1, "#a3742a")) + LAMP)
+
+
+def lids(person, x, y, w, h):
+    """The closed eyes, cut out to lie on a face whose eyes are open."""
+    drawing = person("asleep")
+    return f'<svg xmlns="http://www.w3.org/2000/svg" width="{w}" height="{h}" viewBox="{x} {y} {w} {h}">{drawing[drawing.index("<defs>"):]}'
 
 
 # ---------------------------------------------------------------- things
 
+def thing(*parts, defs=""):
+    """Something found, in a light of its own; drawn around the origin."""
+    return svg(440, 440, f'<g transform="translate(220 220)">{circle(0, 0, 215, "url(#glow)")}{"".join(parts)}</g>',
+               defs=defs + radial("glow", (0, "#ffdf9c", .62), (.45, AMBER, .22), (1, AMBER, 0)))
+
+
+BRASS = linear("brass", (0, "#ffe0a0"), (.45, "#d49a50"), (1, "#6f4028"))
+
+
 def spyglass():
-    return svg(360, 200, path("M20,120 L120,96 L132,140 L30,160 Z", "#6f4028"), path("M112,88 L226,60 L242,118 L128,150 Z", "url(#brass)"),
-               path("M216,48 L330,18 L352,92 L240,130 Z", "url(#brass)"), line("M226,54 L244,124 M332,20 L352,92", "#ffe2a8", 6),
-               defs=linear("brass", (0, "#ffd890"), (.5, "#c98d45"), (1, "#6f4028")))
+    return thing('<g transform="rotate(-24)">', rect(-168, -19, 110, 38, "url(#brass)", 'rx="4"'), rect(-66, -27, 104, 54, "url(#brass)", 'rx="4"'), rect(30, -37, 122, 74, "#7a3a34", 'rx="6"'),
+                 *(rect(x, -h, 13, 2 * h, "#ffe2a8", 'rx="4"') for x, h in ((-172, 24), (-68, 31), (26, 40), (144, 43))),
+                 rect(36, -30, 100, 9, "#a8504a", 'rx="4"'), "</g>", defs=BRASS)
+
+
+def rope():
+    coils = "".join(f'<ellipse cx="{dx}" cy="{46 - i * 22}" rx="{128 - i * 5}" ry="46" fill="none" stroke="{c}" stroke-width="25"/>'
+                    for i, (dx, c) in enumerate(((0, "#7d5a35"), (5, "#b98d55"), (-4, "#96703f"), (3, "#d0a568"), (-2, "#b98d55"))))
+    strands = "".join(line(f"M{124 * math.cos(a):.0f},{-40 + 46 * math.sin(a):.0f} l9,-11", "#7d5a35", 4) for a in (k * math.pi / 14 for k in range(28)))
+    return thing(coils, strands, line("M104,30 C150,60 150,100 118,124", "#d0a568", 22), line("M108,116 L128,134", "#a8433b", 24))
+
+
+def whistle():
+    return thing('<g transform="rotate(-32)">', rect(-158, -20, 300, 40, "url(#tin)", 'rx="9"'), path("M-158,-20 L-204,-13 L-204,10 L-158,20 Z", "#a8433b"),
+                 rect(-128, -24, 34, 19, "#12203f", 'rx="4"'), *(circle(-46 + i * 32, -4, 9, "#12203f") for i in range(6)), rect(130, -23, 12, 46, "#e8f1f0", 'rx="4"'), "</g>",
+                 line("M-150,108 C-210,150 -120,190 -40,160", "#a8433b", 6), defs=linear("tin", (0, "#e8f1f0"), (.5, "#8fb0b8"), (1, "#3d5a6d")))
 
 
 def music_box():
-    return svg(360, 300, path("M40,130 L320,130 L300,270 L60,270 Z", "#7a3a34"), path("M40,130 L320,130 L312,176 L48,176 Z", "#a8504a"),
-               path("M30,128 L60,40 L300,40 L330,128 Z", "#93423d"), rect(160, 150, 40, 46, "#f0bd75", 'rx="6"'),
-               circle(180, 92, 26, "none", 'stroke="#f0bd75" stroke-width="7"'), line("M180,66 l0,52 M154,92 l52,0", "#f0bd75", 5),
-               line("M318,206 l34,-8 l0,-30", "#e3ad63", 8), circle(352, 162, 9, "#f0bd75"))
+    note = lambda x, y, k: circle(x, y, 11 * k, "#ffe2a8") + line(f"M{x + 9 * k},{y - 3} l0,{-46 * k} l{20 * k},{12 * k}", "#ffe2a8", 5 * k)
+    return thing(path("M-118,-10 L118,-10 L104,104 L-104,104 Z", "#7a3a34"), path("M-118,-10 L118,-10 L112,26 L-112,26 Z", "#a8504a"),
+                 path("M-124,-12 L-100,-76 Q0,-96 100,-76 L124,-12 Z", "#93423d"), path("M-100,-76 Q0,-96 100,-76 L104,-64 Q0,-84 -104,-64 Z", "#c2655c"),
+                 rect(-17, -2, 34, 40, "url(#brass)", 'rx="6"'), circle(0, 14, 5, "#4a2420"), *(circle(x, 88, 7, "#e3ad63") for x in (-88, 88)),
+                 line("M112,52 l34,-6 l0,-32", "#e3ad63", 8), circle(146, 10, 10, "#f0bd75"), note(-64, -126, 1), note(34, -152, .8), defs=BRASS)
+
+
+def cup():
+    steam = "".join(line(f"M{x},-74 C{x - 24},-100 {x + 22},-122 {x},-158", CREAM, 8, 'opacity=".35"') for x in (-34, 2, 38))
+    return thing(steam, path("M86,-24 C150,-34 150,60 70,54", "none", 'stroke="#24549c" stroke-width="19"'),
+                 path("M-98,-46 L98,-46 C96,50 60,98 34,104 L-34,104 C-60,98 -96,50 -98,-46 Z", "url(#glaze)"),
+                 '<ellipse cx="0" cy="-46" rx="98" ry="22" fill="#8fb6e6"/>', '<ellipse cx="0" cy="-43" rx="86" ry="16" fill="#123a55"/>',
+                 path("M-62,-63 l14,14 l14,-18 Z", "#fff6e2"), rect(-40, 100, 80, 13, "#1b3f7d", 'rx="6"'),
+                 line("M-78,6 Q0,34 78,6", "#f6ead0", 7, 'opacity=".85"'), defs=linear("glaze", (0, "#5d93dc"), (.5, "#2f63b4"), (1, "#16336b"), across=True))
+
+
+def fish():
+    return thing(path("M104,0 L176,-62 L162,2 L176,62 Z", "#e4663a"), path("M-20,-70 Q30,-128 84,-52 Z M0,66 Q40,108 66,50 Z", "#c2492e"),
+                 path("M-160,2 C-120,-92 40,-106 122,0 C40,106 -120,94 -160,2 Z", "url(#scales)"),
+                 "".join(line(f"M{x},-30 q18,30 0,60", "#ffd0a0", 5, 'opacity=".55"') for x in (-12, 26, 62)),
+                 circle(-84, -18, 31, "#fff6e2"), circle(-88, -18, 14, "#1c1422"), circle(-83, -23, 5, "#fff6e2"), line("M-112,-66 Q-88,-80 -62,-68", "#7a2c22", 7),
+                 '<ellipse cx="-142" cy="18" rx="12" ry="15" fill="#7a2c22"/>',
+                 line("M-196,-96 l-14,-18 M-170,-116 l-6,-24 M-214,-66 l-22,-6", CREAM, 7), defs=linear("scales", (0, "#ffb070"), (1, "#d2512f")))
 
 
 def beat_bar():
@@ -474,11 +596,12 @@ def beat_bell():
 PICTURES = {
     "sky-dusk": sky_dusk, "sky-night": sky_night, "sky-dawn": sky_dawn, "clouds": clouds, "sea-dusk": sea_dusk, "sea-dawn": sea_dawn,
     "glints-1": lambda: glints(1), "glints-2": lambda: glints(2), "glints-3": lambda: glints(3), "glints-4": lambda: glints(4),
-    "rock": rock, "grass": grass, "beam": beam, "lamp-room": lamp_room, "sea-road": sea_road, "far-light": far_light,
-    "village": village, "kelp": kelp, "belfry": belfry,
-    **{f"marta-{m}": (lambda m=m: marta(m)) for m in ("calm", "glad", "worried")},
-    **{f"ida-{m}": (lambda m=m: ida(m)) for m in ("calm", "glad", "worried")},
-    "spyglass": spyglass, "music-box": music_box, "beat-bar": beat_bar, "beat-mark": beat_mark, "beat-bell": beat_bell,
+    "rock": rock, "grass": grass, "beam": beam, "lamp-room": lamp_room, "sweep": sweep, "sea-road": sea_road, "far-light": far_light, "far-steeple": far_steeple,
+    "village": village, "kelp": kelp, "motes": motes, "kitchen": kitchen, "belfry": belfry,
+    **{f"marta-{m}": (lambda m=m: marta(m)) for m in ("calm", "glad", "worried")}, "marta-lids": lambda: lids(marta, 246, 243, 104, 26),
+    **{f"ida-{m}": (lambda m=m: ida(m)) for m in ("calm", "glad", "worried")}, "ida-lids": lambda: lids(ida, 212, 329, 112, 28),
+    "spyglass": spyglass, "rope": rope, "whistle": whistle, "music-box": music_box, "cup": cup, "fish": fish,
+    "beat-bar": beat_bar, "beat-mark": beat_mark, "beat-bell": beat_bell,
 }
 
 
@@ -501,8 +624,11 @@ def main():
         if name in THUMBNAILS:
             thumbnail(folder, name)
             continue
-        png = subprocess.run(["rsvg-convert"], input=PICTURES[name]().encode(), stdout=subprocess.PIPE, check=True).stdout
-        subprocess.run(["cwebp", "-quiet", "-q", "88", "-m", "6", "-alpha_q", "90", "-o", folder / f"{name}.webp", "--", "-"],
+        # People are looked at closely.
+        zoom = "1.4" if name.startswith(("marta", "ida")) else "1"
+        png = subprocess.run(["rsvg-convert", "--zoom", zoom], input=PICTURES[name]().encode(), stdout=subprocess.PIPE, check=True).stdout
+        crop = ["-crop", str(MARGIN), "0", "2048", "420"] if name == "clouds" else []
+        subprocess.run(["cwebp", "-quiet", *crop, "-q", "88", "-m", "6", "-alpha_q", "90", "-o", folder / f"{name}.webp", "--", "-"],
                        input=png, check=True)
 
 

@@ -15,7 +15,9 @@ float ReadSeconds(std::string_view text) {
   return seconds;
 }
 
-bool IsChoice(const Line& line) { return line.text[0] == '?'; }
+bool IsChoice(const Line& line) {
+  return line.text[0] == '?';
+}
 
 }  // namespace
 
@@ -53,6 +55,7 @@ void ChapterWriter::WriteLine(const Line& line, bool beforeChoice) {
     return;
   }
   if (word == "cast") return WriteCast(rest);
+  if (word == "show") return WriteShow(rest);
   if (word == "pause") {
     now += ReadSeconds(rest);
     return;
@@ -180,9 +183,19 @@ void ChapterWriter::WriteCommand(std::string_view text) {
 void ChapterWriter::WriteCast(std::string_view text) {
   const std::string who(TakeWord(text));
   onStage.insert(who);
+  const std::string_view first = text.substr(0, text.find(' '));
+  if (!first.empty() && first.find('=') == first.npos) faces[who] = TakeWord(text);
   WriteCommand("Scene2D.AddObject objectID=" + who + " descriptionID=" + who);
   WriteCommand("Scene2D.MoveObjectXY objectID=" + who + " " + std::string(text));
   SetFace(who, faces.contains(who) ? faces[who] : "calm");
+}
+
+void ChapterWriter::WriteShow(std::string_view text) {
+  const std::string what(TakeWord(text));
+  const std::string place = "Scene2D.MoveObjectXY objectID=" + what + " " + std::string(text);
+  WriteCommand("Scene2D.AddObject objectID=" + what + " descriptionID=" + what);
+  WriteCommand(place + " scale=0.3");
+  WriteCommand(place + " time=0.5 easing=BackOut");
 }
 
 void ChapterWriter::SetFace(std::string_view who, std::string_view face) {
@@ -197,13 +210,17 @@ void ChapterWriter::Place(CommandPtr command) {
   state->commands.push_back(std::move(command));
 }
 
-void ChapterWriter::EndSegment() { now = std::max(now, busyUntil) + 0.01f; }
+void ChapterWriter::EndSegment() {
+  now = std::max(now, busyUntil) + 0.01f;
+}
 
 std::string ChapterWriter::StateId(std::string_view name) const {
   if (!script.Find(name)) throw Mistake("There is no part \"" + std::string(name) + "\" in this chapter");
   return script.file.stem().string() + "." + std::string(name);
 }
 
-std::string ChapterWriter::NewId() { return state->id + "." + std::to_string(++count); }
+std::string ChapterWriter::NewId() {
+  return state->id + "." + std::to_string(++count);
+}
 
 }  // namespace Plotvane::Compile

@@ -34,6 +34,7 @@ class ChapterWriter {
   void WriteChoice(const Line& line);
   void WritePopup(const Line& line);
   void WriteCast(std::string_view text);
+  void WriteShow(std::string_view text);
   void SetFace(std::string_view who, std::string_view face);
 
   template <class T>

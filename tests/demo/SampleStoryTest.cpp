@@ -1,0 +1,238 @@
+// Reads the sample story along every way that its choices, games and touches allow, without picture and
+// sound.
+
+#include <algorithm>
+#include <deque>
+#include <set>
+
+#include <gmock/gmock.h>
+
+#include "TemporaryFolder.h"
+#include "app/StoryPlayer.h"
+#include "base/Utf.h"
+#include "nodes/SceneNodes.h"
+#include "resources/FileSystemResourceProvider.h"
+#include "resources/LocalFileStore.h"
+#include "story/AppData.h"
+#include "story/Commands.h"
+#include "story/DramaLoader.h"
+#include "story/RichText.h"
+#include "story/StoryRecords.h"
+
+namespace Plotvane {
+namespace {
+
+namespace fs = std::filesystem;
+using Names = std::set<std::string>;
+using Variables = Engine::Variables;
+
+/// Knows where the story can go on when it expects something of the reader. Takes no part in it otherwise.
+struct Crossroads : Engine::Module {
+  explicit Crossroads(Engine& engine) : engine(engine) {}
+
+  Engine& engine;
+  Names ways;
+  /// Parts of the chapter that were played.
+  Names reached;
+  /// Ids of the layout's descriptions that were put into the scene.
+  Names placed;
+
+  bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources&) override {
+    using namespace Commands;
+    const auto offer = [&](const std::string& condition, std::vector<Engine::Target> targets) {
+      timeline.AddEvent(command->id, command->startTime, [this, &timeline, condition, targets](float) {
+        if (timeline.IsPassing() || (!condition.empty() && !engine.CheckCondition(condition))) return;
+        for (const auto& target : targets) ways.insert(target.value_or("nowhere"));
+      });
+      return true;
+    };
+    if (auto* add = dynamic_cast<Scene2D::AddObject*>(command.get())) placed.insert(add->descriptionID);
+    if (auto* choice = dynamic_cast<UI::Choice*>(command.get()))
+      return offer(choice->condition, {choice->nextID});
+    if (auto* asked = dynamic_cast<UI::PopupYesNo*>(command.get()))
+      return offer("", {asked->nextYesID, asked->nextNoID});
+    if (auto* touched = dynamic_cast<Scene2D::SetObjectClickable*>(command.get()))
+      return offer("", {touched->nextID});
+    if (auto* game = dynamic_cast<QTE::Count*>(command.get())) return offer("", {game->nextID, game->failID});
+    if (auto* game = dynamic_cast<QTE::Rythm*>(command.get())) return offer("", {game->nextID, game->failID});
+    return false;
+  }
+  void OnStateStart(CommandTimeline&, const CommandList&, IResources&) override {
+    reached.insert(engine.StateID());
+  }
+};
+
+/// A reader with all the time in the world.
+class Explorer : public Content::IUiHost, public Content::IListener {
+ public:
+  explicit Explorer(const std::string& language)
+      : files(fs::path(STORY) / language), store(folder.path), player({files, types, store}) {
+    RegisterStoryRecords(types);
+    RegisterNodeDescriptions(types);
+    files.LoadData("drama.dat", [&](std::optional<Bytes> file) {
+      drama = BinarySerializer(types).Deserialize<Data::DramaData>(file.value()).value().drama.value();
+    });
+    player.engine.RegisterModule(crossroads, false, -200);
+    player.content->SetUiHost(this);
+    player.content->SetListener(this);
+    player.onSceneLayout = [this](const Drama::Scene2DData& layout) {
+      for (const auto& description : layout.descriptions) described.insert(description->id);
+    };
+  }
+
+  void ReadAll() {
+    std::set<Variables> brought{{}};
+    for (const auto& episode : drama.episodes) {
+      for (const auto& chapter : episode.chapters) {
+        SCOPED_TRACE(chapter.id);
+        endings.clear();
+        ReadChapter(episode.id, chapter, brought);
+        ASSERT_FALSE(endings.empty());
+        brought = endings;
+      }
+    }
+  }
+
+  const RecordTypes& Types() const { return types; }
+  Drama::DramaData drama;
+  Names described;
+  const std::shared_ptr<Crossroads> crossroads = std::make_shared<Crossroads>(player.engine);
+  /// All that the reader saw.
+  Names texts;
+
+ private:
+  struct Place {
+    std::string state;
+    Variables variables;
+    auto operator<=>(const Place&) const = default;
+  };
+
+  void ReadChapter(const std::string& episode, const Drama::DramaData::Chapter& chapter,
+                   const std::set<Variables>& starts) {
+    player.Play(drama, {.episodeId = episode, .chapterId = chapter.id},
+                [](const std::string& error) { ASSERT_EQ(error, ""); });
+    std::optional<Chapter> source;
+    files.LendData(chapter.path,
+                   [&](std::optional<ByteView> file) { source = DramaLoader(types).LoadChapter(file); });
+    ASSERT_TRUE(source);
+
+    crossroads->reached.clear();
+    std::deque<Place> open;
+    for (const Variables& variables : starts) open.push_back({source->states.front().id, variables});
+    std::set<Place> known(open.begin(), open.end());
+    for (; !open.empty(); open.pop_front()) {
+      for (const std::string& way : ReadOn(open.front())) {
+        Place next{way, player.engine.GetVariables()};
+        if (known.insert(next).second) open.push_back(next);
+      }
+      if (testing::Test::HasFailure()) return;
+    }
+    for (const auto& state : source->states)
+      EXPECT_TRUE(crossroads->reached.contains(state.id)) << "No way leads to " << state.id;
+  }
+
+  /// Taps on until the story asks something or ends.
+  Names ReadOn(const Place& place) {
+    Engine& engine = player.engine;
+    crossroads->ways.clear();
+    ended = false;
+    closePopup = {};
+    engine.GetVariables() = place.variables;
+    engine.Load(place.state);
+    for (int frame = 0; frame < 200; ++frame) {
+      engine.StepFrame({.seconds = 60});
+      if (ended || !crossroads->ways.empty()) return std::exchange(crossroads->ways, {});
+      if (auto close = std::exchange(closePopup, {})) {
+        close();
+      } else {
+        engine.QueueTap();
+      }
+    }
+    ADD_FAILURE() << "The story does not go on from " << engine.StateID() << ", reached from " << place.state;
+    return {};
+  }
+
+  void End() {
+    ended = true;
+    endings.insert(player.engine.GetVariables());
+  }
+
+  void SetText(const std::string& speaker, const std::string& text) override {
+    texts.insert({speaker, text});
+  }
+  void AddQuestion(const std::string& text, const std::string&, Action) override { texts.insert(text); }
+  void ShowMessage(const std::string& title, const std::string& text, Action onClose) override {
+    texts.insert({title, text});
+    closePopup = std::move(onClose);
+  }
+  void ShowYesNoModal(const std::string& title, const std::string& text, Action, Action) override {
+    texts.insert({title, text});
+  }
+  void SetTextBoxVisible(bool) override {}
+  void SetBackgroundAlpha(float) override {}
+  void CompleteTyping() override {}
+  bool IsTypingDone() override { return true; }
+  void SetAutoIcon(bool) override {}
+  void SetReadyIcon(bool) override {}
+  void ClearQuestions() override {}
+  void CloseDialogs() override {}
+
+  void OnInput(const Engine::Target&) override {}
+  bool OnChoice(const std::string&, const std::string&, const std::string&) override { return false; }
+  void OnChapterEnd(const std::string&) override { End(); }
+  void OnJumpToChapter(const std::string&, const std::string&) override { End(); }
+  void OnEpisodeEnd(const std::string&) override {}
+  void OnPause(bool) override {}
+
+  RecordTypes types;
+  FileSystemResourceProvider files;
+  TemporaryFolder folder;
+  LocalFileStore store;
+  StoryPlayer player;
+
+  std::set<Variables> endings;
+  bool ended = false;
+  Action closePopup;
+};
+
+Names FilesBelow(const fs::path& folder, std::initializer_list<const char*> parts) {
+  Names names;
+  for (const char* part : parts) {
+    for (const auto& entry : fs::recursive_directory_iterator(folder / part)) {
+      if (entry.is_regular_file()) names.insert(fs::relative(entry.path(), folder).generic_string());
+    }
+  }
+  return names;
+}
+
+class SampleStoryTest : public testing::TestWithParam<const char*> {};
+
+TEST_P(SampleStoryTest, EveryWayLeadsToTheEndAndNothingIsMissingOrUnused) {
+  const std::string language = GetParam();
+  Explorer explorer(language);
+  explorer.ReadAll();
+  EXPECT_EQ(explorer.crossroads->placed, explorer.described);
+
+  Names named;
+  for (const auto& episode : explorer.drama.episodes) {
+    named.insert(episode.thumbnail);
+    for (const auto& chapter : episode.chapters) named.insert(chapter.assets.begin(), chapter.assets.end());
+  }
+  EXPECT_EQ(FilesBelow(fs::path(STORY) / language, {"pictures", "sounds"}), named);
+  EXPECT_EQ(FilesBelow(SOURCES, {"pictures", "sounds"}), named);
+
+  if (language == "en") return;
+  for (const std::string& text : explorer.texts) {
+    const bool hasLatin = std::ranges::any_of(text, [](unsigned char c) { return std::isalpha(c) != 0; });
+    EXPECT_FALSE(hasLatin) << "Not translated: " << text;
+    if (language != "ja") continue;
+    const std::string lines = JapaneseTextWrap::Wrap(text, 18);
+    EXPECT_LE(std::ranges::count(lines, '\n'), 3) << "Too long for the text box: " << text;
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(Languages, SampleStoryTest, testing::Values("en", "ru", "ja"),
+                         [](const auto& test) { return test.param; });
+
+}  // namespace
+}  // namespace Plotvane
