@@ -36,7 +36,8 @@ void Measure(const char* what, int runs, const std::function<void()>& action) {
   for (int i = 0; i < runs; ++i) {
     auto start = std::chrono::steady_clock::now();
     action();
-    times.push_back(std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
+    times.push_back(
+        std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
   }
   std::ranges::sort(times);
   std::printf("%-52s %10.4f %10.4f\n", what, times[times.size() / 2], times.back());

@@ -53,13 +53,14 @@ void StoryPlayer::LoadLayout(const std::shared_ptr<Request>& request) {
 }
 
 void StoryPlayer::LoadChapter(const std::shared_ptr<Request>& request) {
-  services.files.LendData(request->chapter.path, [this, weak = std::weak_ptr(request)](std::optional<ByteView> file) {
-    auto request = weak.lock();
-    if (!request) return;
-    auto chapter = DramaLoader(services.types).LoadChapter(file);
-    if (!chapter) return request->done("chapter data load error");
-    Start(*request, std::make_shared<Chapter>(std::move(*chapter)));
-  });
+  services.files.LendData(request->chapter.path,
+                          [this, weak = std::weak_ptr(request)](std::optional<ByteView> file) {
+                            auto request = weak.lock();
+                            if (!request) return;
+                            auto chapter = DramaLoader(services.types).LoadChapter(file);
+                            if (!chapter) return request->done("chapter data load error");
+                            Start(*request, std::make_shared<Chapter>(std::move(*chapter)));
+                          });
 }
 
 void StoryPlayer::Start(const Request& request, std::shared_ptr<Chapter> chapter) {

@@ -20,8 +20,8 @@ class ResourceProvider;
 
 /// Plays the chapters of a story from its files.
 ///
-/// It has the modules that need neither picture nor sound. Others join through `engine.RegisterModule` before a
-/// chapter plays; the story screen is given to `content`.
+/// It has the modules that need neither picture nor sound. Others join through `engine.RegisterModule` before
+/// a chapter plays; the story screen is given to `content`.
 class StoryPlayer {
  public:
   struct Services {
@@ -50,7 +50,8 @@ class StoryPlayer {
   /// Receives the layout of the scene before each chapter that has one.
   std::function<void(Drama::Scene2DData)> onSceneLayout;
 
-  /// Plays the chapter that the save names, from its position on. A later call overtakes one that still loads.
+  /// Plays the chapter that the save names, from its position on. A later call overtakes one that still
+  /// loads.
   void Play(const Drama::DramaData& drama, const SaveData& save, Result done);
 
  private:

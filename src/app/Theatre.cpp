@@ -52,7 +52,9 @@ Theatre::Theatre(Window& window, const StoryPlayer::Services& services, const Op
   if (options.audible) loudspeakers = std::make_unique<AudioDevice>(mixer);
 }
 
-Theatre::~Theatre() { player.content->SetUiHost(nullptr); }
+Theatre::~Theatre() {
+  player.content->SetUiHost(nullptr);
+}
 
 std::string Theatre::RaiseCurtain(const Options& options) {
   texts.SetI18N(LocalizedText::ReadTable(AssetPath("texts/" + options.language + ".txt")));
@@ -93,28 +95,43 @@ void Theatre::Draw() {
   canvas.Draw(window.Screen());
 }
 
+Vec2 Theatre::PlaceToTap() {
+  std::optional<Vec2> place = FirstAnswer();
+  if (!place && !player.content->IsWaiting()) place = scene->FirstClickable(window.Width(), window.Height());
+  if (place) return *place;
+  Vec2 open{static_cast<float>(window.Width()) / 2, static_cast<float>(window.Height()) - 1};
+  while (open.y > 0 && canvas.IsOverElement(open)) open.y -= 10;
+  return open;
+}
+
 std::optional<Vec2> Theatre::FirstAnswer() {
   canvas.LayOutNow();
   Ui::Element* button = nullptr;
   for (const char* layer : {"dialogs", "questions"}) {
     auto* asking = view->Root().Find(layer);
     // A question's "no" stands before its "yes".
-    if (asking && !button) button = FirstButton(*asking, [](auto& element) { return element.name != "cancel"; });
+    if (asking && !button)
+      button = FirstButton(*asking, [](auto& element) { return element.name != "cancel"; });
   }
   if (!button) return {};
   const Rect& area = button->Area();
-  return button->ToCanvas().Apply({area.x + area.width / 2, area.y + area.height / 2}) * canvas.PixelsPerUnit();
+  return button->ToCanvas().Apply({area.x + area.width / 2, area.y + area.height / 2}) *
+         canvas.PixelsPerUnit();
 }
 
 // --- The story screen
 
-int Theatre::GetPremiumPrice(const std::string& purchaseID) { return premiumPrice ? premiumPrice(purchaseID) : 0; }
+int Theatre::GetPremiumPrice(const std::string& purchaseID) {
+  return premiumPrice ? premiumPrice(purchaseID) : 0;
+}
 
 void Theatre::BuyPremium(const std::string& purchaseID, std::function<void()> onBought) {
   if (buyPremium) buyPremium(purchaseID, std::move(onBought));
 }
 
-std::string Theatre::GetBacklogText() { return player.backlog ? player.backlog->GetText() : ""; }
+std::string Theatre::GetBacklogText() {
+  return player.backlog ? player.backlog->GetText() : "";
+}
 
 void Theatre::OnBacklogVisible(bool visible) {
   backlogVisible = visible;

@@ -21,8 +21,8 @@
 
 namespace Plotvane {
 
-/// All that it takes to see, hear and read a story in a window. Whoever runs it decides what to play, keeps the
-/// reader's position (`player.content->SetListener`) and sells options.
+/// All that it takes to see, hear and read a story in a window. Whoever runs it decides what to play, keeps
+/// the reader's position (`player.content->SetListener`) and sells options.
 class Theatre : private GameUIPresenter::IListener {
  public:
   struct Options {
@@ -34,8 +34,8 @@ class Theatre : private GameUIPresenter::IListener {
     bool record = false;
   };
 
-  /// Null and a message for the player when something that ships with the program is missing. The services and
-  /// the window must outlive it; the types must know the nodes of scenes.
+  /// Null and a message for the player when something that ships with the program is missing. The services
+  /// and the window must outlive it; the types must know the nodes of scenes.
   static std::unique_ptr<Theatre> Open(Window& window, const StoryPlayer::Services& services,
                                        const Options& options, std::string& error);
   ~Theatre() override;
@@ -53,8 +53,9 @@ class Theatre : private GameUIPresenter::IListener {
   bool IsTextBoxVisible() const { return textBoxVisible; }
   bool AreChoicesVisible() const { return choicesVisible; }
   bool IsBacklogVisible() const { return backlogVisible; }
-  /// A pixel that gives the first answer to what the story asks; none when it asks nothing.
-  std::optional<Vec2> FirstAnswer();
+  /// A pixel at which a tap leads on, for programs that read by themselves: the first answer when the story
+  /// asks something, an open place when it waits, else the first thing in the scene that can be touched.
+  Vec2 PlaceToTap();
 
  private:
   Theatre(Window& window, const StoryPlayer::Services& services, const Options& options,
@@ -70,6 +71,7 @@ class Theatre : private GameUIPresenter::IListener {
   void OnAutoButton(bool on) override { player.engine.ApplyTextSettings(on, true, true); }
   void OnCloseButton() override { player.content->PauseIfRunning(); }
   bool OnBack();
+  std::optional<Vec2> FirstAnswer();
 
   Window& window;
   Random random;

@@ -32,7 +32,9 @@ int AddMs(int a, int b) {
 
 }  // namespace
 
-CommandTimeline::CommandTimeline(ConditionTest test) : test(std::move(test)) { Clear(); }
+CommandTimeline::CommandTimeline(ConditionTest test) : test(std::move(test)) {
+  Clear();
+}
 
 void CommandTimeline::Clear() {
   if (walks > 0) {
@@ -74,7 +76,8 @@ void CommandTimeline::AddEvent(const std::string& id, const std::string& conditi
   });
 }
 
-void CommandTimeline::AddLerp(const std::string& id, float startTime, float duration, LerpCallback callback, int order) {
+void CommandTimeline::AddLerp(const std::string& id, float startTime, float duration, LerpCallback callback,
+                              int order) {
   int length = ToMs(duration);
   if (length <= 0) return AddEvent(id, startTime, [callback = std::move(callback)](float) { callback(1); });
 
@@ -113,9 +116,15 @@ int CommandTimeline::GetEnd() const {
   return spanLength < 0 ? segments[currentSegment].end : AddMs(spanStart, spanLength);
 }
 
-float CommandTimeline::GetEndSeconds() const { return static_cast<float>(GetEnd()) * MsToSeconds; }
-float CommandTimeline::GetTime() const { return time > 0 ? static_cast<float>(time) * MsToSeconds : 0; }
-float CommandTimeline::GetRemaining() const { return std::abs(GetEndSeconds() - GetTime()); }
+float CommandTimeline::GetEndSeconds() const {
+  return static_cast<float>(GetEnd()) * MsToSeconds;
+}
+float CommandTimeline::GetTime() const {
+  return time > 0 ? static_cast<float>(time) * MsToSeconds : 0;
+}
+float CommandTimeline::GetRemaining() const {
+  return std::abs(GetEndSeconds() - GetTime());
+}
 
 int CommandTimeline::Clamp(int instant) const {
   return instant < spanStart ? spanStart : std::min(instant, GetEnd());
@@ -130,9 +139,10 @@ void CommandTimeline::Fire(const Segment& segment, std::size_t count, int from, 
         Guarded("event", [&] { entry.callback(static_cast<float>(to - entry.start) * MsToSeconds); });
       }
     } else if (entry.end > from) {
-      // The end itself is exactly 1, whatever its rounding to whole milliseconds has cut off. A step that begins
-      // at the end leaves the object alone: something else may have placed it since.
-      float progress = to >= entry.end ? 1 : std::min(entry.factor * static_cast<float>(to - entry.start), 1.0f);
+      // The end itself is exactly 1, whatever its rounding to whole milliseconds has cut off. A step that
+      // begins at the end leaves the object alone: something else may have placed it since.
+      float progress =
+          to >= entry.end ? 1 : std::min(entry.factor * static_cast<float>(to - entry.start), 1.0f);
       Guarded("interpolation", [&] { entry.callback(progress); });
     }
   }

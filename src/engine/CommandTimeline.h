@@ -11,11 +11,11 @@ namespace Plotvane {
 
 /// A clock of whole milliseconds with events and interpolations on it.
 ///
-/// It is divided into segments. The clock stops at the end of the current one and only a jump leads on: this is
-/// how commands that wait for the player stop a story.
+/// It is divided into segments. The clock stops at the end of the current one and only a jump leads on: this
+/// is how commands that wait for the player stop a story.
 ///
-/// A callback may ask for jumps and may clear the timeline: both happen when the walk that called it has ended.
-/// It must not add entries.
+/// A callback may ask for jumps and may clear the timeline: both happen when the walk that called it has
+/// ended. It must not add entries.
 class CommandTimeline {
  public:
   using JumpTarget = std::optional<std::string>;
@@ -32,8 +32,7 @@ class CommandTimeline {
   // entry by its id, which may be empty.
   void AddEvent(const std::string& id, float startTime, EventCallback callback);
   /// The condition is tested when the event fires. An empty one always holds.
-  void AddEvent(const std::string& id, const std::string& condition, float startTime,
-                EventCallback callback);
+  void AddEvent(const std::string& id, const std::string& condition, float startTime, EventCallback callback);
   /// Entries of `order` 1 and more are applied again after all others of the same step, in ascending order.
   void AddLerp(const std::string& id, float startTime, float duration, LerpCallback callback, int order = 0);
   void AddLerp(const std::string& id, float startTime, float duration, Easing easing, LerpCallback callback,

@@ -62,7 +62,6 @@ struct Engine::Preparation {
   bool tickAtOnce = false;
   Callback done;
 
-  bool cancelled = false;
   CommandList commands;
   Modules modules;
   std::shared_ptr<ResourceSet> resources;
@@ -71,16 +70,11 @@ struct Engine::Preparation {
 
 Engine::Engine() : timeline(NewTimeline()), installedTimeline(NewTimeline()) {}
 
-Engine::~Engine() {
-  // Its resources may still report back.
-  if (preparation) {
-    preparation->cancelled = true;
-    preparation->done = {};
-  }
-}
+Engine::~Engine() = default;
 
 Engine::TimelinePtr Engine::NewTimeline() const {
-  return std::make_shared<CommandTimeline>([this](const std::string& condition) { return CheckCondition(condition); });
+  return std::make_shared<CommandTimeline>(
+      [this](const std::string& condition) { return CheckCondition(condition); });
 }
 
 template <class Interface, class Call>
@@ -128,11 +122,14 @@ void Engine::SetChapter(std::shared_ptr<Chapter> newChapter, const Callback& don
   Call(done);
 }
 
-void Engine::Reset() { ResetImpl(); }
+void Engine::Reset() {
+  ResetImpl();
+}
 
 void Engine::ResetImpl() {
   ForEach<Resettable>([](Resettable& module) { module.Reset(); });
-  if (preparation) preparation->cancelled = true;
+  // A state that still loads goes with its resources, so that these never report back.
+  Callback droppedDone = preparation ? std::move(preparation->done) : Callback();
   preparation.reset();
   auto droppedJump = std::exchange(waitingJump, nullptr);
 
@@ -146,7 +143,8 @@ void Engine::ResetImpl() {
 
   auto nothing = std::make_shared<Preparation>();
   nothing->install = &Engine::InstallNothing;
-  PrepareCommands(std::move(nothing), {}, {});
+  PrepareCommands(nothing, {}, {});
+  Call(droppedDone);
   if (droppedJump) Call(droppedJump->done);
 }
 
@@ -169,7 +167,8 @@ void Engine::Load(Target stateID, const Target& commandID, Callback done) {
   if (!chapter) return Call(done);
   if (!stateID && commandID) {
     auto hasCommand = [&](const Chapter::CommandState& state) {
-      return std::ranges::any_of(state.commands, [&](const CommandPtr& c) { return c && c->id == *commandID; });
+      return std::ranges::any_of(state.commands,
+                                 [&](const CommandPtr& c) { return c && c->id == *commandID; });
     };
     auto state = std::ranges::find_if(chapter->states, hasCommand);
     if (state == chapter->states.end()) return Call(done);
@@ -228,7 +227,7 @@ void Engine::JumpImpl(JumpRequest jump) {
   next->resumeAt = std::move(jump.resumeAt);
   next->tickAtOnce = jump.tickAtOnce;
   next->done = std::move(jump.done);
-  PrepareCommands(std::move(next), state->commands, isLast ? Target() : (state + 1)->id);
+  PrepareCommands(next, state->commands, isLast ? Target() : (state + 1)->id);
 }
 
 void Engine::MoveTimeline(const Target& commandID, bool isPlaying) {
@@ -253,7 +252,7 @@ void Engine::SetCommands(const CommandList& commands, Callback ready) {
   auto bare = std::make_shared<Preparation>();
   bare->install = &Engine::InstallCommands;
   bare->done = std::move(ready);
-  PrepareCommands(std::move(bare), commands, {});
+  PrepareCommands(bare, commands, {});
 }
 
 bool Engine::HasCommand(const std::string& id) const {
@@ -273,7 +272,7 @@ bool Engine::FinishSpan() {
 
 // --- Preparing a state
 
-void Engine::PrepareCommands(std::shared_ptr<Preparation> state, const CommandList& commands,
+void Engine::PrepareCommands(const std::shared_ptr<Preparation>& state, const CommandList& commands,
                              const Target& nextStateID) {
   preparation = state;
   state->commands = CommandListRewriter::Rewrite(commands, nextStateID);
@@ -291,15 +290,12 @@ void Engine::PrepareCommands(std::shared_ptr<Preparation> state, const CommandLi
     state->resources->TakeOver(resources.get(), true);
   }
 
-  state->resources->Load([this, state] {
-    if (!state->cancelled) return HoldingJumps([&] { FinishPreparation(*state); });
-    state->resources->Release();
-    if (state->previousResources) state->previousResources->Release();
-    Call(state->done);
-  });
+  state->resources->Load([this] { HoldingJumps([&] { FinishPreparation(); }); });
 }
 
-void Engine::FinishPreparation(const Preparation& state) {
+void Engine::FinishPreparation() {
+  const std::shared_ptr<Preparation> finished = preparation;
+  const Preparation& state = *finished;
   TimelinePtr prepared = NewTimeline();
   FillTimeline(*prepared, state);
   stateID = state.stateID;
@@ -324,12 +320,13 @@ void Engine::FinishPreparation(const Preparation& state) {
 
 void Engine::FillTimeline(CommandTimeline& newTimeline, const Preparation& state) {
   // This first entry also keeps the modules alive whose events follow.
-  newTimeline.AddEvent("", 0, [&newTimeline, commands = state.commands, modules = state.modules,
-                               resources = state.resources](float) {
-    for (const auto& module : modules) {
-      Guarded("state start", [&] { module->OnStateStart(newTimeline, commands, *resources); });
-    }
-  });
+  newTimeline.AddEvent(
+      "", 0,
+      [&newTimeline, commands = state.commands, modules = state.modules, resources = state.resources](float) {
+        for (const auto& module : modules) {
+          Guarded("state start", [&] { module->OnStateStart(newTimeline, commands, *resources); });
+        }
+      });
   for (const CommandPtr& command : state.commands) {
     bool handled = false;
     for (const auto& module : state.modules) {
@@ -353,7 +350,9 @@ void Engine::InstallNothing(const TimelinePtr& newTimeline) {
   timeline = NewTimeline();
 }
 
-void Engine::InstallCommands(const TimelinePtr& newTimeline) { installedTimeline = newTimeline; }
+void Engine::InstallCommands(const TimelinePtr& newTimeline) {
+  installedTimeline = newTimeline;
+}
 
 // --- Variables and settings
 
@@ -384,7 +383,9 @@ std::string Engine::ReplaceVariables(std::string text) const {
   return text;
 }
 
-bool Engine::CheckCondition(const std::string& condition) const { return evaluator.Compare(condition); }
+bool Engine::CheckCondition(const std::string& condition) const {
+  return evaluator.Compare(condition);
+}
 
 void Engine::ExecuteOnce(const CommandPtr& command, const std::string& expression) {
   if (!executed.insert(command).second) return;

@@ -39,8 +39,8 @@ struct FrameInput {
   }
 };
 
-/// Plays a chapter: prepares one state at a time, moves its timeline on and follows jumps. It knows no command
-/// itself; its modules do.
+/// Plays a chapter: prepares one state at a time, moves its timeline on and follows jumps. It knows no
+/// command itself; its modules do.
 class Engine {
  public:
   class Module;
@@ -72,18 +72,20 @@ class Engine {
   void RegisterModule(std::shared_ptr<Module> module, bool replace = false, int order = 0);
   void UnregisterModule(const Module& module);
   const Modules& GetModules() const { return modules; }
-  /// Lets commands of kind T do something once their state is prepared (`prepare`) and when their time has come
+  /// Lets commands of kind T do something once their state is prepared (`prepare`) and when their time has
+  /// come
   /// (`run`, once per state). Either may be empty. Include "engine/CommandHandler.h".
   template <class T>
   void RegisterExtraCommand(std::function<void(T&)> prepare, std::function<void(T&)> run);
 
-  // The position. Jumps and loads asked for while a state is being prepared are dropped; `done` runs all the same.
+  // The position. Jumps and loads asked for while a state is being prepared are dropped; `done` runs all the
+  // same.
   void SetChapter(std::shared_ptr<Chapter> newChapter, const Callback& done = {});
   /// Goes to a state, or to a command and the story's look at that moment.
   void Load(const Target& id, Callback done = {});
   void Load(Target stateID, const Target& commandID, Callback done);
-  /// Goes to a state or to a command of the present one; none restarts the chapter's first state. A jump that a
-  /// timeline event asks for runs once the timeline's step has ended.
+  /// Goes to a state or to a command of the present one; none restarts the chapter's first state. A jump that
+  /// a timeline event asks for runs once the timeline's step has ended.
   void Jump(const Target& id, bool isPlaying = true, Callback done = {});
   void Reset();
   /// Plays only a part of the first state.
@@ -150,9 +152,9 @@ class Engine {
   template <class Step>
   void WalkTimeline(Step&& step);
 
-  void PrepareCommands(std::shared_ptr<Preparation> state, const CommandList& commands,
+  void PrepareCommands(const std::shared_ptr<Preparation>& state, const CommandList& commands,
                        const Target& nextStateID);
-  void FinishPreparation(const Preparation& state);
+  void FinishPreparation();
   void FillTimeline(CommandTimeline& newTimeline, const Preparation& state);
   void InstallState(const TimelinePtr& newTimeline);
   void InstallNothing(const TimelinePtr& newTimeline);

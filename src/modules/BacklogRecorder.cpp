@@ -40,7 +40,9 @@ void BacklogRecorder::OnStateStart(CommandTimeline&, const CommandList&, IResour
   newLine.reset();
 }
 
-void BacklogRecorder::UpdateModule(CommandTimeline&, float) { FinishLine(); }
+void BacklogRecorder::UpdateModule(CommandTimeline&, float) {
+  FinishLine();
+}
 
 bool BacklogRecorder::Apply(CommandTimeline& timeline, const CommandPtr& command, IResources&) {
   if (auto text = std::dynamic_pointer_cast<Commands::UI::Text>(command)) {

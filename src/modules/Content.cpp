@@ -156,9 +156,13 @@ bool Content::OnInput(int, int, int, int) {
   return Advance();
 }
 
-bool Content::IsBlockingInput() { return !held && IsAnswerDue(); }
+bool Content::IsBlockingInput() {
+  return !held && IsAnswerDue();
+}
 
-bool Content::IsAnswerDue() const { return choicesShown || openPopups > 0 || pendingTarget; }
+bool Content::IsAnswerDue() const {
+  return choicesShown || openPopups > 0 || pendingTarget;
+}
 
 bool Content::Advance() {
   if (engine.IsPreparing()) return false;

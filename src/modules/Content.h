@@ -10,8 +10,8 @@
 
 namespace Plotvane {
 
-/// What the reader deals with: texts, waits, choices, pop-ups and the ends of chapters; taps, auto mode, and the
-/// hold in which the text box is hidden to look at the scene.
+/// What the reader deals with: texts, waits, choices, pop-ups and the ends of chapters; taps, auto mode, and
+/// the hold in which the text box is hidden to look at the scene.
 class Content : public Engine::Module,
                 public Engine::ModuleCloner,
                 public Engine::View,
@@ -26,7 +26,8 @@ class Content : public Engine::Module,
 
   explicit Content(Engine& engine) : engine(engine) {}
 
-  /// The screen that shows it all; without one the commands have no effect. Its text box and ready icon are hidden.
+  /// The screen that shows it all; without one the commands have no effect. Its text box and ready icon are
+  /// hidden.
   void SetUiHost(IUiHost* host);
   /// Who keeps the reader's position; may be none.
   void SetListener(IListener* newListener) { listener = newListener; }
@@ -35,6 +36,8 @@ class Content : public Engine::Module,
   bool IsAutoMode() const { return autoMode; }
   /// Nothing moves and the text is complete: the story expects something of the reader.
   bool IsAtRest() const { return readyIconShown; }
+  /// A tap anywhere leads on.
+  bool IsWaiting() const { return wait.has_value(); }
   /// Hides the text box and stops the story until the next tap.
   void PauseIfRunning();
   /// What a tap does: completes the text, then passes the wait. Whether it did anything.
@@ -125,7 +128,8 @@ class Content::IUiHost {
   /// Closes all dialogs without an answer: their actions must not run.
   virtual void CloseDialogs() = 0;
   virtual void ShowMessage(const std::string& title, const std::string& text, Action onClose) = 0;
-  virtual void ShowYesNoModal(const std::string& title, const std::string& text, Action onYes, Action onNo) = 0;
+  virtual void ShowYesNoModal(const std::string& title, const std::string& text, Action onYes,
+                              Action onNo) = 0;
 };
 
 /// Hears how far the reader has come.

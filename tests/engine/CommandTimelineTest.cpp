@@ -1,9 +1,8 @@
-#include "engine/CommandTimeline.h"
+#include <stdexcept>
 
 #include <gmock/gmock.h>
 
-#include <stdexcept>
-
+#include "engine/CommandTimeline.h"
 #include "engine/Easing.h"
 
 namespace Plotvane {

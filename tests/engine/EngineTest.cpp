@@ -1,11 +1,10 @@
-#include "engine/Engine.h"
+#include <stdexcept>
 
 #include <gmock/gmock.h>
 
-#include <stdexcept>
-
 #include "engine/CommandHandler.h"
 #include "engine/CommandListRewriter.h"
+#include "engine/Engine.h"
 #include "engine/Module.h"
 #include "story/commands/General.h"
 #include "story/commands/UI.h"
@@ -241,14 +240,21 @@ TEST_F(EngineTest, ExtraCommandRunsOncePerState) {
 
 TEST(CommandListRewriterTest, TakesLinesApart) {
   using Commands::Content;
-  CommandList commands{Make("A", 0),          Make("B", 1), nullptr, Make<Content>("C", 2), Make("D", 3),
-                       Make<Content>("E", 5), Make<Commands::UI::WaitInput>("F", 6),        Make("G", 7),
+  CommandList commands{Make("A", 0),
+                       Make("B", 1),
+                       nullptr,
+                       Make<Content>("C", 2),
+                       Make("D", 3),
+                       Make<Content>("E", 5),
+                       Make<Commands::UI::WaitInput>("F", 6),
+                       Make("G", 7),
                        Make<Content>("H", 8)};
   std::vector<std::string> result;
   for (const CommandPtr& command : CommandListRewriter::Rewrite(commands, "S2")) {
     auto* wait = dynamic_cast<Commands::UI::WaitInput*>(command.get());
     bool isText = dynamic_cast<Commands::UI::Text*>(command.get()) != nullptr;
-    result.push_back((isText ? "text" : command->id) + " " + std::to_string(static_cast<int>(command->startTime)) +
+    result.push_back((isText ? "text" : command->id) + " " +
+                     std::to_string(static_cast<int>(command->startTime)) +
                      (wait ? " > " + wait->nextID.value_or("none") : ""));
   }
   EXPECT_THAT(result, ElementsAre("text 0", "A 0", "B 1", "C 2 > D", "text 3", "D 3", "E 5 > F", "F 6 > none",

@@ -1,10 +1,9 @@
-#include "modules/Content.h"
+#include <filesystem>
 
 #include <gmock/gmock.h>
 
-#include <filesystem>
-
 #include "modules/BacklogRecorder.h"
+#include "modules/Content.h"
 #include "modules/Experimental.h"
 #include "modules/General.h"
 #include "resources/LocalFileStore.h"
@@ -100,7 +99,8 @@ struct ContentTest : testing::Test {
   static CommandPtr Line(const std::string& id, float time, const std::string& text) {
     return Make<Commands::Content>(id, time, [&](auto& line) { line.speaker = "Mira", line.text = text; });
   }
-  static CommandPtr Option(const std::string& id, const std::string& next, const std::string& condition = "") {
+  static CommandPtr Option(const std::string& id, const std::string& next,
+                           const std::string& condition = "") {
     return Make<UI::Choice>(id, 0, [&](auto& choice) {
       choice.text = id, choice.nextID = next, choice.purchaseID = "key", choice.condition = condition;
     });
@@ -234,10 +234,12 @@ TEST_F(ContentTest, QuestionLeadsToItsAnswer) {
 
 TEST_F(ContentTest, JumpOverACommandLeavesItAlone) {
   auto jump = [](auto& command) { command.nextID = "target"; };
-  auto back = [](auto& command) { command.condition = "n == 2", command.nextID = "two", command.elseID = "again"; };
-  Play({Assign("again", 0, "n++"), Make<Jump>("jump", 0, jump), Make<UI::Popup>("popup", 0), Assign("skipped", 0, "n = 7"),
-        Make<UI::ChapterEnd>("end", 0), Make<Jump>("elsewhere", 0), Assign("target", 1, "n++"),
-        Make<Condition>("done", 1, back)},
+  auto back = [](auto& command) {
+    command.condition = "n == 2", command.nextID = "two", command.elseID = "again";
+  };
+  Play({Assign("again", 0, "n++"), Make<Jump>("jump", 0, jump), Make<UI::Popup>("popup", 0),
+        Assign("skipped", 0, "n = 7"), Make<UI::ChapterEnd>("end", 0), Make<Jump>("elsewhere", 0),
+        Assign("target", 1, "n++"), Make<Condition>("done", 1, back)},
        {Line("a", 0, "There")});
   EXPECT_EQ(engine.StateID(), "two");
   EXPECT_EQ(engine.GetVariables()["n"], "2");
@@ -250,7 +252,8 @@ TEST_F(ContentTest, MovesTheTextBox) {
   engine.RegisterModule(experimental);
   float position = 7;
   experimental->moveTextBox = [&](float x) { position = x; };
-  Play({Make<Commands::Experimental::TextBoxLeftMargin>("margin", 0, [](auto& margin) { margin.value = 40; })});
+  Play({Make<Commands::Experimental::TextBoxLeftMargin>("margin", 0,
+                                                        [](auto& margin) { margin.value = 40; })});
   EXPECT_EQ(position, 40);
 }
 

@@ -9,7 +9,7 @@ constexpr double TapPause = 0.15;
 
 }  // namespace
 
-Input Hand::Act(double time, int events) {
+Input Hand::Act(double time) {
   // A tap goes down in one frame and up in the next.
   input.pointerReleased = input.pointerDown;
   input.pointerDown = input.pointerPressed = false;
@@ -17,7 +17,7 @@ Input Hand::Act(double time, int events) {
   if (script) {
     Follow(time);
   } else {
-    ReadOn(time, events);
+    ReadOn(time);
   }
   return input;
 }
@@ -49,23 +49,8 @@ void Hand::Follow(double time) {
   }
 }
 
-void Hand::ReadOn(double time, int events) {
+void Hand::ReadOn(double time) {
   if (!theatre.player.content->IsAtRest() || time - lastTap < TapPause) return;
-  bool wasInVain = events == eventsAtTap;
   lastTap = time;
-  eventsAtTap = events;
-  std::optional<Vec2> place = theatre.FirstAnswer();
-  if (!place && wasInVain) {
-    // Nothing waits for a tap anywhere: something in the scene has to be touched.
-    const FrameInput& frame = theatre.player.engine.Frame();
-    place = theatre.scene->FirstClickable(frame.screenWidth, frame.screenHeight);
-  }
-  Tap(place.value_or(OpenPlace()));
-}
-
-Vec2 Hand::OpenPlace() const {
-  const auto& frame = theatre.player.engine.Frame();
-  Vec2 place{static_cast<float>(frame.screenWidth) / 2, static_cast<float>(frame.screenHeight) - 1};
-  while (place.y > 0 && theatre.canvas.IsOverElement(place)) place.y -= 10;
-  return place;
+  Tap(theatre.PlaceToTap());
 }

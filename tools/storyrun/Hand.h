@@ -13,8 +13,8 @@ class Hand {
   /// Without a script it taps whenever the story waits, and takes the first answer offered.
   Hand(Plotvane::Theatre& theatre, const std::optional<Script>& script) : theatre(theatre), script(script) {}
 
-  /// `time` is the second of played time, `events` how much has happened so far.
-  Plotvane::Input Act(double time, int events);
+  /// `time` is the second of played time.
+  Plotvane::Input Act(double time);
   /// Names of the pictures to take of this frame.
   std::vector<std::string> TakeShots() { return std::exchange(shots, {}); }
   /// Whether the script has come to its end.
@@ -22,9 +22,8 @@ class Hand {
 
  private:
   void Follow(double time);
-  void ReadOn(double time, int events);
+  void ReadOn(double time);
   void Tap(Plotvane::Vec2 pixel);
-  Plotvane::Vec2 OpenPlace() const;
 
   Plotvane::Theatre& theatre;
   const std::optional<Script>& script;
@@ -33,5 +32,4 @@ class Hand {
   std::vector<std::string> shots;
   bool left = false;
   double lastTap = -1;
-  int eventsAtTap = -1;
 };

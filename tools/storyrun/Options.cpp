@@ -44,7 +44,8 @@ std::optional<Options> Options::Parse(const std::vector<std::string>& arguments,
       options.folder = name;
       continue;
     }
-    const char* const withValue[] = {"--episode", "--chapter", "--from", "--size", "--script", "--out", "--sound"};
+    const char* const withValue[] = {"--episode", "--chapter", "--from", "--size",
+                                     "--script",  "--out",     "--sound"};
     if (std::ranges::find(withValue, name) == std::end(withValue)) {
       error = "unknown option " + name;
       return {};

@@ -37,8 +37,8 @@ std::optional<Data::DramaData> LoadStory(ResourceProvider& files, const RecordTy
   return story;
 }
 
-/// The variables at a command as the assignments of its state leave them; those of earlier states are unknown.
-/// None when the chapter has no such command or state.
+/// The variables at a command as the assignments of its state leave them; those of earlier states are
+/// unknown. None when the chapter has no such command or state.
 std::optional<Engine::Variables> VariablesAt(ResourceProvider& files, const RecordTypes& types,
                                              const std::string& path, const std::string& id) {
   std::optional<Chapter> chapter;
@@ -48,7 +48,8 @@ std::optional<Engine::Variables> VariablesAt(ResourceProvider& files, const Reco
     if (state.id == id) return Engine::Variables();
     if (std::ranges::none_of(state.commands, [&](const CommandPtr& c) { return c && c->id == id; })) continue;
     ExpressionEvaluator evaluator;
-    for (const CommandPtr& assignment : AssignmentsBefore(CommandListRewriter::Rewrite(state.commands, {}), id)) {
+    for (const CommandPtr& assignment :
+         AssignmentsBefore(CommandListRewriter::Rewrite(state.commands, {}), id)) {
       evaluator.Execute(static_cast<const Commands::Expression&>(*assignment).expression);
     }
     return evaluator.variables;
@@ -101,7 +102,7 @@ class Evening : public FrameListener {
       return;
     }
     int count = lines->Count();
-    theatre.Step(seconds, isPlayer ? window.CurrentInput() : hand.Act(time, count));
+    theatre.Step(seconds, isPlayer ? window.CurrentInput() : hand.Act(time));
     auto shots = hand.TakeShots();
     if (options.window || !shots.empty()) theatre.Draw();
     for (const std::string& name : shots) Save(name);
@@ -171,8 +172,9 @@ std::string Read(const Options& options, const std::optional<Script>& script, st
   // Nothing is saved, so nothing is kept there.
   LocalFileStore store(std::filesystem::temp_directory_path() / "storyrun");
   std::string language = drama.lang.empty() ? "en" : drama.lang;
-  auto theatre = Theatre::Open(*window, {files, types, store}, 
-                               {.language = language, .audible = options.window, .record = options.sound.has_value()}, error);
+  auto theatre = Theatre::Open(
+      *window, {files, types, store},
+      {.language = language, .audible = options.window, .record = options.sound.has_value()}, error);
   if (!theatre) return error;
 
   auto prices = ReadProducts(options.folder / "products.txt");
@@ -182,6 +184,7 @@ std::string Read(const Options& options, const std::optional<Script>& script, st
     onBought();
   };
   error = Evening(*window, *theatre, options, script, out).Play(drama, save);
-  if (options.sound && !theatre->recorder.Save(*options.sound)) return "can't write " + options.sound->string();
+  if (options.sound && !theatre->recorder.Save(*options.sound))
+    return "can't write " + options.sound->string();
   return error.empty() ? "" : chapter.path + ": " + error;
 }

@@ -57,7 +57,8 @@ void StoryLines::HoldVariables() {
 void StoryLines::Hold(Line line) {
   HoldVariables();
   std::erase_if(held, [&](const Line& other) {
-    return line.text ? other.text != nullptr : IsLoop(line.words) && IsLoop(other.words) && line.words[1] == other.words[1];
+    return line.text ? other.text != nullptr
+                     : IsLoop(line.words) && IsLoop(other.words) && line.words[1] == other.words[1];
   });
   held.push_back(std::move(line));
 }
@@ -82,7 +83,9 @@ void StoryLines::Write(const Words& words) {
   Print(words);
 }
 
-void StoryLines::PrepareResources(const CommandList&, IResourceRequests&) { stateIsNew = true; }
+void StoryLines::PrepareResources(const CommandList&, IResourceRequests&) {
+  stateIsNew = true;
+}
 
 void StoryLines::OnStateStart(CommandTimeline&, const CommandList&, IResources&) {
   shownText.reset();
@@ -122,7 +125,9 @@ bool StoryLines::Apply(CommandTimeline& timeline, const CommandPtr& command, IRe
   return false;
 }
 
-void StoryLines::UpdateModule(CommandTimeline&, float) { WriteHeld(); }
+void StoryLines::UpdateModule(CommandTimeline&, float) {
+  WriteHeld();
+}
 
 void StoryLines::OnVariablesChanged(const Engine::Variables&) {
   bool isNew = std::ranges::any_of(held, [](const Line& line) { return line.text != nullptr; });

@@ -23,7 +23,8 @@ class StoryLines : public Plotvane::Engine::Module,
   /// Writes a line after all that happened before.
   void Write(const Words& words);
 
-  void PrepareResources(const Plotvane::CommandList& commands, Plotvane::IResourceRequests& requests) override;
+  void PrepareResources(const Plotvane::CommandList& commands,
+                        Plotvane::IResourceRequests& requests) override;
   bool Apply(Plotvane::CommandTimeline& timeline, const Plotvane::CommandPtr& command,
              Plotvane::IResources& resources) override;
   void OnStateStart(Plotvane::CommandTimeline& timeline, const Plotvane::CommandList& commands,

@@ -1,9 +1,9 @@
+#include <fstream>
+#include <string>
+
 #include <gtest/gtest.h>
 #include <stdio.h>
 #include <sys/wait.h>
-
-#include <fstream>
-#include <string>
 
 #include "TemporaryFolder.h"
 
@@ -62,7 +62,8 @@ end	chapter
 }
 
 TEST(StoryrunTest, PlaysOtherChaptersAndFromACommand) {
-  EXPECT_EQ(Storyrun(STORY " --chapter 2").output, "state\tstart\ntext\t\tThe second day.\nwait\ta\nend\tjump\tone\n");
+  EXPECT_EQ(Storyrun(STORY " --chapter 2").output,
+            "state\tstart\ntext\t\tThe second day.\nwait\ta\nend\tjump\tone\n");
   EXPECT_EQ(Storyrun(STORY " --from e5").output, "state\tevening\ntext\tMira\tGood night.\nend\tchapter\n");
   // States that lead to each other within one moment, hundreds of times.
   Storyrun circles(STORY " --episode 2");
@@ -72,7 +73,8 @@ TEST(StoryrunTest, PlaysOtherChaptersAndFromACommand) {
 TEST(StoryrunTest, FollowsAScript) {
   TemporaryFolder folder;
   auto script = folder.path / "script";
-  std::ofstream(script) << "# The first tap shows all there is, the next one goes on.\n0.2 tap 10 10\n0.7 tap 10 10\n1 end\n";
+  std::ofstream(script)
+      << "# The first tap shows all there is, the next one goes on.\n0.2 tap 10 10\n0.7 tap 10 10\n1 end\n";
   Storyrun run(STORY " --script " + script.native());
   EXPECT_EQ(run.exitCode, 0);
   EXPECT_EQ(run.output, R"(state	station

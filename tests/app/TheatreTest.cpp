@@ -1,0 +1,123 @@
+#include <thread>
+
+#include <gtest/gtest.h>
+
+#include "Reader.h"
+#include "TemporaryFolder.h"
+#include "app/Theatre.h"
+#include "nodes/SceneNodes.h"
+#include "resources/FileSystemResourceProvider.h"
+
+namespace Plotvane {
+namespace {
+
+/// Sits in the theatre, taps on, and keeps a picture of every moment in which the story waits.
+struct Spectator : Content::IListener {
+  struct Moment {
+    /// Made on the way there.
+    SaveData save;
+    Image picture;
+  };
+
+  Spectator(const std::filesystem::path& data, const Drama::DramaData& drama, const RecordTypes& types)
+      : files(SAMPLE_STORY), store(data), drama(drama) {
+    std::string error;
+    window = Window::Open({.width = 270, .height = 480, .headless = true}, error);
+    if (window) theatre = Theatre::Open(*window, {files, types, store}, {}, error);
+    EXPECT_EQ(error, "");
+    theatre->player.content->SetListener(this);
+  }
+
+  void Watch(const SaveData& from, std::size_t momentsToSee) {
+    save = from;
+    theatre->player.Play(drama, from, [](const std::string& error) { EXPECT_EQ(error, ""); });
+    Input input;
+    for (int frame = 0; frame < 20000 && !over && moments.size() < momentsToSee; ++frame) {
+      if (theatre->player.engine.IsPreparing()) {
+        theatre->Step(0, {});
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        continue;
+      }
+      input.pointerReleased = std::exchange(input.pointerDown, false);
+      input.pointerPressed = false;
+      const bool isAtRest = theatre->player.content->IsAtRest();
+      if (isAtRest && !input.pointerReleased && frame % 5 == 0) {
+        if (std::exchange(isNew, false)) KeepMoment();
+        input.pointer = theatre->PlaceToTap();
+        input.pointerInside = input.pointerDown = input.pointerPressed = true;
+      }
+      theatre->Step(1 / 30.0f, input);
+    }
+  }
+
+  void KeepMoment() {
+    theatre->view->SetVisible(false);
+    theatre->Draw();
+    theatre->view->SetVisible(true);
+    moments.push_back({save, window->GetGraphics().ReadPixels(*window->Screen())});
+  }
+
+  void Remember(const std::optional<std::string>& commandId) {
+    save.commandId = commandId;
+    save.variables = theatre->player.engine.GetVariables();
+    isNew = true;
+  }
+  void OnInput(const Engine::Target& next) override { Remember(next); }
+  bool OnChoice(const std::string&, const std::string& next, const std::string&) override {
+    Remember(next);
+    return true;
+  }
+  void OnChapterEnd(const std::string&) override { over = true; }
+  void OnJumpToChapter(const std::string&, const std::string&) override {}
+  void OnEpisodeEnd(const std::string&) override { over = true; }
+  void OnPause(bool) override {}
+
+  FileSystemResourceProvider files;
+  LocalFileStore store;
+  const Drama::DramaData& drama;
+  std::unique_ptr<Window> window;
+  std::unique_ptr<Theatre> theatre;
+  SaveData save;
+  std::vector<Moment> moments;
+  bool isNew = true;
+  bool over = false;
+};
+
+/// The part of the pixels that differ plainly.
+double Difference(const Image& a, const Image& b) {
+  std::size_t different = 0;
+  for (std::size_t i = 0; i < a.pixels.size(); i += 4) {
+    int sum = 0;
+    for (std::size_t channel = 0; channel < 3; ++channel)
+      sum += std::abs(a.pixels[i + channel] - b.pixels[i + channel]);
+    if (sum > 60) ++different;
+  }
+  return 4.0 * static_cast<double>(different) / static_cast<double>(a.pixels.size());
+}
+
+TEST(TheatreTest, ResumedSceneLooksAsBefore) {
+  RecordTypes types;
+  RegisterStoryRecords(types);
+  RegisterNodeDescriptions(types);
+  FileSystemResourceProvider files(SAMPLE_STORY);
+  const Drama::DramaData drama = LoadDrama(files, types);
+  TemporaryFolder folder;
+  const SaveData start{.episodeId = drama.episodes[0].id, .chapterId = drama.episodes[0].chapters[0].id};
+  Spectator unbroken(folder.path / "unbroken", drama, types);
+  unbroken.Watch(start, 1000);
+  EXPECT_TRUE(unbroken.over);
+  ASSERT_GE(unbroken.moments.size(), 15u);
+  EXPECT_GT(Difference(unbroken.moments.front().picture, unbroken.moments.back().picture), 0.2);
+
+  for (std::size_t i = 1; i < unbroken.moments.size(); i += 4) {
+    const Spectator::Moment& moment = unbroken.moments[i];
+    Spectator resumed(folder.path / std::to_string(i), drama, types);
+    resumed.Watch(moment.save, 1);
+    ASSERT_EQ(resumed.moments.size(), 1u);
+    // Waves and clouds have drifted a little.
+    EXPECT_LT(Difference(resumed.moments[0].picture, moment.picture), 0.03) << *moment.save.commandId;
+  }
+}
+
+}  // namespace
+}  // namespace Plotvane
