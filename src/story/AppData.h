@@ -24,8 +24,8 @@ struct DramaData {
   std::map<std::string, std::map<std::string, std::string>> choiceMetrics;
 
   static constexpr auto Fields() {
-    return std::tuple{Field{"hash", &DramaData::hash}, Field{"drama", &DramaData::drama},
-                      Field{"assets", &DramaData::assets}, Field{"choiceMetrics", &DramaData::choiceMetrics}};
+    return Members(Field{"hash", &DramaData::hash}, Field{"drama", &DramaData::drama},
+                   Field{"assets", &DramaData::assets}, Field{"choiceMetrics", &DramaData::choiceMetrics});
   }
 };
 
@@ -36,8 +36,8 @@ struct I18NData {
   std::map<std::string, std::string> data;
 
   static constexpr auto Fields() {
-    return std::tuple{Field{"languageId", &I18NData::languageId}, Field{"version", &I18NData::version},
-                      Field{"data", &I18NData::data}};
+    return Members(Field{"languageId", &I18NData::languageId}, Field{"version", &I18NData::version},
+                   Field{"data", &I18NData::data});
   }
 };
 
@@ -47,7 +47,7 @@ struct LegacyVarsData {
   std::map<std::string, std::string> svar;
 
   static constexpr auto Fields() {
-    return std::tuple{Field{"fvar", &LegacyVarsData::fvar}, Field{"svar", &LegacyVarsData::svar}};
+    return Members(Field{"fvar", &LegacyVarsData::fvar}, Field{"svar", &LegacyVarsData::svar});
   }
 };
 
@@ -58,7 +58,7 @@ struct LocalSaveData {
   std::optional<SaveData> data;
 
   static constexpr auto Fields() {
-    return std::tuple{Field{"userId", &LocalSaveData::userId}, Field{"data", &LocalSaveData::data}};
+    return Members(Field{"userId", &LocalSaveData::userId}, Field{"data", &LocalSaveData::data});
   }
 };
 
@@ -66,7 +66,7 @@ struct LocalSaveData {
 struct UG {
   std::string u, g;
 
-  static constexpr auto Fields() { return std::tuple{Field{"u", &UG::u}, Field{"g", &UG::g}}; }
+  static constexpr auto Fields() { return Members(Field{"u", &UG::u}, Field{"g", &UG::g}); }
 };
 
 /// What waits in "anl.dat" to be reported.
@@ -77,7 +77,7 @@ struct AnalyticsData : Record {
 
   /// Letters and digits by chance.
   static std::string NewId(int length);
-  static constexpr auto Fields() { return std::tuple{Field{"id", &AnalyticsData::id}}; }
+  static constexpr auto Fields() { return Members(Field{"id", &AnalyticsData::id}); }
 };
 
 struct MetricsAnalyticsData : AnalyticsData {
@@ -90,9 +90,9 @@ struct MetricsAnalyticsData : AnalyticsData {
 
   using Base = AnalyticsData;
   static constexpr auto Fields() {
-    return std::tuple{Field{"episode_id", &MetricsAnalyticsData::episode_id},
-                      Field{"chapter_id", &MetricsAnalyticsData::chapter_id},
-                      Field{"key", &MetricsAnalyticsData::key}, Field{"value", &MetricsAnalyticsData::value}};
+    return Members(Field{"episode_id", &MetricsAnalyticsData::episode_id},
+                   Field{"chapter_id", &MetricsAnalyticsData::chapter_id},
+                   Field{"key", &MetricsAnalyticsData::key}, Field{"value", &MetricsAnalyticsData::value});
   }
 };
 
@@ -105,10 +105,10 @@ struct AssetDownloadAnalyticsData : AnalyticsData {
 
   using Base = AnalyticsData;
   static constexpr auto Fields() {
-    return std::tuple{Field{"episode_id", &AssetDownloadAnalyticsData::episode_id},
-                      Field{"chapter_id", &AssetDownloadAnalyticsData::chapter_id},
-                      Field{"asset_num", &AssetDownloadAnalyticsData::asset_num},
-                      Field{"ms", &AssetDownloadAnalyticsData::ms}};
+    return Members(Field{"episode_id", &AssetDownloadAnalyticsData::episode_id},
+                   Field{"chapter_id", &AssetDownloadAnalyticsData::chapter_id},
+                   Field{"asset_num", &AssetDownloadAnalyticsData::asset_num},
+                   Field{"ms", &AssetDownloadAnalyticsData::ms});
   }
 };
 
@@ -118,7 +118,7 @@ struct ReviewAnalyticsData : AnalyticsData {
   std::string_view Type() const override { return "review"; }
 
   using Base = AnalyticsData;
-  static constexpr auto Fields() { return std::tuple{Field{"star", &ReviewAnalyticsData::star}}; }
+  static constexpr auto Fields() { return Members(Field{"star", &ReviewAnalyticsData::star}); }
 };
 
 }  // namespace Plotvane::Data

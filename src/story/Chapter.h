@@ -16,7 +16,7 @@ struct Chapter {
     std::vector<CommandPtr> commands;
 
     static constexpr auto Fields() {
-      return std::tuple{Field{"id", &CommandState::id}, Field{"commands", &CommandState::commands}};
+      return Members(Field{"id", &CommandState::id}, Field{"commands", &CommandState::commands});
     }
   };
 
@@ -24,7 +24,7 @@ struct Chapter {
   std::vector<CommandState> states;
 
   static constexpr auto Fields() {
-    return std::tuple{Field{"id", &Chapter::id}, Field{"states", &Chapter::states}};
+    return Members(Field{"id", &Chapter::id}, Field{"states", &Chapter::states});
   }
 };
 

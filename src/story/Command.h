@@ -2,7 +2,6 @@
 
 #include <memory>
 #include <string>
-#include <tuple>
 
 #include "base/Fields.h"
 #include "base/Random.h"
@@ -19,7 +18,7 @@ struct Command : Record {
 
   static std::string NewId() { return NewGuid(); }
   static constexpr auto Fields() {
-    return std::tuple{Field{"id", &Command::id}, Field{"startTime", &Command::startTime}};
+    return Members(Field{"id", &Command::id}, Field{"startTime", &Command::startTime});
   }
 };
 

@@ -25,8 +25,8 @@ struct DramaData {
     std::vector<std::string> assets;
 
     static constexpr auto Fields() {
-      return std::tuple{Field{"id", &Chapter::id}, Field{"path", &Chapter::path},
-                        Field{"modules", &Chapter::modules}, Field{"assets", &Chapter::assets}};
+      return Members(Field{"id", &Chapter::id}, Field{"path", &Chapter::path},
+                     Field{"modules", &Chapter::modules}, Field{"assets", &Chapter::assets});
     }
   };
 
@@ -38,8 +38,8 @@ struct DramaData {
     std::vector<Chapter> chapters;
 
     static constexpr auto Fields() {
-      return std::tuple{Field{"id", &Episode::id}, Field{"name", &Episode::name},
-                        Field{"thumbnail", &Episode::thumbnail}, Field{"chapters", &Episode::chapters}};
+      return Members(Field{"id", &Episode::id}, Field{"name", &Episode::name},
+                     Field{"thumbnail", &Episode::thumbnail}, Field{"chapters", &Episode::chapters});
     }
   };
 
@@ -53,12 +53,9 @@ struct DramaData {
   std::vector<Episode> episodes;
 
   static constexpr auto Fields() {
-    return std::tuple{Field{"id", &DramaData::id},
-                      Field{"package", &DramaData::package},
-                      Field{"lang", &DramaData::lang},
-                      Field{"defaultPlayerName", &DramaData::defaultPlayerName},
-                      Field{"orientation", &DramaData::orientation},
-                      Field{"episodes", &DramaData::episodes}};
+    return Members(Field{"id", &DramaData::id}, Field{"package", &DramaData::package},
+                   Field{"lang", &DramaData::lang}, Field{"defaultPlayerName", &DramaData::defaultPlayerName},
+                   Field{"orientation", &DramaData::orientation}, Field{"episodes", &DramaData::episodes});
   }
 };
 

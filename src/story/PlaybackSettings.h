@@ -14,10 +14,10 @@ struct PlaybackSettings {
   bool textAnimation = true;
 
   static constexpr auto Fields() {
-    return std::tuple{Field{"mainVolume", &PlaybackSettings::mainVolume},
-                      Field{"textBackgroundAlpha", &PlaybackSettings::textBackgroundAlpha},
-                      Field{"autoModeSpeed", &PlaybackSettings::autoModeSpeed},
-                      Field{"textAnimation", &PlaybackSettings::textAnimation}};
+    return Members(Field{"mainVolume", &PlaybackSettings::mainVolume},
+                   Field{"textBackgroundAlpha", &PlaybackSettings::textBackgroundAlpha},
+                   Field{"autoModeSpeed", &PlaybackSettings::autoModeSpeed},
+                   Field{"textAnimation", &PlaybackSettings::textAnimation});
   }
 };
 

@@ -6,8 +6,8 @@
 
 namespace Plotvane {
 
-/// A text with inline markup, prepared once so that it can be shown while it types itself out: the part still to
-/// come stands there in transparent colour, which keeps every line in its place. Counts are 16-bit units.
+/// A text with inline markup, prepared once so that it can be shown while it types itself out: the part still
+/// to come stands there in transparent colour, which keeps every line in its place. Counts are 16-bit units.
 class RichText {
  public:
   explicit RichText(std::string_view text);
@@ -36,8 +36,8 @@ class RichText {
 
 namespace JapaneseTextWrap {
 
-/// Breaks the text every `width` characters, a little earlier where a line would begin with a character that must
-/// not begin one. Line breaks of the text itself are not kept.
+/// Breaks the text every `width` characters, a little earlier where a line would begin with a character that
+/// must not begin one. Line breaks of the text itself are not kept.
 std::string Wrap(std::string_view text, int width);
 bool CanStartLine(char16_t character);
 /// Whether the text is mostly Japanese.

@@ -23,10 +23,10 @@ struct SaveData {
   bool Compare(const SaveData& other) const;
 
   static constexpr auto Fields() {
-    return std::tuple{
-        Field{"nickName", &SaveData::nickName},   Field{"episodeId", &SaveData::episodeId},
-        Field{"chapterId", &SaveData::chapterId}, Field{"commandId", &SaveData::commandId},
-        Field{"variables", &SaveData::variables}, Field{"variablesInit", &SaveData::variablesInit}};
+    return Members(Field{"nickName", &SaveData::nickName}, Field{"episodeId", &SaveData::episodeId},
+                   Field{"chapterId", &SaveData::chapterId}, Field{"commandId", &SaveData::commandId},
+                   Field{"variables", &SaveData::variables},
+                   Field{"variablesInit", &SaveData::variablesInit});
   }
 };
 

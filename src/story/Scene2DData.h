@@ -14,7 +14,7 @@ namespace Plotvane {
 struct NodeDescription : Record {
   std::string id = NewGuid();
 
-  static constexpr auto Fields() { return std::tuple{Field{"id", &NodeDescription::id}}; }
+  static constexpr auto Fields() { return Members(Field{"id", &NodeDescription::id}); }
 };
 
 using NodeDescriptionPtr = std::shared_ptr<NodeDescription>;
@@ -25,8 +25,7 @@ struct LayerDescription {
   float influence = 1;
 
   static constexpr auto Fields() {
-    return std::tuple{Field{"name", &LayerDescription::name},
-                      Field{"influence", &LayerDescription::influence}};
+    return Members(Field{"name", &LayerDescription::name}, Field{"influence", &LayerDescription::influence});
   }
 };
 
@@ -41,9 +40,8 @@ struct Scene2DData {
   std::vector<NodeDescriptionPtr> descriptions;
 
   static constexpr auto Fields() {
-    return std::tuple{Field{"width", &Scene2DData::width}, Field{"height", &Scene2DData::height},
-                      Field{"layers", &Scene2DData::layers},
-                      Field{"descriptions", &Scene2DData::descriptions}};
+    return Members(Field{"width", &Scene2DData::width}, Field{"height", &Scene2DData::height},
+                   Field{"layers", &Scene2DData::layers}, Field{"descriptions", &Scene2DData::descriptions});
   }
 };
 

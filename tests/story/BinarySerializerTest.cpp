@@ -208,7 +208,7 @@ TEST_F(BinarySerializerTest, PooledTextsHaveIndicesAsWideAsThePoolDemands) {
 
 template <int>
 struct Numbered : Record {
-  static constexpr auto Fields() { return std::tuple(); }
+  static constexpr auto Fields() { return Members(); }
 };
 
 TEST_F(BinarySerializerTest, FilesHoldUpTo127Types) {
@@ -276,9 +276,9 @@ struct Plains {
   std::map<std::string, int> map;
 
   static constexpr auto Fields() {
-    return std::tuple{Field{"truth", &Plains::truth}, Field{"number", &Plains::number},
-                      Field{"real", &Plains::real},   Field{"easing", &Plains::easing},
-                      Field{"text", &Plains::text},   Field{"map", &Plains::map}};
+    return Members(Field{"truth", &Plains::truth}, Field{"number", &Plains::number},
+                   Field{"real", &Plains::real}, Field{"easing", &Plains::easing},
+                   Field{"text", &Plains::text}, Field{"map", &Plains::map});
   }
 };
 

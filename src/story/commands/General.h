@@ -12,7 +12,7 @@ struct Jump : Command {
   std::optional<std::string> nextID;
 
   using Base = Command;
-  static constexpr auto Fields() { return std::tuple{Field{"nextID", &Jump::nextID}}; }
+  static constexpr auto Fields() { return Members(Field{"nextID", &Jump::nextID}); }
 };
 
 /// Changes a story variable.
@@ -20,7 +20,7 @@ struct Expression : Command {
   std::string expression;
 
   using Base = Command;
-  static constexpr auto Fields() { return std::tuple{Field{"expression", &Expression::expression}}; }
+  static constexpr auto Fields() { return Members(Field{"expression", &Expression::expression}); }
 };
 
 /// Jumps one way or the other.
@@ -31,8 +31,8 @@ struct Condition : Command {
 
   using Base = Command;
   static constexpr auto Fields() {
-    return std::tuple{Field{"condition", &Condition::condition}, Field{"nextID", &Condition::nextID},
-                      Field{"elseID", &Condition::elseID}};
+    return Members(Field{"condition", &Condition::condition}, Field{"nextID", &Condition::nextID},
+                   Field{"elseID", &Condition::elseID});
   }
 };
 
@@ -43,7 +43,7 @@ struct Content : MetaCommand {
 
   using Base = MetaCommand;
   static constexpr auto Fields() {
-    return std::tuple{Field{"speaker", &Content::speaker}, Field{"text", &Content::text}};
+    return Members(Field{"speaker", &Content::speaker}, Field{"text", &Content::text});
   }
 };
 

@@ -19,8 +19,8 @@ struct Count : InteractiveCommand {
 
   using Base = InteractiveCommand;
   static constexpr auto Fields() {
-    return std::tuple{Field{"count", &Count::count}, Field{"time", &Count::time},
-                      Field{"nextID", &Count::nextID}, Field{"failID", &Count::failID}};
+    return Members(Field{"count", &Count::count}, Field{"time", &Count::time},
+                   Field{"nextID", &Count::nextID}, Field{"failID", &Count::failID});
   }
 };
 
@@ -30,8 +30,8 @@ struct Rythm : InteractiveCommand {
     float r = 1, g = 1, b = 1, a = 1;
 
     static constexpr auto Fields() {
-      return std::tuple{Field{"r", &Color::r}, Field{"g", &Color::g}, Field{"b", &Color::b},
-                        Field{"a", &Color::a}};
+      return Members(Field{"r", &Color::r}, Field{"g", &Color::g}, Field{"b", &Color::b},
+                     Field{"a", &Color::a});
     }
   };
 
@@ -47,18 +47,12 @@ struct Rythm : InteractiveCommand {
 
   using Base = InteractiveCommand;
   static constexpr auto Fields() {
-    return std::tuple{Field{"speed", &Rythm::speed},
-                      Field{"width", &Rythm::width},
-                      Field{"height", &Rythm::height},
-                      Field{"bkgImg", &Rythm::bkgImg},
-                      Field{"markX", &Rythm::markX},
-                      Field{"markImg", &Rythm::markImg},
-                      Field{"frames", &Rythm::frames},
-                      Field{"frameColor", &Rythm::frameColor},
-                      Field{"framePassColor", &Rythm::framePassColor},
-                      Field{"frameFailColor", &Rythm::frameFailColor},
-                      Field{"nextID", &Rythm::nextID},
-                      Field{"failID", &Rythm::failID}};
+    return Members(
+        Field{"speed", &Rythm::speed}, Field{"width", &Rythm::width}, Field{"height", &Rythm::height},
+        Field{"bkgImg", &Rythm::bkgImg}, Field{"markX", &Rythm::markX}, Field{"markImg", &Rythm::markImg},
+        Field{"frames", &Rythm::frames}, Field{"frameColor", &Rythm::frameColor},
+        Field{"framePassColor", &Rythm::framePassColor}, Field{"frameFailColor", &Rythm::frameFailColor},
+        Field{"nextID", &Rythm::nextID}, Field{"failID", &Rythm::failID});
   }
 };
 

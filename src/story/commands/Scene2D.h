@@ -21,9 +21,8 @@ struct AddObject : Command {
 
   using Base = Command;
   static constexpr auto Fields() {
-    return std::tuple{Field{"objectID", &AddObject::objectID},
-                      Field{"descriptionID", &AddObject::descriptionID},
-                      Field{"condition", &AddObject::condition}};
+    return Members(Field{"objectID", &AddObject::objectID}, Field{"descriptionID", &AddObject::descriptionID},
+                   Field{"condition", &AddObject::condition});
   }
 };
 
@@ -31,7 +30,7 @@ struct RemoveObject : Command {
   std::string objectID;
 
   using Base = Command;
-  static constexpr auto Fields() { return std::tuple{Field{"objectID", &RemoveObject::objectID}}; }
+  static constexpr auto Fields() { return Members(Field{"objectID", &RemoveObject::objectID}); }
 };
 
 struct MoveObject : Command {
@@ -41,8 +40,8 @@ struct MoveObject : Command {
 
   using Base = Command;
   static constexpr auto Fields() {
-    return std::tuple{Field{"objectID", &MoveObject::objectID}, Field{"time", &MoveObject::time},
-                      Field{"easing", &MoveObject::easing}};
+    return Members(Field{"objectID", &MoveObject::objectID}, Field{"time", &MoveObject::time},
+                   Field{"easing", &MoveObject::easing});
   }
 };
 
@@ -51,8 +50,8 @@ struct MoveObjectXY : MoveObject {
 
   using Base = MoveObject;
   static constexpr auto Fields() {
-    return std::tuple{Field{"x", &MoveObjectXY::x}, Field{"y", &MoveObjectXY::y},
-                      Field{"scale", &MoveObjectXY::scale}};
+    return Members(Field{"x", &MoveObjectXY::x}, Field{"y", &MoveObjectXY::y},
+                   Field{"scale", &MoveObjectXY::scale});
   }
 };
 
@@ -63,7 +62,7 @@ struct MoveObjectID : MoveObject {
 
   using Base = MoveObject;
   static constexpr auto Fields() {
-    return std::tuple{Field{"targetID", &MoveObjectID::targetID}, Field{"anchor", &MoveObjectID::anchor}};
+    return Members(Field{"targetID", &MoveObjectID::targetID}, Field{"anchor", &MoveObjectID::anchor});
   }
 };
 
@@ -75,8 +74,8 @@ struct FollowObject : Command {
 
   using Base = Command;
   static constexpr auto Fields() {
-    return std::tuple{Field{"objectID", &FollowObject::objectID}, Field{"targetID", &FollowObject::targetID},
-                      Field{"anchor", &FollowObject::anchor}, Field{"time", &FollowObject::time}};
+    return Members(Field{"objectID", &FollowObject::objectID}, Field{"targetID", &FollowObject::targetID},
+                   Field{"anchor", &FollowObject::anchor}, Field{"time", &FollowObject::time});
   }
 };
 
@@ -87,8 +86,8 @@ struct AnimateObject : Command {
 
   using Base = Command;
   static constexpr auto Fields() {
-    return std::tuple{Field{"objectID", &AnimateObject::objectID},
-                      Field{"animation", &AnimateObject::animation}, Field{"time", &AnimateObject::time}};
+    return Members(Field{"objectID", &AnimateObject::objectID}, Field{"animation", &AnimateObject::animation},
+                   Field{"time", &AnimateObject::time});
   }
 };
 
@@ -98,8 +97,8 @@ struct SetObjectVars : Command {
 
   using Base = Command;
   static constexpr auto Fields() {
-    return std::tuple{Field{"objectID", &SetObjectVars::objectID},
-                      Field{"variables", &SetObjectVars::variables}};
+    return Members(Field{"objectID", &SetObjectVars::objectID},
+                   Field{"variables", &SetObjectVars::variables});
   }
 };
 
@@ -110,12 +109,9 @@ struct SetObjectColor : Command {
 
   using Base = Command;
   static constexpr auto Fields() {
-    return std::tuple{Field{"objectID", &SetObjectColor::objectID},
-                      Field{"r", &SetObjectColor::r},
-                      Field{"g", &SetObjectColor::g},
-                      Field{"b", &SetObjectColor::b},
-                      Field{"saturation", &SetObjectColor::saturation},
-                      Field{"time", &SetObjectColor::time}};
+    return Members(Field{"objectID", &SetObjectColor::objectID}, Field{"r", &SetObjectColor::r},
+                   Field{"g", &SetObjectColor::g}, Field{"b", &SetObjectColor::b},
+                   Field{"saturation", &SetObjectColor::saturation}, Field{"time", &SetObjectColor::time});
   }
 };
 
@@ -123,14 +119,14 @@ struct FlipObject : Command {
   std::string objectID;
 
   using Base = Command;
-  static constexpr auto Fields() { return std::tuple{Field{"objectID", &FlipObject::objectID}}; }
+  static constexpr auto Fields() { return Members(Field{"objectID", &FlipObject::objectID}); }
 };
 
 struct PushObjectFront : Command {
   std::string objectID;
 
   using Base = Command;
-  static constexpr auto Fields() { return std::tuple{Field{"objectID", &PushObjectFront::objectID}}; }
+  static constexpr auto Fields() { return Members(Field{"objectID", &PushObjectFront::objectID}); }
 };
 
 /// An object enters or leaves.
@@ -163,9 +159,9 @@ struct ObjectTransition : Command, LegacyCommand {
 
   using Base = Command;
   static constexpr auto Fields() {
-    return std::tuple{Field{"objectID", &ObjectTransition::objectID}, Field{"time", &ObjectTransition::time},
-                      Field{"type", &ObjectTransition::type},
-                      Field{"outTransition", &ObjectTransition::outTransition}};
+    return Members(Field{"objectID", &ObjectTransition::objectID}, Field{"time", &ObjectTransition::time},
+                   Field{"type", &ObjectTransition::type},
+                   Field{"outTransition", &ObjectTransition::outTransition});
   }
 };
 
@@ -181,8 +177,8 @@ struct SetObjectClickable : Command {
 
   using Base = Command;
   static constexpr auto Fields() {
-    return std::tuple{Field{"objectID", &SetObjectClickable::objectID},
-                      Field{"nextID", &SetObjectClickable::nextID}};
+    return Members(Field{"objectID", &SetObjectClickable::objectID},
+                   Field{"nextID", &SetObjectClickable::nextID});
   }
 };
 
@@ -192,7 +188,7 @@ struct MoveCamera : Command {
 
   using Base = Command;
   static constexpr auto Fields() {
-    return std::tuple{Field{"time", &MoveCamera::time}, Field{"easing", &MoveCamera::easing}};
+    return Members(Field{"time", &MoveCamera::time}, Field{"easing", &MoveCamera::easing});
   }
 };
 
@@ -201,8 +197,8 @@ struct MoveCameraXY : MoveCamera {
 
   using Base = MoveCamera;
   static constexpr auto Fields() {
-    return std::tuple{Field{"x", &MoveCameraXY::x}, Field{"y", &MoveCameraXY::y},
-                      Field{"scale", &MoveCameraXY::scale}};
+    return Members(Field{"x", &MoveCameraXY::x}, Field{"y", &MoveCameraXY::y},
+                   Field{"scale", &MoveCameraXY::scale});
   }
 };
 
@@ -212,7 +208,7 @@ struct MoveCameraID : MoveCamera {
 
   using Base = MoveCamera;
   static constexpr auto Fields() {
-    return std::tuple{Field{"targetID", &MoveCameraID::targetID}, Field{"anchor", &MoveCameraID::anchor}};
+    return Members(Field{"targetID", &MoveCameraID::targetID}, Field{"anchor", &MoveCameraID::anchor});
   }
 };
 
@@ -220,7 +216,7 @@ struct MoveCameraIDS : MoveCameraID {
   float scale = 1;
 
   using Base = MoveCameraID;
-  static constexpr auto Fields() { return std::tuple{Field{"scale", &MoveCameraIDS::scale}}; }
+  static constexpr auto Fields() { return Members(Field{"scale", &MoveCameraIDS::scale}); }
 };
 
 struct CameraFollow : Command {
@@ -230,8 +226,8 @@ struct CameraFollow : Command {
 
   using Base = Command;
   static constexpr auto Fields() {
-    return std::tuple{Field{"targetID", &CameraFollow::targetID}, Field{"anchor", &CameraFollow::anchor},
-                      Field{"time", &CameraFollow::time}};
+    return Members(Field{"targetID", &CameraFollow::targetID}, Field{"anchor", &CameraFollow::anchor},
+                   Field{"time", &CameraFollow::time});
   }
 };
 
@@ -242,8 +238,8 @@ struct ShakeCamera : Command {
 
   using Base = Command;
   static constexpr auto Fields() {
-    return std::tuple{Field{"layers", &ShakeCamera::layers}, Field{"amountX", &ShakeCamera::amountX},
-                      Field{"amountY", &ShakeCamera::amountY}, Field{"time", &ShakeCamera::time}};
+    return Members(Field{"layers", &ShakeCamera::layers}, Field{"amountX", &ShakeCamera::amountX},
+                   Field{"amountY", &ShakeCamera::amountY}, Field{"time", &ShakeCamera::time});
   }
 };
 
@@ -254,12 +250,9 @@ struct CameraColor : Command {
 
   using Base = Command;
   static constexpr auto Fields() {
-    return std::tuple{Field{"layers", &CameraColor::layers},
-                      Field{"r", &CameraColor::r},
-                      Field{"g", &CameraColor::g},
-                      Field{"b", &CameraColor::b},
-                      Field{"saturation", &CameraColor::saturation},
-                      Field{"time", &CameraColor::time}};
+    return Members(Field{"layers", &CameraColor::layers}, Field{"r", &CameraColor::r},
+                   Field{"g", &CameraColor::g}, Field{"b", &CameraColor::b},
+                   Field{"saturation", &CameraColor::saturation}, Field{"time", &CameraColor::time});
   }
 };
 
@@ -273,14 +266,10 @@ struct Particles : Command {
 
   using Base = Command;
   static constexpr auto Fields() {
-    return std::tuple{Field{"path", &Particles::path},
-                      Field{"atlasPath", &Particles::atlasPath},
-                      Field{"emitter", &Particles::emitter},
-                      Field{"layer", &Particles::layer},
-                      Field{"x", &Particles::x},
-                      Field{"y", &Particles::y},
-                      Field{"scale", &Particles::scale},
-                      Field{"rotation", &Particles::rotation}};
+    return Members(Field{"path", &Particles::path}, Field{"atlasPath", &Particles::atlasPath},
+                   Field{"emitter", &Particles::emitter}, Field{"layer", &Particles::layer},
+                   Field{"x", &Particles::x}, Field{"y", &Particles::y}, Field{"scale", &Particles::scale},
+                   Field{"rotation", &Particles::rotation});
   }
 };
 
@@ -290,7 +279,7 @@ struct Video : Command {
 
   using Base = Command;
   static constexpr auto Fields() {
-    return std::tuple{Field{"path", &Video::path}, Field{"layer", &Video::layer}};
+    return Members(Field{"path", &Video::path}, Field{"layer", &Video::layer});
   }
 };
 

@@ -15,7 +15,7 @@ struct TransitionCommand : Command {
 
   using Base = Command;
   static constexpr auto Fields() {
-    return std::tuple{Field{"time", &TransitionCommand::time}, Field{"easing", &TransitionCommand::easing}};
+    return Members(Field{"time", &TransitionCommand::time}, Field{"easing", &TransitionCommand::easing});
   }
 };
 
@@ -25,7 +25,7 @@ struct Fade : TransitionCommand {
 
   using Base = TransitionCommand;
   static constexpr auto Fields() {
-    return std::tuple{Field{"r", &Fade::r}, Field{"g", &Fade::g}, Field{"b", &Fade::b}};
+    return Members(Field{"r", &Fade::r}, Field{"g", &Fade::g}, Field{"b", &Fade::b});
   }
 };
 
@@ -37,7 +37,7 @@ struct Mask : TransitionCommand {
 
   using Base = TransitionCommand;
   static constexpr auto Fields() {
-    return std::tuple{Field{"maskTexture", &Mask::maskTexture}, Field{"soft", &Mask::soft}};
+    return Members(Field{"maskTexture", &Mask::maskTexture}, Field{"soft", &Mask::soft});
   }
 };
 
@@ -49,7 +49,7 @@ struct Shader : TransitionCommand {
   std::string name;
 
   using Base = TransitionCommand;
-  static constexpr auto Fields() { return std::tuple{Field{"name", &Shader::name}}; }
+  static constexpr auto Fields() { return Members(Field{"name", &Shader::name}); }
 };
 
 }  // namespace Plotvane::Commands::SceneTransition

@@ -14,8 +14,8 @@ struct Text : Command {
 
   using Base = Command;
   static constexpr auto Fields() {
-    return std::tuple{Field{"speaker", &Text::speaker}, Field{"text", &Text::text},
-                      Field{"disableTyping", &Text::disableTyping}};
+    return Members(Field{"speaker", &Text::speaker}, Field{"text", &Text::text},
+                   Field{"disableTyping", &Text::disableTyping});
   }
 };
 
@@ -26,7 +26,7 @@ struct WaitInput : InteractiveCommand {
   std::optional<std::string> nextID;
 
   using Base = InteractiveCommand;
-  static constexpr auto Fields() { return std::tuple{Field{"nextID", &WaitInput::nextID}}; }
+  static constexpr auto Fields() { return Members(Field{"nextID", &WaitInput::nextID}); }
 };
 
 /// One option of a choice.
@@ -40,8 +40,8 @@ struct Choice : InteractiveCommand {
 
   using Base = InteractiveCommand;
   static constexpr auto Fields() {
-    return std::tuple{Field{"condition", &Choice::condition}, Field{"nextID", &Choice::nextID},
-                      Property{"text", &Choice::text}, Property{"purchaseID", &Choice::purchaseID}};
+    return Members(Field{"condition", &Choice::condition}, Field{"nextID", &Choice::nextID},
+                   Property{"text", &Choice::text}, Property{"purchaseID", &Choice::purchaseID});
   }
 };
 
@@ -54,7 +54,7 @@ struct Popup : InteractiveCommand {
 
   using Base = InteractiveCommand;
   static constexpr auto Fields() {
-    return std::tuple{Field{"title", &Popup::title}, Field{"text", &Popup::text}};
+    return Members(Field{"title", &Popup::title}, Field{"text", &Popup::text});
   }
 };
 
@@ -66,8 +66,8 @@ struct PopupYesNo : InteractiveCommand {
 
   using Base = InteractiveCommand;
   static constexpr auto Fields() {
-    return std::tuple{Field{"title", &PopupYesNo::title}, Field{"text", &PopupYesNo::text},
-                      Field{"nextYesID", &PopupYesNo::nextYesID}, Field{"nextNoID", &PopupYesNo::nextNoID}};
+    return Members(Field{"title", &PopupYesNo::title}, Field{"text", &PopupYesNo::text},
+                   Field{"nextYesID", &PopupYesNo::nextYesID}, Field{"nextNoID", &PopupYesNo::nextNoID});
   }
 };
 
@@ -77,7 +77,7 @@ struct JumpToChapter : InteractiveCommand {
   std::string chapterId;
 
   using Base = InteractiveCommand;
-  static constexpr auto Fields() { return std::tuple{Field{"chapterId", &JumpToChapter::chapterId}}; }
+  static constexpr auto Fields() { return Members(Field{"chapterId", &JumpToChapter::chapterId}); }
 };
 
 struct EpisodeEnd : InteractiveCommand {};
