@@ -73,9 +73,9 @@ void ChapterWriter::WriteLine(const Line& line, bool beforeChoice) {
     const auto arrow = rest.find("->"), otherwise = rest.rfind(" else ");
     if (arrow == rest.npos || otherwise == rest.npos) throw Mistake("Write: if CONDITION -> NAME else NAME");
     auto& branch = Add<Commands::Condition>();
-    branch.condition = Trim(rest.substr(0, arrow));
-    branch.nextID = StateId(Trim(rest.substr(arrow + 2, otherwise - arrow - 2)));
-    branch.elseID = StateId(Trim(rest.substr(otherwise + 6)));
+    branch.condition = Trimmed(rest.substr(0, arrow));
+    branch.nextID = StateId(Trimmed(rest.substr(arrow + 2, otherwise - arrow - 2)));
+    branch.elseID = StateId(Trimmed(rest.substr(otherwise + 6)));
     return;
   }
   if (word == "popup" || word == "yesno") return WritePopup(line);
@@ -97,7 +97,7 @@ void ChapterWriter::WriteText(std::string_view speaker, const Line& line, std::s
     name = found->second.In(language);
   }
   const std::string& whole = line.In(language);
-  const std::string text(Trim(&whole == &line.text ? std::string_view(whole).substr(textStart) : whole));
+  const std::string text(Trimmed(&whole == &line.text ? std::string_view(whole).substr(textStart) : whole));
   if (waits) {
     auto& content = Add<Commands::Content>();
     content.speaker = name;
@@ -123,7 +123,7 @@ void ChapterWriter::WriteChoice(const Line& line) {
   choice.purchaseID = *choice.nextID;
   if (TakeWord(head) == "if") choice.condition = head;
   const std::string& whole = line.In(language);
-  choice.text = Trim(&whole == &line.text ? std::string_view(whole).substr(colon + 1) : whole);
+  choice.text = Trimmed(&whole == &line.text ? std::string_view(whole).substr(colon + 1) : whole);
   if (price > 0) prices[choice.purchaseID] = price;
 }
 

@@ -11,10 +11,10 @@ const std::string& Line::In(const std::string& language) const {
 }
 
 std::string_view TakeWord(std::string_view& text) {
-  text = Trim(text);
+  text = Trimmed(text);
   const auto end = text.find(' ');
   const auto word = text.substr(0, end);
-  text = end == std::string_view::npos ? std::string_view() : Trim(text.substr(end));
+  text = end == std::string_view::npos ? std::string_view() : Trimmed(text.substr(end));
   return word;
 }
 
@@ -25,11 +25,11 @@ Script Script::Read(const std::filesystem::path& file) {
   int number = 0;
   for (std::string raw; std::getline(in, raw);) {
     ++number;
-    std::string_view text = Trim(raw);
+    std::string_view text = Trimmed(raw);
     if (text.empty() || text[0] == '#') continue;
     auto& lines = script.sections.back().lines;
     if (text.starts_with("== ")) {
-      script.sections.push_back({std::string(Trim(text.substr(3))), {}});
+      script.sections.push_back({std::string(Trimmed(text.substr(3))), {}});
     } else if (raw[0] != ' ' || lines.empty()) {
       lines.push_back({std::string(text), {}, number});
     } else {

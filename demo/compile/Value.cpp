@@ -13,17 +13,11 @@ bool ReadNumber(std::string_view text, void* value) {
 
 }  // namespace
 
-std::string_view Trim(std::string_view text) {
-  const auto first = text.find_first_not_of(" \t\r");
-  if (first == std::string_view::npos) return {};
-  return text.substr(first, text.find_last_not_of(" \t\r") + 1 - first);
-}
-
 std::vector<std::string_view> Split(std::string_view text, char separator) {
   std::vector<std::string_view> pieces;
   while (true) {
     const auto end = text.find(separator);
-    pieces.push_back(Trim(text.substr(0, end)));
+    pieces.push_back(Trimmed(text.substr(0, end)));
     if (end == std::string_view::npos) return pieces;
     text.remove_prefix(end + 1);
   }

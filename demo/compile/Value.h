@@ -3,6 +3,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/Utf.h"
 #include "story/RecordTypes.h"
 
 namespace Plotvane::Compile {
@@ -22,6 +23,5 @@ void SetMember(const RecordType& type, void* record, std::string_view name, std:
 
 /// The pieces between the separators.
 std::vector<std::string_view> Split(std::string_view text, char separator);
-std::string_view Trim(std::string_view text);
 
 }  // namespace Plotvane::Compile
