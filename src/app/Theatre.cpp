@@ -65,6 +65,7 @@ std::string Theatre::RaiseCurtain(const Options& options) {
   player.japaneseMode = options.language == "ja";
   presenter->SetJapaneseMode(player.japaneseMode);
   player.content->SetUiHost(presenter.get());
+  player.experimental->moveTextBox = [this](float x) { view->TextBox().MoveSideways(x); };
   canvas.AddBackReceiver(view->Root(), [this] { return OnBack(); });
   return "";
 }

@@ -56,6 +56,7 @@ class OfflineSessionTest : public testing::Test {
     Add<UI::ChapterEnd>();
     Write("one.dat", chapter);
     Begin("two", "second");
+    Add<Commands::Experimental::TextBoxLeftMargin>().value = 40;
     Say("Chapter two, <variable visits/>");
     Write("two.dat", chapter);
     std::ofstream(folder.path / "products.txt") << "cheap 12\ndear 40\n";
@@ -118,7 +119,7 @@ class OfflineSessionTest : public testing::Test {
     input.pointerReleased = true;
     Wait(0.5f);
   }
-  void TapStory() { Tap({360, 900}); }
+  void TapStory() { Tap({360, 1200}); }
   void TapOn(Ui::Element& element) {
     theatre->canvas.LayOutNow();
     const Rect area = element.Area();
@@ -185,6 +186,7 @@ TEST_F(OfflineSessionTest, AReaderTapsThroughAChapter) {
   TapOn("continue");
   Wait(1);
   EXPECT_EQ(Shown(), "Chapter two, 1");
+  EXPECT_EQ(theatre->view->Root().Find("textBox")->motion.offset.x, 40);
 }
 
 TEST_F(OfflineSessionTest, ReadingGoesOnWhereItStopped) {

@@ -92,6 +92,8 @@ void Canvas::LayOutNow() {
 }
 
 InputUse Canvas::Update(float seconds, const Input& input) {
+  // A press finds everything in its place, drawn or not.
+  if (input.pointerPressed && layoutIsOld) LayOutNow();
   InputUse use;
   use.pointer = isPressTaken || (input.pointerInside && IsOverElement(input.pointer));
   if (input.backPressed) {

@@ -211,7 +211,7 @@ void Element::RunStartSteps() {
 
 void Element::Frame(float seconds) {
   shownFor += seconds;
-  if (const auto action = onFrame) action(seconds);
+  if (onFrame) onFrame(seconds);
   Step(seconds);
   ForActiveChildren([&](Element& child) { child.Frame(seconds); });
 }

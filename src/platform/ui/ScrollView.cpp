@@ -31,14 +31,18 @@ void ScrollView::Apply(float newOffset) {
   OnScrolled();
 }
 
-void ScrollView::Arrange(const Rect& place) {
-  SetArea(place);
+void ScrollView::Arrange(const Rect& newArea) {
+  SetArea(newArea);
   Element* content = Content();
   if (!content) return;
   const Rect room = ContentArea();
   const float width = content->WidthIn(room.width);
   const float height = content->HeightFor(width);
-  content->Arrange({room.x, room.Top() - height, width, height});
+  // Only where there is nothing to scroll can the content stand anywhere but at the top.
+  const Place place = GetBox().childrenY;
+  const float left = std::max(0.0f, room.height - height);
+  const float above = place == Place::Start ? 0 : place == Place::Center ? left / 2 : left;
+  content->Arrange({room.x, room.Top() - above - height, width, height});
   largestOffset = height > room.height + RoundingError ? height - room.height : 0;
   Apply(offset);
 }

@@ -85,7 +85,8 @@ const TextLayout& Text::LayOut(float width, float fontSize) const {
 }
 
 float Text::ContentWidth(float room) const {
-  return std::ceil(LayOut(room, bestFit ? largestSize : size).width);
+  const float width = std::ceil(LayOut(room, bestFit ? largestSize : size).width);
+  return bestFit ? std::min(width, room) : width;
 }
 float Text::ContentHeight(float width) const {
   return LayOut(width, bestFit ? largestSize : size).height;

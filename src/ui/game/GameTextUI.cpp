@@ -49,8 +49,8 @@ void GameTextUI::SetText(const std::string& newText) {
     typing.emplace(newText);
   }
   typingTime = 0;
-  // The lines take their places before the first character is seen.
-  Message().SetText(typing->GetVisiblePrefix(0));
+  // From the first character on all lines are in their places, and the box has its height.
+  Message().SetText(typing->GetVisiblePrefix(1));
   if (typing->visibleLength == 0) typing.reset();
 }
 

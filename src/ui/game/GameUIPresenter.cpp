@@ -11,7 +11,7 @@ GameUIPresenter::GameUIPresenter(GameUIView& view, IListener& listener) : view(v
 
 void GameUIPresenter::ShowBacklog() {
   const std::string text = listener.GetBacklogText();
-  if (text.find_first_not_of(" \t\r\n") == text.npos) return;
+  if (text.find_first_not_of(" \t\r\n") == text.npos) return listener.OnBacklogVisible(false);
   view.Backlog().SetVisible(true);
   view.Backlog().UpdateContent(text);
   listener.OnBacklogVisible(true);

@@ -13,6 +13,7 @@ constexpr int JapaneseCharsPerLine = 18;
 
 QuestionUI::QuestionUI(Ui::Element& root, std::string& missing) : root(root) {
   missing += Ui::Binder(root)
+                 .Bind("choicesView", view)
                  .Bind("choices", content)
                  .Bind("choice", choice)
                  .Bind("premiumChoice", premiumChoice)
@@ -37,6 +38,7 @@ void QuestionUI::AddChoice(const std::string& text, int price, std::function<voi
 
 void QuestionUI::Clear() {
   content->RemoveChildren();
+  view->ScrollTo(0);
   SetVisible(false);
 }
 

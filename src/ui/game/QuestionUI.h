@@ -4,6 +4,7 @@
 #include <string>
 
 #include "platform/ui/Layout.h"
+#include "platform/ui/ScrollView.h"
 
 namespace Plotvane {
 
@@ -21,6 +22,7 @@ class QuestionUI {
 
  private:
   Ui::Element& root;
+  Ui::ScrollView* view = nullptr;
   Ui::Element* content = nullptr;
   Ui::Element* choice = nullptr;
   Ui::Element* premiumChoice = nullptr;

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/ui/Canvas.h"
+
 namespace Plotvane {
 namespace {
 
@@ -31,9 +33,12 @@ QuickTimeUI::QuickTimeUI(Ui::Element& root, std::string& missing) : root(root) {
 void QuickTimeUI::Show(const QuickTimeGame& game) {
   const auto* counting = std::get_if<CountGame>(&game);
   const auto* rhythm = std::get_if<RhythmGame>(&game);
+  const bool begins = !root.IsActive() && (counting || rhythm);
   root.SetActive(counting || rhythm);
   countGame->SetActive(counting);
   rhythmGame->SetActive(rhythm);
+  // Its pictures take their sizes from the track.
+  if (Ui::Canvas* canvas = root.GetCanvas(); canvas && begins) canvas->LayOutNow();
   if (counting) ShowCount(*counting);
   if (rhythm) ShowRhythm(*rhythm);
 }

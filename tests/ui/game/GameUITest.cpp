@@ -92,6 +92,45 @@ TEST_F(GameUITest, TypesAHundredCharactersASecondAndCompletesWhenHidden) {
   EXPECT_EQ(Find<Ui::Text>("text").GetText(), "Hello <i>there</i>");
 }
 
+TEST_F(GameUITest, LongTextsNamesAndOptionsKeepTheirPlaces) {
+  const auto contains = [](const Rect& outer, const Rect& inner) {
+    const Rect both = outer.Unite(inner);
+    return both.width < outer.width + 0.1f && both.height < outer.height + 0.1f;
+  };
+  std::string words;
+  for (int i = 0; i < 25; ++i) words += "all <b>the</b> way ";
+  for (const auto& [width, height] : {std::pair{720, 1280}, {1280, 720}, {360, 640}}) {
+    SCOPED_TRACE(width);
+    canvas->SetSize(width, height);
+    presenter->SetTextBoxVisible(true);
+    presenter->SetText("Lady Wilhelmina Featherstonehaugh of Hale", words);
+    canvas->LayOutNow();
+    const Rect box = Find("textBg").Area();
+    EXPECT_TRUE(contains(box, Find("text").Area()));
+    EXPECT_TRUE(contains(Find("speakerBg").Area(), Find("speaker").Area()));
+    EXPECT_LE(Find("speakerBg").Area().Right(), Find("autoOff").Area().x);
+    presenter->CompleteTyping();
+    canvas->LayOutNow();
+    EXPECT_EQ(Find("textBg").Area(), box) << "nothing moves while the text types";
+
+    presenter->SetText("", "Well?");
+    for (int i = 0; i < 5; ++i) presenter->AddQuestion("Nothing. My hands are enough", i % 2 ? "paid" : "free", [] {});
+    canvas->LayOutNow();
+    const Rect room = Find("choicesView").Area();
+    EXPECT_GE(room.y, Find("textBox").Area().Top());
+    for (const auto& option : Find("choices").Children()) EXPECT_TRUE(contains(room, option->Area()));
+    presenter->ClearQuestions();
+  }
+}
+
+TEST_F(GameUITest, ATapLeavesItsMarkForAMoment) {
+  const auto count = view->Root().Children().size();
+  Tap(view->Root());
+  EXPECT_EQ(view->Root().Children().size(), count + 1);
+  Frames(15);
+  EXPECT_EQ(view->Root().Children().size(), count);
+}
+
 TEST_F(GameUITest, AnOptionIsTakenOnceItIsPaidFor) {
   int taken = 0;
   presenter->AddQuestion("Free", "free", [&] { ++taken; });
@@ -153,8 +192,8 @@ TEST_F(GameUITest, ALongBacklogOpensAtItsEndWithFewRows) {
   EXPECT_FALSE(view->Backlog().IsVisible());
   listener.backlog.clear();
   for (int i = 1; i <= 5000; ++i) listener.backlog += "Line <b>" + std::to_string(i) + "</b>\n";
-  presenter->ShowBacklog();
-  Frames(2);
+  presenter->SetTextBoxVisible(true);
+  Tap(Find("openBacklog"));
   canvas->LayOutNow();
   EXPECT_TRUE(listener.backlogVisible);
   auto& list = Find<Ui::ListView>("lines");
