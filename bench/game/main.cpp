@@ -1,4 +1,5 @@
-// What the story screen costs: the frame that opens a long backlog, scrolling it, and a frame while a line types.
+// What the story screen costs: the frame that opens a long backlog, scrolling it, and a frame while a line
+// types.
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>

@@ -71,8 +71,8 @@ class Element : public std::enable_shared_from_this<Element> {
 
   /// Runs once, in the first frame in which the element is shown, before it is drawn.
   std::function<void()> onStart;
-  /// Runs in every frame in which the element is shown, with the seconds since the last frame. It may remove the
-  /// element, but not replace itself.
+  /// Runs in every frame in which the element is shown, with the seconds since the last frame. It may remove
+  /// the element, but not replace itself.
   std::function<void(float)> onFrame;
 
   /// An inactive element is as good as absent, with all its children: not drawn, not tapped, without room.

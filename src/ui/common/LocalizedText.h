@@ -10,8 +10,9 @@
 
 namespace Plotvane {
 
-/// The program's own texts in the reader's language. Texts of layouts are keys: once registered they show what
-/// the table has for them, also after a change of language. A key that the table lacks stands for itself.
+/// The program's own texts in the reader's language. Texts of layouts are keys: once registered they show
+/// what the table has for them, also after a change of language. A key that the table lacks stands for
+/// itself.
 class LocalizedText {
  public:
   using Table = std::map<std::string, std::string>;

@@ -20,14 +20,16 @@ bool IsStyleTag(std::string_view name) {
 }
 
 bool IsSpace(char16_t c) {
-  return c == u' ' || (c >= 0x09 && c <= 0x0D) || c == 0x85 || c == 0xA0 || c == 0x1680 || (c >= 0x2000 && c <= 0x200A) ||
-         c == 0x2028 || c == 0x2029 || c == 0x202F || c == 0x205F || c == 0x3000;
+  return c == u' ' || (c >= 0x09 && c <= 0x0D) || c == 0x85 || c == 0xA0 || c == 0x1680 ||
+         (c >= 0x2000 && c <= 0x200A) || c == 0x2028 || c == 0x2029 || c == 0x202F || c == 0x205F ||
+         c == 0x3000;
 }
 
 }  // namespace
 
 BacklogUI::BacklogUI(Ui::Element& root, std::string& missing) : root(root) {
-  missing += Ui::Binder(root).Bind("lines", list).OnClick("closeBacklog", [this] { SetVisible(false); }).Missing();
+  missing +=
+      Ui::Binder(root).Bind("lines", list).OnClick("closeBacklog", [this] { SetVisible(false); }).Missing();
   root.SetActive(false);
 }
 
@@ -95,8 +97,10 @@ std::vector<std::string> BacklogUI::WrapLines(std::string_view utf8, int width) 
     if (end < lineEnd && !IsSpace(text[end])) {
       std::size_t space = end;
       while (space > at && !IsSpace(text[space])) --space;
-      if (space > at) end = space;
-      else if ((text[end] & 0xFC00) == 0xDC00 && end > at + 1) --end;  // never inside a character
+      if (space > at)
+        end = space;
+      else if ((text[end] & 0xFC00) == 0xDC00 && end > at + 1)
+        --end;  // never inside a character
     }
     std::size_t last = end;
     while (IsSpace(text[last - 1])) --last;

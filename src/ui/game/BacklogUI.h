@@ -23,7 +23,8 @@ class BacklogUI {
 
   /// The text without its bold, italic, size and colour tags; others stay.
   static std::string StripStyleTags(std::string_view text);
-  /// The text in lines of at most so many 16-bit units, broken at white space where there is some. Blank lines go.
+  /// The text in lines of at most so many 16-bit units, broken at white space where there is some. Blank
+  /// lines go.
   static std::vector<std::string> WrapLines(std::string_view text, int width);
 
  private:

@@ -13,12 +13,14 @@ constexpr int JapaneseCharsPerLine = 16;
 void GameModalUI::ShowMessage(const std::string& title, const std::string& text, Action onClose) {
   std::string message = text;
   if (JapaneseTextWrap::IsJapaneseText(text)) {
-    message = NonBreakingText::Apply(JapaneseTextWrap::Wrap(RichText(text).GetPlainText(), JapaneseCharsPerLine));
+    message =
+        NonBreakingText::Apply(JapaneseTextWrap::Wrap(RichText(text).GetPlainText(), JapaneseCharsPerLine));
   }
   ModalUI::ShowMessage(title, message, std::move(onClose));
 }
 
-void GameModalUI::ShowYesNoModal(const std::string& title, const std::string& text, Action onYes, Action onNo) {
+void GameModalUI::ShowYesNoModal(const std::string& title, const std::string& text, Action onYes,
+                                 Action onNo) {
   if (!onNo) onNo = [] {};
   Push({.view = "ModalConfirm",
         .texts = {{"caption", title}, {"message", text}},

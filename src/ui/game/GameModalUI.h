@@ -14,11 +14,13 @@ class GameModalUI : public ModalUI {
   /// The back key says no.
   void ShowYesNoModal(const std::string& title, const std::string& text, Action onYes, Action onNo);
 
-  // These stay open until `CloseAll`, and the back key leaves them alone. A way without an action is not offered.
+  // These stay open until `CloseAll`, and the back key leaves them alone. A way without an action is not
+  // offered.
 
   /// `isFree`: playing the chapter again costs no ticket.
   void ShowChapterEnd(bool isFree, Action onRestart, Action onContinue, Action onDramaList);
-  void ShowGameEnd(Action onRestartChapter, Action onRestartEpisode, Action onSelectSeason, Action onDramaList);
+  void ShowGameEnd(Action onRestartChapter, Action onRestartEpisode, Action onSelectSeason,
+                   Action onDramaList);
 
  private:
   void PushMenu(const std::string& view, std::vector<std::pair<std::string, Action>> ways);

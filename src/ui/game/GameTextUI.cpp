@@ -85,7 +85,9 @@ void GameTextUI::SetAutoIcon(bool on) {
   autoOff->SetActive(!on);
 }
 
-void GameTextUI::SetReadyIcon(bool visible) { readyIcon->SetActive(visible); }
+void GameTextUI::SetReadyIcon(bool visible) {
+  readyIcon->SetActive(visible);
+}
 
 void GameTextUI::SetJapaneseMode(bool on) {
   textJp->SetActive(on);
@@ -95,7 +97,8 @@ void GameTextUI::SetJapaneseMode(bool on) {
 void GameTextUI::FitJapaneseFont() {
   if (Ui::Canvas* canvas = root.GetCanvas()) canvas->LayOutNow();
   const float lineWidth = JapaneseCharsPerLine * textJp->Advance(U'あ') / textJp->FontSize();
-  if (lineWidth > 0 && textJp->Area().width > 0) textJp->SetFontSize(std::floor(textJp->Area().width / lineWidth));
+  if (lineWidth > 0 && textJp->Area().width > 0)
+    textJp->SetFontSize(std::floor(textJp->Area().width / lineWidth));
 }
 
 }  // namespace Plotvane

@@ -42,8 +42,9 @@ void GameUIPresenter::ClearQuestions() {
 void GameUIPresenter::AddQuestion(const std::string& text, const std::string& purchaseID, Action onChoice) {
   view.Questions().SetVisible(true);
   listener.OnChoicesVisible(true);
-  view.Questions().AddChoice(text, listener.GetPremiumPrice(purchaseID),
-                             [this, purchaseID, onChoice = std::move(onChoice)] { ProcessQuestion(purchaseID, onChoice); });
+  view.Questions().AddChoice(
+      text, listener.GetPremiumPrice(purchaseID),
+      [this, purchaseID, onChoice = std::move(onChoice)] { ProcessQuestion(purchaseID, onChoice); });
 }
 
 void GameUIPresenter::ProcessQuestion(const std::string& purchaseID, const Action& onChoice) {
@@ -63,7 +64,8 @@ void GameUIPresenter::ShowMessage(const std::string& title, const std::string& t
   view.Modal().ShowMessage(title, text, std::move(onClose));
 }
 
-void GameUIPresenter::ShowYesNoModal(const std::string& title, const std::string& text, Action onYes, Action onNo) {
+void GameUIPresenter::ShowYesNoModal(const std::string& title, const std::string& text, Action onYes,
+                                     Action onNo) {
   view.Modal().ShowYesNoModal(title, text, std::move(onYes), std::move(onNo));
 }
 

@@ -27,7 +27,8 @@ QuestionUI::QuestionUI(Ui::Element& root, std::string& missing) : root(root) {
 void QuestionUI::AddChoice(const std::string& text, int price, std::function<void()> onClick) {
   std::string label = text;
   if (japaneseMode) {
-    label = NonBreakingText::Apply(JapaneseTextWrap::Wrap(RichText(text).GetPlainText(), JapaneseCharsPerLine));
+    label =
+        NonBreakingText::Apply(JapaneseTextWrap::Wrap(RichText(text).GetPlainText(), JapaneseCharsPerLine));
   }
   Ui::Element& added = content->Add((price >= 1 ? premiumChoice : choice)->Copy());
   if (auto* button = added.FindKind<Ui::Button>()) button->onClick = std::move(onClick);
@@ -42,6 +43,8 @@ void QuestionUI::Clear() {
   SetVisible(false);
 }
 
-void QuestionUI::SetVisible(bool visible) { root.SetActive(visible); }
+void QuestionUI::SetVisible(bool visible) {
+  root.SetActive(visible);
+}
 
 }  // namespace Plotvane

@@ -51,7 +51,8 @@ class GameUITest : public testing::Test {
   Vec2 PlaceOf(const Ui::Element& element) {
     canvas->LayOutNow();
     const Rect area = element.Area();
-    return element.ToCanvas().Apply({area.x + area.width / 2, area.y + area.height / 2}) * canvas->PixelsPerUnit();
+    return element.ToCanvas().Apply({area.x + area.width / 2, area.y + area.height / 2}) *
+           canvas->PixelsPerUnit();
   }
   void Tap(const Ui::Element& element) {
     input.pointer = PlaceOf(element);
@@ -114,7 +115,8 @@ TEST_F(GameUITest, LongTextsNamesAndOptionsKeepTheirPlaces) {
     EXPECT_EQ(Find("textBg").Area(), box) << "nothing moves while the text types";
 
     presenter->SetText("", "Well?");
-    for (int i = 0; i < 5; ++i) presenter->AddQuestion("Nothing. My hands are enough", i % 2 ? "paid" : "free", [] {});
+    for (int i = 0; i < 5; ++i)
+      presenter->AddQuestion("Nothing. My hands are enough", i % 2 ? "paid" : "free", [] {});
     canvas->LayOutNow();
     const Rect room = Find("choicesView").Area();
     EXPECT_GE(room.y, Find("textBox").Area().Top());
@@ -199,8 +201,9 @@ TEST_F(GameUITest, ALongBacklogOpensAtItsEndWithFewRows) {
   auto& list = Find<Ui::ListView>("lines");
   EXPECT_EQ(list.Count(), 5000u);
   EXPECT_LT(list.Content()->Children().size(), 40u);
-  const bool showsEnd = std::ranges::any_of(
-      list.Content()->Children(), [](auto& row) { return row->template FindKind<Ui::Text>()->GetText() == "Line 5000"; });
+  const bool showsEnd = std::ranges::any_of(list.Content()->Children(), [](auto& row) {
+    return row->template FindKind<Ui::Text>()->GetText() == "Line 5000";
+  });
   EXPECT_TRUE(showsEnd);
   EXPECT_TRUE(presenter->CloseTopmost());
   EXPECT_FALSE(listener.backlogVisible);
@@ -216,7 +219,8 @@ TEST_F(GameUITest, AnotherLanguageRewritesTheScreen) {
 }
 
 TEST(Backlog, BreaksAtWhiteSpaceAndLosesNothing) {
-  EXPECT_THAT(BacklogUI::WrapLines("the quick brown fox jumps", 10), ElementsAre("the quick", "brown fox", "jumps"));
+  EXPECT_THAT(BacklogUI::WrapLines("the quick brown fox jumps", 10),
+              ElementsAre("the quick", "brown fox", "jumps"));
   EXPECT_THAT(BacklogUI::WrapLines("  one\n\n two\n", 10), ElementsAre("one", "two"));
   EXPECT_THAT(BacklogUI::WrapLines("abcdefgh ij", 3), ElementsAre("abc", "def", "gh", "ij"));
   EXPECT_THAT(BacklogUI::WrapLines("ab\U0001F600", 3), ElementsAre("ab", "\U0001F600"));
