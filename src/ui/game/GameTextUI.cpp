@@ -77,7 +77,11 @@ void GameTextUI::SetVisible(bool visible) {
 }
 
 void GameTextUI::SetBackgroundAlpha(float alpha) {
-  for (Ui::Element* surface : {textBg, speakerBg}) surface->look.fill.a = std::clamp(alpha, 0.0f, 1.0f);
+  const float opacity = std::clamp(alpha, 0.0f, 1.0f);
+  for (Ui::Element* surface : {textBg, speakerBg}) {
+    surface->look.fill.a = opacity;
+    if (surface->look.fillBelow) surface->look.fillBelow->a = opacity;
+  }
 }
 
 void GameTextUI::SetAutoIcon(bool on) {
