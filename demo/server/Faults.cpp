@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 #include <thread>
+#include <utility>
 
 namespace Plotvane::Demo {
 namespace {
@@ -16,7 +17,7 @@ std::string FromHex(const std::string& text) {
 }
 
 void Cut(httplib::Response& response) {
-  const std::string body = response.body;
+  const std::string body = std::exchange(response.body, {});
   response.set_content_provider(body.size() + 1, "application/octet-stream",
                                 [body](std::size_t offset, std::size_t, httplib::DataSink& sink) {
                                   if (offset > 0) return false;

@@ -1,5 +1,4 @@
-#include <charconv>
-#include <cstdio>
+#include <functional>
 #include <iostream>
 #include <map>
 #include <mutex>
@@ -203,25 +202,21 @@ void Server::GiveFile(const httplib::Request& request, httplib::Response& respon
 
 int Main(const std::vector<std::string>& arguments) {
   Options options;
+  const std::map<std::string, std::function<void(const std::string&)>> known{
+      {"--port", [&](const std::string& value) { options.port = std::atoi(value.c_str()); }},
+      {"--data", [&](const std::string& value) { options.data = value; }},
+      {"--files", [&](const std::string& value) { options.files = value; }},
+      {"--key", [&](const std::string& value) { options.key = value; }}};
   for (std::size_t i = 0; i < arguments.size(); ++i) {
-    const std::string& name = arguments[i];
-    const std::string value = i + 1 < arguments.size() ? arguments[i + 1] : "";
-    if (name == "--attached") {
+    const auto option = known.find(arguments[i]);
+    if (arguments[i] == "--attached") {
       options.attached = true;
-      continue;
-    }
-    ++i;
-    if (name == "--port") {
-      options.port = std::atoi(value.c_str());
-    } else if (name == "--data") {
-      options.data = value;
-    } else if (name == "--files") {
-      options.files = value;
-    } else if (name == "--key") {
-      options.key = value;
+    } else if (option != known.end() && i + 1 < arguments.size()) {
+      option->second(arguments[++i]);
     } else {
-      std::fputs(Help, name == "--help" ? stdout : stderr);
-      return name == "--help" ? 0 : 2;
+      const bool isAsked = arguments[i] == "--help";
+      (isAsked ? std::cout : std::cerr) << Help;
+      return isAsked ? 0 : 2;
     }
   }
   if (options.data.empty()) options.data = Folders::OfUser("plotvane-server").data;
@@ -229,7 +224,7 @@ int Main(const std::vector<std::string>& arguments) {
     Server(options).Run();
     return 0;
   } catch (const std::exception& failure) {
-    std::fprintf(stderr, "%s\n", failure.what());
+    std::cerr << failure.what() << std::endl;
     return 1;
   }
 }

@@ -208,8 +208,10 @@ TEST_F(ApiClientTest, DamagedAnswersAreFailures) {
   server.Fail("api", "body", "80");
   EXPECT_THAT(Wait(client.Login({}, "gull-rock", {}, "0", "", "")).failure, HasSubstr("no story"));
   // A cut answer was never received: it is asked for again.
+  const int before = server.CountInLog("api ");
   server.Fail("api", "cut");
   EXPECT_TRUE(Wait(client.GetUserStatus()));
+  EXPECT_EQ(server.CountInLog("api "), before + 2);
 }
 
 TEST(DemoServer, HandsOutTheFilesThatItLists) {
