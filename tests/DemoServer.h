@@ -52,6 +52,9 @@ class DemoServer {
     const std::string first = line;
     url = first.substr(0, first.find(' '));
     port = std::stoi(url.substr(url.rfind(':') + 1));
+    client = std::make_unique<httplib::SSLClient>("localhost", port);
+    client->set_ca_cert_path((folder.path / "authority.pem").c_str());
+    client->set_keep_alive(true);
   }
 
   /// From now on nobody answers at the address.
@@ -70,14 +73,14 @@ class DemoServer {
   /// Makes the next answers fail; see `demo-server --help`.
   void Fail(const std::string& at, const std::string& how, const std::string& value = "", int times = 1) {
     const httplib::Params what{{"at", at}, {"how", how}, {"value", value}, {"times", std::to_string(times)}};
-    EXPECT_EQ(Client()->Post(httplib::append_query_params("/control/fail", what)).value().status, 200);
+    EXPECT_EQ(client->Post(httplib::append_query_params("/control/fail", what)).value().status, 200);
   }
   void Control(const std::string& action) {
-    EXPECT_EQ(Client()->Post("/control/" + action).value().status, 200);
+    EXPECT_EQ(client->Post("/control/" + action).value().status, 200);
   }
 
   /// What was asked, a line for each request.
-  std::string Log() { return Client()->Get("/control/log").value().body; }
+  std::string Log() { return client->Get("/control/log").value().body; }
   int CountInLog(const std::string& text) {
     const std::string log = Log();
     int count = 0;
@@ -88,17 +91,12 @@ class DemoServer {
   std::string url;
 
  private:
-  std::unique_ptr<httplib::SSLClient> Client() const {
-    auto client = std::make_unique<httplib::SSLClient>("localhost", port);
-    client->set_ca_cert_path((folder.path / "authority.pem").c_str());
-    return client;
-  }
-
   const std::vector<std::string> options;
   TemporaryFolder folder;
   pid_t process = 0;
   int port = 0, keepAlive = -1;
   FILE* log = nullptr;
+  std::unique_ptr<httplib::SSLClient> client;
 };
 
 }  // namespace Plotvane

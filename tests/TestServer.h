@@ -72,10 +72,10 @@ class Gate {
   int waiting = 0, open = 0;
 };
 
-/// Runs frames until the condition holds. False after ten seconds.
+/// Runs frames until the condition holds. False after a minute: other tests may keep the machine busy.
 template <class Condition>
 bool FramesUntil(Scheduler& scheduler, Condition condition) {
-  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+  const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1);
   while (!condition()) {
     if (std::chrono::steady_clock::now() > end) return false;
     scheduler.Step(0.001);

@@ -32,7 +32,7 @@ constexpr const char* Help =
 
 It fails as it is told, the next `times` times:
   POST /control/fail?at=api|token|files&how=status|http|header|body|delay|cut|hash&value=...&times=1
-  POST /control/reset         fails no more
+  POST /control/reset         fails no more, and forgets what was asked
   POST /control/forget-tokens refuses all tokens given so far
   GET  /control/log           what was asked so far
 )";
@@ -110,7 +110,11 @@ Server::Server(const Options& options)
       response.status = 400;
     }
   });
-  http.Post("/control/reset", [this](const auto&, auto&) { faults.Clear(); });
+  http.Post("/control/reset", [this](const auto&, auto&) {
+    faults.Clear();
+    std::lock_guard lock(mutex);
+    log.clear();
+  });
   http.Post("/control/forget-tokens", [this](const auto&, auto&) {
     std::lock_guard lock(mutex);
     tokens.clear();

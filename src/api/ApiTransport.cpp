@@ -56,7 +56,10 @@ std::string TokenForm(const ApiSettings& settings, const std::string& username, 
 std::string ReadToken(ByteView body) {
   const auto answer = nlohmann::json::parse(body.begin(), body.end(), nullptr, false);
   if (!answer.is_object()) throw std::runtime_error("The answer to the token request is no JSON object");
-  if (answer.contains("error")) throw std::runtime_error("Oauth error: " + answer["error"].dump());
+  if (const auto error = answer.find("error"); error != answer.end()) {
+    throw std::runtime_error("Oauth error: " +
+                             (error->is_string() ? error->get<std::string>() : error->dump()));
+  }
   const auto checkNumber = [](const nlohmann::json& value) {
     if (!value.is_number_integer()) std::stoi(value.get<std::string>());
   };
