@@ -79,6 +79,8 @@ template <class Response>
 ApiClient::Reply<Response> ApiClient::Receive(std::vector<HttpHeader> headers, Bytes request,
                                               std::shared_ptr<void> carriage) {
   ApiTransport::Outcome outcome = co_await transport.SendRequest(headers, request);
+  const bool carriedAnalytics = carriage != nullptr;
+  carriage.reset();
   ApiReply<Response> reply;
   if (outcome.status == ApiStatus::Ok) {
     std::string error;
@@ -94,7 +96,7 @@ ApiClient::Reply<Response> ApiClient::Receive(std::vector<HttpHeader> headers, B
   }
 
   if constexpr (requires { reply.answer->analyticsAnswers; }) {
-    if (carriage) analyticsSink->Remove(Present(reply.answer->analyticsAnswers));
+    if (carriedAnalytics) analyticsSink->Remove(Present(reply.answer->analyticsAnswers));
   }
   if (analyticsSink && outcome.response.Header("X-analytics") == "0") analyticsSink->DisableAnalytics();
   co_return reply;
