@@ -223,7 +223,8 @@ def whistle():
 
 SOUNDS = {f.__name__.replace("_", "-"): f for f in (
     music_evening, music_deep, music_morning, waves, hollow, bell, click, squeak, splash, chime, surge, gulls, hum, whistle)}
-LEVELS = {"music-evening": .55, "music-deep": .6, "music-morning": .55, "waves": .4, "hollow": .4, "click": .5, "squeak": .22, "gulls": .3, "hum": .55, "whistle": .3}
+LEVELS = {"music-evening": .55, "music-deep": .4, "music-morning": .55, "waves": .4, "hollow": .4, "click": .5, "squeak": .22, "gulls": .3, "hum": .19,
+          "whistle": .17, "chime": .5, "splash": .45, "surge": .6}
 
 
 def main():
