@@ -74,6 +74,8 @@ void Theatre::Step(float seconds, const Input& input) {
   scheduler.Step(seconds);
   canvas.SetSize(window.Width(), window.Height());
   Ui::InputUse used = canvas.Update(seconds, input);
+  const bool spacePressed = input.spacePressed && !used.keys && !backlogVisible;
+  if (spacePressed) player.engine.QueueTap();
   player.engine.StepFrame({.seconds = seconds,
                            .screenWidth = window.Width(),
                            .screenHeight = window.Height(),
@@ -82,7 +84,7 @@ void Theatre::Step(float seconds, const Input& input) {
                            .pointerPressed = input.pointerPressed,
                            .pointerOverUi = used.pointer,
                            .backPressed = input.backPressed && !used.back,
-                           .spacePressed = input.spacePressed && !used.keys});
+                           .spacePressed = spacePressed});
   view->QuickTime().Show(quickTime->CurrentGame());
   if (!loudspeakers) {
     recorder.Advance(seconds);

@@ -108,7 +108,7 @@ class OfflineSessionTest : public testing::Test {
     for (float time = 0; time < seconds; time += 1 / 30.0f) {
       theatre->Step(1 / 30.0f, input);
       session->Step(1 / 30.0f);
-      input.pointerPressed = input.pointerReleased = input.backPressed = false;
+      input.pointerPressed = input.pointerReleased = input.backPressed = input.spacePressed = false;
     }
   }
   void Tap(Vec2 pixel) {
@@ -146,8 +146,9 @@ TEST_F(OfflineSessionTest, AReaderTapsThroughAChapter) {
   EXPECT_EQ(Shown(), "Hello, 1");
   TapStory();
   EXPECT_FALSE(theatre->presenter->IsTypingDone());
-  TapStory();
-  EXPECT_TRUE(theatre->presenter->IsTypingDone()) << "the first tap completes the line";
+  input.spacePressed = true;
+  Wait(0.1f);
+  EXPECT_TRUE(theatre->presenter->IsTypingDone()) << "the space key is a tap, and the first one completes the line";
   EXPECT_EQ(Shown(), std::string(300, 'x'));
 
   TapOn("close");
