@@ -127,8 +127,7 @@ void Read(Reader& in, T& value) {
     }
   } else {
     const std::size_t count = in.Array();
-    // Every element takes a byte at least: a false count gets no memory.
-    if (count > in.Left()) throw MessagePack::Error("the data ends within a list");
+    in.Claim(count, sizeof(value[0]));
     value = T(count);
     for (auto& element : value) Read(in, element);
   }

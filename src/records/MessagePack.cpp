@@ -93,6 +93,12 @@ void Writer::Put(std::uint8_t lead, std::uint32_t value, int size) {
   while (size-- > 0) bytes.push_back(static_cast<std::uint8_t>(value >> 8 * size));
 }
 
+Reader::Reader(ByteView bytes)
+    : begin(bytes.data()),
+      next(begin),
+      end(begin + bytes.size()),
+      memoryLeft((1 << 20) + 64 * bytes.size()) {}
+
 bool Reader::Nil() {
   if (next == end || *next != NilByte) return false;
   ++next;
@@ -159,6 +165,13 @@ std::size_t Reader::Map() {
   if (lead == ShortArray) return 0;  // some servers write an empty map as an empty array
   if (lead != Map16 && lead != Map32) Refuse("a map");
   return Number(lead == Map16 ? 2 : 4);
+}
+
+void Reader::Claim(std::size_t count, std::size_t elementSize) {
+  // Every element takes a byte at least.
+  if (count > Left()) throw Error("the data ends within a list");
+  if (count * elementSize > memoryLeft) throw Error("the lists are too long");
+  memoryLeft -= count * elementSize;
 }
 
 void Reader::Skip() {

@@ -38,7 +38,7 @@ struct Error : std::runtime_error {
 /// when the bytes end within it.
 class Reader {
  public:
-  explicit Reader(ByteView bytes) : begin(bytes.data()), next(begin), end(begin + bytes.size()) {}
+  explicit Reader(ByteView bytes);
 
   /// Whether the next value was nil, and is taken then.
   bool Nil();
@@ -50,6 +50,9 @@ class Reader {
   /// The number of elements as it was claimed: there may be fewer.
   std::size_t Array();
   std::size_t Map();
+  /// Asks for the memory of a list. Throws when all lists together would take far more than the data
+  /// explains: a false count, or a flood of absent elements.
+  void Claim(std::size_t count, std::size_t elementSize);
   /// Takes the next value with all that is in it.
   void Skip();
 
@@ -65,6 +68,7 @@ class Reader {
   const std::uint8_t* begin;
   const std::uint8_t* next;
   const std::uint8_t* end;
+  std::size_t memoryLeft;
   const std::uint8_t* last = begin;  // the start of the value in hand
 };
 

@@ -108,6 +108,10 @@ TEST(Records, RefuseWhatIsDamaged) {
   for (const std::string& text : refused) EXPECT_EQ(Read<Wallet>(text), std::nullopt) << text.substr(0, 40);
   EXPECT_FALSE(Read<ShopProductsResponse>("81 A6'060001' DDFFFFFFFF C0C0"));
   EXPECT_FALSE(Read<ShopProductsResponse>("81 A6'060001' 80"));
+  // A hundred thousand absent products would take 20 MB.
+  std::string absent;
+  for (int i = 0; i < 100000; ++i) absent += "C0";
+  EXPECT_FALSE(Read<ShopProductsResponse>("81 A6'060001' DD000186A0" + absent));
   EXPECT_FALSE(Read<ProgressListCommand>("81 A2'id' 05"));
   EXPECT_FALSE(Read<GenericCommandRequest>("91 82 A1'a' C0 A1'a' C0"));
   EXPECT_FALSE(Read<GenericCommandRequest>("91 81 C0 C0"));
