@@ -272,17 +272,17 @@ void CommandTimeline::JumpNow(const JumpTarget& id, bool isPlaying) {
   if (currentSegment == target && isPlaying) return;
   std::size_t first = 0;
   if (currentSegment < target) {
-    passing = true;
+    pass = Pass::Finish;
     FinishSpan();
     first = currentSegment + 1;
   }
   for (std::size_t i = first; i <= target; ++i) {
     const Segment& segment = segments[i];
-    passing = i != target;
+    pass = i == target ? Pass::None : Pass::Skip;
     std::size_t count = i == target && !isPlaying ? index + 1 : segment.entries.size();
     Fire(segment, count, segment.start - 1, instant);
   }
-  passing = false;
+  pass = Pass::None;
   time = instant;
   currentSegment = target;
 }

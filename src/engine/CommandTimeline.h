@@ -60,9 +60,11 @@ class CommandTimeline {
   /// When not playing, it stops right after that entry instead of firing all that share its time.
   void JumpImpl(const JumpTarget& id, bool isPlaying);
 
-  /// Whether the callback that is running belongs to a segment that a jump only passes through. Commands that
+  /// Whether the callback that is running belongs to a segment that a jump leaves or passes. Commands that
   /// wait for the player or lead elsewhere do nothing then.
-  bool IsPassing() const { return passing; }
+  bool IsPassing() const { return pass != Pass::None; }
+  /// Whether the jump passes that segment from its start to its end.
+  bool IsSkipping() const { return pass == Pass::Skip; }
 
   // All in seconds but for GetEnd.
   int GetEnd() const;
@@ -91,6 +93,7 @@ class CommandTimeline {
     bool isPlaying;
   };
   static constexpr int NoSpan = -1;
+  enum class Pass { None, Finish, Skip };
 
   void Insert(Entry entry);
   int Clamp(int instant) const;
@@ -112,7 +115,7 @@ class CommandTimeline {
   bool firstTick;
 
   int walks = 0;
-  bool passing = false;
+  Pass pass = Pass::None;
   bool clearWanted = false;
   std::optional<JumpRequest> pendingJump;
 };

@@ -39,7 +39,7 @@ bool Content::Apply(CommandTimeline& timeline, const CommandPtr& command, IResou
   } else if (std::dynamic_pointer_cast<Commands::UI::HideText>(command)) {
     timeline.AddEvent(command->id, command->startTime, [this](float) { textShown = false; });
   } else if (auto input = std::dynamic_pointer_cast<Commands::UI::WaitInput>(command)) {
-    addReached([this, input] { wait = Wait{input->nextID}; });
+    addReached([this, input] { waitTarget = input->nextID; });
     timeline.AddSegment();
   } else if (auto choice = std::dynamic_pointer_cast<Commands::UI::Choice>(command)) {
     addReached([this, choice] { OfferChoice(choice); });
@@ -136,7 +136,7 @@ void Content::ContinueAt(const std::string& target) {
 void Content::OnStateStart(CommandTimeline&, const CommandList&, IResources&) {
   held = false;
   textShown = false;
-  wait.reset();
+  waitTarget.reset();
   currentText.reset();
   shownSpeaker.clear();
   shownText.clear();
@@ -177,8 +177,8 @@ bool Content::Advance() {
     return true;
   }
   if (moved) return true;
-  if (!wait) return false;
-  Engine::Target target = std::exchange(wait, std::nullopt)->nextID;
+  if (!waitTarget) return false;
+  Engine::Target target = std::exchange(waitTarget, std::nullopt);
   if (listener) listener->OnInput(target);
   engine.Jump(target);
   return true;

@@ -37,7 +37,7 @@ class Content : public Engine::Module,
   /// Nothing moves and the text is complete: the story expects something of the reader.
   bool IsAtRest() const { return readyIconShown; }
   /// A tap anywhere leads on.
-  bool IsWaiting() const { return wait.has_value(); }
+  bool IsWaiting() const { return waitTarget.has_value(); }
   /// Hides the text box and stops the story until the next tap.
   void PauseIfRunning();
   /// What a tap does: completes the text, then passes the wait. Whether it did anything.
@@ -97,11 +97,8 @@ class Content : public Engine::Module,
   std::string shownSpeaker;
   std::string shownText;
 
-  /// The wait that the story has reached, and where it leads.
-  struct Wait {
-    Engine::Target nextID;
-  };
-  std::optional<Wait> wait;
+  /// Where the wait leads that the story has reached. One that leads nowhere is never passed.
+  std::optional<std::string> waitTarget;
   /// Where an answer leads that was given while the engine did not play.
   std::optional<std::string> pendingTarget;
 };

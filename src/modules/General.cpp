@@ -14,7 +14,8 @@ bool General::Apply(CommandTimeline& timeline, const CommandPtr& command, IResou
   }
   if (auto expression = std::dynamic_pointer_cast<Commands::Expression>(command)) {
     timeline.AddEvent(expression->id, expression->startTime, [this, &timeline, expression](float) {
-      if (engine.IsPlaying() && !timeline.IsPassing()) engine.ExecuteOnce(expression, expression->expression);
+      if (engine.IsPlaying() && !timeline.IsSkipping())
+        engine.ExecuteOnce(expression, expression->expression);
     });
     return true;
   }

@@ -1,5 +1,7 @@
 #include "resources/ResourceProvider.h"
 
+#include <algorithm>
+
 #include "base/Utf.h"
 
 namespace Plotvane {
@@ -16,8 +18,10 @@ std::basic_string<Unit> Units(ByteView data, bool bigEndian) {
       unit |= std::uint32_t{data[i + k]} << 8 * (bigEndian ? width - 1 - k : k);
     units += static_cast<Unit>(unit);
   }
-  // An incomplete unit at the end stands for something that got lost.
-  if (data.size() % width != 0) units += static_cast<Unit>(0xFFFD);
+  // An incomplete unit at the end stands for something that got lost, unless it is padding.
+  const ByteView rest = data.last(data.size() % width);
+  if (std::ranges::any_of(rest, [](std::uint8_t byte) { return byte != 0; }))
+    units += static_cast<Unit>(0xFFFD);
   return units;
 }
 

@@ -230,7 +230,9 @@ class Reader {
   Found ReadList(const ValueType* type, void* target) {
     const std::size_t count = input.Count("elements");
     if (!type || type->kind != Kind::List) {
-      Error("Array deserialisation failed: " + NameOf(type) + " is not an array nor list");
+      Error(type && type->kind == Kind::Map
+                ? "Unable to instantiate array of type " + NameOf(type->key)
+                : "Array deserialisation failed: " + NameOf(type) + " is not an array nor list");
       for (std::size_t i = 0; i < count; ++i) Read(nullptr, nullptr);
       return PutNull(type, target);
     }

@@ -222,6 +222,14 @@ TEST_F(ContentTest, PopupContinuesBehindAllThatItStops) {
   engine.SetPaused(false);
   Frames(0.1f);
   EXPECT_EQ(screen.text, "Mira: After");
+  EXPECT_EQ(engine.GetVariables()["late"], "1");  // it belongs to what the pop-up closes
+}
+
+TEST_F(ContentTest, LastLineOfAChapterThatDoesNotEndStays) {
+  Play({Line("a", 0, "First")}, {Line("b", 0, "Last")});
+  for (int i = 0; i < 6; ++i) Tap();
+  EXPECT_EQ(screen.text, "Mira: Last");
+  EXPECT_THAT(listener.Heard(), ElementsAre("input two"));
 }
 
 TEST_F(ContentTest, QuestionLeadsToItsAnswer) {

@@ -37,6 +37,9 @@ TEST(ResourceProvider, TextsOfAllEncodings) {
                                                         {"\xFF\xFE"
                                                          "A\0\0\0"s,
                                                          "A"},
+                                                        {"\xFF\xFE"
+                                                         "A\0\0"s,
+                                                         "A"},
                                                         {"\xFE\xFF\0A\x04\x36"s, "Aж"},
                                                         {"\xFF\xFE\0\0A\0\0\0"s, "A"},
                                                         {"\xFF\xFE"

@@ -311,6 +311,8 @@ TEST_F(BinarySerializerTest, ValuesBecomeWhatTheMemberIs) {
   EXPECT_THAT(repeated.map, ElementsAre(testing::Pair("a", 1)));
   EXPECT_THAT(messages, ElementsAre("Invalid cast: Int32 to Int32 in dictionary",
                                     "Invalid cast: Int32 to Int32 in dictionary"));
+  EXPECT_THAT(read("map", [](auto& file) { file.List(1).Int(1); }).map, IsEmpty());
+  EXPECT_THAT(messages, ElementsAre("Unable to instantiate array of type String"));
 }
 
 TEST_F(BinarySerializerTest, FilesAreReadWithoutKnowingWhatTheyHold) {
