@@ -1,5 +1,7 @@
 #include "Hand.h"
 
+#include <utility>
+
 using namespace Plotvane;
 
 namespace {
@@ -50,7 +52,9 @@ void Hand::Follow(double time) {
 }
 
 void Hand::ReadOn(double time) {
-  if (!theatre.player.content->IsAtRest() || time - lastTap < TapPause) return;
+  // At the very end of its time a story rests for one frame although it goes on by itself.
+  const bool wasAtRest = std::exchange(atRest, theatre.player.content->IsAtRest());
+  if (!atRest || !wasAtRest || time - lastTap < TapPause) return;
   lastTap = time;
   Tap(theatre.PlaceToTap());
 }

@@ -31,5 +31,6 @@ class Hand {
   std::size_t next = 0;
   std::vector<std::string> shots;
   bool left = false;
+  bool atRest = false;
   double lastTap = -1;
 };
