@@ -33,14 +33,21 @@ void GameUIPresenter::SetText(const std::string& speaker, const std::string& tex
   view.TextBox().SetText(text);
 }
 
+void GameUIPresenter::SetReadyIcon(bool visible) {
+  isReady = visible;
+  ShowReadyIcon();
+}
+
 void GameUIPresenter::ClearQuestions() {
   ++choiceRound;
   view.Questions().Clear();
+  ShowReadyIcon();
   listener.OnChoicesVisible(false);
 }
 
 void GameUIPresenter::AddQuestion(const std::string& text, const std::string& purchaseID, Action onChoice) {
   view.Questions().SetVisible(true);
+  ShowReadyIcon();
   listener.OnChoicesVisible(true);
   view.Questions().AddChoice(
       text, listener.GetPremiumPrice(purchaseID),

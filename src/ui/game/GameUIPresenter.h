@@ -41,7 +41,7 @@ class GameUIPresenter : public Content::IUiHost, public Engine::View {
   void CompleteTyping() override { view.TextBox().CompleteTyping(); }
   bool IsTypingDone() override { return !view.TextBox().IsTyping(); }
   void SetAutoIcon(bool on) override { view.TextBox().SetAutoIcon(on); }
-  void SetReadyIcon(bool visible) override { view.TextBox().SetReadyIcon(visible); }
+  void SetReadyIcon(bool visible) override;
   void ClearQuestions() override;
   void AddQuestion(const std::string& text, const std::string& purchaseID, Action onChoice) override;
   void CloseDialogs() override { view.Modal().CloseAll(); }
@@ -54,11 +54,13 @@ class GameUIPresenter : public Content::IUiHost, public Engine::View {
 
  private:
   void ProcessQuestion(const std::string& purchaseID, const Action& onChoice);
+  void ShowReadyIcon() { view.TextBox().SetReadyIcon(isReady && !view.Questions().IsVisible()); }
 
   GameUIView& view;
   IListener& listener;
   /// Grows when choices are cleared, so that a late purchase takes no answer of a choice that is over.
   int choiceRound = 0;
+  bool isReady = false;
 };
 
 }  // namespace Plotvane

@@ -17,6 +17,7 @@ class QuestionUI {
   void AddChoice(const std::string& text, int price, std::function<void()> onClick);
   void Clear();
   void SetVisible(bool visible);
+  bool IsVisible() const { return root.IsActive(); }
 
   bool japaneseMode = false;
 

@@ -135,8 +135,11 @@ TEST_F(GameUITest, ATapLeavesItsMarkForAMoment) {
 
 TEST_F(GameUITest, AnOptionIsTakenOnceItIsPaidFor) {
   int taken = 0;
+  presenter->SetReadyIcon(true);
+  EXPECT_TRUE(Find("readyIcon").IsActive());
   presenter->AddQuestion("Free", "free", [&] { ++taken; });
   presenter->AddQuestion("Paid", "paid", [&] { taken += 10; });
+  EXPECT_FALSE(Find("readyIcon").IsActive()) << "a tap on the story does not lead on";
   const auto& options = Find("choices").Children();
   ASSERT_EQ(options.size(), 2u);
   EXPECT_EQ(options[1]->Find<Ui::Text>("priceText")->GetText(), "12");
