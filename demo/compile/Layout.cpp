@@ -24,12 +24,14 @@ class Reader {
  private:
   void Fill(const RecordType& type, void* record, const pugi::xml_node& element) {
     for (const auto& attribute : element.attributes()) {
-      if (attribute.name() != KeyAttribute) SetMember(type, record, attribute.name(), attribute.value(), types);
+      if (attribute.name() != KeyAttribute)
+        SetMember(type, record, attribute.name(), attribute.value(), types);
     }
     for (const auto& child : element.children()) AddChild(type, record, child);
   }
 
-  /// Into the member that can hold it: a list or map of nodes, a single node, or a list of records with nodes.
+  /// Into the member that can hold it: a list or map of nodes, a single node, or a list of records with
+  /// nodes.
   void AddChild(const RecordType& type, void* record, const pugi::xml_node& child) {
     for (const auto& member : type.members) {
       void* value = static_cast<char*>(record) + member.offset;

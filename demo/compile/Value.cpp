@@ -7,7 +7,8 @@ namespace {
 
 template <class Number>
 bool ReadNumber(std::string_view text, void* value) {
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), *static_cast<Number*>(value));
+  const auto [end, error] =
+      std::from_chars(text.data(), text.data() + text.size(), *static_cast<Number*>(value));
   return error == std::errc() && end == text.data() + text.size();
 }
 
@@ -66,7 +67,8 @@ bool SetFromText(const ValueType& type, void* value, std::string_view text, cons
       if (!record || pieces.size() != record->members.size()) return false;
       for (std::size_t i = 0; i < pieces.size(); ++i) {
         const auto& member = record->members[i];
-        if (!SetFromText(*member.type, static_cast<char*>(value) + member.offset, pieces[i], types)) return false;
+        if (!SetFromText(*member.type, static_cast<char*>(value) + member.offset, pieces[i], types))
+          return false;
       }
       return true;
     }
@@ -82,7 +84,8 @@ void SetMember(const RecordType& type, void* record, std::string_view name, std:
   const RecordType::Member* member = type.Find(name);
   if (!member) throw Mistake(type.storedName + " has no \"" + std::string(name) + "\"");
   if (!SetFromText(*member->type, static_cast<char*>(record) + member->offset, text, types)) {
-    throw Mistake("\"" + std::string(text) + "\" does not fit " + std::string(name) + " of " + type.storedName);
+    throw Mistake("\"" + std::string(text) + "\" does not fit " + std::string(name) + " of " +
+                  type.storedName);
   }
 }
 

@@ -59,11 +59,14 @@ void CollectFiles(const ValueType& type, const void* value, const RecordTypes& t
     if (isPath && !fs::exists(files / text)) throw Mistake("There is no file \"" + text + "\"");
     if (isPath) found.insert(text);
   } else if (type.kind == ValueType::Kind::Pointer) {
-    if (const Record* record = type.pointee(value)) visitRecord(types.Find(typeid(*record)), dynamic_cast<const void*>(record));
+    if (const Record* record = type.pointee(value))
+      visitRecord(types.Find(typeid(*record)), dynamic_cast<const void*>(record));
   } else if (type.kind == ValueType::Kind::Record) {
     visitRecord(types.Find(*type.type), value);
   } else if (type.forEach) {
-    type.forEach(value, [&](const void*, const void* element) { CollectFiles(*type.element, element, types, files, found); });
+    type.forEach(value, [&](const void*, const void* element) {
+      CollectFiles(*type.element, element, types, files, found);
+    });
   }
 }
 
@@ -144,7 +147,8 @@ void Run(const fs::path& folder, const fs::path& files, const fs::path& out) {
   RegisterNodeDescriptions(types);
   const Sources sources = ReadSources(folder, types);
   const Drama::Scene2DData layout = ReadLayout(folder / "scene.xml", types);
-  for (const char* language : {"en", "ru", "ja"}) WriteStory(sources, layout, language, files, out / language);
+  for (const char* language : {"en", "ru", "ja"})
+    WriteStory(sources, layout, language, files, out / language);
 }
 
 }  // namespace

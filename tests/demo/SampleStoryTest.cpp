@@ -34,7 +34,7 @@ struct Crossroads : Engine::Module {
   Names ways;
   /// Parts of the chapter that were played.
   Names reached;
-  /// Ids of the layout's descriptions that were put into the scene.
+  /// What was put into the scene.
   Names placed;
 
   bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources&) override {
@@ -85,20 +85,22 @@ class Explorer : public Content::IUiHost, public Content::IListener {
     for (const auto& episode : drama.episodes) {
       for (const auto& chapter : episode.chapters) {
         SCOPED_TRACE(chapter.id);
+        EXPECT_THAT(std::exchange(nextChapters, {}), testing::Each(chapter.id));
         endings.clear();
         ReadChapter(episode.id, chapter, brought);
         ASSERT_FALSE(endings.empty());
         brought = endings;
       }
     }
+    EXPECT_THAT(nextChapters, testing::IsEmpty());
   }
 
-  const RecordTypes& Types() const { return types; }
-  Drama::DramaData drama;
-  Names described;
-  const std::shared_ptr<Crossroads> crossroads = std::make_shared<Crossroads>(player.engine);
+  const Drama::DramaData& GetDrama() const { return drama; }
+  /// Ids of the layout's descriptions, and of those that came into the scene.
+  const Names& Described() const { return described; }
+  const Names& Placed() const { return crossroads->placed; }
   /// All that the reader saw.
-  Names texts;
+  const Names& Texts() const { return texts; }
 
  private:
   struct Place {
@@ -180,7 +182,10 @@ class Explorer : public Content::IUiHost, public Content::IListener {
   void OnInput(const Engine::Target&) override {}
   bool OnChoice(const std::string&, const std::string&, const std::string&) override { return false; }
   void OnChapterEnd(const std::string&) override { End(); }
-  void OnJumpToChapter(const std::string&, const std::string&) override { End(); }
+  void OnJumpToChapter(const std::string&, const std::string& next) override {
+    nextChapters.insert(next);
+    End();
+  }
   void OnEpisodeEnd(const std::string&) override {}
   void OnPause(bool) override {}
 
@@ -189,7 +194,13 @@ class Explorer : public Content::IUiHost, public Content::IListener {
   TemporaryFolder folder;
   LocalFileStore store;
   StoryPlayer player;
+  const std::shared_ptr<Crossroads> crossroads = std::make_shared<Crossroads>(player.engine);
 
+  Drama::DramaData drama;
+  Names described;
+  Names texts;
+  /// Chapters to which the present one leads by itself.
+  Names nextChapters;
   std::set<Variables> endings;
   bool ended = false;
   Action closePopup;
@@ -211,10 +222,10 @@ TEST_P(SampleStoryTest, EveryWayLeadsToTheEndAndNothingIsMissingOrUnused) {
   const std::string language = GetParam();
   Explorer explorer(language);
   explorer.ReadAll();
-  EXPECT_EQ(explorer.crossroads->placed, explorer.described);
+  EXPECT_EQ(explorer.Placed(), explorer.Described());
 
   Names named;
-  for (const auto& episode : explorer.drama.episodes) {
+  for (const auto& episode : explorer.GetDrama().episodes) {
     named.insert(episode.thumbnail);
     for (const auto& chapter : episode.chapters) named.insert(chapter.assets.begin(), chapter.assets.end());
   }
@@ -222,7 +233,7 @@ TEST_P(SampleStoryTest, EveryWayLeadsToTheEndAndNothingIsMissingOrUnused) {
   EXPECT_EQ(FilesBelow(SOURCES, {"pictures", "sounds"}), named);
 
   if (language == "en") return;
-  for (const std::string& text : explorer.texts) {
+  for (const std::string& text : explorer.Texts()) {
     const bool hasLatin = std::ranges::any_of(text, [](unsigned char c) { return std::isalpha(c) != 0; });
     EXPECT_FALSE(hasLatin) << "Not translated: " << text;
     if (language != "ja") continue;
