@@ -524,6 +524,19 @@ def lids(person, x, y, w, h):
     return f'<svg xmlns="http://www.w3.org/2000/svg" width="{w}" height="{h}" viewBox="{x} {y} {w} {h}">{drawing[drawing.index("<defs>"):]}'
 
 
+def gull(awake):
+    """One who has seen many keepers come."""
+    eye = (circle(257, 106, 14, "#fff6e2") + circle(263, 107, 7.5, "#1c1422") + circle(266, 104, 2.5, "#fff6e2") if awake else
+           circle(257, 106, 14, "#d9d3d2") + line("M244,108 Q257,115 270,108", "#1c1422", 5))
+    return svg(360, 380, line("M146,290 l-5,70 l-16,6 m16,-6 l18,6 M196,292 l4,68 l-16,6 m16,-6 l18,6", AMBER, 8),
+               path("M22,214 C66,150 146,128 206,146 C190,110 200,78 236,72 C276,68 302,98 294,136 C290,170 270,190 262,222 C250,284 196,312 138,300 C92,290 50,256 22,214 Z", "#f6f1ea"),
+               path("M262,222 C250,284 196,312 138,300 C118,296 98,286 80,272 C140,288 214,270 262,222 Z", "#b9b4c4", 'opacity=".8"'),
+               path("M14,210 C78,166 158,176 204,216 C166,262 92,264 14,210 Z", "#8d9bb5"), path("M14,210 C32,198 52,190 72,187 L96,243 C66,238 38,226 14,210 Z", "#2b3350"),
+               line("M96,214 Q140,226 180,216 M108,234 Q138,242 166,234", "#6f7d9a", 5),
+               path("M288,102 C314,100 338,110 348,128 C346,136 340,136 336,130 C320,134 302,132 288,126 Z", AMBER), line("M290,115 Q314,118 334,124", "#b06a2c", 3), circle(327, 128, 5, EMBER),
+               eye, line("M240,84 L274,93", "#2b3350", 6))
+
+
 # ---------------------------------------------------------------- things
 
 def thing(*parts, defs=""):
@@ -600,6 +613,7 @@ PICTURES = {
     "village": village, "kelp": kelp, "motes": motes, "kitchen": kitchen, "belfry": belfry,
     **{f"marta-{m}": (lambda m=m: marta(m)) for m in ("calm", "glad", "worried")}, "marta-lids": lambda: lids(marta, 246, 243, 104, 26),
     **{f"ida-{m}": (lambda m=m: ida(m)) for m in ("calm", "glad", "worried")}, "ida-lids": lambda: lids(ida, 212, 329, 112, 28),
+    "gull": lambda: gull(True), "gull-lids": lambda: gull(False),
     "spyglass": spyglass, "rope": rope, "whistle": whistle, "music-box": music_box, "cup": cup, "fish": fish,
     "beat-bar": beat_bar, "beat-mark": beat_mark, "beat-bell": beat_bell,
 }
