@@ -42,6 +42,14 @@ function(plotvane_program name)
   target_link_libraries(${name} PRIVATE ${ARG_USES} ${ARG_LIBS})
 endfunction()
 
+# plotvane_benchmark(USES story)
+# The benchmark of the current folder of bench/. `bench/run` runs them all.
+function(plotvane_benchmark)
+  get_filename_component(name ${CMAKE_CURRENT_SOURCE_DIR} NAME)
+  plotvane_program(bench-${name} ${ARGN})
+  target_include_directories(bench-${name} PRIVATE ${CMAKE_SOURCE_DIR}/bench ${CMAKE_SOURCE_DIR}/tests)
+endfunction()
+
 # plotvane_test(USES story)
 # One test program of all sources in the current folder of tests/, run without a screen and without a sound
 # card. TEST_DATA is the folder "data" beside them; what several programs share lies directly in tests/.

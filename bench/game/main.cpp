@@ -1,10 +1,6 @@
 // What the story screen costs: the frame that opens a long backlog, scrolling it, and a frame while a line
 // types.
-#include <chrono>
-#include <cstdio>
-#include <cstdlib>
-#include <functional>
-
+#include "Bench.h"
 #include "platform/text/DefaultFont.h"
 #include "platform/window/Window.h"
 #include "ui/game/GameUIView.h"
@@ -12,33 +8,19 @@
 namespace {
 
 using namespace Plotvane;
-
-void Measure(const char* name, int times, const std::function<void()>& work) {
-  work();
-  const auto begin = std::chrono::steady_clock::now();
-  for (int i = 0; i < times; ++i) work();
-  const std::chrono::duration<double, std::milli> taken = std::chrono::steady_clock::now() - begin;
-  std::printf("%-44s %8.3f ms\n", name, taken.count() / times);
-}
+using Bench::Measure;
 
 }  // namespace
 
 int main() {
   std::string error;
-  const auto font = LoadDefaultFont(error);
-  const auto window = font ? Window::Open({.width = 720, .height = 1280, .headless = true}, error) : nullptr;
-  if (!window) {
-    std::fprintf(stderr, "%s\n", error.c_str());
-    return EXIT_FAILURE;
-  }
+  const auto font = Bench::Need(LoadDefaultFont(error), error);
+  const auto window =
+      Bench::Need(Window::Open({.width = 720, .height = 1280, .headless = true}, error), error);
   Ui::Canvas canvas(window->GetGraphics(), font);
   canvas.SetSize(window->Width(), window->Height());
   LocalizedText texts;
-  const auto view = GameUIView::Create(canvas, texts, error);
-  if (!view) {
-    std::fprintf(stderr, "%s\n", error.c_str());
-    return EXIT_FAILURE;
-  }
+  const auto view = Bench::Need(GameUIView::Create(canvas, texts, error), error);
   const auto frame = [&] {
     canvas.Update(1 / 60.0f, {});
     canvas.Draw(window->Screen());
@@ -68,5 +50,4 @@ int main() {
     lines.ScrollTo(place += 120);
     frame();
   });
-  return EXIT_SUCCESS;
 }

@@ -1,10 +1,7 @@
 // What a frame of the scene costs: 300 pictures on five layers, all of them moving, under a moving camera.
-
-#include <chrono>
-#include <cstdio>
-#include <map>
 #include <thread>
 
+#include "Bench.h"
 #include "media/Media.h"
 #include "nodes/ImageNode.h"
 #include "nodes/SceneNodes.h"
@@ -74,32 +71,12 @@ Story MakeStory(Random& random) {
   return story;
 }
 
-double Milliseconds(const auto& action) {
-  const auto start = std::chrono::steady_clock::now();
-  action();
-  return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
-}
-
-struct Times {
-  double sum = 0, worst = 0;
-  void Add(double time) {
-    sum += time;
-    worst = std::max(worst, time);
-  }
-  void Print(const char* name) const {
-    std::printf("%-32s %6.2f ms  worst %6.2f ms\n", name, sum / Frames, worst);
-  }
-};
-
 }  // namespace
 
 int main() {
   std::string error;
-  const auto window = Window::Open({.width = Width, .height = Height, .headless = true}, error);
-  if (!window) {
-    std::fprintf(stderr, "%s\n", error.c_str());
-    return 1;
-  }
+  const auto window =
+      Bench::Need(Window::Open({.width = Width, .height = Height, .headless = true}, error), error);
   DiscFiles files;
   Scheduler scheduler;
   Workers workers(scheduler);
@@ -119,10 +96,10 @@ int main() {
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
 
-  Times moving, drawing;
+  Bench::Times moving, drawing;
   for (int frame = -5; frame < Frames; ++frame) {
-    const double stepped = Milliseconds([&] { engine.StepFrame({.seconds = 1 / 30.0F}); });
-    const double drawn = Milliseconds([&] {
+    const double stepped = Bench::Milliseconds([&] { engine.StepFrame({.seconds = 1 / 30.0F}); });
+    const double drawn = Bench::Milliseconds([&] {
       scene->RenderTo(window->Screen());
       window->GetGraphics().ReadPixels(*window->Screen(), 0, 0, 1, 1);  // waits for the drawing
     });
@@ -130,7 +107,6 @@ int main() {
     moving.Add(stepped);
     drawing.Add(drawn);
   }
-  std::printf("%d moving pictures on 5 layers, %d x %d\n", Pictures, Width, Height);
-  moving.Print("  moving them");
-  drawing.Print("  drawing them");
+  moving.Print("scene of 300 moving pictures, one frame moved");
+  drawing.Print("the same, one frame drawn");
 }

@@ -1,12 +1,7 @@
 // What it costs to read a very long chapter, beside a general reader that gets the same data as MessagePack.
-#include <algorithm>
-#include <chrono>
-#include <cstdio>
-#include <cstdlib>
-#include <functional>
-
 #include <nlohmann/json.hpp>
 
+#include "Bench.h"
 #include "story/Commands.h"
 #include "story/DramaLoader.h"
 #include "story/StoryRecords.h"
@@ -14,18 +9,6 @@
 namespace {
 
 using namespace Plotvane;
-
-/// The best of several runs, in milliseconds.
-double Measure(const std::function<bool()>& work) {
-  double best = 1e9;
-  for (int i = 0; i < 7; ++i) {
-    const auto begin = std::chrono::steady_clock::now();
-    if (!work()) std::exit(EXIT_FAILURE);
-    best = std::min(
-        best, std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - begin).count());
-  }
-  return best;
-}
 
 /// Lines of dialogue, each with a movement.
 Chapter MakeChapter(int lines) {
@@ -76,14 +59,16 @@ int main() {
   const Bytes packed = serializer.Serialize(chapter).value();
   const Bytes messagePack = nlohmann::json::to_msgpack(ToJson(chapter));
 
-  const auto print = [](const char* name, const Bytes& file, double time) {
-    std::printf("%-52s %6.1f MB %8.1f ms\n", name, static_cast<double>(file.size()) / 1e6, time);
+  const auto measure = [](const char* what, const Bytes& file, const std::function<bool()>& work) {
+    const auto check = [&] {
+      if (!work()) std::abort();
+    };
+    Bench::Measure(what, 7, check, std::to_string(file.size() / 1'000'000) + " MB");
   };
-  print("chapter file into records", plain, Measure([&] { return loader.LoadChapter(plain).has_value(); }));
-  print("the same, zlib", packed, Measure([&] { return loader.LoadChapter(packed).has_value(); }));
-  print("MessagePack into a generic tree (nlohmann-json)", messagePack,
-        Measure([&] { return !nlohmann::json::from_msgpack(messagePack).empty(); }));
-  print("writing the chapter file", plain, Measure([&] {
-          return serializer.Serialize(chapter, {.compression = Compression::None}).has_value();
-        }));
+  measure("chapter file into records", plain, [&] { return loader.LoadChapter(plain).has_value(); });
+  measure("the same, zlib", packed, [&] { return loader.LoadChapter(packed).has_value(); });
+  measure("the same as MessagePack by nlohmann-json", messagePack,
+          [&] { return !nlohmann::json::from_msgpack(messagePack).empty(); });
+  measure("writing the chapter file", plain,
+          [&] { return serializer.Serialize(chapter, {.compression = Compression::None}).has_value(); });
 }

@@ -1,9 +1,5 @@
-// What texts cost: shaping a page, one frame of a line that types out, and the quads of a page at rest.
-#include <chrono>
-#include <cstdio>
-#include <cstdlib>
-#include <functional>
-
+// What texts cost: laying out a page, and frames in which one types out or rests.
+#include "Bench.h"
 #include "platform/text/DefaultFont.h"
 #include "platform/ui/Canvas.h"
 #include "platform/ui/Text.h"
@@ -12,14 +8,7 @@
 namespace {
 
 using namespace Plotvane;
-
-void Measure(const char* name, int times, const std::function<void(int)>& work) {
-  work(0);
-  const auto begin = std::chrono::steady_clock::now();
-  for (int i = 1; i <= times; ++i) work(i);
-  const std::chrono::duration<double, std::milli> taken = std::chrono::steady_clock::now() - begin;
-  std::printf("%-44s %8.3f ms\n", name, taken.count() / times);
-}
+using Bench::Measure;
 
 std::string Repeat(const std::string& text, int times) {
   std::string all;
@@ -31,12 +20,9 @@ std::string Repeat(const std::string& text, int times) {
 
 int main() {
   std::string error;
-  const auto font = LoadDefaultFont(error);
-  const auto window = font ? Window::Open({.width = 720, .height = 1280, .headless = true}, error) : nullptr;
-  if (!window) {
-    std::fprintf(stderr, "%s\n", error.c_str());
-    return EXIT_FAILURE;
-  }
+  const auto font = Bench::Need(LoadDefaultFont(error), error);
+  const auto window =
+      Bench::Need(Window::Open({.width = 720, .height = 1280, .headless = true}, error), error);
 
   const std::string english =
       Repeat("The lamp went out, and for a moment the whole coast held its breath. ", 15);
@@ -44,7 +30,7 @@ int main() {
   const std::string japanese = Repeat("灯りが消え、海岸は一瞬、息を止めた。", 30);
   const TextStyle style{.size = 30, .maxWidth = 660};
   const auto shape = [&](const std::string& text) {
-    return [&, marked = ParseMarkup(text)](int) { LayOutText(*font, marked, style); };
+    return [&, marked = ParseMarkup(text)] { LayOutText(*font, marked, style); };
   };
   Measure("page of English, 1,000 letters, laid out", 200, shape(english));
   Measure("page of Russian, 1,000 letters, laid out", 200, shape(russian));
@@ -54,16 +40,17 @@ int main() {
   canvas.SetSize(window->Width(), window->Height());
   auto& text = static_cast<Ui::Text&>(canvas.Root().Add(std::make_shared<Ui::Text>()));
   text.SetText(english);
-  const auto draw = [&](int) {
+  const auto draw = [&] {
     canvas.Draw(window->Screen());
     window->GetGraphics().ReadTexel(window->Screen(), {});  // waits until it is drawn
   };
   Measure("page at rest, one frame drawn", 100, draw);
   const std::string line = english.substr(0, 200);
-  Measure("line of 200 letters that types, one frame", 199, [&](int letters) {
-    const auto shown = static_cast<std::size_t>(letters);
+  std::size_t shown = 0;
+  Measure("line of 200 letters that types, one frame", 199, [&] {
+    ++shown;
     text.SetText(line.substr(0, shown) + "<color=#00000000>" + line.substr(shown) + "</color>");
-    draw(letters);
+    draw();
   });
   text.SetText("");
   Measure("empty canvas, one frame", 100, draw);
@@ -72,5 +59,4 @@ int main() {
   veil.SetHeight(Ui::Length::Fill());
   veil.look.fill = {0, 0, 0, 0.5f};
   Measure("veil over the whole screen, one frame", 100, draw);
-  return EXIT_SUCCESS;
 }

@@ -1,17 +1,12 @@
-// What the reader waits for when a state changes, and what every frame costs, as a table.
-
-#include <algorithm>
-#include <chrono>
-#include <cstdio>
-#include <functional>
-#include <vector>
-
+// What the reader waits for when a state changes, and what every frame costs.
+#include "Bench.h"
 #include "modules/Content.h"
 #include "modules/Experimental.h"
 #include "modules/General.h"
 #include "story/commands/General.h"
 
 using namespace Plotvane;
+using Bench::Measure;
 
 namespace {
 
@@ -31,18 +26,6 @@ struct NoScreen : Content::IUiHost {
   void ShowYesNoModal(const std::string&, const std::string&, Action, Action) override {}
 };
 
-void Measure(const char* what, int runs, const std::function<void()>& action) {
-  std::vector<double> times;
-  for (int i = 0; i < runs; ++i) {
-    auto start = std::chrono::steady_clock::now();
-    action();
-    times.push_back(
-        std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count());
-  }
-  std::ranges::sort(times);
-  std::printf("%-52s %10.4f %10.4f\n", what, times[times.size() / 2], times.back());
-}
-
 CommandList Lines(int count) {
   CommandList commands;
   for (int i = 0; i < count; ++i) {
@@ -58,8 +41,6 @@ CommandList Lines(int count) {
 }  // namespace
 
 int main() {
-  std::printf("%-52s %10s %10s\n", "milliseconds", "median", "worst");
-
   Engine engine;
   NoScreen screen;
   auto content = std::make_shared<Content>(engine);

@@ -1,13 +1,9 @@
 // What reading the server's answers costs: the list of a large story's files, and the answer to a log-in. The
 // same bytes are read into the same kind of structs by a general library for comparison.
-#include <chrono>
-#include <cstdio>
-#include <cstdlib>
-#include <functional>
-
 #include <malloc.h>
 #include <msgpack.hpp>
 
+#include "Bench.h"
 #include "records/Codec.h"
 #include "records/Login.h"
 
@@ -51,31 +47,18 @@ struct Login {
 
 }  // namespace Other
 
-double Microseconds(int times, const std::function<void()>& work) {
-  work();
-  double best = 1e9;
-  for (int i = 0; i < times; ++i) {
-    const auto begin = std::chrono::steady_clock::now();
-    work();
-    const std::chrono::duration<double, std::micro> taken = std::chrono::steady_clock::now() - begin;
-    best = std::min(best, taken.count());
-  }
-  return best;
-}
-
 template <class Response, class Library>
-void Compare(const char* name, const Response& response, int times) {
+void Compare(const std::string& name, const Response& response, int times) {
   const Bytes bytes = Records::Encode(response);
   std::string error;
-  const double write = Microseconds(times, [&] { Records::Encode(response); });
-  const double read = Microseconds(times, [&] {
+  Bench::Measure(name + ", written", times, [&] { Records::Encode(response); });
+  Bench::Measure(name + ", read", times, [&] {
     if (!Records::Decode<Response>(bytes, error)) std::abort();
   });
-  const double library = Microseconds(times, [&] {
+  Bench::Measure(name + ", read by msgpack-cxx", times, [&] {
     Library result;
     msgpack::unpack(reinterpret_cast<const char*>(bytes.data()), bytes.size()).get().convert(result);
   });
-  std::printf("%-28s %9zu %10.0f %10.0f %10.0f\n", name, bytes.size(), write, read, library);
 }
 
 }  // namespace
@@ -84,7 +67,6 @@ int main() {
   // Memory that was once had stays at hand: what is measured is reading, not the system's giving of pages.
   mallopt(M_MMAP_THRESHOLD, 1 << 30);
   mallopt(M_TRIM_THRESHOLD, 1 << 30);
-  std::printf("%-28s %9s %10s %10s %10s\n", "best of many, in us", "bytes", "write", "read", "msgpack-cxx");
 
   std::vector<std::optional<Records::ResourceFileEntry>> files;
   for (int i = 0; i < 20000; ++i) {
@@ -92,7 +74,7 @@ int main() {
     files.push_back(Records::ResourceFileEntry{
         .url = "https://files.example.com/stories/1/" + hash, .hash = hash, .key = "", .sizeKb = i % 900});
   }
-  Compare<Records::ResourcesListResponse, Other::Files>("20,000 files", {files}, 30);
+  Compare<Records::ResourcesListResponse, Other::Files>("list of 20,000 files", {files}, 30);
 
   Records::DramaInfo drama{.drama_id = 1, .title = "Gull Rock", .package_name = "gull-rock"};
   drama.episode_list.emplace();
@@ -103,5 +85,6 @@ int main() {
   Records::Pairs<Records::Text> constants;
   for (int i = 0; i < 60; ++i)
     constants.emplace_back("constant_" + std::to_string(i), "value " + std::to_string(i));
-  Compare<Records::LoginResponse, Other::Login>("log-in", {.dramaInfo = drama, .constants = constants}, 2000);
+  Compare<Records::LoginResponse, Other::Login>("answer to a log-in",
+                                                {.dramaInfo = drama, .constants = constants}, 2000);
 }

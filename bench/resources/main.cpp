@@ -1,37 +1,24 @@
 // A story of 500 MB in 2,000 files is fetched from this machine: by the program, with every file checked,
 // stored safely and reported, and by curl, which only writes them. The program's frames run on meanwhile.
-
-#include <cstdio>
-#include <cstdlib>
-#include <ctime>
 #include <fstream>
 
+#include "Bench.h"
 #include "TemporaryFolder.h"
 #include "TestServer.h"
 #include "resources/AssetDownloadProvider.h"
 
 using namespace Plotvane;
-using Clock = std::chrono::steady_clock;
+using Bench::Milliseconds;
 
 namespace {
 
 constexpr int FileCount = 2'000;
 constexpr std::size_t FileSize = 250'000;
 
-double SecondsSince(Clock::time_point start) {
-  return std::chrono::duration<double>(Clock::now() - start).count();
-}
-
-/// What this thread has computed so far: other programs can't blur it.
-double ThreadSeconds() {
-  timespec time{};
-  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-  return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) / 1e9;
-}
-
-void Print(const char* what, double seconds, const std::string& note) {
-  std::printf("%-34s %6.2f s %7.0f MB/s   %s\n", what, seconds, FileCount * FileSize / 1e6 / seconds,
-              note.c_str());
+void Print(const char* what, double milliseconds) {
+  Bench::Times times;
+  times.Add(milliseconds);
+  times.Print(what, std::to_string(std::lround(FileCount * FileSize / 1e3 / milliseconds)) + " MB/s");
 }
 
 /// One content for each file, made on the fly.
@@ -75,9 +62,10 @@ int main() {
   for (const char* way : {"", "--parallel --parallel-max 5 "}) {
     const std::string command =
         std::string("curl -s --create-dirs ") + way + "-K " + (folder.path / "list").native();
-    const auto start = Clock::now();
-    if (std::system(command.c_str()) != 0) return 1;
-    Print(*way ? "curl, five at once" : "curl, one after the other", SecondsSince(start), "written only");
+    int failed = 0;
+    const double time = Milliseconds([&] { failed = std::system(command.c_str()); });
+    if (failed) return 1;
+    Print(*way ? "500 MB written by curl, five files at once" : "500 MB written by curl, file by file", time);
   }
 
   Scheduler scheduler;
@@ -86,20 +74,16 @@ int main() {
   AssetDownloadProvider provider(workers, RequestQueue(client, AssetDownloadProvider::MostRequests), entries,
                                  folder.path / "cache");
   AssetDownloadProvider::Progress progress;
-  double longestFrame = 0, mostComputing = 0;
-  const auto start = Clock::now();
-  provider.Download(paths, [&](const AssetDownloadProvider::Progress& report) { progress = report; });
-  while (!progress.finished) {
-    const auto frame = Clock::now();
-    const double computed = ThreadSeconds();
-    scheduler.Step(1.0 / 30);
-    mostComputing = std::max(mostComputing, ThreadSeconds() - computed);
-    longestFrame = std::max(longestFrame, SecondsSince(frame));
-    std::this_thread::sleep_until(frame + std::chrono::microseconds(33'333));
-  }
-  char note[200];
-  std::snprintf(note, sizeof note, "checked and stored safely; longest frame %.1f ms, most computing %.1f ms",
-                longestFrame * 1000, mostComputing * 1000);
-  Print("this program", SecondsSince(start), progress.succeeded ? note : "FAILED");
-  return progress.succeeded ? 0 : 1;
+  Bench::Times frames;
+  const double time = Milliseconds([&] {
+    provider.Download(paths, [&](const AssetDownloadProvider::Progress& report) { progress = report; });
+    while (!progress.finished) {
+      const double frame = Milliseconds([&] { scheduler.Step(1.0 / 30); });
+      frames.Add(frame);
+      std::this_thread::sleep_for(std::chrono::duration<double, std::milli>(1000.0 / 30 - frame));
+    }
+  });
+  if (!progress.succeeded) return 1;
+  Print("500 MB fetched, checked and stored safely", time);
+  frames.Print("  a frame meanwhile");
 }
