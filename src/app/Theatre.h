@@ -44,6 +44,8 @@ class Theatre : private GameUIPresenter::IListener {
   void Step(float seconds, const Input& input);
   /// Draws the present frame for the window to show.
   void Draw();
+  /// Holds the sound while no frames come.
+  void SetPaused(bool paused);
 
   /// Rubies that an option still costs; without it all are free.
   std::function<int(const std::string& purchaseID)> premiumPrice;
@@ -75,8 +77,6 @@ class Theatre : private GameUIPresenter::IListener {
 
   Window& window;
   Random random;
-  /// The last picture of a chapter that is over, while the next one loads.
-  RenderTargetPtr curtain;
   bool keepsSound;
   bool textBoxVisible = false;
   bool choicesVisible = false;

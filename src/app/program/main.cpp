@@ -44,6 +44,7 @@ class Program : public FrameListener {
     session.Step(seconds);
     theatre.Draw();
   }
+  void OnPause(bool paused) override { theatre.SetPaused(paused); }
 
  private:
   Window& window;

@@ -4,12 +4,22 @@
 #include <string_view>
 
 #include <SDL.h>
+#include <dlfcn.h>
 
 #include "base/Log.h"
 #include "platform/audio/AudioMixer.h"
 
 namespace Plotvane {
 namespace {
+
+void SayNothing(const char*, int, const char*, int, const char*, ...) {}
+
+/// Where there is no sound card, ALSA writes a page about it: our one line is enough.
+void SilenceAlsa() {
+  using SetHandler = int (*)(decltype(&SayNothing));
+  const auto setHandler = reinterpret_cast<SetHandler>(dlsym(RTLD_DEFAULT, "snd_lib_error_set_handler"));
+  if (setHandler) setHandler(SayNothing);
+}
 
 SDL_AudioDeviceID Open(AudioMixer& mixer) {
   SDL_AudioSpec wanted{};
@@ -28,6 +38,7 @@ SDL_AudioDeviceID Open(AudioMixer& mixer) {
 }  // namespace
 
 AudioDevice::AudioDevice(AudioMixer& mixer) {
+  SilenceAlsa();
   if (SDL_InitSubSystem(SDL_INIT_AUDIO) == 0) device = Open(mixer);
   if (device == 0) {
     Log::Warning(std::string("No sound device, the story plays silently: ") + SDL_GetError());

@@ -171,6 +171,7 @@ ShaderPtr Graphics::FindShader(std::string_view name) {
   if (known != shaders.end()) return known->second;
   const std::string fileName = std::string(name) + ".glsl";
   const std::string text = ReadShaderFile(fileName);
+  if (text.empty()) Log::Warning("There is no shader " + fileName + ": what needs it is not drawn");
   return shaders[std::string(name)] = text.empty() ? nullptr : CreateShader(fileName, text);
 }
 

@@ -10,7 +10,7 @@ namespace Plotvane {
 namespace {
 
 /// After a stall the story goes on where it was instead of leaping ahead.
-constexpr float kLongestFrame = 0.333f;
+constexpr float LongestFrame = 0.333f;
 
 }  // namespace
 
@@ -41,7 +41,7 @@ void FrameLoop::RunFrame(FrameListener& listener) {
   if (!options.fixedSeconds) {
     const auto now = Time::clock::now();
     if (lastFrame) {
-      seconds = std::min(std::chrono::duration<float>(now - *lastFrame).count(), kLongestFrame);
+      seconds = std::min(std::chrono::duration<float>(now - *lastFrame).count(), LongestFrame);
     } else {
       nextFrame = now;
     }

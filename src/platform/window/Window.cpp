@@ -15,24 +15,29 @@ namespace Plotvane {
 namespace {
 
 /// The driver that draws into memory only.
-constexpr const char* kUnseen = "offscreen";
+constexpr const char* Unseen = "offscreen";
+
+/// The drivers to try for a screen; null for all. Without the folder of its socket there is no Wayland, and
+/// its library would only complain about that.
+const char* DriversForScreens() {
+  return SDL_getenv("SDL_VIDEODRIVER") || SDL_getenv("XDG_RUNTIME_DIR") ? nullptr : "x11,kmsdrm";
+}
 
 /// Chooses how to reach a screen, or an unseen one. Gives the reason when that fails.
 std::string StartVideo(bool headless) {
   const char* present = SDL_GetCurrentVideoDriver();
-  const bool presentIsUnseen = present && std::string_view(present) == kUnseen;
+  const bool presentIsUnseen = present && std::string_view(present) == Unseen;
   if (present && presentIsUnseen == headless) return "";
   if (present) SDL_VideoQuit();
 
-  if (SDL_VideoInit(headless ? kUnseen : nullptr) != 0) {
-    return headless ? std::string("There is no way to draw without a display: ") + SDL_GetError()
-                    : std::string("There is no display to open a window on: ") + SDL_GetError();
-  }
+  const bool started = SDL_VideoInit(headless ? Unseen : DriversForScreens()) == 0;
+  if (!started && headless)
+    return std::string("There is no way to draw without a display: ") + SDL_GetError();
   // Where there is no display, an unseen one is chosen without a word.
-  const std::string_view chosen = SDL_GetCurrentVideoDriver();
-  if (!headless && (chosen == kUnseen || chosen == "dummy")) {
+  const std::string_view chosen = started ? SDL_GetCurrentVideoDriver() : Unseen;
+  if (!headless && (chosen == Unseen || chosen == "dummy")) {
     SDL_VideoQuit();
-    return "There is no display to open a window on. Set DISPLAY or WAYLAND_DISPLAY, or run headless.";
+    return "There is no display to open a window on: set DISPLAY or WAYLAND_DISPLAY.";
   }
   SDL_InitSubSystem(SDL_INIT_EVENTS);
   SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
@@ -47,9 +52,9 @@ std::string StartVideo(bool headless) {
 SDL_Point FittingSize(int width, int height) {
   SDL_Rect free;
   if (SDL_GetDisplayUsableBounds(0, &free) != 0) return {width, height};
-  constexpr int kTitleBar = 40;
+  constexpr int titleBar = 40;
   const double factor = std::min({1.0, static_cast<double>(free.w) / width,
-                                  static_cast<double>(std::max(free.h - kTitleBar, 1)) / height});
+                                  static_cast<double>(std::max(free.h - titleBar, 1)) / height});
   return {static_cast<int>(width * factor), static_cast<int>(height * factor)};
 }
 
@@ -102,7 +107,7 @@ struct Window::State {
 std::unique_ptr<Window> Window::Open(const WindowOptions& options, std::string& error) {
   auto state = std::make_unique<State>();
   const char* asked = SDL_getenv("SDL_VIDEODRIVER");
-  state->headless = options.headless || (asked && std::string_view(asked) == kUnseen);
+  state->headless = options.headless || (asked && std::string_view(asked) == Unseen);
   error = StartVideo(state->headless);
   if (!error.empty()) return nullptr;
 
