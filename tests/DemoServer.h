@@ -21,7 +21,10 @@ namespace Plotvane {
 class DemoServer {
  public:
   explicit DemoServer(std::vector<std::string> options = {}) : options(std::move(options)) { Start(); }
-  ~DemoServer() { Stop(); }
+  ~DemoServer() {
+    Stop();
+    close(reservation);
+  }
   DemoServer(const DemoServer&) = delete;
   DemoServer& operator=(const DemoServer&) = delete;
 
@@ -54,7 +57,7 @@ class DemoServer {
     port = std::stoi(url.substr(url.rfind(':') + 1));
     client = std::make_unique<httplib::SSLClient>("localhost", port);
     client->set_ca_cert_path((folder.path / "authority.pem").c_str());
-    client->set_keep_alive(true);
+    if (reservation < 0) ReservePort();
   }
 
   /// From now on nobody answers at the address.
@@ -91,10 +94,18 @@ class DemoServer {
   std::string url;
 
  private:
+  /// While the server is away, no other program may get its port.
+  void ReservePort() {
+    reservation = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    httplib::default_socket_options(reservation);
+    const sockaddr_in address{AF_INET, htons(static_cast<std::uint16_t>(port)), {htonl(INADDR_LOOPBACK)}, {}};
+    ASSERT_EQ(bind(reservation, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+  }
+
   const std::vector<std::string> options;
   TemporaryFolder folder;
   pid_t process = 0;
-  int port = 0, keepAlive = -1;
+  int port = 0, keepAlive = -1, reservation = -1;
   FILE* log = nullptr;
   std::unique_ptr<httplib::SSLClient> client;
 };

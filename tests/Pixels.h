@@ -18,6 +18,14 @@ inline std::unique_ptr<Window> OpenHeadless(int width, int height) {
   return window;
 }
 
+/// The one window of a test program: to open one for each test takes longer than most tests. Its size and
+/// picture are the test's own, its textures and shaders stay.
+inline Window* SharedWindow(int width, int height) {
+  static const std::unique_ptr<Window> window = OpenHeadless(width, height);
+  if (window) window->Resize(width, height);
+  return window.get();
+}
+
 /// The colour of a pixel of an RGBA8 picture, in whole numbers from 0 to 255. y counts from the bottom.
 struct Pixel {
   int r = 0, g = 0, b = 0, a = 255;

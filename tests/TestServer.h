@@ -8,7 +8,7 @@
 
 #include <httplib.h>
 
-#include "platform/tasks/Scheduler.h"
+#include "FramesUntil.h"
 
 namespace Plotvane {
 
@@ -22,7 +22,7 @@ class TestServer {
   template <class... Arguments>
   explicit TestServer(Arguments... arguments) : routes(arguments...) {
     routes.new_task_queue = [] { return new httplib::ThreadPool(32); };
-    routes.set_keep_alive_timeout(1);
+    routes.set_keep_alive_max_count(1);  // `Stop` would wait for every connection that is kept open
     routes.set_tcp_nodelay(true);
     port = routes.bind_to_any_port("127.0.0.1");
     thread = std::thread([this] { routes.listen_after_bind(); });
@@ -52,7 +52,7 @@ class Gate {
   void Pass() {
     std::unique_lock lock(mutex);
     ++waiting;
-    changed.wait_for(lock, std::chrono::seconds(20), [this] { return open > 0; });
+    changed.wait_for(lock, std::chrono::minutes(1), [this] { return open > 0; });
     --waiting;
     --open;
   }
@@ -71,17 +71,5 @@ class Gate {
   std::condition_variable changed;
   int waiting = 0, open = 0;
 };
-
-/// Runs frames until the condition holds. False after a minute: other tests may keep the machine busy.
-template <class Condition>
-bool FramesUntil(Scheduler& scheduler, Condition condition) {
-  const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1);
-  while (!condition()) {
-    if (std::chrono::steady_clock::now() > end) return false;
-    scheduler.Step(0.001);
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  }
-  return true;
-}
 
 }  // namespace Plotvane

@@ -4,6 +4,7 @@
 
 #include <fstream>
 
+#include "Pixels.h"
 #include "TemporaryFolder.h"
 #include "nodes/SceneNodes.h"
 #include "platform/files/Files.h"
@@ -62,8 +63,7 @@ class OfflineSessionTest : public testing::Test {
     std::ofstream(folder.path / "products.txt") << "cheap 12\ndear 40\n";
 
     std::string error;
-    window = Window::Open({.width = 720, .height = 1280, .headless = true}, error);
-    ASSERT_TRUE(window) << error;
+    ASSERT_TRUE(window);
     Open();
   }
 
@@ -134,7 +134,7 @@ class OfflineSessionTest : public testing::Test {
   Chapter chapter;
   FileSystemResourceProvider files{folder.path};
   LocalFileStore store{folder.path / "data"};
-  std::unique_ptr<Window> window;
+  Window* const window = Testing::SharedWindow(720, 1280);
   std::unique_ptr<Theatre> theatre;
   std::optional<Settings> settings;
   std::optional<LocalSaveStore> saves;

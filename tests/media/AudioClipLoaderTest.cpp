@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <filesystem>
-#include <thread>
 
 #include <gmock/gmock.h>
 
@@ -41,11 +40,7 @@ class AudioClipLoaderTest : public testing::Test {
   void Load(AudioClipLoader& loader, const std::string& name) {
     bool done = false;
     loader.Load({name, "variant"}, [&] { done = true; });
-    for (int i = 0; i < 10000 && !done; ++i) {
-      scheduler.Step(0);
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
-    ASSERT_TRUE(done);
+    ASSERT_TRUE(FramesUntil(scheduler, [&] { return done; }));
   }
 
   bool IsOpen(const std::string& name) const {

@@ -1,8 +1,8 @@
 #include <filesystem>
-#include <thread>
 
 #include <gtest/gtest.h>
 
+#include "FramesUntil.h"
 #include "Pixels.h"
 #include "media/TextureLoader.h"
 #include "resources/FileSystemResourceProvider.h"
@@ -19,19 +19,11 @@ class TextureLoaderTest : public testing::Test {
       result = std::move(texture);
       done = true;
     });
-    Until([&] { return done; });
+    EXPECT_TRUE(FramesUntil(scheduler, [&] { return done; }));
     return result;
   }
 
-  void Until(const std::function<bool()>& done) {
-    for (int i = 0; i < 10000 && !done(); ++i) {
-      scheduler.Step(0);
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
-    ASSERT_TRUE(done());
-  }
-
-  std::unique_ptr<Window> window = Testing::OpenHeadless(64, 64);
+  Window* const window = Testing::SharedWindow(64, 64);
   Scheduler scheduler;
   Workers workers{scheduler, 2};
   FileSystemResourceProvider provider{TEST_DATA};
@@ -89,7 +81,7 @@ TEST_F(TextureLoaderTest, AResourceThatIsGoneIsNotCalledBack) {
   TextureLoader picture(media), missing(media);
   picture.Load({"rgba.png", "variant"}, count);
   missing.Load({"no such picture.png"}, count);
-  Until([&] { return loaded == 2; });
+  EXPECT_TRUE(FramesUntil(scheduler, [&] { return loaded == 2; }));
   EXPECT_TRUE(picture.value);
   EXPECT_FALSE(missing.value);
 }

@@ -7,6 +7,7 @@
 #include <gmock/gmock.h>
 #include <sndfile.h>
 
+#include "FramesUntil.h"
 #include "TemporaryFolder.h"
 #include "base/Log.h"
 #include "engine/Engine.h"
@@ -81,11 +82,7 @@ class AudioTest : public testing::Test {
   }
 
   void WaitForFiles() {
-    for (int i = 0; i < 10000 && engine.IsPreparing(); ++i) {
-      scheduler.Step(0);
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
-    ASSERT_FALSE(engine.IsPreparing());
+    ASSERT_TRUE(FramesUntil(scheduler, [&] { return !engine.IsPreparing(); }, 0));
   }
 
   void Play(double seconds) {

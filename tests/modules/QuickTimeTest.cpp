@@ -1,9 +1,8 @@
-#include <chrono>
 #include <functional>
-#include <thread>
 
 #include <gtest/gtest.h>
 
+#include "FramesUntil.h"
 #include "modules/QuickTime.h"
 #include "resources/FileSystemResourceProvider.h"
 
@@ -27,10 +26,7 @@ struct QuickTimeTest : testing::Test {
     chapter->states = {{"game", {command}}, {"won", {}}, {"lost", {}}};
     engine.SetChapter(chapter);
     engine.Load(std::nullopt);
-    for (int i = 0; i < 1000 && engine.IsPreparing(); ++i) {
-      scheduler.Step(0);
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
+    EXPECT_TRUE(FramesUntil(scheduler, [&] { return !engine.IsPreparing(); }, 0));
     EXPECT_FALSE(std::holds_alternative<std::monostate>(games->CurrentGame()));
   }
 

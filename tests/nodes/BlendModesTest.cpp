@@ -102,7 +102,7 @@ void ExpectBlend(const Image& result, int d, int s, float expected, float tolera
 }
 
 TEST(BlendModes, OpaquePicturesFollowTheFormulas) {
-  const auto window = OpenHeadless(16, 16);
+  Window* const window = SharedWindow(16, 16);
   for (const Mode& mode : modes) {
     SCOPED_TRACE(NamesOf(mode.mode)[static_cast<std::size_t>(mode.mode)]);
     const Image result = Blend(window->GetGraphics(), mode.mode, 1);
@@ -114,7 +114,7 @@ TEST(BlendModes, OpaquePicturesFollowTheFormulas) {
 }
 
 TEST(BlendModes, TransparencyWeakensEachMode) {
-  const auto window = OpenHeadless(16, 16);
+  Window* const window = SharedWindow(16, 16);
   constexpr int bright = 6;
   for (const Mode& mode : modes) {
     SCOPED_TRACE(NamesOf(mode.mode)[static_cast<std::size_t>(mode.mode)]);

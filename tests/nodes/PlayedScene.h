@@ -3,9 +3,9 @@
 #include <map>
 #include <memory>
 #include <string>
-#include <thread>
 #include <vector>
 
+#include "FramesUntil.h"
 #include "Pixels.h"
 #include "media/Media.h"
 #include "nodes/SceneNodes.h"
@@ -81,11 +81,7 @@ class PlayedScene {
 
   /// A state takes its time to load, and its clock stands still in the first two frames.
   void FinishLoading() {
-    for (int i = 0; i < 2000 && engine.IsPreparing(); ++i) {
-      Frame(0);
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
-    ASSERT_FALSE(engine.IsPreparing());
+    ASSERT_TRUE(FramesUntil(scheduler, [&] { return !engine.IsPreparing(); }, 0));
     Frame(0);
     Frame(0);
   }
@@ -122,7 +118,7 @@ class PlayedScene {
   Files files;
 
  private:
-  std::unique_ptr<Window> window = OpenHeadless(Width, Height);
+  Window* const window = SharedWindow(Width, Height);
   Scheduler scheduler;
   Workers workers{scheduler};
   AudioMixer mixer;

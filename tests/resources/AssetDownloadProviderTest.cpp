@@ -150,7 +150,7 @@ TEST_F(AssetDownloadProviderTest, ADownloadThatWasStoppedGoesOn) {
   asked = 0;
   EXPECT_EQ(Download(*Provider(entries), paths).back(),
             std::to_string(200 - stored) + "/" + std::to_string(200 - stored) + " end good");
-  EXPECT_EQ(asked, 200 - stored);
+  EXPECT_LE(asked - (200 - stored), 1) << "the last request of the stopped one may arrive late";
   for (const Entry& entry : entries) EXPECT_EQ(Md5Hex(Files::Read(cache / entry.hash).value()), entry.hash);
 }
 

@@ -23,8 +23,8 @@ constexpr Kind Kinds[] = {{"wav", AudioFormat::Wav, SF_FORMAT_WAV | SF_FORMAT_PC
                           {"ogg", AudioFormat::OggVorbis, SF_FORMAT_OGG | SF_FORMAT_VORBIS},
                           {"mp3", AudioFormat::Mp3, SF_FORMAT_MPEG | SF_FORMAT_MPEG_LAYER_III}};
 
-/// A second of a tone that fits into it, so that it can be looped.
-Bytes Encode(const Kind& kind) {
+/// A tone that fits into a second, so that it can be looped.
+Bytes Encode(const Kind& kind, int frames = Rate) {
   const std::string path = testing::TempDir() + "clip." + kind.name;
   SF_INFO info{.samplerate = Rate, .channels = 2, .format = kind.container};
   SNDFILE* file = sf_open(path.c_str(), SFM_WRITE, &info);
@@ -35,7 +35,7 @@ Bytes Encode(const Kind& kind) {
     samples[static_cast<std::size_t>(i)] =
         0.5f * std::sin(2 * std::numbers::pi_v<float> * 220 * static_cast<float>(i / 2) / Rate);
   }
-  sf_writef_float(file, samples.data(), Rate);
+  sf_writef_float(file, samples.data(), frames);
   sf_close(file);
   std::ifstream in(path, std::ios::binary);
   return {std::istreambuf_iterator<char>(in), {}};
@@ -72,7 +72,7 @@ TEST(AudioClip, EveryFormatLoopsWithoutAGap) {
 
 TEST(AudioClip, DamagedDataIsSilentOrShort) {
   for (const Kind& kind : Kinds) {
-    const Bytes whole = Encode(kind);
+    const Bytes whole = Encode(kind, Rate / 8);
     for (std::size_t i = 0; i < 60; ++i) {
       Bytes bytes = whole;
       if (i % 2 == 0) bytes.resize(i < 40 ? 4 * i : bytes.size() * i / 60);

@@ -19,7 +19,7 @@ class PainterTest : public testing::Test {
 
   Pixel Shown(int x, int y) { return PixelAt(graphics.ReadPixels(*window->Screen()), x, y); }
 
-  std::unique_ptr<Window> window = OpenHeadless(40, 20);
+  Window* const window = SharedWindow(40, 20);
   Graphics& graphics = window->GetGraphics();
   const Camera pixels = Camera::Pixels(40, 20);
   const Material plain{graphics.FindShader("Copy")};

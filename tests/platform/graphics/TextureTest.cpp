@@ -8,9 +8,9 @@ using namespace Plotvane::Testing;
 
 namespace {
 
-constexpr Pixel kRed{255, 0, 0}, kGreen{0, 255, 0}, kBlue{0, 0, 255}, kWhite{255, 255, 255};
+constexpr Pixel Red{255, 0, 0}, Green{0, 255, 0}, Blue{0, 0, 255}, White{255, 255, 255};
 // Lower left, lower right, upper left, upper right.
-constexpr Pixel kCorners[] = {kRed, kGreen, kBlue, kWhite};
+constexpr Pixel Corners[] = {Red, Green, Blue, White};
 
 /// One pixel, or one block of 4 x 4 pixels, of a plain colour whose channels are all or nothing.
 Bytes Stored(PixelFormat format, const Pixel& c) {
@@ -67,7 +67,7 @@ Bytes Stored(PixelFormat format, const Pixel& c) {
 Image FourColors(PixelFormat format) {
   const int size = LevelBytes(format, 1, 1) == LevelBytes(format, 4, 4) ? 8 : 2;
   Image image{.format = format, .width = size, .height = size};
-  for (const Pixel& corner : kCorners) {
+  for (const Pixel& corner : Corners) {
     const Bytes stored = Stored(format, corner);
     image.pixels.insert(image.pixels.end(), stored.begin(), stored.end());
   }
@@ -81,7 +81,7 @@ class TextureTest : public testing::Test {
   }
   ~TextureTest() override { Log::SetSink(oldSink); }
 
-  std::unique_ptr<Window> window = OpenHeadless(20, 20);
+  Window* const window = SharedWindow(20, 20);
   Graphics& graphics = window->GetGraphics();
   std::vector<std::string> messages;
   Log::Sink oldSink;
@@ -99,7 +99,7 @@ TEST_F(TextureTest, EveryFormatShowsTheSamePictureUpright) {
     graphics.Blit(texture, window->Screen());
     const Image shown = graphics.ReadPixels(*window->Screen());
     for (int i = 0; i < 4; ++i) {
-      EXPECT_THAT(PixelAt(shown, i % 2 ? 17 : 2, i / 2 ? 17 : 2), IsColor(kCorners[i], 10));
+      EXPECT_THAT(PixelAt(shown, i % 2 ? 17 : 2, i / 2 ? 17 : 2), IsColor(Corners[i], 10));
     }
   }
   EXPECT_THAT(messages, testing::IsEmpty());
@@ -132,7 +132,7 @@ TEST_F(TextureTest, StoredAndMadeLevelsServeSmallPictures) {
   }
   const RenderTargetPtr dot = graphics.TakeTarget(1, 1);
   graphics.Blit(graphics.CreateTexture(stored), dot);
-  EXPECT_THAT(PixelAt(graphics.ReadPixels(*dot), 0, 0), IsColor(kBlue));
+  EXPECT_THAT(PixelAt(graphics.ReadPixels(*dot), 0, 0), IsColor(Blue));
   graphics.Blit(graphics.CreateTexture(made), dot);
   EXPECT_THAT(PixelAt(graphics.ReadPixels(*dot), 0, 0), IsColor({127, 127, 127}));
 }
@@ -173,6 +173,6 @@ TEST_F(TextureTest, ScreenshotsStandUpright) {
   Image read{.width = 2, .height = 2, .pixels = Bytes(16)};
   ASSERT_TRUE(png_image_finish_read(&header, nullptr, read.pixels.data(), 0, nullptr));
   // PNG files begin with the top row.
-  EXPECT_THAT(PixelAt(read, 0, 0), IsColor(kBlue));
-  EXPECT_THAT(PixelAt(read, 1, 1), IsColor(kGreen));
+  EXPECT_THAT(PixelAt(read, 0, 0), IsColor(Blue));
+  EXPECT_THAT(PixelAt(read, 1, 1), IsColor(Green));
 }

@@ -17,7 +17,7 @@ using testing::HasSubstr;
 struct HttpClientTest : testing::Test {
   TestServer<> server;
   Scheduler scheduler;
-  HttpClient client{scheduler, {.stallTimeout = std::chrono::seconds(1)}};
+  HttpClient client{scheduler};
 
   HttpResponse Get(HttpRequest request) { return Get(client, std::move(request)); }
   HttpResponse Get(HttpClient& client, HttpRequest request) {
@@ -76,7 +76,8 @@ TEST_F(HttpClientTest, EveryFailureHasItsReason) {
   EXPECT_EQ(missing.status, 404);
   EXPECT_THAT(missing.error, HasSubstr("404"));
   EXPECT_FALSE(Get({.url = server.Url("/cut")}).Succeeded());
-  EXPECT_FALSE(Get({.url = server.Url("/stall")}).Succeeded());
+  HttpClient impatient(scheduler, {.stallTimeout = std::chrono::seconds(1)});
+  EXPECT_FALSE(Get(impatient, {.url = server.Url("/stall")}).Succeeded());
   gate.Open(1);
   EXPECT_FALSE(Get({.url = "file:///etc/passwd"}).Succeeded());
   EXPECT_FALSE(Get({.url = "no address"}).Succeeded());

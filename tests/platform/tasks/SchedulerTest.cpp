@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include "FramesUntil.h"
 #include "base/Log.h"
 #include "platform/tasks/Scheduler.h"
 #include "platform/tasks/Workers.h"
@@ -104,10 +105,7 @@ TEST(Scheduler, AnswersWorkersAndFailures) {
     Workers workers(scheduler, 2);
     auto text = std::make_shared<std::string>();
     workers.Run([text] { *text = "done"; }, [text, answer] { answer.Set(*text); });
-    for (int i = 0; i < 5000 && !answer.IsSet(); ++i) {
-      scheduler.Step(0.01);
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
+    EXPECT_TRUE(FramesUntil(scheduler, [&] { return answer.IsSet(); }));
   }
   scheduler.Step(0.01);
   scheduler.Step(0.01);

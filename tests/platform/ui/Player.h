@@ -1,12 +1,10 @@
 #pragma once
 
-#include <gtest/gtest.h>
-
+#include "Pixels.h"
 #include "base/Assets.h"
 #include "platform/text/DefaultFont.h"
 #include "platform/ui/Canvas.h"
 #include "platform/ui/Layout.h"
-#include "platform/window/Window.h"
 
 namespace Plotvane::Ui {
 
@@ -17,8 +15,7 @@ class PlayerTest : public testing::Test {
 
   void SetUp() override {
     std::string error;
-    if (!window) window = Window::Open({.width = 720, .height = 1280, .headless = true}, error);
-    ASSERT_TRUE(window) << error;
+    ASSERT_TRUE(window);
     auto font = LoadDefaultFont(error);
     ASSERT_TRUE(font) << error;
     canvas = std::make_unique<Canvas>(window->GetGraphics(), std::move(font));
@@ -26,8 +23,6 @@ class PlayerTest : public testing::Test {
     error = layouts.ReadStyles(AssetPath("layouts/styles.xml"));
     ASSERT_EQ(error, "");
   }
-
-  static void TearDownTestSuite() { window.reset(); }
 
   Element& Show(std::string_view xml) {
     std::string error;
@@ -81,7 +76,7 @@ class PlayerTest : public testing::Test {
     Frame();
   }
 
-  static inline std::unique_ptr<Window> window;
+  Window* const window = Testing::SharedWindow(720, 1280);
   std::unique_ptr<Canvas> canvas;
   LayoutReader layouts;
   Input input;

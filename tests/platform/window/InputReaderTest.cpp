@@ -6,7 +6,7 @@ using namespace Plotvane;
 
 namespace {
 
-constexpr int kWidth = 200, kHeight = 100;
+constexpr int Width = 200, Height = 100;
 
 SDL_Event Finger(Uint32 type, SDL_FingerID id, float x, float y) {
   SDL_Event event{};
@@ -24,9 +24,9 @@ SDL_Event Button(Uint32 type, int x, int y) {
 
 TEST(InputReader, PointerCountsFromTheLowerLeft) {
   InputReader reader;
-  reader.Take(Button(SDL_MOUSEBUTTONDOWN, 3, 0), kWidth, kHeight, 1);
+  reader.Take(Button(SDL_MOUSEBUTTONDOWN, 3, 0), Width, Height, 1);
   EXPECT_EQ(reader.input.pointer, (Vec2{3, 99}));
-  reader.Take(Button(SDL_MOUSEBUTTONUP, 3, 99), kWidth, kHeight, 1);
+  reader.Take(Button(SDL_MOUSEBUTTONUP, 3, 99), Width, Height, 1);
   EXPECT_EQ(reader.input.pointer, (Vec2{3, 0}));
 
   // A quick click is seen whole, and only once.
@@ -44,19 +44,19 @@ TEST(InputReader, EveryFingerBeginsAndEnds) {
   };
   using enum TouchPhase;
 
-  reader.Take(Finger(SDL_FINGERDOWN, 7, 0.5f, 0.25f), kWidth, kHeight, 1);
+  reader.Take(Finger(SDL_FINGERDOWN, 7, 0.5f, 0.25f), Width, Height, 1);
   // A second finger comes and goes within the frame.
-  reader.Take(Finger(SDL_FINGERDOWN, 8, 0, 0), kWidth, kHeight, 1);
-  reader.Take(Finger(SDL_FINGERUP, 8, 0, 0), kWidth, kHeight, 1);
+  reader.Take(Finger(SDL_FINGERDOWN, 8, 0, 0), Width, Height, 1);
+  reader.Take(Finger(SDL_FINGERUP, 8, 0, 0), Width, Height, 1);
   EXPECT_EQ(phases(), (std::vector{Began, Began}));
   EXPECT_EQ(reader.input.touches[0].position, (Vec2{100, 75}));
 
   reader.BeginFrame();
-  reader.Take(Finger(SDL_FINGERMOTION, 7, 0.6f, 0.25f), kWidth, kHeight, 1);
+  reader.Take(Finger(SDL_FINGERMOTION, 7, 0.6f, 0.25f), Width, Height, 1);
   EXPECT_EQ(phases(), (std::vector{Moved, Ended}));
   reader.BeginFrame();
   EXPECT_EQ(phases(), (std::vector{Stationary}));
-  reader.Take(Finger(SDL_FINGERUP, 7, 0.6f, 0.25f), kWidth, kHeight, 1);
+  reader.Take(Finger(SDL_FINGERUP, 7, 0.6f, 0.25f), Width, Height, 1);
   EXPECT_EQ(phases(), (std::vector{Ended}));
   reader.BeginFrame();
   EXPECT_TRUE(phases().empty());
@@ -64,8 +64,8 @@ TEST(InputReader, EveryFingerBeginsAndEnds) {
 
 TEST(InputReader, LeavingTheWindowLetsGoOfEverything) {
   InputReader reader;
-  reader.Take(Button(SDL_MOUSEBUTTONDOWN, 1, 1), kWidth, kHeight, 1);
-  reader.Take(Finger(SDL_FINGERDOWN, 7, 0, 0), kWidth, kHeight, 1);
+  reader.Take(Button(SDL_MOUSEBUTTONDOWN, 1, 1), Width, Height, 1);
+  reader.Take(Finger(SDL_FINGERDOWN, 7, 0, 0), Width, Height, 1);
   reader.Release();
   EXPECT_TRUE(reader.input.pointerReleased && !reader.input.pointerDown);
   EXPECT_EQ(reader.input.touches[0].phase, TouchPhase::Cancelled);

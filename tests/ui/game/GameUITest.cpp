@@ -1,8 +1,5 @@
-#include <gmock/gmock.h>
-#include <gtest/gtest.h>
-
+#include "Pixels.h"
 #include "base/Assets.h"
-#include "platform/window/Window.h"
 #include "ui/game/GameUIPresenter.h"
 
 namespace Plotvane {
@@ -31,8 +28,7 @@ class GameUITest : public testing::Test {
  protected:
   void SetUp() override {
     std::string error;
-    window = Window::Open({.width = 720, .height = 1280, .headless = true}, error);
-    ASSERT_TRUE(window) << error;
+    ASSERT_TRUE(window);
     auto font = Font::Load({"/usr/share/fonts/truetype/vlgothic/VL-PGothic-Regular.ttf"}, error);
     ASSERT_TRUE(font) << error;
     canvas.emplace(window->GetGraphics(), font);
@@ -68,7 +64,7 @@ class GameUITest : public testing::Test {
     return *view->Root().Find<T>(name);
   }
 
-  std::unique_ptr<Window> window;
+  Window* const window = Testing::SharedWindow(720, 1280);
   std::optional<Ui::Canvas> canvas;
   LocalizedText texts;
   std::unique_ptr<GameUIView> view;
