@@ -131,9 +131,26 @@ int CommandTimeline::Clamp(int instant) const {
 }
 
 void CommandTimeline::Fire(const Segment& segment, std::size_t count, int from, int to) {
+  // Interpolations that look at others have the last word when they end: after those that ran beside them,
+  // before what begins then.
+  std::vector<const Entry*> ending;
+  const auto finish = [&](int until) {
+    std::vector<const Entry*> later;
+    std::ranges::stable_sort(ending, {}, &Entry::order);
+    for (const Entry* entry : ending) {
+      if (entry->end > until) {
+        later.push_back(entry);
+      } else if (!clearWanted) {
+        Guarded("interpolation", [&] { entry->callback(1); });
+      }
+    }
+    ending = std::move(later);
+  };
+
   for (std::size_t i = 0; i < count && !clearWanted; ++i) {
     const Entry& entry = segment.entries[i];
     if (entry.start > to) break;
+    if (!ending.empty()) finish(entry.start);
     if (entry.factor == 0) {
       if (entry.start > from) {
         Guarded("event", [&] { entry.callback(static_cast<float>(to - entry.start) * MsToSeconds); });
@@ -144,20 +161,22 @@ void CommandTimeline::Fire(const Segment& segment, std::size_t count, int from, 
       float progress =
           to >= entry.end ? 1 : std::min(entry.factor * static_cast<float>(to - entry.start), 1.0f);
       Guarded("interpolation", [&] { entry.callback(progress); });
+      if (entry.order > 0 && entry.end <= to) ending.push_back(&entry);
     }
   }
+  finish(to);
 }
 
 void CommandTimeline::FireOrderedLerps(const Segment& segment, int from, int to) {
   std::vector<const Entry*> lerps;
   for (const Entry& entry : segment.entries) {
     if (entry.start > to) break;
-    if (entry.order > 0 && entry.end > from && entry.end >= to) lerps.push_back(&entry);
+    if (entry.order > 0 && entry.end > std::max(from, to)) lerps.push_back(&entry);
   }
   std::ranges::stable_sort(lerps, {}, &Entry::order);
   for (const Entry* entry : lerps) {
     if (clearWanted) return;
-    float progress = to >= entry->end ? 1 : entry->factor * static_cast<float>(to - entry->start);
+    float progress = entry->factor * static_cast<float>(to - entry->start);
     Guarded("interpolation", [&] { entry->callback(progress); });
   }
 }

@@ -183,6 +183,24 @@ TEST_F(SceneTest, ObjectsGoToAnchorsOfOthersThatMoveMeanwhile) {
   EXPECT_EQ(At("ball"), Vec2());
 }
 
+TEST_F(SceneTest, FollowersStopWhereTheirTargetStops) {
+  Place("hero", "hero");
+  Place("ball", "ball");
+  Add<FollowObject>(
+      0, [](auto& follow) { follow.objectID = "ball", follow.targetID = "hero", follow.time = 1; });
+  Add<MoveCameraID>(0, [](auto& move) { move.targetID = "hero", move.time = 1; });
+  Add<MoveObjectXY>(0, [](auto& move) { move.objectID = "hero", move.x = 200, move.time = 1; });
+  Add<MoveCameraXY>(1, [](auto& move) { move.x = 7; });
+  Add<RemoveObject>(9, [](auto& remove) { remove.objectID = "nobody"; });
+  Play(0);
+  timeline.Advance(0, 999);
+  EXPECT_EQ(At("ball").x, 200);
+  EXPECT_EQ(scene->camera.Arrived().x, 7);
+  timeline.Advance(-1, 5000);
+  EXPECT_EQ(At("ball").x, 200);
+  EXPECT_EQ(scene->camera.Arrived().x, 7);
+}
+
 TEST_F(SceneTest, TheCameraLooksAtObjectsAndAnchorsAsLargeAsTheyAre) {
   SceneObject& hero = Place("hero", "hero");
   hero.Arrive({200, 100, 2});
