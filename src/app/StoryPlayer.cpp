@@ -33,9 +33,14 @@ void StoryPlayer::Play(const Drama::DramaData& drama, const SaveData& save, Resu
   if (chapter == episode->chapters.end()) return done("The episode has no such chapter");
 
   auto number = episode - drama.episodes.begin() + 1;
+  loading = true;
+  const Result finished = [this, done = std::move(done)](const std::string& error) {
+    loading = false;
+    done(error);
+  };
   latest = std::make_shared<Request>(
       Request{*chapter, save, save.nickName.value_or(drama.defaultPlayerName),
-              language + "/backlog" + (number > 1 ? std::to_string(number) : ""), std::move(done)});
+              language + "/backlog" + (number > 1 ? std::to_string(number) : ""), finished});
   LoadLayout(latest);
 }
 

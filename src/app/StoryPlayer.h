@@ -53,6 +53,8 @@ class StoryPlayer {
   /// Plays the chapter that the save names, from its position on. A later call overtakes one that still
   /// loads.
   void Play(const Drama::DramaData& drama, const SaveData& save, Result done);
+  /// Between `Play` and its result.
+  bool IsLoading() const { return loading; }
 
  private:
   struct Request;
@@ -61,6 +63,7 @@ class StoryPlayer {
   void Start(const Request& request, std::shared_ptr<Chapter> chapter);
 
   Services services;
+  bool loading = false;
   /// The call of `Play` that counts; what loads for others is dropped.
   std::shared_ptr<Request> latest;
 };

@@ -47,7 +47,12 @@ Theatre::Theatre(Window& window, const StoryPlayer::Services& services, const Op
   player.engine.RegisterModule(std::make_shared<Audio>(player.engine, media));
   player.engine.RegisterModule(scene);
   player.engine.RegisterModule(quickTime, false, -100);
-  player.onSceneLayout = [this](const Drama::Scene2DData& layout) { scene->SetLayout(layout); };
+  player.onSceneLayout = [this](const Drama::Scene2DData& layout) {
+    // The old place stays in sight until the new one is ready.
+    curtain = this->window.GetGraphics().TakeTarget(this->window.Width(), this->window.Height());
+    scene->RenderTo(curtain);
+    scene->SetLayout(layout);
+  };
   player.language = options.language;
   if (options.audible) loudspeakers = std::make_unique<AudioDevice>(mixer);
 }
@@ -94,7 +99,12 @@ void Theatre::Step(float seconds, const Input& input) {
 }
 
 void Theatre::Draw() {
-  scene->RenderTo(window.Screen());
+  if (!player.IsLoading()) curtain.reset();
+  if (curtain) {
+    window.GetGraphics().Blit(curtain, window.Screen());
+  } else {
+    scene->RenderTo(window.Screen());
+  }
   canvas.Draw(window.Screen());
 }
 

@@ -77,6 +77,8 @@ class Theatre : private GameUIPresenter::IListener {
 
   Window& window;
   Random random;
+  /// The last picture of a chapter that is over, while the next one loads.
+  RenderTargetPtr curtain;
   bool keepsSound;
   bool textBoxVisible = false;
   bool choicesVisible = false;
