@@ -80,6 +80,7 @@ void StoryPlayer::Start(const Request& request, std::shared_ptr<Chapter> chapter
   // A newer version of the story may have lost the place.
   Engine::Target position = request.save.commandId;
   if (position && !engine.HasCommand(*position)) position.reset();
+  if (!position) backlog->Clear();  // all of it is to be read again
   engine.Load(position, [done = request.done] { done(""); });
 }
 

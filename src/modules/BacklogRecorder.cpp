@@ -14,7 +14,7 @@ void BacklogRecorder::Load(const std::string& path) {
 
 void BacklogRecorder::Save(const Engine::Target& position) {
   FinishLine();
-  bool isReplayed = position && (*position == engine.StateID() || engine.Timeline().HasEvent(*position));
+  bool isReplayed = !position || *position == engine.StateID() || engine.Timeline().HasEvent(*position);
   store.WriteText(filePath, isReplayed ? storedText : storedText + pendingText);
 }
 

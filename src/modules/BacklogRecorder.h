@@ -22,8 +22,8 @@ class BacklogRecorder : public Engine::Module {
 
   /// Reads what was kept under this path, and keeps the lines there from now on.
   void Load(const std::string& path);
-  /// Keeps the lines up to a saved position. Those of the state in which reading will go on are left out:
-  /// they are recorded again when it is replayed.
+  /// Keeps the lines up to a saved position (none is the start of the chapter). Those of the state in which
+  /// reading will go on are left out: they are recorded again when it is replayed.
   void Save(const Engine::Target& position);
   void Clear();
   /// All lines, each followed by a line feed.

@@ -31,6 +31,14 @@ TEST(StoryPlayerTest, ResumedReadingEqualsAnUnbrokenOne) {
                                   unbroken.texts.end());
     EXPECT_EQ(resumed.texts, rest);
   }
+
+  // A newer version of the story has lost the place: all is read again.
+  SaveData lost = start;
+  lost.commandId = "gone";
+  LocalFileStore(folder.path / "lost").WriteText("en/backlog", "An old line\n");
+  Reader anew(files, folder.path / "lost", drama, types);
+  anew.Read(lost);
+  EXPECT_EQ(anew.backlog, unbroken.backlog);
 }
 
 }  // namespace

@@ -281,7 +281,7 @@ TEST_F(ContentTest, BacklogKeepsTheLinesOfStatesLeft) {
 
   // Lines that will be replayed are left out.
   BacklogRecorder later(engine, store);
-  for (const char* position : {"c", "two"}) {
+  for (const Engine::Target& position : {Engine::Target("c"), Engine::Target("two"), Engine::Target()}) {
     backlog->Save(position);
     later.Load("en/backlog");
     EXPECT_EQ(later.GetText(), "Mira: Hello 1\nagain\nMira: Bye\n");
