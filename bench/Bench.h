@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <ctime>
 #include <string>
 #include <vector>
 
@@ -14,6 +15,21 @@ inline double Milliseconds(const auto& work) {
   work();
   return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
 }
+
+/// What the processor worked in all threads since this was made. Unlike the time that passes it hardly
+/// depends on what else runs, and it counts the drawing of machines without a graphics card.
+class Work {
+ public:
+  double Milliseconds() const { return 1000.0 * static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC; }
+  static std::string Note(double milliseconds) {
+    char text[60];
+    std::snprintf(text, sizeof text, "%.1f ms of work", milliseconds);
+    return text;
+  }
+
+ private:
+  std::clock_t start = std::clock();
+};
 
 /// How long something took, run after run: one line of the table that all benchmarks fill together.
 class Times {

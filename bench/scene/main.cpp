@@ -13,7 +13,7 @@ using namespace Plotvane;
 
 namespace {
 
-constexpr int Width = 1280, Height = 720, Pictures = 300, Files = 12, Frames = 200;
+constexpr int Width = 720, Height = 1280, Pictures = 300, Files = 12, Frames = 200;
 
 /// Soft discs of several colours.
 class DiscFiles : public ResourceProvider {
@@ -97,7 +97,9 @@ int main() {
   }
 
   Bench::Times moving, drawing;
+  Bench::Work work;
   for (int frame = -5; frame < Frames; ++frame) {
+    if (frame == 0) work = {};
     const double stepped = Bench::Milliseconds([&] { engine.StepFrame({.seconds = 1 / 30.0F}); });
     const double drawn = Bench::Milliseconds([&] {
       scene->RenderTo(window->Screen());
@@ -107,6 +109,7 @@ int main() {
     moving.Add(stepped);
     drawing.Add(drawn);
   }
+  const std::string note = Bench::Work::Note(work.Milliseconds() / Frames);
   moving.Print("scene of 300 moving pictures, one frame moved");
-  drawing.Print("the same, one frame drawn");
+  drawing.Print("the same, one frame drawn", note);
 }

@@ -74,6 +74,7 @@ ImageNode::ImageNode(Graphics& graphics, const Description& description, Texture
     : graphics(graphics),
       place{description.x, description.y, description.w, description.h},
       color{description.r, description.g, description.b, description.a},
+      isNormal(description.blendMode == BlendMode::Normal),
       texture(std::move(picture)) {
   const ShaderPtr shader = graphics.FindShader("Picture");
   const BlendPasses blending = PassesOf(description.blendMode);
@@ -81,6 +82,7 @@ ImageNode::ImageNode(Graphics& graphics, const Description& description, Texture
     Material& material = materials.emplace_back(shader, pass.blend);
     if (*pass.keyword) material.SetKeyword(pass.keyword);
   }
+  needsWideColors = blending.exceedsRange || blending.passes.size() > 1;
   if (!blending.exceedsRange) return;
   for (const auto& [limit, operation] :
        {std::pair{0.0F, BlendOperation::Maximum}, {1.0F, BlendOperation::Minimum}}) {
@@ -119,8 +121,11 @@ bool ImageNode::HitTest(Vec2 point) const {
 }
 
 void ImageNode::Draw(Painter& painter, const SceneLayer&, const Affine& toWorld) const {
-  for (const Material& material : materials)
-    painter.DrawQuad(material, texture, toWorld, place, {0, 0, 1, 1}, color);
+  for (const Material& material : materials) {
+    const auto* tint = std::get_if<Vec4>(material.Find(ColorValue));
+    const bool isSolid = isNormal && color.a >= 1 && (!tint || tint->w >= 1);
+    painter.DrawPicture(material, texture, toWorld, place, window, color, isSolid);
+  }
   for (const Material& material : limits) painter.DrawQuad(material, nullptr, toWorld, place);
 }
 

@@ -71,12 +71,19 @@ class ImageNode : public Node {
   void ApplyLayerColor(const SceneLayer&, const Tint&) override;
   std::optional<Rect> GetBounds() const override;
   bool HitTest(Vec2 point) const override;
+  bool NeedsWideColors() const override { return needsWideColors; }
   void Draw(Painter&, const SceneLayer&, const Affine& toWorld) const override;
+
+ protected:
+  /// The part of the texture that fills the picture; beyond its edges the texture is repeated.
+  Rect window{0, 0, 1, 1};
 
  private:
   Graphics& graphics;
   Rect place;
   Color color;
+  bool isNormal;
+  bool needsWideColors = false;
   TexturePtr texture;
   std::vector<Material> materials;
   /// Bring the colours behind the picture back between black and white.

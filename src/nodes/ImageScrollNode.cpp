@@ -12,6 +12,8 @@ float AwayFromZero(float scale) {
   return std::copysign(std::max(std::abs(scale), 0.001F), scale);
 }
 
+constexpr float MostCopies = 4;
+
 float FractionOf(double turns) {
   return static_cast<float>(turns - std::floor(turns));
 }
@@ -20,21 +22,32 @@ float FractionOf(double turns) {
 
 ImageScrollNode::ImageScrollNode(Graphics& graphics, const Description& description, TexturePtr texture)
     : ImageNode(graphics, description, std::move(texture)), speed{description.speedx, description.speedy} {
-  ReplaceShader(graphics.FindShader("Scrolling"));
   const float x = description.perspx, y = description.perspy;
+  scale = {AwayFromZero(description.scalex), AwayFromZero(description.scaley)};
+  // Few copies that don't lean are cheaper to draw one by one.
+  leans = x != 0 || y != 0 || std::abs(scale.x) > MostCopies || std::abs(scale.y) > MostCopies;
+  if (!leans) {
+    ImageNode::ApplyLayerColor({}, {});
+    window = {0, 0, scale.x, scale.y};
+    return;
+  }
+  ReplaceShader(graphics.FindShader("Scrolling"));
   for (Material& material : Materials()) {
     material.Set("_Perspective", Vec4{1 + std::min(y, 0.0F), 1 + std::min(x, 0.0F), 1 - std::max(y, 0.0F),
                                       1 - std::max(x, 0.0F)});
-    material.Set("_Scale", Vec4{AwayFromZero(description.scalex), AwayFromZero(description.scaley), 0, 0});
+    material.Set("_Scale", Vec4{scale.x, scale.y, 0, 0});
   }
 }
 
 void ImageScrollNode::Update(float seconds) {
   elapsed += seconds;
-  constexpr PropertyId offset = "_Offset";
-  for (Material& material : Materials()) {
-    material.Set(offset, Vec4{FractionOf(elapsed * speed.x), FractionOf(elapsed * speed.y), 0, 0});
+  const Vec2 offset{FractionOf(elapsed * speed.x), FractionOf(elapsed * speed.y)};
+  if (!leans) {
+    window = {offset.x, offset.y, scale.x, scale.y};
+    return;
   }
+  constexpr PropertyId name = "_Offset";
+  for (Material& material : Materials()) material.Set(name, Vec4{offset.x, offset.y, 0, 0});
 }
 
 }  // namespace Plotvane::Scene2DNodes

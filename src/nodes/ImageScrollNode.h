@@ -31,7 +31,9 @@ class ImageScrollNode : public ImageNode {
   void Update(float seconds) override;
 
  private:
-  Vec2 speed;
+  Vec2 speed, scale;
+  /// Otherwise it is drawn as a plain picture that shows another part of its texture in every frame.
+  bool leans = false;
   double elapsed = 0;
 };
 

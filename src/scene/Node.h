@@ -47,6 +47,8 @@ class Node {
   /// Whether something shown lies at that point of the world.
   virtual bool HitTest(Vec2 /*point*/) const { return false; }
   virtual void Update(float /*seconds*/) {}
+  /// Whether what is shown has to be painted on a target that holds colours beyond black and white.
+  virtual bool NeedsWideColors() const { return false; }
   /// Paints what the node has on that layer; `toWorld` maps the coordinates of its container.
   virtual void Draw(Painter&, const SceneLayer&, const Affine& /*toWorld*/) const {}
 

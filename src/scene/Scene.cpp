@@ -115,6 +115,11 @@ void Scene::Update(float seconds) {
   }
 }
 
+bool Scene::NeedsWideColors() const {
+  return std::ranges::any_of(
+      objects, [](const auto& object) { return object->root.IsActive() && object->root.NeedsWideColors(); });
+}
+
 void Scene::Draw(Painter& painter) const {
   for (const SceneLayer& layer : camera.Layers()) {
     const Affine toWorld = camera.ToWorld(layer);

@@ -53,6 +53,7 @@ class Scene {
   void ApplyColor(const SceneLayer& layer);
 
   void Update(float seconds);
+  bool NeedsWideColors() const;
   void Draw(Painter& painter) const;
   /// The foremost object that is seen at that point of the world.
   SceneObject* FindObjectAt(Vec2 point) const;

@@ -47,14 +47,16 @@ Scene2D::Scene2D(Engine& engine, Graphics& graphics, Random& random, NodeFactori
       sceneCommands(scene, random) {}
 
 void Scene2D::RenderTo(const RenderTargetPtr& target) {
-  // Some blend modes pass through colours beyond black and white.
-  const RenderTargetPtr canvas = graphics.TakeTarget(target->Width(), target->Height(), PixelFormat::RGBA16F);
+  // Some blend modes pass through colours beyond black and white; all others save the copying.
+  const bool isPlain = target->Format() == PixelFormat::RGBA8 && !(isVisible && scene->NeedsWideColors());
+  const RenderTargetPtr canvas =
+      isPlain ? target : graphics.TakeTarget(target->Width(), target->Height(), PixelFormat::RGBA16F);
   {
     Painter painter(graphics, canvas, scene->camera.View());
     painter.Clear({0, 0, 0, 1});
     if (isVisible) scene->Draw(painter);
   }
-  graphics.Blit(canvas, target);
+  if (!isPlain) graphics.Blit(canvas, target);
 }
 
 void Scene2D::PrepareResources(const CommandList& commands, IResourceRequests& requests) {

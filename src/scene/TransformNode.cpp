@@ -111,6 +111,11 @@ void TransformNode::Update(float seconds) {
   for (const auto& child : children) child->Update(seconds);
 }
 
+bool TransformNode::NeedsWideColors() const {
+  return std::ranges::any_of(children,
+                             [](const auto& child) { return child->IsActive() && child->NeedsWideColors(); });
+}
+
 void TransformNode::Draw(Painter& painter, const SceneLayer& drawn, const Affine& toWorld) const {
   const Affine inner = toWorld * Placed();
   for (const auto& child : children) {

@@ -61,6 +61,7 @@ class TransformNode : public Node {
   std::optional<Rect> GetBounds() const override;
   bool HitTest(Vec2 point) const override;
   void Update(float seconds) override;
+  bool NeedsWideColors() const override;
   void Draw(Painter&, const SceneLayer&, const Affine& toWorld) const override;
 
  protected:

@@ -86,7 +86,9 @@ TexturePtr Graphics::CreateTexture(const Image& image, const TextureOptions& opt
   texture->wrap = options.wrap;
   texture->filter = options.filter;
   texture->maximumSize = maximumTextureSize;
-  return texture->Update(image) ? texture : nullptr;
+  if (!texture->Update(image)) return nullptr;
+  texture->shape = PictureShape::Of(image);
+  return texture;
 }
 
 std::optional<TexturePtr> Graphics::CreateTextureAside(const Image& image, const TextureOptions& options) {

@@ -124,6 +124,65 @@ void Painter::DrawQuad(const Material& newMaterial, const TexturePtr& newTexture
   Draw(newMaterial, newTexture, newTransform, QuadCorners(position, uv, color), kQuadIndices);
 }
 
+namespace {
+
+/// One axis of a picture: texture coordinates from `start` on over a length on screen.
+struct Axis {
+  float start, length;  // in the texture
+  float place, extent;  // where it is shown
+
+  float At(float coordinate) const { return place + (coordinate - start) / length * extent; }
+  float Least() const { return std::min(start, start + length); }
+  float Most() const { return std::max(start, start + length); }
+};
+
+/// Calls `add(from, to, copy)` for what is seen of a part along an axis, once for each copy of the texture.
+void ForEachCopy(const Axis& axis, float from, float to, const auto& add) {
+  for (float copy = std::floor(axis.Least()); copy < axis.Most(); ++copy) {
+    const float first = std::max(from + copy, axis.Least()), last = std::min(to + copy, axis.Most());
+    if (first < last) add(first, last, copy);
+  }
+}
+
+}  // namespace
+
+void Painter::DrawPicture(const Material& newMaterial, const TexturePtr& newTexture,
+                          const Affine& newTransform, const Rect& position, const Rect& uv,
+                          const Color& color, bool coversAll) {
+  const Axis across{uv.x, uv.width, position.x, position.width};
+  const Axis up{uv.y, uv.height, position.y, position.height};
+  Mesh mesh;
+  const auto add = [&](const std::vector<PictureShape::Part>& parts) {
+    for (const auto& [from, to] : parts) {
+      ForEachCopy(across, from.x, to.x, [&](float left, float right, float column) {
+        ForEachCopy(up, from.y, to.y, [&](float bottom, float top, float row) {
+          const auto first = static_cast<std::uint16_t>(mesh.vertices.size());
+          for (const float v : {bottom, top}) {
+            for (const float u : {left, right})
+              mesh.vertices.push_back({{across.At(u), up.At(v)}, {u - column, v - row}, color});
+          }
+          for (const std::uint16_t index : kQuadIndices)
+            mesh.indices.push_back(static_cast<std::uint16_t>(first + index));
+        });
+      });
+    }
+  };
+  const auto draw = [&](const Material& chosen) {
+    if (!mesh.indices.empty()) Draw(chosen, newTexture, newTransform, mesh);
+    mesh.vertices.clear();
+    mesh.indices.clear();
+  };
+  const PictureShape& shape = newTexture->Shape();
+  add(shape.opaque);
+  if (coversAll && !shape.opaque.empty()) {
+    Material solid = newMaterial;
+    solid.blend = BlendState::Copy();
+    draw(solid);
+  }
+  add(shape.translucent);
+  draw(newMaterial);
+}
+
 void Painter::Fill(const Material& newMaterial, const TexturePtr& newTexture) {
   if (const std::optional<Affine> clipToWorld = worldToClip.Inverse()) {
     DrawQuad(newMaterial, newTexture, *clipToWorld, {-1, -1, 2, 2});

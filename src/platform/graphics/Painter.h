@@ -34,6 +34,12 @@ class Painter {
   void DrawQuad(const Material& material, const TexturePtr& texture, const Affine& transform,
                 const Rect& position, const Rect& uv = {0, 0, 1, 1}, const Color& color = {});
 
+  /// Draws what is to be seen of a picture and leaves out the rest. `uv` may reach beyond the texture, which
+  /// is repeated then, or run backwards. With `coversAll` the picture hides what lies behind its opaque
+  /// parts.
+  void DrawPicture(const Material& material, const TexturePtr& texture, const Affine& transform,
+                   const Rect& position, const Rect& uv, const Color& color, bool coversAll);
+
   /// Covers the whole target whatever the camera, with texture coordinates from 0 to 1.
   void Fill(const Material& material, const TexturePtr& texture = nullptr);
 

@@ -40,6 +40,7 @@ void Texture::ApplySampling() const {
 }
 
 bool Texture::Update(const Image& image) {
+  shape = {};
   const auto refuse = [&](const std::string& reason) {
     Log::Error("Picture \"" + name + "\" (" + std::to_string(image.width) + " x " +
                std::to_string(image.height) + ", " + NameOf(image.format) + ") can't be shown: " + reason);
@@ -116,6 +117,7 @@ void Texture::UpdatePart(int x, int y, const Image& part) {
     Log::Error("A part of picture \"" + name + "\" doesn't fit into it");
     return;
   }
+  shape = {};
   glBindTexture(GL_TEXTURE_2D, handle);
   glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
   glTexSubImage2D(GL_TEXTURE_2D, 0, x, y, part.width, part.height, gl.layout, gl.type, part.pixels.data());

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "platform/graphics/Image.h"
+#include "platform/graphics/PictureShape.h"
 
 namespace Plotvane {
 
@@ -27,6 +28,8 @@ class Texture {
   int Width() const { return width; }
   int Height() const { return height; }
   PixelFormat Format() const { return format; }
+  /// Where something is to be seen in it, as far as known.
+  const PictureShape& Shape() const { return shape; }
   /// Whether it belongs to the program and outlives every story.
   bool IsBuiltIn() const { return builtIn; }
 
@@ -56,6 +59,7 @@ class Texture {
   PixelFormat format = PixelFormat::RGBA8;
   WrapMode wrap = WrapMode::Repeat;
   FilterMode filter = FilterMode::Bilinear;
+  PictureShape shape;
 
  private:
   void ApplySampling() const;

@@ -4,6 +4,10 @@
 #include <cstdlib>
 #include <string_view>
 
+#ifdef __GLIBC__
+#include <malloc.h>
+#endif
+
 #include <SDL.h>
 
 #include "base/Assets.h"
@@ -21,6 +25,16 @@ constexpr const char* Unseen = "offscreen";
 /// its library would only complain about that.
 const char* DriversForScreens() {
   return SDL_getenv("SDL_VIDEODRIVER") || SDL_getenv("XDG_RUNTIME_DIR") ? nullptr : "x11,kmsdrm";
+}
+
+/// Drivers that draw without a graphics card take and free megabytes in every frame. To hand them back to the
+/// system each time can cost more than the drawing.
+void KeepMemory() {
+#ifdef __GLIBC__
+  constexpr int megabyte = 1 << 20;
+  mallopt(M_TRIM_THRESHOLD, 256 * megabyte);
+  mallopt(M_MMAP_THRESHOLD, 32 * megabyte);
+#endif
 }
 
 /// Chooses how to reach a screen, or an unseen one. Gives the reason when that fails.
@@ -105,6 +119,7 @@ struct Window::State {
 };
 
 std::unique_ptr<Window> Window::Open(const WindowOptions& options, std::string& error) {
+  KeepMemory();
   auto state = std::make_unique<State>();
   const char* asked = SDL_getenv("SDL_VIDEODRIVER");
   state->headless = options.headless || (asked && std::string_view(asked) == Unseen);

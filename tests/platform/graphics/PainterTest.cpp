@@ -63,6 +63,47 @@ TEST_F(PainterTest, TransformsCamerasAndMirroredPictures) {
   EXPECT_THAT(Shown(25, 15), IsColor({0, 0, 0}));
 }
 
+TEST_F(PainterTest, OnlyWhatIsSeenOfAPictureIsDrawn) {
+  // A disc with a soft rim that leaves most of the picture empty, and a solid block.
+  Image image{.width = 300, .height = 260};
+  for (int i = 0; i < image.width * image.height; ++i) {
+    const int x = i % image.width, y = i / image.width;
+    const int rim = 40 * 40 - (x - 60) * (x - 60) - (y - 90) * (y - 90);
+    const int alpha = x >= 130 && x < 290 && y >= 10 && y < 200 ? 255 : std::clamp(rim / 4, 0, 255);
+    image.pixels.insert(image.pixels.end(), {static_cast<std::uint8_t>(x / 2), static_cast<std::uint8_t>(y),
+                                             90, static_cast<std::uint8_t>(alpha)});
+  }
+  const TexturePtr texture = graphics.CreateTexture(image);
+  float area = 0;
+  for (const auto& parts : {texture->Shape().opaque, texture->Shape().translucent}) {
+    EXPECT_FALSE(parts.empty());
+    for (const auto& [from, to] : parts) area += (to.x - from.x) * (to.y - from.y);
+  }
+  EXPECT_LT(area, 0.7F);
+
+  const Affine turned = Affine::Placement({20, 0}, 0.3F, {1, 1});
+  const auto draw = [&](const Rect& uv, bool whole) {
+    {
+      Painter painter(graphics, window->Screen(), pixels);
+      painter.Clear({1, 0, 0, 1});
+      if (whole) {
+        painter.DrawQuad(plain, texture, turned, {-10, 0, 30, 20}, uv);
+      } else {
+        painter.DrawPicture(plain, texture, turned, {-10, 0, 30, 20}, uv, {}, true);
+      }
+    }
+    return graphics.ReadPixels(*window->Screen());
+  };
+  // As it is, repeated, and backwards.
+  for (const Rect& uv : {Rect{0, 0, 1, 1}, Rect{0.3F, 0.8F, 2, 1.5F}, Rect{0.9F, 0, -1.2F, 1}}) {
+    const Image expected = draw(uv, true), drawn = draw(uv, false);
+    for (int i = 0; i < 40 * 20; ++i) {
+      ASSERT_THAT(PixelAt(drawn, i % 40, i / 40), IsColor(PixelAt(expected, i % 40, i / 40)))
+          << i % 40 << " " << i / 40;
+    }
+  }
+}
+
 TEST_F(PainterTest, ClipsWithinClips) {
   Painter painter(graphics, window->Screen(), pixels);
   painter.Clear({0, 0, 0, 1});
