@@ -26,6 +26,8 @@ class Scene2D : public Engine::Module,
   /// Draws the scene as it is now, in the shape of the target. It may be called from a timeline callback.
   void RenderTo(const RenderTargetPtr& target) override;
 
+  /// The scene goes dark with the engine.
+  void SetActive(bool active) override { isVisible = active; }
   void PrepareResources(const CommandList& commands, IResourceRequests& requests) override;
   bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override;
   void OnStateStart(CommandTimeline& timeline, const CommandList& commands, IResources& resources) override;

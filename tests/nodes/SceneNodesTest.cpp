@@ -137,6 +137,10 @@ TEST_F(SceneNodesTest, TapsReachWhatCanBeSeen) {
   FinishLoading();
   ExpectPixels({{60, 50, Blue}});
   EXPECT_FALSE(scene->FirstClickable(Width, Height));
+  engine.SetActive(false);
+  ExpectPixels({{60, 50, Black}});
+  engine.SetActive(true);
+  ExpectPixels({{60, 50, Blue}});
 }
 
 TEST_F(SceneNodesTest, WhatCannotBeShownCostsNothingElse) {
