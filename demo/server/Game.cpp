@@ -19,16 +19,18 @@ using namespace Records;
 
 namespace {
 
+using Json = nlohmann::ordered_json;
+
 /// A command that asks for what can't be had. The whole batch is refused.
-struct Refused {};
+struct Refused : std::runtime_error {
+  Refused() : std::runtime_error("refused") {}
+};
 
 std::map<std::string, Bytes, std::less<>> ReadCatalogue() {
   std::ifstream file(CATALOGUE_FILE);
   std::map<std::string, Bytes, std::less<>> catalogue;
-  const auto json = nlohmann::ordered_json::parse(file);
-  for (const auto& [code, answer] : json.items()) {
-    catalogue[code] = nlohmann::ordered_json::to_msgpack(answer);
-  }
+  const auto json = Json::parse(file);
+  for (const auto& [code, answer] : json.items()) catalogue[code] = Json::to_msgpack(answer);
   return catalogue;
 }
 
@@ -116,11 +118,9 @@ void LogIn(Turn& turn) {
 }
 
 void TakeAnalytics(Turn& turn) {
-  const auto records = nlohmann::json::parse(turn.Read<AnalyticsCommand>().json.value_or(""), nullptr, false);
+  const auto records = Json::parse(turn.Read<AnalyticsCommand>().json.value_or(""));
   std::vector<std::string> ids;
-  if (records.is_object() && records.contains("list")) {
-    for (const auto& record : records["list"]) ids.push_back(record.value("id", ""));
-  }
+  for (const Json& record : records.at("list")) ids.push_back(record.at("id").get<std::string>());
   turn.Answer(ids);
 }
 
@@ -383,9 +383,7 @@ std::optional<Bytes> Game::Answer(Account& account, ByteView batch) {
         answers.push_back(*fixed);
       }
     }
-  } catch (const Refused&) {
-    return std::nullopt;
-  } catch (const MessagePack::Error&) {
+  } catch (const std::exception&) {
     return std::nullopt;
   }
   account = std::move(changed);

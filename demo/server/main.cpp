@@ -15,6 +15,7 @@
 #include "base/Random.h"
 #include "platform/files/Files.h"
 #include "platform/files/Folders.h"
+#include "records/MessagePack.h"
 
 namespace Plotvane::Demo {
 namespace {
@@ -146,7 +147,7 @@ void Server::Log(const std::string& at, const httplib::Request& request) {
   for (const auto& [name, value] : request.headers) {
     if (name.starts_with("X-")) line += " " + name + "=" + value;
   }
-  if (at == "api") line += " " + nlohmann::ordered_json::from_msgpack(request.body, true, false).dump();
+  if (at == "api") line += " " + MessagePack::ToJson(AsBytes(request.body));
   if (at == "files") line += " " + request.path;
   std::lock_guard lock(mutex);
   log += line + "\n";

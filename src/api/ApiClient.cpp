@@ -4,8 +4,6 @@
 #include <map>
 #include <memory>
 
-#include <nlohmann/json.hpp>
-
 #include "base/Log.h"
 #include "records/Codec.h"
 
@@ -17,14 +15,6 @@ namespace {
 
 constexpr int AppTypeNumber = 1;
 constexpr int OsType = 2;
-
-std::optional<int> ParseInt(const std::optional<std::string>& text) {
-  int value = 0;
-  if (!text) return std::nullopt;
-  const char* end = text->data() + text->size();
-  const auto result = std::from_chars(text->data(), end, value);
-  return result.ec == std::errc() && result.ptr == end ? std::optional(value) : std::nullopt;
-}
 
 /// With a point, whatever the language of the system.
 std::string DecimalText(float value) {
@@ -63,51 +53,56 @@ std::vector<HttpHeader> ApiClient::FillHeaders(HeaderNames names, const HeaderVa
 
 template <class Response, class Request>
 ApiClient::Reply<Response> ApiClient::SendRequest(std::vector<HttpHeader> headers, Request request) {
-  std::shared_ptr<void> carriage;
-  if constexpr (requires { request.analyticsCommand; }) {
-    if (analyticsSink && analyticsInFlight.expired() && analyticsSink->HasPendingAnalytics()) {
-      carriage = std::make_shared<char>();
-      analyticsInFlight = carriage;
-      request.analyticsCommand = AnalyticsCommand{.json = analyticsSink->TakePendingAnalytics()};
-      headers.push_back({"X-analytics", "1"});
-    }
-  }
-  return Receive<Response>(std::move(headers), Encode(request), std::move(carriage));
+  Call call{.headers = std::move(headers)};
+  if constexpr (requires { request.analyticsCommand; }) request.analyticsCommand = LoadAnalytics(call);
+  call.request = Encode(request);
+  return Receive<Response>(std::move(call));
 }
 
-template <class Response>
-ApiClient::Reply<Response> ApiClient::Receive(std::vector<HttpHeader> headers, Bytes request,
-                                              std::shared_ptr<void> carriage) {
-  ApiTransport::Outcome outcome = co_await transport.SendRequest(headers, request);
-  const bool carriedAnalytics = carriage != nullptr;
-  carriage.reset();
-  ApiReply<Response> reply;
-  if (outcome.status == ApiStatus::Ok) {
-    std::string error;
-    reply.answer = Decode<Response>(outcome.response.body, error);
-    if (!reply) {
-      outcome.status = ApiStatus::BadResponse;
-      outcome.message = "Error: unable to decode server response: " + error;
-    }
-  }
-  if (!reply) {
-    reply.failure = HandleFailure(outcome, headers, request);
-    co_return reply;
-  }
+std::optional<AnalyticsCommand> ApiClient::LoadAnalytics(Call& call) {
+  if (!analyticsSink || !analyticsInFlight.expired() || !analyticsSink->HasPendingAnalytics()) return {};
+  call.analytics = std::make_shared<char>();
+  analyticsInFlight = call.analytics;
+  call.headers.push_back({"X-analytics", "1"});
+  return AnalyticsCommand{.json = analyticsSink->TakePendingAnalytics()};
+}
 
+/// Made anew for each kind of answer: what is the same for all stands in Finish, for the compiler's sake.
+template <class Response>
+ApiClient::Reply<Response> ApiClient::Receive(Call call) {
+  ApiTransport::Outcome outcome = co_await transport.SendRequest(call.headers, call.request);
+  ApiReply<Response> reply;
+  std::string error;
+  if (outcome.status == ApiStatus::Ok) reply.answer = Decode<Response>(outcome.response.body, error);
+  List<std::string> analyticsAnswers;
   if constexpr (requires { reply.answer->analyticsAnswers; }) {
-    if (carriedAnalytics) analyticsSink->Remove(Present(reply.answer->analyticsAnswers));
+    if (reply) analyticsAnswers = reply->analyticsAnswers;
   }
-  if (analyticsSink && outcome.response.Header("X-analytics") == "0") analyticsSink->DisableAnalytics();
+  reply.failure = Finish(call, outcome, reply.answer.has_value(), error, std::move(analyticsAnswers));
   co_return reply;
 }
 
-/// What is left to tell the caller.
-std::string ApiClient::HandleFailure(const ApiTransport::Outcome& outcome,
-                                     const std::vector<HttpHeader>& headers, const Bytes& request) {
+/// What is left to tell the caller; nothing after a good answer.
+std::string ApiClient::Finish(Call& call, ApiTransport::Outcome& outcome, bool isRead,
+                              const std::string& error, List<std::string> analyticsAnswers) {
+  const bool carriedAnalytics = call.analytics != nullptr;
+  call.analytics.reset();
+  if (!isRead) {
+    if (outcome.status == ApiStatus::Ok) {
+      outcome.status = ApiStatus::BadResponse;
+      outcome.message = "Error: unable to decode server response: " + error;
+    }
+    return HandleFailure(outcome, call);
+  }
+  if (carriedAnalytics) analyticsSink->Remove(Present(std::move(analyticsAnswers)));
+  if (analyticsSink && outcome.response.Header("X-analytics") == "0") analyticsSink->DisableAnalytics();
+  return "";
+}
+
+std::string ApiClient::HandleFailure(const ApiTransport::Outcome& outcome, const Call& call) {
   if (outcome.status == ApiStatus::Maintenance && maintenanceHandler) {
     const HttpResponse& response = outcome.response;
-    if (const auto till = ParseInt(response.Header("X-MaintenanceTill"))) {
+    if (const auto till = ParseNumber(response.Header("X-MaintenanceTill").value_or(""))) {
       maintenanceHandler(*till, response.Header("X-MaintenanceFb"), response.Header("X-MaintenanceVk"));
     } else {
       maintenanceHandler(0, {}, {});
@@ -119,10 +114,10 @@ std::string ApiClient::HandleFailure(const ApiTransport::Outcome& outcome,
     return "";
   }
 
-  const bool isReport = std::any_of(headers.begin(), headers.end(),
+  const bool isReport = std::any_of(call.headers.begin(), call.headers.end(),
                                     [](const HttpHeader& header) { return header.name == "X-report"; });
   if (outcome.status == ApiStatus::Error && !isReport) {
-    const std::string text = nlohmann::ordered_json::from_msgpack(request).dump();
+    const std::string text = MessagePack::ToJson(call.request);
     Log::Error("Request error: " + outcome.message + "\nwith request:\n" + text);
     scheduler.Start(Report(text, outcome.message));
   }

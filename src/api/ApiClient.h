@@ -115,13 +115,22 @@ class ApiClient {
   };
   std::vector<HttpHeader> FillHeaders(HeaderNames names, const HeaderValues& values = {}) const;
 
+  /// A call on its way.
+  struct Call {
+    std::vector<HttpHeader> headers;
+    Bytes request;
+    /// Held while analytics ride along.
+    std::shared_ptr<void> analytics;
+  };
   template <class Response, class Request>
   Reply<Response> SendRequest(std::vector<HttpHeader> headers, Request request);
+  std::optional<Records::AnalyticsCommand> LoadAnalytics(Call& call);
   template <class Response>
-  Reply<Response> Receive(std::vector<HttpHeader> headers, Bytes request, std::shared_ptr<void> carriage);
+  Reply<Response> Receive(Call call);
+  std::string Finish(Call& call, ApiTransport::Outcome& outcome, bool isRead, const std::string& error,
+                     Records::List<std::string> analyticsAnswers);
+  std::string HandleFailure(const ApiTransport::Outcome& outcome, const Call& call);
   Reply<Records::LoginResponse> CheckLogin(Reply<Records::LoginResponse> login);
-  std::string HandleFailure(const ApiTransport::Outcome& outcome, const std::vector<HttpHeader>& headers,
-                            const Bytes& request);
   Task<> Report(std::string request, std::string response);
 
   Scheduler& scheduler;

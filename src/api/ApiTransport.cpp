@@ -1,7 +1,6 @@
 #include "api/ApiTransport.h"
 
 #include <algorithm>
-#include <charconv>
 
 #include <nlohmann/json.hpp>
 
@@ -57,11 +56,13 @@ std::string ReadToken(ByteView body) {
   const auto answer = nlohmann::json::parse(body.begin(), body.end(), nullptr, false);
   if (!answer.is_object()) throw std::runtime_error("The answer to the token request is no JSON object");
   if (const auto error = answer.find("error"); error != answer.end()) {
-    throw std::runtime_error("Oauth error: " +
-                             (error->is_string() ? error->get<std::string>() : error->dump()));
+    // Writing nested values down again could take more stack than there is.
+    const std::string text = error->is_structured() ? error->type_name() : error->dump();
+    throw std::runtime_error("Oauth error: " + (error->is_string() ? error->get<std::string>() : text));
   }
   const auto checkNumber = [](const nlohmann::json& value) {
-    if (!value.is_number_integer()) std::stoi(value.get<std::string>());
+    if (!value.is_number_integer() && !ParseNumber(value.get<std::string>()))
+      throw std::runtime_error("The answer to the token request holds a text in place of a number");
   };
   if (answer.contains("is_init")) checkNumber(answer["is_init"]);
   checkNumber(answer.at("expires_in"));
@@ -120,6 +121,7 @@ Task<ApiTransport::Outcome> ApiTransport::SendRequest(std::vector<HttpHeader> he
       failure = {ApiStatus::ConnectionFailed, response.error, {}};
     }
     if (retriesLeft == 0) co_return failure;
+    Log::Warning(failure.message + "; the server is asked again in " + std::to_string(waitTime) + " s");
     co_await scheduler.Seconds(waitTime);
     waitTime *= 2;
   }
@@ -129,10 +131,8 @@ ApiTransport::Outcome ApiTransport::CheckStatus(HttpResponse response) {
   const std::string text = response.Header("X-Status").value_or("");
   if (text.empty()) return {ApiStatus::Ok, "", std::move(response)};
 
-  std::int32_t number = 0;
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-  const auto status = static_cast<ApiStatus>(number);
-  if (error != std::errc() || end != text.data() + text.size() || !NameOf(status)) {
+  const auto status = static_cast<ApiStatus>(ParseNumber(text).value_or(0));
+  if (!NameOf(status)) {
     return {ApiStatus::BadResponse, "Incorrect X_RESPONSE_STATUS: " + text, std::move(response)};
   }
   if (status == ApiStatus::Ok) return {status, "", std::move(response)};

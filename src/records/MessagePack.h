@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <stdexcept>
+#include <string>
 #include <string_view>
 #include <utility>
 
@@ -71,5 +72,8 @@ class Reader {
   std::size_t memoryLeft;
   const std::uint8_t* last = begin;  // the start of the value in hand
 };
+
+/// Any value as JSON text, to be read by people: characters that are no text are replaced.
+std::string ToJson(ByteView bytes);
 
 }  // namespace Plotvane::MessagePack

@@ -3,6 +3,7 @@
 #include "DemoServer.h"
 #include "TestServer.h"
 #include "api/ApiClient.h"
+#include "base/Log.h"
 #include "platform/files/Files.h"
 
 namespace Plotvane {
@@ -127,9 +128,12 @@ TEST_F(ApiClientTest, TheServersVerdictReachesTheRightPlace) {
     EXPECT_EQ(Wait(client.GetUserStatus()).failure, failure);
     EXPECT_TRUE(Wait(client.GetUserStatus())) << "after " << status;
   }
-  // The refused token was replaced, and only the plain error was reported.
+  // A save that is no valid text can be reported all the same.
+  server.Fail("api", "status", "2");
+  EXPECT_FALSE(Wait(client.SaveGameProgress({.data = "a\xFF"}, {}, 1, 1)));
+  // The refused token was replaced, and only the plain errors were reported.
   EXPECT_EQ(server.CountInLog("token"), 2);
-  EXPECT_TRUE(FramesUntil(scheduler, [&] { return server.CountInLog("011004") == 1; }));
+  EXPECT_TRUE(FramesUntil(scheduler, [&] { return server.CountInLog("011004") == 2; }));
   EXPECT_THAT(server.Log(), HasSubstr(R"("request":"[{\"id\":\"050001\")"));
 
   std::vector<std::string> handled;
@@ -151,33 +155,44 @@ TEST_F(ApiClientTest, FailuresOnTheWayAreRetriedAfterDoublingWaits) {
   // A token is refused once, then every batch fails.
   TestServer<> failing;
   std::atomic<int> attempts = 0;
+  std::atomic<bool> hasToken = false;
   failing.routes.Post("/token", [&](const httplib::Request&, httplib::Response& response) {
-    const bool isFirst = ++attempts == 1;
+    hasToken = attempts > 0;
+    if (!hasToken) ++attempts;
     response.set_content(
-        isFirst ? R"({"error": "busy"})"
-                : R"({"token_type": "", "expires_in": "9", "access_token": "t", "refresh_token": null})",
+        hasToken ? R"({"token_type": "", "expires_in": "9", "access_token": "t", "refresh_token": null})"
+                 : R"({"error": "busy"})",
         "application/json");
-    if (!isFirst) --attempts;
   });
   failing.routes.Post("/api", [&](const httplib::Request&, httplib::Response& response) {
     ++attempts;
     response.status = 500;
   });
+  HttpClient http(scheduler);
   ApiClient client(scheduler, http, {.apiUrl = failing.Url("/api"), .tokenUrl = failing.Url("/token")},
                    Identity());
 
-  std::vector<double> times;
-  const auto watch = [&] {
-    if (attempts > static_cast<int>(times.size())) times.push_back(scheduler.Now());
-  };
-  const auto reply = Wait(client.GetUserStatus(), watch, 0.02);
-  EXPECT_THAT(reply.failure, HasSubstr("500"));
-  ASSERT_EQ(times.size(), 6u);
-  for (int i = 1; i < 6; ++i) {
-    const double wait = 1 << (i - 1);
-    EXPECT_GE(times[i] - times[i - 1], wait);
-    EXPECT_LT(times[i] - times[i - 1], 2 * wait + 10) << "even when the machine is busy";
+  // The client says when it begins to wait: from then on only the clock counts.
+  int waits = 0;
+  const Log::Sink before = Log::SetSink(
+      [&](Log::Level, std::string_view message) { waits += message.find("again in") != message.npos; });
+  std::optional<ApiReply<Records::UserStatusResponse>> reply;
+  scheduler.Start(Keep(client.GetUserStatus(), reply));
+  for (int i = 0; i < 5; ++i) {
+    EXPECT_TRUE(FramesUntil(
+        scheduler, [&] { return waits > i; }, 0));
+    scheduler.Step((1 << i) - 0.01);
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_EQ(attempts, i + 1);
+    scheduler.Step(0.02);
+    EXPECT_TRUE(FramesUntil(
+        scheduler, [&] { return attempts > i + 1; }, 0))
+        << "after wait " << i + 1;
   }
+  EXPECT_TRUE(FramesUntil(
+      scheduler, [&] { return reply.has_value(); }, 0));
+  Log::SetSink(before);
+  EXPECT_THAT(reply.value_or(ApiReply<Records::UserStatusResponse>()).failure, HasSubstr("500"));
 }
 
 TEST_F(ApiClientTest, ACallOutlastsAServerThatIsAway) {

@@ -53,6 +53,10 @@ TEST(Records, Stories) {
         DramaPackageInfo{});
   Check("02", DramaInfoKind{2});
   Check(
+      "88 AA'episode_id' CD012C A3'key' C0 A5'title' C0 A4'desc' C0 A8'story_id' 00 AC'episode_type' 00 "
+      "AB'chapter_num' 00 A8'drama_id' 00",
+      EpisodeInfo{.episode_id = 300});
+  Check(
       "8B A8'drama_id' 00 A7'version' C0 A6'serial' 00 A5'title' C0 AC'package_name' C0 A7'comment' C0 "
       "A4'desc' C0 AD'drama_type_id' 00 A3'sex' 00 AC'episode_list' C0 AD'manifest_list' C0",
       DramaInfo{});

@@ -20,17 +20,21 @@ inline Bytes Parse(std::string_view text) {
   return bytes;
 }
 
+inline void Compare(std::string_view text, const Bytes& written, bool isReadBack, std::size_t left) {
+  SCOPED_TRACE(text);
+  EXPECT_EQ(written, Parse(text));
+  EXPECT_TRUE(isReadBack);
+  EXPECT_EQ(left, 0u);
+}
+
 /// The value has this form, and comes back from it.
 template <class R>
 void Check(std::string_view text, const R& value) {
-  SCOPED_TRACE(text);
   const Bytes bytes = Parse(text);
-  EXPECT_EQ(Encode(value), bytes);
   R decoded;
   MessagePack::Reader in(bytes);
   Codec::Read(in, decoded);
-  EXPECT_TRUE(decoded == value);
-  EXPECT_EQ(in.Left(), 0u);
+  Compare(text, Encode(value), decoded == value, in.Left());
 }
 
 }  // namespace Plotvane::Records
