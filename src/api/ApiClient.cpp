@@ -31,6 +31,10 @@ ApiClient::ApiClient(Scheduler& scheduler, HttpClient& http, ApiSettings setting
       appVersion(std::move(identity.appVersion)),
       analyticsSink(analyticsSink) {}
 
+ApiClient::~ApiClient() {
+  for (Scheduler::Handle& report : reports) report.Stop();
+}
+
 std::vector<HttpHeader> ApiClient::FillHeaders(HeaderNames names, const HeaderValues& values) const {
   const std::map<std::string_view, Text> known{{"X-appVersion", appVersion},
                                                {"X-osType", std::to_string(OsType)},
@@ -119,7 +123,8 @@ std::string ApiClient::HandleFailure(const ApiTransport::Outcome& outcome, const
   if (outcome.status == ApiStatus::Error && !isReport) {
     const std::string text = MessagePack::ToJson(call.request);
     Log::Error("Request error: " + outcome.message + "\nwith request:\n" + text);
-    scheduler.Start(Report(text, outcome.message));
+    std::erase_if(reports, [](const Scheduler::Handle& report) { return report.IsDone(); });
+    reports.push_back(scheduler.Start(Report(text, outcome.message)));
   }
   return outcome.message;
 }

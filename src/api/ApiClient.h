@@ -51,6 +51,8 @@ class ApiClient {
   /// Without a sink no call carries analytics.
   ApiClient(Scheduler& scheduler, HttpClient& http, ApiSettings settings, Identity identity,
             IAnalyticsSink* analyticsSink = nullptr);
+  /// Whoever awaits a reply lets go of it before.
+  ~ApiClient();
 
   /// They take the place of the failure when the server asks for an update or is under maintenance: until
   /// when, in Unix seconds or 0, and two links to read more.
@@ -139,6 +141,8 @@ class ApiClient {
   IAnalyticsSink* const analyticsSink;
   /// Held by the call that carries analytics. One at a time does, so that no record is sent twice.
   std::weak_ptr<void> analyticsInFlight;
+  /// Reports of failed calls, which nobody awaits.
+  std::vector<Scheduler::Handle> reports;
 };
 
 }  // namespace Plotvane

@@ -11,6 +11,8 @@ namespace {
 
 constexpr int Retries = 5;
 constexpr int RequestsAtOnce = 2;
+/// The list of a large story's files takes a twentieth of this.
+constexpr std::size_t LongestAnswer = 64 << 20;
 
 std::string EscapeUrl(std::string_view text) {
   constexpr std::string_view digits = "0123456789ABCDEF";
@@ -113,7 +115,7 @@ Task<ApiTransport::Outcome> ApiTransport::SendRequest(std::vector<HttpHeader> he
     if (!accessToken.empty()) {
       const std::string usedToken = accessToken;
       headers.back().value = "Bearer " + usedToken;
-      HttpRequest request{settings.apiUrl, headers, body, {}};
+      HttpRequest request{settings.apiUrl, headers, body};
       HttpResponse response = co_await Post(std::move(request));
       if (response.Succeeded()) co_return CheckStatus(std::move(response));
       // An expired token: the next attempt brings a new one.
@@ -144,8 +146,7 @@ Task<> ApiTransport::RequestOauth() {
   const ByteView form = AsBytes(tokenForm);
   HttpRequest request{settings.tokenUrl,
                       {{"Content-Type", "application/x-www-form-urlencoded"}},
-                      Bytes(form.begin(), form.end()),
-                      {}};
+                      Bytes(form.begin(), form.end())};
   const HttpResponse response = co_await Post(std::move(request));
   accessToken.clear();
   if (!response.Succeeded()) {
@@ -160,6 +161,7 @@ Task<> ApiTransport::RequestOauth() {
 }
 
 Task<HttpResponse> ApiTransport::Post(HttpRequest request) {
+  request.longestAnswer = LongestAnswer;
   const Answer<HttpResponse> answer;
   queue.Send(std::move(request), [answer](HttpResponse response) { answer.Set(std::move(response)); });
   return answer.Received(scheduler);

@@ -136,6 +136,15 @@ TEST_F(ApiClientTest, TheServersVerdictReachesTheRightPlace) {
   EXPECT_TRUE(FramesUntil(scheduler, [&] { return server.CountInLog("011004") == 2; }));
   EXPECT_THAT(server.Log(), HasSubstr(R"("request":"[{\"id\":\"050001\")"));
 
+  // A report goes with its client.
+  {
+    ApiClient brief(scheduler, http, settings, Identity());
+    server.Fail("api", "status", "2");
+    EXPECT_FALSE(Wait(brief.GetUserStatus()));
+  }
+  scheduler.Step(1);
+  EXPECT_TRUE(Wait(client.GetUserStatus()));
+
   std::vector<std::string> handled;
   client.forceUpdateHandler = [&] { handled.push_back("update"); };
   client.maintenanceHandler = [&](int till, const ApiClient::Text& en, const ApiClient::Text& ru) {

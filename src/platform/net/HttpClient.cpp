@@ -74,6 +74,7 @@ struct Transfer {
 
 std::size_t TakeBody(char* data, std::size_t, std::size_t size, void* transfer) {
   Bytes& body = static_cast<Transfer*>(transfer)->response.body;
+  if (size > static_cast<Transfer*>(transfer)->request.longestAnswer - body.size()) return 0;
   try {
     if (body.empty()) {
       // Spares growing step by step. The length is only a claim, so it has a limit.
@@ -225,7 +226,9 @@ struct HttpClient::Worker : std::enable_shared_from_this<Worker> {
     long status = 0;
     curl_easy_getinfo(transfer->handle, CURLINFO_RESPONSE_CODE, &status);
     response.status = static_cast<int>(status);
-    if (result != CURLE_OK)
+    if (result == CURLE_WRITE_ERROR)
+      response.error = "The answer is too long";
+    else if (result != CURLE_OK)
       response.error = transfer->problem[0] ? transfer->problem : curl_easy_strerror(result);
     else if (transfer->FollowRedirect())
       return Begin(std::move(transfer));

@@ -39,6 +39,8 @@ struct HttpRequest {
   std::vector<HttpHeader> headers;
   /// With a body the request is a POST, without one a GET.
   std::optional<Bytes> body;
+  /// A longer answer, or one without end, is a failure: answers are held in memory.
+  std::size_t longestAnswer = std::size_t{1} << 30;
 
   /// Looks at the outcome, good or bad, beside the main thread before the callback does: the place to
   /// check or store a body. A request that it gives back is sent at once in this one's stead, and the

@@ -76,6 +76,11 @@ TEST_F(HttpClientTest, EveryFailureHasItsReason) {
   EXPECT_EQ(missing.status, 404);
   EXPECT_THAT(missing.error, HasSubstr("404"));
   EXPECT_FALSE(Get({.url = server.Url("/cut")}).Succeeded());
+  server.routes.Get("/endless", [](const httplib::Request&, httplib::Response& response) {
+    response.set_chunked_content_provider(
+        "text/plain", [](std::size_t, httplib::DataSink& sink) { return sink.write("again", 5); });
+  });
+  EXPECT_EQ(Get({.url = server.Url("/endless"), .longestAnswer = 1000}).error, "The answer is too long");
   HttpClient impatient(scheduler, {.stallTimeout = std::chrono::seconds(1)});
   EXPECT_FALSE(Get(impatient, {.url = server.Url("/stall")}).Succeeded());
   gate.Open(1);
