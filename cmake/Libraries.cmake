@@ -11,6 +11,8 @@ foreach(entry
   pkg_check_modules(${name} REQUIRED IMPORTED_TARGET GLOBAL ${module})
   add_library(Lib::${name} ALIAS PkgConfig::${name})
 endforeach()
+# More connections at once than these would wait a second for another try.
+target_compile_definitions(PkgConfig::HTTPLIB INTERFACE CPPHTTPLIB_LISTEN_BACKLOG=64)
 find_package(nlohmann_json REQUIRED)
 if(PLOTVANE_TESTS)
   find_package(GTest REQUIRED)

@@ -61,7 +61,7 @@ int main() {
 
   for (const char* way : {"", "--parallel --parallel-max 5 "}) {
     const std::string command =
-        std::string("curl -s --create-dirs ") + way + "-K " + (folder.path / "list").native();
+        std::string("curl -s --no-progress-meter --create-dirs ") + way + "-K " + (folder.path / "list").native();
     int failed = 0;
     const double time = Milliseconds([&] { failed = std::system(command.c_str()); });
     if (failed) return 1;

@@ -69,35 +69,19 @@ std::uint32_t Crc32(ByteView data, std::uint32_t before) {
   return static_cast<std::uint32_t>(crc32_z(before, data.data(), data.size()));
 }
 
-Md5::Md5() : context(EVP_MD_CTX_new()) {
-  EVP_DigestInit_ex(static_cast<EVP_MD_CTX*>(context), EVP_md5(), nullptr);
-}
-Md5::~Md5() {
-  EVP_MD_CTX_free(static_cast<EVP_MD_CTX*>(context));
-}
-void Md5::Add(ByteView data) {
-  EVP_DigestUpdate(static_cast<EVP_MD_CTX*>(context), data.data(), data.size());
-}
-std::string Md5::Finish() {
-  unsigned char digest[EVP_MAX_MD_SIZE];
-  unsigned int size = 0;
-  EVP_DigestFinal_ex(static_cast<EVP_MD_CTX*>(context), digest, &size);
-  std::string text;
-  for (unsigned int i = 0; i < size; ++i) {
-    text += "0123456789abcdef"[digest[i] >> 4];
-    text += "0123456789abcdef"[digest[i] & 15];
-  }
-  return text;
-}
-std::string Md5Hex(ByteView data) {
-  Md5 digest;
-  digest.Add(data);
-  return digest.Finish();
-}
 Bytes Md5Digest(ByteView data) {
   Bytes digest(16);
   EVP_Digest(data.data(), data.size(), digest.data(), nullptr, EVP_md5(), nullptr);
   return digest;
+}
+
+std::string Md5Hex(ByteView data) {
+  std::string text;
+  for (const std::uint8_t byte : Md5Digest(data)) {
+    text += "0123456789abcdef"[byte >> 4];
+    text += "0123456789abcdef"[byte & 15];
+  }
+  return text;
 }
 
 namespace {
@@ -132,6 +116,19 @@ std::optional<Bytes> FromBase64(std::string_view text) {
     group = 0;
   }
   out.resize(out.size() - padding);
+  return out;
+}
+
+std::string PercentEncode(std::string_view text, bool (*isKept)(char)) {
+  std::string out;
+  for (const char c : text) {
+    const auto byte = static_cast<unsigned char>(c);
+    if (isKept(c)) {
+      out += c;
+    } else {
+      out += {'%', "0123456789ABCDEF"[byte >> 4], "0123456789ABCDEF"[byte & 15]};
+    }
+  }
   return out;
 }
 

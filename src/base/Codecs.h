@@ -31,26 +31,16 @@ std::optional<Bytes> Inflate(ByteView data, Stream form, std::size_t limit);
 /// `before` is the checksum of what stands in front of the data.
 std::uint32_t Crc32(ByteView data, std::uint32_t before = 0);
 
-/// Digest that takes its data piece by piece.
-class Md5 {
- public:
-  Md5();
-  ~Md5();
-  Md5(const Md5&) = delete;
-  Md5& operator=(const Md5&) = delete;
-  void Add(ByteView data);
-  /// 32 lower-case hexadecimal digits; the object is spent then.
-  std::string Finish();
-
- private:
-  void* context;
-};
-std::string Md5Hex(ByteView data);
-/// The 16 bytes themselves.
+/// 16 bytes.
 Bytes Md5Digest(ByteView data);
+/// The same as 32 lower-case hexadecimal digits.
+std::string Md5Hex(ByteView data);
 
 /// The standard alphabet, padded.
 std::string ToBase64(ByteView data);
 std::optional<Bytes> FromBase64(std::string_view text);
+
+/// For addresses and forms: every byte that `isKept` refuses becomes a "%" with two digits.
+std::string PercentEncode(std::string_view text, bool (*isKept)(char));
 
 }  // namespace Plotvane

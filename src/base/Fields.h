@@ -2,7 +2,6 @@
 
 #include <concepts>
 #include <string_view>
-#include <tuple>
 
 namespace Plotvane {
 
@@ -15,8 +14,8 @@ struct Field {
 template <class Record, class Value>
 Field(std::string_view, Value Record::*) -> Field<Record, Value>;
 
-/// A list that calls what it is given with one member after the other. (A std::tuple serves too, but it takes
-/// the compiler twice as long.)
+/// A list that calls what it is given with one member after the other. (With a std::tuple in its place the
+/// compiler takes twice as long.)
 template <class... Member>
 constexpr auto Members(Member... members) {
   return [=](auto&& visit) { (visit(members), ...); };
@@ -33,29 +32,20 @@ constexpr auto Members(Member... members) {
 ///
 /// A record that extends another names it with `using Base = Command;` and lists only its own members.
 template <class Record>
-concept Described = requires { Record::Fields(); };
+concept Described = requires {
+  Record::Fields();
+};
 
 template <class Record>
-concept DescribedWithBase = Described<Record> && requires { typename Record::Base; };
+concept DescribedWithBase = Described<Record> && requires {
+  typename Record::Base;
+};
 
 /// Calls visit(field) for every field of the record, those of its base first.
 template <Described Record, class Visit>
 constexpr void ForEachField(Visit&& visit) {
   if constexpr (DescribedWithBase<Record>) ForEachField<typename Record::Base>(visit);
-  constexpr auto fields = Record::Fields();
-  if constexpr (requires { fields(visit); }) {
-    fields(visit);
-  } else {
-    std::apply([&](const auto&... field) { (visit(field), ...); }, fields);
-  }
-}
-
-/// Whether two records hold equal values in all their fields.
-template <Described Record>
-bool EqualFields(const Record& a, const Record& b) {
-  bool equal = true;
-  ForEachField<Record>([&](const auto& field) { equal = equal && a.*field.member == b.*field.member; });
-  return equal;
+  Record::Fields()(visit);
 }
 
 }  // namespace Plotvane

@@ -1,9 +1,9 @@
 #include "base/Utf.h"
 
+#include <iterator>
+
 #include <locale.h>
 #include <wctype.h>
-
-#include <iterator>
 
 namespace Plotvane {
 namespace {

@@ -47,17 +47,11 @@ class ImageNode : public Node {
 
     using Base = NodeDescription;
     static constexpr auto Fields() {
-      return std::tuple{Field{"path", &Description::path},
-                        Field{"layer", &Description::layer},
-                        Field{"x", &Description::x},
-                        Field{"y", &Description::y},
-                        Field{"w", &Description::w},
-                        Field{"h", &Description::h},
-                        Field{"blendMode", &Description::blendMode},
-                        Field{"r", &Description::r},
-                        Field{"g", &Description::g},
-                        Field{"b", &Description::b},
-                        Field{"a", &Description::a}};
+      return Members(Field{"path", &Description::path}, Field{"layer", &Description::layer},
+                     Field{"x", &Description::x}, Field{"y", &Description::y}, Field{"w", &Description::w},
+                     Field{"h", &Description::h}, Field{"blendMode", &Description::blendMode},
+                     Field{"r", &Description::r}, Field{"g", &Description::g}, Field{"b", &Description::b},
+                     Field{"a", &Description::a});
     }
   };
 

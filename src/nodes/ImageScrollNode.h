@@ -19,9 +19,9 @@ class ImageScrollNode : public ImageNode {
 
     using Base = ImageNode::Description;
     static constexpr auto Fields() {
-      return std::tuple{Field{"speedx", &Description::speedx}, Field{"speedy", &Description::speedy},
-                        Field{"perspx", &Description::perspx}, Field{"perspy", &Description::perspy},
-                        Field{"scalex", &Description::scalex}, Field{"scaley", &Description::scaley}};
+      return Members(Field{"speedx", &Description::speedx}, Field{"speedy", &Description::speedy},
+                     Field{"perspx", &Description::perspx}, Field{"perspy", &Description::perspy},
+                     Field{"scalex", &Description::scalex}, Field{"scaley", &Description::scaley});
     }
   };
 

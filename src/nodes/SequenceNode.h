@@ -13,7 +13,7 @@ class SequenceNode : public TransformNode {
     float delay = 0;
 
     static constexpr auto Fields() {
-      return std::tuple{Field{"node", &Frame::node}, Field{"delay", &Frame::delay}};
+      return Members(Field{"node", &Frame::node}, Field{"delay", &Frame::delay});
     }
   };
   struct Description : NodeDescription {
@@ -23,7 +23,7 @@ class SequenceNode : public TransformNode {
 
     using Base = NodeDescription;
     static constexpr auto Fields() {
-      return std::tuple{Field{"frames", &Description::frames}, Field{"loop", &Description::loop}};
+      return Members(Field{"frames", &Description::frames}, Field{"loop", &Description::loop});
     }
   };
 

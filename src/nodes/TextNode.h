@@ -33,15 +33,10 @@ class TextNode : public Node {
 
     using Base = NodeDescription;
     static constexpr auto Fields() {
-      return std::tuple{Field{"text", &Description::text},
-                        Field{"fontSize", &Description::fontSize},
-                        Field{"r", &Description::r},
-                        Field{"g", &Description::g},
-                        Field{"b", &Description::b},
-                        Field{"a", &Description::a},
-                        Field{"alignment", &Description::alignment},
-                        Field{"layer", &Description::layer},
-                        Field{"variable", &Description::variable}};
+      return Members(Field{"text", &Description::text}, Field{"fontSize", &Description::fontSize},
+                     Field{"r", &Description::r}, Field{"g", &Description::g}, Field{"b", &Description::b},
+                     Field{"a", &Description::a}, Field{"alignment", &Description::alignment},
+                     Field{"layer", &Description::layer}, Field{"variable", &Description::variable});
     }
   };
 

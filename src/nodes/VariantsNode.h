@@ -18,7 +18,7 @@ struct VariantsNode {
 
     using Base = NodeDescription;
     static constexpr auto Fields() {
-      return std::tuple{Field{"name", &Description::name}, Field{"values", &Description::values}};
+      return Members(Field{"name", &Description::name}, Field{"values", &Description::values});
     }
   };
 

@@ -15,8 +15,8 @@ class AnchorNode : public TransformNode {
 
     using Base = NodeDescription;
     static constexpr auto Fields() {
-      return std::tuple{Field{"layer", &Description::layer}, Field{"x", &Description::x},
-                        Field{"y", &Description::y}, Field{"scale", &Description::scale}};
+      return Members(Field{"layer", &Description::layer}, Field{"x", &Description::x},
+                     Field{"y", &Description::y}, Field{"scale", &Description::scale});
     }
   };
 

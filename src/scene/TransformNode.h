@@ -18,8 +18,8 @@ class TransformNode : public Node {
 
     using Base = NodeDescription;
     static constexpr auto Fields() {
-      return std::tuple{Field{"x", &Description::x}, Field{"y", &Description::y},
-                        Field{"scale", &Description::scale}, Field{"children", &Description::children}};
+      return Members(Field{"x", &Description::x}, Field{"y", &Description::y},
+                     Field{"scale", &Description::scale}, Field{"children", &Description::children});
     }
   };
 

@@ -38,8 +38,4 @@ Folders Folders::OfUser(const std::string& applicationName) {
   return folders;
 }
 
-Folders Folders::Under(const std::filesystem::path& root) {
-  return {.data = root / "data", .cache = root / "cache"};
-}
-
 }  // namespace Plotvane

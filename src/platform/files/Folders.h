@@ -15,9 +15,6 @@ struct Folders {
 
   /// The folders of the signed-in user by the XDG conventions, made when missing and closed to other users.
   static Folders OfUser(const std::string& applicationName = "plotvane");
-
-  /// Both as sub-folders of one folder.
-  static Folders Under(const std::filesystem::path& root);
 };
 
 }  // namespace Plotvane

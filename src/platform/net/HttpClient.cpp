@@ -23,18 +23,7 @@ bool EqualNames(std::string_view a, std::string_view b) {
 
 /// Addresses are made of names that people chose: spaces and letters of all scripts are sent escaped.
 std::string Escaped(std::string_view url) {
-  std::string out;
-  for (const char c : url) {
-    const auto byte = static_cast<unsigned char>(c);
-    if (byte > 0x20 && byte < 0x7F) {
-      out += c;
-    } else {
-      out += '%';
-      out += "0123456789ABCDEF"[byte >> 4];
-      out += "0123456789ABCDEF"[byte & 15];
-    }
-  }
-  return out;
+  return PercentEncode(url, [](char c) { return c > ' ' && c <= '~'; });
 }
 
 /// Scheme, host and port: what a request's headers were meant for.
