@@ -3,20 +3,17 @@
 #include <algorithm>
 #include <chrono>
 #include <filesystem>
-#include <fstream>
-#include <map>
 #include <thread>
 
 #include "Hand.h"
 #include "StoryLines.h"
-#include "app/Theatre.h"
+#include "app/OfflineSession.h"
 #include "engine/CommandListRewriter.h"
 #include "engine/ResumePoint.h"
 #include "nodes/SceneNodes.h"
 #include "platform/window/FrameLoop.h"
 #include "resources/FileSystemResourceProvider.h"
 #include "resources/LocalFileStore.h"
-#include "story/AppData.h"
 #include "story/DramaLoader.h"
 #include "story/StoryRecords.h"
 #include "story/commands/General.h"
@@ -28,14 +25,6 @@ namespace {
 constexpr float FrameSeconds = 1 / 30.0f;
 /// A story that does nothing for so long has nowhere to go on, in seconds of played time.
 constexpr double Patience = 120;
-
-std::optional<Data::DramaData> LoadStory(ResourceProvider& files, const RecordTypes& types) {
-  std::optional<Data::DramaData> story;
-  files.LendData("drama.dat", [&](std::optional<ByteView> file) {
-    if (file) story = BinarySerializer(types).Deserialize<Data::DramaData>(*file);
-  });
-  return story;
-}
 
 /// The variables at a command as the assignments of its state leave them; those of earlier states are
 /// unknown. None when the chapter has no such command or state.
@@ -55,15 +44,6 @@ std::optional<Engine::Variables> VariablesAt(ResourceProvider& files, const Reco
     return evaluator.variables;
   }
   return {};
-}
-
-/// Prices of options: a line "ID PRICE" each in the story's `products.txt`.
-std::map<std::string, int> ReadProducts(const std::filesystem::path& file) {
-  std::map<std::string, int> prices;
-  std::ifstream lines(file);
-  std::string id;
-  for (int price = 0; lines >> id >> price;) prices[id] = price;
-  return prices;
 }
 
 /// One evening at the theatre.
@@ -142,9 +122,9 @@ std::string Read(const Options& options, const std::optional<Script>& script, st
   RegisterStoryRecords(types);
   RegisterNodeDescriptions(types);
   FileSystemResourceProvider files(options.folder);
-  auto story = LoadStory(files, types);
-  if (!story || !story->drama) return (options.folder / "drama.dat").string() + " is missing or damaged";
-  const Drama::DramaData& drama = *story->drama;
+  auto story = OfflineSession::Story::Read(options.folder, types);
+  if (!story) return (options.folder / "drama.dat").string() + " is missing or damaged";
+  const Drama::DramaData& drama = story->drama;
 
   auto numberOf = [](const auto& list) { return static_cast<int>(list.size()); };
   int episodes = numberOf(drama.episodes);
@@ -177,10 +157,11 @@ std::string Read(const Options& options, const std::optional<Script>& script, st
       {.language = language, .audible = options.window, .record = options.sound.has_value()}, error);
   if (!theatre) return error;
 
-  auto prices = ReadProducts(options.folder / "products.txt");
-  theatre->premiumPrice = [&](const std::string& id) { return prices.contains(id) ? prices[id] : 0; };
+  theatre->premiumPrice = [&](const std::string& id) {
+    return story->prices.contains(id) ? story->prices[id] : 0;
+  };
   theatre->buyPremium = [&](const std::string& id, const std::function<void()>& onBought) {
-    prices.erase(id);
+    story->prices.erase(id);
     onBought();
   };
   error = Evening(*window, *theatre, options, script, out).Play(drama, save);

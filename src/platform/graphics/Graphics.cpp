@@ -15,7 +15,7 @@ namespace Plotvane {
 
 /// Targets that nobody uses, the last returned at the end.
 struct Graphics::TargetPool {
-  static constexpr std::size_t kMostWaiting = 8;
+  static constexpr std::size_t MostWaiting = 8;
 
   std::vector<std::unique_ptr<RenderTarget>> waiting;
   int inUse = 0;
@@ -149,7 +149,7 @@ RenderTargetPtr Graphics::TakeTarget(int width, int height, PixelFormat format) 
             if (!pool) return;
             --pool->inUse;
             pool->waiting.push_back(std::move(owned));
-            if (pool->waiting.size() > TargetPool::kMostWaiting) pool->waiting.erase(pool->waiting.begin());
+            if (pool->waiting.size() > TargetPool::MostWaiting) pool->waiting.erase(pool->waiting.begin());
           }};
 }
 

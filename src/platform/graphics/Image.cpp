@@ -18,7 +18,7 @@ struct FormatInfo {
   int minimumBlocks = 1;  // along each side
 };
 
-constexpr FormatInfo kFormats[] = {
+constexpr FormatInfo Formats[] = {
     {PixelFormat::RGB8, "RGB8", 1, 1, 3},
     {PixelFormat::RGBA8, "RGBA8", 1, 1, 4},
     {PixelFormat::BGRA8, "BGRA8", 1, 1, 4},
@@ -40,7 +40,7 @@ constexpr FormatInfo kFormats[] = {
 };
 
 const FormatInfo& Describe(PixelFormat format) {
-  return *std::find_if(std::begin(kFormats), std::end(kFormats),
+  return *std::find_if(std::begin(Formats), std::end(Formats),
                        [&](const FormatInfo& info) { return info.format == format; });
 }
 

@@ -27,7 +27,7 @@ struct Mesh {
 /// The corners of a rectangle: lower left, lower right, upper left, upper right.
 std::array<Vertex, 4> QuadCorners(const Rect& position, const Rect& uv = {0, 0, 1, 1},
                                   const Color& color = {});
-constexpr std::array<std::uint16_t, 6> kQuadIndices{0, 2, 1, 2, 3, 1};
+constexpr std::array<std::uint16_t, 6> QuadIndices{0, 2, 1, 2, 3, 1};
 
 void AddQuad(Mesh& mesh, const Rect& position, const Rect& uv = {0, 0, 1, 1}, const Color& color = {});
 

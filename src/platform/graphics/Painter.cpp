@@ -11,7 +11,7 @@ namespace Plotvane {
 
 namespace {
 
-constexpr std::size_t kMostVertices = 65536;  // of what a 16-bit index reaches
+constexpr std::size_t MostVertices = 65536;  // of what a 16-bit index reaches
 
 GLenum FactorOf(BlendFactor factor) {
   switch (factor) {
@@ -103,8 +103,8 @@ void Painter::Begin(const Material& newMaterial, const TexturePtr& newTexture) {
 void Painter::Draw(const Material& newMaterial, const TexturePtr& newTexture, const Affine& newTransform,
                    std::span<const Vertex> newVertices, std::span<const std::uint16_t> newIndices) {
   const bool joins = !vertices.empty() && texture == newTexture && clip == clips.back() &&
-                     vertices.size() + newVertices.size() <= kMostVertices &&
-                     !program->TransformsVertices() && material == newMaterial;
+                     vertices.size() + newVertices.size() <= MostVertices && !program->TransformsVertices() &&
+                     material == newMaterial;
   if (!joins) Begin(newMaterial, newTexture);
   if (!program) return;
 
@@ -121,7 +121,7 @@ void Painter::Draw(const Material& newMaterial, const TexturePtr& newTexture, co
 
 void Painter::DrawQuad(const Material& newMaterial, const TexturePtr& newTexture, const Affine& newTransform,
                        const Rect& position, const Rect& uv, const Color& color) {
-  Draw(newMaterial, newTexture, newTransform, QuadCorners(position, uv, color), kQuadIndices);
+  Draw(newMaterial, newTexture, newTransform, QuadCorners(position, uv, color), QuadIndices);
 }
 
 namespace {
@@ -161,7 +161,7 @@ void Painter::DrawPicture(const Material& newMaterial, const TexturePtr& newText
             for (const float u : {left, right})
               mesh.vertices.push_back({{across.At(u), up.At(v)}, {u - column, v - row}, color});
           }
-          for (const std::uint16_t index : kQuadIndices)
+          for (const std::uint16_t index : QuadIndices)
             mesh.indices.push_back(static_cast<std::uint16_t>(first + index));
         });
       });

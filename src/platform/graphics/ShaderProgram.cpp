@@ -7,10 +7,10 @@ namespace Plotvane {
 
 namespace {
 
-constexpr PropertyId kMainTexture = "_MainTex";
+constexpr PropertyId MainTexture = "_MainTex";
 
 // The places of the members of Vertex, in their order.
-constexpr const char* kVertexInputs[] = {"position", "uv", "color", "extra", "extra2"};
+constexpr const char* VertexInputs[] = {"position", "uv", "color", "extra", "extra2"};
 
 GLuint Compile(GLenum stage, const std::string& text, std::string& message) {
   const GLuint shader = glCreateShader(stage);
@@ -43,7 +43,7 @@ ShaderProgram::ShaderProgram(const std::string& vertexText, const std::string& f
   handle = glCreateProgram();
   glAttachShader(handle, vertex);
   glAttachShader(handle, fragment);
-  for (GLuint i = 0; i < std::size(kVertexInputs); ++i) glBindAttribLocation(handle, i, kVertexInputs[i]);
+  for (GLuint i = 0; i < std::size(VertexInputs); ++i) glBindAttribLocation(handle, i, VertexInputs[i]);
   if (message.empty()) glLinkProgram(handle);
   glDeleteShader(vertex);
   glDeleteShader(fragment);
@@ -107,7 +107,7 @@ void ShaderProgram::Use(const Material& material, const TexturePtr& mainTexture,
 
     if (value.type == GL_SAMPLER_2D) {
       const TexturePtr* texture = given ? std::get_if<TexturePtr>(given) : nullptr;
-      if (value.name == kMainTexture && mainTexture) texture = &mainTexture;
+      if (value.name == MainTexture && mainTexture) texture = &mainTexture;
       glActiveTexture(static_cast<GLenum>(GL_TEXTURE0 + unit));
       glBindTexture(GL_TEXTURE_2D, (texture && *texture ? *texture : white)->handle);
       glUniform1i(value.location, unit++);
