@@ -68,7 +68,9 @@ class Screen {
 struct Recorder : FrameListener {
   explicit Recorder(std::function<void(float)> onFrame) : onFrame(std::move(onFrame)) {}
   void OnFrame(float seconds) override { onFrame(seconds); }
+  void OnPause(bool paused) override { pauses.push_back(paused); }
   std::function<void(float)> onFrame;
+  std::vector<bool> pauses;
 };
 
 }  // namespace
@@ -120,7 +122,7 @@ TEST(FrameLoop, KeepsThePaceAndForgetsStalls) {
   EXPECT_GT(times[2], 0.3f);
 }
 
-TEST(Window, TakesClicksAndTypedTextOnAScreen) {
+TEST(Window, TakesClicksAndTypedTextOnAScreenAndRestsWhileHidden) {
   const Screen screen;
   if (!screen.isThere) GTEST_SKIP() << "Xvfb is not installed";
   std::string error;
@@ -134,10 +136,11 @@ TEST(Window, TakesClicksAndTypedTextOnAScreen) {
   };
   std::string typed;
   std::vector<Vec2> presses;
-  int releases = 0, backs = 0, deletions = 0;
+  int frames = 0, releases = 0, backs = 0, deletions = 0;
   FrameLoop loop(*window);
   Recorder listener([&](float) {
     Painter(window->GetGraphics(), window->Screen(), {}).Clear({0, 0.5f, 1, 1});
+    ++frames;
     const Input& input = window->CurrentInput();
     if (input.pointerPressed) presses.push_back(input.pointer);
     releases += input.pointerReleased;
@@ -160,6 +163,13 @@ TEST(Window, TakesClicksAndTypedTextOnAScreen) {
   EXPECT_EQ(typed, "Hi 7");
   EXPECT_EQ(backs, 1);
   EXPECT_EQ(deletions, 1);
+
+  playUntil("search --name Plotvane windowunmap", [&] { return !listener.pauses.empty(); });
+  const int before = frames;
+  loop.RunFrames(listener, 2);
+  EXPECT_EQ(frames, before);
+  playUntil("search --name Plotvane windowmap", [&] { return frames > before; });
+  EXPECT_THAT(listener.pauses, testing::ElementsAre(true, false));
 }
 
 TEST(Window, KeepsItsShapeOnASmallScreen) {
