@@ -11,8 +11,8 @@ namespace {
 
 constexpr int Retries = 5;
 constexpr int RequestsAtOnce = 2;
-/// The list of a large story's files takes a twentieth of this.
-constexpr std::size_t LongestAnswer = 64 << 20;
+/// The list of a large story's files takes a fifth of this.
+constexpr std::size_t LongestAnswer = 16 << 20;
 
 std::string EscapeUrl(std::string_view text) {
   return PercentEncode(text, [](char c) {

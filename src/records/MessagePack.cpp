@@ -97,7 +97,7 @@ Reader::Reader(ByteView bytes)
     : begin(bytes.data()),
       next(begin),
       end(begin + bytes.size()),
-      memoryLeft((1 << 20) + 64 * bytes.size()) {}
+      memoryLeft((1 << 20) + 16 * bytes.size()) {}
 
 bool Reader::Nil() {
   if (next == end || *next != NilByte) return false;

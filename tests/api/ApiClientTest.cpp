@@ -29,7 +29,17 @@ struct ApiClientTest : testing::Test {
   HttpClient http{scheduler, {.certificateAuthorityFile = settings.certificateAuthority}};
   ApiClient client{scheduler, http, settings, Identity()};
 
+  std::string logged;
+  const Log::Sink usualSink =
+      Log::SetSink([this](Log::Level, std::string_view message) { logged.append(message).append("\n"); });
+
   ApiClientTest() { server.Control("reset"); }
+  ~ApiClientTest() override {
+    Log::SetSink(usualSink);
+    for (const std::string& secret : {Identity().username, Identity().password, settings.clientSecret}) {
+      EXPECT_THAT(logged, Not(HasSubstr(secret)));
+    }
+  }
 
   static ApiClient::Identity Identity() {
     // Every test has its own player.
@@ -182,25 +192,20 @@ TEST_F(ApiClientTest, FailuresOnTheWayAreRetriedAfterDoublingWaits) {
                    Identity());
 
   // The client says when it begins to wait: from then on only the clock counts.
-  int waits = 0;
-  const Log::Sink before = Log::SetSink(
-      [&](Log::Level, std::string_view message) { waits += message.find("again in") != message.npos; });
+  const auto comes = [&](auto condition) { return FramesUntil(scheduler, condition, 0); };
   std::optional<ApiReply<Records::UserStatusResponse>> reply;
   scheduler.Start(Keep(client.GetUserStatus(), reply));
-  for (int i = 0; i < 5; ++i) {
-    EXPECT_TRUE(FramesUntil(
-        scheduler, [&] { return waits > i; }, 0));
-    scheduler.Step((1 << i) - 0.01);
+  for (int made = 1; made < 6; ++made) {
+    const int seconds = 1 << (made - 1);
+    const std::string message = "again in " + std::to_string(seconds) + " s";
+    EXPECT_TRUE(comes([&] { return logged.find(message) != std::string::npos; })) << message;
+    scheduler.Step(seconds - 0.01);
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    EXPECT_EQ(attempts, i + 1);
+    EXPECT_EQ(attempts, made);
     scheduler.Step(0.02);
-    EXPECT_TRUE(FramesUntil(
-        scheduler, [&] { return attempts > i + 1; }, 0))
-        << "after wait " << i + 1;
+    EXPECT_TRUE(comes([&] { return attempts > made; })) << "after " << seconds << " s";
   }
-  EXPECT_TRUE(FramesUntil(
-      scheduler, [&] { return reply.has_value(); }, 0));
-  Log::SetSink(before);
+  EXPECT_TRUE(comes([&] { return reply.has_value(); }));
   EXPECT_THAT(reply.value_or(ApiReply<Records::UserStatusResponse>()).failure, HasSubstr("500"));
 }
 
