@@ -75,9 +75,6 @@ struct SetLanguageRequest {
   }
 };
 
-struct SetLanguageResponse {
-  std::optional<UserStatus> userStatus;
-  static constexpr auto Fields() { return Members(Field{"050001", &SetLanguageResponse::userStatus}); }
-};
+using SetLanguageResponse = UserStatusResponse;
 
 }  // namespace Plotvane::Records

@@ -174,7 +174,7 @@ struct SaveGameProgressRequest {
   }
 };
 
-struct SaveGameProgressResponse {};
+using SaveGameProgressResponse = EmptyResponse;
 
 // Moving between chapters
 
@@ -241,14 +241,7 @@ struct Request050009 {
   }
 };
 
-struct Response050009 {
-  std::optional<UserStatus> userStatus;
-  List<ProgressRecord> progressRecords;
-  static constexpr auto Fields() {
-    return Members(Field{"050001", &Response050009::userStatus},
-                   Field{"050005", &Response050009::progressRecords});
-  }
-};
+using Response050009 = Response050008;
 
 struct JumpToChapterCommand {
   static constexpr std::string_view code = "050019";
@@ -272,14 +265,7 @@ struct JumpToChapterRequest {
   }
 };
 
-struct JumpToChapterResponse {
-  std::optional<UserStatus> userStatus;
-  List<ProgressRecord> progressRecords;
-  static constexpr auto Fields() {
-    return Members(Field{"050001", &JumpToChapterResponse::userStatus},
-                   Field{"050005", &JumpToChapterResponse::progressRecords});
-  }
-};
+using JumpToChapterResponse = Response050008;
 
 struct ResetGameProgressCommand {
   static constexpr std::string_view code = "050006";
@@ -296,6 +282,6 @@ struct ResetGameProgressRequest {
   static constexpr auto Elements() { return Members(&ResetGameProgressRequest::resetGameProgressCommand); }
 };
 
-struct ResetGameProgressResponse {};
+using ResetGameProgressResponse = EmptyResponse;
 
 }  // namespace Plotvane::Records

@@ -19,7 +19,7 @@ struct ErrorReportRequest {
   static constexpr auto Elements() { return Members(&ErrorReportRequest::errorReportCommand); }
 };
 
-struct ErrorReportResponse {};
+using ErrorReportResponse = EmptyResponse;
 
 struct LogReportCommand {
   static constexpr std::string_view code = "011005";
@@ -35,7 +35,7 @@ struct LogReportRequest {
   static constexpr auto Elements() { return Members(&LogReportRequest::logReportCommand); }
 };
 
-struct LogReportResponse {};
+using LogReportResponse = EmptyResponse;
 
 /// A free-form command: a map of texts that holds its own code.
 struct GenericCommandRequest {
@@ -43,7 +43,7 @@ struct GenericCommandRequest {
   static constexpr auto Elements() { return Members(&GenericCommandRequest::command); }
 };
 
-struct GenericCommandResponse {};
+using GenericCommandResponse = EmptyResponse;
 
 // Calls whose purpose only the server knows.
 
@@ -56,7 +56,7 @@ struct Request012001 {
   static constexpr auto Elements() { return Members(&Request012001::command012001); }
 };
 
-struct Response012001 {};
+using Response012001 = EmptyResponse;
 
 struct Command012002 {
   static constexpr std::string_view code = "012002";
@@ -70,10 +70,7 @@ struct Request012002 {
   }
 };
 
-struct Response012002 {
-  std::optional<UserStatus> userStatus;
-  static constexpr auto Fields() { return Members(Field{"050001", &Response012002::userStatus}); }
-};
+using Response012002 = UserStatusResponse;
 
 struct Command012004 {
   static constexpr std::string_view code = "012004";

@@ -86,10 +86,7 @@ struct ExchangeRequest {
   }
 };
 
-struct ExchangeResponse {
-  std::optional<UserStatus> userStatus;
-  static constexpr auto Fields() { return Members(Field{"050001", &ExchangeResponse::userStatus}); }
-};
+using ExchangeResponse = UserStatusResponse;
 
 // Products inside a story, paid with rubies or tickets.
 
@@ -211,9 +208,6 @@ struct AssetAmountRequest {
   }
 };
 
-struct AssetAmountResponse {
-  std::optional<UserStatus> userStatus;
-  static constexpr auto Fields() { return Members(Field{"050001", &AssetAmountResponse::userStatus}); }
-};
+using AssetAmountResponse = UserStatusResponse;
 
 }  // namespace Plotvane::Records

@@ -25,10 +25,14 @@ struct UserStatusCommand {
   static constexpr auto Fields() { return Members(Field{"011002", &UserStatusCommand::analyticsAnswers}); }
 };
 
+/// Answers every call that changes balances and brings nothing else.
 struct UserStatusResponse {
   std::optional<UserStatus> userStatus;
   static constexpr auto Fields() { return Members(Field{"050001", &UserStatusResponse::userStatus}); }
 };
+
+/// Answers calls that bring nothing back.
+struct EmptyResponse {};
 
 /// Queued analytics records as the JSON text {"list":[...]}.
 struct AnalyticsCommand {
