@@ -225,9 +225,12 @@ TEST_F(ApiClientTest, ACallOutlastsAServerThatIsAway) {
 }
 
 TEST_F(ApiClientTest, NothingIsToldToAServerWithoutTrust) {
-  HttpClient trusting{scheduler};
+  const DemoServer other;
+  const std::string authority = ApiSettings::Load(other.Settings())->certificateAuthority;
+  HttpClient trusting{scheduler, {.certificateAuthorityFile = authority}};
   ApiClient client(scheduler, trusting, settings, Identity());
   EXPECT_EQ(Wait(client.GetUserStatus()).failure, "Oauth failed");
+  EXPECT_THAT(logged, HasSubstr("certificate"));
   EXPECT_EQ(server.Log(), "");
 }
 
