@@ -60,8 +60,8 @@ int main() {
   server.routes.set_keep_alive_max_count(FileCount + 1);
 
   for (const char* way : {"", "--parallel --parallel-max 5 "}) {
-    const std::string command =
-        std::string("curl -s --no-progress-meter --create-dirs ") + way + "-K " + (folder.path / "list").native();
+    const std::string command = std::string("curl -s --no-progress-meter --create-dirs ") + way + "-K " +
+                                (folder.path / "list").native();
     int failed = 0;
     const double time = Milliseconds([&] { failed = std::system(command.c_str()); });
     if (failed) return 1;

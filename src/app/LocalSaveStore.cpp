@@ -65,7 +65,8 @@ void LocalSaveStore::Tick(float seconds) {
 void LocalSaveStore::SetCommand(const std::optional<std::string>& id, bool delayed, Action saved) {
   if (!record.data || (delayed && record.data->commandId == id)) return;
   record.data->commandId = id;
-  // Taken now, not at the write: by then the story has moved on, and would count its changes twice when resumed.
+  // Taken now, not at the write: by then the story has moved on, and would count its changes twice when
+  // resumed.
   record.data->variables = engine.GetVariables();
   if (delayed) return SaveDelayed(std::move(saved));
   Save();
@@ -73,7 +74,8 @@ void LocalSaveStore::SetCommand(const std::optional<std::string>& id, bool delay
 }
 
 void LocalSaveStore::SetProgress(const SaveData& other) {
-  if (record.data && record.data->episodeId == other.episodeId && record.data->chapterId == other.chapterId) return;
+  if (record.data && record.data->episodeId == other.episodeId && record.data->chapterId == other.chapterId)
+    return;
   record.data = other;
   Save();
 }

@@ -11,8 +11,8 @@ namespace Plotvane {
 class LocalFileStore;
 class RecordTypes;
 
-/// Keeps the reader's position on the device. Positions reached by reading are written after a short rest, all
-/// else at once.
+/// Keeps the reader's position on the device. Positions reached by reading are written after a short rest,
+/// all else at once.
 class LocalSaveStore {
  public:
   using Action = std::function<void()>;

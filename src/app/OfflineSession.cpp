@@ -59,7 +59,9 @@ void OfflineSession::Resume() {
   StartAnew();
 }
 
-void OfflineSession::StartAnew() { StartChapter({}, {}); }
+void OfflineSession::StartAnew() {
+  StartChapter({}, {});
+}
 
 void OfflineSession::StartChapter(Place place, const Engine::Variables& variables) {
   const auto& episode = story.drama.episodes[place.episode];
@@ -100,7 +102,8 @@ void OfflineSession::ShowChapterEnd() {
   }
   const auto restartEpisode = [this, place] { StartChapter({place->episode, 0}, {}); };
   const bool isLast = place->episode + 1 == story.drama.episodes.size();
-  modal.ShowGameEnd(restart, restartEpisode, isLast ? GameModalUI::Action() : goTo({place->episode + 1, 0}), {});
+  modal.ShowGameEnd(restart, restartEpisode, isLast ? GameModalUI::Action() : goTo({place->episode + 1, 0}),
+                    {});
 }
 
 // --- What the story reports
@@ -109,7 +112,8 @@ void OfflineSession::OnInput(const Engine::Target& nextCommandId) {
   saves.SetCommand(nextCommandId, true, [this] { SaveBacklog(); });
 }
 
-bool OfflineSession::OnChoice(const std::string&, const std::string& nextCommandId, const std::string& purchaseId) {
+bool OfflineSession::OnChoice(const std::string&, const std::string& nextCommandId,
+                              const std::string& purchaseId) {
   if (GetPrice(purchaseId) > 0) return false;
   saves.SetCommand(nextCommandId, false, [this] { SaveBacklog(); });
   return true;
@@ -125,13 +129,15 @@ void OfflineSession::OnJumpToChapter(const std::string&, const std::string& next
     const auto& chapters = story.drama.episodes[e].chapters;
     const auto chapter = std::ranges::find(chapters, nextChapterId, &Drama::DramaData::Chapter::id);
     if (chapter == chapters.end()) continue;
-    return StartChapter({e, static_cast<std::size_t>(chapter - chapters.begin())}, theatre.player.engine.GetVariables());
+    return StartChapter({e, static_cast<std::size_t>(chapter - chapters.begin())},
+                        theatre.player.engine.GetVariables());
   }
   Log::Error("The story has no chapter " + nextChapterId);
 }
 
 void OfflineSession::SaveBacklog() {
-  if (theatre.player.backlog && saves.GetSaveData()) theatre.player.backlog->Save(saves.GetSaveData()->commandId);
+  if (theatre.player.backlog && saves.GetSaveData())
+    theatre.player.backlog->Save(saves.GetSaveData()->commandId);
 }
 
 // --- Rubies
@@ -146,7 +152,8 @@ void OfflineSession::Buy(const std::string& id, const std::function<void()>& onB
   const int rubies = settings.GetInt(Rubies, RubiesAtFirst);
   GameModalUI& modal = theatre.view->Modal();
   if (rubies < price) {
-    modal.ShowMessage(theatre.texts.Get("game.notEnoughRubies"), Text("game.notEnoughRubiesText", price, rubies), {});
+    modal.ShowMessage(theatre.texts.Get("game.notEnoughRubies"),
+                      Text("game.notEnoughRubiesText", price, rubies), {});
     return;
   }
   modal.ShowYesNoModal("", Text("game.buyText", price, rubies),

@@ -1,8 +1,8 @@
 #include "story/RichText.h"
 
-#include <hb.h>
-
 #include <algorithm>
+
+#include <hb.h>
 
 #include "base/Utf.h"
 
@@ -28,12 +28,17 @@ bool IsPunctuation(char16_t c) {
          category <= HB_UNICODE_GENERAL_CATEGORY_OPEN_PUNCTUATION;
 }
 
-bool IsHighSurrogate(char16_t c) { return (c & 0xFC00) == 0xD800; }
+bool IsHighSurrogate(char16_t c) {
+  return (c & 0xFC00) == 0xD800;
+}
 
 /// Whether cutting before `at` would tear a character in two.
-bool SplitsPair(View text, std::size_t at) { return at > 0 && at < text.size() && IsHighSurrogate(text[at - 1]); }
+bool SplitsPair(View text, std::size_t at) {
+  return at > 0 && at < text.size() && IsHighSurrogate(text[at - 1]);
+}
 
-/// How many characters of a run are shown when `count` of the whole text are. A pair comes whole or not at all.
+/// How many characters of a run are shown when `count` of the whole text are. A pair comes whole or not at
+/// all.
 std::size_t Shown(View run, int position, int count) {
   const std::size_t shown = std::clamp<std::ptrdiff_t>(count - position, 0, run.size());
   return SplitsPair(run, shown) ? shown - 1 : shown;
@@ -148,7 +153,8 @@ bool JapaneseTextWrap::IsJapaneseText(std::string_view text) {
     const bool separator = category >= HB_UNICODE_GENERAL_CATEGORY_LINE_SEPARATOR &&
                            category <= HB_UNICODE_GENERAL_CATEGORY_SPACE_SEPARATOR;
     if (c < 0x21 || c == Marker || number || separator || IsPunctuation(c)) continue;
-    const bool isJapanese = (c >= 0x3000 && c <= 0x30FF) || (c >= 0x4E00 && c <= 0x9FBF) || (c >= 0xFF00 && c <= 0xFFEF);
+    const bool isJapanese =
+        (c >= 0x3000 && c <= 0x30FF) || (c >= 0x4E00 && c <= 0x9FBF) || (c >= 0xFF00 && c <= 0xFFEF);
     ++(isJapanese ? japanese : other);
   }
   return other < 2 * japanese;

@@ -1,11 +1,10 @@
-#include "app/OfflineSession.h"
+#include <fstream>
 
 #include <gtest/gtest.h>
 
-#include <fstream>
-
 #include "Pixels.h"
 #include "TemporaryFolder.h"
+#include "app/OfflineSession.h"
 #include "nodes/SceneNodes.h"
 #include "platform/files/Files.h"
 #include "resources/FileSystemResourceProvider.h"
@@ -123,7 +122,8 @@ class OfflineSessionTest : public testing::Test {
   void TapOn(Ui::Element& element) {
     theatre->canvas.LayOutNow();
     const Rect area = element.Area();
-    Tap(element.ToCanvas().Apply({area.x + area.width / 2, area.y + area.height / 2}) * theatre->canvas.PixelsPerUnit());
+    Tap(element.ToCanvas().Apply({area.x + area.width / 2, area.y + area.height / 2}) *
+        theatre->canvas.PixelsPerUnit());
   }
   void TapOn(const char* name) { TapOn(*theatre->view->Root().Find(name)); }
   void TapOption(std::size_t index) { TapOn(*theatre->view->Root().Find("choices")->Children().at(index)); }
@@ -148,7 +148,8 @@ TEST_F(OfflineSessionTest, AReaderTapsThroughAChapter) {
   EXPECT_FALSE(theatre->presenter->IsTypingDone());
   input.spacePressed = true;
   Wait(0.1f);
-  EXPECT_TRUE(theatre->presenter->IsTypingDone()) << "the space key is a tap, and the first one completes the line";
+  EXPECT_TRUE(theatre->presenter->IsTypingDone())
+      << "the space key is a tap, and the first one completes the line";
   EXPECT_EQ(Shown(), std::string(300, 'x'));
 
   TapOn("close");

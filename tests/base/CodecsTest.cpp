@@ -1,7 +1,6 @@
-#include "base/Codecs.h"
-
 #include <gtest/gtest.h>
 
+#include "base/Codecs.h"
 #include "base/Random.h"
 #include "base/Utf.h"
 
@@ -11,7 +10,8 @@ namespace {
 TEST(Codecs, KnownValues) {
   EXPECT_EQ(Crc32(AsBytes("123456789")), 0xCBF43926u);
   EXPECT_EQ(Md5Hex(AsBytes("abc")), "900150983cd24fb0d6963f7d28e17f72");
-  for (auto [plain, coded] : {std::pair{"", ""}, {"f", "Zg=="}, {"fo", "Zm8="}, {"foo", "Zm9v"}, {"foob", "Zm9vYg=="}}) {
+  for (auto [plain, coded] :
+       {std::pair{"", ""}, {"f", "Zg=="}, {"fo", "Zm8="}, {"foo", "Zm9v"}, {"foob", "Zm9vYg=="}}) {
     EXPECT_EQ(ToBase64(AsBytes(plain)), coded);
     EXPECT_EQ(AsText(FromBase64(coded).value()), plain);
   }

@@ -82,7 +82,8 @@ class AudioTest : public testing::Test {
   }
 
   void WaitForFiles() {
-    ASSERT_TRUE(FramesUntil(scheduler, [&] { return !engine.IsPreparing(); }, 0));
+    ASSERT_TRUE(FramesUntil(
+        scheduler, [&] { return !engine.IsPreparing(); }, 0));
   }
 
   void Play(double seconds) {

@@ -26,7 +26,8 @@ struct QuickTimeTest : testing::Test {
     chapter->states = {{"game", {command}}, {"won", {}}, {"lost", {}}};
     engine.SetChapter(chapter);
     engine.Load(std::nullopt);
-    EXPECT_TRUE(FramesUntil(scheduler, [&] { return !engine.IsPreparing(); }, 0));
+    EXPECT_TRUE(FramesUntil(
+        scheduler, [&] { return !engine.IsPreparing(); }, 0));
     EXPECT_FALSE(std::holds_alternative<std::monostate>(games->CurrentGame()));
   }
 

@@ -81,7 +81,8 @@ class PlayedScene {
 
   /// A state takes its time to load, and its clock stands still in the first two frames.
   void FinishLoading() {
-    ASSERT_TRUE(FramesUntil(scheduler, [&] { return !engine.IsPreparing(); }, 0));
+    ASSERT_TRUE(FramesUntil(
+        scheduler, [&] { return !engine.IsPreparing(); }, 0));
     Frame(0);
     Frame(0);
   }

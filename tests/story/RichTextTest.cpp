@@ -1,6 +1,6 @@
-#include "story/RichText.h"
-
 #include <gtest/gtest.h>
+
+#include "story/RichText.h"
 
 namespace Plotvane {
 namespace {

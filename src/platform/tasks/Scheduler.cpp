@@ -60,9 +60,8 @@ void Scheduler::Step(double frameTime) {
   }
   for (auto& action : actions) action();
 
-  Resume(frameWaits, [](Wait& wait) {
-    return wait.ready ? wait.ready() : wait.dueTime <= wait.scheduler.now;
-  });
+  Resume(frameWaits,
+         [](Wait& wait) { return wait.ready ? wait.ready() : wait.dueTime <= wait.scheduler.now; });
 }
 
 void Scheduler::EndFrame() {
@@ -77,7 +76,8 @@ void Scheduler::Resume(std::vector<Wait*>& waiting, bool (*due)(Wait&)) {
     Wait* wait = waiting[i];
     if (!wait || wait->root->stopped || !due(*wait)) continue;
     waiting[i] = nullptr;
-    const auto root = std::find_if(roots.begin(), roots.end(), [&](auto& r) { return r.get() == wait->root; });
+    const auto root =
+        std::find_if(roots.begin(), roots.end(), [&](auto& r) { return r.get() == wait->root; });
     const std::shared_ptr<Root> held = *root;
     Root* outer = std::exchange(active, held.get());
     ++held->running;
@@ -107,9 +107,15 @@ void Scheduler::DropFinished() {
   }
 }
 
-Scheduler::Wait Scheduler::NextFrame() { return {*this, frameWaits, -std::numeric_limits<double>::infinity()}; }
-Scheduler::Wait Scheduler::Seconds(double seconds) { return {*this, frameWaits, now + seconds}; }
-Scheduler::Wait Scheduler::EndOfFrame() { return {*this, endWaits, 0}; }
+Scheduler::Wait Scheduler::NextFrame() {
+  return {*this, frameWaits, -std::numeric_limits<double>::infinity()};
+}
+Scheduler::Wait Scheduler::Seconds(double seconds) {
+  return {*this, frameWaits, now + seconds};
+}
+Scheduler::Wait Scheduler::EndOfFrame() {
+  return {*this, endWaits, 0};
+}
 Scheduler::Wait Scheduler::Until(const std::function<bool()>& ready) {
   return {*this, frameWaits, 0, ready};
 }
@@ -119,7 +125,9 @@ void Scheduler::Post(std::function<void()> action) {
   posted.push_back(std::move(action));
 }
 
-Scheduler::Wait::~Wait() { std::replace(list.begin(), list.end(), this, static_cast<Wait*>(nullptr)); }
+Scheduler::Wait::~Wait() {
+  std::replace(list.begin(), list.end(), this, static_cast<Wait*>(nullptr));
+}
 
 void Scheduler::Wait::await_suspend(std::coroutine_handle<> handle) {
   waiter = handle;

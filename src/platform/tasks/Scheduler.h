@@ -11,8 +11,8 @@
 
 namespace Plotvane {
 
-/// Resumes waiting tasks, once per frame, in the order in which they began to wait. Its time is the sum of the
-/// frame times it was given, so a test plays an hour in a moment.
+/// Resumes waiting tasks, once per frame, in the order in which they began to wait. Its time is the sum of
+/// the frame times it was given, so a test plays an hour in a moment.
 class Scheduler {
  public:
   class Wait;

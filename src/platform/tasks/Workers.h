@@ -11,8 +11,8 @@
 
 namespace Plotvane {
 
-/// Threads for work that would hold up a frame: decoding, hashing. Results come back to the main thread at the
-/// start of a frame.
+/// Threads for work that would hold up a frame: decoding, hashing. Results come back to the main thread at
+/// the start of a frame.
 class Workers {
  public:
   explicit Workers(Scheduler& scheduler, int threads = 0);
