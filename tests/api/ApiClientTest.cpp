@@ -225,12 +225,13 @@ TEST_F(ApiClientTest, ACallOutlastsAServerThatIsAway) {
 }
 
 TEST_F(ApiClientTest, NothingIsToldToAServerWithoutTrust) {
+  // An authority of the same name, but not the same.
   const DemoServer other;
   const std::string authority = ApiSettings::Load(other.Settings())->certificateAuthority;
   HttpClient trusting{scheduler, {.certificateAuthorityFile = authority}};
   ApiClient client(scheduler, trusting, settings, Identity());
   EXPECT_EQ(Wait(client.GetUserStatus()).failure, "Oauth failed");
-  EXPECT_THAT(logged, HasSubstr("certificate"));
+  EXPECT_THAT(logged, HasSubstr("SSL"));
   EXPECT_EQ(server.Log(), "");
 }
 
