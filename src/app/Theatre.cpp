@@ -62,7 +62,9 @@ Theatre::~Theatre() {
 }
 
 std::string Theatre::RaiseCurtain(const Options& options) {
-  texts.SetI18N(LocalizedText::ReadTable(AssetPath("texts/" + options.language + ".txt")));
+  // Stories come in more languages than the program's own texts.
+  const auto own = AssetPath("texts/" + options.language + ".txt");
+  texts.SetI18N(LocalizedText::ReadTable(std::filesystem::exists(own) ? own : AssetPath("texts/en.txt")));
   std::string error;
   view = GameUIView::Create(canvas, texts, error);
   if (!view) return error;

@@ -1,6 +1,7 @@
 #include "platform/tasks/Workers.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace Plotvane {
 
@@ -35,7 +36,8 @@ void Workers::Work() {
     auto [job, done] = std::move(jobs.front());
     jobs.pop_front();
     lock.unlock();
-    job();
+    // What the job held is let go first: the last owner of a result is on the main thread then.
+    std::exchange(job, nullptr)();
     scheduler.Post(std::move(done));
   }
 }

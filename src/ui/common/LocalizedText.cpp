@@ -2,6 +2,8 @@
 
 #include <fstream>
 
+#include "base/Log.h"
+
 namespace Plotvane {
 
 std::string LocalizedText::Get(const std::string& key) const {
@@ -38,6 +40,7 @@ void LocalizedText::SetI18N(const Table& translations) {
 LocalizedText::Table LocalizedText::ReadTable(const std::filesystem::path& file) {
   Table table;
   std::ifstream in(file);
+  if (!in) Log::Warning("The program's own texts are missing: " + file.string());
   for (std::string line; std::getline(in, line);) {
     const auto equals = line.find(" = ");
     if (equals != std::string::npos) table[line.substr(0, equals)] = line.substr(equals + 3);

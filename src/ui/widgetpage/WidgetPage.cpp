@@ -54,9 +54,9 @@ std::string WidgetPage::Bind(Canvas& canvas) {
       .Bind("dropdown", languages)
       .Bind("list", list)
       .Bind("dialog", dialog)
-      .OnClick("primary", [&subtitle = *subtitle] { subtitle.SetText("Continue was tapped"); })
-      .OnClick("secondary", [&dialog = *dialog] { dialog.SetActive(true); })
-      .OnClick("stay", [&dialog = *dialog] { dialog.SetActive(false); })
+      .OnClick("primary", [subtitle] { subtitle->SetText("Continue was tapped"); })
+      .OnClick("secondary", [dialog] { dialog->SetActive(true); })
+      .OnClick("stay", [dialog] { dialog->SetActive(false); })
       .OnClick("leave", [this] { leaves = true; });
   if (!binder.Missing().empty()) return binder.Missing();
 
