@@ -63,11 +63,15 @@ void LocalSaveStore::Tick(float seconds) {
 }
 
 void LocalSaveStore::SetCommand(const std::optional<std::string>& id, bool delayed, Action saved) {
-  if (!record.data || (delayed && record.data->commandId == id)) return;
-  record.data->commandId = id;
+  if (!record.data) return;
   // Taken now, not at the write: by then the story has moved on, and would count its changes twice when
   // resumed.
-  record.data->variables = engine.GetVariables();
+  Engine::Variables variables = engine.GetVariables();
+  variables.erase(PlayerVariable);
+  // A part of the story that leads back to itself is a new position when something has changed.
+  if (delayed && record.data->commandId == id && record.data->variables == variables) return;
+  record.data->commandId = id;
+  record.data->variables = std::move(variables);
   if (delayed) return SaveDelayed(std::move(saved));
   Save();
   if (saved) saved();

@@ -1,0 +1,82 @@
+#include <gtest/gtest.h>
+
+#include "TemporaryFolder.h"
+#include "app/LocalSaveStore.h"
+#include "resources/LocalFileStore.h"
+#include "story/BinarySerializer.h"
+#include "story/StoryRecords.h"
+
+namespace Plotvane {
+namespace {
+
+struct LocalSaveStoreTest : testing::Test {
+  LocalSaveStoreTest() {
+    RegisterStoryRecords(types);
+    saves.Load("reader", "en");
+    saves.GetSaveData() = SaveData{.episodeId = "e", .chapterId = "c"};
+  }
+  /// The position in the file; empty when there is none.
+  std::string Stored(const std::string& language = "en") {
+    const auto bytes = files.Read(language + "/save.data");
+    if (!bytes) return "";
+    return BinarySerializer(types).Deserialize<Data::LocalSaveData>(*bytes)->data->commandId.value_or("");
+  }
+  void Reach(const std::string& id) {
+    saves.SetCommand(id, true, [this, id] { told += id; });
+  }
+  void Rest(float seconds) {
+    for (float time = 0; time < seconds; time += 0.1f) saves.Tick(0.1f);
+  }
+
+  TemporaryFolder folder;
+  RecordTypes types;
+  Engine engine;
+  LocalFileStore files{folder.path};
+  LocalSaveStore saves{engine, files, types};
+  std::string told;
+};
+
+TEST_F(LocalSaveStoreTest, WritesWhenTheReaderRestsOrHasReadOnForLong) {
+  for (const char* id : {"1", "2", "3", "4", "5"}) {
+    Reach(id);
+    Rest(1);
+  }
+  EXPECT_EQ(Stored(), "");
+  saves.Tick(60);
+  EXPECT_EQ(Stored(), "") << "a stall is no rest";
+  Rest(1.1f);
+  EXPECT_EQ(Stored(), "5");
+  EXPECT_EQ(told, "5");
+  for (const char* id : {"a", "b", "c", "d", "e", "f"}) Reach(id);
+  EXPECT_EQ(Stored(), "f");
+  EXPECT_EQ(told, "5f");
+}
+
+TEST_F(LocalSaveStoreTest, KeepsTheVariablesOfThePosition) {
+  engine.GetVariables() = {{"player", "Ida"}, {"visits", "1"}};
+  Reach("loop");
+  engine.GetVariables()["visits"] = "2";
+  Rest(2.5f);
+  EXPECT_EQ(saves.GetSaveData()->variables, (Engine::Variables{{"visits", "1"}}));
+  Reach("loop");
+  Rest(2.5f);
+  EXPECT_EQ(saves.GetSaveData()->variables, (Engine::Variables{{"visits", "2"}}));
+  EXPECT_EQ(told, "looploop");
+  Reach("loop");
+  Rest(2.5f);
+  EXPECT_EQ(told, "looploop") << "nothing new";
+}
+
+TEST_F(LocalSaveStoreTest, AnotherFolderTakesNothingAlong) {
+  Reach("here");
+  saves.Load("reader", "ru");
+  EXPECT_EQ(Stored(), "here") << "what waited was written";
+  EXPECT_FALSE(saves.GetSaveData());
+  saves.SetProgress({.episodeId = "e", .chapterId = "c", .commandId = "server"});
+  EXPECT_EQ(Stored("ru"), "server");
+  saves.SetProgress({.episodeId = "e", .chapterId = "c", .commandId = "older"});
+  EXPECT_EQ(saves.GetSaveData()->commandId, "server") << "the same chapter: the position here is later";
+}
+
+}  // namespace
+}  // namespace Plotvane
