@@ -120,7 +120,7 @@ void ChapterWriter::WriteChoice(const Line& line) {
   const std::string_view target = TakeWord(head);
   auto& choice = price > 0 ? Add<Commands::UI::PremiumChoice>() : Add<Commands::UI::Choice>();
   choice.nextID = StateId(target);
-  choice.purchaseID = *choice.nextID;
+  choice.purchaseID = price > 0 ? std::string(target) : *choice.nextID;
   if (TakeWord(head) == "if") choice.condition = head;
   const std::string& whole = line.In(language);
   choice.text = Trimmed(&whole == &line.text ? std::string_view(whole).substr(colon + 1) : whole);

@@ -7,7 +7,7 @@
 
 #include "Hand.h"
 #include "StoryLines.h"
-#include "app/OfflineSession.h"
+#include "app/StorySession.h"
 #include "engine/CommandListRewriter.h"
 #include "engine/ResumePoint.h"
 #include "nodes/SceneNodes.h"
@@ -122,7 +122,7 @@ std::string Read(const Options& options, const std::optional<Script>& script, st
   RegisterStoryRecords(types);
   RegisterNodeDescriptions(types);
   FileSystemResourceProvider files(options.folder);
-  auto story = OfflineSession::Story::Read(options.folder, types);
+  auto story = StorySession::Story::Read(options.folder, types);
   if (!story) return (options.folder / "drama.dat").string() + " is missing or damaged";
   const Drama::DramaData& drama = story->drama;
 

@@ -5,7 +5,11 @@
 #include <iostream>
 #include <string>
 
-#include "app/OfflineSession.h"
+#include "api/DeviceId.h"
+#include "api/DeviceInfo.h"
+#include "app/ServerAccount.h"
+#include "app/StorySession.h"
+#include "base/Log.h"
 #include "nodes/SceneNodes.h"
 #include "platform/files/Folders.h"
 #include "platform/window/FrameLoop.h"
@@ -18,14 +22,16 @@ using namespace Plotvane;
 namespace {
 
 constexpr const char* Usage =
-    "plotvane [--language en|ru|ja] [--new]\n"
+    "plotvane [--language en|ru|ja] [--new] [--server FILE]\n"
     "  --language   the language to read in; otherwise that of the system\n"
     "  --new        start from the beginning; otherwise the story goes on where you stopped\n"
+    "  --server     settings of the server that keeps your rubies; without one they stay on this device\n"
     "Tap, click or press space to read on; Escape closes what is open.\n";
 
 struct Wishes {
   std::string language;
   bool startsAnew = false;
+  std::string server;
 };
 
 std::string LanguageOfSystem() {
@@ -34,14 +40,51 @@ std::string LanguageOfSystem() {
   return language == "ru" || language == "ja" ? language : "en";
 }
 
+/// The way to the game's server, and the reader's account there.
+struct Connection {
+  Connection(Scheduler& scheduler, const ApiSettings& settings, Settings& identity,
+             const Drama::DramaData& drama)
+      : http(scheduler, {.certificateAuthorityFile = settings.certificateAuthority}),
+        client(scheduler, http, settings,
+               {.username = DeviceId::GetOrCreateUuid(identity),
+                .password = DeviceId::GetOrCreateGuid(identity),
+                .appVersion = DeviceInfo::GetVersionName()}),
+        account(scheduler, client, drama) {}
+
+  HttpClient http;
+  ApiClient client;
+  ServerAccount account;
+};
+
 class Program : public FrameListener {
  public:
-  Program(Window& window, Theatre& theatre, OfflineSession& session)
-      : window(window), theatre(theatre), session(session) {}
+  Program(Window& window, Theatre& theatre, LocalSaveStore& saves, const Drama::DramaData& drama,
+          bool startsAnew)
+      : window(window), theatre(theatre), saves(saves), drama(drama), startsAnew(startsAnew) {}
+
+  void Begin(Shop& shop, std::function<void(const SaveData&)> onProgress = {}) {
+    session.emplace(theatre, drama, saves, shop);
+    session->onProgress = std::move(onProgress);
+    startsAnew ? session->StartAnew() : session->Resume();
+  }
+  /// Reads without the server when it can't be had.
+  void Begin(ServerAccount& account, const std::string& language, Shop& otherwise) {
+    theatre.view->SetBusy(true);
+    const auto& save = saves.GetSaveData();
+    account.SignIn(language, save ? save->episodeId : std::nullopt, [&](ServerAccount::SignedIn result) {
+      theatre.view->SetBusy(false);
+      if (!result.error.empty()) {
+        Log::Warning("Reading without the server: " + result.error);
+        return Begin(otherwise);
+      }
+      if (!saves.GetSaveData() && result.save) saves.SetProgress(*result.save);
+      Begin(account, [&account](const SaveData& reached) { account.Upload(reached); });
+    });
+  }
 
   void OnFrame(float seconds) override {
     theatre.Step(seconds, window.CurrentInput());
-    session.Step(seconds);
+    if (session) session->Step(seconds);
     theatre.Draw();
   }
   void OnPause(bool paused) override { theatre.SetPaused(paused); }
@@ -49,7 +92,10 @@ class Program : public FrameListener {
  private:
   Window& window;
   Theatre& theatre;
-  OfflineSession& session;
+  LocalSaveStore& saves;
+  const Drama::DramaData& drama;
+  const bool startsAnew;
+  std::optional<StorySession> session;
 };
 
 /// Returns what kept the story from being read.
@@ -60,7 +106,7 @@ std::string Read(const Wishes& wishes) {
   RecordTypes types;
   RegisterStoryRecords(types);
   RegisterNodeDescriptions(types);
-  auto story = OfflineSession::Story::Read(folder, types);
+  const auto story = StorySession::Story::Read(folder, types);
   if (!story) return "There is no story in " + folder.string();
 
   std::string problem;
@@ -76,10 +122,18 @@ std::string Read(const Wishes& wishes) {
   Settings settings(folders.data / "settings");
   LocalSaveStore saves(theatre->player.engine, store, types);
   saves.Load("", wishes.language);
-  OfflineSession session(*theatre, std::move(*story), saves, settings);
-  wishes.startsAnew ? session.StartAnew() : session.Resume();
-  Program listener(*window, *theatre, session);
-  FrameLoop(*window).Run(listener);
+  LocalShop localShop(settings, story->prices);
+  std::optional<Connection> connection;
+  const auto server = wishes.server.empty() ? std::nullopt : ApiSettings::Load(wishes.server);
+  if (server) connection.emplace(theatre->scheduler, *server, settings, story->drama);
+
+  Program reading(*window, *theatre, saves, story->drama, wishes.startsAnew);
+  if (connection) {
+    reading.Begin(connection->account, wishes.language, localShop);
+  } else {
+    reading.Begin(localShop);
+  }
+  FrameLoop(*window).Run(reading);
   return "";
 }
 
@@ -98,6 +152,9 @@ int main(int count, char** arguments) {
       wishes.startsAnew = true;
     } else if (word == "--language" && (value == "en" || value == "ru" || value == "ja")) {
       wishes.language = value;
+      ++i;
+    } else if (word == "--server" && !value.empty()) {
+      wishes.server = value;
       ++i;
     } else {
       std::cerr << Usage;

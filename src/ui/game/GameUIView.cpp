@@ -27,6 +27,7 @@ GameUIView::GameUIView(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> root, st
                  .Bind("backlog", log)
                  .Bind("dialogs", dialogs)
                  .Bind("tapEffect", tapEffect)
+                 .Bind("busy", busyCover)
                  .OnClick("openBacklog",
                           [this] {
                             if (onBacklogButton) onBacklogButton();

@@ -33,6 +33,8 @@ class GameUIView {
   void RenderTo(const RenderTargetPtr& target);
   void SetVisible(bool visible) { root->SetActive(visible); }
   void SetJapaneseMode(bool on);
+  /// Covers everything and takes all taps, while an answer is awaited.
+  void SetBusy(bool busy) { busyCover->SetActive(busy); }
 
   std::function<void()> onBacklogButton;
 
@@ -48,6 +50,7 @@ class GameUIView {
   std::optional<BacklogUI> backlog;
   std::optional<GameModalUI> modal;
   Ui::Element* tapEffect = nullptr;
+  Ui::Element* busyCover = nullptr;
 };
 
 }  // namespace Plotvane

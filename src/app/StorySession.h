@@ -5,14 +5,13 @@
 #include <string>
 
 #include "app/LocalSaveStore.h"
+#include "app/Shop.h"
 #include "app/Theatre.h"
-#include "platform/files/Settings.h"
 
 namespace Plotvane {
 
-/// Reads a whole story without a server: goes on where the reader stopped, leads from chapter to chapter, and
-/// sells options for rubies that are kept on the device.
-class OfflineSession : private Content::IListener {
+/// Reads a whole story: goes on where the reader stopped, leads from chapter to chapter, and sells options.
+class StorySession : private Content::IListener {
  public:
   struct Story {
     Drama::DramaData drama;
@@ -23,12 +22,15 @@ class OfflineSession : private Content::IListener {
     static std::optional<Story> Read(const std::filesystem::path& folder, const RecordTypes& types);
   };
 
-  OfflineSession(Theatre& theatre, Story story, LocalSaveStore& saves, Settings& settings);
-  ~OfflineSession() override;
+  StorySession(Theatre& theatre, const Drama::DramaData& drama, LocalSaveStore& saves, Shop& shop);
+  ~StorySession() override;
 
   void Resume();
   void StartAnew();
   void Step(float seconds) { saves.Tick(seconds); }
+
+  /// Hears of positions that are worth a copy elsewhere: choices, and where chapters begin and end.
+  std::function<void(const SaveData&)> onProgress;
 
  private:
   struct Place {
@@ -43,7 +45,6 @@ class OfflineSession : private Content::IListener {
   void Restart();
   void ShowChapterEnd();
 
-  int GetPrice(const std::string& id) const;
   void Buy(const std::string& id, const std::function<void()>& onBought);
   std::string Text(const std::string& key, int first, int second) const;
 
@@ -55,11 +56,12 @@ class OfflineSession : private Content::IListener {
   void OnEpisodeEnd(const std::string&) override {}
   void OnPause(bool) override {}
   void SaveBacklog();
+  void Report();
 
   Theatre& theatre;
-  Story story;
+  const Drama::DramaData& drama;
   LocalSaveStore& saves;
-  Settings& settings;
+  Shop& shop;
 };
 
 }  // namespace Plotvane

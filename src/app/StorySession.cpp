@@ -1,4 +1,4 @@
-#include "app/OfflineSession.h"
+#include "app/StorySession.h"
 
 #include <algorithm>
 #include <fstream>
@@ -8,15 +8,9 @@
 #include "story/BinarySerializer.h"
 
 namespace Plotvane {
-namespace {
 
-constexpr const char* Rubies = "rubies";
-constexpr int RubiesAtFirst = 30;
-
-}  // namespace
-
-std::optional<OfflineSession::Story> OfflineSession::Story::Read(const std::filesystem::path& folder,
-                                                                 const RecordTypes& types) {
+std::optional<StorySession::Story> StorySession::Story::Read(const std::filesystem::path& folder,
+                                                             const RecordTypes& types) {
   const auto bytes = Files::Read(folder / "drama.dat");
   if (!bytes) return {};
   auto data = BinarySerializer(types).Deserialize<Data::DramaData>(*bytes);
@@ -28,24 +22,24 @@ std::optional<OfflineSession::Story> OfflineSession::Story::Read(const std::file
   return story;
 }
 
-OfflineSession::OfflineSession(Theatre& theatre, Story story, LocalSaveStore& saves, Settings& settings)
-    : theatre(theatre), story(std::move(story)), saves(saves), settings(settings) {
+StorySession::StorySession(Theatre& theatre, const Drama::DramaData& drama, LocalSaveStore& saves, Shop& shop)
+    : theatre(theatre), drama(drama), saves(saves), shop(shop) {
   theatre.player.content->SetListener(this);
-  theatre.premiumPrice = [this](const std::string& id) { return GetPrice(id); };
+  theatre.premiumPrice = [this](const std::string& id) { return this->shop.Price(id); };
   theatre.buyPremium = [this](const std::string& id, std::function<void()> onBought) { Buy(id, onBought); };
 }
 
-OfflineSession::~OfflineSession() {
+StorySession::~StorySession() {
   theatre.player.content->SetListener(nullptr);
   saves.Save();
   SaveBacklog();
 }
 
-std::optional<OfflineSession::Place> OfflineSession::CurrentPlace() {
+std::optional<StorySession::Place> StorySession::CurrentPlace() {
   const auto& save = saves.GetSaveData();
   if (!save) return {};
-  for (std::size_t e = 0; e < story.drama.episodes.size(); ++e) {
-    const auto& episode = story.drama.episodes[e];
+  for (std::size_t e = 0; e < drama.episodes.size(); ++e) {
+    const auto& episode = drama.episodes[e];
     const auto chapter = std::ranges::find(episode.chapters, save->chapterId, &Drama::DramaData::Chapter::id);
     if (episode.id == save->episodeId && chapter != episode.chapters.end()) {
       return Place{e, static_cast<std::size_t>(chapter - episode.chapters.begin())};
@@ -54,41 +48,42 @@ std::optional<OfflineSession::Place> OfflineSession::CurrentPlace() {
   return {};
 }
 
-void OfflineSession::Resume() {
+void StorySession::Resume() {
   if (CurrentPlace()) return Play();
   StartAnew();
 }
 
-void OfflineSession::StartAnew() {
+void StorySession::StartAnew() {
   StartChapter({}, {});
 }
 
-void OfflineSession::StartChapter(Place place, const Engine::Variables& variables) {
-  const auto& episode = story.drama.episodes[place.episode];
+void StorySession::StartChapter(Place place, const Engine::Variables& variables) {
+  const auto& episode = drama.episodes[place.episode];
   SaveData save;
   save.episodeId = episode.id;
   save.chapterId = episode.chapters[place.chapter].id;
   save.variables = save.variablesInit = variables;
   saves.GetSaveData() = save;
   saves.Save();
+  Report();
   if (theatre.player.backlog) theatre.player.backlog->Clear();
   SaveBacklog();
   Play();
 }
 
-void OfflineSession::Play() {
+void StorySession::Play() {
   theatre.presenter->CloseDialogs();
-  theatre.player.Play(story.drama, *saves.GetSaveData(), [](const std::string& error) {
+  theatre.player.Play(drama, *saves.GetSaveData(), [](const std::string& error) {
     if (!error.empty()) Log::Error(error);
   });
 }
 
-void OfflineSession::Restart() {
+void StorySession::Restart() {
   const Engine::Variables variables = saves.GetSaveData()->variablesInit;
   if (const auto place = CurrentPlace()) StartChapter(*place, variables);
 }
 
-void OfflineSession::ShowChapterEnd() {
+void StorySession::ShowChapterEnd() {
   const auto place = CurrentPlace();
   if (!place) return;
   const auto restart = [this] { Restart(); };
@@ -96,37 +91,39 @@ void OfflineSession::ShowChapterEnd() {
     return [this, next] { StartChapter(next, saves.GetSaveData()->variables); };
   };
   GameModalUI& modal = theatre.view->Modal();
-  if (place->chapter + 1 < story.drama.episodes[place->episode].chapters.size()) {
+  if (place->chapter + 1 < drama.episodes[place->episode].chapters.size()) {
     modal.ShowChapterEnd(true, restart, goTo({place->episode, place->chapter + 1}), {});
     return;
   }
   const auto restartEpisode = [this, place] { StartChapter({place->episode, 0}, {}); };
-  const bool isLast = place->episode + 1 == story.drama.episodes.size();
+  const bool isLast = place->episode + 1 == drama.episodes.size();
   modal.ShowGameEnd(restart, restartEpisode, isLast ? GameModalUI::Action() : goTo({place->episode + 1, 0}),
                     {});
 }
 
 // --- What the story reports
 
-void OfflineSession::OnInput(const Engine::Target& nextCommandId) {
+void StorySession::OnInput(const Engine::Target& nextCommandId) {
   saves.SetCommand(nextCommandId, true, [this] { SaveBacklog(); });
 }
 
-bool OfflineSession::OnChoice(const std::string&, const std::string& nextCommandId,
-                              const std::string& purchaseId) {
-  if (GetPrice(purchaseId) > 0) return false;
+bool StorySession::OnChoice(const std::string&, const std::string& nextCommandId,
+                            const std::string& purchaseId) {
+  if (shop.Price(purchaseId) > 0) return false;
   saves.SetCommand(nextCommandId, false, [this] { SaveBacklog(); });
+  Report();
   return true;
 }
 
-void OfflineSession::OnChapterEnd(const std::string& commandId) {
+void StorySession::OnChapterEnd(const std::string& commandId) {
   saves.SetCommand(commandId, false, [this] { SaveBacklog(); });
+  Report();
   ShowChapterEnd();
 }
 
-void OfflineSession::OnJumpToChapter(const std::string&, const std::string& nextChapterId) {
-  for (std::size_t e = 0; e < story.drama.episodes.size(); ++e) {
-    const auto& chapters = story.drama.episodes[e].chapters;
+void StorySession::OnJumpToChapter(const std::string&, const std::string& nextChapterId) {
+  for (std::size_t e = 0; e < drama.episodes.size(); ++e) {
+    const auto& chapters = drama.episodes[e].chapters;
     const auto chapter = std::ranges::find(chapters, nextChapterId, &Drama::DramaData::Chapter::id);
     if (chapter == chapters.end()) continue;
     return StartChapter({e, static_cast<std::size_t>(chapter - chapters.begin())},
@@ -135,38 +132,39 @@ void OfflineSession::OnJumpToChapter(const std::string&, const std::string& next
   Log::Error("The story has no chapter " + nextChapterId);
 }
 
-void OfflineSession::SaveBacklog() {
+void StorySession::SaveBacklog() {
   if (theatre.player.backlog && saves.GetSaveData())
     theatre.player.backlog->Save(saves.GetSaveData()->commandId);
 }
 
-// --- Rubies
-
-int OfflineSession::GetPrice(const std::string& id) const {
-  const auto price = story.prices.find(id);
-  return price == story.prices.end() || settings.GetInt("bought." + id) > 0 ? 0 : price->second;
+void StorySession::Report() {
+  if (onProgress && saves.GetSaveData()) onProgress(*saves.GetSaveData());
 }
 
-void OfflineSession::Buy(const std::string& id, const std::function<void()>& onBought) {
-  const int price = GetPrice(id);
-  const int rubies = settings.GetInt(Rubies, RubiesAtFirst);
+// --- Options that cost rubies
+
+void StorySession::Buy(const std::string& id, const std::function<void()>& onBought) {
+  const int price = shop.Price(id), rubies = shop.Rubies();
   GameModalUI& modal = theatre.view->Modal();
   if (rubies < price) {
     modal.ShowMessage(theatre.texts.Get("game.notEnoughRubies"),
                       Text("game.notEnoughRubiesText", price, rubies), {});
     return;
   }
-  modal.ShowYesNoModal("", Text("game.buyText", price, rubies),
-                       [this, id, price, rubies, onBought] {
-                         settings.SetInt(Rubies, rubies - price);
-                         settings.SetInt("bought." + id, 1);
-                         settings.Flush();
-                         onBought();
-                       },
-                       {});
+  const auto pay = [this, id, onBought] {
+    // Until the answer is there no tap may buy again.
+    theatre.view->SetBusy(true);
+    shop.Buy(id, [this, onBought](const std::string& error) {
+      theatre.view->SetBusy(false);
+      if (error.empty()) return onBought();
+      Log::Warning("Nothing was bought: " + error);
+      theatre.view->Modal().ShowMessage("", theatre.texts.Get("game.notBought"), {});
+    });
+  };
+  modal.ShowYesNoModal("", Text("game.buyText", price, rubies), pay, {});
 }
 
-std::string OfflineSession::Text(const std::string& key, int first, int second) const {
+std::string StorySession::Text(const std::string& key, int first, int second) const {
   std::string text = theatre.texts.Get(key);
   for (const auto& [mark, number] : {std::pair{"{0}", first}, std::pair{"{1}", second}}) {
     if (const auto at = text.find(mark); at != text.npos) text.replace(at, 3, std::to_string(number));

@@ -4,7 +4,7 @@
 
 #include "Pixels.h"
 #include "TemporaryFolder.h"
-#include "app/OfflineSession.h"
+#include "app/StorySession.h"
 #include "nodes/SceneNodes.h"
 #include "platform/files/Files.h"
 #include "resources/FileSystemResourceProvider.h"
@@ -19,7 +19,7 @@ namespace {
 namespace UI = Commands::UI;
 
 /// Two chapters: a line that counts its readings, a choice of three, two dialogs.
-class OfflineSessionTest : public testing::Test {
+class StorySessionTest : public testing::Test {
  protected:
   void SetUp() override {
     RegisterStoryRecords(types);
@@ -99,7 +99,10 @@ class OfflineSessionTest : public testing::Test {
     settings.emplace(folder.path / "settings");
     saves.emplace(theatre->player.engine, store, types);
     saves->Load("", "en");
-    session.emplace(*theatre, OfflineSession::Story::Read(folder.path, types).value(), *saves, *settings);
+    story = StorySession::Story::Read(folder.path, types);
+    ASSERT_TRUE(story);
+    shop.emplace(*settings, story->prices);
+    session.emplace(*theatre, story->drama, *saves, *shop);
     session->Resume();
     Wait(1);
   }
@@ -138,11 +141,13 @@ class OfflineSessionTest : public testing::Test {
   std::unique_ptr<Theatre> theatre;
   std::optional<Settings> settings;
   std::optional<LocalSaveStore> saves;
-  std::optional<OfflineSession> session;
+  std::optional<StorySession::Story> story;
+  std::optional<LocalShop> shop;
+  std::optional<StorySession> session;
   Input input;
 };
 
-TEST_F(OfflineSessionTest, AReaderTapsThroughAChapter) {
+TEST_F(StorySessionTest, AReaderTapsThroughAChapter) {
   EXPECT_EQ(Shown(), "Hello, 1");
   TapStory();
   EXPECT_FALSE(theatre->presenter->IsTypingDone());
@@ -191,7 +196,7 @@ TEST_F(OfflineSessionTest, AReaderTapsThroughAChapter) {
   EXPECT_EQ(theatre->view->Root().Find("textBox")->motion.offset.x, 40);
 }
 
-TEST_F(OfflineSessionTest, ReadingGoesOnWhereItStopped) {
+TEST_F(StorySessionTest, ReadingGoesOnWhereItStopped) {
   TapStory();
   Open();
   Wait(3);
