@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include <sys/resource.h>
+
 namespace Plotvane {
 
 Workers::Workers(Scheduler& scheduler, int count) : scheduler(scheduler) {
@@ -29,6 +31,8 @@ void Workers::Run(std::function<void()> job, std::function<void()> done) {
 }
 
 void Workers::Work() {
+  // Frames come first. (Of the calling thread alone, on Linux.)
+  setpriority(PRIO_PROCESS, 0, 10);
   while (true) {
     std::unique_lock lock(mutex);
     wake.wait(lock, [this] { return closing || !jobs.empty(); });
