@@ -7,11 +7,11 @@
 
 namespace Plotvane {
 
-struct Scheduler::Root {
+struct Scheduler::Root : std::enable_shared_from_this<Root> {
   explicit Root(Task<> task) : task(std::move(task)) {}
   Task<> task;
   bool stopped = false;
-  int running = 0;
+  bool running = false;
 
   bool IsDone() const { return stopped || task.handle.done(); }
 };
@@ -27,7 +27,7 @@ void Scheduler::Handle::Stop() {
   if (!held) return;
   held->stopped = true;
   // A task that stops itself is still on the stack: the scheduler drops it at the next frame.
-  if (held->running == 0 && held->task.handle) std::exchange(held->task.handle, {}).destroy();
+  if (!held->running && held->task.handle) std::exchange(held->task.handle, {}).destroy();
 }
 
 bool Scheduler::Handle::IsDone() const {
@@ -40,13 +40,16 @@ Scheduler::Handle Scheduler::Start(Task<> task) {
   roots.push_back(root);
   Handle handle;
   handle.root = root;
-
-  Root* outer = std::exchange(active, root.get());
-  ++root->running;
-  root->task.handle.resume();
-  --root->running;
-  active = outer;
+  Run(root, root->task.handle);
   return handle;
+}
+
+void Scheduler::Run(std::shared_ptr<Root> root, std::coroutine_handle<> step) {
+  Root* outer = std::exchange(active, root.get());
+  root->running = true;
+  step.resume();
+  root->running = false;
+  active = outer;
 }
 
 void Scheduler::Step(double frameTime) {
@@ -76,14 +79,7 @@ void Scheduler::Resume(std::vector<Wait*>& waiting, bool (*due)(Wait&)) {
     Wait* wait = waiting[i];
     if (!wait || wait->root->stopped || !due(*wait)) continue;
     waiting[i] = nullptr;
-    const auto root =
-        std::find_if(roots.begin(), roots.end(), [&](auto& r) { return r.get() == wait->root; });
-    const std::shared_ptr<Root> held = *root;
-    Root* outer = std::exchange(active, held.get());
-    ++held->running;
-    wait->waiter.resume();
-    --held->running;
-    active = outer;
+    Run(wait->root->shared_from_this(), wait->waiter);
   }
   std::erase(waiting, nullptr);
 }
@@ -91,7 +87,7 @@ void Scheduler::Resume(std::vector<Wait*>& waiting, bool (*due)(Wait&)) {
 void Scheduler::DropFinished() {
   std::vector<std::shared_ptr<Root>> finished;
   std::erase_if(roots, [&](auto& root) {
-    const bool done = !root->task.handle || root->IsDone();
+    const bool done = root->IsDone();
     if (done) finished.push_back(root);
     return done;
   });

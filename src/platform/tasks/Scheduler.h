@@ -60,6 +60,7 @@ class Scheduler {
   void Post(std::function<void()> action);
 
  private:
+  void Run(std::shared_ptr<Root> root, std::coroutine_handle<> step);
   void Resume(std::vector<Wait*>& waiting, bool (*due)(Wait&));
   void DropFinished();
 
