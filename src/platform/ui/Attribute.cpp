@@ -2,7 +2,6 @@
 
 #include <charconv>
 #include <cmath>
-#include <vector>
 
 #include "platform/text/Markup.h"
 #include "platform/ui/Element.h"
@@ -20,6 +19,8 @@ float ToNumber(std::string_view text) {
   return number;
 }
 
+}  // namespace
+
 std::vector<std::string_view> Words(std::string_view text) {
   std::vector<std::string_view> words;
   while (true) {
@@ -30,8 +31,6 @@ std::vector<std::string_view> Words(std::string_view text) {
     text.remove_prefix(words.back().size());
   }
 }
-
-}  // namespace
 
 float Attribute::Number() const {
   return ToNumber(value);

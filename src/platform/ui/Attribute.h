@@ -7,6 +7,7 @@
 #include <string>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 #include "platform/graphics/Geometry.h"
 #include "platform/graphics/Texture.h"
@@ -18,6 +19,9 @@ namespace Plotvane::Ui {
 class AttributeError : public std::runtime_error {
   using std::runtime_error::runtime_error;
 };
+
+/// The parts of a value that is a list, such as "10 20".
+std::vector<std::string_view> Words(std::string_view text);
 
 /// What the values of attributes may refer to.
 struct LayoutNames {

@@ -36,6 +36,11 @@ struct Edges {
 /// Start is left and top.
 enum class Place { Start, Center, End };
 
+/// How much of the room that is left lies in front of what stands at that place.
+constexpr float RoomBefore(Place place, float left) {
+  return place == Place::Start ? 0 : place == Place::Center ? left / 2 : left;
+}
+
 /// How an element arranges its children.
 enum class Arrangement {
   Layers,  ///< over one another, each at its own place

@@ -65,14 +65,6 @@ std::string Describe(const std::string& fileName, std::string_view xml, const Fi
   return fileName + ":" + std::to_string(1 + std::count(xml.begin(), end, '\n')) + ": " + error.message;
 }
 
-void ForEachWord(std::string_view text, const std::function<void(std::string_view)>& visit) {
-  while (!text.empty()) {
-    const std::string_view word = text.substr(0, text.find(' '));
-    text.remove_prefix(std::min(text.size(), word.size() + 1));
-    if (!word.empty()) visit(word);
-  }
-}
-
 pugi::xml_node Parse(pugi::xml_document& document, std::string_view xml) {
   const auto result =
       document.load_buffer(xml.data(), xml.size(), pugi::parse_default | pugi::parse_trim_pcdata);
@@ -116,13 +108,13 @@ class LayoutReader::Builder {
 
  private:
   void AddStyles(const pugi::xml_node& node, std::string_view names, Attributes& attributes) const {
-    ForEachWord(names, [&](std::string_view name) {
+    for (const std::string_view name : Words(names)) {
       const auto style = reader.styles.find(name);
       if (style == reader.styles.end()) {
         throw FileError{"there is no style \"" + std::string(name) + "\"", node.offset_debug()};
       }
       attributes.insert(attributes.end(), style->second.begin(), style->second.end());
-    });
+    }
   }
 
   void Apply(const pugi::xml_node& node, Element& element, std::string_view name,
@@ -148,11 +140,11 @@ class LayoutReader::Builder {
     auto label = std::make_shared<Text>();
     label->name = "Text";
     label->SetText(caption);
-    ForEachWord(node.attribute("style").value(), [&](std::string_view style) {
+    for (const std::string_view style : Words(node.attribute("style").value())) {
       const auto look = reader.styles.find(std::string(style) + ".label");
-      if (look == reader.styles.end()) return;
+      if (look == reader.styles.end()) continue;
       for (const auto& [name, value] : look->second) Apply(node, *label, name, value);
-    });
+    }
     return label;
   }
 

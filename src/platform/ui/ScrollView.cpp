@@ -39,9 +39,7 @@ void ScrollView::Arrange(const Rect& newArea) {
   const float width = content->WidthIn(room.width);
   const float height = content->HeightFor(width);
   // Only where there is nothing to scroll can the content stand anywhere but at the top.
-  const Place place = GetBox().childrenY;
-  const float left = std::max(0.0f, room.height - height);
-  const float above = place == Place::Start ? 0 : place == Place::Center ? left / 2 : left;
+  const float above = RoomBefore(GetBox().childrenY, std::max(0.0f, room.height - height));
   content->Arrange({room.x, room.Top() - above - height, width, height});
   largestOffset = height > room.height + RoundingError ? height - room.height : 0;
   Apply(offset);

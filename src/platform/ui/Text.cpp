@@ -107,8 +107,7 @@ void Text::Arrange(const Rect& place) {
 void Text::Paint(ElementPainter& painter) const {
   painter.DrawLook(look, Area());
   const Rect room = ContentArea();
-  const float left = room.height - layout.height;
-  const float above = placeInside == Place::Start ? 0 : placeInside == Place::Center ? left / 2 : left;
+  const float above = RoomBefore(placeInside, room.height - layout.height);
   painter.DrawText(layout, marked, {room.x, room.Top() - above}, color, bold, italic);
   PaintChildren(painter);
 }
