@@ -1,20 +1,19 @@
 #include "media/AudioClipLoader.h"
 
-#include <algorithm>
 #include <array>
-#include <cctype>
 #include <filesystem>
 #include <fstream>
 
 #include "base/Log.h"
+#include "base/Utf.h"
 
 namespace Plotvane {
 namespace {
 
 /// Files from the web are told apart by their names.
 AudioFormat FormatOfUrl(const std::string& url) {
-  std::string extension = std::filesystem::path(url.substr(0, url.find_first_of("?#"))).extension().string();
-  std::ranges::transform(extension, extension.begin(), [](unsigned char c) { return std::tolower(c); });
+  const std::filesystem::path path(url.substr(0, url.find_first_of("?#")));
+  const std::string extension = ToLower(path.extension().native());
   if (extension == ".wav") return AudioFormat::Wav;
   if (extension == ".aiff") return AudioFormat::Aiff;
   if (extension == ".mp3") return AudioFormat::Mp3;
