@@ -284,6 +284,7 @@ void AssetDownloadProvider::Download(const std::vector<std::string>& paths, Prog
   };
   if (isOutOfSpace()) {
     progress.isOutOfSpace = progress.finished = true;
+    progress.succeeded = missing.empty();
     return onProgress(progress);
   }
   std::make_shared<BulkDownload>(workers, std::move(missing), isOutOfSpace, std::move(onProgress), progress)

@@ -175,6 +175,9 @@ TEST_F(AssetDownloadProviderTest, ABulkDownloadNeedsRoom) {
     else
       EXPECT_THAT(reports, ElementsAre("0/" + total + " full end"));
   }
+  freeMegabytes = 0;
+  EXPECT_THAT(Download(*Provider({File("a")}), {"pics/a"}), ElementsAre("0/0 full end good"))
+      << "a full disk keeps nobody from what is there";
 }
 
 TEST_F(AssetDownloadProviderTest, FoldersThatCannotBeWritten) {
