@@ -94,6 +94,9 @@ void Canvas::LayOutNow() {
 InputUse Canvas::Update(float seconds, const Input& input) {
   // A press finds everything in its place, drawn or not.
   if (input.pointerPressed && layoutIsOld) LayOutNow();
+  // While the window is hidden no frame sees the player let go.
+  const bool hasLetGo = !input.pointerReleased && (input.pointerPressed || !input.pointerDown);
+  if (isPressTaken && hasLetGo) LetGo(lastPlace, PointerEvent::Phase::Cancel);
   InputUse use;
   use.pointer = isPressTaken || (input.pointerInside && IsOverElement(input.pointer));
   if (input.backPressed) {
@@ -119,13 +122,13 @@ void Canvas::HandOutPointer(const Input& input) {
   const Vec2 place = FromPixels(input.pointer);
   const bool hasMoved = place != lastPlace;
   // A press and a release in one frame are a quick tap, unless the pointer is down now.
-  if (input.pointerReleased && input.pointerDown) Release(place);
+  if (input.pointerReleased && input.pointerDown) LetGo(place, PointerEvent::Phase::Release);
   if (input.pointerPressed) {
     if (onPress) onPress(input.pointer);
     Press(place);
   }
   if (place != lastPlace) Drag(place);
-  if (input.pointerReleased && !input.pointerDown) Release(place);
+  if (input.pointerReleased && !input.pointerDown) LetGo(place, PointerEvent::Phase::Release);
 
   if (input.wheel.y != 0 && input.pointerInside) {
     const Vec2 movement{0, -input.wheel.y * WheelStep};
@@ -177,10 +180,10 @@ void Canvas::Drag(Vec2 place) {
   Send(*target, PointerEvent::Phase::Drag, place, place - lastPlace);
 }
 
-void Canvas::Release(Vec2 place) {
+void Canvas::LetGo(Vec2 place, PointerEvent::Phase phase) {
   if (const auto target = held.lock()) {
     held.reset();
-    Send(*target, target->IsShown() ? PointerEvent::Phase::Release : PointerEvent::Phase::Cancel, place);
+    Send(*target, target->IsShown() ? phase : PointerEvent::Phase::Cancel, place);
   }
   isPressTaken = false;
 }

@@ -90,7 +90,8 @@ class Canvas {
   void Hover(Element* element);
   void Press(Vec2 place);
   void Drag(Vec2 place);
-  void Release(Vec2 place);
+  /// `phase` is Release or Cancel.
+  void LetGo(Vec2 place, PointerEvent::Phase phase);
   bool HandOutBack(Element& element);
   void Send(Element& element, PointerEvent::Phase phase, Vec2 place, Vec2 movement = {});
   void Paint(const Element& element, const RenderTargetPtr& target);

@@ -141,6 +141,7 @@ void InputReader::Release() {
   input.pointerReleased = input.pointerDown;
   input.pointerDown = false;
   for (Touch& touch : input.touches) touch.phase = TouchPhase::Cancelled;
+  liftedAtOnce.clear();
 }
 
 }  // namespace Plotvane

@@ -183,6 +183,14 @@ TEST_F(InputTest, SlidersFollowTheFinger) {
   EXPECT_THAT(heard, ElementsAre(15, 17.5f, 20));
   slider.SetValue(20);
   EXPECT_EQ(heard.size(), 3U);
+
+  Press({217, y});
+  input.pointerDown = false;  // let go while the window was hidden: no frame saw it
+  EXPECT_FALSE(Tap({217, 100}).pointer) << "the story's again";
+  Press({217, y});
+  input.pointerDown = false;
+  Move({100, y});
+  EXPECT_EQ(heard.size(), 3U);
   slider.SetValue(-5);
   EXPECT_FLOAT_EQ(heard.back(), 10);
 }
