@@ -60,7 +60,8 @@ void AudioClipLoader::Load(const KeyParts& keyParts, std::function<void()> onLoa
   };
 
   const std::string path = media.provider.TryGetPath(name).value_or("");
-  if (Media::IsWebAddress(path) && media.http) {
+  const bool isOnTheWeb = Media::IsWebAddress(path);
+  if (isOnTheWeb && media.http) {
     media.http->Send({.url = path},
                      [&workers = media.workers, open, finish, result, path](HttpResponse response) {
                        if (!response.Succeeded()) {
@@ -70,7 +71,7 @@ void AudioClipLoader::Load(const KeyParts& keyParts, std::function<void()> onLoa
                        const auto file = std::make_shared<Bytes>(std::move(response.body));
                        workers.Run([=] { open(std::move(*file), FormatOfUrl(path)); }, finish);
                      });
-  } else if (streamed && !path.empty()) {
+  } else if (streamed && !path.empty() && !isOnTheWeb) {
     media.workers.Run([result, path, name] { result->clip = StreamFile(path, name, result->error); }, finish);
   } else {
     const auto detectAndOpen = [open](std::optional<Bytes> file) {

@@ -18,7 +18,7 @@ namespace Plotvane {
 /// sound passes it on: `requests.Request<TextureLoader>({path}, media)`.
 class Media {
  public:
-  /// Without `graphics` pictures load as none, without `http` nothing is fetched from web addresses.
+  /// Without `graphics` pictures load as none, without `http` the provider fetches what is on the web.
   Media(ResourceProvider& provider, Scheduler& scheduler, Workers& workers, AudioMixer& mixer,
         Graphics* graphics, HttpClient* http = nullptr)
       : provider(provider),

@@ -18,9 +18,12 @@ namespace {
 class WebAddresses : public ResourceProvider {
  public:
   std::string base;
+  std::optional<Bytes> content;
 
  protected:
-  void LoadDataImplementation(const std::string&, const BytesCallback& onLoaded) override { onLoaded({}); }
+  void LoadDataImplementation(const std::string&, const BytesCallback& onLoaded) override {
+    onLoaded(content);
+  }
   std::optional<std::string> TryGetPathImplementation(const std::string& path) override {
     return base + path;
   }
@@ -106,6 +109,12 @@ TEST_F(AudioClipLoaderTest, ClipsFromTheWebBearTheirPathToo) {
   EXPECT_EQ(found.value->Name(), "a/song.WAV");
   EXPECT_FALSE(missing.value);
   EXPECT_THAT(logged, testing::HasSubstr("missing.ogg"));
+
+  web.content = song;
+  Media plain(web, scheduler, workers, mixer, nullptr);
+  AudioResource provided(plain);
+  Load(provided, "a/song.WAV");
+  EXPECT_TRUE(provided.value) << "without a client the provider fetches it";
 }
 
 TEST(AudioFormat, IsToldByTheFirstBytes) {
