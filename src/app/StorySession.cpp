@@ -1,6 +1,5 @@
 #include "app/StorySession.h"
 
-#include <algorithm>
 #include <fstream>
 
 #include "base/Log.h"
@@ -35,17 +34,10 @@ StorySession::~StorySession() {
   SaveBacklog();
 }
 
-std::optional<StorySession::Place> StorySession::CurrentPlace() {
+std::optional<StorySession::Place> StorySession::CurrentPlace() const {
   const auto& save = saves.GetSaveData();
-  if (!save) return {};
-  for (std::size_t e = 0; e < drama.episodes.size(); ++e) {
-    const auto& episode = drama.episodes[e];
-    const auto chapter = std::ranges::find(episode.chapters, save->chapterId, &Drama::DramaData::Chapter::id);
-    if (episode.id == save->episodeId && chapter != episode.chapters.end()) {
-      return Place{e, static_cast<std::size_t>(chapter - episode.chapters.begin())};
-    }
-  }
-  return {};
+  const auto place = save ? drama.FindChapter(save->chapterId) : std::nullopt;
+  return place && drama.episodes[place->episode].id == save->episodeId ? place : std::nullopt;
 }
 
 void StorySession::Resume() {
@@ -60,6 +52,7 @@ void StorySession::StartAnew() {
 void StorySession::StartChapter(Place place, const Engine::Variables& variables) {
   const auto& episode = drama.episodes[place.episode];
   SaveData save;
+  if (saves.GetSaveData()) save.nickName = saves.GetSaveData()->nickName;
   save.episodeId = episode.id;
   save.chapterId = episode.chapters[place.chapter].id;
   save.variables = save.variablesInit = variables;
@@ -79,8 +72,7 @@ void StorySession::Play() {
 }
 
 void StorySession::Restart() {
-  const Engine::Variables variables = saves.GetSaveData()->variablesInit;
-  if (const auto place = CurrentPlace()) StartChapter(*place, variables);
+  if (const auto place = CurrentPlace()) StartChapter(*place, saves.GetSaveData()->variablesInit);
 }
 
 void StorySession::ShowChapterEnd() {
@@ -122,13 +114,8 @@ void StorySession::OnChapterEnd(const std::string& commandId) {
 }
 
 void StorySession::OnJumpToChapter(const std::string&, const std::string& nextChapterId) {
-  for (std::size_t e = 0; e < drama.episodes.size(); ++e) {
-    const auto& chapters = drama.episodes[e].chapters;
-    const auto chapter = std::ranges::find(chapters, nextChapterId, &Drama::DramaData::Chapter::id);
-    if (chapter == chapters.end()) continue;
-    return StartChapter({e, static_cast<std::size_t>(chapter - chapters.begin())},
-                        theatre.player.engine.GetVariables());
-  }
+  if (const auto place = drama.FindChapter(nextChapterId))
+    return StartChapter(*place, theatre.player.engine.GetVariables());
   Log::Error("The story has no chapter " + nextChapterId);
 }
 

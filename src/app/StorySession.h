@@ -33,12 +33,10 @@ class StorySession : private Content::IListener {
   std::function<void(const SaveData&)> onProgress;
 
  private:
-  struct Place {
-    std::size_t episode = 0, chapter = 0;
-  };
+  using Place = Drama::DramaData::Place;
 
   /// Where the save stands; none when the story has no such chapter.
-  std::optional<Place> CurrentPlace();
+  std::optional<Place> CurrentPlace() const;
   /// Begins a chapter with the variables that the reader brings along.
   void StartChapter(Place place, const Engine::Variables& variables);
   void Play();

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <map>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -51,6 +52,21 @@ struct DramaData {
   std::string defaultPlayerName;
   Orientation orientation = Orientation::Portrait;
   std::vector<Episode> episodes;
+
+  /// Where a chapter stands, counted from 0.
+  struct Place {
+    std::size_t episode = 0, chapter = 0;
+  };
+  /// None when the story has no such chapter.
+  std::optional<Place> FindChapter(const std::optional<std::string>& chapterId) const {
+    for (Place place; place.episode < episodes.size(); ++place.episode) {
+      const auto& chapters = episodes[place.episode].chapters;
+      for (place.chapter = 0; place.chapter < chapters.size(); ++place.chapter) {
+        if (chapters[place.chapter].id == chapterId) return place;
+      }
+    }
+    return {};
+  }
 
   static constexpr auto Fields() {
     return Members(Field{"id", &DramaData::id}, Field{"package", &DramaData::package},
