@@ -12,6 +12,8 @@ namespace {
 
 using Json = nlohmann::ordered_json;
 constexpr int SaveSlot = 1;
+/// Seconds that a reader waits before a covered screen. The client itself asks a silent server for minutes.
+constexpr double Patience = 8;
 
 Json ToJson(const std::optional<std::string>& text) {
   return text ? Json(*text) : Json();
@@ -47,26 +49,40 @@ std::optional<SaveData> ReadSave(const std::string& text) {
   }
 }
 
-Task<> Tell(Task<ServerAccount::SignedIn> signIn, std::function<void(ServerAccount::SignedIn)> done) {
-  done(co_await signIn);
+Task<std::string> WaitInVain(Scheduler& scheduler) {
+  co_await scheduler.Seconds(Patience);
+  co_return "The server does not answer";
+}
+
+/// The first of those that share `done` runs it.
+Task<> Tell(Task<std::string> call, std::shared_ptr<Shop::Result> done) {
+  const std::string error = co_await call;
+  if (const Shop::Result tell = std::exchange(*done, {})) tell(error);
 }
 
 }  // namespace
 
 ServerAccount::~ServerAccount() {
+  upload.Stop();
   for (Scheduler::Handle& call : calls) call.Stop();
 }
 
-void ServerAccount::SignIn(const std::string& language, const std::optional<std::string>& episodeId,
-                           std::function<void(SignedIn)> done) {
-  calls.push_back(scheduler.Start(Tell(LogIn(language, episodeId), std::move(done))));
+void ServerAccount::Await(Task<std::string> call, Result done) {
+  std::erase_if(calls, [](const Scheduler::Handle& call) { return call.IsDone(); });
+  const auto shared = std::make_shared<Result>(std::move(done));
+  calls.push_back(scheduler.Start(Tell(std::move(call), shared)));
+  calls.push_back(scheduler.Start(Tell(WaitInVain(scheduler), shared)));
 }
 
-Task<ServerAccount::SignedIn> ServerAccount::LogIn(std::string language,
-                                                   std::optional<std::string> episodeId) {
+void ServerAccount::SignIn(const std::string& language, const std::optional<std::string>& episodeId,
+                           Result done) {
+  Await(LogIn(language, episodeId), std::move(done));
+}
+
+Task<std::string> ServerAccount::LogIn(std::string language, std::optional<std::string> episodeId) {
   const auto login = co_await client.Login({}, drama.package, {}, "0", DeviceInfo::GetDeviceName(),
                                            DeviceInfo::GetCountryCode());
-  if (!login) co_return SignedIn{login.failure, {}};
+  if (!login) co_return login.failure;
   Keep(login->userStatus);
   dramaNumber = login->dramaInfo->drama_id;
   episodes = Records::Present(login->dramaInfo->episode_list);
@@ -75,44 +91,37 @@ Task<ServerAccount::SignedIn> ServerAccount::LogIn(std::string language,
   const auto chosen = std::ranges::find(languages, language, &Records::LanguageEntry::iso);
   if (chosen != languages.end()) {
     const auto set = co_await client.SetLanguage(chosen->id);
-    if (!set) co_return SignedIn{set.failure, {}};
+    if (!set) co_return set.failure;
   }
 
   const int episode = EpisodeNumber(episodeId);
   const auto progress = co_await client.LoadGameProgress(dramaNumber, episode, 1, SaveSlot);
-  if (!progress) co_return SignedIn{progress.failure, {}};
+  if (!progress) co_return progress.failure;
   Keep(progress->userStatus);
   products = Records::Present(progress->purchasedLocalProducts);
-  SignedIn result;
   for (const Records::ProgressRecord& record : Records::Present(progress->progressRecords)) {
     const bool isOurs = record.episode_id == episode && record.save_slot == SaveSlot &&
                         (chosen == languages.end() || record.language_id == chosen->id);
     if (!isOurs) continue;
     saveCounter = record.command_id;
-    result.save = ReadSave(record.data.value_or(""));
+    storedSave = ReadSave(record.data.value_or(""));
   }
-  co_return result;
+  co_return "";
 }
 
 void ServerAccount::Upload(const SaveData& save) {
-  int story = 0, chapter = 0;
-  for (std::size_t e = 0; e < drama.episodes.size(); ++e) {
-    const auto& chapters = drama.episodes[e].chapters;
-    const auto found = std::ranges::find(chapters, save.chapterId, &Drama::DramaData::Chapter::id);
-    if (found == chapters.end()) continue;
-    story = static_cast<int>(e) + 1;
-    chapter = static_cast<int>(found - chapters.begin()) + 1;
-    break;
-  }
-  std::erase_if(calls, [](const Scheduler::Handle& call) { return call.IsDone(); });
-  calls.push_back(scheduler.Start(Send({.dramaId = dramaNumber,
-                                        .episodeId = EpisodeNumber(save.episodeId),
-                                        .storyId = story,
-                                        .chapterId = chapter,
-                                        .commandId = ++saveCounter,
-                                        .saveSlot = SaveSlot,
-                                        .data = WriteSave(save)},
-                                       save.nickName)));
+  const auto place = drama.FindChapter(save.chapterId);
+  if (!place) return;
+  // One that is asked again later would take the place of this one.
+  upload.Stop();
+  upload = scheduler.Start(Send({.dramaId = dramaNumber,
+                                 .episodeId = EpisodeNumber(save.episodeId),
+                                 .storyId = static_cast<int>(place->episode) + 1,
+                                 .chapterId = static_cast<int>(place->chapter) + 1,
+                                 .commandId = ++saveCounter,
+                                 .saveSlot = SaveSlot,
+                                 .data = WriteSave(save)},
+                                save.nickName));
 }
 
 Task<> ServerAccount::Send(ApiClient::ProgressPosition position, std::optional<std::string> nickname) {
@@ -126,19 +135,21 @@ int ServerAccount::Price(const std::string& id) const {
 }
 
 void ServerAccount::Buy(const std::string& id, Result done) {
-  calls.push_back(scheduler.Start(Purchase(id, std::move(done))));
+  Await(Purchase(id), std::move(done));
 }
 
-Task<> ServerAccount::Purchase(std::string id, Result done) {
+Task<std::string> ServerAccount::Purchase(std::string id) {
   const auto* product = Find(id);
-  if (!product) co_return done("There is no " + id);
+  if (!product) co_return "There is no " + id;
+  if (isBuying) co_return "The last purchase is still on its way";
+  isBuying = true;
   const auto reply =
       co_await client.RequestLocalPurchase(id, 1, dramaNumber, product->episode_id, product->chapter_id);
-  if (reply) {
-    Keep(reply->userStatus);
-    products = Records::Present(reply->purchasedLocalProducts);
-  }
-  done(reply ? "" : reply.failure);
+  isBuying = false;
+  if (!reply) co_return reply.failure;
+  Keep(reply->userStatus);
+  products = Records::Present(reply->purchasedLocalProducts);
+  co_return "";
 }
 
 void ServerAccount::Keep(const std::optional<Records::UserStatus>& status) {

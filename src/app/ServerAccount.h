@@ -19,16 +19,12 @@ class ServerAccount : public Shop {
       : scheduler(scheduler), client(client), drama(drama) {}
   ~ServerAccount() override;
 
-  struct SignedIn {
-    /// Empty when the account can be used.
-    std::string error;
-    /// Where the reader stopped, perhaps on another device.
-    std::optional<SaveData> save;
-  };
-  /// `language` as in "en"; positions are kept for each.
-  void SignIn(const std::string& language, const std::optional<std::string>& episodeId,
-              std::function<void(SignedIn)> done);
-  /// Sent beside the reading; a failure is only logged.
+  /// `language` as in "en"; positions are kept for each. The account can be used when `done` hears of no
+  /// error.
+  void SignIn(const std::string& language, const std::optional<std::string>& episodeId, Result done);
+  /// Where the reader stopped, perhaps on another device, as it was when signing in.
+  const std::optional<SaveData>& StoredSave() const { return storedSave; }
+  /// Sent beside the reading, in place of a position that is still on its way; a failure is only logged.
   void Upload(const SaveData& save);
 
   int Rubies() const override { return rubies; }
@@ -36,9 +32,14 @@ class ServerAccount : public Shop {
   void Buy(const std::string& id, Result done) override;
 
  private:
-  Task<SignedIn> LogIn(std::string language, std::optional<std::string> episodeId);
+  // They bring what went wrong, or an empty text.
+  Task<std::string> LogIn(std::string language, std::optional<std::string> episodeId);
+  Task<std::string> Purchase(std::string id);
   Task<> Send(ApiClient::ProgressPosition position, std::optional<std::string> nickname);
-  Task<> Purchase(std::string id, Result done);
+
+  /// Runs `done` with what the call brings, or without it when the server is silent for long. The call goes
+  /// on then: what was bought after all is bought.
+  void Await(Task<std::string> call, Result done);
 
   void Keep(const std::optional<Records::UserStatus>& status);
   const Records::PurchasedLocalProduct* Find(const std::string& id) const;
@@ -52,10 +53,13 @@ class ServerAccount : public Shop {
   int rubies = 0;
   int dramaNumber = 0;
   int saveCounter = 0;
+  bool isBuying = false;
+  std::optional<SaveData> storedSave;
   std::vector<Records::EpisodeInfo> episodes;
   std::vector<Records::PurchasedLocalProduct> products;
   /// What is under way ends with the account.
   std::vector<Scheduler::Handle> calls;
+  Scheduler::Handle upload;
 };
 
 }  // namespace Plotvane

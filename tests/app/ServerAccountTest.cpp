@@ -17,16 +17,18 @@ struct Device {
     drama.package = settings.packageName;
     drama.episodes = {{.id = "first", .chapters = {{.id = "1-1"}, {.id = "1-2"}}}};
   }
-  ServerAccount::SignedIn SignIn() {
-    std::optional<ServerAccount::SignedIn> result;
-    account.SignIn("en", "first", [&](ServerAccount::SignedIn signedIn) { result = signedIn; });
-    EXPECT_TRUE(FramesUntil(scheduler, [&] { return result.has_value(); }));
-    return result.value_or(ServerAccount::SignedIn{"no answer", {}});
+  std::string SignIn(double frameTime = 0.001) {
+    std::optional<std::string> result;
+    account.SignIn("en", "first", [&](const std::string& error) { result = error; });
+    EXPECT_TRUE(FramesUntil(
+        scheduler, [&] { return result.has_value(); }, frameTime));
+    return result.value_or("no answer");
   }
-  std::string Buy(const std::string& id) {
+  std::string Buy(const std::string& id, double frameTime = 0.001) {
     std::optional<std::string> result;
     account.Buy(id, [&](const std::string& error) { result = error; });
-    EXPECT_TRUE(FramesUntil(scheduler, [&] { return result.has_value(); }));
+    EXPECT_TRUE(FramesUntil(
+        scheduler, [&] { return result.has_value(); }, frameTime));
     return result.value_or("no answer");
   }
 
@@ -47,9 +49,8 @@ TEST(ServerAccountTest, RubiesPurchasesAndPositionFollowTheReader) {
                       .variablesInit = {}};
   {
     Device device(server);
-    const auto signedIn = device.SignIn();
-    ASSERT_EQ(signedIn.error, "");
-    EXPECT_FALSE(signedIn.save);
+    ASSERT_EQ(device.SignIn(), "");
+    EXPECT_FALSE(device.account.StoredSave());
     const int rubies = device.account.Rubies(), price = device.account.Price("glass");
     EXPECT_GT(price, 0);
     EXPECT_EQ(device.Buy("glass"), "");
@@ -60,11 +61,46 @@ TEST(ServerAccountTest, RubiesPurchasesAndPositionFollowTheReader) {
     EXPECT_TRUE(FramesUntil(device.scheduler, [&] { return server.CountInLog("050004") == 1; }));
   }
   Device another(server);
-  const auto signedIn = another.SignIn();
-  ASSERT_TRUE(signedIn.save);
-  EXPECT_TRUE(signedIn.save->Compare(save));
-  EXPECT_EQ(signedIn.save->variables, save.variables);
+  ASSERT_EQ(another.SignIn(), "");
+  ASSERT_TRUE(another.account.StoredSave());
+  EXPECT_TRUE(another.account.StoredSave()->Compare(save));
+  EXPECT_EQ(another.account.StoredSave()->variables, save.variables);
   EXPECT_EQ(another.account.Price("glass"), 0);
+}
+
+TEST(ServerAccountTest, NobodyWaitsLongForASilentServer) {
+  DemoServer server;
+  Device device(server);
+  ASSERT_EQ(device.SignIn(), "");
+  const int rubies = device.account.Rubies(), price = device.account.Price("glass");
+  server.Fail("api", "http", "503", 5);
+
+  EXPECT_NE(device.Buy("glass", 0.05), "");
+  EXPECT_LT(device.scheduler.Now(), 10);
+  EXPECT_NE(device.Buy("glass"), "") << "it could be paid twice";
+  EXPECT_TRUE(FramesUntil(
+      device.scheduler, [&] { return device.account.Price("glass") == 0; }, 0.05));
+  EXPECT_EQ(device.account.Rubies(), rubies - price) << "the server came back in time";
+
+  server.Stop();
+  Device another(server);
+  EXPECT_NE(another.SignIn(0.05), "");
+  EXPECT_LT(another.scheduler.Now(), 10);
+}
+
+TEST(ServerAccountTest, AnOlderPositionNeverReplacesALaterOne) {
+  DemoServer server;
+  Device device(server);
+  ASSERT_EQ(device.SignIn(), "");
+  server.Fail("api", "http", "503");
+  device.account.Upload({.episodeId = "first", .chapterId = "1-1"});
+  EXPECT_TRUE(FramesUntil(device.scheduler, [&] { return server.CountInLog("050004") == 1; }));
+  device.account.Upload({.episodeId = "first", .chapterId = "1-2"});
+  EXPECT_TRUE(FramesUntil(
+      device.scheduler, [&] { return device.scheduler.Now() > 5; }, 0.05));
+  Device another(server);
+  ASSERT_EQ(another.SignIn(), "");
+  EXPECT_EQ(another.account.StoredSave().value().chapterId, "1-2");
 }
 
 }  // namespace

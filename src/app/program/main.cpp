@@ -1,9 +1,13 @@
 // Opens the sample story in a window.
 
+#include <cerrno>
 #include <cstdlib>
 #include <filesystem>
 #include <iostream>
 #include <string>
+
+#include <fcntl.h>
+#include <sys/file.h>
 
 #include "api/DeviceId.h"
 #include "api/DeviceInfo.h"
@@ -71,13 +75,13 @@ class Program : public FrameListener {
   void Begin(ServerAccount& account, const std::string& language, Shop& otherwise) {
     theatre.view->SetBusy(true);
     const auto& save = saves.GetSaveData();
-    account.SignIn(language, save ? save->episodeId : std::nullopt, [&](ServerAccount::SignedIn result) {
+    account.SignIn(language, save ? save->episodeId : std::nullopt, [&](const std::string& error) {
       theatre.view->SetBusy(false);
-      if (!result.error.empty()) {
-        Log::Warning("Reading without the server: " + result.error);
+      if (!error.empty()) {
+        Log::Warning("Reading without the server: " + error);
         return Begin(otherwise);
       }
-      if (!saves.GetSaveData() && result.save) saves.SetProgress(*result.save);
+      if (!saves.GetSaveData() && account.StoredSave()) saves.SetProgress(*account.StoredSave());
       Begin(account, [&account](const SaveData& reached) { account.Upload(reached); });
     });
   }
@@ -98,8 +102,16 @@ class Program : public FrameListener {
   std::optional<StorySession> session;
 };
 
+/// Two programs would overwrite each other's saves. The folder stays locked until this one ends.
+bool IsOpenElsewhere(const std::filesystem::path& folder) {
+  const int lock = open(folder.c_str(), O_RDONLY | O_CLOEXEC);
+  return flock(lock, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+}
+
 /// Returns what kept the story from being read.
 std::string Read(const Wishes& wishes) {
+  const Folders folders = Folders::OfUser();
+  if (IsOpenElsewhere(folders.data)) return "Plotvane is open already";
   std::error_code error;
   const auto program = std::filesystem::read_symlink("/proc/self/exe", error);
   const auto folder = program.parent_path().parent_path() / "story" / wishes.language;
@@ -113,7 +125,6 @@ std::string Read(const Wishes& wishes) {
   const auto window = Window::Open({.title = "Plotvane", .width = 540, .height = 960}, problem);
   if (!window) return problem;
   FileSystemResourceProvider files(folder);
-  const Folders folders = Folders::OfUser();
   LocalFileStore store(folders.data);
   const auto theatre =
       Theatre::Open(*window, {files, types, store}, {.language = wishes.language, .audible = true}, problem);
