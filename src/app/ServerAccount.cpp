@@ -94,15 +94,15 @@ Task<std::string> ServerAccount::LogIn(std::string language, std::optional<std::
     if (!set) co_return set.failure;
   }
 
-  const int episode = EpisodeNumber(episodeId);
-  const auto progress = co_await client.LoadGameProgress(dramaNumber, episode, 1, SaveSlot);
+  const auto progress = co_await client.LoadGameProgress(dramaNumber, EpisodeNumber(episodeId), 1, SaveSlot);
   if (!progress) co_return progress.failure;
   Keep(progress->userStatus);
   products = Records::Present(progress->purchasedLocalProducts);
   for (const Records::ProgressRecord& record : Records::Present(progress->progressRecords)) {
-    const bool isOurs = record.episode_id == episode && record.save_slot == SaveSlot &&
-                        (chosen == languages.end() || record.language_id == chosen->id);
-    if (!isOurs) continue;
+    const bool isOurs =
+        record.save_slot == SaveSlot && (chosen == languages.end() || record.language_id == chosen->id);
+    // There is one for every episode; the counter goes on from one to the next.
+    if (!isOurs || record.command_id < saveCounter) continue;
     saveCounter = record.command_id;
     storedSave = ReadSave(record.data.value_or(""));
   }

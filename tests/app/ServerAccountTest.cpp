@@ -15,7 +15,8 @@ struct Device {
         client(scheduler, http, settings, {.username = "reader", .password = "91ab", .appVersion = "1"}),
         account(scheduler, client, drama) {
     drama.package = settings.packageName;
-    drama.episodes = {{.id = "first", .chapters = {{.id = "1-1"}, {.id = "1-2"}}}};
+    drama.episodes = {{.id = "first", .chapters = {{.id = "1-1"}, {.id = "1-2"}}},
+                      {.id = "second", .chapters = {{.id = "2-1"}}}};
   }
   std::string SignIn(double frameTime = 0.001) {
     std::optional<std::string> result;
@@ -88,7 +89,7 @@ TEST(ServerAccountTest, NobodyWaitsLongForASilentServer) {
   EXPECT_LT(another.scheduler.Now(), 10);
 }
 
-TEST(ServerAccountTest, AnOlderPositionNeverReplacesALaterOne) {
+TEST(ServerAccountTest, TheLatestPositionCounts) {
   DemoServer server;
   Device device(server);
   ASSERT_EQ(device.SignIn(), "");
@@ -100,7 +101,14 @@ TEST(ServerAccountTest, AnOlderPositionNeverReplacesALaterOne) {
       device.scheduler, [&] { return device.scheduler.Now() > 5; }, 0.05));
   Device another(server);
   ASSERT_EQ(another.SignIn(), "");
-  EXPECT_EQ(another.account.StoredSave().value().chapterId, "1-2");
+  EXPECT_EQ(another.account.StoredSave().value().chapterId, "1-2")
+      << "an older one that is sent again never replaces it";
+
+  another.account.Upload({.episodeId = "second", .chapterId = "2-1"});
+  EXPECT_TRUE(FramesUntil(another.scheduler, [&] { return server.CountInLog("050004") == 3; }));
+  Device third(server);
+  ASSERT_EQ(third.SignIn(), "");
+  EXPECT_EQ(third.account.StoredSave().value().chapterId, "2-1");
 }
 
 }  // namespace
