@@ -6,22 +6,32 @@
 #include <sys/utsname.h>
 
 namespace Plotvane::DeviceInfo {
+namespace {
+
+/// As in "pt_BR.UTF-8"; empty when the system names none.
+std::string Locale() {
+  for (const char* name : {"LC_ALL", "LC_MESSAGES", "LANG"}) {
+    const char* value = std::getenv(name);
+    if (value && *value) return value;
+  }
+  return "";
+}
+
+}  // namespace
 
 std::string GetVersionName() {
   return PLOTVANE_VERSION;
 }
 
+std::string GetLanguage() {
+  return Locale().substr(0, 2);
+}
+
 std::optional<std::string> GetCountryCode() {
-  for (const char* name : {"LC_ALL", "LC_MESSAGES", "LANG"}) {
-    const char* value = std::getenv(name);
-    if (!value || !*value) continue;
-    // As in "pt_BR.UTF-8".
-    const std::string locale = value;
-    const std::size_t country = locale.find('_');
-    if (country == std::string::npos || locale.size() < country + 3) return std::nullopt;
-    return locale.substr(country + 1, 2);
-  }
-  return std::nullopt;
+  const std::string locale = Locale();
+  const std::size_t country = locale.find('_');
+  if (country == std::string::npos || locale.size() < country + 3) return std::nullopt;
+  return locale.substr(country + 1, 2);
 }
 
 std::optional<std::string> GetDeviceName() {

@@ -1,7 +1,6 @@
 // Opens the sample story in a window.
 
 #include <cerrno>
-#include <cstdlib>
 #include <filesystem>
 #include <iostream>
 #include <string>
@@ -39,8 +38,7 @@ struct Wishes {
 };
 
 std::string LanguageOfSystem() {
-  const char* locale = std::getenv("LANG");
-  const std::string language = locale ? std::string(locale).substr(0, 2) : "";
+  const std::string language = DeviceInfo::GetLanguage();
   return language == "ru" || language == "ja" ? language : "en";
 }
 
