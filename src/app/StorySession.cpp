@@ -41,8 +41,9 @@ std::optional<StorySession::Place> StorySession::CurrentPlace() const {
 }
 
 void StorySession::Resume() {
-  if (CurrentPlace()) return Play();
-  StartAnew();
+  if (!CurrentPlace()) return StartAnew();
+  Report();  // it may have been reached while nobody listened
+  Play();
 }
 
 void StorySession::StartAnew() {
