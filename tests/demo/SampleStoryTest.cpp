@@ -3,12 +3,14 @@
 
 #include <algorithm>
 #include <deque>
+#include <fstream>
 #include <set>
 
 #include <gmock/gmock.h>
+#include <nlohmann/json.hpp>
 
 #include "TemporaryFolder.h"
-#include "app/StoryPlayer.h"
+#include "app/StorySession.h"
 #include "base/Utf.h"
 #include "nodes/SceneNodes.h"
 #include "resources/FileSystemResourceProvider.h"
@@ -240,6 +242,16 @@ TEST_P(SampleStoryTest, EveryWayLeadsToTheEndAndNothingIsMissingOrUnused) {
     const std::string lines = JapaneseTextWrap::Wrap(text, 18);
     EXPECT_LE(std::ranges::count(lines, '\n'), 3) << "Too long for the text box: " << text;
   }
+}
+
+TEST(SampleStoryPricesTest, TheServerSellsWhatTheStoryOffers) {
+  RecordTypes types;
+  RegisterStoryRecords(types);
+  std::ifstream file(SOURCES "/server/catalogue.json");
+  std::map<std::string, int> sold;
+  const auto catalogue = nlohmann::json::parse(file);
+  for (const auto& product : catalogue["080001"]) sold[product[1]] = product[6];
+  EXPECT_EQ(StorySession::Story::Read(STORY "/en", types).value().prices, sold);
 }
 
 INSTANTIATE_TEST_SUITE_P(Languages, SampleStoryTest, testing::Values("en", "ru", "ja"),
