@@ -97,6 +97,7 @@ TEST(ServerAccountTest, TheLatestPositionCounts) {
   device.account.Upload({.episodeId = "first", .chapterId = "1-1"});
   EXPECT_TRUE(FramesUntil(device.scheduler, [&] { return server.CountInLog("050004") == 1; }));
   device.account.Upload({.episodeId = "first", .chapterId = "1-2"});
+  EXPECT_TRUE(FramesUntil(device.scheduler, [&] { return server.CountInLog("050004") == 2; }));
   EXPECT_TRUE(FramesUntil(
       device.scheduler, [&] { return device.scheduler.Now() > 5; }, 0.05));
   Device another(server);

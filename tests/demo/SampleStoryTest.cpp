@@ -15,7 +15,6 @@
 #include "nodes/SceneNodes.h"
 #include "resources/FileSystemResourceProvider.h"
 #include "resources/LocalFileStore.h"
-#include "story/AppData.h"
 #include "story/Commands.h"
 #include "story/DramaLoader.h"
 #include "story/RichText.h"
@@ -71,9 +70,7 @@ class Explorer : public Content::IUiHost, public Content::IListener {
       : files(fs::path(STORY) / language), store(folder.path), player({files, types, store}) {
     RegisterStoryRecords(types);
     RegisterNodeDescriptions(types);
-    files.LoadData("drama.dat", [&](std::optional<Bytes> file) {
-      drama = BinarySerializer(types).Deserialize<Data::DramaData>(file.value()).value().drama.value();
-    });
+    drama = StorySession::Story::Read(fs::path(STORY) / language, types).value().drama;
     player.engine.RegisterModule(crossroads, false, -200);
     player.content->SetUiHost(this);
     player.content->SetListener(this);
