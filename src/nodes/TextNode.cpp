@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "base/Log.h"
 #include "platform/text/TextLayout.h"
 #include "scene/TransformNode.h"
 
@@ -15,8 +16,12 @@ constexpr float PixelsPerPoint = 4;
 /// A text of one point is this part of the view's world units high.
 constexpr float WorldPerPoint = 0.025F;
 
-Image DrawText(const Font& font, const std::string& text, float size) {
+Image DrawText(const Font& font, const std::string& text, float size, int mostPixels) {
   const TextLayout layout = LayOutText(font, PlainMarkup(text), {.size = size});
+  if (std::max(layout.width, layout.height) > static_cast<float>(mostPixels)) {
+    Log::Error("Text \"" + text + "\" is too large to be shown");
+    return {};
+  }
   Image image{.format = PixelFormat::Alpha8,
               .width = static_cast<int>(std::ceil(layout.width)),
               .height = static_cast<int>(std::ceil(layout.height)),
@@ -53,8 +58,10 @@ void TextNode::SetText(std::string newText) {
   text = std::move(newText);
   picture.reset();
   if (!font) return;
-  const Image image = DrawText(*font, text, PixelsPerPoint * static_cast<float>(description.fontSize));
-  if (!image.pixels.empty()) picture = graphics.CreateTexture(image, {.name = id, .wrap = WrapMode::Clamp});
+  const Image image = DrawText(*font, text, PixelsPerPoint * static_cast<float>(description.fontSize),
+                               graphics.MaximumTextureSize());
+  if (!image.pixels.empty())
+    picture = graphics.CreateTexture(image, {.name = description.id, .wrap = WrapMode::Clamp});
 }
 
 void TextNode::SetVariables(const ObjectVariables& variables) {

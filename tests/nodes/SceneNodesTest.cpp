@@ -151,8 +151,12 @@ TEST_F(SceneNodesTest, WhatCannotBeShownCostsNothingElse) {
   };
   layout.descriptions = {Describe<TransformNode::Description>("all", [&](auto& all) {
     all.children = {
-        picture("missing.png"), picture("damaged.png"), Box("nowhere", "no such layer", {0, 0, 200, 100}),
+        picture("missing.png"),
+        picture("damaged.png"),
+        Box("nowhere", "no such layer", {0, 0, 200, 100}),
         Describe<TextNode::Description>("tiny", [](auto& tiny) { tiny.text = "!", tiny.fontSize = 0; }),
+        Describe<TextNode::Description>(
+            "huge", [](auto& huge) { huge.text = "!", huge.fontSize = 1'000'000, huge.layer = "near"; }),
         Box("good", "near", {0, 0, 20, 20}, Green)};
   })};
   BeginState("start");
