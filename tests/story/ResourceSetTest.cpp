@@ -27,11 +27,8 @@ struct TextLoader : LoadableResource<std::string> {
     path = keyParts[0];
     shelf.log.push_back("load " + path);
     if (path == "bad") throw std::runtime_error("bad");
-    auto finish = [this, onLoaded] {
-      value = std::make_shared<std::string>("text of " + path);
-      onLoaded();
-    };
-    shelf.atOnce ? finish() : void(shelf.waiting[path] = finish);
+    value = std::make_shared<std::string>("text of " + path);
+    shelf.atOnce ? onLoaded() : void(shelf.waiting[path] = std::move(onLoaded));
   }
   void Release() override {
     shelf.log.push_back("release " + path);
@@ -80,8 +77,9 @@ TEST_F(ResourceSetTest, HandsOutNothingBeforeAllHasLoaded) {
   EXPECT_THAT(shelf.log, ElementsAre("load a", "load b", "load bad"));
 
   // One that is dropped while it loads doesn't mind a late answer.
-  auto dropped = Next({"c"});
-  auto late = shelf.waiting.extract("c");
+  Next({"c"}).reset();
+  shelf.Deliver("c");
+  EXPECT_EQ(loaded, 1);
   set = Next({});
   EXPECT_EQ(loaded, 2) << "an empty set is loaded at once";
 }
