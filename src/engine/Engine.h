@@ -73,8 +73,7 @@ class Engine {
   void UnregisterModule(const Module& module);
   const Modules& GetModules() const { return modules; }
   /// Lets commands of kind T do something once their state is prepared (`prepare`) and when their time has
-  /// come
-  /// (`run`, once per state). Either may be empty. Include "engine/CommandHandler.h".
+  /// come (`run`, once per state). Either may be empty. Include "engine/CommandHandler.h".
   template <class T>
   void RegisterExtraCommand(std::function<void(T&)> prepare, std::function<void(T&)> run);
 
