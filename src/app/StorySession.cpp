@@ -67,8 +67,11 @@ void StorySession::StartChapter(Place place, const Engine::Variables& variables)
 
 void StorySession::Play() {
   theatre.presenter->CloseDialogs();
-  theatre.player.Play(drama, *saves.GetSaveData(), [](const std::string& error) {
-    if (!error.empty()) Log::Error(error);
+  theatre.player.Play(drama, *saves.GetSaveData(), [this](const std::string& error) {
+    if (error.empty()) return;
+    Log::Error(error);
+    theatre.view->Modal().ShowMessage(theatre.texts.Get("game.notLoaded"), theatre.texts.Get("game.tryAgain"),
+                                      [this] { Play(); });
   });
 }
 

@@ -196,6 +196,21 @@ TEST_F(StorySessionTest, AReaderTapsThroughAChapter) {
   EXPECT_EQ(theatre->view->Root().Find("textBox")->motion.offset.x, 40);
 }
 
+TEST_F(StorySessionTest, AChapterThatCantBeReadIsTriedAgain) {
+  const Bytes whole = Files::Read(folder.path / "one.dat").value();
+  ASSERT_FALSE(Files::Write(folder.path / "one.dat", AsBytes("damaged")));
+  session->StartAnew();
+  EXPECT_TRUE(theatre->view->Modal().HasOpen());
+  Wait(0.5f);
+  TapOn("ok");
+  EXPECT_TRUE(theatre->view->Modal().HasOpen()) << "still damaged";
+  ASSERT_FALSE(Files::Write(folder.path / "one.dat", whole));
+  TapOn("ok");
+  Wait(1);
+  EXPECT_FALSE(theatre->view->Modal().HasOpen());
+  EXPECT_EQ(Shown(), "Hello, 1");
+}
+
 TEST_F(StorySessionTest, ReadingGoesOnWhereItStopped) {
   TapStory();
   Open();
