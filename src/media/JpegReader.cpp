@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cstring>
 #include <memory>
 
@@ -11,6 +12,14 @@ namespace {
 struct Close {
   void operator()(void* decoder) const { tjDestroy(decoder); }
 };
+
+/// Whether the decoder only complains of a flaw that nobody sees, as many programs write them; anything else
+/// costs a part of the picture.
+bool IsHarmless(const char* complaint) {
+  constexpr const char* flaws[] = {"extraneous bytes", "JFIF revision", "Adobe color transform",
+                                   "SOS parameters for sequential"};
+  return std::ranges::any_of(flaws, [&](const char* flaw) { return std::strstr(complaint, flaw); });
+}
 
 /// Print colours are stored inverted, as every program that writes them does.
 void ConvertPrintColors(Bytes& pixels) {
@@ -33,7 +42,8 @@ std::optional<Image> Decode(ByteView file) {
   const auto size = static_cast<unsigned long>(file.size());
   int width = 0, height = 0, sampling = 0, colors = 0;
   if (!decoder ||
-      tjDecompressHeader3(decoder.get(), file.data(), size, &width, &height, &sampling, &colors) != 0 ||
+      (tjDecompressHeader3(decoder.get(), file.data(), size, &width, &height, &sampling, &colors) != 0 &&
+       !IsHarmless(tjGetErrorStr2(decoder.get()))) ||
       !Pictures::IsSize(width, height)) {
     return std::nullopt;
   }
@@ -42,10 +52,9 @@ std::optional<Image> Decode(ByteView file) {
   const bool print = colors == TJCS_CMYK || colors == TJCS_YCCK;
   Image image = Pictures::Make(PixelFormat::RGBA8, width, height);
   if (tjDecompress2(decoder.get(), file.data(), size, image.pixels.data(), width, 0, height,
-                    print ? TJPF_CMYK : TJPF_RGBA, TJFLAG_BOTTOMUP | TJFLAG_LIMITSCANS) != 0) {
-    // Filling bytes before a marker are a common flaw that nobody sees; anything else costs a part of the
-    // picture.
-    if (!std::strstr(tjGetErrorStr2(decoder.get()), "extraneous bytes")) return std::nullopt;
+                    print ? TJPF_CMYK : TJPF_RGBA, TJFLAG_BOTTOMUP | TJFLAG_LIMITSCANS) != 0 &&
+      !IsHarmless(tjGetErrorStr2(decoder.get()))) {
+    return std::nullopt;
   }
   if (print) ConvertPrintColors(image.pixels);
   return image;

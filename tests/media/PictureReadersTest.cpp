@@ -157,10 +157,15 @@ TEST(PictureReaders, DamagedFilesGiveNoneAndNeverCrash) {
 }
 
 TEST(PictureReaders, OddFiles) {
-  // Filling bytes before a marker are harmless and common.
-  Bytes filled = ReadFile(std::filesystem::path(TEST_DATA) / "baseline.jpg");
+  // Flaws of JPEG files that are harmless and common.
+  const Bytes jpeg = ReadFile(std::filesystem::path(TEST_DATA) / "baseline.jpg");
+  Bytes filled = jpeg, newer = jpeg, narrow = jpeg;
   filled.insert(filled.end() - 2, 5, 0);
-  ExpectFourColors(TextureLoader::Decode(filled), "filled JPEG");
+  ExpectFourColors(TextureLoader::Decode(filled), "filling bytes before a marker");
+  newer[AsText(jpeg).find("JFIF") + 5] = 2;
+  ExpectFourColors(TextureLoader::Decode(newer), "unknown revision");
+  narrow[AsText(jpeg).find("\xFF\xDA") + 12] = 0;
+  ExpectFourColors(TextureLoader::Decode(narrow), "odd range of frequencies");
   // A phone's photo: known by its brand, never taken for another format.
   Bytes heic{0, 0, 0, 16, 'f', 't', 'y', 'p', 'm', 'i', 'f', '1', 0, 0, 0, 0};
   EXPECT_TRUE(HeicReader::IsHeic(heic));
