@@ -89,6 +89,11 @@ void ChapterWriter::WriteLine(const Line& line, bool beforeChoice) {
   WriteText(speaker, line, colon + 1, !onlyShown && !beforeChoice);
 }
 
+std::string_view ChapterWriter::TextOf(const Line& line, std::size_t start) const {
+  const std::string& whole = line.In(language);
+  return Trimmed(&whole == &line.text ? std::string_view(whole).substr(start) : whole);
+}
+
 void ChapterWriter::WriteText(std::string_view speaker, const Line& line, std::size_t textStart, bool waits) {
   std::string name;
   if (!speaker.empty()) {
@@ -96,8 +101,7 @@ void ChapterWriter::WriteText(std::string_view speaker, const Line& line, std::s
     if (found == story.speakers.end()) throw Mistake("There is no speaker \"" + std::string(speaker) + "\"");
     name = found->second.In(language);
   }
-  const std::string& whole = line.In(language);
-  const std::string text(Trimmed(&whole == &line.text ? std::string_view(whole).substr(textStart) : whole));
+  const std::string text(TextOf(line, textStart));
   if (waits) {
     auto& content = Add<Commands::Content>();
     content.speaker = name;
@@ -122,15 +126,13 @@ void ChapterWriter::WriteChoice(const Line& line) {
   choice.nextID = StateId(target);
   choice.purchaseID = price > 0 ? std::string(target) : *choice.nextID;
   if (TakeWord(head) == "if") choice.condition = head;
-  const std::string& whole = line.In(language);
-  choice.text = Trimmed(&whole == &line.text ? std::string_view(whole).substr(colon + 1) : whole);
+  choice.text = TextOf(line, colon + 1);
   if (price > 0) prices[choice.purchaseID] = price;
 }
 
 void ChapterWriter::WritePopup(const Line& line) {
   const bool asks = line.text.starts_with("yesno");
-  const std::string& whole = line.In(language);
-  const auto parts = Split(&whole == &line.text ? std::string_view(whole).substr(5) : whole, '|');
+  const auto parts = Split(TextOf(line, 5), '|');
   if (parts.size() != 2) throw Mistake("Write: popup TITLE | TEXT");
   std::string text(parts[1]);
   for (std::size_t at; (at = text.find("<br>")) != std::string::npos;) text.replace(at, 4, "\n");

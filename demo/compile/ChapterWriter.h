@@ -30,6 +30,8 @@ class ChapterWriter {
  private:
   void WriteLine(const Line& line, bool beforeChoice);
   void WriteCommand(std::string_view text);
+  /// What is shown of the line. Its first language has a head before `start`, translations have none.
+  std::string_view TextOf(const Line& line, std::size_t start) const;
   void WriteText(std::string_view speaker, const Line& line, std::size_t textStart, bool waits);
   void WriteChoice(const Line& line);
   void WritePopup(const Line& line);

@@ -1,6 +1,7 @@
 #include "app/StoryPlayer.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "modules/General.h"
 #include "resources/ResourceProvider.h"
@@ -33,14 +34,9 @@ void StoryPlayer::Play(const Drama::DramaData& drama, const SaveData& save, Resu
   if (chapter == episode->chapters.end()) return done("The episode has no such chapter");
 
   auto number = episode - drama.episodes.begin() + 1;
-  loading = true;
-  const Result finished = [this, done = std::move(done)](const std::string& error) {
-    loading = false;
-    done(error);
-  };
   latest = std::make_shared<Request>(
       Request{*chapter, save, save.nickName.value_or(drama.defaultPlayerName),
-              language + "/backlog" + (number > 1 ? std::to_string(number) : ""), finished});
+              language + "/backlog" + (number > 1 ? std::to_string(number) : ""), std::move(done)});
   LoadLayout(latest);
 }
 
@@ -51,7 +47,7 @@ void StoryPlayer::LoadLayout(const std::shared_ptr<Request>& request) {
     auto request = weak.lock();
     if (!request) return;
     auto layout = DramaLoader(services.types).LoadScene2DData(file);
-    if (!layout) return request->done("scene data load error");
+    if (!layout) return Finish("scene data load error");
     if (onSceneLayout) onSceneLayout(std::move(*layout));
     LoadChapter(request);
   });
@@ -63,7 +59,7 @@ void StoryPlayer::LoadChapter(const std::shared_ptr<Request>& request) {
                             auto request = weak.lock();
                             if (!request) return;
                             auto chapter = DramaLoader(services.types).LoadChapter(file);
-                            if (!chapter) return request->done("chapter data load error");
+                            if (!chapter) return Finish("chapter data load error");
                             Start(*request, std::make_shared<Chapter>(std::move(*chapter)));
                           });
 }
@@ -81,7 +77,14 @@ void StoryPlayer::Start(const Request& request, std::shared_ptr<Chapter> chapter
   Engine::Target position = request.save.commandId;
   if (position && !engine.HasCommand(*position)) position.reset();
   if (!position) backlog->Clear();  // all of it is to be read again
-  engine.Load(position, [done = request.done] { done(""); });
+  engine.Load(position, [this, weak = std::weak_ptr(latest)] {
+    if (!weak.expired()) Finish("");
+  });
+}
+
+void StoryPlayer::Finish(const std::string& error) {
+  // The next call may come from within the report.
+  std::exchange(latest, nullptr)->done(error);
 }
 
 }  // namespace Plotvane

@@ -54,17 +54,18 @@ class StoryPlayer {
   /// loads.
   void Play(const Drama::DramaData& drama, const SaveData& save, Result done);
   /// Between `Play` and its result.
-  bool IsLoading() const { return loading; }
+  bool IsLoading() const { return latest != nullptr; }
 
  private:
   struct Request;
   void LoadLayout(const std::shared_ptr<Request>& request);
   void LoadChapter(const std::shared_ptr<Request>& request);
   void Start(const Request& request, std::shared_ptr<Chapter> chapter);
+  /// Reports the result of the latest call.
+  void Finish(const std::string& error);
 
   Services services;
-  bool loading = false;
-  /// The call of `Play` that counts; what loads for others is dropped.
+  /// The call of `Play` that still loads; what comes for an earlier one is dropped.
   std::shared_ptr<Request> latest;
 };
 

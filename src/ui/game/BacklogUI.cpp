@@ -13,9 +13,7 @@ namespace {
 
 bool IsStyleTag(std::string_view name) {
   if (name.starts_with('/')) name.remove_prefix(1);
-  const auto first = name.find_first_not_of(" \t\r\n");
-  if (first == name.npos) return false;
-  name = name.substr(first, name.find_last_not_of(" \t\r\n") + 1 - first);
+  name = Trimmed(name);
   return name == "b" || name == "i" || name.starts_with("size") || name.starts_with("color");
 }
 

@@ -13,8 +13,7 @@ constexpr int JapaneseCharsPerLine = 16;
 void GameModalUI::ShowMessage(const std::string& title, const std::string& text, Action onClose) {
   std::string message = text;
   if (JapaneseTextWrap::IsJapaneseText(text)) {
-    message =
-        NonBreakingText::Apply(JapaneseTextWrap::Wrap(RichText(text).GetPlainText(), JapaneseCharsPerLine));
+    message = NonBreakingText::WrapJapanese(text, JapaneseCharsPerLine);
   }
   ModalUI::ShowMessage(title, message, std::move(onClose));
 }

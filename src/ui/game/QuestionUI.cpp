@@ -1,7 +1,6 @@
 #include "ui/game/QuestionUI.h"
 
 #include "platform/ui/Text.h"
-#include "story/RichText.h"
 #include "ui/game/NonBreakingText.h"
 
 namespace Plotvane {
@@ -27,8 +26,7 @@ QuestionUI::QuestionUI(Ui::Element& root, std::string& missing) : root(root) {
 void QuestionUI::AddChoice(const std::string& text, int price, std::function<void()> onClick) {
   std::string label = text;
   if (japaneseMode) {
-    label =
-        NonBreakingText::Apply(JapaneseTextWrap::Wrap(RichText(text).GetPlainText(), JapaneseCharsPerLine));
+    label = NonBreakingText::WrapJapanese(text, JapaneseCharsPerLine);
   }
   Ui::Element& added = content->Add((price >= 1 ? premiumChoice : choice)->Copy());
   if (auto* button = added.FindKind<Ui::Button>()) button->onClick = std::move(onClick);

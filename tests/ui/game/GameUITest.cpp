@@ -215,6 +215,12 @@ TEST_F(GameUITest, AnotherLanguageRewritesTheScreen) {
   EXPECT_EQ(button.FindKind<Ui::Text>()->GetText(), "Weiter\nlesen");
   texts.SetI18N({});
   EXPECT_EQ(button.FindKind<Ui::Text>()->GetText(), "game.continue");
+
+  texts.Unregister(button);
+  texts.SetI18N({{"game.continue", "Continuer"}});
+  EXPECT_TRUE(texts.Has("game.continue"));
+  EXPECT_FALSE(texts.Has("game.restart"));
+  EXPECT_EQ(button.FindKind<Ui::Text>()->GetText(), "game.continue");
 }
 
 TEST(Backlog, BreaksAtWhiteSpaceAndLosesNothing) {
