@@ -200,8 +200,8 @@ TEST_F(AssetDownloadProviderTest, FoldersThatCannotBeWritten) {
 TEST_F(AssetDownloadProviderTest, AFullDiskEndsABulkDownloadWithAClearWord) {
   const SmallDisk disk(1);
   if (!disk.isMounted) GTEST_SKIP() << "this machine lets no test make a disk";
-  // Threads see the disk when they start after it was made.
-  Workers workers(scheduler);
+  // Threads see the disk when they start after it was made. One alone stores the files in their order.
+  Workers workers(scheduler, 1);
   HttpClient client(scheduler);
   const std::vector<Entry> entries{File("big a"), File("big b")};
   AssetDownloadProvider provider(workers, RequestQueue(client, 5), entries, disk.folder.path,
