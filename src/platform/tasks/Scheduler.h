@@ -105,14 +105,16 @@ class Answer {
     if (!*state) *state = std::move(value);
   }
   bool IsSet() const { return state->has_value(); }
-  /// Seen by the task at the start of a later frame, never inside Set.
+  /// Seen by the task at the start of a later frame, never inside Set; at once when it is known already.
   Task<T> Received(Scheduler& scheduler) const { return WaitFor(scheduler, state); }
 
  private:
   using State = std::shared_ptr<std::optional<T>>;
   static Task<T> WaitFor(Scheduler& scheduler, State state) {
-    const std::function<bool()> isKnown = [state] { return state->has_value(); };
-    co_await scheduler.Until(isKnown);
+    if (!*state) {
+      const std::function<bool()> isKnown = [state] { return state->has_value(); };
+      co_await scheduler.Until(isKnown);
+    }
     co_return **state;
   }
   State state = std::make_shared<std::optional<T>>();
