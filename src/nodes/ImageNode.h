@@ -1,15 +1,10 @@
 #pragma once
 
-#include <array>
-#include <cstdint>
 #include <string>
-#include <string_view>
-#include <tuple>
 #include <vector>
 
-#include "platform/graphics/Graphics.h"
-#include "scene/Node.h"
-#include "story/Scene2DData.h"
+#include "nodes/BlendMode.h"
+#include "scene/NodeFactories.h"
 
 namespace Plotvane::Scene2DNodes {
 
@@ -18,23 +13,7 @@ namespace Plotvane::Scene2DNodes {
 /// picture.
 class ImageNode : public Node {
  public:
-  /// How a picture's colours meet those behind it.
-  enum class BlendMode : std::int32_t {
-    Normal,
-    Darken,
-    Multiply,
-    ColorBurn,
-    LinearBurn,
-    Lighten,
-    Screen,
-    ColorDodge,
-    LinearDodge,
-    Overlay,
-    SoftLight,
-    HardLight,
-    VividLight,
-    LinearLight,
-  };
+  using BlendMode = Scene2DNodes::BlendMode;
 
   struct Description : NodeDescription {
     /// Empty for a plain white picture.
@@ -55,16 +34,21 @@ class ImageNode : public Node {
     }
   };
 
+  static void Register(NodeKinds& kinds);
+  static void RequestResources(const Description&, IResourceRequests&, const SceneServices&);
+  /// Plain white for a description without a path; null when the file couldn't be loaded.
+  static TexturePtr FindTexture(const Description&, const NodeSite&);
+
   ImageNode(Graphics& graphics, const Description& description, TexturePtr texture);
 
   /// One for each pass in which the picture is drawn.
   std::vector<Material>& Materials() { return materials; }
-  /// Draws the picture by another shader that knows the blend modes.
+  /// Draws the picture by another shader that knows the blend modes and may move the picture about.
   void ReplaceShader(const ShaderPtr& shader);
 
   void ApplyLayerColor(const SceneLayer&, const Tint&) override;
   std::optional<Rect> GetBounds() const override;
-  bool HitTest(Vec2 point) const override;
+  bool HitTest(Vec2 point) override;
   bool NeedsWideColors() const override { return needsWideColors; }
   void Draw(Painter&, const SceneLayer&, const Affine& toWorld) const override;
 
@@ -78,16 +62,12 @@ class ImageNode : public Node {
   Color color;
   bool isNormal;
   bool needsWideColors = false;
+  /// Then nothing is known of where in the picture something is to be seen.
+  bool hasOwnShader = false;
   TexturePtr texture;
   std::vector<Material> materials;
   /// Bring the colours behind the picture back between black and white.
   std::vector<Material> limits;
 };
-
-constexpr auto NamesOf(ImageNode::BlendMode) {
-  return std::to_array<std::string_view>({"Normal", "Darken", "Multiply", "ColorBurn", "LinearBurn",
-                                          "Lighten", "Screen", "ColorDodge", "LinearDodge", "Overlay",
-                                          "SoftLight", "HardLight", "VividLight", "LinearLight"});
-}
 
 }  // namespace Plotvane::Scene2DNodes

@@ -20,6 +20,20 @@ float FractionOf(double turns) {
 
 }  // namespace
 
+void ImageScrollNode::Register(NodeKinds& kinds) {
+  kinds.Add<Description>("Plotvane.Player.Scene2DNodes.ImageScrollNode+Description",
+                         {
+                             .createNode = [](auto& description, auto& site) -> std::unique_ptr<Node> {
+                               const TexturePtr texture = FindTexture(description, site);
+                               if (!texture) return nullptr;
+                               return site.OnLayer(description.layer,
+                                                   std::make_unique<ImageScrollNode>(site.services.graphics,
+                                                                                     description, texture));
+                             },
+                             .requestResources = RequestResources,
+                         });
+}
+
 ImageScrollNode::ImageScrollNode(Graphics& graphics, const Description& description, TexturePtr texture)
     : ImageNode(graphics, description, std::move(texture)), speed{description.speedx, description.speedy} {
   const float x = description.perspx, y = description.perspy;

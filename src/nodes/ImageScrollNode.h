@@ -25,6 +25,8 @@ class ImageScrollNode : public ImageNode {
     }
   };
 
+  static void Register(NodeKinds& kinds);
+
   ImageScrollNode(Graphics& graphics, const Description& description, TexturePtr texture);
 
   void ApplyLayerColor(const SceneLayer&, const Tint&) override {}

@@ -7,15 +7,12 @@
 
 namespace Plotvane {
 
-class Media;
-class RecordTypes;
-
-/// Makes the descriptions of all kinds of nodes known to story files. A new
-/// kind of node joins here and in `CreateScene2D`.
+/// Makes the descriptions of all kinds of nodes known to story files. A new kind of node joins the list in
+/// SceneNodes.cpp.
 void RegisterNodeDescriptions(RecordTypes& types);
 
-/// A scene that can show every kind of node. `media` loads its pictures;
-/// without a font it shows no texts. All must outlive it.
+/// A scene that can show every kind of node. `media` loads its pictures; without a font it shows no texts.
+/// All must outlive it.
 std::shared_ptr<Scene2D> CreateScene2D(Engine& engine, Media& media, std::shared_ptr<const Font> font,
                                        Random& random);
 

@@ -3,7 +3,24 @@
 #include <algorithm>
 #include <cmath>
 
+#include "scene/NodeFactories.h"
+
 namespace Plotvane::Scene2DNodes {
+
+void SequenceNode::Register(NodeKinds& kinds) {
+  kinds.types.Add<Frame>("Plotvane.Player.Scene2DNodes.SequenceNode+Frame");
+  kinds.Add<Description>(
+      "Plotvane.Player.Scene2DNodes.SequenceNode+Description",
+      {
+          .createNode = [](auto& description, auto&) { return std::make_unique<SequenceNode>(description); },
+          .getChildDescriptions =
+              [](auto& description, auto&) {
+                NodeDescriptions nodes;
+                for (const Frame& frame : description.frames) nodes.push_back(frame.node);
+                return nodes;
+              },
+      });
+}
 
 SequenceNode::SequenceNode(const Description& description)
     : frames(description.frames), loop(description.loop) {
@@ -11,8 +28,8 @@ SequenceNode::SequenceNode(const Description& description)
 }
 
 void SequenceNode::SetActive(bool value) {
+  if (!loop && value != IsActive()) time = 0;
   TransformNode::SetActive(value);
-  if (!loop) time = 0;
 }
 
 Node& SequenceNode::AddChild(std::unique_ptr<Node> child) {
@@ -25,7 +42,10 @@ void SequenceNode::Update(float seconds) {
   if (loop)
     time = duration < 0.001F ? 0 : std::clamp(time - duration * std::floor(time / duration), 0.0F, duration);
   const Node* current = CurrentNode();
-  TransformNode::ShowOnly({&current, 1});
+  for (const auto& child : Children()) {
+    const bool isShown = child.get() == current;
+    if (child->IsActive() != isShown) child->SetActive(isShown);
+  }
 }
 
 Node* SequenceNode::CurrentNode() const {

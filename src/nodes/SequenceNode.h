@@ -27,13 +27,16 @@ class SequenceNode : public TransformNode {
     }
   };
 
+  static void Register(NodeKinds& kinds);
+
   explicit SequenceNode(const Description& description);
 
-  /// A sequence that doesn't loop starts again.
+  /// A sequence that doesn't loop starts again when it is shown again.
   void SetActive(bool value) override;
   Node& AddChild(std::unique_ptr<Node> child) override;
-  /// Which of its nodes is shown is for the sequence alone to say.
-  void ShowOnly(std::span<const Node* const>) override {}
+  // Which of its nodes is shown is for the sequence alone to say.
+  void ShowChild(Node&) override {}
+  void HideOthers(std::span<const Node* const>) override {}
   void Update(float seconds) override;
 
  private:

@@ -5,7 +5,7 @@
 
 #include "base/Log.h"
 #include "platform/text/TextLayout.h"
-#include "scene/TransformNode.h"
+#include "scene/NodeFactories.h"
 
 namespace Plotvane::Scene2DNodes {
 namespace {
@@ -43,6 +43,17 @@ Image DrawText(const Font& font, const std::string& text, float size, int mostPi
 }
 
 }  // namespace
+
+void TextNode::Register(NodeKinds& kinds) {
+  kinds.Add<Description>("Plotvane.Player.Scene2DNodes.TextNode+Description",
+                         {.createNode = [](auto& description, auto& site) -> std::unique_ptr<Node> {
+                           if (description.fontSize < 1) return nullptr;
+                           const SceneServices& services = site.services;
+                           return site.OnLayer(
+                               description.layer,
+                               std::make_unique<TextNode>(services.graphics, services.font, description));
+                         }});
+}
 
 TextNode::TextNode(Graphics& graphics, std::shared_ptr<const Font> typeface, const Description& described)
     : graphics(graphics),
@@ -90,7 +101,7 @@ std::optional<Rect> TextNode::GetBounds() const {
   return parent->ToWorld(*layer).Bounds(Place());
 }
 
-bool TextNode::HitTest(Vec2 point) const {
+bool TextNode::HitTest(Vec2 point) {
   const auto bounds = GetBounds();
   return bounds && bounds->Contains(point);
 }

@@ -40,6 +40,8 @@ class TextNode : public Node {
     }
   };
 
+  static void Register(NodeKinds& kinds);
+
   TextNode(Graphics& graphics, std::shared_ptr<const Font> font, const Description& description);
 
   const std::string& Text() const { return text; }
@@ -47,7 +49,7 @@ class TextNode : public Node {
   void ApplyLayerColor(const SceneLayer&, const Tint&) override;
   void SetVariables(const ObjectVariables&) override;
   std::optional<Rect> GetBounds() const override;
-  bool HitTest(Vec2 point) const override;
+  bool HitTest(Vec2 point) override;
   void Draw(Painter&, const SceneLayer&, const Affine& toWorld) const override;
 
  private:

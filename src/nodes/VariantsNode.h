@@ -22,6 +22,8 @@ struct VariantsNode {
     }
   };
 
+  static void Register(NodeKinds& kinds);
+
   /// Null when the variable has no value or one that chooses nothing.
   static NodeDescriptionPtr Chosen(const Description& description, const ObjectVariables& variables);
 };

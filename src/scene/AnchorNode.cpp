@@ -2,7 +2,19 @@
 
 #include <cmath>
 
+#include "scene/NodeFactories.h"
+
 namespace Plotvane::Scene2DNodes {
+
+void AnchorNode::Register(NodeKinds& kinds) {
+  kinds.Add<Description>("Plotvane.Player.Scene2DNodes.AnchorNode+Description",
+                         {.createNode = [](auto& description, auto& site) {
+                           auto node = std::make_unique<AnchorNode>();
+                           node->position = {description.x, description.y};
+                           node->scale = description.scale;
+                           return site.OnLayer(description.layer, std::move(node));
+                         }});
+}
 
 Vec2 AnchorNode::GetWorldPosition() const {
   return layer ? ToWorld(*layer).Apply({}) : Vec2{};

@@ -20,6 +20,8 @@ class AnchorNode : public TransformNode {
     }
   };
 
+  static void Register(NodeKinds& kinds);
+
   /// The layer on which the point lies; null when there is none for the moment.
   virtual const SceneLayer* GetLayer() const { return layer; }
   virtual Vec2 GetWorldPosition() const;

@@ -10,6 +10,7 @@
 
 namespace Plotvane {
 
+struct NodeKinds;
 namespace Scene2DNodes {
 class TransformNode;
 }
@@ -20,6 +21,9 @@ using ObjectVariables = std::map<std::string, std::string>;
 /// Anything that stands in the scene: a picture, a text, or a container of other nodes. A node lives as long
 /// as the container that holds it. Nodes are drawn in the order of the tree, later ones over earlier ones,
 /// and what is hidden is neither drawn nor hit.
+///
+/// A node that acts on another one of its object looks it up each time (`parent->Root().FindNode`): the other
+/// may be gone by then.
 class Node {
  public:
   Node() = default;
@@ -36,7 +40,14 @@ class Node {
 
   bool IsActive() const { return active; }
   /// Shows or hides the node with all that is in it.
+  ///
+  /// Whenever its object is built, also when that only brings it in line with new variables, every node that
+  /// is to be shown hears `true`, in the order of the tree: what acts on other nodes does so then. A node
+  /// that starts anew when it is shown compares with `IsActive` first.
   virtual void SetActive(bool value) { active = value; }
+  /// Comes at the end of a frame in which the node has come into sight or gone out of it, together with the
+  /// containers around it: for what runs only while it is seen, such as a video. A new node is out of sight.
+  virtual void OnSeen(bool /*seen*/) {}
   /// Called only for the node's own layer.
   virtual void ApplyLayerColor(const SceneLayer&, const Tint&) {}
   /// Plays an animation from its start, or with a progress of 0 or more shows the pose at that part of it.
@@ -45,12 +56,20 @@ class Node {
   /// The box around what is shown, in the world; none when nothing is.
   virtual std::optional<Rect> GetBounds() const { return {}; }
   /// Whether something shown lies at that point of the world.
-  virtual bool HitTest(Vec2 /*point*/) const { return false; }
+  virtual bool HitTest(Vec2 /*point*/) { return false; }
   virtual void Update(float /*seconds*/) {}
   /// Whether what is shown has to be painted on a target that holds colours beyond black and white.
   virtual bool NeedsWideColors() const { return false; }
   /// Paints what the node has on that layer; `toWorld` maps the coordinates of its container.
   virtual void Draw(Painter&, const SceneLayer&, const Affine& /*toWorld*/) const {}
+
+  /// Tells the node whether it is seen now, if that has changed.
+  virtual void Settle(bool isSeen) {
+    if (isSeen != wasSeen) OnSeen(wasSeen = isSeen);
+  }
+
+ protected:
+  bool wasSeen = false;
 
  private:
   bool active = true;

@@ -8,11 +8,10 @@ namespace Plotvane {
 namespace {
 
 std::unique_ptr<Node> CreateNode(const NodeFactory<NodeDescription>& factory,
-                                 const NodeDescription& description, const TransformNode& parent,
-                                 IResources& resources) {
+                                 const NodeDescription& description, const NodeSite& site) {
   // One picture that can't be built must not cost the rest of the object.
   try {
-    auto node = factory.createNode(description, parent, resources);
+    auto node = factory.createNode(description, site);
     if (node) node->id = description.id;
     return node;
   } catch (const std::exception& failure) {
@@ -23,43 +22,52 @@ std::unique_ptr<Node> CreateNode(const NodeFactory<NodeDescription>& factory,
 
 }  // namespace
 
-const NodeFactory<NodeDescription>* NodeFactories::Find(const NodeDescriptionPtr& description) const {
-  if (!description) return nullptr;
-  const NodeDescription& known = *description;
-  const auto found = factories.find(typeid(known));
+std::unique_ptr<Node> NodeSite::OnLayer(const std::string& name, std::unique_ptr<Node> node) const {
+  node->layer = parent.FindLayer(name);
+  return node->layer ? std::move(node) : nullptr;
+}
+
+const NodeFactory<NodeDescription>* NodeFactories::Find(const NodeDescription& description) const {
+  const auto found = factories.find(typeid(description));
   return found == factories.end() ? nullptr : &found->second;
 }
 
 void NodeFactories::Visit(const NodeDescriptionPtr& description, const ObjectVariables& variables,
-                          std::set<std::string>& ids, IResourceRequests* requests) const {
-  const auto* factory = Find(description);
+                          const std::function<void(const NodeDescription&)>& visit) const {
+  const auto* factory = description ? Find(*description) : nullptr;
   if (!factory) return;
-  ids.insert(description->id);
-  if (requests && factory->requestResources) factory->requestResources(*description, *requests);
+  visit(*description);
   if (!factory->getChildDescriptions) return;
   for (const auto& child : factory->getChildDescriptions(*description, variables)) {
-    Visit(child, variables, ids, requests);
+    Visit(child, variables, visit);
   }
 }
 
-Node* NodeFactories::CreateNodeTree(const NodeDescriptionPtr& description, const ObjectVariables& variables,
-                                    TransformNode& parent, IResources& resources) const {
+void NodeFactories::RequestResources(const NodeDescription& description, IResourceRequests& requests,
+                                     const SceneServices& services) const {
   const auto* factory = Find(description);
+  if (factory && factory->requestResources) factory->requestResources(description, requests, services);
+}
+
+Node* NodeFactories::CreateNodeTree(const NodeDescriptionPtr& description, const ObjectVariables& variables,
+                                    const NodeSite& site) const {
+  const auto* factory = description ? Find(*description) : nullptr;
   if (!factory) return nullptr;
-  Node* node = parent.FindChild(description->id);
+  Node* node = site.parent.FindChild(description->id);
   if (!node) {
-    auto built = CreateNode(*factory, *description, parent, resources);
+    auto built = CreateNode(*factory, *description, site);
     if (!built) return nullptr;
-    node = &parent.AddChild(std::move(built));
+    node = &site.parent.AddChild(std::move(built));
   }
+  site.parent.ShowChild(*node);
   if (auto* container = dynamic_cast<TransformNode*>(node)) {
     std::vector<const Node*> named;
     if (factory->getChildDescriptions) {
       for (const auto& child : factory->getChildDescriptions(*description, variables)) {
-        named.push_back(CreateNodeTree(child, variables, *container, resources));
+        named.push_back(CreateNodeTree(child, variables, {*container, site.resources, site.services}));
       }
     }
-    container->ShowOnly(named);
+    container->HideOthers(named);
   }
   return node;
 }

@@ -2,29 +2,38 @@
 
 #include <functional>
 #include <memory>
-#include <set>
 #include <string>
 #include <typeindex>
 #include <unordered_map>
 #include <vector>
 
+#include "scene/SceneServices.h"
 #include "scene/TransformNode.h"
 #include "story/LoadableResource.h"
+#include "story/RecordTypes.h"
 
 namespace Plotvane {
 
 using NodeDescriptions = std::vector<NodeDescriptionPtr>;
 
+/// Where a node is built, and with what.
+struct NodeSite {
+  TransformNode& parent;
+  IResources& resources;
+  const SceneServices& services;
+
+  /// Puts a new node on the layer that its description names; null when the scene doesn't have that layer.
+  std::unique_ptr<Node> OnLayer(const std::string& name, std::unique_ptr<Node> node) const;
+};
+
 /// How the scene deals with a kind of node, known by the type of its description. Only `createNode` is
 /// needed.
 template <class Description>
 struct NodeFactory {
-  /// Builds the node that will stand in `parent`; null when it can't, as for a layer that the scene doesn't
-  /// have.
-  std::function<std::unique_ptr<Node>(const Description&, const TransformNode& parent, IResources&)>
-      createNode;
+  /// Builds the node that will stand in `site.parent`; null when it can't.
+  std::function<std::unique_ptr<Node>(const Description&, const NodeSite& site)> createNode;
   /// Asks for the files that the node shows.
-  std::function<void(const Description&, IResourceRequests&)> requestResources;
+  std::function<void(const Description&, IResourceRequests&, const SceneServices&)> requestResources;
   /// What stands in the node while the object has these variables.
   std::function<NodeDescriptions(const Description&, const ObjectVariables&)> getChildDescriptions;
 };
@@ -39,16 +48,18 @@ class NodeFactories {
                           Untyped(factory.getChildDescriptions));
   }
 
-  /// Goes through what an object with these variables is built from: adds the ids to `ids` and, when there
-  /// are `requests`, asks for the files.
+  /// Calls `visit` for each description from which an object with these variables is built.
   void Visit(const NodeDescriptionPtr& description, const ObjectVariables& variables,
-             std::set<std::string>& ids, IResourceRequests* requests) const;
+             const std::function<void(const NodeDescription&)>& visit) const;
+  /// Asks for the files of that one node.
+  void RequestResources(const NodeDescription& description, IResourceRequests& requests,
+                        const SceneServices& services) const;
 
-  /// Builds what the description names under `parent`, or brings it in line with new variables. Nodes that
-  /// are there already keep their state; those that are no longer named are hidden. Gives the topmost node,
-  /// or null.
+  /// Builds what the description names under `site.parent`, or brings it in line with new variables. Nodes
+  /// that are there already keep their state; those that are no longer named are hidden. Gives the topmost
+  /// node, or null.
   Node* CreateNodeTree(const NodeDescriptionPtr& description, const ObjectVariables& variables,
-                       TransformNode& parent, IResources& resources) const;
+                       const NodeSite& site) const;
 
  private:
   template <class Description, class Result, class... Others>
@@ -59,9 +70,22 @@ class NodeFactories {
       return function(static_cast<const Description&>(description), others...);
     };
   }
-  const NodeFactory<NodeDescription>* Find(const NodeDescriptionPtr& description) const;
+  const NodeFactory<NodeDescription>* Find(const NodeDescription& description) const;
 
   std::unordered_map<std::type_index, NodeFactory<NodeDescription>> factories;
+};
+
+/// Takes what each kind of node says about itself: how story files store its description, and how a scene
+/// builds it.
+struct NodeKinds {
+  RecordTypes& types;
+  NodeFactories& factories;
+
+  template <class Description>
+  void Add(std::string storedName, NodeFactory<Description> factory) {
+    types.Add<Description>(std::move(storedName));
+    factories.Register<Description>(std::move(factory));
+  }
 };
 
 }  // namespace Plotvane

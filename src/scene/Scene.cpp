@@ -85,8 +85,9 @@ void Scene::AddObject(SceneObject& object, const NodeDescriptionPtr& description
 
 void Scene::SetVariables(SceneObject& object, const ObjectVariables& changes, IResources& resources) {
   for (const auto& [name, value] : changes) object.variables[name] = value;
-  const Node* node = factories.CreateNodeTree(object.description, object.variables, object.root, resources);
-  object.root.ShowOnly({&node, 1});
+  const Node* node =
+      factories.CreateNodeTree(object.description, object.variables, {object.root, resources, services});
+  object.root.HideOthers({&node, 1});
   ApplyColor(object);
   object.root.SetVariables(object.variables);
   // So that a picture of the scene taken right now shows each node as its present moment wants it.
@@ -96,6 +97,14 @@ void Scene::SetVariables(SceneObject& object, const ObjectVariables& changes, IR
 void Scene::BringToFront(SceneObject& object) {
   const auto place = std::ranges::find(drawOrder, &object);
   std::rotate(place, place + 1, drawOrder.end());
+}
+
+void Scene::PlaceOnce(const std::string& id, const NodeDescriptionPtr& description, IResources& resources) {
+  if (FindObject(id)) return;
+  SceneObject& object = CreateObject(id);
+  object.root.SetActive(true);
+  factories.CreateNodeTree(description, {}, {object.root, resources, services});
+  object.root.Update(0);
 }
 
 void Scene::ApplyColor(SceneObject& object) {
@@ -115,6 +124,10 @@ void Scene::Update(float seconds) {
   }
 }
 
+void Scene::Settle(bool isShown) {
+  for (const auto& object : objects) object->root.Settle(isShown && object->root.IsActive());
+}
+
 bool Scene::NeedsWideColors() const {
   return std::ranges::any_of(
       objects, [](const auto& object) { return object->root.IsActive() && object->root.NeedsWideColors(); });
@@ -130,7 +143,7 @@ void Scene::Draw(Painter& painter) const {
 }
 
 SceneObject* Scene::FindObjectAt(Vec2 point) const {
-  const auto found = std::find_if(drawOrder.rbegin(), drawOrder.rend(), [&](const SceneObject* object) {
+  const auto found = std::find_if(drawOrder.rbegin(), drawOrder.rend(), [&](SceneObject* object) {
     return object->root.IsActive() && object->root.HitTest(point);
   });
   return found == drawOrder.rend() ? nullptr : *found;

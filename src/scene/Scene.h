@@ -14,7 +14,11 @@ namespace Plotvane {
 /// The layers of a story's scene, the objects placed on them and the camera that looks at them.
 class Scene {
  public:
-  explicit Scene(NodeFactories factories) : factories(std::move(factories)) {}
+  Scene(const SceneServices& services, NodeFactories factories)
+      : services(services), factories(std::move(factories)) {}
+
+  const SceneServices services;
+  const NodeFactories factories;
 
   /// An object that a state adds, and the ids of all nodes that it uses there.
   struct Plan {
@@ -32,12 +36,13 @@ class Scene {
   const Drama::Scene2DData* Layout() const { return layout ? &*layout : nullptr; }
   /// Null for an id that the layout does not describe.
   NodeDescriptionPtr FindDescription(const std::string& id) const;
-  const NodeFactories& Factories() const { return factories; }
 
   /// Keeps the objects that the next state uses, hidden until it adds them, and removes all others. Layers
   /// and camera return to rest.
   void StartState(const std::vector<Plan>& plans);
 
+  /// In the order in which they came.
+  const std::vector<std::unique_ptr<SceneObject>>& Objects() const { return objects; }
   SceneObject* FindObject(const std::string& id) const;
   /// A hidden object without nodes.
   SceneObject& CreateObject(const std::string& id);
@@ -46,6 +51,8 @@ class Scene {
   void AddObject(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources);
   void SetVariables(SceneObject& object, const ObjectVariables& changes, IResources& resources);
   void BringToFront(SceneObject& object);
+  /// Shows in front of all others what has no name in the story, unless it is there already.
+  void PlaceOnce(const std::string& id, const NodeDescriptionPtr& description, IResources& resources);
 
   /// Passes the colours of the layers and of the object on to its nodes.
   void ApplyColor(SceneObject& object);
@@ -53,6 +60,8 @@ class Scene {
   void ApplyColor(const SceneLayer& layer);
 
   void Update(float seconds);
+  /// Tells nodes that have come into sight or gone out of it. Nothing is seen of a scene that isn't shown.
+  void Settle(bool isShown);
   bool NeedsWideColors() const;
   void Draw(Painter& painter) const;
   /// The foremost object that is seen at that point of the world.
@@ -65,10 +74,8 @@ class Scene {
   SceneCamera camera;
 
  private:
-  NodeFactories factories;
   std::optional<Drama::Scene2DData> layout;
   std::map<std::string, NodeDescriptionPtr> descriptions;
-  /// In the order in which they came.
   std::vector<std::unique_ptr<SceneObject>> objects;
   /// The rearmost first.
   std::vector<SceneObject*> drawOrder;

@@ -1,52 +1,15 @@
 #include "scene/Scene2D.h"
 
-#include <algorithm>
 #include <cmath>
 #include <utility>
 
-#include "platform/graphics/Graphics.h"
-#include "story/commands/Scene2D.h"
-
 namespace Plotvane {
-namespace {
 
-using Commands::Scene2D::AddObject;
-using Commands::Scene2D::SetObjectVars;
-
-/// What the commands of a state will put into the scene. With `requests`, the files for it are asked for.
-std::vector<Scene::Plan> PrepareObjects(const Scene& scene, const CommandList& commands,
-                                        IResourceRequests* requests) {
-  std::vector<Scene::Plan> plans;
-  const auto visit = [&](Scene::Plan& plan) {
-    scene.Factories().Visit(plan.description, plan.variables, plan.nodeIds, requests);
-  };
-  for (const CommandPtr& command : commands) {
-    if (const auto* add = dynamic_cast<const AddObject*>(command.get())) {
-      if (add->objectID.empty()) continue;
-      auto plan = std::ranges::find(plans, add->objectID, &Scene::Plan::objectID);
-      if (plan == plans.end()) plan = plans.emplace(plan);
-      *plan = {add->objectID, scene.FindDescription(add->descriptionID), {}, {}};
-      visit(*plan);
-    } else if (const auto* set = dynamic_cast<const SetObjectVars*>(command.get())) {
-      const auto plan = std::ranges::find(plans, set->objectID, &Scene::Plan::objectID);
-      if (plan == plans.end()) continue;
-      for (const auto& [name, value] : set->variables) plan->variables[name] = value;
-      visit(*plan);
-    }
-  }
-  return plans;
-}
-
-}  // namespace
-
-Scene2D::Scene2D(Engine& engine, Graphics& graphics, Random& random, NodeFactories factories)
-    : engine(engine),
-      graphics(graphics),
-      random(random),
-      scene(std::make_shared<Scene>(std::move(factories))),
-      sceneCommands(scene, random) {}
+Scene2D::Scene2D(const SceneServices& services, NodeFactories factories)
+    : scene(std::make_shared<Scene>(services, std::move(factories))), sceneCommands(scene) {}
 
 void Scene2D::RenderTo(const RenderTargetPtr& target) {
+  Graphics& graphics = scene->services.graphics;
   // Some blend modes pass through colours beyond black and white; all others save the copying.
   const bool isPlain = target->Format() == PixelFormat::RGBA8 && !(isVisible && scene->NeedsWideColors());
   const RenderTargetPtr canvas =
@@ -60,7 +23,7 @@ void Scene2D::RenderTo(const RenderTargetPtr& target) {
 }
 
 void Scene2D::PrepareResources(const CommandList& commands, IResourceRequests& requests) {
-  if (scene->Layout()) PrepareObjects(*scene, commands, &requests);
+  if (scene->Layout()) sceneCommands.PlanObjects(commands, &requests);
 }
 
 bool Scene2D::Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) {
@@ -68,12 +31,19 @@ bool Scene2D::Apply(CommandTimeline& timeline, const CommandPtr& command, IResou
 }
 
 void Scene2D::OnStateStart(CommandTimeline&, const CommandList& commands, IResources&) {
-  if (scene->Layout()) scene->StartState(PrepareObjects(*scene, commands, nullptr));
+  if (scene->Layout()) scene->StartState(sceneCommands.PlanObjects(commands, nullptr));
 }
 
 void Scene2D::UpdateModule(CommandTimeline&, float seconds) {
   scene->Update(seconds);
-  if (dragging) dragging->Update(*scene, engine.Frame());
+  if (dragging) dragging->Update(*scene, scene->services.engine.Frame());
+  scene->Settle(isVisible);
+}
+
+void Scene2D::SetVisible(bool visible) {
+  isVisible = visible;
+  // No frame may follow that would tell them.
+  scene->Settle(isVisible);
 }
 
 std::optional<Vec2> Scene2D::FirstClickable(int screenWidth, int screenHeight) const {
@@ -105,7 +75,7 @@ bool Scene2D::OnInput(int x, int y, int screenWidth, int screenHeight) {
   if (!object) return false;
   // The jump may remove the object.
   const auto target = std::exchange(object->clickTarget, std::nullopt);
-  engine.Jump(target);
+  scene->services.engine.Jump(target);
   return true;
 }
 
@@ -129,7 +99,7 @@ void Scene2D::RestoreState(const Engine::ModuleState& state) {
 }
 
 std::shared_ptr<Engine::Module> Scene2D::Clone() const {
-  auto clone = std::make_shared<Scene2D>(engine, graphics, random, scene->Factories());
+  auto clone = std::make_shared<Scene2D>(scene->services, scene->factories);
   if (const auto* layout = scene->Layout())
     clone->SetLayout({layout->width, layout->height, layout->layers, {}});
   return clone;

@@ -18,7 +18,7 @@ class Scene2D : public Engine::Module,
                 public Engine::StateSaver,
                 public Engine::ModuleCloner {
  public:
-  Scene2D(Engine& engine, Graphics& graphics, Random& random, NodeFactories factories);
+  Scene2D(const SceneServices& services, NodeFactories factories);
 
   /// Empties the scene and sets it up for another chapter.
   void SetLayout(Drama::Scene2DData layout) { scene->SetLayout(std::move(layout)); }
@@ -27,7 +27,7 @@ class Scene2D : public Engine::Module,
   void RenderTo(const RenderTargetPtr& target) override;
 
   /// The scene goes dark with the engine.
-  void SetActive(bool active) override { isVisible = active; }
+  void SetActive(bool active) override { SetVisible(active); }
   void PrepareResources(const CommandList& commands, IResourceRequests& requests) override;
   bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override;
   void OnStateStart(CommandTimeline& timeline, const CommandList& commands, IResources& resources) override;
@@ -39,7 +39,7 @@ class Scene2D : public Engine::Module,
   std::optional<Vec2> FirstClickable(int screenWidth, int screenHeight) const;
 
   int GetDepth() override { return 0; }
-  void SetVisible(bool visible) override { isVisible = visible; }
+  void SetVisible(bool visible) override;
 
   /// What the scene can show; not what it shows.
   std::unique_ptr<Engine::ModuleState> GetState() override;
@@ -54,9 +54,6 @@ class Scene2D : public Engine::Module,
   void DisableObjectEditing() { dragging.reset(); }
 
  private:
-  Engine& engine;
-  Graphics& graphics;
-  Random& random;
   std::shared_ptr<Scene> scene;
   SceneCommands sceneCommands;
   std::optional<ObjectDragging> dragging;

@@ -32,15 +32,26 @@ void SceneCamera::Place(const Placement& target) {
   for (SceneLayer& layer : layers) layer.shake = {};
 }
 
+void SceneCamera::Travel(const Placement& target, float way, bool arrives) {
+  if (arrives) return Arrive(target);
+  Place(MixCamera(arrived, target, way));
+}
+
 void SceneCamera::Arrive(const Placement& target) {
   if (!(target.scale > 0)) return;
   arrived = target;
   Place(target);
 }
 
-void SceneCamera::Shake(std::span<const std::string> names, Vec2 amount) {
+void SceneCamera::Shake(std::span<const std::string> names, Vec2 push) {
   for (SceneLayer& layer : layers) layer.shake = {};
-  for (SceneLayer* layer : FindLayers(names)) layer->shake = amount * layer->influence;
+  for (SceneLayer* layer : FindLayers(names)) layer->shake = push * layer->influence;
+}
+
+void SceneCamera::Shake(std::span<const std::string> names, Vec2 most, Random& random) {
+  const float x = random.Between(-most.x, most.x);
+  const float y = random.Between(-most.y, most.y);
+  Shake(names, {x, y});
 }
 
 Affine SceneCamera::ToWorld(const SceneLayer& layer) const {

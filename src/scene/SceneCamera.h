@@ -5,26 +5,15 @@
 #include <string_view>
 #include <vector>
 
+#include "base/Random.h"
 #include "platform/graphics/Camera.h"
-#include "scene/Tint.h"
+#include "scene/SceneLayer.h"
 
 namespace Plotvane {
 
 /// Where a placed object or the camera is, in the units of the scene's design size.
 struct Placement {
   float x = 0, y = 0, scale = 1;
-};
-
-/// One of the named sheets that the scene is painted on, the farthest first.
-struct SceneLayer {
-  std::string name;
-  /// How strongly the scene's camera moves and zooms the layer; 0 pins it to the view.
-  float influence = 1;
-  ChangingTint tint;
-  /// The push that the present step of a shake gives the layer.
-  Vec2 shake;
-  /// How much of the world one unit of the design covers.
-  float worldUnit = 1;
 };
 
 /// The scene's layers and the camera that travels over them. Its view is fixed; each layer is moved and
@@ -46,11 +35,17 @@ class SceneCamera {
   /// Shows the design's centre moved by (x, y) in the middle of the view, `scale` times as large, and ends
   /// the present step of a shake. A scale of 0 or less is ignored.
   void Place(const Placement& target);
-  /// The way ends there and the next one starts there.
+  /// Goes a part of the way to `target`. With `arrives` the next way starts there.
+  void Travel(const Placement& target, float way, bool arrives);
   void Arrive(const Placement& target);
   const Placement& Arrived() const { return arrived; }
-  /// Pushes the named layers off the place that the camera gives them, until the next step or placement.
-  void Shake(std::span<const std::string> names, Vec2 amount);
+  /// How many times as large as at rest things are shown.
+  float Zoom() const { return zoom; }
+  /// One step of a shake: pushes the named layers off the place that the camera gives them, until the next
+  /// step or placement.
+  void Shake(std::span<const std::string> names, Vec2 push);
+  /// The same by chance, no farther than `most` in any direction.
+  void Shake(std::span<const std::string> names, Vec2 most, Random& random);
 
   /// From the coordinates of the objects on a layer to the world.
   Affine ToWorld(const SceneLayer& layer) const;

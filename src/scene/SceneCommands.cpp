@@ -1,11 +1,12 @@
 #include "scene/SceneCommands.h"
 
 #include <algorithm>
-#include <cmath>
-#include <functional>
+#include <numbers>
 
 #include "engine/Easing.h"
 #include "scene/AnchorNode.h"
+#include "scene/ParticlesDescription.h"
+#include "scene/VideoDescription.h"
 #include "story/commands/Scene2D.h"
 
 namespace Plotvane {
@@ -14,8 +15,11 @@ namespace {
 using namespace Commands::Scene2D;
 using Scene2DNodes::AnchorNode;
 
-// Interpolations that look at other objects come after those that move them, and the shake after all placing.
+// What looks at other objects comes after that which moves them, and the shake after all placing.
 constexpr int AfterMoves = 1, AfterFollows = 16, AfterCamera = 17;
+
+/// What takes no longer than this is done at once.
+constexpr float Instant = 0.001F;
 
 /// The anchor that a command names, when it is a point of the scene for the moment.
 AnchorNode* FindAnchor(SceneObject& object, const std::string& anchor) {
@@ -48,21 +52,17 @@ Placement LookAt(const Scene& scene, const std::string& targetID, const std::str
   return {place.x - scene.camera.DesignWidth() / 2, place.y - scene.camera.DesignHeight() / 2, place.scale};
 }
 
-Placement Resolve(const Scene& scene, const MoveObject& command) {
-  if (const auto* move = dynamic_cast<const MoveObjectXY*>(&command)) return {move->x, move->y, move->scale};
-  const auto* move = dynamic_cast<const MoveObjectID*>(&command);
-  return move ? PlaceAt(scene, move->targetID, move->anchor) : Placement();
+Placement TargetOf(const Scene&, const MoveObjectXY& move) {
+  return {move.x, move.y, move.scale};
 }
-
-Placement Resolve(const Scene& scene, const MoveCamera& command) {
-  if (const auto* move = dynamic_cast<const MoveCameraXY*>(&command)) return {move->x, move->y, move->scale};
-  const auto* move = dynamic_cast<const MoveCameraID*>(&command);
-  return move ? LookAt(scene, move->targetID, move->anchor) : Placement();
+Placement TargetOf(const Scene& scene, const MoveObjectID& move) {
+  return PlaceAt(scene, move.targetID, move.anchor);
 }
-
-Placement Mix(const Placement& from, const Placement& to, float progress) {
-  return {std::lerp(from.x, to.x, progress), std::lerp(from.y, to.y, progress),
-          std::lerp(from.scale, to.scale, progress)};
+Placement TargetOf(const Scene&, const MoveCameraXY& move) {
+  return {move.x, move.y, move.scale};
+}
+Placement TargetOf(const Scene& scene, const MoveCameraID& move) {
+  return LookAt(scene, move.targetID, move.anchor);
 }
 
 template <class Colored>
@@ -70,194 +70,229 @@ Tint TintOf(const Colored& command) {
   return {{command.r, command.g, command.b, 1}, command.saturation};
 }
 
-/// Puts the commands of one state on its timeline. Callbacks share the scene and the command, since the
-/// timeline may outlive both their owners.
-struct Preparation {
-  std::shared_ptr<Scene> scene;
-  Random& random;
-  CommandTimeline& timeline;
-  IResources& resources;
+NodeDescriptionPtr DescriptionOf(const Scene&, const Particles& command) {
+  auto description = std::make_shared<Scene2DNodes::ParticlesDescription>();
+  description->path = command.path;
+  description->atlasPath = command.atlasPath;
+  description->emitter = command.emitter;
+  description->layer = command.layer;
+  description->x = command.x;
+  description->y = command.y;
+  description->scale = command.scale;
+  description->rotation = command.rotation * std::numbers::pi_v<float> / 180;
+  return description;
+}
 
-  /// A callback that acts on the scene as the command says.
-  template <class Kind, class Action>
-  auto OnScene(const std::shared_ptr<Kind>& command, Action action) const {
-    return [scene = scene, command, action](auto... progress) { action(*scene, *command, progress...); };
-  }
+/// As high as the design, in its middle.
+NodeDescriptionPtr DescriptionOf(const Scene& scene, const Video& command) {
+  auto description = std::make_shared<Scene2DNodes::VideoDescription>();
+  description->path = command.path;
+  description->layer = command.layer;
+  description->x = static_cast<float>(scene.Layout()->width / 2);
+  description->h = scene.camera.DesignHeight();
+  return description;
+}
 
-  /// The same on the object that the command names, if it is there at that moment.
-  template <class Kind, class Action>
-  auto OnObject(const std::shared_ptr<Kind>& command, Action action) const {
-    return [scene = scene, command, action](auto... progress) {
-      if (SceneObject* object = scene->FindObject(command->objectID))
-        action(*scene, *object, *command, progress...);
-    };
-  }
-
-  void AddEvent(const Command& command, std::function<void()> action,
-                const std::string& condition = {}) const {
-    timeline.AddEvent(command.id, condition, command.startTime, [action](float) { action(); });
-  }
-
-  /// A change that takes the command's time: `step` goes a part of the way, `finish` makes the end the start
-  /// of the next change. Without a duration it is done at once.
-  void AddChange(const Command& command, float duration, Easing easing, int order,
-                 std::function<void(float)> step, std::function<void()> finish) const {
-    const auto change = [easing, step, finish](float progress) {
-      step(Ease(easing, progress));
-      if (progress >= 1) finish();
-    };
-    if (duration > 0.001F) {
-      timeline.AddLerp(command.id, command.startTime, duration, change, order);
+/// Lets `act` do what the command says, to the object that it names if it names one.
+template <class Kind, class Act>
+auto Bind(const auto& stage, const std::shared_ptr<Kind>& command, const Act& act) {
+  return [stage, command, act](auto... progress) {
+    if constexpr (requires { command->objectID; }) {
+      if (SceneObject* object = stage.scene->FindObject(command->objectID))
+        act(stage, *object, *command, progress...);
     } else {
-      AddEvent(command, [change] { change(1); });
+      act(stage, *command, progress...);
     }
-  }
-
-  void Apply(const std::shared_ptr<AddObject>& command) const {
-    const auto add = [&resources = resources](Scene& scene, SceneObject& object, const AddObject& add) {
-      scene.AddObject(object, scene.FindDescription(add.descriptionID), resources);
-    };
-    AddEvent(*command, OnObject(command, add), command->condition);
-  }
-
-  void Apply(const std::shared_ptr<SetObjectVars>& command) const {
-    const auto set = [&resources = resources](Scene& scene, SceneObject& object, const SetObjectVars& set) {
-      scene.SetVariables(object, set.variables, resources);
-    };
-    AddEvent(*command, OnObject(command, set));
-  }
-
-  void Apply(const std::shared_ptr<RemoveObject>& command) const {
-    AddEvent(*command,
-             OnObject(command, [](Scene&, SceneObject& object, auto&) { object.root.SetActive(false); }));
-  }
-
-  void Apply(const std::shared_ptr<MoveObject>& command) const {
-    const auto step = [](Scene& scene, SceneObject& object, const MoveObject& move, float progress) {
-      object.Place(Mix(object.placement, Resolve(scene, move), progress));
-    };
-    const auto finish = [](Scene& scene, SceneObject& object, const MoveObject& move) {
-      object.Arrive(Resolve(scene, move));
-    };
-    AddChange(*command, command->time, command->easing, 0, OnObject(command, step),
-              OnObject(command, finish));
-  }
-
-  void Apply(const std::shared_ptr<FollowObject>& command) const {
-    const auto follow = [](Scene& scene, SceneObject& object, const FollowObject& follow, float) {
-      object.Arrive(PlaceAt(scene, follow.targetID, follow.anchor));
-    };
-    timeline.AddLerp(command->id, command->startTime, command->time, OnObject(command, follow), AfterMoves);
-  }
-
-  void Apply(const std::shared_ptr<FlipObject>& command) const {
-    AddEvent(*command, OnObject(command, [](Scene&, SceneObject& object, auto&) {
-      object.root.flipX = !object.root.flipX;
-    }));
-  }
-
-  void Apply(const std::shared_ptr<PushObjectFront>& command) const {
-    AddEvent(*command,
-             OnObject(command, [](Scene& scene, SceneObject& object, auto&) { scene.BringToFront(object); }));
-  }
-
-  void Apply(const std::shared_ptr<SetObjectColor>& command) const {
-    const auto step = [](Scene& scene, SceneObject& object, const SetObjectColor& color, float progress) {
-      object.tint.Step(TintOf(color), progress);
-      scene.ApplyColor(object);
-    };
-    const auto finish = [](Scene&, SceneObject& object, const SetObjectColor& color) {
-      object.tint.Finish(TintOf(color));
-    };
-    AddChange(*command, command->time, Easing::Linear, 0, OnObject(command, step), OnObject(command, finish));
-  }
-
-  /// Objects come at the start and leave at the end, as long as nothing draws the way between.
-  void Apply(const std::shared_ptr<ObjectTransition>& command) const {
-    const auto show = OnObject(command, [](Scene&, SceneObject& object, const ObjectTransition& transition) {
-      object.root.SetActive(!transition.outTransition);
-    });
-    const float delay = command->outTransition ? command->time : 0;
-    timeline.AddEvent(command->id, command->startTime + delay, [show](float) { show(); });
-  }
-
-  void Apply(const std::shared_ptr<AnimateObject>& command) const {
-    const auto animate = [](Scene&, SceneObject& object, const AnimateObject& animate, float progress) {
-      object.root.Animate(animate.animation, progress);
-    };
-    if (command->time > 0.001F) {
-      timeline.AddLerp(command->id, command->startTime, command->time, OnObject(command, animate));
-    } else {
-      AddEvent(*command, [play = OnObject(command, animate)] { play(-1.0F); });
-    }
-  }
-
-  void Apply(const std::shared_ptr<SetObjectClickable>& command) const {
-    const auto set = [](Scene&, SceneObject& object, const SetObjectClickable& clickable) {
-      object.clickTarget = clickable.nextID;
-    };
-    AddEvent(*command, OnObject(command, set));
-  }
-
-  void Apply(const std::shared_ptr<MoveCamera>& command) const {
-    const auto step = [](Scene& scene, const MoveCamera& move, float progress) {
-      scene.camera.Place(MixCamera(scene.camera.Arrived(), Resolve(scene, move), progress));
-    };
-    const auto finish = [](Scene& scene, const MoveCamera& move) {
-      scene.camera.Arrive(Resolve(scene, move));
-    };
-    const bool looksAtObject = dynamic_cast<const MoveCameraID*>(command.get());
-    AddChange(*command, command->time, command->easing, looksAtObject ? AfterFollows : 0,
-              OnScene(command, step), OnScene(command, finish));
-  }
-
-  void Apply(const std::shared_ptr<CameraFollow>& command) const {
-    const auto follow = [](Scene& scene, const CameraFollow& follow, float) {
-      scene.camera.Arrive(LookAt(scene, follow.targetID, follow.anchor));
-    };
-    timeline.AddLerp(command->id, command->startTime, command->time, OnScene(command, follow), AfterFollows);
-  }
-
-  void Apply(const std::shared_ptr<ShakeCamera>& command) const {
-    const auto shake = [&random = random](Scene& scene, const ShakeCamera& shake, float progress) {
-      const float x = random.Between(-shake.amountX, shake.amountX);
-      const float y = random.Between(-shake.amountY, shake.amountY);
-      scene.camera.Shake(shake.layers, Vec2{x, y} * (1 - progress));
-    };
-    timeline.AddLerp(command->id, command->startTime, command->time, OnScene(command, shake), AfterCamera);
-  }
-
-  void Apply(const std::shared_ptr<CameraColor>& command) const {
-    const auto step = [](Scene& scene, const CameraColor& color, float progress) {
-      for (SceneLayer* layer : scene.camera.FindLayers(color.layers)) {
-        layer->tint.Step(TintOf(color), progress);
-        scene.ApplyColor(*layer);
-      }
-    };
-    const auto finish = [](Scene& scene, const CameraColor& color) {
-      for (SceneLayer* layer : scene.camera.FindLayers(color.layers)) layer->tint.Finish(TintOf(color));
-    };
-    AddChange(*command, command->time, Easing::Linear, 0, OnScene(command, step), OnScene(command, finish));
-  }
-
-  /// Applies the command as the first of the kinds that it is.
-  template <class... Kinds>
-  bool ApplyFirst(const CommandPtr& command) const {
-    const auto apply = [&]<class Kind>(std::shared_ptr<Kind> known) {
-      if (known) Apply(known);
-      return known != nullptr;
-    };
-    return (apply(std::dynamic_pointer_cast<Kinds>(command)) || ...);
-  }
-};
+  };
+}
 
 }  // namespace
 
+/// Goes through what the commands will build, with the variables that each object will have by then.
+struct SceneCommands::Planning {
+  const Scene& scene;
+  IResourceRequests* requests;
+  std::vector<Scene::Plan> objects;
+
+  Scene::Plan* Find(const std::string& objectID) {
+    const auto object = std::ranges::find(objects, objectID, &Scene::Plan::objectID);
+    return object == objects.end() ? nullptr : &*object;
+  }
+
+  void Visit(Scene::Plan& plan) const {
+    scene.factories.Visit(plan.description, plan.variables, [&](const NodeDescription& node) {
+      plan.nodeIds.insert(node.id);
+      if (requests) scene.factories.RequestResources(node, *requests, scene.services);
+    });
+  }
+};
+
+// --- Ways to take effect
+
+template <class Kind, class Act>
+void SceneCommands::Once(Act act) {
+  effects.On<Kind>(
+      [act](const std::shared_ptr<Kind>& command, CommandTimeline& timeline, const Stage& stage) {
+        std::string condition;
+        if constexpr (requires { command->condition; }) condition = command->condition;
+        timeline.AddEvent(command->id, condition, command->startTime,
+                          [run = Bind(stage, command, act)](float) { run(); });
+      });
+}
+
+template <class Kind, class Act>
+void SceneCommands::Gradually(Act act, int order) {
+  effects.On<Kind>([=](const std::shared_ptr<Kind>& command, CommandTimeline& timeline, const Stage& stage) {
+    Easing easing = Easing::Linear;
+    if constexpr (requires { command->easing; }) easing = command->easing;
+    const auto change = [easing, run = Bind(stage, command, act)](float progress) {
+      run(Ease(easing, progress), progress >= 1);
+    };
+    if (command->time > Instant) {
+      timeline.AddLerp(command->id, command->startTime, command->time, change, order);
+    } else {
+      timeline.AddEvent(command->id, command->startTime, [change](float) { change(1); });
+    }
+  });
+}
+
+template <class Kind, class Act>
+void SceneCommands::Throughout(Act act, int order) {
+  effects.On<Kind>([=](const std::shared_ptr<Kind>& command, CommandTimeline& timeline, const Stage& stage) {
+    timeline.AddLerp(command->id, command->startTime, command->time, Bind(stage, command, act), order);
+  });
+}
+
+template <class Kind>
+void SceneCommands::Place(const char* name) {
+  plans.On<Kind>([](const std::shared_ptr<Kind>& command, Planning& planning) {
+    Scene::Plan unnamed{{}, DescriptionOf(planning.scene, *command), {}, {}};
+    planning.Visit(unnamed);
+  });
+  effects.On<Kind>(
+      [name](const std::shared_ptr<Kind>& command, CommandTimeline& timeline, const Stage& stage) {
+        // The same at every replay of the state, so that it comes only once.
+        const std::string objectID = name + NewGuid();
+        timeline.AddEvent(command->id, command->startTime, [=](float) {
+          stage.scene->PlaceOnce(objectID, DescriptionOf(*stage.scene, *command), stage.resources);
+        });
+      });
+}
+
+// --- The commands
+
+SceneCommands::SceneCommands(std::shared_ptr<Scene> ofScene) : scene(std::move(ofScene)) {
+  ListObjectCommands();
+  ListCameraCommands();
+  Place<Particles>("particle_");
+  Place<Video>("video_");
+}
+
+void SceneCommands::ListObjectCommands() {
+  plans.On<AddObject>([](const std::shared_ptr<AddObject>& add, Planning& planning) {
+    if (add->objectID.empty()) return;
+    Scene::Plan* plan = planning.Find(add->objectID);
+    if (!plan) plan = &planning.objects.emplace_back();
+    *plan = {add->objectID, planning.scene.FindDescription(add->descriptionID), {}, {}};
+    planning.Visit(*plan);
+  });
+  plans.On<SetObjectVars>([](const std::shared_ptr<SetObjectVars>& set, Planning& planning) {
+    Scene::Plan* plan = planning.Find(set->objectID);
+    if (!plan) return;
+    for (const auto& [name, value] : set->variables) plan->variables[name] = value;
+    planning.Visit(*plan);
+  });
+
+  Once<AddObject>([](const Stage& stage, SceneObject& object, const AddObject& add) {
+    stage.scene->AddObject(object, stage.scene->FindDescription(add.descriptionID), stage.resources);
+  });
+  Once<SetObjectVars>([](const Stage& stage, SceneObject& object, const SetObjectVars& set) {
+    stage.scene->SetVariables(object, set.variables, stage.resources);
+  });
+  Once<RemoveObject>([](const Stage&, SceneObject& object, auto&) { object.root.SetActive(false); });
+  Once<FlipObject>([](const Stage&, SceneObject& object, auto&) { object.root.flipX = !object.root.flipX; });
+  Once<PushObjectFront>(
+      [](const Stage& stage, SceneObject& object, auto&) { stage.scene->BringToFront(object); });
+  Once<SetObjectClickable>([](const Stage&, SceneObject& object, const SetObjectClickable& clickable) {
+    object.clickTarget = clickable.nextID;
+  });
+
+  const auto move = [](const Stage& stage, SceneObject& object, auto& move, float way, bool ends) {
+    object.Move(TargetOf(*stage.scene, move), way, ends);
+  };
+  Gradually<MoveObjectXY>(move);
+  Gradually<MoveObjectID>(move);
+  Throughout<FollowObject>(
+      [](const Stage& stage, SceneObject& object, const FollowObject& follow, float) {
+        object.Arrive(PlaceAt(*stage.scene, follow.targetID, follow.anchor));
+      },
+      AfterMoves);
+
+  Gradually<SetObjectColor>(
+      [](const Stage& stage, SceneObject& object, const SetObjectColor& color, float way, bool ends) {
+        object.tint.Change(TintOf(color), way, ends);
+        stage.scene->ApplyColor(object);
+      });
+
+  effects.On<AnimateObject>([](const std::shared_ptr<AnimateObject>& command, CommandTimeline& timeline,
+                               const Stage& stage) {
+    const auto animate = Bind(stage, command, [](auto&, SceneObject& object, auto& animate, float progress) {
+      object.root.Animate(animate.animation, progress);
+    });
+    if (command->time > Instant) {
+      timeline.AddLerp(command->id, command->startTime, command->time, animate);
+    } else {
+      // Without a time the animation plays by itself.
+      timeline.AddEvent(command->id, command->startTime, [animate](float) { animate(-1.0F); });
+    }
+  });
+
+  // Objects come at the start and leave at the end, as long as nothing draws the way between.
+  effects.On<ObjectTransition>(
+      [](const std::shared_ptr<ObjectTransition>& command, CommandTimeline& timeline, const Stage& stage) {
+        const auto show = Bind(stage, command, [](auto&, SceneObject& object, auto& transition) {
+          object.root.SetActive(!transition.outTransition);
+        });
+        const float delay = command->outTransition ? command->time : 0;
+        timeline.AddEvent(command->id, command->startTime + delay, [show](float) { show(); });
+      });
+}
+
+void SceneCommands::ListCameraCommands() {
+  const auto move = [](const Stage& stage, auto& move, float way, bool ends) {
+    stage.scene->camera.Travel(TargetOf(*stage.scene, move), way, ends);
+  };
+  Gradually<MoveCameraXY>(move);
+  Gradually<MoveCameraID>(move, AfterFollows);
+  Gradually<MoveCameraIDS>(move, AfterFollows);
+  Throughout<CameraFollow>(
+      [](const Stage& stage, const CameraFollow& follow, float) {
+        stage.scene->camera.Arrive(LookAt(*stage.scene, follow.targetID, follow.anchor));
+      },
+      AfterFollows);
+  Throughout<ShakeCamera>(
+      [](const Stage& stage, const ShakeCamera& shake, float progress) {
+        const Vec2 most = Vec2{shake.amountX, shake.amountY} * (1 - progress);
+        stage.scene->camera.Shake(shake.layers, most, stage.scene->services.random);
+      },
+      AfterCamera);
+  Gradually<CameraColor>([](const Stage& stage, const CameraColor& color, float way, bool ends) {
+    for (SceneLayer* layer : stage.scene->camera.FindLayers(color.layers)) {
+      layer->tint.Change(TintOf(color), way, ends);
+      stage.scene->ApplyColor(*layer);
+    }
+  });
+}
+
 bool SceneCommands::Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) const {
-  return Preparation{scene, random, timeline, resources}
-      .ApplyFirst<AddObject, SetObjectVars, RemoveObject, MoveObject, FollowObject, FlipObject,
-                  PushObjectFront, SetObjectColor, ObjectTransition, AnimateObject, SetObjectClickable,
-                  MoveCamera, CameraFollow, ShakeCamera, CameraColor>(command);
+  return effects.Run(command, timeline, {scene, resources});
+}
+
+std::vector<Scene::Plan> SceneCommands::PlanObjects(const CommandList& commands,
+                                                    IResourceRequests* requests) const {
+  Planning planning{*scene, requests, {}};
+  for (const CommandPtr& command : commands) plans.Run(command, planning);
+  return std::move(planning.objects);
 }
 
 }  // namespace Plotvane

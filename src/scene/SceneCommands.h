@@ -1,26 +1,55 @@
 #pragma once
 
 #include <memory>
+#include <vector>
 
-#include "base/Random.h"
 #include "engine/CommandTimeline.h"
+#include "scene/CommandTable.h"
 #include "scene/Scene.h"
-#include "story/Command.h"
 
 namespace Plotvane {
 
-/// Gives the scene's commands their place on the timeline of the state that is being prepared. Their effect
-/// comes when the timeline reaches them; objects are looked up by id at that moment.
+/// What each of the scene's commands does: the constructor lists them. Their effect comes when the timeline
+/// of their state reaches them; objects are looked up by id at that moment.
 class SceneCommands {
  public:
-  SceneCommands(std::shared_ptr<Scene> scene, Random& random) : scene(std::move(scene)), random(random) {}
+  explicit SceneCommands(std::shared_ptr<Scene> scene);
 
+  /// What the commands of a state will put into the scene. With `requests`, the files for it are asked for.
+  std::vector<Scene::Plan> PlanObjects(const CommandList& commands, IResourceRequests* requests) const;
   /// False for a command that is not the scene's.
   bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) const;
 
  private:
+  /// Where an effect acts. The timeline that keeps it may outlive all else.
+  struct Stage {
+    std::shared_ptr<Scene> scene;
+    IResources& resources;
+  };
+  struct Planning;
+
+  void ListObjectCommands();
+  void ListCameraCommands();
+
+  // Ways to take effect. `act` gets the stage, the object if the command names one (without it nothing
+  // happens), and the command.
+
+  template <class Kind, class Act>
+  void Once(Act act);
+  /// A change that takes the command's time: `act` also gets the part of the way that is done, and whether
+  /// the change ends there. Without a time it is done at once.
+  template <class Kind, class Act>
+  void Gradually(Act act, int order = 0);
+  /// `act` also gets the part of the time that has passed, at every moment anew.
+  template <class Kind, class Act>
+  void Throughout(Act act, int order);
+  /// Puts something into the scene that has no name in the story and stays until the state ends.
+  template <class Kind>
+  void Place(const char* name);
+
   std::shared_ptr<Scene> scene;
-  Random& random;
+  CommandTable<CommandTimeline&, const Stage&> effects;
+  CommandTable<Planning&> plans;
 };
 
 }  // namespace Plotvane

@@ -1,5 +1,7 @@
 #include "scene/SceneObject.h"
 
+#include <cmath>
+
 namespace Plotvane {
 
 void ObjectRootNode::ResetTransform() {
@@ -10,6 +12,12 @@ void ObjectRootNode::ResetTransform() {
 
 Affine ObjectRootNode::Placed() const {
   return Affine::Translation(transitionOffset) * TransformNode::Placed() * Affine::Scaling(transitionScale);
+}
+
+void SceneObject::Move(const Placement& target, float way, bool arrives) {
+  root.position = {std::lerp(placement.x, target.x, way), std::lerp(placement.y, target.y, way)};
+  root.scale = std::lerp(placement.scale, target.scale, way);
+  if (arrives) placement = target;
 }
 
 }  // namespace Plotvane

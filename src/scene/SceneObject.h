@@ -17,7 +17,7 @@ class ObjectRootNode : public TransformNode {
   Vec2 transitionScale{1, 1};
 
   void ResetTransform() override;
-  const SceneLayer* FindLayer(std::string_view name) const override { return camera.FindLayer(name); }
+  const SceneCamera* Camera() const override { return &camera; }
   Affine ToWorld(const SceneLayer& layer) const override { return camera.ToWorld(layer) * Placed(); }
 
  protected:
@@ -31,16 +31,9 @@ class ObjectRootNode : public TransformNode {
 struct SceneObject {
   SceneObject(std::string id, const SceneCamera& camera) : id(std::move(id)), root(camera) {}
 
-  /// Puts the object somewhere on its way.
-  void Place(const Placement& place) {
-    root.position = {place.x, place.y};
-    root.scale = place.scale;
-  }
-  /// The way ends here and the next one starts here.
-  void Arrive(const Placement& place) {
-    placement = place;
-    Place(place);
-  }
+  /// Goes a part of the way to `target`. With `arrives` the next way starts there.
+  void Move(const Placement& target, float way, bool arrives);
+  void Arrive(const Placement& target) { Move(target, 1, true); }
 
   std::string id;
   ObjectRootNode root;

@@ -11,12 +11,13 @@ Color ApplySaturation(const Color& color, float saturation) {
           std::lerp(luma, color.b, saturation), std::lerp(1.0F, color.a, saturation)};
 }
 
-void ChangingTint::Step(const Tint& target, float progress) {
-  const float t = std::clamp(progress, 0.0F, 1.0F);
+void ChangingTint::Change(const Tint& target, float way, bool ends) {
+  const float t = std::clamp(way, 0.0F, 1.0F);
   const auto mix = [t](float from, float to) { return std::lerp(from, to, t); };
   now = {{mix(start.color.r, target.color.r), mix(start.color.g, target.color.g),
           mix(start.color.b, target.color.b), mix(start.color.a, target.color.a)},
          mix(start.saturation, target.saturation)};
+  if (ends) start = target;
 }
 
 }  // namespace Plotvane

@@ -22,9 +22,9 @@ class ChangingTint {
  public:
   const Tint& Now() const { return now; }
   void Set(const Tint& tint) { now = start = tint; }
-  /// A part of the way to `target`; progress outside 0 to 1 counts as the nearer end.
-  void Step(const Tint& target, float progress);
-  void Finish(const Tint& target) { start = target; }
+  /// Goes a part of the way to `target`; outside 0 to 1 it counts as the nearer end. With `ends` the next
+  /// change starts from there.
+  void Change(const Tint& target, float way, bool ends);
 
  private:
   Tint now, start;

@@ -3,7 +3,24 @@
 #include <algorithm>
 #include <numbers>
 
+#include "scene/NodeFactories.h"
+
 namespace Plotvane::Scene2DNodes {
+
+void TransformNode::Register(NodeKinds& kinds) {
+  kinds.Add<Description>(
+      "Plotvane.Player.Scene2DNodes.TransformNode+Description",
+      {
+          .createNode =
+              [](auto& description, auto&) {
+                auto node = std::make_unique<TransformNode>();
+                node->position = {description.x, description.y};
+                node->scale = description.scale;
+                return node;
+              },
+          .getChildDescriptions = [](auto& description, auto&) { return description.children; },
+      });
+}
 
 void TransformNode::ResetTransform() {
   position = {};
@@ -17,10 +34,11 @@ Node& TransformNode::AddChild(std::unique_ptr<Node> child) {
   return *children.emplace_back(std::move(child));
 }
 
-void TransformNode::ShowOnly(std::span<const Node* const> shown) {
+void TransformNode::HideOthers(std::span<const Node* const> named) {
   for (const auto& child : children) {
-    const bool isShown = std::ranges::find(shown, child.get()) != shown.end();
-    if (child->IsActive() != isShown) child->SetActive(isShown);
+    if (!child->IsActive() || std::ranges::find(named, child.get()) != named.end()) continue;
+    if (auto* container = dynamic_cast<TransformNode*>(child.get())) container->HideAll();
+    child->SetActive(false);
   }
 }
 
@@ -64,7 +82,8 @@ TransformNode& TransformNode::Root() {
 }
 
 const SceneLayer* TransformNode::FindLayer(std::string_view name) const {
-  return parent ? parent->FindLayer(name) : nullptr;
+  const SceneCamera* camera = Camera();
+  return camera ? camera->FindLayer(name) : nullptr;
 }
 
 Affine TransformNode::ToWorld(const SceneLayer& layer) const {
@@ -99,7 +118,7 @@ std::optional<Rect> TransformNode::GetBounds() const {
   return all;
 }
 
-bool TransformNode::HitTest(Vec2 point) const {
+bool TransformNode::HitTest(Vec2 point) {
   for (const auto& child : children) {
     if (child->IsActive() && child->HitTest(point)) return true;
   }
@@ -121,6 +140,13 @@ void TransformNode::Draw(Painter& painter, const SceneLayer& drawn, const Affine
   for (const auto& child : children) {
     if (child->IsActive() && (!child->layer || child->layer == &drawn)) child->Draw(painter, drawn, inner);
   }
+}
+
+void TransformNode::Settle(bool isSeen) {
+  // What lies in a hidden container has been told when that was hidden.
+  if (!isSeen && !wasSeen) return;
+  Node::Settle(isSeen);
+  for (const auto& child : children) child->Settle(isSeen && child->IsActive());
 }
 
 }  // namespace Plotvane::Scene2DNodes

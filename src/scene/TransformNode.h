@@ -23,6 +23,9 @@ class TransformNode : public Node {
     }
   };
 
+  /// Makes this kind of node known.
+  static void Register(NodeKinds& kinds);
+
   Vec2 position;
   /// Counter-clockwise, in degrees.
   float rotation = 0;
@@ -34,10 +37,12 @@ class TransformNode : public Node {
 
   virtual Node& AddChild(std::unique_ptr<Node> child);
   const std::vector<std::unique_ptr<Node>>& Children() const { return children; }
-  /// Shows these children and hides the others. What is right already is left alone, since some nodes start
-  /// anew when they are shown.
-  virtual void ShowOnly(std::span<const Node* const> shown);
-  /// Hides every node of the tree below, so that each starts anew when it is shown again.
+  /// The object's description names the child for the moment.
+  virtual void ShowChild(Node& child) { child.SetActive(true); }
+  /// It names no others than these: the rest is hidden with all that is in it, so that each node starts anew
+  /// when it is shown again.
+  virtual void HideOthers(std::span<const Node* const> named);
+  /// Hides every node of the tree below.
   void HideAll();
   /// Removes every node of the tree below whose id is not in the set, with all that it holds.
   void PruneChildren(const std::set<std::string>& keep);
@@ -50,8 +55,10 @@ class TransformNode : public Node {
   /// The top container of the placed object to which this one belongs.
   TransformNode& Root();
 
+  /// The camera of the scene in which the node stands; null outside of one.
+  virtual const SceneCamera* Camera() const { return parent ? parent->Camera() : nullptr; }
   /// Null for a name that is not one of the scene's layers.
-  virtual const SceneLayer* FindLayer(std::string_view name) const;
+  const SceneLayer* FindLayer(std::string_view name) const;
   /// From the coordinates of the nodes in here to the world.
   virtual Affine ToWorld(const SceneLayer& layer) const;
 
@@ -59,10 +66,11 @@ class TransformNode : public Node {
   void Animate(const std::string& animation, float progress) override;
   void SetVariables(const ObjectVariables&) override;
   std::optional<Rect> GetBounds() const override;
-  bool HitTest(Vec2 point) const override;
+  bool HitTest(Vec2 point) override;
   void Update(float seconds) override;
   bool NeedsWideColors() const override;
   void Draw(Painter&, const SceneLayer&, const Affine& toWorld) const override;
+  void Settle(bool isSeen) override;
 
  protected:
   /// From the coordinates of the nodes in here to those of the container around.

@@ -21,7 +21,7 @@ using NodeDescriptionPtr = std::shared_ptr<NodeDescription>;
 
 struct LayerDescription {
   std::string name;
-  /// How strongly the camera moves and zooms the layer.
+  /// The parallax: how strongly the camera moves and zooms the layer.
   float influence = 1;
 
   static constexpr auto Fields() {

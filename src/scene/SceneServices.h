@@ -1,0 +1,26 @@
+#pragma once
+
+#include <memory>
+
+#include "base/Random.h"
+#include "engine/Engine.h"
+#include "media/Media.h"
+#include "platform/graphics/Graphics.h"
+
+namespace Plotvane {
+
+class Font;
+
+/// What the scene and its nodes use of the world around them. All of it outlives them.
+struct SceneServices {
+  /// `engine.Frame()` tells what the player does.
+  Engine& engine;
+  /// Loads files, pictures and sounds.
+  Media& media;
+  Graphics& graphics;
+  Random& random;
+  /// Null when there is none: texts stay away then.
+  std::shared_ptr<const Font> font;
+};
+
+}  // namespace Plotvane
