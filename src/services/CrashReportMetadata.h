@@ -1,0 +1,30 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "services/OutsideServices.h"
+
+namespace Plotvane {
+
+/// Short marks that tell a crash report what was going on.
+class CrashReportMetadata {
+ public:
+  explicit CrashReportMetadata(CrashReports& reports) : reports(reports) {}
+
+  /// The server's number of the player.
+  void SetUserId(std::string_view value) { SetValue("userID", value); }
+  void SetScreen(std::string_view value) { SetValue("ui", value); }
+  void SetSuspend(std::string_view value) { SetValue("suspend", value); }
+  void SetAdNetwork(std::string_view value) { SetValue("ad", value); }
+  void SetSignInState(std::string_view value) { SetValue("gpg", value); }
+  void SetPushState(std::string_view value) { SetValue("push", value); }
+
+  /// Long values are cut.
+  void SetValue(const std::string& key, std::string_view value);
+
+ private:
+  CrashReports& reports;
+};
+
+}  // namespace Plotvane

@@ -1,0 +1,119 @@
+#include "services/desktop/DesktopNotifications.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include <systemd/sd-bus.h>
+
+#include "base/Log.h"
+
+namespace Plotvane {
+namespace {
+
+/// Asks the desktop; none when there is no desktop, or it refuses.
+template <class... Arguments>
+std::optional<std::uint32_t> Ask(const char* method, const char* types, Arguments... arguments) {
+  constexpr const char* Service = "org.freedesktop.Notifications";
+  constexpr std::uint64_t Patience = 2'000'000;  // in microseconds
+
+  sd_bus* bus = nullptr;
+  sd_bus_message* reply = nullptr;
+  int status = sd_bus_open_user(&bus);
+  if (status >= 0) status = sd_bus_set_method_call_timeout(bus, Patience);
+  if (status >= 0) {
+    status = sd_bus_call_method(bus, Service, "/org/freedesktop/Notifications", Service, method, nullptr,
+                                &reply, types, arguments...);
+  }
+  std::uint32_t answer = 0;
+  if (status >= 0 && !sd_bus_message_is_empty(reply)) status = sd_bus_message_read(reply, "u", &answer);
+  sd_bus_message_unref(reply);
+  sd_bus_flush_close_unref(bus);
+  if (status >= 0) return answer;
+  Log::Info(std::string("The desktop shows no notifications: ") + std::strerror(-status));
+  return std::nullopt;
+}
+
+/// Desktops read tags in the text.
+std::string Escape(const std::string& text) {
+  std::string escaped;
+  for (const char c : text) {
+    if (c == '<' || c == '>' || c == '&') {
+      escaped += c == '<' ? "&lt;" : c == '>' ? "&gt;" : "&amp;";
+    } else {
+      escaped += c;
+    }
+  }
+  return escaped;
+}
+
+}  // namespace
+
+DesktopNotifications::~DesktopNotifications() {
+  if (!thread.joinable()) return;
+  {
+    std::lock_guard lock(mutex);
+    closing = true;
+  }
+  changed.notify_one();
+  thread.join();
+}
+
+Result<> DesktopNotifications::RegisterChannel(const std::string&, const std::string&, const std::string&) {
+  // Desktops know senders, not channels.
+  return {};
+}
+
+Result<> DesktopNotifications::Schedule(const Notification& notification, const std::string&) {
+  {
+    std::lock_guard lock(mutex);
+    waiting[notification.id] = notification;
+  }
+  if (!thread.joinable()) thread = std::thread(&DesktopNotifications::Work, this);
+  changed.notify_one();
+  return {};
+}
+
+void DesktopNotifications::Cancel(int id) {
+  if (!thread.joinable()) return;
+  {
+    std::lock_guard lock(mutex);
+    waiting.erase(id);
+    cancelled.push_back(id);
+  }
+  changed.notify_one();
+}
+
+void DesktopNotifications::Work() {
+  std::unique_lock lock(mutex);
+  while (!closing) {
+    const auto time = [](const auto& entry) { return entry.second.time; };
+    const auto next = std::ranges::min_element(waiting, {}, time);
+    if (!cancelled.empty()) {
+      const int id = cancelled.back();
+      cancelled.pop_back();
+      lock.unlock();
+      if (const auto entry = shown.extract(id)) Ask("CloseNotification", "u", entry.mapped());
+      lock.lock();
+    } else if (next == waiting.end()) {
+      changed.wait(lock);
+    } else if (next->second.time > std::chrono::system_clock::now()) {
+      changed.wait_until(lock, Clock::Time(next->second.time));
+    } else {
+      const Notification due = waiting.extract(next).mapped();
+      lock.unlock();
+      Show(due);
+      lock.lock();
+    }
+  }
+}
+
+void DesktopNotifications::Show(const Notification& notification) {
+  const auto previous = shown.find(notification.id);
+  const std::uint32_t replaced = previous == shown.end() ? 0 : previous->second;
+  constexpr int UsualTime = -1;
+  const auto name = Ask("Notify", "susssasa{sv}i", "Plotvane", replaced, "", notification.title.c_str(),
+                        Escape(notification.text).c_str(), 0, 0, UsualTime);
+  if (name) shown[notification.id] = *name;
+}
+
+}  // namespace Plotvane

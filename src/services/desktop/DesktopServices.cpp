@@ -1,0 +1,17 @@
+#include "services/desktop/DesktopServices.h"
+
+#include "services/desktop/CrashReportFile.h"
+#include "services/desktop/DesktopLinks.h"
+#include "services/desktop/DesktopNotifications.h"
+
+namespace Plotvane {
+
+OutsideServices DesktopServices(const Folders& folders) {
+  OutsideServices services;
+  services.crashReports = std::make_shared<CrashReportFile>(folders.data / "crash.txt");
+  services.notifications = std::make_shared<DesktopNotifications>();
+  services.links = std::make_shared<DesktopLinks>();
+  return services;
+}
+
+}  // namespace Plotvane
