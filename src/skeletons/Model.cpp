@@ -1,0 +1,33 @@
+#include "skeletons/Model.h"
+
+#include <algorithm>
+
+namespace Plotvane::Skeletons {
+namespace {
+
+int FindNamed(const auto& list, std::string_view name) {
+  const auto found =
+      std::ranges::find(list, name, [](const auto& entry) -> const std::string& { return entry.name; });
+  return found == list.end() ? -1 : static_cast<int>(found - list.begin());
+}
+
+}  // namespace
+
+int Model::FindBone(std::string_view name) const {
+  return FindNamed(bones, name);
+}
+
+int Model::FindSlot(std::string_view name) const {
+  return FindNamed(slots, name);
+}
+
+int Model::FindSkin(std::string_view name) const {
+  return FindNamed(skins, name);
+}
+
+const Animation* Model::FindAnimation(std::string_view name) const {
+  const int found = FindNamed(animations, name);
+  return found < 0 ? nullptr : &animations[found];
+}
+
+}  // namespace Plotvane::Skeletons
