@@ -54,7 +54,7 @@ std::unique_ptr<AdUnit>& AdsManager::Unit(Network kind) {
 }
 
 bool AdsManager::IsReady(Network kind) const {
-  const auto& unit = units.at(static_cast<std::size_t>(kind));
+  const auto& unit = units[static_cast<std::size_t>(kind)];
   return unit && unit->IsReady();
 }
 

@@ -222,8 +222,8 @@ TEST_F(AnalyticsServiceTest, TheServicesBesideItAreStartedAndTold) {
   EXPECT_THAT(notes.values["push"], ElementsAre("in", "cw", "rd", "tr", "st", "cw", "er UpdateRequired"));
 }
 
-template <class Response>
-Task<> Keep(Task<ApiReply<Response>> call, std::optional<ApiReply<Response>>& reply) {
+template <class Reply>
+Task<> Keep(Task<Reply> call, std::optional<Reply>& reply) {
   reply = co_await call;
 }
 
@@ -242,22 +242,21 @@ TEST_F(AnalyticsServiceTest, TheServerGetsEveryRecordOnceFromTheSameAccount) {
     HttpClient http(scheduler, {.certificateAuthorityFile = api.certificateAuthority});
     ApiClient client(scheduler, http, api, {identity.uuid, identity.guid, "1.0"}, analytics.get());
     const auto wait = [&](auto call) {
-      decltype(call.await_resume()) failed;
-      std::optional<decltype(failed)> reply;
+      std::optional<decltype(call.await_resume())> reply;
       const auto task = scheduler.Start(Keep(std::move(call), reply));
       EXPECT_TRUE(FramesUntil(scheduler, [&] { return reply.has_value(); }));
-      return reply.value_or(failed);
+      EXPECT_TRUE(reply.value()) << "the call failed";
+      return *reply;
     };
     between(client, wait);
-    const auto login = wait(client.Login({}, api.packageName, analytics->GetReferrer(), "0", "phone", "NL"));
-    EXPECT_TRUE(login) << login.failure;
-    return login ? login->userStatus->ruby : 0;
+    return wait(client.Login({}, api.packageName, analytics->GetReferrer(), "0", "phone", "NL"))
+        ->userStatus->ruby;
   };
 
   analytics->SendMetric("click", {"gl_url"});
   const auto metric = Pending()[0]["id"].get<std::string>();
   const int rubies = logIn([&](ApiClient& client, const auto& wait) {
-    EXPECT_TRUE(wait(client.GetUserStatus()));
+    wait(client.GetUserStatus());
     EXPECT_TRUE(analytics->HasPendingAnalytics()) << "only a log-in says what was received";
   });
   EXPECT_EQ(server.CountInLog("X-analytics=1"), 2);
@@ -266,8 +265,8 @@ TEST_F(AnalyticsServiceTest, TheServerGetsEveryRecordOnceFromTheSameAccount) {
 
   // Something was bought, then the settings are wiped: the same purse is there.
   const int left = logIn([&](ApiClient& client, const auto& wait) {
-    EXPECT_TRUE(wait(client.LoadGameProgress(1, 11, 1, 1)));
-    EXPECT_TRUE(wait(client.RequestLocalPurchase("glass", 1, 1, 11, 1)));
+    wait(client.LoadGameProgress(1, 11, 1, 1));
+    wait(client.RequestLocalPurchase("glass", 1, 1, 11, 1));
   });
   EXPECT_LT(left, rubies);
   std::filesystem::remove(folder.path / "settings");
