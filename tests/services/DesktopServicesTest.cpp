@@ -105,7 +105,7 @@ TEST(DesktopServices, NotificationsAreShownWhenTheyAreDue) {
                                        "0 Later: soon", "close 41"));
 }
 
-TEST(DesktopServices, OnlyLinksOfTheWebAndMailAreOpened) {
+TEST(DesktopServices, OnlyLinksOfTheWebAreOpened) {
   TemporaryFolder folder;
   const auto opener = folder.path / "xdg-open", opened = folder.path / "opened";
   std::ofstream(opener) << "#!/bin/sh\nprintf '%s|' \"$@\" >> " << opened.native() << "\n";
@@ -114,8 +114,9 @@ TEST(DesktopServices, OnlyLinksOfTheWebAndMailAreOpened) {
   setenv("PATH", (folder.path.native() + ":" + path).c_str(), 1);
 
   const OutsideServices services = DesktopServices({.data = folder.path, .cache = folder.path});
-  for (const char* link : {"", "file:///etc/passwd", "javascript:alert(1)", "--help", "/bin/sh", "http",
-                           "https://a.example/ --option", "https://a.example/\nx"}) {
+  for (const char* link :
+       {"", "file:///etc/passwd", "javascript:alert(1)", "mailto:a@a.example?attach=/etc/passwd", "--help",
+        "/bin/sh", "http", "https://a.example/ --option", "https://a.example/\nx"}) {
     EXPECT_FALSE(services.links->Open(link)) << link;
   }
   Scheduler scheduler;
@@ -124,6 +125,8 @@ TEST(DesktopServices, OnlyLinksOfTheWebAndMailAreOpened) {
   };
   EXPECT_TRUE(services.links->Open("HTTPS://a.example/?a=$(id)&b=;'"));
   EXPECT_TRUE(sees("HTTPS://a.example/?a=$(id)&b=;'|"));
+  setenv("PATH", "/nowhere", 1);
+  EXPECT_FALSE(services.links->Open("https://a.example/")) << "there is nothing to open it with";
   setenv("PATH", path.c_str(), 1);
 }
 

@@ -4,8 +4,8 @@
 
 namespace Plotvane {
 
-/// Hands links to the browser or the mail program of the desktop. Links come from a server and from stories:
-/// no other program and no file is opened.
+/// Hands links to the desktop's browser. They come from a server and from stories: no file and no other
+/// program is opened.
 class DesktopLinks : public Links {
  public:
   bool Open(const std::string& link) override;
