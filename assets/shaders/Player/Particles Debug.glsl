@@ -1,0 +1,8 @@
+// Dots of plain colour.
+#include "include/Common.glsl"
+
+#ifdef FRAGMENT
+void main() {
+  result = vColor;
+}
+#endif

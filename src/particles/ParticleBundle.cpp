@@ -1,0 +1,60 @@
+#include "particles/ParticleBundle.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace Plotvane::Particles {
+namespace {
+
+std::vector<SpriteComponent> FindSprites(const BundleData::Settings& settings, const AtlasData& atlas) {
+  using enum BundleData::ComponentType;
+  std::vector<SpriteComponent> sprites;
+  if (settings.componentType == Sprite) {
+    const auto frame = atlas.frames.find(settings.componentID);
+    if (frame != atlas.frames.end()) sprites.emplace_back(frame->second, settings.componentParams);
+  } else if (settings.componentType == AnimatedSprite) {
+    const std::string prefix = "mc_" + settings.componentID + "_";
+    for (auto frame = atlas.frames.lower_bound(prefix);
+         frame != atlas.frames.end() && frame->first.starts_with(prefix); ++frame)
+      sprites.emplace_back(frame->second, settings.componentParams);
+  }
+  return sprites;
+}
+
+template <class Part, class Key>
+const Part* FindFirst(const std::vector<Part>& parts, const Key& key, auto member) {
+  const auto found = std::ranges::find(parts, key, member);
+  return found == parts.end() ? nullptr : &*found;
+}
+
+}  // namespace
+
+SpriteComponent::SpriteComponent(const AtlasData::Frame& stored, const BundleData::ComponentParams& params)
+    : halfSize{stored.spriteSourceSize.w / 2, stored.spriteSourceSize.h / 2},
+      center{-2 * halfSize.x * (params.anchorX + stored.pivot.x - 1),
+             -2 * halfSize.y * (params.anchorY + stored.pivot.y - 1)},
+      frame{stored.frame.x, stored.frame.y, stored.frame.w, stored.frame.h},
+      rotated(stored.rotated) {}
+
+Emitter::Emitter(BundleData::Emitter data, const AtlasData& atlas)
+    : BundleData::Emitter(std::move(data)), sprites(FindSprites(particleSettings, atlas)) {}
+
+ParticleBundle::ParticleBundle(BundleData data, const AtlasData& atlas, TexturePtr texture)
+    : sequences(std::move(data.sequences)), texture(std::move(texture)) {
+  emitters.reserve(data.emitters.size());
+  for (BundleData::Emitter& emitter : data.emitters) emitters.emplace_back(std::move(emitter), atlas);
+}
+
+const Emitter* ParticleBundle::FindEmitter(std::string_view name) const {
+  return FindFirst(emitters, name, &Emitter::name);
+}
+
+const Emitter* ParticleBundle::FindEmitter(int id) const {
+  return FindFirst(emitters, id, &Emitter::id);
+}
+
+const BundleData::Sequence* ParticleBundle::FindSequence(int id) const {
+  return FindFirst(sequences, id, &BundleData::Sequence::id);
+}
+
+}  // namespace Plotvane::Particles

@@ -1,0 +1,52 @@
+#include "particles/ParticleEffect.h"
+
+#include "particles/EmitterInstance.h"
+#include "particles/SequenceEffect.h"
+
+namespace Plotvane::Particles {
+
+ParticleEffect::ParticleEffect(const ParticleBundle& bundle, const Emitter& emitter, Random& random)
+    : random(random), bundle(bundle) {
+  Spawn({BundleData::Spawn::Kind::Emitter, emitter.id}, {}, 0);
+}
+
+void ParticleEffect::Update(float seconds) {
+  for (const auto& instance : instances) instance->nesting = 0;
+  // What starts meanwhile joins the list and takes its turn.
+  for (std::size_t i = 0; i < instances.size(); ++i) {
+    const std::shared_ptr<EffectInstance> instance = instances[i];
+    nesting = instance->nesting;
+    instance->Update(seconds, *this);
+  }
+  nesting = 0;
+  for (Particle& particle : particles) particle.Update(seconds, *this);
+  std::erase_if(instances, [](const auto& instance) { return instance->finished; });
+  std::erase_if(particles, [](const Particle& particle) { return particle.dead; });
+}
+
+std::shared_ptr<EffectInstance> ParticleEffect::Spawn(const BundleData::Spawn& spawn, Vec2 position,
+                                                      float rotation) {
+  if (nesting >= MostNesting || instances.size() >= MostInstances) return nullptr;
+  std::shared_ptr<EffectInstance> instance = Make(spawn);
+  if (!instance) return nullptr;
+  instance->adoptRotation = spawn.adoptRotation;
+  instance->baseRotation = instance->rotation;
+  instance->Follow(position, rotation);
+  instance->nesting = ++nesting;
+  instance->Init(*this);
+  --nesting;
+  instances.push_back(instance);
+  return instance;
+}
+
+std::shared_ptr<EffectInstance> ParticleEffect::Make(const BundleData::Spawn& spawn) const {
+  using enum BundleData::Spawn::Kind;
+  if (spawn.type == Emitter) {
+    const auto* emitter = bundle.FindEmitter(spawn.id);
+    return emitter ? std::make_shared<EmitterInstance>(*emitter, random) : nullptr;
+  }
+  const auto* sequence = spawn.type == Sequence ? bundle.FindSequence(spawn.id) : nullptr;
+  return sequence ? std::make_shared<SequenceEffect>(*sequence) : nullptr;
+}
+
+}  // namespace Plotvane::Particles
