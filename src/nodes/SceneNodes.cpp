@@ -2,6 +2,7 @@
 
 #include "nodes/ImageNode.h"
 #include "nodes/ImageScrollNode.h"
+#include "nodes/ParticlesNode.h"
 #include "nodes/SequenceNode.h"
 #include "nodes/TextNode.h"
 #include "nodes/VariantsNode.h"
@@ -21,6 +22,7 @@ void RegisterNodes(NodeKinds kinds) {
   ImageNode::Register(kinds);
   ImageScrollNode::Register(kinds);
   TextNode::Register(kinds);
+  ParticlesNode::Register(kinds);
 }
 
 }  // namespace

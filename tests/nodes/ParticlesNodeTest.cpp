@@ -1,0 +1,114 @@
+#include "nodes/ImageNode.h"
+#include "nodes/ParticlesNode.h"
+#include "nodes/PlayedScene.h"
+#include "story/commands/Scene2D.h"
+
+namespace Plotvane::Testing {
+namespace {
+
+using namespace Commands::Scene2D;
+using namespace Scene2DNodes;
+
+constexpr Pixel Black{0, 0, 0}, White{255, 255, 255}, Red{255, 0, 0}, Green{0, 255, 0};
+
+/// One dot of 10 x 10 that sets out for the right at 10 a second.
+constexpr const char* Bundle = R"({"emitters": [{"name": "dot", "spawnCountMin": 1, "spawnCountMax": 1,
+  "particleSettings": {"componentID": "dot", "componentParams": {"anchorX": 0.5, "anchorY": 0.5},
+    "durationMin": 10, "durationMax": 10, "useMotion": true, "distanceMin": 156.25, "distanceMax": 156.25}}]})";
+
+std::string Atlas(const std::string& image) {
+  return R"({"frames": {"dot": {"frame": {"w": 10, "h": 10}, "spriteSourceSize": {"w": 10, "h": 10},
+             "pivot": {"x": 0.5, "y": 0.5}}}, "meta": {"image": ")" +
+         image + "\"}}";
+}
+
+class ParticlesNodeTest : public testing::Test, public PlayedScene {
+ protected:
+  ParticlesNodeTest() {
+    AddText("fx/bundle.json", Bundle);
+    AddText("fx/atlas.json", Atlas("dot.png"));
+    AddPicture("fx/dot.png", 10, 10, [](int, int) { return White; });
+  }
+
+  void AddText(const std::string& path, const std::string& text) {
+    files.contents[path] = Bytes(text.begin(), text.end());
+  }
+
+  static void SetPaths(auto& particles) {
+    particles.path = "fx/bundle.json", particles.atlasPath = "fx/atlas.json";
+    particles.emitter = "dot", particles.layer = "near";
+  }
+  NodeDescriptionPtr Dot(const std::string& id, const std::function<void(ParticlesNode::Description&)>& set) {
+    return Describe<ParticlesNode::Description>(id, [&](auto& dot) {
+      SetPaths(dot);
+      set(dot);
+    });
+  }
+  void Show(const std::string& id, float time = 0) {
+    Do<AddObject>(time, [&](auto& add) { add.objectID = add.descriptionID = id; });
+  }
+  void ExpectPixels(const std::vector<std::tuple<int, int, Pixel>>& expected) {
+    const Image shot = Shot();
+    for (const auto& [x, y, color] : expected) {
+      EXPECT_THAT(PixelAt(shot, x, y), IsColor(color)) << "at " << x << ", " << y;
+    }
+  }
+};
+
+TEST_F(ParticlesNodeTest, ParticlesStandInTheirPlaceAndKeepStillWhileHidden) {
+  layout.descriptions = {Dot("dot", [](auto& dot) { dot.x = 20, dot.y = 50, dot.scale = 2; })};
+  BeginState("start");
+  Show("dot");
+  Do<CameraColor>(1, [](auto& color) { color.layers = {"near"}, color.g = color.b = 0; });
+  Do<CameraColor>(1, [](auto& color) { color.layers = {"far"}, color.r = 0; });
+  Do<RemoveObject>(2, [](auto& remove) { remove.objectID = "dot"; });
+  Show("dot", 5);
+  Play();
+  Frame(0.5F);
+  // From 20 + 2 * (5 - 5) on.
+  ExpectPixels({{18, 50, Black}, {22, 50, White}, {38, 58, White}, {42, 50, Black}});
+  Frame(1);
+  ExpectPixels({{38, 50, Black}, {42, 50, Red}, {58, 50, Red}, {62, 50, Black}});
+  Frame(1);
+  ExpectPixels({{50, 50, Black}, {70, 50, Black}});
+  Frame(2);
+  Frame(1);
+  ExpectPixels({{58, 50, Black}, {62, 50, Red}, {78, 50, Red}, {82, 50, Black}});
+}
+
+TEST_F(ParticlesNodeTest, ACommandTurnsThemByDegrees) {
+  BeginState("start");
+  Do<Commands::Scene2D::Particles>(0, [](auto& dot) { SetPaths(dot), dot.x = 100, dot.rotation = 90; });
+  Play();
+  Frame(3);
+  ExpectPixels({{100, 22, Black}, {100, 30, White}, {107, 30, Black}});
+}
+
+TEST_F(ParticlesNodeTest, WhatCannotBeLoadedCostsNothingElse) {
+  AddText("broken.json", R"({"emitters": [{"id": null}]})");
+  AddText("fx/other.json", Atlas("shared/dot.png"));
+  AddText("fx/plain.json", Atlas(""));
+  AddPicture("shared/dot.png", 10, 10, [](int, int) { return Green; });
+  layout.descriptions = {Describe<TransformNode::Description>("all", [&](auto& all) {
+    all.children = {
+        Dot("same", [](auto&) {}),
+        Dot("elsewhere", [](auto& dot) { dot.atlasPath = "fx/other.json", dot.y = 30; }),
+        Dot("no emitter", [](auto& dot) { dot.emitter = "Dot", dot.y = 50; }),
+        Dot("no atlas", [](auto& dot) { dot.atlasPath = "", dot.y = 50; }),
+        Dot("no image", [](auto& dot) { dot.atlasPath = "fx/plain.json", dot.y = 50; }),
+        Dot("broken", [](auto& dot) { dot.path = "broken.json", dot.y = 50; }),
+        Dot("missing", [](auto& dot) { dot.path = "missing.json", dot.y = 50; }),
+        Dot("no layer", [](auto& dot) { dot.layer = "no such layer", dot.y = 50; }),
+        Dot("good", [](auto& dot) { dot.y = 70; }),
+    };
+  })};
+  BeginState("start");
+  Show("all");
+  Play();
+  Frame(1);
+  ExpectPixels({{10, 30, Green}, {10, 50, Black}, {10, 70, White}});
+  EXPECT_EQ(std::ranges::count(files.loaded, "fx/dot.png"), 1);
+}
+
+}  // namespace
+}  // namespace Plotvane::Testing
