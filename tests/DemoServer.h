@@ -73,16 +73,21 @@ class DemoServer {
   /// The file that a client needs to find and trust the server.
   std::filesystem::path Settings() const { return folder.path / "server.json"; }
 
-  /// Makes the next answers fail; see `demo-server --help`.
-  void Fail(const std::string& at, const std::string& how, const std::string& value = "", int times = 1) {
-    const httplib::Params what{{"at", at}, {"how", how}, {"value", value}, {"times", std::to_string(times)}};
+  /// Makes the next answers fail, or each so many-th one; see `demo-server --help`.
+  void Fail(const std::string& at, const std::string& how, const std::string& value = "", int times = 1,
+            int every = 1) {
+    const httplib::Params what{{"at", at},
+                               {"how", how},
+                               {"value", value},
+                               {"times", std::to_string(times)},
+                               {"every", std::to_string(every)}};
     EXPECT_EQ(client->Post(httplib::append_query_params("/control/fail", what)).value().status, 200);
   }
   void Control(const std::string& action) {
     EXPECT_EQ(client->Post("/control/" + action).value().status, 200);
   }
 
-  /// What was asked, a line for each request.
+  /// What was asked, a line for each request, and what the player had after it.
   std::string Log() { return client->Get("/control/log").value().body; }
   int CountInLog(const std::string& text) {
     const std::string log = Log();

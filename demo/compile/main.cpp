@@ -1,5 +1,6 @@
 // Turns the story's sources into the files that are played: compile-story SOURCES FILES OUT
-// For every language OUT gets a folder with the story, and copies of the files that it names below FILES.
+// For every language OUT gets a folder with the story, and copies of the files that it names below FILES. The
+// folder "package" there has the same for a server to hand out.
 
 #include <filesystem>
 #include <fstream>
@@ -8,6 +9,7 @@
 
 #include "ChapterWriter.h"
 #include "Layout.h"
+#include "Package.h"
 #include "nodes/SceneNodes.h"
 #include "story/AppData.h"
 #include "story/BinarySerializer.h"
@@ -19,6 +21,9 @@ namespace fs = std::filesystem;
 
 namespace Plotvane::Compile {
 namespace {
+
+constexpr const char* StoryFile = "story.dat";
+constexpr const char* SceneFile = "scene.dat";
 
 struct Episode {
   Line title;
@@ -98,12 +103,13 @@ Sources ReadSources(const fs::path& folder, const RecordTypes& types) {
 
 /// Writes the story in one language, with copies of the files that it needs.
 void WriteStory(const Sources& sources, const Drama::Scene2DData& layout, const std::string& language,
-                const fs::path& files, const fs::path& out) {
+                const fs::path& files, const fs::path& out, const Package& package) {
   const RecordTypes& types = sources.story.types;
   std::set<std::string> sceneFiles;
   CollectFiles(ValueTypeOf<Drama::Scene2DData>(), &layout, types, files, sceneFiles);
 
   std::map<std::string, int> prices;
+  std::vector<Package::Metrics> metrics;
   std::set<std::string> allFiles = sceneFiles;
   Data::DramaData data;
   Drama::DramaData& drama = data.drama.emplace();
@@ -125,20 +131,24 @@ void WriteStory(const Sources& sources, const Drama::Scene2DData& layout, const 
       auto& entry = stored.chapters.emplace_back();
       entry.id = chapter.id;
       entry.path = "chapters/" + chapter.id + ".dat";
-      entry.modules["Scene2D"] = "scene.dat";
-      entry.assets.assign(needed.begin(), needed.end());
+      entry.modules["Scene2D"] = SceneFile;
+      entry.assets = {entry.path, SceneFile};
+      entry.assets.insert(entry.assets.end(), needed.begin(), needed.end());
       allFiles.merge(needed);
       WriteFile(types, out / entry.path, chapter);
+      metrics.push_back(Package::MetricsOf(chapter));
     }
   }
-  WriteFile(types, out / "scene.dat", layout);
+  WriteFile(types, out / SceneFile, layout);
   WriteFile(types, out / "drama.dat", data);
+  WriteFile(types, out / StoryFile, drama);
   std::ofstream products(out / "products.txt");
   for (const auto& [id, price] : prices) products << id << ' ' << price << '\n';
   for (const std::string& name : allFiles) {
     fs::create_directories((out / name).parent_path());
     fs::copy_file(files / name, out / name, fs::copy_options::update_existing);
   }
+  package.Add(language, drama, out, StoryFile, metrics);
 }
 
 void Run(const fs::path& folder, const fs::path& files, const fs::path& out) {
@@ -147,8 +157,9 @@ void Run(const fs::path& folder, const fs::path& files, const fs::path& out) {
   RegisterNodeDescriptions(types);
   const Sources sources = ReadSources(folder, types);
   const Drama::Scene2DData layout = ReadLayout(folder / "scene.xml", types);
+  const Package package(out / "package");
   for (const char* language : {"en", "ru", "ja"})
-    WriteStory(sources, layout, language, files, out / language);
+    WriteStory(sources, layout, language, files, out / language, package);
 }
 
 }  // namespace

@@ -5,6 +5,8 @@
 #include <thread>
 #include <utility>
 
+#include <sys/socket.h>
+
 namespace Plotvane::Demo {
 namespace {
 
@@ -29,7 +31,7 @@ void Cut(httplib::Response& response) {
 }  // namespace
 
 bool Faults::Add(Fault fault) {
-  const std::string known[] = {"status", "http", "header", "body", "delay", "cut", "hash"};
+  const std::string known[] = {"status", "http", "header", "body", "delay", "cut", "lost", "hash"};
   if (std::find(std::begin(known), std::end(known), fault.how) == std::end(known)) return false;
   std::lock_guard lock(mutex);
   faults.push_back(std::move(fault));
@@ -47,7 +49,8 @@ void Faults::Answer(const std::string& at, const httplib::Request& request, http
   {
     std::lock_guard lock(mutex);
     for (Fault& fault : faults) {
-      if (fault.at != at) continue;
+      if (fault.at != at || ++fault.spared < fault.every) continue;
+      fault.spared = 0;
       due.push_back(fault);
       --fault.times;
     }
@@ -73,6 +76,7 @@ void Faults::Answer(const std::string& at, const httplib::Request& request, http
       response.set_header("x-amz-meta-customhash", std::string(32, '0'));
     }
     if (fault.how == "cut") Cut(response);
+    if (fault.how == "lost") shutdown(SSL_get_fd(request.ssl), SHUT_RDWR);
   }
 }
 

@@ -8,7 +8,7 @@
 
 namespace Plotvane::Demo {
 
-/// Failures that the server was told to show, each for a number of answers.
+/// Failures that the server was told to show, each a number of times.
 class Faults {
  public:
   /// `how` is one of
@@ -18,10 +18,14 @@ class Faults {
   ///   body    answers the bytes `value`, in hexadecimal
   ///   delay   waits `value` milliseconds
   ///   cut     ends the connection in the middle of the answer
+  ///   lost    does what was asked and ends the connection without a word
   ///   hash    tells a wrong hash of a file
   struct Fault {
     std::string at, how, value;
     int times = 1;
+    /// 10 spares nine answers before each that fails.
+    int every = 1;
+    int spared = 0;
   };
 
   /// False when there is no such fault.

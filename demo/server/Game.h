@@ -18,28 +18,38 @@ struct Account {
   std::int32_t lastBonusDay = 0;
   std::vector<Records::ProgressRecord> progress;
   std::vector<Records::DramaNickname> nicknames;
-  std::vector<std::string> products, finishedChapters;
+  std::vector<std::string> products, openedChapters, finishedChapters;
+  /// Rounds of the mini-game so far, when the next one may be played, and what a watched video adds to the
+  /// last.
+  std::int32_t rounds = 0, nextRoundAt = 0, videoPrize = 0;
 
   static constexpr auto Fields() {
     return Members(Field{"username", &Account::username}, Field{"passwordDigest", &Account::passwordDigest},
                    Field{"status", &Account::status}, Field{"lastBonusDay", &Account::lastBonusDay},
                    Field{"progress", &Account::progress}, Field{"nicknames", &Account::nicknames},
-                   Field{"products", &Account::products},
-                   Field{"finishedChapters", &Account::finishedChapters});
+                   Field{"products", &Account::products}, Field{"openedChapters", &Account::openedChapters},
+                   Field{"finishedChapters", &Account::finishedChapters}, Field{"rounds", &Account::rounds},
+                   Field{"nextRoundAt", &Account::nextRoundAt}, Field{"videoPrize", &Account::videoPrize});
   }
+
+  /// For the log.
+  std::string Balances() const;
 };
 
 /// The rules of the game's server: who plays, and what each command of a batch does and answers.
 class Game {
  public:
-  /// Accounts are kept in one file.
-  Game(const StoryFiles& files, std::filesystem::path accountsFile);
+  /// Accounts are kept in one file. `url` is the server's own address.
+  Game(const StoryFiles& files, const std::string& url, std::filesystem::path accountsFile);
 
   /// The account of these credentials, which the first sign-in makes; null when the password is another one.
   Account* SignIn(const std::string& username, const std::string& password);
 
   /// The answer to a batch. None when a command is refused or damaged; nothing has changed then.
   std::optional<Bytes> Answer(Account& account, ByteView batch);
+
+  /// Gives every player these balances.
+  void SetBalances(std::int32_t points, std::int32_t tickets, std::int32_t rubies);
 
   /// What the server answers whoever asks, by command code.
   const std::map<std::string, Bytes, std::less<>> catalogue;

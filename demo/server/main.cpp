@@ -32,10 +32,12 @@ constexpr const char* Help =
   --attached  ends when its standard input ends
 
 It fails as it is told, the next `times` times:
-  POST /control/fail?at=api|token|files&how=status|http|header|body|delay|cut|hash&value=...&times=1
+  POST /control/fail?at=api|token|files&how=status|http|header|body|delay|cut|lost|hash&value=...&times=1
+       with &every=10 only each tenth answer
   POST /control/reset         fails no more, and forgets what was asked
   POST /control/forget-tokens refuses all tokens given so far
-  GET  /control/log           what was asked so far
+  POST /control/balances?points=...&tickets=...&rubies=...  gives them to every player
+  GET  /control/log           what was asked so far, and what the player had afterwards
 )";
 
 struct Options {
@@ -51,10 +53,16 @@ class Server {
   void Run();
 
  private:
-  void Log(const std::string& at, const httplib::Request& request);
+  /// A line of the log, which may still grow.
+  using Line = std::shared_ptr<std::string>;
+  Line Log(const std::string& at, const httplib::Request& request);
+  void LogBalances(const Line& line, const httplib::Request& request);
+  Account* FindAccount(const httplib::Request& request);
   void GiveToken(const httplib::Request& request, httplib::Response& response);
   void AnswerBatch(const httplib::Request& request, httplib::Response& response);
   void GiveFile(const httplib::Request& request, httplib::Response& response);
+  static void GivePicture(const httplib::Request& request, httplib::Response& response);
+  static void GivePage(const httplib::Request& request, httplib::Response& response);
 
   /// The program that started this one reads no more than the first line.
   const bool attached;
@@ -68,7 +76,7 @@ class Server {
   /// Requests come on several threads.
   std::mutex mutex;
   std::map<std::string, Account*> tokens;
-  std::string log;
+  std::vector<Line> log;
 };
 
 Server::Server(const Options& options)
@@ -92,24 +100,39 @@ Server::Server(const Options& options)
   files.url = url + "/files";
   files.key = options.key;
   if (!options.files.empty()) files.Add(options.files);
-  game = std::make_unique<Game>(files, options.data / "accounts.dat");
+  game = std::make_unique<Game>(files, url, options.data / "accounts.dat");
 
   const auto route = [this](const char* at, auto method) {
     return [=, this](const httplib::Request& request, httplib::Response& response) {
-      Log(at, request);
-      faults.Answer(at, request, response,
-                    [=, this](const auto& request, auto& response) { (this->*method)(request, response); });
+      const Line line = Log(at, request);
+      faults.Answer(at, request, response, [&](const auto& request, auto& response) {
+        (this->*method)(request, response);
+        LogBalances(line, request);
+      });
     };
   };
   http.Post("/token", route("token", &Server::GiveToken));
   http.Post("/api", route("api", &Server::AnswerBatch));
   http.Get("/files/(.+)", route("files", &Server::GiveFile));
-  http.Post("/control/fail", [this](const httplib::Request& request, httplib::Response& response) {
-    const std::string times = request.has_param("times") ? request.get_param_value("times") : "1";
-    if (!faults.Add({request.get_param_value("at"), request.get_param_value("how"),
-                     request.get_param_value("value"), std::atoi(times.c_str())})) {
+  http.Get("/pictures/(.+)", GivePicture);
+  http.Get("/stories", GivePage);
+
+  const auto number = [](const httplib::Request& request, const char* name, int otherwise) {
+    return request.has_param(name) ? std::atoi(request.get_param_value(name).c_str()) : otherwise;
+  };
+  http.Post("/control/fail", [=, this](const httplib::Request& request, httplib::Response& response) {
+    if (!faults.Add({.at = request.get_param_value("at"),
+                     .how = request.get_param_value("how"),
+                     .value = request.get_param_value("value"),
+                     .times = number(request, "times", 1),
+                     .every = number(request, "every", 1)})) {
       response.status = 400;
     }
+  });
+  http.Post("/control/balances", [=, this](const httplib::Request& request, const auto&) {
+    std::lock_guard lock(mutex);
+    game->SetBalances(number(request, "points", 0), number(request, "tickets", 0),
+                      number(request, "rubies", 0));
   });
   http.Post("/control/reset", [this](const auto&, auto&) {
     faults.Clear();
@@ -122,7 +145,9 @@ Server::Server(const Options& options)
   });
   http.Get("/control/log", [this](const auto&, httplib::Response& response) {
     std::lock_guard lock(mutex);
-    response.set_content(log, "text/plain; charset=utf-8");
+    std::string text;
+    for (const Line& line : log) text += *line + "\n";
+    response.set_content(text, "text/plain; charset=utf-8");
   });
 
   std::cout << url << " " << (options.data / "server.json").native() << std::endl;
@@ -142,16 +167,34 @@ void Server::Run() {
 }
 
 /// Credentials stand in the token's form and in "Authorization", which are left out.
-void Server::Log(const std::string& at, const httplib::Request& request) {
-  std::string line = at;
+Server::Line Server::Log(const std::string& at, const httplib::Request& request) {
+  const auto line = std::make_shared<std::string>(at);
   for (const auto& [name, value] : request.headers) {
-    if (name.starts_with("X-")) line += " " + name + "=" + value;
+    if (name.starts_with("X-")) *line += " " + name + "=" + value;
   }
-  if (at == "api") line += " " + MessagePack::ToJson(AsBytes(request.body));
-  if (at == "files") line += " " + request.path;
+  if (at == "api") *line += " " + MessagePack::ToJson(AsBytes(request.body));
+  if (at == "files") *line += " " + request.path;
   std::lock_guard lock(mutex);
-  log += line + "\n";
-  if (!attached) std::cout << line << std::endl;
+  log.push_back(line);
+  if (!attached) std::cout << *line << std::endl;
+  return line;
+}
+
+void Server::LogBalances(const Line& line, const httplib::Request& request) {
+  std::lock_guard lock(mutex);
+  const Account* account = FindAccount(request);
+  if (!account) return;
+  const std::string balances = " -> " + account->Balances();
+  *line += balances;
+  if (!attached) std::cout << balances << std::endl;
+}
+
+Account* Server::FindAccount(const httplib::Request& request) {
+  constexpr std::string_view scheme = "Bearer ";
+  const std::string authorization = request.get_header_value("Authorization");
+  if (!authorization.starts_with(scheme)) return nullptr;
+  const auto found = tokens.find(authorization.substr(scheme.size()));
+  return found == tokens.end() ? nullptr : found->second;
 }
 
 void Server::GiveToken(const httplib::Request& request, httplib::Response& response) {
@@ -177,16 +220,13 @@ void Server::GiveToken(const httplib::Request& request, httplib::Response& respo
 
 void Server::AnswerBatch(const httplib::Request& request, httplib::Response& response) {
   std::lock_guard lock(mutex);
-  const std::string authorization = request.get_header_value("Authorization");
-  const auto account =
-      tokens.find(authorization.substr(std::min(authorization.size(), std::string("Bearer ").size())));
-  int status = static_cast<int>(ApiStatus::AuthFailed);
-  if (account != tokens.end()) {
-    const auto answer = game->Answer(*account->second, AsBytes(request.body));
-    status = static_cast<int>(answer ? ApiStatus::Ok : ApiStatus::Error);
+  ApiStatus status = ApiStatus::AuthFailed;
+  if (Account* const account = FindAccount(request)) {
+    const auto answer = game->Answer(*account, AsBytes(request.body));
+    status = answer ? ApiStatus::Ok : ApiStatus::Error;
     if (answer) response.set_content(std::string(AsText(*answer)), "application/x-msgpack");
   }
-  response.set_header("X-Status", std::to_string(status));
+  response.set_header("X-Status", std::to_string(static_cast<int>(status)));
 }
 
 void Server::GiveFile(const httplib::Request& request, httplib::Response& response) {
@@ -203,6 +243,26 @@ void Server::GiveFile(const httplib::Request& request, httplib::Response& respon
   }
   response.set_header("x-amz-meta-customhash", file->hash);
   response.set_content(std::string(AsText(*bytes)), "application/octet-stream");
+}
+
+/// For banners.
+void Server::GivePicture(const httplib::Request& request, httplib::Response& response) {
+  const std::string name = request.matches[1].str();
+  const auto bytes =
+      Files::IsPlainName(name) ? Files::Read(std::filesystem::path(PICTURES) / name) : std::nullopt;
+  if (!bytes) {
+    response.status = 404;
+    return;
+  }
+  response.set_content(std::string(AsText(*bytes)), "image/webp");
+}
+
+/// Where the game's links lead.
+void Server::GivePage(const httplib::Request&, httplib::Response& response) {
+  response.set_content(
+      "<!doctype html><meta charset=utf-8><title>Gull Rock</title><h1>More stories</h1><p>They "
+      "are still being written.",
+      "text/html");
 }
 
 int Main(const std::vector<std::string>& arguments) {

@@ -73,7 +73,7 @@ TEST_F(ApiClientTest, APlayerReadsAndBuys) {
   EXPECT_FALSE(texts->i18nTable->i18n->empty());
 
   auto progress = Wait(client.LoadGameProgress(1, 11, 1, 1));
-  EXPECT_EQ(progress->userStatus->ticket, 4);
+  EXPECT_EQ(progress->userStatus->ticket, 5);
   EXPECT_TRUE(progress->progressRecords->empty());
   EXPECT_EQ(progress->purchasedLocalProducts->at(0)->purchased_num, 0);
 
@@ -91,7 +91,7 @@ TEST_F(ApiClientTest, APlayerReadsAndBuys) {
   EXPECT_EQ(Wait(client.RequestLocalPurchase("glass", 1, 1, 11, 1))->userStatus->ruby, 25);
   const auto exchange = Wait(client.RequestExchange(1, 1, 2, 10));
   EXPECT_EQ(exchange->userStatus->ruby, 15);
-  EXPECT_EQ(exchange->userStatus->ticket, 5);
+  EXPECT_EQ(exchange->userStatus->ticket, 6);
   EXPECT_THAT(Wait(client.RequestExchange(1, 1, 2, 11)).failure, HasSubstr("Error"));
 
   for (const char* code : {"010001", "050007", "050008", "050004", "050017", "080002", "060004"}) {

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <filesystem>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "story/Chapter.h"
+#include "story/DramaData.h"
+
+namespace Plotvane::Compile {
+
+/// A story as a server hands it out: each file under the digest of its content, which languages share where
+/// they can, and a manifest for each language that tells which digest stands for which file.
+class Package {
+ public:
+  explicit Package(std::filesystem::path folder) : folder(std::move(folder)) {}
+
+  /// Names under which the choices of a chapter are reported, by their commands.
+  using Metrics = std::map<std::string, std::string>;
+  static Metrics MetricsOf(const Chapter& chapter);
+
+  /// `files` holds the story in one language, `metrics` belongs to its chapters in their order.
+  void Add(const std::string& language, const Drama::DramaData& drama, const std::filesystem::path& files,
+           const std::string& dataFile, const std::vector<Metrics>& metrics) const;
+
+ private:
+  /// Returns the digest.
+  std::string Keep(const std::filesystem::path& file) const;
+
+  std::filesystem::path folder;
+};
+
+}  // namespace Plotvane::Compile

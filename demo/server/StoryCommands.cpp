@@ -1,0 +1,116 @@
+#include <algorithm>
+#include <fstream>
+
+#include <nlohmann/json.hpp>
+
+#include "Turn.h"
+#include "base/Assets.h"
+#include "platform/files/Files.h"
+
+namespace Plotvane::Demo {
+
+using namespace Records;
+
+namespace {
+
+constexpr std::int32_t DailyRubies = 5;
+
+void LogIn(Turn& turn) {
+  const std::int32_t today = Turn::Now() / (24 * 60 * 60);
+  Wallet bonus;
+  if (std::exchange(turn.account.lastBonusDay, today) != today) bonus.ruby = DailyRubies;
+  turn.account.status.ruby += bonus.ruby;
+  turn.Answer(LoginBonus{bonus});
+}
+
+void TakeAnalytics(Turn& turn) {
+  const auto records = nlohmann::json::parse(turn.Read<AnalyticsCommand>().json.value_or(""));
+  std::vector<std::string> ids;
+  for (const auto& record : records.at("list")) ids.push_back(record.at("id").get<std::string>());
+  turn.Answer(ids);
+}
+
+/// Nothing when the player has the newest ones.
+void TellConstants(Turn& turn) {
+  const auto constants = turn.Catalogue<Pairs<Text>>("010006");
+  const std::pair<std::string, Text> held{"constants_version", turn.Read<ConstantsCommand>().version};
+  if (std::ranges::count(constants, held) == 0) turn.Answer(constants);
+}
+
+// --- Languages
+
+std::filesystem::path TextsFile(const LanguageEntry& language) {
+  return AssetPath("texts/" + language.iso.value_or("") + ".txt");
+}
+
+/// A language's texts are new when they differ.
+void ListLanguages(Turn& turn) {
+  auto languages = turn.Catalogue<std::vector<LanguageEntry>>("070001");
+  for (LanguageEntry& language : languages)
+    language.version = Md5Hex(Files::Read(TextsFile(language)).value_or(Bytes()));
+  turn.Answer(languages);
+}
+
+std::optional<LanguageEntry> FindLanguage(const Turn& turn, std::int32_t number) {
+  for (const LanguageEntry& language : turn.Catalogue<std::vector<LanguageEntry>>("070001"))
+    if (language.id == number) return language;
+  return {};
+}
+
+void SetLanguage(Turn& turn) {
+  const std::int32_t number = Turn::Number(turn.Read<SetLanguageCommand>().language_id);
+  if (!FindLanguage(turn, number)) throw Refused();
+  turn.account.status.lang = number;
+}
+
+/// The program's own texts, and links that only a server can give.
+void TellTexts(Turn& turn) {
+  const auto language = FindLanguage(turn, Turn::Number(turn.Read<I18nCommand>().language_id));
+  if (!language) throw Refused();
+  std::ifstream file(TextsFile(*language));
+  std::vector<std::optional<I18nEntry>> entries;
+  constexpr std::string_view separator = " = ";
+  for (std::string line; std::getline(file, line);) {
+    const std::size_t middle = line.find(separator);
+    if (middle != std::string::npos)
+      entries.push_back(I18nEntry{line.substr(0, middle), line.substr(middle + separator.size())});
+  }
+  for (const auto& [key, link] : turn.Catalogue<Pairs<Text>>("links"))
+    entries.push_back(I18nEntry{key, link});
+  const std::string version = Md5Hex(Files::Read(TextsFile(*language)).value_or(Bytes()));
+  turn.Answer(I18nTable{.language_id = language->id, .version = version, .i18n = entries});
+}
+
+// --- The story
+
+/// With the package in the player's language.
+void DescribeStory(Turn& turn) {
+  auto story = turn.Catalogue<DramaInfo>("020001");
+  const auto language = FindLanguage(turn, turn.account.status.lang);
+  const std::string name = language ? language->iso.value_or("") + ".xml" : "";
+  if (const StoryFiles::File* manifest = turn.game.files.FindByName(name)) {
+    const ResourceFileEntry entry = turn.game.files.Describe(*manifest);
+    story.manifest_list = {
+        DramaPackageInfo{.drama_id = story.drama_id, .url = entry.url, .hash = entry.hash, .key = entry.key}};
+  }
+  turn.Answer(story);
+}
+
+void ListFiles(Turn& turn) {
+  std::vector<ResourceFileEntry> entries;
+  for (const std::string& hash : Present(turn.Read<ResourcesListCommand>().hash_list)) {
+    const auto& files = turn.game.files.files;
+    const auto file = std::ranges::find(files, hash, &StoryFiles::File::hash);
+    if (file != files.end()) entries.push_back(turn.game.files.Describe(*file));
+  }
+  turn.Answer(entries);
+}
+
+}  // namespace
+
+const Commands StoryCommands{
+    {"010001", LogIn},     {"010006", TellConstants}, {"011002", TakeAnalytics}, {"020001", DescribeStory},
+    {"020002", ListFiles}, {"050007", SetLanguage},   {"070001", ListLanguages}, {"070002", TellTexts},
+};
+
+}  // namespace Plotvane::Demo

@@ -1,0 +1,211 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "api/ApiClient.h"
+#include "app/GameServiceLinks.h"
+#include "app/GameServiceRecords.h"
+#include "base/Random.h"
+#include "base/Result.h"
+#include "platform/tasks/Workers.h"
+#include "resources/AssetDownloadProvider.h"
+#include "resources/LocalFileStore.h"
+#include "services/AnalyticsService.h"
+#include "story/AppData.h"
+#include "story/RecordTypes.h"
+
+namespace Plotvane {
+
+/// The game's server, as the application sees it. Keeps what the log-in has brought, turns the server's
+/// numbers and lists into what the story and the menus understand, and sees to it that nothing is paid twice.
+/// Each flow stands in a source file of its own, named below.
+class GameService : public GameServiceRecords {
+ public:
+  struct Environment {
+    Scheduler& scheduler;
+    HttpClient& http;
+    Workers& workers;
+    /// Shared by all that fetch the story's files.
+    RequestQueue downloads;
+    const LocalFileStore& files;
+    /// Those of stories and of the application.
+    const RecordTypes& types;
+  };
+
+  /// Without analytics nothing is reported. Whoever awaits an answer lets go of it before the service ends.
+  GameService(Environment environment, ApiSettings settings, ApiClient::Identity identity,
+              LinkSettings links = {}, AnalyticsService* analytics = nullptr);
+
+  // GameService.cpp
+
+  Task<Result<UserStatus>> GetUserStatus();
+  /// Asks for the tickets that come back with time. It may be too early.
+  Task<Result<TicketRefill>> RequestTicketRefill();
+  /// Hears of balances that nobody asked for: those after a call that cost and had no answer.
+  std::function<void(const UserStatus&)> onStatusSettled;
+
+  // Languages (GameServiceLanguages.cpp) are known by their titles, as in "Русский".
+
+  using Texts = std::map<std::string, std::string>;
+  /// Those of the last run, until newer ones come; none at the first start.
+  std::optional<Texts> GetCachedTexts();
+  Task<Result<std::vector<std::string>>> DownloadLanguageList();
+  Task<Result<>> SetLanguage(std::string title);
+  /// The texts of the language that was set. Fetched only when the server has newer ones.
+  Task<Result<Texts>> DownloadI18N();
+
+  /// They take over when the server can't serve: see Failure::isTakenOver. `endTime` is 0 when nobody knows.
+  using MaintenanceHandler = std::function<void(int endTime, std::string link, std::string russianLink)>;
+  void OnMaintenance(MaintenanceHandler handler);
+  void SetForceUpdateHandler(std::function<void()> handler);
+
+  // Log-in (GameServiceLogin.cpp) and story package (GameServiceStory.cpp)
+
+  /// Brings the story too, from the disk when it is there as the server has it. A language has to be set.
+  Task<Result<LoginResult>> Login(std::optional<std::string> accountId, std::optional<std::string> referrer);
+
+  using ResourceEntry = AssetDownloadProvider::ManifestEntry;
+  /// Where the story's files lie; asked once for each log-in.
+  Task<Result<std::vector<ResourceEntry>>> DownloadResourcesList();
+
+  // Progress (GameServiceProgress.cpp). `data` is the reader's present save; a new one is the caller's to
+  // store.
+
+  /// Where the reader stopped in an episode, on whatever device, or its beginning.
+  Task<Result<SaveData>> LoadGameProgress(std::string episodeId);
+  Task<Result<>> SaveGameProgress(SaveData data);
+  /// Back to the episode's first chapter, without anything that was decided.
+  Task<Result<SaveData>> ResetGameProgress(SaveData data);
+  Task<Result<ChapterEnd>> EndChapter(SaveData data);
+  /// Costs a ticket when the chapter is new.
+  Task<Result<NewSave>> NextChapter(SaveData data);
+  /// With the decisions with which the present chapter began.
+  Task<Result<NewSave>> JumpToChapter(std::string chapterId, SaveData data);
+  /// Costs a ticket from the second chapter on.
+  Task<Result<NewSave>> RestartChapter(SaveData data);
+
+  /// The server's number of the episode that has the chapter; 0 when it knows none.
+  int GetLegacyEpisodeId(const std::optional<std::string>& chapterId) const;
+
+  // Products (GameServiceProducts.cpp). When a call that costs gets no answer, the server is asked what
+  // became of it. Only if that fails as well, the failure says `mayHaveHappened`; the next try finds out
+  // first.
+
+  Result<std::vector<LocalProduct>> GetLocalProducts() const;
+  Task<Result<LocalPurchase>> RequestLocalPurchase(std::string id, int count);
+  ShopLists GetShopProducts() const;
+  Task<Result<UserStatus>> RequestExchange(std::string id);
+
+  // Banners, links, bonuses and mini-games (GameServiceExtras.cpp)
+
+  /// Those for other applications; none when the server sent no list.
+  std::optional<std::vector<AdBanner>> GetAdBanners() const;
+  SocialUrls GetSocialUrls() const;
+  Task<Result<VideoBonus>> RequestVideoBonus();
+  Task<Result<MinigameRound>> RequestMinigameStart();
+  Task<Result<UserStatus>> RequestMinigameAdBonus();
+
+ private:
+  using Text = Records::Text;
+
+  UserStatus ConvertUserStatus(const Records::UserStatus& record);
+  /// A failure when the answer lacks the balances.
+  Result<UserStatus> ConvertUserStatus(const std::optional<Records::UserStatus>& record);
+
+  const Records::LanguageEntry* CurrentLanguage() const;
+  void ReadTexts();
+  Task<Result<Texts>> DownloadTexts(int languageId, Text version);
+
+  void KeepLists(const Records::LoginResponse& answer);
+  void ReadConstants();
+  void KeepConstants(const Records::Pairs<Text>& received);
+  GameConstants ReadGameConstants() const;
+  static LoginBonus ReadBonus(const Records::LoginResponse& answer);
+  Task<Result<>> PrepareStory(Records::DramaPackageInfo package);
+  Task<Result<>> DownloadStory(Records::DramaPackageInfo package);
+  /// None when it can't be had.
+  Task<std::optional<Bytes>> Download(ResourceEntry entry);
+  std::string DefaultPlayerName() const;
+
+  std::optional<Drama::DramaData::Place> FindChapter(const std::optional<std::string>& chapterId) const;
+  /// From 1 on; 0 when the story has no such chapter.
+  int ChapterNumber(const std::optional<std::string>& chapterId) const;
+  SaveData AtStart(const std::optional<std::string>& chapterId, const SaveData& data) const;
+  ApiClient::ProgressPosition ToApiSave(const SaveData& save);
+  Task<std::optional<SaveData>> ConvertSaveData(Records::ProgressRecord record, Text nickname);
+  std::optional<SaveData> ReadSave(const Records::ProgressRecord& record) const;
+  std::optional<Drama::DramaData::Place> FindPlace(const Records::ProgressRecord& record) const;
+  Task<std::optional<std::string>> FindCommand(std::vector<ResourceEntry> files, std::string path,
+                                               int number);
+  /// What is reported from now on happens there.
+  void SetAnalyticsContext(const SaveData& save);
+  /// Keeps a step between chapters, for which the player may have paid, on the server too.
+  Task<Result<NewSave>> FinishStep(std::string payment, SaveData save, UserStatus status);
+
+  struct ProductEntry : LocalProduct {
+    int dramaId = 0, episodeId = 0, chapterId = 0;
+  };
+  void KeepProducts(const Records::List<Records::PurchasedLocalProduct>& products);
+  const ProductEntry* FindProduct(const std::string& id) const;
+
+  /// Something that costs. It is sent once; the server's later word tells whether it was done.
+  struct Payment {
+    /// What it is for: a second try has the same name.
+    std::string name;
+    Currency currency = Currency::None;
+    int cost = 0;
+    /// Of an in-story product.
+    std::string productId = {};
+    /// For a step between chapters, which needs more than this call: it stays paid until it is done.
+    bool isForStep = false;
+    /// What the player had before it.
+    int balance = 0, owned = 0;
+  };
+  bool WasDone(const Payment& payment) const;
+  template <class Response>
+  Task<Result<UserStatus>> Pay(Payment payment, Task<Result<Response>> call);
+  /// Finds out whether the open one was carried out, and tells the balances.
+  Task<Result<bool>> SettlePayment();
+
+  const Environment environment;
+  const std::string packageName;
+  const LinkSettings links;
+  AnalyticsService* const analytics;
+  ApiClient api;
+  Random random;
+
+  std::optional<std::vector<Records::LanguageEntry>> languages;
+  std::optional<std::string> language;
+  std::optional<Data::I18NData> texts;
+
+  /// As of the last answer.
+  UserStatus status;
+  using Constants = std::map<std::string, std::string>;
+  Constants constants;
+  std::optional<std::vector<Records::ShopProduct>> shopProducts;
+  std::optional<std::vector<Records::ExchangeItem>> exchangeItems;
+  std::optional<std::vector<Records::AdBanner>> adBanners;
+
+  int dramaId = -1;
+  Records::DramaInfoKind dramaSex{};
+  std::optional<std::vector<Records::EpisodeInfo>> episodes;
+  std::shared_ptr<Data::DramaData> dramaData;
+  std::optional<std::vector<ResourceEntry>> resources;
+
+  /// The server's number of the episode that was loaded last, and of its last save.
+  int episodeInPlay = 0;
+  int saveCounter = 0;
+  std::optional<std::vector<ProductEntry>> localProducts;
+
+  /// Had no answer yet.
+  std::optional<Payment> openPayment;
+  /// Names of payments for steps that are still to be done.
+  std::set<std::string> paidFor;
+};
+
+}  // namespace Plotvane

@@ -1,0 +1,154 @@
+#include <algorithm>
+#include <array>
+
+#include <nlohmann/json.hpp>
+
+#include "app/GameServicePayment.h"
+#include "base/Log.h"
+#include "platform/files/Files.h"
+
+namespace Plotvane {
+namespace {
+
+using BannerPlacement = GameService::BannerPlacement;
+
+/// The reader of Russian gets a page in another network.
+constexpr int RussianLanguageId = 6;
+
+BannerPlacement ConvertPlacement(const std::string& text) {
+  constexpr std::array names{"launch", "start", "menu", "back", "slot"};
+  return static_cast<BannerPlacement>(std::ranges::find(names, text) - names.begin());
+}
+
+/// Which picture stands for a prize. Some have two.
+std::optional<std::string> ConvertPrize(int prize, Random& random) {
+  constexpr std::array<std::array<const char*, 2>, 5> symbols{
+      {{"cherry", "heart"}, {"lemon", "rabbit"}, {"Quorin", "Quorin"}, {"kun", "chan"}, {"seven", "seven"}}};
+  if (prize < 1 || prize > static_cast<int>(symbols.size())) return {};
+  return symbols[prize - 1][random.Below(0, 2)];
+}
+
+template <class Record>
+void ReadFields(const nlohmann::json& json, Record& record) {
+  if (!json.is_object()) return;
+  ForEachField<Record>([&](const auto& field) {
+    const auto found = json.find(field.name);
+    if (found != json.end() && found->is_string()) record.*field.member = found->template get<std::string>();
+  });
+}
+
+bool IsUnreserved(char c) {
+  return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') ||
+         std::string_view("-_.~").find(c) != std::string_view::npos;
+}
+
+std::optional<std::string> IfAny(const std::string& address) {
+  return address.empty() ? std::nullopt : std::optional(address);
+}
+/// None when nobody's page is meant.
+std::optional<std::string> PageOf(const std::string& link, const std::string& account) {
+  return account.empty() ? std::nullopt : std::optional(link + PercentEncode(account, IsUnreserved));
+}
+
+}  // namespace
+
+LinkSettings LinkSettings::Load(const std::filesystem::path& file) {
+  const Bytes bytes = Files::Read(file).value_or(Bytes());
+  const auto json = nlohmann::json::parse(bytes.begin(), bytes.end(), nullptr, false);
+  LinkSettings settings;
+  if (!json.is_object()) {
+    Log::Warning("No links: " + file.string() + " can't be read");
+    return settings;
+  }
+  ReadFields(json, settings);
+  ReadFields(json.value("female", nlohmann::json()), settings.female);
+  ReadFields(json.value("male", nlohmann::json()), settings.male);
+  return settings;
+}
+
+UrlBuilder& UrlBuilder::Add(const std::string& key, const std::optional<std::string>& value) {
+  if (value) text += "&" + key + PercentEncode(*value, IsUnreserved);
+  return *this;
+}
+
+std::optional<std::vector<GameService::AdBanner>> GameService::GetAdBanners() const {
+  if (!adBanners) return {};
+  std::vector<AdBanner> banners;
+  for (const Records::AdBanner& record : *adBanners) {
+    if (record.package_name == packageName) continue;
+    AdBanner& banner = banners.emplace_back();
+    banner.url = record.url.value_or("");
+    banner.image = record.image.value_or("");
+    banner.packageName = record.package_name.value_or("");
+    banner.weight = record.weight;
+    for (const std::string& text : Records::Present(record.at)) {
+      const BannerPlacement placement = ConvertPlacement(text);
+      if (placement != BannerPlacement::Other) banner.placements.push_back(placement);
+    }
+  }
+  return banners;
+}
+
+GameService::SocialUrls GameService::GetSocialUrls() const {
+  const bool isMale = dramaSex == Records::DramaInfoKind::Male;
+  const LinkSettings::Audience& audience = isMale ? links.male : links.female;
+  const Records::LanguageEntry* const entry = CurrentLanguage();
+  SocialUrls urls;
+
+  const char* const listKey = isMale ? "APP_LIST_MALE_URL" : "APP_LIST_FEMALE_URL";
+  if (texts && texts->data.contains(listKey)) {
+    urls.appListUrl = UrlBuilder(texts->data.at(listKey))
+                          .Add("appname", packageName)
+                          .Add("userid", status.userId)
+                          .Add("lang", entry ? std::optional(std::to_string(entry->id)) : std::nullopt)
+                          .ToString();
+  }
+  urls.facebookUrl = IfAny(audience.facebookUrl);
+  urls.facebookAppUrl = PageOf("fb://page/", audience.facebookPageId);
+  urls.instagramUrl = IfAny(audience.instagramUrl);
+  urls.twitterUrl = IfAny(audience.twitterUrl);
+  if (isMale) {
+    urls.instagramAppUrl = PageOf("instagram://user?username=", audience.instagramAccount);
+    urls.twitterAppUrl = PageOf("twitter:///user?screen_name=", audience.twitterAccount);
+  }
+  const bool isRussian = entry && entry->id == RussianLanguageId;
+  if (isRussian) urls.vkUrl = IfAny(links.vkUrl);
+  urls.mainSocialUrl = isRussian ? urls.vkUrl : urls.facebookUrl;
+  if (!links.storeUrl.empty()) urls.storeUrl = PageOf(links.storeUrl + "?id=", packageName);
+  return urls;
+}
+
+Task<Result<GameService::VideoBonus>> GameService::RequestVideoBonus() {
+  const auto answer = co_await Ask(api.RequestVideoBonus());
+  if (!answer) co_return tl::unexpected(answer.error());
+  const auto balances = ConvertUserStatus(answer->userStatus);
+  if (!balances) co_return tl::unexpected(balances.error());
+  co_return VideoBonus{answer->hasBonus, *balances};
+}
+
+Task<Result<GameService::MinigameRound>> GameService::RequestMinigameStart() {
+  const auto answer = co_await Ask(api.RequestMinigameStart());
+  if (!answer) {
+    // Without the answer nobody knows the prize, but the player has it.
+    if (answer.error().mayHaveHappened) co_await SettlePayment();
+    co_return tl::unexpected(answer.error());
+  }
+  const auto balances = ConvertUserStatus(answer->userStatus);
+  if (!balances) co_return tl::unexpected(balances.error());
+  const Records::MinigameResult played = answer->minigameResult.value_or(Records::MinigameResult());
+  MinigameStartResult result{.point = std::max(played.point, 0),
+                             .symbol = ConvertPrize(played.prize, random),
+                             .ad = played.ad,
+                             .adNetwork = played.adnetwork.value_or(""),
+                             .isAvailable = played.is_available,
+                             .availableAt = played.available_at};
+  co_return MinigameRound{std::move(result), *balances};
+}
+
+Task<Result<GameService::UserStatus>> GameService::RequestMinigameAdBonus() {
+  const auto answer = co_await Ask(api.RequestMinigameAdBonus());
+  if (!answer) co_return tl::unexpected(answer.error());
+  co_return ConvertUserStatus(answer->userStatus);
+}
+
+}  // namespace Plotvane

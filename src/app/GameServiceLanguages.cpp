@@ -1,0 +1,97 @@
+#include <algorithm>
+
+#include "app/GameServicePayment.h"
+#include "base/Log.h"
+#include "story/BinarySerializer.h"
+
+namespace Plotvane {
+namespace {
+
+constexpr const char* LangFileName = "lang.dat";
+/// That of players who have chosen none.
+constexpr int FirstLanguageId = 1;
+
+}  // namespace
+
+std::optional<GameService::Texts> GameService::GetCachedTexts() {
+  ReadTexts();
+  return texts ? std::optional(texts->data) : std::nullopt;
+}
+
+void GameService::ReadTexts() {
+  if (texts) return;
+  if (const auto bytes = environment.files.Read(LangFileName))
+    texts = BinarySerializer(environment.types).Deserialize<Data::I18NData>(*bytes);
+}
+
+void GameService::OnMaintenance(MaintenanceHandler handler) {
+  api.maintenanceHandler = [handler = std::move(handler)](int endTime, const Text& link,
+                                                          const Text& russianLink) {
+    handler(endTime, link.value_or(""), russianLink.value_or(""));
+  };
+}
+
+void GameService::SetForceUpdateHandler(std::function<void()> handler) {
+  api.forceUpdateHandler = std::move(handler);
+}
+
+Task<Result<std::vector<std::string>>> GameService::DownloadLanguageList() {
+  if (!languages || languages->empty()) {
+    const auto answer = co_await Ask(api.DownloadLanguageList(packageName));
+    if (!answer) co_return tl::unexpected(answer.error());
+    languages = Records::Present(answer->languageEntries);
+  }
+  std::vector<std::string> titles;
+  for (const Records::LanguageEntry& entry : *languages) titles.push_back(entry.title.value_or(""));
+  co_return titles;
+}
+
+const Records::LanguageEntry* GameService::CurrentLanguage() const {
+  if (!languages || !language) return nullptr;
+  const auto found = std::ranges::find(*languages, language, &Records::LanguageEntry::title);
+  return found == languages->end() ? nullptr : &*found;
+}
+
+Task<Result<>> GameService::SetLanguage(std::string title) {
+  const std::optional<std::string> before = std::exchange(language, title);
+  const Records::LanguageEntry* entry = CurrentLanguage();
+  if (!entry) {
+    language = before;
+    co_return Fail("Language not found: " + title);
+  }
+  // Each language has files of its own.
+  resources.reset();
+  const auto answer = co_await Ask(api.SetLanguage(entry->id));
+  if (!answer) co_return tl::unexpected(answer.error());
+  co_return Result<>();
+}
+
+Task<Result<GameService::Texts>> GameService::DownloadI18N() {
+  if (const Records::LanguageEntry* entry = CurrentLanguage())
+    co_return co_await DownloadTexts(entry->id, entry->version);
+  const auto answer = co_await Ask(api.SetLanguage(FirstLanguageId));
+  if (!answer) co_return tl::unexpected(answer.error());
+  co_return co_await DownloadTexts(FirstLanguageId, {});
+}
+
+/// Without a version nobody knows whether those at hand are the newest.
+Task<Result<GameService::Texts>> GameService::DownloadTexts(int languageId, Text version) {
+  ReadTexts();
+  if (texts && texts->languageId == languageId && texts->version == version) co_return texts->data;
+
+  const auto answer = co_await Ask(api.DownloadI18N(languageId));
+  if (!answer) co_return tl::unexpected(answer.error());
+  if (!answer->i18nTable || !answer->i18nTable->i18n) co_return Fail("invalid response data");
+  const Records::I18nTable& table = *answer->i18nTable;
+  Data::I18NData fetched{.languageId = table.language_id, .version = table.version.value_or("")};
+  for (const Records::I18nEntry& entry : Records::Present(table.i18n))
+    if (entry.key) fetched.data[*entry.key] = entry.text.value_or("");
+  texts = std::move(fetched);
+
+  const auto bytes = BinarySerializer(environment.types)
+                         .Serialize(*texts, {.compression = BinarySerializer::Compression::Deflate});
+  if (!bytes || !environment.files.Write(LangFileName, *bytes)) Log::Warning("The texts can't be kept");
+  co_return texts->data;
+}
+
+}  // namespace Plotvane

@@ -1,0 +1,107 @@
+#include <charconv>
+
+#include "api/DeviceInfo.h"
+#include "app/GameServicePayment.h"
+#include "base/Log.h"
+#include "story/BinarySerializer.h"
+
+namespace Plotvane {
+namespace {
+
+constexpr const char* ConstantsFileName = "const.dat";
+constexpr const char* ConstantsVersionKey = "constants_version";
+
+/// In the form of the server, whatever the language of the system. Anything else leaves the default.
+template <class Number>
+void ParseConstant(const std::string& text, Number& constant) {
+  Number parsed{};
+  const char* const end = text.data() + text.size();
+  const auto result = std::from_chars(text.data(), end, parsed);
+  if (result.ec == std::errc() && result.ptr == end) constant = parsed;
+}
+
+}  // namespace
+
+Task<Result<GameService::LoginResult>> GameService::Login(std::optional<std::string> accountId,
+                                                          std::optional<std::string> referrer) {
+  if (!language) co_return Fail("Language not set before login");
+  resources.reset();
+  if (constants.empty()) ReadConstants();
+  const std::string version = constants.contains(ConstantsVersionKey) ? constants[ConstantsVersionKey] : "0";
+  const Result<Records::LoginResponse> answer = co_await Ask(api.Login(
+      accountId, packageName, referrer, version, DeviceInfo::GetDeviceName(), DeviceInfo::GetCountryCode()));
+  if (!answer) co_return tl::unexpected(answer.error());
+  if (!answer->dramaInfo || !answer->userStatus) co_return Fail("invalid response data");
+
+  KeepLists(*answer);
+  if (answer->constants) KeepConstants(*answer->constants);
+  LoginResult result{.constants = ReadGameConstants(), .bonus = ReadBonus(*answer)};
+  const UserStatus known = ConvertUserStatus(*answer->userStatus);
+
+  const auto packages = Records::Present(answer->dramaInfo->manifest_list);
+  if (packages.empty()) co_return Fail("The server offers no story package");
+  const Result<> story = co_await PrepareStory(packages.front());
+  if (!story) co_return tl::unexpected(story.error());
+  result.drama = std::shared_ptr<const Drama::DramaData>(dramaData, &*dramaData->drama);
+  result.status = known;
+  co_return result;
+}
+
+void GameService::KeepLists(const Records::LoginResponse& answer) {
+  const Records::DramaInfo& drama = *answer.dramaInfo;
+  dramaId = drama.drama_id;
+  dramaSex = drama.sex;
+  const auto keep = [](auto& list, const auto& received) {
+    list.reset();
+    if (received) list = Records::Present(received);
+  };
+  keep(episodes, drama.episode_list);
+  keep(shopProducts, answer.shopProducts);
+  keep(exchangeItems, answer.exchangeItems);
+  keep(languages, answer.languageEntries);
+  adBanners.reset();
+  if (answer.adBannerList) keep(adBanners, answer.adBannerList->dramas);
+}
+
+GameService::LoginBonus GameService::ReadBonus(const Records::LoginResponse& answer) {
+  LoginBonus bonus;
+  if (answer.loginBonus && answer.loginBonus->bonus) {
+    bonus.tickets = answer.loginBonus->bonus->ticket;
+    bonus.rubies = answer.loginBonus->bonus->ruby;
+  }
+  if (answer.deepLinkBonus) bonus.videoBonus = answer.deepLinkBonus->bonus;
+  if (const auto& game = answer.minigameStatus) {
+    bonus.minigame = game->game.value_or("");
+    bonus.minigameBadge = game->badge;
+    bonus.minigameAvailable = game->is_available;
+    bonus.minigameAvailableAt = game->available_at;
+  }
+  return bonus;
+}
+
+void GameService::ReadConstants() {
+  if (const auto bytes = environment.files.Read(ConstantsFileName))
+    constants = BinarySerializer(environment.types).Deserialize<Constants>(*bytes).value_or(Constants());
+}
+
+/// Without a version they hold for this run only.
+void GameService::KeepConstants(const Records::Pairs<Text>& received) {
+  constants.clear();
+  for (const auto& [key, value] : received) constants.emplace(key, value.value_or(""));
+  if (!constants.contains(ConstantsVersionKey)) return;
+  const auto bytes = BinarySerializer(environment.types)
+                         .Serialize(constants, {.compression = BinarySerializer::Compression::Deflate});
+  if (!bytes || !environment.files.Write(ConstantsFileName, *bytes))
+    Log::Warning("The server's constants can't be kept");
+}
+
+GameService::GameConstants GameService::ReadGameConstants() const {
+  GameConstants read;
+  ForEachField<GameConstants>([&](const auto& field) {
+    const auto found = constants.find(std::string(field.name));
+    if (found != constants.end()) ParseConstant(found->second, read.*field.member);
+  });
+  return read;
+}
+
+}  // namespace Plotvane

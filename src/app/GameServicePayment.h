@@ -1,0 +1,48 @@
+#pragma once
+
+#include "app/GameService.h"
+
+// For the service's own source files.
+namespace Plotvane {
+
+template <class Response>
+Task<Result<Response>> Ask(ApiClient::Reply<Response> call) {
+  ApiReply<Response> reply = co_await call;
+  if (!reply) co_return tl::unexpected<Failure>({reply.failure, reply.failure.empty()});
+  co_return std::move(*reply.answer);
+}
+
+/// Sends a call that costs, unless an earlier one of the same name turns out to have been carried out.
+template <class Response>
+Task<Result<GameService::UserStatus>> GameService::Pay(Payment payment, Task<Result<Response>> call) {
+  if (openPayment) {
+    const Payment earlier = *openPayment;
+    const Result<bool> wasDone = co_await SettlePayment();
+    if (!wasDone) co_return tl::unexpected(wasDone.error());
+    if (*wasDone && earlier.name == payment.name) co_return status;
+    if (*wasDone && earlier.isForStep) paidFor.insert(earlier.name);
+  }
+  if (paidFor.erase(payment.name) > 0) co_return status;
+
+  const ProductEntry* const product = FindProduct(payment.productId);
+  payment.owned = product ? product->count : 0;
+  payment.balance = status.Balance(payment.currency);
+  Result<Response> answer = co_await call;
+  bool isComplete = answer && answer->userStatus;
+  if constexpr (requires { answer->purchasedLocalProducts; }) {
+    isComplete = isComplete && answer->purchasedLocalProducts;
+    if (isComplete) KeepProducts(answer->purchasedLocalProducts);
+  }
+  if (isComplete) co_return ConvertUserStatus(*answer->userStatus);
+
+  Failure failure =
+      answer ? Failure{.message = "invalid response data", .mayHaveHappened = true} : answer.error();
+  if (!failure.mayHaveHappened) co_return tl::unexpected(failure);
+  openPayment = std::move(payment);
+  const Result<bool> wasDone = co_await SettlePayment();
+  if (wasDone && *wasDone) co_return status;
+  failure.mayHaveHappened = !wasDone;
+  co_return tl::unexpected(failure);
+}
+
+}  // namespace Plotvane

@@ -1,0 +1,255 @@
+#include <algorithm>
+
+#include "app/GameServicePayment.h"
+#include "app/GameServiceSaves.h"
+#include "story/BinarySerializer.h"
+
+namespace Plotvane {
+namespace {
+
+/// The application uses one of those that the server has.
+constexpr int SaveSlot = 1;
+
+}  // namespace
+
+std::optional<Drama::DramaData::Place> GameService::FindChapter(
+    const std::optional<std::string>& chapterId) const {
+  return dramaData && dramaData->drama && chapterId ? dramaData->drama->FindChapter(chapterId) : std::nullopt;
+}
+
+int GameService::GetLegacyEpisodeId(const std::optional<std::string>& chapterId) const {
+  const auto place = FindChapter(chapterId);
+  return episodes && place && place->episode < episodes->size() ? (*episodes)[place->episode].episode_id : 0;
+}
+
+int GameService::ChapterNumber(const std::optional<std::string>& chapterId) const {
+  const auto place = FindChapter(chapterId);
+  return place ? static_cast<int>(place->chapter) + 1 : 0;
+}
+
+ApiClient::ProgressPosition GameService::ToApiSave(const SaveData& save) {
+  const auto place = FindChapter(save.chapterId);
+  return {.dramaId = dramaId,
+          .episodeId = GetLegacyEpisodeId(save.chapterId),
+          .storyId = place ? static_cast<int>(place->episode) + 1 : 0,
+          .chapterId = ChapterNumber(save.chapterId),
+          .commandId = ++saveCounter,
+          .saveSlot = SaveSlot,
+          .data = GameServiceSaves::Write(save)};
+}
+
+Task<Result<SaveData>> GameService::LoadGameProgress(std::string episodeId) {
+  if (!dramaData || !dramaData->drama || dramaData->drama->episodes.empty())
+    co_return Fail("Unable to load game progress: drama data is not loaded");
+  if (!episodes) co_return Fail("Unable to load game progress: episode data is not loaded");
+  const auto& all = dramaData->drama->episodes;
+  auto episode = std::ranges::find(all, episodeId, &Drama::DramaData::Episode::id);
+  if (episode == all.end()) episode = all.begin();
+  if (episode->chapters.empty()) co_return Fail("Unable to load game progress: the episode has no chapter");
+  SaveData save{.episodeId = episode->id, .chapterId = episode->chapters.front().id};
+
+  episodeInPlay = GetLegacyEpisodeId(save.chapterId);
+  const auto answer =
+      co_await Ask(api.LoadGameProgress(dramaId, episodeInPlay, ChapterNumber(save.chapterId), SaveSlot));
+  if (!answer) co_return tl::unexpected(answer.error());
+  for (const Records::DramaNickname& entry : Records::Present(answer->dramaNicknames)) {
+    if (entry.drama_id != dramaId) continue;
+    save.nickName = entry.nickname;
+    break;
+  }
+
+  saveCounter = 0;
+  const Records::LanguageEntry* language = CurrentLanguage();
+  for (Records::ProgressRecord& record : Records::Present(answer->progressRecords)) {
+    const bool isOurs = record.drama_id == dramaId && record.episode_id == episodeInPlay &&
+                        record.save_slot == SaveSlot && language && record.language_id == language->id;
+    if (!isOurs) continue;
+    saveCounter = record.command_id;
+    if (const auto stored = co_await ConvertSaveData(std::move(record), save.nickName)) save = *stored;
+    break;
+  }
+  KeepProducts(answer->purchasedLocalProducts);
+  SetAnalyticsContext(save);
+  co_return save;
+}
+
+Task<Result<>> GameService::SaveGameProgress(SaveData data) {
+  if (!dramaData || !dramaData->drama)
+    co_return Fail("Unable to save game progress: drama data is not loaded");
+  SetAnalyticsContext(data);
+  const ApiClient::ProgressPosition position = ToApiSave(data);
+  const auto answer = co_await Ask(api.SaveGameProgress(position, data.nickName, 1, 1));
+  if (!answer) co_return tl::unexpected(answer.error());
+  co_return Result<>();
+}
+
+Task<Result<SaveData>> GameService::ResetGameProgress(SaveData data) {
+  if (!dramaData || !dramaData->drama)
+    co_return Fail("Unable to reset game progress: drama data is not loaded");
+  const auto& all = dramaData->drama->episodes;
+  const auto episode = std::ranges::find(all, data.episodeId, &Drama::DramaData::Episode::id);
+  if (episode == all.end() || episode->chapters.empty())
+    co_return Fail("Episode " + data.episodeId.value_or("") + " not found");
+  const SaveData save{
+      .nickName = data.nickName, .episodeId = episode->id, .chapterId = episode->chapters.front().id};
+
+  const auto answer =
+      co_await Ask(api.ResetGameProgress(dramaId, GetLegacyEpisodeId(save.chapterId), SaveSlot));
+  if (!answer) co_return tl::unexpected(answer.error());
+  SetAnalyticsContext(save);
+  co_return save;
+}
+
+Task<Result<GameService::ChapterEnd>> GameService::EndChapter(SaveData data) {
+  const ApiClient::ProgressPosition position = ToApiSave(data);
+  const auto answer = co_await Ask(api.EndChapter(position));
+  if (!answer) co_return tl::unexpected(answer.error());
+  const auto status = ConvertUserStatus(answer->userStatus);
+  if (!status) co_return tl::unexpected(status.error());
+  SetAnalyticsContext(data);
+  ChapterEnd end{.status = *status};
+  if (answer->chapterEndBonus && answer->chapterEndBonus->bonus) {
+    end.tickets = answer->chapterEndBonus->bonus->ticket;
+    end.rubies = answer->chapterEndBonus->bonus->ruby;
+  }
+  co_return end;
+}
+
+Task<Result<GameService::NewSave>> GameService::NextChapter(SaveData data) {
+  const auto place = FindChapter(data.chapterId);
+  const auto* chapters = place ? &dramaData->drama->episodes[place->episode].chapters : nullptr;
+  if (!chapters || place->chapter + 1 >= chapters->size()) co_return Fail("There is no next chapter");
+  SaveData save{.nickName = data.nickName,
+                .episodeId = data.episodeId,
+                .chapterId = (*chapters)[place->chapter + 1].id,
+                .variables = data.variables,
+                .variablesInit = data.variables};
+  const Payment payment{
+      .name = "next chapter " + *save.chapterId, .currency = Currency::Ticket, .cost = 1, .isForStep = true};
+  const auto status =
+      co_await Pay(payment, Ask(api.LoadGameProgress(dramaId, GetLegacyEpisodeId(save.chapterId),
+                                                     ChapterNumber(save.chapterId), SaveSlot)));
+  if (!status) co_return tl::unexpected(status.error());
+  co_return co_await FinishStep(payment.name, save, *status);
+}
+
+Task<Result<GameService::NewSave>> GameService::JumpToChapter(std::string chapterId, SaveData data) {
+  if (!FindChapter(chapterId)) co_return Fail("Chapter " + chapterId + " not found");
+  const auto answer = co_await Ask(
+      api.JumpToChapter(dramaId, GetLegacyEpisodeId(chapterId), ChapterNumber(chapterId), SaveSlot));
+  if (!answer) co_return tl::unexpected(answer.error());
+  const auto status = ConvertUserStatus(answer->userStatus);
+  if (!status) co_return tl::unexpected(status.error());
+  const SaveData save = AtStart(chapterId, data);
+  co_return co_await FinishStep("", save, *status);
+}
+
+Task<Result<GameService::NewSave>> GameService::RestartChapter(SaveData data) {
+  const auto place = FindChapter(data.chapterId);
+  const Payment payment{.name = "restart " + data.chapterId.value_or(""),
+                        .currency = Currency::Ticket,
+                        .cost = 1,
+                        .isForStep = true};
+  const auto status =
+      co_await Pay(payment, Ask(api.RestartChapter(dramaId, GetLegacyEpisodeId(data.chapterId),
+                                                   ChapterNumber(data.chapterId), SaveSlot)));
+  const SaveData save = AtStart(data.chapterId, data);
+  if (status) co_return co_await FinishStep(payment.name, save, *status);
+  const bool isVeryFirst = place && place->episode == 0 && place->chapter == 0;
+  if (!isVeryFirst || status.error().isTakenOver) co_return tl::unexpected(status.error());
+  const auto reset = co_await ResetGameProgress(std::move(data));
+  if (!reset) co_return tl::unexpected(reset.error());
+  co_return NewSave{*reset, {}};
+}
+
+/// With what had been decided when the present chapter began.
+SaveData GameService::AtStart(const std::optional<std::string>& chapterId, const SaveData& data) const {
+  const auto place = FindChapter(chapterId);
+  return {.nickName = data.nickName,
+          .episodeId = place ? dramaData->drama->episodes[place->episode].id : data.episodeId,
+          .chapterId = chapterId,
+          .variables = data.variablesInit,
+          .variablesInit = data.variablesInit};
+}
+
+Task<Result<GameService::NewSave>> GameService::FinishStep(std::string payment, SaveData save,
+                                                           UserStatus status) {
+  const Result<> kept = co_await SaveGameProgress(save);
+  if (!kept) {
+    // The next try is paid for.
+    if (!payment.empty()) paidFor.insert(payment);
+    co_return tl::unexpected(kept.error());
+  }
+  co_return NewSave{std::move(save), status};
+}
+
+void GameService::SetAnalyticsContext(const SaveData& save) {
+  if (!analytics) return;
+  const auto place = FindChapter(save.chapterId);
+  std::optional<AnalyticsService::ChoiceMetrics> metrics;
+  if (place) {
+    const auto found = dramaData->choiceMetrics.find(*save.chapterId);
+    if (found != dramaData->choiceMetrics.end()) metrics = found->second;
+  }
+  analytics->SetContext(place ? static_cast<int>(place->episode) + 1 : 0, ChapterNumber(save.chapterId),
+                        metrics);
+}
+
+// --- Saves as the server has them
+
+Task<std::optional<SaveData>> GameService::ConvertSaveData(Records::ProgressRecord record, Text nickname) {
+  if (const auto save = ReadSave(record)) co_return save;
+  const auto place = FindPlace(record);
+  if (!place) co_return std::nullopt;
+  const Drama::DramaData::Episode& episode = dramaData->drama->episodes[place->episode];
+  const Drama::DramaData::Chapter& chapter = episode.chapters[place->chapter];
+  SaveData save{.nickName = nickname, .episodeId = episode.id, .chapterId = chapter.id};
+  GameServiceSaves::ReadLegacyVariables(record.data.value_or(""), save);
+  if (record.command_id > 1) {
+    const auto files = co_await DownloadResourcesList();
+    if (!files) co_return std::nullopt;
+    save.commandId = co_await FindCommand(*files, chapter.path + ".remap", record.command_id);
+  }
+  co_return save;
+}
+
+/// Where the record says that the player is, which may have changed its name since.
+std::optional<Drama::DramaData::Place> GameService::FindPlace(const Records::ProgressRecord& record) const {
+  const auto& all = dramaData->drama->episodes;
+  const auto isIn = [](std::int32_t number, const auto& list) {
+    return number >= 1 && static_cast<std::size_t>(number) <= list.size();
+  };
+  if (!isIn(record.story_id, all) || !isIn(record.chapter_id, all[record.story_id - 1].chapters)) return {};
+  return Drama::DramaData::Place{static_cast<std::size_t>(record.story_id) - 1,
+                                 static_cast<std::size_t>(record.chapter_id) - 1};
+}
+
+std::optional<SaveData> GameService::ReadSave(const Records::ProgressRecord& record) const {
+  std::optional<SaveData> save = GameServiceSaves::Read(record.data.value_or(""));
+  if (!save) return {};
+  const auto own = FindChapter(save->chapterId), told = FindPlace(record);
+  if (own && told && own->episode == told->episode && own->chapter == told->chapter) return save;
+  if (!told) return {};
+  // The story was changed: the place counts.
+  const Drama::DramaData::Episode& episode = dramaData->drama->episodes[told->episode];
+  save->episodeId = episode.id;
+  save->chapterId = episode.chapters[told->chapter].id;
+  save->commandId.reset();
+  return save;
+}
+
+/// Older saves counted commands. A file beside the chapter tells which ones these were.
+Task<std::optional<std::string>> GameService::FindCommand(std::vector<ResourceEntry> files, std::string path,
+                                                          int number) {
+  const auto file = std::ranges::find(files, path, &ResourceEntry::path);
+  if (file == files.end()) co_return std::nullopt;
+  const auto bytes = co_await Download(*file);
+  if (!bytes) co_return std::nullopt;
+  const auto names = BinarySerializer(environment.types).Deserialize<std::map<int, std::string>>(*bytes);
+  if (!names) co_return std::nullopt;
+  const auto found = names->lower_bound(number);
+  if (found == names->end()) co_return std::nullopt;
+  co_return found->second;
+}
+
+}  // namespace Plotvane

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "story/SaveData.h"
+
+/// Saves in the forms in which the server keeps them.
+namespace Plotvane::GameServiceSaves {
+
+std::string Write(const SaveData& save);
+/// None when the text is no save, or doesn't tell where it stands.
+std::optional<SaveData> Read(const std::string& text);
+
+/// The older form holds variables alone. Sets them as the present ones and as those of the chapter's start;
+/// nothing when the text can't be read.
+void ReadLegacyVariables(const std::string& text, SaveData& save);
+
+}  // namespace Plotvane::GameServiceSaves

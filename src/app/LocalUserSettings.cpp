@@ -1,0 +1,39 @@
+#include "app/LocalUserSettings.h"
+
+#include "story/BinarySerializer.h"
+
+namespace Plotvane {
+namespace {
+
+const RecordTypes& Types() {
+  static const RecordTypes types = [] {
+    RecordTypes made;
+    made.Add<LocalUserSettings>("Plotvane.Player.Storlume.LocalUserSettings");
+    return made;
+  }();
+  return types;
+}
+
+}  // namespace
+
+LocalUserSettings LocalUserSettings::Read(const LocalFileStore& files, const std::string& path) {
+  LocalUserSettings settings;
+  // The record had other names in the past.
+  const auto rename = [](std::string_view) { return Types().Find(typeid(LocalUserSettings)); };
+  if (const auto bytes = files.Read(path)) {
+    settings = BinarySerializer(Types())
+                   .Deserialize<LocalUserSettings>(*bytes, {.typeFactory = rename})
+                   .value_or(LocalUserSettings());
+  }
+  settings.files = &files;
+  settings.path = path;
+  return settings;
+}
+
+bool LocalUserSettings::Write() const {
+  const auto bytes =
+      BinarySerializer(Types()).Serialize(*this, {.compression = BinarySerializer::Compression::Deflate});
+  return bytes && files && files->Write(path, *bytes);
+}
+
+}  // namespace Plotvane

@@ -1,0 +1,165 @@
+#include <gmock/gmock.h>
+
+#include "DemoServer.h"
+#include "FramesUntil.h"
+#include "app/GameService.h"
+#include "nodes/SceneNodes.h"
+#include "story/StoryRecords.h"
+
+namespace Plotvane {
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Pair;
+using testing::SizeIs;
+
+template <class T>
+Task<> Keep(Task<T> call, std::optional<T>& result) {
+  result = co_await call;
+}
+
+RecordTypes AllTypes() {
+  RecordTypes types;
+  RegisterStoryRecords(types);
+  return types;
+}
+
+/// One start of the application on a device, up to its service.
+struct Device {
+  Device(const DemoServer& server, const TemporaryFolder& data, const std::string& player = "reader")
+      : settings(ApiSettings::Load(server.Settings()).value()),
+        files(data.path),
+        service({scheduler, http, workers, RequestQueue(http, 5), files, types}, settings,
+                {.username = player, .password = "91ab", .appVersion = "1"}) {}
+
+  template <class T>
+  T Wait(Task<T> call) {
+    std::optional<T> result;
+    scheduler.Start(Keep(std::move(call), result));
+    EXPECT_TRUE(FramesUntil(
+        scheduler, [&] { return result.has_value(); }, 0.5));
+    return result.value();
+  }
+  GameService::LoginResult LogIn(const std::string& language = "English") {
+    EXPECT_TRUE(Wait(service.DownloadLanguageList()));
+    EXPECT_TRUE(Wait(service.SetLanguage(language)));
+    const auto login = Wait(service.Login({}, {}));
+    EXPECT_TRUE(login) << login.error().message;
+    return login.value();
+  }
+
+  const RecordTypes types = AllTypes();
+  const ApiSettings settings;
+  Scheduler scheduler;
+  Workers workers{scheduler};
+  HttpClient http{scheduler, {.certificateAuthorityFile = settings.certificateAuthority}};
+  const LocalFileStore files;
+  GameService service;
+};
+
+struct GameServiceTest : testing::Test {
+  DemoServer server{{"--files", SAMPLE_PACKAGE}};
+  TemporaryFolder data;
+};
+
+TEST_F(GameServiceTest, TheStoryComesInTheReadersLanguageAndIsFetchedOnce) {
+  {
+    Device device(server, data);
+    EXPECT_FALSE(device.service.GetCachedTexts());
+    EXPECT_EQ(device.Wait(device.service.Login({}, {})).error().message, "Language not set before login");
+    EXPECT_THAT(device.Wait(device.service.DownloadLanguageList()).value(),
+                ElementsAre("English", "Русский", "日本語"));
+    EXPECT_EQ(device.Wait(device.service.SetLanguage("Latin")).error().message, "Language not found: Latin");
+
+    const auto login = device.LogIn("Русский");
+    EXPECT_EQ(login.drama->episodes.at(0).name, "Отлив");
+    EXPECT_EQ(login.status.language, "Русский");
+    EXPECT_EQ(login.constants.maxNameSize, 12);
+    EXPECT_GT(login.bonus.rubies, 0);
+    EXPECT_EQ(login.bonus.minigame, "slot");
+    EXPECT_THAT(device.Wait(device.service.DownloadI18N()).value(),
+                Contains(Pair("BUTTON_CANCEL", "Отмена")));
+
+    const auto files = device.Wait(device.service.DownloadResourcesList()).value();
+    for (const std::string& path : login.drama->episodes[1].chapters[0].assets)
+      EXPECT_THAT(files, Contains(testing::Field(&GameService::ResourceEntry::path, path)));
+    device.Wait(device.service.DownloadResourcesList());
+    EXPECT_EQ(server.CountInLog("020002"), 1);
+  }
+  const int fetched = server.CountInLog("/files/"), texts = server.CountInLog("070002");
+  Device again(server, data);
+  EXPECT_THAT(again.service.GetCachedTexts().value(), Contains(Pair("BUTTON_CANCEL", "Отмена")));
+  EXPECT_EQ(again.LogIn("Русский").drama->episodes.at(0).name, "Отлив");
+  again.Wait(again.service.DownloadI18N());
+  EXPECT_EQ(server.CountInLog("/files/"), fetched);
+  EXPECT_EQ(server.CountInLog("070002"), texts);
+  EXPECT_EQ(again.LogIn("English").drama->episodes.at(0).name, "The Tide Goes Out");
+}
+
+TEST_F(GameServiceTest, ThePlaceFollowsTheReaderInEachLanguage) {
+  Device device(server, data);
+  EXPECT_FALSE(device.Wait(device.service.LoadGameProgress("episode-1"))) << "there is no story yet";
+  device.LogIn();
+  EXPECT_FALSE(device.service.GetLocalProducts());
+  SaveData save = device.Wait(device.service.LoadGameProgress("episode-7")).value();
+  EXPECT_EQ(save.episodeId, "episode-1") << "the first one stands in for an unknown one";
+  EXPECT_EQ(save.chapterId, "1-1");
+  EXPECT_THAT(device.service.GetLocalProducts().value(), SizeIs(1));
+
+  save.nickName = "Mia";
+  save.commandId = "1-1.arrive.2";
+  save.variables = {{"lamp", "1"}};
+  EXPECT_TRUE(device.Wait(device.service.SaveGameProgress(save)));
+  EXPECT_TRUE(device.Wait(device.service.SaveGameProgress(save)));
+
+  TemporaryFolder otherData;
+  Device other(server, otherData);
+  other.LogIn();
+  const SaveData found = other.Wait(other.service.LoadGameProgress("episode-1")).value();
+  EXPECT_TRUE(found.Compare(save));
+  EXPECT_EQ(found.variables, save.variables);
+  EXPECT_TRUE(other.Wait(other.service.SaveGameProgress(found)));
+  EXPECT_THAT(server.Log(), HasSubstr(R"("command_id":"3")")) << "the count of saves goes on";
+
+  other.LogIn("日本語");
+  const SaveData fresh = other.Wait(other.service.LoadGameProgress("episode-1")).value();
+  EXPECT_FALSE(fresh.commandId);
+  EXPECT_EQ(fresh.nickName, "Mia");
+}
+
+TEST_F(GameServiceTest, ChaptersFollowEachOtherWithTheirDecisions) {
+  Device device(server, data);
+  const int tickets = device.LogIn().status.ticket;
+  SaveData save = device.Wait(device.service.LoadGameProgress("episode-1")).value();
+  save.variables = {{"lamp", "1"}};
+
+  const auto end = device.Wait(device.service.EndChapter(save)).value();
+  EXPECT_GT(end.rubies, 0);
+  const auto next = device.Wait(device.service.NextChapter(save)).value();
+  EXPECT_EQ(next.save.chapterId, "1-2");
+  EXPECT_EQ(next.save.variablesInit, save.variables);
+  EXPECT_EQ(next.status->ticket, tickets - 1);
+  EXPECT_FALSE(device.Wait(device.service.NextChapter(next.save))) << "the episode is over";
+
+  save = next.save;
+  save.variables["lamp"] = "2";
+  const auto restarted = device.Wait(device.service.RestartChapter(save)).value();
+  EXPECT_EQ(restarted.save.variables, next.save.variablesInit);
+  EXPECT_EQ(restarted.status->ticket, tickets - 2);
+
+  const auto jumped = device.Wait(device.service.JumpToChapter("2-2", save)).value();
+  EXPECT_EQ(jumped.save.episodeId, "episode-2");
+  EXPECT_EQ(jumped.save.variables, next.save.variablesInit);
+  EXPECT_EQ(device.Wait(device.service.JumpToChapter("9-9", save)).error().message, "Chapter 9-9 not found");
+
+  const SaveData reset = device.Wait(device.service.ResetGameProgress(save)).value();
+  EXPECT_EQ(reset.chapterId, "1-1");
+  EXPECT_THAT(reset.variables, IsEmpty());
+  EXPECT_EQ(device.Wait(device.service.GetUserStatus()).value().ticket, tickets - 2);
+}
+
+}  // namespace
+}  // namespace Plotvane
