@@ -72,9 +72,9 @@ AnalyticsService::AnalyticsService(Scheduler& scheduler, const LocalFileStore& f
 }
 
 AnalyticsService::~AnalyticsService() {
-  if (writeRoutine.IsDone()) return;
   writeRoutine.Stop();
-  WriteNow();
+  writer.reset();
+  if (storedChange != changes) Store(queue, changes);
 }
 
 std::string AnalyticsService::StoreName(const std::string& applicationId) {
@@ -136,19 +136,24 @@ void AnalyticsService::Add(std::shared_ptr<Data::AnalyticsData> record) {
 }
 
 void AnalyticsService::Write() {
+  ++changes;
   writeRoutine.Stop();
   writeRoutine = scheduler.Start(WriteAfter1s());
 }
 
 Task<> AnalyticsService::WriteAfter1s() {
   co_await scheduler.Seconds(1);
-  WriteNow();
+  // The disk may take longer than a frame lasts.
+  if (!writer) writer.emplace(scheduler, 1);
+  writer->Run([this, records = queue, change = changes] { Store(records, change); }, [] {});
 }
 
-void AnalyticsService::WriteNow() {
+void AnalyticsService::Store(const Queue& records, int change) {
   const auto bytes =
-      BinarySerializer(types).Serialize(queue, {.compression = BinarySerializer::Compression::Deflate});
-  if (!bytes || !files.Write(QueueFile, *bytes)) Log::Warning("The analytics queue could not be stored");
+      BinarySerializer(types).Serialize(records, {.compression = BinarySerializer::Compression::Deflate});
+  if (!bytes || !files.Write(QueueFile, *bytes))
+    return Log::Warning("The analytics queue could not be stored");
+  storedChange = change;
 }
 
 std::string AnalyticsService::TakePendingAnalytics() {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <map>
 #include <memory>
 #include <optional>
@@ -7,7 +8,7 @@
 #include <vector>
 
 #include "api/ApiClient.h"
-#include "platform/tasks/Scheduler.h"
+#include "platform/tasks/Workers.h"
 #include "resources/LocalFileStore.h"
 #include "services/CrashReportMetadata.h"
 #include "services/ServiceSettings.h"
@@ -62,7 +63,8 @@ class AnalyticsService : public ApiClient::IAnalyticsSink {
   Queue ReadQueue() const;
   void Write();
   Task<> WriteAfter1s();
-  void WriteNow();
+  /// On any thread.
+  void Store(const Queue& records, int change);
 
   void SendEvent(const std::string& name, const std::map<std::string, std::string>& parameters);
   void InitPushMessaging();
@@ -75,9 +77,16 @@ class AnalyticsService : public ApiClient::IAnalyticsSink {
   const OutsideServices outside;
   CrashReportMetadata& crashData;
 
+  /// Its records never change.
   Queue queue;
   bool sendingEnabled = true;
+
   Scheduler::Handle writeRoutine;
+  /// How often the queue has changed, and which state of it the file holds.
+  int changes = 0;
+  std::atomic<int> storedChange = 0;
+  /// A single one, so that writes keep their order.
+  std::optional<Workers> writer;
 
   int episodeId = 0, chapterId = 0;
   std::optional<ChoiceMetrics> choiceMetrics;

@@ -51,14 +51,16 @@ TEST_F(AnalyticsServiceTest, TenRecordsAreOneWriteASecondLater) {
     scheduler.Step(0.9);
     EXPECT_FALSE(std::filesystem::exists(file));
   }
-  scheduler.Step(0.2);
-  EXPECT_EQ(Stored(), 10u);
+  EXPECT_TRUE(FramesUntil(
+      scheduler, [&] { return Stored() == 10; }, 0.2));
   EXPECT_FALSE(std::filesystem::exists(file.native() + ".backup")) << "a second write";
 
   analytics->Remove({"unknown"});
   scheduler.Step(2);
-  EXPECT_FALSE(std::filesystem::exists(file.native() + ".backup"));
+  analytics.reset();
+  EXPECT_FALSE(std::filesystem::exists(file.native() + ".backup")) << "nothing has changed";
 
+  Start();
   analytics->SendReview(5);
   Start();
   EXPECT_EQ(Pending().size(), 11u) << "leaving the program doesn't lose the last second";
