@@ -14,6 +14,8 @@ struct Page {
   std::string name;
   /// Its colours are already multiplied by their alpha.
   bool isPremultiplied = false;
+  FilterMode filter = FilterMode::Bilinear;
+  WrapMode wrap = WrapMode::Clamp;
   TexturePtr texture;
 };
 
@@ -55,7 +57,7 @@ struct Attachment {
   Color color;
 
   // Clipping: a polygon that cuts what its slot's successors show.
-  /// The last slot that is cut.
+  /// The last slot that is cut; below 0, all are.
   int lastClipped = -1;
 
   // Path: groups of three points, each the handle before, the point itself and the handle behind.

@@ -44,7 +44,8 @@ void CheckAttachment(const Model& model, const Attachment* attachment, const std
       break;
     case Attachment::Kind::Clipping:
       expect(points >= 3 && points <= MostClipPoints, "clips with too few or too many points");
-      expect(IsIn(model.slots, attachment->lastClipped), "clips up to a slot that isn't there");
+      expect(attachment->lastClipped == -1 || IsIn(model.slots, attachment->lastClipped),
+             "clips up to a slot that isn't there");
       break;
     case Attachment::Kind::Path: {
       expect(points >= 6 && points % 3 == 0, "is a path without curves");

@@ -1,0 +1,270 @@
+#!/usr/bin/env python3
+"""Makes Ida, the girl with the lantern, as a character that moves: ./ida.py
+
+Writes ../characters/ida.json (bones and movements), ida.atlas and ida.png (her parts). Needs rsvg-convert. Her drawing
+is 560 wide and 1300 high; the point (280, 1110) in it is where she stands.
+
+Animations: idle, blink, talk and wave; calm, glad and worried are faces. Skins: default and sea.
+"""
+import json
+import math
+from pathlib import Path
+
+from draw import LAMP, circle, eyes, line, linear, mouth, path, rect
+from parts import Page
+
+X = 270  # the middle of her
+COATS = {
+    "default": {"top": "#c9992f", "end": "#5a3a22", "hood": ("#e5b548", "#a3742a"), "lining": "#b98a2f",
+                "sleeve": "#8d6526", "edge": "#ffd58a", "seam": "#6d4a22", "collar": "#7a5423"},
+    "sea": {"top": "#3f7f8c", "end": "#16294d", "hood": ("#6fb3b0", "#2c6673"), "lining": "#28525e",
+            "sleeve": "#285a6b", "edge": "#b9e6dc", "seam": "#1b3c52", "collar": "#1f4460"},
+}
+
+
+# ---------------------------------------------------------------- the parts
+
+def coat_parts(page, skin, c):
+    """What changes with the clothes."""
+    def add(name, *rest, **more):
+        page.add(name if skin == "default" else f"{skin}-{name}", *rest, **more)
+
+    left, right = f"C{X - 130},520 {X - 150},760 {X - 190},1000 L{X - 236},1300", f"C{X + 130},520 {X + 150},760 {X + 186},1000 L{X + 232},1300"
+    add("cloak", path(f"M{X - 84},470 {left} L{X + 232},1300 L{X + 186},1000 C{X + 150},760 {X + 130},520 {X + 84},470 Z", f"url(#{skin}-cloak)") +
+        line(f"M{X - 6},540 C{X - 2},800 {X - 14},1000 {X - 10},1300 M{X - 80},640 C{X - 96},800 {X - 112},1000 {X - 130},1300", c["seam"], 5, 'opacity=".55"') +
+        line(f"M{X + 84},470 {right}", c["edge"], 6, 'opacity=".6"'), 30, 464, 480, 836)
+    hood = (f"M{X - 118},330 C{X - 130},190 {X - 60},130 {X + 6},116 C{X + 80},130 {X + 130},200 {X + 116},330 C{X + 112},430 {X + 70},500 {X},506 "
+            f"C{X - 70},500 {X - 112},430 {X - 118},330 Z")
+    add("lining", path(hood, c["lining"]), 146, 110, 246, 402)
+    add("hood", path(f"{hood} M{X - 92},336 C{X - 86},410 {X - 50},450 {X},454 C{X + 50},450 {X + 86},410 {X + 90},336 "
+                     f"C{X + 92},250 {X + 50},198 {X},196 C{X - 50},198 {X - 92},250 {X - 92},336 Z", f"url(#{skin}-hood)", 'fill-rule="evenodd"'),
+        146, 110, 246, 402)
+    add("collar", path(f"M{X - 60},478 L{X},520 L{X + 60},478 L{X + 40},560 L{X},536 L{X - 40},560 Z", c["collar"]), 206, 474, 128, 90)
+    # The sleeves lie along the x axis, from joint to joint.
+    add("upper-arm", line("M0,0 L120,0", c["sleeve"], 50), -28, -28, 176, 56, turned=True)
+    add("forearm", path("M0,-25 L96,-20 Q104,0 96,20 L0,25 A25,25 0 0 1 0,-25 Z", c["sleeve"]) +
+        line("M8,-18 L90,-14", c["top"], 5), -28, -28, 136, 56)
+
+
+def body_parts(page):
+    page.add("face", f'<ellipse cx="{X}" cy="336" rx="80" ry="92" fill="#a46c4d"/>' +
+             path(f"M{X + 10},246 C{X + 66},256 {X + 84},320 {X + 76},372 C{X + 64},408 {X + 40},424 {X + 14},427 C{X + 50},380 {X + 44},300 {X + 10},246 Z",
+                  "#4d2a38", 'opacity=".32"') +
+             path(f"M{X - 82},330 C{X - 92},240 {X - 40},214 {X + 4},216 C{X + 60},216 {X + 92},250 {X + 82},330 C{X + 70},290 {X + 50},268 {X + 22},262 "
+                  f"C{X + 10},286 {X - 20},296 {X - 44},280 C{X - 60},292 {X - 74},306 {X - 82},330 Z", "#231a2b") +
+             line(f"M{X - 2},356 q-6,11 2,14", "#744634", 4) +
+             circle(X - 50, 376, 11, "#c5644f", 'opacity=".4"') + circle(X + 46, 376, 11, "#c5644f", 'opacity=".4"'), 176, 208, 188, 224)
+    for mood in ("calm", "glad", "worried", "asleep"):
+        page.add(f"eyes-{mood}", eyes(X - 2, 346, 33, "#1c1422", mood), 210, 304, 116, 60)
+    lips = "#5a2a32"
+    for mood in ("calm", "glad", "worried"):
+        page.add(f"mouth-{mood}", mouth(X - 2, 394, lips, mood), 242, 376, 52, 40)
+    page.add("mouth-open", f'<ellipse cx="{X - 2}" cy="397" rx="13" ry="10" fill="{lips}"/>', 242, 376, 52, 40)
+    page.add("mouth-small", f'<ellipse cx="{X - 2}" cy="396" rx="8" ry="6" fill="{lips}"/>', 242, 376, 52, 40)
+    page.add("hand", circle(0, 0, 21, "#a46c4d"), -23, -23, 46, 46)
+    x = X
+    page.add("lantern", line(f"M{x + 158},664 a24,24 0 0 1 0,40", "#d8c9a8", 4) +
+             path(f"M{x + 130},716 L{x + 186},716 L{x + 194},800 L{x + 122},800 Z", "#ffe6ab") +
+             line(f"M{x + 130},716 L{x + 122},800 M{x + 158},716 L{x + 158},800 M{x + 186},716 L{x + 194},800", "#3c2a2e", 5) +
+             rect(x + 116, 796, 84, 17, "#3c2a2e", 'rx="4"') + path(f"M{x + 124},718 Q{x + 158},684 {x + 192},718 Z", "#3c2a2e"), 384, 658, 88, 157)
+    page.add("glow", circle(428, 742, 131, "url(#lamp)"), 297, 611, 262, 262)
+
+
+def make_page():
+    defs = LAMP
+    for skin, c in COATS.items():
+        defs += linear(f"{skin}-cloak", (0, c["top"]), (1, c["end"])) + linear(f"{skin}-hood", (0, c["hood"][0]), (1, c["hood"][1]))
+    page = Page(2040, 1.4, defs)
+    for skin, c in COATS.items():
+        coat_parts(page, skin, c)
+    body_parts(page)
+    return page
+
+
+def atlas(page):
+    lines = ["ida.png", f"size: {page.width}, {page.height}", "filter: Linear, Linear"]
+    for name, part in page.parts.items():
+        w, h = page.size(part)
+        lines += [name, f"bounds: {part.left}, {part.top}, {w}, {h}"] + ["rotate: 90"] * part.turned
+    return "\n".join(lines) + "\n"
+
+
+# ---------------------------------------------------------------- the bones
+
+class Bones:
+    """Told by where they lie in the drawing; the file wants them as their parents see them."""
+
+    def __init__(self):
+        self.placed, self.list = {}, []
+
+    def add(self, name, parent, x, y, angle=0, length=0, **more):
+        x, y = x - 280, 1110 - y
+        self.placed[name] = (len(self.list), x, y, angle)
+        entry = {"name": name}
+        if parent:
+            px, py = self.seen_by(parent, x, y)
+            entry |= {"parent": parent, "x": px, "y": py}
+            angle -= 0 if more.get("transform") else self.placed[parent][3]
+        else:
+            entry |= {"x": x, "y": y}
+        self.list.append({k: v for k, v in (entry | {"rotation": round(angle, 2), "length": length} | more).items() if v not in (0, None)})
+
+    def seen_by(self, bone, x, y):
+        _, bx, by, angle = self.placed[bone]
+        c, s = math.cos(math.radians(angle)), math.sin(math.radians(angle))
+        return round((x - bx) * c + (y - by) * s, 2), round((y - by) * c - (x - bx) * s, 2)
+
+
+def make_bones():
+    bones = Bones()
+    bones.add("root", None, 280, 1110)
+    bones.add("body", "root", X, 1110, 90, 550)
+    bones.add("chest", "body", X, 560, 90, 90)
+    bones.add("head", "chest", X, 470, 90, 300)
+    bones.add("face", "head", X, 380, 90)
+    bones.add("hem-left", "body", X - 160, 960, -90, 300)
+    bones.add("hem-right", "body", X + 160, 960, -90, 300)
+    # The arm bends down to the left on its way from the shoulder to the hand.
+    shoulder, hand, upper, lower = (336, 556), (428, 652), 120, 115
+    way = math.hypot(hand[0] - shoulder[0], hand[1] - shoulder[1])
+    towards = -math.degrees(math.atan2(hand[1] - shoulder[1], hand[0] - shoulder[0]))
+    inner = math.degrees(math.acos((upper ** 2 + way ** 2 - lower ** 2) / (2 * upper * way)))
+    angle = math.radians(towards - inner)
+    elbow = shoulder[0] + upper * math.cos(angle), shoulder[1] - upper * math.sin(angle)
+    bones.add("upper-arm", "chest", *shoulder, towards - inner, upper)
+    bones.add("forearm", "upper-arm", *elbow, -math.degrees(math.atan2(hand[1] - elbow[1], hand[0] - elbow[0])), lower)
+    bones.add("lantern", "forearm", *hand, transform="onlyTranslation")
+    bones.add("hold", "root", *hand)
+    return bones
+
+
+# ---------------------------------------------------------------- slots and skins
+
+# From back to front: slot, its bone, what it shows at first.
+SLOTS = [("lining", "head", "lining"), ("cloak", "body", "cloak"), ("face", "head", "face"), ("eyes", "face", "eyes-calm"),
+         ("mouth", "face", "mouth-calm"), ("hood", "head", "hood"), ("collar", "chest", "collar"), ("glow", "lantern", "glow"),
+         ("upper-arm", "upper-arm", "upper-arm"), ("hand", "forearm", "hand"), ("forearm", "forearm", "forearm"), ("lantern", "lantern", "lantern")]
+
+
+def picture(bones, bone, part):
+    """A part where it lies in the drawing, whichever way its bone looks."""
+    x, y = bones.seen_by(bone, part.x + part.w / 2 - 280, 1110 - part.y - part.h / 2)
+    return {"x": x, "y": y, "rotation": -bones.placed[bone][3], "width": part.w, "height": part.h}
+
+
+def along_bone(part, x=0):
+    return {"x": x + part.x + part.w / 2, "y": -part.y - part.h / 2, "width": part.w, "height": part.h}
+
+
+def cloak_mesh(bones, part, columns=6, rows=9):
+    """A net over the cloak: its shoulders breathe with the chest, its hem hangs on two bones that sway."""
+    uvs, vertices, triangles = [], [], []
+    for row in range(rows + 1):
+        for column in range(columns + 1):
+            u, v = column / columns, row / rows
+            uvs += [round(u, 4), round(v, 4)]
+            px, py = part.x + u * part.w, part.y + v * part.h
+            chest, sway = max(0, 1 - v * 2.5), max(0, v - .45) / .55
+            weights = {"chest": chest, "hem-left": sway * (1 - u), "hem-right": sway * u}
+            weights["body"] = 1 - sum(weights.values())
+            used = {bone: w for bone, w in weights.items() if w > .0001}
+            vertices.append(len(used))
+            for bone, weight in used.items():
+                vertices += [bones.placed[bone][0], *bones.seen_by(bone, px - 280, 1110 - py), round(weight, 4)]
+            if row < rows and column < columns:
+                a, b = row * (columns + 1) + column, (row + 1) * (columns + 1) + column
+                triangles += [a, b, a + 1, a + 1, b, b + 1]
+    return {"type": "mesh", "uvs": uvs, "vertices": vertices, "triangles": triangles, "hull": 2 * (columns + rows)}
+
+
+def make_skins(bones, page):
+    def coat(skin):
+        def part(name):
+            return name if skin == "default" else f"{skin}-{name}"
+        shown = {name: {name: {"path": part(name)} | picture(bones, bone, page.parts[part(name)])}
+                 for name, bone in (("lining", "head"), ("hood", "head"), ("collar", "chest"))}
+        for name in ("upper-arm", "forearm"):
+            shown[name] = {name: {"path": part(name)} | along_bone(page.parts[part(name)])}
+        return shown
+
+    default = coat("default")
+    default["cloak"] = {"cloak": cloak_mesh(bones, page.parts["cloak"])}
+    default["face"] = {"face": picture(bones, "head", page.parts["face"])}
+    for slot in ("eyes", "mouth"):
+        default[slot] = {name: picture(bones, "face", part) for name, part in page.parts.items() if name.startswith(slot)}
+    default["hand"] = {"hand": along_bone(page.parts["hand"], 115)}
+    for name in ("lantern", "glow"):
+        default[name] = {name: picture(bones, "lantern", page.parts[name])}
+    sea = coat("sea")
+    sea["cloak"] = {"cloak": {"type": "linkedmesh", "path": "sea-cloak", "skin": "default", "parent": "cloak"}}
+    return [{"name": "default", "attachments": default}, {"name": "sea", "attachments": sea}]
+
+
+# ---------------------------------------------------------------- movements
+
+def swing(*keys, member=("value",)):
+    """Keys (time, value...) with a soft start and end of each way."""
+    out = []
+    for i, (time, *values) in enumerate(keys):
+        key = {"time": time} | dict(zip(member, values))
+        if i + 1 < len(keys):
+            end, *goals = keys[i + 1]
+            third = (end - time) * .37
+            key["curve"] = [round(n, 4) for value, goal in zip(values, goals) for n in (time + third, value, end - third, goal)]
+        out.append(key)
+    return out
+
+
+def show(*keys):
+    return {"attachment": [{"time": time, "name": name} for time, name in keys]}
+
+
+def make_animations():
+    xy = ("x", "y")
+    idle = {
+        "bones": {
+            "chest": {"translate": swing((0, 0, 0), (2, 4, 0), (4, 0, 0), member=xy), "scale": swing((0, 1, 1), (2, 1, 1.015), (4, 1, 1), member=xy)},
+            "head": {"rotate": swing((0, -1), (2.2, 1.4), (4, -1))},
+            "hem-left": {"rotate": swing((0, 1.5), (1.8, -2), (4, 1.5))},
+            "hem-right": {"rotate": swing((0, -1.5), (2.4, 2), (4, -1.5))},
+            "hold": {"translate": swing((0, 0, 0), (2, 1, 5), (4, 0, 0), member=xy)},
+            "lantern": {"rotate": swing((0, -3), (1, 3), (2, -3), (3, 3), (4, -3))},
+        },
+        "slots": {"glow": {"alpha": swing((0, 1), (.7, .8), (1.5, 1), (2.3, .75), (3.1, .95), (4, 1))}},
+    }
+    # High up and to and fro, twice, and down again.
+    wave = {
+        "bones": {
+            "hold": {"translate": swing((0, 0, 0), (.5, 60, 230), (.8, 20, 245), (1.1, 80, 225), (1.4, 20, 245), (1.7, 70, 228), (2.3, 0, 0), member=xy)},
+            "lantern": {"rotate": swing((0, 0), (.4, -14), (.8, 18), (1.1, -18), (1.4, 18), (1.7, -14), (2.1, 8), (2.3, 0))},
+            "head": {"rotate": swing((0, 0), (.5, -4), (1.7, -4), (2.3, 0))},
+        },
+    }
+    # Between blinks the face below shows its own eyes.
+    blink = {"slots": {"eyes": show((3.1, "eyes-asleep"), (3.23, "eyes-asleep"))}}
+    talk = {"slots": {"mouth": show((0, "mouth-open"), (.12, "mouth-small"), (.22, "mouth-open"), (.36, "mouth-calm"), (.46, "mouth-small"),
+                                    (.56, "mouth-open"), (.7, "mouth-small"), (.8, "mouth-small"))}}
+    faces = {mood: {"slots": {"eyes": show((0, f"eyes-{mood}")), "mouth": show((0, f"mouth-{mood}"))}} for mood in ("calm", "glad", "worried")}
+    return {"idle": idle, "wave": wave, "blink": blink, "talk": talk} | faces
+
+
+def main():
+    folder = Path(__file__).resolve().parent.parent / "characters"
+    folder.mkdir(exist_ok=True)
+    page = make_page()
+    page.save(folder / "ida.png")
+    (folder / "ida.atlas").write_text(atlas(page))
+    bones = make_bones()
+    skeleton = {
+        "skeleton": {"spine": "4.0.64", "x": -250, "y": -190, "width": 510, "height": 1190},
+        "bones": bones.list,
+        "slots": [{"name": slot, "bone": bone, "attachment": shown} | ({"blend": "additive"} if slot == "glow" else {}) for slot, bone, shown in SLOTS],
+        "ik": [{"name": "arm", "bones": ["upper-arm", "forearm"], "target": "hold"}],
+        "skins": make_skins(bones, page),
+        "animations": make_animations(),
+    }
+    (folder / "ida.json").write_text(json.dumps(skeleton, separators=(",", ":")) + "\n")
+
+
+if __name__ == "__main__":
+    main()
