@@ -1,9 +1,12 @@
 #include "nodes/SceneNodes.h"
 
+#include "nodes/AnimationNode.h"
 #include "nodes/ImageNode.h"
 #include "nodes/ImageScrollNode.h"
 #include "nodes/ParticlesNode.h"
 #include "nodes/SequenceNode.h"
+#include "nodes/SpineNode.h"
+#include "nodes/SpineSkinNode.h"
 #include "nodes/TextNode.h"
 #include "nodes/VariantsNode.h"
 #include "scene/AnchorNode.h"
@@ -23,6 +26,9 @@ void RegisterNodes(NodeKinds kinds) {
   ImageScrollNode::Register(kinds);
   TextNode::Register(kinds);
   ParticlesNode::Register(kinds);
+  SpineNode::Register(kinds);
+  SpineSkinNode::Register(kinds);
+  AnimationNode::Register(kinds);
 }
 
 }  // namespace

@@ -1,0 +1,21 @@
+#include "nodes/AnimationNode.h"
+
+#include "nodes/SpineNode.h"
+
+namespace Plotvane::Scene2DNodes {
+
+void AnimationNode::Register(NodeKinds& kinds) {
+  kinds.Add<Description>(
+      "Plotvane.Player.Scene2DNodes.AnimationNode+Description",
+      {.createNode = [](auto& description, auto&) { return std::make_unique<AnimationNode>(description); }});
+}
+
+void AnimationNode::SetActive(bool value) {
+  Node::SetActive(value);
+  auto* target = value ? dynamic_cast<SpineNode*>(parent->Root().FindNode(description.targetID)) : nullptr;
+  if (!target) return;
+  target->PlayAnimation(description.animation, description.track, description.speed, description.mix,
+                        description.loop);
+}
+
+}  // namespace Plotvane::Scene2DNodes

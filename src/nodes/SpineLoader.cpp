@@ -1,0 +1,102 @@
+#include "nodes/SpineLoader.h"
+
+#include <utility>
+
+#include "base/Log.h"
+#include "media/TextureLoader.h"
+#include "skeletons/spine/SpineReader.h"
+
+namespace Plotvane {
+
+using namespace Skeletons;
+
+struct SpineLoader::Files {
+  std::string skeletonPath, atlasPath;
+  std::function<void()> onLoaded;
+
+  std::string skeleton;
+  SpineAtlas atlas;
+  ModelPtr model;
+  std::string fault;
+  std::size_t missingPages = 0;
+
+  /// Beside the main thread.
+  void Read(const std::string& atlasText) {
+    if (atlasText.empty()) return;
+    auto readAtlas = ReadSpineAtlas(atlasText);
+    if (!readAtlas) {
+      fault = readAtlas.error().message;
+      return;
+    }
+    atlas = std::move(*readAtlas);
+    auto read = ReadSpineSkeleton(skeleton, atlas);
+    if (read) {
+      model = std::move(*read);
+    } else {
+      fault = read.error().message;
+    }
+  }
+};
+
+void SpineLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded) {
+  const auto files = std::make_shared<Files>();
+  files->skeletonPath = keyParts.front();
+  files->atlasPath = keyParts.back();
+  files->onLoaded = std::move(onLoaded);
+  if (keyParts.size() != 2 || files->skeletonPath.empty() || files->atlasPath.empty()) return Finish(*files);
+
+  media.WorkOnFile(
+      media.provider, files->skeletonPath,
+      [files](std::optional<Bytes> file) {
+        if (file) files->skeleton = ResourceProvider::DecodeText(*file);
+      },
+      [this, files, alive = std::weak_ptr(alive)] {
+        if (!alive.expired()) LoadAtlas(files);
+      });
+}
+
+void SpineLoader::LoadAtlas(const std::shared_ptr<Files>& files) {
+  if (files->skeleton.empty()) return Finish(*files);
+  media.WorkOnFile(
+      media.provider, files->atlasPath,
+      [files](std::optional<Bytes> file) {
+        if (file) files->Read(ResourceProvider::DecodeText(*file));
+      },
+      [this, files, alive = std::weak_ptr(alive)] {
+        if (!alive.expired()) LoadPages(files);
+      });
+}
+
+void SpineLoader::LoadPages(const std::shared_ptr<Files>& files) {
+  if (!files->fault.empty()) Log::Warning(files->skeletonPath + ": " + files->fault);
+  if (!files->model) return Finish(*files);
+  const std::string folder = files->atlasPath.substr(0, files->atlasPath.rfind('/') + 1);
+  files->missingPages = files->atlas.pages.size();
+  for (const std::shared_ptr<Page>& page : files->atlas.pages) {
+    TextureLoader::Load(media, folder + page->name + ".png",
+                        [this, files, page, alive = std::weak_ptr(alive)](TexturePtr texture) {
+                          if (alive.expired()) return;
+                          // A character without one of its pages is still there.
+                          if (!texture && media.graphics) {
+                            texture = media.graphics->CreateTexture(
+                                {.width = 2, .height = 2, .pixels = Bytes(16, 0)}, {.name = page->name});
+                          }
+                          if (texture) {
+                            texture->SetFilter(page->filter);
+                            texture->SetWrap(page->wrap);
+                          }
+                          page->texture = std::move(texture);
+                          if (--files->missingPages == 0) Finish(*files);
+                        });
+  }
+}
+
+void SpineLoader::Finish(Files& files) {
+  if (files.model && media.graphics) {
+    value = std::make_shared<SpineCharacter>(
+        SpineCharacter{std::move(files.model), Paints(media.graphics->FindShader("Skeleton"))});
+  }
+  std::exchange(files.onLoaded, {})();
+}
+
+}  // namespace Plotvane

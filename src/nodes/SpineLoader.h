@@ -1,0 +1,38 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+
+#include "media/Media.h"
+#include "skeletons/SkeletonMesh.h"
+#include "story/LoadableResource.h"
+
+namespace Plotvane {
+
+/// What all characters made from the same files share. Their tint, too: it has always been that of the files.
+struct SpineCharacter {
+  Skeletons::ModelPtr model;
+  Skeletons::Paints paints;
+};
+
+/// A skeleton file and its atlas, in this order, with the pictures that the atlas names. All of it is read
+/// beside the main thread.
+class SpineLoader : public LoadableResource<SpineCharacter> {
+ public:
+  explicit SpineLoader(Media& media) : media(media) {}
+
+  void Load(const KeyParts& keyParts, std::function<void()> onLoaded) override;
+
+ private:
+  struct Files;
+
+  void LoadAtlas(const std::shared_ptr<Files>& files);
+  void LoadPages(const std::shared_ptr<Files>& files);
+  void Finish(Files& files);
+
+  Media& media;
+  /// Lets an answer that comes late see that nobody waits for it any more.
+  std::shared_ptr<bool> alive = std::make_shared<bool>(true);
+};
+
+}  // namespace Plotvane

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "scene/NodeFactories.h"
+
+namespace Plotvane::Scene2DNodes {
+
+/// Puts other clothes on a character of the same object whenever that is built or brought in line.
+class SpineSkinNode : public Node {
+ public:
+  struct Description : NodeDescription {
+    std::string spineID, skin;
+
+    using Base = NodeDescription;
+    static constexpr auto Fields() {
+      return Members(Field{"spineID", &Description::spineID}, Field{"skin", &Description::skin});
+    }
+  };
+
+  static void Register(NodeKinds& kinds);
+
+  explicit SpineSkinNode(const Description& description) : description(description) {}
+
+  void SetActive(bool value) override;
+
+ private:
+  Description description;
+};
+
+}  // namespace Plotvane::Scene2DNodes
