@@ -93,11 +93,11 @@ TEST(DesktopServices, NotificationsAreShownWhenTheyAreDue) {
   const Clock clock;
   LocalNotifications notifications(*services.notifications, clock);
   notifications.Schedule(1, "<Tea> & rubies", "Come back", 0);
-  notifications.Schedule(2, "never", "seen", 2);
-  EXPECT_TRUE(desktop.Sees(1));
+  notifications.Schedule(2, "never", "seen", 1);
   notifications.Cancel(2);
-  notifications.Schedule(3, "soon", "Later", 1);
+  EXPECT_TRUE(desktop.Sees(1));
   notifications.Schedule(1, "again", "Come back", 0);
+  notifications.Schedule(3, "soon", "Later", 1);
   EXPECT_TRUE(desktop.Sees(3));
   notifications.Cancel(1);
   EXPECT_TRUE(desktop.Sees(4));

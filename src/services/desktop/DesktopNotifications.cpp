@@ -10,29 +10,6 @@
 namespace Plotvane {
 namespace {
 
-/// Asks the desktop; none when there is no desktop, or it refuses.
-template <class... Arguments>
-std::optional<std::uint32_t> Ask(const char* method, const char* types, Arguments... arguments) {
-  constexpr const char* Service = "org.freedesktop.Notifications";
-  constexpr std::uint64_t Patience = 2'000'000;  // in microseconds
-
-  sd_bus* bus = nullptr;
-  sd_bus_message* reply = nullptr;
-  int status = sd_bus_open_user(&bus);
-  if (status >= 0) status = sd_bus_set_method_call_timeout(bus, Patience);
-  if (status >= 0) {
-    status = sd_bus_call_method(bus, Service, "/org/freedesktop/Notifications", Service, method, nullptr,
-                                &reply, types, arguments...);
-  }
-  std::uint32_t answer = 0;
-  if (status >= 0 && !sd_bus_message_is_empty(reply)) status = sd_bus_message_read(reply, "u", &answer);
-  sd_bus_message_unref(reply);
-  sd_bus_flush_close_unref(bus);
-  if (status >= 0) return answer;
-  Log::Info(std::string("The desktop shows no notifications: ") + std::strerror(-status));
-  return std::nullopt;
-}
-
 /// Desktops read tags in the text.
 std::string Escape(const std::string& text) {
   std::string escaped;
@@ -47,6 +24,40 @@ std::string Escape(const std::string& text) {
 }
 
 }  // namespace
+
+/// The way to the desktop, opened when it is first needed. It stays open: some desktops take down what a
+/// program has shown as soon as it leaves.
+class DesktopNotifications::Connection {
+ public:
+  ~Connection() { sd_bus_flush_close_unref(bus); }
+
+  /// The answer's number, if it has one; none when there is no desktop, or it refuses.
+  template <class... Arguments>
+  std::optional<std::uint32_t> Ask(const char* method, const char* types, Arguments... arguments) {
+    constexpr const char* Service = "org.freedesktop.Notifications";
+    constexpr std::uint64_t Patience = 2'000'000;  // in microseconds
+
+    int status = bus ? 0 : sd_bus_open_user(&bus);
+    if (status >= 0) status = sd_bus_set_method_call_timeout(bus, Patience);
+    // What the desktop tells of earlier ones is of no interest.
+    while (status >= 0 && sd_bus_process(bus, nullptr) > 0) continue;
+    sd_bus_message* reply = nullptr;
+    if (status >= 0) {
+      status = sd_bus_call_method(bus, Service, "/org/freedesktop/Notifications", Service, method, nullptr,
+                                  &reply, types, arguments...);
+    }
+    std::uint32_t answer = 0;
+    if (status >= 0 && !sd_bus_message_is_empty(reply)) status = sd_bus_message_read(reply, "u", &answer);
+    sd_bus_message_unref(reply);
+    if (status >= 0) return answer;
+    Log::Info(std::string("The desktop shows no notifications: ") + std::strerror(-status));
+    bus = sd_bus_flush_close_unref(bus);
+    return std::nullopt;
+  }
+
+ private:
+  sd_bus* bus = nullptr;
+};
 
 DesktopNotifications::~DesktopNotifications() {
   if (!thread.joinable()) return;
@@ -84,6 +95,7 @@ void DesktopNotifications::Cancel(int id) {
 }
 
 void DesktopNotifications::Work() {
+  Connection desktop;
   std::unique_lock lock(mutex);
   while (!closing) {
     const auto time = [](const auto& entry) { return entry.second.time; };
@@ -92,7 +104,7 @@ void DesktopNotifications::Work() {
       const int id = cancelled.back();
       cancelled.pop_back();
       lock.unlock();
-      if (const auto entry = shown.extract(id)) Ask("CloseNotification", "u", entry.mapped());
+      if (const auto entry = shown.extract(id)) desktop.Ask("CloseNotification", "u", entry.mapped());
       lock.lock();
     } else if (next == waiting.end()) {
       changed.wait(lock);
@@ -101,18 +113,19 @@ void DesktopNotifications::Work() {
     } else {
       const Notification due = waiting.extract(next).mapped();
       lock.unlock();
-      Show(due);
+      Show(due, desktop);
       lock.lock();
     }
   }
 }
 
-void DesktopNotifications::Show(const Notification& notification) {
+void DesktopNotifications::Show(const Notification& notification, Connection& desktop) {
   const auto previous = shown.find(notification.id);
   const std::uint32_t replaced = previous == shown.end() ? 0 : previous->second;
   constexpr int UsualTime = -1;
-  const auto name = Ask("Notify", "susssasa{sv}i", "Plotvane", replaced, "", notification.title.c_str(),
-                        Escape(notification.text).c_str(), 0, 0, UsualTime);
+  const auto name =
+      desktop.Ask("Notify", "susssasa{sv}i", "Plotvane", replaced, "", notification.title.c_str(),
+                  Escape(notification.text).c_str(), 0, 0, UsualTime);
   if (name) shown[notification.id] = *name;
 }
 

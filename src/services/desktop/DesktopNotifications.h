@@ -22,9 +22,11 @@ class DesktopNotifications : public Notifications {
   void Cancel(int id) override;
 
  private:
+  class Connection;
+
   /// The desktop may take its time to answer: it is asked on a thread of its own.
   void Work();
-  void Show(const Notification& notification);
+  void Show(const Notification& notification, Connection& desktop);
 
   std::mutex mutex;
   std::condition_variable changed;
