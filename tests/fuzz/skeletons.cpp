@@ -1,0 +1,30 @@
+#include "skeletons/SkeletonMesh.h"
+#include "skeletons/spine/SpineReader.h"
+
+using namespace Plotvane;
+using namespace Plotvane::Skeletons;
+
+/// Whatever could be read can be posed and drawn.
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
+  static const SpineAtlas atlas =
+      *ReadSpineAtlas("p.png\nsize: 8,8\na\nbounds: 0,0,4,4\nb\nbounds: 4,4,2,4\nrotate: 90\n");
+  const std::string_view text(reinterpret_cast<const char*>(data), size);
+  (void)ReadSpineAtlas(text);
+  const auto model = ReadSpineSkeleton(text, atlas);
+  if (!model) return 0;
+  Skeleton skeleton(*model);
+  SkeletonMesh mesh;
+  for (int skin = 0; skin < static_cast<int>((*model)->skins.size()); ++skin) {
+    skeleton.Wear(skin);
+    for (const Animation& animation : (*model)->animations) {
+      for (const float part : {0.0F, 0.4F, 1.0F}) {
+        skeleton.ResetPose();
+        animation.Apply(part * animation.duration, skeleton.GetOutfit(), skeleton.pose);
+        skeleton.Update();
+        mesh.Clear();
+        mesh.Add(skeleton);
+      }
+    }
+  }
+  return 0;
+}
