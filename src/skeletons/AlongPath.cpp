@@ -35,10 +35,10 @@ class Path {
 
   Spot At(float distance) const {
     const float length = Length();
-    if (length <= 0) return {PlaceAt(0), {1, 0}};
+    if (length <= 0 || !std::isfinite(length) || !std::isfinite(distance)) return {PlaceAt(0), {1, 0}};
     float beyond = 0;
     if (isClosed) {
-      distance -= std::floor(distance / length) * length;
+      distance = std::clamp(distance - std::floor(distance / length) * length, 0.0F, length);
     } else {
       // An open path goes on straight at both ends.
       beyond = distance - std::clamp(distance, 0.0F, length);

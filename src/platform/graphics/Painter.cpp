@@ -153,9 +153,9 @@ void Painter::DrawPicture(const Material& newMaterial, const TexturePtr& newText
   const Axis up{uv.y, uv.height, position.y, position.height};
   Mesh mesh;
   const auto add = [&](const std::vector<PictureShape::Part>& parts) {
-    for (const auto& [from, to] : parts) {
-      ForEachCopy(across, from.x, to.x, [&](float left, float right, float column) {
-        ForEachCopy(up, from.y, to.y, [&](float bottom, float top, float row) {
+    for (const PictureShape::Part& part : parts) {
+      ForEachCopy(across, part.from.x, part.to.x, [&](float left, float right, float column) {
+        ForEachCopy(up, part.from.y, part.to.y, [&](float bottom, float top, float row) {
           const auto first = static_cast<std::uint16_t>(mesh.vertices.size());
           for (const float v : {bottom, top}) {
             for (const float u : {left, right})

@@ -23,6 +23,12 @@ struct Component {
   float Whole(float value) const { return value * factor + shift; }
 };
 
+template <class Entry>
+Entry& Add(std::vector<Entry>& list, Entry entry) {
+  list.push_back(std::move(entry));
+  return list.back();
+}
+
 class AnimationReader {
  public:
   AnimationReader(const Json& json, SpineDraft& draft) : json(json), draft(draft) {}
@@ -75,7 +81,7 @@ class AnimationReader {
   void AddChannel(std::vector<Channel<Part>>& channels, int index, float Part::*value, const Json& keys,
                   std::size_t number, const Component& component) {
     if (keys.empty()) return;
-    Channel<Part>& channel = channels.emplace_back(index, value);
+    Channel<Part>& channel = Add(channels, {index, value});
     for (const Json& json : keys) {
       Key key = ReadKey(json, number, [&](float plain) { return component.Whole(plain); });
       key.value = component.Read(json);
@@ -112,7 +118,7 @@ class AnimationReader {
                   std::size_t first) {
     if (keys.empty()) return;
     for (std::size_t i = 0; i < values.size(); ++i) {
-      Channel<SlotPose>& channel = animation.slots.emplace_back(slot, values[i]);
+      Channel<SlotPose>& channel = Add(animation.slots, {slot, values[i]});
       for (const Json& json : keys) {
         Key key = ReadKey(json, first + i, std::identity{});
         const Color color = ToColor(Text(json, name, "ffffffff"));
@@ -136,7 +142,7 @@ class AnimationReader {
 
     const Json& changes = List(timelines, "attachment");
     if (changes.empty()) return;
-    AttachmentChannel& channel = animation.attachments.emplace_back(slot);
+    AttachmentChannel& channel = Add(animation.attachments, {slot});
     for (const Json& key : changes) {
       const Json* name = Find(key, "name");
       channel.keys.push_back(
@@ -148,7 +154,7 @@ class AnimationReader {
   void ReadSwitch(int constraint, float ConstraintPose::*value, const Json& keys, const char* name,
                   bool otherwise) {
     if (keys.empty()) return;
-    Channel<ConstraintPose>& channel = animation.constraints.emplace_back(constraint, value);
+    Channel<ConstraintPose>& channel = Add(animation.constraints, {constraint, value});
     for (const Json& key : keys)
       channel.keys.push_back({ReadTime(key), Flag(key, name, otherwise) ? 1.0F : 0.0F, Ease::Hold});
   }
@@ -167,7 +173,7 @@ class AnimationReader {
                                 &ConstraintPose::mixScaleY, &ConstraintPose::mixShearY};
     if (keys.empty()) return;
     for (std::size_t i = 0; i < values.size(); ++i) {
-      Channel<ConstraintPose>& channel = animation.constraints.emplace_back(constraint, values[i]);
+      Channel<ConstraintPose>& channel = Add(animation.constraints, {constraint, values[i]});
       for (const Json& json : keys) {
         Key key = ReadKey(json, i, std::identity{});
         key.value = Skeletons::ReadMixes(json).*values[i];
@@ -202,9 +208,9 @@ class AnimationReader {
 
   void ReadDeform(int slot, const Attachment& attachment, const Json& keys) {
     if (keys.empty()) return;
-    DeformChannel& channel = animation.deforms.emplace_back(slot, attachment.deformId);
+    DeformChannel& channel = Add(animation.deforms, {slot, attachment.deformId});
     for (const Json& json : keys) {
-      DeformChannel::Moved& key = channel.keys.emplace_back(ReadKey(json, 0, std::identity{}));
+      DeformChannel::Moved& key = Add(channel.keys, {ReadKey(json, 0, std::identity{})});
       // Counts numbers, two for each point.
       const auto offset = static_cast<std::size_t>(std::clamp(Number(json, "offset"), 0.0F, 1e7F));
       key.first = offset / 2;
@@ -223,7 +229,7 @@ class AnimationReader {
     if (keys.size() * count > MostOrderedSlots) throw FileFault("too many orders of drawing");
     std::vector<std::pair<int, int>> moves;
     for (const Json& key : keys) {
-      DrawOrder& order = animation.drawOrders.emplace_back(ReadTime(key));
+      DrawOrder& order = Add(animation.drawOrders, {ReadTime(key)});
       const Json& offsets = List(key, "offsets");
       if (offsets.empty()) continue;
       moves.clear();
