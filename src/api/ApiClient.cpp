@@ -22,6 +22,17 @@ std::string DecimalText(float value) {
   return {text, std::to_chars(std::begin(text), std::end(text), value, std::chars_format::general, 7).ptr};
 }
 
+/// An answer that lacks what the call was for is none.
+template <class Response>
+Task<Result<Response>> Expect(bool (*isComplete)(const Response&), const char* problem,
+                              Task<Result<Response>> call) {
+  Result<Response> reply = co_await call;
+  if (reply && !isComplete(*reply)) {
+    reply = tl::unexpected<Failure>({.message = problem, .mayHaveHappened = true});
+  }
+  co_return reply;
+}
+
 }  // namespace
 
 ApiClient::ApiClient(Scheduler& scheduler, HttpClient& http, ApiSettings settings, Identity identity,
@@ -56,8 +67,9 @@ std::vector<HttpHeader> ApiClient::FillHeaders(HeaderNames names, const HeaderVa
 }
 
 template <class Response, class Request>
-ApiClient::Reply<Response> ApiClient::SendRequest(std::vector<HttpHeader> headers, Request request) {
-  Call call{.headers = std::move(headers)};
+ApiClient::Reply<Response> ApiClient::SendRequest(std::vector<HttpHeader> headers, Request request,
+                                                  Repeat repeat) {
+  Call call{.headers = std::move(headers), .repeat = repeat};
   if constexpr (requires { request.analyticsCommand; }) request.analyticsCommand = LoadAnalytics(call);
   call.request = Encode(request);
   return Receive<Response>(std::move(call));
@@ -74,36 +86,46 @@ std::optional<AnalyticsCommand> ApiClient::LoadAnalytics(Call& call) {
 /// Made anew for each kind of answer: what is the same for all stands in Finish, for the compiler's sake.
 template <class Response>
 ApiClient::Reply<Response> ApiClient::Receive(Call call) {
-  ApiTransport::Outcome outcome = co_await transport.SendRequest(call.headers, call.request);
-  ApiReply<Response> reply;
+  ApiTransport::Outcome outcome = co_await transport.SendRequest(call.headers, call.request, call.repeat);
+  std::optional<Response> answer;
   std::string error;
-  if (outcome.status == ApiStatus::Ok) reply.answer = Decode<Response>(outcome.response.body, error);
-  List<std::string> analyticsAnswers;
-  if constexpr (requires { reply.answer->analyticsAnswers; }) {
-    if (reply) analyticsAnswers = reply->analyticsAnswers;
+  if (outcome.status == ApiStatus::Ok) answer = Decode<Response>(outcome.response.body, error);
+  if constexpr (requires { answer->userStatus; }) {
+    // What was paid has to show in the balance.
+    if (answer && call.repeat == Repeat::IfUnsent && !answer->userStatus) {
+      answer.reset();
+      error = "the user's status is missing";
+    }
   }
-  reply.failure = Finish(call, outcome, reply.answer.has_value(), error, std::move(analyticsAnswers));
-  co_return reply;
+  List<std::string> analyticsAnswers;
+  if constexpr (requires { answer->analyticsAnswers; }) {
+    if (answer) analyticsAnswers = answer->analyticsAnswers;
+  }
+  const auto failure = Finish(call, outcome, answer.has_value(), error, std::move(analyticsAnswers));
+  if (failure) co_return tl::unexpected(*failure);
+  co_return std::move(*answer);
 }
 
-/// What is left to tell the caller; nothing after a good answer.
-std::string ApiClient::Finish(Call& call, ApiTransport::Outcome& outcome, bool isRead,
-                              const std::string& error, List<std::string> analyticsAnswers) {
+/// None after a good answer.
+std::optional<Failure> ApiClient::Finish(Call& call, ApiTransport::Outcome& outcome, bool isRead,
+                                         const std::string& error, List<std::string> analyticsAnswers) {
   const bool carriedAnalytics = call.analytics != nullptr;
   call.analytics.reset();
   if (!isRead) {
     if (outcome.status == ApiStatus::Ok) {
       outcome.status = ApiStatus::BadResponse;
       outcome.message = "Error: unable to decode server response: " + error;
+      outcome.mayHaveHappened = true;
     }
     return HandleFailure(outcome, call);
   }
   if (carriedAnalytics) analyticsSink->Remove(Present(std::move(analyticsAnswers)));
   if (analyticsSink && outcome.response.Header("X-analytics") == "0") analyticsSink->DisableAnalytics();
-  return "";
+  return {};
 }
 
-std::string ApiClient::HandleFailure(const ApiTransport::Outcome& outcome, const Call& call) {
+Failure ApiClient::HandleFailure(const ApiTransport::Outcome& outcome, const Call& call) {
+  const Failure takenOver{.message = outcome.message, .isTakenOver = true};
   if (outcome.status == ApiStatus::Maintenance && maintenanceHandler) {
     const HttpResponse& response = outcome.response;
     if (const auto till = ParseNumber(response.Header("X-MaintenanceTill").value_or(""))) {
@@ -111,11 +133,11 @@ std::string ApiClient::HandleFailure(const ApiTransport::Outcome& outcome, const
     } else {
       maintenanceHandler(0, {}, {});
     }
-    return "";
+    return takenOver;
   }
   if (outcome.status == ApiStatus::ForceUpdate && forceUpdateHandler) {
     forceUpdateHandler();
-    return "";
+    return takenOver;
   }
 
   const bool isReport = std::any_of(call.headers.begin(), call.headers.end(),
@@ -126,7 +148,7 @@ std::string ApiClient::HandleFailure(const ApiTransport::Outcome& outcome, const
     std::erase_if(reports, [](const Scheduler::Handle& report) { return report.IsDone(); });
     reports.push_back(scheduler.Start(Report(text, outcome.message)));
   }
-  return outcome.message;
+  return {.message = outcome.message, .mayHaveHappened = outcome.mayHaveHappened};
 }
 
 Task<> ApiClient::Report(std::string request, std::string response) {
@@ -139,22 +161,19 @@ Task<> ApiClient::Report(std::string request, std::string response) {
 ApiClient::Reply<LoginResponse> ApiClient::Login(Text accountId, std::string packageName, Text referrer,
                                                  std::string constantsVersion, Text deviceName,
                                                  Text countryCode) {
-  return CheckLogin(SendRequest<LoginResponse>(
-      FillHeaders({"X-versionCheck", "X-appVersion", "X-osType", "X-countryCode", "X-deviceName",
-                   "X-referrer", "X-appType", "X-packagename"},
-                  {referrer, packageName, deviceName, countryCode}),
-      LoginRequest{.loginCommand = LoginCommand{.account_id = accountId},
-                   .dramaByPackageCommand = DramaByPackageCommand{.package_name = packageName},
-                   .constantsCommand = ConstantsCommand{.version = constantsVersion},
-                   .languageListCommand = LanguageListCommand{.app_type_id = std::to_string(AppTypeNumber)},
-                   .newsCommand = NewsCommand{.package_name = packageName}}));
-}
-
-/// Nothing can be played without a story.
-ApiClient::Reply<LoginResponse> ApiClient::CheckLogin(Reply<LoginResponse> login) {
-  ApiReply<LoginResponse> reply = co_await login;
-  if (reply && !reply->dramaInfo) reply = {{}, "Error: the server knows no story for this application"};
-  co_return reply;
+  return Expect<LoginResponse>(
+      [](const LoginResponse& login) { return login.dramaInfo.has_value(); },
+      "Error: the server knows no story for this application",
+      SendRequest<LoginResponse>(
+          FillHeaders({"X-versionCheck", "X-appVersion", "X-osType", "X-countryCode", "X-deviceName",
+                       "X-referrer", "X-appType", "X-packagename"},
+                      {referrer, packageName, deviceName, countryCode}),
+          LoginRequest{
+              .loginCommand = LoginCommand{.account_id = accountId},
+              .dramaByPackageCommand = DramaByPackageCommand{.package_name = packageName},
+              .constantsCommand = ConstantsCommand{.version = constantsVersion},
+              .languageListCommand = LanguageListCommand{.app_type_id = std::to_string(AppTypeNumber)},
+              .newsCommand = NewsCommand{.package_name = packageName}}));
 }
 
 ApiClient::Reply<UserStatusResponse> ApiClient::GetUserStatus() {
@@ -162,7 +181,8 @@ ApiClient::Reply<UserStatusResponse> ApiClient::GetUserStatus() {
 }
 
 ApiClient::Reply<LoadGameProgressResponse> ApiClient::LoadGameProgress(int dramaId, int episodeId,
-                                                                       int chapterId, int saveSlot) {
+                                                                       int chapterId, int saveSlot,
+                                                                       Repeat repeat) {
   const std::string drama = std::to_string(dramaId);
   return SendRequest<LoadGameProgressResponse>(
       FillHeaders({"X-appVersion", "X-osType", "X-referrer", "X-versionCheck"}),
@@ -172,7 +192,8 @@ ApiClient::Reply<LoadGameProgressResponse> ApiClient::LoadGameProgress(int drama
           // The products of the whole story.
           .localProductsCommand = LocalProductsCommand{.drama_id = drama, .episode_id = "0"},
           .progressListCommand = ProgressListCommand{drama},
-          .command050014 = Command050014{drama}});
+          .command050014 = Command050014{drama}},
+      repeat);
 }
 
 namespace {
@@ -218,10 +239,12 @@ ApiClient::Reply<Response050009> ApiClient::RestartChapter(int dramaId, int epis
                                                            int saveSlot) {
   const std::string drama = std::to_string(dramaId);
   return SendRequest<Response050009>(
-      {}, Request050009{.command050009 = Command050009{drama, std::to_string(episodeId),
-                                                       std::to_string(chapterId), std::to_string(saveSlot)},
-                        .progressListCommand = ProgressListCommand{drama},
-                        .command050014 = Command050014{drama}});
+      {},
+      Request050009{.command050009 = Command050009{drama, std::to_string(episodeId),
+                                                   std::to_string(chapterId), std::to_string(saveSlot)},
+                    .progressListCommand = ProgressListCommand{drama},
+                    .command050014 = Command050014{drama}},
+      Repeat::IfUnsent);
 }
 
 ApiClient::Reply<JumpToChapterResponse> ApiClient::JumpToChapter(int dramaId, int episodeId, int chapterId,
@@ -247,25 +270,35 @@ ApiClient::Reply<LocalPurchaseResponse> ApiClient::RequestLocalPurchase(std::str
                                                                         int productNum, int dramaId,
                                                                         int episodeId, int chapterId) {
   const std::string drama = std::to_string(dramaId), episode = std::to_string(episodeId);
-  return SendRequest<LocalPurchaseResponse>(
-      {}, LocalPurchaseRequest{
+  // The list holds at least what was bought.
+  return Expect<LocalPurchaseResponse>(
+      [](const LocalPurchaseResponse& bought) {
+        return bought.purchasedLocalProducts && !bought.purchasedLocalProducts->empty();
+      },
+      "Error: the server does not tell what was bought",
+      SendRequest<LocalPurchaseResponse>(
+          {},
+          LocalPurchaseRequest{
               .localPurchaseCommand = LocalPurchaseCommand{.product_key = productKey,
                                                            .drama_id = drama,
                                                            .episode_id = episode,
                                                            .chapter_id = std::to_string(chapterId),
                                                            .product_num = std::to_string(productNum)},
-              .localProductsCommand = LocalProductsCommand{drama, episode}});
+              .localProductsCommand = LocalProductsCommand{drama, episode}},
+          Repeat::IfUnsent));
 }
 
 ApiClient::Reply<ExchangeResponse> ApiClient::RequestExchange(int assetId, int assetNum,
                                                               int exchangeAssetGroupId,
                                                               int exchangeAssetNum) {
   return SendRequest<ExchangeResponse>(
-      {}, ExchangeRequest{.exchangeCommand =
-                              ExchangeCommand{.asset_id = std::to_string(assetId),
-                                              .asset_num = std::to_string(assetNum),
-                                              .exchange_asset_group_id = std::to_string(exchangeAssetGroupId),
-                                              .exchange_asset_num = std::to_string(exchangeAssetNum)}});
+      {},
+      ExchangeRequest{.exchangeCommand =
+                          ExchangeCommand{.asset_id = std::to_string(assetId),
+                                          .asset_num = std::to_string(assetNum),
+                                          .exchange_asset_group_id = std::to_string(exchangeAssetGroupId),
+                                          .exchange_asset_num = std::to_string(exchangeAssetNum)}},
+      Repeat::IfUnsent);
 }
 
 ApiClient::Reply<Response050011> ApiClient::RequestTicketRefill() {
@@ -277,7 +310,10 @@ ApiClient::Reply<VideoBonusResponse> ApiClient::RequestVideoBonus() {
 }
 
 ApiClient::Reply<MinigameStartResponse> ApiClient::RequestMinigameStart() {
-  return SendRequest<MinigameStartResponse>({}, MinigameStartRequest{});
+  return Expect<MinigameStartResponse>(
+      [](const MinigameStartResponse& round) { return round.minigameResult.has_value(); },
+      "Error: the server does not tell how the game ended",
+      SendRequest<MinigameStartResponse>({}, MinigameStartRequest{}, Repeat::IfUnsent));
 }
 
 ApiClient::Reply<MinigameAdBonusResponse> ApiClient::RequestMinigameAdBonus() {
@@ -315,14 +351,15 @@ ApiClient::Reply<ErrorReportResponse> ApiClient::SendErrorReport(std::string req
 }
 
 ApiClient::Reply<Response050008> ApiClient::Send050008(int dramaId, int episodeId, int chapterId,
-                                                       int saveSlot) {
+                                                       int saveSlot, Repeat repeat) {
   const std::string drama = std::to_string(dramaId);
   return SendRequest<Response050008>(
       FillHeaders({"X-appVersion", "X-osType", "X-versionCheck"}),
       Request050008{.command050008 = Command050008{drama, std::to_string(episodeId),
                                                    std::to_string(chapterId), std::to_string(saveSlot)},
                     .progressListCommand = ProgressListCommand{drama},
-                    .command050014 = Command050014{drama}});
+                    .command050014 = Command050014{drama}},
+      repeat);
 }
 
 ApiClient::Reply<DramaDataResponse> ApiClient::GetDramaData(int dramaId) {

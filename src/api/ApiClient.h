@@ -5,24 +5,15 @@
 #include <memory>
 
 #include "api/ApiTransport.h"
+#include "base/Result.h"
 #include "records/Login.h"
 #include "records/Progress.h"
 #include "records/Reports.h"
 
 namespace Plotvane {
 
-/// What became of a call: the server's answer, or why there is none.
-template <class Response>
-struct ApiReply {
-  std::optional<Response> answer;
-  /// Empty when the handler of maintenance or of a forced update has taken over: nothing is left to be shown.
-  std::string failure;
-
-  explicit operator bool() const { return answer.has_value(); }
-  const Response* operator->() const { return &*answer; }
-};
-
-/// The game's only way to its server: one operation per call.
+/// The game's only way to its server: one operation per call. Those that cost are never sent a second time
+/// once they may have reached the server; `Failure::mayHaveHappened` then asks for a look at the balance.
 class ApiClient {
  public:
   /// Analytics records that wait to ride along with a call.
@@ -54,21 +45,22 @@ class ApiClient {
   /// Whoever awaits a reply lets go of it before.
   ~ApiClient();
 
-  /// They take the place of the failure when the server asks for an update or is under maintenance: until
-  /// when, in Unix seconds or 0, and two links to read more.
+  /// They take over (`Failure::isTakenOver`) when the server asks for an update or is under maintenance:
+  /// until when, in Unix seconds or 0, and two links to read more.
   std::function<void()> forceUpdateHandler;
   std::function<void(int timeTill, Records::Text linkEn, Records::Text linkRu)> maintenanceHandler;
 
   template <class Response>
-  using Reply = Task<ApiReply<Response>>;
+  using Reply = Task<Result<Response>>;
   using Text = Records::Text;
 
   Reply<Records::LoginResponse> Login(Text accountId, std::string packageName, Text referrer,
                                       std::string constantsVersion, Text deviceName, Text countryCode);
   Reply<Records::UserStatusResponse> GetUserStatus();
 
+  /// Opening the next chapter costs a ticket: `Repeat::IfUnsent`. Loading again where the reader is doesn't.
   Reply<Records::LoadGameProgressResponse> LoadGameProgress(int dramaId, int episodeId, int chapterId,
-                                                            int saveSlot);
+                                                            int saveSlot, Repeat repeat = Repeat::Freely);
   Reply<Records::SaveGameProgressResponse> SaveGameProgress(ProgressPosition position, Text nickname,
                                                             float systemVolume, float appVolume);
   Reply<Records::EndChapterResponse> EndChapter(ProgressPosition position);
@@ -95,7 +87,8 @@ class ApiClient {
   Reply<Records::ErrorReportResponse> SendErrorReport(std::string request, std::string response);
 
   // The server answers these too; the game itself does not need them.
-  Reply<Records::Response050008> Send050008(int dramaId, int episodeId, int chapterId, int saveSlot);
+  Reply<Records::Response050008> Send050008(int dramaId, int episodeId, int chapterId, int saveSlot,
+                                            Repeat repeat = Repeat::Freely);
   Reply<Records::DramaDataResponse> GetDramaData(int dramaId);
   Reply<Records::DramaManifestResponse> GetDramaManifest(int dramaId, int serial);
   Reply<Records::DramaSearchResponse> SearchDramas(std::string keyword);
@@ -121,18 +114,19 @@ class ApiClient {
   struct Call {
     std::vector<HttpHeader> headers;
     Bytes request;
+    Repeat repeat = Repeat::Freely;
     /// Held while analytics ride along.
     std::shared_ptr<void> analytics;
   };
   template <class Response, class Request>
-  Reply<Response> SendRequest(std::vector<HttpHeader> headers, Request request);
+  Reply<Response> SendRequest(std::vector<HttpHeader> headers, Request request,
+                              Repeat repeat = Repeat::Freely);
   std::optional<Records::AnalyticsCommand> LoadAnalytics(Call& call);
   template <class Response>
   Reply<Response> Receive(Call call);
-  std::string Finish(Call& call, ApiTransport::Outcome& outcome, bool isRead, const std::string& error,
-                     Records::List<std::string> analyticsAnswers);
-  std::string HandleFailure(const ApiTransport::Outcome& outcome, const Call& call);
-  Reply<Records::LoginResponse> CheckLogin(Reply<Records::LoginResponse> login);
+  std::optional<Failure> Finish(Call& call, ApiTransport::Outcome& outcome, bool isRead,
+                                const std::string& error, Records::List<std::string> analyticsAnswers);
+  Failure HandleFailure(const ApiTransport::Outcome& outcome, const Call& call);
   Task<> Report(std::string request, std::string response);
 
   Scheduler& scheduler;

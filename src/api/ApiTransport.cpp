@@ -46,15 +46,22 @@ std::string TokenForm(const ApiSettings& settings, const std::string& username, 
   return form;
 }
 
-/// The token of an answer. Throws when the answer is not complete; no message repeats what was received.
+/// What the server has against the request, if it says so in one of the agreed words. Its answer may repeat
+/// the request, password and all, and so ends up in no message.
+std::string OauthError(const nlohmann::json& error) {
+  for (const char* known : {"invalid_request", "invalid_client", "invalid_grant", "unauthorized_client",
+                            "unsupported_grant_type", "invalid_scope"}) {
+    if (error == known) return std::string("Oauth error: ") + known;
+  }
+  return "Oauth error";
+}
+
+/// The token of an answer. Throws when the answer is not complete.
 std::string ReadToken(ByteView body) {
   const auto answer = nlohmann::json::parse(body.begin(), body.end(), nullptr, false);
   if (!answer.is_object()) throw std::runtime_error("The answer to the token request is no JSON object");
-  if (const auto error = answer.find("error"); error != answer.end()) {
-    // Writing nested values down again could take more stack than there is.
-    const std::string text = error->is_structured() ? error->type_name() : error->dump();
-    throw std::runtime_error("Oauth error: " + (error->is_string() ? error->get<std::string>() : text));
-  }
+  if (const auto error = answer.find("error"); error != answer.end())
+    throw std::runtime_error(OauthError(*error));
   const auto checkNumber = [](const nlohmann::json& value) {
     if (!value.is_number_integer() && !ParseNumber(value.get<std::string>()))
       throw std::runtime_error("The answer to the token request holds a text in place of a number");
@@ -95,27 +102,33 @@ ApiTransport::ApiTransport(Scheduler& scheduler, HttpClient& client, ApiSettings
       settings(std::move(settings)),
       tokenForm(TokenForm(this->settings, username, password, appTypeId)) {}
 
-Task<ApiTransport::Outcome> ApiTransport::SendRequest(std::vector<HttpHeader> headers, Bytes body) {
+Task<ApiTransport::Outcome> ApiTransport::SendRequest(std::vector<HttpHeader> headers, Bytes body,
+                                                      Repeat repeat) {
   for (HttpHeader& header : headers) MakeValid(header);
   headers.push_back({"Content-Type", "application/x-msgpack"});
   headers.push_back({"Accept", "application/json"});
   headers.push_back({"Authorization", ""});
 
   int waitTime = 1;
+  std::chrono::milliseconds timeLeft = timeLimit;
+  bool mayHaveHappened = false;
   for (int retriesLeft = Retries;; --retriesLeft) {
-    Outcome failure{ApiStatus::AuthFailed, "Oauth failed", {}};
-    if (accessToken.empty()) co_await RequestOauth();
+    Outcome failure{ApiStatus::AuthFailed, "Oauth failed", {}, mayHaveHappened};
+    if (accessToken.empty()) co_await RequestOauth(timeLeft);
     if (!accessToken.empty()) {
       const std::string usedToken = accessToken;
       headers.back().value = "Bearer " + usedToken;
       HttpRequest request{settings.apiUrl, headers, body};
-      HttpResponse response = co_await Post(std::move(request));
+      request.isSentOnce = repeat == Repeat::IfUnsent;
+      HttpResponse response = co_await Post(std::move(request), timeLeft);
       if (response.Succeeded()) co_return CheckStatus(std::move(response));
       // An expired token: the next attempt brings a new one.
       if (response.status == 401 && accessToken == usedToken) accessToken.clear();
-      failure = {ApiStatus::ConnectionFailed, response.error, {}};
+      mayHaveHappened = mayHaveHappened || (response.sentBytes > 0 && response.status != 401);
+      failure = {ApiStatus::ConnectionFailed, response.error, {}, mayHaveHappened};
+      if (mayHaveHappened && repeat == Repeat::IfUnsent) co_return failure;
     }
-    if (retriesLeft == 0) co_return failure;
+    if (retriesLeft == 0 || timeLeft.count() <= 0) co_return failure;
     Log::Warning(failure.message + "; the server is asked again in " + std::to_string(waitTime) + " s");
     co_await scheduler.Seconds(waitTime);
     waitTime *= 2;
@@ -128,19 +141,19 @@ ApiTransport::Outcome ApiTransport::CheckStatus(HttpResponse response) {
 
   const auto status = static_cast<ApiStatus>(ParseNumber(text).value_or(0));
   if (!NameOf(status)) {
-    return {ApiStatus::BadResponse, "Incorrect X_RESPONSE_STATUS: " + text, std::move(response)};
+    return {ApiStatus::BadResponse, "Incorrect X_RESPONSE_STATUS: " + text, std::move(response), true};
   }
   if (status == ApiStatus::Ok) return {status, "", std::move(response)};
   if (status == ApiStatus::AuthFailed) accessToken.clear();
   return {status, std::string("X_RESPONSE_STATUS: ") + NameOf(status), std::move(response)};
 }
 
-Task<> ApiTransport::RequestOauth() {
+Task<> ApiTransport::RequestOauth(std::chrono::milliseconds& timeLeft) {
   const ByteView form = AsBytes(tokenForm);
   HttpRequest request{settings.tokenUrl,
                       {{"Content-Type", "application/x-www-form-urlencoded"}},
                       Bytes(form.begin(), form.end())};
-  const HttpResponse response = co_await Post(std::move(request));
+  const HttpResponse response = co_await Post(std::move(request), timeLeft);
   accessToken.clear();
   if (!response.Succeeded()) {
     Log::Warning(response.error);
@@ -153,11 +166,14 @@ Task<> ApiTransport::RequestOauth() {
   }
 }
 
-Task<HttpResponse> ApiTransport::Post(HttpRequest request) {
+Task<HttpResponse> ApiTransport::Post(HttpRequest request, std::chrono::milliseconds& timeLeft) {
   request.longestAnswer = LongestAnswer;
+  request.timeLimit = std::max(timeLeft, std::chrono::milliseconds(1));
   const Answer<HttpResponse> answer;
   queue.Send(std::move(request), [answer](HttpResponse response) { answer.Set(std::move(response)); });
-  return answer.Received(scheduler);
+  HttpResponse response = co_await answer.Received(scheduler);
+  timeLeft -= response.duration;
+  co_return response;
 }
 
 }  // namespace Plotvane

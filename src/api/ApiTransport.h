@@ -10,6 +10,13 @@
 
 namespace Plotvane {
 
+/// Whether a call that gets no answer is sent again.
+enum class Repeat {
+  Freely,
+  /// Only while the server can't have seen it: for calls that cost.
+  IfUnsent,
+};
+
 /// Posts encoded batches with an access token. Failures of the network are retried after 1, 2, 4, 8 and 16
 /// seconds; what the server itself refuses is not.
 class ApiTransport {
@@ -20,18 +27,24 @@ class ApiTransport {
     std::string message;
     /// Empty when no answer came.
     HttpResponse response;
+    /// It was sent, and no word came back on what became of it.
+    bool mayHaveHappened = false;
   };
 
   /// The install's two identifiers are the account's name and password.
   ApiTransport(Scheduler& scheduler, HttpClient& client, ApiSettings settings, std::string username,
                std::string password, int appTypeId);
 
-  Task<Outcome> SendRequest(std::vector<HttpHeader> headers, Bytes body);
+  Task<Outcome> SendRequest(std::vector<HttpHeader> headers, Bytes body, Repeat repeat = Repeat::Freely);
+
+  /// For all attempts of a call together, besides the waits between them.
+  std::chrono::milliseconds timeLimit = std::chrono::minutes(2);
 
  private:
   /// Keeps the token of the answer, or none.
-  Task<> RequestOauth();
-  Task<HttpResponse> Post(HttpRequest request);
+  Task<> RequestOauth(std::chrono::milliseconds& timeLeft);
+  /// Takes no longer than what is left, and takes that off.
+  Task<HttpResponse> Post(HttpRequest request, std::chrono::milliseconds& timeLeft);
   Outcome CheckStatus(HttpResponse response);
 
   Scheduler& scheduler;

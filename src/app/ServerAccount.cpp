@@ -82,7 +82,7 @@ void ServerAccount::SignIn(const std::string& language, const std::optional<std:
 Task<std::string> ServerAccount::LogIn(std::string language, std::optional<std::string> episodeId) {
   const auto login = co_await client.Login({}, drama.package, {}, "0", DeviceInfo::GetDeviceName(),
                                            DeviceInfo::GetCountryCode());
-  if (!login) co_return login.failure;
+  if (!login) co_return login.error().message;
   Keep(login->userStatus);
   dramaNumber = login->dramaInfo->drama_id;
   episodes = Records::Present(login->dramaInfo->episode_list);
@@ -91,11 +91,11 @@ Task<std::string> ServerAccount::LogIn(std::string language, std::optional<std::
   const auto chosen = std::ranges::find(languages, language, &Records::LanguageEntry::iso);
   if (chosen != languages.end()) {
     const auto set = co_await client.SetLanguage(chosen->id);
-    if (!set) co_return set.failure;
+    if (!set) co_return set.error().message;
   }
 
   const auto progress = co_await client.LoadGameProgress(dramaNumber, EpisodeNumber(episodeId), 1, SaveSlot);
-  if (!progress) co_return progress.failure;
+  if (!progress) co_return progress.error().message;
   Keep(progress->userStatus);
   products = Records::Present(progress->purchasedLocalProducts);
   for (const Records::ProgressRecord& record : Records::Present(progress->progressRecords)) {
@@ -126,7 +126,7 @@ void ServerAccount::Upload(const SaveData& save) {
 
 Task<> ServerAccount::Send(ApiClient::ProgressPosition position, std::optional<std::string> nickname) {
   const auto reply = co_await client.SaveGameProgress(position, nickname, 1, 1);
-  if (!reply) Log::Warning("The position was not kept on the server: " + reply.failure);
+  if (!reply) Log::Warning("The position was not kept on the server: " + reply.error().message);
 }
 
 int ServerAccount::Price(const std::string& id) const {
@@ -143,13 +143,22 @@ Task<std::string> ServerAccount::Purchase(std::string id) {
   if (!product) co_return "There is no " + id;
   if (isBuying) co_return "The last purchase is still on its way";
   isBuying = true;
-  const auto reply =
-      co_await client.RequestLocalPurchase(id, 1, dramaNumber, product->episode_id, product->chapter_id);
+  const int episode = product->episode_id;
+  const auto reply = co_await client.RequestLocalPurchase(id, 1, dramaNumber, episode, product->chapter_id);
+  if (!reply && reply.error().mayHaveHappened) co_await AskWhatIsOwned(episode);
   isBuying = false;
-  if (!reply) co_return reply.failure;
+  if (!reply) co_return Price(id) == 0 ? "" : reply.error().message;
   Keep(reply->userStatus);
   products = Records::Present(reply->purchasedLocalProducts);
   co_return "";
+}
+
+/// After a purchase of which nobody knows whether it happened. The reader's place stays as it is.
+Task<> ServerAccount::AskWhatIsOwned(int episode) {
+  const auto progress = co_await client.LoadGameProgress(dramaNumber, episode, 1, SaveSlot);
+  if (!progress) co_return;
+  Keep(progress->userStatus);
+  products = Records::Present(progress->purchasedLocalProducts);
 }
 
 void ServerAccount::Keep(const std::optional<Records::UserStatus>& status) {

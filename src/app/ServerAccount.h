@@ -35,6 +35,7 @@ class ServerAccount : public Shop {
   // They bring what went wrong, or an empty text.
   Task<std::string> LogIn(std::string language, std::optional<std::string> episodeId);
   Task<std::string> Purchase(std::string id);
+  Task<> AskWhatIsOwned(int episode);
   Task<> Send(ApiClient::ProgressPosition position, std::optional<std::string> nickname);
 
   /// Runs `done` with what the call brings, or without it when the server is silent for long. The call goes

@@ -48,22 +48,22 @@ struct ApiClientTest : testing::Test {
   }
   /// Time passes quickly while the answer is awaited.
   template <class Response>
-  ApiReply<Response> Wait(
-      Task<ApiReply<Response>> call, const std::function<void()>& eachFrame = [] {}, double frameTime = 1) {
-    std::optional<ApiReply<Response>> reply;
+  Result<Response> Wait(
+      Task<Result<Response>> call, const std::function<void()>& eachFrame = [] {}, double frameTime = 1) {
+    std::optional<Result<Response>> reply;
     scheduler.Start(Keep(std::move(call), reply));
     EXPECT_TRUE(FramesUntil(scheduler, [&] {
       scheduler.Step(frameTime);
       eachFrame();
       return reply.has_value();
     }));
-    return reply.value_or(ApiReply<Response>());
+    return reply.value_or(Fail("no answer"));
   }
 };
 
 TEST_F(ApiClientTest, APlayerReadsAndBuys) {
   const auto login = Wait(client.Login({}, settings.packageName, {}, "0", "Zoë's\nphone", "NL"));
-  ASSERT_TRUE(login) << login.failure;
+  ASSERT_TRUE(login) << login.error().message;
   EXPECT_EQ(login->dramaInfo->drama_id, 1);
   EXPECT_EQ(login->userStatus->ruby, 35);
   EXPECT_EQ(login->languageEntries->size(), 3u);
@@ -92,7 +92,7 @@ TEST_F(ApiClientTest, APlayerReadsAndBuys) {
   const auto exchange = Wait(client.RequestExchange(1, 1, 2, 10));
   EXPECT_EQ(exchange->userStatus->ruby, 15);
   EXPECT_EQ(exchange->userStatus->ticket, 6);
-  EXPECT_THAT(Wait(client.RequestExchange(1, 1, 2, 11)).failure, HasSubstr("Error"));
+  EXPECT_THAT(Wait(client.RequestExchange(1, 1, 2, 11)).error().message, HasSubstr("Error"));
 
   for (const char* code : {"010001", "050007", "050008", "050004", "050017", "080002", "060004"}) {
     EXPECT_GT(server.CountInLog(std::string(R"("id":")") + code), 0) << code;
@@ -103,7 +103,7 @@ TEST_F(ApiClientTest, APlayerReadsAndBuys) {
   server.Start();
   ApiClient later(scheduler, http, settings, Identity());
   progress = Wait(later.LoadGameProgress(1, 11, 1, 1));
-  ASSERT_TRUE(progress) << progress.failure;
+  ASSERT_TRUE(progress) << progress.error().message;
   EXPECT_EQ(progress->progressRecords->at(0)->command_id, 7);
   EXPECT_EQ(progress->progressRecords->at(0)->point, 0);
   EXPECT_EQ(progress->dramaNicknames->at(0)->nickname, "Mia");
@@ -135,7 +135,7 @@ TEST_F(ApiClientTest, TheServersVerdictReachesTheRightPlace) {
       {"5", "Incorrect X_RESPONSE_STATUS: 5"}, {"1x", "Incorrect X_RESPONSE_STATUS: 1x"}};
   for (const auto& [status, failure] : verdicts) {
     server.Fail("api", "status", status);
-    EXPECT_EQ(Wait(client.GetUserStatus()).failure, failure);
+    EXPECT_EQ(Wait(client.GetUserStatus()).error().message, failure);
     EXPECT_TRUE(Wait(client.GetUserStatus())) << "after " << status;
   }
   // A save that is no valid text can be reported all the same.
@@ -161,12 +161,12 @@ TEST_F(ApiClientTest, TheServersVerdictReachesTheRightPlace) {
     handled.push_back(std::to_string(till) + en.value_or("-") + ru.value_or("-"));
   };
   server.Fail("api", "status", "3");
-  EXPECT_EQ(Wait(client.GetUserStatus()).failure, "");
+  EXPECT_TRUE(Wait(client.GetUserStatus()).error().isTakenOver);
   server.Fail("api", "status", "100", 2);
   server.Fail("api", "header", "X-MaintenanceTill: 1900000000");
   server.Fail("api", "header", "X-MaintenanceFb: here");
-  EXPECT_FALSE(Wait(client.GetUserStatus()));
-  EXPECT_FALSE(Wait(client.GetUserStatus()));
+  EXPECT_TRUE(Wait(client.GetUserStatus()).error().isTakenOver);
+  EXPECT_TRUE(Wait(client.GetUserStatus()).error().isTakenOver);
   EXPECT_THAT(handled, ElementsAre("update", "1900000000here-", "0--"));
 }
 
@@ -193,7 +193,7 @@ TEST_F(ApiClientTest, FailuresOnTheWayAreRetriedAfterDoublingWaits) {
 
   // The client says when it begins to wait: from then on only the clock counts.
   const auto comes = [&](auto condition) { return FramesUntil(scheduler, condition, 0); };
-  std::optional<ApiReply<Records::UserStatusResponse>> reply;
+  std::optional<Result<Records::UserStatusResponse>> reply;
   scheduler.Start(Keep(client.GetUserStatus(), reply));
   for (int made = 1; made < 6; ++made) {
     const int seconds = 1 << (made - 1);
@@ -206,7 +206,7 @@ TEST_F(ApiClientTest, FailuresOnTheWayAreRetriedAfterDoublingWaits) {
     EXPECT_TRUE(comes([&] { return attempts > made; })) << "after " << seconds << " s";
   }
   EXPECT_TRUE(comes([&] { return reply.has_value(); }));
-  EXPECT_THAT(reply.value_or(ApiReply<Records::UserStatusResponse>()).failure, HasSubstr("500"));
+  EXPECT_THAT(reply.value().error().message, HasSubstr("500"));
 }
 
 TEST_F(ApiClientTest, ACallOutlastsAServerThatIsAway) {
@@ -215,7 +215,7 @@ TEST_F(ApiClientTest, ACallOutlastsAServerThatIsAway) {
   const auto reply = Wait(client.GetUserStatus(), [&] {
     if (++frames == 10) server.Start();
   });
-  EXPECT_TRUE(reply) << reply.failure;
+  EXPECT_TRUE(reply) << reply.error().message;
 
   // An expired token is replaced on the way.
   server.Control("forget-tokens");
@@ -230,7 +230,7 @@ TEST_F(ApiClientTest, NothingIsToldToAServerWithoutTrust) {
   const std::string authority = ApiSettings::Load(other.Settings())->certificateAuthority;
   HttpClient trusting{scheduler, {.certificateAuthorityFile = authority}};
   ApiClient client(scheduler, trusting, settings, Identity());
-  EXPECT_EQ(Wait(client.GetUserStatus()).failure, "Oauth failed");
+  EXPECT_EQ(Wait(client.GetUserStatus()).error().message, "Oauth failed");
   EXPECT_THAT(logged, HasSubstr("SSL"));
   EXPECT_EQ(server.Log(), "");
 }
@@ -243,16 +243,83 @@ TEST_F(ApiClientTest, DamagedAnswersAreFailures) {
       {"81A6303530303031A178", "byte 8 is not the start of a map"}};
   for (const auto& [body, reason] : answers) {
     server.Fail("api", "body", body);
-    EXPECT_EQ(Wait(client.GetUserStatus()).failure,
+    EXPECT_EQ(Wait(client.GetUserStatus()).error().message,
               std::string("Error: unable to decode server response: ") + reason);
   }
   server.Fail("api", "body", "80");
-  EXPECT_THAT(Wait(client.Login({}, "gull-rock", {}, "0", "", "")).failure, HasSubstr("no story"));
+  EXPECT_THAT(Wait(client.Login({}, "gull-rock", {}, "0", "", "")).error().message, HasSubstr("no story"));
   // A cut answer was never received: it is asked for again.
   const int before = server.CountInLog("api ");
   server.Fail("api", "cut");
   EXPECT_TRUE(Wait(client.GetUserStatus()));
   EXPECT_EQ(server.CountInLog("api "), before + 2);
+}
+
+TEST_F(ApiClientTest, NothingIsPaidTwice) {
+  const auto buy = [&](ApiClient& client) { return Wait(client.RequestLocalPurchase("glass", 1, 1, 11, 1)); };
+
+  // The answer is lost, damaged, or says nothing: the server may have acted on it.
+  const std::pair<const char*, const char*> losses[] = {
+      {"cut", ""}, {"body", "C1"}, {"body", "80"}, {"http", "502"}, {"status", "5"}};
+  int asked = 0;
+  for (const auto& [how, value] : losses) {
+    ApiClient reader(scheduler, http, settings, {.username = how + std::string(value), .password = "91ab"});
+    server.Fail("api", how, value);
+    EXPECT_TRUE(buy(reader).error().mayHaveHappened) << how << value;
+    EXPECT_EQ(server.CountInLog("080002"), ++asked) << how << value;
+  }
+
+  // A refusal is none of these; a refused token or an absent server lets the call begin anew.
+  server.Fail("api", "status", "2");
+  EXPECT_FALSE(buy(client).error().mayHaveHappened);
+  server.Control("forget-tokens");
+  server.Fail("api", "http", "401");
+  server.Fail("token", "http", "503");
+  EXPECT_TRUE(buy(client));
+
+  const std::pair<const char*, std::function<bool()>> others[] = {
+      {"060004", [&] { return Wait(client.RequestExchange(1, 1, 2, 10)).error().mayHaveHappened; }},
+      {"013001", [&] { return Wait(client.RequestMinigameStart()).error().mayHaveHappened; }},
+      {"050009", [&] { return Wait(client.RestartChapter(1, 11, 1, 1)).error().mayHaveHappened; }},
+      {"050008",
+       [&] { return Wait(client.LoadGameProgress(1, 11, 2, 1, Repeat::IfUnsent)).error().mayHaveHappened; }}};
+  for (const auto& [code, call] : others) {
+    const int before = server.CountInLog(code);
+    server.Fail("api", "cut");
+    EXPECT_TRUE(call()) << code;
+    EXPECT_EQ(server.CountInLog(code), before + 1);
+  }
+}
+
+TEST(ApiTransportTest, ACallEndsHoweverSteadilyItsAnswerTrickles) {
+  TestServer<> server;
+  server.routes.Post("/token", [](const httplib::Request&, httplib::Response& response) {
+    response.set_chunked_content_provider("text/plain", [](std::size_t, httplib::DataSink& sink) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      return sink.write(" ", 1);
+    });
+  });
+  Scheduler scheduler;
+  HttpClient http(scheduler);
+  ApiTransport transport(scheduler, http, {.tokenUrl = server.Url("/token")}, "", "", 1);
+  transport.timeLimit = std::chrono::milliseconds(300);
+  std::optional<ApiTransport::Outcome> outcome;
+  scheduler.Start(Keep(transport.SendRequest({}, {}), outcome));
+  EXPECT_TRUE(FramesUntil(scheduler, [&] { return outcome.has_value(); }));
+  EXPECT_EQ(outcome.value().status, ApiStatus::AuthFailed);
+  EXPECT_LT(scheduler.Now(), 1) << "tried again";
+}
+
+TEST_F(ApiClientTest, AnAnswerThatRepeatsThePasswordIsNotLogged) {
+  TestServer<> server;
+  server.routes.Post("/token", [](const httplib::Request& request, httplib::Response& response) {
+    response.set_content(R"({"error": ")" + request.body + R"("})", "application/json");
+  });
+  HttpClient http(scheduler);
+  ApiClient client(scheduler, http, {.tokenUrl = server.Url("/token"), .clientSecret = settings.clientSecret},
+                   Identity());
+  EXPECT_FALSE(Wait(client.GetUserStatus()));
+  EXPECT_THAT(logged, HasSubstr("Oauth error"));
 }
 
 TEST(DemoServer, HandsOutTheFilesThatItLists) {
@@ -265,7 +332,7 @@ TEST(DemoServer, HandsOutTheFilesThatItLists) {
   HttpClient http{scheduler, {.certificateAuthorityFile = settings.certificateAuthority}};
   ApiClient client(scheduler, http, settings, {.username = "a", .password = "b", .appVersion = "1"});
 
-  std::optional<ApiReply<Records::ResourcesListResponse>> list;
+  std::optional<Result<Records::ResourcesListResponse>> list;
   scheduler.Start(Keep(client.DownloadResourcesList(1, "gull-rock", {hash, "unknown"}), list));
   ASSERT_TRUE(FramesUntil(scheduler, [&] { return list.has_value(); }));
   const auto files = Records::Present((*list)->resourceFileEntries);
@@ -304,7 +371,7 @@ TEST_F(ApiClientTest, AnalyticsRideAlongUntilALogInAcknowledgesThem) {
 
   // One call at a time carries them, and a failed one leaves them.
   server.Fail("api", "status", "5", 2);
-  std::optional<ApiReply<Records::UserStatusResponse>> other;
+  std::optional<Result<Records::UserStatusResponse>> other;
   scheduler.Start(Keep(client.GetUserStatus(), other));
   EXPECT_FALSE(Wait(login()));
   EXPECT_TRUE(FramesUntil(scheduler, [&] { return other.has_value(); }));

@@ -74,14 +74,21 @@ TEST(ServerAccountTest, NobodyWaitsLongForASilentServer) {
   Device device(server);
   ASSERT_EQ(device.SignIn(), "");
   const int rubies = device.account.Rubies(), price = device.account.Price("glass");
+  // It sells, but its answer gets lost, and then it is away for a while.
+  std::optional<std::string> result;
+  server.Fail("api", "cut");
+  device.account.Buy("glass", [&](const std::string& error) { result = error; });
+  EXPECT_TRUE(FramesUntil(device.scheduler, [&] { return server.CountInLog("080002") == 1; }));
   server.Fail("api", "http", "503", 5);
-
-  EXPECT_NE(device.Buy("glass", 0.05), "");
+  EXPECT_TRUE(FramesUntil(
+      device.scheduler, [&] { return result.has_value(); }, 0.05));
+  EXPECT_NE(result, "");
   EXPECT_LT(device.scheduler.Now(), 10);
   EXPECT_NE(device.Buy("glass"), "") << "it could be paid twice";
   EXPECT_TRUE(FramesUntil(
       device.scheduler, [&] { return device.account.Price("glass") == 0; }, 0.05));
-  EXPECT_EQ(device.account.Rubies(), rubies - price) << "the server came back in time";
+  EXPECT_EQ(device.account.Rubies(), rubies - price) << "the server came back and told what is owned";
+  EXPECT_EQ(server.CountInLog("080002"), 1);
 
   server.Stop();
   Device another(server);

@@ -44,6 +44,9 @@ struct Transfer {
   HttpClient::Callback callback;
   HttpResponse response;
   int redirects = 0;
+  /// Of the parts that ended in a redirect.
+  long sentBefore = 0;
+  std::chrono::milliseconds spentBefore{0};
   CURL* handle = curl_easy_init();
   curl_slist* headerLines = nullptr;
   char problem[CURL_ERROR_SIZE] = "";
@@ -59,6 +62,7 @@ struct Transfer {
 
   bool Prepare(const HttpClient::Options& options);
   bool FollowRedirect();
+  void Measure();
 };
 
 std::size_t TakeBody(char* data, std::size_t, std::size_t size, void* transfer) {
@@ -120,6 +124,11 @@ bool Transfer::Prepare(const HttpClient::Options& options) {
   curl_easy_setopt(handle, CURLOPT_CONNECTTIMEOUT, static_cast<long>(options.connectTimeout.count()));
   curl_easy_setopt(handle, CURLOPT_LOW_SPEED_LIMIT, 1L);
   curl_easy_setopt(handle, CURLOPT_LOW_SPEED_TIME, static_cast<long>(options.stallTimeout.count()));
+  if (request.timeLimit.count() > 0) {
+    const auto left = std::max(request.timeLimit - spentBefore, std::chrono::milliseconds(1));
+    curl_easy_setopt(handle, CURLOPT_TIMEOUT_MS, static_cast<long>(left.count()));
+  }
+  if (request.isSentOnce) curl_easy_setopt(handle, CURLOPT_FRESH_CONNECT, 1L);
   if (!options.certificateAuthorityFile.empty())
     curl_easy_setopt(handle, CURLOPT_CAINFO, options.certificateAuthorityFile.c_str());
   curl_easy_setopt(handle, CURLOPT_WRITEFUNCTION, TakeBody);
@@ -145,7 +154,12 @@ bool Transfer::FollowRedirect() {
     return false;
   }
   const bool keepsBody = response.status == 307 || response.status == 308;
-  const bool sameOrigin = Origin(location) == Origin(Escaped(request.url));
+  const std::string origin = Origin(Escaped(request.url)), target = Origin(location);
+  const bool sameOrigin = target == origin;
+  if (origin.starts_with("https ") && !target.starts_with("https ")) {
+    response.error = "The server redirects from a secure address to one that is not";
+    return false;
+  }
   if (request.body && keepsBody && !sameOrigin) {
     response.error = "The server wants the request's body to go to another host";
     return false;
@@ -154,6 +168,15 @@ bool Transfer::FollowRedirect() {
   if (!sameOrigin) request.headers.clear();
   if (!keepsBody) request.body.reset();
   return true;
+}
+
+void Transfer::Measure() {
+  long sent = 0;
+  curl_off_t microseconds = 0;
+  curl_easy_getinfo(handle, CURLINFO_REQUEST_SIZE, &sent);
+  curl_easy_getinfo(handle, CURLINFO_TOTAL_TIME_T, &microseconds);
+  response.sentBytes = sentBefore += sent;
+  response.duration = spentBefore += std::chrono::milliseconds(microseconds / 1000);
 }
 
 }  // namespace
@@ -215,6 +238,7 @@ struct HttpClient::Worker : std::enable_shared_from_this<Worker> {
     long status = 0;
     curl_easy_getinfo(transfer->handle, CURLINFO_RESPONSE_CODE, &status);
     response.status = static_cast<int>(status);
+    transfer->Measure();
     if (result == CURLE_WRITE_ERROR)
       response.error = "The answer is too long";
     else if (result != CURLE_OK)
@@ -231,6 +255,8 @@ struct HttpClient::Worker : std::enable_shared_from_this<Worker> {
       if (auto next = transfer->request.inspect(transfer->response)) {
         transfer->request = std::move(*next);
         transfer->redirects = 0;
+        transfer->sentBefore = 0;
+        transfer->spentBefore = {};
         return Begin(std::move(transfer));
       }
     }

@@ -26,6 +26,10 @@ struct HttpResponse {
   Bytes body;
   /// Why the request failed; empty for an answer with a status below 400.
   std::string error;
+  /// How much of the request left this machine. With 0 no server can have acted on it.
+  long sentBytes = 0;
+  /// How long it took, from the first connection on.
+  std::chrono::milliseconds duration{0};
 
   bool Succeeded() const { return error.empty(); }
   /// Header names are compared without regard to letter case.
@@ -41,6 +45,11 @@ struct HttpRequest {
   std::optional<Bytes> body;
   /// A longer answer, or one without end, is a failure: answers are held in memory.
   std::size_t longestAnswer = std::size_t{1} << 30;
+  /// For all of it, however steadily bytes keep coming; 0 for no limit.
+  std::chrono::milliseconds timeLimit{0};
+  /// Takes a connection of its own. On one that was used before, a request that gets no answer is sent a
+  /// second time, and the server may have acted on the first.
+  bool isSentOnce = false;
 
   /// Looks at the outcome, good or bad, beside the main thread before the callback does: the place to
   /// check or store a body. A request that it gives back is sent at once in this one's stead, and the

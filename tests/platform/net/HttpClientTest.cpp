@@ -92,6 +92,47 @@ TEST_F(HttpClientTest, EveryFailureHasItsReason) {
   EXPECT_FALSE(Get({.url = server.Url("/")}).Succeeded());
 }
 
+TEST_F(HttpClientTest, ARequestThatCostsIsSentOnce) {
+  // On a connection that was used before, the library sends a request again that got no answer.
+  const int listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  sockaddr_in address{AF_INET, 0, {htonl(INADDR_LOOPBACK)}, {}};
+  socklen_t length = sizeof address;
+  ASSERT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&address), length), 0);
+  ASSERT_EQ(listen(listener, 8), 0);
+  getsockname(listener, reinterpret_cast<sockaddr*>(&address), &length);
+  std::atomic<int> posts = 0;
+  const auto answer = [&posts](int connection) {
+    char request[4096];
+    for (ssize_t size; (size = recv(connection, request, sizeof request, 0)) > 0;) {
+      if (std::string_view(request, static_cast<std::size_t>(size)).starts_with("POST")) {
+        ++posts;
+        break;
+      }
+      const std::string_view good = "HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n";
+      send(connection, good.data(), good.size(), MSG_NOSIGNAL);
+    }
+    close(connection);
+  };
+  std::thread accepting([&] {
+    std::vector<std::jthread> answering;
+    for (int connection; (connection = accept(listener, nullptr, nullptr)) >= 0;)
+      answering.emplace_back(answer, connection);
+  });
+  const std::string url = "http://127.0.0.1:" + std::to_string(ntohs(address.sin_port)) + "/";
+  {
+    HttpClient client(scheduler);
+    EXPECT_TRUE(Get(client, {.url = url}).Succeeded());
+    const HttpResponse response = Get(client, {.url = url, .body = Bytes{'x'}, .isSentOnce = true});
+    EXPECT_FALSE(response.Succeeded());
+    EXPECT_GT(response.sentBytes, 0);
+    EXPECT_EQ(posts, 1);
+  }
+  shutdown(listener, SHUT_RDWR);
+  accepting.join();
+  close(listener);
+  EXPECT_EQ(Get({.url = url, .body = Bytes{'x'}}).sentBytes, 0) << "nobody is there";
+}
+
 TEST_F(HttpClientTest, RedirectsNeverCarryHeadersToAnotherHost) {
   const auto redirect = [&](const char* path, std::string target, int status) {
     server.routes.Get(path, [=](const httplib::Request&, httplib::Response& response) {
@@ -208,6 +249,14 @@ TEST_F(HttpClientTest, TrustsOnlyKnownCertificates) {
   EXPECT_EQ(AsText(Get(trusting, {.url = secure.Url("/")}).body), "safe");
   EXPECT_FALSE(Get(trusting, {.url = secure.Url("/", "localhost")}).Succeeded())
       << "another host's certificate";
+
+  server.routes.Get("/", [](const httplib::Request&, httplib::Response& response) {
+    response.set_content("for everybody to read", "text/plain");
+  });
+  secure.routes.Get("/down", [this](const httplib::Request&, httplib::Response& response) {
+    response.set_redirect(server.Url("/"));
+  });
+  EXPECT_THAT(Get(trusting, {.url = secure.Url("/down")}).error, HasSubstr("secure"));
 }
 
 }  // namespace
