@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <optional>
 #include <stdexcept>
 #include <string>
 
@@ -29,8 +30,14 @@ class Input {
 
   /// The number of things to come, each of which takes a byte or more.
   std::size_t Count(const char* what) {
+    const auto count = CountOrNone();
+    if (!count) throw Damage(std::string("negative number of ") + what);
+    return *count;
+  }
+  /// A negative number of things stands for none at all, not even an empty list.
+  std::optional<std::size_t> CountOrNone() {
     const auto count = static_cast<std::int32_t>(Number());
-    if (count < 0) throw Damage(std::string("negative number of ") + what);
+    if (count < 0) return std::nullopt;
     if (static_cast<std::size_t>(count) > rest.size()) throw Damage("data ends early");
     return static_cast<std::size_t>(count);
   }

@@ -228,16 +228,20 @@ class Reader {
   }
 
   Found ReadList(const ValueType* type, void* target) {
-    const std::size_t count = input.Count("elements");
+    const auto count = input.CountOrNone();
     if (!type || type->kind != Kind::List) {
       Error(type && type->kind == Kind::Map
                 ? "Unable to instantiate array of type " + NameOf(type->key)
                 : "Array deserialisation failed: " + NameOf(type) + " is not an array nor list");
-      for (std::size_t i = 0; i < count; ++i) Read(nullptr, nullptr);
+      for (std::size_t i = 0; i < count.value_or(0); ++i) Read(nullptr, nullptr);
+      return PutNull(type, target);
+    }
+    if (!count) {
+      Error("Unable to instantiate array of type " + NameOf(type->element));
       return PutNull(type, target);
     }
     type->clear(target);
-    for (std::size_t i = 0; i < count; ++i) {
+    for (std::size_t i = 0; i < *count; ++i) {
       Spend(type->element->size);
       Report(Read(type->element, type->append(target)), *type->element, " in list");
     }
@@ -245,7 +249,7 @@ class Reader {
   }
 
   Found ReadMap(const ValueType* type, void* target) {
-    const std::size_t count = input.Count("entries");
+    const std::size_t count = input.CountOrNone().value_or(0);
     if (!type || type->kind != Kind::Map) {
       Error("Dictionary deserialisation failed: " + NameOf(type) + " is not a dictionary");
       for (std::size_t i = 0; i < 2 * count; ++i) Read(nullptr, nullptr);
@@ -295,13 +299,15 @@ class Reader {
         Spend(target.emplace<std::string>(PooledText()).size());
         return {};
       case Tag::List: {
+        const auto count = input.CountOrNone();
+        if (!count) return {Found::Null};
         auto& list = target.emplace<AnyValue::List>();
-        for (std::size_t left = input.Count("elements"); left > 0; --left) list.push_back(ReadAnyElement());
+        for (std::size_t i = 0; i < *count; ++i) list.push_back(ReadAnyElement());
         return {};
       }
       case Tag::Dictionary: {
         auto& map = target.emplace<AnyValue::Map>();
-        for (std::size_t left = input.Count("entries"); left > 0; --left) {
+        for (std::size_t left = input.CountOrNone().value_or(0); left > 0; --left) {
           map.keys.push_back(ReadAnyElement());
           if (map.keys.back() == AnyValue()) throw Damage("entry without a key");
           map.values.push_back(ReadAnyElement());

@@ -267,6 +267,23 @@ TEST_F(BinarySerializerTest, FilesOfOtherBuildsAreRead) {
   EXPECT_THAT(messages, testing::Contains("Invalid cast: UG to Episode in list"));
 }
 
+TEST_F(BinarySerializerTest, AListWithANegativeCountIsAbsentAndTheRestIsRead) {
+  FileBuilder builder;
+  builder.Number(2)
+      .Type("Plotvane.Player.Drama.DramaData", {"episodes", "lost", "lang"})
+      .Type("Plotvane.Player.Drama.DramaData+Episode", {"chapters", "name"});
+  builder.Number(0).Byte(0).List(2);
+  builder.Byte(1).List(0xFFFFFFFF).Text("first");
+  builder.Byte(1).Map(0xFFFFFFFF).Text("second");
+  builder.List(0xFFFFFFFE).Text("en");
+  const auto drama = Read<Drama::DramaData>(builder.File());
+  ASSERT_TRUE(drama);
+  ASSERT_EQ(drama->episodes.size(), 2u);
+  EXPECT_EQ(drama->episodes[0].name, "first");
+  EXPECT_EQ(drama->episodes[1].name, "second");
+  EXPECT_EQ(drama->lang, "en");
+}
+
 struct Plains {
   bool truth = false;
   int number = 42;
@@ -386,7 +403,8 @@ TEST_F(BinarySerializerTest, SmallFilesDontGrowWithoutEnd) {
   };
   const auto start = [] { return FileBuilder().Number(0).Number(0); };
   fails(start().List(2'000'000'000).File(), "data ends early");
-  fails(start().List(0xFFFFFFFF).File(), "negative number of elements");
+  fails(start().List(0xFFFFFFFF).File(), "Unable to instantiate array of type Episode");
+  fails(FileBuilder().Number(0).Number(0xFFFFFFFF).File(), "negative number of pooled texts");
   fails(FileBuilder().Number(0).Number(2'000'000'000).File(), "data ends early");
   fails(FileBuilder().Number(0).Number(1).Byte(0xFF).Byte(0xFF).Byte(0xFF).Byte(0xFF).Byte(0x7F).File(),
         "impossible text length");
