@@ -20,9 +20,12 @@ constexpr std::size_t MostBytesUnderWay = 32 << 20;
 /// What to do, beside the main thread, with a file that arrived intact. May give back the next request.
 using Arrival = std::function<std::optional<HttpRequest>(HttpResponse&)>;
 
-bool IsIntact(const HttpResponse& response) {
-  const auto hash = response.Header("x-amz-meta-customhash");
-  return !hash || *hash == Md5Hex(response.body);
+/// A page to log in, or half a file, can come with a good status too.
+bool IsIntact(const ManifestEntry& entry, const HttpResponse& response) {
+  const auto sent = response.Header("x-amz-meta-customhash");
+  if (!sent && !entry.isContentHash) return true;
+  const std::string hash = Md5Hex(response.body);
+  return (!sent || *sent == hash) && (!entry.isContentHash || ToLower(entry.hash) == hash);
 }
 
 /// Asks again at once when the file can't be had or arrives damaged.
@@ -34,7 +37,7 @@ HttpRequest AssetRequest(const ManifestEntry& entry, Arrival onArrived, int retr
         {"x-amz-server-side-encryption-customer-key", ToBase64(AsBytes(entry.key))},
         {"x-amz-server-side-encryption-customer-key-MD5", ToBase64(Md5Digest(AsBytes(entry.key)))}};
   request.inspect = [entry, onArrived, retries](HttpResponse& response) -> std::optional<HttpRequest> {
-    if (response.Succeeded() && IsIntact(response)) return onArrived(response);
+    if (response.Succeeded() && IsIntact(entry, response)) return onArrived(response);
     if (retries > 0) return AssetRequest(entry, onArrived, retries - 1);
     if (response.Succeeded()) response.error = "The file arrives damaged: " + entry.path;
     return std::nullopt;
@@ -125,7 +128,9 @@ struct AssetDownloadProvider::BulkDownload : std::enable_shared_from_this<BulkDo
     const bool diskIsBehind = (bytesUnderWay += file.size) > MostBytesUnderWay;
     const auto arrived = std::make_shared<Arrived>(std::move(file));
     const auto store = [arrived] {
-      if (arrived->cacheFile) arrived->error = Files::Write(*arrived->cacheFile, arrived->body);
+      arrived->error = std::make_error_code(std::errc::not_enough_memory);  // stands if the next line throws
+      arrived->error =
+          arrived->cacheFile ? Files::Write(*arrived->cacheFile, arrived->body) : std::error_code();
       arrived->body = Bytes();  // freed here, not in a frame
     };
     const auto done = [self = shared_from_this(), index = next++, arrived] { self->Finish(index, *arrived); };

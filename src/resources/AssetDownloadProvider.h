@@ -31,6 +31,9 @@ class AssetDownloadProvider final : public ResourceProvider {
     /// The storage service needs it to decrypt the file; empty for plain files.
     std::string key;
     int sizeKb = 0;
+    /// Whether `hash` is the digest of the content, so that what arrives is compared with it. The record of a
+    /// story's package names its file by another one.
+    bool isContentHash = true;
   };
 
   struct Progress {

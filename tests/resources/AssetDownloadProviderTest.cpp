@@ -28,7 +28,7 @@ struct AssetDownloadProviderTest : FetchingTest {
   std::optional<std::int64_t> freeMegabytes = 1000;
 
   AssetDownloadProviderTest() {
-    server.routes.Get("/(.+)", [this](const httplib::Request& request, httplib::Response& response) {
+    server.routes.Get("/([^/]+)", [this](const httplib::Request& request, httplib::Response& response) {
       ++asked;
       const std::string content = ContentOf(request.matches[1]);
       if (content == "<missing>") response.status = 404;
@@ -101,6 +101,21 @@ TEST_F(AssetDownloadProviderTest, AFileIsFetchedOnceCheckedAndKept) {
   });
   EXPECT_TRUE(lent) << "a cached file is there at once";
   EXPECT_EQ(asked, 10);
+}
+
+TEST_F(AssetDownloadProviderTest, WhatTheListDoesNotNameIsNotKept) {
+  // A page to log in comes in place of the file, with a good status and nothing to compare it with.
+  server.routes.Get("/portal/(.+)", [](const httplib::Request&, httplib::Response& response) {
+    response.set_content("<html>Welcome</html>", "text/html");
+  });
+  Entry entry = File("a");
+  entry.url = server.Url("/portal/a");
+  EXPECT_EQ(Load(*Provider({entry}), "pics/a"), "none");
+  EXPECT_THAT(Cached(), ElementsAre());
+  EXPECT_THAT(Download(*Provider({entry}), {"pics/a"}), ElementsAre("0/1", "0/1 end"));
+
+  entry.isContentHash = false;
+  EXPECT_EQ(Load(*Provider({entry}), "pics/a"), "<html>Welcome</html>");
 }
 
 TEST_F(AssetDownloadProviderTest, FiveRequestsAtOnceThenTheSixth) {
@@ -216,6 +231,7 @@ TEST_F(AssetDownloadProviderTest, AFullDiskEndsABulkDownloadWithAClearWord) {
 TEST_F(AssetDownloadProviderTest, NamesPlacesAndStaleFiles) {
   std::vector<Entry> entries{File("a.mp4"), File("b.MP4"), File("sub/c", 1, "key"), File("evil")};
   entries[3].hash = "../../evil";
+  entries[3].isContentHash = false;
   const auto provider = Provider(entries);
   EXPECT_EQ(Load(*provider, "pics/evil"), "<evil>");
   EXPECT_EQ(provider->TryGetPath("pics/a.mp4"), entries[0].url);
