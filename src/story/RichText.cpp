@@ -4,12 +4,17 @@
 
 #include <hb.h>
 
+#include "base/Log.h"
+#include "base/TextTags.h"
 #include "base/Utf.h"
 
 namespace Plotvane {
 namespace {
 
 using View = std::u16string_view;
+
+/// Far beyond what a screen can show.
+constexpr std::size_t LongestText = 20'000;
 
 hb_unicode_general_category_t Category(char16_t c) {
   return hb_unicode_general_category(hb_unicode_funcs_get_default(), c);
@@ -57,28 +62,26 @@ constexpr char16_t Marker = 0x200B;
 }  // namespace
 
 RichText::RichText(std::string_view text) : source(ToUtf16(text)) {
+  if (source.size() > LongestText) {
+    Log::Warning("Of a text of " + std::to_string(source.size()) + " characters only the beginning is shown");
+    source.resize(LongestText);
+  }
   const View all = source;
-  std::size_t start = 0, search = 0;
+  // Tags hold no white space.
+  std::size_t space = 0;
+  const auto isTag = [&](std::size_t begin, std::size_t end) {
+    if (space <= begin) space = all.find_first_of(u" \t\n\r", begin);
+    return space >= end;
+  };
   const auto addRun = [&](View run) {
-    if (run.empty()) return;
     tokens.push_back({Kind::Run, run, visibleLength});
     visibleLength += static_cast<int>(run.size());
   };
-  while (start < all.size()) {
-    const std::size_t open = all.find(u'<', search);
-    const std::size_t close = open == View::npos ? View::npos : all.find(u'>', open);
-    if (close == View::npos) break;
-    const View tag = all.substr(open, close + 1 - open);
-    if (tag.find_first_of(u" \t\n\r") != View::npos) {
-      search = open + 1;
-      continue;
-    }
-    addRun(all.substr(start, open - start));
+  const auto addTag = [&](View tag) {
     const bool closing = tag[1] == u'/';
     tokens.push_back({closing ? Kind::CloseTag : Kind::OpenTag, tag, closing ? -1 : visibleLength});
-    start = search = close + 1;
-  }
-  addRun(all.substr(start));
+  };
+  ReadTags(all, isTag, addRun, addTag);
   PairTags();
 }
 

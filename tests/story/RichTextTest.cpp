@@ -31,6 +31,14 @@ TEST(RichText, ShowsTheTypedPartAndKeepsTheRestInPlace) {
   EXPECT_EQ(RichText("a<b>жб</b>\U0001F600").visibleLength, 5);
 }
 
+TEST(RichText, LongTextsAreReadInOneGo) {
+  for (const char* part : {"<", "<a", "<a>", "</a>", "<b</b", "< "}) {
+    std::string text;
+    while (text.size() < 1'000'000) text += part;
+    EXPECT_LE(RichText(text + " >").visibleLength, 20'000) << part;
+  }
+}
+
 TEST(JapaneseTextWrap, NoLineBeginsWithAMarkThatMustNot) {
   struct Case {
     const char* text;

@@ -5,6 +5,9 @@
 #include <charconv>
 #include <utility>
 
+#include "base/TextTags.h"
+#include "base/Utf.h"
+
 namespace Plotvane {
 
 namespace {
@@ -89,6 +92,14 @@ void AddSpan(MarkedText& marked, MarkupSpan span) {
   marked.spans.push_back(span);
 }
 
+/// Those who lay a text out read on behind a torn character, and take U+FFFF for its end.
+std::string Showable(std::string_view text) {
+  std::string showable = ValidUtf8(text);
+  for (std::size_t at = 0; (at = showable.find("\uFFFF", at)) != std::string::npos;)
+    showable.replace(at, 3, "\uFFFD");
+  return showable;
+}
+
 }  // namespace
 
 std::optional<Color> ParseColor(std::string_view text) {
@@ -112,25 +123,16 @@ MarkedText ParseMarkup(std::string_view text) {
   marked.plain.reserve(text.size());
   OpenTags open;
   marked.spans.push_back(open.SpanFrom(0));
-  while (!text.empty()) {
-    const std::size_t begin = text.find('<');
-    marked.plain += text.substr(0, begin);
-    if (begin == std::string_view::npos) break;
-    text.remove_prefix(begin);
-    const std::size_t end = text.find('>');
-    if (end != std::string_view::npos && open.Apply(text.substr(1, end - 1))) {
-      AddSpan(marked, open.SpanFrom(marked.plain.size()));
-      text.remove_prefix(end + 1);
-    } else {
-      marked.plain += '<';
-      text.remove_prefix(1);
-    }
-  }
+  ReadTags(
+      text,
+      [&](std::size_t begin, std::size_t end) { return open.Apply(text.substr(begin + 1, end - begin - 2)); },
+      [&](std::string_view piece) { marked.plain += Showable(piece); },
+      [&](std::string_view) { AddSpan(marked, open.SpanFrom(marked.plain.size())); });
   return marked;
 }
 
 MarkedText PlainMarkup(std::string_view text) {
-  return {std::string(text), {MarkupSpan{}}};
+  return {Showable(text), {MarkupSpan{}}};
 }
 
 }  // namespace Plotvane

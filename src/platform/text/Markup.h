@@ -22,7 +22,7 @@ struct MarkupSpan {
 };
 
 struct MarkedText {
-  std::string plain;
+  std::string plain;              ///< valid UTF-8
   std::vector<MarkupSpan> spans;  ///< ordered; the first one begins at 0 when there is text
 
   bool operator==(const MarkedText&) const = default;

@@ -5,9 +5,23 @@
 
 #include <linebreak.h>
 
+#include "base/Log.h"
+
 namespace Plotvane {
 
 namespace {
+
+/// Bytes, of a text that no screen can show. More would only hold up the frame.
+constexpr std::size_t LongestText = 50'000;
+
+std::string_view WithoutExcess(std::string_view text) {
+  if (text.size() <= LongestText) return text;
+  Log::Warning("Of a text of " + std::to_string(text.size()) +
+               " characters only the beginning is shown: " + std::string(text.substr(0, 40)));
+  std::size_t end = LongestText;
+  while (end > 0 && (text[end] & 0xC0) == 0x80) --end;
+  return text.substr(0, end);
+}
 
 bool IsSpace(std::string_view text, std::size_t byte) {
   return text[byte] == ' ' || text.substr(byte, 3) == "\u3000";
@@ -25,7 +39,7 @@ struct Cluster {
 class Typesetter {
  public:
   Typesetter(const Font& font, const MarkedText& text, const TextStyle& style)
-      : font(font), text(text), plain(text.plain), style(style) {}
+      : font(font), text(text), plain(WithoutExcess(text.plain)), style(style) {}
 
   TextLayout Run() {
     static const bool ready = (init_linebreak(), true);
@@ -48,25 +62,21 @@ class Typesetter {
   }
 
  private:
+  static bool BeginsAfter(std::size_t byte, const MarkupSpan& span) { return byte < span.begin; }
+
   float SizeAt(std::size_t byte) const {
-    const auto after =
-        std::upper_bound(text.spans.begin(), text.spans.end(), byte,
-                         [](std::size_t at, const MarkupSpan& span) { return at < span.begin; });
+    const auto after = std::upper_bound(text.spans.begin(), text.spans.end(), byte, BeginsAfter);
     return after == text.spans.begin() ? style.size : std::prev(after)->size.value_or(style.size);
   }
 
   /// Text is shaped in the longest pieces of one size, so that colour and emphasis don't part letters.
   void Shape(std::size_t begin, std::size_t end) {
     clusters.clear();
+    auto span = std::upper_bound(text.spans.begin(), text.spans.end(), begin, BeginsAfter);
     while (begin < end) {
       const float size = SizeAt(begin);
-      std::size_t pieceEnd = end;
-      for (const auto& span : text.spans) {
-        if (span.begin > begin && span.begin < end && span.size.value_or(style.size) != size) {
-          pieceEnd = span.begin;
-          break;
-        }
-      }
+      while (span != text.spans.end() && span->begin < end && span->size.value_or(style.size) == size) ++span;
+      const std::size_t pieceEnd = span == text.spans.end() ? end : std::min(span->begin, end);
       shaped.clear();
       font.Shape(plain.substr(begin, pieceEnd - begin), size, shaped);
       for (std::size_t i = 0; i < shaped.size(); ++i) {

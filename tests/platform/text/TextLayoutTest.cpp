@@ -96,6 +96,23 @@ TEST_F(TextLayoutTest, OtherFontsLendMissingCharacters) {
   EXPECT_EQ(ink(1), ink(2));
 }
 
+TEST_F(TextLayoutTest, NoTextIsTooStrange) {
+  // U+FFFF, then texts that end in the middle of a character or hold bytes that belong to none.
+  for (const char* text : {"a\uFFFFb", "a\xF0\x9F", "\x80\x80\x80", "\xE3\x81<b>\xE3</b>", "\xFF\xFE"}) {
+    for (const MarkedText& marked : {ParseMarkup(text), PlainMarkup(text)}) {
+      const TextLayout layout = LayOutText(*font, marked, {.maxWidth = 10});
+      ASSERT_FALSE(layout.glyphs.empty());
+      EXPECT_LT(layout.glyphs.back().byte, marked.plain.size());
+    }
+  }
+  // A megabyte of open brackets, of changing sizes, or of plain letters.
+  for (const char* part : {"<", "<size=9>a<size=8>b", "letters "}) {
+    std::string text;
+    while (text.size() < 1'000'000) text += part;
+    EXPECT_LE(LayOutText(*font, ParseMarkup(text + ">"), {}).glyphs.size(), 50'000u) << part;
+  }
+}
+
 TEST_F(TextLayoutTest, AlignsWithoutTheSpacesAtTheEnds) {
   const auto text = ParseMarkup("long line here \nshort");
   for (const auto& [align, part] : {std::pair{TextAlign::Center, 0.5f}, {TextAlign::Right, 1.0f}}) {
