@@ -1,11 +1,18 @@
 #include "media/Media.h"
 
 #include <chrono>
-#include <memory>
 
 #include "platform/files/Files.h"
 
 namespace Plotvane {
+
+std::shared_ptr<const void> MemoryBudget::Take(std::size_t bytes) const {
+  const auto size = static_cast<std::int64_t>(bytes);
+  const auto giveBack = [left = left, size](const void*) { *left += size; };
+  const bool isEnough = (*left -= size) >= 0;
+  std::shared_ptr<const void> share(this, giveBack);
+  return isEnough ? share : nullptr;
+}
 
 Media::~Media() {
   working.Stop();

@@ -1,7 +1,10 @@
 #pragma once
 
+#include <atomic>
+#include <cstdint>
 #include <deque>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -13,6 +16,18 @@
 #include "resources/ResourceProvider.h"
 
 namespace Plotvane {
+
+/// Memory that is given out in shares. Any thread may take and return them.
+class MemoryBudget {
+ public:
+  explicit MemoryBudget(std::size_t bytes) : left(std::make_shared<std::atomic<std::int64_t>>(bytes)) {}
+
+  /// Null when there is not enough left. The share goes back with its last owner.
+  std::shared_ptr<const void> Take(std::size_t bytes) const;
+
+ private:
+  std::shared_ptr<std::atomic<std::int64_t>> left;
+};
 
 /// What pictures and sounds are loaded with. The application owns one, and whoever asks for a picture or a
 /// sound passes it on: `requests.Request<TextureLoader>({path}, media)`.
@@ -39,6 +54,9 @@ class Media {
 
   /// May lower the size of every picture by its name; without it pictures keep theirs.
   std::function<void(const std::string& name, int& width, int& height)> sizeHook;
+
+  /// How much memory all pictures together may take.
+  MemoryBudget pictureMemory{std::size_t{1} << 30};
 
   /// Hands the bytes of a file, or none, to `job` beside the main thread, where local files are read too, and
   /// runs `done` on the main thread afterwards.

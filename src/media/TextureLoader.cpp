@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/Log.h"
 #include "media/PictureReaders.h"
 
 namespace Plotvane {
@@ -28,6 +29,17 @@ TexturePtr ApplySizeHook(Media& media, const TexturePtr& texture) {
   return Resize(*media.graphics, texture, width, height);
 }
 
+/// A texture that gives its share of the memory back when it goes.
+struct Held {
+  std::shared_ptr<const void> memory;
+  TexturePtr texture;
+};
+TexturePtr Holding(TexturePtr texture, std::shared_ptr<const void> memory) {
+  if (!texture) return nullptr;
+  const auto held = std::make_shared<const Held>(Held{std::move(memory), std::move(texture)});
+  return {held, held->texture.get()};
+}
+
 }  // namespace
 
 std::optional<Image> TextureLoader::Decode(ByteView file) {
@@ -50,19 +62,37 @@ void TextureLoader::Load(Media& media, const std::string& path, Callback onLoade
   struct Result {
     std::optional<Image> image;
     std::optional<TexturePtr> texture;
+    std::shared_ptr<const void> memory;
   };
   const auto result = std::make_shared<Result>();
-  const auto decode = [result, path, graphics = media.graphics](std::optional<Bytes> file) {
+  const auto decode = [result, path, graphics = media.graphics,
+                       budget = media.pictureMemory](std::optional<Bytes> file) {
     if (file && graphics) result->image = Decode(*file);
     if (!result->image) return;
+    // A few kilobytes can unpack to hundreds of megabytes.
+    result->memory = budget.Take(result->image->pixels.size());
+    if (!result->memory) {
+      Log::Error("Picture \"" + path + "\" is not shown: all pictures together take too much memory");
+      return result->image.reset();
+    }
     result->texture = graphics->CreateTextureAside(*result->image, {.name = path});
     if (result->texture) result->image.reset();
   };
   media.WorkOnFile(provider, path, decode, [&media, path, onLoaded = std::move(onLoaded), result] {
-    if (result->texture) return onLoaded(ApplySizeHook(media, std::exchange(*result->texture, nullptr)));
+    const auto finish = [&media, onLoaded, result](TexturePtr texture) {
+      const TexturePtr sized = ApplySizeHook(media, texture);
+      if (sized && sized != texture) {
+        texture.reset();
+        result->memory.reset();
+        result->memory = media.pictureMemory.Take(4 * static_cast<std::size_t>(sized->Width()) *
+                                                  static_cast<std::size_t>(sized->Height()));
+      }
+      onLoaded(Holding(sized, std::move(result->memory)));
+    };
+    if (result->texture) return finish(std::exchange(*result->texture, nullptr));
     if (!result->image) return onLoaded(nullptr);
-    media.RunSoon([&media, path, onLoaded, result] {
-      onLoaded(ApplySizeHook(media, media.graphics->CreateTexture(*result->image, {.name = path})));
+    media.RunSoon([&media, path, finish, result] {
+      finish(media.graphics->CreateTexture(*std::exchange(result->image, {}), {.name = path}));
     });
   });
 }

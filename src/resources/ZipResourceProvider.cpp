@@ -11,6 +11,8 @@ namespace Plotvane {
 namespace {
 
 constexpr std::size_t Piece = 1 << 20;
+/// A few kilobytes of an archive can claim to hold all memory.
+constexpr std::size_t LongestFile = 256 << 20;
 
 std::string Message(zip_error_t& error) {
   std::string message = zip_error_strerror(&error);
@@ -22,6 +24,10 @@ std::string Message(zip_error_t& error) {
 std::optional<Bytes> Extract(zip_t* archive, std::uint64_t index) {
   zip_stat_t about;
   if (zip_stat_index(archive, index, 0, &about) != 0 || !(about.valid & ZIP_STAT_SIZE)) return std::nullopt;
+  if (about.size > LongestFile) {
+    Log::Warning(std::string(about.name) + " is too large to be taken out of its archive");
+    return std::nullopt;
+  }
   const std::unique_ptr<zip_file_t, decltype(&zip_fclose)> file(zip_fopen_index(archive, index, 0),
                                                                 zip_fclose);
   if (!file) return std::nullopt;

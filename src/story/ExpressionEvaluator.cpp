@@ -6,11 +6,23 @@
 
 #include <hb.h>
 
+#include "base/Log.h"
 #include "base/Utf.h"
 #include "story/Calculate.h"
 
 namespace Plotvane {
 namespace {
+
+/// Bytes of an expression, far beyond any that people write: the time to read one grows with its square.
+constexpr std::size_t LongestExpression = 16'000;
+/// Bytes of a value: one that doubles itself in a loop would soon fill the memory.
+constexpr std::size_t LongestValue = 64'000;
+
+bool IsReadable(std::string_view expression) {
+  if (expression.size() <= LongestExpression) return true;
+  Log::Warning("An expression of " + std::to_string(expression.size()) + " characters is left out");
+  return false;
+}
 
 bool IsTrue(std::string_view name) {
   return name == "true" || name == "True" || name == "TRUE";
@@ -73,6 +85,11 @@ std::string ExpressionEvaluator::Eval(std::string_view text) const {
     text = Trimmed(text);
     const std::size_t at = FindConcatenation(text);
     value += EvalOperand(Trimmed(text.substr(0, at)));
+    if (value.size() > LongestValue) {
+      Log::Warning("A value of more than " + std::to_string(LongestValue) + " characters is cut");
+      value.resize(LongestValue);
+      return ValidUtf8(value);
+    }
     if (at == text.npos) return value;
     text.remove_prefix(at + 2);
   }
@@ -113,17 +130,21 @@ bool ExpressionEvaluator::MathCompare(std::string_view condition) const {
   return EvalInt(text) > 0;
 }
 
-bool ExpressionEvaluator::Compare(std::string_view text) const {
+bool ExpressionEvaluator::Compare(std::string_view condition) const {
+  return IsReadable(condition) && CompareReadable(condition);
+}
+
+bool ExpressionEvaluator::CompareReadable(std::string_view text) const {
   while (!text.empty()) {
     if (text.find('(') != text.npos && text.find('"') == text.npos) return MathCompare(text);
     // An operator splits the text only when something stands before it.
     const auto find = [&](std::string_view sign) { return static_cast<std::ptrdiff_t>(text.find(sign)); };
     const auto either = find("||"), both = find("&&"), equal = find("=="), different = find("!=");
     if (either >= 1) {
-      if (Compare(text.substr(0, either))) return true;
+      if (CompareReadable(text.substr(0, either))) return true;
       text.remove_prefix(either + 2);
     } else if (both >= 1) {
-      if (!Compare(text.substr(0, both))) return false;
+      if (!CompareReadable(text.substr(0, both))) return false;
       text.remove_prefix(both + 2);
     } else if (equal >= 1 || different >= 1) {
       const bool negate = equal < 1 || (different >= 0 && different < equal);
@@ -137,6 +158,7 @@ bool ExpressionEvaluator::Compare(std::string_view text) const {
 }
 
 bool ExpressionEvaluator::Execute(std::string_view text) {
+  if (!IsReadable(text)) return false;
   if (const std::size_t at = text.find('='); at != text.npos && at > 0) {
     const std::string_view name = Trimmed(text.substr(0, at));
     if (name.empty()) return false;

@@ -19,6 +19,7 @@ class ExpressionEvaluator {
   bool Execute(std::string_view assignment);
 
  private:
+  bool CompareReadable(std::string_view text) const;
   std::string GetValue(std::string_view name) const;
   int GetInt(std::string_view name) const;
   std::string Eval(std::string_view text) const;

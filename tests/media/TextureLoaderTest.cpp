@@ -71,6 +71,21 @@ TEST_F(TextureLoaderTest, AHookLowersTheSize) {
   EXPECT_EQ(same->Width(), 32);
 }
 
+TEST_F(TextureLoaderTest, PicturesShareTheMemoryThatTheyMayTake) {
+  media.pictureMemory = MemoryBudget(2 * 32 * 16 * 4);
+  TexturePtr first = Load("rgba.png"), second = Load("lossless.webp");
+  EXPECT_TRUE(first && second);
+  EXPECT_FALSE(Load("rgba.png"));
+  first.reset();
+  EXPECT_TRUE(Load("rgba.png"));
+
+  // A smaller one gives the rest back.
+  second.reset();
+  media.sizeHook = [](const std::string&, int& width, int& height) { width = height = 16; };
+  const TexturePtr a = Load("rgba.png"), b = Load("rgba.png"), c = Load("rgba.png");
+  EXPECT_TRUE(a && b && c);
+}
+
 TEST_F(TextureLoaderTest, AResourceThatIsGoneIsNotCalledBack) {
   int loaded = 0;
   const auto count = [&] { ++loaded; };

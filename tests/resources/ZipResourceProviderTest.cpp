@@ -56,6 +56,14 @@ TEST_F(ZipResourceProviderTest, FindsFilesWhateverTheLetterCase) {
   }
 }
 
+TEST_F(ZipResourceProviderTest, ASmallArchiveDoesNotFillTheMemory) {
+  ZipResourceProvider provider(
+      Archive({{"zeros", std::string(260 << 20, '\0')}, {"b", "x"}}, ZIP_CM_DEFLATE));
+  EXPECT_EQ(Load(provider, "zeros"), std::nullopt);
+  EXPECT_EQ(Load(provider, "b"), "x");
+  EXPECT_THAT(logged, StartsWith("zeros is too large"));
+}
+
 TEST_F(ZipResourceProviderTest, DamageAnswersNothing) {
   const auto path = Archive({{"a", "picture"}, {"b", "sound"}}, ZIP_CM_STORE);
   Bytes bytes = Files::Read(path).value();

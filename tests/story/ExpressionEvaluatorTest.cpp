@@ -116,11 +116,17 @@ TEST(ExpressionEvaluator, Assignments) {
 TEST(ExpressionEvaluator, EndlessTextsEnd) {
   ExpressionEvaluator evaluator;
   for (const char* part : {"(", "-", "a..", "\"..", "a||", "a&&", "1+", "!="}) {
-    std::string text;
-    while (text.size() < 100'000) text += part;
-    evaluator.Compare(text);
-    evaluator.Execute("v = " + text);
+    for (const std::size_t length : {15'000, 1'000'000}) {
+      std::string text;
+      while (text.size() < length) text += part;
+      evaluator.Compare(text);
+      evaluator.Execute("v = " + text);
+    }
   }
+  // One that doubles itself in a loop stops growing.
+  evaluator.variables = {{"x", "ж"}};
+  for (int i = 0; i < 40; ++i) evaluator.Execute("x = x..x..x..x");
+  EXPECT_NEAR(static_cast<double>(evaluator.variables["x"].size()), 64'000, 10);
 }
 
 }  // namespace

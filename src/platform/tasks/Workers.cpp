@@ -5,6 +5,8 @@
 
 #include <sys/resource.h>
 
+#include "base/Log.h"
+
 namespace Plotvane {
 
 Workers::Workers(Scheduler& scheduler, int count) : scheduler(scheduler) {
@@ -41,7 +43,11 @@ void Workers::Work() {
     jobs.pop_front();
     lock.unlock();
     // What the job held is let go first: the last owner of a result is on the main thread then.
-    std::exchange(job, nullptr)();
+    try {
+      std::exchange(job, nullptr)();
+    } catch (const std::exception& failure) {
+      Log::Error(std::string("Work beside the frames failed: ") + failure.what());
+    }
     scheduler.Post(std::move(done));
   }
 }

@@ -21,7 +21,8 @@ class Workers {
   Workers(const Workers&) = delete;
   Workers& operator=(const Workers&) = delete;
 
-  /// `job` runs on some thread and must own all it touches, then `done` on the main thread.
+  /// `job` runs on some thread and must own all it touches, then `done` on the main thread, also after a job
+  /// that threw, as for want of memory: it has left no result then.
   void Run(std::function<void()> job, std::function<void()> done);
 
  private:

@@ -109,9 +109,15 @@ TEST(Scheduler, AnswersWorkersAndFailures) {
   }
   scheduler.Step(0.01);
   scheduler.Step(0.01);
-  Log::SetSink(before);
   EXPECT_EQ(out, "done");
   EXPECT_EQ(logged, "A task failed: no story");
+  {
+    Workers workers(scheduler, 1);
+    bool isOver = false;
+    workers.Run([] { throw std::bad_alloc(); }, [&] { isOver = true; });
+    EXPECT_TRUE(FramesUntil(scheduler, [&] { return isOver; })) << "the one who waits hears of it";
+  }
+  Log::SetSink(before);
 }
 
 }  // namespace
