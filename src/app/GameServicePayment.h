@@ -7,9 +7,7 @@ namespace Plotvane {
 
 template <class Response>
 Task<Result<Response>> Ask(ApiClient::Reply<Response> call) {
-  ApiReply<Response> reply = co_await call;
-  if (!reply) co_return tl::unexpected<Failure>({reply.failure, reply.failure.empty()});
-  co_return std::move(*reply.answer);
+  return call;
 }
 
 /// Sends a call that costs, unless an earlier one of the same name turns out to have been carried out.

@@ -126,9 +126,9 @@ Task<Result<GameService::NewSave>> GameService::NextChapter(SaveData data) {
                 .variablesInit = data.variables};
   const Payment payment{
       .name = "next chapter " + *save.chapterId, .currency = Currency::Ticket, .cost = 1, .isForStep = true};
-  const auto status =
-      co_await Pay(payment, Ask(api.LoadGameProgress(dramaId, GetLegacyEpisodeId(save.chapterId),
-                                                     ChapterNumber(save.chapterId), SaveSlot)));
+  const auto status = co_await Pay(
+      payment, Ask(api.LoadGameProgress(dramaId, GetLegacyEpisodeId(save.chapterId),
+                                        ChapterNumber(save.chapterId), SaveSlot, Repeat::IfUnsent)));
   if (!status) co_return tl::unexpected(status.error());
   co_return co_await FinishStep(payment.name, save, *status);
 }

@@ -35,8 +35,11 @@ Task<Result<>> GameService::PrepareStory(Records::DramaPackageInfo package) {
 Task<Result<>> GameService::DownloadStory(Records::DramaPackageInfo package) {
   const std::string hash = package.hash.value_or("");
   // GCC 12 destroys a record that is made inside an awaiting expression twice.
-  const ResourceEntry contents{
-      .path = hash, .hash = hash, .url = package.url.value_or(""), .key = package.key.value_or("")};
+  const ResourceEntry contents{.path = hash,
+                               .hash = hash,
+                               .url = package.url.value_or(""),
+                               .key = package.key.value_or(""),
+                               .isContentHash = false};
   const auto text = co_await Download(contents);
   if (!text || text->empty()) co_return Fail(DownloadFailed);
   const auto manifest = AssetManifest::Parse(ResourceProvider::DecodeText(*text));
