@@ -4,7 +4,8 @@ find_package(Threads REQUIRED)
 foreach(entry
     "SDL2 sdl2" "GLES glesv2" "FREETYPE freetype2" "HARFBUZZ harfbuzz" "SNDFILE sndfile" "CURL libcurl"
     "PNG libpng" "JPEG libturbojpeg" "WEBP libwebp" "ZLIB zlib" "CRYPTO libcrypto" "SSL libssl" "ZIP libzip"
-    "PUGIXML pugixml" "UNIBREAK libunibreak" "HTTPLIB cpp-httplib" "SYSTEMD libsystemd")
+    "AVFORMAT libavformat" "AVCODEC libavcodec" "AVUTIL libavutil" "SWSCALE libswscale"
+    "SWRESAMPLE libswresample" "PUGIXML pugixml" "UNIBREAK libunibreak" "HTTPLIB cpp-httplib" "SYSTEMD libsystemd")
   separate_arguments(entry)
   list(GET entry 0 name)
   list(GET entry 1 module)

@@ -32,6 +32,7 @@ class Glide {
     value = --left == 0 ? target : value + step;
     return value;
   }
+  float Now() const { return value; }
   float Target() const { return target; }
 
  private:
@@ -131,6 +132,7 @@ struct AudioSource::Channel {
   std::int64_t start = 0;
   Glide volume{1};
   bool loop = false, paused = false;
+  bool followsMaster = true;
 };
 
 struct AudioMixer::State {
@@ -138,6 +140,7 @@ struct AudioMixer::State {
   std::mutex mutex;
   std::vector<AudioSource::Channel*> channels;
   Glide master{1};
+  std::vector<float> masterLevels = std::vector<float>(BlockFrames);
   std::vector<Frame> block = std::vector<Frame>(BlockFrames);
   // What stopped sounds still have to say: they are gone when Stop() returns.
   std::vector<Frame> tail;
@@ -151,8 +154,9 @@ struct AudioMixer::State {
     voice.FadeOut(edgeFrames);
     voice.AddTo(block.data(), frames, channel.loop);
     Glide volume = channel.volume;
+    const float level = channel.followsMaster ? master.Now() : 1;
     for (std::size_t i = 0; i < frames; ++i) {
-      const float gain = volume.Next();
+      const float gain = level * volume.Next();
       tail[i].left += gain * block[i].left;
       tail[i].right += gain * block[i].right;
     }
@@ -204,27 +208,29 @@ void AudioMixer::Render(float* stereo, std::size_t frames) {
     std::fill(std::move(s.tail.begin() + static_cast<std::ptrdiff_t>(ending), s.tail.end(), s.tail.begin()),
               s.tail.end(), Frame{});
 
+    for (std::size_t i = 0; i < count; ++i) s.masterLevels[i] = s.master.Next();
     for (AudioSource::Channel* channel : s.channels) {
       if (channel->paused) continue;
       std::fill_n(s.block.begin(), count, Frame{});
       if (channel->voice) channel->voice->AddTo(s.block.data(), count, channel->loop);
       for (auto& voice : channel->oneShots) voice->AddTo(s.block.data(), count, false);
       for (std::size_t i = 0; i < count; ++i) {
-        const float gain = channel->volume.Next();
+        const float gain = channel->volume.Next() * (channel->followsMaster ? s.masterLevels[i] : 1);
         sum[i].left += gain * s.block[i].left;
         sum[i].right += gain * s.block[i].right;
       }
     }
     for (std::size_t i = 0; i < count; ++i) {
-      const float gain = s.master.Next();
-      *stereo++ = std::clamp(gain * sum[i].left, -1.0f, 1.0f);
-      *stereo++ = std::clamp(gain * sum[i].right, -1.0f, 1.0f);
+      *stereo++ = std::clamp(sum[i].left, -1.0f, 1.0f);
+      *stereo++ = std::clamp(sum[i].right, -1.0f, 1.0f);
     }
     frames -= count;
   }
 }
 
-AudioSource::AudioSource(AudioMixer& mixer) : mixer(mixer), channel(std::make_unique<Channel>()) {
+AudioSource::AudioSource(AudioMixer& mixer, bool followsMaster)
+    : mixer(mixer), channel(std::make_unique<Channel>()) {
+  channel->followsMaster = followsMaster;
   std::lock_guard lock(mixer.state->mutex);
   mixer.state->channels.push_back(channel.get());
 }

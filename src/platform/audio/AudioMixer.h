@@ -24,7 +24,7 @@ class AudioMixer {
 
   int SampleRate() const { return sampleRate; }
 
-  /// One level over all sources; 0 leaves them as they are.
+  /// One level over all sources that follow it; 0 leaves them as they are.
   void SetMasterLevel(float decibels);
 
   /// Ends every sound of this clip and takes it from all sources, so that its file can be closed.
@@ -45,8 +45,9 @@ class AudioMixer {
 /// Starts, stops and volume changes are smoothed over a few milliseconds, so they never click.
 class AudioSource {
  public:
-  /// The mixer must outlive the source.
-  explicit AudioSource(AudioMixer& mixer);
+  /// The mixer must outlive the source. Whoever answers for the whole volume of a source lets it stay out of
+  /// the master level.
+  explicit AudioSource(AudioMixer& mixer, bool followsMaster = true);
   ~AudioSource();
   AudioSource(const AudioSource&) = delete;
   AudioSource& operator=(const AudioSource&) = delete;

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <filesystem>
+#include <memory>
+#include <string>
+
+struct AVCodecContext;
+struct AVFormatContext;
+struct AVFrame;
+struct AVPacket;
+
+namespace Plotvane {
+
+/// The pictures or the sound of a clip, decoded one frame after the other. Used by one thread at a time.
+class MediaStream {
+ public:
+  enum class Kind { Pictures, Sound };
+
+  /// Null, with the reason, when the file is no clip or has nothing of that kind.
+  static std::unique_ptr<MediaStream> Open(const std::filesystem::path& file, Kind kind, std::string& error);
+  ~MediaStream();
+  MediaStream(const MediaStream&) = delete;
+  MediaStream& operator=(const MediaStream&) = delete;
+
+  /// Lent until the next call; null at the end. What is damaged is left out.
+  const AVFrame* Next();
+  /// Seconds from the beginning of the clip at which that frame, the latest one, is due, and how long it
+  /// lasts.
+  double Time() const { return time; }
+  double Duration() const { return duration; }
+
+  /// Goes on with the frames that are due then, or with some that come before.
+  bool Seek(double seconds);
+
+ private:
+  MediaStream() = default;
+  std::string Open(const std::filesystem::path& file, Kind kind);
+  void ReadTime();
+
+  AVFormatContext* file = nullptr;
+  AVCodecContext* decoder = nullptr;
+  AVPacket* packet = nullptr;
+  AVFrame* frame = nullptr;
+  int index = 0;
+  bool fileEnded = false;
+  double time = 0, duration = 0;
+};
+
+}  // namespace Plotvane

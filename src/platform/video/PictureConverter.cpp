@@ -1,0 +1,55 @@
+#include "platform/video/PictureConverter.h"
+
+#include <cstring>
+
+extern "C" {
+#include <libavutil/frame.h>
+#include <libswscale/swscale.h>
+}
+
+namespace Plotvane {
+namespace {
+
+/// How a frame stores colours, where the file doesn't say: as usual for its size.
+int ColorMatrix(const AVFrame& frame) {
+  if (frame.colorspace != AVCOL_SPC_UNSPECIFIED) return frame.colorspace;
+  return frame.height > 576 ? SWS_CS_ITU709 : SWS_CS_ITU601;
+}
+
+}  // namespace
+
+PictureConverter::~PictureConverter() {
+  sws_freeContext(converter);
+}
+
+bool PictureConverter::Convert(const AVFrame& frame, Image& image) {
+  converter = sws_getCachedContext(converter, frame.width, frame.height,
+                                   static_cast<AVPixelFormat>(frame.format), frame.width, frame.height,
+                                   AV_PIX_FMT_RGBA, SWS_BILINEAR, nullptr, nullptr, nullptr);
+  if (!converter) return false;
+  constexpr int one = 1 << 16;
+  sws_setColorspaceDetails(converter, sws_getCoefficients(ColorMatrix(frame)),
+                           frame.color_range == AVCOL_RANGE_JPEG, sws_getCoefficients(SWS_CS_DEFAULT), 1, 0,
+                           one, one);
+
+  // The converter writes in steps that may reach beyond a row's end, so it gets rows with room behind them.
+  const auto rowBytes = static_cast<std::size_t>(frame.width) * 4;
+  const std::size_t stride = (rowBytes + 127) / 64 * 64;
+  const auto height = static_cast<std::size_t>(frame.height);
+  rows.resize(stride * height);
+  std::uint8_t* const planes[4] = {rows.data()};
+  const int strides[4] = {static_cast<int>(stride)};
+  if (sws_scale(converter, frame.data, frame.linesize, 0, frame.height, planes, strides) != frame.height)
+    return false;
+
+  image.format = PixelFormat::RGBA8;
+  image.width = frame.width;
+  image.height = frame.height;
+  image.pixels.resize(rowBytes * height);
+  for (std::size_t y = 0; y < height; ++y) {
+    std::memcpy(image.pixels.data() + (height - 1 - y) * rowBytes, rows.data() + y * stride, rowBytes);
+  }
+  return true;
+}
+
+}  // namespace Plotvane

@@ -1,0 +1,49 @@
+#include "platform/video/VideoClip.h"
+
+#include "platform/video/ClipSound.h"
+
+namespace Plotvane {
+
+VideoClip::VideoClip(const Output& output, const std::filesystem::path& file, bool loop)
+    : output(output), decoder(file, loop, output.graphics.MaximumTextureSize()), source(output.mixer, false) {
+  source.SetPaused(true);
+}
+
+void VideoClip::Play() {
+  playing = true;
+  source.SetPaused(false);
+}
+
+void VideoClip::Pause() {
+  playing = false;
+  source.SetPaused(true);
+}
+
+void VideoClip::Rewind() {
+  time = 0;
+  decoder.Restart();
+  if (prepared && decoder.Sound()) decoder.Sound()->JumpTo(0);
+}
+
+void VideoClip::Update(double seconds) {
+  if (!prepared) {
+    if (output.waits) decoder.WaitUntilPrepared();
+    if (!decoder.IsPrepared()) return;
+    prepared = true;
+    if (!Error().empty()) return;
+    source.SetClip(decoder.Sound());
+    source.Play();
+  } else if (playing) {
+    time += seconds;
+  }
+  if (decoder.Take(time, output.waits, picture)) {
+    if (texture) {
+      texture->Update(picture);
+    } else {
+      texture = output.graphics.CreateTexture(picture, {.name = "video", .wrap = WrapMode::Clamp});
+    }
+  }
+  if (playing && decoder.Sound()) decoder.Sound()->Follow(time);
+}
+
+}  // namespace Plotvane

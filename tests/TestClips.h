@@ -1,0 +1,25 @@
+#pragma once
+
+#include <cstdlib>
+#include <filesystem>
+#include <string>
+
+#include <gtest/gtest.h>
+
+namespace Plotvane::Testing {
+
+/// Makes a clip by the arguments of the ffmpeg program.
+inline void MakeClip(const std::filesystem::path& file, const std::string& arguments) {
+  const std::string command = "ffmpeg -nostdin -v error -y " + arguments + " '" + file.native() + "'";
+  ASSERT_EQ(std::system(command.c_str()), 0) << command;
+}
+
+/// A picture of that size: blue below, and above it red, from `change` on green. 10 pictures a second.
+inline std::string TwoHalves(int width, int height, double seconds, double change) {
+  const std::string half = std::to_string(height / 2);
+  return "-f lavfi -i \"color=red:s=" + std::to_string(width) + "x" + std::to_string(height) +
+         ":r=10:d=" + std::to_string(seconds) + ",drawbox=y=" + half + ":c=blue:t=fill,drawbox=h=" + half +
+         ":c=lime:t=fill:enable='gte(t," + std::to_string(change - 0.01) + ")',format=yuv444p\"";
+}
+
+}  // namespace Plotvane::Testing
