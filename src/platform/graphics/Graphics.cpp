@@ -91,6 +91,17 @@ TexturePtr Graphics::CreateTexture(const Image& image, const TextureOptions& opt
   return texture;
 }
 
+TexturePtr Graphics::WrapTexture(unsigned name, int width, int height) {
+  TexturePtr texture(new Texture);
+  texture->handle = name;
+  texture->isWrapped = true;
+  texture->width = width;
+  texture->height = height;
+  texture->wrap = WrapMode::Clamp;
+  texture->ApplySampling();
+  return texture;
+}
+
 std::optional<TexturePtr> Graphics::CreateTextureAside(const Image& image, const TextureOptions& options) {
   std::lock_guard lock(sharedContextMutex);
   if (!sharedContext || !sharedContext->SetCurrent(true)) return std::nullopt;

@@ -32,6 +32,8 @@ class Graphics {
 
   /// Null, with one message in the log, when the device cannot take the picture.
   TexturePtr CreateTexture(const Image& image, const TextureOptions& options = {});
+  /// Shows a GL texture that others made, fill and free.
+  TexturePtr WrapTexture(unsigned name, int width, int height);
 
   /// A second drawing context that shares the textures of the main one.
   class SharedContext {

@@ -9,7 +9,7 @@
 namespace Plotvane {
 
 Texture::~Texture() {
-  glDeleteTextures(1, &handle);
+  if (!isWrapped) glDeleteTextures(1, &handle);
 }
 
 RenderTarget::~RenderTarget() {

@@ -56,6 +56,8 @@ class Texture {
   int maximumSize = 0;
   bool builtIn = false;
   bool hasLevels = false;
+  /// Somebody else frees it.
+  bool isWrapped = false;
   PixelFormat format = PixelFormat::RGBA8;
   WrapMode wrap = WrapMode::Repeat;
   FilterMode filter = FilterMode::Bilinear;

@@ -1,0 +1,94 @@
+#include "video/EngineVideoBackend.h"
+
+#include "base/Log.h"
+#include "platform/files/Files.h"
+#include "video/TemporaryClip.h"
+
+namespace Plotvane {
+namespace {
+
+/// Of its last part; a query behind it belongs to it.
+bool IsMp4(const std::string& path) {
+  return std::filesystem::path(path).extension() == ".mp4";
+}
+
+}  // namespace
+
+bool EngineVideoBackend::LoadLocal(const std::string& path, bool loop) {
+  if (IsMp4(path)) {
+    Open(path, loop);
+    return true;
+  }
+  name = path;
+  const auto bytes = Files::Read(path);
+  if (!bytes || bytes->empty()) return false;
+  const auto copy = StoreTemporaryClip(machine.cacheFolder, *bytes);
+  if (!copy) {
+    Log::Error("EngineVideoBackend unable to copy video " + path);
+    return false;
+  }
+  Open(*copy, loop);
+  return true;
+}
+
+bool EngineVideoBackend::LoadUrl(const std::string& url, bool loop) {
+  if (!machine.http || !IsMp4(url)) return false;
+  isReady = false;
+  name = url;
+  machine.http->Send({.url = url}, [this, loop, alive = std::weak_ptr(alive)](const HttpResponse& response) {
+    if (alive.expired()) return;
+    const auto copy =
+        response.Succeeded() ? StoreTemporaryClip(machine.cacheFolder, response.body) : std::nullopt;
+    if (copy) return Open(*copy, loop);
+    Fail("can't fetch " + name + ": " + (response.Succeeded() ? "it can't be stored" : response.error));
+  });
+  return true;
+}
+
+void EngineVideoBackend::Open(const std::filesystem::path& file, bool loop) {
+  isReady = false;
+  if (name.empty()) name = file.native();
+  clip.emplace(machine.output, file, loop);
+  clip->SetVolume(volume);
+}
+
+void EngineVideoBackend::SetVolume(float value) {
+  volume = value;
+  if (clip) clip->SetVolume(volume);
+}
+
+void EngineVideoBackend::Play() {
+  if (clip) clip->Play();
+}
+
+void EngineVideoBackend::Pause() {
+  if (clip) clip->Pause();
+}
+
+void EngineVideoBackend::Stop() {
+  if (!clip) return;
+  clip->Pause();
+  clip->Rewind();
+}
+
+void EngineVideoBackend::Update(double seconds) {
+  if (!clip) return;
+  clip->Update(seconds);
+  if (isReady || !clip->IsPrepared()) return;
+  if (!clip->Error().empty()) return Fail("can't play " + name + ": " + clip->Error());
+  texture = clip->Texture();
+  isReady = true;
+}
+
+void EngineVideoBackend::Fail(const std::string& reason) {
+  Log::Error("WaitForPrepare " + reason);
+  isReady = true;
+}
+
+void EngineVideoBackend::Release() {
+  alive.reset();
+  clip.reset();
+  texture.reset();
+}
+
+}  // namespace Plotvane

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "video/NativeVideoPlayer.h"
+
+namespace Plotvane {
+
+/// Plays nothing. What a new backend can start from, and what a device without video would get.
+class NullVideoBackend : public NativeVideoPlayer::IBackend {
+ public:
+  static bool IsAvailable() { return false; }
+
+  std::string_view TypeName() const override { return "NullVideoBackend"; }
+  TexturePtr GetTexture() override { return nullptr; }
+  bool LoadLocal(const std::string&, bool) override { return false; }
+  bool LoadUrl(const std::string&, bool) override { return false; }
+  bool LoadData(ByteView, bool) override { return false; }
+  bool IsReady() override { return false; }
+  void SetVolume(float) override {}
+  void Play() override {}
+  void Pause() override {}
+  void Stop() override {}
+  void Update(double) override {}
+  void Release() override {}
+};
+
+}  // namespace Plotvane

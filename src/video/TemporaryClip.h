@@ -1,0 +1,14 @@
+#pragma once
+
+#include <filesystem>
+#include <optional>
+
+#include "base/Codecs.h"
+
+namespace Plotvane {
+
+/// Puts a video into a file for those who can only play files: one named by the MD5 digest of the bytes,
+/// which is written once. None when it can't be written.
+std::optional<std::filesystem::path> StoreTemporaryClip(const std::filesystem::path& folder, ByteView bytes);
+
+}  // namespace Plotvane

@@ -1,0 +1,67 @@
+#include "video/VideoPlayers.h"
+
+#include <algorithm>
+
+#include "base/Log.h"
+#include "video/AndroidVideoBackend.h"
+#include "video/EngineVideoBackend.h"
+#include "video/VlcVideoBackend.h"
+
+namespace Plotvane {
+
+VideoPlayers::~VideoPlayers() {
+  for (const Ending& ending : endings) ending.backend->Release();
+}
+
+void VideoPlayers::StaticInit() {
+  if (AndroidVideoBackend::IsAvailable(machine.android)) {
+    Log::Info("NativeVideoPlayer: using Android implementation");
+    creator = [this] {
+      return std::make_unique<AndroidVideoBackend>(*machine.android, machine.output.graphics);
+    };
+  } else if (VlcVideoBackend::IsAvailable()) {
+    Log::Info("NativeVideoPlayer: using VLC implementation");
+    creator = [this] { return std::make_unique<VlcVideoBackend>(machine.output.graphics); };
+  } else {
+    Log::Info("NativeVideoPlayer: using Engine implementation");
+    creator = [this] { return std::make_unique<EngineVideoBackend>(machine); };
+  }
+}
+
+VideoPlayers::Backend VideoPlayers::CreateSelectedBackend() {
+  if (!creator) StaticInit();
+  return creator();
+}
+
+VideoPlayers::Backend VideoPlayers::CreateBackend() {
+  return forceEngine ? std::make_unique<EngineVideoBackend>(machine) : CreateSelectedBackend();
+}
+
+void VideoPlayers::SetGlobalVolume(float volume) {
+  globalVolume = volume;
+  for (NativeVideoPlayer* player : openPlayers) player->ApplyVolume();
+}
+
+void VideoPlayers::Update(double seconds) {
+  for (Ending& ending : endings) {
+    if (ending.framesLeft-- > 0) continue;
+    ending.backend->Release();
+    ending.backend.reset();
+  }
+  std::erase_if(endings, [](const Ending& ending) { return !ending.backend; });
+
+  // Whoever hears that a video is loaded may end others.
+  updating = openPlayers;
+  for (std::size_t i = 0; i < updating.size(); ++i) {
+    if (updating[i]) updating[i]->Update(seconds);
+  }
+  updating.clear();
+}
+
+void VideoPlayers::Remove(NativeVideoPlayer& player, Backend backend) {
+  std::erase(openPlayers, &player);
+  std::ranges::replace(updating, &player, nullptr);
+  endings.push_back({std::move(backend)});
+}
+
+}  // namespace Plotvane

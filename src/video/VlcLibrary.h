@@ -1,0 +1,39 @@
+#pragma once
+
+#include <string>
+
+struct libvlc_instance_t;
+struct libvlc_media_t;
+struct libvlc_media_player_t;
+
+namespace Plotvane {
+
+/// The functions of libvlc that we use. The library is loaded when it is first asked for, so that programs
+/// start without it.
+struct VlcLibrary {
+  /// Null, with the line for the log, when the library or a function is missing.
+  static const VlcLibrary* Find(std::string& problem);
+
+  using LockCallback = void* (*)(void* opaque, void** planes);
+  using UnlockCallback = void (*)(void* opaque, void* picture, void* const* planes);
+  using DisplayCallback = void (*)(void* opaque, void* picture);
+  using FormatCallback = unsigned (*)(void** opaque, char* chroma, unsigned* width, unsigned* height,
+                                      unsigned* pitches, unsigned* lines);
+  using CleanupCallback = void (*)(void* opaque);
+
+  libvlc_instance_t* (*create)(int count, const char* const* options);
+  void (*release)(libvlc_instance_t*);
+  libvlc_media_t* (*mediaNewPath)(libvlc_instance_t*, const char* path);
+  void (*mediaRelease)(libvlc_media_t*);
+  libvlc_media_player_t* (*playerNewFromMedia)(libvlc_media_t*);
+  void (*playerRelease)(libvlc_media_player_t*);
+  int (*play)(libvlc_media_player_t*);
+  void (*pause)(libvlc_media_player_t*);
+  void (*stop)(libvlc_media_player_t*);
+  int (*setVolume)(libvlc_media_player_t*, int volume);
+  int (*getSize)(libvlc_media_player_t*, unsigned number, unsigned* width, unsigned* height);
+  void (*setCallbacks)(libvlc_media_player_t*, LockCallback, UnlockCallback, DisplayCallback, void* opaque);
+  void (*setFormatCallbacks)(libvlc_media_player_t*, FormatCallback, CleanupCallback);
+};
+
+}  // namespace Plotvane
