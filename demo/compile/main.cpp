@@ -60,7 +60,7 @@ void CollectFiles(const ValueType& type, const void* value, const RecordTypes& t
   };
   if (type.kind == ValueType::Kind::Text) {
     const auto& text = *static_cast<const std::string*>(value);
-    const bool isPath = text.ends_with(".webp") || text.ends_with(".ogg");
+    const bool isPath = text.ends_with(".webp") || text.ends_with(".ogg") || text.ends_with(".mp4");
     if (isPath && !fs::exists(files / text)) throw Mistake("There is no file \"" + text + "\"");
     if (isPath) found.insert(text);
   } else if (type.kind == ValueType::Kind::Pointer) {

@@ -39,12 +39,15 @@ Theatre::Theatre(Window& window, const StoryPlayer::Services& services, const Op
       keepsSound(options.record),
       workers(scheduler),
       media(services.files, scheduler, workers, mixer, &window.GetGraphics()),
+      videos({.output = {window.GetGraphics(), mixer, !options.audible}, .cacheFolder = options.cacheFolder}),
       canvas(window.GetGraphics(), font),
       player(services),
-      scene(CreateScene2D(player.engine, media, font, random)),
+      scene(CreateScene2D(player.engine, media, font, random, &videos)),
       quickTime(std::make_shared<QuickTime>(player.engine, media)),
       recorder(mixer) {
-  player.engine.RegisterModule(std::make_shared<Audio>(player.engine, media));
+  const auto audio = std::make_shared<Audio>(player.engine, media);
+  audio->onMainVolume = [this](float volume) { videos.SetGlobalVolume(volume); };
+  player.engine.RegisterModule(audio);
   player.engine.RegisterModule(scene);
   player.engine.RegisterModule(quickTime, false, -100);
   player.onSceneLayout = [this](const Drama::Scene2DData& layout) {
@@ -92,6 +95,7 @@ void Theatre::Step(float seconds, const Input& input) {
                            .pointerOverUi = used.pointer,
                            .backPressed = input.backPressed && !used.back,
                            .spacePressed = spacePressed});
+  videos.Update(seconds);
   view->QuickTime().Show(quickTime->CurrentGame());
   if (!loudspeakers) {
     recorder.Advance(seconds);

@@ -18,6 +18,7 @@
 #include "scene/Scene2D.h"
 #include "ui/common/LocalizedText.h"
 #include "ui/game/GameUIPresenter.h"
+#include "video/VideoPlayers.h"
 
 namespace Plotvane {
 
@@ -32,6 +33,8 @@ class Theatre : private GameUIPresenter::IListener {
     bool audible = false;
     /// Keeps what is played for nobody in `recorder`.
     bool record = false;
+    /// For copies of videos, which may be deleted at any time.
+    std::filesystem::path cacheFolder = std::filesystem::temp_directory_path() / "plotvane-videos";
   };
 
   /// Null and a message for the player when something that ships with the program is missing. The services
@@ -90,6 +93,7 @@ class Theatre : private GameUIPresenter::IListener {
   Workers workers;
   AudioMixer mixer;
   Media media;
+  VideoPlayers videos;
   Ui::Canvas canvas;
   LocalizedText texts;
   /// The story screen.

@@ -9,6 +9,7 @@
 #include "nodes/SpineSkinNode.h"
 #include "nodes/TextNode.h"
 #include "nodes/VariantsNode.h"
+#include "nodes/VideoNode.h"
 #include "scene/AnchorNode.h"
 
 namespace Plotvane {
@@ -24,6 +25,7 @@ void RegisterNodes(NodeKinds kinds) {
   AnchorNode::Register(kinds);
   ImageNode::Register(kinds);
   ImageScrollNode::Register(kinds);
+  VideoNode::Register(kinds);
   TextNode::Register(kinds);
   ParticlesNode::Register(kinds);
   SpineNode::Register(kinds);
@@ -39,12 +41,12 @@ void RegisterNodeDescriptions(RecordTypes& types) {
 }
 
 std::shared_ptr<Scene2D> CreateScene2D(Engine& engine, Media& media, std::shared_ptr<const Font> font,
-                                       Random& random) {
+                                       Random& random, VideoPlayers* videos) {
   RecordTypes unused;
   NodeFactories factories;
   RegisterNodes({unused, factories});
-  return std::make_shared<Scene2D>(SceneServices{engine, media, *media.graphics, random, std::move(font)},
-                                   std::move(factories));
+  return std::make_shared<Scene2D>(
+      SceneServices{engine, media, *media.graphics, random, std::move(font), videos}, std::move(factories));
 }
 
 }  // namespace Plotvane

@@ -11,9 +11,9 @@ namespace Plotvane {
 /// SceneNodes.cpp.
 void RegisterNodeDescriptions(RecordTypes& types);
 
-/// A scene that can show every kind of node. `media` loads its pictures; without a font it shows no texts.
-/// All must outlive it.
+/// A scene that can show every kind of node. `media` loads its pictures; without a font it shows no texts,
+/// without players no videos. All must outlive it.
 std::shared_ptr<Scene2D> CreateScene2D(Engine& engine, Media& media, std::shared_ptr<const Font> font,
-                                       Random& random);
+                                       Random& random, VideoPlayers* videos = nullptr);
 
 }  // namespace Plotvane

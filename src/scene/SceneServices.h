@@ -10,6 +10,7 @@
 namespace Plotvane {
 
 class Font;
+class VideoPlayers;
 
 /// What the scene and its nodes use of the world around them. All of it outlives them.
 struct SceneServices {
@@ -21,6 +22,8 @@ struct SceneServices {
   Random& random;
   /// Null when there is none: texts stay away then.
   std::shared_ptr<const Font> font;
+  /// Null where videos are not shown.
+  VideoPlayers* videos = nullptr;
 };
 
 }  // namespace Plotvane

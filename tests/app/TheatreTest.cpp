@@ -36,6 +36,7 @@ struct Spectator : Content::IListener {
       if (theatre->player.engine.IsPreparing()) {
         theatre->Step(0, {});
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        --frame;  // a busy machine may need any number of them
         continue;
       }
       input.pointerReleased = std::exchange(input.pointerDown, false);

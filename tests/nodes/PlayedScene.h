@@ -7,6 +7,7 @@
 
 #include "FramesUntil.h"
 #include "Pixels.h"
+#include "TemporaryFolder.h"
 #include "media/Media.h"
 #include "nodes/SceneNodes.h"
 #include "platform/audio/AudioMixer.h"
@@ -16,6 +17,7 @@
 #include "story/Chapter.h"
 #include "story/DramaLoader.h"
 #include "story/StoryRecords.h"
+#include "video/VideoPlayers.h"
 
 namespace Plotvane::Testing {
 
@@ -27,7 +29,7 @@ class PlayedScene {
 
   PlayedScene() {
     std::string error;
-    scene = CreateScene2D(engine, media, LoadDefaultFont(error), random);
+    scene = CreateScene2D(engine, media, LoadDefaultFont(error), random, &videos);
     engine.RegisterModule(scene);
   }
 
@@ -93,6 +95,7 @@ class PlayedScene {
     input.screenWidth = Width;
     input.screenHeight = Height;
     engine.StepFrame(input);
+    videos.Update(seconds);
   }
 
   void Tap(float x, float y) { Frame(0, {.pointerX = x, .pointerY = y, .pointerPressed = true}); }
@@ -119,11 +122,13 @@ class PlayedScene {
   Files files;
 
  private:
+  TemporaryFolder folder;
   Window* const window = SharedWindow(Width, Height);
   Scheduler scheduler;
   Workers workers{scheduler};
   AudioMixer mixer;
   Media media{files, scheduler, workers, mixer, &window->GetGraphics()};
+  VideoPlayers videos{{.output = {window->GetGraphics(), mixer, true}, .cacheFolder = folder.path}};
   Random random{1};
 
  public:

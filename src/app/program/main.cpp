@@ -125,7 +125,8 @@ std::string Read(const Wishes& wishes) {
   FileSystemResourceProvider files(folder);
   LocalFileStore store(folders.data);
   const auto theatre =
-      Theatre::Open(*window, {files, types, store}, {.language = wishes.language, .audible = true}, problem);
+      Theatre::Open(*window, {files, types, store},
+                    {.language = wishes.language, .audible = true, .cacheFolder = folders.cache}, problem);
   if (!theatre) return problem;
 
   Settings settings(folders.data / "settings");

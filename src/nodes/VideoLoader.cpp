@@ -1,0 +1,29 @@
+#include "nodes/VideoLoader.h"
+
+#include <filesystem>
+
+namespace Plotvane {
+
+void VideoLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded) {
+  const std::string& name = keyParts.front();
+  // A file of the web, say, has a place too, but its bytes are what can be had.
+  const std::string path = loop ? "" : media.provider.TryGetPath(name).value_or("");
+  std::error_code ignored;
+  if (!path.empty() && std::filesystem::is_regular_file(path, ignored)) {
+    value = std::make_shared<VideoSource>(path);
+    return onLoaded();
+  }
+  const auto loaded = std::make_shared<std::shared_ptr<VideoSource>>();
+  media.WorkOnFile(
+      media.provider, name,
+      [loaded](std::optional<Bytes> file) {
+        if (file) *loaded = std::make_shared<VideoSource>("", std::move(*file));
+      },
+      [this, alive = std::weak_ptr(alive), loaded, onLoaded = std::move(onLoaded)] {
+        if (alive.expired()) return;
+        value = std::move(*loaded);
+        onLoaded();
+      });
+}
+
+}  // namespace Plotvane

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "nodes/VideoLoader.h"
+#include "scene/NodeFactories.h"
+#include "scene/VideoDescription.h"
+#include "video/NativeVideoPlayer.h"
+
+namespace Plotvane::Scene2DNodes {
+
+/// A video in the scene. It plays while it is seen; the colours of its layer don't reach it.
+class VideoNode : public Node {
+ public:
+  using Description = VideoDescription;
+
+  static void Register(NodeKinds& kinds);
+
+  VideoNode(Graphics& graphics, VideoPlayers& players, const Description& description);
+  /// False when the video can't be played.
+  bool Load(const VideoSource& source);
+
+  void OnSeen(bool seen) override;
+  std::optional<Rect> GetBounds() const override;
+  bool HitTest(Vec2 point) override;
+  void Draw(Painter&, const SceneLayer&, const Affine& toWorld) const override;
+
+ private:
+  void OnVideoLoad();
+
+  const Description description;
+  Material material;
+  /// Null until the first picture is there.
+  TexturePtr picture;
+  Rect place, window;
+  NativeVideoPlayer player;
+};
+
+}  // namespace Plotvane::Scene2DNodes
