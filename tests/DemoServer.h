@@ -73,14 +73,15 @@ class DemoServer {
   /// The file that a client needs to find and trust the server.
   std::filesystem::path Settings() const { return folder.path / "server.json"; }
 
-  /// Makes the next answers fail, or each so many-th one; see `demo-server --help`.
+  /// Makes the next answers fail, or each so many-th one, or those after some; see `demo-server --help`.
   void Fail(const std::string& at, const std::string& how, const std::string& value = "", int times = 1,
-            int every = 1) {
+            int every = 1, int after = 0) {
     const httplib::Params what{{"at", at},
                                {"how", how},
                                {"value", value},
                                {"times", std::to_string(times)},
-                               {"every", std::to_string(every)}};
+                               {"every", std::to_string(every)},
+                               {"after", std::to_string(after)}};
     EXPECT_EQ(client->Post(httplib::append_query_params("/control/fail", what)).value().status, 200);
   }
   void Control(const std::string& action) {

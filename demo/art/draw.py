@@ -1,7 +1,8 @@
 #!/usr/bin/env python3
 """Draws the pictures of the sample story: ./draw.py [NAME...]
 
-Each function below returns an SVG drawing; rsvg-convert, cwebp and convert turn it into ../pictures/NAME.webp. The
+Each function below returns an SVG drawing; rsvg-convert, cwebp and convert turn it into ../pictures/NAME.webp,
+or into a banner that the server shows. The
 backgrounds are wide enough for a landscape window; a phone held upright sees their middle quarter.
 """
 import math
@@ -606,6 +607,44 @@ def beat_bell():
     return svg(90, 90, path("M12,66 C22,56 22,14 45,12 C68,14 68,56 78,66 Z", "#ffffff"), circle(45, 75, 9, "#ffffff"), circle(45, 10, 6, "#ffffff"))
 
 
+# ---------------------------------------------------------------- banners for other stories
+
+def title(text, y, color=CREAM):
+    """Spaced like a name cut in stone."""
+    return (f'<text x="320" y="{y}" text-anchor="middle" font-family="P052, Palatino, serif" font-size="54" letter-spacing="12" '
+            f'fill="{color}">{text}</text>')
+
+
+def poster_last_light():
+    """The last lamp on a coast that has gone dark."""
+    rays = path("M318,272 L-40,92 L-40,222 Z M318,272 L680,82 L680,212 Z", "url(#ray)")
+    coast = path("M-10,800 L-10,690 C60,650 110,668 170,640 C230,612 270,620 320,612 C390,616 430,650 500,658 C560,664 610,700 650,690 L650,800 Z", "#0a1024")
+    waves = "".join(line(f"M{x},{y} q22,-7 44,0 t44,0", "#7fb0b3", 2.5, f'opacity="{o}"')
+                    for x, y, o in ((40, 600, .35), (470, 590, .4), (540, 620, .25), (110, 628, .2), (400, 574, .25)))
+    return svg(640, 800, rect(0, 0, 640, 800, "url(#sky)"), f'<g transform="translate(-300 0)">{stars(8, 420, 520)}</g>',
+               rect(0, 560, 640, 240, "url(#water)"), rays, waves, lighthouse_shape(320, 604, .56), coast,
+               title("LAST LIGHT", 746),
+               defs=linear("sky", (0, "#05081a"), (.5, "#15284f"), (.72, "#4c6d86")) + linear("water", (0, "#2a4d68"), (1, "#0a1730")) +
+               radial("ray", (0, "#ffe2a4", .75), (1, "#ffe2a4", 0), gradientUnits="userSpaceOnUse", cx=320, cy=272, r=360) + LAMP)
+
+
+def poster_deep_bell():
+    """A bell that lies on the sea's ground and still sounds."""
+    bell = (path("M200,560 C232,522 240,450 250,384 C262,318 290,296 320,294 C350,296 378,318 390,384 C400,450 408,522 440,560 Z", "url(#bronze)") +
+            path("M192,556 L448,556 L438,588 L202,588 Z", "#7d4a2c") + line("M246,470 Q320,492 394,470 M240,500 Q320,522 400,500", "#6f4028", 5) +
+            circle(320, 606, 22, "#4d2e20") + path("M296,296 Q320,240 344,296 Z", "#7d4a2c"))
+    rings = "".join(f'<ellipse cx="320" cy="450" rx="{r}" ry="{r * .92:.0f}" fill="none" stroke="{AMBER}" stroke-width="2.5" opacity="{o}"/>'
+                    for r, o in ((190, .5), (240, .32), (292, .2), (346, .11)))
+    rng = random.Random(4)
+    bubbles = "".join(circle(f"{320 + rng.gauss(0, 130):.0f}", f"{rng.random() * 420:.0f}", f"{2 + rng.random() * 7:.1f}", "none",
+                             f'stroke="{MIST}" stroke-width="2" opacity="{.2 + rng.random() * .5:.2f}"') for _ in range(26))
+    beams = "".join(path(f"M{x},-10 L{x + w},-10 L{x + w - 90},640 L{x - 150},640 Z", "url(#beam)") for x, w in ((190, 60), (330, 90), (520, 46)))
+    ground = path("M-10,800 L-10,640 C90,610 150,622 230,604 C330,590 420,612 500,602 C570,596 620,622 650,614 L650,800 Z", "#061322")
+    return svg(640, 800, rect(0, 0, 640, 800, "url(#deep)"), beams, rings, bubbles, bell, ground, title("DEEP BELL", 746),
+               defs=linear("deep", (0, "#3f8f97"), (.45, "#17506a"), (1, "#071a30")) + linear("beam", (0, CREAM, .3), (1, CREAM, 0)) +
+               linear("bronze", (0, "#7d4a2c"), (.3, "#f0bd75"), (.55, "#b87840"), (1, "#5b3526"), across=True))
+
+
 PICTURES = {
     "sky-dusk": sky_dusk, "sky-night": sky_night, "sky-dawn": sky_dawn, "clouds": clouds, "sea-dusk": sea_dusk, "sea-dawn": sea_dawn,
     "glints-1": lambda: glints(1), "glints-2": lambda: glints(2), "glints-3": lambda: glints(3), "glints-4": lambda: glints(4),
@@ -618,6 +657,8 @@ PICTURES = {
     "beat-bar": beat_bar, "beat-mark": beat_mark, "beat-bell": beat_bell,
 }
 
+
+BANNERS = {"last-light": poster_last_light, "deep-bell": poster_deep_bell}
 
 THUMBNAILS = {"episode-1": ("sky-dusk", "sea-dusk", "rock"), "episode-2": ("sky-night", "village", "kelp")}
 
@@ -632,15 +673,16 @@ def thumbnail(folder, name):
 
 
 def main():
-    folder = Path(__file__).resolve().parent.parent / "pictures"
-    folder.mkdir(exist_ok=True)
-    for name in sys.argv[1:] or [*PICTURES, *THUMBNAILS]:
+    demo = Path(__file__).resolve().parent.parent
+    for name in sys.argv[1:] or [*PICTURES, *BANNERS, *THUMBNAILS]:
+        folder = demo / ("server/banners" if name in BANNERS else "pictures")
+        folder.mkdir(exist_ok=True)
         if name in THUMBNAILS:
             thumbnail(folder, name)
             continue
         # People are looked at closely.
         zoom = "1.4" if name.startswith(("marta", "ida")) else "1"
-        png = subprocess.run(["rsvg-convert", "--zoom", zoom], input=PICTURES[name]().encode(), stdout=subprocess.PIPE, check=True).stdout
+        png = subprocess.run(["rsvg-convert", "--zoom", zoom], input={**PICTURES, **BANNERS}[name]().encode(), stdout=subprocess.PIPE, check=True).stdout
         crop = ["-crop", str(MARGIN), "0", "2048", "420"] if name == "clouds" else []
         subprocess.run(["cwebp", "-quiet", *crop, "-q", "88", "-m", "6", "-alpha_q", "90", "-o", folder / f"{name}.webp", "--", "-"],
                        input=png, check=True)

@@ -25,6 +25,7 @@ class Faults {
     int times = 1;
     /// 10 spares nine answers before each that fails.
     int every = 1;
+    /// Since the last failure. Below 0, so many more are spared at first.
     int spared = 0;
   };
 

@@ -33,7 +33,7 @@ constexpr const char* Help =
 
 It fails as it is told, the next `times` times:
   POST /control/fail?at=api|token|files&how=status|http|header|body|delay|cut|lost|hash&value=...&times=1
-       with &every=10 only each tenth answer
+       with &every=10 only each tenth answer, with &after=3 not before the fourth
   POST /control/reset         fails no more, and forgets what was asked
   POST /control/forget-tokens refuses all tokens given so far
   POST /control/balances?points=...&tickets=...&rubies=...  gives them to every player
@@ -61,7 +61,7 @@ class Server {
   void GiveToken(const httplib::Request& request, httplib::Response& response);
   void AnswerBatch(const httplib::Request& request, httplib::Response& response);
   void GiveFile(const httplib::Request& request, httplib::Response& response);
-  static void GivePicture(const httplib::Request& request, httplib::Response& response);
+  static void GiveBanner(const httplib::Request& request, httplib::Response& response);
   static void GivePage(const httplib::Request& request, httplib::Response& response);
 
   /// The program that started this one reads no more than the first line.
@@ -114,7 +114,7 @@ Server::Server(const Options& options)
   http.Post("/token", route("token", &Server::GiveToken));
   http.Post("/api", route("api", &Server::AnswerBatch));
   http.Get("/files/(.+)", route("files", &Server::GiveFile));
-  http.Get("/pictures/(.+)", GivePicture);
+  http.Get("/banners/(.+)", GiveBanner);
   http.Get("/stories", GivePage);
 
   const auto number = [](const httplib::Request& request, const char* name, int otherwise) {
@@ -125,7 +125,8 @@ Server::Server(const Options& options)
                      .how = request.get_param_value("how"),
                      .value = request.get_param_value("value"),
                      .times = number(request, "times", 1),
-                     .every = number(request, "every", 1)})) {
+                     .every = number(request, "every", 1),
+                     .spared = -number(request, "after", 0)})) {
       response.status = 400;
     }
   });
@@ -245,11 +246,10 @@ void Server::GiveFile(const httplib::Request& request, httplib::Response& respon
   response.set_content(std::string(AsText(*bytes)), "application/octet-stream");
 }
 
-/// For banners.
-void Server::GivePicture(const httplib::Request& request, httplib::Response& response) {
+void Server::GiveBanner(const httplib::Request& request, httplib::Response& response) {
   const std::string name = request.matches[1].str();
   const auto bytes =
-      Files::IsPlainName(name) ? Files::Read(std::filesystem::path(PICTURES) / name) : std::nullopt;
+      Files::IsPlainName(name) ? Files::Read(std::filesystem::path(BANNERS) / name) : std::nullopt;
   if (!bytes) {
     response.status = 404;
     return;
