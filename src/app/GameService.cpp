@@ -13,13 +13,13 @@ GameService::GameService(Environment environment, ApiSettings settings, ApiClien
       api(environment.scheduler, environment.http, std::move(settings), std::move(identity), analytics) {}
 
 Task<Result<GameService::UserStatus>> GameService::GetUserStatus() {
-  const auto answer = co_await Ask(api.GetUserStatus());
+  const auto answer = co_await api.GetUserStatus();
   if (!answer) co_return tl::unexpected(answer.error());
   co_return ConvertUserStatus(answer->userStatus);
 }
 
 Task<Result<GameService::TicketRefill>> GameService::RequestTicketRefill() {
-  const auto answer = co_await Ask(api.RequestTicketRefill());
+  const auto answer = co_await api.RequestTicketRefill();
   if (!answer) co_return tl::unexpected(answer.error());
   const auto status = ConvertUserStatus(answer->userStatus);
   if (!status) co_return tl::unexpected(status.error());

@@ -37,7 +37,7 @@ void GameService::SetForceUpdateHandler(std::function<void()> handler) {
 
 Task<Result<std::vector<std::string>>> GameService::DownloadLanguageList() {
   if (!languages || languages->empty()) {
-    const auto answer = co_await Ask(api.DownloadLanguageList(packageName));
+    const auto answer = co_await api.DownloadLanguageList(packageName);
     if (!answer) co_return tl::unexpected(answer.error());
     languages = Records::Present(answer->languageEntries);
   }
@@ -61,7 +61,7 @@ Task<Result<>> GameService::SetLanguage(std::string title) {
   }
   // Each language has files of its own.
   resources.reset();
-  const auto answer = co_await Ask(api.SetLanguage(entry->id));
+  const auto answer = co_await api.SetLanguage(entry->id);
   if (!answer) co_return tl::unexpected(answer.error());
   co_return Result<>();
 }
@@ -69,7 +69,7 @@ Task<Result<>> GameService::SetLanguage(std::string title) {
 Task<Result<GameService::Texts>> GameService::DownloadI18N() {
   if (const Records::LanguageEntry* entry = CurrentLanguage())
     co_return co_await DownloadTexts(entry->id, entry->version);
-  const auto answer = co_await Ask(api.SetLanguage(FirstLanguageId));
+  const auto answer = co_await api.SetLanguage(FirstLanguageId);
   if (!answer) co_return tl::unexpected(answer.error());
   co_return co_await DownloadTexts(FirstLanguageId, {});
 }
@@ -79,7 +79,7 @@ Task<Result<GameService::Texts>> GameService::DownloadTexts(int languageId, Text
   ReadTexts();
   if (texts && texts->languageId == languageId && texts->version == version) co_return texts->data;
 
-  const auto answer = co_await Ask(api.DownloadI18N(languageId));
+  const auto answer = co_await api.DownloadI18N(languageId);
   if (!answer) co_return tl::unexpected(answer.error());
   if (!answer->i18nTable || !answer->i18nTable->i18n) co_return Fail("invalid response data");
   const Records::I18nTable& table = *answer->i18nTable;

@@ -28,8 +28,8 @@ Task<Result<GameService::LoginResult>> GameService::Login(std::optional<std::str
   resources.reset();
   if (constants.empty()) ReadConstants();
   const std::string version = constants.contains(ConstantsVersionKey) ? constants[ConstantsVersionKey] : "0";
-  const Result<Records::LoginResponse> answer = co_await Ask(api.Login(
-      accountId, packageName, referrer, version, DeviceInfo::GetDeviceName(), DeviceInfo::GetCountryCode()));
+  const Result<Records::LoginResponse> answer = co_await api.Login(
+      accountId, packageName, referrer, version, DeviceInfo::GetDeviceName(), DeviceInfo::GetCountryCode());
   if (!answer) co_return tl::unexpected(answer.error());
   if (!answer->dramaInfo || !answer->userStatus) co_return Fail("invalid response data");
 

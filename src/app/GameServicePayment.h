@@ -5,11 +5,6 @@
 // For the service's own source files.
 namespace Plotvane {
 
-template <class Response>
-Task<Result<Response>> Ask(ApiClient::Reply<Response> call) {
-  return call;
-}
-
 /// Sends a call that costs, unless an earlier one of the same name turns out to have been carried out.
 template <class Response>
 Task<Result<GameService::UserStatus>> GameService::Pay(Payment payment, Task<Result<Response>> call) {

@@ -51,8 +51,7 @@ Task<Result<GameService::LocalPurchase>> GameService::RequestLocalPurchase(std::
   const ProductEntry product = *found;
   const Payment payment{.name = "product " + id, .productId = id};
   const auto status = co_await Pay(
-      payment,
-      Ask(api.RequestLocalPurchase(id, count, product.dramaId, product.episodeId, product.chapterId)));
+      payment, api.RequestLocalPurchase(id, count, product.dramaId, product.episodeId, product.chapterId));
   if (!status) co_return tl::unexpected(status.error());
   co_return LocalPurchase{*GetLocalProducts(), *status};
 }
@@ -95,8 +94,8 @@ Task<Result<GameService::UserStatus>> GameService::RequestExchange(std::string i
   const Payment payment{
       .name = "exchange " + id, .currency = Convert(item.ex_asset_group_id), .cost = item.ex_asset_num};
   const int paidWith = static_cast<int>(item.ex_asset_group_id);
-  co_return co_await Pay(
-      payment, Ask(api.RequestExchange(item.asset_id, item.asset_num, paidWith, item.ex_asset_num)));
+  co_return co_await Pay(payment,
+                         api.RequestExchange(item.asset_id, item.asset_num, paidWith, item.ex_asset_num));
 }
 
 // --- Calls that cost
@@ -110,7 +109,7 @@ bool GameService::WasDone(const Payment& payment) const {
 /// Asks as an episode's beginning does, which costs nothing and brings balances and products. The save that
 /// comes along is not looked at: the reader stands further on.
 Task<Result<bool>> GameService::SettlePayment() {
-  const auto answer = co_await Ask(api.LoadGameProgress(dramaId, episodeInPlay, 1, 1));
+  const auto answer = co_await api.LoadGameProgress(dramaId, episodeInPlay, 1, 1);
   if (!answer) co_return tl::unexpected(answer.error());
   const auto balances = ConvertUserStatus(answer->userStatus);
   if (!balances) co_return tl::unexpected(balances.error());

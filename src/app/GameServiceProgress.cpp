@@ -50,7 +50,7 @@ Task<Result<SaveData>> GameService::LoadGameProgress(std::string episodeId) {
 
   episodeInPlay = GetLegacyEpisodeId(save.chapterId);
   const auto answer =
-      co_await Ask(api.LoadGameProgress(dramaId, episodeInPlay, ChapterNumber(save.chapterId), SaveSlot));
+      co_await api.LoadGameProgress(dramaId, episodeInPlay, ChapterNumber(save.chapterId), SaveSlot);
   if (!answer) co_return tl::unexpected(answer.error());
   for (const Records::DramaNickname& entry : Records::Present(answer->dramaNicknames)) {
     if (entry.drama_id != dramaId) continue;
@@ -78,7 +78,7 @@ Task<Result<>> GameService::SaveGameProgress(SaveData data) {
     co_return Fail("Unable to save game progress: drama data is not loaded");
   SetAnalyticsContext(data);
   const ApiClient::ProgressPosition position = ToApiSave(data);
-  const auto answer = co_await Ask(api.SaveGameProgress(position, data.nickName, 1, 1));
+  const auto answer = co_await api.SaveGameProgress(position, data.nickName, 1, 1);
   if (!answer) co_return tl::unexpected(answer.error());
   co_return Result<>();
 }
@@ -93,8 +93,7 @@ Task<Result<SaveData>> GameService::ResetGameProgress(SaveData data) {
   const SaveData save{
       .nickName = data.nickName, .episodeId = episode->id, .chapterId = episode->chapters.front().id};
 
-  const auto answer =
-      co_await Ask(api.ResetGameProgress(dramaId, GetLegacyEpisodeId(save.chapterId), SaveSlot));
+  const auto answer = co_await api.ResetGameProgress(dramaId, GetLegacyEpisodeId(save.chapterId), SaveSlot);
   if (!answer) co_return tl::unexpected(answer.error());
   SetAnalyticsContext(save);
   co_return save;
@@ -102,7 +101,7 @@ Task<Result<SaveData>> GameService::ResetGameProgress(SaveData data) {
 
 Task<Result<GameService::ChapterEnd>> GameService::EndChapter(SaveData data) {
   const ApiClient::ProgressPosition position = ToApiSave(data);
-  const auto answer = co_await Ask(api.EndChapter(position));
+  const auto answer = co_await api.EndChapter(position);
   if (!answer) co_return tl::unexpected(answer.error());
   const auto status = ConvertUserStatus(answer->userStatus);
   if (!status) co_return tl::unexpected(status.error());
@@ -126,17 +125,17 @@ Task<Result<GameService::NewSave>> GameService::NextChapter(SaveData data) {
                 .variablesInit = data.variables};
   const Payment payment{
       .name = "next chapter " + *save.chapterId, .currency = Currency::Ticket, .cost = 1, .isForStep = true};
-  const auto status = co_await Pay(
-      payment, Ask(api.LoadGameProgress(dramaId, GetLegacyEpisodeId(save.chapterId),
-                                        ChapterNumber(save.chapterId), SaveSlot, Repeat::IfUnsent)));
+  const auto status =
+      co_await Pay(payment, api.LoadGameProgress(dramaId, GetLegacyEpisodeId(save.chapterId),
+                                                 ChapterNumber(save.chapterId), SaveSlot, Repeat::IfUnsent));
   if (!status) co_return tl::unexpected(status.error());
   co_return co_await FinishStep(payment.name, save, *status);
 }
 
 Task<Result<GameService::NewSave>> GameService::JumpToChapter(std::string chapterId, SaveData data) {
   if (!FindChapter(chapterId)) co_return Fail("Chapter " + chapterId + " not found");
-  const auto answer = co_await Ask(
-      api.JumpToChapter(dramaId, GetLegacyEpisodeId(chapterId), ChapterNumber(chapterId), SaveSlot));
+  const auto answer =
+      co_await api.JumpToChapter(dramaId, GetLegacyEpisodeId(chapterId), ChapterNumber(chapterId), SaveSlot);
   if (!answer) co_return tl::unexpected(answer.error());
   const auto status = ConvertUserStatus(answer->userStatus);
   if (!status) co_return tl::unexpected(status.error());
@@ -150,9 +149,8 @@ Task<Result<GameService::NewSave>> GameService::RestartChapter(SaveData data) {
                         .currency = Currency::Ticket,
                         .cost = 1,
                         .isForStep = true};
-  const auto status =
-      co_await Pay(payment, Ask(api.RestartChapter(dramaId, GetLegacyEpisodeId(data.chapterId),
-                                                   ChapterNumber(data.chapterId), SaveSlot)));
+  const auto status = co_await Pay(payment, api.RestartChapter(dramaId, GetLegacyEpisodeId(data.chapterId),
+                                                               ChapterNumber(data.chapterId), SaveSlot));
   const SaveData save = AtStart(data.chapterId, data);
   if (status) co_return co_await FinishStep(payment.name, save, *status);
   const bool isVeryFirst = place && place->episode == 0 && place->chapter == 0;

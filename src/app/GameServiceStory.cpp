@@ -99,7 +99,7 @@ Task<Result<std::vector<GameService::ResourceEntry>>> GameService::DownloadResou
   for (const auto& [path, hash] : dramaData->assets)
     if (known.insert(hash).second) hashes.push_back(hash);
 
-  const auto answer = co_await Ask(api.DownloadResourcesList(dramaId, packageName, hashes));
+  const auto answer = co_await api.DownloadResourcesList(dramaId, packageName, hashes);
   if (!answer) co_return tl::unexpected(answer.error());
   std::unordered_map<std::string, Records::ResourceFileEntry> offered;
   for (Records::ResourceFileEntry& entry : Records::Present(answer->resourceFileEntries))

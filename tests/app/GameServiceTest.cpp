@@ -3,7 +3,8 @@
 #include "DemoServer.h"
 #include "FramesUntil.h"
 #include "app/GameService.h"
-#include "nodes/SceneNodes.h"
+#include "platform/files/Files.h"
+#include "story/BinarySerializer.h"
 #include "story/StoryRecords.h"
 
 namespace Plotvane {
@@ -159,6 +160,123 @@ TEST_F(GameServiceTest, ChaptersFollowEachOtherWithTheirDecisions) {
   EXPECT_EQ(reset.chapterId, "1-1");
   EXPECT_THAT(reset.variables, IsEmpty());
   EXPECT_EQ(device.Wait(device.service.GetUserStatus()).value().ticket, tickets - 2);
+}
+
+/// A server with a story of one chapter, and with the file that knows the numbers of its old commands.
+struct OldStory {
+  explicit OldStory(const RecordTypes& types) {
+    const auto add = [&](const std::string& path, const auto& record) {
+      const Bytes file = BinarySerializer(types).Serialize(record).value();
+      EXPECT_FALSE(Files::Write(folder.path / Md5Hex(file), file));
+      assets += "<asset path='" + path + "' hash='" + Md5Hex(file) + "'/>";
+    };
+    add("story.dat", Drama::DramaData{.package = "old",
+                                      .episodes = {{.id = "e", .chapters = {{.id = "c", .path = "c.dat"}}}}});
+    add("c.dat.remap", std::map<int, std::string>{{3, "three"}, {9, "nine"}, {12, "twelve"}});
+    const std::string manifest = "<manifest data='story.dat'><episodes><episode><assets>" + assets +
+                                 "</assets></episode></episodes></manifest>";
+    EXPECT_FALSE(Files::Write(folder.path / "en.xml", AsBytes(manifest)));
+  }
+  TemporaryFolder folder;
+  std::string assets;
+};
+
+TEST(GameServiceSavesTest, SavesOfEveryFormAreUnderstood) {
+  const OldStory story(AllTypes());
+  const TemporaryFolder data;
+  DemoServer server({"--files", story.folder.path});
+  Device device(server, data);
+  device.LogIn();
+  ApiClient api(device.scheduler, device.http, device.settings, {.username = "reader", .password = "91ab"});
+  const auto load = [&](int command, const std::string& text) {
+    const ApiClient::ProgressPosition position{.dramaId = 1,
+                                               .episodeId = 11,
+                                               .storyId = 1,
+                                               .chapterId = 1,
+                                               .commandId = command,
+                                               .saveSlot = 1,
+                                               .data = text};
+    EXPECT_TRUE(device.Wait(api.SaveGameProgress(position, "Mia", 1, 1)));
+    return device.Wait(device.service.LoadGameProgress("e")).value();
+  };
+
+  const SaveData old = load(7, R"({"svar": {"lamp": "on", "none": null}, "fvar": {"tide": 0.5}})");
+  EXPECT_EQ(old.commandId, "nine");
+  EXPECT_EQ(old.nickName, "Mia");
+  EXPECT_THAT(old.variables, ElementsAre(Pair("lamp", "on"), Pair("tide", "0.5")));
+  EXPECT_EQ(old.variablesInit, old.variables);
+  EXPECT_EQ(load(13, "").commandId, std::nullopt);
+
+  const SaveData moved =
+      load(2, R"({"episodeId": "e", "chapterId": "gone", "commandId": "x", "variables": {"a": "1"}})");
+  EXPECT_EQ(moved.chapterId, "c");
+  EXPECT_FALSE(moved.commandId);
+  EXPECT_THAT(moved.variables, SizeIs(1));
+  EXPECT_EQ(load(1, R"({"episodeId": "e", "chapterId": "c", "commandId": "x"})").commandId, "x");
+}
+
+TEST_F(GameServiceTest, NothingIsPaidTwiceWhateverGetsLost) {
+  Device device(server, data);
+  GameService& service = device.service;
+  device.LogIn();
+  const SaveData save = device.Wait(service.LoadGameProgress("episode-1")).value();
+  const auto balances = [&] {
+    const auto status = device.Wait(service.GetUserStatus()).value();
+    return std::array{status.point, status.ticket, status.ruby};
+  };
+  auto [points, tickets, rubies] = balances();
+  int told = 0;
+  service.onStatusSettled = [&](const GameService::UserStatus&) { ++told; };
+
+  // The answer is lost: the server knows what became of the call.
+  server.Fail("api", "lost");
+  const auto bought = device.Wait(service.RequestLocalPurchase("glass", 1));
+  ASSERT_TRUE(bought) << bought.error().message;
+  EXPECT_EQ(bought->products.at(0).count, 1);
+  EXPECT_EQ(bought->status.ruby, rubies -= bought->products.at(0).price);
+  server.Fail("api", "lost");
+  const auto exchanged = device.Wait(service.RequestExchange("1"));
+  ASSERT_TRUE(exchanged) << exchanged.error().message;
+  EXPECT_EQ(exchanged->point, points -= 100);
+  EXPECT_EQ(told, 2);
+
+  // The server is away right after it has taken the money: the next try finds out.
+  server.Fail("api", "lost");
+  server.Fail("api", "http", "503", 100, 1, 1);
+  const auto next = device.Wait(service.NextChapter(save));
+  ASSERT_FALSE(next);
+  EXPECT_TRUE(next.error().mayHaveHappened);
+  server.Control("reset");
+  EXPECT_EQ(device.Wait(service.NextChapter(save)).value().status->ticket, tickets -= 1);
+  EXPECT_EQ(balances(), (std::array{points, tickets, rubies + 5}));
+
+  // What never reached the server is not paid.
+  server.Fail("api", "http", "503");
+  const auto failed = device.Wait(service.RequestExchange("0"));
+  ASSERT_FALSE(failed);
+  EXPECT_FALSE(failed.error().mayHaveHappened);
+  EXPECT_EQ(balances(), (std::array{points, tickets, rubies + 5}));
+}
+
+TEST_F(GameServiceTest, LinksBannersAndGamesCarryWhatTheServerOffers) {
+  Device device(server, data);
+  const auto login = device.LogIn();
+  device.Wait(device.service.DownloadI18N());
+  const auto banners = device.service.GetAdBanners().value();
+  ASSERT_THAT(banners, SizeIs(2));
+  EXPECT_THAT(banners[1].placements,
+              ElementsAre(GameService::BannerPlacement::Launch, GameService::BannerPlacement::Menu,
+                          GameService::BannerPlacement::Slot));
+  EXPECT_EQ(device.service.GetSocialUrls().appListUrl,
+            server.url + "/stories?from=game&appnamegull-rock&userid" + login.status.userId + "&lang1");
+
+  const auto round = device.Wait(device.service.RequestMinigameStart()).value();
+  EXPECT_EQ(round.status.point, login.status.point + round.result.point);
+  EXPECT_THAT(round.result.symbol.value(), testing::AnyOf("cherry", "heart"));
+  const auto doubled = device.Wait(device.service.RequestMinigameAdBonus()).value();
+  EXPECT_EQ(doubled.point, round.status.point + round.result.ad * round.result.point);
+  EXPECT_TRUE(device.Wait(device.service.RequestVideoBonus()).value().granted);
+  EXPECT_FALSE(device.Wait(device.service.RequestVideoBonus()).value().granted);
 }
 
 }  // namespace
