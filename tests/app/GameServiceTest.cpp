@@ -258,6 +258,31 @@ TEST_F(GameServiceTest, NothingIsPaidTwiceWhateverGetsLost) {
   EXPECT_EQ(balances(), (std::array{points, tickets, rubies + 5}));
 }
 
+TEST_F(GameServiceTest, BalancesAgreeAfterManyLostAnswers) {
+  Device device(server, data);
+  device.LogIn();
+  device.Wait(device.service.LoadGameProgress("episode-1"));
+  server.Control("balances?points=9000&tickets=9&rubies=9");
+  device.Wait(device.service.GetUserStatus());
+
+  server.Fail("api", "lost", "", 1000, 3);
+  server.Fail("api", "cut", "", 1000, 5);
+  server.Fail("api", "delay", "20", 1000, 4);
+  server.Fail("api", "http", "503", 1000, 7);
+  int done = 0, failed = 0;
+  for (int i = 0; i < 30; ++i) {
+    const auto exchanged = device.Wait(device.service.RequestExchange("1"));
+    exchanged ? ++done : ++failed;
+    EXPECT_EQ(exchanged ? exchanged->point : 9000 - 100 * done, 9000 - 100 * done);
+  }
+  EXPECT_GT(done, 15);
+  EXPECT_GT(failed, 0);
+  server.Control("reset");
+  device.Wait(device.service.GetUserStatus());
+  EXPECT_THAT(server.Log(), testing::EndsWith(std::to_string(9000 - 100 * done) + " points, 9 tickets, " +
+                                              std::to_string(9 + 5 * done) + " rubies\n"));
+}
+
 TEST_F(GameServiceTest, LinksBannersAndGamesCarryWhatTheServerOffers) {
   Device device(server, data);
   const auto login = device.LogIn();
