@@ -1,3 +1,4 @@
+#include <fstream>
 #include <functional>
 #include <iostream>
 #include <map>
@@ -29,7 +30,7 @@ constexpr const char* Help =
   --data      where accounts, certificates and server.json are kept; the client reads server.json
   --files     a folder of story files to hand out under /files/
   --key       32 characters that a client has to show for every file
-  --attached  ends when its standard input ends
+  --attached  ends when its standard input ends; the log goes to log.txt beside server.json
 
 It fails as it is told, the next `times` times:
   POST /control/fail?at=api|token|files&how=status|http|header|body|delay|cut|lost|hash&value=...&times=1
@@ -64,8 +65,10 @@ class Server {
   static void GiveBanner(const httplib::Request& request, httplib::Response& response);
   static void GivePage(const httplib::Request& request, httplib::Response& response);
 
-  /// The program that started this one reads no more than the first line.
   const bool attached;
+  /// The program that started an attached server reads no more than the first line.
+  std::ofstream logFile;
+  std::ostream& logOutput;
   Certificates certificates;
   httplib::SSLServer http;
   ApiSettings settings;
@@ -81,6 +84,7 @@ class Server {
 
 Server::Server(const Options& options)
     : attached(options.attached),
+      logOutput(attached ? logFile : std::cout),
       certificates(Certificates::Prepare(options.data)),
       http(certificates.server.c_str(), certificates.serverKey.c_str()),
       settings(ApiSettings::Load(AssetPath("server.json")).value()) {
@@ -96,6 +100,7 @@ Server::Server(const Options& options)
   settings.certificateAuthority = certificates.authority.filename();
   if (!settings.Save(options.data / "server.json"))
     throw std::runtime_error("Can't write " + options.data.string());
+  if (attached) logFile.open(options.data / "log.txt");
 
   files.url = url + "/files";
   files.key = options.key;
@@ -177,7 +182,7 @@ Server::Line Server::Log(const std::string& at, const httplib::Request& request)
   if (at == "files") *line += " " + request.path;
   std::lock_guard lock(mutex);
   log.push_back(line);
-  if (!attached) std::cout << *line << std::endl;
+  logOutput << *line << std::endl;
   return line;
 }
 
@@ -187,7 +192,7 @@ void Server::LogBalances(const Line& line, const httplib::Request& request) {
   if (!account) return;
   const std::string balances = " -> " + account->Balances();
   *line += balances;
-  if (!attached) std::cout << balances << std::endl;
+  logOutput << balances << std::endl;
 }
 
 Account* Server::FindAccount(const httplib::Request& request) {

@@ -84,9 +84,15 @@ TEST_F(GameServiceTest, TheStoryComesInTheReadersLanguageAndIsFetchedOnce) {
     EXPECT_THAT(device.Wait(device.service.DownloadI18N()).value(),
                 Contains(Pair("BUTTON_CANCEL", "Отмена")));
 
-    const auto files = device.Wait(device.service.DownloadResourcesList()).value();
-    for (const std::string& path : login.drama->episodes[1].chapters[0].assets)
-      EXPECT_THAT(files, Contains(testing::Field(&GameService::ResourceEntry::path, path)));
+    const auto list = device.Wait(device.service.DownloadResourcesList()).value();
+    const auto& needed = login.drama->episodes[1].chapters[0].assets;
+    for (const std::string& path : needed)
+      EXPECT_THAT(list, Contains(testing::Field(&GameService::ResourceEntry::path, path)));
+    AssetDownloadProvider files(device.workers, RequestQueue(device.http, 5), list, data.path / "cache");
+    AssetDownloadProvider::Progress progress;
+    files.Download(needed, [&](const AssetDownloadProvider::Progress& report) { progress = report; });
+    EXPECT_TRUE(FramesUntil(device.scheduler, [&] { return progress.finished; }));
+    EXPECT_TRUE(progress.succeeded);
     device.Wait(device.service.DownloadResourcesList());
     EXPECT_EQ(server.CountInLog("020002"), 1);
   }
