@@ -36,6 +36,7 @@ void LocalSaveStore::Save() {
   requests = 0;
   countdown = -1;
   if (path.empty() || !record.data) return;
+  if (beforeWrite) beforeWrite();
   record.data->variables.erase(PlayerVariable);
   record.data->variablesInit.erase(PlayerVariable);
   const auto bytes =

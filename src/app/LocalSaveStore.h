@@ -20,6 +20,10 @@ class LocalSaveStore {
   LocalSaveStore(Engine& engine, const LocalFileStore& files, const RecordTypes& types)
       : engine(engine), files(files), types(types) {}
 
+  /// Writes what belongs to the position, such as the lines read up to it, before the position itself is
+  /// written.
+  std::function<void()> beforeWrite;
+
   /// Goes over to the file of that folder; what waits to be written still goes to the one before.
   void Load(const std::string& userId, const std::string& folder);
   void Save();

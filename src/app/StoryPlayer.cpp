@@ -9,82 +9,69 @@
 
 namespace Plotvane {
 
-struct StoryPlayer::Request {
-  Drama::DramaData::Chapter chapter;
-  SaveData save;
-  std::string playerName;
-  std::string backlogPath;
-  Result done;
-};
-
-StoryPlayer::StoryPlayer(const Services& services)
+StoryPlayer::StoryPlayer(const Services& services, Scheduler& scheduler)
     : content(std::make_shared<Content>(engine)),
       experimental(std::make_shared<Experimental>()),
-      services(services) {
+      services(services),
+      scheduler(scheduler) {
+  engine.findSource = [&files = services.files] { return files.Source(); };
   engine.RegisterModule(std::make_shared<General>(engine));
   engine.RegisterModule(experimental);
   // First to be offered taps.
   engine.RegisterModule(content, false, -100);
 }
 
-void StoryPlayer::Play(const Drama::DramaData& drama, const SaveData& save, Result done) {
-  auto episode = std::ranges::find(drama.episodes, save.episodeId, &Drama::DramaData::Episode::id);
-  if (episode == drama.episodes.end()) return done("The story has no such episode");
-  auto chapter = std::ranges::find(episode->chapters, save.chapterId, &Drama::DramaData::Chapter::id);
-  if (chapter == episode->chapters.end()) return done("The episode has no such chapter");
-
-  auto number = episode - drama.episodes.begin() + 1;
-  latest = std::make_shared<Request>(
-      Request{*chapter, save, save.nickName.value_or(drama.defaultPlayerName),
-              language + "/backlog" + (number > 1 ? std::to_string(number) : ""), std::move(done)});
-  LoadLayout(latest);
+Task<Result<>> StoryPlayer::Play(const Drama::DramaData& drama, SaveData save) {
+  const Result<> loaded = co_await Load(drama, std::move(save));
+  if (loaded) co_await Begin();
+  co_return loaded;
 }
 
-void StoryPlayer::LoadLayout(const std::shared_ptr<Request>& request) {
-  auto path = request->chapter.modules.find("Scene2D");
-  if (path == request->chapter.modules.end()) return LoadChapter(request);
-  services.files.LendData(path->second, [this, weak = std::weak_ptr(request)](std::optional<ByteView> file) {
-    auto request = weak.lock();
-    if (!request) return;
-    auto layout = DramaLoader(services.types).LoadScene2DData(file);
-    if (!layout) return Finish("scene data load error");
-    if (onSceneLayout) onSceneLayout(std::move(*layout));
-    LoadChapter(request);
-  });
-}
+Task<Result<>> StoryPlayer::Load(const Drama::DramaData& drama, SaveData save) {
+  const auto episode = std::ranges::find(drama.episodes, save.episodeId, &Drama::DramaData::Episode::id);
+  if (episode == drama.episodes.end()) co_return Fail("The story has no such episode");
+  const auto found = std::ranges::find(episode->chapters, save.chapterId, &Drama::DramaData::Chapter::id);
+  if (found == episode->chapters.end()) co_return Fail("The episode has no such chapter");
+  const Drama::DramaData::Chapter record = *found;
+  const auto number = episode - drama.episodes.begin() + 1;
+  const std::string backlogPath = language + "/backlog" + (number > 1 ? std::to_string(number) : "");
+  const std::string playerName = save.nickName.value_or(drama.defaultPlayerName);
 
-void StoryPlayer::LoadChapter(const std::shared_ptr<Request>& request) {
-  services.files.LendData(request->chapter.path,
-                          [this, weak = std::weak_ptr(request)](std::optional<ByteView> file) {
-                            auto request = weak.lock();
-                            if (!request) return;
-                            auto chapter = DramaLoader(services.types).LoadChapter(file);
-                            if (!chapter) return Finish("chapter data load error");
-                            Start(*request, std::make_shared<Chapter>(std::move(*chapter)));
-                          });
-}
+  const DramaLoader loader(services.types);
+  if (const auto path = record.modules.find("Scene2D"); path != record.modules.end()) {
+    const Answer<std::optional<Drama::Scene2DData>> answer;
+    services.files.LendData(path->second,
+                            [=](std::optional<ByteView> file) { answer.Set(loader.LoadScene2DData(file)); });
+    std::optional<Drama::Scene2DData> layout = co_await answer.Received(scheduler);
+    if (!layout) co_return Fail("scene data load error");
+    if (onSceneLayout) lastScene = onSceneLayout(std::move(*layout));
+  }
+  const Answer<std::optional<Chapter>> answer;
+  services.files.LendData(record.path,
+                          [=](std::optional<ByteView> file) { answer.Set(loader.LoadChapter(file)); });
+  std::optional<Chapter> chapter = co_await answer.Received(scheduler);
+  if (!chapter) co_return Fail("chapter data load error");
 
-void StoryPlayer::Start(const Request& request, std::shared_ptr<Chapter> chapter) {
+  engine.SetChapter(std::make_shared<Chapter>(std::move(*chapter)));
+  engine.GetVariables() = save.variables;
+  engine.GetVariables()["player"] = playerName;
+  position = save.commandId;
+  // A newer version of the story may have lost the place.
+  if (position && !engine.HasCommand(*position)) position.reset();
+
   backlog = std::make_shared<BacklogRecorder>(engine, services.store);
   backlog->japaneseMode = japaneseMode;
   engine.RegisterModule(backlog, true);
-  backlog->Load(request.backlogPath);
-
-  engine.SetChapter(std::move(chapter));
-  engine.GetVariables() = request.save.variables;
-  engine.GetVariables()["player"] = request.playerName;
-  // A newer version of the story may have lost the place.
-  Engine::Target position = request.save.commandId;
-  if (position && !engine.HasCommand(*position)) position.reset();
+  backlog->Load(backlogPath, position);
   if (!position) backlog->Clear();  // all of it is to be read again
-  engine.Load(position, [this, weak = std::weak_ptr(latest)] {
-    if (!weak.expired()) Finish("");
-  });
+  co_return Result<>();
 }
 
-void StoryPlayer::Finish(const std::string& error) {
-  // The next call may come from within the report.
-  std::exchange(latest, nullptr)->done(error);
+Task<> StoryPlayer::Begin() {
+  const Answer<bool> isReady;
+  engine.Load(position, [isReady] { isReady.Set(true); });
+  co_await isReady.Received(scheduler);
+  lastScene.reset();
 }
 
 }  // namespace Plotvane

@@ -4,10 +4,12 @@
 #include <memory>
 #include <string>
 
+#include "base/Result.h"
 #include "engine/Engine.h"
 #include "modules/BacklogRecorder.h"
 #include "modules/Content.h"
 #include "modules/Experimental.h"
+#include "platform/tasks/Scheduler.h"
 #include "story/DramaData.h"
 #include "story/SaveData.h"
 #include "story/Scene2DData.h"
@@ -32,41 +34,39 @@ class StoryPlayer {
     /// Keeps the backlog.
     LocalFileStore& store;
   };
-  /// Empty when the chapter plays.
-  using Result = std::function<void(const std::string& error)>;
 
-  explicit StoryPlayer(const Services& services);
+  StoryPlayer(const Services& services, Scheduler& scheduler);
 
   Engine engine;
   const std::shared_ptr<Content> content;
   const std::shared_ptr<Experimental> experimental;
-  /// The lines read so far; a new one for every call of `Play`.
+  /// The lines read so far; a new one for every chapter.
   std::shared_ptr<BacklogRecorder> backlog;
 
   /// Names the folder of the backlog.
   std::string language = "en";
   /// The backlog is wrapped as Japanese is.
   bool japaneseMode = false;
-  /// Receives the layout of the scene before each chapter that has one.
-  std::function<void(Drama::Scene2DData)> onSceneLayout;
+  /// Receives the layout of the scene before each chapter that has one. What it answers is kept until the
+  /// chapter plays.
+  std::function<std::shared_ptr<const void>(Drama::Scene2DData)> onSceneLayout;
 
-  /// Plays the chapter that the save names, from its position on. A later call overtakes one that still
-  /// loads.
-  void Play(const Drama::DramaData& drama, const SaveData& save, Result done);
-  /// Between `Play` and its result.
-  bool IsLoading() const { return latest != nullptr; }
+  /// Plays the chapter that the save names, from its position on. Stop the task when another chapter is to
+  /// play.
+  Task<Result<>> Play(const Drama::DramaData& drama, SaveData save);
+
+  // The same in two steps, for those who have something to do in between.
+
+  /// Installs the chapter with the save's variables. A position that the story has no longer is forgotten.
+  Task<Result<>> Load(const Drama::DramaData& drama, SaveData save);
+  /// Ends when the reader sees the place.
+  Task<> Begin();
 
  private:
-  struct Request;
-  void LoadLayout(const std::shared_ptr<Request>& request);
-  void LoadChapter(const std::shared_ptr<Request>& request);
-  void Start(const Request& request, std::shared_ptr<Chapter> chapter);
-  /// Reports the result of the latest call.
-  void Finish(const std::string& error);
-
-  Services services;
-  /// The call of `Play` that still loads; what comes for an earlier one is dropped.
-  std::shared_ptr<Request> latest;
+  const Services services;
+  Scheduler& scheduler;
+  Engine::Target position;
+  std::shared_ptr<const void> lastScene;
 };
 
 }  // namespace Plotvane

@@ -21,17 +21,21 @@ std::optional<StorySession::Story> StorySession::Story::Read(const std::filesyst
   return story;
 }
 
-StorySession::StorySession(Theatre& theatre, const Drama::DramaData& drama, LocalSaveStore& saves, Shop& shop)
-    : theatre(theatre), drama(drama), saves(saves), shop(shop) {
-  theatre.player.content->SetListener(this);
-  theatre.premiumPrice = [this](const std::string& id) { return this->shop.Price(id); };
-  theatre.buyPremium = [this](const std::string& id, std::function<void()> onBought) { Buy(id, onBought); };
+StorySession::StorySession(Stage& stage, const Drama::DramaData& drama, LocalSaveStore& saves, Shop& shop)
+    : stage(stage), drama(drama), saves(saves), shop(shop) {
+  stage.player.content->SetListener(this);
+  stage.presenter->SetListener(this);
+  saves.beforeWrite = [this] {
+    if (this->stage.player.backlog) this->stage.player.backlog->Save();
+  };
 }
 
 StorySession::~StorySession() {
-  theatre.player.content->SetListener(nullptr);
+  playing.Stop();
+  stage.player.content->SetListener(nullptr);
+  stage.presenter->SetListener(nullptr);
   saves.Save();
-  SaveBacklog();
+  saves.beforeWrite = {};
 }
 
 std::optional<StorySession::Place> StorySession::CurrentPlace() const {
@@ -60,19 +64,22 @@ void StorySession::StartChapter(Place place, const Engine::Variables& variables)
   saves.GetSaveData() = save;
   saves.Save();
   Report();
-  if (theatre.player.backlog) theatre.player.backlog->Clear();
-  SaveBacklog();
+  if (stage.player.backlog) stage.player.backlog->Clear();
   Play();
 }
 
 void StorySession::Play() {
-  theatre.presenter->CloseDialogs();
-  theatre.player.Play(drama, *saves.GetSaveData(), [this](const std::string& error) {
-    if (error.empty()) return;
-    Log::Error(error);
-    theatre.view->Modal().ShowMessage(theatre.texts.Get("game.notLoaded"), theatre.texts.Get("game.tryAgain"),
-                                      [this] { Play(); });
-  });
+  stage.presenter->CloseDialogs();
+  playing.Stop();
+  playing = stage.scheduler.Start(PlayChapter());
+}
+
+Task<> StorySession::PlayChapter() {
+  const Result<> played = co_await stage.player.Play(drama, *saves.GetSaveData());
+  if (played) co_return;
+  Log::Error(played.error().message);
+  stage.view->Modal().ShowMessage(stage.texts.Get("game.notLoaded"), stage.texts.Get("game.tryAgain"),
+                                  [this] { Play(); });
 }
 
 void StorySession::Restart() {
@@ -86,7 +93,7 @@ void StorySession::ShowChapterEnd() {
   const auto goTo = [this](Place next) {
     return [this, next] { StartChapter(next, saves.GetSaveData()->variables); };
   };
-  GameModalUI& modal = theatre.view->Modal();
+  GameModalUI& modal = stage.view->Modal();
   if (place->chapter + 1 < drama.episodes[place->episode].chapters.size()) {
     modal.ShowChapterEnd(true, restart, goTo({place->episode, place->chapter + 1}), {});
     return;
@@ -100,32 +107,36 @@ void StorySession::ShowChapterEnd() {
 // --- What the story reports
 
 void StorySession::OnInput(const Engine::Target& nextCommandId) {
-  saves.SetCommand(nextCommandId, true, [this] { SaveBacklog(); });
+  Reach(nextCommandId, true);
 }
 
 bool StorySession::OnChoice(const std::string&, const std::string& nextCommandId,
                             const std::string& purchaseId) {
   if (shop.Price(purchaseId) > 0) return false;
-  saves.SetCommand(nextCommandId, false, [this] { SaveBacklog(); });
+  Reach(nextCommandId, false);
   Report();
   return true;
 }
 
 void StorySession::OnChapterEnd(const std::string& commandId) {
-  saves.SetCommand(commandId, false, [this] { SaveBacklog(); });
+  Reach(commandId, false);
   Report();
   ShowChapterEnd();
 }
 
 void StorySession::OnJumpToChapter(const std::string&, const std::string& nextChapterId) {
   if (const auto place = drama.FindChapter(nextChapterId))
-    return StartChapter(*place, theatre.player.engine.GetVariables());
+    return StartChapter(*place, saves.GetSaveData()->variablesInit);
   Log::Error("The story has no chapter " + nextChapterId);
 }
 
-void StorySession::SaveBacklog() {
-  if (theatre.player.backlog && saves.GetSaveData())
-    theatre.player.backlog->Save(saves.GetSaveData()->commandId);
+void StorySession::Reach(const Engine::Target& position, bool delayed) {
+  stage.player.backlog->Mark(position);
+  saves.SetCommand(position, delayed, {});
+}
+
+std::string StorySession::GetBacklogText() {
+  return stage.player.backlog ? stage.player.backlog->GetText() : "";
 }
 
 void StorySession::Report() {
@@ -134,29 +145,29 @@ void StorySession::Report() {
 
 // --- Options that cost rubies
 
-void StorySession::Buy(const std::string& id, const std::function<void()>& onBought) {
+void StorySession::BuyPremium(const std::string& id, std::function<void()> onBought) {
   const int price = shop.Price(id), rubies = shop.Rubies();
-  GameModalUI& modal = theatre.view->Modal();
+  GameModalUI& modal = stage.view->Modal();
   if (rubies < price) {
-    modal.ShowMessage(theatre.texts.Get("game.notEnoughRubies"),
+    modal.ShowMessage(stage.texts.Get("game.notEnoughRubies"),
                       Text("game.notEnoughRubiesText", price, rubies), {});
     return;
   }
   const auto pay = [this, id, onBought] {
     // Until the answer is there no tap may buy again.
-    theatre.view->SetBusy(true);
+    stage.view->SetBusy(true);
     shop.Buy(id, [this, onBought](const std::string& error) {
-      theatre.view->SetBusy(false);
+      stage.view->SetBusy(false);
       if (error.empty()) return onBought();
       Log::Warning("Nothing was bought: " + error);
-      theatre.view->Modal().ShowMessage("", theatre.texts.Get("game.notBought"), {});
+      stage.view->Modal().ShowMessage("", stage.texts.Get("game.notBought"), {});
     });
   };
   modal.ShowYesNoModal("", Text("game.buyText", price, rubies), pay, {});
 }
 
 std::string StorySession::Text(const std::string& key, int first, int second) const {
-  std::string text = theatre.texts.Get(key);
+  std::string text = stage.texts.Get(key);
   for (const auto& [mark, number] : {std::pair{"{0}", first}, std::pair{"{1}", second}}) {
     if (const auto at = text.find(mark); at != text.npos) text.replace(at, 3, std::to_string(number));
   }

@@ -6,12 +6,12 @@
 
 #include "app/LocalSaveStore.h"
 #include "app/Shop.h"
-#include "app/Theatre.h"
+#include "app/Stage.h"
 
 namespace Plotvane {
 
 /// Reads a whole story: goes on where the reader stopped, leads from chapter to chapter, and sells options.
-class StorySession : private Content::IListener {
+class StorySession : private Content::IListener, private GameUIPresenter::IListener {
  public:
   struct Story {
     Drama::DramaData drama;
@@ -22,7 +22,7 @@ class StorySession : private Content::IListener {
     static std::optional<Story> Read(const std::filesystem::path& folder, const RecordTypes& types);
   };
 
-  StorySession(Theatre& theatre, const Drama::DramaData& drama, LocalSaveStore& saves, Shop& shop);
+  StorySession(Stage& stage, const Drama::DramaData& drama, LocalSaveStore& saves, Shop& shop);
   ~StorySession() override;
 
   void Resume();
@@ -40,10 +40,13 @@ class StorySession : private Content::IListener {
   /// Begins a chapter with the variables that the reader brings along.
   void StartChapter(Place place, const Engine::Variables& variables);
   void Play();
+  Task<> PlayChapter();
   void Restart();
   void ShowChapterEnd();
 
-  void Buy(const std::string& id, const std::function<void()>& onBought);
+  int GetPremiumPrice(const std::string& purchaseId) override { return shop.Price(purchaseId); }
+  void BuyPremium(const std::string& purchaseId, std::function<void()> onBought) override;
+  std::string GetBacklogText() override;
   std::string Text(const std::string& key, int first, int second) const;
 
   void OnInput(const Engine::Target& nextCommandId) override;
@@ -51,15 +54,14 @@ class StorySession : private Content::IListener {
                 const std::string& purchaseId) override;
   void OnChapterEnd(const std::string& commandId) override;
   void OnJumpToChapter(const std::string& commandId, const std::string& nextChapterId) override;
-  void OnEpisodeEnd(const std::string&) override {}
-  void OnPause(bool) override {}
-  void SaveBacklog();
+  void Reach(const Engine::Target& position, bool delayed);
   void Report();
 
-  Theatre& theatre;
+  Stage& stage;
   const Drama::DramaData& drama;
   LocalSaveStore& saves;
   Shop& shop;
+  Scheduler::Handle playing;
 };
 
 }  // namespace Plotvane

@@ -26,4 +26,9 @@ std::string_view Trimmed(std::string_view utf8);
 /// How many 16-bit units the text has.
 std::size_t Utf16Length(std::string_view utf8);
 
+/// Whether cutting before `at` would tear a character in two.
+inline bool SplitsPair(std::u16string_view text, std::size_t at) {
+  return at > 0 && at < text.size() && (text[at - 1] & 0xFC00) == 0xD800;
+}
+
 }  // namespace Plotvane

@@ -1,9 +1,9 @@
 #pragma once
 
 #include <functional>
-#include <set>
 #include <utility>
 
+#include "engine/CommandEffects.h"
 #include "engine/Module.h"
 
 namespace Plotvane {
@@ -14,33 +14,25 @@ class Engine::CommandHandler : public Engine::Module {
  public:
   using Action = std::function<void(T&)>;
 
-  CommandHandler(Action prepare, Action run) : prepare(std::move(prepare)), run(std::move(run)) {}
+  CommandHandler(Action newPrepare, const Action& run) : prepare(std::move(newPrepare)) {
+    effects.On<T>(CommandEffects::When::Once, [run](T& command) {
+      if (run) run(command);
+    });
+  }
 
   void PrepareResources(const CommandList& commands, IResourceRequests&) override {
-    ran.clear();
     if (!prepare) return;
     for (const CommandPtr& command : commands) {
       if (auto* known = dynamic_cast<T*>(command.get())) prepare(*known);
     }
   }
-
-  bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources&) override {
-    auto known = std::dynamic_pointer_cast<T>(command);
-    if (!known) return false;
-    if (!run) return true;
-    timeline.AddEvent(known->id, known->startTime, [this, known](float) {
-      if (ran.contains(known->id)) return;
-      run(*known);
-      if (!known->id.empty()) ran.insert(known->id);
-    });
-    return true;
+  bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override {
+    return effects.Apply(timeline, command, resources);
   }
 
  private:
   Action prepare;
-  Action run;
-  /// Jumps back do not run a command again.
-  std::set<std::string> ran;
+  CommandEffects effects;
 };
 
 template <class T>

@@ -38,18 +38,18 @@ CommandTimeline::CommandTimeline(ConditionTest test) : test(std::move(test)) {
 
 void CommandTimeline::Clear() {
   if (walks > 0) {
-    clearWanted = true;
+    clearWanted = isCut = true;
     return;
   }
   segments.assign(1, {});
-  currentSegment = 0;
+  currentSegment = firedSegment = 0;
   speed = 1;
   time = 0;
   spanStart = 0;
   spanLength = NoSpan;
   loop = false;
   firstTick = true;
-  clearWanted = false;
+  clearWanted = isCut = false;
   pendingJump.reset();
 }
 
@@ -106,10 +106,22 @@ void CommandTimeline::AddMarker(const std::string& id) {
   Insert({id, segment.start, segment.start, 0, 0, [](float) {}});
 }
 
+std::optional<CommandTimeline::Place> CommandTimeline::Find(const std::string& id) const {
+  for (std::size_t i = 0; i < segments.size(); ++i) {
+    const auto& entries = segments[i].entries;
+    const auto found = std::ranges::find(entries, id, &Entry::id);
+    if (found != entries.end()) return Place{i, static_cast<std::size_t>(found - entries.begin())};
+  }
+  return {};
+}
+
 bool CommandTimeline::HasEvent(const std::string& id) const {
-  return std::ranges::any_of(segments, [&](const Segment& segment) {
-    return std::ranges::any_of(segment.entries, [&](const Entry& entry) { return entry.id == id; });
-  });
+  return Find(id).has_value();
+}
+
+bool CommandTimeline::IsCurrent(const std::string& id) const {
+  const auto place = Find(id);
+  return place && place->segment == firedSegment;
 }
 
 int CommandTimeline::GetEnd() const {
@@ -140,14 +152,14 @@ void CommandTimeline::Fire(const Segment& segment, std::size_t count, int from, 
     for (const Entry* entry : ending) {
       if (entry->end > until) {
         later.push_back(entry);
-      } else if (!clearWanted) {
+      } else if (!isCut) {
         Guarded("interpolation", [&] { entry->callback(1); });
       }
     }
     ending = std::move(later);
   };
 
-  for (std::size_t i = 0; i < count && !clearWanted; ++i) {
+  for (std::size_t i = 0; i < count && !isCut; ++i) {
     const Entry& entry = segment.entries[i];
     if (entry.start > to) break;
     if (!ending.empty()) finish(entry.start);
@@ -175,7 +187,7 @@ void CommandTimeline::FireOrderedLerps(const Segment& segment, int from, int to)
   }
   std::ranges::stable_sort(lerps, {}, &Entry::order);
   for (const Entry* entry : lerps) {
-    if (clearWanted) return;
+    if (isCut) return;
     float progress = entry->factor * static_cast<float>(to - entry->start);
     Guarded("interpolation", [&] { entry->callback(progress); });
   }
@@ -183,6 +195,7 @@ void CommandTimeline::FireOrderedLerps(const Segment& segment, int from, int to)
 
 void CommandTimeline::Advance(int from, int to) {
   BeginWalk();
+  firedSegment = currentSegment;
   const Segment& segment = segments[currentSegment];
   Fire(segment, segment.entries.size(), from, to);
   FireOrderedLerps(segment, from, to);
@@ -192,7 +205,9 @@ void CommandTimeline::Advance(int from, int to) {
 
 void CommandTimeline::EndWalk() {
   if (--walks > 0) return;
+  pass = Pass::None;
   if (clearWanted) return Clear();
+  isCut = false;
   if (auto jump = std::exchange(pendingJump, std::nullopt)) JumpImpl(jump->id, jump->isPlaying);
 }
 
@@ -262,48 +277,58 @@ void CommandTimeline::JumpImpl(const JumpTarget& id, bool isPlaying) {
     ++walks;
     JumpNow(target, isPlaying);
     --walks;
+    pass = Pass::None;
     if (clearWanted) return Clear();
+    isCut = false;
     auto next = std::exchange(pendingJump, std::nullopt);
     if (!next || next->id == target) return;
     target = next->id;
   }
 }
 
+void CommandTimeline::Resume(const std::string& id) {
+  resumes = true;
+  JumpImpl(id, true);
+  resumes = false;
+}
+
+void CommandTimeline::AnnounceJump(const JumpTarget& id) {
+  const auto place = id ? Find(*id) : Place{0, 0};
+  if (walks == 0 || !place || place->segment == firedSegment) return;
+  // A jump back plays what was played before and comes here again.
+  if (place->segment < firedSegment) {
+    isCut = true;
+  } else {
+    pass = Pass::Finish;
+  }
+}
+
 void CommandTimeline::JumpNow(const JumpTarget& id, bool isPlaying) {
   if (!id) {
-    currentSegment = 0;
+    currentSegment = firedSegment = 0;
     std::size_t count = segments[0].entries.size();
     return Fire(segments[0], isPlaying ? count : std::min<std::size_t>(count, 1), -1, 0);
   }
-  if (id->empty()) return;
+  const auto target = id->empty() ? std::nullopt : Find(*id);
+  if (!target || (currentSegment == target->segment && isPlaying)) return;
+  const int instant = segments[target->segment].entries[target->entry].start;
 
-  std::size_t target = 0;
-  std::size_t index = 0;
-  for (;; ++target) {
-    if (target == segments.size()) return;
-    const auto& entries = segments[target].entries;
-    auto found = std::ranges::find(entries, *id, &Entry::id);
-    index = static_cast<std::size_t>(found - entries.begin());
-    if (found != entries.end()) break;
-  }
-  int instant = segments[target].entries[index].start;
-
-  if (currentSegment == target && isPlaying) return;
   std::size_t first = 0;
-  if (currentSegment < target) {
+  if (currentSegment < target->segment) {
     pass = Pass::Finish;
     FinishSpan();
     first = currentSegment + 1;
   }
-  for (std::size_t i = first; i <= target; ++i) {
+  for (std::size_t i = first; i <= target->segment; ++i) {
     const Segment& segment = segments[i];
-    pass = i == target ? Pass::None : Pass::Skip;
-    std::size_t count = i == target && !isPlaying ? index + 1 : segment.entries.size();
-    Fire(segment, count, segment.start - 1, instant);
+    const bool isLast = i == target->segment;
+    firedSegment = i;
+    pass = isLast ? Pass::None : resumes ? Pass::Finish : Pass::Skip;
+    Fire(segment, isLast && !isPlaying ? target->entry + 1 : segment.entries.size(), segment.start - 1,
+         instant);
   }
-  pass = Pass::None;
   time = instant;
-  currentSegment = target;
+  currentSegment = target->segment;
 }
 
 }  // namespace Plotvane

@@ -42,6 +42,8 @@ class CommandTimeline {
   /// An entry without effect at the start of the last segment, for a jump to lead there.
   void AddMarker(const std::string& id);
   bool HasEvent(const std::string& id) const;
+  /// Whether the clock is in the segment of that entry.
+  bool IsCurrent(const std::string& id) const;
   void Clear();
   void Reset() { Clear(); }
 
@@ -59,12 +61,18 @@ class CommandTimeline {
   /// Moves the clock to the entry with this id and replays all that lies on the way; none is the start.
   /// When not playing, it stops right after that entry instead of firing all that share its time.
   void JumpImpl(const JumpTarget& id, bool isPlaying);
+  /// Jumps to where the reader has been before: what lies on the way was read then, not left out.
+  void Resume(const std::string& id);
+  /// Called by a callback that has asked for a jump to this entry: what is still to be fired belongs to a
+  /// segment that the jump leaves. The same happens then whether the clock got here in one step or in many.
+  void AnnounceJump(const JumpTarget& id);
 
   /// Whether the callback that is running belongs to a segment that a jump leaves or passes. Commands that
   /// wait for the player or lead elsewhere do nothing then.
   bool IsPassing() const { return pass != Pass::None; }
-  /// Whether the jump passes that segment from its start to its end.
+  /// Whether the jump leaves that segment out.
   bool IsSkipping() const { return pass == Pass::Skip; }
+  bool IsResuming() const { return resumes; }
 
   // All in seconds but for GetEnd.
   int GetEnd() const;
@@ -94,8 +102,12 @@ class CommandTimeline {
   };
   static constexpr int NoSpan = -1;
   enum class Pass { None, Finish, Skip };
+  struct Place {
+    std::size_t segment, entry;
+  };
 
   void Insert(Entry entry);
+  std::optional<Place> Find(const std::string& id) const;
   int Clamp(int instant) const;
   /// Gives the first `count` entries of the segment their step.
   void Fire(const Segment& segment, std::size_t count, int from, int to);
@@ -115,7 +127,12 @@ class CommandTimeline {
   bool firstTick;
 
   int walks = 0;
+  /// The segment whose callbacks run.
+  std::size_t firedSegment = 0;
   Pass pass = Pass::None;
+  bool resumes = false;
+  /// Nothing more of the walk is fired.
+  bool isCut = false;
   bool clearWanted = false;
   std::optional<JumpRequest> pendingJump;
 };

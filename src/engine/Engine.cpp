@@ -7,8 +7,8 @@
 #include "engine/CommandListRewriter.h"
 #include "engine/Guarded.h"
 #include "engine/Module.h"
+#include "engine/ResourceSet.h"
 #include "engine/ResumePoint.h"
-#include "story/ResourceSet.h"
 #include "story/commands/UI.h"
 
 namespace Plotvane {
@@ -56,11 +56,12 @@ struct Engine::JumpRequest {
 };
 
 struct Engine::Preparation {
-  Install install;
+  Installer install;
   std::string stateID;
   std::optional<std::string> resumeAt;
   bool tickAtOnce = false;
   Callback done;
+  bool isLoaded = false;
 
   CommandList commands;
   Modules modules;
@@ -88,7 +89,7 @@ void Engine::ForEach(Call&& call) {
 // --- Modules
 
 void Engine::RegisterModule(std::shared_ptr<Module> module, bool replace, int order) {
-  if (registryClosed) return;
+  if (!active) return;
   const Module& added = *module;
   auto sameType = std::ranges::find_if(modules, [&](const auto& other) {
     const Module& present = *other;
@@ -102,15 +103,23 @@ void Engine::RegisterModule(std::shared_ptr<Module> module, bool replace, int or
 }
 
 void Engine::UnregisterModule(const Module& module) {
-  if (registryClosed) return;
+  if (!active) return;
   std::erase_if(modules, [&](const auto& other) { return other.get() == &module; });
 }
 
+// --- Pauses
+
+Engine::Hold Engine::Share(std::weak_ptr<const void>& shared) {
+  Hold hold = shared.lock();
+  if (!hold) shared = hold = std::make_shared<char>();
+  return hold;
+}
+
 void Engine::SetActive(bool newActive) {
-  active = newActive;
-  if (!active) registryClosed = true;
+  if (newActive == active) return;
+  active = false;
   ForEach<Module>([&](Module& module) { module.SetActive(newActive); });
-  if (active) registryClosed = false;
+  active = newActive;
 }
 
 // --- Position
@@ -183,6 +192,8 @@ void Engine::Jump(const Target& id, bool isPlaying, Callback done) {
 }
 
 void Engine::RequestJump(JumpRequest jump) {
+  // What asks for it may be an event, with others behind it.
+  if (holds > 0) FindState(jump.id) ? timeline->Clear() : timeline->AnnounceJump(jump.id);
   waitingJump = std::make_unique<JumpRequest>(std::move(jump));
   RunJumps();
 }
@@ -215,7 +226,7 @@ void Engine::JumpImpl(JumpRequest jump) {
   playing = jump.isPlaying;
   const Chapter::CommandState* state = FindState(jump.id);
   if (!state) {
-    MoveTimeline(jump.id, jump.isPlaying);
+    MoveTimeline([&](CommandTimeline& moved) { moved.JumpImpl(jump.id, jump.isPlaying); });
     return Call(jump.done);
   }
 
@@ -230,12 +241,13 @@ void Engine::JumpImpl(JumpRequest jump) {
   PrepareCommands(next, state->commands, isLast ? Target() : (state + 1)->id);
 }
 
-void Engine::MoveTimeline(const Target& commandID, bool isPlaying) {
+template <class Move>
+void Engine::MoveTimeline(Move&& move) {
   if (timeline != installedTimeline) timeline->Clear();
   framesToSkip = 2;
   if (!installedTimeline) return;
   timeline = installedTimeline;
-  WalkTimeline([&](CommandTimeline& walked) { walked.JumpImpl(commandID, isPlaying); });
+  WalkTimeline(move);
 }
 
 void Engine::SetSpan(float startTime, float endTime, bool loop, Callback ready) {
@@ -264,7 +276,7 @@ bool Engine::HasCommand(const std::string& id) const {
 }
 
 bool Engine::FinishSpan() {
-  if (!playing) return false;
+  if (IsPaused()) return false;
   bool moved = false;
   WalkTimeline([&](CommandTimeline& walked) { moved = walked.FinishSpan(); });
   return moved;
@@ -282,7 +294,9 @@ void Engine::PrepareCommands(const std::shared_ptr<Preparation>& state, const Co
     Guarded("preparation", [&] { module->PrepareResources(state->commands, *state->resources); });
   }
 
-  if (std::exchange(resourcesAreStale, false)) {
+  const std::shared_ptr<const void> newSource = findSource ? findSource() : nullptr;
+  if (newSource != source.lock()) {
+    source = newSource;
     if (resources) resources->Release();
     resources.reset();
   } else if (resources) {
@@ -290,12 +304,21 @@ void Engine::PrepareCommands(const std::shared_ptr<Preparation>& state, const Co
     state->resources->TakeOver(resources.get(), true);
   }
 
-  state->resources->Load([this] { HoldingJumps([&] { FinishPreparation(); }); });
+  state->resources->Load([this] {
+    preparation->isLoaded = true;
+    FinishPreparation();
+  });
 }
 
 void Engine::FinishPreparation() {
   const std::shared_ptr<Preparation> finished = preparation;
-  const Preparation& state = *finished;
+  // Whatever the state does at its start, it does for a reader who sees it.
+  const bool isStory = finished && finished->install == &Engine::InstallState;
+  if (!finished || !finished->isLoaded || (isStory && IsHeld())) return;
+  HoldingJumps([&] { Install(*finished); });
+}
+
+void Engine::Install(const Preparation& state) {
   TimelinePtr prepared = NewTimeline();
   FillTimeline(*prepared, state);
   stateID = state.stateID;
@@ -310,9 +333,9 @@ void Engine::FinishPreparation() {
   if (state.tickAtOnce) tick();
   if (state.resumeAt) {
     for (const CommandPtr& assignment : AssignmentsBefore(state.commands, *state.resumeAt)) {
-      executed.insert(assignment);
+      executed.insert(assignment.get());
     }
-    MoveTimeline(*state.resumeAt, true);
+    MoveTimeline([&](CommandTimeline& moved) { moved.Resume(*state.resumeAt); });
   }
   Call(state.done);
   if (!state.tickAtOnce) tick();
@@ -387,8 +410,8 @@ bool Engine::CheckCondition(const std::string& condition) const {
   return evaluator.Compare(condition);
 }
 
-void Engine::ExecuteOnce(const CommandPtr& command, const std::string& expression) {
-  if (!executed.insert(command).second) return;
+void Engine::ExecuteOnce(const Command& command, const std::string& expression) {
+  if (!executed.insert(&command).second) return;
   evaluator.Execute(expression);
   // A text of this moment may show the value from before, even when the new one was told long ago.
   toldVariables.reset();
@@ -407,13 +430,15 @@ void Engine::ApplyTextSettings(bool autoMode, bool stopAutoOnTap, bool keepAutoO
 // --- Frame
 
 void Engine::StepFrame(const FrameInput& input) {
+  SetActive(engineHold.expired());
   if (!active) return;
   frame = input;
+  FinishPreparation();
   RunJumps();
 
   float seconds = framesToSkip > 0 ? 0 : input.seconds;
   if (framesToSkip > 0) --framesToSkip;
-  if (playing) WalkTimeline([&](CommandTimeline& walked) { walked.Tick(seconds); });
+  if (!IsPaused()) WalkTimeline([&](CommandTimeline& walked) { walked.Tick(seconds); });
   TellVariables();
   ProcessInput();
   ForEach<Module>([&](Module& module) { module.UpdateModule(*timeline, seconds); });

@@ -30,18 +30,45 @@ Audio::Audio(Engine& engine, Media& media)
       media(media),
       ambient(media.mixer),
       music(media.mixer),
-      effects(media.mixer),
-      voices(media.mixer) {}
+      sounds(media.mixer),
+      voices(media.mixer) {
+  using namespace Commands::Audio;
+  using enum CommandEffects::When;
+  using Moment = CommandEffects::Moment;
+  const auto loop = [](FadingChannel& channel) {
+    return [&channel](const auto& play, const Moment& moment) {
+      channel.Play(moment.resources.Get<const AudioClip>({play.name}), play.fadeTime);
+    };
+  };
+  const auto fadeOut = [](FadingChannel& channel) {
+    return [&channel](const auto& stop) { channel.Stop(stop.fadeTime); };
+  };
+  const auto playOnce = [](AudioSource& source) {
+    return [&source](const PlayCommand& play, const Moment& moment) {
+      const auto clip = moment.resources.Get<const AudioClip>({play.name});
+      if (clip && clip->Length() > moment.late) source.PlayOnce(clip);
+    };
+  };
+  const auto silence = [](AudioSource& source) { return [&source](const Command&) { source.Stop(); }; };
+
+  effects.On<PlayAmbient>(Passed, loop(ambient))
+      .On<PlayBGM>(Passed, loop(music))
+      .On<StopAmbient>(Passed, fadeOut(ambient))
+      .On<StopBGM>(Passed, fadeOut(music))
+      .On<PlaySFX>(Once, playOnce(sounds))
+      .On<PlayVoice>(Once, playOnce(voices))
+      .On<StopAllSFX>(Once, silence(sounds))
+      .On<StopAllVoices>(Once, silence(voices));
+}
 
 void Audio::SetActive(bool active) {
   ambient.SetPaused(!active);
   music.SetPaused(!active);
-  effects.SetPaused(!active);
+  sounds.SetPaused(!active);
   voices.SetPaused(!active);
 }
 
 void Audio::PrepareResources(const CommandList& commands, IResourceRequests& requests) {
-  playedCommands.clear();
   for (const CommandPtr& command : commands) {
     const auto play = As<Commands::Audio::PlayCommand>(command);
     if (!play) continue;
@@ -54,45 +81,6 @@ void Audio::PrepareResources(const CommandList& commands, IResourceRequests& req
   // What sounds now stays loaded, whether or not the state plays it again.
   requests.Request<AudioResource>({ambient.ClipName()}, media);
   requests.Request<AudioResource>({music.ClipName()}, media);
-}
-
-bool Audio::Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) {
-  using namespace Commands::Audio;
-  const auto at = [&](CommandTimeline::EventCallback action) {
-    timeline.AddEvent(command->id, command->startTime, std::move(action));
-    return true;
-  };
-  const auto loop = [&](const auto& play, FadingChannel& channel) {
-    return at([play, &channel, &resources](float) {
-      channel.Play(resources.Get<const AudioClip>({play->name}), play->fadeTime);
-    });
-  };
-  const auto once = [&](const PlayCommand& play, AudioSource& source) {
-    return at([this, command, name = play.name, &source, &resources](float late) {
-      Once(command, [&] {
-        const auto clip = resources.Get<const AudioClip>({name});
-        if (clip && clip->Length() > late) source.PlayOnce(clip);
-      });
-    });
-  };
-  const auto stopAll = [&](AudioSource& source) {
-    return at([this, command, &source](float) { Once(command, [&] { source.Stop(); }); });
-  };
-
-  if (const auto play = As<PlayAmbient>(command)) return loop(play, ambient);
-  if (const auto play = As<PlayBGM>(command)) return loop(play, music);
-  if (const auto stop = As<StopAmbient>(command))
-    return at([this, stop](float) { ambient.Stop(stop->fadeTime); });
-  if (const auto stop = As<StopBGM>(command)) return at([this, stop](float) { music.Stop(stop->fadeTime); });
-  if (const auto play = As<PlaySFX>(command)) return once(*play, effects);
-  if (const auto play = As<PlayVoice>(command)) return once(*play, voices);
-  if (As<StopAllSFX>(command)) return stopAll(effects);
-  if (As<StopAllVoices>(command)) return stopAll(voices);
-  return false;
-}
-
-void Audio::Once(const CommandPtr& command, const std::function<void()>& action) {
-  if (playedCommands.insert(command).second) action();
 }
 
 void Audio::OnStateStart(CommandTimeline&, const CommandList&, IResources&) {
@@ -113,10 +101,9 @@ void Audio::ApplyPlaybackSettings(const PlaybackSettings& settings) {
 }
 
 void Audio::Reset() {
-  playedCommands.clear();
   ambient.Stop(0);
   music.Stop(0);
-  effects.Stop();
+  sounds.Stop();
   voices.Stop();
 }
 

@@ -2,8 +2,8 @@
 
 #include <functional>
 #include <string>
-#include <unordered_set>
 
+#include "engine/CommandEffects.h"
 #include "engine/Module.h"
 #include "media/Media.h"
 
@@ -20,7 +20,9 @@ class Audio : public Engine::Module, public Engine::PlaybackSettingsListener, pu
 
   void SetActive(bool active) override;
   void PrepareResources(const CommandList& commands, IResourceRequests& requests) override;
-  bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override;
+  bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override {
+    return effects.Apply(timeline, command, resources);
+  }
   void OnStateStart(CommandTimeline& timeline, const CommandList& commands, IResources& resources) override;
   void UpdateModule(CommandTimeline& timeline, float seconds) override;
   void ApplyPlaybackSettings(const PlaybackSettings& settings) override;
@@ -61,14 +63,11 @@ class Audio : public Engine::Module, public Engine::PlaybackSettingsListener, pu
   };
 
  private:
-  /// Runs the action unless this command has had its moment since the state was prepared.
-  void Once(const CommandPtr& command, const std::function<void()>& action);
-
   Engine& engine;
   Media& media;
   FadingChannel ambient, music;
-  AudioSource effects, voices;
-  std::unordered_set<CommandPtr> playedCommands;
+  AudioSource sounds, voices;
+  CommandEffects effects;
 };
 
 }  // namespace Plotvane

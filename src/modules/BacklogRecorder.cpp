@@ -2,42 +2,114 @@
 
 #include <utility>
 
+#include "base/Log.h"
+#include "platform/text/JapaneseTextWrap.h"
+#include "platform/text/RichText.h"
 #include "resources/LocalFileStore.h"
-#include "story/RichText.h"
 
 namespace Plotvane {
+namespace {
 
-void BacklogRecorder::Load(const std::string& path) {
-  filePath = path;
-  storedText = store.ReadText(path).value_or("");
+/// So many marks are worth a new text file when the next evening begins.
+constexpr std::size_t ManyMarks = 200;
+
+/// One entry of the journal: the lines read since the one before, and where the reader was then.
+struct Entry {
+  Engine::Target position;
+  /// The position's own moment has been read.
+  bool isBehind = false;
+  std::string lines;
+};
+
+Bytes Pack(const Entry& entry) {
+  std::string record = entry.isBehind ? "b" : "-";
+  record += entry.position ? "@" + *entry.position : "";
+  record += '\0' + entry.lines;
+  return Bytes(record.begin(), record.end());
 }
 
-void BacklogRecorder::Save(const Engine::Target& position) {
+Entry Unpack(const Bytes& bytes) {
+  const std::string record(bytes.begin(), bytes.end());
+  const std::size_t end = std::min(record.find('\0'), record.size());
+  Entry entry{.isBehind = record.starts_with('b')};
+  if (end > 1) entry.position = record.substr(2, end - 2);
+  if (end < record.size()) entry.lines = record.substr(end + 1);
+  return entry;
+}
+
+/// The journal's first record says to which text file it belongs: a new text file is written before its
+/// journal, and the old journal must not be added to it.
+Bytes Heading(std::size_t fileLength) {
+  const std::string length = std::to_string(fileLength);
+  return Bytes(length.begin(), length.end());
+}
+
+}  // namespace
+
+void BacklogRecorder::Load(const std::string& path, const Engine::Target& position) {
+  filePath = path;
+  journal = store.OpenJournal(path + ".journal");
+  text = store.ReadText(path).value_or("");
+  fileLength = markedLength = text.size();
+  marks.clear();
+  newLine.reset();
+  knownUntil.reset();
+
+  const std::vector<Bytes> records = journal ? journal->Read() : std::vector<Bytes>();
+  lacksState = records.empty();
+  if (lacksState) return;
+  if (records[0] != Heading(fileLength)) return Rewrite();
+
+  std::vector<Entry> entries;
+  for (std::size_t i = 1; i < records.size(); ++i) entries.push_back(Unpack(records[i]));
+  std::size_t count = entries.size();
+  while (count > 0 && entries[count - 1].position != position) --count;
+  const bool isKnown = count > 0;
+  // A position from elsewhere: all that was read here is still worth reading.
+  if (!isKnown) count = entries.size();
+  for (std::size_t i = 0; i < count; ++i) text += entries[i].lines;
+  if (isKnown && entries[count - 1].isBehind) knownUntil = position;
+  journal->Cut(count + 1);
+  markedLength = text.size();
+  if (count >= ManyMarks) Rewrite();
+}
+
+void BacklogRecorder::Rewrite() {
+  if (!journal || !store.WriteText(filePath, text)) return;
+  fileLength = markedLength = text.size();
+  journal->Cut(0);
+  marks.clear();
+  if (knownUntil) marks.push_back(Pack({.position = knownUntil, .isBehind = true}));
+  Save();
+}
+
+void BacklogRecorder::Mark(const Engine::Target& position) {
   FinishLine();
-  bool isReplayed = !position || *position == engine.StateID() || engine.Timeline().HasEvent(*position);
-  store.WriteText(filePath, isReplayed ? storedText : storedText + pendingText);
+  const bool isBehind = position && engine.Timeline().IsCurrent(*position);
+  marks.push_back(Pack({position, isBehind, text.substr(markedLength)}));
+  markedLength = text.size();
+}
+
+void BacklogRecorder::Save() {
+  if (!journal) return;
+  if (journal->IsEmpty()) marks.insert(marks.begin(), Heading(fileLength));
+  for (const Bytes& mark : std::exchange(marks, {})) {
+    if (!journal->Add(mark)) Log::Error("Unable to write the backlog " + filePath);
+  }
 }
 
 void BacklogRecorder::Clear() {
-  storedText.clear();
-  pendingText.clear();
+  text.clear();
+  marks.clear();
   newLine.reset();
+  knownUntil.reset();
+  lacksState = false;
+  Rewrite();
 }
 
 std::string BacklogRecorder::GetText() {
   FinishLine();
-  return storedText + pendingText;
-}
-
-void BacklogRecorder::PrepareResources(const CommandList&, IResourceRequests&) {
-  FinishLine();
-  storedText += pendingText;
-  pendingText.clear();
-}
-
-void BacklogRecorder::OnStateStart(CommandTimeline&, const CommandList&, IResources&) {
-  pendingText.clear();
-  newLine.reset();
+  return text;
 }
 
 void BacklogRecorder::UpdateModule(CommandTimeline&, float) {
@@ -45,28 +117,34 @@ void BacklogRecorder::UpdateModule(CommandTimeline&, float) {
 }
 
 bool BacklogRecorder::Apply(CommandTimeline& timeline, const CommandPtr& command, IResources&) {
-  if (auto text = std::dynamic_pointer_cast<Commands::UI::Text>(command)) {
-    timeline.AddEvent("", text->startTime, [this, text](float) { Record(text); });
+  if (auto line = std::dynamic_pointer_cast<Commands::UI::Text>(command)) {
+    timeline.AddEvent("", line->startTime, [this, &timeline, line](float) { Record(timeline, line); });
+  } else if (knownUntil && command->id == *knownUntil) {
+    timeline.AddEvent("", command->startTime, [this](float) { knownUntil.reset(); });
   }
   return false;
 }
 
-void BacklogRecorder::Record(const std::shared_ptr<Commands::UI::Text>& text) {
+void BacklogRecorder::Record(const CommandTimeline& timeline,
+                             const std::shared_ptr<Commands::UI::Text>& line) {
+  // Not read at all, or read before the program was closed.
+  if (timeline.IsSkipping() || knownUntil) return;
+  if (timeline.IsResuming() && timeline.IsPassing() && !lacksState) return;
   // A line that is shown again at once, only to change its look, has been read once.
-  if (text->disableTyping && text->text == lastText) return;
+  if (line->disableTyping && line->text == lastText) return;
   FinishLine();
-  lastText = text->text;
-  newLine = text;
+  lastText = line->text;
+  newLine = line;
 }
 
 void BacklogRecorder::FinishLine() {
-  auto text = std::exchange(newLine, nullptr);
-  if (!text) return;
-  std::string speaker = engine.ReplaceVariables(text->speaker);
-  std::string line = engine.ReplaceVariables(text->text);
-  if (!speaker.empty()) line = speaker + ": " + line;
-  if (japaneseMode) line = JapaneseTextWrap::Wrap(RichText(line).GetPlainText(), jpCharsPerLine);
-  pendingText += line + "\n";
+  const auto line = std::exchange(newLine, nullptr);
+  if (!line) return;
+  const std::string speaker = engine.ReplaceVariables(line->speaker);
+  std::string words = engine.ReplaceVariables(line->text);
+  if (!speaker.empty()) words = speaker + ": " + words;
+  if (japaneseMode) words = JapaneseTextWrap::Wrap(RichText(words).GetPlainText(), jpCharsPerLine);
+  text += words + "\n";
 }
 
 }  // namespace Plotvane

@@ -1,15 +1,21 @@
 #pragma once
 
+#include <optional>
 #include <string>
+#include <vector>
 
 #include "engine/Module.h"
+#include "platform/files/Journal.h"
 #include "story/commands/UI.h"
 
 namespace Plotvane {
 
 class LocalFileStore;
 
-/// Keeps the lines that the reader has seen, and keeps them in a file.
+/// Keeps the lines that the reader has seen, each with the position up to which it was read: whatever
+/// position is gone on from, the backlog holds the lines before it, once and as they were read.
+///
+/// The lines of earlier evenings are a text file. Beside it a journal takes what each new position adds.
 class BacklogRecorder : public Engine::Module {
  public:
   /// Width of the lines in Japanese mode, in 16-bit units.
@@ -20,32 +26,43 @@ class BacklogRecorder : public Engine::Module {
   /// Lines are wrapped as Japanese is.
   bool japaneseMode = false;
 
-  /// Reads what was kept under this path, and keeps the lines there from now on.
-  void Load(const std::string& path);
-  /// Keeps the lines up to a saved position (none is the start of the chapter). Those of the state in which
-  /// reading will go on are left out: they are recorded again when it is replayed.
-  void Save(const Engine::Target& position);
+  /// Reads what was kept under this path up to a position, and keeps the lines there from now on.
+  void Load(const std::string& path, const Engine::Target& position);
+  /// The reader may go on from here.
+  void Mark(const Engine::Target& position);
+  /// Writes down what was marked. To be done before the position itself is saved.
+  void Save();
+  /// Forgets all lines, in the file too.
   void Clear();
   /// All lines, each followed by a line feed.
   std::string GetText();
 
-  void PrepareResources(const CommandList& commands, IResourceRequests& requests) override;
   bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override;
-  void OnStateStart(CommandTimeline& timeline, const CommandList& commands, IResources& resources) override;
   void UpdateModule(CommandTimeline& timeline, float seconds) override;
 
  private:
-  void Record(const std::shared_ptr<Commands::UI::Text>& text);
+  void Record(const CommandTimeline& timeline, const std::shared_ptr<Commands::UI::Text>& text);
   void FinishLine();
+  /// Makes all lines the text file, with a new journal.
+  void Rewrite();
 
   Engine& engine;
   LocalFileStore& store;
-  /// Lines of the states already left, and those of the present one.
-  std::string storedText;
-  std::string pendingText;
+  std::string filePath;
+  std::optional<Journal> journal;
+  std::string text;
+  /// How much of it the text file holds.
+  std::size_t fileLength = 0;
+  /// Records of the journal that are still to be written, and how much of the text they and it hold.
+  std::vector<Bytes> marks;
+  std::size_t markedLength = 0;
+
+  /// The position lies behind lines of its own moment: until it is reached again, these are known.
+  Engine::Target knownUntil;
+  /// A file of an older program has left out the lines of the state in which reading goes on.
+  bool lacksState = false;
   /// Written down once all of its moment has happened, with the variables as the reader sees them.
   std::shared_ptr<Commands::UI::Text> newLine;
-  std::string filePath;
   std::string lastText;
 };
 

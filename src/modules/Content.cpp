@@ -1,6 +1,5 @@
 #include "modules/Content.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "base/Utf.h"
@@ -8,12 +7,52 @@
 
 namespace Plotvane {
 
-namespace {
+namespace UI = Commands::UI;
 
-/// The clock counts as arrived when less than this is left, in seconds.
-constexpr float NearEnd = 0.01f;
+Content::Content(Engine& engine) : engine(engine) {
+  SetListener(nullptr);
+  using enum CommandEffects::When;
+  using enum CommandEffects::Then;
+  effects.On<UI::Text>(Read, [this](const UI::Text& text) { ShowText(text); })
+      .On<UI::HideText>(Read, [this](const UI::HideText&) { textShown = false; })
+      .On<UI::WaitInput>(
+          Reached, [this](const UI::WaitInput& wait) { waitTarget = wait.nextID; }, Wait)
+      .On<UI::Choice>(Reached, [this](const UI::Choice& choice) { OfferChoice(choice); })
+      .Place<UI::Popup>(
+          [this](CommandTimeline& timeline, const auto& popup, IResources&) { PlacePopup(timeline, popup); })
+      .On<UI::PopupYesNo>(
+          Reached, [this](const UI::PopupYesNo& question) { ShowYesNo(question); }, Wait)
+      .On<UI::ChapterEnd>(
+          Reached,
+          [this](const UI::ChapterEnd& end) {
+            SetAutoMode(false);
+            listener->OnChapterEnd(end.id);
+          },
+          Wait)
+      .On<UI::JumpToChapter>(
+          Reached,
+          [this](const UI::JumpToChapter& jump) {
+            SetAutoMode(false);
+            listener->OnJumpToChapter(jump.id, jump.chapterId);
+          },
+          Wait)
+      .On<UI::EpisodeEnd>(
+          Reached,
+          [this](const UI::EpisodeEnd& end) {
+            SetAutoMode(false);
+            listener->OnEpisodeEnd(end.id);
+          },
+          Wait);
+}
 
-}  // namespace
+std::shared_ptr<Engine::Module> Content::Clone() const {
+  auto copy = std::make_shared<Content>(engine);
+  copy->uiHost = uiHost;
+  copy->listener = listener;
+  copy->autoMode = autoMode;
+  copy->typingEnabled = typingEnabled;
+  return copy;
+}
 
 void Content::SetUiHost(IUiHost* host) {
   uiHost = host;
@@ -22,99 +61,67 @@ void Content::SetUiHost(IUiHost* host) {
   uiHost->SetReadyIcon(false);
 }
 
-// --- Commands
-
-bool Content::Apply(CommandTimeline& timeline, const CommandPtr& command, IResources&) {
-  if (!uiHost) return false;
-
-  // What waits for the player is of no interest where a jump only passes by.
-  auto addReached = [&](auto call) {
-    timeline.AddEvent(command->id, command->startTime, [this, &timeline, call](float) {
-      if (uiHost && !timeline.IsPassing()) call();
-    });
-  };
-
-  if (auto text = std::dynamic_pointer_cast<Commands::UI::Text>(command)) {
-    timeline.AddEvent(text->id, text->startTime, [this, text](float) { ShowText(text); });
-  } else if (std::dynamic_pointer_cast<Commands::UI::HideText>(command)) {
-    timeline.AddEvent(command->id, command->startTime, [this](float) { textShown = false; });
-  } else if (auto input = std::dynamic_pointer_cast<Commands::UI::WaitInput>(command)) {
-    addReached([this, input] { waitTarget = input->nextID; });
-    timeline.AddSegment();
-  } else if (auto choice = std::dynamic_pointer_cast<Commands::UI::Choice>(command)) {
-    addReached([this, choice] { OfferChoice(choice); });
-  } else if (auto popup = std::dynamic_pointer_cast<Commands::UI::Popup>(command)) {
-    SuspendAutoMode();
-    std::string afterPopup = Command::NewId();
-    addReached([this, popup, afterPopup] { ShowPopup(*popup, afterPopup); });
-    timeline.AddSegment();
-    timeline.AddMarker(afterPopup);
-  } else if (auto question = std::dynamic_pointer_cast<Commands::UI::PopupYesNo>(command)) {
-    addReached([this, question] { ShowYesNo(*question); });
-    timeline.AddSegment();
-  } else if (std::dynamic_pointer_cast<Commands::UI::ChapterEnd>(command)) {
-    addReached([this, command] {
-      SetAutoMode(false);
-      if (listener) listener->OnChapterEnd(command->id);
-    });
-    timeline.AddSegment();
-  } else if (auto jump = std::dynamic_pointer_cast<Commands::UI::JumpToChapter>(command)) {
-    addReached([this, jump] {
-      SetAutoMode(false);
-      if (listener) listener->OnJumpToChapter(jump->id, jump->chapterId);
-    });
-    timeline.AddSegment();
-  } else if (std::dynamic_pointer_cast<Commands::UI::EpisodeEnd>(command)) {
-    addReached([this, command] {
-      SetAutoMode(false);
-      if (listener) listener->OnEpisodeEnd(command->id);
-    });
-    timeline.AddSegment();
-  } else {
-    return false;
-  }
-  return true;
+void Content::SetListener(IListener* newListener) {
+  static IListener nobody;
+  listener = newListener ? newListener : &nobody;
 }
 
-void Content::ShowText(const std::shared_ptr<Commands::UI::Text>& text) {
+bool Content::Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) {
+  return uiHost && effects.Apply(timeline, command, resources);
+}
+
+void Content::ShowText(const UI::Text& text) {
   if (!uiHost) return;
   textShown = true;
   currentText = text;
-  shownSpeaker = engine.ReplaceVariables(text->speaker);
-  shownText = engine.ReplaceVariables(text->text);
+  shownSpeaker = engine.ReplaceVariables(text.speaker);
+  shownText = engine.ReplaceVariables(text.text);
   uiHost->SetText(shownSpeaker, shownText);
   textBoxVisible = true;
   uiHost->SetTextBoxVisible(true);
-  autoCountdown = std::max(autoMinDelay, autoDelayPerChar * static_cast<float>(Utf16Length(shownText)));
-  typingBegins = !text->disableTyping && engine.IsPlaying() && typingEnabled;
+  autoMode.Begin(Utf16Length(shownText));
+  typingBegins = !text.disableTyping && engine.IsPlaying() && typingEnabled;
   if (!typingBegins) uiHost->CompleteTyping();
 }
 
-void Content::OfferChoice(const std::shared_ptr<Commands::UI::Choice>& choice) {
-  if (!choice->condition.empty() && !engine.CheckCondition(choice->condition)) return;
-  SuspendAutoMode();
+void Content::OfferChoice(const UI::Choice& choice) {
+  if (!uiHost || (!choice.condition.empty() && !engine.CheckCondition(choice.condition))) return;
+  InterruptAutoMode();
   choicesShown = true;
-  uiHost->AddQuestion(engine.ReplaceVariables(choice->text), choice->purchaseID,
-                      [this, choice] { SelectChoice(*choice); });
+  uiHost->AddQuestion(engine.ReplaceVariables(choice.text), choice.purchaseID,
+                      [this, choice] { SelectChoice(choice); });
 }
 
-void Content::SelectChoice(const Commands::UI::Choice& choice) {
+void Content::SelectChoice(const UI::Choice& choice) {
   if (!engine.IsPlaying() || !choice.nextID || choice.nextID->empty()) return;
-  if (listener && !listener->OnChoice(choice.id, *choice.nextID, choice.purchaseID)) return;
+  if (!listener->OnChoice(choice.id, *choice.nextID, choice.purchaseID)) return;
   ContinueAt(*choice.nextID);
-  ResumeAutoMode();
+  ContinueAutoMode();
 }
 
-void Content::ShowPopup(const Commands::UI::Popup& popup, const std::string& afterPopup) {
+void Content::PlacePopup(CommandTimeline& timeline, const std::shared_ptr<UI::Popup>& popup) {
+  InterruptAutoMode();
+  // Behind all that the pop-up stops.
+  const std::string afterPopup = Command::NewId();
+  timeline.AddEvent(popup->id, popup->startTime, [this, &timeline, popup, afterPopup](float) {
+    if (!timeline.IsPassing()) ShowPopup(*popup, afterPopup);
+  });
+  timeline.AddSegment();
+  timeline.AddMarker(afterPopup);
+}
+
+void Content::ShowPopup(const UI::Popup& popup, const std::string& afterPopup) {
+  if (!uiHost) return;
   ++openPopups;
   uiHost->ShowMessage(popup.title, popup.text, [this, afterPopup] {
     --openPopups;
     ContinueAt(afterPopup);
-    if (!choicesShown) ResumeAutoMode();
+    if (!choicesShown) ContinueAutoMode();
   });
 }
 
-void Content::ShowYesNo(const Commands::UI::PopupYesNo& popup) {
+void Content::ShowYesNo(const UI::PopupYesNo& popup) {
+  if (!uiHost) return;
   ++openPopups;
   auto answer = [this](const Engine::Target& target) {
     return [this, target] {
@@ -146,106 +153,31 @@ void Content::OnStateStart(CommandTimeline&, const CommandList&, IResources&) {
   if (std::exchange(openPopups, 0) > 0) uiHost->CloseDialogs();
 }
 
-// --- The reader
-
-bool Content::OnInput(int, int, int, int) {
-  if (autoMode && stopAutoOnTap) {
-    SetAutoMode(false);
-    return true;
-  }
-  return Advance();
-}
-
-bool Content::IsBlockingInput() {
-  return !held && IsAnswerDue();
-}
-
-bool Content::IsAnswerDue() const {
-  return choicesShown || openPopups > 0 || pendingTarget;
-}
-
-bool Content::Advance() {
-  if (engine.IsPreparing()) return false;
-  if (held) {
-    SetPaused(false);
-    return IsAnswerDue();
-  }
-  if (!engine.IsPlaying() || choicesShown || openPopups > 0) return false;
-  bool moved = engine.FinishSpan();
-  if (uiHost && !uiHost->IsTypingDone()) {
-    uiHost->CompleteTyping();
-    return true;
-  }
-  if (moved) return true;
-  if (!waitTarget) return false;
-  Engine::Target target = std::exchange(waitTarget, std::nullopt);
-  if (listener) listener->OnInput(target);
-  engine.Jump(target);
-  return true;
-}
-
-void Content::PauseIfRunning() {
-  if (engine.IsPlaying()) SetPaused(true);
-}
-
-void Content::SetPaused(bool paused) {
-  engine.SetPaused(paused);
-  if (listener) listener->OnPause(paused);
-  held = paused;
-}
-
-void Content::UpdateModule(CommandTimeline& timeline, float) {
-  typingBegins = false;
-  bool visible = textShown && !held;
-  if (visible != textBoxVisible) {
-    textBoxVisible = visible;
-    if (uiHost) uiHost->SetTextBoxVisible(visible);
-  }
-  if (pendingTarget && engine.IsPlaying()) {
-    engine.Jump(std::exchange(pendingTarget, std::nullopt));
-    return;
-  }
-
-  bool ready = timeline.GetRemaining() < NearEnd && (!uiHost || uiHost->IsTypingDone());
-  if (uiHost && ready != readyIconShown) {
-    readyIconShown = ready;
-    uiHost->SetReadyIcon(ready);
-  }
-  if (autoMode && !engine.IsPaused()) {
-    if (autoCountdown > 0) autoCountdown -= engine.Frame().seconds;
-    if (autoCountdown <= 0 && ready) Advance();
-  }
-  if (held && engine.Frame().backPressed) SetPaused(false);
-}
-
 // --- Auto mode and settings
 
 void Content::SetAutoMode(bool on) {
-  if (on == autoMode) return;
-  autoMode = on;
+  if (on == autoMode.IsOn()) return;
+  autoMode.Set(on);
   if (uiHost) uiHost->SetAutoIcon(on);
 }
 
-void Content::SuspendAutoMode() {
-  if (!autoMode) return;
-  SetAutoMode(false);
-  resumeAutoAfterChoice = !keepAutoOffAfterChoice;
+void Content::InterruptAutoMode() {
+  if (autoMode.Interrupt() && uiHost) uiHost->SetAutoIcon(false);
 }
 
-void Content::ResumeAutoMode() {
-  if (std::exchange(resumeAutoAfterChoice, false) && !keepAutoOffAfterChoice) SetAutoMode(true);
+void Content::ContinueAutoMode() {
+  if (autoMode.Continue() && uiHost) uiHost->SetAutoIcon(true);
 }
 
-void Content::ApplyTextSettings(bool newAutoMode, bool newStopAutoOnTap, bool newKeepAutoOffAfterChoice) {
-  SetAutoMode(newAutoMode);
-  stopAutoOnTap = newStopAutoOnTap;
-  keepAutoOffAfterChoice = newKeepAutoOffAfterChoice;
+void Content::ApplyTextSettings(bool isOn, bool stopAutoOnTap, bool keepAutoOffAfterChoice) {
+  SetAutoMode(isOn);
+  autoMode.stopsOnTap = stopAutoOnTap;
+  autoMode.staysOffAfterChoice = keepAutoOffAfterChoice;
 }
 
 void Content::ApplyPlaybackSettings(const PlaybackSettings& settings) {
   if (uiHost) uiHost->SetBackgroundAlpha(settings.textBackgroundAlpha);
-  autoMinDelay = -2 * settings.autoModeSpeed + 3;
-  autoDelayPerChar = -0.04f * settings.autoModeSpeed + 0.05f;
+  autoMode.SetSpeed(settings.autoModeSpeed);
   typingEnabled = settings.textAnimation;
 }
 

@@ -5,7 +5,9 @@
 #include <optional>
 #include <string>
 
+#include "engine/CommandEffects.h"
 #include "engine/Module.h"
+#include "modules/AutoMode.h"
 #include "story/commands/UI.h"
 
 namespace Plotvane {
@@ -24,16 +26,16 @@ class Content : public Engine::Module,
   class IListener;
   using Action = std::function<void()>;
 
-  explicit Content(Engine& engine) : engine(engine) {}
+  explicit Content(Engine& engine);
 
   /// The screen that shows it all; without one the commands have no effect. Its text box and ready icon are
   /// hidden.
   void SetUiHost(IUiHost* host);
-  /// Who keeps the reader's position; may be none.
-  void SetListener(IListener* newListener) { listener = newListener; }
+  /// Who keeps the reader's position; none hears nothing.
+  void SetListener(IListener* newListener);
 
   void SetAutoMode(bool on);
-  bool IsAutoMode() const { return autoMode; }
+  bool IsAutoMode() const { return autoMode.IsOn(); }
   /// Nothing moves and the text is complete: the story expects something of the reader.
   bool IsAtRest() const { return readyIconShown; }
   /// A tap anywhere leads on.
@@ -46,43 +48,38 @@ class Content : public Engine::Module,
   bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override;
   void OnStateStart(CommandTimeline& timeline, const CommandList& commands, IResources& resources) override;
   void UpdateModule(CommandTimeline& timeline, float seconds) override;
-  std::shared_ptr<Engine::Module> Clone() const override { return std::make_shared<Content>(*this); }
+  std::shared_ptr<Engine::Module> Clone() const override;
 
   int GetDepth() override;
   void RenderTo(const std::shared_ptr<RenderTarget>& target) override;
   void SetVisible(bool visible) override;
 
   void ApplyPlaybackSettings(const PlaybackSettings& settings) override;
-  void ApplyTextSettings(bool newAutoMode, bool newStopAutoOnTap, bool newKeepAutoOffAfterChoice) override;
+  void ApplyTextSettings(bool isOn, bool stopAutoOnTap, bool keepAutoOffAfterChoice) override;
   void OnVariablesChanged(const Engine::Variables& variables) override;
   bool IsBlockingInput() override;
   bool OnInput(int x, int y, int screenWidth, int screenHeight) override;
 
  private:
-  void ShowText(const std::shared_ptr<Commands::UI::Text>& text);
-  void OfferChoice(const std::shared_ptr<Commands::UI::Choice>& choice);
+  void ShowText(const Commands::UI::Text& text);
+  void OfferChoice(const Commands::UI::Choice& choice);
+  void PlacePopup(CommandTimeline& timeline, const std::shared_ptr<Commands::UI::Popup>& popup);
   void SelectChoice(const Commands::UI::Choice& choice);
   void ShowPopup(const Commands::UI::Popup& popup, const std::string& afterPopup);
   void ShowYesNo(const Commands::UI::PopupYesNo& popup);
   /// Jumps there, or does so as soon as the engine plays again.
   void ContinueAt(const std::string& target);
   bool IsAnswerDue() const;
-  void SuspendAutoMode();
-  void ResumeAutoMode();
+  void InterruptAutoMode();
+  void ContinueAutoMode();
   void SetPaused(bool paused);
 
   Engine& engine;
   IUiHost* uiHost = nullptr;
-  IListener* listener = nullptr;
+  IListener* listener;
+  CommandEffects effects;
 
-  bool stopAutoOnTap = true;
-  bool keepAutoOffAfterChoice = true;
-  /// Auto mode shows a text at least this long, and longer by its length in 16-bit units.
-  float autoMinDelay = 2;
-  float autoDelayPerChar = 0.03f;
-  float autoCountdown = 0;
-  bool autoMode = false;
-  bool resumeAutoAfterChoice = false;
+  AutoMode autoMode;
   bool typingEnabled = true;
   /// The text began to type out in this frame: a variable that changes with it must not complete it.
   bool typingBegins = false;
@@ -93,7 +90,8 @@ class Content : public Engine::Module,
   bool readyIconShown = false;
   bool choicesShown = false;
   int openPopups = 0;
-  std::shared_ptr<Commands::UI::Text> currentText;
+  /// As it stands in the story, with variables.
+  std::optional<Commands::UI::Text> currentText;
   std::string shownSpeaker;
   std::string shownText;
 
@@ -129,20 +127,22 @@ class Content::IUiHost {
                               Action onNo) = 0;
 };
 
-/// Hears how far the reader has come.
+/// Hears how far the reader has come. Who listens names only what it needs.
 class Content::IListener {
  public:
   virtual ~IListener() = default;
   /// A wait is passed; the story goes on at `nextCommandId`.
-  virtual void OnInput(const Engine::Target& nextCommandId) = 0;
+  virtual void OnInput(const Engine::Target& /*nextCommandId*/) {}
   /// An option was picked. False refuses it.
-  virtual bool OnChoice(const std::string& commandId, const std::string& nextCommandId,
-                        const std::string& purchaseId) = 0;
-  virtual void OnChapterEnd(const std::string& commandId) = 0;
-  virtual void OnJumpToChapter(const std::string& commandId, const std::string& nextChapterId) = 0;
-  virtual void OnEpisodeEnd(const std::string& commandId) = 0;
+  virtual bool OnChoice(const std::string& /*commandId*/, const std::string& /*nextCommandId*/,
+                        const std::string& /*purchaseId*/) {
+    return true;
+  }
+  virtual void OnChapterEnd(const std::string& /*commandId*/) {}
+  virtual void OnJumpToChapter(const std::string& /*commandId*/, const std::string& /*nextChapterId*/) {}
+  virtual void OnEpisodeEnd(const std::string& /*commandId*/) {}
   /// The text box was hidden to look at the scene, or comes back.
-  virtual void OnPause(bool paused) = 0;
+  virtual void OnPause(bool /*paused*/) {}
 };
 
 }  // namespace Plotvane

@@ -4,13 +4,11 @@
 
 namespace Plotvane {
 
-bool Experimental::Apply(CommandTimeline& timeline, const CommandPtr& command, IResources&) {
-  auto margin = std::dynamic_pointer_cast<Commands::Experimental::TextBoxLeftMargin>(command);
-  if (!margin) return false;
-  timeline.AddEvent(margin->id, margin->startTime, [this, margin](float) {
-    if (moveTextBox) moveTextBox(margin->value);
+Experimental::Experimental() {
+  using Commands::Experimental::TextBoxLeftMargin;
+  effects.On<TextBoxLeftMargin>(CommandEffects::When::Passed, [this](const TextBoxLeftMargin& margin) {
+    if (moveTextBox) moveTextBox(margin.value);
   });
-  return true;
 }
 
 }  // namespace Plotvane

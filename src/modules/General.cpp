@@ -4,30 +4,24 @@
 
 namespace Plotvane {
 
-bool General::Apply(CommandTimeline& timeline, const CommandPtr& command, IResources&) {
-  if (auto jump = std::dynamic_pointer_cast<Commands::Jump>(command)) {
-    timeline.AddEvent(jump->id, jump->startTime, [this, &timeline, jump](float) {
-      if (engine.IsPlaying() && !timeline.IsPassing()) engine.Jump(jump->nextID);
-    });
-    timeline.AddSegment();
-    return true;
-  }
-  if (auto expression = std::dynamic_pointer_cast<Commands::Expression>(command)) {
-    timeline.AddEvent(expression->id, expression->startTime, [this, &timeline, expression](float) {
-      if (engine.IsPlaying() && !timeline.IsSkipping())
-        engine.ExecuteOnce(expression, expression->expression);
-    });
-    return true;
-  }
-  if (auto condition = std::dynamic_pointer_cast<Commands::Condition>(command)) {
-    timeline.AddEvent(condition->id, condition->startTime, [this, &timeline, condition](float) {
-      if (!engine.IsPlaying() || timeline.IsPassing()) return;
-      engine.Jump(engine.CheckCondition(condition->condition) ? condition->nextID : condition->elseID);
-    });
-    timeline.AddSegment();
-    return true;
-  }
-  return false;
+General::General(Engine& engine) {
+  using enum CommandEffects::When;
+  using enum CommandEffects::Then;
+  const auto jump = [&engine](const Engine::Target& target) {
+    if (!engine.IsPaused()) engine.Jump(target);
+  };
+  effects
+      .On<Commands::Jump>(
+          Reached, [=](const Commands::Jump& command) { jump(command.nextID); }, Wait)
+      .On<Commands::Condition>(
+          Reached,
+          [=, &engine](const Commands::Condition& branch) {
+            jump(engine.CheckCondition(branch.condition) ? branch.nextID : branch.elseID);
+          },
+          Wait)
+      .On<Commands::Expression>(Read, [&engine](const Commands::Expression& command) {
+        if (!engine.IsPaused()) engine.ExecuteOnce(command, command.expression);
+      });
 }
 
 }  // namespace Plotvane

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/CommandEffects.h"
 #include "engine/Module.h"
 
 namespace Plotvane {
@@ -7,12 +8,14 @@ namespace Plotvane {
 /// Jumps, expressions and conditions: the flow of a story.
 class General : public Engine::Module {
  public:
-  explicit General(Engine& engine) : engine(engine) {}
+  explicit General(Engine& engine);
 
-  bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override;
+  bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override {
+    return effects.Apply(timeline, command, resources);
+  }
 
  private:
-  Engine& engine;
+  CommandEffects effects;
 };
 
 }  // namespace Plotvane

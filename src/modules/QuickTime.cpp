@@ -7,6 +7,25 @@ namespace Plotvane {
 
 using Commands::QTE::Count, Commands::QTE::Rythm;
 
+QuickTime::QuickTime(Engine& engine, Media& media) : engine(engine), media(media) {
+  using enum CommandEffects::When;
+  using enum CommandEffects::Then;
+  const auto begin = [this](const auto& command, QuickTimeGame game) {
+    currentGame = std::move(game);
+    successTarget = command.nextID;
+    failTarget = command.failID;
+  };
+  effects
+      .On<Count>(
+          Reached, [=](const Count& command) { begin(command, CountGame(command)); }, Wait)
+      .On<Rythm>(
+          Reached,
+          [=](const Rythm& command, const CommandEffects::Moment& moment) {
+            begin(command, RhythmGame(command, moment.resources));
+          },
+          Wait);
+}
+
 void QuickTime::PrepareResources(const CommandList& commands, IResourceRequests& requests) {
   for (const CommandPtr& command : commands) {
     const auto* rhythm = dynamic_cast<const Rythm*>(command.get());
@@ -17,25 +36,8 @@ void QuickTime::PrepareResources(const CommandList& commands, IResourceRequests&
   }
 }
 
-bool QuickTime::Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) {
-  const auto startWith = [&](const auto& known, QuickTimeGame game) {
-    timeline.AddEvent(known->id, known->startTime, [this, &timeline, known, game = std::move(game)](float) {
-      if (timeline.IsPassing()) return;
-      currentGame = game;
-      successTarget = known->nextID;
-      failTarget = known->failID;
-    });
-    timeline.AddSegment();
-    return true;
-  };
-  if (auto count = std::dynamic_pointer_cast<Count>(command)) return startWith(count, CountGame(*count));
-  if (auto rhythm = std::dynamic_pointer_cast<Rythm>(command))
-    return startWith(rhythm, RhythmGame(rhythm, resources));
-  return false;
-}
-
 void QuickTime::OnStateStart(CommandTimeline&, const CommandList&, IResources&) {
-  currentGame = {};
+  currentGame.emplace<std::monostate>();
 }
 
 void QuickTime::UpdateModule(CommandTimeline&, float seconds) {
@@ -49,7 +51,7 @@ void QuickTime::UpdateModule(CommandTimeline&, float seconds) {
       const bool ok = game.Succeeded();
       Log::Info(ok ? "finished! True" : "finished! False");
       const std::optional<std::string> target = ok ? successTarget : failTarget;
-      currentGame = {};
+      currentGame.emplace<std::monostate>();
       if (target) engine.Jump(target);
     }
   };

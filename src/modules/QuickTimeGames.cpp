@@ -21,16 +21,16 @@ void CountGame::Update(float seconds, bool pressed) {
   timeLeft -= seconds;
 }
 
-RhythmGame::RhythmGame(std::shared_ptr<const Commands::QTE::Rythm> newCommand, IResources& resources)
-    : width(PositiveOr(newCommand->width, 600)),
-      height(PositiveOr(newCommand->height, 100)),
-      markX(std::clamp(newCommand->markX, 0.f, width)),
-      background(resources.Get<Texture>({newCommand->bkgImg})),
-      mark(resources.Get<Texture>({newCommand->markImg})),
-      command(std::move(newCommand)),
-      speed(PositiveOr(command->speed, width / UsualCrossing)) {
+RhythmGame::RhythmGame(const Commands::QTE::Rythm& newCommand, IResources& resources)
+    : width(PositiveOr(newCommand.width, 600)),
+      height(PositiveOr(newCommand.height, 100)),
+      markX(std::clamp(newCommand.markX, 0.f, width)),
+      background(resources.Get<Texture>({newCommand.bkgImg})),
+      mark(resources.Get<Texture>({newCommand.markImg})),
+      command(newCommand),
+      speed(PositiveOr(command.speed, width / UsualCrossing)) {
   float x = width + height / 2;
-  for (const std::string& path : command->frames) {
+  for (const std::string& path : command.frames) {
     frames.push_back({resources.Get<Texture>({path}), x});
     x += Spacing * height;
   }
@@ -66,13 +66,13 @@ bool RhythmGame::Succeeded() const {
 const Commands::QTE::Rythm::Color& RhythmGame::ColorOf(const Frame& frame) const {
   switch (frame.outcome) {
     case Outcome::Passed:
-      return command->framePassColor;
+      return command.framePassColor;
     case Outcome::Failed:
-      return command->frameFailColor;
+      return command.frameFailColor;
     case Outcome::Open:
       break;
   }
-  return command->frameColor;
+  return command.frameColor;
 }
 
 }  // namespace Plotvane

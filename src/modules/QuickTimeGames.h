@@ -42,7 +42,7 @@ class RhythmGame {
   };
 
   /// Takes the pictures from the resources that `Request` has asked for.
-  RhythmGame(std::shared_ptr<const Commands::QTE::Rythm> command, IResources& resources);
+  RhythmGame(const Commands::QTE::Rythm& command, IResources& resources);
 
   void Update(float seconds, bool pressed);
   bool IsFinished() const;
@@ -58,7 +58,7 @@ class RhythmGame {
   std::vector<Frame> frames;
 
  private:
-  std::shared_ptr<const Commands::QTE::Rythm> command;
+  Commands::QTE::Rythm command;
   float speed;
 };
 

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "base/Codecs.h"
+#include "platform/files/Journal.h"
 
 namespace Plotvane {
 
@@ -25,6 +26,9 @@ class LocalFileStore {
   /// None when neither the file nor its previous version is intact.
   std::optional<Bytes> Read(const std::string& path) const;
   std::optional<std::string> ReadText(const std::string& path) const;
+
+  /// A file that grows record by record. None for a path that leads out of the store.
+  std::optional<Journal> OpenJournal(const std::string& path) const;
 
   /// The form of a stored file: three 32-bit numbers, the lowest byte first (lengths of the packed and the
   /// plain data, checksum of the plain data), then the packed data.

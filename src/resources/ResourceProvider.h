@@ -40,6 +40,9 @@ class ResourceProvider {
   /// there is no such place; the bytes may be had all the same.
   std::optional<std::string> TryGetPath(const std::string& path);
 
+  /// Another one than before says that the same paths name other files now.
+  virtual std::shared_ptr<const void> Source() const { return nullptr; }
+
   /// Trailing zero characters are dropped; a byte-order mark decides the encoding, else it is UTF-8.
   static std::string DecodeText(ByteView data);
 
@@ -61,6 +64,7 @@ class ResourceProvider {
 class InstalledProvider final : public ResourceProvider {
  public:
   std::shared_ptr<ResourceProvider> provider;
+  std::shared_ptr<const void> Source() const override { return provider; }
 
  protected:
   void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override;

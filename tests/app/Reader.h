@@ -19,25 +19,32 @@ inline Drama::DramaData LoadDrama(ResourceProvider& files, const RecordTypes& ty
   return story.value().drama.value();
 }
 
+/// The way to a story's first words, for those who don't expect it to fail.
+inline Task<> Play(StoryPlayer& player, const Drama::DramaData& drama, SaveData save) {
+  const Result<> played = co_await player.Play(drama, std::move(save));
+  EXPECT_TRUE(played) << played.error().message;
+}
+
 /// A reader who taps on, takes the first answer and remembers every place where the story can be left.
 struct Reader : Content::IUiHost, Content::IListener {
   /// What a save holds, and what was read before it.
   struct Place {
     SaveData save;
-    std::string backlog;
+    /// A copy of the files kept on the device.
+    std::filesystem::path data;
     std::size_t textsBefore;
   };
 
   Reader(ResourceProvider& files, const std::filesystem::path& data, const Drama::DramaData& drama,
          const RecordTypes& types)
-      : store(data), player({files, types, store}), drama(drama) {
+      : data(data), store(data), player({files, types, store}, scheduler), drama(drama) {
     player.content->SetUiHost(this);
     player.content->SetListener(this);
   }
 
   void Read(const SaveData& from) {
     save = from;
-    player.Play(drama, from, [](const std::string& error) { EXPECT_EQ(error, ""); });
+    scheduler.Start(Play(player, drama, from));
     for (int frame = 0; frame < 3000 && !over; ++frame) {
       if (ready && answers.empty()) player.engine.QueueTap();
       if (ready && !answers.empty()) {
@@ -54,8 +61,12 @@ struct Reader : Content::IUiHost, Content::IListener {
   void Remember(const std::optional<std::string>& commandId) {
     save.commandId = commandId;
     save.variables = player.engine.GetVariables();
-    player.backlog->Save(commandId);
-    places.push_back({save, store.ReadText("en/backlog").value_or(""), texts.size()});
+    player.backlog->Mark(commandId);
+    player.backlog->Save();
+    const auto copy = data / ("place" + std::to_string(places.size()));
+    std::filesystem::create_directories(copy);
+    std::filesystem::copy(data / "usrdata", copy / "usrdata", std::filesystem::copy_options::recursive);
+    places.push_back({save, copy, texts.size()});
   }
 
   void SetTextBoxVisible(bool) override {}
@@ -95,11 +106,10 @@ struct Reader : Content::IUiHost, Content::IListener {
     Remember(id);
     over = true;
   }
-  void OnJumpToChapter(const std::string&, const std::string&) override {}
-  void OnEpisodeEnd(const std::string&) override {}
-  void OnPause(bool) override {}
 
+  const std::filesystem::path data;
   LocalFileStore store;
+  Scheduler scheduler;
   StoryPlayer player;
   const Drama::DramaData& drama;
   SaveData save;

@@ -18,12 +18,9 @@ TEST(StoryPlayerTest, ResumedReadingEqualsAnUnbrokenOne) {
   ASSERT_GE(unbroken.places.size(), 8u);
   EXPECT_EQ(unbroken.variables["trust"], "11");
 
-  int number = 0;
   for (const Reader::Place& place : unbroken.places) {
     SCOPED_TRACE("resumed at " + place.save.commandId.value_or("the start"));
-    auto data = folder.path / std::to_string(++number);
-    LocalFileStore(data).WriteText("en/backlog", place.backlog);
-    Reader resumed(files, data, drama, types);
+    Reader resumed(files, place.data, drama, types);
     resumed.Read(place.save);
     EXPECT_EQ(resumed.variables, unbroken.variables);
     EXPECT_EQ(resumed.backlog, unbroken.backlog);

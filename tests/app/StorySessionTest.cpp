@@ -92,23 +92,23 @@ class StorySessionTest : public testing::Test {
   void Open() {
     session.reset();
     saves.reset();
-    theatre.reset();
+    stage.reset();
     std::string error;
-    theatre = Theatre::Open(*window, {files, types, store}, {}, error);
-    ASSERT_TRUE(theatre) << error;
+    stage = Stage::Open(*window, {files, types, store}, {}, error);
+    ASSERT_TRUE(stage) << error;
     settings.emplace(folder.path / "settings");
-    saves.emplace(theatre->player.engine, store, types);
+    saves.emplace(stage->player.engine, store, types);
     saves->Load("", "en");
     story = StorySession::Story::Read(folder.path, types);
     ASSERT_TRUE(story);
     shop.emplace(*settings, story->prices);
-    session.emplace(*theatre, story->drama, *saves, *shop);
+    session.emplace(*stage, story->drama, *saves, *shop);
     session->Resume();
     Wait(1);
   }
   void Wait(float seconds) {
     for (float time = 0; time < seconds; time += 1 / 30.0f) {
-      theatre->Step(1 / 30.0f, input);
+      stage->Step(1 / 30.0f, input);
       session->Step(1 / 30.0f);
       input.pointerPressed = input.pointerReleased = input.backPressed = input.spacePressed = false;
     }
@@ -123,14 +123,15 @@ class StorySessionTest : public testing::Test {
   }
   void TapStory() { Tap({360, 1200}); }
   void TapOn(Ui::Element& element) {
-    theatre->canvas.LayOutNow();
+    stage->canvas.LayOutNow();
     const Rect area = element.Area();
     Tap(element.ToCanvas().Apply({area.x + area.width / 2, area.y + area.height / 2}) *
-        theatre->canvas.PixelsPerUnit());
+        stage->canvas.PixelsPerUnit());
   }
-  void TapOn(const char* name) { TapOn(*theatre->view->Root().Find(name)); }
-  void TapOption(std::size_t index) { TapOn(*theatre->view->Root().Find("choices")->Children().at(index)); }
-  std::string Shown() { return theatre->view->Root().Find<Ui::Text>("text")->GetText(); }
+  void TapOn(const char* name) { TapOn(*stage->view->Root().Find(name)); }
+  void TapOption(std::size_t index) { TapOn(*stage->view->Root().Find("choices")->Children().at(index)); }
+  bool IsShown(const char* name) { return stage->view->Root().Find(name)->IsShown(); }
+  std::string Shown() { return stage->view->Root().Find<Ui::Text>("text")->GetText(); }
 
   TemporaryFolder folder;
   RecordTypes types;
@@ -138,7 +139,7 @@ class StorySessionTest : public testing::Test {
   FileSystemResourceProvider files{folder.path};
   LocalFileStore store{folder.path / "data"};
   Window* const window = Testing::SharedWindow(720, 1280);
-  std::unique_ptr<Theatre> theatre;
+  std::unique_ptr<Stage> stage;
   std::optional<Settings> settings;
   std::optional<LocalSaveStore> saves;
   std::optional<StorySession::Story> story;
@@ -150,64 +151,64 @@ class StorySessionTest : public testing::Test {
 TEST_F(StorySessionTest, AReaderTapsThroughAChapter) {
   EXPECT_EQ(Shown(), "Hello, 1");
   TapStory();
-  EXPECT_FALSE(theatre->presenter->IsTypingDone());
+  EXPECT_FALSE(stage->presenter->IsTypingDone());
   input.spacePressed = true;
   Wait(0.1f);
-  EXPECT_TRUE(theatre->presenter->IsTypingDone())
+  EXPECT_TRUE(stage->presenter->IsTypingDone())
       << "the space key is a tap, and the first one completes the line";
   EXPECT_EQ(Shown(), std::string(300, 'x'));
 
   TapOn("close");
-  EXPECT_FALSE(theatre->IsTextBoxVisible());
+  EXPECT_FALSE(IsShown("textBox"));
   TapStory();
-  EXPECT_TRUE(theatre->IsTextBoxVisible());
+  EXPECT_TRUE(IsShown("textBox"));
   EXPECT_EQ(Shown(), std::string(300, 'x')) << "that tap only brings the text back";
 
   TapOn("openBacklog");
-  EXPECT_TRUE(theatre->IsBacklogVisible());
+  EXPECT_TRUE(stage->presenter->IsBacklogVisible());
   input.backPressed = true;
   Wait(0.1f);
-  EXPECT_FALSE(theatre->IsBacklogVisible());
+  EXPECT_FALSE(stage->presenter->IsBacklogVisible());
 
   TapOn("autoOff");
   Wait(12);
   EXPECT_EQ(Shown(), "Choose") << "auto mode read on";
   TapStory();
-  EXPECT_TRUE(theatre->AreChoicesVisible()) << "a choice wants an answer";
+  EXPECT_TRUE(IsShown("questions")) << "a choice wants an answer";
 
   TapOption(2);
-  EXPECT_TRUE(theatre->view->Modal().HasOpen()) << "40 rubies are more than there are";
+  EXPECT_TRUE(stage->view->Modal().HasOpen()) << "40 rubies are more than there are";
   TapOn("ok");
   TapOption(1);
   input.backPressed = true;
   Wait(0.3f);
-  EXPECT_EQ(theatre->player.engine.StateID(), "choose") << "refused";
+  EXPECT_EQ(stage->player.engine.StateID(), "choose") << "refused";
   TapOption(1);
   TapOn("confirm");
-  EXPECT_EQ(theatre->player.engine.StateID(), "cheap");
+  EXPECT_EQ(stage->player.engine.StateID(), "cheap");
   EXPECT_EQ(settings->GetInt("rubies"), 18);
 
   TapOn("ok");
   TapOn("confirm");
-  EXPECT_EQ(theatre->player.engine.StateID(), "end");
+  EXPECT_EQ(stage->player.engine.StateID(), "end");
   TapOn("continue");
   Wait(1);
   EXPECT_EQ(Shown(), "Chapter two, 1");
-  EXPECT_EQ(theatre->view->Root().Find("textBox")->motion.offset.x, 40);
+  EXPECT_EQ(stage->view->Root().Find("textBox")->motion.offset.x, 40);
 }
 
 TEST_F(StorySessionTest, AChapterThatCantBeReadIsTriedAgain) {
   const Bytes whole = Files::Read(folder.path / "one.dat").value();
   ASSERT_FALSE(Files::Write(folder.path / "one.dat", AsBytes("damaged")));
   session->StartAnew();
-  EXPECT_TRUE(theatre->view->Modal().HasOpen());
+  EXPECT_TRUE(stage->view->Modal().HasOpen());
   Wait(0.5f);
   TapOn("ok");
-  EXPECT_TRUE(theatre->view->Modal().HasOpen()) << "still damaged";
+  EXPECT_TRUE(stage->view->Modal().HasOpen()) << "still damaged";
   ASSERT_FALSE(Files::Write(folder.path / "one.dat", whole));
   TapOn("ok");
   Wait(1);
-  EXPECT_FALSE(theatre->view->Modal().HasOpen());
+  EXPECT_FALSE(stage->view->Modal().HasOpen());
   EXPECT_EQ(Shown(), "Hello, 1");
 }
 
@@ -216,7 +217,7 @@ TEST_F(StorySessionTest, ReadingGoesOnWhereItStopped) {
   Open();
   Wait(3);
   EXPECT_EQ(Shown(), std::string(300, 'x'));
-  EXPECT_EQ(theatre->player.engine.GetVariables()["visits"], "1") << "the state does not count twice";
+  EXPECT_EQ(stage->player.engine.GetVariables()["visits"], "1") << "the state does not count twice";
   TapStory();
   TapOption(0);
   EXPECT_EQ(Shown(), "It was free");

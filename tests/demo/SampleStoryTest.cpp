@@ -13,11 +13,12 @@
 #include "app/StorySession.h"
 #include "base/Utf.h"
 #include "nodes/SceneNodes.h"
+#include "platform/text/JapaneseTextWrap.h"
+#include "platform/text/RichText.h"
 #include "resources/FileSystemResourceProvider.h"
 #include "resources/LocalFileStore.h"
 #include "story/Commands.h"
 #include "story/DramaLoader.h"
-#include "story/RichText.h"
 #include "story/StoryRecords.h"
 
 namespace Plotvane {
@@ -67,7 +68,7 @@ struct Crossroads : Engine::Module {
 class Explorer : public Content::IUiHost, public Content::IListener {
  public:
   explicit Explorer(const std::string& language)
-      : files(fs::path(STORY) / language), store(folder.path), player({files, types, store}) {
+      : files(fs::path(STORY) / language), store(folder.path), player({files, types, store}, scheduler) {
     RegisterStoryRecords(types);
     RegisterNodeDescriptions(types);
     drama = StorySession::Story::Read(fs::path(STORY) / language, types).value().drama;
@@ -76,6 +77,7 @@ class Explorer : public Content::IUiHost, public Content::IListener {
     player.content->SetListener(this);
     player.onSceneLayout = [this](const Drama::Scene2DData& layout) {
       for (const auto& description : layout.descriptions) described.insert(description->id);
+      return nullptr;
     };
   }
 
@@ -110,8 +112,7 @@ class Explorer : public Content::IUiHost, public Content::IListener {
 
   void ReadChapter(const std::string& episode, const Drama::DramaData::Chapter& chapter,
                    const std::set<Variables>& starts) {
-    player.Play(drama, {.episodeId = episode, .chapterId = chapter.id},
-                [](const std::string& error) { ASSERT_EQ(error, ""); });
+    scheduler.Start(Begin({.episodeId = episode, .chapterId = chapter.id}));
     std::optional<Chapter> source;
     files.LendData(chapter.path,
                    [&](std::optional<ByteView> file) { source = DramaLoader(types).LoadChapter(file); });
@@ -130,6 +131,11 @@ class Explorer : public Content::IUiHost, public Content::IListener {
     }
     for (const auto& state : source->states)
       EXPECT_TRUE(crossroads->reached.contains(state.id)) << "No way leads to " << state.id;
+  }
+
+  Task<> Begin(SaveData save) {
+    const Result<> played = co_await player.Play(drama, save);
+    EXPECT_TRUE(played) << played.error().message;
   }
 
   /// Taps on until the story asks something or ends.
@@ -178,20 +184,18 @@ class Explorer : public Content::IUiHost, public Content::IListener {
   void ClearQuestions() override {}
   void CloseDialogs() override {}
 
-  void OnInput(const Engine::Target&) override {}
   bool OnChoice(const std::string&, const std::string&, const std::string&) override { return false; }
   void OnChapterEnd(const std::string&) override { End(); }
   void OnJumpToChapter(const std::string&, const std::string& next) override {
     nextChapters.insert(next);
     End();
   }
-  void OnEpisodeEnd(const std::string&) override {}
-  void OnPause(bool) override {}
 
   RecordTypes types;
   FileSystemResourceProvider files;
   TemporaryFolder folder;
   LocalFileStore store;
+  Scheduler scheduler;
   StoryPlayer player;
   const std::shared_ptr<Crossroads> crossroads = std::make_shared<Crossroads>(player.engine);
 

@@ -107,6 +107,35 @@ TEST_F(EngineTest, PlaysAStateOnceItsResourcesAreThere) {
   EXPECT_THAT(witness->Seen(), ElementsAre("b"));
 }
 
+TEST_F(EngineTest, GoesOnWhenNobodyHolds) {
+  Play({State("one", {Make("a", 0), Make("b", 1), Make("c", 2)}), State("two", {Make("d", 0)})});
+  engine.Load({});
+  for (int i = 0; i < 2; ++i) Frame();
+  witness->Seen();
+  Engine::Hold menu = engine.HoldClock(), backlog = engine.HoldClock();
+  menu.reset();
+  for (int i = 0; i < 3; ++i) Frame();
+  EXPECT_THAT(witness->Seen(), IsEmpty());
+  engine.SetPaused(true);
+  backlog.reset();
+  Frame();
+  EXPECT_THAT(witness->Seen(), IsEmpty()) << "the story's own pause is another matter";
+  engine.SetPaused(false);
+  Frame();
+  EXPECT_THAT(witness->Seen(), ElementsAre("b"));
+
+  // What happens at the start of a state happens before the reader's eyes.
+  witness->needsFile = true;
+  engine.Jump("two");
+  menu = engine.HoldClock();
+  witness->arrive();
+  Frame();
+  EXPECT_THAT(witness->Seen(), IsEmpty());
+  menu.reset();
+  Frame();
+  EXPECT_THAT(witness->Seen(), ElementsAre("start", "start", "d"));
+}
+
 TEST_F(EngineTest, ResetAbandonsAStateThatStillLoads) {
   Play({State("one", {Make("a", 0)})});
   witness->needsFile = true;
@@ -170,7 +199,7 @@ TEST_F(EngineTest, TellsOfChangedVariablesOnce) {
   engine.GetVariables();
   Frame();
   EXPECT_THAT(witness->Seen(), IsEmpty());
-  auto command = std::make_shared<Commands::Expression>();
+  const Commands::Expression command;
   engine.ExecuteOnce(command, "n++");
   engine.ExecuteOnce(command, "n++");
   Frame();
@@ -215,10 +244,12 @@ TEST_F(EngineTest, KeepsOneModuleOfAKindInOrder) {
   EXPECT_THAT(engine.GetModules(), ElementsAre(other, witness));
   engine.RegisterModule(newer, true);
   EXPECT_THAT(engine.GetModules(), ElementsAre(other, newer));
-  engine.SetActive(false);
+  Engine::Hold off = engine.HoldEverything();
+  Frame();
   engine.UnregisterModule(*other);
   EXPECT_THAT(engine.GetModules(), ElementsAre(other, newer));
-  engine.SetActive(true);
+  off.reset();
+  Frame();
   engine.UnregisterModule(*other);
   EXPECT_THAT(engine.GetModules(), ElementsAre(newer));
 }

@@ -236,10 +236,10 @@ TEST_F(AudioTest, VolumePauseAndReset) {
   ExpectLevel(Voice, 6, Now(), 1);  // two of them
   audio->ApplyPlaybackSettings({.mainVolume = 1.5f});
   EXPECT_EQ(heard, 1.5f);
-  engine.SetActive(false);
+  Engine::Hold off = engine.HoldEverything();
   Play(1);
   ExpectLevel(Voice, Now() - 20, Now(), 0);
-  engine.SetActive(true);
+  off.reset();
   Play(0.1);
   ExpectLevel(Song, Now() - 2, Now(), 1);
   ExpectLevel(Voice, Now() - 2, Now(), 2);

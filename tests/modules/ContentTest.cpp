@@ -1,7 +1,6 @@
-#include <filesystem>
-
 #include <gmock/gmock.h>
 
+#include "TemporaryFolder.h"
 #include "modules/BacklogRecorder.h"
 #include "modules/Content.h"
 #include "modules/Experimental.h"
@@ -255,6 +254,42 @@ TEST_F(ContentTest, JumpOverACommandLeavesItAlone) {
   EXPECT_THAT(listener.Heard(), IsEmpty());
 }
 
+TEST_F(ContentTest, WhatStandsBehindAJumpIsTheSameForThoseWhoTapAndThoseWhoWait) {
+  struct Case {
+    const char *target, *late, *text;
+  };
+  for (const Case& c : {Case{"two", "", "Mira: There"}, Case{"here", "1", "Mira: Here"}}) {
+    const auto jump = [&](auto& command) { command.nextID = c.target; };
+    const auto late = [](auto& text) { text.text = "Late"; };
+    for (const bool taps : {false, true}) {
+      SCOPED_TRACE(std::string(c.target) + (taps ? " tapped" : " waited"));
+      Play({Assign("late", 2, "late = 1"), Make<UI::Text>("text", 2, late), Make<Jump>("jump", 1, jump),
+            Line("here", 2, "Here")},
+           {Line("there", 0, "There")});
+      if (taps) Tap();
+      Frames(2);
+      EXPECT_EQ(engine.GetVariables()["late"], c.late);
+      EXPECT_EQ(screen.text, c.text);
+    }
+  }
+}
+
+TEST_F(ContentTest, ABranchThatIsNotTakenIsNeitherShownNorLogged) {
+  const TemporaryFolder folder;
+  LocalFileStore store(folder.path);
+  const auto backlog = std::make_shared<BacklogRecorder>(engine, store);
+  engine.RegisterModule(backlog, true);
+  backlog->Load("en/backlog", {});
+  const auto branch = [](auto& command) {
+    command.condition = "n == 1", command.nextID = "left", command.elseID = "right";
+  };
+  Play({Line("a", 0, "Before"), Make<Condition>("branch", 1, branch), Line("left", 1, "Left"),
+        Make<UI::WaitInput>("right", 1)});
+  for (int i = 0; i < 3; ++i) Tap();
+  EXPECT_EQ(screen.text, "Mira: Before");
+  EXPECT_EQ(backlog->GetText(), "Mira: Before\n");
+}
+
 TEST_F(ContentTest, MovesTheTextBox) {
   auto experimental = std::make_shared<Plotvane::Experimental>();
   engine.RegisterModule(experimental);
@@ -265,12 +300,12 @@ TEST_F(ContentTest, MovesTheTextBox) {
   EXPECT_EQ(position, 40);
 }
 
-TEST_F(ContentTest, BacklogKeepsTheLinesOfStatesLeft) {
-  auto folder = std::filesystem::temp_directory_path() / Command::NewId();
-  LocalFileStore store(folder);
+TEST_F(ContentTest, BacklogKeepsWhatWasReadBeforeAPosition) {
+  const TemporaryFolder folder;
+  LocalFileStore store(folder.path);
   auto backlog = std::make_shared<BacklogRecorder>(engine, store);
   engine.RegisterModule(backlog, true);
-  backlog->Load("en/backlog");
+  backlog->Load("en/backlog", {});
   auto next = [](auto& wait) { wait.nextID = "b"; };
   auto again = [](auto& text) { text.text = "again", text.disableTyping = true; };
   Play({Assign("n", 0, "n = 1"), Line("a", 0, "Hello <variable n/>"), Make<UI::Text>("t1", 0, again),
@@ -279,17 +314,17 @@ TEST_F(ContentTest, BacklogKeepsTheLinesOfStatesLeft) {
   for (int i = 0; i < 10 && engine.StateID() == "one"; ++i) Tap();
   EXPECT_EQ(backlog->GetText(), "Mira: Hello 1\nagain\nMira: Bye\nMira: There\n");
 
-  // Lines that will be replayed are left out.
-  BacklogRecorder later(engine, store);
-  for (const Engine::Target& position : {Engine::Target("c"), Engine::Target("two"), Engine::Target()}) {
-    backlog->Save(position);
-    later.Load("en/backlog");
-    EXPECT_EQ(later.GetText(), "Mira: Hello 1\nagain\nMira: Bye\n");
+  // The place that is gone on from says what had been read there.
+  backlog->Mark("c");
+  EXPECT_TRUE(store.ReadText("en/backlog").value_or("").empty()) << "a mark costs nothing until it is saved";
+  backlog->Save();
+  engine.GetVariables()["n"] = "2";
+  const std::string read = backlog->GetText();
+  for (int i = 0; i < 3; ++i) {
+    BacklogRecorder later(engine, store);
+    later.Load("en/backlog", "c");
+    EXPECT_EQ(later.GetText(), read);
   }
-  backlog->Save("one");
-  later.Load("en/backlog");
-  EXPECT_EQ(later.GetText(), backlog->GetText());
-  std::filesystem::remove_all(folder);
 }
 
 }  // namespace

@@ -137,9 +137,11 @@ TEST_F(SceneNodesTest, TapsReachWhatCanBeSeen) {
   FinishLoading();
   ExpectPixels({{60, 50, Blue}});
   EXPECT_FALSE(scene->FirstClickable(Width, Height));
-  engine.SetActive(false);
+  Engine::Hold off = engine.HoldEverything();
+  engine.StepFrame({});
   ExpectPixels({{60, 50, Black}});
-  engine.SetActive(true);
+  off.reset();
+  engine.StepFrame({});
   ExpectPixels({{60, 50, Blue}});
 }
 

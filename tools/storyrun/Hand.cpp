@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "PlaceToTap.h"
+
 using namespace Plotvane;
 
 namespace {
@@ -53,8 +55,8 @@ void Hand::Follow(double time) {
 
 void Hand::ReadOn(double time) {
   // At the very end of its time a story rests for one frame although it goes on by itself.
-  const bool wasAtRest = std::exchange(atRest, theatre.player.content->IsAtRest());
+  const bool wasAtRest = std::exchange(atRest, stage.player.content->IsAtRest());
   if (!atRest || !wasAtRest || time - lastTap < TapPause) return;
   lastTap = time;
-  Tap(theatre.PlaceToTap());
+  Tap(PlaceToTap(stage));
 }

@@ -5,13 +5,13 @@
 #include <vector>
 
 #include "Script.h"
-#include "app/Theatre.h"
+#include "app/Stage.h"
 
 /// The reader's hand: what it does in each frame, by a script or by itself.
 class Hand {
  public:
   /// Without a script it taps whenever the story waits, and takes the first answer offered.
-  Hand(Plotvane::Theatre& theatre, const std::optional<Script>& script) : theatre(theatre), script(script) {}
+  Hand(Plotvane::Stage& stage, const std::optional<Script>& script) : stage(stage), script(script) {}
 
   /// `time` is the second of played time.
   Plotvane::Input Act(double time);
@@ -25,7 +25,7 @@ class Hand {
   void ReadOn(double time);
   void Tap(Plotvane::Vec2 pixel);
 
-  Plotvane::Theatre& theatre;
+  Plotvane::Stage& stage;
   const std::optional<Script>& script;
   Plotvane::Input input;
   std::size_t next = 0;

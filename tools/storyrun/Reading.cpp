@@ -47,24 +47,26 @@ std::optional<Engine::Variables> VariablesAt(ResourceProvider& files, const Reco
 }
 
 /// One evening at the theatre.
-class Evening : public FrameListener {
+class Evening : public FrameListener, public GameUIPresenter::IListener {
  public:
-  Evening(Window& window, Theatre& theatre, const Options& options, const std::optional<Script>& script,
-          std::ostream& out)
+  Evening(Window& window, Stage& stage, const Options& options, const std::optional<Script>& script,
+          std::map<std::string, int> prices, std::ostream& out)
       : loop(window, {.fixedSeconds = options.window ? std::nullopt : std::optional(FrameSeconds)}),
         window(window),
-        theatre(theatre),
+        stage(stage),
         options(options),
-        lines(std::make_shared<StoryLines>(theatre.player.engine, out)),
-        hand(theatre, script),
+        prices(std::move(prices)),
+        lines(std::make_shared<StoryLines>(stage.player.engine, out)),
+        hand(stage, script),
         isPlayer(options.window && !script) {
-    theatre.player.engine.RegisterModule(lines, false, -1);
-    theatre.player.content->SetListener(lines.get());
+    stage.player.engine.RegisterModule(lines, false, -1);
+    stage.player.content->SetListener(lines.get());
+    stage.presenter->SetListener(this);
   }
 
   /// Returns why the story did not come to an end.
   std::string Play(const Drama::DramaData& drama, const SaveData& save) {
-    theatre.player.Play(drama, save, [this](const std::string& result) { error = result; });
+    stage.scheduler.Start(Begin(drama, save));
     if (error.empty()) loop.Run(*this);
     if (!error.empty()) return error;
     StoryLines::Words last = lines->End().empty() ? StoryLines::Words{"script"} : lines->End();
@@ -74,17 +76,17 @@ class Evening : public FrameListener {
   }
 
   void OnFrame(float seconds) override {
-    Engine& engine = theatre.player.engine;
+    Engine& engine = stage.player.engine;
     if (engine.IsPreparing() && !options.window) {
       // The files come in their own time, which is not the story's.
-      theatre.Step(0, {});
+      stage.Step(0, {});
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
       return;
     }
     int count = lines->Count();
-    theatre.Step(seconds, isPlayer ? window.CurrentInput() : hand.Act(time));
+    stage.Step(seconds, isPlayer ? window.CurrentInput() : hand.Act(time));
     auto shots = hand.TakeShots();
-    if (options.window || !shots.empty()) theatre.Draw();
+    if (options.window || !shots.empty()) stage.Draw();
     for (const std::string& name : shots) Save(name);
 
     time += seconds;
@@ -95,7 +97,19 @@ class Evening : public FrameListener {
     if (hand.HasLeft() || !lines->End().empty() || !error.empty()) loop.Stop();
   }
 
+  int GetPremiumPrice(const std::string& id) override { return prices.contains(id) ? prices.at(id) : 0; }
+  void BuyPremium(const std::string& id, std::function<void()> onBought) override {
+    prices.erase(id);
+    onBought();
+  }
+  std::string GetBacklogText() override { return stage.player.backlog->GetText(); }
+
  private:
+  Task<> Begin(const Drama::DramaData& drama, SaveData save) {
+    const Result<> played = co_await stage.player.Play(drama, save);
+    if (!played) error = played.error().message;
+  }
+
   void Save(const std::string& name) {
     Image picture = window.GetGraphics().ReadPixels(*window.Screen());
     std::string problem = SavePng(picture, (options.out / (name + ".png")).string());
@@ -104,8 +118,10 @@ class Evening : public FrameListener {
 
   FrameLoop loop;
   Window& window;
-  Theatre& theatre;
+  Stage& stage;
   const Options& options;
+  /// Of what is still to be bought.
+  std::map<std::string, int> prices;
   std::shared_ptr<StoryLines> lines;
   Hand hand;
   /// Someone sits in front of the window.
@@ -152,20 +168,12 @@ std::string Read(const Options& options, const std::optional<Script>& script, st
   // Nothing is saved, so nothing is kept there.
   LocalFileStore store(std::filesystem::temp_directory_path() / "storyrun");
   std::string language = drama.lang.empty() ? "en" : drama.lang;
-  auto theatre = Theatre::Open(
+  auto stage = Stage::Open(
       *window, {files, types, store},
       {.language = language, .audible = options.window, .record = options.sound.has_value()}, error);
-  if (!theatre) return error;
+  if (!stage) return error;
 
-  theatre->premiumPrice = [&](const std::string& id) {
-    return story->prices.contains(id) ? story->prices[id] : 0;
-  };
-  theatre->buyPremium = [&](const std::string& id, const std::function<void()>& onBought) {
-    story->prices.erase(id);
-    onBought();
-  };
-  error = Evening(*window, *theatre, options, script, out).Play(drama, save);
-  if (options.sound && !theatre->recorder.Save(*options.sound))
-    return "can't write " + options.sound->string();
+  error = Evening(*window, *stage, options, script, story->prices, out).Play(drama, save);
+  if (options.sound && !stage->recorder.Save(*options.sound)) return "can't write " + options.sound->string();
   return error.empty() ? "" : chapter.path + ": " + error;
 }

@@ -32,12 +32,9 @@ class StoryLines : public Plotvane::Engine::Module,
   void UpdateModule(Plotvane::CommandTimeline& timeline, float seconds) override;
   void OnVariablesChanged(const Plotvane::Engine::Variables& variables) override;
 
-  void OnInput(const Plotvane::Engine::Target&) override {}
-  bool OnChoice(const std::string&, const std::string&, const std::string&) override { return true; }
   void OnChapterEnd(const std::string&) override { end = {"chapter"}; }
   void OnJumpToChapter(const std::string&, const std::string& next) override { end = {"jump", next}; }
   void OnEpisodeEnd(const std::string&) override { end = {"episode"}; }
-  void OnPause(bool) override {}
 
  private:
   using TextPtr = std::shared_ptr<Plotvane::Commands::UI::Text>;

@@ -3,12 +3,12 @@
 #include <cstdlib>
 #include <iostream>
 
+#include "WidgetPage.h"
 #include "base/Assets.h"
 #include "platform/text/DefaultFont.h"
 #include "platform/ui/Canvas.h"
 #include "platform/window/FrameLoop.h"
 #include "platform/window/Window.h"
-#include "ui/widgetpage/WidgetPage.h"
 
 namespace {
 

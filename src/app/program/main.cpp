@@ -60,21 +60,20 @@ struct Connection {
 
 class Program : public FrameListener {
  public:
-  Program(Window& window, Theatre& theatre, LocalSaveStore& saves, const Drama::DramaData& drama,
-          bool startsAnew)
-      : window(window), theatre(theatre), saves(saves), drama(drama), startsAnew(startsAnew) {}
+  Program(Window& window, Stage& stage, LocalSaveStore& saves, const Drama::DramaData& drama, bool startsAnew)
+      : window(window), stage(stage), saves(saves), drama(drama), startsAnew(startsAnew) {}
 
   void Begin(Shop& shop, std::function<void(const SaveData&)> onProgress = {}) {
-    session.emplace(theatre, drama, saves, shop);
+    session.emplace(stage, drama, saves, shop);
     session->onProgress = std::move(onProgress);
     startsAnew ? session->StartAnew() : session->Resume();
   }
   /// Reads without the server when it can't be had.
   void Begin(ServerAccount& account, const std::string& language, Shop& otherwise) {
-    theatre.view->SetBusy(true);
+    stage.view->SetBusy(true);
     const auto& save = saves.GetSaveData();
     account.SignIn(language, save ? save->episodeId : std::nullopt, [&](const std::string& error) {
-      theatre.view->SetBusy(false);
+      stage.view->SetBusy(false);
       if (!error.empty()) {
         Log::Warning("Reading without the server: " + error);
         return Begin(otherwise);
@@ -85,15 +84,15 @@ class Program : public FrameListener {
   }
 
   void OnFrame(float seconds) override {
-    theatre.Step(seconds, window.CurrentInput());
+    stage.Step(seconds, window.CurrentInput());
     if (session) session->Step(seconds);
-    theatre.Draw();
+    stage.Draw();
   }
-  void OnPause(bool paused) override { theatre.SetPaused(paused); }
+  void OnPause(bool paused) override { stage.SetPaused(paused); }
 
  private:
   Window& window;
-  Theatre& theatre;
+  Stage& stage;
   LocalSaveStore& saves;
   const Drama::DramaData& drama;
   const bool startsAnew;
@@ -124,20 +123,20 @@ std::string Read(const Wishes& wishes) {
   if (!window) return problem;
   FileSystemResourceProvider files(folder);
   LocalFileStore store(folders.data);
-  const auto theatre =
-      Theatre::Open(*window, {files, types, store},
-                    {.language = wishes.language, .audible = true, .cacheFolder = folders.cache}, problem);
-  if (!theatre) return problem;
+  const auto stage =
+      Stage::Open(*window, {files, types, store},
+                  {.language = wishes.language, .audible = true, .cacheFolder = folders.cache}, problem);
+  if (!stage) return problem;
 
   Settings settings(folders.data / "settings");
-  LocalSaveStore saves(theatre->player.engine, store, types);
+  LocalSaveStore saves(stage->player.engine, store, types);
   saves.Load("", wishes.language);
   LocalShop localShop(settings, story->prices);
   std::optional<Connection> connection;
   const auto server = wishes.server.empty() ? std::nullopt : ApiSettings::Load(wishes.server);
-  if (server) connection.emplace(theatre->scheduler, *server, settings, story->drama);
+  if (server) connection.emplace(stage->scheduler, *server, settings, story->drama);
 
-  Program reading(*window, *theatre, saves, story->drama, wishes.startsAnew);
+  Program reading(*window, *stage, saves, story->drama, wishes.startsAnew);
   if (connection) {
     reading.Begin(connection->account, wishes.language, localShop);
   } else {

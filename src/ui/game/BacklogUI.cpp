@@ -97,7 +97,7 @@ std::vector<std::string> BacklogUI::WrapLines(std::string_view utf8, int width) 
       while (space > at && !IsSpace(text[space])) --space;
       if (space > at)
         end = space;
-      else if ((text[end] & 0xFC00) == 0xDC00 && end > at + 1)
+      else if (SplitsPair(text, end) && end > at + 1)
         --end;  // never inside a character
     }
     std::size_t last = end;

@@ -1,6 +1,6 @@
 #include "ui/game/GameModalUI.h"
 
-#include "story/RichText.h"
+#include "platform/text/JapaneseTextWrap.h"
 #include "ui/game/NonBreakingText.h"
 
 namespace Plotvane {

@@ -4,9 +4,9 @@
 #include <optional>
 #include <string>
 
+#include "platform/text/RichText.h"
 #include "platform/ui/Layout.h"
 #include "platform/ui/Text.h"
-#include "story/RichText.h"
 
 namespace Plotvane {
 

@@ -2,30 +2,46 @@
 
 namespace Plotvane {
 
-GameUIPresenter::GameUIPresenter(GameUIView& view, IListener& listener) : view(view), listener(listener) {
+GameUIPresenter::GameUIPresenter(GameUIView& view, Engine& engine, Content& content)
+    : view(view), engine(engine) {
+  SetListener(nullptr);
   view.onBacklogButton = [this] { ShowBacklog(); };
-  view.Backlog().onHidden = [this] { this->listener.OnBacklogVisible(false); };
-  view.TextBox().onAutoButton = [this](bool on) { this->listener.OnAutoButton(on); };
-  view.TextBox().onCloseButton = [this] { this->listener.OnCloseButton(); };
+  view.Backlog().onHidden = [this] {
+    backlogHold.reset();
+    listener->OnBacklogVisible(false);
+  };
+  view.TextBox().onAutoButton = [&engine](bool on) { engine.ApplyTextSettings(on, true, true); };
+  view.TextBox().onCloseButton = [&content] { content.PauseIfRunning(); };
+  content.SetUiHost(this);
+}
+
+void GameUIPresenter::SetListener(IListener* newListener) {
+  static IListener nobody;
+  listener = newListener ? newListener : &nobody;
 }
 
 void GameUIPresenter::ShowBacklog() {
-  const std::string text = listener.GetBacklogText();
-  if (text.find_first_not_of(" \t\r\n") == text.npos) return listener.OnBacklogVisible(false);
+  const std::string text = listener->GetBacklogText();
+  if (text.find_first_not_of(" \t\r\n") == text.npos) return listener->OnBacklogVisible(false);
+  backlogHold = engine.HoldClock();
   view.Backlog().SetVisible(true);
   view.Backlog().UpdateContent(text);
-  listener.OnBacklogVisible(true);
+  listener->OnBacklogVisible(true);
 }
 
-bool GameUIPresenter::CloseTopmost() {
-  if (!view.Backlog().IsVisible()) return view.Modal().TryCloseTopmost();
-  HideBacklog();
-  return true;
+bool GameUIPresenter::OnBack() {
+  if (IsBacklogVisible()) {
+    HideBacklog();
+    return true;
+  }
+  if (view.Modal().TryCloseTopmost()) return true;
+  engine.ApplyTextSettings(false, true, true);
+  return false;
 }
 
 void GameUIPresenter::SetTextBoxVisible(bool visible) {
   view.TextBox().SetVisible(visible);
-  listener.OnTextBoxVisible(visible);
+  listener->OnTextBoxVisible(visible);
 }
 
 void GameUIPresenter::SetText(const std::string& speaker, const std::string& text) {
@@ -42,28 +58,28 @@ void GameUIPresenter::ClearQuestions() {
   ++choiceRound;
   view.Questions().Clear();
   ShowReadyIcon();
-  listener.OnChoicesVisible(false);
+  listener->OnChoicesVisible(false);
 }
 
 void GameUIPresenter::AddQuestion(const std::string& text, const std::string& purchaseID, Action onChoice) {
   view.Questions().SetVisible(true);
   ShowReadyIcon();
-  listener.OnChoicesVisible(true);
+  listener->OnChoicesVisible(true);
   view.Questions().AddChoice(
-      text, listener.GetPremiumPrice(purchaseID),
+      text, listener->GetPremiumPrice(purchaseID),
       [this, purchaseID, onChoice = std::move(onChoice)] { ProcessQuestion(purchaseID, onChoice); });
 }
 
 void GameUIPresenter::ProcessQuestion(const std::string& purchaseID, const Action& onChoice) {
-  if (listener.GetPremiumPrice(purchaseID) < 1) {
+  if (listener->GetPremiumPrice(purchaseID) < 1) {
     // Taking the answer clears the choices, and the button that holds this action with them.
     const Action taken = onChoice;
     taken();
     return;
   }
-  listener.BuyPremium(purchaseID, [this, purchaseID, onChoice, round = choiceRound] {
+  listener->BuyPremium(purchaseID, [this, purchaseID, onChoice, round = choiceRound] {
     // One purchase a tap: when the price is still due, the player decides again.
-    if (round == choiceRound && listener.GetPremiumPrice(purchaseID) < 1) onChoice();
+    if (round == choiceRound && listener->GetPremiumPrice(purchaseID) < 1) onChoice();
   });
 }
 

@@ -10,30 +10,34 @@ class GameUIPresenter : public Content::IUiHost, public Engine::View {
  public:
   using Action = std::function<void()>;
 
+  /// What the screen has to ask, and what it reports. Who listens names only what it needs.
   class IListener {
    public:
     virtual ~IListener() = default;
     /// Rubies still to be paid for an option; below 1 it can be taken.
-    virtual int GetPremiumPrice(const std::string& purchaseId) = 0;
+    virtual int GetPremiumPrice(const std::string& /*purchaseId*/) { return 0; }
     /// Runs `onBought` when the purchase has succeeded, and never otherwise.
-    virtual void BuyPremium(const std::string& purchaseId, Action onBought) = 0;
-    virtual std::string GetBacklogText() = 0;
-    virtual void OnTextBoxVisible(bool visible) = 0;
-    virtual void OnChoicesVisible(bool visible) = 0;
-    virtual void OnBacklogVisible(bool visible) = 0;
-    /// The buttons of the text box.
-    virtual void OnAutoButton(bool on) = 0;
-    virtual void OnCloseButton() = 0;
+    virtual void BuyPremium(const std::string& /*purchaseId*/, Action /*onBought*/) {}
+    virtual std::string GetBacklogText() { return ""; }
+    virtual void OnTextBoxVisible(bool /*visible*/) {}
+    virtual void OnChoicesVisible(bool /*visible*/) {}
+    virtual void OnBacklogVisible(bool /*visible*/) {}
   };
 
-  GameUIPresenter(GameUIView& view, IListener& listener);
+  /// Becomes the story's screen.
+  GameUIPresenter(GameUIView& view, Engine& engine, Content& content);
+  /// None hears nothing.
+  void SetListener(IListener* newListener);
 
   void SetJapaneseMode(bool on) { view.SetJapaneseMode(on); }
   bool IsJapaneseMode() { return view.TextBox().IsJapaneseMode(); }
+  /// The story stands while the backlog is open.
   void ShowBacklog();
   void HideBacklog() { view.Backlog().SetVisible(false); }
-  /// The back key: closes the backlog or the topmost dialog. False when there is nothing that it closes.
-  bool CloseTopmost();
+  bool IsBacklogVisible() { return view.Backlog().IsVisible(); }
+  /// The back key: closes the backlog or the topmost dialog. Otherwise it ends auto mode and is left to
+  /// others: false.
+  bool OnBack();
 
   void SetTextBoxVisible(bool visible) override;
   void SetText(const std::string& speaker, const std::string& text) override;
@@ -57,7 +61,9 @@ class GameUIPresenter : public Content::IUiHost, public Engine::View {
   void ShowReadyIcon() { view.TextBox().SetReadyIcon(isReady && !view.Questions().IsVisible()); }
 
   GameUIView& view;
-  IListener& listener;
+  Engine& engine;
+  IListener* listener;
+  Engine::Hold backlogHold;
   /// Grows when choices are cleared, so that a late purchase takes no answer of a choice that is over.
   int choiceRound = 0;
   bool isReady = false;

@@ -3,7 +3,8 @@
 #include <string>
 #include <string_view>
 
-#include "story/RichText.h"
+#include "platform/text/JapaneseTextWrap.h"
+#include "platform/text/RichText.h"
 
 namespace Plotvane::NonBreakingText {
 

@@ -2,7 +2,7 @@
 
 #include "Pixels.h"
 #include "Player.h"
-#include "ui/widgetpage/WidgetPage.h"
+#include "WidgetPage.h"
 
 namespace Plotvane::Ui {
 namespace {

@@ -12,16 +12,13 @@ struct Listener : GameUIPresenter::IListener {
   int GetPremiumPrice(const std::string& id) override { return id == "paid" && !owned ? 12 : 0; }
   void BuyPremium(const std::string&, Action onBought) override { purchases.push_back(std::move(onBought)); }
   std::string GetBacklogText() override { return backlog; }
-  void OnTextBoxVisible(bool) override {}
   void OnChoicesVisible(bool visible) override { choicesVisible = visible; }
   void OnBacklogVisible(bool visible) override { backlogVisible = visible; }
-  void OnAutoButton(bool on) override { autoOn = on; }
-  void OnCloseButton() override {}
 
   bool owned = false;
   std::vector<Action> purchases;
   std::string backlog;
-  bool choicesVisible = false, backlogVisible = false, autoOn = false;
+  bool choicesVisible = false, backlogVisible = false;
 };
 
 class GameUITest : public testing::Test {
@@ -36,7 +33,8 @@ class GameUITest : public testing::Test {
     texts.SetI18N(LocalizedText::ReadTable(AssetPath("texts/en.txt")));
     view = GameUIView::Create(*canvas, texts, error);
     ASSERT_TRUE(view) << error;
-    presenter.emplace(*view, listener);
+    presenter.emplace(*view, engine, *content);
+    presenter->SetListener(&listener);
     Frames(1);
   }
 
@@ -68,6 +66,8 @@ class GameUITest : public testing::Test {
   std::optional<Ui::Canvas> canvas;
   LocalizedText texts;
   std::unique_ptr<GameUIView> view;
+  Engine engine;
+  const std::shared_ptr<Content> content = std::make_shared<Content>(engine);
   Listener listener;
   std::optional<GameUIPresenter> presenter;
   Input input;
@@ -168,12 +168,12 @@ TEST_F(GameUITest, DialogsStackAndAnswerOnce) {
   Tap(Find("confirm"));
   EXPECT_EQ(answers, "yes2");
   EXPECT_EQ(Find("ModalConfirm").Find<Ui::Text>("caption")->GetText(), "First");
-  EXPECT_TRUE(presenter->CloseTopmost());
+  EXPECT_TRUE(presenter->OnBack());
   EXPECT_EQ(answers, "yes2no1");
-  EXPECT_FALSE(presenter->CloseTopmost());
+  EXPECT_FALSE(presenter->OnBack());
 
   view->Modal().ShowChapterEnd(true, note("again"), note("on"), {});
-  EXPECT_FALSE(presenter->CloseTopmost()) << "the back key leaves it open";
+  EXPECT_FALSE(presenter->OnBack()) << "the back key leaves it open";
   EXPECT_FALSE(Find("restartTicket").IsActive());
   Frames(20);
   Tap(Find("continue"));
@@ -204,7 +204,7 @@ TEST_F(GameUITest, ALongBacklogOpensAtItsEndWithFewRows) {
     return row->template FindKind<Ui::Text>()->GetText() == "Line 5000";
   });
   EXPECT_TRUE(showsEnd);
-  EXPECT_TRUE(presenter->CloseTopmost());
+  EXPECT_TRUE(presenter->OnBack());
   EXPECT_FALSE(listener.backlogVisible);
 }
 

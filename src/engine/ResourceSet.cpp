@@ -1,4 +1,4 @@
-#include "story/ResourceSet.h"
+#include "engine/ResourceSet.h"
 
 #include <algorithm>
 #include <exception>

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "story/RichText.h"
+#include "platform/text/JapaneseTextWrap.h"
+#include "platform/text/RichText.h"
 
 namespace Plotvane {
 namespace {

@@ -1,4 +1,4 @@
-#include "story/RichText.h"
+#include "platform/text/RichText.h"
 
 #include <algorithm>
 
@@ -27,21 +27,6 @@ bool IsLetterOrDigit(char16_t c) {
          category == HB_UNICODE_GENERAL_CATEGORY_DECIMAL_NUMBER;
 }
 
-bool IsPunctuation(char16_t c) {
-  const auto category = Category(c);
-  return category >= HB_UNICODE_GENERAL_CATEGORY_CONNECT_PUNCTUATION &&
-         category <= HB_UNICODE_GENERAL_CATEGORY_OPEN_PUNCTUATION;
-}
-
-bool IsHighSurrogate(char16_t c) {
-  return (c & 0xFC00) == 0xD800;
-}
-
-/// Whether cutting before `at` would tear a character in two.
-bool SplitsPair(View text, std::size_t at) {
-  return at > 0 && at < text.size() && IsHighSurrogate(text[at - 1]);
-}
-
 /// How many characters of a run are shown when `count` of the whole text are. A pair comes whole or not at
 /// all.
 std::size_t Shown(View run, int position, int count) {
@@ -56,8 +41,6 @@ bool Closes(View open, View close) {
   const std::size_t length = std::max(name, close.size() - 3);
   return open.substr(1, length) == close.substr(2, length);
 }
-
-constexpr char16_t Marker = 0x200B;
 
 }  // namespace
 
@@ -118,49 +101,6 @@ std::string RichText::GetVisiblePrefix(int count) const {
     }
   }
   return ToUtf8(shown + u"<color=#00000000>" + hidden + u"</color>");
-}
-
-bool JapaneseTextWrap::CanStartLine(char16_t character) {
-  return !IsPunctuation(character) && View(u"っ？！。、…：；）°ー〜").find(character) == View::npos;
-}
-
-std::string JapaneseTextWrap::Wrap(std::string_view text, int width) {
-  if (width < 1 || text.empty()) return std::string(text);
-  std::u16string line = ToUtf16(text);
-  std::erase(line, Marker);
-  for (std::size_t at = 0; (at = line.find(u"...", at)) != View::npos; ++at) line.replace(at, 3, u"…");
-  std::erase_if(line, [](char16_t c) { return c == u'\r' || c == u'\n'; });
-
-  const std::size_t full = width;
-  std::u16string wrapped;
-  std::size_t start = 0;
-  while (start + full < line.size()) {
-    std::size_t length = full;
-    while (length > 0 && !CanStartLine(line[start + length])) --length;
-    if (length < full / 2 || length == 0) length = full;
-    if (SplitsPair(line, start + length)) length += length > 1 ? -1 : 1;
-    wrapped.append(line, start, length);
-    if (start + length < line.size()) wrapped += u'\n';
-    start += length;
-  }
-  wrapped.append(line, start);
-  return ToUtf8(wrapped);
-}
-
-bool JapaneseTextWrap::IsJapaneseText(std::string_view text) {
-  int japanese = 0, other = 0;
-  for (char16_t c : ToUtf16(text)) {
-    const auto category = Category(c);
-    const bool number = category >= HB_UNICODE_GENERAL_CATEGORY_DECIMAL_NUMBER &&
-                        category <= HB_UNICODE_GENERAL_CATEGORY_OTHER_NUMBER;
-    const bool separator = category >= HB_UNICODE_GENERAL_CATEGORY_LINE_SEPARATOR &&
-                           category <= HB_UNICODE_GENERAL_CATEGORY_SPACE_SEPARATOR;
-    if (c < 0x21 || c == Marker || number || separator || IsPunctuation(c)) continue;
-    const bool isJapanese =
-        (c >= 0x3000 && c <= 0x30FF) || (c >= 0x4E00 && c <= 0x9FBF) || (c >= 0xFF00 && c <= 0xFFEF);
-    ++(isJapanese ? japanese : other);
-  }
-  return other < 2 * japanese;
 }
 
 }  // namespace Plotvane

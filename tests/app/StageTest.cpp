@@ -2,16 +2,16 @@
 
 #include <gtest/gtest.h>
 
+#include "PlaceToTap.h"
 #include "Reader.h"
 #include "TemporaryFolder.h"
-#include "app/Theatre.h"
 #include "nodes/SceneNodes.h"
 #include "resources/FileSystemResourceProvider.h"
 
 namespace Plotvane {
 namespace {
 
-/// Sits in the theatre, taps on, and keeps a picture of every moment in which the story waits.
+/// Sits in the stage, taps on, and keeps a picture of every moment in which the story waits.
 struct Spectator : Content::IListener {
   struct Moment {
     /// Made on the way there.
@@ -23,44 +23,44 @@ struct Spectator : Content::IListener {
       : files(SAMPLE_STORY), store(data), drama(drama) {
     std::string error;
     window = Window::Open({.width = 270, .height = 480, .headless = true}, error);
-    if (window) theatre = Theatre::Open(*window, {files, types, store}, {}, error);
+    if (window) stage = Stage::Open(*window, {files, types, store}, {}, error);
     EXPECT_EQ(error, "");
-    theatre->player.content->SetListener(this);
+    stage->player.content->SetListener(this);
   }
 
   void Watch(const SaveData& from, std::size_t momentsToSee) {
     save = from;
-    theatre->player.Play(drama, from, [](const std::string& error) { EXPECT_EQ(error, ""); });
+    stage->scheduler.Start(Play(stage->player, drama, from));
     Input input;
     for (int frame = 0; frame < 20000 && !over && moments.size() < momentsToSee; ++frame) {
-      if (theatre->player.engine.IsPreparing()) {
-        theatre->Step(0, {});
+      if (stage->player.engine.IsPreparing()) {
+        stage->Step(0, {});
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
         --frame;  // a busy machine may need any number of them
         continue;
       }
       input.pointerReleased = std::exchange(input.pointerDown, false);
       input.pointerPressed = false;
-      const bool isAtRest = theatre->player.content->IsAtRest();
+      const bool isAtRest = stage->player.content->IsAtRest();
       if (isAtRest && !input.pointerReleased && frame % 5 == 0) {
         if (std::exchange(isNew, false)) KeepMoment();
-        input.pointer = theatre->PlaceToTap();
+        input.pointer = PlaceToTap(*stage);
         input.pointerInside = input.pointerDown = input.pointerPressed = true;
       }
-      theatre->Step(1 / 30.0f, input);
+      stage->Step(1 / 30.0f, input);
     }
   }
 
   void KeepMoment() {
-    theatre->view->SetVisible(false);
-    theatre->Draw();
-    theatre->view->SetVisible(true);
+    stage->view->SetVisible(false);
+    stage->Draw();
+    stage->view->SetVisible(true);
     moments.push_back({save, window->GetGraphics().ReadPixels(*window->Screen())});
   }
 
   void Remember(const std::optional<std::string>& commandId) {
     save.commandId = commandId;
-    save.variables = theatre->player.engine.GetVariables();
+    save.variables = stage->player.engine.GetVariables();
     isNew = true;
   }
   void OnInput(const Engine::Target& next) override { Remember(next); }
@@ -69,15 +69,13 @@ struct Spectator : Content::IListener {
     return true;
   }
   void OnChapterEnd(const std::string&) override { over = true; }
-  void OnJumpToChapter(const std::string&, const std::string&) override {}
   void OnEpisodeEnd(const std::string&) override { over = true; }
-  void OnPause(bool) override {}
 
   FileSystemResourceProvider files;
   LocalFileStore store;
   const Drama::DramaData& drama;
   std::unique_ptr<Window> window;
-  std::unique_ptr<Theatre> theatre;
+  std::unique_ptr<Stage> stage;
   SaveData save;
   std::vector<Moment> moments;
   bool isNew = true;
@@ -96,7 +94,7 @@ double Difference(const Image& a, const Image& b) {
   return 4.0 * static_cast<double>(different) / static_cast<double>(a.pixels.size());
 }
 
-TEST(TheatreTest, ResumedSceneLooksAsBefore) {
+TEST(StageTest, ResumedSceneLooksAsBefore) {
   RecordTypes types;
   RegisterStoryRecords(types);
   RegisterNodeDescriptions(types);
@@ -106,7 +104,7 @@ TEST(TheatreTest, ResumedSceneLooksAsBefore) {
   const SaveData start{.episodeId = drama.episodes[0].id, .chapterId = drama.episodes[0].chapters[0].id};
   Spectator unbroken(folder.path / "unbroken", drama, types);
   unbroken.Watch(start, 1000);
-  EXPECT_TRUE(unbroken.over);
+  EXPECT_TRUE(unbroken.over) << "it stands in " << unbroken.stage->player.engine.StateID();
   ASSERT_GE(unbroken.moments.size(), 15u);
   EXPECT_GT(Difference(unbroken.moments.front().picture, unbroken.moments.back().picture), 0.2);
 

@@ -1,4 +1,4 @@
-#include "ui/widgetpage/WidgetPage.h"
+#include "WidgetPage.h"
 
 #include "base/Assets.h"
 #include "platform/ui/DropDown.h"

@@ -4,7 +4,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "story/ResourceSet.h"
+#include "engine/ResourceSet.h"
 
 namespace Plotvane {
 namespace {

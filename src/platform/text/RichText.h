@@ -34,15 +34,4 @@ class RichText {
   std::vector<Token> tokens;
 };
 
-namespace JapaneseTextWrap {
-
-/// Breaks the text every `width` characters, a little earlier where a line would begin with a character that
-/// must not begin one. Line breaks of the text itself are not kept.
-std::string Wrap(std::string_view text, int width);
-bool CanStartLine(char16_t character);
-/// Whether the text is mostly Japanese.
-bool IsJapaneseText(std::string_view text);
-
-}  // namespace JapaneseTextWrap
-
 }  // namespace Plotvane

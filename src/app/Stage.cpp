@@ -1,0 +1,111 @@
+#include "app/Stage.h"
+
+#include "base/Assets.h"
+#include "modules/Audio.h"
+#include "nodes/SceneNodes.h"
+#include "platform/text/DefaultFont.h"
+
+namespace Plotvane {
+
+std::unique_ptr<Stage> Stage::Open(Window& window, const StoryPlayer::Services& services,
+                                   const Options& options, std::string& error) {
+  auto font = LoadDefaultFont(error);
+  if (!font) return nullptr;
+  std::unique_ptr<Stage> stage(new Stage(window, services, options, font));
+  error = stage->OpenScreens(options);
+  if (!error.empty()) return nullptr;
+  return stage;
+}
+
+Stage::Stage(Window& window, const StoryPlayer::Services& services, const Options& options,
+             std::shared_ptr<const Font> font)
+    : keepsSound(options.record),
+      window(window),
+      workers(scheduler),
+      media(services.files, scheduler, workers, mixer, &window.GetGraphics()),
+      videos({.output = {window.GetGraphics(), mixer, !options.audible}, .cacheFolder = options.cacheFolder}),
+      canvas(window.GetGraphics(), font),
+      player(services, scheduler),
+      scene(CreateScene2D(player.engine, media, font, random, &videos)),
+      quickTime(std::make_shared<QuickTime>(player.engine, media)),
+      recorder(mixer) {
+  const auto audio = std::make_shared<Audio>(player.engine, media);
+  audio->onMainVolume = [this](float volume) { videos.SetGlobalVolume(volume); };
+  player.engine.RegisterModule(audio);
+  player.engine.RegisterModule(scene);
+  player.engine.RegisterModule(quickTime, false, -100);
+  player.onSceneLayout = [this](const Drama::Scene2DData& layout) {
+    // The old place stays in sight until the new one is ready.
+    const RenderTargetPtr last = Snapshot();
+    lastScene = last;
+    scene->SetLayout(layout);
+    return last;
+  };
+  player.language = options.language;
+  if (options.audible) loudspeakers = std::make_unique<AudioDevice>(mixer);
+}
+
+Stage::~Stage() {
+  player.content->SetUiHost(nullptr);
+}
+
+std::string Stage::OpenScreens(const Options& options) {
+  // Stories come in more languages than the program's own texts.
+  const auto own = AssetPath("texts/" + options.language + ".txt");
+  texts.SetI18N(LocalizedText::ReadTable(std::filesystem::exists(own) ? own : AssetPath("texts/en.txt")));
+  std::string error;
+  view = GameUIView::Create(canvas, texts, error);
+  if (!view) return error;
+  presenter = std::make_unique<GameUIPresenter>(*view, player.engine, *player.content);
+  player.japaneseMode = options.language == "ja";
+  presenter->SetJapaneseMode(player.japaneseMode);
+  player.experimental->moveTextBox = [this](float x) { view->TextBox().MoveSideways(x); };
+  canvas.AddBackReceiver(view->Root(), [this] { return presenter->OnBack(); });
+  return "";
+}
+
+void Stage::Step(float seconds, const Input& input) {
+  scheduler.Step(seconds);
+  canvas.SetSize(window.Width(), window.Height());
+  Ui::InputUse used = canvas.Update(seconds, input);
+  const bool spacePressed = input.spacePressed && !used.keys && !presenter->IsBacklogVisible();
+  if (spacePressed) player.engine.QueueTap();
+  player.engine.StepFrame({.seconds = seconds,
+                           .screenWidth = window.Width(),
+                           .screenHeight = window.Height(),
+                           .pointerX = input.pointer.x,
+                           .pointerY = input.pointer.y,
+                           .pointerPressed = input.pointerPressed,
+                           .pointerReleased = input.pointerReleased,
+                           .pointerOverUi = used.pointer,
+                           .backPressed = input.backPressed && !used.back,
+                           .spacePressed = spacePressed});
+  videos.Update(seconds);
+  view->QuickTime().Show(quickTime->CurrentGame());
+  if (!loudspeakers) {
+    recorder.Advance(seconds);
+    if (!keepsSound) recorder.Clear();
+  }
+  scheduler.EndFrame();
+}
+
+void Stage::Draw() {
+  if (const auto last = lastScene.lock()) {
+    window.GetGraphics().Blit(last, window.Screen());
+  } else {
+    scene->RenderTo(window.Screen());
+  }
+  canvas.Draw(window.Screen());
+}
+
+RenderTargetPtr Stage::Snapshot() {
+  const RenderTargetPtr picture = window.GetGraphics().TakeTarget(window.Width(), window.Height());
+  scene->RenderTo(picture);
+  return picture;
+}
+
+void Stage::SetPaused(bool paused) {
+  if (loudspeakers) loudspeakers->SetPaused(paused);
+}
+
+}  // namespace Plotvane

@@ -1,0 +1,87 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "app/StoryPlayer.h"
+#include "base/Random.h"
+#include "media/Media.h"
+#include "modules/QuickTime.h"
+#include "platform/audio/AudioDevice.h"
+#include "platform/audio/AudioMixer.h"
+#include "platform/audio/AudioRecorder.h"
+#include "platform/tasks/Scheduler.h"
+#include "platform/tasks/Workers.h"
+#include "platform/ui/Canvas.h"
+#include "platform/window/Window.h"
+#include "scene/Scene2D.h"
+#include "ui/common/LocalizedText.h"
+#include "ui/game/GameUIPresenter.h"
+#include "video/VideoPlayers.h"
+
+namespace Plotvane {
+
+/// All that is seen and heard of a story in a window, from back to front: the scene, then the layers of one
+/// canvas in the order of their layouts. Whoever plays chapters owns one, answers what the story reports
+/// (`player.content`) and what the reader asks for (`presenter`).
+class Stage {
+ public:
+  struct Options {
+    /// Of the program's own texts and of the backlog.
+    std::string language = "en";
+    /// Otherwise sounds are played for nobody, in step with the frames.
+    bool audible = false;
+    /// Keeps what is played for nobody in `recorder`.
+    bool record = false;
+    /// For copies of videos, which may be deleted at any time.
+    std::filesystem::path cacheFolder = std::filesystem::temp_directory_path() / "plotvane-videos";
+  };
+
+  /// Null and a message for the player when something that ships with the program is missing. The services
+  /// and the window must outlive it; the types must know the nodes of scenes.
+  static std::unique_ptr<Stage> Open(Window& window, const StoryPlayer::Services& services,
+                                     const Options& options, std::string& error);
+  ~Stage();
+
+  /// Moves everything on. No time passes for the story while it loads.
+  void Step(float seconds, const Input& input);
+  /// Draws the present frame for the window to show.
+  void Draw();
+  /// The scene alone, as it is seen now.
+  RenderTargetPtr Snapshot();
+  /// Holds the sound while no frames come.
+  void SetPaused(bool paused);
+
+ private:
+  Stage(Window& window, const StoryPlayer::Services& services, const Options& options,
+        std::shared_ptr<const Font> font);
+  std::string OpenScreens(const Options& options);
+
+  Random random;
+  /// The last picture of a chapter that is over, while the next one loads.
+  std::weak_ptr<RenderTarget> lastScene;
+  bool keepsSound;
+
+ public:
+  // In the order in which they build on each other.
+  Window& window;
+  Scheduler scheduler;
+  Workers workers;
+  AudioMixer mixer;
+  Media media;
+  VideoPlayers videos;
+  Ui::Canvas canvas;
+  LocalizedText texts;
+  StoryPlayer player;
+  std::shared_ptr<Scene2D> scene;
+  std::shared_ptr<QuickTime> quickTime;
+  /// The story screen.
+  std::unique_ptr<GameUIView> view;
+  std::unique_ptr<GameUIPresenter> presenter;
+  AudioRecorder recorder;
+
+ private:
+  std::unique_ptr<AudioDevice> loudspeakers;
+};
+
+}  // namespace Plotvane

@@ -1,0 +1,90 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <type_traits>
+#include <utility>
+#include <vector>
+
+#include "engine/CommandTimeline.h"
+#include "story/Command.h"
+#include "story/LoadableResource.h"
+
+namespace Plotvane {
+
+/// What a module does for each kind of command. It says so once, in its constructor; `Apply` puts the effect
+/// of a command on a timeline.
+class CommandEffects {
+ public:
+  /// Jumps fire what lies on their way, so that the scene comes to look as if all of it had played. Not every
+  /// command may act then.
+  enum class When {
+    /// Whenever the clock or a jump passes it.
+    Passed,
+    /// Not in a part of the story that a jump leaves out: the branch that was not taken.
+    Read,
+    /// Only where the story goes on from there.
+    Reached,
+    /// The first time since its state was prepared.
+    Once,
+  };
+  /// Whether the clock stops behind the command until something jumps on.
+  enum class Then { GoOn, Wait };
+
+  /// What an effect may need besides its command.
+  struct Moment {
+    IResources& resources;
+    /// Seconds by which the clock has passed the command's time.
+    float late;
+  };
+
+  /// `effect` receives the command and, if it wants one, the moment. Kinds are tried in the order in which
+  /// they were named, derived ones included.
+  template <class Kind, class Effect>
+  CommandEffects& On(When when, Effect effect, Then then = Then::GoOn) {
+    return Place<Kind>(
+        [=](CommandTimeline& timeline, const std::shared_ptr<Kind>& command, IResources& resources) {
+          const auto act = [=, &timeline, &resources, ran = false](float late) mutable {
+            if (!IsDue(when, timeline) || std::exchange(ran, when == When::Once)) return;
+            if constexpr (std::is_invocable_v<Effect, Kind&>) {
+              effect(*command);
+            } else {
+              effect(*command, Moment{resources, late});
+            }
+          };
+          timeline.AddEvent(command->id, command->startTime, act);
+          if (then == Then::Wait) timeline.AddSegment();
+        });
+  }
+
+  /// For a command that is more than one event: `place` puts it all on the timeline.
+  template <class Kind, class Placing>
+  CommandEffects& Place(Placing place) {
+    entries.push_back([=](CommandTimeline& timeline, const CommandPtr& command, IResources& resources) {
+      const auto known = std::dynamic_pointer_cast<Kind>(command);
+      if (known) place(timeline, known, resources);
+      return known != nullptr;
+    });
+    return *this;
+  }
+
+  /// Whether the command is of a known kind.
+  bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) const {
+    for (const Entry& entry : entries) {
+      if (entry(timeline, command, resources)) return true;
+    }
+    return false;
+  }
+
+ private:
+  using Entry = std::function<bool(CommandTimeline&, const CommandPtr&, IResources&)>;
+
+  static bool IsDue(When when, const CommandTimeline& timeline) {
+    if (when == When::Read) return !timeline.IsSkipping();
+    return when != When::Reached || !timeline.IsPassing();
+  }
+
+  std::vector<Entry> entries;
+};
+
+}  // namespace Plotvane

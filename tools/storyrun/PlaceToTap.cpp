@@ -1,0 +1,45 @@
+#include "PlaceToTap.h"
+
+#include "platform/ui/Button.h"
+
+using namespace Plotvane;
+
+namespace {
+
+template <class Test>
+Ui::Element* FirstButton(Ui::Element& element, const Test& test) {
+  if (!element.IsShown()) return nullptr;
+  if (element.Is<Ui::Button>() && test(element)) return &element;
+  for (const auto& child : element.Children()) {
+    if (Ui::Element* button = FirstButton(*child, test)) return button;
+  }
+  return nullptr;
+}
+
+std::optional<Vec2> FirstAnswer(Stage& stage) {
+  stage.canvas.LayOutNow();
+  Ui::Element* button = nullptr;
+  for (const char* layer : {"dialogs", "questions"}) {
+    auto* asking = stage.view->Root().Find(layer);
+    // A question's "no" stands before its "yes".
+    if (asking && !button)
+      button = FirstButton(*asking, [](auto& element) { return element.name != "cancel"; });
+  }
+  if (!button) return {};
+  const Rect& area = button->Area();
+  return button->ToCanvas().Apply({area.x + area.width / 2, area.y + area.height / 2}) *
+         stage.canvas.PixelsPerUnit();
+}
+
+}  // namespace
+
+Vec2 PlaceToTap(Stage& stage) {
+  const Window& window = stage.window;
+  std::optional<Vec2> place = FirstAnswer(stage);
+  if (!place && !stage.player.content->IsWaiting())
+    place = stage.scene->FirstClickable(window.Width(), window.Height());
+  if (place) return *place;
+  Vec2 open{static_cast<float>(window.Width()) / 2, static_cast<float>(window.Height()) - 1};
+  while (open.y > 0 && stage.canvas.IsOverElement(open)) open.y -= 10;
+  return open;
+}
