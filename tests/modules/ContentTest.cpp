@@ -98,6 +98,9 @@ struct ContentTest : testing::Test {
   static CommandPtr Line(const std::string& id, float time, const std::string& text) {
     return Make<Commands::Content>(id, time, [&](auto& line) { line.speaker = "Mira", line.text = text; });
   }
+  static CommandPtr Say(const std::string& id, float time, const std::string& words) {
+    return Make<UI::Text>(id, time, [&](auto& text) { text.text = words; });
+  }
   static CommandPtr Option(const std::string& id, const std::string& next,
                            const std::string& condition = "") {
     return Make<UI::Choice>(id, 0, [&](auto& choice) {
@@ -258,14 +261,13 @@ TEST_F(ContentTest, WhatStandsBehindAJumpIsTheSameForThoseWhoTapAndThoseWhoWait)
   struct Case {
     const char *target, *late, *text;
   };
-  for (const Case& c : {Case{"two", "", "Mira: There"}, Case{"here", "1", "Mira: Here"}}) {
+  for (const Case& c : {Case{"two", "", ": There"}, Case{"here", "1", ": Here"}}) {
     const auto jump = [&](auto& command) { command.nextID = c.target; };
-    const auto late = [](auto& text) { text.text = "Late"; };
     for (const bool taps : {false, true}) {
       SCOPED_TRACE(std::string(c.target) + (taps ? " tapped" : " waited"));
-      Play({Assign("late", 2, "late = 1"), Make<UI::Text>("text", 2, late), Make<Jump>("jump", 1, jump),
-            Line("here", 2, "Here")},
-           {Line("there", 0, "There")});
+      Play({Assign("late", 2, "late = 1"), Say("text", 2, "Late"), Make<Jump>("jump", 1, jump),
+            Say("here", 2, "Here")},
+           {Say("there", 0, "There")});
       if (taps) Tap();
       Frames(2);
       EXPECT_EQ(engine.GetVariables()["late"], c.late);
@@ -283,11 +285,11 @@ TEST_F(ContentTest, ABranchThatIsNotTakenIsNeitherShownNorLogged) {
   const auto branch = [](auto& command) {
     command.condition = "n == 1", command.nextID = "left", command.elseID = "right";
   };
-  Play({Line("a", 0, "Before"), Make<Condition>("branch", 1, branch), Line("left", 1, "Left"),
-        Make<UI::WaitInput>("right", 1)});
+  Play({Say("a", 0, "Before"), Make<Condition>("branch", 1, branch), Say("left", 1, "Left"),
+        Make<UI::WaitInput>("wait", 1), Make<UI::WaitInput>("right", 1)});
   for (int i = 0; i < 3; ++i) Tap();
-  EXPECT_EQ(screen.text, "Mira: Before");
-  EXPECT_EQ(backlog->GetText(), "Mira: Before\n");
+  EXPECT_EQ(screen.text, ": Before");
+  EXPECT_EQ(backlog->GetText(), "Before\n");
 }
 
 TEST_F(ContentTest, MovesTheTextBox) {
