@@ -489,36 +489,6 @@ def marta(mood):
                defs=linear("coat", (0, "#33477c"), (1, "#151d47")))
 
 
-def ida(mood):
-    """The girl from the mainland: small, hooded, her lantern held high."""
-    x = 270
-    left, right = f"C{x - 130},520 {x - 150},760 {x - 190},1000 L{x - 236},1300", f"C{x + 130},520 {x + 150},760 {x + 186},1000 L{x + 232},1300"
-    hood = (f"M{x - 118},330 C{x - 130},190 {x - 60},130 {x + 6},116 C{x + 80},130 {x + 130},200 {x + 116},330 C{x + 112},430 {x + 70},500 {x},506 "
-            f"C{x - 70},500 {x - 112},430 {x - 118},330 Z")
-    return svg(560, 1300,
-               path(hood, "#b98a2f"),
-               path(f"M{x - 84},470 {left} L{x + 232},1300 L{x + 186},1000 C{x + 150},760 {x + 130},520 {x + 84},470 Z", "url(#cloak)"),
-               line(f"M{x - 6},540 C{x - 2},800 {x - 14},1000 {x - 10},1300 M{x - 80},640 C{x - 96},800 {x - 112},1000 {x - 130},1300", "#6d4a22", 5, 'opacity=".55"'),
-               f'<ellipse cx="{x}" cy="336" rx="80" ry="92" fill="#a46c4d"/>',
-               path(f"M{x + 10},246 C{x + 66},256 {x + 84},320 {x + 76},372 C{x + 64},408 {x + 40},424 {x + 14},427 C{x + 50},380 {x + 44},300 {x + 10},246 Z", "#4d2a38", 'opacity=".32"'),
-               path(f"M{x - 82},330 C{x - 92},240 {x - 40},214 {x + 4},216 C{x + 60},216 {x + 92},250 {x + 82},330 C{x + 70},290 {x + 50},268 {x + 22},262 "
-                    f"C{x + 10},286 {x - 20},296 {x - 44},280 C{x - 60},292 {x - 74},306 {x - 82},330 Z", "#231a2b"),
-               eyes(x - 2, 346, 33, "#1c1422", mood), mouth(x - 2, 394, "#5a2a32", mood),
-               line(f"M{x - 2},356 q-6,11 2,14", "#744634", 4),
-               circle(x - 50, 376, 11, "#c5644f", 'opacity=".4"'), circle(x + 46, 376, 11, "#c5644f", 'opacity=".4"'),
-               path(f"{hood} M{x - 92},336 C{x - 86},410 {x - 50},450 {x},454 C{x + 50},450 {x + 86},410 {x + 90},336 "
-                    f"C{x + 92},250 {x + 50},198 {x},196 C{x - 50},198 {x - 92},250 {x - 92},336 Z", "url(#hood)", 'fill-rule="evenodd"'),
-               path(f"M{x - 60},478 L{x},520 L{x + 60},478 L{x + 40},560 L{x},536 L{x - 40},560 Z", "#7a5423"),
-               line(f"M{x + 84},470 {right}", "#ffd58a", 6, 'opacity=".6"'), circle(x + 158, 742, 131, "url(#lamp)"),
-               circle(x + 158, 652, 21, "#a46c4d"),
-               line(f"M{x + 66},556 C{x + 96},604 {x + 120},628 {x + 148},634", "#8d6526", 46), line(f"M{x + 84},542 C{x + 108},582 {x + 128},602 {x + 154},612", "#c9992f", 6),
-               line(f"M{x + 158},664 a24,24 0 0 1 0,40", "#d8c9a8", 4),
-               path(f"M{x + 130},716 L{x + 186},716 L{x + 194},800 L{x + 122},800 Z", "#ffe6ab"),
-               line(f"M{x + 130},716 L{x + 122},800 M{x + 158},716 L{x + 158},800 M{x + 186},716 L{x + 194},800", "#3c2a2e", 5),
-               rect(x + 116, 796, 84, 17, "#3c2a2e", 'rx="4"'), path(f"M{x + 124},718 Q{x + 158},684 {x + 192},718 Z", "#3c2a2e"),
-               defs=linear("cloak", (0, "#c9992f"), (1, "#5a3a22")) + linear("hood", (0, "#e5b548"), (1, "#a3742a")) + LAMP)
-
-
 def lids(person, x, y, w, h):
     """The closed eyes, cut out to lie on a face whose eyes are open."""
     drawing = person("asleep")
@@ -651,7 +621,6 @@ PICTURES = {
     "rock": rock, "grass": grass, "beam": beam, "lamp-room": lamp_room, "sweep": sweep, "sea-road": sea_road, "far-light": far_light, "far-steeple": far_steeple,
     "village": village, "kelp": kelp, "motes": motes, "kitchen": kitchen, "belfry": belfry,
     **{f"marta-{m}": (lambda m=m: marta(m)) for m in ("calm", "glad", "worried")}, "marta-lids": lambda: lids(marta, 246, 243, 104, 26),
-    **{f"ida-{m}": (lambda m=m: ida(m)) for m in ("calm", "glad", "worried")}, "ida-lids": lambda: lids(ida, 212, 329, 112, 28),
     "gull": lambda: gull(True), "gull-lids": lambda: gull(False),
     "spyglass": spyglass, "rope": rope, "whistle": whistle, "music-box": music_box, "cup": cup, "fish": fish,
     "beat-bar": beat_bar, "beat-mark": beat_mark, "beat-bell": beat_bell,
@@ -681,7 +650,7 @@ def main():
             thumbnail(folder, name)
             continue
         # People are looked at closely.
-        zoom = "1.4" if name.startswith(("marta", "ida")) else "1"
+        zoom = "1.4" if name.startswith("marta") else "1"
         png = subprocess.run(["rsvg-convert", "--zoom", zoom], input={**PICTURES, **BANNERS}[name]().encode(), stdout=subprocess.PIPE, check=True).stdout
         crop = ["-crop", str(MARGIN), "0", "2048", "420"] if name == "clouds" else []
         subprocess.run(["cwebp", "-quiet", *crop, "-q", "88", "-m", "6", "-alpha_q", "90", "-o", folder / f"{name}.webp", "--", "-"],

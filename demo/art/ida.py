@@ -59,8 +59,10 @@ def body_parts(page):
     lips = "#5a2a32"
     for mood in ("calm", "glad", "worried"):
         page.add(f"mouth-{mood}", mouth(X - 2, 394, lips, mood), 242, 376, 52, 40)
-    page.add("mouth-open", f'<ellipse cx="{X - 2}" cy="397" rx="13" ry="10" fill="{lips}"/>', 242, 376, 52, 40)
-    page.add("mouth-small", f'<ellipse cx="{X - 2}" cy="396" rx="8" ry="6" fill="{lips}"/>', 242, 376, 52, 40)
+    # While she talks these cover the mouth of her mood.
+    for name, w, h in (("open", 13, 10), ("small", 8, 6)):
+        page.add(f"speech-{name}", rect(X - 24, 384, 44, 29, "#a46c4d", 'rx="9"') +
+                 f'<ellipse cx="{X - 2}" cy="397" rx="{w}" ry="{h}" fill="{lips}"/>', 242, 376, 52, 40)
     page.add("hand", circle(0, 0, 21, "#a46c4d"), -23, -23, 46, 46)
     x = X
     page.add("lantern", line(f"M{x + 158},664 a24,24 0 0 1 0,40", "#d8c9a8", 4) +
@@ -142,7 +144,8 @@ def make_bones():
 
 # From back to front: slot, its bone, what it shows at first.
 SLOTS = [("lining", "head", "lining"), ("cloak", "body", "cloak"), ("face", "head", "face"), ("eyes", "face", "eyes-calm"),
-         ("mouth", "face", "mouth-calm"), ("hood", "head", "hood"), ("collar", "chest", "collar"), ("glow", "lantern", "glow"),
+         ("mouth", "face", "mouth-calm"), ("speech", "face", None), ("hood", "head", "hood"), ("collar", "chest", "collar"),
+         ("glow", "lantern", "glow"),
          ("upper-arm", "upper-arm", "upper-arm"), ("hand", "forearm", "hand"), ("forearm", "forearm", "forearm"), ("lantern", "lantern", "lantern")]
 
 
@@ -190,7 +193,7 @@ def make_skins(bones, page):
     default = coat("default")
     default["cloak"] = {"cloak": cloak_mesh(bones, page.parts["cloak"])}
     default["face"] = {"face": picture(bones, "head", page.parts["face"])}
-    for slot in ("eyes", "mouth"):
+    for slot in ("eyes", "mouth", "speech"):
         default[slot] = {name: picture(bones, "face", part) for name, part in page.parts.items() if name.startswith(slot)}
     default["hand"] = {"hand": along_bone(page.parts["hand"], 115)}
     for name in ("lantern", "glow"):
@@ -242,8 +245,8 @@ def make_animations():
     }
     # Between blinks the face below shows its own eyes.
     blink = {"slots": {"eyes": show((3.1, "eyes-asleep"), (3.23, "eyes-asleep"))}}
-    talk = {"slots": {"mouth": show((0, "mouth-open"), (.12, "mouth-small"), (.22, "mouth-open"), (.36, "mouth-calm"), (.46, "mouth-small"),
-                                    (.56, "mouth-open"), (.7, "mouth-small"), (.8, "mouth-small"))}}
+    shapes = {"o": "speech-open", "s": "speech-small", " ": None}
+    talk = {"slots": {"speech": show(*((round(i * .09, 2), shapes[shape]) for i, shape in enumerate("oso sos oss oos ")))}}
     faces = {mood: {"slots": {"eyes": show((0, f"eyes-{mood}")), "mouth": show((0, f"mouth-{mood}"))}} for mood in ("calm", "glad", "worried")}
     return {"idle": idle, "wave": wave, "blink": blink, "talk": talk} | faces
 
@@ -258,7 +261,7 @@ def main():
     skeleton = {
         "skeleton": {"spine": "4.0.64", "x": -250, "y": -190, "width": 510, "height": 1190},
         "bones": bones.list,
-        "slots": [{"name": slot, "bone": bone, "attachment": shown} | ({"blend": "additive"} if slot == "glow" else {}) for slot, bone, shown in SLOTS],
+        "slots": [{"name": slot, "bone": bone} | ({"attachment": shown} if shown else {}) | ({"blend": "additive"} if slot == "glow" else {}) for slot, bone, shown in SLOTS],
         "ik": [{"name": "arm", "bones": ["upper-arm", "forearm"], "target": "hold"}],
         "skins": make_skins(bones, page),
         "animations": make_animations(),

@@ -101,6 +101,8 @@ void ChapterWriter::WriteText(std::string_view speaker, const Line& line, std::s
     if (found == story.speakers.end()) throw Mistake("There is no speaker \"" + std::string(speaker) + "\"");
     name = found->second.In(language);
   }
+  // Each setting of it lets the mouth move once more.
+  if (onStage.contains(speaker)) SetVariable(speaker, "says", "line");
   const std::string text(TextOf(line, textStart));
   if (waits) {
     auto& content = Add<Commands::Content>();
@@ -202,8 +204,13 @@ void ChapterWriter::WriteShow(std::string_view text) {
 
 void ChapterWriter::SetFace(std::string_view who, std::string_view face) {
   faces[std::string(who)] = face;
-  if (!onStage.contains(who)) return;
-  WriteCommand("Scene2D.SetObjectVars objectID=" + std::string(who) + " variables=face:" + std::string(face));
+  if (onStage.contains(who)) SetVariable(who, "face", face);
+}
+
+void ChapterWriter::SetVariable(std::string_view object, std::string_view name, std::string_view value) {
+  auto& set = Add<Commands::Scene2D::SetObjectVars>();
+  set.objectID = object;
+  set.variables[std::string(name)] = value;
 }
 
 void ChapterWriter::Place(CommandPtr command) {

@@ -38,6 +38,7 @@ class ChapterWriter {
   void WriteCast(std::string_view text);
   void WriteShow(std::string_view text);
   void SetFace(std::string_view who, std::string_view face);
+  void SetVariable(std::string_view object, std::string_view name, std::string_view value);
 
   template <class T>
   T& Add() {

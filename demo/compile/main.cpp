@@ -49,6 +49,16 @@ void WriteFile(const RecordTypes& types, const fs::path& path, const T& root) {
   if (!out.flush()) throw Mistake(path.string() + " can't be written");
 }
 
+/// A character is made of several files that share its name: "ida.json" with "ida.atlas", "ida.png".
+void CollectCharacter(const fs::path& file, const fs::path& files, std::set<std::string>& found) {
+  const std::string name = file.filename().string(), shared = name.substr(0, name.find_first_of("._"));
+  for (const auto& entry : fs::directory_iterator(files / file.parent_path())) {
+    const std::string other = entry.path().filename().string();
+    if (other.substr(0, other.find_first_of("._")) == shared)
+      found.insert((file.parent_path() / other).string());
+  }
+}
+
 /// Every text below the value that names a file of the story.
 void CollectFiles(const ValueType& type, const void* value, const RecordTypes& types, const fs::path& files,
                   std::set<std::string>& found) {
@@ -61,8 +71,11 @@ void CollectFiles(const ValueType& type, const void* value, const RecordTypes& t
   if (type.kind == ValueType::Kind::Text) {
     const auto& text = *static_cast<const std::string*>(value);
     const bool isPath = text.ends_with(".webp") || text.ends_with(".ogg") || text.ends_with(".mp4");
-    if (isPath && !fs::exists(files / text)) throw Mistake("There is no file \"" + text + "\"");
+    const bool isCharacter = text.starts_with("characters/");
+    if ((isPath || isCharacter) && !fs::exists(files / text))
+      throw Mistake("There is no file \"" + text + "\"");
     if (isPath) found.insert(text);
+    if (isCharacter) CollectCharacter(text, files, found);
   } else if (type.kind == ValueType::Kind::Pointer) {
     if (const Record* record = type.pointee(value))
       visitRecord(types.Find(typeid(*record)), dynamic_cast<const void*>(record));

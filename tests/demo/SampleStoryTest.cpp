@@ -233,8 +233,9 @@ TEST_P(SampleStoryTest, EveryWayLeadsToTheEndAndNothingIsMissingOrUnused) {
     for (const auto& chapter : episode.chapters) named.insert(chapter.assets.begin(), chapter.assets.end());
   }
   std::erase_if(named, [](const std::string& name) { return name.ends_with(".dat"); });
-  EXPECT_EQ(FilesBelow(fs::path(STORY) / language, {"pictures", "sounds", "videos"}), named);
-  EXPECT_EQ(FilesBelow(SOURCES, {"pictures", "sounds", "videos"}), named);
+  const std::initializer_list<const char*> folders{"pictures", "characters", "sounds", "videos"};
+  EXPECT_EQ(FilesBelow(fs::path(STORY) / language, folders), named);
+  EXPECT_EQ(FilesBelow(SOURCES, folders), named);
 
   if (language == "en") return;
   for (const std::string& text : explorer.Texts()) {
