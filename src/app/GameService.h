@@ -185,6 +185,8 @@ class GameService : public GameServiceRecords {
 
   /// As of the last answer.
   UserStatus status;
+  /// Of a log-in that brought no story: the player hears of it with the next one.
+  LoginBonus untoldBonus;
   using Constants = std::map<std::string, std::string>;
   Constants constants;
   std::optional<std::vector<Records::ShopProduct>> shopProducts;

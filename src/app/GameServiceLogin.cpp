@@ -36,6 +36,9 @@ Task<Result<GameService::LoginResult>> GameService::Login(std::optional<std::str
   KeepLists(*answer);
   if (answer->constants) KeepConstants(*answer->constants);
   LoginResult result{.constants = ReadGameConstants(), .bonus = ReadBonus(*answer)};
+  result.bonus.tickets += untoldBonus.tickets;
+  result.bonus.rubies += untoldBonus.rubies;
+  untoldBonus = result.bonus;
   const UserStatus known = ConvertUserStatus(*answer->userStatus);
 
   const auto packages = Records::Present(answer->dramaInfo->manifest_list);
@@ -44,6 +47,7 @@ Task<Result<GameService::LoginResult>> GameService::Login(std::optional<std::str
   if (!story) co_return tl::unexpected(story.error());
   result.drama = std::shared_ptr<const Drama::DramaData>(dramaData, &*dramaData->drama);
   result.status = known;
+  untoldBonus = {};
   co_return result;
 }
 

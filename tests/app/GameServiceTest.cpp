@@ -75,11 +75,14 @@ TEST_F(GameServiceTest, TheStoryComesInTheReadersLanguageAndIsFetchedOnce) {
                 ElementsAre("English", "Русский", "日本語"));
     EXPECT_EQ(device.Wait(device.service.SetLanguage("Latin")).error().message, "Language not found: Latin");
 
+    EXPECT_TRUE(device.Wait(device.service.SetLanguage("Русский")));
+    server.Fail("files", "http", "404", 5);
+    EXPECT_EQ(device.Wait(device.service.Login({}, {})).error().message, "CDN_ERROR");
     const auto login = device.LogIn("Русский");
     EXPECT_EQ(login.drama->episodes.at(0).name, "Отлив");
     EXPECT_EQ(login.status.language, "Русский");
     EXPECT_EQ(login.constants.maxNameSize, 12);
-    EXPECT_GT(login.bonus.rubies, 0);
+    EXPECT_GT(login.bonus.rubies, 0) << "the day's first log-in brought no story, but a bonus";
     EXPECT_EQ(login.bonus.minigame, "slot");
     EXPECT_THAT(device.Wait(device.service.DownloadI18N()).value(),
                 Contains(Pair("BUTTON_CANCEL", "Отмена")));
