@@ -29,6 +29,10 @@ class ResourceProvider {
   /// Bytes that are lent until the callback returns: spares a copy to those who decode at once.
   void LendData(const std::string& path, const ViewCallback& onLoaded);
 
+  /// Stands for the place that the files come from. Who keeps what was read asks again before using it:
+  /// another place may have other files under the same names.
+  virtual std::weak_ptr<const void> Origin() const { return origin; }
+
   /// Text in UTF-8, whatever encoding the file is in.
   void LoadText(const std::string& path, const TextCallback& onLoaded);
 
@@ -56,6 +60,9 @@ class ResourceProvider {
   virtual void LendDataImplementation(const std::string& path, const ViewCallback& onLoaded);
   virtual std::optional<std::vector<std::string>> ListImplementation(const std::string& subPath);
   virtual std::optional<std::string> TryGetPathImplementation(const std::string& path);
+
+ private:
+  std::shared_ptr<const void> origin = std::make_shared<char>();
 };
 
 /// Stands for whichever provider is installed at the moment of a call. Loaders are given this one, so the
@@ -65,6 +72,10 @@ class InstalledProvider final : public ResourceProvider {
  public:
   std::shared_ptr<ResourceProvider> provider;
   std::shared_ptr<const void> Source() const override { return provider; }
+
+  std::weak_ptr<const void> Origin() const override {
+    return provider ? provider->Origin() : std::weak_ptr<const void>();
+  }
 
  protected:
   void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override;

@@ -1,0 +1,188 @@
+#include "skeletons/dragonbones/Armature.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "skeletons/dragonbones/Fitting.h"
+
+namespace Plotvane::Skeletons::Dragonbones {
+
+/// An armature that a slot shows like a picture.
+struct Armature::Part {
+  Part(const DataPtr& data, ModelPtr model, const Affine& placed)
+      : placed(placed), armature(data, std::move(model)) {}
+
+  /// Stands for it among what the slot can show.
+  Attachment sign;
+  Affine placed;
+  Armature armature;
+  bool isShown = false;
+};
+
+struct Armature::Clothes {
+  DataPtr data;
+  std::vector<AttachmentPtr> attachments;
+  /// What they exchange, by slot.
+  std::vector<std::pair<int, std::vector<const Attachment*>>> slots;
+};
+
+Armature::Armature(DataPtr newData, ModelPtr newModel)
+    : model(std::move(newModel)),
+      data(std::move(newData)),
+      skeleton(model->model),
+      displays(model->firstDisplays),
+      isChosen(displays.size()) {
+  const Displays& own = data->DisplaysOf(*model);
+  for (std::size_t slot = 0; slot < own.size(); ++slot) {
+    std::vector<const Attachment*>& shown = outfit.emplace_back();
+    for (const AttachmentPtr& attachment : own[slot]) shown.push_back(attachment.get());
+    AddParts(data, model->displays[slot], shown);
+  }
+}
+
+Armature::~Armature() = default;
+
+void Armature::AddParts(const DataPtr& from, const std::vector<Display>& source,
+                        std::vector<const Attachment*>& shown) {
+  for (std::size_t i = 0; i < source.size(); ++i) {
+    if (source[i].kind != Display::Kind::Armature) continue;
+    const ModelPtr part = from->File().Find(source[i].source);
+    if (!part) continue;
+    shown[i] = &parts.emplace_back(std::make_unique<Part>(from, part, source[i].placed))->sign;
+    if (part->ownAnimation) parts.back()->armature.Play(*part->ownAnimation);
+  }
+}
+
+void Armature::Start(const Animation& started, int count) {
+  animation = &started;
+  plays = count;
+  time = 0;
+  isPlaying = hasChanged = true;
+  // Slots that nobody has dressed show what the animation says, if it does.
+  for (std::size_t slot = 0; slot < displays.size(); ++slot) {
+    if (!isChosen[slot]) displays[slot] = model->firstDisplays[slot];
+  }
+  for (const auto& [slot, display] : model->starts[&started - model->model->animations.data()]) {
+    if (!isChosen[slot]) displays[slot] = display;
+  }
+}
+
+void Armature::Show(const Animation& shown, float progress) {
+  if (animation != &shown || plays < 1) Start(shown, 1);
+  const double target = static_cast<double>(shown.duration) * progress;
+  for (const auto& part : parts) part->armature.Advance(static_cast<float>(std::max(target - time, 0.0)));
+  time = target;
+  hasChanged = true;
+}
+
+void Armature::Advance(float seconds) {
+  if (seconds <= 0) return;
+  for (const auto& part : parts) part->armature.Advance(seconds);
+  if (!parts.empty()) hasChanged = true;
+  if (!animation || !isPlaying) return;
+  hasChanged = true;
+  time += seconds;
+  if (animation->duration <= 0) {
+    time = 0;
+  } else if (plays <= 0 || time < static_cast<double>(animation->duration) * plays) {
+    time = std::fmod(time, animation->duration);
+  } else {
+    time = animation->duration;
+    isPlaying = false;
+  }
+}
+
+void Armature::SetDisplay(int slot, int display) {
+  hasChanged |= displays[slot] != display;
+  displays[slot] = display;
+  isChosen[slot] = true;
+}
+
+void Armature::Dress(const DataPtr& from) {
+  if (from->File().armatures.empty() || !from->File().armatures[0]->hasSkin) return;
+  auto worn = std::ranges::find(clothes, from, &Clothes::data);
+  if (worn == clothes.end()) {
+    const ArmatureModel& source = *from->File().armatures[0];
+    const Fitting fitting(*source.model, *model->model);
+    worn = clothes.insert(worn, std::make_unique<Clothes>(from));
+    const Displays& shown = from->DisplaysOf(source);
+    for (std::size_t i = 0; i < shown.size(); ++i) {
+      const int slot = model->model->FindSlot(source.model->slots[i].name);
+      if (slot < 0 || shown[i].empty()) continue;
+      auto& exchanged =
+          (*worn)->slots.emplace_back(slot, std::vector<const Attachment*>(shown[i].size())).second;
+      for (std::size_t display = 0; display < shown[i].size(); ++display) {
+        if (!shown[i][display]) continue;
+        (*worn)->attachments.push_back(fitting.Fit(*shown[i][display], model->model->slots[slot].bone));
+        exchanged[display] = (*worn)->attachments.back().get();
+      }
+      AddParts(from, source.displays[i], exchanged);
+      // Animations rely on what their own file says.
+      exchanged.resize(std::max(exchanged.size(), model->displays[slot].size()));
+    }
+  }
+  for (const auto& [slot, exchanged] : (*worn)->slots) outfit[slot] = exchanged;
+  hasChanged = true;
+}
+
+void Armature::SetPush(const Push& push) {
+  const auto found = std::ranges::find(pushes, push.bone, &Push::bone);
+  Push& known = found == pushes.end() ? pushes.emplace_back(push.bone) : *found;
+  if (known == push) return;
+  known = push;
+  hasChanged = true;
+}
+
+const Attachment* Armature::DisplayAt(std::size_t slot) const {
+  const int display = displays[slot];
+  return display >= 0 && display < std::ssize(outfit[slot]) ? outfit[slot][display] : nullptr;
+}
+
+bool Armature::Pose() {
+  if (!hasChanged) return false;
+  hasChanged = false;
+  skeleton.ResetPose();
+  for (std::size_t slot = 0; slot < outfit.size(); ++slot)
+    skeleton.pose.slots[slot].attachment = DisplayAt(slot);
+  if (animation) animation->Apply(static_cast<float>(time), outfit, skeleton.pose);
+  for (const Push& push : pushes) {
+    BonePose& bone = skeleton.pose.bones[push.bone];
+    bone.x += push.offset.x;
+    bone.y += push.offset.y;
+    bone.rotation += push.turn;
+  }
+  skeleton.Update();
+
+  for (const auto& part : parts) {
+    const bool isShown = std::ranges::find(skeleton.pose.slots, &part->sign, &SlotPose::attachment) !=
+                         skeleton.pose.slots.end();
+    // What comes into sight begins.
+    if (isShown && !part->isShown && part->armature.animation) part->armature.Play(*part->armature.animation);
+    part->isShown = isShown;
+    if (isShown) part->armature.Pose();
+  }
+  return true;
+}
+
+Armature::Part* Armature::FindPart(const Attachment* shown) const {
+  const auto found = std::ranges::find_if(parts, [&](const auto& part) { return &part->sign == shown; });
+  return found == parts.end() ? nullptr : found->get();
+}
+
+void Armature::AddTo(SkeletonMesh& mesh, const Affine& placed, const Color& tint) const {
+  if (parts.empty()) return mesh.Add(skeleton, placed, tint);
+  const std::vector<std::uint16_t>* order = skeleton.pose.drawOrder;
+  for (std::size_t i = 0; i < outfit.size(); ++i) {
+    const int slot = order ? (*order)[i] : static_cast<int>(i);
+    const SlotPose& pose = skeleton.pose.slots[slot];
+    if (const Part* part = FindPart(pose.attachment)) {
+      const Affine& bone = skeleton.ToSkeleton(model->model->slots[slot].bone);
+      part->armature.AddTo(mesh, placed * bone * part->placed, tint * Color{pose.r, pose.g, pose.b, pose.a});
+    } else {
+      mesh.AddSlot(skeleton, slot, placed, tint);
+    }
+  }
+}
+
+}  // namespace Plotvane::Skeletons::Dragonbones

@@ -1,0 +1,92 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "skeletons/SkeletonMesh.h"
+#include "skeletons/dragonbones/DragonBonesData.h"
+
+namespace Plotvane::Skeletons::Dragonbones {
+
+/// A character that lives: what it plays, what it wears and how it stands.
+class Armature {
+ public:
+  using DataPtr = std::shared_ptr<const DragonBonesData>;
+  using ModelPtr = std::shared_ptr<const ArmatureModel>;
+
+  /// In the clothes of its own file. Nothing plays until it is asked for.
+  Armature(DataPtr data, ModelPtr model);
+  ~Armature();
+
+  const ArmatureModel& GetModel() const { return *model; }
+
+  // One animation of the model plays at a time.
+  /// From its start, as often as the file says.
+  void Play(const Animation& animation) { Start(animation, animation.plays); }
+  /// Stands as it does after a part of the animation, 0 to 1.
+  void Show(const Animation& animation, float progress);
+  /// The pose stays.
+  void Stop() { isPlaying = false; }
+  bool PlaysForEver() const { return animation && plays <= 0; }
+  void Advance(float seconds);
+
+  /// Lets a slot show another of its displays; below 0, nothing. An animation that switches the slot itself
+  /// goes on to do so.
+  void SetDisplay(int slot, int display);
+  /// Exchanges what the slots show for the displays of the first armature in another file, slot by slot by
+  /// name. Slots that it doesn't have keep theirs.
+  void Dress(const DataPtr& clothes);
+
+  /// A bone's move and turn as its parent sees them, on top of whatever plays.
+  struct Push {
+    int bone = 0;
+    Vec2 offset;
+    /// In degrees, counter-clockwise.
+    float turn = 0;
+
+    bool operator==(const Push&) const = default;
+  };
+  void SetPush(const Push& push);
+
+  /// Brings the pose up to date. Whether anything has changed since the last time.
+  bool Pose();
+  /// From the coordinates of a bone to those of the armature, as of the last `Pose`.
+  const Affine& ToArmature(int bone) const { return skeleton.ToSkeleton(bone); }
+  /// Adds what is to be seen, as of the last `Pose`.
+  void AddTo(SkeletonMesh& mesh, const Affine& placed = {}, const Color& tint = {}) const;
+
+ private:
+  struct Part;
+  struct Clothes;
+
+  void Start(const Animation& started, int count);
+  const Attachment* DisplayAt(std::size_t slot) const;
+  Part* FindPart(const Attachment* shown) const;
+  /// Makes the armatures among the displays of a slot.
+  void AddParts(const DataPtr& from, const std::vector<Display>& source,
+                std::vector<const Attachment*>& shown);
+
+  ModelPtr model;
+  DataPtr data;
+  Skeleton skeleton;
+
+  const Animation* animation = nullptr;
+  double time = 0;
+  /// How often the animation plays; 0 for ever.
+  int plays = 0;
+  bool isPlaying = false;
+
+  /// What each slot can show, and the number of what it does show while no animation switches it.
+  Outfit outfit;
+  std::vector<int> displays;
+  /// Slots for which somebody has chosen.
+  std::vector<char> isChosen;
+  std::vector<Push> pushes;
+  /// Armatures that slots can show.
+  std::vector<std::unique_ptr<Part>> parts;
+  /// All that was ever put on, ready to be put on again.
+  std::vector<std::unique_ptr<Clothes>> clothes;
+  bool hasChanged = true;
+};
+
+}  // namespace Plotvane::Skeletons::Dragonbones

@@ -1,0 +1,51 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "base/KeyedList.h"
+#include "media/Media.h"
+#include "skeletons/dragonbones/DragonBonesData.h"
+#include "story/LoadableResource.h"
+
+namespace Plotvane::Skeletons::Dragonbones {
+
+/// What was lately read of skeleton and atlas files, so that characters who come and go are not read again.
+struct ReadFiles {
+  KeyedList<std::shared_ptr<const ArmatureFile>> skeletons{8};
+  KeyedList<std::shared_ptr<const AtlasFile>> atlases{32};
+};
+
+/// Keeps the files of one place at a time.
+class FileShelf {
+ public:
+  /// Empty when the files come from another place than before.
+  std::shared_ptr<ReadFiles> Files(const ResourceProvider& provider);
+
+ private:
+  std::shared_ptr<ReadFiles> files;
+  std::weak_ptr<const void> origin;
+};
+
+/// Loads a skeleton file with its atlases. The first key part is the path of the former, the others are those
+/// of the atlases; without them "hero_ske.json" goes with "hero_tex.json".
+class DragonbonesLoader : public LoadableResource<const DragonBonesData> {
+ public:
+  DragonbonesLoader(Media& media, std::shared_ptr<FileShelf> shelf) : media(media), shelf(std::move(shelf)) {}
+
+  static KeyParts Key(const std::string& path, const std::vector<std::string>& atlasPaths);
+  void Load(const KeyParts& keyParts, std::function<void()> onLoaded) override;
+
+  /// Where the picture of an atlas lies that wasn't named itself.
+  static std::string ImagePath(const std::string& atlasPath, const std::string& imageName);
+
+ private:
+  Media& media;
+  std::shared_ptr<FileShelf> shelf;
+  /// Lets an answer that comes late see that nobody waits for it any more.
+  std::shared_ptr<bool> alive = std::make_shared<bool>(true);
+};
+
+}  // namespace Plotvane::Skeletons::Dragonbones

@@ -1,0 +1,151 @@
+#include <numbers>
+
+#include <gmock/gmock.h>
+
+#include "skeletons/Points.h"
+#include "skeletons/dragonbones/Armature.h"
+
+namespace Plotvane::Skeletons::Dragonbones {
+namespace {
+
+using testing::HasSubstr;
+
+/// An armature of a file that was written by hand, without pictures.
+class Character {
+ public:
+  explicit Character(const std::string& text, const char* name = nullptr) {
+    std::string error;
+    file = ArmatureFile::Read(text, error);
+    EXPECT_EQ(error, "");
+    model = name ? file->Find(name) : file->armatures.front();
+    armature = std::make_unique<Armature>(
+        std::make_shared<DragonBonesData>(file, std::vector<DragonBonesData::Atlas>()), model);
+  }
+
+  void Show(const char* animation, float progress) {
+    armature->Show(*model->model->FindAnimation(animation), progress);
+    armature->Pose();
+  }
+
+  Affine Bone(const char* name) const { return armature->ToArmature(model->model->FindBone(name)); }
+
+  std::shared_ptr<const ArmatureFile> file;
+  Armature::ModelPtr model;
+  std::unique_ptr<Armature> armature;
+};
+
+void ExpectNear(const Affine& actual, const Affine& expected) {
+  for (const auto member : {&Affine::a, &Affine::b, &Affine::c, &Affine::d, &Affine::x, &Affine::y})
+    EXPECT_NEAR(actual.*member, expected.*member, 0.01F);
+}
+
+/// The list of the child stands before that of its parent.
+const std::string TwoBones = R"("bone": [
+    {"name": "child", "parent": "root", "transform": {"x": 30, "skX": -30, "skY": -30, "scX": 2}},
+    {"name": "root", "transform": {"x": 10, "y": 20, "skX": 90, "skY": 90}}])";
+
+std::string OneArmature(const std::string& members) {
+  return R"({"version": "5.5", "frameRate": 24, "armature": [{"name": "hero", )" + members + "}]}";
+}
+
+TEST(ArmatureTest, BonesStandUprightWhereTheFilePutsThemUpsideDown) {
+  const Character hero(OneArmature(TwoBones));
+  // In the file the child's x axis is (1, 1.732) and its y axis (-0.866, 0.5), at (10, 50).
+  ExpectNear(hero.Bone("child"), {1, -1.732F, 0.866F, 0.5F, 10, -50});
+}
+
+TEST(ArmatureTest, BothKindsOfFramesMoveBonesAlike) {
+  const std::string files[] = {
+      R"("rotateFrame": [{"duration": 24, "curve": [0.25, 0, 0.75, 1]}, {"duration": 0, "rotate": 90}],
+         "translateFrame": [{"duration": 12, "tweenEasing": 0, "x": 2}, {"duration": 12, "x": 6, "y": 4}],
+         "scaleFrame": [{"duration": 12, "x": 3}, {"duration": 12, "x": 2}])",
+      R"("frame": [
+           {"duration": 24, "curve": [0.25, 0, 0.75, 1], "transform": {"x": 4, "y": 2, "scX": 3}},
+           {"duration": 0, "transform": {"x": 4, "y": 2, "scX": 3, "skX": 90, "skY": 90}}])"};
+  for (const std::string& frames : files) {
+    Character hero(OneArmature(R"("bone": [{"name": "arm", "transform": {"x": 1, "scX": 0.5}}], "animation": [
+        {"name": "wave", "duration": 24, "bone": [{"name": "arm", )" +
+                               frames + "}]}]"));
+    hero.Show("wave", 0.25F);
+    // A share of 0.1824 of the quarter turn, clockwise; half way from (2, 0) to (6, 4).
+    const float turn = -16.41F * std::numbers::pi_v<float> / 180, sine = std::sin(turn),
+                cosine = std::cos(turn);
+    ExpectNear(hero.Bone("arm"), {1.5F * cosine, 1.5F * sine, -sine, cosine, 5, -2});
+  }
+}
+
+TEST(ArmatureTest, TurnsTakeTheShorterWayUnlessTheyAreCounted) {
+  for (const auto& [more, expected] : {std::pair{"", 180.0F},
+                                       {R"(, "clockwise": 1)", 180.0F},
+                                       {R"(, "clockwise": 2)", 0.0F},
+                                       {R"(, "clockwise": -1)", 0.0F}}) {
+    Character hero(OneArmature(R"("bone": [{"name": "arm"}], "animation": [
+        {"name": "turn", "duration": 20, "bone": [{"name": "arm", "rotateFrame": [
+          {"duration": 20, "tweenEasing": 0, "rotate": 170)" +
+                               std::string(more) + R"(}, {"duration": 0, "rotate": -170}]}]}])"));
+    hero.Show("turn", 0.5F);
+    EXPECT_NEAR(hero.Bone("arm").a, std::cos(expected * std::numbers::pi_v<float> / 180), 0.001) << more;
+  }
+}
+
+/// Where the points of a slot's first mesh are.
+std::vector<Vec2> PointsOf(Character& hero) {
+  std::vector<Affine> placed;
+  for (const Bone& bone : hero.model->model->bones) placed.push_back(hero.Bone(bone.name.c_str()));
+  std::vector<Vec2> points;
+  PlacePoints(*hero.model->displays[0][0].mesh->shape, {}, placed,
+              [&](Vec2 point) { points.push_back(point); });
+  return points;
+}
+
+TEST(ArmatureTest, WeightedMeshesFollowTheirBonesFromWhereTheyWereBound) {
+  Character hero(OneArmature(R"("bone": [{"name": "root"},
+        {"name": "tip", "parent": "root", "transform": {"x": 5, "skX": 90, "skY": 90}}],
+      "slot": [{"name": "cloth", "parent": "root"}],
+      "skin": [{"slot": [{"name": "cloth", "display": [{"name": "cloth", "type": "mesh",
+        "vertices": [3, 4], "uvs": [0, 0], "triangles": [], "slotPose": [1, 0, 0, 1, 2, 1],
+        "bonePose": [0, 1, 0, 0, 1, 0, 0, 1, 1, 0, 0, 1, 5, 0], "weights": [2, 0, 0.25, 1, 0.75]}]}]}])"));
+  // Bound at (5, 5): the root is still there, the tip has turned a quarter about (5, 0).
+  ASSERT_THAT(PointsOf(hero), testing::SizeIs(1));
+  EXPECT_NEAR(PointsOf(hero)[0].x, 1.25, 0.001);
+  EXPECT_NEAR(PointsOf(hero)[0].y, -1.25, 0.001);
+}
+
+TEST(ArmatureTest, FilesThatCannotBeReliedOnAreRefused) {
+  const std::string slot = R"("bone": [{"name": "root"}], "slot": [{"name": "cloth", "parent": "root"}], )";
+  const auto mesh = [&](const std::string& members) {
+    return OneArmature(slot +
+                       R"("skin": [{"slot": [{"name": "cloth", "display": [{"name": "cloth", "type": "mesh",
+        "vertices": [0, 0, 1, 0, 0, 1], "uvs": [0, 0, 1, 0, 0, 1], )" +
+                       members + "}]}]}]");
+  };
+  const auto part = [](const std::string& name, const std::string& held) {
+    return R"({"name": ")" + name +
+           R"(", "bone": [{"name": "root"}], "slot": [{"name": "part", "parent": "root"}],
+        "skin": [{"slot": [{"name": "part", "display": [{"name": ")" +
+           held + R"(", "type": "armature"}]}]}]})";
+  };
+  const std::pair<std::string, const char*> files[] = {
+      {"[1, 2]", "no object"},
+      {"{", "parse error"},
+      {OneArmature(R"("bone": [])"), "no bones"},
+      {OneArmature(R"("bone": [{"name": "a", "parent": "b"}, {"name": "b", "parent": "a"}])"), "own parents"},
+      {OneArmature(R"("bone": [{"name": "a", "parent": "nobody"}])"), "isn't there"},
+      {OneArmature(R"("bone": [{"name": "a", "transform": {"x": 1e300}}])"), "too large"},
+      {OneArmature(R"("bone": [{"name": "a"}], "frameRate": 0)"), "proper length"},
+      {mesh(R"("triangles": [0, 1, 3])"), "aren't there"},
+      {mesh(R"("triangles": [0, 1])"), "aren't there"},
+      {mesh(R"("weights": [1, 7, 1], "slotPose": [1, 0, 0, 1, 0, 0], "bonePose": [])"), "isn't there"},
+      {mesh(R"("weights": [1, 0, 1], "slotPose": [1, 0, 0, 1, 0, 0], "bonePose": [0, 1, 0, 0, 1, 0, 0])"),
+       "without bones"},
+      {R"({"armature": [)" + part("a", "b") + "," + part("b", "a") + "]}", "holds itself"},
+  };
+  for (const auto& [text, reason] : files) {
+    std::string error;
+    EXPECT_FALSE(ArmatureFile::Read(text, error)) << text;
+    EXPECT_THAT(error, HasSubstr(reason)) << text;
+  }
+}
+
+}  // namespace
+}  // namespace Plotvane::Skeletons::Dragonbones
