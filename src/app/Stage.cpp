@@ -75,6 +75,7 @@ void Stage::Step(float seconds, const Input& input) {
                            .screenHeight = window.Height(),
                            .pointerX = input.pointer.x,
                            .pointerY = input.pointer.y,
+                           .pointerDown = input.pointerDown,
                            .pointerPressed = input.pointerPressed,
                            .pointerReleased = input.pointerReleased,
                            .pointerOverUi = used.pointer,

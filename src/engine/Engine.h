@@ -26,6 +26,8 @@ struct FrameInput {
   /// In pixels, the origin in the lower left corner.
   float pointerX = -1;
   float pointerY = -1;
+  bool pointerDown = false;
+  /// In this frame.
   bool pointerPressed = false;
   bool pointerReleased = false;
   bool pointerOverUi = false;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -41,9 +42,11 @@ class ImageNode : public Node {
 
   ImageNode(Graphics& graphics, const Description& description, TexturePtr texture);
 
+  using MaterialsPtr = std::shared_ptr<std::vector<Material>>;
   /// One for each pass in which the picture is drawn.
-  std::vector<Material>& Materials() { return materials; }
-  /// Draws the picture by another shader that knows the blend modes and may move the picture about.
+  const MaterialsPtr& Materials() const { return materials; }
+  /// Draws the picture by another shader that knows the blend modes and may move the picture about. It gets
+  /// new materials: whoever still holds the old ones changes nothing any more.
   void ReplaceShader(const ShaderPtr& shader);
 
   void ApplyLayerColor(const SceneLayer&, const Tint&) override;
@@ -65,7 +68,7 @@ class ImageNode : public Node {
   /// Then nothing is known of where in the picture something is to be seen.
   bool hasOwnShader = false;
   TexturePtr texture;
-  std::vector<Material> materials;
+  MaterialsPtr materials = std::make_shared<std::vector<Material>>();
   /// Bring the colours behind the picture back between black and white.
   std::vector<Material> limits;
 };

@@ -46,7 +46,7 @@ ImageScrollNode::ImageScrollNode(Graphics& graphics, const Description& descript
     return;
   }
   ReplaceShader(graphics.FindShader("Scrolling"));
-  for (Material& material : Materials()) {
+  for (Material& material : *Materials()) {
     material.Set("_Perspective", Vec4{1 + std::min(y, 0.0F), 1 + std::min(x, 0.0F), 1 - std::max(y, 0.0F),
                                       1 - std::max(x, 0.0F)});
     material.Set("_Scale", Vec4{scale.x, scale.y, 0, 0});
@@ -61,7 +61,7 @@ void ImageScrollNode::Update(float seconds) {
     return;
   }
   constexpr PropertyId name = "_Offset";
-  for (Material& material : Materials()) material.Set(name, Vec4{offset.x, offset.y, 0, 0});
+  for (Material& material : *Materials()) material.Set(name, Vec4{offset.x, offset.y, 0, 0});
 }
 
 }  // namespace Plotvane::Scene2DNodes

@@ -1,6 +1,13 @@
 #include "nodes/SceneNodes.h"
 
 #include "nodes/AnimationNode.h"
+#include "nodes/BreathNode.h"
+#include "nodes/CameraAlphaNode.h"
+#include "nodes/DragonbonesAnchorNode.h"
+#include "nodes/DragonbonesNode.h"
+#include "nodes/DragonbonesSkinNode.h"
+#include "nodes/DragonbonesTagsNode.h"
+#include "nodes/DragonbonesVariantsNode.h"
 #include "nodes/ImageNode.h"
 #include "nodes/ImageScrollNode.h"
 #include "nodes/ParticlesNode.h"
@@ -23,6 +30,14 @@ void RegisterNodes(NodeKinds kinds) {
   VariantsNode::Register(kinds);
   SequenceNode::Register(kinds);
   AnchorNode::Register(kinds);
+  BreathNode::Register(kinds);
+  CameraAlphaNode::Register(kinds);
+  const auto characters = std::make_shared<DragonbonesNode::FileShelf>();
+  DragonbonesNode::Register(kinds, characters);
+  DragonbonesSkinNode::Register(kinds, characters);
+  DragonbonesAnchorNode::Register(kinds);
+  DragonbonesVariantsNode::Register(kinds);
+  DragonbonesTagsNode::Register(kinds);
   ImageNode::Register(kinds);
   ImageScrollNode::Register(kinds);
   VideoNode::Register(kinds);

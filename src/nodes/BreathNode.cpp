@@ -1,0 +1,74 @@
+#include "nodes/BreathNode.h"
+
+#include <cmath>
+#include <numbers>
+#include <utility>
+
+#include "media/TextureLoader.h"
+
+namespace Plotvane::Scene2DNodes {
+namespace {
+
+/// The swing of one of the pushes, -1 to 1.
+float Swing(float phase, float speed, double time) {
+  return static_cast<float>(std::sin(phase + std::fmod(time * speed, 2 * std::numbers::pi)));
+}
+
+Vec4 Multiply(const Vec4& a, const Vec4& b) {
+  return {a.x * b.x, a.y * b.y, a.z * b.z, a.w * b.w};
+}
+
+}  // namespace
+
+void BreathNode::Register(NodeKinds& kinds) {
+  kinds.Add<Description>(
+      "Plotvane.Player.Scene2DNodes.Legacy.BreathNode+Description",
+      {
+          .createNode = [](auto& description, auto& site) -> std::unique_ptr<Node> {
+            const TexturePtr heightmap = site.resources.template Get<Texture>({description.heightmap});
+            if (!heightmap) return nullptr;
+            heightmap->SetWrap(WrapMode::Clamp);
+            return std::make_unique<BreathNode>(description, site.services.graphics.FindShader("Breathing"),
+                                                heightmap, site.services.random);
+          },
+          .requestResources =
+              [](auto& description, auto& requests, auto& services) {
+                if (!description.heightmap.empty())
+                  requests.template Request<TextureLoader>({description.heightmap}, services.media);
+              },
+      });
+}
+
+BreathNode::BreathNode(const Description& description, ShaderPtr shader, TexturePtr heightmap, Random& random)
+    : target(description.target),
+      shader(std::move(shader)),
+      heightmap(std::move(heightmap)),
+      weightsRG{description.weightRX, description.weightRY, description.weightGX, description.weightGY},
+      weightsBA{description.weightBX, description.weightBY, description.weightAX, description.weightAY},
+      speeds{2 * description.speedR, 2 * description.speedG, 2 * description.speedB, 2 * description.speedA} {
+  for (float* phase : {&phases.x, &phases.y, &phases.z, &phases.w}) *phase = random.Between(0, 10);
+}
+
+void BreathNode::SetActive(bool value) {
+  Node::SetActive(value);
+  if (!value || materials) return;
+  ImageNode* picture = target.Find(*this);
+  if (!picture) return;
+  picture->ReplaceShader(shader);
+  materials = picture->Materials();
+  for (Material& material : *materials) material.Set("_HeightTex", heightmap);
+}
+
+void BreathNode::Update(float seconds) {
+  if (!materials) return;
+  time += seconds;
+  const Vec4 swings{Swing(phases.x, speeds.x, time), Swing(phases.y, speeds.y, time),
+                    Swing(phases.z, speeds.z, time), Swing(phases.w, speeds.w, time)};
+  constexpr PropertyId offsetRG = "_OffsetRG", offsetBA = "_OffsetBA";
+  for (Material& material : *materials) {
+    material.Set(offsetRG, Multiply(swings, weightsRG));
+    material.Set(offsetBA, Multiply(swings, weightsBA));
+  }
+}
+
+}  // namespace Plotvane::Scene2DNodes

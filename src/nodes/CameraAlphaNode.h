@@ -1,0 +1,47 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "nodes/ImageNode.h"
+#include "scene/NodeReference.h"
+
+namespace Plotvane::Scene2DNodes {
+
+/// Fades pictures of the same object in or out while the camera zooms.
+class CameraAlphaNode : public Node {
+ public:
+  struct Description : NodeDescription {
+    /// Ids of pictures, and of containers whose own pictures are meant.
+    std::vector<std::string> targets;
+    /// Between these two zooms of the camera the alpha goes from one value to the other; beyond them it
+    /// stays.
+    float scaleFrom = 0, scaleAlphaFrom = 0;
+    float scaleTo = 0, scaleAlphaTo = 0;
+
+    using Base = NodeDescription;
+    static constexpr auto Fields() {
+      return Members(Field{"targets", &Description::targets}, Field{"scaleFrom", &Description::scaleFrom},
+                     Field{"scaleAlphaFrom", &Description::scaleAlphaFrom},
+                     Field{"scaleTo", &Description::scaleTo},
+                     Field{"scaleAlphaTo", &Description::scaleAlphaTo});
+    }
+  };
+
+  static void Register(NodeKinds& kinds);
+
+  explicit CameraAlphaNode(const Description& description) : description(description) {}
+
+  /// Both look for the pictures anew.
+  void SetActive(bool value) override;
+  void SetVariables(const ObjectVariables&) override;
+  void Update(float seconds) override;
+
+ private:
+  void FindPictures();
+
+  Description description;
+  std::vector<NodePointer<ImageNode>> pictures;
+};
+
+}  // namespace Plotvane::Scene2DNodes

@@ -1,0 +1,31 @@
+#include "nodes/DragonbonesSkinNode.h"
+
+namespace Plotvane::Scene2DNodes {
+
+using Skeletons::Dragonbones::DragonbonesLoader;
+
+void DragonbonesSkinNode::Register(NodeKinds& kinds,
+                                   const std::shared_ptr<DragonbonesNode::FileShelf>& files) {
+  kinds.Add<Description>(
+      "Plotvane.Player.Scene2DNodes.DragonbonesSkinNode+Description",
+      {
+          .createNode = [](auto& description, auto& site) -> std::unique_ptr<Node> {
+            auto data = site.resources.template Get<const DragonBonesData>(
+                DragonbonesLoader::Key(description.path, description.atlasPaths));
+            return data ? std::make_unique<DragonbonesSkinNode>(description, std::move(data)) : nullptr;
+          },
+          .requestResources =
+              [files](auto& description, auto& requests, auto& services) {
+                requests.template Request<DragonbonesLoader>(
+                    DragonbonesLoader::Key(description.path, description.atlasPaths), services.media, files);
+              },
+      });
+}
+
+void DragonbonesSkinNode::SetActive(bool value) {
+  Node::SetActive(value);
+  DragonbonesNode* character = value ? target.Find(*this) : nullptr;
+  if (character) character->ApplySkin(data);
+}
+
+}  // namespace Plotvane::Scene2DNodes

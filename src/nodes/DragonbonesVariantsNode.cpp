@@ -1,0 +1,49 @@
+#include "nodes/DragonbonesVariantsNode.h"
+
+#include <algorithm>
+
+namespace Plotvane::Scene2DNodes {
+namespace {
+
+/// The name of the first choice that fits; null when none does.
+const std::string* Choose(const DragonbonesVariantsNode::Choices& choices, const ObjectVariables& variables) {
+  const auto chosen =
+      std::ranges::find_if(choices, [&](const auto& choice) { return choice.second.Check(variables); });
+  return chosen == choices.end() ? nullptr : &chosen->first;
+}
+
+}  // namespace
+
+void DragonbonesVariantsNode::Register(NodeKinds& kinds) {
+  const std::string name = "Plotvane.Player.Scene2DNodes.DragonbonesVariantsNode";
+  kinds.types.Add<Condition>(name + "+Condition");
+  kinds.types.Add<Conditions>(name + "+Conditions");
+  kinds.Add<Description>(name + "+Description", {.createNode = [](auto& description, auto&) {
+                           return std::make_unique<DragonbonesVariantsNode>(description);
+                         }});
+}
+
+bool DragonbonesVariantsNode::Condition::Check(const ObjectVariables& variables) const {
+  const auto variable = variables.find(name);
+  const bool matches =
+      variable != variables.end() && std::ranges::find(values, variable->second) != values.end();
+  return matches != negative;
+}
+
+bool DragonbonesVariantsNode::Conditions::Check(const ObjectVariables& variables) const {
+  return std::ranges::all_of(conditions,
+                             [&](const Condition& condition) { return condition.Check(variables); });
+}
+
+void DragonbonesVariantsNode::SetVariables(const ObjectVariables& variables) {
+  DragonbonesNode* character = target.Find(*this);
+  if (!character) return;
+  for (const auto& [slot, displays] : description.slots) {
+    const std::string* display = Choose(displays, variables);
+    character->SetSlotDisplay(slot, display ? *display : "");
+  }
+  if (const std::string* animation = Choose(description.animations, variables))
+    character->Animate(*animation, -1);
+}
+
+}  // namespace Plotvane::Scene2DNodes

@@ -1,0 +1,234 @@
+#include "base/Log.h"
+#include "nodes/DragonbonesAnchorNode.h"
+#include "nodes/DragonbonesNode.h"
+#include "nodes/DragonbonesSkinNode.h"
+#include "nodes/DragonbonesTagsNode.h"
+#include "nodes/DragonbonesVariantsNode.h"
+#include "nodes/ImageNode.h"
+#include "nodes/PlayedScene.h"
+#include "story/commands/Scene2D.h"
+
+namespace Plotvane::Testing {
+namespace {
+
+using namespace Commands::Scene2D;
+using namespace Scene2DNodes;
+
+constexpr Pixel Black{0, 0, 0}, Red{255, 0, 0}, Green{0, 255, 0}, Blue{0, 0, 255}, Yellow{255, 255, 0},
+    Clear{0, 0, 0, 0};
+
+/// A body of 20 x 20 that stands on the origin, and an arm that goes up from (30, 20). The arm's bone is
+/// turned a quarter counter-clockwise, the hand sits on its end.
+const std::string Hero = R"({"version": "5.5", "frameRate": 10, "armature": [{
+  "name": "hero",
+  "bone": [{"name": "root"},
+           {"name": "arm", "parent": "root", "transform": {"x": 30, "y": -20, "skX": -90, "skY": -90}},
+           {"name": "hand", "parent": "arm", "transform": {"x": 30}}],
+  "slot": [{"name": "body", "parent": "root"}, {"name": "hand", "parent": "hand"}, {"name": "hat", "parent": "root", "displayIndex": -1}],
+  "skin": [{"slot": [
+    {"name": "body", "display": [{"name": "body_red", "path": "red", "transform": {"y": -10}},
+                                 {"name": "body_green", "path": "green", "transform": {"y": -10}}]},
+    {"name": "hand", "display": [{"name": "blue"}, {"name": "part", "type": "armature"}]},
+    {"name": "hat", "display": [{"name": "hat_green", "path": "green", "transform": {"y": -30}}]}]}],
+  "animation": [
+    {"name": "idle", "duration": 20, "playTimes": 0, "bone": [{"name": "root", "translateFrame": [
+      {"duration": 10, "tweenEasing": 0}, {"duration": 10, "tweenEasing": 0, "x": 40}, {"duration": 0}]}]},
+    {"name": "jump", "duration": 10, "bone": [{"name": "root", "translateFrame": [
+      {"duration": 10, "tweenEasing": 0}, {"duration": 0, "y": -40}]}],
+     "slot": [{"name": "body", "displayFrame": [{"duration": 5}, {"duration": 5, "value": 1}]}]}]
+  }, {
+  "name": "part", "bone": [{"name": "root"}], "slot": [{"name": "light", "parent": "root"}],
+  "skin": [{"slot": [{"name": "light", "display": [{"name": "yellow"}, {"name": "green"}]}]}],
+  "animation": [{"name": "blink", "duration": 10, "playTimes": 0, "slot": [
+    {"name": "light", "displayFrame": [{"duration": 5}, {"duration": 5, "value": 1}]}]}]
+}]})";
+
+class DragonbonesNodesTest : public testing::Test, public PlayedScene {
+ protected:
+  DragonbonesNodesTest() {
+    files.contents["hero_ske.json"] = FileOf(Hero);
+    AddAtlas("hero");
+  }
+
+  static Bytes FileOf(const std::string& text) { return {text.begin(), text.end()}; }
+
+  /// Four squares side by side. The red one has a hole in its upper right quarter.
+  void AddAtlas(const std::string& name) {
+    files.contents[name + "_tex.json"] =
+        FileOf(R"({"imagePath": "pictures/)" + name + R"(.webp", "SubTexture": [
+        {"name": "red", "x": 0, "y": 0, "width": 20, "height": 20},
+        {"name": "green", "x": 20, "y": 0, "width": 20, "height": 20},
+        {"name": "blue", "x": 40, "y": 0, "width": 20, "height": 20},
+        {"name": "yellow", "x": 60, "y": 0, "width": 20, "height": 20}]})");
+    AddPicture("pictures/" + name + ".png", 80, 20, [](int x, int y) {
+      if (x < 20) return x >= 10 && y >= 10 ? Clear : Red;
+      return x < 40 ? Green : x < 60 ? Blue : Yellow;
+    });
+  }
+
+  std::shared_ptr<DragonbonesNode::Description> Character(auto&& set) {
+    return Describe<DragonbonesNode::Description>("character", [&](auto& character) {
+      character.path = "hero_ske.json", character.layer = "near";
+      set(character);
+    });
+  }
+
+  /// Places an object that consists of these nodes; its origin lies at (20, 0).
+  void Show(std::vector<NodeDescriptionPtr> nodes) {
+    layout.descriptions = {Describe<TransformNode::Description>(
+        "hero", [&](auto& hero) { hero.x = 20, hero.children = std::move(nodes); })};
+    BeginState("start");
+    Do<AddObject>(0, [](auto& add) { add.objectID = add.descriptionID = "hero"; });
+  }
+
+  void ExpectPixels(const std::vector<std::tuple<int, int, Pixel>>& expected) {
+    const Image shot = Shot();
+    for (const auto& [x, y, color] : expected)
+      EXPECT_THAT(PixelAt(shot, x, y), IsColor(color)) << "at " << x << ", " << y;
+  }
+};
+
+TEST_F(DragonbonesNodesTest, ACharacterIdlesAndPosesOnCommand) {
+  Show({Character([](auto& hero) { hero.animation = "idle"; })});
+  Do<AnimateObject>(1.5F, [](auto& jump) { jump.objectID = "hero", jump.animation = "jump", jump.time = 1; });
+  Do<SetObjectColor>(2.7F, [](auto& color) { color.objectID = "hero", color.r = color.b = 0.5F; });
+  Play();
+  ExpectPixels({{12, 5, Red}, {28, 5, Red}, {28, 15, Black}, {50, 50, Blue}, {50, 35, Black}});
+  Frame(0.5F);
+  ExpectPixels({{28, 5, Black}, {32, 5, Red}, {70, 50, Blue}});
+  Frame(0.5F);
+  ExpectPixels({{52, 5, Red}, {90, 50, Blue}});
+  Frame(0.75F);  // a quarter of the jump
+  ExpectPixels({{12, 15, Red}, {12, 5, Black}, {50, 60, Blue}});
+  Frame(0.5F);
+  ExpectPixels({{12, 35, Green}, {28, 45, Green}, {50, 80, Blue}});
+  Frame(2);  // stays at its end
+  ExpectPixels({{12, 45, Green}, {50, 90, {0, 0, 128}}});
+}
+
+TEST_F(DragonbonesNodesTest, TapsReachWhatIsDrawn) {
+  Show({Character([](auto&) {})});
+  Do<SetObjectClickable>(0, [](auto& clickable) { clickable.objectID = "hero", clickable.nextID = "won"; });
+  BeginState("won");
+  Play();
+  for (const Vec2 beside : {Vec2{25, 15}, {35, 30}, {100, 90}}) Tap(beside.x, beside.y);
+  EXPECT_EQ(engine.StateID(), "start");
+  Tap(25, 5);
+  FinishLoading();
+  EXPECT_EQ(engine.StateID(), "won");
+}
+
+TEST_F(DragonbonesNodesTest, AHandFollowsTheFingerAndSpringsBack) {
+  Show({Character([](auto& hero) {
+    BoneTouch::Interaction hand;
+    hand.bone = "hand", hand.limitX = hand.limitY = 100, hand.interactArea = {0, 0, 20, 20}, hand.weight = 3;
+    hero.interaction = {hand};
+  })});
+  Play();
+  const auto press = [&](float x, float y, bool isNew) {
+    Frame(0.1F, {.pointerX = x, .pointerY = y, .pointerDown = true, .pointerPressed = isNew});
+  };
+  press(20, 5, true);  // beside it
+  press(60, 5, false);
+  ExpectPixels({{50, 50, Blue}});
+  press(50, 50, true);
+  press(80, 30, false);
+  // 0.9 of the way to the right and down, although the arm is turned.
+  ExpectPixels({{50, 50, Black}, {77, 32, Blue}, {69, 24, Blue}, {85, 40, Blue}});
+  press(80, 30, false);
+  ExpectPixels({{77, 32, Blue}});
+  Frame(0.1F);
+  ExpectPixels({{77, 32, Black}});
+  for (int i = 0; i < 40; ++i) Frame(0.1F);
+  ExpectPixels({{42, 42, Blue}, {58, 58, Blue}, {38, 50, Black}, {62, 50, Black}});
+}
+
+TEST_F(DragonbonesNodesTest, VariablesTagsAndSkinsDressACharacter) {
+  // A skin with bones of another order, for the hand alone.
+  files.contents["gloves_ske.json"] = FileOf(R"({"armature": [{"name": "gloves",
+      "bone": [{"name": "palm"}, {"name": "root"}], "slot": [{"name": "hand", "parent": "palm"}],
+      "skin": [{"slot": [{"name": "hand", "display": [{"name": "red"}]}]}]}]})");
+  AddAtlas("gloves");
+  const auto dress = Describe<DragonbonesVariantsNode::Description>("dress", [](auto& dress) {
+    dress.dragonbonesID = "character";
+    const auto when = [](const std::string& value, bool negative = false) {
+      return DragonbonesVariantsNode::Conditions{{{negative, "coat", {value}}}};
+    };
+    dress.slots = {{"body", {{"body_green", when("green")}, {"body_red", when("none", true)}}},
+                   {"nobody", {{"red", {}}}}};
+    dress.animations = {{"idle", when("red")}};
+  });
+  const auto tags =
+      Describe<DragonbonesTagsNode::Description>("tags", [](auto& tags) { tags.tags = "ha:gr,blue"; });
+  const auto gloves = Describe<DragonbonesSkinNode::Description>(
+      "gloves", [](auto& gloves) { gloves.dragonbonesID = "character", gloves.path = "gloves_ske.json"; });
+  // The skin is listed before its character, so it is put on when the object is built again.
+  Show({gloves, Character([](auto&) {}), dress, tags});
+  const auto set = [&](float time, const char* coat) {
+    Do<SetObjectVars>(time, [&](auto& set) { set.objectID = "hero", set.variables = {{"coat", coat}}; });
+  };
+  set(1, "green");
+  set(2, "none");
+  set(3, "red");
+  Play();
+  ExpectPixels({{12, 5, Red}, {20, 30, Green}, {50, 50, Blue}});
+  Frame(1.1F);
+  ExpectPixels({{12, 5, Green}, {20, 30, Green}, {45, 45, Red}});
+  Frame(1);
+  ExpectPixels({{12, 5, Black}, {20, 30, Green}});
+  Frame(0.8F);
+  Frame(0.15F);
+  ExpectPixels({{20, 5, Red}});
+  Frame(0.4F);
+  ExpectPixels({{12, 5, Black}, {36, 5, Red}});
+}
+
+TEST_F(DragonbonesNodesTest, ObjectsAndTheCameraFollowABone) {
+  Show({Character([](auto& hero) { hero.animation = "idle"; }),
+        Describe<DragonbonesAnchorNode::Description>("palm", [](auto& palm) {
+          palm.dragonbonesID = "character", palm.bone = "hand", palm.scale = 2;
+        })});
+  layout.descriptions.push_back(Describe<ImageNode::Description>(
+      "ring", [](auto& ring) { ring.layer = "near", ring.w = ring.h = 5, ring.b = 0; }));
+  Do<AddObject>(0, [](auto& add) { add.objectID = add.descriptionID = "ring"; });
+  Do<FollowObject>(0, [](auto& follow) {
+    follow.objectID = "ring", follow.targetID = "hero", follow.anchor = "palm", follow.time = 1.5F;
+  });
+  Do<MoveCameraXY>(1, [](auto& move) { move.scale = 2; });
+  Do<MoveCameraID>(2, [](auto& move) { move.targetID = "hero", move.anchor = "palm"; });
+  Play();
+  ExpectPixels({{52, 52, Yellow}, {59, 59, Yellow}, {61, 61, Black}, {48, 48, Blue}});
+  Frame(0.5F);
+  Frame(0.01F);  // whoever follows sees where the hand was in the last frame
+  ExpectPixels({{72, 52, Yellow}, {79, 59, Yellow}, {68, 48, Blue}});
+  Frame(1.47F);
+  Frame(0.05F);
+  // The hand is in the middle, and everything is as large as at first.
+  ExpectPixels({{92, 42, Blue}, {108, 42, Blue}, {88, 50, Black}});
+}
+
+TEST_F(DragonbonesNodesTest, AnArmatureMayBePartOfAnother) {
+  Show({Character([](auto& hero) { hero.animation = "idle"; }),
+        Describe<DragonbonesTagsNode::Description>("tags", [](auto& tags) { tags.tags = "hand:part"; })});
+  Play();
+  ExpectPixels({{50, 50, Yellow}});
+  Frame(0.6F);
+  ExpectPixels({{74, 50, Green}});
+}
+
+TEST_F(DragonbonesNodesTest, FilesAreReadOnceAndDamagedOnesAreTold) {
+  files.contents["broken_ske.json"] = FileOf("[1, 2]");
+  Show({Character([](auto&) {}), Describe<DragonbonesNode::Description>("broken", [](auto& broken) {
+          broken.path = "broken_ske.json", broken.layer = "near";
+        })});
+  std::vector<std::string> told;
+  const Log::Sink before = Log::SetSink([&](Log::Level, std::string_view text) { told.emplace_back(text); });
+  Play();
+  Log::SetSink(before);
+  EXPECT_THAT(told, testing::ElementsAre(testing::StartsWith("JSON parse exception broken_ske.json")));
+  EXPECT_EQ(std::ranges::count(files.loaded, "hero_ske.json"), 1);
+  ExpectPixels({{12, 5, Red}});
+}
+
+}  // namespace
+}  // namespace Plotvane::Testing
