@@ -1,14 +1,16 @@
 #!/usr/bin/env python3
 """Makes Marta, the keeper, as a character that moves: ./marta.py
 
-Her drawing is 600 wide and 1300 high; the point (300, 1190) in it is where she stands. Animations: idle and talk, which
-go on for ever, and nod. Her face is chosen by what the slots "eyes" and "mouth" show.
+Her drawing is 600 wide and 1300 high; the point (300, 1190) in it is where she stands. Animations: idle, which goes on
+for ever, and nod. Her face is what the slots "eyes" and "mouth" show. With "says-calm" and so on for a mouth she says
+something and closes it again.
 """
-from armature import Armature, moves, save, shows, turns
+from armature import Armature, moved, moves, save, shows, turns
 from draw import circle, eyes, line, linear, mouth, path, rect
 from parts import Page
 
 X = 300  # the middle of her
+LIPS = X - 2, 312
 MOODS = "calm", "glad", "worried"
 
 
@@ -90,7 +92,8 @@ def make_marta(page):
     marta.slot("plait", "plait", marta.mesh("plait", "plait", 2, 10, plait))
     slot("eyes", "head", *(f"eyes-{mood}" for mood in MOODS))
     slot("lids", "head", displayIndex=-1)
-    slot("mouth", "head", *(f"mouth-{mood}" for mood in (*MOODS, "open", "small")))
+    marta.slot("mouth", "head", *(marta.picture(f"mouth-{mood}", "head") for mood in MOODS),
+               *({"name": f"says-{mood}", "type": "armature"} | moved(*marta.seen_from("head", *LIPS)) for mood in MOODS))
     slot("scarf", "chest")
     marta.slot("sleeve", "chest", marta.mesh("sleeve", "chest", 4, 8, sleeve))
     slot("keys", "keys")
@@ -108,16 +111,21 @@ def make_marta(page):
     marta.animations = [
         {"name": "idle", "duration": 120, "playTimes": 0, "slot": [blink],
          "bone": breath + [{"name": "head", "rotateFrame": turns((55, -1.2), (65, 1.2), (0, -1.2))}]},
-        {"name": "talk", "duration": 120, "playTimes": 0,
-         "bone": breath + [{"name": "head", "rotateFrame": turns((16, 0), (20, -2), (24, 2), (22, -1), (38, 2.5), (0, 0))}],
-         "slot": [blink, {"name": "mouth", "displayFrame": shows(*((length, number) for length, number in
-                                                            [(4, 3), (3, 4), (5, 3), (4, 0), (3, 4), (4, 3), (3, 4), (4, 0)] * 4))}]},
         {"name": "nod", "duration": 24, "playTimes": 1, "bone": [{"name": "head", "rotateFrame": turns((7, 0), (6, 3), (6, -1), (5, 2), (0, 0)),
                                                                   "translateFrame": moves((7, 0, 0), (6, 0, 9), (6, 0, 0), (5, 0, 6), (0, 0, 0))}]},
     ]
     return marta
 
 
+def make_talk(page, mood):
+    talk = Armature(f"says-{mood}", page, LIPS)
+    talk.bone("root")
+    talk.slot("mouth", "root", *(talk.picture(f"mouth-{shape}", "root") for shape in (mood, "open", "small")))
+    syllables = [(4, 1), (3, 2), (5, 1), (4, 0), (3, 2), (4, 1), (3, 2), (4, 0), (5, 1), (3, 2), (4, 1), (4, 2), (1, 0)]
+    talk.animations = [{"name": "talk", "duration": 47, "slot": [{"name": "mouth", "displayFrame": shows(*syllables)}]}]
+    return talk
+
+
 if __name__ == "__main__":
     parts = make_page()
-    save("marta", parts, make_marta(parts))
+    save("marta", parts, make_marta(parts), *(make_talk(parts, mood) for mood in MOODS))

@@ -132,7 +132,8 @@ void ArmatureReader::ReadSlotFrames(const Json& source, Animation& animation,
         starts.push_back({slot, shown[0]});
         return;
       }
-      AttachmentChannel& channel = animation.attachments.emplace_back(slot);
+      AttachmentChannel& channel = animation.attachments.emplace_back();
+      channel.slot = slot;
       for (std::size_t i = 0; i < frames.size(); ++i) channel.keys.push_back({frames[i].time, shown[i]});
     };
     addDisplays("frame", "displayIndex");
@@ -191,7 +192,9 @@ void ArmatureReader::ReadMeshFrames(const Json& source, Animation& animation) {
       Expect(first >= 0, "a mesh is moved before its first point");
       return Moved{static_cast<std::size_t>(first), Numbers(data, "vertices")};
     });
-    DeformChannel& channel = animation.deforms.emplace_back(slot, display->mesh->deformId);
+    DeformChannel& channel = animation.deforms.emplace_back();
+    channel.slot = slot;
+    channel.deformId = display->mesh->deformId;
     for (std::size_t i = 0; i < frames.size(); ++i) {
       const Moved& now = moved[i];
       const Moved& next = moved[std::min(i + 1, frames.size() - 1)];
@@ -234,7 +237,8 @@ void ArmatureReader::ReadDrawOrders(const Json& source, Animation& animation) {
       Expect(std::abs(numbers[i]) < 1e6F && std::abs(numbers[i + 1]) < 1e6F, "slots move too far");
       moves.emplace_back(static_cast<int>(numbers[i]), static_cast<int>(numbers[i + 1]));
     }
-    DrawOrder& order = animation.drawOrders.emplace_back(frame.time);
+    DrawOrder& order = animation.drawOrders.emplace_back();
+    order.time = frame.time;
     if (moves.empty()) continue;
     Count(model.slots.size());
     order.slots = MovedOrder(model.slots.size(), moves);

@@ -97,6 +97,10 @@ void Armature::SetDisplay(int slot, int display) {
   hasChanged |= displays[slot] != display;
   displays[slot] = display;
   isChosen[slot] = true;
+  if (Part* part = FindPart(DisplayAt(slot))) {
+    part->isShown = false;
+    hasChanged = true;
+  }
 }
 
 void Armature::Dress(const DataPtr& from) {
@@ -105,7 +109,8 @@ void Armature::Dress(const DataPtr& from) {
   if (worn == clothes.end()) {
     const ArmatureModel& source = *from->File().armatures[0];
     const Fitting fitting(*source.model, *model->model);
-    worn = clothes.insert(worn, std::make_unique<Clothes>(from));
+    worn = clothes.insert(worn, std::make_unique<Clothes>());
+    (*worn)->data = from;
     const Displays& shown = from->DisplaysOf(source);
     for (std::size_t i = 0; i < shown.size(); ++i) {
       const int slot = model->model->FindSlot(source.model->slots[i].name);
@@ -128,9 +133,13 @@ void Armature::Dress(const DataPtr& from) {
 
 void Armature::SetPush(const Push& push) {
   const auto found = std::ranges::find(pushes, push.bone, &Push::bone);
-  Push& known = found == pushes.end() ? pushes.emplace_back(push.bone) : *found;
-  if (known == push) return;
-  known = push;
+  if (found == pushes.end()) {
+    pushes.push_back(push);
+  } else if (*found == push) {
+    return;
+  } else {
+    *found = push;
+  }
   hasChanged = true;
 }
 

@@ -31,7 +31,7 @@ class Armature {
   void Advance(float seconds);
 
   /// Lets a slot show another of its displays; below 0, nothing. An animation that switches the slot itself
-  /// goes on to do so.
+  /// goes on to do so. A part that moves by itself begins anew.
   void SetDisplay(int slot, int display);
   /// Exchanges what the slots show for the displays of the first armature in another file, slot by slot by
   /// name. Slots that it doesn't have keep theirs.

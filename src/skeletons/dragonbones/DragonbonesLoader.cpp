@@ -127,12 +127,15 @@ void DragonbonesLoader::Load(const KeyParts& keyParts, std::function<void()> onL
   }
 
   const auto loading = std::make_shared<Loading>(
-      media, shelf->Files(media.provider), std::move(atlasPaths), isNamed,
-      [this, alive = std::weak_ptr(alive), onLoaded = std::move(onLoaded)](auto data) {
-        if (alive.expired()) return;
-        value = std::move(data);
-        onLoaded();
-      });
+      Loading{.media = media,
+              .files = shelf->Files(media.provider),
+              .atlasPaths = std::move(atlasPaths),
+              .isNamed = isNamed,
+              .done = [this, alive = std::weak_ptr(alive), onLoaded = std::move(onLoaded)](auto data) {
+                if (alive.expired()) return;
+                value = std::move(data);
+                onLoaded();
+              }});
   ReadFile<ArmatureFile>(media, &ReadFiles::skeletons, loading->files, path,
                          [loading](auto skeleton) { LoadAtlases(loading, std::move(skeleton)); });
 }

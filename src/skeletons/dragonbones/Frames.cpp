@@ -49,7 +49,10 @@ std::vector<Frame> ReadFrames(const Json& list, float rate) {
   for (const Json& data : list) {
     const float length = Number(data, "duration", 1);
     Expect(length >= 0, "a frame has no proper duration");
-    Frame& frame = frames.emplace_back(&data, static_cast<float>(start / rate), length / rate);
+    Frame& frame = frames.emplace_back();
+    frame.data = &data;
+    frame.time = static_cast<float>(start / rate);
+    frame.duration = length / rate;
     start += length;
     if (length == 0) continue;
     const Json* easing = Find(data, "tweenEasing");

@@ -1,0 +1,34 @@
+#include "skeletons/dragonbones/Armature.h"
+
+using namespace Plotvane;
+using namespace Plotvane::Skeletons;
+using namespace Plotvane::Skeletons::Dragonbones;
+
+/// Whatever could be read can be posed, worn and drawn.
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
+  const std::string_view text(reinterpret_cast<const char*>(data), size);
+  std::string error;
+  auto atlas = AtlasFile::Read(text, error);
+  if (!atlas)
+    atlas = AtlasFile::Read(R"({"imagePath": "a", "SubTexture": [{"name": "a", "width": 4}]})", error);
+  const auto file = ArmatureFile::Read(text, error);
+  if (!file) return 0;
+  const auto all =
+      std::make_shared<DragonBonesData>(file, std::vector<DragonBonesData::Atlas>{{atlas, nullptr, {8, 8}}});
+  SkeletonMesh mesh;
+  for (const auto& model : file->armatures) {
+    Armature armature(all, model);
+    armature.Dress(all);
+    for (const Animation& animation : model->model->animations) {
+      for (const float part : {0.0F, 0.4F, 1.0F}) {
+        armature.Show(animation, part);
+        armature.Pose();
+        mesh.Clear();
+        armature.AddTo(mesh);
+      }
+      armature.Play(animation);
+      armature.Advance(0.1F);
+    }
+  }
+  return 0;
+}
