@@ -207,13 +207,16 @@ TEST_F(DragonbonesNodesTest, ObjectsAndTheCameraFollowABone) {
   ExpectPixels({{92, 42, Blue}, {108, 42, Blue}, {88, 50, Black}});
 }
 
-TEST_F(DragonbonesNodesTest, AnArmatureMayBePartOfAnother) {
+TEST_F(DragonbonesNodesTest, AnArmatureMayBePartOfAnotherAndBeginsAnewWhenItIsAskedForAgain) {
   Show({Character([](auto& hero) { hero.animation = "idle"; }),
         Describe<DragonbonesTagsNode::Description>("tags", [](auto& tags) { tags.tags = "hand:part"; })});
+  Do<SetObjectVars>(0.65F, [](auto& set) { set.objectID = "hero"; });
   Play();
   ExpectPixels({{50, 50, Yellow}});
   Frame(0.6F);
   ExpectPixels({{74, 50, Green}});
+  Frame(0.1F);
+  ExpectPixels({{78, 50, Yellow}});
 }
 
 TEST_F(DragonbonesNodesTest, FilesAreReadOnceAndDamagedOnesAreTold) {
