@@ -457,57 +457,6 @@ def mouth(x, y, color, mood):
     return line(d, color, 5)
 
 
-def marta(mood):
-    """The keeper: an old woman like a bell in a heavy coat, white plait, a bunch of keys."""
-    x = 300
-    side = f"C{x - 150},430 {x - 190},640 {x - 236},1100 L{x - 256},1300"
-    return svg(600, 1300,
-               path(f"M{x - 92},250 C{x - 118},120 {x - 50},84 {x},84 C{x + 50},84 {x + 118},120 {x + 92},250 C{x + 110},330 {x + 70},392 {x},400 "
-                    f"C{x - 70},392 {x - 110},330 {x - 92},250 Z", "#cfcad1"),
-               path(f"M{x - 96},392 {side} L{x + 256},1300 L{x + 236},1100 C{x + 190},640 {x + 150},430 {x + 96},392 Z", "url(#coat)"),
-               path(f"M{x + 30},400 C{x + 40},640 {x + 40},900 {x + 40},1300 L{x + 256},1300 L{x + 236},1100 C{x + 190},640 {x + 150},430 {x + 96},392 Z", "#0a0f2a", 'opacity=".35"'),
-               path(f"M{x - 40},330 L{x + 40},330 L{x + 44},420 L{x - 44},420 Z", "#c08a6f"),
-               f'<ellipse cx="{x}" cy="256" rx="72" ry="88" fill="#dba888"/>',
-               path(f"M{x + 14},172 C{x + 60},180 {x + 76},240 {x + 70},290 C{x + 60},326 {x + 34},342 {x + 14},343 C{x + 44},300 {x + 40},220 {x + 14},172 Z", "#8c5a58", 'opacity=".3"'),
-               path(f"M{x - 84},244 C{x - 84},150 {x - 40},118 {x + 6},120 C{x + 60},122 {x + 84},170 {x + 82},240 C{x + 60},196 {x + 24},176 {x - 10},176 C{x - 44},180 {x - 70},204 {x - 84},244 Z", "#f1ece8"),
-               line(f"M{x - 52},176 C{x - 30},146 {x + 10},136 {x + 44},152 M{x - 66},206 C{x - 58},184 {x - 48},170 {x - 36},160 M{x + 20},130 C{x + 48},140 {x + 66},164 {x + 72},196", "#cfcad1", 4),
-               line(f"M{x + 78},300 C{x + 112},380 {x + 70},430 {x + 92},500 C{x + 104},540 {x + 84},570 {x + 90},600", "#eee9e6", 34),
-               "".join(line(f"M{x + 74 + (i % 2) * 10},{372 + i * 36} l26,16", "#c3bcc4", 5) for i in range(6)),
-               rect(x + 74, 596, 34, 14, "#a8433b", 'rx="5"'),
-               eyes(x - 2, 260, 30, "#33263b", mood), mouth(x - 2, 312, "#7b3f45", mood),
-               line(f"M{x - 4},270 q-8,16 2,20", "#a8705e", 4),
-               line(f"M{x - 52},284 q8,8 16,6 M{x + 34},290 q9,2 15,-6", "#b57a66", 3),
-               path(f"M{x - 108},404 C{x - 60},372 {x + 60},372 {x + 108},404 C{x + 76},470 {x + 20},486 {x - 8},484 C{x - 50},480 {x - 92},450 {x - 108},404 Z", "#a8433b"),
-               path(f"M{x - 8},484 C{x + 20},486 {x + 76},470 {x + 108},404 L{x + 84},392 C{x + 60},440 {x + 20},456 {x - 8},456 Z", "#6d2a37"),
-               "".join(circle(x + 2, 560 + i * 118, 11, "#e3ad63") for i in range(3)),
-               path(f"M{x - 128},520 C{x - 168},620 {x - 178},720 {x - 150},778 C{x - 130},800 {x - 100},772 {x - 52},716 L{x - 78},668 "
-                    f"C{x - 100},690 {x - 112},698 {x - 114},690 C{x - 116},640 {x - 106},590 {x - 92},540 Z", "#1d2a55"),
-               line(f"M{x - 92},540 C{x - 106},590 {x - 116},640 {x - 114},690", "#3d548c", 4),
-               circle(x - 54, 690, 26, "#dba888"), line(f"M{x - 50},712 a22,22 0 1 0 1,0", "#e3ad63", 5),
-               "".join(line(f"M{x - 50 + d},{754} l{d},44", "#e3ad63", 7) for d in (-12, 0, 12)),
-               line(f"M{x - 96},392 {side}", "#ffc27a", 7, 'opacity=".75"'),
-               defs=linear("coat", (0, "#33477c"), (1, "#151d47")))
-
-
-def lids(person, x, y, w, h):
-    """The closed eyes, cut out to lie on a face whose eyes are open."""
-    drawing = person("asleep")
-    return f'<svg xmlns="http://www.w3.org/2000/svg" width="{w}" height="{h}" viewBox="{x} {y} {w} {h}">{drawing[drawing.index("<defs>"):]}'
-
-
-def gull(awake):
-    """One who has seen many keepers come."""
-    eye = (circle(257, 106, 14, "#fff6e2") + circle(263, 107, 7.5, "#1c1422") + circle(266, 104, 2.5, "#fff6e2") if awake else
-           circle(257, 106, 14, "#d9d3d2") + line("M244,108 Q257,115 270,108", "#1c1422", 5))
-    return svg(360, 380, line("M146,290 l-5,70 l-16,6 m16,-6 l18,6 M196,292 l4,68 l-16,6 m16,-6 l18,6", AMBER, 8),
-               path("M22,214 C66,150 146,128 206,146 C190,110 200,78 236,72 C276,68 302,98 294,136 C290,170 270,190 262,222 C250,284 196,312 138,300 C92,290 50,256 22,214 Z", "#f6f1ea"),
-               path("M262,222 C250,284 196,312 138,300 C118,296 98,286 80,272 C140,288 214,270 262,222 Z", "#b9b4c4", 'opacity=".8"'),
-               path("M14,210 C78,166 158,176 204,216 C166,262 92,264 14,210 Z", "#8d9bb5"), path("M14,210 C32,198 52,190 72,187 L96,243 C66,238 38,226 14,210 Z", "#2b3350"),
-               line("M96,214 Q140,226 180,216 M108,234 Q138,242 166,234", "#6f7d9a", 5),
-               path("M288,102 C314,100 338,110 348,128 C346,136 340,136 336,130 C320,134 302,132 288,126 Z", AMBER), line("M290,115 Q314,118 334,124", "#b06a2c", 3), circle(327, 128, 5, EMBER),
-               eye, line("M240,84 L274,93", "#2b3350", 6))
-
-
 # ---------------------------------------------------------------- things
 
 def thing(*parts, defs=""):
@@ -620,8 +569,6 @@ PICTURES = {
     "glints-1": lambda: glints(1), "glints-2": lambda: glints(2), "glints-3": lambda: glints(3), "glints-4": lambda: glints(4),
     "rock": rock, "grass": grass, "beam": beam, "lamp-room": lamp_room, "sweep": sweep, "sea-road": sea_road, "far-light": far_light, "far-steeple": far_steeple,
     "village": village, "kelp": kelp, "motes": motes, "kitchen": kitchen, "belfry": belfry,
-    **{f"marta-{m}": (lambda m=m: marta(m)) for m in ("calm", "glad", "worried")}, "marta-lids": lambda: lids(marta, 246, 243, 104, 26),
-    "gull": lambda: gull(True), "gull-lids": lambda: gull(False),
     "spyglass": spyglass, "rope": rope, "whistle": whistle, "music-box": music_box, "cup": cup, "fish": fish,
     "beat-bar": beat_bar, "beat-mark": beat_mark, "beat-bell": beat_bell,
 }
@@ -649,9 +596,7 @@ def main():
         if name in THUMBNAILS:
             thumbnail(folder, name)
             continue
-        # People are looked at closely.
-        zoom = "1.4" if name.startswith("marta") else "1"
-        png = subprocess.run(["rsvg-convert", "--zoom", zoom], input={**PICTURES, **BANNERS}[name]().encode(), stdout=subprocess.PIPE, check=True).stdout
+        png = subprocess.run(["rsvg-convert"], input={**PICTURES, **BANNERS}[name]().encode(), stdout=subprocess.PIPE, check=True).stdout
         crop = ["-crop", str(MARGIN), "0", "2048", "420"] if name == "clouds" else []
         subprocess.run(["cwebp", "-quiet", *crop, "-q", "88", "-m", "6", "-alpha_q", "90", "-o", folder / f"{name}.webp", "--", "-"],
                        input=png, check=True)
