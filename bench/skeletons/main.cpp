@@ -1,13 +1,16 @@
 // What characters with bones cost: a crowd of them posed and drawn, and the frames while a large file loads.
 #include <algorithm>
 #include <cmath>
+#include <fstream>
 #include <thread>
 
 #include "Bench.h"
+#include "TemporaryFolder.h"
 #include "media/Media.h"
 #include "nodes/SpineLoader.h"
 #include "platform/audio/AudioMixer.h"
 #include "platform/window/Window.h"
+#include "resources/FileSystemResourceProvider.h"
 #include "skeletons/Tracks.h"
 #include "skeletons/spine/SpineReader.h"
 
@@ -134,28 +137,15 @@ void MeasureCrowd(Window& window) {
   drawing.Print("the same drawn", Bench::Work::Note(work.Milliseconds() / Frames));
 }
 
-class LargeFile : public ResourceProvider {
- public:
-  LargeFile() {
-    // 5 MB, most of it movements, as in files that tell a whole film.
-    const std::string text = MakeCharacter({.bones = 300, .points = 15'000, .keys = 110});
-    skeleton.assign(text.begin(), text.end());
-    page = EncodePng(Net());
-  }
-  std::size_t Size() const { return skeleton.size(); }
-
- protected:
-  void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override {
-    if (path == "large.json") return onLoaded(skeleton);
-    onLoaded(path == "page.png" ? page : Bytes(AsBytes(Atlas).begin(), AsBytes(Atlas).end()));
-  }
-
- private:
-  Bytes skeleton, page;
-};
-
 void MeasureLoading(Window& window) {
-  LargeFile files;
+  // Most of it movements, as in files that tell a whole film.
+  const std::string skeleton = MakeCharacter({.bones = 300, .points = 15'000, .keys = 110});
+  const Bytes page = EncodePng(Net());
+  const TemporaryFolder folder;
+  std::ofstream(folder.path / "large.json", std::ios::binary) << skeleton;
+  std::ofstream(folder.path / "large.atlas", std::ios::binary) << Atlas;
+  std::ofstream(folder.path / "page.png", std::ios::binary) << AsText(page);
+  FileSystemResourceProvider files(folder.path);
   Scheduler scheduler;
   Workers workers(scheduler);
   AudioMixer mixer;
@@ -176,7 +166,7 @@ void MeasureLoading(Window& window) {
   Bench::Need(loader.value, "The large skeleton could not be loaded");
   frames.Add(Bench::Milliseconds([&] { loader.Release(); }));
   char note[80];
-  std::snprintf(note, sizeof note, "%.1f MB, there after %.0f ms", static_cast<double>(files.Size()) / 1e6,
+  std::snprintf(note, sizeof note, "%.1f MB, there after %.0f ms", static_cast<double>(skeleton.size()) / 1e6,
                 whole);
   frames.Print("a frame while a large skeleton loads", note);
 }
