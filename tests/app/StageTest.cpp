@@ -44,8 +44,9 @@ struct Spectator : Content::IListener {
       const bool isAtRest = stage->player.content->IsAtRest();
       if (isAtRest && !input.pointerReleased && frame % 5 == 0) {
         if (std::exchange(isNew, false)) KeepMoment();
-        input.pointer = PlaceToTap(*stage);
-        input.pointerInside = input.pointerDown = input.pointerPressed = true;
+        const auto place = PlaceToTap(*stage);
+        input.pointer = place.value_or(input.pointer);
+        input.pointerInside = input.pointerDown = input.pointerPressed = place.has_value();
       }
       stage->Step(1 / 30.0f, input);
     }

@@ -57,6 +57,8 @@ void Hand::ReadOn(double time) {
   // At the very end of its time a story rests for one frame although it goes on by itself.
   const bool wasAtRest = std::exchange(atRest, stage.player.content->IsAtRest());
   if (!atRest || !wasAtRest || time - lastTap < TapPause) return;
+  const auto place = PlaceToTap(stage);
+  if (!place) return;
   lastTap = time;
-  Tap(PlaceToTap(stage));
+  Tap(*place);
 }

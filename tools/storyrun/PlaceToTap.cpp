@@ -16,8 +16,7 @@ Ui::Element* FirstButton(Ui::Element& element, const Test& test) {
   return nullptr;
 }
 
-std::optional<Vec2> FirstAnswer(Stage& stage) {
-  stage.canvas.LayOutNow();
+Ui::Element* FirstAnswer(Stage& stage) {
   Ui::Element* button = nullptr;
   for (const char* layer : {"dialogs", "questions"}) {
     auto* asking = stage.view->Root().Find(layer);
@@ -25,20 +24,21 @@ std::optional<Vec2> FirstAnswer(Stage& stage) {
     if (asking && !button)
       button = FirstButton(*asking, [](auto& element) { return element.name != "cancel"; });
   }
-  if (!button) return {};
-  const Rect& area = button->Area();
-  return button->ToCanvas().Apply({area.x + area.width / 2, area.y + area.height / 2}) *
-         stage.canvas.PixelsPerUnit();
+  return button;
 }
 
 }  // namespace
 
-Vec2 PlaceToTap(Stage& stage) {
+std::optional<Vec2> PlaceToTap(Stage& stage) {
   const Window& window = stage.window;
-  std::optional<Vec2> place = FirstAnswer(stage);
-  if (!place && !stage.player.content->IsWaiting())
-    place = stage.scene->FirstClickable(window.Width(), window.Height());
-  if (place) return *place;
+  if (const Ui::Element* answer = FirstAnswer(stage)) {
+    if (!answer->IsSettled()) return {};
+    stage.canvas.LayOutNow();
+    return answer->ToCanvas().Apply(answer->Area().Center()) * stage.canvas.PixelsPerUnit();
+  }
+  if (!stage.player.content->IsWaiting()) {
+    if (const auto place = stage.scene->FirstClickable(window.Width(), window.Height())) return place;
+  }
   Vec2 open{static_cast<float>(window.Width()) / 2, static_cast<float>(window.Height()) - 1};
   while (open.y > 0 && stage.canvas.IsOverElement(open)) open.y -= 10;
   return open;

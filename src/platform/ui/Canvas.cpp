@@ -104,6 +104,7 @@ InputUse Canvas::Update(float seconds, const Input& input) {
     use.back = HandOutBack(*surface);
   }
   HandOutPointer(input);
+  sincePress = input.pointerDown || input.pointerPressed ? 0 : sincePress + seconds;
   if (const auto typing = focus.lock()) {
     if (typing->IsShown()) {
       use.keys = true;
@@ -158,7 +159,7 @@ void Canvas::Press(Vec2 place) {
   isDragging = false;
   held.reset();
   if (const auto typing = focus.lock(); typing && typing.get() != target) SetFocus(nullptr);
-  if (!target || !IsEnabledWithParents(*target)) return;
+  if (!target || !IsEnabledWithParents(*target) || !target->IsSettled()) return;
   held = target->weak_from_this();
   Send(*target, PointerEvent::Phase::Press, place);
 }

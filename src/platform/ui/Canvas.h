@@ -70,6 +70,9 @@ class Canvas {
   /// Shows an element above all layers, as lists of choices are. `Element::Remove` takes it away.
   Element& ShowPopup(std::shared_ptr<Element> popup);
 
+  /// 0 while the pointer is down.
+  float SecondsSincePress() const { return sincePress; }
+
   /// The element that takes typed text; null for none.
   void SetFocus(Element* element);
   bool HasFocus(const Element& element) const { return focus.lock().get() == &element; }
@@ -119,6 +122,7 @@ class Canvas {
   std::weak_ptr<Element> hovered;
   bool isPressTaken = false;
   bool isDragging = false;
+  float sincePress = 0;
   Vec2 pressPlace, lastPlace;
   std::weak_ptr<Element> focus;
   std::vector<BackReceiver> backReceivers;

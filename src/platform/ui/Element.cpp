@@ -14,6 +14,7 @@ namespace {
 constexpr float EntranceSeconds = 0.22f;
 constexpr float EntranceWay = 36;
 constexpr float PaleOpacity = 0.4f;
+constexpr float SettlingSeconds = 0.4f;
 
 float Limit(float value, float low, float high) {
   return std::max(low, std::min(value, high));
@@ -32,6 +33,7 @@ Element::Element(const Element& other)
       motion(other.motion),
       entrance(other.entrance),
       blocks(other.blocks),
+      settles(other.settles),
       box(other.box),
       landscapeBox(other.landscapeBox),
       area(other.area),
@@ -61,6 +63,7 @@ void Element::SetActive(bool value) {
 
 void Element::BeginEntrances() {
   shownFor = 0;
+  settled = false;
   for (const auto& child : children) child->BeginEntrances();
 }
 
@@ -68,6 +71,12 @@ bool Element::IsShown() const {
   const Element* element = this;
   while (element->active && element->parent) element = element->parent;
   return element->active && element->canvas;
+}
+
+bool Element::IsSettled() const {
+  const Element* element = this;
+  while (element && (!element->settles || element->settled)) element = element->parent;
+  return !element;
 }
 
 Element& Element::Add(std::shared_ptr<Element> child, std::size_t index) {
@@ -211,6 +220,7 @@ void Element::RunStartSteps() {
 
 void Element::Frame(float seconds) {
   shownFor += seconds;
+  if (settles && !settled) settled = std::min(shownFor, GetCanvas()->SecondsSincePress()) >= SettlingSeconds;
   if (onFrame) onFrame(seconds);
   Step(seconds);
   ForActiveChildren([&](Element& child) { child.Frame(seconds); });

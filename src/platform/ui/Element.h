@@ -68,6 +68,9 @@ class Element : public std::enable_shared_from_this<Element> {
   Entrance entrance = Entrance::None;
   /// Swallows taps, so that they don't reach what lies below.
   bool blocks = false;
+  /// Takes taps only once it was shown for a moment in which nobody tapped: a tap that was meant for what
+  /// stood there before decides nothing.
+  bool settles = false;
 
   /// Runs once, in the first frame in which the element is shown, before it is drawn.
   std::function<void()> onStart;
@@ -83,6 +86,8 @@ class Element : public std::enable_shared_from_this<Element> {
   /// A disabled element is drawn pale and ignores taps, with all its children.
   void SetEnabled(bool enabled) { this->enabled = enabled; }
   bool IsEnabled() const { return enabled; }
+  /// False for a moment when it, or what it is a part of, `settles`.
+  bool IsSettled() const;
 
   Element* Parent() const { return parent; }
   const std::vector<std::shared_ptr<Element>>& Children() const { return children; }
@@ -187,6 +192,7 @@ class Element : public std::enable_shared_from_this<Element> {
   bool active = true;
   bool enabled = true;
   bool started = false;
+  bool settled = false;
   float shownFor = 0;  ///< seconds, for the entrance
 };
 
