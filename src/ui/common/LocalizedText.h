@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <initializer_list>
 #include <map>
 #include <memory>
 #include <string>
@@ -18,6 +19,8 @@ class LocalizedText {
   using Table = std::map<std::string, std::string>;
 
   std::string Get(const std::string& key) const;
+  /// The text with "{0}", "{1}" and so on replaced by the values.
+  std::string Get(const std::string& key, std::initializer_list<int> values) const;
   bool Has(const std::string& key) const { return table.contains(key); }
 
   void Register(Ui::Text& text);

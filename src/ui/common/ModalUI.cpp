@@ -8,13 +8,27 @@
 
 namespace Plotvane {
 
+ModalUI::Dialog ModalUI::Message(std::string caption, std::string message) {
+  return {.view = "ModalMessage",
+          .texts = {{"caption", std::move(caption)}, {"message", std::move(message)}},
+          .buttons = {"ok"},
+          .back = "ok"};
+}
+
+ModalUI::Dialog ModalUI::Confirm(std::string caption, std::string message) {
+  return {.view = "ModalConfirm",
+          .texts = {{"caption", std::move(caption)}, {"message", std::move(message)}},
+          .buttons = {"confirm", "cancel"},
+          .back = "cancel"};
+}
+
 ModalUI::ModalUI(Ui::Element& host) : host(host) {
   for (const auto& view : host.Children()) view->SetActive(false);
   host.SetActive(false);
 }
 
-ModalUI::Entry ModalUI::Push(Dialog dialog) {
-  const auto entry = std::make_shared<const Dialog>(std::move(dialog));
+ModalUI::Entry ModalUI::Push(Dialog dialog, OnAnswer onAnswer) {
+  const auto entry = std::make_shared<const Open>(Open{std::move(dialog), std::move(onAnswer)});
   if (HasOpen()) Hide(entries.back());
   entries.push_back(entry);
   host.SetActive(true);
@@ -22,77 +36,82 @@ ModalUI::Entry ModalUI::Push(Dialog dialog) {
   return entry;
 }
 
-void ModalUI::CloseModal(const Entry& entry) {
-  const auto place = std::ranges::find(entries, entry);
-  if (place == entries.end()) return;
-  const bool wasTopmost = place + 1 == entries.end();
-  entries.erase(place);
-  if (!wasTopmost) return;
-  Hide(entry);
-  if (HasOpen()) Show(entries.back());
-  host.SetActive(HasOpen());
+Task<std::string> ModalUI::Ask(Scheduler& scheduler, Dialog dialog) {
+  const Answer<std::string> answer;
+  Push(std::move(dialog), [answer](const std::string& button) { answer.Set(button); });
+  return answer.Received(scheduler);
+}
+
+bool ModalUI::IsOpen(const Entry& entry) const {
+  return std::ranges::find(entries, entry) != entries.end();
+}
+
+void ModalUI::Close(const Entry& entry, const std::string& answer) {
+  if (!IsOpen(entry)) return;
+  const Entry closed = entry;  // the caller's may be one of `entries`
+  const bool wasTopmost = entries.back() == closed;
+  std::erase(entries, closed);
+  if (wasTopmost) {
+    Hide(closed);
+    if (HasOpen()) Show(entries.back());
+    host.SetActive(HasOpen());
+  }
+  if (closed->onAnswer) closed->onAnswer(answer);
 }
 
 void ModalUI::CloseAll() {
   if (!HasOpen()) return;
   Hide(entries.back());
-  entries.clear();
   host.SetActive(false);
+  // Whoever hears of it may open a new dialog.
+  for (auto closed = std::exchange(entries, {}); !closed.empty(); closed.pop_back()) {
+    if (closed.back()->onAnswer) closed.back()->onAnswer("");
+  }
 }
 
 bool ModalUI::TryCloseTopmost() {
   if (!HasOpen()) return false;
   const Entry topmost = entries.back();
-  if (topmost->back) Answer(topmost, topmost->back)();
+  if (!topmost->dialog.back.empty()) Press(topmost, topmost->dialog.back);
   return !HasOpen() || entries.back() != topmost;
 }
 
-void ModalUI::ShowMessage(const std::string& caption, const std::string& message, Action onOK) {
-  if (!onOK) onOK = [] {};
-  Push({.view = "ModalMessage",
-        .texts = {{"caption", caption}, {"message", message}},
-        .buttons = {{"ok", onOK}},
-        .hidden = {},
-        .back = onOK});
+void ModalUI::Press(const Entry& entry, const std::string& button) {
+  if (!entry || !IsOpen(entry)) return;
+  if (entry->dialog.read) entry->dialog.read(*host.Child(entry->dialog.view));
+  if (entry->dialog.closesItself) return Close(entry, button);
+  if (entry->onAnswer) entry->onAnswer(button);
 }
 
 void ModalUI::Show(const Entry& entry) {
-  Ui::Element* view = host.Child(entry->view);
+  const Dialog& dialog = entry->dialog;
+  Ui::Element* view = host.Child(dialog.view);
   if (!view) {
-    Log::Error("There is no dialog \"" + entry->view + "\"");
+    Log::Error("There is no dialog \"" + dialog.view + "\"");
     return;
   }
-  for (const auto& [name, text] : entry->texts) {
+  for (const auto& [name, text] : dialog.texts) {
     if (auto* element = view->Find<Ui::Text>(name)) {
       element->SetText(text);
       element->SetActive(!text.empty());
     }
   }
-  for (const auto& [name, action] : entry->buttons) {
+  for (const std::string& name : dialog.buttons) {
     if (auto* button = view->Find<Ui::Button>(name)) {
-      button->onClick = Answer(entry, action);
+      // The view keeps the action, and the stack the dialog.
+      button->onClick = [this, open = std::weak_ptr(entry), name] { Press(open.lock(), name); };
       button->SetActive(true);
     }
   }
-  for (const std::string& name : entry->hidden) {
+  for (const std::string& name : dialog.hidden) {
     if (auto* element = view->Find(name)) element->SetActive(false);
   }
+  if (dialog.fill) dialog.fill(*view);
   view->SetActive(true);
 }
 
 void ModalUI::Hide(const Entry& entry) {
-  if (Ui::Element* view = host.Child(entry->view)) view->SetActive(false);
-}
-
-ModalUI::Action ModalUI::Answer(const Entry& entry, const Action& action) {
-  if (!entry->closesItself) return action;
-  // The view keeps the action, and the entry the view's: only a weak reference lets go of both.
-  return [this, weak = std::weak_ptr(entry), action] {
-    const Entry open = weak.lock();
-    if (!open || std::ranges::find(entries, open) == entries.end()) return;
-    CloseModal(open);
-    if (action) action();
-  };
+  if (Ui::Element* view = host.Child(entry->dialog.view)) view->SetActive(false);
 }
 
 }  // namespace Plotvane

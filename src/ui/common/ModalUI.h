@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "platform/tasks/Scheduler.h"
 #include "platform/ui/Element.h"
 
 namespace Plotvane {
@@ -14,46 +15,59 @@ namespace Plotvane {
 /// swallows all taps beside it. Several dialogs of the stack may take turns with one view.
 class ModalUI {
  public:
-  using Action = std::function<void()>;
-
   /// What a view shows for one dialog.
   struct Dialog {
     /// Name of its element in the layer.
     std::string view;
     /// By the names of text elements; an empty text takes its element away.
     std::vector<std::pair<std::string, std::string>> texts;
-    /// By the names of buttons.
-    std::vector<std::pair<std::string, Action>> buttons;
+    /// The names of the buttons, which are the possible answers.
+    std::vector<std::string> buttons;
     /// Buttons of the view that this dialog does not offer.
     std::vector<std::string> hidden;
-    /// What the back key does; nothing when empty.
-    Action back;
-    /// Any answer closes the dialog first and then runs its action, once. Without this the action decides.
+    /// The button that the back key stands for; when empty, the key does nothing.
+    std::string back;
+    /// Whatever else the view needs. Runs each time the dialog becomes the topmost one.
+    std::function<void(Ui::Element& view)> fill;
+    /// Takes what the player has entered, while the answered dialog is still in the view.
+    std::function<void(Ui::Element& view)> read;
+    /// Otherwise it stays open after an answer, and can be answered again.
     bool closesItself = true;
   };
-  using Entry = std::shared_ptr<const Dialog>;
+  /// Hears the name of the button, after the dialog was closed; an empty one when it was closed unanswered.
+  using OnAnswer = std::function<void(const std::string& button)>;
+  struct Open {
+    Dialog dialog;
+    OnAnswer onAnswer;
+  };
+  using Entry = std::shared_ptr<const Open>;
+
+  // Dialogs that every layer has.
+  static Dialog Message(std::string caption, std::string message);
+  /// The answer "confirm" is a yes; the back key says no.
+  static Dialog Confirm(std::string caption, std::string message);
 
   /// `host` holds the views. It is hidden until a dialog is pushed.
   explicit ModalUI(Ui::Element& host);
-  virtual ~ModalUI() = default;
 
-  Entry Push(Dialog dialog);
+  Entry Push(Dialog dialog, OnAnswer onAnswer);
+  /// Shows the dialog at once; the task ends with the answer, as `OnAnswer` hears it.
+  Task<std::string> Ask(Scheduler& scheduler, Dialog dialog);
+
   /// Does nothing when the dialog is closed already.
-  void CloseModal(const Entry& entry);
-  /// Without an answer: no action runs.
+  void CloseModal(const Entry& entry) { Close(entry, ""); }
   void CloseAll();
   bool HasOpen() const { return !entries.empty(); }
 
   /// The back key. True when the topmost dialog went away.
   bool TryCloseTopmost();
 
-  /// The back key is an OK too.
-  virtual void ShowMessage(const std::string& caption, const std::string& message, Action onOK);
-
  private:
   void Show(const Entry& entry);
   void Hide(const Entry& entry);
-  Action Answer(const Entry& entry, const Action& action);
+  void Press(const Entry& entry, const std::string& button);
+  void Close(const Entry& entry, const std::string& answer);
+  bool IsOpen(const Entry& entry) const;
 
   Ui::Element& host;
   std::vector<Entry> entries;

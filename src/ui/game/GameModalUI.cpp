@@ -1,7 +1,7 @@
 #include "ui/game/GameModalUI.h"
 
 #include "platform/text/JapaneseTextWrap.h"
-#include "ui/game/NonBreakingText.h"
+#include "ui/common/NonBreakingText.h"
 
 namespace Plotvane {
 namespace {
@@ -15,17 +15,17 @@ void GameModalUI::ShowMessage(const std::string& title, const std::string& text,
   if (JapaneseTextWrap::IsJapaneseText(text)) {
     message = NonBreakingText::WrapJapanese(text, JapaneseCharsPerLine);
   }
-  ModalUI::ShowMessage(title, message, std::move(onClose));
+  Push(Message(title, message), [onClose = std::move(onClose)](const std::string& button) {
+    if (!button.empty() && onClose) onClose();
+  });
 }
 
 void GameModalUI::ShowYesNoModal(const std::string& title, const std::string& text, Action onYes,
                                  Action onNo) {
-  if (!onNo) onNo = [] {};
-  Push({.view = "ModalConfirm",
-        .texts = {{"caption", title}, {"message", text}},
-        .buttons = {{"confirm", std::move(onYes)}, {"cancel", onNo}},
-        .hidden = {},
-        .back = onNo});
+  Push(Confirm(title, text), [onYes = std::move(onYes), onNo = std::move(onNo)](const std::string& button) {
+    const Action& action = button == "confirm" ? onYes : onNo;
+    if (!button.empty() && action) action();
+  });
 }
 
 void GameModalUI::ShowChapterEnd(bool isFree, Action onRestart, Action onContinue, Action onDramaList) {
@@ -43,16 +43,12 @@ void GameModalUI::ShowGameEnd(Action onRestartChapter, Action onRestartEpisode, 
                             {"dramaList", std::move(onDramaList)}});
 }
 
-void GameModalUI::PushMenu(const std::string& view, std::vector<std::pair<std::string, Action>> ways) {
-  Dialog dialog{.view = view, .texts = {}, .buttons = {}, .hidden = {}, .back = {}, .closesItself = false};
-  for (auto& way : ways) {
-    if (way.second) {
-      dialog.buttons.push_back(std::move(way));
-    } else {
-      dialog.hidden.push_back(std::move(way.first));
-    }
-  }
-  Push(std::move(dialog));
+void GameModalUI::PushMenu(const std::string& view, std::map<std::string, Action> ways) {
+  Dialog dialog{.view = view, .closesItself = false};
+  for (const auto& [button, action] : ways) (action ? dialog.buttons : dialog.hidden).push_back(button);
+  Push(std::move(dialog), [ways = std::move(ways)](const std::string& button) {
+    if (!button.empty()) ways.at(button)();
+  });
 }
 
 }  // namespace Plotvane

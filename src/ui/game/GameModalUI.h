@@ -1,5 +1,9 @@
 #pragma once
 
+#include <functional>
+#include <map>
+#include <string>
+
 #include "ui/common/ModalUI.h"
 
 namespace Plotvane {
@@ -8,9 +12,10 @@ namespace Plotvane {
 class GameModalUI : public ModalUI {
  public:
   using ModalUI::ModalUI;
+  using Action = std::function<void()>;
 
   /// Japanese messages are set in lines of equally many characters.
-  void ShowMessage(const std::string& title, const std::string& text, Action onClose) override;
+  void ShowMessage(const std::string& title, const std::string& text, Action onClose);
   /// The back key says no.
   void ShowYesNoModal(const std::string& title, const std::string& text, Action onYes, Action onNo);
 
@@ -23,7 +28,7 @@ class GameModalUI : public ModalUI {
                    Action onDramaList);
 
  private:
-  void PushMenu(const std::string& view, std::vector<std::pair<std::string, Action>> ways);
+  void PushMenu(const std::string& view, std::map<std::string, Action> ways);
 };
 
 }  // namespace Plotvane

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "platform/ui/Canvas.h"
-#include "ui/game/NonBreakingText.h"
+#include "ui/common/NonBreakingText.h"
 
 namespace Plotvane {
 namespace {

@@ -1,7 +1,7 @@
 #include "ui/game/QuestionUI.h"
 
 #include "platform/ui/Text.h"
-#include "ui/game/NonBreakingText.h"
+#include "ui/common/NonBreakingText.h"
 
 namespace Plotvane {
 namespace {
