@@ -1,0 +1,118 @@
+#include "ui/menu/LoadingUI.h"
+
+#include <cmath>
+#include <sstream>
+
+#include "platform/ui/Layout.h"
+#include "platform/ui/Text.h"
+#include "ui/common/ScreenFile.h"
+
+namespace Plotvane {
+namespace {
+
+constexpr float TurnsPerSecond = 0.9f;
+/// Most answers come sooner: a mark that only flashes up would disturb.
+constexpr float SecondsUnseen = 0.3f;
+
+/// With two decimals at most: "1.5".
+std::string Megabytes(int kilobytes) {
+  std::ostringstream text;
+  text.precision(9);
+  text << std::nearbyint(static_cast<double>(static_cast<float>(kilobytes)) / 1024 * 100) / 100;
+  return text.str();
+}
+
+}  // namespace
+
+std::unique_ptr<LoadingUI> LoadingUI::Create(Ui::Canvas& canvas, LocalizedText& texts, Scheduler& scheduler,
+                                             std::string& error) {
+  auto read = ReadScreen(canvas, texts, "loading", error);
+  if (!read) return nullptr;
+  std::unique_ptr<LoadingUI> loading(new LoadingUI(std::move(read)));
+  canvas.Root().Add(loading->root);
+  error = loading->Bind(canvas);
+  if (!error.empty()) return nullptr;
+  loading->modal = MenuModalUI::Create(canvas, *loading->root, texts, scheduler, error);
+  return loading->modal ? std::move(loading) : nullptr;
+}
+
+LoadingUI::~LoadingUI() {
+  root->Remove();
+}
+
+std::string LoadingUI::Bind(Ui::Canvas& canvas) {
+  Ui::Element* mark = nullptr;
+  const std::string missing = Ui::Binder(*root)
+                                  .Bind("screen", screen)
+                                  .Bind("hud", hud)
+                                  .Bind("mark", mark)
+                                  .Bind("download", download)
+                                  .Bind("progressBar", progressBar)
+                                  .Bind("progress", progress)
+                                  .Bind("dataSize", dataSize)
+                                  .Bind("version", version)
+                                  .Missing();
+  if (!missing.empty()) return missing;
+  for (Ui::Element* each : {screen, hud}) canvas.AddBackReceiver(*each, [] { return true; });
+  root->onFrame = [this](float) { UpdateHud(); };
+  mark->onFrame = [mark](float seconds) {
+    mark->motion.degrees = std::fmod(mark->motion.degrees - 360 * TurnsPerSecond * seconds, 360.0f);
+    mark->Parent()->motion.opacity = std::min(1.0f, mark->Parent()->motion.opacity + seconds / SecondsUnseen);
+  };
+  SetVersion("");
+  screen->SetActive(false);
+  hud->SetActive(false);
+  ShowScreen(true);
+  return "";
+}
+
+void LoadingUI::ShowScreen(bool visible) {
+  if (visible == screen->IsActive()) return;
+  screen->SetActive(visible);
+  dataSize->SetActive(false);
+  progressBar->SetActive(false);
+  UpdateHud();
+}
+
+std::shared_ptr<const void> LoadingUI::ShowHUD() {
+  std::shared_ptr<const void> hold = hudHold.lock();
+  if (!hold) {
+    hold = std::make_shared<char>();
+    hudHold = hold;
+  }
+  UpdateHud();
+  return hold;
+}
+
+void LoadingUI::UpdateHud() {
+  const bool visible = !hudHold.expired() && !screen->IsActive();
+  if (visible == hud->IsActive()) return;
+  hud->Children().front()->motion.opacity = -1;
+  hud->SetActive(visible);
+}
+
+void LoadingUI::SetVersion(const std::string& text) {
+  version->SetText(text);
+  version->SetActive(!text.empty());
+}
+
+void LoadingUI::SetProgress(float fraction) {
+  progressBar->SetActive(true);
+  progress->SetWidth(Ui::Length::Share(std::clamp(fraction, 0.0f, 1.0f)));
+}
+
+void LoadingUI::SetDataSize(int doneKb, int totalKb) {
+  dataSize->SetActive(true);
+  dataSize->SetText(Megabytes(doneKb) + "MB / " + Megabytes(totalKb) + "MB");
+}
+
+Task<std::string> LoadingUI::ShowList(std::string message, std::vector<std::string> options) {
+  const auto chosen = co_await modal->ShowList(std::move(message), std::move(options), "", false);
+  co_return chosen.value_or("");
+}
+
+Task<> LoadingUI::ShowMessage(std::string caption, std::string message) {
+  return modal->ShowMessage(std::move(caption), std::move(message));
+}
+
+}  // namespace Plotvane

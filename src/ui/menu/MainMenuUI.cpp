@@ -1,0 +1,17 @@
+#include "ui/menu/MainMenuUI.h"
+
+#include "base/Log.h"
+#include "platform/ui/Button.h"
+
+namespace Plotvane {
+
+void MainMenuUI::SetButton(const std::string& name, std::function<void()> onClick, bool hasBadge) {
+  auto* button = screen.Find<Ui::Button>("Btn" + name);
+  if (!button) return Log::Warning("Button Btn" + name + " not found");
+  button->SetActive(static_cast<bool>(onClick));
+  if (!onClick) return;
+  button->onClick = std::move(onClick);
+  if (auto* badge = button->Child("Badge")) badge->SetActive(hasBadge);
+}
+
+}  // namespace Plotvane

@@ -1,0 +1,42 @@
+#include "ui/menu/SeasonSelectionUI.h"
+
+#include "platform/ui/Button.h"
+#include "platform/ui/Layout.h"
+#include "platform/ui/Picture.h"
+#include "platform/ui/Text.h"
+#include "ui/common/NonBreakingText.h"
+
+namespace Plotvane {
+
+SeasonSelectionUI::SeasonSelectionUI(Ui::Element& screen, std::string& missing) {
+  missing += Ui::Binder(screen)
+                 .Bind("seasonList", scroll)
+                 .Bind("seasonContent", content)
+                 .Bind("season", item)
+                 .Missing();
+}
+
+void SeasonSelectionUI::SetSeasons(const std::vector<Season>& seasons) {
+  content->RemoveChildren();
+  items.clear();
+  for (const Season& season : seasons) {
+    Ui::Element& tile = content->Add(item->Copy());
+    tile.SetActive(true);
+    tile.Find("titlePlate")->SetActive(!season.title.empty());
+    tile.Find<Ui::Text>("title")->SetText(NonBreakingText::Apply(season.title));
+    tile.Find<Ui::Picture>("image")->SetTexture(season.image);
+    dynamic_cast<Ui::Button&>(tile).onClick = [this, id = season.id, onClick = season.onClick] {
+      if (onClick && selectedId != id) onClick();
+    };
+    items.push_back({season.id, &tile});
+  }
+  ScrollToTop();
+  SelectSeason(selectedId);
+}
+
+void SeasonSelectionUI::SelectSeason(std::optional<std::string> id) {
+  selectedId = std::move(id);
+  for (const Item& each : items) each.tile->Find("selection")->SetActive(each.id == selectedId);
+}
+
+}  // namespace Plotvane

@@ -1,0 +1,141 @@
+#include "MenuTest.h"
+#include "platform/ui/InputField.h"
+#include "platform/ui/Text.h"
+
+namespace Plotvane {
+namespace {
+
+using testing::Optional;
+
+class DialogTest : public MenuTest {
+ protected:
+  MenuModalUI& Modal() { return menu->Modal(); }
+};
+
+TEST_F(DialogTest, AQuestionHasOneAnswer) {
+  struct Case {
+    const char* button;  ///< empty for the back key
+    bool answer;
+  };
+  for (const auto& [button, expected] : {Case{"confirm", true}, {"cancel", false}, {"", false}}) {
+    SCOPED_TRACE(button);
+    const auto answer = Ask(Modal().ShowConfirm("", "Sure?"));
+    EXPECT_FALSE(answer->has_value());
+    *button ? Press(button) : PressBackKey();
+    EXPECT_THAT(*answer, Optional(expected));
+    EXPECT_FALSE(Modal().HasOpen());
+  }
+
+  const auto below = Ask(Modal().ShowConfirm("", "First?")), above = Ask(Modal().ShowConfirm("", "Second?"));
+  Press("confirm");
+  EXPECT_THAT(*above, Optional(true));
+  EXPECT_FALSE(below->has_value());
+  EXPECT_EQ(Get("ModalConfirm").Find<Ui::Text>("message")->GetText(), "First?");
+  Modal().CloseAll();
+  scheduler.Step(FrameSeconds);
+  EXPECT_THAT(*below, Optional(false)) << "nobody waits for ever";
+}
+
+TEST_F(DialogTest, ATapThatWasMeantForReadingDecidesNothing) {
+  const auto answer = Ask(Modal().ShowConfirm("", "Spend all?"));
+  Frame();
+  const Vec2 place = Middle(Get("confirm"));
+  for (int tap = 0; tap < 15; ++tap) {  // five a second
+    Tap(place);
+    for (int i = 0; i < 4; ++i) Frame();
+  }
+  scheduler.Step(FrameSeconds);
+  EXPECT_FALSE(answer->has_value());
+  Press("confirm");
+  EXPECT_THAT(*answer, Optional(true));
+}
+
+TEST_F(DialogTest, ANameHasOnlyLettersAndDigits) {
+  const auto name = Ask(Modal().ShowNameInput("Who?", "Wilhelmina", 6, true));
+  EXPECT_EQ(Get("input").Find<Ui::InputField>("input")->GetText(), "Wilhel");
+  Press("input");
+  for (int i = 0; i < 6; ++i) Type(EditKey::Backspace);
+  Type("Я 7-名!😀");
+  Press("ok");
+  EXPECT_THAT(*name, Optional(Optional(std::string("Я7名"))));
+
+  const auto closed = Ask(Modal().ShowNameInput("Who?", "Mia", 6, true));
+  PressBackKey();
+  EXPECT_THAT(*closed, Optional(std::optional<std::string>()));
+  const auto needed = Ask(Modal().ShowNameInput("Who?", "Mia", 6, false));
+  PressBackKey();
+  EXPECT_FALSE(Shows("close"));
+  EXPECT_FALSE(needed->has_value());
+  Press("ok");
+  EXPECT_THAT(*needed, Optional(Optional(std::string("Mia"))));
+}
+
+TEST_F(DialogTest, TheLastTappedStarCounts) {
+  const auto stars = Ask(Modal().ShowReview());
+  Settle();
+  const auto& row = Get("stars").Children();
+  for (const std::size_t star : {4, 2}) Tap(*row[star]);
+  Press("ok");
+  EXPECT_THAT(*stars, Optional(3));
+  const auto none = Ask(Modal().ShowReview());
+  Press("ok");
+  EXPECT_THAT(*none, Optional(0)) << "stars of the last time are gone";
+}
+
+TEST_F(DialogTest, ALanguageIsChosenOverTheLoadingScreen) {
+  loading->ShowScreen(true);
+  const auto language = Ask(loading->ShowList("Language?", {"English", "Русский", "日本語"}));
+  PressBackKey();
+  Settle();
+  EXPECT_FALSE(language->has_value()) << "there is no way around it";
+  Tap(*Get("options").Children()[1]);
+  Press("ok");
+  EXPECT_THAT(*language, Optional(std::string("Русский")));
+}
+
+TEST_F(DialogTest, TheBusyMarkTakesAllTapsUntilNobodyHoldsIt) {
+  const auto answer = Ask(Modal().ShowConfirm("", "Buy?"));
+  auto first = loading->ShowHUD(), second = loading->ShowHUD();
+  Press("confirm");
+  PressBackKey();
+  EXPECT_FALSE(answer->has_value());
+  loading->ShowScreen(true);
+  EXPECT_FALSE(Shows("hud"));
+  loading->ShowScreen(false);
+  first.reset();
+  Frame();
+  EXPECT_TRUE(Shows("hud"));
+  second.reset();
+  Frame();
+  EXPECT_FALSE(Shows("hud"));
+  Press("confirm");
+  EXPECT_THAT(*answer, Optional(true));
+}
+
+TEST_F(DialogTest, TheLoadingScreenTellsHowFarItIs) {
+  loading->ShowScreen(true);
+  EXPECT_FALSE(Shows("dataSize"));
+  struct Case {
+    int done, total;
+    const char* text;
+  };
+  for (const auto& [done, total, text] : {Case{2048, 10240, "2MB / 10MB"},
+                                          {1536, 3072, "1.5MB / 3MB"},
+                                          {128, 1000, "0.12MB / 0.98MB"},
+                                          {0, 5, "0MB / 0MB"},
+                                          {1 << 30, 1 << 30, "1048576MB / 1048576MB"}}) {
+    loading->SetDataSize(done, total);
+    EXPECT_EQ(Get("dataSize").Find<Ui::Text>("dataSize")->GetText(), text);
+  }
+  loading->SetProgress(0.5f);
+  canvas->LayOutNow();
+  EXPECT_NEAR(Get("progress").Area().width, Get("progressBar").Area().width / 2, 1);
+  loading->ShowScreen(true);
+  EXPECT_TRUE(Shows("progressBar"));
+  loading->ShowScreen(false);
+  loading->ShowScreen(true);
+  EXPECT_FALSE(Shows("progressBar"));
+}
+
+}  // namespace
+}  // namespace Plotvane
