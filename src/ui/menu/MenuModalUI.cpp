@@ -24,7 +24,7 @@ bool IsLetterOrDigit(char16_t unit) {
 void ShowOptions(Ui::Element& view, const std::vector<std::string>& options,
                  const std::shared_ptr<int>& selected) {
   Ui::Element& rows = *view.Find("options");
-  const Ui::Element& row = *view.Find("option");
+  const Ui::Element& row = *view.Child("option");  // its copies bear the same name
   rows.RemoveChildren();
   for (int i = 0; i < static_cast<int>(options.size()); ++i) {
     auto& added = static_cast<Ui::Toggle&>(rows.Add(row.Copy()));
