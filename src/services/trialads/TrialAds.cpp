@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "base/Assets.h"
 #include "platform/ui/Layout.h"
+#include "ui/common/ScreenFile.h"
 
 namespace Plotvane {
 namespace {
@@ -15,12 +15,8 @@ constexpr float Length = 5;
 }  // namespace
 
 std::shared_ptr<TrialAds> TrialAds::Create(Ui::Canvas& canvas, LocalizedText& texts, std::string& error) {
-  Ui::LayoutReader reader;
-  error = reader.ReadStyles(AssetPath("layouts/styles.xml"));
-  if (!error.empty()) return nullptr;
-  auto card = reader.Read(AssetPath("layouts/trialad.xml"), error);
+  auto card = ReadScreen(canvas, texts, "trialad", error);
   if (!card) return nullptr;
-  texts.RegisterAll(*card);
   const std::shared_ptr<TrialAds> ads(new TrialAds(canvas, std::move(card)));
   error = ads->Bind();
   return error.empty() ? ads : nullptr;

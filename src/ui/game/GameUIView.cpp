@@ -1,20 +1,15 @@
 #include "ui/game/GameUIView.h"
 
-#include "base/Assets.h"
+#include "ui/common/ScreenFile.h"
 
 namespace Plotvane {
 
 std::unique_ptr<GameUIView> GameUIView::Create(Ui::Canvas& canvas, LocalizedText& texts, std::string& error) {
-  Ui::LayoutReader reader;
-  error = reader.ReadStyles(AssetPath("layouts/styles.xml"));
-  if (!error.empty()) return nullptr;
-  auto root = reader.Read(AssetPath("layouts/game.xml"), error);
+  const auto root = ReadScreen(canvas, texts, "game", error);
   if (!root) return nullptr;
   canvas.Root().Add(root);
   std::unique_ptr<GameUIView> view(new GameUIView(canvas, root, error));
-  if (!error.empty()) return nullptr;
-  texts.RegisterAll(*root);
-  return view;
+  return error.empty() ? std::move(view) : nullptr;
 }
 
 GameUIView::GameUIView(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> root, std::string& missing)
