@@ -156,19 +156,6 @@ def sea_dawn():
     return sea("#d9a58f", "#2d5673", "#fff0c8", 22)
 
 
-def glints(seed):
-    """One frame of the light that plays on the water."""
-    rng = random.Random(seed)
-    parts = []
-    for _ in range(46):
-        y = 8 + rng.random() ** 1.4 * 380
-        length = 20 + y * .35 * rng.random()
-        x = 560 + rng.gauss(0, 80 + y * .5)
-        parts.append(rect(f"{x - length / 2:.0f}", f"{y:.0f}", f"{length:.0f}", f"{1.5 + y / 110:.1f}", "#fff0cc",
-                          f'rx="2" opacity="{.2 + rng.random() * .5:.2f}"'))
-    return svg(1120, 400, *parts)
-
-
 # ---------------------------------------------------------------- places
 
 def lighthouse_shape(x, foot, scale, lit=True):
@@ -419,16 +406,12 @@ def sweep():
                defs=linear("ray", (0, AMBER, 0), (.5, "#ffe2a0", .55), (1, AMBER, 0), across=True))
 
 
-def motes():
-    """What floats in the air of a place that is used to water. Seamless in both directions."""
-    rng = random.Random(23)
-    parts = []
-    for _ in range(70):
-        x, y, r = rng.random() * 1024, rng.random() * 1024, 1.2 + rng.random() ** 3 * 5
-        alpha = .12 + rng.random() * .4
-        parts += [circle(f"{x + dx:.0f}", f"{y + dy:.0f}", f"{r:.1f}", "#bfe6dc", f'opacity="{alpha:.2f}"') for dx in (-1024, 0, 1024) for dy in (-1024, 0, 1024)
-                  if -9 < x + dx < 1033 and -9 < y + dy < 1033]
-    return svg(1024, 1024, *parts)
+def effects():
+    """What particles are made of, white to be tinted; ../effects/atlas.json tells where each lies."""
+    soft = circle(16, 16, 15, "url(#soft)")
+    star = path("M48,1 C49,13 51,15 63,16 C51,17 49,19 48,31 C47,19 45,17 33,16 C45,15 47,13 48,1 Z", "#ffffff") + circle(48, 16, 11, "url(#soft)", 'opacity=".6"')
+    streak = '<ellipse cx="32" cy="40" rx="30" ry="2.6" fill="url(#soft)"/>' + '<ellipse cx="32" cy="40" rx="20" ry="1.3" fill="#ffffff"/>'
+    return svg(64, 48, soft, star, streak, defs=radial("soft", (0, "#ffffff"), (.35, "#ffffff", .65), (1, "#ffffff", 0)))
 
 
 # ---------------------------------------------------------------- people
@@ -566,9 +549,8 @@ def poster_deep_bell():
 
 PICTURES = {
     "sky-dusk": sky_dusk, "sky-night": sky_night, "sky-dawn": sky_dawn, "clouds": clouds, "sea-dusk": sea_dusk, "sea-dawn": sea_dawn,
-    "glints-1": lambda: glints(1), "glints-2": lambda: glints(2), "glints-3": lambda: glints(3), "glints-4": lambda: glints(4),
     "rock": rock, "grass": grass, "beam": beam, "lamp-room": lamp_room, "sweep": sweep, "sea-road": sea_road, "far-light": far_light, "far-steeple": far_steeple,
-    "village": village, "kelp": kelp, "motes": motes, "kitchen": kitchen, "belfry": belfry,
+    "village": village, "kelp": kelp, "effects": effects, "kitchen": kitchen, "belfry": belfry,
     "spyglass": spyglass, "rope": rope, "whistle": whistle, "music-box": music_box, "cup": cup, "fish": fish,
     "beat-bar": beat_bar, "beat-mark": beat_mark, "beat-bell": beat_bell,
 }

@@ -56,6 +56,11 @@ void ChapterWriter::WriteLine(const Line& line, bool beforeChoice) {
   }
   if (word == "cast") return WriteCast(rest);
   if (word == "show") return WriteShow(rest);
+  if (word == "effect") {
+    return WriteCommand(
+        "Scene2D.Particles path=effects/effects.json atlasPath=effects/atlas.json layer=cast emitter=" +
+        std::string(rest));
+  }
   if (word == "pause") {
     now += ReadSeconds(rest);
     return;

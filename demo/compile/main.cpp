@@ -6,11 +6,15 @@
 #include <fstream>
 #include <iostream>
 #include <set>
+#include <sstream>
 
 #include "ChapterWriter.h"
 #include "Layout.h"
 #include "Package.h"
+#include "base/JsonRecords.h"
 #include "nodes/SceneNodes.h"
+#include "particles/AtlasData.h"
+#include "particles/BundleData.h"
 #include "story/AppData.h"
 #include "story/BinarySerializer.h"
 #include "story/Commands.h"
@@ -59,6 +63,16 @@ void CollectCharacter(const fs::path& file, const fs::path& files, std::set<std:
   }
 }
 
+/// A file of particles, and the picture that it names if it is the atlas file.
+void CollectEffect(const std::string& name, const fs::path& files, std::set<std::string>& found) {
+  std::ostringstream text;
+  text << std::ifstream(files / name).rdbuf();
+  const auto atlas = ReadJson<Particles::AtlasData>(text.str());
+  if (!atlas || !ReadJson<Particles::BundleData>(text.str())) throw Mistake(name + " can't be read");
+  found.insert(name);
+  if (!atlas->meta.image.empty()) found.insert(atlas->meta.image);
+}
+
 /// Every text below the value that names a file of the story.
 void CollectFiles(const ValueType& type, const void* value, const RecordTypes& types, const fs::path& files,
                   std::set<std::string>& found) {
@@ -71,11 +85,12 @@ void CollectFiles(const ValueType& type, const void* value, const RecordTypes& t
   if (type.kind == ValueType::Kind::Text) {
     const auto& text = *static_cast<const std::string*>(value);
     const bool isPath = text.ends_with(".webp") || text.ends_with(".ogg") || text.ends_with(".mp4");
-    const bool isCharacter = text.starts_with("characters/");
-    if ((isPath || isCharacter) && !fs::exists(files / text))
+    const bool isCharacter = text.starts_with("characters/"), isEffect = text.starts_with("effects/");
+    if ((isPath || isCharacter || isEffect) && !fs::exists(files / text))
       throw Mistake("There is no file \"" + text + "\"");
     if (isPath) found.insert(text);
     if (isCharacter) CollectCharacter(text, files, found);
+    if (isEffect) CollectEffect(text, files, found);
   } else if (type.kind == ValueType::Kind::Pointer) {
     if (const Record* record = type.pointee(value))
       visitRecord(types.Find(typeid(*record)), dynamic_cast<const void*>(record));

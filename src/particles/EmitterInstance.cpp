@@ -1,5 +1,8 @@
 #include "particles/EmitterInstance.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "particles/ParticleEffect.h"
 
 namespace Plotvane::Particles {
@@ -29,7 +32,8 @@ void EmitterInstance::Init(ParticleEffect& effect) {
 void EmitterInstance::Update(float seconds, ParticleEffect& effect) {
   time += seconds;
   if (!emitter.infinite) {
-    if (emitter.duration < 0.001F && !finished) Emit(0, effect);
+    // Once only: an update may take no time.
+    if (emitter.duration < 0.001F && !std::exchange(hasBurst, true)) Emit(0, effect);
     if (time > emitter.duration) {
       finished = true;
       return;

@@ -23,6 +23,8 @@ class EmitterInstance : public EffectInstance {
   SpawnShape shape;
   float framesPerSecond = 0;
   double time = 0, nextSpawnTime = 0;
+  /// Of an emitter that has only one.
+  bool hasBurst = false;
   std::vector<std::shared_ptr<EffectInstance>> children;
 };
 

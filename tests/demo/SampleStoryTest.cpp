@@ -233,7 +233,7 @@ TEST_P(SampleStoryTest, EveryWayLeadsToTheEndAndNothingIsMissingOrUnused) {
     for (const auto& chapter : episode.chapters) named.insert(chapter.assets.begin(), chapter.assets.end());
   }
   std::erase_if(named, [](const std::string& name) { return name.ends_with(".dat"); });
-  const std::initializer_list<const char*> folders{"pictures", "characters", "sounds", "videos"};
+  const std::initializer_list<const char*> folders{"pictures", "characters", "effects", "sounds", "videos"};
   EXPECT_EQ(FilesBelow(fs::path(STORY) / language, folders), named);
   EXPECT_EQ(FilesBelow(SOURCES, folders), named);
 

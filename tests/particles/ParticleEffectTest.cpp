@@ -77,7 +77,7 @@ TEST(ParticleEffectTest, BurstsComeWhenTheyAreDue) {
   // Nothing more in the update in which an emitter ends.
   EXPECT_THAT(ages("\"duration\": 0.15, " + everyTenth, {0.14F, 0.1F, 0.1F}), Are({0.48F, 0.38F}));
   // A single burst.
-  EXPECT_THAT(ages("\"duration\": 0", {0.04F, 0.04F}), Are({0.08F}));
+  EXPECT_THAT(ages("\"duration\": 0", {0, 0, 0.04F, 0.04F}), Are({0.08F}));
   // Without an interval there is one burst in each frame.
   EXPECT_THAT(ages("\"infinite\": true", {0.1F, 0.1F}), Are({0.3F, 0.2F}));
 }
