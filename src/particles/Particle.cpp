@@ -41,6 +41,11 @@ LifeCurve DrawCurve(Random& random, float startMin, float startMax, float endMin
 
 }  // namespace
 
+void LifeCurve::Spread(float life, float risingPart) {
+  riseTime = life * risingPart;
+  time = life * (1 - risingPart);
+}
+
 float LifeCurve::At(float age, const Easing& rise, const Easing& change) const {
   if (age < riseTime) return start * rise(age / riseTime);
   return start + (end - start) * change(Progress(age - riseTime, time));
@@ -49,50 +54,16 @@ float LifeCurve::At(float age, const Easing& rise, const Easing& change) const {
 void Particle::Init(ParticleEffect& effect) {
   const BundleData::Settings& settings = emitter->particleSettings;
   Random& random = effect.random;
-  /// Lays the curve over the life, of which it may rise for a part.
-  const auto spread = [&](LifeCurve& curve, bool rises, float part) {
-    curve.riseTime = rises ? life * part : 0;
-    curve.time = rises ? life * (1 - part) : life;
-  };
   life = random.Between(settings.durationMin, settings.durationMax);
   startPosition = position;
-
-  if (emitter->useGravity) {
-    bounce.y = random.Between(settings.bounceFacMin, settings.bounceFacMax);
-    bounce.x = 1 - random.Between(settings.frictionMin, settings.frictionMax);
-    if (settings.useMotion)
-      velocity = Direction(rotation) * random.Between(settings.moveSpeedMin, settings.moveSpeedMax);
-  } else if (settings.useMotion) {
-    const float distance = random.Between(settings.distanceMin, settings.distanceMax);
-    velocity = Direction(rotation) * (distance * TravelledPart);
-  }
-
+  DrawMotion(random);
   if (settings.useAlpha) {
     alpha = DrawCurve(random, settings.alphaStartMin, settings.alphaStartMax, settings.alphaEndMin,
                       settings.alphaEndMax);
-    spread(alpha, settings.fadeIn, settings.fadeInDurationFac);
+    alpha.Spread(life, settings.fadeIn ? settings.fadeInDurationFac : 0);
   }
-
-  if (settings.useRotation) {
-    constexpr float halfTurn = std::numbers::pi_v<float>;
-    if (settings.randomStartRotation && !settings.align) rotation = random.Between(-halfTurn, halfTurn);
-    rotationSpeed = random.Between(settings.rotationSpeedMin, settings.rotationSpeedMax);
-    if (settings.randomRotationDirection && random.Between(-1, 1) > 0) rotationSpeed = -rotationSpeed;
-  }
-
-  if (settings.useScale) {
-    if (settings.uniformScale) {
-      scaleX = DrawCurve(random, settings.scaleStartMin, settings.scaleStartMax, settings.scaleEndMin,
-                         settings.scaleEndMax);
-    } else {
-      scaleX.start = random.Between(settings.scaleXStartMin, settings.scaleXStartMax);
-      scaleY.start = random.Between(settings.scaleYStartMin, settings.scaleYStartMax);
-      scaleX.end = random.Between(settings.scaleXEndMin, settings.scaleXEndMax);
-      scaleY.end = random.Between(settings.scaleYEndMin, settings.scaleYEndMax);
-    }
-    spread(scaleX, settings.scaleIn, settings.scaleInDurationFac);
-    spread(scaleY, settings.scaleIn, settings.scaleInDurationFac);
-  }
+  if (settings.useRotation) DrawRotation(random);
+  if (settings.useScale) DrawScale(random);
 
   Start(settings.spawn.onStart, effect);
   halfwayPending = true;
@@ -100,6 +71,42 @@ void Particle::Init(ParticleEffect& effect) {
   for (const BundleData::Spawn& child : settings.childs) {
     if (auto instance = effect.Spawn(child, position, rotation)) children.push_back(std::move(instance));
   }
+}
+
+void Particle::DrawMotion(Random& random) {
+  const BundleData::Settings& settings = emitter->particleSettings;
+  if (emitter->useGravity) {
+    bounce.y = random.Between(settings.bounceFacMin, settings.bounceFacMax);
+    bounce.x = 1 - random.Between(settings.frictionMin, settings.frictionMax);
+  }
+  if (!settings.useMotion) return;
+  const float way = emitter->useGravity
+                        ? random.Between(settings.moveSpeedMin, settings.moveSpeedMax)
+                        : random.Between(settings.distanceMin, settings.distanceMax) * TravelledPart;
+  velocity = Direction(rotation) * way;
+}
+
+void Particle::DrawRotation(Random& random) {
+  const BundleData::Settings& settings = emitter->particleSettings;
+  constexpr float halfTurn = std::numbers::pi_v<float>;
+  if (settings.randomStartRotation && !settings.align) rotation = random.Between(-halfTurn, halfTurn);
+  rotationSpeed = random.Between(settings.rotationSpeedMin, settings.rotationSpeedMax);
+  if (settings.randomRotationDirection && random.Between(-1, 1) > 0) rotationSpeed = -rotationSpeed;
+}
+
+void Particle::DrawScale(Random& random) {
+  const BundleData::Settings& settings = emitter->particleSettings;
+  if (settings.uniformScale) {
+    scaleX = DrawCurve(random, settings.scaleStartMin, settings.scaleStartMax, settings.scaleEndMin,
+                       settings.scaleEndMax);
+  } else {
+    scaleX.start = random.Between(settings.scaleXStartMin, settings.scaleXStartMax);
+    scaleY.start = random.Between(settings.scaleYStartMin, settings.scaleYStartMax);
+    scaleX.end = random.Between(settings.scaleXEndMin, settings.scaleXEndMax);
+    scaleY.end = random.Between(settings.scaleYEndMin, settings.scaleYEndMax);
+  }
+  for (LifeCurve* curve : {&scaleX, &scaleY})
+    curve->Spread(life, settings.scaleIn ? settings.scaleInDurationFac : 0);
 }
 
 void Particle::Update(float seconds, ParticleEffect& effect) {

@@ -3,6 +3,7 @@
 #include <memory>
 #include <vector>
 
+#include "base/Random.h"
 #include "particles/EffectInstance.h"
 #include "particles/ParticleBundle.h"
 
@@ -14,6 +15,7 @@ struct LifeCurve {
   float start = 0, end = 0;
   float riseTime = 0, time = 0;
 
+  void Spread(float life, float risingPart);
   float At(float age, const Easing& rise, const Easing& change) const;
 };
 
@@ -43,6 +45,9 @@ struct Particle {
  private:
   using Spawns = std::vector<BundleData::Spawn>;
 
+  void DrawMotion(Random&);
+  void DrawRotation(Random&);
+  void DrawScale(Random&);
   void Fall(float steps, ParticleEffect&);
   void Start(const Spawns& spawns, ParticleEffect&) const;
   void Die(ParticleEffect&);

@@ -107,6 +107,15 @@ TEST_F(ParticleRendererTest, ParticlesCoverOrAddLight) {
   }
 }
 
+TEST_F(ParticleRendererTest, DotsShowWhereParticlesAre) {
+  DebugPointRenderer dots(graphics);
+  PlayedBundle played(R"({"spawnCountMin": 1, "spawnCountMax": 1, )" +
+                      Settings(R"("useTint": true, "tintStart": 65280, "tintEnd": 65280)") + "}");
+  const Image shot = Draw(dots, played.After({0.01F}));
+  EXPECT_THAT(PixelAt(shot, 16, 16), IsColor(Green));
+  EXPECT_THAT(PixelAt(shot, 18, 16), IsColor({128, 128, 128}));
+}
+
 TEST_F(ParticleRendererTest, BothRenderersShowTheSame) {
   const std::string look = R"("useRotation": true, "randomStartRotation": true, "useScale": true,
       "scaleXStartMin": 0.1, "scaleXStartMax": 1, "scaleYStartMin": 0.2, "scaleYStartMax": 0.5, "useAlpha": true,

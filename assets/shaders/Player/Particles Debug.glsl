@@ -3,6 +3,6 @@
 
 #ifdef FRAGMENT
 void main() {
-  result = vColor;
+  result = vec4(vColor.rgb * vColor.a, vColor.a);
 }
 #endif
