@@ -160,5 +160,17 @@ TEST_F(AndroidVideoTest, NothingIsLeftWhenItEndsBeforeItsFirstPicture) {
   EXPECT_THAT(problems, ElementsAre("unable to load android video broken"));
 }
 
+TEST_F(AndroidVideoTest, FilesCanBeKeptFromTheDevice) {
+  const auto file = folder.path / "clip.mp4";
+  MakeClip(file, TwoHalves(70, 50, 0.2, 1) + " -pix_fmt yuv420p");
+  players.ForceEngineBackend(true);
+  ASSERT_TRUE(player.Load(file, true, {}));
+  Frames(1);
+  EXPECT_EQ(player.Width(), 70);
+  EXPECT_THAT(device.calls, IsEmpty());
+  ASSERT_TRUE(player.LoadData(AsBytes("clip"), true, {}));
+  EXPECT_THAT(device.calls, ElementsAre("videoWithData"));
+}
+
 }  // namespace
 }  // namespace Plotvane

@@ -103,8 +103,8 @@ void ClipDecoder::Work() {
 }
 
 std::unique_ptr<MediaStream> ClipDecoder::Open() {
-  auto pictures = MediaStream::Open(file, MediaStream::Kind::Pictures, error);
-  if (pictures) sound = ClipSound::Open(file);
+  auto pictures = MediaStream::Open(file, MediaStream::Kind::Pictures, closing, error);
+  if (pictures) sound = ClipSound::Open(file, closing);
   return pictures;
 }
 

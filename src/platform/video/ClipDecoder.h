@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <deque>
 #include <filesystem>
@@ -53,6 +54,8 @@ class ClipDecoder {
   std::unique_ptr<MediaStream> Open();
   bool Decode(MediaStream& stream, PictureConverter& converter, Picture& picture);
 
+  /// Outlives the streams, which look at it.
+  std::atomic<bool> closing = false;
   const std::filesystem::path file;
   const bool loop;
   const int longestSide;
@@ -64,7 +67,7 @@ class ClipDecoder {
   std::deque<Picture> ready;
   std::vector<Image> spare;
   double shownUntil = 0;
-  bool prepared = false, ended = false, restarted = false, closing = false;
+  bool prepared = false, ended = false, restarted = false;
 
   // The thread's own: when the present round of the loop began, and where its latest picture ends.
   double roundStart = 0, roundEnd = 0;

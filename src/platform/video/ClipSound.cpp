@@ -21,6 +21,8 @@ constexpr double LargestDistance = 0.2;
 /// Times in files are rounded: only a larger gap between two frames, in samples, is one.
 constexpr std::int64_t SmallestGap = Rate / 20;
 
+constexpr int MostFramesAtOnce = 50;
+
 std::int64_t ToSamples(double seconds) {
   return std::llround(std::clamp(seconds, -1e9, 1e9) * Rate);
 }
@@ -111,9 +113,10 @@ class ClipSound::Reader : public AudioReader {
 
   /// Writes up to `count` samples of each side, and at least one.
   std::int64_t Give(float* out, std::int64_t count) {
-    while (!ended && silence == 0 && next == samples.size()) Decode();
-    if (ended || silence > 0) {
-      if (!ended) silence -= count = std::min(count, silence);
+    // Damaged sound may give nothing for long, and the mixer is waiting.
+    for (int i = 0; i < MostFramesAtOnce && !ended && silence == 0 && next == samples.size(); ++i) Decode();
+    if (silence > 0 || next == samples.size()) {
+      if (silence > 0) silence -= count = std::min(count, silence);
       std::fill_n(out, 2 * count, 0.0f);
       return count;
     }
@@ -153,9 +156,10 @@ ClipSound::ClipSound(std::unique_ptr<Reader> opened)
 
 ClipSound::~ClipSound() = default;
 
-std::shared_ptr<ClipSound> ClipSound::Open(const std::filesystem::path& file) {
+std::shared_ptr<ClipSound> ClipSound::Open(const std::filesystem::path& file,
+                                           const std::atomic<bool>& cancelled) {
   std::string error;
-  auto stream = MediaStream::Open(file, MediaStream::Kind::Sound, error);
+  auto stream = MediaStream::Open(file, MediaStream::Kind::Sound, cancelled, error);
   if (!stream) return nullptr;
   return std::shared_ptr<ClipSound>(new ClipSound(std::make_unique<Reader>(std::move(stream))));
 }

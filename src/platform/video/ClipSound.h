@@ -15,7 +15,8 @@ class MediaStream;
 class ClipSound : public AudioClip {
  public:
   /// Null for a silent clip.
-  static std::shared_ptr<ClipSound> Open(const std::filesystem::path& file);
+  static std::shared_ptr<ClipSound> Open(const std::filesystem::path& file,
+                                         const std::atomic<bool>& cancelled);
 
   ~ClipSound() override;
 

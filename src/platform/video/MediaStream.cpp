@@ -29,19 +29,25 @@ std::string Reason(int code) {
 }  // namespace
 
 std::unique_ptr<MediaStream> MediaStream::Open(const std::filesystem::path& file, Kind kind,
-                                               std::string& error) {
+                                               const std::atomic<bool>& cancelled, std::string& error) {
   // Damaged files would fill the log with the decoder's own remarks.
   static std::once_flag silenced;
   std::call_once(silenced, [] { av_log_set_level(AV_LOG_QUIET); });
   std::unique_ptr<MediaStream> stream(new MediaStream);
-  error = stream->Open(file, kind);
+  error = stream->Open(file, kind, cancelled);
   return error.empty() ? std::move(stream) : nullptr;
 }
 
-std::string MediaStream::Open(const std::filesystem::path& path, Kind kind) {
+std::string MediaStream::Open(const std::filesystem::path& path, Kind kind,
+                              const std::atomic<bool>& cancelled) {
   // Anything else, such as a pipe, could keep its reader waiting for ever.
   std::error_code ignored;
   if (!std::filesystem::is_regular_file(path, ignored)) return "there is no such file";
+  file = avformat_alloc_context();
+  if (!file) return Reason(AVERROR(ENOMEM));
+  file->interrupt_callback = {
+      [](void* flag) { return static_cast<const std::atomic<bool>*>(flag)->load() ? 1 : 0; },
+      const_cast<std::atomic<bool>*>(&cancelled)};
   AVDictionary* options = nullptr;
   av_dict_set(&options, "protocol_whitelist", "file", 0);
   av_dict_set(&options, "format_whitelist", Containers, 0);

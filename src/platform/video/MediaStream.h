@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <filesystem>
 #include <memory>
 #include <string>
@@ -16,8 +17,10 @@ class MediaStream {
  public:
   enum class Kind { Pictures, Sound };
 
-  /// Null, with the reason, when the file is no clip or has nothing of that kind.
-  static std::unique_ptr<MediaStream> Open(const std::filesystem::path& file, Kind kind, std::string& error);
+  /// Null, with the reason, when the file is no clip or has nothing of that kind. Once `cancelled` is true,
+  /// whatever the stream is at ends soon; it must outlive the stream.
+  static std::unique_ptr<MediaStream> Open(const std::filesystem::path& file, Kind kind,
+                                           const std::atomic<bool>& cancelled, std::string& error);
   ~MediaStream();
   MediaStream(const MediaStream&) = delete;
   MediaStream& operator=(const MediaStream&) = delete;
@@ -34,7 +37,7 @@ class MediaStream {
 
  private:
   MediaStream() = default;
-  std::string Open(const std::filesystem::path& file, Kind kind);
+  std::string Open(const std::filesystem::path& file, Kind kind, const std::atomic<bool>& cancelled);
   void ReadTime();
 
   AVFormatContext* file = nullptr;

@@ -22,15 +22,21 @@ PictureConverter::~PictureConverter() {
   sws_freeContext(converter);
 }
 
-bool PictureConverter::Convert(const AVFrame& frame, Image& image) {
-  converter = sws_getCachedContext(converter, frame.width, frame.height,
-                                   static_cast<AVPixelFormat>(frame.format), frame.width, frame.height,
-                                   AV_PIX_FMT_RGBA, SWS_BILINEAR, nullptr, nullptr, nullptr);
-  if (!converter) return false;
+void PictureConverter::Prepare(const Kind& wanted) {
+  if (kind == wanted) return;
+  kind = wanted;
+  sws_freeContext(converter);
+  converter = sws_getContext(kind.width, kind.height, static_cast<AVPixelFormat>(kind.format), kind.width,
+                             kind.height, AV_PIX_FMT_RGBA, SWS_BILINEAR, nullptr, nullptr, nullptr);
+  if (!converter) return;
   constexpr int one = 1 << 16;
-  sws_setColorspaceDetails(converter, sws_getCoefficients(ColorMatrix(frame)),
-                           frame.color_range == AVCOL_RANGE_JPEG, sws_getCoefficients(SWS_CS_DEFAULT), 1, 0,
-                           one, one);
+  sws_setColorspaceDetails(converter, sws_getCoefficients(kind.matrix), kind.range == AVCOL_RANGE_JPEG,
+                           sws_getCoefficients(SWS_CS_DEFAULT), 1, 0, one, one);
+}
+
+bool PictureConverter::Convert(const AVFrame& frame, Image& image) {
+  Prepare({frame.width, frame.height, frame.format, ColorMatrix(frame), frame.color_range});
+  if (!converter) return false;
 
   // The converter writes in steps that may reach beyond a row's end, so it gets rows with room behind them.
   const auto rowBytes = static_cast<std::size_t>(frame.width) * 4;

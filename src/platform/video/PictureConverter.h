@@ -19,6 +19,15 @@ class PictureConverter {
   bool Convert(const AVFrame& frame, Image& image);
 
  private:
+  /// What decides how a frame is converted.
+  struct Kind {
+    int width = 0, height = 0, format = -1, matrix = 0, range = 0;
+    bool operator==(const Kind&) const = default;
+  };
+
+  void Prepare(const Kind& wanted);
+
+  Kind kind;
   SwsContext* converter = nullptr;
   Bytes rows;
 };

@@ -78,6 +78,20 @@ TEST_F(VideoClipTest, ShowsPicturesOfAnySizeInTheirTime) {
   EXPECT_THAT(Half(true), IsColor(Red, 12));
 }
 
+TEST_F(VideoClipTest, FallsBehindRatherThanHoldingUpFrames) {
+  const auto file = folder.path / "clip.mp4";
+  MakeClip(file, TwoHalves(70, 50, 1, 0.5) + " -pix_fmt yuv420p");
+  clip = std::make_unique<VideoClip>(VideoClip::Output{window->GetGraphics(), mixer, false}, file, false);
+  clip->Play();
+  // Frames come faster than anybody decodes: no picture is left out for it.
+  while (!clip->IsPrepared()) clip->Update(Frame);
+  EXPECT_THAT(Half(true), IsColor(Red, 12));
+  int frames = 0;
+  for (; Half(true).g < 200 && frames < 1000000; ++frames) clip->Update(Frame);
+  EXPECT_GE(frames, 10);
+  EXPECT_THAT(Half(true), IsColor(Green, 12));
+}
+
 TEST_F(VideoClipTest, LoopsAndStandsStillWhilePaused) {
   const auto file = folder.path / "clip.mp4";
   MakeClip(file, TwoHalves(70, 50, 0.6, 0.3) + " -pix_fmt yuv420p");
