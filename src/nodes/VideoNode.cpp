@@ -37,7 +37,7 @@ void VideoNode::Register(NodeKinds& kinds) {
 }
 
 VideoNode::VideoNode(Graphics& graphics, VideoPlayers& players, const Description& described)
-    : description(described), material(graphics.FindShader("Video")), player(players) {
+    : description(described), material(graphics.FindShader("Picture")), player(players) {
   material.Set("_Color", Color{description.r, description.g, description.b, description.a});
   using SeparateAlpha = Description::SeparateAlpha;
   if (description.separateAlpha == SeparateAlpha::AlphaOnRight) {

@@ -19,8 +19,8 @@ constexpr std::size_t PicturesAhead = 3;
 
 }  // namespace
 
-ClipDecoder::ClipDecoder(std::filesystem::path file, bool loop, int longestSide)
-    : file(std::move(file)), loop(loop), longestSide(longestSide), thread([this] { Work(); }) {}
+ClipDecoder::ClipDecoder(Graphics& graphics, std::filesystem::path file, bool loop)
+    : file(std::move(file)), loop(loop), graphics(graphics), thread([this] { Work(); }) {}
 
 ClipDecoder::~ClipDecoder() {
   {
@@ -90,6 +90,9 @@ void ClipDecoder::Work() {
       stream->Seek(0);
     }
     const bool decoded = Decode(*stream, converter, picture);
+    // A new texture takes longer than a frame has.
+    if (decoded && !prepared)
+      texture = graphics.CreateTextureAside(picture.image, TextureOfPictures).value_or(nullptr);
     lock.lock();
     if (restarted) continue;  // that was a picture of before
     ended = !decoded;
@@ -115,7 +118,7 @@ bool ClipDecoder::Decode(MediaStream& stream, PictureConverter& converter, Pictu
     roundStart = roundEnd;
     frame = stream.Seek(0) ? stream.Next() : nullptr;
   }
-  if (!frame || std::max(frame->width, frame->height) > longestSide) return false;
+  if (!frame || std::max(frame->width, frame->height) > graphics.MaximumTextureSize()) return false;
   // Each round begins with its first picture, whatever time that has in the file.
   picture.time = roundEnd > roundStart ? roundStart + stream.Time() : roundStart;
   picture.end = picture.time + stream.Duration();

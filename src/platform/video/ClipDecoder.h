@@ -10,7 +10,7 @@
 #include <thread>
 #include <vector>
 
-#include "platform/graphics/Image.h"
+#include "platform/graphics/Graphics.h"
 
 namespace Plotvane {
 
@@ -18,11 +18,13 @@ class ClipSound;
 class MediaStream;
 class PictureConverter;
 
+/// How a texture for the pictures of a clip is made.
+inline const TextureOptions TextureOfPictures{.name = "video", .wrap = WrapMode::Clamp};
+
 /// Opens a clip and decodes its pictures on a thread of its own, a few ahead of the one that is shown.
 class ClipDecoder {
  public:
-  /// Pictures with a longer side are refused.
-  ClipDecoder(std::filesystem::path file, bool loop, int longestSide);
+  ClipDecoder(Graphics& graphics, std::filesystem::path file, bool loop);
   ~ClipDecoder();
   ClipDecoder(const ClipDecoder&) = delete;
   ClipDecoder& operator=(const ClipDecoder&) = delete;
@@ -33,6 +35,8 @@ class ClipDecoder {
   // Valid once prepared.
   /// Why there is no picture.
   const std::string& Error() const { return error; }
+  /// The first picture, if a texture could be made of it beside the main thread.
+  const TexturePtr& Texture() const { return texture; }
   /// Null for a silent clip.
   const std::shared_ptr<ClipSound>& Sound() const { return sound; }
 
@@ -58,8 +62,9 @@ class ClipDecoder {
   std::atomic<bool> closing = false;
   const std::filesystem::path file;
   const bool loop;
-  const int longestSide;
+  Graphics& graphics;
   std::string error;
+  TexturePtr texture;
   std::shared_ptr<ClipSound> sound;
 
   mutable std::mutex mutex;

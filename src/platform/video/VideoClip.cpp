@@ -5,7 +5,7 @@
 namespace Plotvane {
 
 VideoClip::VideoClip(const Output& output, const std::filesystem::path& file, bool loop)
-    : output(output), decoder(file, loop, output.graphics.MaximumTextureSize()), source(output.mixer, false) {
+    : output(output), decoder(output.graphics, file, loop), source(output.mixer, false) {
   source.SetPaused(true);
 }
 
@@ -31,6 +31,7 @@ void VideoClip::Update(double seconds) {
     if (!decoder.IsPrepared()) return;
     prepared = true;
     if (!Error().empty()) return;
+    texture = decoder.Texture();
     source.SetClip(decoder.Sound());
     source.Play();
   } else if (playing) {
@@ -40,7 +41,7 @@ void VideoClip::Update(double seconds) {
     if (texture) {
       texture->Update(picture);
     } else {
-      texture = output.graphics.CreateTexture(picture, {.name = "video", .wrap = WrapMode::Clamp});
+      texture = output.graphics.CreateTexture(picture, TextureOfPictures);
     }
   }
   if (playing && decoder.Sound()) decoder.Sound()->Follow(time);
