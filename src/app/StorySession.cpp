@@ -1,6 +1,6 @@
 #include "app/StorySession.h"
 
-#include <fstream>
+#include <sstream>
 
 #include "base/Log.h"
 #include "platform/files/Files.h"
@@ -15,7 +15,8 @@ std::optional<StorySession::Story> StorySession::Story::Read(const std::filesyst
   auto data = BinarySerializer(types).Deserialize<Data::DramaData>(*bytes);
   if (!data || !data->drama || data->drama->episodes.empty()) return {};
   Story story{std::move(*data->drama), {}};
-  std::ifstream products(folder / "products.txt");
+  const auto list = Files::Read(folder / "products.txt");
+  std::istringstream products(list ? std::string(AsText(*list)) : "");
   std::string id;
   for (int price = 0; products >> id >> price;) story.prices[id] = price;
   return story;

@@ -25,6 +25,8 @@ namespace {
 constexpr float FrameSeconds = 1 / 30.0f;
 /// A story that does nothing for so long has nowhere to go on, in seconds of played time.
 constexpr double Patience = 120;
+/// One that begins the same state so often goes in a circle.
+constexpr int MostVisits = 3000;
 
 /// The variables at a command as the assignments of its state leave them; those of earlier states are
 /// unknown. None when the chapter has no such command or state.
@@ -93,6 +95,9 @@ class Evening : public FrameListener, public GameUIPresenter::IListener {
     if (lines->Count() != count) lastEvent = time;
     if (!isPlayer && time - lastEvent > Patience) {
       error = "the story does not go on from state " + engine.StateID();
+    }
+    if (!isPlayer && lines->Visits() > MostVisits) {
+      error = "the story goes in a circle and never leaves state " + engine.StateID();
     }
     if (hand.HasLeft() || !lines->End().empty() || !error.empty()) loop.Stop();
   }

@@ -91,6 +91,7 @@ void StoryLines::OnStateStart(CommandTimeline&, const CommandList&, IResources&)
   shownText.reset();
   if (!std::exchange(stateIsNew, false) || engine.StateID().empty()) return;
   if (!std::exchange(started, true)) variables = engine.GetVariables();
+  visits = ++visitsOf[engine.StateID()];
   Write({"state", engine.StateID()});
 }
 

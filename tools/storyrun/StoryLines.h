@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <ostream>
 #include <string>
 #include <utility>
@@ -20,6 +21,8 @@ class StoryLines : public Plotvane::Engine::Module,
   const Words& End() const { return end; }
   /// How many lines there are so far.
   int Count() const { return count; }
+  /// How often the present state has begun.
+  int Visits() const { return visits; }
   /// Writes a line after all that happened before.
   void Write(const Words& words);
 
@@ -58,7 +61,8 @@ class StoryLines : public Plotvane::Engine::Module,
   TextPtr shownText;
   Words shownWords;
   Words end;
-  int count = 0;
+  std::map<std::string, int> visitsOf;
+  int count = 0, visits = 0;
   bool stateIsNew = false;
   bool started = false;
 };

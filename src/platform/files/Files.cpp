@@ -77,7 +77,8 @@ std::optional<Bytes> Read(const fs::path& path) {
 }
 
 bool Read(const fs::path& path, Bytes& into) {
-  const OpenFile file(path, O_RDONLY);
+  // A pipe would wait for whoever writes into it.
+  const OpenFile file(path, O_RDONLY | O_NONBLOCK);
   struct stat status {};
   if (!file || fstat(file.Handle(), &status) != 0 || !S_ISREG(status.st_mode)) return false;
   into.resize(static_cast<std::size_t>(status.st_size));

@@ -164,6 +164,10 @@ write("chapters/three.bin", chapter(
           command("Condition", "r3", 0, condition="n >= 250", nextID="out", elseID="round")),
     state("out", command("UI.EpisodeEnd", "r4", 0))), "deflate")
 
+write("chapters/circle.bin", chapter(
+    "circle",
+    state("round", command("Jump", "r1", 0, nextID="round"))), "deflate")
+
 
 def package_chapter(id, path):
     return Record("Plotvane.Player.Drama.DramaData+Chapter", id=id, path=path, modules={}, assets=[])
@@ -181,4 +185,5 @@ write("drama.dat", Record(
                      episode("e1", "Rain", package_chapter("one", "chapters/one.bin"),
                              package_chapter("two", "chapters/two.bin")),
                      episode("e2", "Circles", package_chapter("three", "chapters/three.bin"),
-                             package_chapter("lost", "chapters/lost.bin"))])), "plain")
+                             package_chapter("lost", "chapters/lost.bin"),
+                             package_chapter("circle", "chapters/circle.bin"))])), "plain")

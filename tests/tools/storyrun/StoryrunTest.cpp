@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 #include <stdio.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 
 #include "TemporaryFolder.h"
@@ -106,6 +107,8 @@ TEST(StoryrunTest, SaysWhatIsWrong) {
       {"/nowhere", 1, "/nowhere/drama.dat is missing or damaged"},
       {STORY " --chapter 3", 1, "the last chapter is number 2"},
       {STORY " --episode 2 --chapter 2", 1, "chapters/lost.bin: chapter data load error"},
+      {STORY " --episode 2 --chapter 3", 1,
+       "chapters/circle.bin: the story goes in a circle and never leaves state round"},
       {STORY " --from nowhere", 1, "the chapter has no command nowhere"},
   };
   for (const auto& wrong : cases) {
@@ -113,6 +116,12 @@ TEST(StoryrunTest, SaysWhatIsWrong) {
     EXPECT_EQ(run.exitCode, wrong.exitCode) << wrong.arguments;
     EXPECT_EQ(run.output.substr(0, run.output.find('\n')), std::string("storyrun: ") + wrong.message);
   }
+}
+
+TEST(StoryrunTest, WaitsForNobodyWhoWritesTheStory) {
+  TemporaryFolder folder;
+  ASSERT_EQ(mkfifo((folder.path / "drama.dat").c_str(), 0600), 0);
+  EXPECT_EQ(Storyrun(folder.path.native()).exitCode, 1);
 }
 
 }  // namespace

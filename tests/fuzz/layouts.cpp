@@ -1,0 +1,16 @@
+#include "platform/ui/Layout.h"
+
+using namespace Plotvane;
+
+/// Any text is a layout or a message about it.
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
+  std::string error;
+  const auto root = Ui::LayoutReader().ReadText(AsText({data, size}), "layout", error);
+  if (!root) return 0;
+  for (const float width : {0.0F, 720.0F}) {
+    root->ContentWidth(width);
+    root->ContentHeight(width);
+    root->Arrange({0, 0, width, 1280});
+  }
+  return 0;
+}

@@ -1,0 +1,24 @@
+#include <array>
+
+#include "media/AudioClipLoader.h"
+
+using namespace Plotvane;
+
+/// Whatever opens can be read, from the middle too.
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
+  const ByteView file(data, size);
+  const AudioFormat format = AudioClipLoader::DetectFormat(file);
+  std::string error;
+  AudioClip::Decode(Bytes(data, data + size), format, "", error);
+  const auto clip = AudioClip::Stream(Bytes(data, data + size), format, "", error);
+  if (!clip) return 0;
+  const auto reader = clip->Open();
+  if (!reader) return 0;
+  std::array<float, 4096> samples;
+  const std::size_t frames = samples.size() / static_cast<std::size_t>(clip->Channels());
+  for (const std::int64_t place : {std::int64_t{0}, clip->Frames() / 2, clip->Frames()}) {
+    reader->Seek(place);
+    reader->Read(samples.data(), frames);
+  }
+  return 0;
+}

@@ -1,0 +1,38 @@
+#include <cstdlib>
+
+#include "platform/text/DefaultFont.h"
+#include "platform/text/TextLayout.h"
+#include "resources/ResourceProvider.h"
+#include "story/RichText.h"
+
+using namespace Plotvane;
+
+namespace {
+
+void LayOut(const Font& font, const MarkedText& marked) {
+  for (const float width : {0.0F, 100.0F}) {
+    const TextLayout layout = LayOutText(font, marked, {.maxWidth = width});
+    for (const TextLayout::Glyph& glyph : layout.glyphs)
+      if (glyph.byte >= marked.plain.size()) std::abort();
+  }
+}
+
+}  // namespace
+
+/// Any text can be shown, whole or while it types itself out.
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
+  static const std::shared_ptr<const Font> font = [] {
+    std::string error;
+    return LoadDefaultFont(error);
+  }();
+  const std::string_view text = AsText({data, size});
+  LayOut(*font, ParseMarkup(text));
+  LayOut(*font, PlainMarkup(ResourceProvider::DecodeText({data, size})));
+
+  const RichText rich(text);
+  for (const int count : {1, rich.visibleLength / 2, rich.visibleLength})
+    LayOut(*font, ParseMarkup(rich.GetVisiblePrefix(count)));
+  JapaneseTextWrap::Wrap(rich.GetPlainText(), 1 + static_cast<int>(size % 18));
+  JapaneseTextWrap::IsJapaneseText(text);
+  return 0;
+}

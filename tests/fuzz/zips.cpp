@@ -1,0 +1,15 @@
+#include "base/Log.h"
+#include "resources/ZipResourceProvider.h"
+
+using namespace Plotvane;
+
+/// Every file that an archive lists can be asked for.
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
+  static const Log::Sink usual = Log::SetSink([](Log::Level, std::string_view) {});
+  ZipResourceProvider archive(Bytes(data, data + size));
+  const auto names = archive.List("");
+  if (!names) return 0;
+  for (std::size_t i = 0; i < std::min<std::size_t>(names->size(), 20); ++i)
+    archive.LoadText((*names)[i], [](const std::optional<std::string>&) {});
+  return 0;
+}
