@@ -79,6 +79,10 @@ class Evening : public FrameListener, public GameUIPresenter::IListener {
 
   void OnFrame(float seconds) override {
     Engine& engine = stage.player.engine;
+    if (!isPlayer && lines->Visits() > MostVisits) {
+      error = "the story goes in a circle and never leaves state " + engine.StateID();
+      return loop.Stop();
+    }
     if (engine.IsPreparing() && !options.window) {
       // The files come in their own time, which is not the story's.
       stage.Step(0, {});
@@ -95,9 +99,6 @@ class Evening : public FrameListener, public GameUIPresenter::IListener {
     if (lines->Count() != count) lastEvent = time;
     if (!isPlayer && time - lastEvent > Patience) {
       error = "the story does not go on from state " + engine.StateID();
-    }
-    if (!isPlayer && lines->Visits() > MostVisits) {
-      error = "the story goes in a circle and never leaves state " + engine.StateID();
     }
     if (hand.HasLeft() || !lines->End().empty() || !error.empty()) loop.Stop();
   }

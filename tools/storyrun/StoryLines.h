@@ -21,7 +21,7 @@ class StoryLines : public Plotvane::Engine::Module,
   const Words& End() const { return end; }
   /// How many lines there are so far.
   int Count() const { return count; }
-  /// How often the present state has begun.
+  /// How often the present state has been prepared.
   int Visits() const { return visits; }
   /// Writes a line after all that happened before.
   void Write(const Words& words);
