@@ -15,7 +15,8 @@ add_compile_options(-Wall -Wextra -Werror -Wno-missing-field-initializers -ffp-c
 add_compile_options($<$<CXX_COMPILER_ID:GNU>:-Wno-restrict>)
 
 if(PLOTVANE_FUZZ)
-  add_compile_options(-fsanitize=fuzzer-no-link)
+  # The packaged clang can't check the types of called functions where there are coroutines.
+  add_compile_options(-fsanitize=fuzzer-no-link -fno-sanitize=function)
 endif()
 
 find_program(CCACHE ccache)

@@ -100,7 +100,7 @@ void Scene::BringToFront(SceneObject& object) {
 }
 
 void Scene::PlaceOnce(const std::string& id, const NodeDescriptionPtr& description, IResources& resources) {
-  if (FindObject(id)) return;
+  if (FindObject(id) || objects.size() >= MostObjects) return;
   SceneObject& object = CreateObject(id);
   object.root.SetActive(true);
   factories.CreateNodeTree(description, {}, {object.root, resources, services});

@@ -20,6 +20,9 @@ class Scene {
   const SceneServices services;
   const NodeFactories factories;
 
+  /// No screen can show more, and they would only hold up the frames.
+  static constexpr std::size_t MostObjects = 2000;
+
   /// An object that a state adds, and the ids of all nodes that it uses there.
   struct Plan {
     std::string objectID;

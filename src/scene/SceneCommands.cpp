@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <numbers>
+#include <utility>
 
+#include "base/Log.h"
 #include "engine/Easing.h"
 #include "scene/AnchorNode.h"
 #include "scene/ParticlesDescription.h"
@@ -113,6 +115,7 @@ struct SceneCommands::Planning {
   const Scene& scene;
   IResourceRequests* requests;
   std::vector<Scene::Plan> objects;
+  bool isFull = false;
 
   Scene::Plan* Find(const std::string& objectID) {
     const auto object = std::ranges::find(objects, objectID, &Scene::Plan::objectID);
@@ -192,6 +195,12 @@ void SceneCommands::ListObjectCommands() {
   plans.On<AddObject>([](const std::shared_ptr<AddObject>& add, Planning& planning) {
     if (add->objectID.empty()) return;
     Scene::Plan* plan = planning.Find(add->objectID);
+    if (!plan && planning.objects.size() == Scene::MostObjects) {
+      if (!std::exchange(planning.isFull, true))
+        Log::Error("A state adds more than " + std::to_string(Scene::MostObjects) +
+                   " objects: the rest is left out");
+      return;
+    }
     if (!plan) plan = &planning.objects.emplace_back();
     *plan = {add->objectID, planning.scene.FindDescription(add->descriptionID), {}, {}};
     planning.Visit(*plan);

@@ -167,6 +167,18 @@ TEST_F(SceneTest, MovesStartWhereTheLastOneEnded) {
   EXPECT_EQ(At("ball"), (Vec2{-7, 0}));
 }
 
+TEST_F(SceneTest, AStateAddsNoMoreThanAScreenCanShow) {
+  CommandList adding;
+  for (int i = 0; i < 50'000; ++i) {
+    const auto add = std::make_shared<AddObject>();
+    add->objectID = std::to_string(i);
+    add->descriptionID = "ball";
+    adding.push_back(add);
+  }
+  scene->StartState(commands.PlanObjects(adding, nullptr));
+  EXPECT_EQ(scene->Objects().size(), Scene::MostObjects);
+}
+
 TEST_F(SceneTest, AnInstantMoveAtTheEndOfAnotherLasts) {
   Place("ball", "ball");
   Add<MoveObjectXY>(0, [](auto& move) { move.objectID = "ball", move.x = 10, move.time = 1; });
