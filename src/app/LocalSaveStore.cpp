@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "base/Log.h"
-#include "resources/LocalFileStore.h"
+#include "platform/files/LocalFileStore.h"
 #include "story/BinarySerializer.h"
 
 namespace Plotvane {

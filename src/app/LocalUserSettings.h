@@ -3,7 +3,7 @@
 #include <optional>
 #include <string>
 
-#include "resources/LocalFileStore.h"
+#include "platform/files/LocalFileStore.h"
 #include "story/PlaybackSettings.h"
 
 namespace Plotvane {

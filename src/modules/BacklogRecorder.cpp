@@ -3,9 +3,9 @@
 #include <utility>
 
 #include "base/Log.h"
+#include "platform/files/LocalFileStore.h"
 #include "platform/text/JapaneseTextWrap.h"
 #include "platform/text/RichText.h"
-#include "resources/LocalFileStore.h"
 
 namespace Plotvane {
 namespace {

@@ -8,8 +8,8 @@
 #include <vector>
 
 #include "api/ApiClient.h"
+#include "platform/files/LocalFileStore.h"
 #include "platform/tasks/Workers.h"
-#include "resources/LocalFileStore.h"
 #include "services/CrashReportMetadata.h"
 #include "services/ServiceSettings.h"
 #include "story/AppData.h"

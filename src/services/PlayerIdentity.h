@@ -4,8 +4,8 @@
 #include <optional>
 #include <string>
 
+#include "platform/files/LocalFileStore.h"
 #include "platform/files/Settings.h"
-#include "resources/LocalFileStore.h"
 #include "services/CrashReportMetadata.h"
 
 namespace Plotvane {

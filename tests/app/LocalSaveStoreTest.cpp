@@ -2,7 +2,7 @@
 
 #include "TemporaryFolder.h"
 #include "app/LocalSaveStore.h"
-#include "resources/LocalFileStore.h"
+#include "platform/files/LocalFileStore.h"
 #include "story/BinarySerializer.h"
 #include "story/StoryRecords.h"
 

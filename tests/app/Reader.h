@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "app/StoryPlayer.h"
-#include "resources/LocalFileStore.h"
+#include "platform/files/LocalFileStore.h"
 #include "resources/ResourceProvider.h"
 #include "story/AppData.h"
 #include "story/BinarySerializer.h"

@@ -1,6 +1,6 @@
 #include <cstdlib>
 
-#include "resources/LocalFileStore.h"
+#include "platform/files/LocalFileStore.h"
 #include "story/AppData.h"
 #include "story/BinarySerializer.h"
 #include "story/SaveData.h"

@@ -5,7 +5,7 @@
 #include "modules/Content.h"
 #include "modules/Experimental.h"
 #include "modules/General.h"
-#include "resources/LocalFileStore.h"
+#include "platform/files/LocalFileStore.h"
 #include "story/PlaybackSettings.h"
 #include "story/commands/Experimental.h"
 #include "story/commands/General.h"

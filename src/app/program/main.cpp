@@ -15,9 +15,9 @@
 #include "base/Log.h"
 #include "nodes/SceneNodes.h"
 #include "platform/files/Folders.h"
+#include "platform/files/LocalFileStore.h"
 #include "platform/window/FrameLoop.h"
 #include "resources/FileSystemResourceProvider.h"
-#include "resources/LocalFileStore.h"
 #include "story/StoryRecords.h"
 
 using namespace Plotvane;

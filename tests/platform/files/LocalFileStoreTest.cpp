@@ -2,7 +2,7 @@
 
 #include "SmallDisk.h"
 #include "platform/files/Files.h"
-#include "resources/LocalFileStore.h"
+#include "platform/files/LocalFileStore.h"
 
 namespace Plotvane {
 namespace {

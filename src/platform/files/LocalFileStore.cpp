@@ -1,4 +1,4 @@
-#include "resources/LocalFileStore.h"
+#include "platform/files/LocalFileStore.h"
 
 #include <algorithm>
 #include <array>
