@@ -53,8 +53,8 @@ void Settings::Set(std::string_view name, Value value) {
 bool Settings::Flush() {
   if (!changed) return true;
   auto stored = nlohmann::json::object();
-  for (const auto& [name, value] : values)
-    std::visit([&](const auto& plain) { stored[name] = plain; }, value);
+  for (const auto& entry : values)
+    std::visit([&](const auto& plain) { stored[entry.first] = plain; }, entry.second);
   const std::string text = stored.dump(2, ' ', false, nlohmann::json::error_handler_t::replace);
   changed = bool(Files::Write(file, AsBytes(text), Files::Access::OwnerOnly));
   return !changed;
