@@ -1,9 +1,10 @@
 #include <cstdlib>
 
 #include "platform/text/DefaultFont.h"
+#include "platform/text/JapaneseTextWrap.h"
+#include "platform/text/RichText.h"
 #include "platform/text/TextLayout.h"
 #include "resources/ResourceProvider.h"
-#include "story/RichText.h"
 
 using namespace Plotvane;
 
