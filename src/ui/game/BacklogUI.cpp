@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 
+#include "base/TextTags.h"
 #include "base/Utf.h"
 #include "platform/ui/Canvas.h"
 #include "platform/ui/Text.h"
@@ -71,15 +72,11 @@ void BacklogUI::FitFont() {
 
 std::string BacklogUI::StripStyleTags(std::string_view text) {
   std::string plain;
-  while (true) {
-    const auto open = text.find('<');
-    const auto close = open == text.npos ? text.npos : text.find('>', open);
-    if (close == text.npos) break;
-    const bool goes = IsStyleTag(text.substr(open + 1, close - open - 1));
-    plain += text.substr(0, goes ? open : open + 1);
-    text.remove_prefix(goes ? close + 1 : open + 1);
-  }
-  return plain + std::string(text);
+  ReadTags(
+      text,
+      [&](std::size_t begin, std::size_t end) { return IsStyleTag(text.substr(begin + 1, end - begin - 2)); },
+      [&](std::string_view piece) { plain += piece; }, [](std::string_view) {});
+  return plain;
 }
 
 std::vector<std::string> BacklogUI::WrapLines(std::string_view utf8, int width) {

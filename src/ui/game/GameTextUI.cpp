@@ -59,7 +59,8 @@ void GameTextUI::Type(float seconds) {
   readyIcon->motion.offset.y = 5 * std::sin(readyTime * 5);
   if (!typing) return;
   typingTime += seconds;
-  const int count = static_cast<int>(std::min(typingTime * CharsPerSecond, 1e9f));
+  // The first character stands there from the beginning, however short the first frame is.
+  const int count = static_cast<int>(std::clamp(typingTime * CharsPerSecond, 1.0f, 1e9f));
   Message().SetText(typing->GetVisiblePrefix(count));
   if (count >= typing->visibleLength) typing.reset();
 }
@@ -73,7 +74,10 @@ bool GameTextUI::CompleteTyping() {
 
 void GameTextUI::SetVisible(bool visible) {
   if (!visible) CompleteTyping();
+  const bool appears = visible && !root.IsActive();
   root.SetActive(visible);
+  // A hidden box has no width to fit a text into.
+  if (appears && IsJapaneseMode()) FitJapaneseFont();
 }
 
 void GameTextUI::SetBackgroundAlpha(float alpha) {

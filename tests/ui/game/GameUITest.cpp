@@ -89,6 +89,22 @@ TEST_F(GameUITest, TypesAHundredCharactersASecondAndCompletesWhenHidden) {
   EXPECT_EQ(Find<Ui::Text>("text").GetText(), "Hello <i>there</i>");
 }
 
+TEST_F(GameUITest, TheFirstMomentLooksLikeTheNext) {
+  presenter->SetTextBoxVisible(true);
+  presenter->SetText("", "Hello");
+  canvas->Update(0.001f, input);
+  EXPECT_NE(Find<Ui::Text>("text").GetText(), "");
+
+  presenter->SetTextBoxVisible(false);
+  view->SetJapaneseMode(true);
+  presenter->SetText("", "あいうえお");
+  presenter->SetTextBoxVisible(true);
+  const float size = Find<Ui::Text>("textJp").FontSize();
+  Frames(1);
+  presenter->SetText("", "かきくけこ");
+  EXPECT_EQ(Find<Ui::Text>("textJp").FontSize(), size);
+}
+
 TEST_F(GameUITest, LongTextsNamesAndOptionsKeepTheirPlaces) {
   const auto contains = [](const Rect& outer, const Rect& inner) {
     const Rect both = outer.Unite(inner);
