@@ -4,6 +4,11 @@
 
 using namespace Plotvane;
 
+/// The library that reads Ogg files forgets a small record of each damaged one.
+extern "C" const char* __lsan_default_suppressions() {
+  return "leak:libvorbis\nleak:libsndfile\n";
+}
+
 /// Whatever opens can be read, from the middle too.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   const ByteView file(data, size);
