@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
 """Makes Ida, the girl with the lantern, as a character that moves: ./ida.py
 
-Writes ../characters/ida.json (bones and movements), ida.atlas and ida.png (her parts). Needs rsvg-convert. Her drawing
+Writes ../characters/ida.json (bones and movements), ida.atlas and ida.png (her parts). Needs rsvg-convert and convert. Her drawing
 is 560 wide and 1300 high; the point (280, 1110) in it is where she stands.
 
 Animations: idle, blink, talk and wave; calm, glad and worried are faces. Skins: default and sea.
@@ -76,7 +76,7 @@ def make_page():
     defs = LAMP
     for skin, c in COATS.items():
         defs += linear(f"{skin}-cloak", (0, c["top"]), (1, c["end"])) + linear(f"{skin}-hood", (0, c["hood"][0]), (1, c["hood"][1]))
-    page = Page(2040, 1.4, defs)
+    page = Page(2040, 1.4, defs, gap=8)
     for skin, c in COATS.items():
         coat_parts(page, skin, c)
     body_parts(page)
@@ -84,7 +84,7 @@ def make_page():
 
 
 def atlas(page):
-    lines = ["ida.png", f"size: {page.width}, {page.height}", "filter: Linear, Linear"]
+    lines = ["ida.png", f"size: {page.width}, {page.height}", "filter: MipMapLinearLinear, Linear", "pma: true"]
     for name, part in page.parts.items():
         w, h = page.size(part)
         lines += [name, f"bounds: {part.left}, {part.top}, {w}, {h}"] + ["rotate: 90"] * part.turned
@@ -255,7 +255,7 @@ def main():
     folder = Path(__file__).resolve().parent.parent / "characters"
     folder.mkdir(exist_ok=True)
     page = make_page()
-    page.save(folder / "ida.png")
+    page.save(folder / "ida.png", premultiplied=True)
     (folder / "ida.atlas").write_text(atlas(page))
     bones = make_bones()
     skeleton = {

@@ -17,10 +17,11 @@ class Part:
 
 
 class Page:
-    """All parts, drawn `zoom` times as large as in their drawing. Whatever stands in `defs` serves all."""
+    """All parts, drawn `zoom` times as large as in their drawing. Whatever stands in `defs` serves all. A wider `gap`
+    keeps them apart in smaller copies of the page."""
 
-    def __init__(self, width, zoom=1.0, defs=""):
-        self.width, self.zoom, self.defs = width, zoom, defs
+    def __init__(self, width, zoom=1.0, defs="", gap=3):
+        self.width, self.zoom, self.defs, self.gap = width, zoom, defs, gap
         self.parts, self.height = {}, 0
 
     def add(self, name, drawing, x, y, w, h, turned=False):
@@ -32,7 +33,8 @@ class Page:
 
     def pack(self):
         """In rows, the highest first, so that little room is lost."""
-        gap, x, y, row = 3, 3, 3, 0
+        gap = x = y = self.gap
+        row = 0
         def on_page(part):
             return self.size(part)[::-1] if part.turned else self.size(part)
         for part in sorted(self.parts.values(), key=lambda p: -on_page(p)[1]):
@@ -43,7 +45,7 @@ class Page:
             x, row = x + w + gap, max(row, h)
         self.height = y + row + gap
 
-    def save(self, file):
+    def save(self, file, premultiplied=False):
         self.pack()
         body = ""
         for part in self.parts.values():
@@ -57,3 +59,6 @@ class Page:
         drawing = (f'<svg xmlns="http://www.w3.org/2000/svg" width="{self.width}" height="{self.height}">'
                    f"<defs>{self.defs}</defs>{body}</svg>")
         subprocess.run(["rsvg-convert", "-o", file], input=drawing.encode(), check=True)
+        if premultiplied:
+            subprocess.run(["convert", file, "(", "-clone", "0", "-alpha", "extract", ")", "(", "-clone", "0", "-background", "black", "-alpha", "remove",
+                            "-alpha", "off", ")", "-delete", "0", "+swap", "-compose", "CopyOpacity", "-composite", f"PNG32:{file}"], check=True)

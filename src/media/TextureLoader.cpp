@@ -56,8 +56,8 @@ std::optional<Image> TextureLoader::Decode(ByteView file) {
   return std::nullopt;
 }
 
-void TextureLoader::Load(Media& media, const std::string& path, Callback onLoaded,
-                         ResourceProvider& provider) {
+void TextureLoader::Load(Media& media, const std::string& path, Callback onLoaded, ResourceProvider& provider,
+                         bool makeLevels) {
   // Filled beside the main thread, taken over on it.
   struct Result {
     std::optional<Image> image;
@@ -65,10 +65,11 @@ void TextureLoader::Load(Media& media, const std::string& path, Callback onLoade
     std::shared_ptr<const void> memory;
   };
   const auto result = std::make_shared<Result>();
-  const auto decode = [result, path, graphics = media.graphics,
+  const auto decode = [result, path, makeLevels, graphics = media.graphics,
                        budget = media.pictureMemory](std::optional<Bytes> file) {
     if (file && graphics) result->image = Decode(*file);
     if (!result->image) return;
+    if (makeLevels) result->image->makeLevels = true;
     // A few kilobytes can unpack to hundreds of megabytes.
     result->memory = budget.Take(result->image->pixels.size());
     if (!result->memory) {

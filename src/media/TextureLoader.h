@@ -20,8 +20,9 @@ class TextureLoader : public LoadableResource<Texture> {
   /// Calls back once, on the main thread, with null when there is no such picture. The texture lives as long
   /// as somebody holds it.
   static void Load(Media& media, const std::string& path, Callback onLoaded);
-  /// From a provider of the caller's own.
-  static void Load(Media& media, const std::string& path, Callback onLoaded, ResourceProvider& provider);
+  /// From a provider of the caller's own. Smaller levels help what is often shown far below its size.
+  static void Load(Media& media, const std::string& path, Callback onLoaded, ResourceProvider& provider,
+                   bool makeLevels = false);
 
   /// The picture in a file of any known format, told by its first bytes; none when it is damaged. Any thread
   /// may call.

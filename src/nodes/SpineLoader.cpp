@@ -73,21 +73,23 @@ void SpineLoader::LoadPages(const std::shared_ptr<Files>& files) {
   const std::string folder = files->atlasPath.substr(0, files->atlasPath.rfind('/') + 1);
   files->missingPages = files->atlas.pages.size();
   for (const std::shared_ptr<Page>& page : files->atlas.pages) {
-    TextureLoader::Load(media, folder + page->name + ".png",
-                        [this, files, page, alive = std::weak_ptr(alive)](TexturePtr texture) {
-                          if (alive.expired()) return;
-                          // A character without one of its pages is still there.
-                          if (!texture && media.graphics) {
-                            texture = media.graphics->CreateTexture(
-                                {.width = 2, .height = 2, .pixels = Bytes(16, 0)}, {.name = page->name});
-                          }
-                          if (texture) {
-                            texture->SetFilter(page->filter);
-                            texture->SetWrap(page->wrap);
-                          }
-                          page->texture = std::move(texture);
-                          if (--files->missingPages == 0) Finish(*files);
-                        });
+    TextureLoader::Load(
+        media, folder + page->name + ".png",
+        [this, files, page, alive = std::weak_ptr(alive)](TexturePtr texture) {
+          if (alive.expired()) return;
+          // A character without one of its pages is still there.
+          if (!texture && media.graphics) {
+            texture = media.graphics->CreateTexture({.width = 2, .height = 2, .pixels = Bytes(16, 0)},
+                                                    {.name = page->name});
+          }
+          if (texture) {
+            texture->SetFilter(page->filter);
+            texture->SetWrap(page->wrap);
+          }
+          page->texture = std::move(texture);
+          if (--files->missingPages == 0) Finish(*files);
+        },
+        media.provider, page->hasLevels);
   }
 }
 

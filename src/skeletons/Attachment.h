@@ -16,6 +16,8 @@ struct Page {
   bool isPremultiplied = false;
   FilterMode filter = FilterMode::Bilinear;
   WrapMode wrap = WrapMode::Clamp;
+  /// Wants smaller levels of itself, for characters far away.
+  bool hasLevels = false;
   TexturePtr texture;
 };
 

@@ -116,7 +116,10 @@ class Reader {
       pageSize = {numbers[0], numbers[1]};
     }
     if (key == "pma") page->isPremultiplied = value == "true";
-    if (key == "filter" && !value.starts_with("Nearest")) page->filter = FilterMode::Bilinear;
+    if (key == "filter") {
+      page->hasLevels = value.starts_with("MipMap");
+      if (!value.starts_with("Nearest")) page->filter = FilterMode::Bilinear;
+    }
     if (key == "repeat" && value != "none") page->wrap = WrapMode::Repeat;
   }
 

@@ -31,7 +31,7 @@ bounds: 40, 0, 10, 10
 
 TEST(SpineAtlas, RegionsAreTurnedAndTrimmed) {
   const auto atlas = ReadSpineAtlas(
-      "hero.png\r\nsize: 256, 128\r\nfilter: Linear, Linear\r\npma: true\r\n"
+      "hero.png\r\nsize: 256, 128\r\nfilter: MipMapLinearLinear, Linear\r\npma: true\r\n"
       "arm\r\n  bounds:2,21,103,81\r\n  offsets: 3, 15, 120, 100\r\n  rotate: 90\r\n\r\n"
       "hero2.png\nsize: 64, 64\nold\n rotate: false\n xy: 8, 16\n size: 32, 16\n orig: 32, 16\n offset: 0, "
       "0\n");
@@ -41,6 +41,7 @@ TEST(SpineAtlas, RegionsAreTurnedAndTrimmed) {
   EXPECT_TRUE(atlas->pages[0]->isPremultiplied);
   EXPECT_EQ(atlas->pages[0]->filter, FilterMode::Bilinear);
   EXPECT_EQ(atlas->pages[1]->filter, FilterMode::Nearest);
+  EXPECT_TRUE(atlas->pages[0]->hasLevels && !atlas->pages[1]->hasLevels);
   // Pixel (3, 4) of the whole picture is the upper left one of what was kept.
   const auto& arm = atlas->regions.at("arm");
   const Vec2 corner = arm.toPage.Apply({3 / 120.0F, 4 / 100.0F});
