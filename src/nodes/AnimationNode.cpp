@@ -12,7 +12,7 @@ void AnimationNode::Register(NodeKinds& kinds) {
 
 void AnimationNode::SetActive(bool value) {
   Node::SetActive(value);
-  auto* target = value ? dynamic_cast<SpineNode*>(parent->Root().FindNode(description.targetID)) : nullptr;
+  SpineNode* target = value ? character.Find(*this) : nullptr;
   if (!target) return;
   target->PlayAnimation(description.animation, description.track, description.speed, description.mix,
                         description.loop);

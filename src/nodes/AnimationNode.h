@@ -1,8 +1,11 @@
 #pragma once
 
 #include "scene/NodeFactories.h"
+#include "scene/NodeReference.h"
 
 namespace Plotvane::Scene2DNodes {
+
+class SpineNode;
 
 /// Lets a character of the same object play an animation whenever that object is built or brought in line.
 class AnimationNode : public Node {
@@ -26,12 +29,14 @@ class AnimationNode : public Node {
 
   static void Register(NodeKinds& kinds);
 
-  explicit AnimationNode(const Description& description) : description(description) {}
+  explicit AnimationNode(const Description& description)
+      : description(description), character(description.targetID) {}
 
   void SetActive(bool value) override;
 
  private:
   Description description;
+  NodeReference<SpineNode> character;
 };
 
 }  // namespace Plotvane::Scene2DNodes

@@ -12,7 +12,7 @@ void SpineSkinNode::Register(NodeKinds& kinds) {
 
 void SpineSkinNode::SetActive(bool value) {
   Node::SetActive(value);
-  auto* target = value ? dynamic_cast<SpineNode*>(parent->Root().FindNode(description.spineID)) : nullptr;
+  SpineNode* target = value ? character.Find(*this) : nullptr;
   if (target) target->SetSkin(description.skin);
 }
 

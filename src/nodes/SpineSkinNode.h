@@ -1,8 +1,11 @@
 #pragma once
 
 #include "scene/NodeFactories.h"
+#include "scene/NodeReference.h"
 
 namespace Plotvane::Scene2DNodes {
+
+class SpineNode;
 
 /// Puts other clothes on a character of the same object whenever that is built or brought in line.
 class SpineSkinNode : public Node {
@@ -18,12 +21,14 @@ class SpineSkinNode : public Node {
 
   static void Register(NodeKinds& kinds);
 
-  explicit SpineSkinNode(const Description& description) : description(description) {}
+  explicit SpineSkinNode(const Description& description)
+      : description(description), character(description.spineID) {}
 
   void SetActive(bool value) override;
 
  private:
   Description description;
+  NodeReference<SpineNode> character;
 };
 
 }  // namespace Plotvane::Scene2DNodes
