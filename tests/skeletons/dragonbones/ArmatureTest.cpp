@@ -111,6 +111,60 @@ TEST(ArmatureTest, WeightedMeshesFollowTheirBonesFromWhereTheyWereBound) {
   EXPECT_NEAR(PointsOf(hero)[0].y, -1.25, 0.001);
 }
 
+TEST(ArmatureTest, AnArmReachesForItsTargetAndBendsToItsSide) {
+  for (const auto& [side, elbow] : {std::pair{"true", Vec2{30, 0}}, {"false", Vec2{0, -30}}}) {
+    const Character hero(
+        OneArmature(R"("bone": [{"name": "root"}, {"name": "goal", "transform": {"x": 30, "y": 30}},
+        {"name": "upper", "parent": "root", "length": 30, "transform": {"skX": 20, "skY": 20}},
+        {"name": "lower", "parent": "upper", "length": 30, "transform": {"x": 30}}],
+        "ik": [{"name": "arm", "bone": "lower", "target": "goal", "chain": 1, "bendPositive": )" +
+                    std::string(side) + "}]"));
+    EXPECT_NEAR(hero.Bone("lower").x, elbow.x, 0.01) << side;
+    EXPECT_NEAR(hero.Bone("lower").y, elbow.y, 0.01) << side;
+    const Vec2 tip = hero.Bone("lower").Apply({30, 0});
+    EXPECT_NEAR(tip.x, 30, 0.01);
+    EXPECT_NEAR(tip.y, -30, 0.01);
+  }
+}
+
+TEST(ArmatureTest, AnimationsMovePointsAndTheOrderOfSlots) {
+  std::string error;
+  const auto file = ArmatureFile::Read(OneArmature(R"("bone": [{"name": "root"}],
+      "slot": [{"name": "cloth", "parent": "root"}, {"name": "pin", "parent": "root"}],
+      "skin": [{"slot": [{"name": "cloth", "display": [{"name": "cloth", "type": "mesh",
+        "transform": {"x": 5, "skX": 90, "skY": 90},
+        "vertices": [0, 0, 10, 0, 0, 10], "uvs": [0, 0, 1, 0, 0, 1], "triangles": [0, 1, 2]}]}]}],
+      "animation": [{"name": "wind", "duration": 10,
+        "ffd": [{"slot": "cloth", "name": "cloth", "frame": [
+          {"duration": 10, "tweenEasing": 0}, {"duration": 0, "offset": 3, "vertices": [4, 0, 8]}]}],
+        "zOrder": {"frame": [{"duration": 5}, {"duration": 5, "zOrder": [0, 1]}]}}])"),
+                                       error);
+  ASSERT_TRUE(file) << error;
+  const auto atlas = AtlasFile::Read(
+      R"({"imagePath": "a.png", "SubTexture": [{"name": "cloth", "width": 8, "height": 8}]})", error);
+  Armature hero(
+      std::make_shared<DragonBonesData>(file, std::vector<DragonBonesData::Atlas>{{atlas, nullptr, {8, 8}}}),
+      file->armatures.front());
+  const Animation& wind = file->armatures.front()->model->animations.front();
+  const auto boxAt = [&](float progress) {
+    hero.Show(wind, progress);
+    hero.Pose();
+    SkeletonMesh mesh;
+    hero.AddTo(mesh);
+    return mesh.Bounds().value_or(Rect());
+  };
+  // Turned a quarter clockwise about (5, 0): the second point lies below, the third to the left.
+  const Rect still = boxAt(0), half = boxAt(0.5F);
+  EXPECT_NEAR(still.x, -5, 0.01);
+  EXPECT_NEAR(still.y, -10, 0.01);
+  EXPECT_NEAR(still.Right(), 5, 0.01);
+  // The second one moves 4 down in the file's picture, the third one 8: half of it, to the left.
+  EXPECT_NEAR(half.x, -9, 0.01);
+  EXPECT_NEAR(half.y, -10, 0.01);
+  EXPECT_THAT(wind.drawOrders[0].slots, testing::IsEmpty());
+  EXPECT_THAT(wind.drawOrders[1].slots, testing::ElementsAre(1, 0));
+}
+
 TEST(ArmatureTest, FilesThatCannotBeReliedOnAreRefused) {
   const std::string slot = R"("bone": [{"name": "root"}], "slot": [{"name": "cloth", "parent": "root"}], )";
   const auto mesh = [&](const std::string& members) {
