@@ -6,6 +6,18 @@
 #include "platform/text/DefaultFont.h"
 
 namespace Plotvane {
+namespace {
+
+std::vector<FrameInput::Finger> FingersOf(const Input& input) {
+  std::vector<FrameInput::Finger> fingers;
+  for (const Touch& touch : input.touches) {
+    if (touch.phase == TouchPhase::Ended || touch.phase == TouchPhase::Cancelled) continue;
+    fingers.push_back({touch.id, touch.position.x, touch.position.y, touch.phase == TouchPhase::Began});
+  }
+  return fingers;
+}
+
+}  // namespace
 
 std::unique_ptr<Stage> Stage::Open(Window& window, const StoryPlayer::Services& services,
                                    const Options& options, std::string& error) {
@@ -80,7 +92,8 @@ void Stage::Step(float seconds, const Input& input) {
                            .pointerReleased = input.pointerReleased,
                            .pointerOverUi = used.pointer,
                            .backPressed = input.backPressed && !used.back,
-                           .spacePressed = spacePressed});
+                           .spacePressed = spacePressed,
+                           .fingers = FingersOf(input)});
   videos.Update(seconds);
   view->QuickTime().Show(quickTime->CurrentGame());
   if (!loudspeakers) {

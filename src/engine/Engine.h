@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <map>
 #include <memory>
@@ -34,6 +35,15 @@ struct FrameInput {
   /// Escape or the device's back key.
   bool backPressed = false;
   bool spacePressed = false;
+
+  struct Finger {
+    std::int64_t id = 0;
+    float x = 0, y = 0;
+    /// It came down in this frame.
+    bool isNew = false;
+  };
+  /// On a touch screen. One of them moves the pointer too.
+  std::vector<Finger> fingers;
 
   bool PointerOnScreen() const {
     return pointerX >= 0 && pointerX < static_cast<float>(screenWidth) && pointerY >= 0 &&

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <utility>
 
 namespace Plotvane::Scene2DNodes {
 namespace {
@@ -43,38 +44,44 @@ BoneTouch::BoneTouch(const std::vector<Interaction>& interactions, const Armatur
   std::ranges::reverse(bones);
 }
 
-void BoneTouch::Update(float seconds, bool isPressed, bool isDown, std::optional<Vec2> pointer,
-                       Armature& armature) {
-  // A step may come more than once in a frame: the press that has taken a bone takes no second one.
-  const bool isBusy = std::ranges::any_of(bones, &Bone::isHeld);
-  if (isPressed && pointer && !isBusy) Take(*pointer, armature);
+void BoneTouch::Update(float seconds, std::span<const Pointer> pointers, Armature& armature) {
+  for (const Pointer& pointer : pointers) {
+    // A step may come more than once in a frame: the press that has taken a bone takes no second one.
+    const bool isBusy = std::ranges::find(bones, pointer.id, &Bone::holder) != bones.end();
+    if (pointer.isPressed && pointer.place && !isBusy) Take(pointer, armature);
+  }
   for (Bone& bone : bones) {
-    if (!isDown) bone.isHeld = false;
-    if (bone.isHeld && pointer) Drag(bone, lastPointer, *pointer, armature);
-    if (!bone.isHeld) Swing(bone, seconds);
+    const auto holder = std::ranges::find(pointers, bone.holder, &Pointer::id);
+    if (holder == pointers.end()) {
+      bone.holder.reset();
+      Swing(bone, seconds);
+    } else if (holder->place) {
+      Drag(bone, *holder->place, armature);
+    }
     armature.SetPush({bone.bone, bone.offset, bone.turn / RadiansPerDegree});
   }
-  if (pointer) lastPointer = *pointer;
 }
 
-void BoneTouch::Take(Vec2 pointer, const Armature& armature) {
-  lastPointer = pointer;
+void BoneTouch::Take(const Pointer& pointer, const Armature& armature) {
   for (Bone& bone : bones) {
+    if (bone.holder) continue;
     const Affine& placed = armature.ToArmature(bone.bone);
     const Interaction& settings = bone.settings;
-    const Vec2 way = pointer - Vec2{placed.x, placed.y};
+    const Vec2 way = *pointer.place - Vec2{placed.x, placed.y};
     const auto& area = settings.interactArea;
     const bool isInArea =
         area && Rect{area->x - area->w / 2, area->y - area->h / 2, area->w, area->h}.Contains(way);
     const float radius = settings.interactRadius;
     if (isInArea || (radius > Least && std::hypot(way.x, way.y) < radius)) {
-      bone.isHeld = true;
+      bone.holder = pointer.id;
+      bone.held = *pointer.place;
       return;
     }
   }
 }
 
-void BoneTouch::Drag(Bone& bone, Vec2 from, Vec2 to, const Armature& armature) {
+void BoneTouch::Drag(Bone& bone, Vec2 to, const Armature& armature) {
+  const Vec2 from = std::exchange(bone.held, to);
   const Interaction& settings = bone.settings;
   if (settings.limitX > Least || settings.limitY > Least) {
     // The limits hold in the armature, whichever way the parent is turned.

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <cstdint>
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -54,10 +56,17 @@ class BoneTouch {
   /// Bones that the armature lacks, and its root, can't be touched. Later ones lie above earlier ones.
   BoneTouch(const std::vector<Interaction>& interactions, const Armature& armature);
 
+  /// The mouse while its button is down, or a finger on the screen.
+  struct Pointer {
+    std::int64_t id = 0;
+    /// It went down in this frame, and takes the topmost free bone there.
+    bool isPressed = false;
+    /// In the armature; none when that can't be told.
+    std::optional<Vec2> place;
+  };
+
   bool IsEmpty() const { return bones.empty(); }
-  /// `pointer` is its place in the armature, none when that can't be told. One that was pressed takes the
-  /// topmost free bone there.
-  void Update(float seconds, bool isPressed, bool isDown, std::optional<Vec2> pointer, Armature& armature);
+  void Update(float seconds, std::span<const Pointer> pointers, Armature& armature);
 
  private:
   struct Bone {
@@ -71,16 +80,17 @@ class BoneTouch {
     float turnSpeed = 0;
     /// Time that the spring has not used yet.
     float pendingTime = 0;
-    bool isHeld = false;
+    /// The pointer that holds it, and where that was last.
+    std::optional<std::int64_t> holder;
+    Vec2 held;
   };
 
-  void Take(Vec2 pointer, const Armature& armature);
-  static void Drag(Bone& bone, Vec2 from, Vec2 to, const Armature& armature);
+  void Take(const Pointer& pointer, const Armature& armature);
+  static void Drag(Bone& bone, Vec2 to, const Armature& armature);
   static void Swing(Bone& bone, float seconds);
 
   /// The topmost first.
   std::vector<Bone> bones;
-  Vec2 lastPointer;
 };
 
 }  // namespace Plotvane::Scene2DNodes

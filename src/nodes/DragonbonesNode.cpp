@@ -109,16 +109,20 @@ void DragonbonesNode::Update(float seconds) {
 
 void DragonbonesNode::UpdateTouch(float seconds) {
   const FrameInput& input = services.engine.Frame();
-  const bool isDown = IsActive() && input.pointerDown;
-  std::optional<Vec2> pointer;
-  if (isDown) {
+  const auto add = [&](std::int64_t id, bool isPressed, Vec2 pixel) {
     Mesh();
-    const Vec2 point = parent->Camera()->View().ScreenToWorld({input.pointerX, input.pointerY},
-                                                              input.screenWidth, input.screenHeight);
+    const Vec2 point = parent->Camera()->View().ScreenToWorld(pixel, input.screenWidth, input.screenHeight);
     // An object without width, as one that turns round, can't be touched.
-    if (const auto toArmature = parent->ToWorld(*layer).Inverse()) pointer = toArmature->Apply(point);
+    const auto toArmature = parent->ToWorld(*layer).Inverse();
+    pointers.push_back({id, isPressed, toArmature ? std::optional(toArmature->Apply(point)) : std::nullopt});
+  };
+  pointers.clear();
+  if (IsActive()) {
+    for (const auto& [id, x, y, isNew] : input.fingers) add(id, isNew, {x, y});
+    if (input.fingers.empty() && input.pointerDown)
+      add(0, input.pointerPressed && input.PointerOnScreen(), {input.pointerX, input.pointerY});
   }
-  touch.Update(seconds, input.pointerPressed && input.PointerOnScreen(), isDown, pointer, *armature);
+  touch.Update(seconds, pointers, *armature);
 }
 
 void DragonbonesNode::Draw(Painter& painter, const SceneLayer&, const Affine& toWorld) const {

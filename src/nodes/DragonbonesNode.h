@@ -74,6 +74,8 @@ class DragonbonesNode : public Node {
   const SceneServices& services;
   std::unique_ptr<Armature> armature;
   BoneTouch touch;
+  /// Kept for its memory.
+  std::vector<BoneTouch::Pointer> pointers;
   Skeletons::Paints paints;
   mutable Skeletons::SkeletonMesh mesh;
 };

@@ -143,6 +143,24 @@ TEST_F(DragonbonesNodesTest, AHandFollowsTheFingerAndSpringsBack) {
   ExpectPixels({{42, 42, Blue}, {58, 58, Blue}, {38, 50, Black}, {62, 50, Black}});
 }
 
+TEST_F(DragonbonesNodesTest, EachFingerHoldsItsOwnBone) {
+  Show({Character([](auto& hero) {
+    for (const char* name : {"arm", "hand"}) {
+      BoneTouch::Interaction bone;
+      bone.bone = name, bone.limitX = bone.limitY = 100, bone.interactRadius = 100, bone.weight = 10 / 3.0F;
+      hero.interaction.push_back(bone);
+    }
+  })});
+  Play();
+  Frame(0.1F, {.fingers = {{7, 50, 50, true}, {8, 50, 20, true}}});
+  // The hand was listed last, so the first finger has it; the other one moves the arm with all that is on it.
+  Frame(0.1F, {.fingers = {{7, 80, 50}, {8, 50, 30}}});
+  ExpectPixels({{80, 60, Blue}, {50, 50, Black}});
+  Frame(0.01F, {.fingers = {{8, 50, 30}}});
+  Frame(0.02F, {.fingers = {{8, 50, 30}}});
+  ExpectPixels({{88, 60, Black}, {70, 60, Blue}});
+}
+
 TEST_F(DragonbonesNodesTest, VariablesTagsAndSkinsDressACharacter) {
   // A skin with bones of another order, for the hand alone.
   files.contents["gloves_ske.json"] = FileOf(R"({"armature": [{"name": "gloves",
