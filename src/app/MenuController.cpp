@@ -28,8 +28,7 @@ bool IsFor(const MenuController::AdBanner& banner, MenuController::BannerPlaceme
 
 }  // namespace
 
-MenuController::MenuController(MenuUI& menu, Environment given)
-    : menu(menu), environment(std::move(given)) {
+MenuController::MenuController(MenuUI& menu, Environment given) : menu(menu), environment(std::move(given)) {
   BindMenu();
   UpdateMainMenu();
 }
@@ -62,9 +61,8 @@ void MenuController::UpdateMainMenu() {
   MainMenuUI& main = menu.Main();
   main.SetButton("Restart", [this] { environment.scheduler.Start(AskToRestart()); });
   main.SetButton("Seasons", multipleSeasons ? Action([this] { ShowSeasonSelection(true); }) : Action());
-  main.SetButton("Settings", [this] {
-    ShowSettings(multipleSeasons ? Screen::GeneralSettings : Screen::GameSettings);
-  });
+  main.SetButton("Settings",
+                 [this] { ShowSettings(multipleSeasons ? Screen::GeneralSettings : Screen::GameSettings); });
   main.SetButton("Profile",
                  multipleSeasons ? Action() : Action([this] { ShowSettings(Screen::UserSettings); }));
   main.SetButton("Shop", [this] { ShowShop(ShopUI::Tab::Rubies); });
@@ -97,10 +95,9 @@ void MenuController::SetSocialButton(const std::string& name, const std::string&
 void MenuController::ShowSettings(MenuUI::Screen screen) {
   using Slider = SettingsUI::SliderID;
   if (settings) {
-    for (const auto& [slider, value] :
-         {std::pair{Slider::MainVolume, &PlaybackSettings::mainVolume},
-          {Slider::TextBackgroundAlpha, &PlaybackSettings::textBackgroundAlpha},
-          {Slider::AutoModeSpeed, &PlaybackSettings::autoModeSpeed}}) {
+    for (const auto& [slider, value] : {std::pair{Slider::MainVolume, &PlaybackSettings::mainVolume},
+                                        {Slider::TextBackgroundAlpha, &PlaybackSettings::textBackgroundAlpha},
+                                        {Slider::AutoModeSpeed, &PlaybackSettings::autoModeSpeed}}) {
       menu.Settings().SetSlider(slider, settings->*value, [this, value = value](float changed) {
         settings->*value = changed;
         SettingsChanged();
@@ -270,7 +267,9 @@ Task<bool> MenuController::ShowConfirm(std::string caption, std::string message)
 }
 
 Task<std::optional<std::string>> MenuController::ShowNameInput(bool closable) {
-  return menu.Modal().ShowNameInput(environment.texts.Get("SETTING_NAME"), nickname, NameLimit, closable);
+  // Who has to give a name has no story yet, only the loading screen.
+  MenuModalUI& modal = closable ? menu.Modal() : environment.loading.Modal();
+  return modal.ShowNameInput(environment.texts.Get("SETTING_NAME"), nickname, NameLimit, closable);
 }
 
 Task<> MenuController::ShowLoginBonus(int tickets, int rubies) {

@@ -152,7 +152,7 @@ int main(int count, char** arguments) {
   for (const auto& [name, show] : screens) {
     if (!wanted.empty() && std::ranges::find(wanted, name) == wanted.end()) continue;
     modal.CloseAll();
-    loading->CloseAllModals();
+    loading->Modal().CloseAll();
     loading->ShowScreen(false);
     busy.reset();
     menu->CloseMenu(false);

@@ -13,6 +13,7 @@ namespace {
 constexpr float TurnsPerSecond = 0.9f;
 /// Most answers come sooner: a mark that only flashes up would disturb.
 constexpr float SecondsUnseen = 0.3f;
+constexpr float VeilOpacity = 0.4f;
 
 /// With two decimals at most: "1.5".
 std::string Megabytes(int kilobytes) {
@@ -33,7 +34,10 @@ std::unique_ptr<LoadingUI> LoadingUI::Create(Ui::Canvas& canvas, LocalizedText& 
   error = loading->Bind(canvas);
   if (!error.empty()) return nullptr;
   loading->modal = MenuModalUI::Create(canvas, *loading->root, texts, scheduler, error);
-  return loading->modal ? std::move(loading) : nullptr;
+  if (!loading->modal) return nullptr;
+  // The screen below is calm enough to stay in sight.
+  loading->root->Children().back()->look.fill.a = VeilOpacity;
+  return loading;
 }
 
 LoadingUI::~LoadingUI() {

@@ -33,7 +33,8 @@ class LoadingUI {
   /// closed from elsewhere.
   Task<std::string> ShowList(std::string message, std::vector<std::string> options);
   Task<> ShowMessage(std::string caption, std::string message);
-  void CloseAllModals() { modal->CloseAll(); }
+  /// Other dialogs that the player must see while nothing else is there.
+  MenuModalUI& Modal() { return *modal; }
 
  private:
   explicit LoadingUI(std::shared_ptr<Ui::Element> root) : root(std::move(root)) {}

@@ -37,6 +37,7 @@ std::string MenuUI::Bind(Ui::Canvas& canvas, const Clock& clock) {
   Ui::Button* video = nullptr;
   std::string missing = Ui::Binder(*root)
                             .Bind("screens", screens)
+                            .Bind("backdrop", backdrop)
                             .Bind("buttons", buttons)
                             .Bind("balances", balances)
                             .Bind("video", video)
@@ -95,6 +96,7 @@ void MenuUI::Open(Screen screen, bool leadsBack, bool closable) {
   if (auto* back = layer.Find("back")) back->SetActive(leadsBack);
   layer.Find("closeAll")->SetActive(closable);
   screens->SetActive(true);
+  backdrop->SetActive(!closable);
   layer.SetActive(true);
   UpdateHeader();
 }

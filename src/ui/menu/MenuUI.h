@@ -88,7 +88,7 @@ class MenuUI {
   std::optional<ShopHeaderUI> header;
   std::optional<VideoAdsBtnUI> videoButton;
   std::unique_ptr<MenuModalUI> modal;
-  Ui::Element *screens = nullptr, *buttons = nullptr;
+  Ui::Element *screens = nullptr, *backdrop = nullptr, *buttons = nullptr;
 
   std::optional<Screen> shown;
   bool isClosable = false;

@@ -189,6 +189,8 @@ void Examine(Ui::Element& element, const Rect& screen, std::string& faults) {
   if (isTapped && (with.width > screen.width + 1 || with.height > screen.height + 1))
     faults += element.name + " leaves the screen; ";
   if (const auto* text = dynamic_cast<const Ui::Text*>(&element)) {
+    if (text->GetText().starts_with("menu.") || text->GetText().starts_with("game."))
+      faults += text->GetText() + " has no text; ";
     const bool isOneLine = text->ContentHeight(area.width) < 1.9f * text->FontSize();
     if (text->ContentHeight(area.width) > area.height + 1 ||
         (isOneLine && text->PreferredWidth() > area.width + 1))
