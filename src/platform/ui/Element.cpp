@@ -59,6 +59,14 @@ void Element::SetActive(bool value) {
   active = value;
   if (active) BeginEntrances();
   InvalidateLayout();
+  if (parent ? parent->IsShown() : canvas != nullptr) TellShown(active);
+}
+
+void Element::TellShown(bool shown) {
+  OnShown(shown);
+  for (const auto& child : children) {
+    if (child->active) child->TellShown(shown);
+  }
 }
 
 void Element::BeginEntrances() {
@@ -85,17 +93,20 @@ Element& Element::Add(std::shared_ptr<Element> child, std::size_t index) {
   const auto place = children.begin() + static_cast<std::ptrdiff_t>(std::min(index, children.size()));
   Element& added = **children.insert(place, std::move(child));
   InvalidateLayout();
+  if (added.IsShown()) added.TellShown(true);
   return added;
 }
 
 void Element::Remove() {
   if (!parent) return;
   InvalidateLayout();
+  const bool wasShown = IsShown();
   auto& siblings = std::exchange(parent, nullptr)->children;
   const auto place =
       std::find_if(siblings.begin(), siblings.end(), [&](auto& child) { return child.get() == this; });
   const auto self = std::move(*place);  // lives to the end of this call
   siblings.erase(place);
+  if (wasShown) TellShown(false);
 }
 
 void Element::RemoveChildren() {

@@ -144,6 +144,8 @@ class Element : public std::enable_shared_from_this<Element> {
 
   virtual void Paint(ElementPainter& painter) const;
   virtual void Step(float /*seconds*/) {}
+  /// It has come into sight, or has left it; `IsShown` says the same by then. The tree must stay as it is.
+  virtual void OnShown(bool /*shown*/) {}
 
   virtual bool TakesPointer() const { return blocks; }
   /// Whether a drag in that direction is for this element even when it began on a child.
@@ -178,6 +180,7 @@ class Element : public std::enable_shared_from_this<Element> {
   Element* FindIf(const std::function<bool(Element&)>& matches);
   void ForActiveChildren(const std::function<void(Element&)>& visit);
   void BeginEntrances();
+  void TellShown(bool shown);
   void RunStartSteps();
   void Frame(float seconds);
   void PaintTree(ElementPainter& painter) const;

@@ -81,7 +81,8 @@ class LayoutReader::Builder {
 
   std::shared_ptr<Element> Build(const pugi::xml_node& node) const {
     const std::string_view tag = node.name();
-    auto element = NewElement(tag);
+    const auto kind = reader.kinds.find(tag);
+    auto element = kind == reader.kinds.end() ? NewElement(tag) : kind->second();
     if (!element) throw FileError{"there is no element <" + std::string(tag) + ">", node.offset_debug()};
 
     // What is said last counts: styles in their order, then the element's own attributes. Those for landscape

@@ -29,6 +29,11 @@ class LayoutReader {
   explicit LayoutReader(std::function<TexturePtr(const std::string& path)> findPicture = {})
       : names{{}, std::move(findPicture)} {}
 
+  /// Another element that layouts may have.
+  void AddKind(std::string tag, std::function<std::shared_ptr<Element>()> create) {
+    kinds[std::move(tag)] = std::move(create);
+  }
+
   /// Adds colours and styles. A message when something is wrong, with file and line; empty otherwise.
   std::string ReadStyles(const std::filesystem::path& file);
 
@@ -43,6 +48,7 @@ class LayoutReader {
 
   LayoutNames names;
   std::map<std::string, Attributes, std::less<>> styles;
+  std::map<std::string, std::function<std::shared_ptr<Element>()>, std::less<>> kinds;
 };
 
 /// Ties the fields of a view to the elements of its layout, by name:

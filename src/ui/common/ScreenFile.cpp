@@ -1,31 +1,20 @@
 #include "ui/common/ScreenFile.h"
 
 #include "base/Assets.h"
-#include "media/TextureLoader.h"
-#include "platform/files/Files.h"
 #include "platform/ui/Layout.h"
+#include "ui/common/DynamicImage.h"
 
 namespace Plotvane {
-namespace {
-
-TexturePtr ReadPicture(Graphics& graphics, const std::string& path) {
-  const auto file = Files::Read(AssetPath(path));
-  auto image = file ? TextureLoader::Decode(*file) : std::nullopt;
-  if (!image) return nullptr;
-  image->makeLevels = true;  // small ones are drawn in many sizes
-  return graphics.CreateTexture(*image, {.name = path, .wrap = WrapMode::Clamp});
-}
-
-}  // namespace
 
 std::shared_ptr<Ui::Element> ReadScreen(Ui::Canvas& canvas, LocalizedText& texts, const std::string& name,
                                         std::string& error) {
   std::map<std::string, TexturePtr> pictures;
   Ui::LayoutReader reader([&](const std::string& path) {
     const auto [known, isNew] = pictures.try_emplace(path);
-    if (isNew) known->second = ReadPicture(canvas.GetGraphics(), path);
+    if (isNew) known->second = DynamicImage::LoadPicture(canvas.GetGraphics(), path);
     return known->second;
   });
+  reader.AddKind("dynamic-image", [&] { return std::make_shared<DynamicImage>(canvas.GetGraphics()); });
   error = reader.ReadStyles(AssetPath("layouts/styles.xml"));
   if (!error.empty()) return nullptr;
   auto root = reader.Read(AssetPath("layouts/" + name + ".xml"), error);

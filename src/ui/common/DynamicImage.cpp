@@ -1,0 +1,37 @@
+#include "ui/common/DynamicImage.h"
+
+#include "base/Assets.h"
+#include "media/TextureLoader.h"
+#include "platform/files/Files.h"
+#include "platform/ui/Attribute.h"
+
+namespace Plotvane {
+
+void DynamicImage::BuiltInSource::LoadDataImplementation(const std::string& path,
+                                                         const BytesCallback& onLoaded) {
+  const auto file = Files::Inside(AssetPath(""), path);
+  onLoaded(file ? Files::Read(*file) : std::nullopt);
+}
+
+TexturePtr DynamicImage::LoadPicture(Graphics& graphics, const std::string& path) {
+  std::optional<Image> image;
+  BuiltInSource().LendData(path, [&](std::optional<ByteView> file) {
+    if (file) image = TextureLoader::Decode(*file);
+  });
+  if (!image) return nullptr;
+  image->makeLevels = true;  // drawn in many sizes
+  return graphics.CreateTexture(*image, {.name = path, .wrap = WrapMode::Clamp});
+}
+
+void DynamicImage::OnShown(bool shown) {
+  const TexturePtr loaded = shown ? LoadPicture(graphics, path) : nullptr;
+  SetTexture(loaded ? loaded : graphics.Black());
+}
+
+bool DynamicImage::ReadAttribute(const Ui::Attribute& attribute) {
+  if (attribute.name == "path") return path = attribute.value, true;
+  if (attribute.name == "keep-aspect") return fit = attribute.Flag() ? Fit::Contain : Fit::Stretch, true;
+  return Picture::ReadAttribute(attribute);
+}
+
+}  // namespace Plotvane
