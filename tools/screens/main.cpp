@@ -1,4 +1,4 @@
-// Draws the menus and their dialogs into pictures, for those who work on their look:
+// Draws the menus, their dialogs and the jackpot into pictures, for those who work on their look:
 //   screens LANGUAGE WIDTH HEIGHT FOLDER [NAME...]
 #include <algorithm>
 #include <cstdlib>
@@ -14,6 +14,7 @@
 #include "platform/window/Window.h"
 #include "ui/menu/LoadingUI.h"
 #include "ui/menu/MenuUI.h"
+#include "ui/minigames/Jackpot.h"
 
 using namespace Plotvane;
 
@@ -71,6 +72,53 @@ void FillWithSamples(MenuUI& menu, Graphics& graphics) {
   menu.Settings().SetTextAnimation(true, {});
 }
 
+/// The jackpot, with somebody who plays.
+class JackpotScreen {
+ public:
+  JackpotScreen(Ui::Canvas& canvas, LocalizedText& texts, const std::string& folder)
+      : canvas(canvas), texts(texts), settings(std::filesystem::path(folder) / "settings") {}
+
+  void Open() {
+    std::string error;
+    jackpot = Jackpot::Create(canvas.Root(), {canvas, texts, mixer, settings, random}, error);
+    if (!jackpot) std::exit(Fail(error));
+    jackpot->SetAvailable(true);
+    jackpot->StartGame(
+        {.onRequestResult = [this](auto receiver) { postResult = receiver; }, .onResult = [] {}});
+    jackpot->SetPoints(340);
+    Wait(1);
+  }
+  void Close() { jackpot.reset(); }
+  void Spin(int points) {
+    Open();
+    Tap();
+    postResult(IMinigameScreen::Play{points, "Quorin"});
+  }
+  /// Up to so many seconds after the reels have come to rest.
+  void Play(int points, float seconds) {
+    Spin(points);
+    for (int reel = 0; reel < 3; ++reel) Tap();
+    Wait(1.6f + seconds);
+  }
+
+ private:
+  void Wait(float seconds) {
+    for (; seconds > 0; seconds -= 1 / 30.0f) canvas.Update(1 / 30.0f, {});
+  }
+  void Tap() {
+    canvas.Update(1 / 30.0f, {.pointer = {360, 360}, .pointerDown = true, .pointerPressed = true});
+    canvas.Update(1 / 30.0f, {.pointer = {360, 360}, .pointerReleased = true});
+  }
+
+  Ui::Canvas& canvas;
+  LocalizedText& texts;
+  Settings settings;
+  AudioMixer mixer;
+  Random random{5};
+  std::unique_ptr<Jackpot> jackpot;
+  IMinigameScreen::PostResult postResult;
+};
+
 }  // namespace
 
 int main(int count, char** arguments) {
@@ -100,6 +148,8 @@ int main(int count, char** arguments) {
   if (!loading) return Fail(error);
   FillWithSamples(*menu, graphics);
 
+  std::filesystem::create_directories(folder);
+  JackpotScreen jackpot(canvas, texts, folder);
   std::shared_ptr<const void> busy;
   MenuModalUI& modal = menu->Modal();
   const auto start = [&](auto task) { scheduler.Start(std::move(task)); };
@@ -140,6 +190,13 @@ int main(int count, char** arguments) {
          loading->ShowScreen(true);
          ask(loading->ShowList(texts.Get("CHOOSE_LANGUAGE"), {"English", "Русский", "日本語"}));
        }},
+      {"jackpot", [&] { jackpot.Open(); }},
+      {"jackpot-spin", [&] { jackpot.Spin(30); }},
+      {"jackpot-lost", [&] { jackpot.Play(0, 3); }},
+      {"jackpot-won-02", [&] { jackpot.Play(30, 1); }},
+      {"jackpot-won-07", [&] { jackpot.Play(30, 6); }},
+      {"jackpot-won-13", [&] { jackpot.Play(30, 12); }},
+      {"jackpot-won-17", [&] { jackpot.Play(30, 16); }},
       {"loading",
        [&] {
          loading->ShowScreen(true);
@@ -148,13 +205,13 @@ int main(int count, char** arguments) {
          loading->SetDataSize(2500, 6200);
        }},
   };
-  std::filesystem::create_directories(folder);
   for (const auto& [name, show] : screens) {
     if (!wanted.empty() && std::ranges::find(wanted, name) == wanted.end()) continue;
     modal.CloseAll();
     loading->Modal().CloseAll();
     loading->ShowScreen(false);
     busy.reset();
+    jackpot.Close();
     menu->CloseMenu(false);
     menu->SetRubyHeaderVisible(false);
     menu->SetTicketHeaderVisible(false);

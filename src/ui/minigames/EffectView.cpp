@@ -1,0 +1,62 @@
+#include "ui/minigames/EffectView.h"
+
+#include "base/Assets.h"
+#include "base/JsonRecords.h"
+#include "particles/ParticleRenderer.h"
+#include "platform/files/Files.h"
+#include "platform/ui/ElementPainter.h"
+#include "ui/common/DynamicImage.h"
+
+namespace Plotvane {
+
+using namespace Particles;
+
+namespace {
+
+template <class Record>
+std::optional<Record> ReadRecord(const std::string& path) {
+  const auto file = Files::Read(AssetPath(path));
+  return file ? ReadJson<Record>(AsText(*file)) : std::nullopt;
+}
+
+}  // namespace
+
+EffectView::Bundle EffectView::LoadBundle(Graphics& graphics, const std::string& name) {
+  auto data = ReadRecord<BundleData>(name + ".json");
+  const auto atlas = ReadRecord<AtlasData>(name + "-atlas.json");
+  if (!data || !atlas) return nullptr;
+  TexturePtr texture = DynamicImage::LoadPicture(graphics, atlas->meta.image);
+  return texture ? std::make_shared<ParticleBundle>(std::move(*data), *atlas, std::move(texture)) : nullptr;
+}
+
+EffectView::EffectView(Bundle played, const std::string& emitterName, Random& random)
+    : bundle(std::move(played)),
+      emitter(bundle ? bundle->FindEmitter(emitterName) : nullptr),
+      random(random) {
+  name = emitterName;
+}
+
+void EffectView::Start() {
+  if (emitter) effect = std::make_unique<ParticleEffect>(*bundle, *emitter, random);
+}
+
+void EffectView::Step(float seconds) {
+  if (effect) effect->Update(seconds);
+}
+
+void EffectView::Paint(Ui::ElementPainter& painter) const {
+  if (!effect) return;
+  const auto width = static_cast<float>(bundle->texture->Width());
+  const auto height = static_cast<float>(bundle->texture->Height());
+  for (const Particle& particle : effect->particles) {
+    const ParticleQuad quad(particle);
+    const Rect& frame = quad.frame;  // counted from the top
+    const auto state = painter.Enter(Affine::Placement(Area().Center() + quad.center, quad.angle, {1, 1}), 1);
+    painter.DrawPicture(
+        bundle->texture, {-quad.halfSize.x, -quad.halfSize.y, 2 * quad.halfSize.x, 2 * quad.halfSize.y},
+        {frame.x / width, 1 - (frame.y + frame.height) / height, frame.width / width, frame.height / height},
+        0, particle.color);
+  }
+}
+
+}  // namespace Plotvane

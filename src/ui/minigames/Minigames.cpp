@@ -1,0 +1,46 @@
+#include "ui/minigames/Minigames.h"
+
+#include "base/Log.h"
+
+namespace Plotvane {
+
+void Minigames::Register(IMinigameScreen& game) {
+  const std::string name = game.Name();
+  if (!games.try_emplace(name, &game).second)
+    Log::Error("Error: minigame " + name + " is already registered at Minigames");
+}
+
+std::vector<std::string> Minigames::GetNames() const {
+  std::vector<std::string> names;
+  for (const auto& [name, game] : games) names.push_back(name);
+  return names;
+}
+
+void Minigames::StartGame(const std::string& name, IMinigameScreen::Host host) {
+  const auto found = games.find(name);
+  if (found == games.end()) return;
+  current = found->second;
+  host.onExit = [this, onExit = std::move(host.onExit)] {
+    current = nullptr;
+    if (onExit) onExit();
+  };
+  current->StartGame(std::move(host));
+  current->SetPoints(lastPoints);
+}
+
+bool Minigames::Back() {
+  if (!current) return false;
+  current->Back();
+  return true;
+}
+
+void Minigames::SetAvailable(bool available) {
+  for (const auto& [name, game] : games) game->SetAvailable(available);
+}
+
+void Minigames::SetPoints(int points) {
+  for (const auto& [name, game] : games) game->SetPoints(points);
+  lastPoints = points;
+}
+
+}  // namespace Plotvane
