@@ -10,6 +10,8 @@ namespace Plotvane {
 namespace {
 
 constexpr int Retries = 5;
+/// With less time left a call is not tried again.
+constexpr std::chrono::milliseconds ShortestAttempt{100};
 constexpr int RequestsAtOnce = 2;
 /// The list of a large story's files takes a fifth of this.
 constexpr std::size_t LongestAnswer = 16 << 20;
@@ -128,7 +130,7 @@ Task<ApiTransport::Outcome> ApiTransport::SendRequest(std::vector<HttpHeader> he
       failure = {ApiStatus::ConnectionFailed, response.error, {}, mayHaveHappened};
       if (mayHaveHappened && repeat == Repeat::IfUnsent) co_return failure;
     }
-    if (retriesLeft == 0 || timeLeft.count() <= 0) co_return failure;
+    if (retriesLeft == 0 || timeLeft < ShortestAttempt) co_return failure;
     Log::Warning(failure.message + "; the server is asked again in " + std::to_string(waitTime) + " s");
     co_await scheduler.Seconds(waitTime);
     waitTime *= 2;
