@@ -414,6 +414,19 @@ def effects():
     return svg(64, 48, soft, star, streak, defs=radial("soft", (0, "#ffffff"), (.35, "#ffffff", .65), (1, "#ffffff", 0)))
 
 
+def mask_tide():
+    """For a change of place: dark is where the new one is seen first, from the near shore to the far one in waves."""
+    width, height, shades = 360, 640, 96
+    waves = []
+    for i in range(shades):
+        part = i / (shades - 1)
+        y = part * (height + 60) - 30
+        top = "".join(f"L{x},{y + 26 * math.sin(x / 52 + 4 * part) + 11 * math.sin(x / 21 - 9 * part):.1f} " for x in range(0, width + 1, 6))
+        grey = round(255 * (1 - part))
+        waves.append(path(f"M0,{height} {top}L{width},{height} Z", f"rgb({grey},{grey},{grey})"))
+    return svg(width, height, rect(0, 0, width, height, "#ffffff"), *waves)
+
+
 # ---------------------------------------------------------------- people
 
 def eyes(x, y, gap, color, mood):
@@ -553,6 +566,7 @@ PICTURES = {
     "village": village, "kelp": kelp, "effects": effects, "kitchen": kitchen, "belfry": belfry,
     "spyglass": spyglass, "rope": rope, "whistle": whistle, "music-box": music_box, "cup": cup, "fish": fish,
     "beat-bar": beat_bar, "beat-mark": beat_mark, "beat-bell": beat_bell,
+    "mask-tide": mask_tide,
 }
 
 

@@ -17,7 +17,8 @@ class CommandTable {
   template <class Kind, class Act>
   void On(Act act) {
     rows[typeid(Kind)] = [act = std::move(act)](const CommandPtr& command, Arguments... arguments) {
-      act(std::static_pointer_cast<Kind>(command), arguments...);
+      const std::shared_ptr<Kind> known = std::static_pointer_cast<Kind>(command);
+      act(known, arguments...);
     };
   }
 

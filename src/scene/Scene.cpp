@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "engine/Guarded.h"
+#include "scene/Imposter.h"
 
 namespace Plotvane {
 
@@ -43,7 +44,7 @@ void Scene::StartState(const std::vector<Plan>& plans) {
   });
   for (const Plan& plan : plans) {
     if (SceneObject* object = FindObject(plan.objectID)) {
-      object->root.SetActive(false);
+      object->Show(false);
       object->root.PruneChildren(plan.nodeIds);
     } else {
       CreateObject(plan.objectID);
@@ -73,7 +74,7 @@ void Scene::AddObject(SceneObject& object, const NodeDescriptionPtr& description
   if (!description || object.description != description) object.root.Clear();
   object.root.HideAll();
   object.description = description;
-  object.root.SetActive(true);
+  object.Show(true);
   object.root.ResetTransform();
   object.placement = {};
   BringToFront(object);
@@ -138,8 +139,15 @@ void Scene::Draw(Painter& painter) const {
     const Affine toWorld = camera.ToWorld(layer);
     for (const SceneObject* object : drawOrder) {
       if (object->root.IsActive()) object->root.Draw(painter, layer, toWorld);
+      if (object->imposter) object->imposter->Draw(painter, layer, toWorld);
     }
   }
+}
+
+Vec2 Scene::ScreenSize() const {
+  const FrameInput& frame = services.engine.Frame();
+  if (frame.screenWidth < 1 || frame.screenHeight < 1) return {camera.DesignWidth(), camera.DesignHeight()};
+  return {static_cast<float>(frame.screenWidth), static_cast<float>(frame.screenHeight)};
 }
 
 SceneObject* Scene::FindObjectAt(Vec2 point) const {

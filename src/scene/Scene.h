@@ -74,6 +74,9 @@ class Scene {
   /// Where in the world those objects are seen that take taps.
   std::vector<Rect> ClickableBounds() const;
 
+  /// In pixels; before the first frame, the size of the design.
+  Vec2 ScreenSize() const;
+
   SceneCamera camera;
 
  private:

@@ -3,6 +3,8 @@
 #include <cmath>
 #include <utility>
 
+#include "scene/SceneSnapshot.h"
+
 namespace Plotvane {
 
 Scene2D::Scene2D(const SceneServices& services, NodeFactories factories)
@@ -11,15 +13,17 @@ Scene2D::Scene2D(const SceneServices& services, NodeFactories factories)
 void Scene2D::RenderTo(const RenderTargetPtr& target) {
   Graphics& graphics = scene->services.graphics;
   // Some blend modes pass through colours beyond black and white; all others save the copying.
-  const bool isPlain = target->Format() == PixelFormat::RGBA8 && !(isVisible && scene->NeedsWideColors());
+  const PixelFormat format =
+      isVisible && scene->NeedsWideColors() ? PixelFormat::RGBA16F : PixelFormat::RGBA8;
+  const bool isPlain = target->Format() == format;
   const RenderTargetPtr canvas =
-      isPlain ? target : graphics.TakeTarget(target->Width(), target->Height(), PixelFormat::RGBA16F);
+      isPlain ? target : graphics.TakeTarget(target->Width(), target->Height(), format);
   {
     Painter painter(graphics, canvas, scene->camera.View());
     painter.Clear({0, 0, 0, 1});
     if (isVisible) scene->Draw(painter);
   }
-  if (!isPlain) graphics.Blit(canvas, target);
+  if (!isPlain) SceneSnapshot::Fill(graphics, target, canvas);
 }
 
 void Scene2D::PrepareResources(const CommandList& commands, IResourceRequests& requests) {

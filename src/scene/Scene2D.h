@@ -25,6 +25,7 @@ class Scene2D : public Engine::Module,
 
   /// Draws the scene as it is now, in the shape of the target. It may be called from a timeline callback.
   void RenderTo(const RenderTargetPtr& target) override;
+  Vec2 ScreenSize() const { return scene->ScreenSize(); }
 
   /// The scene goes dark with the engine.
   void SetActive(bool active) override { SetVisible(active); }

@@ -51,13 +51,12 @@ class SceneCamera {
   Affine ToWorld(const SceneLayer& layer) const;
   /// The point of the design that lies there while the camera rests.
   Vec2 ToDesign(Vec2 world) const;
+  /// How much of the world one unit of the design covers.
+  float WorldUnit() const { return height > 0 ? 2 * view.size / height : 1; }
   /// What the view shows of the world.
   const Camera& View() const { return view; }
 
  private:
-  /// How much of the world one unit of the design covers.
-  float WorldUnit() const { return height > 0 ? 2 * view.size / height : 1; }
-
   float width = 0, height = 0;
   std::vector<SceneLayer> layers;
   Vec2 position;

@@ -7,6 +7,7 @@
 #include "base/Log.h"
 #include "engine/Easing.h"
 #include "scene/AnchorNode.h"
+#include "scene/ObjectTransitions.h"
 #include "scene/ParticlesDescription.h"
 #include "scene/VideoDescription.h"
 #include "story/commands/Scene2D.h"
@@ -218,7 +219,7 @@ void SceneCommands::ListObjectCommands() {
   Once<SetObjectVars>([](const Stage& stage, SceneObject& object, const SetObjectVars& set) {
     stage.scene->SetVariables(object, set.variables, stage.resources);
   });
-  Once<RemoveObject>([](const Stage&, SceneObject& object, auto&) { object.root.SetActive(false); });
+  Once<RemoveObject>([](const Stage&, SceneObject& object, auto&) { object.Show(false); });
   Once<FlipObject>([](const Stage&, SceneObject& object, auto&) { object.root.flipX = !object.root.flipX; });
   Once<PushObjectFront>(
       [](const Stage& stage, SceneObject& object, auto&) { stage.scene->BringToFront(object); });
@@ -256,14 +257,9 @@ void SceneCommands::ListObjectCommands() {
     }
   });
 
-  // Objects come at the start and leave at the end, as long as nothing draws the way between.
   effects.On<ObjectTransition>(
       [](const std::shared_ptr<ObjectTransition>& command, CommandTimeline& timeline, const Stage& stage) {
-        const auto show = Bind(stage, command, [](auto&, SceneObject& object, auto& transition) {
-          object.root.SetActive(!transition.outTransition);
-        });
-        const float delay = command->outTransition ? command->time : 0;
-        timeline.AddEvent(command->id, command->startTime + delay, [show](float) { show(); });
+        AddObjectTransition(timeline, stage.scene, command);
       });
 }
 

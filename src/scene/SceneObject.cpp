@@ -5,13 +5,22 @@
 namespace Plotvane {
 
 void ObjectRootNode::ResetTransform() {
+  ResetTransition();
   TransformNode::ResetTransform();
+}
+
+void ObjectRootNode::ResetTransition() {
   transitionOffset = {};
   transitionScale = {1, 1};
 }
 
 Affine ObjectRootNode::Placed() const {
   return Affine::Translation(transitionOffset) * TransformNode::Placed() * Affine::Scaling(transitionScale);
+}
+
+void SceneObject::Show(bool isShown) {
+  imposter.reset();
+  root.SetActive(isShown);
 }
 
 void SceneObject::Move(const Placement& target, float way, bool arrives) {

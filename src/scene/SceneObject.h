@@ -17,6 +17,7 @@ class ObjectRootNode : public TransformNode {
   Vec2 transitionScale{1, 1};
 
   void ResetTransform() override;
+  void ResetTransition();
   const SceneCamera* Camera() const override { return &camera; }
   Affine ToWorld(const SceneLayer& layer) const override { return camera.ToWorld(layer) * Placed(); }
 
@@ -27,16 +28,22 @@ class ObjectRootNode : public TransformNode {
   const SceneCamera& camera;
 };
 
+class Imposter;
+
 /// Something that the story has put into the scene and goes on to address by its id.
 struct SceneObject {
   SceneObject(std::string id, const SceneCamera& camera) : id(std::move(id)), root(camera) {}
 
+  /// Also ends a transition that is on its way.
+  void Show(bool isShown);
   /// Goes a part of the way to `target`. With `arrives` the next way starts there.
   void Move(const Placement& target, float way, bool arrives);
   void Arrive(const Placement& target) { Move(target, 1, true); }
 
   std::string id;
   ObjectRootNode root;
+  /// The picture that a transition shows in place of the object.
+  std::shared_ptr<Imposter> imposter;
   /// What the nodes were built from.
   NodeDescriptionPtr description;
   ObjectVariables variables;

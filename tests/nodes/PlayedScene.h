@@ -14,6 +14,7 @@
 #include "platform/tasks/Scheduler.h"
 #include "platform/tasks/Workers.h"
 #include "platform/text/DefaultFont.h"
+#include "scene/SceneTransitions.h"
 #include "story/Chapter.h"
 #include "story/DramaLoader.h"
 #include "story/StoryRecords.h"
@@ -30,7 +31,9 @@ class PlayedScene {
   PlayedScene() {
     std::string error;
     scene = CreateScene2D(engine, media, LoadDefaultFont(error), random, &videos);
+    transitions = std::make_shared<SceneTransitions>(scene, media);
     engine.RegisterModule(scene);
+    engine.RegisterModule(transitions);
   }
 
   /// The file of a picture whose colour at (x, y) `paint` tells.
@@ -102,8 +105,11 @@ class PlayedScene {
 
   Image Shot() {
     scene->RenderTo(window->Screen());
+    transitions->Draw(window->Screen());
     return window->GetGraphics().ReadPixels(*window->Screen());
   }
+
+  int TargetsInUse() { return window->GetGraphics().TargetsInUse(); }
 
   struct Files : ResourceProvider {
     std::map<std::string, Bytes> contents;
@@ -134,6 +140,7 @@ class PlayedScene {
  public:
   Engine engine;
   std::shared_ptr<Scene2D> scene;
+  std::shared_ptr<SceneTransitions> transitions;
 };
 
 }  // namespace Plotvane::Testing

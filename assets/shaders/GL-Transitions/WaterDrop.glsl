@@ -1,0 +1,27 @@
+// A drop falls into the old picture, and the new one spreads behind the ring of its waves.
+#include "include/Common.glsl"
+
+uniform sampler2D _MainTex;
+uniform sampler2D _ToTexture;
+uniform float ratio;
+uniform float progress;
+
+#ifdef FRAGMENT
+// In heights of the picture.
+const float kRing = 0.22, kWave = 0.075, kDepth = 0.025;
+
+void main() {
+  vec2 shape = vec2(ratio, 1.0);
+  vec2 point = (vUv - 0.5) * shape;
+  float distance = length(point);
+  float farthest = length(shape) * 0.5;
+  // The ring starts before the middle and ends beyond the corners.
+  float behind = mix(-kRing, farthest + kRing, progress) - distance;
+
+  float height = 1.0 - smoothstep(0.0, kRing, abs(behind));
+  float slope = height * sin(behind / kWave * 6.28319) * (1.0 - 0.6 * progress);
+  vec2 uv = vUv + point / max(distance, 0.001) * slope * kDepth / shape;
+  vec3 color = mix(texture(_MainTex, uv).rgb, texture(_ToTexture, uv).rgb, smoothstep(-0.02, 0.02, behind));
+  result = vec4(color + 0.12 * slope, 1.0);
+}
+#endif

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <memory>
+
+#include "engine/CommandTimeline.h"
+#include "scene/Scene.h"
+#include "story/commands/Scene2D.h"
+
+namespace Plotvane {
+
+/// Lets an object come into the scene or leave it on the way that the command names.
+void AddObjectTransition(CommandTimeline& timeline, const std::shared_ptr<Scene>& scene,
+                         const std::shared_ptr<Commands::Scene2D::ObjectTransition>& command);
+
+}  // namespace Plotvane

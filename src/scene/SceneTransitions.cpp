@@ -1,0 +1,109 @@
+#include "scene/SceneTransitions.h"
+
+#include <algorithm>
+#include <ranges>
+
+#include "engine/Easing.h"
+#include "media/TextureLoader.h"
+#include "scene/SceneSnapshot.h"
+#include "story/commands/SceneTransition.h"
+
+namespace Plotvane {
+
+using namespace Commands::SceneTransition;
+
+SceneTransitions::SceneTransitions(std::shared_ptr<Scene2D> ofScene, Media& media)
+    : scene(std::move(ofScene)), graphics(*media.graphics), media(media) {
+  ways.On<Blend>([](auto&, IResources&, Way&) {});
+  ways.On<Fade>([](auto& fade, IResources&, Way& way) {
+    way = {"SceneTransition/Fade", {{"_Color", Vec4{fade->r, fade->g, fade->b, 1}}}};
+  });
+  ways.On<Mask>([](auto& mask, IResources& resources, Way& way) {
+    const TexturePtr picture = resources.Get<Texture>({mask->maskTexture});
+    if (picture) way = {"SceneTransition/Mask", {{"_MaskTex", picture}, {"_Soft", mask->soft}}};
+  });
+
+  // These are named as in the public collection of transitions whose inputs they share.
+  const auto byName = [this](const std::string& name, Way& way) {
+    if (graphics.FindShader(name)) way = {name, {}, "progress"};
+  };
+  ways.On<Commands::SceneTransition::Shader>(
+      [=](auto& shader, IResources&, Way& way) { byName(shader->name, way); });
+  ways.On<PageCurl>([=](auto&, IResources&, Way& way) { byName("GL-Transitions/InvertedPageCurl", way); });
+  ways.On<WaterDrop>([=](auto&, IResources&, Way& way) { byName("GL-Transitions/WaterDrop", way); });
+  ways.On<Zoom>([=](auto&, IResources&, Way& way) { byName("GL-Transitions/SimpleZoom", way); });
+}
+
+void SceneTransitions::PrepareResources(const CommandList& commands, IResourceRequests& requests) {
+  for (const CommandPtr& command : commands) {
+    const auto* mask = dynamic_cast<const Mask*>(command.get());
+    if (mask && !mask->maskTexture.empty()) requests.Request<TextureLoader>({mask->maskTexture}, media);
+  }
+}
+
+/// One transition on its timeline. It touches only what it has put over the scene itself.
+struct SceneTransitions::Run {
+  SceneTransitions& transitions;
+  Way way;
+  std::weak_ptr<Overlay> shown;
+
+  void Begin() {
+    const auto overlay = std::make_shared<Overlay>();
+    overlay->material = Material(transitions.graphics.FindShader(way.shader), BlendState::Premultiplied());
+    for (const auto& [name, value] : way.values) overlay->material.Set(name, value);
+    overlay->picture = transitions.TakePicture();
+    overlay->material.Set("ratio", static_cast<float>(overlay->picture->Width()) /
+                                       static_cast<float>(overlay->picture->Height()));
+    transitions.overlays.push_back(overlay);
+    shown = overlay;
+  }
+
+  void Step(float eased, bool ends) {
+    const auto overlay = shown.lock();
+    if (!overlay) return;
+    overlay->material.Set(way.progress, std::clamp(eased, 0.0F, 1.0F));
+    if (ends) std::erase(transitions.overlays, overlay);
+  }
+};
+
+bool SceneTransitions::Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) {
+  Way way;
+  if (!ways.Run(command, resources, way)) return false;
+  const auto& transition = static_cast<const TransitionCommand&>(*command);
+  const auto run = std::make_shared<Run>(*this, std::move(way));
+  timeline.AddEvent("", transition.startTime, [run, &timeline](float) {
+    // What a jump passes is over before anybody sees it.
+    if (!timeline.IsPassing()) run->Begin();
+  });
+  timeline.AddLerp(transition.id, transition.startTime, transition.time,
+                   [run, easing = transition.easing](float progress) {
+                     run->Step(Ease(easing, progress), progress >= 1);
+                   });
+  return true;
+}
+
+RenderTargetPtr SceneTransitions::TakePicture() const {
+  const Vec2 size = scene->ScreenSize();
+  auto picture = SceneSnapshot::Create(graphics, static_cast<int>(size.x), static_cast<int>(size.y),
+                                       {.forceCompact = true});
+  scene->RenderTo(picture);
+  return picture;
+}
+
+void SceneTransitions::Draw(const RenderTargetPtr& target) {
+  if (isVisible) {
+    for (const auto& overlay : std::views::reverse(overlays)) {
+      Material material = overlay->material;
+      // Some shaders change the new picture too.
+      if (material.shader->HasTexture("_ToTexture")) {
+        const RenderTargetPtr live = graphics.TakeTarget(target->Width(), target->Height());
+        graphics.Blit(target, live);
+        material.Set("_ToTexture", live);
+      }
+      Painter(graphics, target, {}).Fill(material, overlay->picture);
+    }
+  }
+  if (cover) graphics.Blit(cover, target);
+}
+
+}  // namespace Plotvane

@@ -1,0 +1,61 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "engine/Module.h"
+#include "scene/CommandTable.h"
+#include "scene/Scene2D.h"
+
+namespace Plotvane {
+
+/// Changes the whole picture of a scene on a visible way: a picture of how the scene looked lies over it, and
+/// a shader takes that away while the scene beneath goes on.
+class SceneTransitions : public Engine::Module, public Engine::Resettable {
+ public:
+  /// `media` loads the masks.
+  SceneTransitions(std::shared_ptr<Scene2D> scene, Media& media);
+
+  /// Draws what is still to be seen of old pictures over the scene that the target holds.
+  void Draw(const RenderTargetPtr& target);
+
+  /// Keeps the scene in sight as it looks now, whatever becomes of it, until it is uncovered.
+  void Cover() { cover = TakePicture(); }
+  void Uncover() { cover.reset(); }
+
+  void SetActive(bool active) override { isVisible = active; }
+  void PrepareResources(const CommandList& commands, IResourceRequests& requests) override;
+  bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override;
+  void OnStateStart(CommandTimeline&, const CommandList&, IResources&) override { overlays.clear(); }
+  void Reset() override { overlays.clear(); }
+
+ private:
+  /// How a transition takes the old picture away.
+  struct Way {
+    std::string shader = "SceneTransition/Blend";
+    std::vector<std::pair<PropertyId, MaterialValue>> values;
+    /// What tells the shader how far the transition is.
+    PropertyId progress = "_k";
+  };
+  /// An old picture that is being taken away.
+  struct Overlay {
+    Material material;
+    RenderTargetPtr picture;
+  };
+  struct Run;
+
+  RenderTargetPtr TakePicture() const;
+
+  std::shared_ptr<Scene2D> scene;
+  Graphics& graphics;
+  Media& media;
+  CommandTable<IResources&, Way&> ways;
+  /// The oldest first. It lies over all others, so that none appears suddenly.
+  std::vector<std::shared_ptr<Overlay>> overlays;
+  RenderTargetPtr cover;
+  bool isVisible = true;
+};
+
+}  // namespace Plotvane
