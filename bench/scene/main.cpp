@@ -1,4 +1,5 @@
-// What a frame of the scene costs: 300 pictures on five layers, all of them moving, under a moving camera.
+// What a frame of the scene costs: 300 pictures on five layers, all of them moving, under a moving camera;
+// then the same while the scene changes by the transition that has most to do.
 #include <thread>
 
 #include "Bench.h"
@@ -7,7 +8,9 @@
 #include "nodes/SceneNodes.h"
 #include "platform/audio/AudioMixer.h"
 #include "platform/window/Window.h"
+#include "scene/SceneTransitions.h"
 #include "story/commands/Scene2D.h"
+#include "story/commands/SceneTransition.h"
 
 using namespace Plotvane;
 
@@ -68,6 +71,10 @@ Story MakeStory(Random& random) {
   travel.scale = 1.5F;
   travel.time = 20;
   add(travel);
+  Commands::SceneTransition::WaterDrop drop;
+  drop.startTime = 10;
+  drop.time = 10;
+  add(drop);
   return story;
 }
 
@@ -85,7 +92,9 @@ int main() {
   Random random(1);
   Engine engine;
   const auto scene = CreateScene2D(engine, media, nullptr, random);
+  const auto transitions = std::make_shared<SceneTransitions>(scene, media);
   engine.RegisterModule(scene);
+  engine.RegisterModule(transitions);
 
   const Story story = MakeStory(random);
   scene->SetLayout(story.layout);
@@ -96,20 +105,26 @@ int main() {
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
 
-  Bench::Times moving, drawing;
-  Bench::Work work;
-  for (int frame = -5; frame < Frames; ++frame) {
-    if (frame == 0) work = {};
-    const double stepped = Bench::Milliseconds([&] { engine.StepFrame({.seconds = 1 / 30.0F}); });
-    const double drawn = Bench::Milliseconds([&] {
-      scene->RenderTo(window->Screen());
-      window->GetGraphics().ReadPixels(*window->Screen(), 0, 0, 1, 1);  // waits for the drawing
-    });
-    if (frame < 0) continue;
-    moving.Add(stepped);
-    drawing.Add(drawn);
-  }
-  const std::string note = Bench::Work::Note(work.Milliseconds() / Frames);
-  moving.Print("scene of 300 moving pictures, one frame moved");
-  drawing.Print("the same, one frame drawn", note);
+  const auto play = [&](const std::string& what) {
+    Bench::Times moving, drawing;
+    Bench::Work work;
+    for (int frame = -5; frame < Frames; ++frame) {
+      if (frame == 0) work = {};
+      const double stepped = Bench::Milliseconds([&] { engine.StepFrame({.seconds = 1 / 30.0F}); });
+      const double drawn = Bench::Milliseconds([&] {
+        scene->RenderTo(window->Screen());
+        transitions->Draw(window->Screen());
+        window->GetGraphics().ReadPixels(*window->Screen(), 0, 0, 1, 1);  // waits for the drawing
+      });
+      if (frame < 0) continue;
+      moving.Add(stepped);
+      drawing.Add(drawn);
+    }
+    const std::string note = Bench::Work::Note(work.Milliseconds() / Frames);
+    moving.Print(what + ", one frame moved");
+    drawing.Print("the same, one frame drawn", note);
+  };
+  play("scene of 300 moving pictures");
+  engine.StepFrame({.seconds = 10 - Frames / 30.0F});
+  play("the same scene in a transition");
 }

@@ -31,6 +31,7 @@ Chapter ChapterWriter::Write() {
     count = 0;
     now = busyUntil = 0;
     onStage.clear();
+    placed.clear();
     for (std::size_t i = 0; i < section.lines.size(); ++i) {
       const Line& line = section.lines[i];
       try {
@@ -70,8 +71,10 @@ void ChapterWriter::WriteLine(const Line& line, bool beforeChoice) {
     return;
   }
   if (word == "->") {
+    const auto by = rest.find(" by ");
     now = std::max(now, busyUntil);
-    Add<Commands::Jump>().nextID = StateId(rest);
+    if (by != rest.npos) ChangePlace(rest.substr(0, by), rest.substr(by + 4));
+    Add<Commands::Jump>().nextID = StateId(rest.substr(0, by));
     return;
   }
   if (word == "if") {
@@ -180,6 +183,8 @@ void ChapterWriter::WriteCommand(std::string_view text) {
     SetMember(*type, made.get(), field, value, story.types);
     if (field == "time") lasts = ReadSeconds(value);
   }
+  if (const auto add = std::dynamic_pointer_cast<Commands::Scene2D::AddObject>(command))
+    placed.insert(add->objectID);
   const bool waits = std::dynamic_pointer_cast<InteractiveCommand>(command) != nullptr;
   if (waits) now = std::max(now, busyUntil);
   // A game's time is no movement.
@@ -187,6 +192,39 @@ void ChapterWriter::WriteCommand(std::string_view text) {
   Place(command);
   now = waits ? now : start;
   if (waits) EndSegment();
+}
+
+void ChapterWriter::ChangePlace(std::string_view part, std::string_view way) {
+  const Section* next = script.Find(part);
+  if (!next) throw Mistake("There is no part \"" + std::string(part) + "\" in this chapter");
+  const auto facesNow = faces;
+  Add<Commands::UI::HideText>();
+  const bool hasTime = way.find(" time=") != way.npos;
+  WriteCommand("SceneTransition." + std::string(way) + (hasTime ? "" : " time=1") + " easing=SineInOut");
+  for (const std::string& object : std::set(placed)) WriteCommand("Scene2D.RemoveObject objectID=" + object);
+  WriteCommand("Scene2D.CameraColor layers=sky,far,back,cast,front");
+  WriteCommand("Scene2D.MoveCameraXY x=0 y=0");
+  WriteSetting(*next);
+  now = std::max(now, busyUntil);
+  faces = facesNow;
+}
+
+bool ChapterWriter::WriteSetting(const Section& section) {
+  for (const Line& line : section.lines) {
+    std::string_view rest = line.text;
+    const std::string_view word = TakeWord(rest);
+    const bool isScene =
+        word == ">" && rest.starts_with("Scene2D.") && !rest.starts_with("Scene2D.SetObjectClickable");
+    if (word == "stage") {
+      const Section* stage = story.stages.Find(rest);
+      if (stage && !WriteSetting(*stage)) return false;
+    } else if (word == "cast" || (isScene && rest.find(" time=") == rest.npos)) {
+      WriteLine(line, false);
+    } else if (word != "do" && (isScene || word != ">")) {
+      return false;
+    }
+  }
+  return true;
 }
 
 void ChapterWriter::WriteCast(std::string_view text) {

@@ -36,6 +36,10 @@ class ChapterWriter {
   void WriteChoice(const Line& line);
   void WritePopup(const Line& line);
   void WriteCast(std::string_view text);
+  /// Ends a part on the way that the transition says: the scene becomes what the next part begins with.
+  void ChangePlace(std::string_view part, std::string_view way);
+  /// What stands there when the part begins, up to the first thing that takes time. Whether that was all.
+  bool WriteSetting(const Section& section);
   void WriteShow(std::string_view text);
   void SetFace(std::string_view who, std::string_view face);
   void SetVariable(std::string_view object, std::string_view name, std::string_view value);
@@ -62,6 +66,8 @@ class ChapterWriter {
   float now = 0, busyUntil = 0;
   std::map<std::string, std::string, std::less<>> faces;
   std::set<std::string, std::less<>> onStage;
+  /// All objects that the part has put into the scene.
+  std::set<std::string> placed;
 };
 
 }  // namespace Plotvane::Compile

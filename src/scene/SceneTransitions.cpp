@@ -90,6 +90,12 @@ RenderTargetPtr SceneTransitions::TakePicture() const {
   return picture;
 }
 
+RenderTargetPtr SceneTransitions::Cover() {
+  const RenderTargetPtr picture = TakePicture();
+  cover = picture;
+  return picture;
+}
+
 void SceneTransitions::Draw(const RenderTargetPtr& target) {
   if (isVisible) {
     for (const auto& overlay : std::views::reverse(overlays)) {
@@ -103,7 +109,7 @@ void SceneTransitions::Draw(const RenderTargetPtr& target) {
       Painter(graphics, target, {}).Fill(material, overlay->picture);
     }
   }
-  if (cover) graphics.Blit(cover, target);
+  if (const auto picture = cover.lock()) graphics.Blit(picture, target);
 }
 
 }  // namespace Plotvane

@@ -21,9 +21,8 @@ class SceneTransitions : public Engine::Module, public Engine::Resettable {
   /// Draws what is still to be seen of old pictures over the scene that the target holds.
   void Draw(const RenderTargetPtr& target);
 
-  /// Keeps the scene in sight as it looks now, whatever becomes of it, until it is uncovered.
-  void Cover() { cover = TakePicture(); }
-  void Uncover() { cover.reset(); }
+  /// Keeps the scene in sight as it looks now, whatever becomes of it, as long as somebody holds the picture.
+  RenderTargetPtr Cover();
 
   void SetActive(bool active) override { isVisible = active; }
   void PrepareResources(const CommandList& commands, IResourceRequests& requests) override;
@@ -54,7 +53,7 @@ class SceneTransitions : public Engine::Module, public Engine::Resettable {
   CommandTable<IResources&, Way&> ways;
   /// The oldest first. It lies over all others, so that none appears suddenly.
   std::vector<std::shared_ptr<Overlay>> overlays;
-  RenderTargetPtr cover;
+  std::weak_ptr<RenderTarget> cover;
   bool isVisible = true;
 };
 

@@ -277,12 +277,12 @@ TEST_P(SceneWayTest, LeavesNothingBehindWhenItIsCutOff) {
 INSTANTIATE_TEST_SUITE_P(Each, SceneWayTest, testing::ValuesIn(Ways()),
                          [](const auto& info) { return info.param.first; });
 
-TEST_F(TransitionsTest, ACoverStaysInSightUntilItIsTakenAway) {
+TEST_F(TransitionsTest, ACoverStaysInSightAsLongAsItIsHeld) {
   Play();
-  transitions->Cover();
+  auto cover = transitions->Cover();
   scene->SetLayout(layout);
   EXPECT_LE(std::abs(At(100, 50).b - 255), 10);
-  transitions->Uncover();
+  cover.reset();
   EXPECT_THAT(At(100, 50), IsColor(Black));
 }
 

@@ -18,6 +18,12 @@ void main() {
   // The ring starts before the middle and ends beyond the corners.
   float behind = mix(-kRing, farthest + kRing, progress) - distance;
 
+  // Away from the ring there is nothing to do: the new picture lies below this one.
+  if (abs(behind) >= kRing) {
+    result = behind < 0.0 ? vec4(texture(_MainTex, vUv).rgb, 1.0) : vec4(0.0);
+    return;
+  }
+
   float height = 1.0 - smoothstep(0.0, kRing, abs(behind));
   float slope = height * sin(behind / kWave * 6.28319) * (1.0 - 0.6 * progress);
   vec2 uv = vUv + point / max(distance, 0.001) * slope * kDepth / shape;
