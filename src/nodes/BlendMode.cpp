@@ -2,11 +2,12 @@
 
 namespace Plotvane::Scene2DNodes {
 
-BlendPasses BlendPasses::Of(BlendMode mode) {
+namespace {
+
+BlendPasses PassesOf(BlendMode mode) {
   using enum BlendMode;
   using enum BlendFactor;
   using enum BlendOperation;
-  constexpr bool isSecond = false;  // and so writes no alpha
   switch (mode) {
     case Darken:
       return {{{"BLEND_DARKEN", {One, One, Minimum}}}};
@@ -26,25 +27,33 @@ BlendPasses BlendPasses::Of(BlendMode mode) {
       return {{{"", {SourceAlpha, One, Add}}}, true};
     case Overlay:
       return {{{"BLEND_OVERLAY", {DestinationColor, DestinationColor, Add}},
-               {"BLEND_OVERLAY2", {DestinationColor, Zero, Add, isSecond}}}};
+               {"BLEND_OVERLAY2", {DestinationColor, Zero, Add}}}};
     case SoftLight:
       return {{{"BLEND_SOFT_LIGHT", {DestinationColor, DestinationColor, Add}},
-               {"BLEND_SOFT_LIGHT2", {DestinationColor, Zero, Add, isSecond}}}};
+               {"BLEND_SOFT_LIGHT2", {DestinationColor, Zero, Add}}}};
     case HardLight:
-      return {{{"BLEND_HARD_LIGHT", {One, One, Add}},
-               {"BLEND_HARD_LIGHT2", {DestinationColor, Zero, Add, isSecond}}}};
+      return {{{"BLEND_HARD_LIGHT", {One, One, Add}}, {"BLEND_HARD_LIGHT2", {DestinationColor, Zero, Add}}}};
     case VividLight:
       return {{{"BLEND_VIVID_LIGHT", {DestinationColor, Zero, Add}},
-               {"BLEND_VIVID_LIGHT2", {One, OneMinusSourceColor, Add, isSecond}}},
+               {"BLEND_VIVID_LIGHT2", {One, OneMinusSourceColor, Add}}},
               true};
     case LinearLight:
-      return {{{"BLEND_LINEAR_LIGHT", {One, One, Add}},
-               {"BLEND_LINEAR_LIGHT2", {One, One, ReverseSubtract, isSecond}}},
+      return {{{"BLEND_LINEAR_LIGHT", {One, One, Add}}, {"BLEND_LINEAR_LIGHT2", {One, One, ReverseSubtract}}},
               true};
     case Normal:
       break;
   }
   return {{{"", {SourceAlpha, OneMinusSourceAlpha, Add}}}};
+}
+
+}  // namespace
+
+BlendPasses BlendPasses::Of(BlendMode mode) {
+  BlendPasses blending = PassesOf(mode);
+  // Only a plain picture hides what lies behind it. The others colour that, which matters where an object is
+  // drawn on its own: a glow there must not bring its dark surroundings along.
+  for (Pass& pass : blending.passes) pass.blend.writesAlpha = mode == BlendMode::Normal;
+  return blending;
 }
 
 }  // namespace Plotvane::Scene2DNodes

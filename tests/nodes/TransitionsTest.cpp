@@ -88,6 +88,18 @@ TEST_F(TransitionsTest, AnObjectFadesAsOnePicture) {
   EXPECT_EQ(TargetsInUse(), atRest);
 }
 
+TEST_F(TransitionsTest, AGlowFadesWithoutItsDarkSurroundings) {
+  layout.descriptions.push_back(Describe<ImageNode::Description>("glow", [](auto& glow) {
+    glow.layer = "near", glow.w = glow.h = 40, glow.r = glow.b = 0, glow.g = 0.8F;
+    glow.blendMode = ImageNode::BlendMode::Screen;
+  }));
+  Show("glow");
+  Transit(0, "glow", Type::Fade, false);
+  Play();
+  Frame(0.5F);
+  EXPECT_THAT(At(20, 20), IsColor(Pixel{0, 102, 255}));
+}
+
 TEST_F(TransitionsTest, APictureThatStandsInForAnObjectLooksLikeIt) {
   for (const Type type : {Type::Fade, Type::Blur, Type::WipeBottom, Type::WipeLeft, Type::WipeRight}) {
     SCOPED_TRACE(static_cast<int>(type));
