@@ -200,7 +200,7 @@ void ChapterWriter::ChangePlace(std::string_view part, std::string_view way) {
   const auto facesNow = faces;
   Add<Commands::UI::HideText>();
   const bool hasTime = way.find(" time=") != way.npos;
-  WriteCommand("SceneTransition." + std::string(way) + (hasTime ? "" : " time=1") + " easing=SineInOut");
+  WriteCommand("SceneTransition." + std::string(way) + (hasTime ? "" : " time=1"));
   for (const std::string& object : std::set(placed)) WriteCommand("Scene2D.RemoveObject objectID=" + object);
   WriteCommand("Scene2D.CameraColor layers=sky,far,back,cast,front");
   WriteCommand("Scene2D.MoveCameraXY x=0 y=0");
