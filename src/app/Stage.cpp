@@ -39,17 +39,18 @@ Stage::Stage(Window& window, const StoryPlayer::Services& services, const Option
       canvas(window.GetGraphics(), font),
       player(services, scheduler),
       scene(CreateScene2D(player.engine, media, font, random, &videos)),
+      transitions(std::make_shared<SceneTransitions>(scene, media)),
       quickTime(std::make_shared<QuickTime>(player.engine, media)),
       recorder(mixer) {
   const auto audio = std::make_shared<Audio>(player.engine, media);
   audio->onMainVolume = [this](float volume) { videos.SetGlobalVolume(volume); };
   player.engine.RegisterModule(audio);
   player.engine.RegisterModule(scene);
+  player.engine.RegisterModule(transitions);
   player.engine.RegisterModule(quickTime, false, -100);
   player.onSceneLayout = [this](const Drama::Scene2DData& layout) {
     // The old place stays in sight until the new one is ready.
-    const RenderTargetPtr last = Snapshot();
-    lastScene = last;
+    const RenderTargetPtr last = transitions->Cover();
     scene->SetLayout(layout);
     return last;
   };
@@ -104,11 +105,8 @@ void Stage::Step(float seconds, const Input& input) {
 }
 
 void Stage::Draw() {
-  if (const auto last = lastScene.lock()) {
-    window.GetGraphics().Blit(last, window.Screen());
-  } else {
-    scene->RenderTo(window.Screen());
-  }
+  scene->RenderTo(window.Screen());
+  transitions->Draw(window.Screen());
   canvas.Draw(window.Screen());
 }
 

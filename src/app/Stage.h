@@ -14,15 +14,16 @@
 #include "platform/tasks/Workers.h"
 #include "platform/ui/Canvas.h"
 #include "platform/window/Window.h"
-#include "scene/Scene2D.h"
+#include "scene/SceneTransitions.h"
 #include "ui/common/LocalizedText.h"
 #include "ui/game/GameUIPresenter.h"
 #include "video/VideoPlayers.h"
 
 namespace Plotvane {
 
-/// All that is seen and heard of a story in a window, from back to front: the scene, then the layers of one
-/// canvas in the order of their layouts. Whoever plays chapters owns one, answers what the story reports
+/// All that is seen and heard of a story in a window, from back to front: the scene, what still covers it of
+/// older pictures, then the layers of one canvas in the order of their layouts. Whoever plays chapters owns
+/// one, answers what the story reports
 /// (`player.content`) and what the reader asks for (`presenter`).
 class Stage {
  public:
@@ -58,8 +59,6 @@ class Stage {
   std::string OpenScreens(const Options& options);
 
   Random random;
-  /// The last picture of a chapter that is over, while the next one loads.
-  std::weak_ptr<RenderTarget> lastScene;
   bool keepsSound;
 
  public:
@@ -74,6 +73,7 @@ class Stage {
   LocalizedText texts;
   StoryPlayer player;
   std::shared_ptr<Scene2D> scene;
+  std::shared_ptr<SceneTransitions> transitions;
   std::shared_ptr<QuickTime> quickTime;
   /// The story screen.
   std::unique_ptr<GameUIView> view;

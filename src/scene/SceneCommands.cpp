@@ -111,42 +111,29 @@ auto Bind(const auto& stage, const std::shared_ptr<Kind>& command, const Act& ac
 
 }  // namespace
 
-/// Goes through what the commands will build, with the variables that each object will have by then.
-struct SceneCommands::Planning {
-  const Scene& scene;
-  IResourceRequests* requests;
-  std::vector<Scene::Plan> objects;
-  bool isFull = false;
-
-  Scene::Plan* Find(const std::string& objectID) {
-    const auto object = std::ranges::find(objects, objectID, &Scene::Plan::objectID);
-    return object == objects.end() ? nullptr : &*object;
-  }
-
-  void Visit(Scene::Plan& plan) const {
-    scene.factories.Visit(plan.description, plan.variables, [&](const NodeDescription& node) {
-      plan.nodeIds.insert(node.id);
-      if (requests) scene.factories.RequestResources(node, *requests, scene.services);
-    });
-  }
-};
-
 // --- Ways to take effect
+
+template <class Kind, class Placing>
+void SceneCommands::On(Placing place) {
+  effects.Place<Kind>([scene = scene, place](CommandTimeline& timeline, const std::shared_ptr<Kind>& command,
+                                             IResources& resources) {
+    place(command, timeline, Stage{scene, resources});
+  });
+}
 
 template <class Kind, class Act>
 void SceneCommands::Once(Act act) {
-  effects.On<Kind>(
-      [act](const std::shared_ptr<Kind>& command, CommandTimeline& timeline, const Stage& stage) {
-        std::string condition;
-        if constexpr (requires { command->condition; }) condition = command->condition;
-        timeline.AddEvent(command->id, condition, command->startTime,
-                          [run = Bind(stage, command, act)](float) { run(); });
-      });
+  On<Kind>([act](const std::shared_ptr<Kind>& command, CommandTimeline& timeline, const Stage& stage) {
+    std::string condition;
+    if constexpr (requires { command->condition; }) condition = command->condition;
+    timeline.AddEvent(command->id, condition, command->startTime,
+                      [run = Bind(stage, command, act)](float) { run(); });
+  });
 }
 
 template <class Kind, class Act>
 void SceneCommands::Gradually(Act act, int order) {
-  effects.On<Kind>([=](const std::shared_ptr<Kind>& command, CommandTimeline& timeline, const Stage& stage) {
+  On<Kind>([=](const std::shared_ptr<Kind>& command, CommandTimeline& timeline, const Stage& stage) {
     Easing easing = Easing::Linear;
     if constexpr (requires { command->easing; }) easing = command->easing;
     const auto change = [easing, run = Bind(stage, command, act)](float progress) {
@@ -162,25 +149,20 @@ void SceneCommands::Gradually(Act act, int order) {
 
 template <class Kind, class Act>
 void SceneCommands::Throughout(Act act, int order) {
-  effects.On<Kind>([=](const std::shared_ptr<Kind>& command, CommandTimeline& timeline, const Stage& stage) {
+  On<Kind>([=](const std::shared_ptr<Kind>& command, CommandTimeline& timeline, const Stage& stage) {
     timeline.AddLerp(command->id, command->startTime, command->time, Bind(stage, command, act), order);
   });
 }
 
 template <class Kind>
 void SceneCommands::Place(const char* name) {
-  plans.On<Kind>([](const std::shared_ptr<Kind>& command, Planning& planning) {
-    Scene::Plan unnamed{{}, DescriptionOf(planning.scene, *command), {}, {}};
-    planning.Visit(unnamed);
+  On<Kind>([name](const std::shared_ptr<Kind>& command, CommandTimeline& timeline, const Stage& stage) {
+    // The same at every replay of the state, so that it comes only once.
+    const std::string objectID = name + NewGuid();
+    timeline.AddEvent(command->id, command->startTime, [=](float) {
+      stage.scene->PlaceOnce(objectID, DescriptionOf(*stage.scene, *command), stage.resources);
+    });
   });
-  effects.On<Kind>(
-      [name](const std::shared_ptr<Kind>& command, CommandTimeline& timeline, const Stage& stage) {
-        // The same at every replay of the state, so that it comes only once.
-        const std::string objectID = name + NewGuid();
-        timeline.AddEvent(command->id, command->startTime, [=](float) {
-          stage.scene->PlaceOnce(objectID, DescriptionOf(*stage.scene, *command), stage.resources);
-        });
-      });
 }
 
 // --- The commands
@@ -193,26 +175,6 @@ SceneCommands::SceneCommands(std::shared_ptr<Scene> ofScene) : scene(std::move(o
 }
 
 void SceneCommands::ListObjectCommands() {
-  plans.On<AddObject>([](const std::shared_ptr<AddObject>& add, Planning& planning) {
-    if (add->objectID.empty()) return;
-    Scene::Plan* plan = planning.Find(add->objectID);
-    if (!plan && planning.objects.size() == Scene::MostObjects) {
-      if (!std::exchange(planning.isFull, true))
-        Log::Error("A state adds more than " + std::to_string(Scene::MostObjects) +
-                   " objects: the rest is left out");
-      return;
-    }
-    if (!plan) plan = &planning.objects.emplace_back();
-    *plan = {add->objectID, planning.scene.FindDescription(add->descriptionID), {}, {}};
-    planning.Visit(*plan);
-  });
-  plans.On<SetObjectVars>([](const std::shared_ptr<SetObjectVars>& set, Planning& planning) {
-    Scene::Plan* plan = planning.Find(set->objectID);
-    if (!plan) return;
-    for (const auto& [name, value] : set->variables) plan->variables[name] = value;
-    planning.Visit(*plan);
-  });
-
   Once<AddObject>([](const Stage& stage, SceneObject& object, const AddObject& add) {
     stage.scene->AddObject(object, stage.scene->FindDescription(add.descriptionID), stage.resources);
   });
@@ -244,8 +206,8 @@ void SceneCommands::ListObjectCommands() {
         stage.scene->ApplyColor(object);
       });
 
-  effects.On<AnimateObject>([](const std::shared_ptr<AnimateObject>& command, CommandTimeline& timeline,
-                               const Stage& stage) {
+  On<AnimateObject>([](const std::shared_ptr<AnimateObject>& command, CommandTimeline& timeline,
+                       const Stage& stage) {
     const auto animate = Bind(stage, command, [](auto&, SceneObject& object, auto& animate, float progress) {
       object.root.Animate(animate.animation, progress);
     });
@@ -257,10 +219,8 @@ void SceneCommands::ListObjectCommands() {
     }
   });
 
-  effects.On<ObjectTransition>(
-      [](const std::shared_ptr<ObjectTransition>& command, CommandTimeline& timeline, const Stage& stage) {
-        AddObjectTransition(timeline, stage.scene, command);
-      });
+  On<ObjectTransition>([](const std::shared_ptr<ObjectTransition>& command, CommandTimeline& timeline,
+                          const Stage& stage) { AddObjectTransition(timeline, stage.scene, command); });
 }
 
 void SceneCommands::ListCameraCommands() {
@@ -269,7 +229,6 @@ void SceneCommands::ListCameraCommands() {
   };
   Gradually<MoveCameraXY>(move);
   Gradually<MoveCameraID>(move, AfterFollows);
-  Gradually<MoveCameraIDS>(move, AfterFollows);
   Throughout<CameraFollow>(
       [](const Stage& stage, const CameraFollow& follow, float) {
         stage.scene->camera.Arrive(LookAt(*stage.scene, follow.targetID, follow.anchor));
@@ -290,13 +249,74 @@ void SceneCommands::ListCameraCommands() {
 }
 
 bool SceneCommands::Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) const {
-  return effects.Run(command, timeline, {scene, resources});
+  return effects.Apply(timeline, command, resources);
 }
+
+// --- What a state will need
+
+namespace {
+
+/// Goes through what the commands will build, with the variables that each object will have by then.
+struct Planning {
+  const Scene& scene;
+  IResourceRequests* requests;
+  std::vector<Scene::Plan> objects;
+  bool isFull = false;
+
+  void Take(const AddObject& add) {
+    if (add.objectID.empty()) return;
+    Scene::Plan* plan = Find(add.objectID);
+    if (!plan && objects.size() == Scene::MostObjects) {
+      if (!std::exchange(isFull, true))
+        Log::Error("A state adds more than " + std::to_string(Scene::MostObjects) +
+                   " objects: the rest is left out");
+      return;
+    }
+    if (!plan) plan = &objects.emplace_back();
+    *plan = {add.objectID, scene.FindDescription(add.descriptionID), {}, {}};
+    Visit(*plan);
+  }
+  void Take(const SetObjectVars& set) {
+    Scene::Plan* plan = Find(set.objectID);
+    if (!plan) return;
+    for (const auto& [name, value] : set.variables) plan->variables[name] = value;
+    Visit(*plan);
+  }
+  /// What has no name in the story.
+  void Take(const auto& command) const {
+    Scene::Plan plan{{}, DescriptionOf(scene, command), {}, {}};
+    Visit(plan);
+  }
+
+  template <class... Kinds>
+  void TakeAny(const CommandPtr& command) {
+    const auto take = [&](const auto* known) {
+      if (known) Take(*known);
+    };
+    (take(dynamic_cast<const Kinds*>(command.get())), ...);
+  }
+
+ private:
+  Scene::Plan* Find(const std::string& objectID) {
+    const auto object = std::ranges::find(objects, objectID, &Scene::Plan::objectID);
+    return object == objects.end() ? nullptr : &*object;
+  }
+
+  void Visit(Scene::Plan& plan) const {
+    scene.factories.Visit(plan.description, plan.variables, [&](const NodeDescription& node) {
+      plan.nodeIds.insert(node.id);
+      if (requests) scene.factories.RequestResources(node, *requests, scene.services);
+    });
+  }
+};
+
+}  // namespace
 
 std::vector<Scene::Plan> SceneCommands::PlanObjects(const CommandList& commands,
                                                     IResourceRequests* requests) const {
-  Planning planning{*scene, requests, {}};
-  for (const CommandPtr& command : commands) plans.Run(command, planning);
+  Planning planning{.scene = *scene, .requests = requests, .objects = {}};
+  for (const CommandPtr& command : commands)
+    planning.TakeAny<AddObject, SetObjectVars, Particles, Video>(command);
   return std::move(planning.objects);
 }
 

@@ -3,8 +3,7 @@
 #include <memory>
 #include <vector>
 
-#include "engine/CommandTimeline.h"
-#include "scene/CommandTable.h"
+#include "engine/CommandEffects.h"
 #include "scene/Scene.h"
 
 namespace Plotvane {
@@ -26,7 +25,6 @@ class SceneCommands {
     std::shared_ptr<Scene> scene;
     IResources& resources;
   };
-  struct Planning;
 
   void ListObjectCommands();
   void ListCameraCommands();
@@ -34,6 +32,9 @@ class SceneCommands {
   // Ways to take effect. `act` gets the stage, the object if the command names one (without it nothing
   // happens), and the command.
 
+  /// `place` puts the command on the timeline by itself.
+  template <class Kind, class Placing>
+  void On(Placing place);
   template <class Kind, class Act>
   void Once(Act act);
   /// A change that takes the command's time: `act` also gets the part of the way that is done, and whether
@@ -48,8 +49,7 @@ class SceneCommands {
   void Place(const char* name);
 
   std::shared_ptr<Scene> scene;
-  CommandTable<CommandTimeline&, const Stage&> effects;
-  CommandTable<Planning&> plans;
+  CommandEffects effects;
 };
 
 }  // namespace Plotvane

@@ -12,28 +12,6 @@ namespace Plotvane {
 
 using namespace Commands::SceneTransition;
 
-SceneTransitions::SceneTransitions(std::shared_ptr<Scene2D> ofScene, Media& media)
-    : scene(std::move(ofScene)), graphics(*media.graphics), media(media) {
-  ways.On<Blend>([](auto&, IResources&, Way&) {});
-  ways.On<Fade>([](auto& fade, IResources&, Way& way) {
-    way = {"SceneTransition/Fade", {{"_Color", Vec4{fade->r, fade->g, fade->b, 1}}}};
-  });
-  ways.On<Mask>([](auto& mask, IResources& resources, Way& way) {
-    const TexturePtr picture = resources.Get<Texture>({mask->maskTexture});
-    if (picture) way = {"SceneTransition/Mask", {{"_MaskTex", picture}, {"_Soft", mask->soft}}};
-  });
-
-  // These are named as in the public collection of transitions whose inputs they share.
-  const auto byName = [this](const std::string& name, Way& way) {
-    if (graphics.FindShader(name)) way = {name, {}, "progress"};
-  };
-  ways.On<Commands::SceneTransition::Shader>(
-      [=](auto& shader, IResources&, Way& way) { byName(shader->name, way); });
-  ways.On<PageCurl>([=](auto&, IResources&, Way& way) { byName("GL-Transitions/InvertedPageCurl", way); });
-  ways.On<WaterDrop>([=](auto&, IResources&, Way& way) { byName("GL-Transitions/WaterDrop", way); });
-  ways.On<Zoom>([=](auto&, IResources&, Way& way) { byName("GL-Transitions/SimpleZoom", way); });
-}
-
 void SceneTransitions::PrepareResources(const CommandList& commands, IResourceRequests& requests) {
   for (const CommandPtr& command : commands) {
     const auto* mask = dynamic_cast<const Mask*>(command.get());
@@ -66,20 +44,42 @@ struct SceneTransitions::Run {
   }
 };
 
-bool SceneTransitions::Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) {
-  Way way;
-  if (!ways.Run(command, resources, way)) return false;
-  const auto& transition = static_cast<const TransitionCommand&>(*command);
-  const auto run = std::make_shared<Run>(*this, std::move(way));
-  timeline.AddEvent("", transition.startTime, [run, &timeline](float) {
-    // What a jump passes is over before anybody sees it.
-    if (!timeline.IsPassing()) run->Begin();
+template <class Kind, class WayOf>
+void SceneTransitions::On(WayOf wayOf) {
+  effects.Place<Kind>(
+      [this, wayOf](CommandTimeline& timeline, const std::shared_ptr<Kind>& command, IResources& resources) {
+        const auto run = std::make_shared<Run>(*this, wayOf(*command, resources));
+        timeline.AddEvent("", command->startTime, [run, &timeline](float) {
+          // What a jump passes is over before anybody sees it.
+          if (!timeline.IsPassing()) run->Begin();
+        });
+        timeline.AddLerp(command->id, command->startTime, command->time,
+                         [run, easing = command->easing](float progress) {
+                           run->Step(Ease(easing, progress), progress >= 1);
+                         });
+      });
+}
+
+SceneTransitions::SceneTransitions(std::shared_ptr<Scene2D> ofScene, Media& media)
+    : scene(std::move(ofScene)), graphics(*media.graphics), media(media) {
+  On<Blend>([](auto&, auto&) { return Way(); });
+  On<Fade>([](auto& fade, auto&) {
+    return Way{"SceneTransition/Fade", {{"_Color", Vec4{fade.r, fade.g, fade.b, 1}}}};
   });
-  timeline.AddLerp(transition.id, transition.startTime, transition.time,
-                   [run, easing = transition.easing](float progress) {
-                     run->Step(Ease(easing, progress), progress >= 1);
-                   });
-  return true;
+  On<Mask>([](auto& mask, auto& resources) {
+    const auto picture = resources.template Get<Texture>({mask.maskTexture});
+    if (!picture) return Way();
+    return Way{"SceneTransition/Mask", {{"_MaskTex", picture}, {"_Soft", mask.soft}}};
+  });
+  // These are named as in the public collection of transitions whose inputs they share.
+  On<Commands::SceneTransition::Shader>([this](auto& shader, auto&) { return ByName(shader.name); });
+  On<PageCurl>([this](auto&, auto&) { return ByName("GL-Transitions/InvertedPageCurl"); });
+  On<WaterDrop>([this](auto&, auto&) { return ByName("GL-Transitions/WaterDrop"); });
+  On<Zoom>([this](auto&, auto&) { return ByName("GL-Transitions/SimpleZoom"); });
+}
+
+SceneTransitions::Way SceneTransitions::ByName(const std::string& shader) const {
+  return graphics.FindShader(shader) ? Way{shader, {}, "progress"} : Way();
 }
 
 RenderTargetPtr SceneTransitions::TakePicture() const {

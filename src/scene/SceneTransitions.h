@@ -5,8 +5,8 @@
 #include <utility>
 #include <vector>
 
+#include "engine/CommandEffects.h"
 #include "engine/Module.h"
-#include "scene/CommandTable.h"
 #include "scene/Scene2D.h"
 
 namespace Plotvane {
@@ -26,7 +26,9 @@ class SceneTransitions : public Engine::Module, public Engine::Resettable {
 
   void SetActive(bool active) override { isVisible = active; }
   void PrepareResources(const CommandList& commands, IResourceRequests& requests) override;
-  bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override;
+  bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override {
+    return effects.Apply(timeline, command, resources);
+  }
   void OnStateStart(CommandTimeline&, const CommandList&, IResources&) override { overlays.clear(); }
   void Reset() override { overlays.clear(); }
 
@@ -45,12 +47,16 @@ class SceneTransitions : public Engine::Module, public Engine::Resettable {
   };
   struct Run;
 
+  /// `wayOf` tells the way of a command, with the files of its state at hand.
+  template <class Kind, class WayOf>
+  void On(WayOf wayOf);
+  Way ByName(const std::string& shader) const;
   RenderTargetPtr TakePicture() const;
 
   std::shared_ptr<Scene2D> scene;
   Graphics& graphics;
   Media& media;
-  CommandTable<IResources&, Way&> ways;
+  CommandEffects effects;
   /// The oldest first. It lies over all others, so that none appears suddenly.
   std::vector<std::shared_ptr<Overlay>> overlays;
   std::weak_ptr<RenderTarget> cover;
