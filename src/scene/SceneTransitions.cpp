@@ -101,7 +101,7 @@ void SceneTransitions::Draw(const RenderTargetPtr& target) {
     for (const auto& overlay : std::views::reverse(overlays)) {
       Material material = overlay->material;
       // Some shaders change the new picture too.
-      if (material.shader->HasTexture("_ToTexture")) {
+      if (material.shader && material.shader->HasTexture("_ToTexture")) {
         const RenderTargetPtr live = graphics.TakeTarget(target->Width(), target->Height());
         graphics.Blit(target, live);
         material.Set("_ToTexture", live);
