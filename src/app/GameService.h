@@ -56,6 +56,8 @@ class GameService : public GameServiceRecords {
   std::optional<Texts> GetCachedTexts();
   Task<Result<std::vector<std::string>>> DownloadLanguageList();
   Task<Result<>> SetLanguage(std::string title);
+  /// As in "ru"; none before a language is set.
+  std::optional<std::string> GetLanguageCode() const;
   /// The texts of the language that was set. Fetched only when the server has newer ones.
   Task<Result<Texts>> DownloadI18N();
 
@@ -80,7 +82,7 @@ class GameService : public GameServiceRecords {
   Task<Result<SaveData>> LoadGameProgress(std::string episodeId);
   Task<Result<>> SaveGameProgress(SaveData data);
   /// Back to the episode's first chapter, without anything that was decided.
-  Task<Result<SaveData>> ResetGameProgress(SaveData data);
+  Task<Result<NewSave>> ResetGameProgress(SaveData data);
   Task<Result<ChapterEnd>> EndChapter(SaveData data);
   /// Costs a ticket when the chapter is new.
   Task<Result<NewSave>> NextChapter(SaveData data);

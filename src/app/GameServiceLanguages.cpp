@@ -2,6 +2,7 @@
 
 #include "app/GameServicePayment.h"
 #include "base/Log.h"
+#include "base/Utf.h"
 #include "story/BinarySerializer.h"
 
 namespace Plotvane {
@@ -50,6 +51,11 @@ const Records::LanguageEntry* GameService::CurrentLanguage() const {
   if (!languages || !language) return nullptr;
   const auto found = std::ranges::find(*languages, language, &Records::LanguageEntry::title);
   return found == languages->end() ? nullptr : &*found;
+}
+
+std::optional<std::string> GameService::GetLanguageCode() const {
+  const Records::LanguageEntry* const entry = CurrentLanguage();
+  return entry && entry->iso ? std::optional(ToLower(*entry->iso)) : std::nullopt;
 }
 
 Task<Result<>> GameService::SetLanguage(std::string title) {

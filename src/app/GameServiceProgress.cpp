@@ -83,7 +83,7 @@ Task<Result<>> GameService::SaveGameProgress(SaveData data) {
   co_return Result<>();
 }
 
-Task<Result<SaveData>> GameService::ResetGameProgress(SaveData data) {
+Task<Result<GameService::NewSave>> GameService::ResetGameProgress(SaveData data) {
   if (!dramaData || !dramaData->drama)
     co_return Fail("Unable to reset game progress: drama data is not loaded");
   const auto& all = dramaData->drama->episodes;
@@ -96,7 +96,7 @@ Task<Result<SaveData>> GameService::ResetGameProgress(SaveData data) {
   const auto answer = co_await api.ResetGameProgress(dramaId, GetLegacyEpisodeId(save.chapterId), SaveSlot);
   if (!answer) co_return tl::unexpected(answer.error());
   SetAnalyticsContext(save);
-  co_return save;
+  co_return NewSave{save, {}};
 }
 
 Task<Result<GameService::ChapterEnd>> GameService::EndChapter(SaveData data) {
@@ -155,9 +155,7 @@ Task<Result<GameService::NewSave>> GameService::RestartChapter(SaveData data) {
   if (status) co_return co_await FinishStep(payment.name, save, *status);
   const bool isVeryFirst = place && place->episode == 0 && place->chapter == 0;
   if (!isVeryFirst || status.error().isTakenOver) co_return tl::unexpected(status.error());
-  const auto reset = co_await ResetGameProgress(std::move(data));
-  if (!reset) co_return tl::unexpected(reset.error());
-  co_return NewSave{*reset, {}};
+  co_return co_await ResetGameProgress(std::move(data));
 }
 
 /// With what had been decided when the present chapter began.

@@ -58,11 +58,11 @@ class Stage {
         std::shared_ptr<const Font> font);
   std::string OpenScreens(const Options& options);
 
-  Random random;
   bool keepsSound;
 
  public:
   // In the order in which they build on each other.
+  Random random;
   Window& window;
   Scheduler scheduler;
   Workers workers;

@@ -165,7 +165,7 @@ TEST_F(GameServiceTest, ChaptersFollowEachOtherWithTheirDecisions) {
   EXPECT_EQ(jumped.save.variables, next.save.variablesInit);
   EXPECT_EQ(device.Wait(device.service.JumpToChapter("9-9", save)).error().message, "Chapter 9-9 not found");
 
-  const SaveData reset = device.Wait(device.service.ResetGameProgress(save)).value();
+  const SaveData reset = device.Wait(device.service.ResetGameProgress(save)).value().save;
   EXPECT_EQ(reset.chapterId, "1-1");
   EXPECT_THAT(reset.variables, IsEmpty());
   EXPECT_EQ(device.Wait(device.service.GetUserStatus()).value().ticket, tickets - 2);

@@ -9,8 +9,8 @@
 #include <gmock/gmock.h>
 #include <nlohmann/json.hpp>
 
+#include "StoryFolder.h"
 #include "TemporaryFolder.h"
-#include "app/StorySession.h"
 #include "base/Utf.h"
 #include "nodes/SceneNodes.h"
 #include "platform/files/LocalFileStore.h"
@@ -71,7 +71,7 @@ class Explorer : public Content::IUiHost, public Content::IListener {
       : files(fs::path(STORY) / language), store(folder.path), player({files, types, store}, scheduler) {
     RegisterStoryRecords(types);
     RegisterNodeDescriptions(types);
-    drama = StorySession::Story::Read(fs::path(STORY) / language, types).value().drama;
+    drama = StoryFolder::Read(fs::path(STORY) / language, types).value().drama;
     player.engine.RegisterModule(crossroads, false, -200);
     player.content->SetUiHost(this);
     player.content->SetListener(this);
@@ -254,7 +254,7 @@ TEST(SampleStoryPricesTest, TheServerSellsWhatTheStoryOffers) {
   std::map<std::string, int> sold;
   const auto catalogue = nlohmann::json::parse(file);
   for (const auto& product : catalogue["080001"]) sold[product[1]] = product[6];
-  EXPECT_EQ(StorySession::Story::Read(STORY "/en", types).value().prices, sold);
+  EXPECT_EQ(StoryFolder::Read(STORY "/en", types).value().prices, sold);
 }
 
 INSTANTIATE_TEST_SUITE_P(Languages, SampleStoryTest, testing::Values("en", "ru", "ja"),

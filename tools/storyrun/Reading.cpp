@@ -6,8 +6,8 @@
 #include <thread>
 
 #include "Hand.h"
+#include "StoryFolder.h"
 #include "StoryLines.h"
-#include "app/StorySession.h"
 #include "engine/CommandListRewriter.h"
 #include "engine/ResumePoint.h"
 #include "nodes/SceneNodes.h"
@@ -144,7 +144,7 @@ std::string Read(const Options& options, const std::optional<Script>& script, st
   RegisterStoryRecords(types);
   RegisterNodeDescriptions(types);
   FileSystemResourceProvider files(options.folder);
-  auto story = StorySession::Story::Read(options.folder, types);
+  auto story = StoryFolder::Read(options.folder, types);
   if (!story) return (options.folder / "drama.dat").string() + " is missing or damaged";
   const Drama::DramaData& drama = story->drama;
 

@@ -1,0 +1,147 @@
+#include "app/AppController.h"
+
+#include "api/DeviceInfo.h"
+#include "app/AppFlows.h"
+#include "base/Assets.h"
+#include "base/Log.h"
+#include "nodes/SceneNodes.h"
+#include "services/desktop/DesktopServices.h"
+#include "services/trialads/TrialAds.h"
+#include "story/StoryRecords.h"
+
+namespace Plotvane {
+
+std::unique_ptr<AppController> AppController::Open(Window& window, const Clock& clock, const Options& options,
+                                                   std::string& error) {
+  std::unique_ptr<AppController> app(new AppController(window, clock, options));
+  error = app->OpenScreens();
+  if (!error.empty()) return nullptr;
+  app->start = app->stage->scheduler.Start(app->StartSequence());
+  return app;
+}
+
+AppController::AppController(Window& window, const Clock& clock, const Options& options)
+    : window(window),
+      clock(clock),
+      options(options),
+      files(options.folders.data),
+      settings(options.folders.data / "settings") {
+  RegisterStoryRecords(types);
+  RegisterNodeDescriptions(types);
+}
+
+std::string AppController::OpenScreens() {
+  std::string error;
+  const std::string language = DeviceInfo::GetLanguage();
+  stage = Stage::Open(window, {storyFiles, types, files}, {.language = language, .audible = options.audible},
+                      error);
+  if (!stage) return error;
+  Scheduler& scheduler = stage->scheduler;
+  http = std::make_unique<HttpClient>(
+      scheduler, HttpClient::Options{.certificateAuthorityFile = options.server.certificateAuthority});
+  // Each lies above the one before.
+  menuUI = MenuUI::Create(stage->canvas, stage->texts, scheduler, clock, error);
+  if (!menuUI) return error;
+  loading = LoadingUI::Create(stage->canvas, stage->texts, scheduler, error);
+  if (!loading) return error;
+  outside = DesktopServices(options.folders);
+  outside.rewardedVideos = TrialAds::Create(stage->canvas, stage->texts, error);
+  if (!error.empty()) return error;
+
+  const ServiceSettings serviceSettings = ServiceSettings::Load(AssetPath("services.json"));
+  crashData = std::make_unique<CrashReportMetadata>(*outside.crashReports);
+  identity = std::make_unique<PlayerIdentity>(settings, files, *outside.gameServices,
+                                              serviceSettings.gameServicesId, *crashData);
+  ads = std::make_unique<AdsManager>(scheduler, outside, serviceSettings, *crashData, identity->uuid);
+  analytics = std::make_unique<AnalyticsService>(scheduler, files, types, outside, serviceSettings,
+                                                 options.server.packageName, *crashData);
+  service = std::make_unique<GameService>(
+      GameService::Environment{.scheduler = scheduler,
+                               .http = *http,
+                               .workers = stage->workers,
+                               .downloads = RequestQueue(*http, AssetDownloadProvider::MostRequests),
+                               .files = files,
+                               .types = types},
+      options.server,
+      ApiClient::Identity{
+          .username = identity->uuid, .password = identity->guid, .appVersion = DeviceInfo::GetVersionName()},
+      LinkSettings::Load(AssetPath("links.json")), analytics.get());
+  notifications = std::make_unique<LocalNotifications>(*outside.notifications, clock);
+  saves = std::make_unique<LocalSaveStore>(stage->player.engine, files, types);
+  menu = std::make_unique<MenuController>(
+      *menuUI, MenuController::Environment{.scheduler = scheduler,
+                                           .loading = *loading,
+                                           .texts = stage->texts,
+                                           .media = stage->media,
+                                           .bannerFolder = options.folders.cache / "adbanners",
+                                           .links = *outside.links,
+                                           .clock = clock,
+                                           .random = stage->random,
+                                           .analytics = analytics.get(),
+                                           .crashData = crashData.get()});
+  session =
+      std::make_unique<PlaySessionController>(PlaySessionController::Environment{.stage = *stage,
+                                                                                 .service = *service,
+                                                                                 .menu = *menu,
+                                                                                 .loading = *loading,
+                                                                                 .saves = *saves,
+                                                                                 .analytics = *analytics});
+  session->uploadSave = [this] { uploading = stage->scheduler.Start(UploadSave(true)); };
+  session->playFromSave = [this] { StartPlaying(PlayFromSave()); };
+  session->applyUserStatus = [this](const GameService::UserStatus& status) { ApplyUserStatus(status); };
+  session->showError = [this](std::string message) { return ShowError(std::move(message)); };
+  service->onStatusSettled = [this](const GameService::UserStatus& status) { ApplyUserStatus(status); };
+  return "";
+}
+
+AppController::~AppController() {
+  for (Scheduler::Handle* flow : {&start, &playing, &refill, &settingsWrite, &resuming, &uploading, &blocked,
+                                  &walletShown, &loginBonus, &menuClosing, &shopping})
+    flow->Stop();
+  if (saves) saves->Save();
+  if (userSettings.language) userSettings.Write();
+}
+
+void AppController::OnFrame(float seconds) {
+  saves->Tick(seconds);
+  stage->Step(seconds, window.CurrentInput());
+  stage->Draw();
+}
+
+Task<> AppController::StartSequence() {
+  userSettings = LocalUserSettings::Read(files, "cfg.dat");
+  co_await SettleIdentity();
+  std::vector<std::string> languages = co_await Localize();
+  const GameService::LoginResult login = co_await Login();
+  drama = login.drama;
+  InitUI(login, std::move(languages));
+  InitIAP();
+  co_await SetupResourcesProvider();
+  LoadLocalSave(login.status.userId);
+  co_await SetupSeasons();
+}
+
+void AppController::ChangeLanguage(const std::string& title) {
+  if (title.empty() || title == userSettings.language) return;
+  userSettings.language = title;
+  userSettings.Write();
+  menu->CloseAllModals();
+  playing.Stop();
+  stage->player.engine.Reset();
+  start.Stop();
+  start = stage->scheduler.Start(StartSequence());
+}
+
+Task<> AppController::ShowError(std::string message) {
+  const LocalizedText& texts = stage->texts;
+  const std::string shown = texts.Has(message) ? texts.Get(message) : texts.Get("NETWORK_DEFAULT_ERROR");
+  Log::Error(texts.Has(message) ? shown : message);
+  co_await loading->ShowMessage("", shown);
+}
+
+int AppController::UnixNow() const {
+  return static_cast<int>(
+      std::chrono::duration_cast<std::chrono::seconds>(clock.Now().time_since_epoch()).count());
+}
+
+}  // namespace Plotvane

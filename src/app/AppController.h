@@ -1,0 +1,190 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "app/GameService.h"
+#include "app/LocalSaveStore.h"
+#include "app/LocalUserSettings.h"
+#include "app/MenuController.h"
+#include "app/PlaySessionController.h"
+#include "app/Stage.h"
+#include "platform/files/Folders.h"
+#include "platform/files/Settings.h"
+#include "platform/window/FrameLoop.h"
+#include "services/AdsManager.h"
+#include "services/LocalNotifications.h"
+#include "services/PlayerIdentity.h"
+#include "ui/menu/LoadingUI.h"
+
+namespace Plotvane {
+
+/// Runs the game, from its start to the last chapter. It owns everything that lives as long as the program,
+/// and each of its flows reads as a list of steps in a source file of its own, named below. What goes wrong
+/// is told to the player, and the step is tried again.
+class AppController : public FrameListener {
+ public:
+  struct Options {
+    ApiSettings server;
+    Folders folders;
+    /// Otherwise sounds are played for nobody.
+    bool audible = true;
+  };
+
+  /// Null and a message for the player when something that ships with the program is missing. The clock and
+  /// the window outlive the game.
+  static std::unique_ptr<AppController> Open(Window& window, const Clock& clock, const Options& options,
+                                             std::string& error);
+  ~AppController() override;
+
+  void OnFrame(float seconds) override;
+  void OnPause(bool paused) override;
+
+  /// The player has left.
+  std::function<void()> onQuit;
+
+  /// For tests and tools, which look at the screens and tap on them.
+  Stage& GetStage() { return *stage; }
+  const GameService& GetService() const { return *service; }
+
+ private:
+  AppController(Window& window, const Clock& clock, const Options& options);
+  std::string OpenScreens();
+
+  // AppController.cpp
+
+  Task<> StartSequence();
+  void ChangeLanguage(const std::string& title);
+  /// A message that is a key of the texts is shown as it stands there, any other one only reaches the log.
+  Task<> ShowError(std::string message);
+  /// Tries a step until it succeeds; the player hears each time why it did not. When somebody else has taken
+  /// over, as maintenance does, the flow stands still.
+  template <class T>
+  static T ValueOf(const Task<Result<T>>& step);
+  template <class Step>
+  auto Insist(Step step) -> Task<decltype(ValueOf(step()))>;
+  int UnixNow() const;
+
+  // AppLanguages.cpp
+
+  /// The titles of all languages, once the player's own is settled.
+  Task<std::vector<std::string>> Localize();
+  Task<> SetLanguage(std::string title);
+  void ShowTexts(const LocalizedText::Table& fromServer);
+  /// Nothing goes on behind this dialog, and there is no way past it.
+  void ShowServerNotAvailable(std::string caption, std::string message, std::string link);
+  Task<> Block(std::string caption, std::string message, std::string link);
+
+  // AppLogin.cpp
+
+  /// Nobody logs in with an identity that the next start will not know.
+  Task<> SettleIdentity();
+  Task<GameService::LoginResult> Login();
+  Task<Result<GameService::LoginResult>> LoginOnce();
+  void ApplyUserStatus(const GameService::UserStatus& status);
+
+  // AppMenus.cpp
+
+  void InitUI(const GameService::LoginResult& login, std::vector<std::string> languages);
+  Task<> WriteSettingsLater();
+  Task<> FinishMenu();
+
+  // AppShop.cpp
+
+  void InitIAP();
+  Task<bool> RefreshShop();
+  Task<> Exchange(GameService::ExchangeOffer offer);
+  void StartShopping(Task<> flow);
+
+  // AppRewards.cpp
+
+  void InitRewards(const GameService::LoginBonus& bonus);
+  /// Whether the player has watched it to its end.
+  Task<bool> Watch(AdsManager::Network network);
+  Task<> ShowOfferwall();
+  Task<> WatchForPoints(int points);
+
+  // AppSeasons.cpp
+
+  void LoadLocalSave(const std::string& userId);
+  /// Goes on in the saved episode, or lets the player choose one.
+  Task<> SetupSeasons();
+  Task<> SwitchSeason(std::string episodeId);
+  Task<> SelectEpisode(std::string episodeId);
+
+  // AppResources.cpp
+
+  Task<> SetupResourcesProvider();
+  Task<> LoadResources(Drama::DramaData::Chapter chapter);
+
+  // AppPlay.cpp
+
+  /// From the local save on: the chapter's files, then the chapter.
+  Task<> PlayFromSave();
+  Task<> Play();
+  Task<> SetupNickname();
+  void UpdatePlayerName(const std::string& name);
+  void EnterName(const std::string& name);
+  Task<> ShowAdBeforeChapter();
+  void ApplyOrientation();
+  /// Takes the place of what is played or about to be.
+  void StartPlaying(Task<> flow);
+
+  // AppUpload.cpp
+
+  /// When something has changed since the last time.
+  Task<> UploadSave(bool tellsFailure);
+  void UpdateRefillTimers(const GameService::UserStatus& status);
+  Task<> AwaitRefill(int time);
+  Task<> Resume();
+  void ScheduleReminder(int id, const std::string& title, const std::string& text, int delay);
+  void ScheduleWeeklyReminder();
+
+  Window& window;
+  const Clock& clock;
+  const Options options;
+
+  RecordTypes types;
+  LocalFileStore files;
+  Settings settings;
+  /// The story's files, once its provider is installed.
+  InstalledProvider storyFiles;
+  std::shared_ptr<AssetDownloadProvider> provider;
+  std::unique_ptr<Stage> stage;
+  std::unique_ptr<HttpClient> http;
+  std::unique_ptr<LoadingUI> loading;
+  std::unique_ptr<MenuUI> menuUI;
+
+  OutsideServices outside;
+  std::unique_ptr<CrashReportMetadata> crashData;
+  std::unique_ptr<PlayerIdentity> identity;
+  std::unique_ptr<AdsManager> ads;
+  std::unique_ptr<AnalyticsService> analytics;
+  std::unique_ptr<GameService> service;
+  std::unique_ptr<LocalNotifications> notifications;
+  std::unique_ptr<LocalSaveStore> saves;
+  std::unique_ptr<MenuController> menu;
+  std::unique_ptr<PlaySessionController> session;
+
+  LocalUserSettings userSettings;
+  std::shared_ptr<const Drama::DramaData> drama;
+  /// Nothing is uploaded between a log-in and the next play.
+  bool storyStarted = false;
+  /// A chapter was played since the program started.
+  bool hasPlayed = false;
+
+  std::optional<SaveData> lastUploaded;
+  Clock::Time lastUploadTime{};
+  bool isUploading = false;
+  double nextRefillRequest = 0;
+  std::optional<Drama::DramaData::Orientation> shapedFor;
+  /// While a menu stands in front of the story.
+  Engine::Hold menuHold;
+
+  Scheduler::Handle start, playing, refill, settingsWrite, resuming, uploading, blocked, walletShown,
+      loginBonus, menuClosing, shopping;
+};
+
+}  // namespace Plotvane

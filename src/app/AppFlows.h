@@ -1,0 +1,29 @@
+#pragma once
+
+#include <type_traits>
+#include <utility>
+
+#include "app/AppController.h"
+
+// For the application's own flows.
+namespace Plotvane {
+
+template <class Step>
+auto AppController::Insist(Step step) -> Task<decltype(ValueOf(step()))> {
+  using Value = decltype(ValueOf(step()));
+  while (true) {
+    auto result = co_await step();
+    if constexpr (std::is_void_v<Value>) {
+      if (result) co_return;
+    } else {
+      if (result) co_return std::move(*result);
+    }
+    if (result.error().isTakenOver) {
+      const Answer<bool> never;
+      co_await never.Received(stage->scheduler);
+    }
+    co_await ShowError(result.error().message);
+  }
+}
+
+}  // namespace Plotvane

@@ -1,0 +1,94 @@
+#include <algorithm>
+#include <ctime>
+
+#include "api/DeviceInfo.h"
+#include "app/AppFlows.h"
+#include "base/Assets.h"
+#include "platform/files/Files.h"
+#include "ui/common/NonBreakingText.h"
+
+namespace Plotvane {
+namespace {
+
+constexpr const char* Russian = "Русский";
+
+/// The time of day as people write it where the player lives.
+std::string LocalTime(int unixSeconds) {
+  const std::time_t time = unixSeconds;
+  std::tm local{};
+  localtime_r(&time, &local);
+  char text[64];
+  return std::string(text, std::strftime(text, sizeof text, "%H:%M", &local));
+}
+
+}  // namespace
+
+Task<std::vector<std::string>> AppController::Localize() {
+  ShowTexts(service->GetCachedTexts().value_or(LocalizedText::Table()));
+  service->SetForceUpdateHandler([this] {
+    ShowServerNotAvailable("", stage->texts.Get("FORCE_UPDATE_MESSAGE"),
+                           service->GetSocialUrls().storeUrl.value_or(""));
+  });
+  service->OnMaintenance([this](int endTime, const std::string& link, const std::string& russianLink) {
+    const LocalizedText& texts = stage->texts;
+    if (endTime < 1) return ShowServerNotAvailable("", texts.Get("MAINTENANCE_MESSAGE"), "");
+    std::string message = texts.Get("MAINTENANCE_MESSAGE2");
+    if (const auto at = message.find("{0}"); at != message.npos)
+      message.replace(at, 3, NonBreakingText::Apply(LocalTime(endTime)));
+    const bool isRussian = userSettings.language == Russian && !russianLink.empty();
+    ShowServerNotAvailable(texts.Get("MAINTENANCE_TITLE"), message, isRussian ? russianLink : link);
+  });
+
+  const auto download = [this] { return service->DownloadLanguageList(); };
+  std::vector<std::string> titles = co_await Insist(download);
+  while (titles.empty()) {
+    co_await ShowError("Language list is empty");
+    titles = co_await Insist(download);
+  }
+  std::string title = userSettings.language.value_or("");
+  if (std::ranges::find(titles, title) == titles.end()) title = titles.size() == 1 ? titles.front() : "";
+  if (title.empty()) title = co_await loading->ShowList(stage->texts.Get("CHOOSE_LANGUAGE"), titles);
+  co_await SetLanguage(title);
+  co_return titles;
+}
+
+Task<> AppController::SetLanguage(std::string title) {
+  session->SetLanguage(title);
+  const auto tell = [this, title] { return service->SetLanguage(title); };
+  co_await Insist(tell);
+  if (userSettings.language != title) {
+    userSettings.language = title;
+    userSettings.Write();
+  }
+  const auto download = [this] { return service->DownloadI18N(); };
+  ShowTexts(co_await Insist(download));
+}
+
+void AppController::ShowTexts(const LocalizedText::Table& fromServer) {
+  // The program's own texts lie below: a text that the server lacks is still a text.
+  LocalizedText::Table texts = LocalizedText::ReadTable(AssetPath("texts/en.txt"));
+  const std::string code = service->GetLanguageCode().value_or(DeviceInfo::GetLanguage());
+  const auto own = AssetPath("texts/" + code + ".txt");
+  if (code != "en" && Files::IsPlainName(code) && std::filesystem::exists(own)) {
+    for (auto& [key, text] : LocalizedText::ReadTable(own)) texts[key] = text;
+  }
+  for (const auto& [key, text] : fromServer) texts[key] = text;
+  stage->texts.SetI18N(texts);
+}
+
+void AppController::ShowServerNotAvailable(std::string caption, std::string message, std::string link) {
+  // Many calls may hear of it at once.
+  if (blocked.IsDone())
+    blocked = stage->scheduler.Start(Block(std::move(caption), std::move(message), std::move(link)));
+}
+
+Task<> AppController::Block(std::string caption, std::string message, std::string link) {
+  const Engine::Hold hold = stage->player.engine.HoldEverything();
+  loading->ShowScreen(true);
+  while (true) {
+    co_await loading->ShowMessage(caption, message);
+    if (!link.empty()) outside.links->Open(link);
+  }
+}
+
+}  // namespace Plotvane

@@ -1,0 +1,32 @@
+#include "app/AppFlows.h"
+
+namespace Plotvane {
+
+Task<> AppController::SettleIdentity() {
+  while (!identity->Store()) co_await loading->ShowMessage("", stage->texts.Get("IDENTITY_NOT_STORED"));
+}
+
+Task<GameService::LoginResult> AppController::Login() {
+  const auto logIn = [this] { return LoginOnce(); };
+  GameService::LoginResult login = co_await Insist(logIn);
+  UpdateRefillTimers(login.status);
+  ScheduleWeeklyReminder();
+  analytics->SendLoginEvent();
+  co_return login;
+}
+
+Task<Result<GameService::LoginResult>> AppController::LoginOnce() {
+  storyStarted = false;
+  const Answer<std::optional<std::string>> account;
+  identity->SignIn([account](std::optional<std::string> playerId) { account.Set(std::move(playerId)); });
+  const std::optional<std::string> accountId = co_await account.Received(stage->scheduler);
+  const std::string referrer = analytics->GetReferrer();
+  co_return co_await service->Login(accountId, referrer);
+}
+
+void AppController::ApplyUserStatus(const GameService::UserStatus& status) {
+  UpdateRefillTimers(status);
+  walletShown = stage->scheduler.Start(menu->SetWallet(status));
+}
+
+}  // namespace Plotvane

@@ -1,0 +1,62 @@
+// What the player can earn beside the story: offers, videos, the mini-game.
+
+#include "app/AppFlows.h"
+#include "base/Log.h"
+
+namespace Plotvane {
+
+void AppController::InitRewards(const GameService::LoginBonus& bonus) {
+  menu->onEarnPoints = [this] { StartShopping(ShowOfferwall()); };
+  if (bonus.videoBonus > 0)
+    menu->EnableVideoButton([this, points = bonus.videoBonus] { StartShopping(WatchForPoints(points)); });
+}
+
+Task<bool> AppController::Watch(AdsManager::Network network) {
+  const Engine::Hold off = stage->player.engine.HoldEverything();
+  const Answer<bool> watched;
+  ads->Show(
+      network, [watched] { watched.Set(true); }, [watched] { watched.Set(false); });
+  co_return co_await watched.Received(stage->scheduler);
+}
+
+Task<> AppController::ShowOfferwall() {
+  const auto busy = loading->ShowHUD();
+  const Answer<bool> closed;
+  {
+    const Engine::Hold off = stage->player.engine.HoldEverything();
+    ads->ShowOfferwall([closed] { closed.Set(true); }, [closed] { closed.Set(false); });
+    if (!co_await closed.Received(stage->scheduler)) co_return;
+  }
+  const auto status = co_await service->GetUserStatus();
+  if (status) ApplyUserStatus(*status);
+}
+
+Task<> AppController::WatchForPoints(int points) {
+  Engine& engine = stage->player.engine;
+  if (engine.IsPaused()) co_return;
+  const LocalizedText& texts = stage->texts;
+  const AdsManager::Network network = ads->FirstReadyNetwork();
+  if (network == AdsManager::Network::None) {
+    co_await menu->ShowMessage("", texts.Get("NO_AD_ERROR"));
+    co_return;
+  }
+  const Engine::Hold hold = engine.HoldClock();
+  const std::string offer = texts.Get("GET_ADBONUS_POINT", {points});
+  if (!co_await menu->ShowConfirm("", offer)) co_return;
+  auto busy = loading->ShowHUD();
+  if (!co_await Watch(network)) {
+    busy.reset();
+    co_await ShowError("Unable to request video reward");
+    co_return;
+  }
+  const auto bonus = co_await service->RequestVideoBonus();
+  busy.reset();
+  if (!bonus) {
+    Log::Error(bonus.error().message);
+    co_return;
+  }
+  UpdateRefillTimers(bonus->status);
+  co_await menu->SetWallet(bonus->status);
+}
+
+}  // namespace Plotvane

@@ -1,0 +1,83 @@
+#include "app/AppFlows.h"
+#include "engine/ResourceSet.h"
+#include "media/TextureLoader.h"
+
+namespace Plotvane {
+namespace {
+
+/// How many episodes the story had when one was chosen: new ones are offered once.
+constexpr const char* EpisodeCount = "ep_count";
+
+}  // namespace
+
+void AppController::LoadLocalSave(const std::string& userId) {
+  saves->Load(userId, userSettings.language.value_or(""));
+}
+
+Task<> AppController::SetupSeasons() {
+  if (drama->episodes.size() == 1) {
+    menu->SetSeasons({});
+    co_await SelectEpisode(drama->episodes.front().id);
+    StartPlaying(PlayFromSave());
+    co_return;
+  }
+
+  ResourceSet pictures;
+  IResourceRequests& requests = pictures;
+  for (const auto& episode : drama->episodes) {
+    if (!episode.thumbnail.empty()) requests.Request<TextureLoader>({episode.thumbnail}, stage->media);
+  }
+  const Answer<bool> loaded;
+  pictures.Load([loaded] { loaded.Set(true); });
+  co_await loaded.Received(stage->scheduler);
+
+  std::vector<SeasonSelectionUI::Season> seasons;
+  for (const auto& episode : drama->episodes) {
+    SeasonSelectionUI::Season& season = seasons.emplace_back();
+    season.id = episode.id;
+    season.title = episode.name;
+    if (!episode.thumbnail.empty())
+      season.image = static_cast<IResources&>(pictures).Get<Texture>({episode.thumbnail});
+    if (season.title.empty() && !season.image) {
+      season.title = stage->texts.Get("Season {0}");
+      if (const auto at = season.title.find("{0}"); at != season.title.npos)
+        season.title.replace(at, 3, std::to_string(seasons.size()));
+    }
+    season.onClick = [this, id = episode.id] { StartPlaying(SwitchSeason(id)); };
+  }
+  menu->SetSeasons(std::move(seasons));
+  menu->SelectSeason({});
+
+  const auto& save = saves->GetSaveData();
+  const bool isKnown = settings.GetInt(EpisodeCount, -1) == static_cast<int>(drama->episodes.size());
+  if (isKnown && save && save->episodeId && !save->episodeId->empty()) {
+    co_await SelectEpisode(*save->episodeId);
+    StartPlaying(PlayFromSave());
+    co_return;
+  }
+  loading->ShowScreen(false);
+  menu->ShowSeasonSelection(false);
+}
+
+Task<> AppController::SwitchSeason(std::string episodeId) {
+  {
+    const auto busy = loading->ShowHUD();
+    co_await UploadSave(true);
+  }
+  menu->CloseAllModals();
+  stage->player.engine.Reset();
+  co_await SelectEpisode(std::move(episodeId));
+  co_await PlayFromSave();
+}
+
+Task<> AppController::SelectEpisode(std::string episodeId) {
+  loading->ShowScreen(true);
+  const auto load = [this, episodeId] { return service->LoadGameProgress(episodeId); };
+  saves->SetProgress(co_await Insist(load));
+  const int count = static_cast<int>(drama->episodes.size());
+  if (count == 1 || settings.GetInt(EpisodeCount, -1) == count) co_return;
+  settings.SetInt(EpisodeCount, count);
+  settings.Flush();
+}
+
+}  // namespace Plotvane

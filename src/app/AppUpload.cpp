@@ -1,0 +1,104 @@
+#include "app/AppFlows.h"
+#include "base/Log.h"
+
+namespace Plotvane {
+namespace {
+
+constexpr int RefillReminder = 10001, WeeklyReminder = 10002;
+constexpr int Week = 7 * 24 * 60 * 60;
+
+}  // namespace
+
+// --- Out of sight and back
+
+void AppController::OnPause(bool paused) {
+  stage->SetPaused(paused);
+  crashData->SetSuspend(paused ? "ps" : "us");
+  menu->appPaused = paused;
+  if (paused) {
+    // No frames come from now on, and the system may end the program.
+    saves->Save();
+    if (userSettings.language) userSettings.Write();
+    const auto minutes =
+        std::chrono::duration_cast<std::chrono::minutes>(clock.Now() - lastUploadTime).count();
+    if (minutes % 60 > 5) uploading = stage->scheduler.Start(UploadSave(false));
+  } else if (saves->GetSaveData()) {
+    resuming.Stop();
+    resuming = stage->scheduler.Start(Resume());
+  }
+  crashData->SetSuspend(paused ? "pe" : "");
+}
+
+Task<> AppController::Resume() {
+  const auto status = co_await service->GetUserStatus();
+  if (status) UpdateRefillTimers(*status);
+  if (!status) Log::Error(status.error().message);
+  Engine& engine = stage->player.engine;
+  if (!hasPlayed || engine.IsPaused()) co_return;
+  const Engine::Hold hold = engine.HoldClock();
+  co_await menu->ShowAd(GameService::BannerPlacement::Back);
+}
+
+// --- The save on the server
+
+Task<> AppController::UploadSave(bool tellsFailure) {
+  // One at a time, the newest next: an older save never arrives after a newer one.
+  const std::function<bool()> isFree = [this] { return !isUploading; };
+  if (isUploading) co_await stage->scheduler.Until(isFree);
+  const std::optional<SaveData> save = saves->GetSaveData();
+  if (!storyStarted || !save || !save->nickName) co_return;
+  if (lastUploaded && save->Compare(*lastUploaded)) co_return;
+
+  struct Turn {
+    explicit Turn(bool& taken) : taken(taken) { taken = true; }
+    ~Turn() { taken = false; }
+    bool& taken;
+  };
+  Result<> sent = Fail("");
+  {
+    const Turn turn(isUploading);
+    sent = co_await service->SaveGameProgress(*save);
+  }
+  if (sent) {
+    lastUploaded = save;
+    lastUploadTime = clock.Now();
+  } else if (tellsFailure && !sent.error().isTakenOver) {
+    co_await ShowError(sent.error().message);
+  }
+}
+
+// --- Tickets that come back, and reminders
+
+void AppController::UpdateRefillTimers(const GameService::UserStatus& status) {
+  refill.Stop();
+  if (status.freeTicketTime <= 0) return;
+  ScheduleReminder(RefillReminder, "TICKET_REFILL_MESSAGE", "TICKET_REFILL_TITLE",
+                   status.freeTicketTime - UnixNow());
+  refill = stage->scheduler.Start(AwaitRefill(status.freeTicketTime));
+}
+
+Task<> AppController::AwaitRefill(int time) {
+  // A device whose clock is ahead would ask again and again.
+  constexpr double ShortestWait = 30;
+  if (stage->scheduler.Now() < nextRefillRequest)
+    co_await stage->scheduler.Seconds(nextRefillRequest - stage->scheduler.Now());
+  for (int left; (left = time - UnixNow()) > 0;)
+    co_await stage->scheduler.Seconds(left > 100 ? left / 10 : 0.5);
+  nextRefillRequest = stage->scheduler.Now() + ShortestWait;
+  const auto answer = co_await service->RequestTicketRefill();
+  if (answer) ApplyUserStatus(answer->status);
+}
+
+void AppController::ScheduleReminder(int id, const std::string& title, const std::string& text, int delay) {
+  if (delay < 1) return;
+  notifications->Cancel(id);
+  const LocalizedText& texts = stage->texts;
+  if (texts.Has(title) && texts.Has(text))
+    notifications->Schedule(id, texts.Get(text), texts.Get(title), delay);
+}
+
+void AppController::ScheduleWeeklyReminder() {
+  ScheduleReminder(WeeklyReminder, "REMIND_USER_IN_A_WEEK", "REMIND_USER_IN_A_WEEK_TITLE", Week);
+}
+
+}  // namespace Plotvane

@@ -1,0 +1,135 @@
+// What comes after a chapter: its bonus, the next one, the same one again.
+
+#include <algorithm>
+
+#include "app/PlaySessionController.h"
+
+namespace Plotvane {
+
+void PlaySessionController::OnChapterEnd(const std::string& commandId) {
+  Show(chapterEndVisible, true);
+  Reach(commandId, false);
+  flow = environment.stage.scheduler.Start(EndChapter());
+}
+
+Task<> PlaySessionController::EndChapter() {
+  GameService::ChapterEnd end;
+  while (true) {
+    const auto busy = environment.loading.ShowHUD();
+    const auto answer = co_await environment.service.EndChapter(*environment.saves.GetSaveData());
+    if (answer) {
+      end = *answer;
+      break;
+    }
+    if (answer.error().isTakenOver) co_return;
+    co_await showError(answer.error().message);
+  }
+  environment.menu.SetRubyHeaderVisible(end.rubies > 0);
+  environment.menu.SetTicketHeaderVisible(true);
+  applyUserStatus(end.status);
+  co_await environment.menu.ShowEpisodeBonus(end.tickets, end.rubies);
+
+  const SaveData save = *environment.saves.GetSaveData();
+  const auto place = drama->FindChapter(save.chapterId);
+  if (!place) co_return;
+  if (place->chapter + 1 < drama->episodes[place->episode].chapters.size()) {
+    ShowChapterEnd();
+    environment.analytics.SendChapterCompleted(std::to_string(place->chapter + 1));
+    co_return;
+  }
+  environment.analytics.SendEpisodeCompleted(std::to_string(place->episode + 1));
+  co_await environment.menu.ShowReview();
+  ShowEpisodeEnd(place->episode + 1 == drama->episodes.size());
+}
+
+void PlaySessionController::ShowChapterEnd() {
+  Scheduler& scheduler = environment.stage.scheduler;
+  const auto place = drama->FindChapter(environment.saves.GetSaveData()->chapterId);
+  const bool isFree = place && place->chapter == 0;
+  environment.stage.view->Modal().ShowChapterEnd(
+      isFree,
+      [this, &scheduler, isFree] {
+        flow = scheduler.Start(Process(isFree ? 0 : 1, "RESTART_EPISODE", "RESTART_CONFIRM_MESSAGE",
+                                       &GameService::RestartChapter));
+      },
+      [this, &scheduler] { flow = scheduler.Start(Process(1, "", "", &GameService::NextChapter)); },
+      [this] { OpenAppList("ch_end_url"); });
+}
+
+void PlaySessionController::ShowEpisodeEnd(bool isLast) {
+  Scheduler& scheduler = environment.stage.scheduler;
+  GameModalUI::Action selectSeason;
+  if (!isLast) selectSeason = [this] { environment.menu.ShowSeasonSelection(true); };
+  environment.stage.view->Modal().ShowGameEnd(
+      [this, &scheduler] {
+        flow = scheduler.Start(
+            Process(1, "RESTART_EPISODE", "RESTART_FINAL_CHAPTER", &GameService::RestartChapter));
+      },
+      [this, &scheduler] {
+        flow = scheduler.Start(
+            Process(1, "RESTART_CHAPTER", "RESTART_FROM_FIRST", &GameService::ResetGameProgress));
+      },
+      selectSeason, [this] { OpenAppList("dr_end_url"); });
+}
+
+void PlaySessionController::OpenAppList(const char* metric) {
+  environment.analytics.SendMetric("click", {metric});
+  environment.menu.OpenAppList();
+}
+
+Task<> PlaySessionController::Process(int tickets, std::string titleKey, std::string textKey,
+                                      Request request) {
+  if (!environment.menu.CheckRequiredAssets(0, tickets, 0)) co_return;
+  const LocalizedText& texts = environment.stage.texts;
+  if (!textKey.empty() && !co_await environment.menu.ShowConfirm(texts.Get(titleKey), texts.Get(textKey)))
+    co_return;
+  Show(chapterEndVisible, false);
+  Result<GameService::NewSave> answer = Fail("");
+  {
+    const auto busy = environment.loading.ShowHUD();
+    answer = co_await Send(request);
+  }
+  co_await Continue(std::move(answer));
+}
+
+Task<Result<GameService::NewSave>> PlaySessionController::Send(Request request) {
+  return (environment.service.*request)(*environment.saves.GetSaveData());
+}
+
+void PlaySessionController::OnJumpToChapter(const std::string&, const std::string& nextChapterId) {
+  flow = environment.stage.scheduler.Start(Jump(nextChapterId));
+}
+
+Task<> PlaySessionController::Jump(std::string chapterId) {
+  Result<GameService::NewSave> answer = Fail("");
+  {
+    const auto busy = environment.loading.ShowHUD();
+    answer = co_await environment.service.JumpToChapter(chapterId, *environment.saves.GetSaveData());
+  }
+  co_await Continue(std::move(answer));
+}
+
+Task<> PlaySessionController::ResetProgress() {
+  Result<GameService::NewSave> answer = Fail("");
+  {
+    const auto busy = environment.loading.ShowHUD();
+    answer = co_await environment.service.ResetGameProgress(*environment.saves.GetSaveData());
+  }
+  co_await Continue(std::move(answer));
+}
+
+Task<> PlaySessionController::Continue(Result<GameService::NewSave> answer) {
+  if (!answer) {
+    if (!answer.error().isTakenOver)
+      co_await showError(answer.error().mayHaveHappened ? "game.outcomeUnknown" : answer.error().message);
+    co_return;
+  }
+  if (answer->status) applyUserStatus(*answer->status);
+  environment.saves.GetSaveData() = answer->save;
+  environment.saves.Save();
+  environment.stage.player.backlog->Clear();
+  environment.stage.presenter->CloseDialogs();
+  playFromSave();
+}
+
+}  // namespace Plotvane

@@ -1,0 +1,88 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "app/GameService.h"
+#include "app/LocalSaveStore.h"
+#include "app/MenuController.h"
+#include "app/Stage.h"
+
+namespace Plotvane {
+
+/// Answers what a story reports and what its screen asks: keeps the reader's place, sells options, and leads
+/// from chapter to chapter.
+class PlaySessionController : private Content::IListener, private GameUIPresenter::IListener {
+ public:
+  struct Environment {
+    Stage& stage;
+    GameService& service;
+    MenuController& menu;
+    LoadingUI& loading;
+    LocalSaveStore& saves;
+    AnalyticsService& analytics;
+  };
+  explicit PlaySessionController(Environment environment);
+  ~PlaySessionController() override;
+
+  // What the application does for it.
+  std::function<void()> uploadSave;
+  std::function<void()> playFromSave;
+  std::function<void(const GameService::UserStatus&)> applyUserStatus;
+  std::function<Task<>(std::string message)> showError;
+
+  /// `title` is that of the language, as in "日本語".
+  void SetLanguage(const std::string& title);
+  bool IsJapaneseMode() const;
+
+  /// A chapter of the story is about to play.
+  void Init(std::shared_ptr<const Drama::DramaData> newDrama);
+
+ private:
+  void OnInput(const Engine::Target& nextCommandId) override;
+  bool OnChoice(const std::string& commandId, const std::string& nextCommandId,
+                const std::string& purchaseId) override;
+  void OnChapterEnd(const std::string& commandId) override;
+  void OnJumpToChapter(const std::string& commandId, const std::string& nextChapterId) override;
+  void OnPause(bool paused) override;
+
+  int GetPremiumPrice(const std::string& purchaseId) override;
+  void BuyPremium(const std::string& purchaseId, std::function<void()> onBought) override;
+  std::string GetBacklogText() override;
+  void OnTextBoxVisible(bool visible) override { Show(textBoxVisible, visible); }
+  void OnChoicesVisible(bool visible) override { Show(choicesVisible, visible); }
+  void OnBacklogVisible(bool visible) override { Show(backlogVisible, visible); }
+
+  /// The buttons over the story are there while the reader has something to read or to decide.
+  void Show(bool& part, bool visible);
+  void Reach(const Engine::Target& position, bool delayed);
+  /// None when the option is free or bought.
+  const GameService::LocalProduct* Unpaid(const std::string& purchaseId) const;
+  Task<> Buy(GameService::LocalProduct product, std::function<void()> onBought);
+
+  // What comes after a chapter (ChapterEnds.cpp)
+
+  Task<> EndChapter();
+  void ShowChapterEnd();
+  void ShowEpisodeEnd(bool isLast);
+  using Request = Task<Result<GameService::NewSave>> (GameService::*)(SaveData);
+  /// Goes on with the save that the request brings. It may cost tickets, and is asked about when there is a
+  /// text.
+  Task<> Process(int tickets, std::string titleKey, std::string textKey, Request request);
+  Task<Result<GameService::NewSave>> Send(Request request);
+  Task<> Jump(std::string chapterId);
+  Task<> ResetProgress();
+  Task<> Continue(Result<GameService::NewSave> answer);
+  void OpenAppList(const char* metric);
+
+  const Environment environment;
+  std::shared_ptr<const Drama::DramaData> drama;
+  std::vector<GameService::LocalProduct> products;
+  bool textBoxVisible = false, choicesVisible = false, backlogVisible = false, chapterEndVisible = false;
+  /// What the present chapter has set going.
+  Scheduler::Handle flow;
+};
+
+}  // namespace Plotvane

@@ -1,0 +1,155 @@
+// The game as its players meet it: taps at places on the screen, against the server as a program of its own.
+
+#include <thread>
+
+#include <gmock/gmock.h>
+
+#include "DemoServer.h"
+#include "Pixels.h"
+#include "PlaceToTap.h"
+#include "TemporaryFolder.h"
+#include "app/AppController.h"
+#include "platform/ui/Text.h"
+#include "ui/common/NonBreakingText.h"
+
+namespace Plotvane {
+namespace {
+
+class AppTest : public testing::Test {
+ protected:
+  void Open() {
+    app.reset();
+    const auto settings = ApiSettings::Load(server.Settings());
+    ASSERT_TRUE(settings);
+    std::string error;
+    app = AppController::Open(
+        *window, clock,
+        {.server = *settings, .folders = {folder.path / "data", folder.path / "cache"}, .audible = false},
+        error);
+    ASSERT_TRUE(app) << error;
+  }
+
+  Stage& TheStage() { return app->GetStage(); }
+  /// The topmost shown element of that name.
+  Ui::Element* Find(const std::string& name) { return FindIn(TheStage().canvas.Root(), name); }
+  static Ui::Element* FindIn(Ui::Element& element, const std::string& name) {
+    if (!element.IsActive()) return nullptr;
+    const auto& children = element.Children();
+    for (auto child = children.rbegin(); child != children.rend(); ++child) {
+      if (Ui::Element* const found = FindIn(**child, name)) return found;
+    }
+    const auto* const text = dynamic_cast<const Ui::Text*>(&element);
+    return element.name == name || (text && text->GetText() == NonBreakingText::Apply(name)) ||
+                   (text && text->GetText() == name)
+               ? &element
+               : nullptr;
+  }
+  void Frame() {
+    window->CurrentInput() = input;
+    app->OnFrame(1 / 30.0f);
+    input.pointerPressed = input.pointerReleased = input.backPressed = input.spacePressed = false;
+    if (TheStage().player.engine.IsPreparing()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  void Wait(float seconds) {
+    for (float time = 0; time < seconds; time += 1 / 30.0f) Frame();
+  }
+  template <class Condition>
+  [[nodiscard]] bool Until(const Condition& condition) {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+    while (!condition()) {
+      if (std::chrono::steady_clock::now() > end) return false;
+      Frame();
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    return true;
+  }
+  void Tap(Vec2 pixel, float pause = 0.5f) {
+    input.pointer = pixel;
+    input.pointerInside = input.pointerPressed = input.pointerDown = true;
+    Frame();
+    input.pointerDown = false;
+    input.pointerReleased = true;
+    Frame();
+    Wait(pause);
+  }
+  /// Waits until an element of that name or with that text stands there, and taps on its middle.
+  void TapOn(const std::string& name) {
+    ASSERT_TRUE(Until([&] { return Find(name) != nullptr; })) << "there is no " << name;
+    Wait(0.7f);
+    ASSERT_TRUE(Find(name)) << name << " went away";
+    TheStage().canvas.LayOutNow();
+    Ui::Element& element = *Find(name);
+    const Rect area = element.Area();
+    Tap(element.ToCanvas().Apply({area.x + area.width / 2, area.y + area.height / 2}) *
+        TheStage().canvas.PixelsPerUnit());
+  }
+  std::string Shown() {
+    auto* const text = TheStage().view->Root().Find<Ui::Text>("text");
+    return text && text->IsShown() ? text->GetText() : "";
+  }
+  /// From a new installation to the first line of the story.
+  void Begin() {
+    Open();
+    TapOn("ok");  // the language
+    TapOn("Take them");
+    TapOn("The Tide Goes Out");
+    TapOn("ok");  // the name
+    ASSERT_TRUE(Until([&] { return IsReading(); }));
+    Wait(3);
+  }
+  void ReadToTheEndOfTheChapter() {
+    const auto isOver = [&] { return Find("ModalChapterEnd") || Find("ModalGameEnd"); };
+    for (int taps = 0; taps < 3000 && !isOver(); ++taps) {
+      if (Ui::Element* const prize = Find("ModalPrize"); prize) {
+        TapOn("Take them");
+      } else if (const auto place = PlaceToTap(TheStage())) {
+        Tap(*place, 0.2f);
+      } else {
+        Wait(0.2f);
+      }
+    }
+    ASSERT_TRUE(isOver());
+  }
+  bool IsReading() { return !Shown().empty() && !Find("loadingScreen"); }
+
+  TemporaryFolder folder;
+  DemoServer server{{"--files", SAMPLE_PACKAGE}};
+  Clock clock;
+  Window* const window = Testing::SharedWindow(720, 1280);
+  std::unique_ptr<AppController> app;
+  Input input;
+};
+
+TEST_F(AppTest, FromTheFirstStartToTheFirstLineAndBackToIt) {
+  Begin();
+  const std::string first = Shown();
+  for (int i = 0; i < 6; ++i) Tap({360, 1000});
+  const std::string line = Shown();
+  EXPECT_NE(line, first);
+  const Engine::Variables variables = TheStage().player.engine.GetVariables();
+  const std::string backlog = TheStage().player.backlog->GetText();
+
+  Open();
+  ASSERT_TRUE(Until([&] { return IsReading(); }));
+  Wait(3);
+  EXPECT_EQ(Shown(), line);
+  EXPECT_EQ(TheStage().player.engine.GetVariables(), variables);
+  EXPECT_EQ(TheStage().player.backlog->GetText(), backlog);
+}
+
+TEST_F(AppTest, TheNextChapterCostsOneTicketWhateverGetsLost) {
+  Begin();
+  server.Control("balances?points=0&tickets=2&rubies=90");
+  ReadToTheEndOfTheChapter();
+  // The server takes the ticket, and its answer never arrives.
+  server.Fail("api", "lost");
+  TapOn("continue");
+  Wait(1);
+  ASSERT_TRUE(Until([&] { return IsReading(); }));
+  EXPECT_THAT(TheStage().player.engine.StateID(), testing::StartsWith("1-2"));
+  const std::string log = server.Log();
+  EXPECT_THAT(log.substr(log.rfind("\napi")), testing::HasSubstr(" 1 tickets"));
+}
+
+}  // namespace
+}  // namespace Plotvane
