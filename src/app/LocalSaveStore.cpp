@@ -41,7 +41,9 @@ void LocalSaveStore::Save() {
   record.data->variablesInit.erase(PlayerVariable);
   const auto bytes =
       BinarySerializer(types).Serialize(record, {.compression = BinarySerializer::Compression::Deflate});
-  if (!bytes || !files.Write(path, *bytes)) Log::Error("Unable to write save data " + path);
+  if (bytes && files.Write(path, *bytes)) return;
+  Log::Error("Unable to write save data " + path);
+  if (onFailure) onFailure();
 }
 
 void LocalSaveStore::SaveDelayed(Action saved) {

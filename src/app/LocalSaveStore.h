@@ -20,6 +20,8 @@ class LocalSaveStore {
   LocalSaveStore(Engine& engine, const LocalFileStore& files, const RecordTypes& types)
       : engine(engine), files(files), types(types) {}
 
+  /// A position could not be written. Reading goes on, and ends here for the next start.
+  std::function<void()> onFailure;
   /// Writes what belongs to the position, such as the lines read up to it, before the position itself is
   /// written.
   std::function<void()> beforeWrite;

@@ -1,6 +1,7 @@
 #include "app/PlaySessionController.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/Log.h"
 
@@ -12,6 +13,7 @@ PlaySessionController::PlaySessionController(Environment environment) : environm
   environment.saves.beforeWrite = [&player = environment.stage.player] {
     if (player.backlog) player.backlog->Save();
   };
+  environment.saves.onFailure = [this] { TellThatNothingIsSaved(); };
   environment.menu.onBack = [&presenter = *environment.stage.presenter] { return presenter.OnBack(); };
   environment.menu.onRestartGame = [this] {
     flow = this->environment.stage.scheduler.Start(ResetProgress());
@@ -20,9 +22,16 @@ PlaySessionController::PlaySessionController(Environment environment) : environm
 
 PlaySessionController::~PlaySessionController() {
   flow.Stop();
+  warning.Stop();
   environment.stage.player.content->SetListener(nullptr);
   environment.stage.presenter->SetListener(nullptr);
-  environment.saves.beforeWrite = {};
+  environment.saves.beforeWrite = environment.saves.onFailure = {};
+}
+
+void PlaySessionController::TellThatNothingIsSaved() {
+  if (std::exchange(toldOfFailure, true)) return;
+  warning = environment.stage.scheduler.Start(
+      environment.menu.ShowMessage("", environment.stage.texts.Get("game.notSaved")));
 }
 
 void PlaySessionController::SetLanguage(const std::string& title) {

@@ -57,6 +57,8 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
 
   /// The buttons over the story are there while the reader has something to read or to decide.
   void Show(bool& part, bool visible);
+  /// Once: the disk may stay full for the whole evening.
+  void TellThatNothingIsSaved();
   void Reach(const Engine::Target& position, bool delayed);
   /// None when the option is free or bought.
   const GameService::LocalProduct* Unpaid(const std::string& purchaseId) const;
@@ -83,6 +85,8 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   bool textBoxVisible = false, choicesVisible = false, backlogVisible = false, chapterEndVisible = false;
   /// What the present chapter has set going.
   Scheduler::Handle flow;
+  bool toldOfFailure = false;
+  Scheduler::Handle warning;
 };
 
 }  // namespace Plotvane

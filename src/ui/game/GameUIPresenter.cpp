@@ -1,5 +1,7 @@
 #include "ui/game/GameUIPresenter.h"
 
+#include "base/Utf.h"
+
 namespace Plotvane {
 
 GameUIPresenter::GameUIPresenter(GameUIView& view, Engine& engine, Content& content)
@@ -22,7 +24,7 @@ void GameUIPresenter::SetListener(IListener* newListener) {
 
 void GameUIPresenter::ShowBacklog() {
   const std::string text = listener->GetBacklogText();
-  if (text.find_first_not_of(" \t\r\n") == text.npos) return listener->OnBacklogVisible(false);
+  if (Trimmed(text).empty()) return listener->OnBacklogVisible(false);
   backlogHold = engine.HoldClock();
   view.Backlog().SetVisible(true);
   view.Backlog().UpdateContent(text);
