@@ -110,12 +110,6 @@ void Stage::Draw() {
   canvas.Draw(window.Screen());
 }
 
-RenderTargetPtr Stage::Snapshot() {
-  const RenderTargetPtr picture = window.GetGraphics().TakeTarget(window.Width(), window.Height());
-  scene->RenderTo(picture);
-  return picture;
-}
-
 void Stage::SetPaused(bool paused) {
   if (loudspeakers) loudspeakers->SetPaused(paused);
 }

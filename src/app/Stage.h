@@ -48,8 +48,6 @@ class Stage {
   void Step(float seconds, const Input& input);
   /// Draws the present frame for the window to show.
   void Draw();
-  /// The scene alone, as it is seen now.
-  RenderTargetPtr Snapshot();
   /// Holds the sound while no frames come.
   void SetPaused(bool paused);
 

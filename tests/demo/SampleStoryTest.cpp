@@ -10,6 +10,7 @@
 #include <nlohmann/json.hpp>
 
 #include "StoryFolder.h"
+#include "app/StoryPlayer.h"
 #include "TemporaryFolder.h"
 #include "base/Utf.h"
 #include "nodes/SceneNodes.h"
