@@ -57,7 +57,6 @@ Task<> AppController::SetupNickname() {
   menu->onNameEntered = [this](const std::string& name) { EnterName(name); };
   if (!saves->GetSaveData()->nickName.value_or("").empty()) co_return;
   menu->nickname = drama->defaultPlayerName;
-  loading->ShowScreen(false);
   EnterName((co_await menu->ShowNameInput(false)).value_or(""));
 }
 
