@@ -42,6 +42,16 @@ std::string AppController::OpenScreens() {
   // Each lies above the one before.
   menuUI = MenuUI::Create(stage->canvas, stage->texts, scheduler, clock, error);
   if (!menuUI) return error;
+  jackpot = Jackpot::Create(menuUI->GameLayer(),
+                            {.canvas = stage->canvas,
+                             .texts = stage->texts,
+                             .mixer = stage->mixer,
+                             .settings = settings,
+                             .random = stage->random},
+                            error);
+  if (!jackpot) return error;
+  minigames.Register(*jackpot);
+  stage->canvas.AddBackReceiver(menuUI->GameLayer(), [this] { return minigames.Back(); });
   loading = LoadingUI::Create(stage->canvas, stage->texts, scheduler, error);
   if (!loading) return error;
   outside = DesktopServices(options.folders);
@@ -95,8 +105,9 @@ std::string AppController::OpenScreens() {
 }
 
 AppController::~AppController() {
-  for (Scheduler::Handle* flow : {&start, &playing, &refill, &settingsWrite, &resuming, &uploading, &blocked,
-                                  &walletShown, &loginBonus, &menuClosing, &shopping})
+  for (Scheduler::Handle* flow :
+       {&start, &playing, &refill, &settingsWrite, &resuming, &uploading, &blocked, &walletShown, &loginBonus,
+        &menuClosing, &shopping, &minigamePlay, &minigameWait, &minigameClosing})
     flow->Stop();
   if (saves) saves->Save();
   if (userSettings.language) userSettings.Write();

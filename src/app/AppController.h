@@ -18,6 +18,8 @@
 #include "services/LocalNotifications.h"
 #include "services/PlayerIdentity.h"
 #include "ui/menu/LoadingUI.h"
+#include "ui/minigames/Jackpot.h"
+#include "ui/minigames/Minigames.h"
 
 namespace Plotvane {
 
@@ -84,6 +86,8 @@ class AppController : public FrameListener {
   Task<GameService::LoginResult> Login();
   Task<Result<GameService::LoginResult>> LoginOnce();
   void ApplyUserStatus(const GameService::UserStatus& status);
+  /// Shows the balances at once; the task then tells of points that were won.
+  Task<> TakeUserStatus(const GameService::UserStatus& status);
 
   // AppMenus.cpp
 
@@ -105,6 +109,19 @@ class AppController : public FrameListener {
   Task<bool> Watch(AdsManager::Network network);
   Task<> ShowOfferwall();
   Task<> WatchForPoints(int points);
+
+  // AppMinigame.cpp
+
+  void InitMinigame(const GameService::LoginBonus& bonus);
+  void StartMinigame(const std::string& name);
+  Task<> RequestPlay(IMinigameScreen::PostResult postResult);
+  /// The player has seen the result. An advert may multiply it.
+  Task<> FinishPlay();
+  /// The balances after the advert; none without one, and the prize stays what it is.
+  Task<std::optional<GameService::UserStatus>> MultiplyPrize();
+  Task<> LeaveMinigame();
+  void AwaitMinigame(int availableAt);
+  Task<> OfferMinigameIn(int seconds);
 
   // AppSeasons.cpp
 
@@ -156,6 +173,8 @@ class AppController : public FrameListener {
   std::unique_ptr<HttpClient> http;
   std::unique_ptr<LoadingUI> loading;
   std::unique_ptr<MenuUI> menuUI;
+  std::unique_ptr<Jackpot> jackpot;
+  Minigames minigames;
 
   OutsideServices outside;
   std::unique_ptr<CrashReportMetadata> crashData;
@@ -183,8 +202,18 @@ class AppController : public FrameListener {
   /// While a menu stands in front of the story.
   Engine::Hold menuHold;
 
+  /// What the last play has changed, for when the player has seen it.
+  struct {
+    std::optional<GameService::UserStatus> status;
+    /// What an advert makes of the prize.
+    int multiplier = 0;
+    /// There is no other play until then.
+    std::optional<int> nextAt;
+  } lastPlay;
+  Engine::Hold minigameHold;
+
   Scheduler::Handle start, playing, refill, settingsWrite, resuming, uploading, blocked, walletShown,
-      loginBonus, menuClosing, shopping;
+      loginBonus, menuClosing, shopping, minigamePlay, minigameWait, minigameClosing;
 };
 
 }  // namespace Plotvane

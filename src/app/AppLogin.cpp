@@ -25,8 +25,13 @@ Task<Result<GameService::LoginResult>> AppController::LoginOnce() {
 }
 
 void AppController::ApplyUserStatus(const GameService::UserStatus& status) {
+  walletShown = stage->scheduler.Start(TakeUserStatus(status));
+}
+
+Task<> AppController::TakeUserStatus(const GameService::UserStatus& status) {
+  minigames.SetPoints(status.point);
   UpdateRefillTimers(status);
-  walletShown = stage->scheduler.Start(menu->SetWallet(status));
+  return menu->SetWallet(status);
 }
 
 }  // namespace Plotvane

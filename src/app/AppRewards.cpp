@@ -1,4 +1,4 @@
-// What the player can earn beside the story: offers, videos, the mini-game.
+// What the player can earn beside the story: offers and videos.
 
 #include "app/AppFlows.h"
 #include "base/Log.h"
@@ -9,6 +9,7 @@ void AppController::InitRewards(const GameService::LoginBonus& bonus) {
   menu->onEarnPoints = [this] { StartShopping(ShowOfferwall()); };
   if (bonus.videoBonus > 0)
     menu->EnableVideoButton([this, points = bonus.videoBonus] { StartShopping(WatchForPoints(points)); });
+  InitMinigame(bonus);
 }
 
 Task<bool> AppController::Watch(AdsManager::Network network) {
@@ -55,8 +56,7 @@ Task<> AppController::WatchForPoints(int points) {
     Log::Error(bonus.error().message);
     co_return;
   }
-  UpdateRefillTimers(bonus->status);
-  co_await menu->SetWallet(bonus->status);
+  co_await TakeUserStatus(bonus->status);
 }
 
 }  // namespace Plotvane

@@ -122,11 +122,36 @@ class AppTest : public testing::Test {
     }
     ASSERT_TRUE(isOver());
   }
+  /// Passes in fewer frames than it would for a player.
+  void Skip(float seconds) {
+    for (; seconds > 0; seconds -= 0.5f) {
+      clock.skipped += std::chrono::milliseconds(500);
+      app->OnFrame(0.5f);
+    }
+  }
+  /// Pulls the jackpot's lever and stops all reels, if they turn.
+  void PlayJackpot() {
+    ASSERT_TRUE(Until([&] { return Find("available") != nullptr; }));
+    Skip(0.6f);
+    Tap({360, 700});
+    ASSERT_TRUE(Until([&] { return Find("knob0") || Find("ModalMessage"); }));
+    if (Find("ModalMessage")) return;
+    for (int reel = 0; reel < 3; ++reel) Tap({360, 700}, 0.1f);
+    Skip(18);
+    Tap({360, 700});
+  }
+  std::string JackpotPoints() {
+    auto* const points = dynamic_cast<Ui::Text*>(Find("points"));
+    return points ? points->GetText() : "";
+  }
   bool IsReading() { return !Shown().empty() && !Find("loadingScreen"); }
 
   TemporaryFolder folder;
   DemoServer server{{"--files", SAMPLE_PACKAGE}};
-  Clock clock;
+  struct : Clock {
+    Time Now() const override { return Clock::Now() + skipped; }
+    std::chrono::milliseconds skipped{0};
+  } clock;
   Window* const window = Testing::SharedWindow(720, 1280);
   std::unique_ptr<AppController> app;
   Input input;
@@ -161,6 +186,42 @@ TEST_F(AppTest, TheNextChapterCostsOneTicketWhateverGetsLost) {
   EXPECT_THAT(TheStage().player.engine.StateID(), testing::StartsWith("1-2"));
   const std::string log = server.Log();
   EXPECT_THAT(log.substr(log.rfind("\napi")), testing::HasSubstr(" 1 tickets"));
+}
+
+TEST_F(AppTest, TheJackpotAndTheServerAgreeOnThePoints) {
+  Begin();
+  server.Control("balances?points=0&tickets=2&rubies=90");
+  const auto lastBalance = [&] {
+    const std::string log = server.Log();
+    return log.substr(log.rfind("\napi"));
+  };
+  TapOn("openMenu");
+  TapOn("BtnMinigame");
+  PlayJackpot();  // wins 10 points
+  TapOn("confirm");
+  Skip(6);
+  Tap({654, 1214});  // closes the advert that doubles them
+  ASSERT_TRUE(Until([&] { return JackpotPoints() == "20"; }));
+  EXPECT_THAT(lastBalance(), testing::HasSubstr(" 20 points"));
+
+  PlayJackpot();  // wins nothing
+  EXPECT_EQ(JackpotPoints(), "20");
+
+  // The third play wins 30 points, and nobody hears of it.
+  server.Fail("api", "lost");
+  PlayJackpot();
+  TapOn("ok");  // something went wrong
+  TapOn("ok");  // the points
+  EXPECT_EQ(JackpotPoints(), "50");
+  EXPECT_THAT(lastBalance(), testing::HasSubstr(" 50 points"));
+  EXPECT_TRUE(Find("available"));
+
+  Skip(1);
+  input.backPressed = true;
+  Frame();
+  Skip(1);
+  EXPECT_FALSE(Find("jackpot"));
+  EXPECT_TRUE(IsReading());
 }
 
 }  // namespace

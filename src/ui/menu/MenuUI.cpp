@@ -39,6 +39,7 @@ std::string MenuUI::Bind(Ui::Canvas& canvas, const Clock& clock) {
                             .Bind("screens", screens)
                             .Bind("backdrop", backdrop)
                             .Bind("buttons", buttons)
+                            .Bind("games", games)
                             .Bind("balances", balances)
                             .Bind("video", video)
                             .OnClick("openMenu", [this] { Show(Screen::Main); })

@@ -35,6 +35,8 @@ class MenuUI {
   ShopHeaderUI& Header() { return *header; }
   VideoAdsBtnUI& VideoButton() { return *videoButton; }
   MenuModalUI& Modal() { return *modal; }
+  /// For games, above the menus and below their dialogs.
+  Ui::Element& GameLayer() { return *games; }
 
   /// The settings lead back to the main menu, wherever they were opened.
   void Show(Screen screen);
@@ -88,7 +90,7 @@ class MenuUI {
   std::optional<ShopHeaderUI> header;
   std::optional<VideoAdsBtnUI> videoButton;
   std::unique_ptr<MenuModalUI> modal;
-  Ui::Element *screens = nullptr, *backdrop = nullptr, *buttons = nullptr;
+  Ui::Element *screens = nullptr, *backdrop = nullptr, *buttons = nullptr, *games = nullptr;
 
   std::optional<Screen> shown;
   bool isClosable = false;

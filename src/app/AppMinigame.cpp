@@ -1,0 +1,107 @@
+// The mini-game that the server offers, and what an advert adds to its prizes.
+
+#include <algorithm>
+#include <utility>
+
+#include "app/AppFlows.h"
+
+namespace Plotvane {
+namespace {
+
+/// Nobody sees an advert in less.
+constexpr std::chrono::seconds ShortestAd(3);
+
+}  // namespace
+
+void AppController::InitMinigame(const GameService::LoginBonus& bonus) {
+  if (std::ranges::count(minigames.GetNames(), bonus.minigame) == 0) return;
+  minigames.SetAvailable(bonus.minigameAvailable);
+  if (!bonus.minigameAvailable) AwaitMinigame(bonus.minigameAvailableAt);
+  lastPlay = {};
+  menu->SetMinigames(bonus.minigameBadge, [this, name = bonus.minigame] { StartMinigame(name); });
+}
+
+void AppController::StartMinigame(const std::string& name) {
+  menu->HideMenu();
+  crashData->SetScreen("mg");
+  minigameHold = stage->player.engine.HoldEverything();
+  Scheduler& scheduler = stage->scheduler;
+  minigames.StartGame(name,
+                      {.onRequestResult =
+                           [this, &scheduler](IMinigameScreen::PostResult postResult) {
+                             minigamePlay = scheduler.Start(RequestPlay(std::move(postResult)));
+                           },
+                       .onResult = [this, &scheduler] { minigamePlay = scheduler.Start(FinishPlay()); },
+                       .onExit = [this, &scheduler] { minigameClosing = scheduler.Start(LeaveMinigame()); }});
+}
+
+Task<> AppController::RequestPlay(IMinigameScreen::PostResult postResult) {
+  const auto round = co_await service->RequestMinigameStart();
+  if (!round) {
+    postResult({});
+    co_await ShowError(round.error().message);
+    co_return;
+  }
+  const GameService::MinigameStartResult& result = round->result;
+  lastPlay = {.status = round->status, .multiplier = result.ad + 1};
+  if (!result.isAvailable) lastPlay.nextAt = result.availableAt;
+  postResult(IMinigameScreen::Play{result.point, result.symbol.value_or("")});
+}
+
+Task<> AppController::FinishPlay() {
+  if (lastPlay.nextAt) {
+    minigames.SetAvailable(false);
+    AwaitMinigame(*lastPlay.nextAt);
+  }
+  auto status = lastPlay.status;
+  if (auto multiplied = co_await MultiplyPrize()) status = std::move(multiplied);
+  if (status) ApplyUserStatus(*status);
+}
+
+Task<std::optional<GameService::UserStatus>> AppController::MultiplyPrize() {
+  const LocalizedText& texts = stage->texts;
+  const AdsManager::Network network = ads->FirstReadyNetwork();
+  if (network == AdsManager::Network::None || lastPlay.multiplier < 2) co_return std::nullopt;
+  const std::string offer = texts.Get("GET_ADBONUS_MULTIPLE_POINT", {lastPlay.multiplier});
+  if (!co_await menu->ShowConfirm("", offer)) co_return std::nullopt;
+
+  auto busy = loading->ShowHUD();
+  const Clock::Time start = clock.Now();
+  const bool wasSeen = co_await Watch(network);
+  const bool wasShort = clock.Now() - start < ShortestAd;
+  if (!wasSeen || wasShort) {
+    if (wasSeen) analytics->OnShortAd();
+    busy.reset();
+    co_await menu->ShowMessage("", texts.Get(wasSeen ? "NO_AD_ERROR_2" : "NO_AD_ERROR"));
+    co_return std::nullopt;
+  }
+  const auto bonus = co_await service->RequestMinigameAdBonus();
+  if (bonus) co_return *bonus;
+  // The answer may have got lost on its way: then the points are there.
+  const auto balances = co_await service->GetUserStatus();
+  busy.reset();
+  co_await ShowError(bonus.error().message);
+  co_return balances ? std::optional(*balances) : std::nullopt;
+}
+
+Task<> AppController::LeaveMinigame() {
+  crashData->SetScreen("");
+  const Engine::Hold hold = stage->player.engine.HoldClock();
+  minigameHold.reset();
+  co_await menu->ShowAd(GameService::BannerPlacement::Slot);
+}
+
+void AppController::AwaitMinigame(int availableAt) {
+  minigameWait.Stop();
+  if (availableAt == 0) return;
+  const int seconds = availableAt - UnixNow();
+  if (seconds < 1) return minigames.SetAvailable(true);
+  minigameWait = stage->scheduler.Start(OfferMinigameIn(seconds));
+}
+
+Task<> AppController::OfferMinigameIn(int seconds) {
+  co_await stage->scheduler.Seconds(seconds);
+  minigames.SetAvailable(true);
+}
+
+}  // namespace Plotvane
