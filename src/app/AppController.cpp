@@ -105,10 +105,8 @@ std::string AppController::OpenScreens() {
 }
 
 AppController::~AppController() {
-  for (Scheduler::Handle* flow :
-       {&start, &playing, &refill, &settingsWrite, &resuming, &uploading, &blocked, &walletShown, &loginBonus,
-        &menuClosing, &shopping, &minigamePlay, &minigameWait, &minigameClosing})
-    flow->Stop();
+  // Whatever is under way uses what goes now.
+  if (stage) stage->scheduler.StopAll();
   if (saves) saves->Save();
   if (userSettings.language) userSettings.Write();
 }

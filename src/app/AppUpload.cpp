@@ -45,7 +45,7 @@ Task<> AppController::UploadSave(bool tellsFailure) {
   // One at a time, the newest next: an older save never arrives after a newer one.
   const std::function<bool()> isFree = [this] { return !isUploading; };
   if (isUploading) co_await stage->scheduler.Until(isFree);
-  const std::optional<SaveData> save = saves->GetSaveData();
+  std::optional<SaveData> save = saves->GetSaveData();
   if (!storyStarted || !save || !save->nickName) co_return;
   if (lastUploaded && save->Compare(*lastUploaded)) co_return;
 
@@ -58,6 +58,11 @@ Task<> AppController::UploadSave(bool tellsFailure) {
   {
     const Turn turn(isUploading);
     sent = co_await service->SaveGameProgress(*save);
+    if (!sent && sent.error().message == "AuthFailed") {
+      // The server's word that the token has expired. With a new one goes what the reader has reached by now.
+      save = saves->GetSaveData();
+      sent = co_await service->SaveGameProgress(*save);
+    }
   }
   if (sent) {
     lastUploaded = save;

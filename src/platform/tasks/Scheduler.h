@@ -39,6 +39,9 @@ class Scheduler {
   /// Runs the task up to its first wait, inside this call.
   Handle Start(Task<> task);
 
+  /// Ends every task, for an owner whose parts the tasks use.
+  void StopAll() { roots.clear(); }
+
   /// The start of a frame: results posted by other threads first, then the tasks that are due.
   void Step(double frameTime);
   /// The end of a frame, after drawing.
