@@ -120,8 +120,11 @@ Task<> PlaySessionController::ResetProgress() {
 
 Task<> PlaySessionController::Continue(Result<GameService::NewSave> answer) {
   if (!answer) {
-    if (!answer.error().isTakenOver)
-      co_await showError(answer.error().mayHaveHappened ? "game.outcomeUnknown" : answer.error().message);
+    if (answer.error().isTakenOver) co_return;
+    // A variable: GCC 12 destroys a text that is chosen inside an awaiting expression twice.
+    const std::string message =
+        answer.error().mayHaveHappened ? "game.outcomeUnknown" : answer.error().message;
+    co_await showError(message);
     co_return;
   }
   if (answer->status) applyUserStatus(*answer->status);

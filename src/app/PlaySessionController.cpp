@@ -123,8 +123,11 @@ Task<> PlaySessionController::Buy(GameService::LocalProduct product, std::functi
     bought = co_await environment.service.RequestLocalPurchase(product.id, 1);
   }
   if (!bought) {
-    if (!bought.error().isTakenOver)
-      co_await showError(bought.error().mayHaveHappened ? "game.outcomeUnknown" : bought.error().message);
+    if (bought.error().isTakenOver) co_return;
+    // A variable: GCC 12 destroys a text that is chosen inside an awaiting expression twice.
+    const std::string message =
+        bought.error().mayHaveHappened ? "game.outcomeUnknown" : bought.error().message;
+    co_await showError(message);
     co_return;
   }
   products = std::move(bought->products);
