@@ -151,7 +151,8 @@ class AppController : public FrameListener {
 
   // AppUpload.cpp
 
-  /// When something has changed since the last time.
+  /// Something has changed since the last upload.
+  bool HasProgressToUpload();
   Task<> UploadSave(bool tellsFailure);
   void UpdateRefillTimers(const GameService::UserStatus& status);
   Task<> AwaitRefill(int time);

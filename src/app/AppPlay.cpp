@@ -13,6 +13,7 @@ Task<> AppController::PlayFromSave() {
   menu->CloseAllModals();
   // A season list that can't be closed was no open menu, so nobody hears of its end.
   menuHold.reset();
+  stage->presenter->CloseDialogs();
   stage->player.engine.Reset();
   SaveData& save = *saves->GetSaveData();
   std::optional<Drama::DramaData::Place> place = drama->FindChapter(save.chapterId);

@@ -64,6 +64,8 @@ Task<> AppController::SwitchSeason(std::string episodeId) {
     const auto busy = loading->ShowHUD();
     co_await UploadSave(true);
   }
+  // The other season's save will take the place of this one, which nobody else has.
+  if (HasProgressToUpload()) co_return;
   menu->CloseAllModals();
   stage->player.engine.Reset();
   co_await SelectEpisode(std::move(episodeId));

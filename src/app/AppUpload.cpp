@@ -41,13 +41,17 @@ Task<> AppController::Resume() {
 
 // --- The save on the server
 
+bool AppController::HasProgressToUpload() {
+  const auto& save = saves->GetSaveData();
+  return storyStarted && save && save->nickName && !(lastUploaded && save->Compare(*lastUploaded));
+}
+
 Task<> AppController::UploadSave(bool tellsFailure) {
   // One at a time, the newest next: an older save never arrives after a newer one.
   const std::function<bool()> isFree = [this] { return !isUploading; };
   if (isUploading) co_await stage->scheduler.Until(isFree);
+  if (!HasProgressToUpload()) co_return;
   std::optional<SaveData> save = saves->GetSaveData();
-  if (!storyStarted || !save || !save->nickName) co_return;
-  if (lastUploaded && save->Compare(*lastUploaded)) co_return;
 
   struct Turn {
     explicit Turn(bool& taken) : taken(taken) { taken = true; }

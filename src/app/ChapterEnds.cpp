@@ -131,7 +131,6 @@ Task<> PlaySessionController::Continue(Result<GameService::NewSave> answer) {
   environment.saves.GetSaveData() = answer->save;
   environment.saves.Save();
   environment.stage.player.backlog->Clear();
-  environment.stage.presenter->CloseDialogs();
   playFromSave();
 }
 

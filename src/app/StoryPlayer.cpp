@@ -53,11 +53,12 @@ Task<Result<>> StoryPlayer::Load(const Drama::DramaData& drama, SaveData save) {
   if (!chapter) co_return Fail("chapter data load error");
 
   engine.SetChapter(std::make_shared<Chapter>(std::move(*chapter)));
-  engine.GetVariables() = save.variables;
-  engine.GetVariables()["player"] = playerName;
   position = save.commandId;
-  // A newer version of the story may have lost the place.
-  if (position && !engine.HasCommand(*position)) position.reset();
+  // A newer version of the story may have lost the place: what was decided in the chapter is decided anew.
+  const bool isLost = position && !engine.HasCommand(*position);
+  if (isLost) position.reset();
+  engine.GetVariables() = isLost ? save.variablesInit : save.variables;
+  engine.GetVariables()["player"] = playerName;
 
   backlog = std::make_shared<BacklogRecorder>(engine, services.store);
   backlog->japaneseMode = japaneseMode;

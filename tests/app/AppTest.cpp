@@ -72,5 +72,22 @@ TEST_F(AppTest, TheJackpotAndTheServerAgreeOnThePoints) {
   EXPECT_TRUE(IsReading());
 }
 
+TEST_F(AppTest, ASeasonIsLeftOnlyWhenTheServerHasItsSaveAndThenWhole) {
+  Begin();
+  TheStage().player.engine.Jump("1-1.ebb");
+  ReadToTheEndOfTheChapter();
+  TapOn("openMenu");
+  TapOn("BtnSeasons");
+  server.Fail("api", "status", "1");
+  TapOn("The Bell");
+  TapOn("ok");  // what went wrong
+  Wait(2);
+  EXPECT_TRUE(PlaceOf("The Bell"));
+  TapOn("The Bell");
+  ASSERT_TRUE(Until([&] { return IsReading(); }));
+  EXPECT_THAT(TheStage().player.engine.StateID(), testing::StartsWith("2-1"));
+  EXPECT_FALSE(Find("ModalChapterEnd"));
+}
+
 }  // namespace
 }  // namespace Plotvane

@@ -32,10 +32,12 @@ TEST(StoryPlayerTest, ResumedReadingEqualsAnUnbrokenOne) {
   // A newer version of the story has lost the place: all is read again.
   SaveData lost = start;
   lost.commandId = "gone";
+  lost.variables["trust"] = "7";
   LocalFileStore(folder.path / "lost").WriteText("en/backlog", "An old line\n");
   Reader anew(files, folder.path / "lost", drama, types);
   anew.Read(lost);
   EXPECT_EQ(anew.backlog, unbroken.backlog);
+  EXPECT_EQ(anew.variables, unbroken.variables);
 }
 
 }  // namespace
