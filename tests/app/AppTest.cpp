@@ -22,6 +22,29 @@ TEST_F(AppTest, FromTheFirstStartToTheFirstLineAndBackToIt) {
   EXPECT_EQ(TheStage().player.backlog->GetText(), backlog);
 }
 
+TEST_F(AppTest, EachLanguageHasItsPlace) {
+  Begin();
+  for (int i = 0; i < 6; ++i) Tap({360, 1000});
+  const std::string line = Shown();
+  const auto change = [this](const std::string& title) {
+    TapOn("openMenu");
+    TapOn("BtnSettings");
+    TapOn("BtnLanguage");
+    TapOn(title);
+    TapOn("ok");
+  };
+  change("Русский");
+  TapOn("season");
+  ASSERT_TRUE(Until([&] { return IsReading() || PlaceOf("input"); }));
+  if (PlaceOf("input")) TapOn("ok");
+  ASSERT_TRUE(Until([&] { return IsReading(); }));
+  EXPECT_NE(Shown(), line);
+  change("English");
+  ASSERT_TRUE(Until([&] { return IsReading(); }));
+  Wait(3);
+  EXPECT_EQ(Shown(), line);
+}
+
 TEST_F(AppTest, TheNextChapterCostsOneTicketWhateverGetsLost) {
   Begin();
   server.Control("balances?points=0&tickets=2&rubies=90");

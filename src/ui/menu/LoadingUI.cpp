@@ -106,7 +106,7 @@ void LoadingUI::SetProgress(float fraction) {
 }
 
 void LoadingUI::SetDataSize(int doneKb, int totalKb) {
-  dataSize->SetActive(true);
+  dataSize->SetActive(totalKb > 0);
   dataSize->SetText(Megabytes(doneKb) + "MB / " + Megabytes(totalKb) + "MB");
 }
 
