@@ -52,14 +52,14 @@ void PlaySessionController::Init(std::shared_ptr<const Drama::DramaData> newDram
   } else {
     Log::Error(known.error().message);
   }
-  textBoxVisible = choicesVisible = backlogVisible = false;
+  textBoxVisible = choicesVisible = backlogVisible = quickTimeVisible = false;
   Show(chapterEndVisible, false);
 }
 
 void PlaySessionController::Show(bool& part, bool visible) {
   part = visible;
   environment.menu.SetButtonsVisible((textBoxVisible || choicesVisible || chapterEndVisible) &&
-                                     !backlogVisible);
+                                     !backlogVisible && !quickTimeVisible);
 }
 
 // --- The reader's place

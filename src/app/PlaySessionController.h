@@ -54,8 +54,10 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   void OnTextBoxVisible(bool visible) override { Show(textBoxVisible, visible); }
   void OnChoicesVisible(bool visible) override { Show(choicesVisible, visible); }
   void OnBacklogVisible(bool visible) override { Show(backlogVisible, visible); }
+  void OnQuickTimeVisible(bool visible) override { Show(quickTimeVisible, visible); }
 
-  /// The buttons over the story are there while the reader has something to read or to decide.
+  /// The buttons over the story are there while the reader has something to read or to decide, but
+  /// no clock runs.
   void Show(bool& part, bool visible);
   /// Once: the disk may stay full for the whole evening.
   void TellThatNothingIsSaved();
@@ -82,7 +84,8 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   const Environment environment;
   std::shared_ptr<const Drama::DramaData> drama;
   std::vector<GameService::LocalProduct> products;
-  bool textBoxVisible = false, choicesVisible = false, backlogVisible = false, chapterEndVisible = false;
+  bool textBoxVisible = false, choicesVisible = false, backlogVisible = false, chapterEndVisible = false,
+       quickTimeVisible = false;
   /// What the present chapter has set going.
   Scheduler::Handle flow;
   bool toldOfFailure = false;

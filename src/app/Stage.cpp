@@ -80,9 +80,8 @@ std::string Stage::OpenScreens(const Options& options) {
 void Stage::Step(float seconds, const Input& input) {
   scheduler.Step(seconds);
   canvas.SetSize(window.Width(), window.Height());
-  Ui::InputUse used = canvas.Update(seconds, input);
-  const bool spacePressed = input.spacePressed && !used.keys && !presenter->IsBacklogVisible();
-  if (spacePressed) player.engine.QueueTap();
+  const Ui::InputUse used = canvas.Update(seconds, input);
+  if (used.readsOn) player.engine.QueueTap();
   player.engine.StepFrame({.seconds = seconds,
                            .screenWidth = window.Width(),
                            .screenHeight = window.Height(),
@@ -93,10 +92,10 @@ void Stage::Step(float seconds, const Input& input) {
                            .pointerReleased = input.pointerReleased,
                            .pointerOverUi = used.pointer,
                            .backPressed = input.backPressed && !used.back,
-                           .spacePressed = spacePressed,
+                           .spacePressed = used.readsOn,
                            .fingers = FingersOf(input)});
   videos.Update(seconds);
-  view->QuickTime().Show(quickTime->CurrentGame());
+  presenter->ShowQuickTime(quickTime->CurrentGame());
   if (!loudspeakers) {
     recorder.Advance(seconds);
     if (!keepsSound) recorder.Clear();

@@ -18,6 +18,7 @@ Input Hand::Act(double time) {
   input.pointerReleased = input.pointerDown;
   input.pointerDown = input.pointerPressed = false;
   input.backPressed = input.spacePressed = false;
+  input.keys.clear();
   if (script) {
     Follow(time);
   } else {
@@ -32,6 +33,21 @@ void Hand::Tap(Vec2 pixel) {
   input.pointerDown = input.pointerPressed = true;
 }
 
+void Hand::Press(const std::string& key) {
+  if (key == "escape") {
+    input.backPressed = true;
+  } else if (key == "space") {
+    input.spacePressed = true;
+  } else {
+    input.keys.push_back(key == "left"    ? EditKey::Left
+                         : key == "right" ? EditKey::Right
+                         : key == "up"    ? EditKey::Up
+                         : key == "down"  ? EditKey::Down
+                         : key == "tab"   ? EditKey::Tab
+                                          : EditKey::Enter);
+  }
+}
+
 void Hand::Follow(double time) {
   for (; next < script->actions.size() && script->actions[next].time <= time; ++next) {
     const Script::Action& action = script->actions[next];
@@ -41,7 +57,7 @@ void Hand::Follow(double time) {
         Tap({action.x, action.y});
         break;
       case Script::Action::Kind::Key:
-        (action.name == "escape" ? input.backPressed : input.spacePressed) = true;
+        Press(action.name);
         break;
       case Script::Action::Kind::Shot:
         shots.push_back(action.name);

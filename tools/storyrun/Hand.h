@@ -24,6 +24,7 @@ class Hand {
   void Follow(double time);
   void ReadOn(double time);
   void Tap(Plotvane::Vec2 pixel);
+  void Press(const std::string& key);
 
   Plotvane::Stage& stage;
   const std::optional<Script>& script;

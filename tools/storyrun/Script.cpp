@@ -18,7 +18,7 @@ std::optional<Script::Action> ReadAction(const std::string& line) {
     if (!(words >> action.x >> action.y)) return {};
   } else if (kind == "key") {
     action.kind = Kind::Key;
-    if (!(words >> action.name) || (action.name != "escape" && action.name != "space")) return {};
+    if (!(words >> action.name) || std::ranges::count(Script::Keys, action.name) == 0) return {};
   } else if (kind == "shot") {
     action.kind = Kind::Shot;
     // A plain name: pictures stay in their folder.

@@ -10,7 +10,7 @@ namespace {
 
 constexpr float YieldSeconds = 0.08f;
 constexpr float YieldScale = 0.03f;
-constexpr float HeldGleam = 0.12f, HoverGleam = 0.05f;
+constexpr float HeldGleam = 0.14f, HoverGleam = 0.1f;
 
 }  // namespace
 
@@ -52,7 +52,8 @@ void Button::Paint(ElementPainter& painter) const {
   const auto state = painter.Enter(Affine::Placement(middle * (1 - scale), 0, {scale, scale}), 1);
   PaintSurface(painter);
   const float gleam = std::max(HeldGleam * yielding, hovered ? HoverGleam : 0);
-  if (gleam > 0 && look.fill.a > 0) painter.DrawBox(Area(), {1, 1, 1, gleam}, look.radius);
+  const bool hasSurface = look.fill.a > 0 || look.radius > 0;
+  if (gleam > 0 && hasSurface) painter.DrawBox(Area(), {1, 1, 1, gleam}, look.radius);
   PaintChildren(painter);
 }
 

@@ -12,6 +12,7 @@ class Button : public Element {
   void Paint(ElementPainter& painter) const override;
   void Step(float seconds) override;
   bool TakesPointer() const override { return true; }
+  bool IsControl() const override { return true; }
   void OnPointer(const PointerEvent& event) override;
 
   Button() = default;

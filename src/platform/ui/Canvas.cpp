@@ -13,6 +13,9 @@ namespace {
 constexpr float DragStart = 14;
 constexpr float WheelStep = 90;
 constexpr int MostPasses = 4;
+// The least that a finger hits for sure, and how far beyond it still did not mean the story.
+constexpr float FingerSize = 88;
+constexpr float MissZone = 16;
 
 std::shared_ptr<Element> NewLayer() {
   auto layer = std::make_shared<Element>();
@@ -43,6 +46,32 @@ Element* TopmostAt(Element& element, Vec2 place) {
   return inside && element.TakesPointer() ? &element : nullptr;
 }
 
+/// How far a place, in the element's units, lies beyond what a finger hits of it; up to 0 it is hit.
+float Miss(const Element& element, Vec2 place) {
+  const Rect& area = element.Area();
+  const Vec2 way = place - area.Center();
+  const float finger = element.IsControl() ? FingerSize : 0;
+  return std::max(std::abs(way.x) - std::max(area.width, finger) / 2,
+                  std::abs(way.y) - std::max(area.height, finger) / 2);
+}
+
+/// The control that a finger beside it misses least.
+struct Nearby {
+  Element* control = nullptr;
+  float miss = 0;
+};
+
+void FindNearby(Element& element, Vec2 place, Nearby& nearest) {
+  const auto toElement = element.IsActive() ? element.MotionMap().Inverse() : std::nullopt;
+  if (!toElement) return;
+  const Vec2 own = toElement->Apply(place);
+  if (element.ClipsChildren() && !element.Area().Contains(own)) return;
+  for (const auto& child : element.Children()) FindNearby(*child, own, nearest);
+  if (!element.IsControl()) return;
+  const float miss = Miss(element, own);
+  if (miss < nearest.miss) nearest = {&element, miss};
+}
+
 /// The nearest element from `element` upwards that wants a drag in that direction.
 Element* FindDragged(Element* element, Vec2 movement) {
   while (element && !element->WantsDrag(movement)) element = element->Parent();
@@ -57,7 +86,8 @@ Canvas::Canvas(Graphics& graphics, std::shared_ptr<const Font> typeface, const C
       scale(scale),
       surface(NewLayer()),
       root(NewLayer()),
-      popups(NewLayer()) {
+      popups(NewLayer()),
+      mark(*surface) {
   surface->canvas = this;
   surface->Add(root);
   surface->Add(popups);
@@ -93,7 +123,8 @@ void Canvas::LayOutNow() {
 
 InputUse Canvas::Update(float seconds, const Input& input) {
   // A press finds everything in its place, drawn or not.
-  if (input.pointerPressed && layoutIsOld) LayOutNow();
+  const bool isKeyPressed = input.spacePressed || !input.keys.empty();
+  if ((input.pointerPressed || isKeyPressed) && layoutIsOld) LayOutNow();
   // While the window is hidden no frame sees the player let go.
   const bool hasLetGo = !input.pointerReleased && (input.pointerPressed || !input.pointerDown);
   if (isPressTaken && hasLetGo) LetGo(lastPlace, PointerEvent::Phase::Cancel);
@@ -104,19 +135,27 @@ InputUse Canvas::Update(float seconds, const Input& input) {
     use.back = HandOutBack(*surface);
   }
   HandOutPointer(input);
-  sincePress = input.pointerDown || input.pointerPressed ? 0 : sincePress + seconds;
-  if (const auto typing = focus.lock()) {
-    if (typing->IsShown()) {
-      use.keys = true;
-      if (!input.text.empty()) typing->OnText(input.text);
-      for (const EditKey key : input.keys) typing->OnKey(key);
-    } else {
-      SetFocus(nullptr);
-    }
+  auto typing = focus.lock();
+  if (typing && !typing->IsShown()) {
+    SetFocus(nullptr);
+    typing.reset();
   }
+  if (typing && !input.text.empty()) typing->OnText(input.text);
+  use.readsOn = input.spacePressed;
+  for (const EditKey key : input.keys) use.readsOn |= !HandOutKey(key) && key == EditKey::Enter;
+  use.readsOn = use.readsOn && !typing && !mark.IsCovered();
+  const bool hasPressed = input.pointerDown || input.pointerPressed || input.spacePressed ||
+                          std::ranges::count(input.keys, EditKey::Enter) > 0;
+  sincePress = hasPressed ? 0 : sincePress + seconds;
   surface->RunStartSteps();
   surface->Frame(seconds);
   return use;
+}
+
+bool Canvas::HandOutKey(EditKey key) {
+  const auto typing = focus.lock();
+  Element* const first = typing ? typing.get() : mark.Marked();
+  return (first && first->OnKey(key)) || mark.Take(key);
 }
 
 void Canvas::HandOutPointer(const Input& input) {
@@ -140,7 +179,7 @@ void Canvas::HandOutPointer(const Input& input) {
   lastPlace = place;
 
   // A finger leaves the pointer where it was lifted: only a mouse moves without being down.
-  if (hasMoved) Hover(input.pointerInside && !input.pointerDown ? TopmostAt(*surface, place) : nullptr);
+  if (hasMoved) Hover(input.pointerInside && !input.pointerDown ? TouchedAt(place) : nullptr);
   if (const auto last = hovered.lock(); last && !last->IsShown()) Hover(nullptr);
 }
 
@@ -153,9 +192,10 @@ void Canvas::Hover(Element* element) {
 }
 
 void Canvas::Press(Vec2 place) {
-  Element* target = TopmostAt(*surface, place);
+  Element* target = TouchedAt(place);
   pressPlace = lastPlace = place;
-  isPressTaken = target != nullptr;
+  isPressTaken = target || IsOverElement(place * pixelsPerUnit);
+  mark.Clear();
   isDragging = false;
   held.reset();
   if (const auto typing = focus.lock(); typing && typing.get() != target) SetFocus(nullptr);
@@ -192,7 +232,7 @@ void Canvas::LetGo(Vec2 place, PointerEvent::Phase phase) {
 void Canvas::Send(Element& element, PointerEvent::Phase phase, Vec2 place, Vec2 movement) {
   const auto keep = element.shared_from_this();  // its handlers may remove it
   const auto toElement = element.ToCanvas().Inverse();
-  const bool inside = toElement && element.Area().Contains(toElement->Apply(place));
+  const bool inside = toElement && Miss(element, toElement->Apply(place)) <= 0;
   element.OnPointer({phase, toElement ? toElement->Apply(place) : place, movement, inside});
 }
 
@@ -229,7 +269,18 @@ void Canvas::SetFocus(Element* element) {
 }
 
 Element* Canvas::ElementAt(Vec2 pixel) const {
-  return TopmostAt(*surface, FromPixels(pixel));
+  const Vec2 place = FromPixels(pixel);
+  if (Element* found = TopmostAt(*surface, place)) return found;
+  Nearby nearest{.miss = MissZone};
+  FindNearby(*surface, place, nearest);
+  return nearest.control;
+}
+
+Element* Canvas::TouchedAt(Vec2 place) const {
+  if (Element* found = TopmostAt(*surface, place)) return found;
+  Nearby nearest;
+  FindNearby(*surface, place, nearest);
+  return nearest.control;
 }
 
 void Canvas::Draw(const RenderTargetPtr& target) {

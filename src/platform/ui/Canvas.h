@@ -9,6 +9,7 @@
 #include "platform/text/Font.h"
 #include "platform/text/GlyphAtlas.h"
 #include "platform/ui/Element.h"
+#include "platform/ui/KeyMark.h"
 #include "platform/window/Input.h"
 
 namespace Plotvane::Ui {
@@ -27,7 +28,8 @@ struct CanvasScale {
 struct InputUse {
   bool pointer = false;  ///< the pointer is over an element, or an element holds it
   bool back = false;     ///< a receiver took the press of the back key
-  bool keys = false;     ///< an input field takes the keys, space included
+  /// Space, or an Enter key that finds nothing to press, while nothing covers the story or takes text.
+  bool readsOn = false;
 };
 
 /// The surface on which all screens lie: lays them out for any size, hands out input and draws them.
@@ -58,8 +60,8 @@ class Canvas {
   /// Draws one layer alone, laid out for the size of the target. The canvas keeps its own size.
   void DrawLayer(Element& layer, const RenderTargetPtr& target);
 
-  /// The topmost element at a pixel that takes taps; null where the story lies open. The origin of pixels is
-  /// the lower left corner.
+  /// The topmost element at a pixel that takes taps, or else a control that is barely missed there; null
+  /// where the story lies open. The origin of pixels is the lower left corner.
   Element* ElementAt(Vec2 pixel) const;
   bool IsOverElement(Vec2 pixel) const { return ElementAt(pixel) != nullptr; }
 
@@ -70,7 +72,7 @@ class Canvas {
   /// Shows an element above all layers, as lists of choices are. `Element::Remove` takes it away.
   Element& ShowPopup(std::shared_ptr<Element> popup);
 
-  /// 0 while the pointer is down.
+  /// Of the pointer, the space or the Enter key. 0 while the pointer is down.
   float SecondsSincePress() const { return sincePress; }
 
   /// The element that takes typed text; null for none.
@@ -90,6 +92,10 @@ class Canvas {
 
  private:
   void HandOutPointer(const Input& input);
+  /// False when nobody took it.
+  bool HandOutKey(EditKey key);
+  /// What a finger at that place means.
+  Element* TouchedAt(Vec2 place) const;
   void Hover(Element* element);
   void Press(Vec2 place);
   void Drag(Vec2 place);
@@ -125,6 +131,7 @@ class Canvas {
   float sincePress = 0;
   Vec2 pressPlace, lastPlace;
   std::weak_ptr<Element> focus;
+  KeyMark mark;
   std::vector<BackReceiver> backReceivers;
 };
 

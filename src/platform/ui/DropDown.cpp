@@ -97,7 +97,8 @@ std::shared_ptr<Element> DropDown::MakeList() {
   for (std::size_t i = 0; i < options.size(); ++i) {
     auto row = std::make_shared<Button>();
     row->look.radius = std::max(0.0f, look.radius - Gap);
-    if (static_cast<int>(i) == selected) row->look.fill = accent;
+    row->isMain = static_cast<int>(i) == selected;
+    if (row->isMain) row->look.fill = accent;
     row->ChangeBox([&](Box& box) {
       box.width = Length::Fill();
       box.height = Length::Units(Area().height);

@@ -15,6 +15,8 @@ constexpr float EntranceSeconds = 0.22f;
 constexpr float EntranceWay = 36;
 constexpr float PaleOpacity = 0.4f;
 constexpr float SettlingSeconds = 0.4f;
+constexpr float MarkGap = 5, MarkWidth = 5;
+constexpr Color MarkColor{1, 0.97f, 0.9f, 1};
 
 float Limit(float value, float low, float high) {
   return std::max(low, std::min(value, high));
@@ -34,6 +36,7 @@ Element::Element(const Element& other)
       entrance(other.entrance),
       blocks(other.blocks),
       settles(other.settles),
+      isMain(other.isMain),
       box(other.box),
       landscapeBox(other.landscapeBox),
       area(other.area),
@@ -270,6 +273,10 @@ void Element::PaintTree(ElementPainter& painter) const {
   if (opacity <= 0) return;
   const auto state = painter.Enter(MotionMap(), opacity);
   Paint(painter);
+  if (!isMarked) return;
+  const float reach = MarkGap + MarkWidth;
+  const Rect around{area.x - reach, area.y - reach, area.width + 2 * reach, area.height + 2 * reach};
+  painter.DrawBox(around, MarkColor, std::max(look.radius, MarkGap) + reach, MarkWidth);
 }
 
 void Element::Paint(ElementPainter& painter) const {

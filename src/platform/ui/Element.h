@@ -71,6 +71,8 @@ class Element : public std::enable_shared_from_this<Element> {
   /// Takes taps only once it was shown for a moment in which nobody tapped: a tap that was meant for what
   /// stood there before decides nothing.
   bool settles = false;
+  /// What the Enter key presses when nothing is marked.
+  bool isMain = false;
 
   /// Runs once, in the first frame in which the element is shown, before it is drawn.
   std::function<void()> onStart;
@@ -148,13 +150,18 @@ class Element : public std::enable_shared_from_this<Element> {
   virtual void OnShown(bool /*shown*/) {}
 
   virtual bool TakesPointer() const { return blocks; }
+  /// Whether it is there to be pressed: a finger that barely misses it meant it, and keys can mark it.
+  virtual bool IsControl() const { return false; }
+  /// Whether it takes typed text while it is marked.
+  virtual bool TakesText() const { return false; }
   /// Whether a drag in that direction is for this element even when it began on a child.
   virtual bool WantsDrag(Vec2 /*movement*/) const { return false; }
   /// Children outside of it are neither seen nor tapped.
   virtual bool ClipsChildren() const { return false; }
   virtual void OnPointer(const PointerEvent& /*event*/) {}
   virtual void OnText(std::string_view /*text*/) {}
-  virtual void OnKey(EditKey /*key*/) {}
+  /// False leaves the key to others.
+  virtual bool OnKey(EditKey /*key*/) { return false; }
 
   /// From `Area` to the place in the parent where it is drawn.
   Affine MotionMap() const;
@@ -176,6 +183,7 @@ class Element : public std::enable_shared_from_this<Element> {
 
  private:
   friend class Canvas;
+  friend class KeyMark;
 
   Element* FindIf(const std::function<bool(Element&)>& matches);
   void ForActiveChildren(const std::function<void(Element&)>& visit);
@@ -196,6 +204,7 @@ class Element : public std::enable_shared_from_this<Element> {
   bool enabled = true;
   bool started = false;
   bool settled = false;
+  bool isMarked = false;
   float shownFor = 0;  ///< seconds, for the entrance
 };
 

@@ -93,7 +93,7 @@ void InputField::OnText(std::string_view typed) {
   if (const auto action = onChange) action(text);
 }
 
-void InputField::OnKey(EditKey key) {
+bool InputField::OnKey(EditKey key) {
   Canvas* canvas = GetCanvas();
   const std::string old = text;
   const bool hadAll = std::exchange(allSelected, false);
@@ -135,12 +135,13 @@ void InputField::OnKey(EditKey key) {
       }
       break;
     case EditKey::Enter:
-      if (const auto action = onSubmit) action();
-      return;
+      if (const auto action = onSubmit) return action(), true;
+      return false;
     default:
-      break;
+      return false;
   }
   if (const auto action = onChange; action && text != old) action(text);
+  return true;
 }
 
 void InputField::OnPointer(const PointerEvent& event) {

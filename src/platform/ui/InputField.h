@@ -26,9 +26,11 @@ class InputField : public Element {
   void Paint(ElementPainter& painter) const override;
   void Step(float seconds) override;
   bool TakesPointer() const override { return true; }
+  bool IsControl() const override { return true; }
+  bool TakesText() const override { return true; }
   void OnPointer(const PointerEvent& event) override;
   void OnText(std::string_view typed) override;
-  void OnKey(EditKey key) override;
+  bool OnKey(EditKey key) override;
   bool ReadAttribute(const Attribute& attribute) override;
 
   InputField() = default;

@@ -12,6 +12,8 @@ namespace {
 
 constexpr float Height = 56, TrackHeight = 8, Knob = 34, KnobGrowth = 8;
 constexpr float GrowSeconds = 0.1f;
+/// Of a key, as a part of the whole way.
+constexpr float KeyStep = 0.05f;
 
 }  // namespace
 
@@ -34,7 +36,17 @@ bool Slider::WantsDrag(Vec2 movement) const {
   return std::abs(movement.x) >= std::abs(movement.y);
 }
 
+bool Slider::OnKey(EditKey key) {
+  if (key != EditKey::Left && key != EditKey::Right) return key == EditKey::Enter;
+  SetValue(value + (key == EditKey::Right ? KeyStep : -KeyStep) * (highest - lowest));
+  return true;
+}
+
 void Slider::OnPointer(const PointerEvent& event) {
+  if (event.phase == PointerEvent::Phase::Enter || event.phase == PointerEvent::Phase::Leave) {
+    hovered = event.phase == PointerEvent::Phase::Enter;
+    return;
+  }
   held = event.phase == PointerEvent::Phase::Press || event.phase == PointerEvent::Phase::Drag;
   // A press may yet become a drag of the page: only what follows it moves the knob.
   if (event.phase != PointerEvent::Phase::Drag && event.phase != PointerEvent::Phase::Release) return;
@@ -44,7 +56,7 @@ void Slider::OnPointer(const PointerEvent& event) {
 
 void Slider::Step(float seconds) {
   const float way = seconds / GrowSeconds;
-  grown = std::clamp(grown + (held ? way : -way), 0.0f, 1.0f);
+  grown = std::clamp(grown + (held || hovered ? way : -way), 0.0f, 1.0f);
 }
 
 void Slider::Paint(ElementPainter& painter) const {

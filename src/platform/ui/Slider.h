@@ -18,8 +18,10 @@ class Slider : public Element {
   void Paint(ElementPainter& painter) const override;
   void Step(float seconds) override;
   bool TakesPointer() const override { return true; }
+  bool IsControl() const override { return true; }
   bool WantsDrag(Vec2 movement) const override;
   void OnPointer(const PointerEvent& event) override;
+  bool OnKey(EditKey key) override;
   bool ReadAttribute(const Attribute& attribute) override;
 
   Slider() = default;
@@ -31,6 +33,7 @@ class Slider : public Element {
  private:
   float value = 0, lowest = 0, highest = 1;
   bool held = false;
+  bool hovered = false;
   float grown = 0;  ///< of the knob under the finger, 0 to 1
   Color color{1, 1, 1, 1};
 };

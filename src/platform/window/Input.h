@@ -28,6 +28,7 @@ enum class EditKey {
   End,
   Enter,
   Tab,
+  BackTab,
   SelectAll,
   Copy,
   Cut,

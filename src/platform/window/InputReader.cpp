@@ -30,7 +30,7 @@ std::optional<EditKey> EditKeyOf(const SDL_Keysym& key) {
     case SDLK_KP_ENTER:
       return EditKey::Enter;
     case SDLK_TAB:
-      return EditKey::Tab;
+      return key.mod & KMOD_SHIFT ? EditKey::BackTab : EditKey::Tab;
     case SDLK_a:
       if (withControl) return EditKey::SelectAll;
       break;
@@ -114,7 +114,10 @@ void InputReader::TakeKey(const SDL_KeyboardEvent& event) {
     if (key == SDLK_ESCAPE || key == SDLK_AC_BACK) input.backPressed = true;
     if (key == SDLK_SPACE) input.spacePressed = true;
   }
-  if (const std::optional<EditKey> editKey = EditKeyOf(event.keysym)) input.keys.push_back(*editKey);
+  const std::optional<EditKey> editKey = EditKeyOf(event.keysym);
+  // Held down, it would go on to press whatever comes next.
+  const bool isHeldEnter = event.repeat && editKey == EditKey::Enter;
+  if (editKey && !isHeldEnter) input.keys.push_back(*editKey);
 }
 
 void InputReader::TakeTouch(const SDL_TouchFingerEvent& event, int width, int height) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <sstream>
 
 #include "base/TextTags.h"
 #include "base/Utf.h"
@@ -11,6 +12,8 @@
 
 namespace Plotvane {
 namespace {
+
+constexpr float Indent = 32;
 
 bool IsStyleTag(std::string_view name) {
   if (name.starts_with('/')) name.remove_prefix(1);
@@ -45,24 +48,32 @@ void BacklogUI::UpdateContent(const std::string& text) {
   if (Ui::Canvas* canvas = root.GetCanvas()) canvas->LayOutNow();
   label->SetBestFit(false);
   if (advance == 0) advance = std::max(1.0f, std::floor(label->Advance(U'T')));
-  lines = WrapLines(StripStyleTags(text), std::max(1, static_cast<int>(list->Area().width / 1.5f / advance)));
+  const int width = static_cast<int>(list->Area().width / 1.5f / advance);
+  lines.clear();
+  std::istringstream said(StripStyleTags(text));
+  for (std::string passage; std::getline(said, passage);) {
+    const std::size_t first = lines.size();
+    for (std::string& line : WrapLines(passage, width))
+      lines.push_back({std::move(line), lines.size() > first});
+  }
   FitFont();
   list->Rebuild(lines.size(), [this](Ui::Element& row, std::size_t index) {
     auto* line = row.FindKind<Ui::Text>();
     line->SetFontSize(fontSize);
-    line->SetText(lines[index]);
+    line->SetText(lines[index].text);
+    line->motion.offset.x = lines[index].isContinued ? Indent : 0;
   });
   list->ScrollTo(std::numeric_limits<float>::infinity());
 }
 
 void BacklogUI::FitFont() {
   auto* label = list->Template()->FindKind<Ui::Text>();
-  const float room = list->Area().width;
+  const float room = list->Area().width - Indent;
   fontSize = label->LargestSize();
   // The longest lines decide, and there is no need to look at more than the last pages.
   const std::size_t first = lines.size() > 200 ? lines.size() - 200 : 0;
   for (std::size_t i = first; i < lines.size(); ++i) {
-    label->SetText(lines[i]);
+    label->SetText(lines[i].text);
     label->SetFontSize(fontSize);
     const float width = label->PreferredWidth();
     if (width >= room) fontSize = std::max(label->SmallestSize(), std::floor(fontSize * room / width));

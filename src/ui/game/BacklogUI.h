@@ -32,7 +32,11 @@ class BacklogUI {
 
   Ui::Element& root;
   Ui::ListView* list = nullptr;
-  std::vector<std::string> lines;
+  struct Line {
+    std::string text;
+    bool isContinued;  ///< goes on with what the line above says
+  };
+  std::vector<Line> lines;
   float fontSize = 0;
   /// Of one character in the layout's font size; 0 before the first use.
   float advance = 0;

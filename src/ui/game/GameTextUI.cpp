@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 #include "platform/ui/Canvas.h"
 #include "ui/common/NonBreakingText.h"
@@ -11,6 +12,9 @@ namespace {
 
 constexpr float CharsPerSecond = 100;
 constexpr int JapaneseCharsPerLine = 18;
+/// The sign that a tap leads on nods a few times, then rests.
+constexpr float NodSeconds = 1.2f, NodWay = 6;
+constexpr float Nods = 3;
 
 }  // namespace
 
@@ -25,6 +29,7 @@ GameTextUI::GameTextUI(Ui::Element& root, std::string& missing) : root(root) {
                  .Bind("autoOn", autoOn)
                  .Bind("autoOff", autoOff)
                  .Bind("readyIcon", readyIcon)
+                 .Bind("tools", tools)
                  .OnClick("autoOn", [this] { onAutoButton(false); })
                  .OnClick("autoOff", [this] { onAutoButton(true); })
                  .OnClick("close", [this] { onCloseButton(); })
@@ -55,8 +60,9 @@ void GameTextUI::SetText(const std::string& newText) {
 }
 
 void GameTextUI::Type(float seconds) {
-  readyTime += seconds;
-  readyIcon->motion.offset.y = 5 * std::sin(readyTime * 5);
+  readyTime = std::min(readyTime + seconds, Nods * NodSeconds);
+  const float nod = std::sin(readyTime / NodSeconds * std::numbers::pi_v<float>);
+  readyIcon->motion.offset.y = -NodWay * nod * nod;
   if (!typing) return;
   typingTime += seconds;
   // The first character stands there from the beginning, however short the first frame is.
@@ -94,7 +100,18 @@ void GameTextUI::SetAutoIcon(bool on) {
 }
 
 void GameTextUI::SetReadyIcon(bool visible) {
+  if (visible && !readyIcon->IsActive()) readyTime = 0;
   readyIcon->SetActive(visible);
+}
+
+void GameTextUI::SetButtonsVisible(bool visible) {
+  // They keep their room, so that a long name does not grow into it.
+  tools->SetEnabled(visible);
+  tools->motion.opacity = visible ? 1 : 0;
+}
+
+float GameTextUI::HeaderHeight() const {
+  return root.IsShown() ? tools->Parent()->Area().height : 0;
 }
 
 void GameTextUI::SetJapaneseMode(bool on) {

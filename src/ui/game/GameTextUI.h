@@ -30,6 +30,10 @@ class GameTextUI {
   void SetBackgroundAlpha(float alpha);
   void SetAutoIcon(bool on);
   void SetReadyIcon(bool visible);
+  /// The buttons beside the text.
+  void SetButtonsVisible(bool visible);
+  /// Of the line in which they stand; 0 while the box is hidden.
+  float HeaderHeight() const;
 
   /// Japanese texts are set in lines of equally many characters.
   void SetJapaneseMode(bool on);
@@ -53,6 +57,7 @@ class GameTextUI {
   Ui::Element* autoOn = nullptr;
   Ui::Element* autoOff = nullptr;
   Ui::Element* readyIcon = nullptr;
+  Ui::Element* tools = nullptr;
 
   std::optional<RichText> typing;
   float typingTime = 0;

@@ -1,5 +1,7 @@
 #include "ui/game/GameUIPresenter.h"
 
+#include <utility>
+
 #include "base/Utf.h"
 
 namespace Plotvane {
@@ -29,6 +31,17 @@ void GameUIPresenter::ShowBacklog() {
   view.Backlog().SetVisible(true);
   view.Backlog().UpdateContent(text);
   listener->OnBacklogVisible(true);
+}
+
+void GameUIPresenter::ShowQuickTime(const QuickTimeGame& game) {
+  const bool runs = view.ShowQuickTime(game);
+  if (std::exchange(hasQuickTime, runs) == runs) return;
+  ShowReadyIcon();
+  listener->OnQuickTimeVisible(runs);
+}
+
+void GameUIPresenter::ShowReadyIcon() {
+  view.TextBox().SetReadyIcon(isReady && !hasQuickTime && !view.Questions().IsVisible());
 }
 
 bool GameUIPresenter::OnBack() {

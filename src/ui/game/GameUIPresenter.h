@@ -22,6 +22,7 @@ class GameUIPresenter : public Content::IUiHost, public Engine::View {
     virtual void OnTextBoxVisible(bool /*visible*/) {}
     virtual void OnChoicesVisible(bool /*visible*/) {}
     virtual void OnBacklogVisible(bool /*visible*/) {}
+    virtual void OnQuickTimeVisible(bool /*visible*/) {}
   };
 
   /// Becomes the story's screen.
@@ -35,6 +36,8 @@ class GameUIPresenter : public Content::IUiHost, public Engine::View {
   void ShowBacklog();
   void HideBacklog() { view.Backlog().SetVisible(false); }
   bool IsBacklogVisible() { return view.Backlog().IsVisible(); }
+  /// Once per frame, with the quick-time game that runs or none.
+  void ShowQuickTime(const QuickTimeGame& game);
   /// The back key: closes the backlog or the topmost dialog. Otherwise it ends auto mode and is left to
   /// others: false.
   bool OnBack();
@@ -58,7 +61,8 @@ class GameUIPresenter : public Content::IUiHost, public Engine::View {
 
  private:
   void ProcessQuestion(const std::string& purchaseID, const Action& onChoice);
-  void ShowReadyIcon() { view.TextBox().SetReadyIcon(isReady && !view.Questions().IsVisible()); }
+  /// Not while something else than reading on is asked for.
+  void ShowReadyIcon();
 
   GameUIView& view;
   Engine& engine;
@@ -67,6 +71,7 @@ class GameUIPresenter : public Content::IUiHost, public Engine::View {
   /// Grows when choices are cleared, so that a late purchase takes no answer of a choice that is over.
   int choiceRound = 0;
   bool isReady = false;
+  bool hasQuickTime = false;
 };
 
 }  // namespace Plotvane

@@ -53,6 +53,13 @@ void GameUIView::SetJapaneseMode(bool on) {
   questions->japaneseMode = on;
 }
 
+bool GameUIView::ShowQuickTime(const QuickTimeGame& game) {
+  const bool runs = !std::holds_alternative<std::monostate>(game);
+  textBox->SetButtonsVisible(!runs);
+  quickTime->Show(game, textBox->HeaderHeight());
+  return runs;
+}
+
 void GameUIView::ShowTapEffect(Vec2 pixel) {
   constexpr float Seconds = 0.45f;
   Ui::Element& effect = root->Add(tapEffect->Copy());

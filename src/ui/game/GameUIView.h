@@ -27,12 +27,13 @@ class GameUIView {
   QuestionUI& Questions() { return *questions; }
   GameModalUI& Modal() { return *modal; }
   BacklogUI& Backlog() { return *backlog; }
-  QuickTimeUI& QuickTime() { return *quickTime; }
 
   /// Draws the screen once, laid out for the size of the target, with its whole text.
   void RenderTo(const RenderTargetPtr& target);
   void SetVisible(bool visible) { root->SetActive(visible); }
   void SetJapaneseMode(bool on);
+  /// Once per frame. True while a game runs, which stands in front of the buttons beside the text.
+  bool ShowQuickTime(const QuickTimeGame& game);
   /// Covers everything and takes all taps, while an answer is awaited.
   void SetBusy(bool busy) { busyCover->SetActive(busy); }
 

@@ -1,54 +1,116 @@
 #include "ui/game/QuickTimeUI.h"
 
 #include <algorithm>
+#include <numbers>
 
 #include "platform/ui/Canvas.h"
+#include "platform/ui/ElementPainter.h"
 
 namespace Plotvane {
 namespace {
 
-/// Puts a square picture of the track's height with its middle at `x`, in the game's units.
-void PlaceOnTrack(Ui::Picture& picture, const Ui::Element& track, const RhythmGame& game, float x) {
+constexpr float FlashSeconds = 0.3f, FlashOpacity = 0.75f;
+
+/// Lights up at once and goes out softly.
+void Flash(Ui::Element& light) {
+  light.motion.opacity = FlashOpacity;
+}
+
+void GoOut(Ui::Element& light) {
+  light.motion.opacity = 0;
+  light.onFrame = [&light](float seconds) {
+    light.motion.opacity = std::max(0.0f, light.motion.opacity - FlashOpacity * seconds / FlashSeconds);
+  };
+}
+
+/// Puts a square element of the track's height with its middle at `x`, in the game's units.
+void PlaceOnTrack(Ui::Element& element, const Ui::Element& track, const RhythmGame& game, float x) {
   const float scale = track.Area().width / game.width;
-  picture.SetWidth(Ui::Length::Units(game.height * scale));
-  picture.SetHeight(Ui::Length::Units(game.height * scale));
-  picture.motion.offset.x = (x - game.height / 2) * scale;
+  element.SetWidth(Ui::Length::Units(game.height * scale));
+  element.SetHeight(Ui::Length::Units(game.height * scale));
+  element.motion.offset.x = (x - game.height / 2) * scale;
 }
 
 }  // namespace
 
+/// A ring of strokes that go out one by one, as the time does.
+class QuickTimeUI::Clock : public Ui::Element {
+ public:
+  /// 1 = all of the time.
+  float left = 1;
+
+  void Paint(Ui::ElementPainter& painter) const override {
+    constexpr int Strokes = 40;
+    constexpr float Length = 17, Width = 7, Inset = 9;
+    const float radius = Area().width / 2;
+    for (int i = 0; i < Strokes; ++i) {
+      const float turn = -2 * std::numbers::pi_v<float> * (static_cast<float>(i) + 0.5f) / Strokes;
+      const auto state = painter.Enter(Affine::Placement(Area().Center(), turn, {1, 1}), 1);
+      // The last one to go fades.
+      const float lit = std::clamp(left * Strokes - static_cast<float>(Strokes - 1 - i), 0.0f, 1.0f);
+      Color color = look.border;
+      color.a *= 0.16f + 0.84f * lit;
+      painter.DrawBox({-Width / 2, radius - Inset - Length, Width, Length}, color, Width / 2);
+    }
+  }
+};
+
 QuickTimeUI::QuickTimeUI(Ui::Element& root, std::string& missing) : root(root) {
-  missing += Ui::Binder(root)
-                 .Bind("countGame", countGame)
-                 .Bind("count", count)
-                 .Bind("timeLeft", timeLeft)
-                 .Bind("rhythmGame", rhythmGame)
-                 .Bind("track", track)
-                 .Bind("mark", mark)
-                 .Bind("frames", frames)
-                 .Missing();
+  const std::string notFound = Ui::Binder(root)
+                                   .Bind("countGame", countGame)
+                                   .Bind("countHint", countHint)
+                                   .Bind("dial", dial)
+                                   .Bind("countFlash", countFlash)
+                                   .Bind("counts", counts)
+                                   .Bind("count", count)
+                                   .Bind("targetCount", targetCount)
+                                   .Bind("reached", reached)
+                                   .Bind("rhythmGame", rhythmGame)
+                                   .Bind("track", track)
+                                   .Bind("mark", mark)
+                                   .Bind("markFlash", markFlash)
+                                   .Bind("frames", frames)
+                                   .Bind("passedCount", passedCount)
+                                   .Missing();
+  missing += notFound;
+  if (!notFound.empty()) return;
+  auto strokes = std::make_shared<Clock>();
+  strokes->SetWidth(Ui::Length::Fill());
+  strokes->SetHeight(Ui::Length::Fill());
+  strokes->look.border = dial->look.border;
+  clock = strokes.get();
+  dial->Add(std::move(strokes));
+  GoOut(*countFlash);
+  GoOut(*markFlash);
   root.SetActive(false);
 }
 
-void QuickTimeUI::Show(const QuickTimeGame& game) {
+void QuickTimeUI::Show(const QuickTimeGame& game, float overlap) {
   const auto* counting = std::get_if<CountGame>(&game);
   const auto* rhythm = std::get_if<RhythmGame>(&game);
   const bool begins = !root.IsActive() && (counting || rhythm);
   root.SetActive(counting || rhythm);
+  root.motion.offset.y = -overlap;
   countGame->SetActive(counting);
   rhythmGame->SetActive(rhythm);
-  // Its pictures take their sizes from the track.
-  if (Ui::Canvas* canvas = root.GetCanvas(); canvas && begins) canvas->LayOutNow();
+  if (begins) {
+    shownPresses = 0;
+    shownOutcomes = 0;
+    // Its pictures take their sizes from the track.
+    if (Ui::Canvas* canvas = root.GetCanvas()) canvas->LayOutNow();
+  }
   if (counting) ShowCount(*counting);
   if (rhythm) ShowRhythm(*rhythm);
 }
 
 void QuickTimeUI::ShowCount(const CountGame& game) {
-  if (game.pressCount != shownPresses) count->motion.scale = {1.25f, 1.25f};
-  shownPresses = game.pressCount;
-  count->motion.scale = count->motion.scale + (Vec2{1, 1} - count->motion.scale) * 0.3f;
-  count->SetText(game.Succeeded() ? "✓" : std::to_string(game.targetCount - game.pressCount));
-  timeLeft->SetWidth(Ui::Length::Share(std::clamp(game.timeLeft / game.time, 0.0f, 1.0f)));
+  if (std::exchange(shownPresses, game.pressCount) != game.pressCount) Flash(*countFlash);
+  count->SetText(std::to_string(game.pressCount));
+  targetCount->SetText("/ " + std::to_string(game.targetCount));
+  countHint->SetActive(!game.Succeeded());
+  counts->SetActive(!game.Succeeded());
+  reached->SetActive(game.Succeeded());
+  clock->left = std::clamp(game.timeLeft / game.time, 0.0f, 1.0f);
 }
 
 void QuickTimeUI::ShowRhythm(const RhythmGame& game) {
@@ -56,8 +118,10 @@ void QuickTimeUI::ShowRhythm(const RhythmGame& game) {
   track->SetHeight(Ui::Length::Units(track->Area().width * game.height / game.width));
   mark->SetTexture(game.mark);
   PlaceOnTrack(*mark, *track, game, game.markX);
+  PlaceOnTrack(*markFlash, *track, game, game.markX);
   while (frames->Children().size() < game.frames.size()) frames->Add(std::make_shared<Ui::Picture>());
   while (frames->Children().size() > game.frames.size()) frames->Children().back()->Remove();
+  std::size_t outcomes = 0, passed = 0;
   for (std::size_t i = 0; i < game.frames.size(); ++i) {
     const RhythmGame::Frame& frame = game.frames[i];
     auto& picture = static_cast<Ui::Picture&>(*frames->Children()[i]);
@@ -68,7 +132,15 @@ void QuickTimeUI::ShowRhythm(const RhythmGame& game) {
     const float inside = std::min(frame.x, game.width - frame.x) / game.height;
     picture.motion.opacity = std::clamp(inside + 0.5f, 0.0f, 1.0f);
     PlaceOnTrack(picture, *track, game, frame.x);
+    if (frame.outcome == RhythmGame::Outcome::Passed) ++passed;
+    if (frame.outcome != RhythmGame::Outcome::Open && ++outcomes > shownOutcomes) {
+      markFlash->look.fill = picture.color;
+      Flash(*markFlash);
+    }
   }
+  shownOutcomes = outcomes;
+  markFlash->look.radius = markFlash->Area().height / 2;
+  passedCount->SetText(std::to_string(passed) + " / " + std::to_string(game.frames.size()));
 }
 
 }  // namespace Plotvane

@@ -9,27 +9,38 @@
 
 namespace Plotvane {
 
-/// Shows the quick-time game that runs. It takes no taps: they are for the game.
+/// Shows the quick-time game that runs: how it stands, and how long it lasts. It takes no taps: they are for
+/// the game.
 class QuickTimeUI {
  public:
   QuickTimeUI(Ui::Element& root, std::string& missing);
 
-  /// Once per frame.
-  void Show(const QuickTimeGame& game);
+  /// Once per frame. The display reaches that far down over what stands below it.
+  void Show(const QuickTimeGame& game, float overlap);
 
  private:
+  class Clock;
+
   void ShowCount(const CountGame& game);
   void ShowRhythm(const RhythmGame& game);
 
   Ui::Element& root;
   Ui::Element* countGame = nullptr;
-  Ui::Text* count = nullptr;
-  Ui::Element* timeLeft = nullptr;
+  Ui::Element* countHint = nullptr;
+  Ui::Element* dial = nullptr;
+  Ui::Element* countFlash = nullptr;
+  Ui::Element* counts = nullptr;
+  Ui::Text *count = nullptr, *targetCount = nullptr;
+  Ui::Element* reached = nullptr;
+  Clock* clock = nullptr;
   Ui::Element* rhythmGame = nullptr;
   Ui::Picture* track = nullptr;
   Ui::Picture* mark = nullptr;
+  Ui::Element* markFlash = nullptr;
   Ui::Element* frames = nullptr;
+  Ui::Text* passedCount = nullptr;
   int shownPresses = 0;
+  std::size_t shownOutcomes = 0;
 };
 
 }  // namespace Plotvane

@@ -17,7 +17,7 @@ constexpr float SlowestSpin = 0.9f, FastestSpin = 1.1f;
 /// Hears the finger as it comes down, as a machine's button does.
 class TapArea : public Ui::Element {
  public:
-  explicit TapArea(std::function<void()> onTap) : onTap(std::move(onTap)) {}
+  explicit TapArea(std::function<void()> onTap) : onTap(std::move(onTap)) { isMain = true; }
   bool TakesPointer() const override { return true; }
   void OnPointer(const Ui::PointerEvent& event) override {
     if (event.phase == Ui::PointerEvent::Phase::Press) onTap();

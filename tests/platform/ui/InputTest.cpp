@@ -235,9 +235,63 @@ TEST_F(InputTest, InputFieldsCountAndCheckSixteenBitUnits) {
   Type(EditKey::Cut);
   EXPECT_EQ(field.GetText() + clipboard, "ab");
 
-  EXPECT_TRUE(Frame().keys);
+  EXPECT_FALSE(PressSpace().readsOn) << "it belongs to the text";
   Tap({600, 100});
-  EXPECT_FALSE(Frame().keys);
+  EXPECT_TRUE(PressSpace().readsOn);
+}
+
+TEST_F(InputTest, KeysStandInForTheFinger) {
+  Element& root = Show(R"(<layer width="fill" height="fill">
+      <button name="story" width="200" height="100"/>
+      <layer name="veil" width="fill" height="fill" blocks="true">
+        <column width="400" height="400" y="bottom">
+          <scroll width="fill" height="200"><column width="fill">
+            <button name="a" width="fill" height="150"/><button name="off" width="fill" height="150" enabled="false"/>
+            <slider name="slider" width="fill"/>
+          </column></scroll>
+          <row width="fill">
+            <button name="no" width="fill" height="100"/><button name="yes" width="fill" height="100" main="true" settles="true"/>
+          </row>
+        </column>
+      </layer></layer>)");
+  std::string pressed;
+  for (const char* name : {"story", "a", "off", "no", "yes"}) {
+    root.Find<Button>(name)->onClick = [&pressed, name] { pressed += std::string(name) + " "; };
+  }
+  const auto press = [&](std::initializer_list<EditKey> keys) {
+    for (const EditKey key : keys) Type(key);
+    return std::exchange(pressed, "");
+  };
+  using enum EditKey;
+  EXPECT_EQ(press({Enter}), "") << "nobody has seen it yet";
+  for (int i = 0; i < 15; ++i) Frame();
+  EXPECT_EQ(press({Enter}), "yes ") << "the main button";
+  EXPECT_EQ(press({Left, Left, Enter}), "no ");
+  EXPECT_EQ(press({Up, Enter, Down, Right, Enter}), "a ") << "and then a slider, which has come into view";
+  EXPECT_FLOAT_EQ(root.Find<Slider>("slider")->Value(), 0.05f);
+  EXPECT_EQ(press({Tab, Enter, BackTab, BackTab, Enter}), "no a ");
+  EXPECT_EQ(press({BackTab, Enter}), "yes ") << "never what the veil covers";
+  EXPECT_FALSE(PressSpace().readsOn);
+
+  root.Find("veil")->SetActive(false);
+  input.keys = {Enter};
+  EXPECT_TRUE(Frame().readsOn) << "nothing is marked any more";
+  EXPECT_EQ(press({Down, Enter}), "story ");
+  Tap({600, 100});
+  input.keys = {Enter};
+  EXPECT_TRUE(Frame().readsOn) << "a finger takes the mark away";
+}
+
+TEST_F(InputTest, ANearMissIsNotForTheStory) {
+  Element& root = Show(R"(<layer width="fill" height="fill">
+      <button name="small" width="50" height="50" x="center" y="center"/></layer>)");
+  int taps = 0;
+  root.Find<Button>("small")->onClick = [&] { ++taps; };
+  EXPECT_TRUE(Tap({360 + 43, 640 - 43}).pointer);
+  EXPECT_EQ(taps, 1);
+  EXPECT_TRUE(Tap({360 + 55, 640}).pointer);
+  EXPECT_EQ(taps, 1);
+  EXPECT_FALSE(Tap({360 + 65, 640}).pointer);
 }
 
 TEST_F(InputTest, DropDownsOpenAboveEverything) {

@@ -67,6 +67,10 @@ class PlayerTest : public testing::Test {
     input.backPressed = true;
     return Frame().back;
   }
+  InputUse PressSpace() {
+    input.spacePressed = true;
+    return Frame();
+  }
   void Type(std::string text) {
     input.text = std::move(text);
     Frame();

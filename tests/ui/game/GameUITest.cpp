@@ -14,11 +14,12 @@ struct Listener : GameUIPresenter::IListener {
   std::string GetBacklogText() override { return backlog; }
   void OnChoicesVisible(bool visible) override { choicesVisible = visible; }
   void OnBacklogVisible(bool visible) override { backlogVisible = visible; }
+  void OnQuickTimeVisible(bool visible) override { quickTimeVisible = visible; }
 
   bool owned = false;
   std::vector<Action> purchases;
   std::string backlog;
-  bool choicesVisible = false, backlogVisible = false;
+  bool choicesVisible = false, backlogVisible = false, quickTimeVisible = false;
 };
 
 class GameUITest : public testing::Test {
@@ -172,6 +173,68 @@ TEST_F(GameUITest, AnOptionIsTakenOnceItIsPaidFor) {
   listener.purchases[0]();
   EXPECT_EQ(taken, 11) << "a late answer for a choice that is over";
   EXPECT_FALSE(listener.choicesVisible);
+}
+
+TEST_F(GameUITest, KeysLeadThroughAChoiceAndADialog) {
+  std::string answers;
+  const auto press = [&](std::initializer_list<EditKey> keys) {
+    for (const EditKey key : keys) {
+      input.keys = {key};
+      Frames(1);
+    }
+    input.keys.clear();
+    return std::exchange(answers, "");
+  };
+  using enum EditKey;
+  presenter->SetTextBoxVisible(true);
+  for (const char* option : {"First", "Second", "Third"})
+    presenter->AddQuestion(option, "", [&, option] { answers += option; });
+  Frames(20);
+  EXPECT_EQ(press({Enter, Enter}), "") << "nothing is chosen that is not marked";
+  Frames(20);
+  EXPECT_EQ(press({Down, Down, Enter}), "Second");
+
+  presenter->ShowYesNoModal(
+      "", "Sure?", [&] { answers += "yes"; }, [&] { answers += "no"; });
+  EXPECT_EQ(press({Enter}), "") << "this was meant for the choice";
+  Frames(20);
+  EXPECT_EQ(press({Left, Left, Enter}), "no");
+  presenter->ShowMessage("", "Well then", [&] { answers += "ok"; });
+  Frames(20);
+  EXPECT_EQ(press({Enter}), "ok");
+}
+
+TEST_F(GameUITest, AQuickTimeGameStandsInFrontOfTheButtons) {
+  for (const auto& [width, height] : {std::pair{720, 1280}, {1280, 720}}) {
+    canvas->SetSize(width, height);
+    presenter->SetTextBoxVisible(true);
+    presenter->SetText("Marta", "Turn the crank!");
+    presenter->SetReadyIcon(true);
+    Frames(20);
+    const Vec2 place = PlaceOf(Find("openBacklog"));
+    EXPECT_TRUE(canvas->IsOverElement(place));
+
+    Commands::QTE::Count command;
+    command.count = 2;
+    command.time = 5;
+    CountGame game(command);
+    presenter->ShowQuickTime(game);
+    EXPECT_TRUE(listener.quickTimeVisible);
+    listener.backlog = "Line";
+    Tap(Find("openBacklog"));
+    EXPECT_FALSE(view->Backlog().IsVisible());
+    EXPECT_FALSE(Find("readyIcon").IsActive());
+    const Ui::Element& dial = Find("dial");
+    EXPECT_TRUE(dial.ToCanvas().Bounds(dial.Area()).Contains(place * (1 / canvas->PixelsPerUnit())));
+
+    game.Update(1, true);
+    presenter->ShowQuickTime(game);
+    EXPECT_EQ(Find<Ui::Text>("count").GetText(), "1");
+    presenter->ShowQuickTime({});
+    EXPECT_FALSE(listener.quickTimeVisible);
+    Tap(Find("openBacklog"));
+    EXPECT_TRUE(presenter->OnBack()) << "it was open";
+  }
 }
 
 TEST_F(GameUITest, DialogsStackAndAnswerOnce) {
