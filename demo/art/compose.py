@@ -117,6 +117,37 @@ def music_morning():
                 "a4:1 c5:1 f5:2 e5:2 c5:2 d5:1 c5:1 a4:2 bb4:1 a4:1 g4:2 a4:1 c5:1 f5:2 g5:2 e5:2 f5:2 d5:2 c5:3 -:1", .68, 1.1)
 
 
+def music_memory():
+    """Marta's song as a music box has it, with the end that she forgot."""
+    beat, loop = .62, Loop(32 * .62)
+    for bar, chord in enumerate(("d3 a3 f4", "f3 c4 a4", "g3 d4 bb4", "a3 e4 c#5", "d3 a3 f4", "f3 c4 a4", "bb2 f3 d4", "d3 a3 f4")):
+        notes = chord.split()
+        for k, note in enumerate(notes):
+            loop.add(bar * 4 * beat - .4, pad(hertz(note), 5 * beat), .09, (k - 1) * .4)
+        for k, which in enumerate((0, 1, 2, 1)):
+            loop.add((bar * 4 + k) * beat, pluck(hertz(notes[which]) * 2), .11, -.4 + k / 5)
+    at = 0.0
+    for token in "a5:2 f5:1 g5:1 a5:3 -:1 c6:2 a5:1 f5:1 g5:3 -:1 a5:2 f5:1 g5:1 a5:3 -:1 a5:1 d6:1 f6:1 a6:1 d6:3 -:1".split():
+        note, length = token.split(":")
+        if note != "-":
+            loop.add(at, pluck(hertz(note), 3.6), .3, .2)
+        at += float(length) * beat
+    loop.echo(beat / 2, .3)
+    return loop.sound
+
+
+def rain():
+    """On a roof, with a gutter somewhere."""
+    seconds = 16
+    loop = Loop(seconds)
+    loop.sound += np.stack([noise(seconds, s, 500, 11000, .55) for s in (31, 32)], 1) * .3 + noise(seconds, 33, 90, 500, 1)[:, None] * .1
+    rng = np.random.default_rng(34)
+    for at in rng.random(260) * seconds:
+        d = span(.05)
+        loop.add(at, np.sin(2 * np.pi * (700 + rng.random() * 2400) * (d + 3 * d * d)) * np.exp(-d * 110), .05 + .1 * rng.random(), rng.random() * 1.8 - .9)
+    return loop.sound
+
+
 def waves():
     seconds = 24
     t = span(seconds)
@@ -183,6 +214,12 @@ def surge():
     return noise(4, 15, 50, 3000, .9) * np.sin(np.pi * t / 4) ** 2.2 + .4 * noise(4, 16, 30, 120, .2) * np.sin(np.pi * t / 4) ** 2
 
 
+def thunder():
+    t = span(4.5)
+    rolls = sum(level * np.exp(-((t - at) / width) ** 2) for at, level, width in ((.25, 1, .16), (.8, .7, .4), (1.7, .5, .6), (2.8, .25, .7)))
+    return noise(4.5, 41, 25, 260, .7)[:len(t)] * rolls + .15 * noise(4.5, 42, 200, 2500, .9)[:len(t)] * np.exp(-((t - .22) / .1) ** 2)
+
+
 def gulls():
     out = np.zeros(int(3.2 * RATE))
     for at, pitch, length in ((0, 1250, .36), (.5, 1320, .3), (.9, 1280, .42), (2.1, 1000, .5)):
@@ -217,14 +254,20 @@ def hum():
                 (1, .5, .3, .1, .05))
 
 
+def song_end():
+    """The four notes, sung by a girl."""
+    return sung([("a4", .5), ("d5", .5), ("f5", .5), ("a5", 1.5)], .03, (1, .3, .12, .05))
+
+
 def whistle():
     return sung([("a5", .5), ("c6", .25), ("f6", .6), ("e6", .3), ("c6", .8)], .06, (1, .04))
 
 
 SOUNDS = {f.__name__.replace("_", "-"): f for f in (
-    music_evening, music_deep, music_morning, waves, hollow, bell, click, squeak, splash, chime, surge, gulls, hum, whistle)}
+    music_evening, music_deep, music_morning, waves, hollow, bell, click, squeak, splash, chime, surge, gulls, hum, whistle,
+    music_memory, rain, thunder, song_end)}
 LEVELS = {"music-evening": .55, "music-deep": .4, "music-morning": .55, "waves": .4, "hollow": .4, "click": .5, "squeak": .22, "gulls": .3, "hum": .19,
-          "whistle": .17, "chime": .5, "splash": .45, "surge": .6}
+          "whistle": .17, "chime": .5, "splash": .45, "surge": .6, "music-memory": .5, "rain": .3, "thunder": .7, "song-end": .2}
 
 
 def main():

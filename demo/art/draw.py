@@ -7,6 +7,7 @@ backgrounds are wide enough for a landscape window; a phone held upright sees th
 """
 import math
 import random
+import re
 import subprocess
 import sys
 from pathlib import Path
@@ -101,6 +102,33 @@ def sky_night():
                           f'opacity="{rng.random() * .5:.2f}"') for x in (rng.random() * W for _ in range(540)))
     return svg(W, H, rect(0, 0, W, H, "url(#sky)"), band, stars(2, 520, 640), moon(MID + 215, 215, 56),
                defs=linear("sky", (0, "#060a1b"), (.26, "#0f2145"), (.45, "#20506a"), (.51, "#3b7580"), (1, "#3b7580")) + HALO)
+
+
+def sky_storm():
+    """Heavy clouds with the last light below them."""
+    rng = random.Random(12)
+    banks = ""
+    for row in range(7):
+        y, size = 60 + row * 78, 1.5 - row * .13
+        for _ in range(26):
+            x, puff = rng.random() * (W + 400) - 200, (70 + rng.random() * 90) * size
+            banks += f'<ellipse cx="{x:.0f}" cy="{y + rng.gauss(0, 22):.0f}" rx="{puff * 2.1:.0f}" ry="{puff * .52:.0f}" fill="{rng.choice(["#141b33", "#1d2742", "#2a3550", "#202c49"])}" opacity=".5"/>'
+    return svg(W, H, rect(0, 0, W, H, "url(#sky)"), f'<g filter="url(#soft)">{banks}</g>',
+               defs=linear("sky", (0, "#10162b"), (.34, "#2b3653"), (.5, "#5d6a80"), (.56, "#8d8f92"), (1, "#6f7d88")) +
+               '<filter id="soft" x="-5%" y="-5%" width="110%" height="110%"><feGaussianBlur stdDeviation="22 9"/></filter>')
+
+
+def rain():
+    """Falls through the scene for ever: seamless from side to side and from top to bottom."""
+    width, height = 512, 1024
+    rng = random.Random(6)
+    drops = ""
+    for _ in range(130):
+        x, y, long = rng.random() * width, rng.random() * height, 40 + rng.random() * 70
+        drop = f'stroke-width="{1.2 + rng.random() * 1.6:.1f}" opacity="{.15 + rng.random() * .4:.2f}"'
+        drops += "".join(f'<path d="M{x + dx:.0f},{y + dy:.0f} l{-long * .12:.1f},{long:.0f}" stroke="#cfe0ee" stroke-linecap="round" {drop}/>'
+                         for dx in (-width, 0, width) for dy in (-height, 0, height))
+    return svg(width, height, drops)
 
 
 def sky_dawn():
@@ -200,6 +228,40 @@ def rock():
                defs=linear("cliff", (0, "#4b3a5a"), (.4, "#262449"), (1, "#0c1230")) + LAMP)
 
 
+def tower_door():
+    """The foot of the tower: a door, a hook for the lamp, a paper with the tides."""
+    rng = random.Random(19)
+    left, right = MID - 640, MID + 640
+    stones = ""
+    for row in range(17):
+        for col in range(-6, 7):
+            # Farther from the middle the round wall shows them narrower.
+            a, b = ((col + (row % 2) * .5 + k) / 6.6 for k in (-.5, .5))
+            x0, x1 = (MID + 640 * math.sin(max(-1, min(1, v)) * math.pi / 2) for v in (a, b))
+            if x1 - x0 > 12:
+                stones += rect(f"{x0 + 3:.0f}", row * 64 + 3, f"{x1 - x0 - 6:.0f}", 58, "#ffffff", f'rx="7" opacity="{.02 + rng.random() * .1:.2f}"')
+    x = MID - 130
+    door = (path(f"M{x - 172},1060 L{x - 172},560 Q{x - 160},372 {x},364 Q{x + 160},372 {x + 172},560 L{x + 172},1060 Z", "#5d5566") +
+            path(f"M{x - 140},1060 L{x - 140},566 Q{x - 130},404 {x},396 Q{x + 130},404 {x + 140},566 L{x + 140},1060 Z", "url(#planks)") +
+            "".join(line(f"M{x + dx},{400 + abs(dx) ** 2 / 130:.0f} L{x + dx},1060", "#17362f", 4, 'opacity=".7"') for dx in (-94, -47, 0, 47, 94)) +
+            "".join(line(f"M{x - 138},{y} L{x + 40},{y} m-14,-12 q20,12 0,24", "#20202f", 13) for y in (600, 920)) +
+            circle(x + 104, 770, 17, "#e3ad63") + circle(x + 104, 770, 8, "#8a5430") +
+            path(f"M{x - 62},520 a62,62 0 0 1 124,0 Z", "url(#light)") + line(f"M{x},520 L{x},460 M{x},520 L{x - 44},478 M{x},520 L{x + 44},478 M{x - 66},520 L{x + 66},520", "#20202f", 7) +
+            rect(x - 200, 1050, 400, 34, "#7d7484", 'rx="5"') + rect(x - 230, 1080, 460, 40, "#5d5566", 'rx="5"'))
+    hook = (line(f"M{MID + 226},366 L{MID + 226},452 M{MID + 226},380 L{MID + 146},380 M{MID + 226},436 L{MID + 170},380", "#191826", 11) +
+            line(f"M{MID + 150},380 q-16,4 -14,20 q8,16 24,4", "#191826", 8))
+    paper = (path(f"M{MID + 92},680 l132,-8 l6,176 l-134,5 Z", "#f6ead0") + circle(MID + 158, 690, 7, "#a8433b") +
+             "".join(line(f"M{MID + 112},{722 + i * 22} l{92 - (i % 3) * 14},-5", "#6d6473", 4, 'opacity=".75"') for i in range(5)))
+    boots = "".join(path(f"M{bx},1060 l0,-78 l38,0 l2,46 q34,6 34,32 Z", "#a8433b") + rect(bx - 2, 978, 42, 12, "#c9645a", 'rx="4"') for bx in (MID + 206, MID + 262))
+    return svg(W, H, path(f"M{left},0 L{right},0 L{right + 22},1090 L{left - 22},1090 Z", "url(#wall)"), stones,
+               rect(left - 4, 0, right - left + 8, 216, "#a8433b", 'opacity=".9"'), rect(left, 204, right - left, 12, "#6d2a37", 'opacity=".6"'),
+               path(f"M{left},0 L{right},0 L{right + 22},1090 L{left - 22},1090 Z", "url(#round)"), door, hook, paper,
+               path(ridge(51, 1084, 22, 170), "url(#ground)"), boots,
+               defs=linear("wall", (0, "#d9ccc0"), (1, "#b3a59d")) + linear("planks", (0, "#2f7a68"), (1, "#1d4f47")) +
+               radial("light", (0, "#fff0c0"), (1, AMBER), cx=.5, cy=1, r=1) + linear("ground", (0, "#4b3a5a"), (1, "#0c1230")) +
+               linear("round", (0, "#0d1230", .85), (.22, "#0d1230", .28), (.45, "#0d1230", 0), (.7, "#0d1230", .3), (1, "#0d1230", .9), across=True))
+
+
 def grass():
     rng = random.Random(4)
     blades = []
@@ -296,6 +358,32 @@ def wall(x, y, w, h, fill, seed):
     weed = "".join(line(f"M{x + rng.random() * w:.0f},{y + 2} q{rng.gauss(0, 8):.0f},{14 + rng.random() * 30:.0f} {rng.gauss(0, 6):.0f},{30 + rng.random() * 46:.0f}",
                         "#2f6b62", 5, 'opacity=".8"') for _ in range(int(w / 22)))
     return rect(x, y, w, h, fill) + weed
+
+
+def warmer(drawing, colors):
+    """The same drawing with other colours."""
+    return re.sub("|".join(colors), lambda found: colors[found.group()], drawing)
+
+
+def village_then():
+    """Hale on its last evening: nothing grows on the walls, and people are at home."""
+    drawing = re.sub(r'<path [^>]*stroke="#2f6b62"[^>]*/>', "", village()).replace('fill="#0a1228"', 'fill="#ffcf85"')
+    return warmer(drawing, {"#1a3a55": "#54506b", "#1c3f58": "#5b5570", "#214a61": "#6a5f78", "#1e435c": "#625a74", "#2a5b70": "#776a80", "#316778": "#80728a",
+                            "#0c1938": "#33263b", "#0f2244": "#3a2b42", "#2d5c6b": "#5d5a6b", "#183650": "#34364f", "#0a1029": "#141830", "#6fa5a6": "#a59a9a"})
+
+
+def kitchen_then():
+    """Number eight on its last evening: dry, lit and warm."""
+    drawing = re.sub(r'<path [^>]*stroke="#(2f6b62|e4663a)"[^>]*/>', "", kitchen())
+    drawing = warmer(drawing, {"#14304a": "#5b3a3a", "#2b5f72": "#a8745a", "#1b3c57": "#6b4640", "#5c93a0": "#f0c79a", "#0c1b35": "#2b1a20", "#0f2244": "#3a2428",
+                               "#1f4660": "#7a5244", "#081026": "#24151a", "#b9d0cb": "#f3dfc4", "#dfeae2": "#fff3df", "#1a3350": "#54352f", "#2f7a68": "#3f9a7c",
+                               "#3a6b78": "#8a5a46", "#3b7580": "#58698a", "#0b1533": "#2a3350", "#cfe0d8": "#fff3df", "#5c7f8c": "#a88a7a"})
+    x = MID + 150
+    lamp = (line(f"M{x},0 L{x},250", "#2b1a20", 5) + path(f"M{x - 74},318 Q{x - 60},250 {x},246 Q{x + 60},250 {x + 74},318 Z", "#a8433b") +
+            f'<ellipse cx="{x}" cy="320" rx="60" ry="12" fill="#fff3c9"/>' + circle(x, 340, 420, "url(#lamp)") +
+            path(f"M{x - 70},322 L{x + 70},322 L{x + 330},1000 L{x - 330},1000 Z", "#ffdf9c", 'opacity=".09"'))
+    drawing = re.sub(r'<circle cx="1732" cy="372"[^>]*/>', "", drawing)  # no moon tonight
+    return drawing.replace("</defs>", LAMP + "</defs>", 1).replace("</svg>", lamp + "</svg>")
 
 
 def village():
@@ -411,7 +499,23 @@ def effects():
     soft = circle(16, 16, 15, "url(#soft)")
     star = path("M48,1 C49,13 51,15 63,16 C51,17 49,19 48,31 C47,19 45,17 33,16 C45,15 47,13 48,1 Z", "#ffffff") + circle(48, 16, 11, "url(#soft)", 'opacity=".6"')
     streak = '<ellipse cx="32" cy="40" rx="30" ry="2.6" fill="url(#soft)"/>' + '<ellipse cx="32" cy="40" rx="20" ry="1.3" fill="#ffffff"/>'
-    return svg(64, 48, soft, star, streak, defs=radial("soft", (0, "#ffffff"), (.35, "#ffffff", .65), (1, "#ffffff", 0)))
+    ring = circle(48, 96, 46, "url(#ring)")
+    note = ('<ellipse cx="74" cy="26" rx="6" ry="4.6" transform="rotate(-20 74 26)" fill="#ffffff"/>' + line("M79.4,24 L79.4,5", "#ffffff", 2.4) +
+            path("M79,4 C82,10 90,11 88,20 C87,14 82,13 79,12 Z", "#ffffff"))
+    return svg(96, 144, soft, star, streak, ring, note,
+               defs=radial("soft", (0, "#ffffff"), (.35, "#ffffff", .65), (1, "#ffffff", 0)) +
+               radial("ring", (.7, "#ffffff", 0), (.84, "#ffffff", .5), (.88, "#ffffff"), (.92, "#ffffff", .9), (1, "#ffffff", 0)))
+
+
+def sway():
+    """How far each place of grass or seaweed gives way to the wind: not at the roots. Two winds take turns from side to side."""
+    cells = ""
+    for col in range(64):
+        wave = .5 + .5 * math.sin(col * .9)
+        for row in range(16):
+            free = (1 - row / 15) ** 1.3 * 255
+            cells += rect(col, row, 1, 1, f"rgb({free * wave:.0f},{free * (1 - wave):.0f},0)", 'shape-rendering="crispEdges"')
+    return svg(64, 16, cells)
 
 
 def mask_tide():
@@ -429,28 +533,44 @@ def mask_tide():
 
 # ---------------------------------------------------------------- people
 
-def eyes(x, y, gap, color, mood):
-    """Two small eyes; `mood` is calm, glad, worried, or asleep for the moment of a blink."""
+def eyes(x, y, gap, ink, mood, iris="#6b4a34"):
+    """Two eyes under their brows; `mood` is calm, glad, worried, or asleep for the moment of a blink."""
     out = ""
     for side in (-1, 1):
-        ex = x + side * gap
-        if mood == "glad":
-            out += line(f"M{ex - 12},{y + 4} Q{ex},{y - 11} {ex + 12},{y + 4}", color, 5.5)
-        elif mood == "asleep":
-            out += line(f"M{ex - 11},{y + 1} Q{ex},{y + 7} {ex + 11},{y + 1}", color, 5)
+        def at(dx, dy):
+            """Outwards and down, from the middle of the eye."""
+            return f"{x + side * (gap + dx):.1f},{y + dy:.1f}"
+        if mood == "asleep":
+            out += line(f"M{at(-14, 1)} Q{at(0, 11)} {at(14, 1)}", ink, 5) + line(f"M{at(13, 2)} L{at(18, 4)}", ink, 3.5)
         else:
-            out += f'<ellipse cx="{ex}" cy="{y}" rx="7.5" ry="{11 if mood == "worried" else 9.5}" fill="{color}"/>'
-            out += circle(ex + 2.5, y - 3.5, 2.6, "#fff6e2")
-        rise, tilt = {"calm": (0, 1), "glad": (4, 0), "worried": (3, 6), "asleep": (0, 1)}[mood]
-        out += line(f"M{ex - 14},{y - 23 - rise - tilt * side} Q{ex},{y - 29 - rise} {ex + 14},{y - 23 - rise + tilt * side}", color, 4.5, 'opacity=".85"')
+            wide, low = {"calm": (12, 12), "glad": (13, 8), "worried": (15, 13)}[mood]
+            opening = f"M{at(-14, 2)} Q{at(-7, -wide)} {at(1, -wide)} Q{at(11, -wide)} {at(15, 0)} Q{at(8, low)} {at(0, low)} Q{at(-9, low)} {at(-14, 2)} Z"
+            ex, lids = x + side * gap, f"lids-{x + side * gap}-{y}-{mood}"
+            out += (f'<clipPath id="{lids}"><path d="{opening}"/></clipPath>' + path(opening, "#fff4e4") + f'<g clip-path="url(#{lids})">' +
+                    circle(ex, y, 9.5, iris) + circle(ex, y, 5.8, ink) + "</g>" + circle(ex + 3.4, y - 4.2, 3.1, "#ffffff") +
+                    circle(ex - 3.2, y + 4.2, 1.5, "#ffffff", 'opacity=".7"'))
+            out += line(f"M{at(-15, 2)} Q{at(-7, -wide - 2)} {at(1, -wide - 2)} Q{at(12, -wide - 1)} {at(16, 0)} L{at(20, -3)}", ink, 4.6)
+            if mood == "glad":
+                out += line(f"M{at(-9, 11)} Q{at(2, 14)} {at(13, 8)}", ink, 2.4, 'opacity=".3"')
+        inner, middle, outer = {"calm": (-26, -31, -23), "glad": (-30, -37, -27), "worried": (-36, -31, -21), "asleep": (-26, -31, -23)}[mood]
+        out += path(f"M{at(-15, inner)} Q{at(2, middle - 3)} {at(19, outer)} Q{at(2, middle + 4)} {at(-16, inner + 6)} Z", ink, 'opacity=".9"')
     return out
 
 
 def mouth(x, y, color, mood):
     if mood == "glad":
-        return path(f"M{x - 18},{y - 4} Q{x},{y + 2} {x + 18},{y - 4} Q{x + 8},{y + 15} {x},{y + 15} Q{x - 8},{y + 15} {x - 18},{y - 4} Z", color)
-    d = {"worried": f"M{x - 10},{y + 5} Q{x},{y - 5} {x + 10},{y + 5}"}.get(mood, f"M{x - 12},{y} Q{x + 2},{y + 5} {x + 13},{y - 2}")
-    return line(d, color, 5)
+        lips = f"M{x - 20},{y - 6} Q{x},{y + 1} {x + 20},{y - 6} Q{x + 13},{y + 15} {x},{y + 15} Q{x - 13},{y + 15} {x - 20},{y - 6} Z"
+        return (path(lips, color) + path(f"M{x - 15},{y - 3.4} Q{x},{y + 1.5} {x + 15},{y - 3.4} L{x + 13},{y + 1.4} Q{x},{y + 5.5} {x - 13},{y + 1.4} Z", "#fff4e4") +
+                f'<ellipse cx="{x}" cy="{y + 11.5}" rx="7" ry="3.2" fill="#d9776a"/>')
+    d = {"worried": f"M{x - 11},{y + 4} Q{x - 4},{y - 6} {x + 2},{y - 1} Q{x + 8},{y + 3} {x + 12},{y + 2}"}.get(mood, f"M{x - 13},{y - 2} Q{x},{y + 6} {x + 14},{y - 4}")
+    return line(d, color, 5) + line(f"M{x - 5},{y + 11} Q{x},{y + 13} {x + 5},{y + 11}", color, 2.5, 'opacity=".3"')
+
+
+def says(x, y, color, wide):
+    """A mouth in the middle of a word."""
+    w, h = (13, 10) if wide else (8, 6)
+    return (f'<ellipse cx="{x}" cy="{y}" rx="{w}" ry="{h}" fill="{color}"/>' +
+            (f'<ellipse cx="{x}" cy="{y + 5}" rx="7" ry="3.4" fill="#d9776a"/>' if wide else ""))
 
 
 # ---------------------------------------------------------------- things
@@ -468,6 +588,23 @@ def spyglass():
     return thing('<g transform="rotate(-24)">', rect(-168, -19, 110, 38, "url(#brass)", 'rx="4"'), rect(-66, -27, 104, 54, "url(#brass)", 'rx="4"'), rect(30, -37, 122, 74, "#7a3a34", 'rx="6"'),
                  *(rect(x, -h, 13, 2 * h, "#ffe2a8", 'rx="4"') for x, h in ((-172, 24), (-68, 31), (26, 40), (144, 43))),
                  rect(36, -30, 100, 9, "#a8504a", 'rx="4"'), "</g>", defs=BRASS)
+
+
+def letter():
+    words = "".join(line(f"M{-74 + (i == 0) * 10},{-72 + i * 27} q{30},{-5} {60},0 t{62 - (i % 3) * 18},-2", "#5d5566", 6, 'opacity=".8"') for i in range(5))
+    return thing('<g transform="rotate(-7)">', path("M-112,-128 L112,-122 L106,128 L-116,122 Z", "#f6ead0"), path("M-112,-128 L112,-122 L110,-40 L-113,-46 Z", "#ffffff", 'opacity=".35"'),
+                 line("M-114,-4 L108,2", "#d9c7a4", 3), words, circle(66, 86, 24, "#a8433b"), circle(66, 86, 15, "#c9645a"), "</g>")
+
+
+def lit_window():
+    """Somebody is at home."""
+    return svg(160, 160, circle(80, 80, 78, "url(#lamp)", 'opacity=".8"'), rect(67, 61, 26, 38, "#ffcf85"), line("M80,61 L80,99 M67,80 L93,80", "#5a3a22", 3), defs=LAMP)
+
+
+def gull(up):
+    """A gull far away, with its wings up, level or down."""
+    return svg(96, 64, path(f"M48,34 Q30,{26 - up} 4,{34 - up * 1.5:.0f} Q28,{32 - up * .6:.0f} 44,40 Q48,43 52,40 Q68,{32 - up * .6:.0f} 92,{34 - up * 1.5:.0f} Q66,{26 - up} 48,34 Z", "#f6f1ea") +
+               path(f"M4,{34 - up * 1.5:.0f} q6,-3 12,{-2 + up * .1:.0f} l-4,4 Z M92,{34 - up * 1.5:.0f} q-6,-3 -12,{-2 + up * .1:.0f} l4,4 Z", "#2b3350"))
 
 
 def rope():
@@ -566,7 +703,9 @@ PICTURES = {
     "village": village, "kelp": kelp, "effects": effects, "kitchen": kitchen, "belfry": belfry,
     "spyglass": spyglass, "rope": rope, "whistle": whistle, "music-box": music_box, "cup": cup, "fish": fish,
     "beat-bar": beat_bar, "beat-mark": beat_mark, "beat-bell": beat_bell,
-    "mask-tide": mask_tide,
+    "mask-tide": mask_tide, "sway": sway, "letter": letter, "lit-window": lit_window, "tower-door": tower_door,
+    "gull-up": lambda: gull(14), "gull-level": lambda: gull(0), "gull-down": lambda: gull(-10),
+    "sky-storm": sky_storm, "rain": rain, "kitchen-then": kitchen_then, "village-then": village_then,
 }
 
 

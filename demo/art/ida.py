@@ -10,7 +10,7 @@ import json
 import math
 from pathlib import Path
 
-from draw import LAMP, circle, eyes, line, linear, mouth, path, rect
+from draw import LAMP, circle, eyes, line, linear, mouth, path, radial, rect, says
 from parts import Page
 
 X = 270  # the middle of her
@@ -30,8 +30,14 @@ def coat_parts(page, skin, c):
         page.add(name if skin == "default" else f"{skin}-{name}", *rest, **more)
 
     left, right = f"C{X - 130},520 {X - 150},760 {X - 190},1000 L{X - 236},1300", f"C{X + 130},520 {X + 150},760 {X + 186},1000 L{X + 232},1300"
-    add("cloak", path(f"M{X - 84},470 {left} L{X + 232},1300 L{X + 186},1000 C{X + 150},760 {X + 130},520 {X + 84},470 Z", f"url(#{skin}-cloak)") +
-        line(f"M{X - 6},540 C{X - 2},800 {X - 14},1000 {X - 10},1300 M{X - 80},640 C{X - 96},800 {X - 112},1000 {X - 130},1300", c["seam"], 5, 'opacity=".55"') +
+    shape = f"M{X - 84},470 {left} L{X + 232},1300 L{X + 186},1000 C{X + 150},760 {X + 130},520 {X + 84},470 Z"
+    folds = (path(f"M{X - 80},640 C{X - 96},800 {X - 112},1000 {X - 130},1300 L{X - 70},1300 C{X - 78},1060 {X - 80},840 {X - 80},640 Z", c["seam"], 'opacity=".22"') +
+             path(f"M{X + 66},700 C{X + 88},900 {X + 100},1100 {X + 104},1300 L{X + 168},1300 C{X + 140},1080 {X + 104},860 {X + 66},700 Z", c["seam"], 'opacity=".25"'))
+    toggles = "".join(line(f"M{X - 34},{y} q26,9 54,0", c["edge"], 5, 'opacity=".8"') + rect(X + 6, y - 7, 30, 13, c["collar"], 'rx="6"') for y in (604, 700, 796))
+    pocket = path(f"M{X - 148},872 l92,-10 l6,96 q-50,16 -104,6 Z", c["seam"], 'opacity=".45"') + line(f"M{X - 148},872 l92,-10", c["edge"], 4, 'opacity=".5"')
+    add("cloak", f'<clipPath id="{skin}-shape"><path d="{shape}"/></clipPath>' + path(shape, f"url(#{skin}-cloak)") +
+        f'<g clip-path="url(#{skin}-shape)">' + folds + pocket + circle(428, 742, 250, "url(#warm)") + "</g>" +
+        line(f"M{X - 6},540 C{X - 2},800 {X - 14},1000 {X - 10},1300", c["seam"], 5, 'opacity=".55"') + toggles +
         line(f"M{X + 84},470 {right}", c["edge"], 6, 'opacity=".6"'), 30, 464, 480, 836)
     hood = (f"M{X - 118},330 C{X - 130},190 {X - 60},130 {X + 6},116 C{X + 80},130 {X + 130},200 {X + 116},330 C{X + 112},430 {X + 70},500 {X},506 "
             f"C{X - 70},500 {X - 112},430 {X - 118},330 Z")
@@ -47,22 +53,26 @@ def coat_parts(page, skin, c):
 
 
 def body_parts(page):
-    page.add("face", f'<ellipse cx="{X}" cy="336" rx="80" ry="92" fill="#a46c4d"/>' +
-             path(f"M{X + 10},246 C{X + 66},256 {X + 84},320 {X + 76},372 C{X + 64},408 {X + 40},424 {X + 14},427 C{X + 50},380 {X + 44},300 {X + 10},246 Z",
-                  "#4d2a38", 'opacity=".32"') +
-             path(f"M{X - 82},330 C{X - 92},240 {X - 40},214 {X + 4},216 C{X + 60},216 {X + 92},250 {X + 82},330 C{X + 70},290 {X + 50},268 {X + 22},262 "
-                  f"C{X + 10},286 {X - 20},296 {X - 44},280 C{X - 60},292 {X - 74},306 {X - 82},330 Z", "#231a2b") +
-             line(f"M{X - 2},356 q-6,11 2,14", "#744634", 4) +
-             circle(X - 50, 376, 11, "#c5644f", 'opacity=".4"') + circle(X + 46, 376, 11, "#c5644f", 'opacity=".4"'), 176, 208, 188, 224)
+    skin, shade = "#a46c4d", "#7d4a3a"
+    freckles = "".join(circle(X + side * (38 + dx), 372 + dy, 2.2, shade, 'opacity=".7"') for side in (-1, 1) for dx, dy in ((-9, -3), (1, 3), (10, -4)))
+    page.add("face", f'<ellipse cx="{X}" cy="336" rx="80" ry="92" fill="{skin}"/>' +
+             path(f"M{X + 26},246 C{X + 70},262 {X + 84},320 {X + 76},372 C{X + 66},402 {X + 48},418 {X + 30},424 C{X + 62},380 {X + 60},300 {X + 26},246 Z",
+                  "#4d2a38", 'opacity=".28"') +
+             f'<ellipse cx="{X - 52}" cy="380" rx="17" ry="11" fill="#d0654f" opacity=".38"/><ellipse cx="{X + 48}" cy="380" rx="17" ry="11" fill="#d0654f" opacity=".38"/>' +
+             freckles +
+             path(f"M{X - 82},336 C{X - 94},240 {X - 40},212 {X + 4},214 C{X + 60},214 {X + 94},250 {X + 82},334 C{X + 76},300 {X + 62},276 {X + 34},262 "
+                  f"C{X + 22},284 {X - 14},300 {X - 42},284 C{X - 58},296 {X - 74},312 {X - 82},336 Z", "#231a2b") +
+             line(f"M{X - 50},262 C{X - 30},240 {X},234 {X + 26},240 M{X - 66},290 C{X - 60},274 {X - 54},264 {X - 44},256 M{X + 40},248 C{X + 58},258 {X + 68},274 {X + 74},296",
+                  "#57405e", 4, 'opacity=".8"') +
+             path(f"M{X - 4},358 Q{X - 12},374 {X - 3},375 Q{X + 4},375 {X + 5},371", "none", f'stroke="{shade}" stroke-width="4" stroke-linecap="round"'), 176, 206, 188, 226)
     for mood in ("calm", "glad", "worried", "asleep"):
-        page.add(f"eyes-{mood}", eyes(X - 2, 346, 33, "#1c1422", mood), 210, 304, 116, 60)
+        page.add(f"eyes-{mood}", eyes(X - 2, 346, 33, "#1c1422", mood), 206, 300, 124, 66)
     lips = "#5a2a32"
     for mood in ("calm", "glad", "worried"):
-        page.add(f"mouth-{mood}", mouth(X - 2, 394, lips, mood), 242, 376, 52, 40)
+        page.add(f"mouth-{mood}", mouth(X - 2, 396, lips, mood), 242, 380, 52, 38)
     # While she talks these cover the mouth of her mood.
-    for name, w, h in (("open", 13, 10), ("small", 8, 6)):
-        page.add(f"speech-{name}", rect(X - 24, 384, 44, 29, "#a46c4d", 'rx="9"') +
-                 f'<ellipse cx="{X - 2}" cy="397" rx="{w}" ry="{h}" fill="{lips}"/>', 242, 376, 52, 40)
+    for name in ("open", "small"):
+        page.add(f"speech-{name}", f'<ellipse cx="{X - 2}" cy="398" rx="25" ry="17" fill="{skin}"/>' + says(X - 2, 398, lips, name == "open"), 242, 380, 52, 38)
     page.add("hand", circle(0, 0, 21, "#a46c4d"), -23, -23, 46, 46)
     x = X
     page.add("lantern", line(f"M{x + 158},664 a24,24 0 0 1 0,40", "#d8c9a8", 4) +
@@ -73,7 +83,8 @@ def body_parts(page):
 
 
 def make_page():
-    defs = LAMP
+    # The lantern's light on what is near it.
+    defs = LAMP + radial("warm", (0, "#fff0c0", .55), (.4, "#ffc478", .28), (1, "#ffb65c", 0))
     for skin, c in COATS.items():
         defs += linear(f"{skin}-cloak", (0, c["top"]), (1, c["end"])) + linear(f"{skin}-hood", (0, c["hood"][0]), (1, c["hood"][1]))
     page = Page(2040, 1.4, defs, gap=8)

@@ -1,12 +1,12 @@
 #!/usr/bin/env python3
-"""Makes Marta, the keeper, as a character that moves: ./marta.py
+"""Makes Marta, the keeper, as a character that moves, and the girl that she was forty years ago: ./marta.py
 
-Her drawing is 600 wide and 1300 high; the point (300, 1190) in it is where she stands. Animations: idle, which goes on
-for ever, and nod. Her face is what the slots "eyes" and "mouth" show. With "says-calm" and so on for a mouth she says
-something and closes it again.
+Their drawing is 600 wide and 1300 high; the point (300, 1190) in it is where they stand. Animations: idle, which goes on
+for ever, and nod. Their face is what the slots "eyes" and "mouth" show. With "says-calm" and so on for a mouth they say
+something and close it again. Whatever hangs on the bone "grip" hangs in their hand.
 """
 from armature import Armature, moved, moves, save, shows, turns
-from draw import circle, eyes, line, linear, mouth, path, rect
+from draw import circle, eyes, line, linear, mouth, path, rect, says
 from parts import Page
 
 X = 300  # the middle of her
@@ -14,46 +14,65 @@ LIPS = X - 2, 312
 MOODS = "calm", "glad", "worried"
 
 
-def make_page():
-    page = Page(1400, 1.4, linear("coat", (0, "#33477c"), (1, "#151d47")))
+LOOKS = {
+    "marta": {"coat": ("#3a5089", "#151d47"), "shadow": "#0a0f2a", "edge": "#ffc27a", "seam": "#22315f", "hair": ("#cfcad1", "#f1ece8"), "plait": ("#eee9e6", "#c3bcc4"),
+              "scarf": ("#a8433b", "#6d2a37"), "sleeve": ("#1d2a55", "#3d548c"), "brows": "#33263b"},
+    "girl": {"coat": ("#b8635c", "#4a2338"), "shadow": "#2a1024", "edge": "#ffd9a0", "seam": "#7d3a42", "hair": ("#5f2a26", "#8f4a35"), "plait": ("#8f4a35", "#5f2a26"),
+             "scarf": ("#f3e6cc", "#c9b795"), "sleeve": ("#8f474b", "#cf8a7c"), "brows": "#4a231f"},
+}
+
+
+def make_page(name):
+    look, isOld = LOOKS[name], name == "marta"
+    page = Page(1400, 1.4, linear("coat", (0, look["coat"][0]), (1, look["coat"][1])))
     side = f"C{X - 150},430 {X - 190},640 {X - 236},1100 L{X - 256},1300"
+    pockets = "".join(path(f"M{x},812 l104,-8 l3,30 l-106,9 Z", look["seam"]) + line(f"M{x + 2},842 l104,-9", look["edge"], 2.5, 'opacity=".35"') for x in (X - 152, X + 56))
+    folds = line(f"M{X - 128},640 C{X - 150},840 {X - 170},1060 {X - 176},1300 M{X + 120},700 C{X + 140},900 {X + 156},1100 {X + 160},1300 M{X - 60},940 C{X - 66},1080 {X - 72},1200 {X - 74},1300",
+                 look["shadow"], 7, 'opacity=".28"')
+    lapels = path(f"M{X - 64},420 L{X + 4},560 L{X + 66},420 L{X + 92},470 L{X + 20},640 L{X - 12},640 L{X - 90},470 Z", look["seam"], 'opacity=".85"')
     page.add("coat", path(f"M{X - 96},392 {side} L{X + 256},1300 L{X + 236},1100 C{X + 190},640 {X + 150},430 {X + 96},392 Z", "url(#coat)") +
              path(f"M{X + 30},400 C{X + 40},640 {X + 40},900 {X + 40},1300 L{X + 256},1300 L{X + 236},1100 C{X + 190},640 {X + 150},430 {X + 96},392 Z",
-                  "#0a0f2a", 'opacity=".35"') +
-             "".join(circle(X + 2, 560 + i * 118, 11, "#e3ad63") for i in range(3)) +
-             line(f"M{X - 96},392 {side}", "#ffc27a", 7, 'opacity=".75"'), 36, 384, 528, 916)
+                  look["shadow"], 'opacity=".3"') + folds + lapels + pockets + line(f"M{X + 28},640 L{X + 34},1300", look["shadow"], 4, 'opacity=".5"') +
+             "".join(circle(X + 2, 680 + i * 118, 11, "#e3ad63") + circle(X, 677 + i * 118, 4, "#fff0c8") for i in range(4)) +
+             line(f"M{X - 96},392 {side}", look["edge"], 7, 'opacity=".75"'), 36, 384, 528, 916)
+    back, front = look["hair"]
     page.add("hair", path(f"M{X - 92},250 C{X - 118},120 {X - 50},84 {X},84 C{X + 50},84 {X + 118},120 {X + 92},250 C{X + 110},330 {X + 70},392 {X},400 "
-                          f"C{X - 70},392 {X - 110},330 {X - 92},250 Z", "#cfcad1"), 196, 80, 208, 324)
+                          f"C{X - 70},392 {X - 110},330 {X - 92},250 Z", back), 196, 80, 208, 324)
     page.add("neck", path(f"M{X - 40},330 L{X + 40},330 L{X + 44},420 L{X - 44},420 Z", "#c08a6f"), 252, 326, 96, 98)
-    face = (f'<ellipse cx="{X}" cy="256" rx="72" ry="88" fill="#dba888"/>' +
-             path(f"M{X + 14},172 C{X + 60},180 {X + 76},240 {X + 70},290 C{X + 60},326 {X + 34},342 {X + 14},343 C{X + 44},300 {X + 40},220 {X + 14},172 Z",
-                  "#8c5a58", 'opacity=".3"') +
-             path(f"M{X - 84},244 C{X - 84},150 {X - 40},118 {X + 6},120 C{X + 60},122 {X + 84},170 {X + 82},240 C{X + 60},196 {X + 24},176 {X - 10},176 "
-                  f"C{X - 44},180 {X - 70},204 {X - 84},244 Z", "#f1ece8") +
-             line(f"M{X - 52},176 C{X - 30},146 {X + 10},136 {X + 44},152 M{X - 66},206 C{X - 58},184 {X - 48},170 {X - 36},160 "
-                  f"M{X + 20},130 C{X + 48},140 {X + 66},164 {X + 72},196", "#cfcad1", 4) +
-             line(f"M{X - 4},270 q-8,16 2,20", "#a8705e", 4) + line(f"M{X - 52},284 q8,8 16,6 M{X + 34},290 q9,2 15,-6", "#b57a66", 3))
-    page.add("face", face, 212, 116, 176, 232)
-    page.add("lids", face + eyes(X - 2, 260, 30, "#33263b", "asleep"), 246, 243, 104, 30)
+    skin, shade = "#dba888", "#a8705e"
+    face = (f'<ellipse cx="{X}" cy="256" rx="74" ry="90" fill="{skin}"/>' +
+            path(f"M{X + 28},174 C{X + 64},186 {X + 78},240 {X + 71},290 C{X + 62},322 {X + 44},338 {X + 28},342 C{X + 58},300 {X + 56},220 {X + 28},174 Z",
+                 "#8c5a58", 'opacity=".26"') +
+            f'<ellipse cx="{X - 46}" cy="292" rx="16" ry="10" fill="#d9776a" opacity=".32"/><ellipse cx="{X + 44}" cy="292" rx="16" ry="10" fill="#d9776a" opacity=".32"/>' +
+            path(f"M{X - 86},248 C{X - 86},150 {X - 40},116 {X + 6},118 C{X + 60},120 {X + 86},170 {X + 84},244 C{X + 66},200 {X + 34},176 {X - 4},176 "
+                 f"C{X - 42},180 {X - 70},206 {X - 86},248 Z", front) +
+            line(f"M{X - 52},176 C{X - 30},146 {X + 10},136 {X + 44},152 M{X - 68},208 C{X - 60},184 {X - 48},168 {X - 34},158 "
+                 f"M{X + 20},130 C{X + 48},140 {X + 66},164 {X + 74},198", back, 4) +
+            path(f"M{X - 4},272 Q{X - 13},290 {X - 3},292 Q{X + 4},292 {X + 6},288", "none", f'stroke="{shade}" stroke-width="4" stroke-linecap="round"') +
+            (line(f"M{X - 58},283 q6,7 14,6 M{X + 42},289 q8,1 14,-6 M{X - 30},302 q-6,8 -3,16 M{X + 27},302 q6,8 3,16", shade, 2.6, 'opacity=".55"') if isOld else
+             "".join(circle(X + side * (36 + dx), 284 + dy, 2.2, shade, 'opacity=".8"') for side in (-1, 1) for dx, dy in ((-8, -3), (2, 3), (11, -4)))))
+    page.add("face", face, 210, 112, 180, 238)
+    page.add("lids", face + eyes(X - 2, 260, 30, look["brows"], "asleep"), 244, 240, 108, 34)
     for mood in MOODS:
-        page.add(f"eyes-{mood}", eyes(X - 2, 260, 30, "#33263b", mood), 248, 218, 100, 58)
+        page.add(f"eyes-{mood}", eyes(X - 2, 260, 30, look["brows"], mood, "#4d7f93"), 240, 214, 116, 64)
     lips = "#7b3f45"
     for mood in MOODS:
-        page.add(f"mouth-{mood}", mouth(X - 2, 312, lips, mood), 274, 298, 48, 34)
-    page.add("mouth-open", f'<ellipse cx="{X - 2}" cy="314" rx="12" ry="9" fill="{lips}"/>', 274, 298, 48, 34)
-    page.add("mouth-small", f'<ellipse cx="{X - 2}" cy="313" rx="8" ry="5" fill="{lips}"/>', 274, 298, 48, 34)
-    page.add("plait", line(f"M{X + 78},300 C{X + 112},380 {X + 70},430 {X + 92},500 C{X + 104},540 {X + 84},570 {X + 90},600", "#eee9e6", 34) +
-             "".join(line(f"M{X + 74 + (i % 2) * 10},{372 + i * 36} l26,16", "#c3bcc4", 5) for i in range(6)) +
+        page.add(f"mouth-{mood}", mouth(X - 2, 312, lips, mood), 272, 298, 52, 36)
+    for name in ("open", "small"):
+        page.add(f"mouth-{name}", says(X - 2, 314, lips, name == "open"), 272, 298, 52, 36)
+    page.add("plait", line(f"M{X + 78},300 C{X + 112},380 {X + 70},430 {X + 92},500 C{X + 104},540 {X + 84},570 {X + 90},600", look["plait"][0], 34) +
+             "".join(line(f"M{X + 74 + (i % 2) * 10},{372 + i * 36} l26,16", look["plait"][1], 5) for i in range(6)) +
              rect(X + 74, 596, 34, 14, "#a8433b", 'rx="5"'), 356, 278, 64, 344)
     page.add("scarf", path(f"M{X - 108},404 C{X - 60},372 {X + 60},372 {X + 108},404 C{X + 76},470 {X + 20},486 {X - 8},484 C{X - 50},480 {X - 92},450 {X - 108},404 Z",
-                           "#a8433b") +
-             path(f"M{X - 8},484 C{X + 20},486 {X + 76},470 {X + 108},404 L{X + 84},392 C{X + 60},440 {X + 20},456 {X - 8},456 Z", "#6d2a37"), 188, 374, 224, 116)
+                           look["scarf"][0]) +
+             path(f"M{X - 8},484 C{X + 20},486 {X + 76},470 {X + 108},404 L{X + 84},392 C{X + 60},440 {X + 20},456 {X - 8},456 Z", look["scarf"][1]), 188, 374, 224, 116)
     page.add("sleeve", path(f"M{X - 128},520 C{X - 168},620 {X - 178},720 {X - 150},778 C{X - 130},800 {X - 100},772 {X - 52},716 L{X - 78},668 "
-                            f"C{X - 100},690 {X - 112},698 {X - 114},690 C{X - 116},640 {X - 106},590 {X - 92},540 Z", "#1d2a55") +
-             line(f"M{X - 92},540 C{X - 106},590 {X - 116},640 {X - 114},690", "#3d548c", 4), 126, 514, 130, 280)
+                            f"C{X - 100},690 {X - 112},698 {X - 114},690 C{X - 116},640 {X - 106},590 {X - 92},540 Z", look["sleeve"][0]) +
+             line(f"M{X - 92},540 C{X - 106},590 {X - 116},640 {X - 114},690", look["sleeve"][1], 4), 126, 514, 130, 280)
     page.add("hand", circle(X - 54, 690, 26, "#dba888"), 216, 660, 60, 60)
-    page.add("keys", line(f"M{X - 50},712 a22,22 0 1 0 1,0", "#e3ad63", 5) +
-             "".join(line(f"M{X - 50 + d},{754} l{d},44", "#e3ad63", 7) for d in (-12, 0, 12)), 216, 704, 68, 106)
+    if isOld:
+        page.add("keys", line(f"M{X - 50},712 a22,22 0 1 0 1,0", "#e3ad63", 5) +
+                 "".join(line(f"M{X - 50 + d},{754} l{d},44", "#e3ad63", 7) for d in (-12, 0, 12)), 216, 704, 68, 106)
     return page
 
 
@@ -75,11 +94,11 @@ def sleeve(x, y):
     return {"chest": 1 - wrist, "hand": wrist}
 
 
-def make_marta(page):
-    marta = Armature("marta", page, (X, 1190))
+def make_marta(name, page):
+    marta = Armature(name, page, (X, 1190))
     for name, parent, at in (("root", None, None), ("body", "root", (X, 1190)), ("hem", "body", (X, 800)), ("chest", "body", (X, 620)),
                              ("head", "chest", (X, 380)), ("plait", "head", (X + 78, 310)), ("plait-end", "plait", (X + 88, 470)),
-                             ("hand", "chest", (X - 78, 690)), ("keys", "hand", (X - 50, 712))):
+                             ("hand", "chest", (X - 78, 690)), ("keys", "hand", (X - 50, 712)), ("grip", "hand", (X - 54, 700))):
         marta.bone(name, parent, at)
 
     def slot(name, bone, *parts, **more):
@@ -96,7 +115,8 @@ def make_marta(page):
                *({"name": f"says-{mood}", "type": "armature"} | moved(*marta.seen_from("head", *LIPS)) for mood in MOODS))
     slot("scarf", "chest")
     marta.slot("sleeve", "chest", marta.mesh("sleeve", "chest", 4, 8, sleeve))
-    slot("keys", "keys")
+    if "keys" in page.parts:
+        slot("keys", "keys")
     slot("hand", "hand")
 
     breath = [
@@ -127,5 +147,6 @@ def make_talk(page, mood):
 
 
 if __name__ == "__main__":
-    parts = make_page()
-    save("marta", parts, make_marta(parts), *(make_talk(parts, mood) for mood in MOODS))
+    for who in LOOKS:
+        parts = make_page(who)
+        save(who, parts, make_marta(who, parts), *(make_talk(parts, mood) for mood in MOODS))

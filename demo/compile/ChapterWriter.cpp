@@ -1,7 +1,6 @@
 #include "ChapterWriter.h"
 
 #include <algorithm>
-#include <charconv>
 
 #include "base/Utf.h"
 #include "story/Commands.h"
@@ -9,14 +8,25 @@
 namespace Plotvane::Compile {
 namespace {
 
-float ReadSeconds(std::string_view text) {
-  float seconds = 0;
-  std::from_chars(text.data(), text.data() + text.size(), seconds);
-  return seconds;
+using namespace std::string_literals;
+
+/// How a game of beats looks in this story.
+constexpr const char* BeatLook =
+    "width=640 height=110 markX=150 markImg=pictures/beat-mark.webp bkgImg=pictures/beat-bar.webp "
+    "frameColor=0.96,0.92,0.82,1 framePassColor=1,0.71,0.36,1 frameFailColor=0.35,0.42,0.6,1 frames=";
+
+template <class... Kinds>
+bool IsAny(const Command& command) {
+  return (dynamic_cast<const Kinds*>(&command) || ...);
 }
 
 bool IsChoice(const Line& line) {
   return line.text[0] == '?';
+}
+
+/// Beyond the edge of the screen that is nearer.
+const char* Outside(const std::string& x) {
+  return Number(x) < 360 ? "-260" : "980";
 }
 
 }  // namespace
@@ -29,16 +39,15 @@ Chapter ChapterWriter::Write() {
     state = &chapter.states.emplace_back();
     state->id = StateId(section.name);
     count = 0;
-    now = busyUntil = 0;
-    onStage.clear();
-    placed.clear();
+    now = busyUntil = lastWait = 0;
+    isOver = isChoosing = isAnnounced = false;
+    faces.clear();
+    objects.clear();
+    places.clear();
     for (std::size_t i = 0; i < section.lines.size(); ++i) {
       const Line& line = section.lines[i];
-      try {
-        WriteLine(line, i + 1 < section.lines.size() && IsChoice(section.lines[i + 1]));
-      } catch (const Mistake& mistake) {
-        throw Mistake(script.file.string() + ":" + std::to_string(line.number) + ": " + mistake.what());
-      }
+      const bool beforeChoice = i + 1 < section.lines.size() && IsChoice(section.lines[i + 1]);
+      script.At(line, [&] { WriteLine(line, beforeChoice); });
     }
   }
   return chapter;
@@ -49,21 +58,23 @@ void ChapterWriter::WriteLine(const Line& line, bool beforeChoice) {
   std::string_view rest = line.text;
   const std::string_view word = TakeWord(rest);
   if (word == ">") return WriteCommand(rest);
-  if (word == "stage") {
-    const Section* stage = story.stages.Find(rest);
-    if (!stage) throw Mistake("There is no stage \"" + std::string(rest) + "\"");
-    for (const Line& inner : stage->lines) WriteLine(inner, false);
-    return;
-  }
+  if (word == "stage") return WriteStage(rest);
   if (word == "cast") return WriteCast(rest);
+  if (word == "enter") return WriteEntrance(rest);
+  if (word == "leave") return WriteExit(rest);
+  if (word == "walk") return WriteWalk(rest);
   if (word == "show") return WriteShow(rest);
+  if (word == "hide") return WriteHide(rest);
+  if (word == "touch") return WriteTouch(rest);
+  if (word == "taps" || word == "beats") return WriteGame(word, rest);
+  if (word == "popup" || word == "yesno") return WritePopup(line);
   if (word == "effect") {
     return WriteCommand(
         "Scene2D.Particles path=effects/effects.json atlasPath=effects/atlas.json layer=cast emitter=" +
         std::string(rest));
   }
   if (word == "pause") {
-    now += ReadSeconds(rest);
+    now += Number(rest);
     return;
   }
   if (word == "do") {
@@ -72,21 +83,20 @@ void ChapterWriter::WriteLine(const Line& line, bool beforeChoice) {
   }
   if (word == "->") {
     const auto by = rest.find(" by ");
+    const std::string target = StateId(rest.substr(0, by));
     now = std::max(now, busyUntil);
     if (by != rest.npos) ChangePlace(rest.substr(0, by), rest.substr(by + 4));
-    Add<Commands::Jump>().nextID = StateId(rest.substr(0, by));
+    Add<Commands::Jump>().nextID = target;
     return;
   }
   if (word == "if") {
-    const auto arrow = rest.find("->"), otherwise = rest.rfind(" else ");
-    if (arrow == rest.npos || otherwise == rest.npos) throw Mistake("Write: if CONDITION -> NAME else NAME");
+    const Fork fork = ReadFork(rest, "if CONDITION -> NAME else NAME");
     auto& branch = Add<Commands::Condition>();
-    branch.condition = Trimmed(rest.substr(0, arrow));
-    branch.nextID = StateId(Trimmed(rest.substr(arrow + 2, otherwise - arrow - 2)));
-    branch.elseID = StateId(Trimmed(rest.substr(otherwise + 6)));
+    branch.condition = fork.head;
+    branch.nextID = StateId(fork.first);
+    branch.elseID = StateId(fork.other);
     return;
   }
-  if (word == "popup" || word == "yesno") return WritePopup(line);
 
   const auto colon = line.text.find(':');
   if (colon == std::string::npos) throw Mistake("Nobody says \"" + line.text + "\"");
@@ -96,6 +106,22 @@ void ChapterWriter::WriteLine(const Line& line, bool beforeChoice) {
   if (!who.empty() && !onlyShown) SetFace(speaker, who);
   WriteText(speaker, line, colon + 1, !onlyShown && !beforeChoice);
 }
+
+void ChapterWriter::WriteStage(std::string_view name) {
+  const Section* stage = story.stages.Find(name);
+  if (!stage) throw Mistake("There is no stage \"" + std::string(name) + "\"");
+  for (const Line& line : stage->lines) story.stages.At(line, [&] { WriteLine(line, false); });
+}
+
+ChapterWriter::Fork ChapterWriter::ReadFork(std::string_view text, const char* usage) const {
+  const auto arrow = text.find("->"), otherwise = text.rfind(" else ");
+  if (arrow == text.npos || otherwise == text.npos || otherwise < arrow) throw Mistake("Write: "s + usage);
+  const std::string_view first = text.substr(arrow + 2, otherwise - arrow - 2);
+  return {std::string(Trimmed(text.substr(0, arrow))), std::string(Trimmed(first)),
+          std::string(Trimmed(text.substr(otherwise + 6)))};
+}
+
+// --- What is said and asked
 
 std::string_view ChapterWriter::TextOf(const Line& line, std::size_t start) const {
   const std::string& whole = line.In(language);
@@ -110,14 +136,13 @@ void ChapterWriter::WriteText(std::string_view speaker, const Line& line, std::s
     name = found->second.In(language);
   }
   // Each setting of it lets the mouth move once more.
-  if (onStage.contains(speaker)) SetVariable(speaker, "says", "line");
+  if (story.names.HasVariable(std::string(speaker), "says", objects)) SetVariable(speaker, "says", "line");
   const std::string text(TextOf(line, textStart));
   if (waits) {
     auto& content = Add<Commands::Content>();
     content.speaker = name;
     content.text = text;
-    EndSegment();
-    return;
+    return EndBeat();
   }
   auto& shown = Add<Commands::UI::Text>();
   shown.speaker = name;
@@ -130,7 +155,7 @@ void ChapterWriter::WriteChoice(const Line& line) {
   const auto colon = line.text.find(':');
   if (colon == std::string::npos) throw Mistake("Write: ? NAME: TEXT");
   std::string_view head = std::string_view(line.text).substr(1, colon - 1);
-  const int price = head[0] == ' ' ? 0 : static_cast<int>(ReadSeconds(TakeWord(head)));
+  const int price = head[0] == ' ' ? 0 : static_cast<int>(Number(TakeWord(head)));
   const std::string_view target = TakeWord(head);
   auto& choice = price > 0 ? Add<Commands::UI::PremiumChoice>() : Add<Commands::UI::Choice>();
   choice.nextID = StateId(target);
@@ -158,8 +183,22 @@ void ChapterWriter::WritePopup(const Line& line) {
     popup.title = parts[0];
     popup.text = text;
   }
-  EndSegment();
+  EndBeat();
 }
+
+/// "12 time=5 -> wound else slack"
+void ChapterWriter::WriteGame(std::string_view command, std::string_view text) {
+  const Fork fork = ReadFork(text, "taps 12 time=5 -> WON else LOST, or beats 9 speed=200 -> WON else LOST");
+  const std::string ways = " nextID=" + fork.first + " failID=" + fork.other;
+  if (command == "taps") return WriteCommand("QTE.Count count=" + fork.head + ways);
+  std::string_view more = fork.head;
+  std::string frames;
+  for (int beats = static_cast<int>(Number(TakeWord(more))); beats > 0; --beats)
+    frames += "pictures/beat-bell.webp"s + (beats > 1 ? "," : "");
+  WriteCommand("QTE.Rythm "s + BeatLook + frames + " " + std::string(more) + ways);
+}
+
+// --- Commands as the player knows them
 
 void ChapterWriter::WriteCommand(std::string_view text) {
   const std::string name = "Plotvane.Player.Commands." + std::string(TakeWord(text));
@@ -181,89 +220,52 @@ void ChapterWriter::WriteCommand(std::string_view text) {
     std::string value(word.substr(equals + 1));
     if (field == "nextID" || field == "failID") value = StateId(value);
     SetMember(*type, made.get(), field, value, story.types);
-    if (field == "time") lasts = ReadSeconds(value);
+    if (field == "time") lasts = Number(value);
+    if (field == "startTime") now = Number(value);
   }
-  if (const auto add = std::dynamic_pointer_cast<Commands::Scene2D::AddObject>(command))
-    placed.insert(add->objectID);
-  const bool waits = std::dynamic_pointer_cast<InteractiveCommand>(command) != nullptr;
+  const bool waits = IsAny<InteractiveCommand>(*command);
   if (waits) now = std::max(now, busyUntil);
   // A game's time is no movement.
   if (!waits) busyUntil = std::max(busyUntil, now + lasts);
-  Place(command);
+  Put(command);
   now = waits ? now : start;
-  if (waits) EndSegment();
+  if (waits) EndBeat();
 }
 
-void ChapterWriter::ChangePlace(std::string_view part, std::string_view way) {
-  const Section* next = script.Find(part);
-  if (!next) throw Mistake("There is no part \"" + std::string(part) + "\" in this chapter");
-  const auto facesNow = faces;
-  Add<Commands::UI::HideText>();
-  const bool hasTime = way.find(" time=") != way.npos;
-  WriteCommand("SceneTransition." + std::string(way) + (hasTime ? "" : " time=1"));
-  for (const std::string& object : std::set(placed)) WriteCommand("Scene2D.RemoveObject objectID=" + object);
-  WriteCommand("Scene2D.CameraColor layers=sky,far,back,cast,front");
-  WriteCommand("Scene2D.MoveCameraXY x=0 y=0");
-  WriteSetting(*next);
-  now = std::max(now, busyUntil);
-  faces = facesNow;
-}
+void ChapterWriter::Put(CommandPtr command) {
+  namespace UI = Commands::UI;
+  namespace QTE = Commands::QTE;
+  const Command& added = *command;
+  if (isOver) throw Mistake("Nobody comes here: the part ends with the line before");
+  if (isChoosing && !IsAny<UI::Choice>(added)) throw Mistake("Options stand at the end of a part");
+  if (now < lastWait)
+    throw Mistake("The player leaves this out: it lies before the last tap, but stands behind it");
+  if (IsAny<UI::EpisodeEnd>(added)) throw Mistake("Nothing follows that: write UI.ChapterEnd");
+  if (IsAny<QTE::Count, QTE::Rythm>(added) && !isAnnounced)
+    throw Mistake("A game needs a popup before it, which ends auto mode and is where a restart begins");
 
-bool ChapterWriter::WriteSetting(const Section& section) {
-  for (const Line& line : section.lines) {
-    std::string_view rest = line.text;
-    const std::string_view word = TakeWord(rest);
-    const bool isScene =
-        word == ">" && rest.starts_with("Scene2D.") && !rest.starts_with("Scene2D.SetObjectClickable");
-    if (word == "stage") {
-      const Section* stage = story.stages.Find(rest);
-      if (stage && !WriteSetting(*stage)) return false;
-    } else if (word == "cast" || (isScene && rest.find(" time=") == rest.npos)) {
-      WriteLine(line, false);
-    } else if (word != "do" && (isScene || word != ">")) {
-      return false;
-    }
-  }
-  return true;
-}
+  if (const auto* add = dynamic_cast<const Commands::Scene2D::AddObject*>(&added))
+    objects[add->objectID] = add->descriptionID;
+  if (const auto* move = dynamic_cast<const Commands::Scene2D::MoveObjectXY*>(&added))
+    places[move->objectID] = {std::to_string(move->x), std::to_string(move->y), std::to_string(move->scale)};
+  if (const RecordType* type = story.types.Find(typeid(added)))
+    story.assets.FilesOf(*type, dynamic_cast<const void*>(&added));
+  story.names.Check(added, objects);
 
-void ChapterWriter::WriteCast(std::string_view text) {
-  const std::string who(TakeWord(text));
-  onStage.insert(who);
-  const std::string_view first = text.substr(0, text.find(' '));
-  if (!first.empty() && first.find('=') == first.npos) faces[who] = TakeWord(text);
-  WriteCommand("Scene2D.AddObject objectID=" + who + " descriptionID=" + who);
-  WriteCommand("Scene2D.MoveObjectXY objectID=" + who + " " + std::string(text));
-  SetFace(who, faces.contains(who) ? faces[who] : "calm");
-}
+  const auto* wait = dynamic_cast<const UI::WaitInput*>(&added);
+  isOver = (wait && wait->nextID) || IsAny<Commands::Jump, Commands::Condition, UI::PopupYesNo,
+                                           UI::ChapterEnd, UI::JumpToChapter, QTE::Count, QTE::Rythm>(added);
+  isChoosing = IsAny<UI::Choice>(added);
+  if (IsAny<InteractiveCommand, Commands::Content>(added)) isAnnounced = IsAny<UI::Popup>(added);
 
-void ChapterWriter::WriteShow(std::string_view text) {
-  const std::string what(TakeWord(text));
-  const std::string place = "Scene2D.MoveObjectXY objectID=" + what + " " + std::string(text);
-  WriteCommand("Scene2D.AddObject objectID=" + what + " descriptionID=" + what);
-  WriteCommand(place + " scale=0.3");
-  WriteCommand(place + " time=0.5 easing=BackOut");
-}
-
-void ChapterWriter::SetFace(std::string_view who, std::string_view face) {
-  faces[std::string(who)] = face;
-  if (onStage.contains(who)) SetVariable(who, "face", face);
-}
-
-void ChapterWriter::SetVariable(std::string_view object, std::string_view name, std::string_view value) {
-  auto& set = Add<Commands::Scene2D::SetObjectVars>();
-  set.objectID = object;
-  set.variables[std::string(name)] = value;
-}
-
-void ChapterWriter::Place(CommandPtr command) {
-  command->id = NewId();
+  command->id = state->id + "." + std::to_string(++count);
   command->startTime = now;
   state->commands.push_back(std::move(command));
 }
 
-void ChapterWriter::EndSegment() {
-  now = std::max(now, busyUntil) + 0.01f;
+void ChapterWriter::EndBeat() {
+  lastWait = std::max(now, busyUntil);
+  now = lastWait + 0.01f;
 }
 
 std::string ChapterWriter::StateId(std::string_view name) const {
@@ -271,8 +273,112 @@ std::string ChapterWriter::StateId(std::string_view name) const {
   return script.file.stem().string() + "." + std::string(name);
 }
 
-std::string ChapterWriter::NewId() {
-  return state->id + "." + std::to_string(++count);
+// --- Another place
+
+void ChapterWriter::ChangePlace(std::string_view part, std::string_view way) {
+  const auto facesNow = std::exchange(faces, {});
+  Add<Commands::UI::HideText>();
+  const bool hasTime = way.find(" time=") != way.npos;
+  WriteCommand("SceneTransition." + std::string(way) + (hasTime ? "" : " time=1"));
+  for (const auto& [object, description] : SceneNames::Objects(objects))
+    WriteCommand("Scene2D.RemoveObject objectID=" + object);
+  WriteCommand("Scene2D.CameraColor layers=sky,far,back,cast,front");
+  WriteCommand("Scene2D.MoveCameraXY x=0 y=0");
+  WriteSetting(script, *script.Find(part));
+  now = std::max(now, busyUntil);
+  faces = facesNow;
+}
+
+bool ChapterWriter::WriteSetting(const Script& file, const Section& section) {
+  for (const Line& line : section.lines) {
+    std::string_view rest = line.text;
+    const std::string_view word = TakeWord(rest);
+    const bool isScene =
+        word == ">" && rest.starts_with("Scene2D.") && !rest.starts_with("Scene2D.SetObjectClickable");
+    if (word == "stage") {
+      const Section* stage = story.stages.Find(rest);
+      if (stage && !WriteSetting(story.stages, *stage)) return false;
+    } else if (word == "cast" || (isScene && rest.find(" time=") == rest.npos)) {
+      file.At(line, [&] { WriteLine(line, false); });
+    } else if (word != "do" && (isScene || word != ">")) {
+      return false;
+    }
+  }
+  return true;
+}
+
+// --- People and things
+
+void ChapterWriter::WriteCast(std::string_view text) {
+  const std::string who(TakeWord(text));
+  const std::string_view first = text.substr(0, text.find(' '));
+  if (!first.empty() && first.find('=') == first.npos) faces[who] = TakeWord(text);
+  WriteCommand("Scene2D.AddObject objectID=" + who + " descriptionID=" + who);
+  WriteCommand("Scene2D.MoveObjectXY objectID=" + who + " " + std::string(text));
+  const bool hasFaces = story.names.HasVariable(who, "face", objects);
+  if (hasFaces || faces.contains(who)) SetFace(who, faces.contains(who) ? faces[who] : "calm");
+}
+
+void ChapterWriter::WriteEntrance(std::string_view text) {
+  WriteCast(text);
+  const std::string who(TakeWord(text));
+  const Place there = places[who];
+  const std::string move = "Scene2D.MoveObjectXY objectID=" + who + " y=" + there.y + " scale=" + there.scale;
+  WriteCommand(move + " x=" + Outside(there.x));
+  WriteCommand(move + " x=" + there.x + " time=0.8 easing=QuadOut");
+}
+
+void ChapterWriter::WriteExit(std::string_view who) {
+  const Place& from = places[std::string(who)];
+  WriteWalk(std::string(who) + " x=" + Outside(from.x) + " time=0.5 easing=QuadIn");
+}
+
+void ChapterWriter::WriteWalk(std::string_view text) {
+  const std::string who(TakeWord(text));
+  const Place& from = places[who];
+  WriteCommand("Scene2D.MoveObjectXY objectID=" + who + " x=" + from.x + " y=" + from.y +
+               " scale=" + from.scale + " time=1 easing=SineInOut " + std::string(text));
+}
+
+void ChapterWriter::WriteShow(std::string_view text) {
+  const std::string what(TakeWord(text));
+  const auto by = text.find(" by ");
+  const std::string place = "Scene2D.MoveObjectXY objectID=" + what + " " + std::string(text.substr(0, by));
+  WriteCommand("Scene2D.AddObject objectID=" + what + " descriptionID=" + what);
+  if (by != text.npos) {
+    WriteCommand(place);
+    return WriteCommand("Scene2D.ObjectTransition time=0.5 objectID=" + what +
+                        " type=" + std::string(text.substr(by + 4)));
+  }
+  WriteCommand(place + " scale=0.3");
+  WriteCommand(place + " time=0.5 easing=BackOut");
+}
+
+void ChapterWriter::WriteHide(std::string_view text) {
+  const std::string what(TakeWord(text));
+  const bool hasWay = TakeWord(text) == "by";
+  WriteCommand("Scene2D.ObjectTransition outTransition=true time=0.5 objectID=" + what +
+               " type=" + (hasWay ? std::string(text) : "Fade"));
+}
+
+/// "box -> open x=580 y=560": rings and glints tell where.
+void ChapterWriter::WriteTouch(std::string_view text) {
+  const std::string what(TakeWord(text));
+  if (TakeWord(text) != "->") throw Mistake("Write: touch THING -> NAME");
+  const std::string target(TakeWord(text));
+  WriteCommand("Scene2D.SetObjectClickable objectID=" + what + " nextID=" + target);
+  const Place& there = places[what];
+  WriteLine({.text = "effect touch x=" + there.x + " y=" + there.y + " " + std::string(text)}, false);
+}
+
+void ChapterWriter::SetFace(std::string_view who, std::string_view face) {
+  faces[std::string(who)] = face;
+  if (objects.contains(who)) SetVariable(who, "face", face);
+}
+
+void ChapterWriter::SetVariable(std::string_view object, std::string_view name, std::string_view value) {
+  WriteCommand("Scene2D.SetObjectVars objectID=" + std::string(object) + " variables=" + std::string(name) +
+               ":" + std::string(value));
 }
 
 }  // namespace Plotvane::Compile

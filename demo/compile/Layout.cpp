@@ -1,5 +1,9 @@
 #include "Layout.h"
 
+#include <algorithm>
+#include <fstream>
+#include <sstream>
+
 #include <pugixml.hpp>
 
 namespace Plotvane::Compile {
@@ -10,18 +14,40 @@ constexpr std::string_view KeyAttribute = "for";
 
 class Reader {
  public:
-  explicit Reader(const RecordTypes& types) : types(types) {}
+  Reader(const std::filesystem::path& file, const RecordTypes& types, const Assets& assets)
+      : file(file), types(types), assets(assets) {
+    std::ostringstream read;
+    read << std::ifstream(file).rdbuf();
+    text = read.str();
+    const auto result = document.load_buffer(text.data(), text.size());
+    if (!result) throw Mistake(result.description()).At(file, LineAt(result.offset));
+  }
+
+  pugi::xml_node Scene() const { return document.child("scene"); }
 
   std::shared_ptr<NodeDescription> ReadNode(const pugi::xml_node& element) {
+    try {
+      return MakeNode(element);
+    } catch (const Mistake& mistake) {
+      throw mistake.At(file, LineAt(element.offset_debug()));
+    }
+  }
+
+ private:
+  int LineAt(std::ptrdiff_t offset) const {
+    return 1 + static_cast<int>(std::count(text.begin(), text.begin() + offset, '\n'));
+  }
+
+  std::shared_ptr<NodeDescription> MakeNode(const pugi::xml_node& element) {
     const std::string name = "Plotvane.Player.Scene2DNodes." + std::string(element.name()) + "+Description";
     const RecordType* type = types.Find(name);
     if (!type) throw Mistake("There is no kind of node \"" + std::string(element.name()) + "\"");
     const std::shared_ptr<void> made = type->create();
     Fill(*type, made.get(), element);
+    assets.FilesOf(*type, made.get());
     return std::shared_ptr<NodeDescription>(made, dynamic_cast<NodeDescription*>(type->asRecord(made.get())));
   }
 
- private:
   void Fill(const RecordType& type, void* record, const pugi::xml_node& element) {
     for (const auto& attribute : element.attributes()) {
       if (attribute.name() != KeyAttribute)
@@ -30,46 +56,67 @@ class Reader {
     for (const auto& child : element.children()) AddChild(type, record, child);
   }
 
-  /// Into the member that can hold it: a list or map of nodes, a single node, or a list of records with
-  /// nodes.
+  /// Into the member that bears its name, or else the first one that holds nodes or records with nodes.
   void AddChild(const RecordType& type, void* record, const pugi::xml_node& child) {
-    for (const auto& member : type.members) {
-      void* value = static_cast<char*>(record) + member.offset;
-      using Kind = ValueType::Kind;
-      const ValueType& held = *member.type;
-      if (held.kind == Kind::Pointer) {
-        held.point(value, ReadNode(child));
-      } else if (held.kind == Kind::List && held.element->kind == Kind::Pointer) {
-        held.element->point(held.append(value), ReadNode(child));
-      } else if (held.kind == Kind::List && held.element->kind == Kind::Record) {
-        Fill(*types.Find(*held.element->type), held.append(value), child);
-      } else if (held.kind == Kind::Map && held.element->kind == Kind::Pointer) {
-        held.insert(value, [&](void* key, void* node) {
-          return SetFromText(*held.key, key, child.attribute(KeyAttribute.data()).value(), types) &&
-                 held.element->point(node, ReadNode(child));
-        });
-      } else {
-        continue;
-      }
-      return;
+    const RecordType::Member* member = type.Find(child.name());
+    if (!member) {
+      const auto found =
+          std::ranges::find_if(type.members, [](auto& each) { return HoldsNodes(*each.type); });
+      if (found == type.members.end())
+        throw Mistake("\"" + std::string(child.name()) + "\" has no place in " + type.storedName);
+      member = &*found;
     }
-    throw Mistake("\"" + std::string(child.name()) + "\" has no place in " + type.storedName);
+    Add(*member->type, static_cast<char*>(record) + member->offset, child);
   }
 
+  static bool HoldsNodes(const ValueType& type) {
+    using enum ValueType::Kind;
+    const auto isNode = [](const ValueType& held) { return held.kind == Pointer || held.kind == Record; };
+    return type.kind == Pointer || ((type.kind == List || type.kind == Map) && isNode(*type.element));
+  }
+
+  /// As a single node, or as one more entry of a list or map.
+  void Add(const ValueType& type, void* value, const pugi::xml_node& element) {
+    using enum ValueType::Kind;
+    if (type.kind == List) {
+      Read(*type.element, type.append(value), element);
+    } else if (type.kind == Map) {
+      type.insert(value, [&](void* key, void* entry) {
+        Read(*type.element, entry, element);
+        return SetFromText(*type.key, key, element.attribute(KeyAttribute.data()).value(), types);
+      });
+    } else {
+      Read(type, value, element);
+    }
+  }
+
+  void Read(const ValueType& type, void* value, const pugi::xml_node& element) {
+    using enum ValueType::Kind;
+    if (type.kind == Pointer) {
+      type.point(value, ReadNode(element));
+    } else if (type.kind == Record) {
+      Fill(*types.Find(*type.type), value, element);
+    } else {
+      for (const auto& child : element.children()) Add(type, value, child);
+    }
+  }
+
+  const std::filesystem::path& file;
   const RecordTypes& types;
+  const Assets& assets;
+  std::string text;
+  pugi::xml_document document;
 };
 
 }  // namespace
 
-Drama::Scene2DData ReadLayout(const std::filesystem::path& file, const RecordTypes& types) {
-  pugi::xml_document document;
-  const auto result = document.load_file(file.c_str());
-  if (!result) throw Mistake(file.string() + ": " + result.description());
-  const auto scene = document.child("scene");
+Drama::Scene2DData ReadLayout(const std::filesystem::path& file, const RecordTypes& types,
+                              const Assets& assets) {
+  Reader reader(file, types, assets);
+  const auto scene = reader.Scene();
   Drama::Scene2DData data;
   data.width = scene.attribute("width").as_int();
   data.height = scene.attribute("height").as_int();
-  Reader reader(types);
   for (const auto& child : scene.children()) {
     if (std::string_view(child.name()) == "layer") {
       data.layers.push_back({child.attribute("name").value(), child.attribute("influence").as_float(1)});

@@ -29,11 +29,15 @@ Script Script::Read(const std::filesystem::path& file) {
     if (text.empty() || text[0] == '#') continue;
     auto& lines = script.sections.back().lines;
     if (text.starts_with("== ")) {
-      script.sections.push_back({std::string(Trimmed(text.substr(3))), {}});
+      const std::string name(Trimmed(text.substr(3)));
+      if (script.Find(name)) throw Mistake("There are two parts \"" + name + "\"").At(file, number);
+      script.sections.push_back({name, {}});
     } else if (raw[0] != ' ' || lines.empty()) {
       lines.push_back({std::string(text), {}, number});
     } else {
       const auto language = TakeWord(text);
+      if (std::ranges::count(Languages, language) == 0 && language != "yes" && language != "no")
+        throw Mistake("\"" + std::string(language) + "\" is no language").At(file, number);
       lines.back().translations[std::string(language)] = text;
     }
   }

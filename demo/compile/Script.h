@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <filesystem>
 #include <map>
 #include <string>
@@ -9,6 +10,9 @@
 #include "Value.h"
 
 namespace Plotvane::Compile {
+
+/// Of the story; the first is the one in which it is written.
+inline constexpr std::array<std::string_view, 3> Languages{"en", "ru", "ja"};
 
 /// A line of a script with the translations that stand indented below it.
 struct Line {
@@ -32,6 +36,16 @@ struct Script {
 
   static Script Read(const std::filesystem::path& file);
   const Section* Find(std::string_view name) const;
+
+  /// Does something with a line of this script; mistakes are told with its place.
+  template <class Action>
+  void At(const Line& line, const Action& action) const {
+    try {
+      action();
+    } catch (const Mistake& mistake) {
+      throw mistake.At(file, line.number);
+    }
+  }
 };
 
 /// The text behind the first word, which is taken off.

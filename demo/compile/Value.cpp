@@ -14,6 +14,19 @@ bool ReadNumber(std::string_view text, void* value) {
 
 }  // namespace
 
+Mistake Mistake::At(const std::filesystem::path& file, int line) const {
+  if (hasPlace) return *this;
+  Mistake placed(file.string() + ":" + std::to_string(line) + ": " + what());
+  placed.hasPlace = true;
+  return placed;
+}
+
+float Number(std::string_view text) {
+  float number = 0;
+  if (!ReadNumber<float>(text, &number)) throw Mistake("\"" + std::string(text) + "\" is no number");
+  return number;
+}
+
 std::vector<std::string_view> Split(std::string_view text, char separator) {
   std::vector<std::string_view> pieces;
   while (true) {
@@ -87,6 +100,35 @@ void SetMember(const RecordType& type, void* record, std::string_view name, std:
     throw Mistake("\"" + std::string(text) + "\" does not fit " + std::string(name) + " of " +
                   type.storedName);
   }
+}
+
+std::string TextIn(const RecordType& type, const void* record, std::string_view name) {
+  const RecordType::Member* member = type.Find(name);
+  if (!member || member->type->kind != ValueType::Kind::Text) return "";
+  return *reinterpret_cast<const std::string*>(static_cast<const char*>(record) + member->offset);
+}
+
+void Visit(const ValueType& type, const void* value, const RecordTypes& types, const Visitor& visitor) {
+  if (type.kind == ValueType::Kind::Text) {
+    if (visitor.onText) visitor.onText(*static_cast<const std::string*>(value));
+  } else if (type.kind == ValueType::Kind::Pointer) {
+    const Record* record = type.pointee(value);
+    const RecordType* known = record ? types.Find(typeid(*record)) : nullptr;
+    if (known) Visit(*known, dynamic_cast<const void*>(record), types, visitor);
+  } else if (type.kind == ValueType::Kind::Record) {
+    if (const RecordType* known = types.Find(*type.type)) Visit(*known, value, types, visitor);
+  } else if (type.forEach) {
+    type.forEach(value, [&](const void* key, const void* element) {
+      if (type.key) Visit(*type.key, key, types, visitor);
+      Visit(*type.element, element, types, visitor);
+    });
+  }
+}
+
+void Visit(const RecordType& type, const void* record, const RecordTypes& types, const Visitor& visitor) {
+  if (visitor.onRecord) visitor.onRecord(type, record);
+  for (const auto& member : type.members)
+    Visit(*member.type, static_cast<const char*>(record) + member.offset, types, visitor);
 }
 
 }  // namespace Plotvane::Compile

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <filesystem>
+#include <functional>
 #include <string>
 #include <string_view>
 
@@ -8,10 +10,18 @@
 
 namespace Plotvane::Compile {
 
-/// Something a writer can mend: the message names the file and the line.
+/// Something a writer can mend.
 struct Mistake : std::runtime_error {
   using std::runtime_error::runtime_error;
+  /// The same with its place in front, unless it is known already.
+  Mistake At(const std::filesystem::path& file, int line) const;
+
+ private:
+  bool hasPlace = false;
 };
+
+/// "12" or "0.5"; anything else is a mistake.
+float Number(std::string_view text);
 
 /// Reads a value of a stored type from its text: a number, a word, "a,b,c" for lists and for records of plain
 /// values, "name:value,name:value" for maps. False when the text doesn't fit.
@@ -20,6 +30,17 @@ bool SetFromText(const ValueType& type, void* value, std::string_view text, cons
 /// Sets a record's member by its stored name.
 void SetMember(const RecordType& type, void* record, std::string_view name, std::string_view text,
                const RecordTypes& types);
+
+/// The text in a record's member; empty when it has no such text.
+std::string TextIn(const RecordType& type, const void* record, std::string_view name);
+
+/// What stands in a value, however deep. Either may be empty.
+struct Visitor {
+  std::function<void(const RecordType& type, const void* record)> onRecord;
+  std::function<void(const std::string& text)> onText;
+};
+void Visit(const ValueType& type, const void* value, const RecordTypes& types, const Visitor& visitor);
+void Visit(const RecordType& type, const void* record, const RecordTypes& types, const Visitor& visitor);
 
 /// The pieces between the separators.
 std::vector<std::string_view> Split(std::string_view text, char separator);

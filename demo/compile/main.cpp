@@ -6,15 +6,11 @@
 #include <fstream>
 #include <iostream>
 #include <set>
-#include <sstream>
 
 #include "ChapterWriter.h"
 #include "Layout.h"
 #include "Package.h"
-#include "base/JsonRecords.h"
 #include "nodes/SceneNodes.h"
-#include "particles/AtlasData.h"
-#include "particles/BundleData.h"
 #include "story/AppData.h"
 #include "story/BinarySerializer.h"
 #include "story/Commands.h"
@@ -53,64 +49,16 @@ void WriteFile(const RecordTypes& types, const fs::path& path, const T& root) {
   if (!out.flush()) throw Mistake(path.string() + " can't be written");
 }
 
-/// A character is made of several files that share its name: "ida.json" with "ida.atlas", "ida.png".
-void CollectCharacter(const fs::path& file, const fs::path& files, std::set<std::string>& found) {
-  const std::string name = file.filename().string(), shared = name.substr(0, name.find_first_of("._"));
-  for (const auto& entry : fs::directory_iterator(files / file.parent_path())) {
-    const std::string other = entry.path().filename().string();
-    if (other.substr(0, other.find_first_of("._")) == shared)
-      found.insert((file.parent_path() / other).string());
-  }
-}
-
-/// A file of particles, and the picture that it names if it is the atlas file.
-void CollectEffect(const std::string& name, const fs::path& files, std::set<std::string>& found) {
-  std::ostringstream text;
-  text << std::ifstream(files / name).rdbuf();
-  const auto atlas = ReadJson<Particles::AtlasData>(text.str());
-  if (!atlas || !ReadJson<Particles::BundleData>(text.str())) throw Mistake(name + " can't be read");
-  found.insert(name);
-  if (!atlas->meta.image.empty()) found.insert(atlas->meta.image);
-}
-
-/// Every text below the value that names a file of the story.
-void CollectFiles(const ValueType& type, const void* value, const RecordTypes& types, const fs::path& files,
-                  std::set<std::string>& found) {
-  const auto visitRecord = [&](const RecordType* record, const void* at) {
-    if (!record) return;
-    for (const auto& member : record->members) {
-      CollectFiles(*member.type, static_cast<const char*>(at) + member.offset, types, files, found);
-    }
-  };
-  if (type.kind == ValueType::Kind::Text) {
-    const auto& text = *static_cast<const std::string*>(value);
-    const bool isPath = text.ends_with(".webp") || text.ends_with(".ogg") || text.ends_with(".mp4");
-    const bool isCharacter = text.starts_with("characters/"), isEffect = text.starts_with("effects/");
-    if ((isPath || isCharacter || isEffect) && !fs::exists(files / text))
-      throw Mistake("There is no file \"" + text + "\"");
-    if (isPath) found.insert(text);
-    if (isCharacter) CollectCharacter(text, files, found);
-    if (isEffect) CollectEffect(text, files, found);
-  } else if (type.kind == ValueType::Kind::Pointer) {
-    if (const Record* record = type.pointee(value))
-      visitRecord(types.Find(typeid(*record)), dynamic_cast<const void*>(record));
-  } else if (type.kind == ValueType::Kind::Record) {
-    visitRecord(types.Find(*type.type), value);
-  } else if (type.forEach) {
-    type.forEach(value, [&](const void*, const void* element) {
-      CollectFiles(*type.element, element, types, files, found);
-    });
-  }
-}
-
-Sources ReadSources(const fs::path& folder, const RecordTypes& types) {
-  Sources sources{{types, Script::Read(folder / "stages.txt"), {}}, {}, {}, {}};
+Sources ReadSources(const fs::path& folder, const RecordTypes& types, const Assets& assets,
+                    const SceneNames& names) {
+  Sources sources{{types, assets, names, Script::Read(folder / "stages.txt"), {}}, {}, {}, {}};
   const Script main = Script::Read(folder / "story.txt");
-  for (Line line : main.sections.front().lines) {
+  const auto read = [&](Line line) {
     std::string_view rest = line.text;
     const std::string word(TakeWord(rest));
     std::string name;
     if (word == "speaker" || word == "episode") name = TakeWord(rest);
+    assets.FilesOf(ValueTypeOf<std::string>(), &name);
     line.text = std::string(rest);
     if (word == "package") {
       sources.package = line.text;
@@ -123,9 +71,10 @@ Sources ReadSources(const fs::path& folder, const RecordTypes& types) {
     } else if (word == "chapter") {
       sources.episodes.back().chapters.push_back(Script::Read(folder / (line.text + ".txt")));
     } else {
-      throw Mistake("story.txt: what is \"" + word + "\"?");
+      throw Mistake("What is \"" + word + "\"?");
     }
-  }
+  };
+  for (const Line& line : main.sections.front().lines) main.At(line, [&] { read(line); });
   return sources;
 }
 
@@ -133,12 +82,12 @@ Sources ReadSources(const fs::path& folder, const RecordTypes& types) {
 void WriteStory(const Sources& sources, const Drama::Scene2DData& layout, const std::string& language,
                 const fs::path& files, const fs::path& out, const Package& package) {
   const RecordTypes& types = sources.story.types;
-  std::set<std::string> sceneFiles;
-  CollectFiles(ValueTypeOf<Drama::Scene2DData>(), &layout, types, files, sceneFiles);
+  const Assets& assets = sources.story.assets;
+  const Assets::Names sceneFiles = assets.FilesOf(ValueTypeOf<Drama::Scene2DData>(), &layout);
 
   std::map<std::string, int> prices;
   std::vector<Package::Metrics> metrics;
-  std::set<std::string> allFiles = sceneFiles;
+  Assets::Names allFiles = sceneFiles;
   Data::DramaData data;
   Drama::DramaData& drama = data.drama.emplace();
   drama.id = drama.package = sources.package;
@@ -154,8 +103,8 @@ void WriteStory(const Sources& sources, const Drama::Scene2DData& layout, const 
       ChapterWriter writer(sources.story, script, language);
       const Chapter chapter = writer.Write();
       prices.merge(writer.prices);
-      std::set<std::string> needed = sceneFiles;
-      CollectFiles(ValueTypeOf<Chapter>(), &chapter, types, files, needed);
+      Assets::Names needed = assets.FilesOf(ValueTypeOf<Chapter>(), &chapter);
+      needed.insert(sceneFiles.begin(), sceneFiles.end());
       auto& entry = stored.chapters.emplace_back();
       entry.id = chapter.id;
       entry.path = "chapters/" + chapter.id + ".dat";
@@ -183,11 +132,13 @@ void Run(const fs::path& folder, const fs::path& files, const fs::path& out) {
   RecordTypes types;
   RegisterStoryRecords(types);
   RegisterNodeDescriptions(types);
-  const Sources sources = ReadSources(folder, types);
-  const Drama::Scene2DData layout = ReadLayout(folder / "scene.xml", types);
+  const Assets assets(types, files);
+  const Drama::Scene2DData layout = ReadLayout(folder / "scene.xml", types, assets);
+  const SceneNames names(layout, types);
+  const Sources sources = ReadSources(folder, types, assets, names);
   const Package package(out / "package");
-  for (const char* language : {"en", "ru", "ja"})
-    WriteStory(sources, layout, language, files, out / language, package);
+  for (const std::string_view language : Languages)
+    WriteStory(sources, layout, std::string(language), files, out / language, package);
 }
 
 }  // namespace

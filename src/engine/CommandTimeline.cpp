@@ -42,6 +42,7 @@ void CommandTimeline::Clear() {
     return;
   }
   segments.assign(1, {});
+  dropped.clear();
   currentSegment = firedSegment = 0;
   speed = 1;
   time = 0;
@@ -63,7 +64,10 @@ void CommandTimeline::Insert(Entry entry) {
 void CommandTimeline::AddEvent(const std::string& id, float startTime, EventCallback callback) {
   Segment& segment = segments.back();
   int start = ToMs(startTime);
-  if (start < segment.start) return;
+  if (start < segment.start) {
+    if (!id.empty()) dropped.push_back(id);
+    return;
+  }
   segment.end = std::max(segment.end, start);
   Insert({id, start, start, 0, 0, std::move(callback)});
 }

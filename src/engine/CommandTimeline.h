@@ -42,6 +42,8 @@ class CommandTimeline {
   /// An entry without effect at the start of the last segment, for a jump to lead there.
   void AddMarker(const std::string& id);
   bool HasEvent(const std::string& id) const;
+  /// Ids of events that were dropped.
+  const std::vector<std::string>& Dropped() const { return dropped; }
   /// Whether the clock is in the segment of that entry.
   bool IsCurrent(const std::string& id) const;
   void Clear();
@@ -118,6 +120,7 @@ class CommandTimeline {
 
   ConditionTest test;
   std::vector<Segment> segments;
+  std::vector<std::string> dropped;
   std::size_t currentSegment;
   float speed;
   int time;

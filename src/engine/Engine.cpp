@@ -4,6 +4,7 @@
 #include <typeinfo>
 #include <utility>
 
+#include "base/Log.h"
 #include "engine/CommandListRewriter.h"
 #include "engine/Guarded.h"
 #include "engine/Module.h"
@@ -357,6 +358,11 @@ void Engine::FillTimeline(CommandTimeline& newTimeline, const Preparation& state
     }
     // Jumps find it all the same.
     if (!handled && !command->id.empty()) newTimeline.AddEvent(command->id, command->startTime, [](float) {});
+  }
+  // Such a state may stand still for ever, and nobody would know why.
+  if (const auto& dropped = newTimeline.Dropped(); !dropped.empty()) {
+    Log::Warning("State " + state.stateID + " leaves out " + std::to_string(dropped.size()) +
+                 " events that lie before the wait behind which they stand; the first is " + dropped.front());
   }
 }
 

@@ -2,6 +2,7 @@
 // sound.
 
 #include <algorithm>
+#include <cstdio>
 #include <deque>
 #include <fstream>
 #include <set>
@@ -10,8 +11,8 @@
 #include <nlohmann/json.hpp>
 
 #include "StoryFolder.h"
-#include "app/StoryPlayer.h"
 #include "TemporaryFolder.h"
+#include "app/StoryPlayer.h"
 #include "base/Utf.h"
 #include "nodes/SceneNodes.h"
 #include "platform/files/LocalFileStore.h"
@@ -83,8 +84,9 @@ class Explorer : public Content::IUiHost, public Content::IListener {
   }
 
   void ReadAll() {
-    std::set<Variables> brought{{}};
     for (const auto& episode : drama.episodes) {
+      // Each season has a save of its own.
+      std::set<Variables> brought{{}};
       for (const auto& chapter : episode.chapters) {
         SCOPED_TRACE(chapter.id);
         EXPECT_THAT(std::exchange(nextChapters, {}), testing::Each(chapter.id));
@@ -107,7 +109,8 @@ class Explorer : public Content::IUiHost, public Content::IListener {
  private:
   struct Place {
     std::string state;
-    Variables variables;
+    /// Those of now, and those with which the chapter began.
+    Variables variables, begun;
     auto operator<=>(const Place&) const = default;
   };
 
@@ -121,11 +124,12 @@ class Explorer : public Content::IUiHost, public Content::IListener {
 
     crossroads->reached.clear();
     std::deque<Place> open;
-    for (const Variables& variables : starts) open.push_back({source->states.front().id, variables});
+    for (const Variables& variables : starts)
+      open.push_back({source->states.front().id, variables, variables});
     std::set<Place> known(open.begin(), open.end());
     for (; !open.empty(); open.pop_front()) {
       for (const std::string& way : ReadOn(open.front())) {
-        Place next{way, player.engine.GetVariables()};
+        Place next{way, player.engine.GetVariables(), open.front().begun};
         if (known.insert(next).second) open.push_back(next);
       }
       if (testing::Test::HasFailure()) return;
@@ -144,6 +148,7 @@ class Explorer : public Content::IUiHost, public Content::IListener {
     Engine& engine = player.engine;
     crossroads->ways.clear();
     ended = false;
+    begun = place.begun;
     closePopup = {};
     engine.GetVariables() = place.variables;
     engine.Load(place.state);
@@ -160,9 +165,9 @@ class Explorer : public Content::IUiHost, public Content::IListener {
     return {};
   }
 
-  void End() {
+  void End(const Variables& kept) {
     ended = true;
-    endings.insert(player.engine.GetVariables());
+    endings.insert(kept);
   }
 
   void SetText(const std::string& speaker, const std::string& text) override {
@@ -186,10 +191,10 @@ class Explorer : public Content::IUiHost, public Content::IListener {
   void CloseDialogs() override {}
 
   bool OnChoice(const std::string&, const std::string&, const std::string&) override { return false; }
-  void OnChapterEnd(const std::string&) override { End(); }
+  void OnChapterEnd(const std::string&) override { End(player.engine.GetVariables()); }
   void OnJumpToChapter(const std::string&, const std::string& next) override {
     nextChapters.insert(next);
-    End();
+    End(begun);
   }
 
   RecordTypes types;
@@ -206,6 +211,7 @@ class Explorer : public Content::IUiHost, public Content::IListener {
   /// Chapters to which the present one leads by itself.
   Names nextChapters;
   std::set<Variables> endings;
+  Variables begun;
   bool ended = false;
   Action closePopup;
 };
@@ -256,6 +262,58 @@ TEST(SampleStoryPricesTest, TheServerSellsWhatTheStoryOffers) {
   const auto catalogue = nlohmann::json::parse(file);
   for (const auto& product : catalogue["080001"]) sold[product[1]] = product[6];
   EXPECT_EQ(StoryFolder::Read(STORY "/en", types).value().prices, sold);
+}
+
+/// What the build says about a story with that one line in it, or one with that node in its scene.
+std::string Complaint(const std::string& line, const std::string& node = "") {
+  TemporaryFolder folder;
+  const auto write = [&](const char* name, const std::string& text) {
+    std::ofstream(folder.path / name) << text;
+  };
+  write("story.txt", "package p\nplayer P\nspeaker ida Ida\nepisode pictures/episode-1.webp E\nchapter c\n");
+  write("stages.txt", "");
+  write("scene.xml",
+        "<scene width='720' height='1280'>\n<layer name='cast'/>\n"
+        "<TransformNode id='ida'><VariantsNode id='look' name='face'><TransformNode for='calm' id='calm'/>"
+        "</VariantsNode></TransformNode>\n" +
+            node + "</scene>");
+  write("c.txt", "== one\ncast ida\npause 1\nida: Hello.\n" + line + "\n== two\n> UI.ChapterEnd\n");
+  const std::string command =
+      COMPILER " " + folder.path.string() + " " SOURCES " " + (folder.path / "out").string() + " 2>&1";
+  std::string said;
+  if (FILE* const pipe = popen(command.c_str(), "r")) {
+    for (int c; (c = std::fgetc(pipe)) != EOF;) said += static_cast<char>(c);
+    pclose(pipe);
+  }
+  const std::size_t place = said.find(folder.path.string());
+  return place == said.npos ? said : said.substr(place + folder.path.string().size() + 1);
+}
+
+TEST(WritersMistakeTest, StopsTheBuildWithItsPlace) {
+  using testing::StartsWith;
+  EXPECT_EQ(Complaint("ida calm: How are you?"), "");
+  for (const char* line : {
+           "ida clam: How are you?",
+           "ira: How are you?",
+           "-> three",
+           "show rope x=1 y=2",
+           "effect twinkel x=1 y=2",
+           "> Audio.PlaySFX name=sounds/chimes.ogg",
+           "> Scene2D.CameraColor layers=cats",
+           "> Scene2D.MoveCameraID targetID=ida anchor=hand",
+           "> Scene2D.MoveObjectXY objectID=idea x=1",
+           "pause 1,5",
+           // The player would leave these out, or stand still.
+           "> Audio.PlaySFX name=sounds/chime.ogg startTime=0",
+           "pause -1\n-> two",
+           "taps 5 time=5 -> two else two",
+           "> UI.EpisodeEnd",
+       }) {
+    EXPECT_THAT(Complaint(line), testing::AnyOf(StartsWith("c.txt:5: "), StartsWith("c.txt:6: "))) << line;
+  }
+  EXPECT_THAT(Complaint("-> two\nida: Nobody hears this."), StartsWith("c.txt:6: "));
+  EXPECT_THAT(Complaint("", "<ImageNode id='a' layer='cast' path='pictures/rokc.webp'/>"),
+              StartsWith("scene.xml:4: "));
 }
 
 INSTANTIATE_TEST_SUITE_P(Languages, SampleStoryTest, testing::Values("en", "ru", "ja"),

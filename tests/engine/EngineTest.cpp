@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "base/Log.h"
 #include "engine/CommandHandler.h"
 #include "engine/CommandListRewriter.h"
 #include "engine/Engine.h"
@@ -134,6 +135,15 @@ TEST_F(EngineTest, GoesOnWhenNobodyHolds) {
   menu.reset();
   Frame();
   EXPECT_THAT(witness->Seen(), ElementsAre("start", "start", "d"));
+}
+
+TEST_F(EngineTest, TellsWhatAStateLeavesOut) {
+  std::string said;
+  const auto before = Log::SetSink([&](Log::Level, std::string_view message) { said += message; });
+  Play({State("one", {Make("a", 1), Make<InteractiveCommand>("wait", 2), Make("lost", 1), Make("b", 2)})});
+  engine.Load({});
+  Log::SetSink(before);
+  EXPECT_THAT(said, testing::AllOf(testing::HasSubstr("State one"), testing::HasSubstr("lost")));
 }
 
 TEST_F(EngineTest, ResetAbandonsAStateThatStillLoads) {

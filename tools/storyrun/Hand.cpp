@@ -75,6 +75,12 @@ void Hand::ReadOn(double time) {
   if (!atRest || !wasAtRest || time - lastTap < TapPause) return;
   const auto place = PlaceToTap(stage);
   if (!place) return;
+  const Engine& engine = stage.player.engine;
+  const std::pair moment(engine.StateID(), engine.Timeline().GetTime());
+  if (keepsPictures && std::exchange(pictured, moment) != moment) {
+    const std::string number = std::to_string(1000 + ++pictures).substr(1);
+    return shots.push_back(number + "-" + engine.StateID());
+  }
   lastTap = time;
   Tap(*place);
 }

@@ -2,6 +2,7 @@
 
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "Script.h"
@@ -10,8 +11,10 @@
 /// The reader's hand: what it does in each frame, by a script or by itself.
 class Hand {
  public:
-  /// Without a script it taps whenever the story waits, and takes the first answer offered.
-  Hand(Plotvane::Stage& stage, const std::optional<Script>& script) : stage(stage), script(script) {}
+  /// Without a script it taps whenever the story waits, and takes the first answer offered. With
+  /// `keepsPictures` it first takes a picture of what it taps at.
+  Hand(Plotvane::Stage& stage, const std::optional<Script>& script, bool keepsPictures)
+      : stage(stage), script(script), keepsPictures(keepsPictures) {}
 
   /// `time` is the second of played time.
   Plotvane::Input Act(double time);
@@ -28,6 +31,10 @@ class Hand {
 
   Plotvane::Stage& stage;
   const std::optional<Script>& script;
+  const bool keepsPictures;
+  int pictures = 0;
+  /// The last moment of which there is one: a state and its second.
+  std::pair<std::string, float> pictured;
   Plotvane::Input input;
   std::size_t next = 0;
   std::vector<std::string> shots;

@@ -14,7 +14,7 @@ struct Options {
   /// As the story's orientation says when absent.
   std::optional<std::pair<int, int>> size;
   std::optional<std::filesystem::path> script;
-  std::filesystem::path out = ".";
+  std::optional<std::filesystem::path> out;
   /// Where to write what was heard; only without a window.
   std::optional<std::filesystem::path> sound;
   bool window = false;

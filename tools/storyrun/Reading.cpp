@@ -59,7 +59,7 @@ class Evening : public FrameListener, public GameUIPresenter::IListener {
         options(options),
         prices(std::move(prices)),
         lines(std::make_shared<StoryLines>(stage.player.engine, out)),
-        hand(stage, script),
+        hand(stage, script, options.out.has_value()),
         isPlayer(options.window && !script) {
     stage.player.engine.RegisterModule(lines, false, -1);
     stage.player.content->SetListener(lines.get());
@@ -118,7 +118,7 @@ class Evening : public FrameListener, public GameUIPresenter::IListener {
 
   void Save(const std::string& name) {
     Image picture = window.GetGraphics().ReadPixels(*window.Screen());
-    std::string problem = SavePng(picture, (options.out / (name + ".png")).string());
+    std::string problem = SavePng(picture, (options.out.value_or(".") / (name + ".png")).string());
     if (!problem.empty()) error = problem;
   }
 

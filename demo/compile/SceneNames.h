@@ -1,0 +1,39 @@
+#pragma once
+
+#include <map>
+#include <set>
+#include <string>
+
+#include "Value.h"
+#include "story/Command.h"
+#include "story/Scene2DData.h"
+
+namespace Plotvane::Compile {
+
+/// What the layout calls its things. The player passes over a command whose names it doesn't know; here that
+/// is a mistake.
+class SceneNames {
+ public:
+  SceneNames(const Drama::Scene2DData& layout, const RecordTypes& types);
+
+  /// What stands in the scene: descriptions by the objects that were made of them.
+  using Objects = std::map<std::string, std::string, std::less<>>;
+  void Check(const Command& command, const Objects& objects) const;
+  /// Whether the object looks at that variable.
+  bool HasVariable(const std::string& objectID, const std::string& name, const Objects& objects) const;
+
+ private:
+  struct Thing {
+    std::set<std::string> anchors;
+    /// With the values that mean something; none when all do.
+    std::map<std::string, std::set<std::string>> variables;
+  };
+  const Thing& ThingOf(const std::string& objectID, const Objects& objects) const;
+  void CheckLayer(const std::string& layer) const;
+
+  const RecordTypes& types;
+  std::set<std::string> layers;
+  std::map<std::string, Thing> things;
+};
+
+}  // namespace Plotvane::Compile
