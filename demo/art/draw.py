@@ -711,26 +711,12 @@ PICTURES = {
 
 BANNERS = {"last-light": poster_last_light, "deep-bell": poster_deep_bell}
 
-THUMBNAILS = {"episode-1": ("sky-dusk", "sea-dusk", "rock"), "episode-2": ("sky-night", "village", "kelp")}
-
-
-def thumbnail(folder, name):
-    """The middle of a place, made of its pictures."""
-    layers = []
-    for layer in THUMBNAILS[name]:
-        layers += [folder / f"{layer}.webp", "-gravity", "south", "-composite"]
-    subprocess.run(["convert", *layers[:1], *layers[4:], "-gravity", "center", "-crop", "1200x675+0-60", "+repage", "-resize", "640x360",
-                    "-quality", "85", folder / f"{name}.webp"], check=True)
-
 
 def main():
     demo = Path(__file__).resolve().parent.parent
-    for name in sys.argv[1:] or [*PICTURES, *BANNERS, *THUMBNAILS]:
+    for name in sys.argv[1:] or [*PICTURES, *BANNERS]:
         folder = demo / ("server/banners" if name in BANNERS else "pictures")
         folder.mkdir(exist_ok=True)
-        if name in THUMBNAILS:
-            thumbnail(folder, name)
-            continue
         png = subprocess.run(["rsvg-convert"], input={**PICTURES, **BANNERS}[name]().encode(), stdout=subprocess.PIPE, check=True).stdout
         crop = ["-crop", str(MARGIN), "0", "2048", "420"] if name == "clouds" else []
         subprocess.run(["cwebp", "-quiet", *crop, "-q", "88", "-m", "6", "-alpha_q", "90", "-o", folder / f"{name}.webp", "--", "-"],

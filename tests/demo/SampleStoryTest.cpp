@@ -2,7 +2,6 @@
 // sound.
 
 #include <algorithm>
-#include <cstdio>
 #include <deque>
 #include <fstream>
 #include <set>
@@ -10,6 +9,8 @@
 #include <gmock/gmock.h>
 #include <nlohmann/json.hpp>
 
+#include "ChapterWriter.h"
+#include "Layout.h"
 #include "StoryFolder.h"
 #include "TemporaryFolder.h"
 #include "app/StoryPlayer.h"
@@ -264,29 +265,29 @@ TEST(SampleStoryPricesTest, TheServerSellsWhatTheStoryOffers) {
   EXPECT_EQ(StoryFolder::Read(STORY "/en", types).value().prices, sold);
 }
 
-/// What the build says about a story with that one line in it, or one with that node in its scene.
+/// What the build says about a chapter with that line in it, or about a scene with that node.
 std::string Complaint(const std::string& line, const std::string& node = "") {
   TemporaryFolder folder;
-  const auto write = [&](const char* name, const std::string& text) {
-    std::ofstream(folder.path / name) << text;
-  };
-  write("story.txt", "package p\nplayer P\nspeaker ida Ida\nepisode pictures/episode-1.webp E\nchapter c\n");
-  write("stages.txt", "");
-  write("scene.xml",
-        "<scene width='720' height='1280'>\n<layer name='cast'/>\n"
-        "<TransformNode id='ida'><VariantsNode id='look' name='face'><TransformNode for='calm' id='calm'/>"
-        "</VariantsNode></TransformNode>\n" +
-            node + "</scene>");
-  write("c.txt", "== one\ncast ida\npause 1\nida: Hello.\n" + line + "\n== two\n> UI.ChapterEnd\n");
-  const std::string command =
-      COMPILER " " + folder.path.string() + " " SOURCES " " + (folder.path / "out").string() + " 2>&1";
-  std::string said;
-  if (FILE* const pipe = popen(command.c_str(), "r")) {
-    for (int c; (c = std::fgetc(pipe)) != EOF;) said += static_cast<char>(c);
-    pclose(pipe);
+  const fs::path chapter = folder.path / "c.txt", scene = folder.path / "scene.xml";
+  std::ofstream(chapter) << "== one\ncast ida\npause 1\nida: Hello.\n"
+                         << line << "\n== two\n> UI.ChapterEnd\n";
+  std::ofstream(scene) << "<scene width='720' height='1280'>\n<layer name='cast'/>\n"
+                          "<TransformNode id='ida'><VariantsNode id='look' name='face'>"
+                          "<TransformNode for='calm' id='calm'/></VariantsNode></TransformNode>\n"
+                       << node << "</scene>";
+  RecordTypes types;
+  RegisterStoryRecords(types);
+  RegisterNodeDescriptions(types);
+  try {
+    const Compile::Assets assets(types, SOURCES);
+    const Compile::SceneNames names(Compile::ReadLayout(scene, types, assets), types);
+    const Compile::Story story{types, assets, names, {}, {{"ida", {"Ida"}}}};
+    const Compile::Script script = Compile::Script::Read(chapter);
+    Compile::ChapterWriter(story, script, "en").Write();
+  } catch (const Compile::Mistake& mistake) {
+    return std::string(mistake.what()).substr(folder.path.string().size() + 1);
   }
-  const std::size_t place = said.find(folder.path.string());
-  return place == said.npos ? said : said.substr(place + folder.path.string().size() + 1);
+  return "";
 }
 
 TEST(WritersMistakeTest, StopsTheBuildWithItsPlace) {
