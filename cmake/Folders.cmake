@@ -52,20 +52,31 @@ endfunction()
 
 # plotvane_test(USES story)
 # One test program of all sources in the current folder of tests/, run without a screen and without a sound
-# card. TEST_DATA is the folder "data" beside them; what several programs share lies directly in tests/.
+# card. TEST_DATA is the folder "data" beside them; what several programs share lies directly in tests/. A program
+# that takes long runs in PARTS side by side.
 function(plotvane_test)
-  cmake_parse_arguments(ARG "" "TIMEOUT" "USES;LIBS" ${ARGN})
+  cmake_parse_arguments(ARG "" "TIMEOUT;PARTS" "USES;LIBS" ${ARGN})
   file(RELATIVE_PATH path ${CMAKE_SOURCE_DIR}/tests ${CMAKE_CURRENT_SOURCE_DIR})
   string(REPLACE "/" "-" name ${path})
   if(NOT ARG_TIMEOUT)
     set(ARG_TIMEOUT 300)
   endif()
+  if(NOT ARG_PARTS)
+    set(ARG_PARTS 1)
+  endif()
   plotvane_program(test-${name} USES ${ARG_USES} LIBS ${ARG_LIBS} GTest::gmock GTest::gtest_main)
   target_include_directories(test-${name} PRIVATE ${CMAKE_SOURCE_DIR}/tests)
   target_compile_definitions(test-${name} PRIVATE TEST_DATA="${CMAKE_CURRENT_SOURCE_DIR}/data")
-  add_test(NAME ${name} COMMAND test-${name})
-  # The leak check mistakes some thread-local memory of drivers for its own records and crashes over it,
-  # depending on where things happen to lie: hence intercept_tls_get_addr=0.
-  set_tests_properties(${name} PROPERTIES TIMEOUT ${ARG_TIMEOUT} ENVIRONMENT
-    "SDL_VIDEODRIVER=offscreen;no_proxy=*;SDL_AUDIODRIVER=dummy;ASAN_OPTIONS=detect_stack_use_after_return=0:intercept_tls_get_addr=0;LSAN_OPTIONS=suppressions=${CMAKE_SOURCE_DIR}/tests/leaks.txt:print_suppressions=0")
+  math(EXPR last "${ARG_PARTS} - 1")
+  foreach(part RANGE ${last})
+    set(test ${name})
+    if(part GREATER 0)
+      string(APPEND test -${part})
+    endif()
+    add_test(NAME ${test} COMMAND test-${name})
+    # The leak check mistakes some thread-local memory of drivers for its own records and crashes over it,
+    # depending on where things happen to lie: hence intercept_tls_get_addr=0.
+    set_tests_properties(${test} PROPERTIES TIMEOUT ${ARG_TIMEOUT} ENVIRONMENT
+      "GTEST_TOTAL_SHARDS=${ARG_PARTS};GTEST_SHARD_INDEX=${part};SDL_VIDEODRIVER=offscreen;no_proxy=*;SDL_AUDIODRIVER=dummy;ASAN_OPTIONS=detect_stack_use_after_return=0:intercept_tls_get_addr=0;LSAN_OPTIONS=suppressions=${CMAKE_SOURCE_DIR}/tests/leaks.txt:print_suppressions=0")
+  endforeach()
 endfunction()
