@@ -10,7 +10,7 @@ namespace {
 
 constexpr float YieldSeconds = 0.08f;
 constexpr float YieldScale = 0.03f;
-constexpr float HeldGleam = 0.14f, HoverGleam = 0.1f;
+constexpr float HeldGleam = 0.2f, HoverGleam = 0.16f;
 
 }  // namespace
 

@@ -143,7 +143,7 @@ InputUse Canvas::Update(float seconds, const Input& input) {
   if (typing && !input.text.empty()) typing->OnText(input.text);
   use.readsOn = input.spacePressed;
   for (const EditKey key : input.keys) use.readsOn |= !HandOutKey(key) && key == EditKey::Enter;
-  use.readsOn = use.readsOn && !typing && !mark.IsCovered();
+  use.readsOn = use.readsOn && !typing && mark.TapBeside();
   const bool hasPressed = input.pointerDown || input.pointerPressed || input.spacePressed ||
                           std::ranges::count(input.keys, EditKey::Enter) > 0;
   sincePress = hasPressed ? 0 : sincePress + seconds;

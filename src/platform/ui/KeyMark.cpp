@@ -135,14 +135,14 @@ void KeyMark::Explore(Element& element, Reach& reach) const {
   if (!element.IsActive() || !element.IsEnabled()) return;
   const std::size_t before = reach.controls.size();
   const auto& children = element.Children();
-  for (auto child = children.rbegin(); child != children.rend() && !reach.isCovered; ++child) {
+  for (auto child = children.rbegin(); child != children.rend() && !reach.cover; ++child) {
     Explore(**child, reach);
   }
-  if (reach.isCovered) return;
+  if (reach.cover) return;
   const Rect screen = surface.Area();
-  reach.isCovered = element.TakesPointer() && PlaceOf(element).Intersect(screen) == screen;
+  if (element.TakesPointer() && PlaceOf(element).Intersect(screen) == screen) reach.cover = &element;
   if (element.isMain && element.TakesPointer() && !reach.main) reach.main = &element;
-  if (element.IsControl() && !reach.isCovered) reach.controls.push_back(&element);
+  if (element.IsControl() && !reach.cover) reach.controls.push_back(&element);
   const bool scrolls = element.WantsDrag({0, 1}) || element.WantsDrag({0, -1});
   if (scrolls && reach.controls.size() == before && !reach.page) reach.page = &element;
 }
@@ -164,6 +164,12 @@ bool KeyMark::Press(Element* element) {
       reach.controls, [&](const Element* control) { return control->Area().Contains(place); });
   if (next != reach.controls.end()) Mark(*next);
   return true;
+}
+
+bool KeyMark::TapBeside() {
+  Element* const cover = FindReach().cover;
+  if (cover && cover->isMain) Press(cover);
+  return !cover;
 }
 
 bool KeyMark::Take(EditKey key) {

@@ -19,16 +19,16 @@ class KeyMark {
   Element* Marked() const;
   void Clear() { Mark(nullptr); }
 
-  /// Whether something lies over the whole surface and keeps taps and keys from what is below.
-  bool IsCovered() const { return FindReach().isCovered; }
+  /// A tap beside everything. False when the story does not lie open there: then it was for what covers it.
+  bool TapBeside();
 
  private:
   /// What lies on top of the last cover.
   struct Reach {
     std::vector<Element*> controls;  ///< in the order of the layout
     Element* main = nullptr;
-    Element* page = nullptr;  ///< something to scroll in which nothing can be pressed
-    bool isCovered = false;
+    Element* page = nullptr;   ///< something to scroll in which nothing can be pressed
+    Element* cover = nullptr;  ///< as large as the surface; keeps taps and keys from what lies below
   };
 
   Reach FindReach() const;

@@ -126,7 +126,9 @@ std::unique_ptr<Window> Window::Open(const WindowOptions& options, std::string& 
   error = StartVideo(state->headless);
   if (!error.empty()) return nullptr;
 
-  const Uint32 flags = SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI;
+  // It appears with its first picture.
+  const Uint32 flags =
+      SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI | SDL_WINDOW_HIDDEN;
   const SDL_Point size =
       state->headless ? SDL_Point{options.width, options.height} : FittingSize(options.width, options.height);
   state->window = SDL_CreateWindow(options.title.c_str(), SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED,
@@ -188,6 +190,7 @@ const RenderTargetPtr& Window::Screen() {
 
 void Window::Present() {
   if (state->headless) return;
+  if (SDL_GetWindowFlags(state->window) & SDL_WINDOW_HIDDEN) SDL_ShowWindow(state->window);
   state->graphics->CopyToWindow(*Screen());
   SDL_GL_SwapWindow(state->window);
 }
