@@ -27,10 +27,10 @@ std::string GetLanguage() {
   return Locale().substr(0, 2);
 }
 
-std::optional<std::string> GetCountryCode() {
+std::string GetCountryCode() {
   const std::string locale = Locale();
   const std::size_t country = locale.find('_');
-  if (country == std::string::npos || locale.size() < country + 3) return std::nullopt;
+  if (country == std::string::npos || locale.size() < country + 3) return "";
   return locale.substr(country + 1, 2);
 }
 

@@ -11,8 +11,8 @@ namespace DeviceInfo {
 std::string GetVersionName();
 /// Two letters, as in "en"; empty when the system names no language.
 std::string GetLanguage();
-/// Two letters, from the language settings; none when these name no country.
-std::optional<std::string> GetCountryCode();
+/// Two letters, from the language settings; empty when these name no country.
+std::string GetCountryCode();
 std::optional<std::string> GetDeviceName();
 
 }  // namespace DeviceInfo

@@ -136,9 +136,7 @@ void AppController::ChangeLanguage(const std::string& title) {
   userSettings.Write();
   menu->CloseAllModals();
   playing.Stop();
-  // The server keeps a save for each language: from now on the one at hand is that of another.
   storyStarted = false;
-  lastUploaded.reset();
   loading->ShowScreen(true);
   stage->player.engine.Reset();
   start.Stop();

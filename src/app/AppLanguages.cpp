@@ -47,13 +47,19 @@ Task<std::vector<std::string>> AppController::Localize() {
   }
   std::string title = userSettings.language.value_or("");
   if (std::ranges::find(titles, title) == titles.end()) title = titles.size() == 1 ? titles.front() : "";
-  if (title.empty()) title = co_await loading->ShowList(stage->texts.Get("CHOOSE_LANGUAGE"), titles);
+  if (title.empty()) {
+    const std::string ofSystem = service->FindLanguage(DeviceInfo::GetLanguage());
+    title = co_await loading->ShowList(stage->texts.Get("CHOOSE_LANGUAGE"), titles, ofSystem);
+  }
   co_await SetLanguage(title);
   co_return titles;
 }
 
 Task<> AppController::SetLanguage(std::string title) {
   session->SetLanguage(title);
+  // The server keeps what arrives from now on as a place in the new language.
+  const std::function<bool()> isUploaded = [this] { return !isUploading; };
+  if (isUploading) co_await stage->scheduler.Until(isUploaded);
   const auto tell = [this, title] { return service->SetLanguage(title); };
   co_await Insist(tell);
   if (userSettings.language != title) {

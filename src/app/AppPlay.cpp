@@ -46,6 +46,8 @@ Task<> AppController::Play() {
   if (!position || !player.engine.HasCommand(*position)) saves->SetCommand({}, false, {});
   UpdatePlayerName(saves->GetSaveData()->nickName.value_or(drama->defaultPlayerName));
   session->Init(drama);
+  const std::function<bool()> isBonusTaken = [this] { return loginBonus.IsDone(); };
+  co_await stage->scheduler.Until(isBonusTaken);
   co_await SetupNickname();
   co_await ShowAdBeforeChapter();
   // Until the first picture is there, nothing black is seen.

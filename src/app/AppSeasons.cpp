@@ -11,6 +11,8 @@ constexpr const char* EpisodeCount = "ep_count";
 }  // namespace
 
 void AppController::LoadLocalSave(const std::string& userId) {
+  // The server keeps a save for each language.
+  lastUploaded.reset();
   saves->Load(userId, userSettings.language.value_or(""));
 }
 

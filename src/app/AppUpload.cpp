@@ -34,7 +34,9 @@ Task<> AppController::Resume() {
   if (status) UpdateRefillTimers(*status);
   if (!status) Log::Error(status.error().message);
   Engine& engine = stage->player.engine;
-  if (!hasPlayed || engine.IsPaused()) co_return;
+  // Behind the loading screen nobody could close it, and the story would wait for that.
+  const bool isLoading = !start.IsDone() || !playing.IsDone();
+  if (!hasPlayed || isLoading || engine.IsPaused()) co_return;
   const Engine::Hold hold = engine.HoldClock();
   co_await menu->ShowAd(GameService::BannerPlacement::Back);
 }

@@ -58,6 +58,8 @@ class GameService : public GameServiceRecords {
   Task<Result<>> SetLanguage(std::string title);
   /// As in "ru"; none before a language is set.
   std::optional<std::string> GetLanguageCode() const;
+  /// Empty when the server's list has no language of that code.
+  std::string FindLanguage(const std::string& code) const;
   /// The texts of the language that was set. Fetched only when the server has newer ones.
   Task<Result<Texts>> DownloadI18N();
 

@@ -58,6 +58,12 @@ std::optional<std::string> GameService::GetLanguageCode() const {
   return entry && entry->iso ? std::optional(ToLower(*entry->iso)) : std::nullopt;
 }
 
+std::string GameService::FindLanguage(const std::string& code) const {
+  for (const Records::LanguageEntry& entry : languages.value_or(std::vector<Records::LanguageEntry>()))
+    if (ToLower(entry.iso.value_or("")) == code) return entry.title.value_or("");
+  return "";
+}
+
 Task<Result<>> GameService::SetLanguage(std::string title) {
   const std::optional<std::string> before = std::exchange(language, title);
   const Records::LanguageEntry* entry = CurrentLanguage();

@@ -274,7 +274,8 @@ Task<std::optional<std::string>> MenuController::ShowNameInput(bool closable) {
 
 Task<> MenuController::ShowLoginBonus(int tickets, int rubies) {
   if (tickets > 0) Log::Error("Login bonus: tickets bonus not implemented");
-  if (rubies > 0) co_await menu.Modal().ShowLoginBonus(rubies);
+  // The menus' dialogs are closed when a story begins, read or not.
+  if (rubies > 0) co_await environment.loading.Modal().ShowLoginBonus(rubies);
 }
 
 Task<> MenuController::ShowEpisodeBonus(int tickets, int rubies) {

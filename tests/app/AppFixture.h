@@ -18,9 +18,10 @@ namespace Plotvane {
 
 class AppTest : public testing::Test {
  protected:
-  void Open() {
+  void Open() { Open(server); }
+  void Open(const DemoServer& at) {
     app.reset();
-    const auto settings = ApiSettings::Load(server.Settings());
+    const auto settings = ApiSettings::Load(at.Settings());
     ASSERT_TRUE(settings);
     std::string error;
     app = AppController::Open(

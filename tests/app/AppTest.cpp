@@ -14,12 +14,63 @@ TEST_F(AppTest, FromTheFirstStartToTheFirstLineAndBackToIt) {
   const Engine::Variables variables = TheStage().player.engine.GetVariables();
   const std::string backlog = TheStage().player.backlog->GetText();
 
-  Open();
+  // Another server has a first present again.
+  const DemoServer other({"--files", SAMPLE_PACKAGE});
+  Open(other);
+  TapOn("Take them");
   ASSERT_TRUE(Until([&] { return IsReading(); }));
   Wait(3);
   EXPECT_EQ(Shown(), line);
   EXPECT_EQ(TheStage().player.engine.GetVariables(), variables);
   EXPECT_EQ(TheStage().player.backlog->GetText(), backlog);
+}
+
+TEST_F(AppTest, WhatFailsAtTheStartIsTriedAgainFromThere) {
+  // So many requests are answered between one failure and the next: the fourth try fetches files as well.
+  const std::vector<int> answered{0, 1, 1, 1, 2, 1};
+  std::size_t failures = 0;
+  const auto failNext = [&] {
+    if (failures < answered.size()) server.Fail("api", "status", "2", 1, 1, answered[failures++]);
+  };
+  failNext();
+  Open();
+  ASSERT_TRUE(Until([&] {
+    for (const char* button : {"The Tide Goes Out", "Take them", "ok"}) {
+      if (!PlaceOf(button)) continue;
+      if (Find("ModalMessage")) failNext();
+      TapOn(button);
+      break;
+    }
+    return IsReading();
+  }));
+  EXPECT_EQ(failures, answered.size());
+  for (const std::string request : {"070001", "050007", "070002", "010001", "050008"})
+    EXPECT_EQ(server.CountInLog("[{\"id\":\"" + request), 2) << request;
+}
+
+TEST_F(AppTest, AnotherDeviceGoesOnAtTheUploadedPlace) {
+  Begin();
+  TheStage().player.engine.Jump("1-1.offer");
+  while (server.CountInLog("050004") == 0) {
+    if (const auto place = PlaceToTap(TheStage())) Tap(*place, 2);
+    Frame();
+  }
+  const std::string place = TheStage().player.engine.StateID();
+  const Engine::Variables variables = TheStage().player.engine.GetVariables();
+  app.reset();
+  // All that two devices of one player share.
+  const auto data = folder.path / "data";
+  std::filesystem::copy(data / "usrdata/ug", folder.path / "ug");
+  std::filesystem::remove_all(data / "usrdata");
+  std::filesystem::create_directory(data / "usrdata");
+  std::filesystem::copy(folder.path / "ug", data / "usrdata/ug");
+
+  Open();
+  TapOn("ok");  // the language
+  TapOn("The Tide Goes Out");
+  ASSERT_TRUE(Until([&] { return IsReading(); }));
+  EXPECT_EQ(TheStage().player.engine.StateID(), place);
+  EXPECT_EQ(TheStage().player.engine.GetVariables(), variables);
 }
 
 TEST_F(AppTest, EachLanguageHasItsPlace) {

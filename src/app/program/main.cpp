@@ -1,8 +1,10 @@
 // The game in a window.
 
 #include <cerrno>
+#include <chrono>
 #include <iostream>
 #include <string>
+#include <thread>
 
 #include <fcntl.h>
 #include <sys/file.h>
@@ -19,10 +21,15 @@ constexpr const char* Usage =
     "  --server   settings of the game's server; otherwise those that ship with the program\n"
     "Tap, click or press space to read on; Escape closes what is open.\n";
 
-/// Two programs would overwrite each other's saves. The folder stays locked until this one ends.
+/// Two programs would overwrite each other's saves. The folder stays locked until this one ends; another that
+/// is about to end may do so.
 bool IsOpenElsewhere(const std::filesystem::path& folder) {
   const int lock = open(folder.c_str(), O_RDONLY | O_CLOEXEC);
-  return flock(lock, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+  for (int tries = 20; flock(lock, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK; --tries) {
+    if (tries == 0) return true;
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  }
+  return false;
 }
 
 /// Returns what kept the game from starting.

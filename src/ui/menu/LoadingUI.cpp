@@ -110,9 +110,11 @@ void LoadingUI::SetDataSize(int doneKb, int totalKb) {
   dataSize->SetText(Megabytes(doneKb) + "MB / " + Megabytes(totalKb) + "MB");
 }
 
-Task<std::string> LoadingUI::ShowList(std::string message, std::vector<std::string> options) {
-  const auto chosen = co_await modal->ShowList(std::move(message), std::move(options), "", false);
-  co_return chosen.value_or("");
+Task<std::string> LoadingUI::ShowList(std::string message, std::vector<std::string> options,
+                                      std::string chosen) {
+  const auto answer =
+      co_await modal->ShowList(std::move(message), std::move(options), std::move(chosen), false);
+  co_return answer.value_or("");
 }
 
 Task<> LoadingUI::ShowMessage(std::string caption, std::string message) {

@@ -29,9 +29,9 @@ class LoadingUI {
   void SetProgress(float fraction);
   void SetDataSize(int doneKb, int totalKb);
 
-  /// One of the options: there is no way around the choice. Empty when there are none, or when the dialog was
-  /// closed from elsewhere.
-  Task<std::string> ShowList(std::string message, std::vector<std::string> options);
+  /// One of the options, `chosen` at first: there is no way around the choice. Empty when there are none, or
+  /// when the dialog was closed from elsewhere.
+  Task<std::string> ShowList(std::string message, std::vector<std::string> options, std::string chosen = "");
   Task<> ShowMessage(std::string caption, std::string message);
   /// Other dialogs that the player must see while nothing else is there.
   MenuModalUI& Modal() { return *modal; }
