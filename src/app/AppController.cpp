@@ -83,6 +83,7 @@ std::string AppController::OpenScreens() {
                                            .loading = *loading,
                                            .texts = stage->texts,
                                            .media = stage->media,
+                                           .http = *http,
                                            .bannerFolder = options.folders.cache / "adbanners",
                                            .links = *outside.links,
                                            .clock = clock,

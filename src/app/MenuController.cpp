@@ -347,14 +347,13 @@ Task<bool> MenuController::ShowAd(BannerPlacement placement) {
 }
 
 Task<TexturePtr> MenuController::LoadBanner(std::string address) {
-  Media& media = environment.media;
-  if (!media.http) co_return nullptr;
   if (!bannerProvider) {
-    bannerProvider.emplace(RequestQueue(*media.http, BannersAtOnce), environment.bannerFolder);
+    bannerProvider.emplace(RequestQueue(environment.http, BannersAtOnce), environment.bannerFolder);
   }
   const Answer<TexturePtr> loaded;
   TextureLoader::Load(
-      media, address, [loaded](TexturePtr texture) { loaded.Set(std::move(texture)); }, *bannerProvider);
+      environment.media, address, [loaded](TexturePtr texture) { loaded.Set(std::move(texture)); },
+      *bannerProvider);
   co_return co_await loaded.Received(environment.scheduler);
 }
 

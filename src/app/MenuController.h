@@ -29,6 +29,7 @@ class MenuController : public GameServiceRecords {
     LocalizedText& texts;
     /// For the pictures of banners, which are kept in a cache of their own.
     Media& media;
+    HttpClient& http;
     std::filesystem::path bannerFolder;
     Links& links;
     const Clock& clock;

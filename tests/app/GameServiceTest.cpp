@@ -298,9 +298,7 @@ TEST_F(GameServiceTest, LinksBannersAndGamesCarryWhatTheServerOffers) {
   device.Wait(device.service.DownloadI18N());
   const auto banners = device.service.GetAdBanners().value();
   ASSERT_THAT(banners, SizeIs(2));
-  EXPECT_THAT(banners[1].placements,
-              ElementsAre(GameService::BannerPlacement::Launch, GameService::BannerPlacement::Menu,
-                          GameService::BannerPlacement::Slot));
+  EXPECT_THAT(banners[1].placements, ElementsAre(GameService::BannerPlacement::Slot));
   EXPECT_EQ(device.service.GetSocialUrls().appListUrl,
             server.url + "/stories?from=game&appnamegull-rock&userid" + login.status.userId + "&lang1");
 

@@ -29,6 +29,7 @@ class MenuControllerTest : public MenuTest {
                                                           .loading = *loading,
                                                           .texts = texts,
                                                           .media = media,
+                                                          .http = http,
                                                           .bannerFolder = folder.path / "banners",
                                                           .links = browser,
                                                           .clock = clock,
@@ -42,7 +43,7 @@ class MenuControllerTest : public MenuTest {
   Workers workers{scheduler, 1};
   AudioMixer mixer;
   HttpClient http{scheduler};
-  Media media{files, scheduler, workers, mixer, &window->GetGraphics(), &http};
+  Media media{files, scheduler, workers, mixer, &window->GetGraphics()};
   Browser browser;
   Random random{7};
   LocalUserSettings settings;
