@@ -21,12 +21,18 @@ Task<bool> AppController::Watch(AdsManager::Network network) {
 }
 
 Task<> AppController::ShowOfferwall() {
-  const auto busy = loading->ShowHUD();
+  auto busy = loading->ShowHUD();
   const Answer<bool> closed;
+  bool wasShown = false;
   {
     const Engine::Hold off = stage->player.engine.HoldEverything();
     ads->ShowOfferwall([closed] { closed.Set(true); }, [closed] { closed.Set(false); });
-    if (!co_await closed.Received(stage->scheduler)) co_return;
+    wasShown = co_await closed.Received(stage->scheduler);
+  }
+  if (!wasShown) {
+    busy.reset();
+    co_await menu->ShowMessage("", stage->texts.Get("shop.noOffers"));
+    co_return;
   }
   const auto status = co_await service->GetUserStatus();
   if (status) ApplyUserStatus(*status);

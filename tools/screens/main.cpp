@@ -106,8 +106,9 @@ class JackpotScreen {
     for (; seconds > 0; seconds -= 1 / 30.0f) canvas.Update(1 / 30.0f, {});
   }
   void Tap() {
-    canvas.Update(1 / 30.0f, {.pointer = {360, 360}, .pointerDown = true, .pointerPressed = true});
-    canvas.Update(1 / 30.0f, {.pointer = {360, 360}, .pointerReleased = true});
+    const Vec2 middle = canvas.Root().Area().Center() * canvas.PixelsPerUnit();
+    canvas.Update(1 / 30.0f, {.pointer = middle, .pointerDown = true, .pointerPressed = true});
+    canvas.Update(1 / 30.0f, {.pointer = middle, .pointerReleased = true});
   }
 
   Ui::Canvas& canvas;
