@@ -120,6 +120,8 @@ class AppController : public FrameListener {
   /// The balances after the advert; none without one, and the prize stays what it is.
   Task<std::optional<GameService::UserStatus>> MultiplyPrize();
   Task<> LeaveMinigame();
+  /// The balances that the last play has left, if they are not shown yet.
+  void TakeLastBalances();
   void AwaitMinigame(int availableAt);
   Task<> OfferMinigameIn(int seconds);
 

@@ -36,7 +36,9 @@ void AppController::StartMinigame(const std::string& name) {
 }
 
 Task<> AppController::RequestPlay(IMinigameScreen::PostResult postResult) {
+  auto busy = loading->ShowHUD();
   const auto round = co_await service->RequestMinigameStart();
+  busy.reset();
   if (!round) {
     postResult({});
     co_await ShowError(round.error().message);
@@ -48,14 +50,17 @@ Task<> AppController::RequestPlay(IMinigameScreen::PostResult postResult) {
   postResult(IMinigameScreen::Play{result.point, result.symbol.value_or("")});
 }
 
+void AppController::TakeLastBalances() {
+  if (const auto status = std::exchange(lastPlay.status, {})) ApplyUserStatus(*status);
+}
+
 Task<> AppController::FinishPlay() {
   if (lastPlay.nextAt) {
     minigames.SetAvailable(false);
     AwaitMinigame(*lastPlay.nextAt);
   }
-  auto status = lastPlay.status;
-  if (auto multiplied = co_await MultiplyPrize()) status = std::move(multiplied);
-  if (status) ApplyUserStatus(*status);
+  if (auto multiplied = co_await MultiplyPrize()) lastPlay.status = std::move(multiplied);
+  TakeLastBalances();
 }
 
 Task<std::optional<GameService::UserStatus>> AppController::MultiplyPrize() {
@@ -86,6 +91,8 @@ Task<std::optional<GameService::UserStatus>> AppController::MultiplyPrize() {
 
 Task<> AppController::LeaveMinigame() {
   crashData->SetScreen("");
+  // The player may leave before the prize is counted out, and spend it in the shop.
+  TakeLastBalances();
   const Engine::Hold hold = stage->player.engine.HoldClock();
   minigameHold.reset();
   co_await menu->ShowAd(GameService::BannerPlacement::Slot);

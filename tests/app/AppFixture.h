@@ -131,8 +131,8 @@ class AppTest : public testing::Test {
       app->OnFrame(0.5f);
     }
   }
-  /// Pulls the jackpot's lever and stops all reels, if they turn.
-  void PlayJackpot() {
+  /// Pulls the jackpot's lever, stops all reels, if they turn, and puts the result away.
+  void PlayJackpot(bool looksOnly = false) {
     ASSERT_TRUE(Until([&] { return Find("available") != nullptr; }));
     Skip(0.6f);
     Tap({360, 700});
@@ -140,7 +140,7 @@ class AppTest : public testing::Test {
     if (Find("ModalMessage")) return;
     for (int reel = 0; reel < 3; ++reel) Tap({360, 700}, 0.1f);
     Skip(18);
-    Tap({360, 700});
+    if (!looksOnly) Tap({360, 700});
   }
   std::string JackpotPoints() {
     auto* const points = dynamic_cast<Ui::Text*>(Find("points"));

@@ -117,33 +117,55 @@ TEST_F(AppTest, TheJackpotAndTheServerAgreeOnThePoints) {
     const std::string log = server.Log();
     return log.substr(log.rfind("\napi"));
   };
+  const auto leave = [&] {
+    input.backPressed = true;
+    Frame();
+    Skip(1);
+    EXPECT_FALSE(Find("jackpot"));
+    TapOn("close");  // a banner
+    EXPECT_TRUE(IsReading());
+  };
+  const auto watchAdvert = [&](bool isShort) {
+    TapOn("confirm");
+    if (isShort) clock.skipped -= std::chrono::seconds(30);
+    Skip(6);
+    Tap({654, 1214});
+  };
   TapOn("openMenu");
   TapOn("BtnMinigame");
-  PlayJackpot();  // wins 10 points
-  TapOn("confirm");
-  Skip(6);
-  Tap({654, 1214});  // closes the advert that doubles them
-  ASSERT_TRUE(Until([&] { return JackpotPoints() == "20"; }));
-  EXPECT_THAT(lastBalance(), testing::HasSubstr(" 20 points"));
+  PlayJackpot(true);  // wins 10 points
+  leave();
+  TapOn("openMenu");
+  TapOn("BtnShop");
+  TapOn("exchangeTab");
+  EXPECT_EQ(JackpotPoints(), "10") << "they can be spent before the prize was put away";
+  TapOn("back");
+  TapOn("BtnMinigame");
+  Skip(0.6f);
+  Tap({360, 700});
+  watchAdvert(true);
+  TapOn("ok");
+  EXPECT_EQ(JackpotPoints(), "10");
 
   PlayJackpot();  // wins nothing
-  EXPECT_EQ(JackpotPoints(), "20");
+  EXPECT_EQ(JackpotPoints(), "10");
 
-  // The third play wins 30 points, and nobody hears of it.
+  PlayJackpot();  // wins 30 points, and an advert doubles them
+  watchAdvert(false);
+  TapOn("ok");  // the points
+  EXPECT_EQ(JackpotPoints(), "70");
+  EXPECT_THAT(lastBalance(), testing::HasSubstr(" 70 points"));
+
+  // The fourth play wins 20 points, and nobody hears of it.
   server.Fail("api", "lost");
   PlayJackpot();
   TapOn("ok");  // something went wrong
   TapOn("ok");  // the points
-  EXPECT_EQ(JackpotPoints(), "50");
-  EXPECT_THAT(lastBalance(), testing::HasSubstr(" 50 points"));
+  EXPECT_EQ(JackpotPoints(), "90");
+  EXPECT_THAT(lastBalance(), testing::HasSubstr(" 90 points"));
   EXPECT_TRUE(Find("available"));
-
   Skip(1);
-  input.backPressed = true;
-  Frame();
-  Skip(1);
-  EXPECT_FALSE(Find("jackpot"));
-  EXPECT_TRUE(IsReading());
+  leave();
 }
 
 TEST_F(AppTest, ASeasonIsLeftOnlyWhenTheServerHasItsSaveAndThenWhole) {
