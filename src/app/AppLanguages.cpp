@@ -1,5 +1,9 @@
 #include <algorithm>
 #include <ctime>
+#include <string_view>
+
+#include <langinfo.h>
+#include <locale.h>
 
 #include "api/DeviceInfo.h"
 #include "app/AppFlows.h"
@@ -17,8 +21,16 @@ std::string LocalTime(int unixSeconds) {
   const std::time_t time = unixSeconds;
   std::tm local{};
   localtime_r(&time, &local);
+  const locale_t system = newlocale(LC_TIME_MASK, "", nullptr);
+  const locale_t habits = system ? system : newlocale(LC_TIME_MASK, "C", nullptr);
+  // Systems only tell how the time is written with its seconds.
+  const std::string_view full = nl_langinfo_l(T_FMT, habits);
+  const bool hasHalfDays = full.find("%r") != full.npos || full.find("%p") != full.npos;
   char text[64];
-  return std::string(text, std::strftime(text, sizeof text, "%H:%M", &local));
+  const std::size_t length =
+      strftime_l(text, sizeof text, hasHalfDays ? "%-I:%M %p" : "%H:%M", &local, habits);
+  freelocale(habits);
+  return std::string(text, length);
 }
 
 }  // namespace
