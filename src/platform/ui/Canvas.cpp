@@ -11,6 +11,8 @@ namespace {
 
 // A finger that moves less still taps.
 constexpr float DragStart = 14;
+/// So soon and so near, a second tap belongs to the first.
+constexpr float HastySeconds = 0.3f, HastyReach = 60;
 constexpr float WheelStep = 90;
 constexpr int MostPasses = 4;
 // The least that a finger hits for sure, and how far beyond it still did not mean the story.
@@ -129,7 +131,8 @@ InputUse Canvas::Update(float seconds, const Input& input) {
   const bool hasLetGo = !input.pointerReleased && (input.pointerPressed || !input.pointerDown);
   if (isPressTaken && hasLetGo) LetGo(lastPlace, PointerEvent::Phase::Cancel);
   InputUse use;
-  use.pointer = isPressTaken || (input.pointerInside && IsOverElement(input.pointer));
+  use.pointer = isPressTaken || (input.pointerInside && IsOverElement(input.pointer)) ||
+                (input.pointerPressed && IsHasty(FromPixels(input.pointer)));
   if (input.backPressed) {
     std::erase_if(backReceivers, [](const BackReceiver& receiver) { return receiver.owner.expired(); });
     use.back = HandOutBack(*surface);
@@ -147,6 +150,7 @@ InputUse Canvas::Update(float seconds, const Input& input) {
   const bool hasPressed = input.pointerDown || input.pointerPressed || input.spacePressed ||
                           std::ranges::count(input.keys, EditKey::Enter) > 0;
   sincePress = hasPressed ? 0 : sincePress + seconds;
+  sinceGone += seconds;
   surface->RunStartSteps();
   surface->Frame(seconds);
   return use;
@@ -194,14 +198,19 @@ void Canvas::Hover(Element* element) {
 void Canvas::Press(Vec2 place) {
   Element* target = TouchedAt(place);
   pressPlace = lastPlace = place;
-  isPressTaken = target || IsOverElement(place * pixelsPerUnit);
+  const bool isHasty = IsHasty(place);
+  isPressTaken = isHasty || target || IsOverElement(place * pixelsPerUnit);
   mark.Clear();
   isDragging = false;
   held.reset();
   if (const auto typing = focus.lock(); typing && typing.get() != target) SetFocus(nullptr);
-  if (!target || !IsEnabledWithParents(*target) || !target->IsSettled()) return;
+  if (isHasty || !target || !IsEnabledWithParents(*target) || !target->IsSettled()) return;
   held = target->weak_from_this();
   Send(*target, PointerEvent::Phase::Press, place);
+}
+
+bool Canvas::IsHasty(Vec2 place) const {
+  return sinceGone < HastySeconds && std::hypot(place.x - gonePlace.x, place.y - gonePlace.y) < HastyReach;
 }
 
 void Canvas::Drag(Vec2 place) {
@@ -224,7 +233,12 @@ void Canvas::Drag(Vec2 place) {
 void Canvas::LetGo(Vec2 place, PointerEvent::Phase phase) {
   if (const auto target = held.lock()) {
     held.reset();
-    Send(*target, target->IsShown() ? phase : PointerEvent::Phase::Cancel, place);
+    const bool wasShown = target->IsShown();
+    Send(*target, wasShown ? phase : PointerEvent::Phase::Cancel, place);
+    if (wasShown && !target->IsShown()) {
+      sinceGone = 0;
+      gonePlace = place;
+    }
   }
   isPressTaken = false;
 }

@@ -98,6 +98,8 @@ class Canvas {
   Element* TouchedAt(Vec2 place) const;
   void Hover(Element* element);
   void Press(Vec2 place);
+  /// The second tap of a hasty finger, meant for what the first one has taken away.
+  bool IsHasty(Vec2 place) const;
   void Drag(Vec2 place);
   /// `phase` is Release or Cancel.
   void LetGo(Vec2 place, PointerEvent::Phase phase);
@@ -130,6 +132,9 @@ class Canvas {
   bool isDragging = false;
   float sincePress = 0;
   Vec2 pressPlace, lastPlace;
+  /// Since a tap took away what it hit.
+  float sinceGone = 60;
+  Vec2 gonePlace;
   std::weak_ptr<Element> focus;
   KeyMark mark;
   std::vector<BackReceiver> backReceivers;

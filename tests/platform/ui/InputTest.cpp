@@ -61,6 +61,9 @@ TEST_F(InputTest, HandlersMayRemoveTheirButtons) {
   Tap({300, 1280 - 200});
   EXPECT_EQ(taps, 1);
   EXPECT_TRUE(root.Children().empty());
+  EXPECT_TRUE(Tap({300, 1280 - 200}).pointer) << "a double tap doesn't reach what lay below";
+  for (int i = 0; i < 9; ++i) Frame();
+  EXPECT_FALSE(Tap({300, 1280 - 200}).pointer);
 }
 
 TEST_F(InputTest, OneReceiverTakesThePressOfTheBackKey) {
