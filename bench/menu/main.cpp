@@ -1,11 +1,12 @@
 // What the menus cost: the frame that opens one, a frame while it is open, and both again after many
-// openings.
+// openings. And the jackpot, which the game makes at its start and opens when somebody plays.
 #include <fstream>
 
 #include "Bench.h"
 #include "platform/text/DefaultFont.h"
 #include "platform/window/Window.h"
 #include "ui/menu/MenuUI.h"
+#include "ui/minigames/Jackpot.h"
 
 namespace {
 
@@ -55,4 +56,20 @@ int main() {
   Measure("the same after 200 times", 20, open, Memory());
   menu->ShowShop(ShopUI::Tab::Rubies);
   Measure("shop that is open, one frame", 100, frame);
+  menu->CloseMenu(true);
+
+  AudioMixer mixer;
+  Settings settings("");
+  Random random(1);
+  std::unique_ptr<Jackpot> jackpot;
+  Measure("jackpot, made", 10, [&] {
+    jackpot.reset();
+    jackpot =
+        Bench::Need(Jackpot::Create(canvas.Root(), {canvas, texts, mixer, settings, random}, error), error);
+  });
+  Measure("jackpot, its first frame", 1, [&] {
+    jackpot->StartGame({});
+    frame();
+  });
+  Measure("jackpot, one frame", 100, frame);
 }

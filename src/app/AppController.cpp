@@ -42,15 +42,6 @@ std::string AppController::OpenScreens() {
   // Each lies above the one before.
   menuUI = MenuUI::Create(stage->canvas, stage->texts, scheduler, clock, error);
   if (!menuUI) return error;
-  jackpot = Jackpot::Create(menuUI->GameLayer(),
-                            {.canvas = stage->canvas,
-                             .texts = stage->texts,
-                             .mixer = stage->mixer,
-                             .settings = settings,
-                             .random = stage->random},
-                            error);
-  if (!jackpot) return error;
-  minigames.Register(*jackpot);
   stage->canvas.AddBackReceiver(menuUI->GameLayer(), [this] { return minigames.Back(); });
   loading = LoadingUI::Create(stage->canvas, stage->texts, scheduler, error);
   if (!loading) return error;

@@ -113,6 +113,7 @@ class AppController : public FrameListener {
   // AppMinigame.cpp
 
   void InitMinigame(const GameService::LoginBonus& bonus);
+  void MakeJackpot();
   void StartMinigame(const std::string& name);
   Task<> RequestPlay(IMinigameScreen::PostResult postResult);
   /// The player has seen the result. An advert may multiply it.

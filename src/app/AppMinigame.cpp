@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "app/AppFlows.h"
+#include "base/Log.h"
 
 namespace Plotvane {
 namespace {
@@ -13,7 +14,22 @@ constexpr std::chrono::seconds ShortestAd(3);
 
 }  // namespace
 
+/// Its pictures take a while: the loading screen comes first.
+void AppController::MakeJackpot() {
+  std::string error;
+  jackpot = Jackpot::Create(menuUI->GameLayer(),
+                            {.canvas = stage->canvas,
+                             .texts = stage->texts,
+                             .mixer = stage->mixer,
+                             .settings = settings,
+                             .random = stage->random},
+                            error);
+  if (!jackpot) return Log::Error(error);
+  minigames.Register(*jackpot);
+}
+
 void AppController::InitMinigame(const GameService::LoginBonus& bonus) {
+  if (!jackpot) MakeJackpot();
   if (std::ranges::count(minigames.GetNames(), bonus.minigame) == 0) return;
   minigames.SetAvailable(bonus.minigameAvailable);
   if (!bonus.minigameAvailable) AwaitMinigame(bonus.minigameAvailableAt);
