@@ -1,0 +1,297 @@
+// The game as people meet it, each time as a program of its own against the server on this machine: how long
+// until there is something to read, what it takes of the memory and of a core, and how even its frames are.
+// On a display if there is one, else unseen.
+#include <fstream>
+#include <map>
+
+#include <fcntl.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "Bench.h"
+#include "PlaceToTap.h"
+#include "TemporaryFolder.h"
+#include "app/AppController.h"
+#include "base/Log.h"
+#include "platform/ui/Text.h"
+
+namespace {
+
+using namespace Plotvane;
+using Time = std::chrono::steady_clock;
+
+/// A game server as a program of its own.
+class Server {
+ public:
+  explicit Server(const std::string& package) {
+    int input[2], output[2];
+    if (pipe2(input, O_CLOEXEC) != 0 || pipe2(output, O_CLOEXEC) != 0) std::exit(1);
+    process = fork();
+    if (process == 0) {
+      dup2(input[0], 0);
+      dup2(output[1], 1);
+      execl(DEMO_SERVER, DEMO_SERVER, "--attached", "--data", folder.path.c_str(), "--files", package.c_str(),
+            nullptr);
+      _exit(1);
+    }
+    close(output[1]);
+    keepAlive = input[1];
+    // It writes its first line when it is there.
+    char letter = 0;
+    while (read(output[0], &letter, 1) == 1 && letter != '\n') {
+    }
+    close(output[0]);
+  }
+  ~Server() {
+    kill(process, SIGTERM);
+    waitpid(process, nullptr, 0);
+    close(keepAlive);
+  }
+  std::string Settings() const { return folder.path / "server.json"; }
+
+ private:
+  TemporaryFolder folder;
+  pid_t process = 0;
+  int keepAlive = -1;
+};
+
+/// In megabytes: "VmRSS" is what the program holds now, "VmHWM" the most it ever held.
+double Memory(const std::string& field) {
+  std::ifstream status("/proc/self/status");
+  for (std::string line; std::getline(status, line);) {
+    if (line.starts_with(field)) return std::atof(line.c_str() + field.size() + 1) / 1024;
+  }
+  return 0;
+}
+
+/// The game with somebody in front of it.
+class Game : FrameListener {
+ public:
+  Game(const std::string& server, const std::filesystem::path& folder) {
+    const auto settings = Bench::Need(ApiSettings::Load(server), "no server");
+    std::string error;
+    const bool headless = !std::getenv("DISPLAY") && !std::getenv("WAYLAND_DISPLAY");
+    window = Bench::Need(Window::Open({.width = 540, .height = 960, .headless = headless}, error), error);
+    app = Bench::Need(
+        AppController::Open(*window, clock,
+                            {.server = *settings, .folders = {folder / "data", folder / "cache"}}, error),
+        error);
+    loop.emplace(*window);
+  }
+
+  void Frame() { loop->RunFrames(*this, 1); }
+  void Wait(double seconds) {
+    const auto end = Time::now() + std::chrono::duration<double>(seconds);
+    while (Time::now() < end) Frame();
+  }
+  void Until(const auto& condition) {
+    const auto end = Time::now() + std::chrono::seconds(60);
+    while (!condition()) {
+      if (Time::now() > end) Bench::Need(false, "the game stands still");
+      Frame();
+    }
+  }
+
+  bool IsReading() {
+    const auto* text = Find("text");
+    return text && !static_cast<const Ui::Text*>(text)->GetText().empty() && !Find("loadingScreen");
+  }
+  /// The mark that a tap leads on is there.
+  bool IsWaiting() { return IsReading() && Find("readyIcon"); }
+
+  /// An element that is in sight; of several, the one on top.
+  Ui::Element* Find(const std::string& name) { return Find(app->GetStage().canvas.Root(), name); }
+  void TapOn(const std::string& name) {
+    Until([&] { return Find(name) && Find(name)->IsSettled(); });
+    TapOn(*Find(name));
+  }
+  void TapOn(const Ui::Element& element) {
+    Ui::Canvas& canvas = app->GetStage().canvas;
+    canvas.LayOutNow();
+    Tap(element.ToCanvas().Apply(element.Area().Center()) * canvas.PixelsPerUnit());
+  }
+  void ReadOn() {
+    Until([&] { return PlaceToTap(app->GetStage()).has_value(); });
+    Tap(*PlaceToTap(app->GetStage()));
+  }
+
+  /// The part of a core that the whole program takes in that time.
+  double Load(double seconds) {
+    const auto start = Time::now();
+    const Bench::Work work;
+    Wait(seconds);
+    return work.Milliseconds() / std::chrono::duration<double, std::milli>(Time::now() - start).count();
+  }
+
+  /// From one frame to the next, the longest since the last question.
+  double LongestFrame() { return std::exchange(longest, 0); }
+
+ private:
+  void OnFrame(float seconds) override {
+    const auto now = Time::now();
+    if (last != Time::time_point())
+      longest = std::max(longest, std::chrono::duration<double, std::milli>(now - last).count());
+    last = now;
+    window->CurrentInput() = input;
+    input.pointerPressed = input.pointerReleased = false;
+    app->OnFrame(seconds);
+  }
+  void Tap(Vec2 pixel) {
+    input.pointer = pixel;
+    input.pointerInside = input.pointerPressed = input.pointerDown = true;
+    Frame();
+    input.pointerDown = false;
+    input.pointerReleased = true;
+    Frame();
+  }
+  static Ui::Element* Find(Ui::Element& element, const std::string& name) {
+    if (!element.IsActive()) return nullptr;
+    const auto& children = element.Children();
+    for (auto child = children.rbegin(); child != children.rend(); ++child)
+      if (auto* found = Find(**child, name)) return found;
+    return element.name == name ? &element : nullptr;
+  }
+
+  const Clock clock;
+  std::unique_ptr<Window> window;
+  std::unique_ptr<AppController> app;
+  std::optional<FrameLoop> loop;
+  Input input;
+  Time::time_point last;
+  double longest = 0;
+};
+
+// --- What somebody does with it. Each is a run of the program; it tells its figures by name.
+
+void Tell(const std::string& name, double figure) {
+  std::printf("%s=%f\n", name.c_str(), figure);
+}
+
+/// A new reader gets to the first line that waits for a tap.
+void Begin(Game& game, double) {
+  game.TapOn("ok");  // the language
+  game.Until([&] {
+    if (Ui::Element* const button = game.Find("ok"); button && button->IsSettled()) game.TapOn(*button);
+    Ui::Element* const seasons = game.Find("seasonContent");
+    const auto isShown = [](const auto& season) { return season->IsShown(); };
+    if (seasons && seasons->IsSettled()) {
+      const auto first = std::ranges::find_if(seasons->Children(), isShown);
+      if (first != seasons->Children().end()) game.TapOn(**first);
+    }
+    return game.IsWaiting();
+  });
+  game.ReadOn();
+  game.Until([&] { return game.IsWaiting(); });
+}
+
+void ChooseNothing(Game& game, double) {
+  game.TapOn("ok");  // the language
+  game.TapOn("ok");  // a present
+  game.Until([&] { return game.Find("season"); });
+}
+
+double Now() {
+  return std::chrono::duration<double, std::milli>(Time::now().time_since_epoch()).count();
+}
+
+void SeeSeasons(Game& game, double start) {
+  game.Until([&] { return game.Find("season") && !game.Find("loadingScreen"); });
+  Tell("start to the season list", Now() - start);
+}
+
+void SeeFirstLine(Game& game, double start) {
+  game.Until([&] { return game.IsReading(); });
+  Tell("start to the first line of a saved place", Now() - start);
+  game.Until([&] { return game.IsWaiting(); });
+  game.Wait(2);
+  Tell("megabytes held at most", Memory("VmHWM"));
+  Tell("megabytes held while reading", Memory("VmRSS"));
+}
+
+void RestOnMovingPage(Game& game, double) {
+  game.Until([&] { return game.IsWaiting(); });
+  game.Wait(5);
+  Tell("% of a core on a page that moves", 100 * game.Load(4));
+}
+
+void RestOnStillPage(Game& game, double) {
+  game.Until([&] { return game.IsWaiting(); });
+  game.Wait(6);
+  Tell("% of a core on a page where nothing moves", 100 * game.Load(4));
+  double load = 0;
+  constexpr int lines = 3;
+  for (int i = 0; i < lines; ++i) {
+    game.ReadOn();
+    load += game.Load(1.5);
+    game.Until([&] { return game.IsWaiting(); });
+  }
+  Tell("% of a core while a line types", 100 * load / lines);
+}
+
+void ReadThroughPlaces(Game& game, double) {
+  game.Until([&] { return game.IsWaiting(); });
+  for (int line = 0; line < 40; ++line) {
+    game.LongestFrame();
+    game.ReadOn();
+    game.Wait(0.7);
+    Tell("from frame to frame while places change", game.LongestFrame());
+  }
+}
+
+struct Act {
+  const char* name;
+  void (*play)(Game&, double);
+};
+constexpr Act Acts[] = {{"begin", Begin},
+                        {"choose", ChooseNothing},
+                        {"seasons", SeeSeasons},
+                        {"line", SeeFirstLine},
+                        {"moving", RestOnMovingPage},
+                        {"still", RestOnStillPage},
+                        {"places", ReadThroughPlaces}};
+
+std::map<std::string, Bench::Times> figures;
+
+void Run(const std::string& program, const std::string& act, const Server& server,
+         const std::filesystem::path& folder) {
+  const std::string command =
+      program + " " + act + " " + server.Settings() + " " + folder.native() + " " + std::to_string(Now());
+  FILE* const output = popen(command.c_str(), "r");
+  for (char line[200]; std::fgets(line, sizeof line, output);) {
+    const std::string text = line;
+    const auto end = text.rfind('=');
+    if (end != text.npos) figures[text.substr(0, end)].Add(std::atof(text.c_str() + end + 1));
+  }
+  if (pclose(output) != 0) Bench::Need(false, "the game failed: " + command);
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  if (count == 5) {
+    Log::SetSink([](Log::Level, std::string_view) {});
+    for (const Act& act : Acts) {
+      if (act.name != std::string(arguments[1])) continue;
+      Game game(arguments[2], arguments[3]);
+      act.play(game, std::atof(arguments[4]));
+    }
+    return 0;
+  }
+
+  const int runs = count > 1 ? std::atoi(arguments[1]) : 5;
+  const std::string program = arguments[0];
+  const Server sample(SAMPLE_PACKAGE), still(STILL_PACKAGE);
+  const TemporaryFolder reader, chooser, resting;
+  Run(program, "begin", sample, reader.path);
+  Run(program, "choose", sample, chooser.path);
+  Run(program, "begin", still, resting.path);
+  for (int i = 0; i < runs; ++i) {
+    Run(program, "line", sample, reader.path);
+    Run(program, "seasons", sample, chooser.path);
+  }
+  Run(program, "still", still, resting.path);
+  Run(program, "moving", sample, reader.path);
+  Run(program, "places", sample, reader.path);
+  for (auto& [name, times] : figures) times.Print(name);
+}
