@@ -104,9 +104,11 @@ void Stage::Step(float seconds, const Input& input) {
 }
 
 void Stage::Draw() {
+  window.GetGraphics().BeginFrame();
   scene->RenderTo(window.Screen());
   transitions->Draw(window.Screen());
   canvas.Draw(window.Screen());
+  window.GetGraphics().EndFrame();
 }
 
 void Stage::SetPaused(bool paused) {

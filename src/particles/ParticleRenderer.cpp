@@ -69,8 +69,13 @@ void ShaderUniformRenderer::Draw(Painter& painter, const Affine& toWorld,
     particles = particles.subspan(batch.size());
     std::vector<Vec4> places, frames, looks;
     for (auto* list : {&places, &frames, &looks}) list->reserve(batch.size());
+    std::optional<Rect> reach;
     for (const Particle& particle : batch) {
       const ParticleQuad quad(particle);
+      // However it is turned.
+      const float far = std::hypot(quad.halfSize.x, quad.halfSize.y);
+      const Rect around{quad.center.x - far, quad.center.y - far, 2 * far, 2 * far};
+      reach = reach ? reach->Unite(around) : around;
       places.push_back({quad.halfSize.x, quad.halfSize.y, quad.center.x, quad.center.y});
       frames.push_back({quad.frame.width, quad.frame.height, quad.frame.x, quad.frame.y});
       looks.push_back({quad.angle, particle.BlendWeight(), PackColor(particle.color), particle.color.a});
@@ -79,7 +84,7 @@ void ShaderUniformRenderer::Draw(Painter& painter, const Affine& toWorld,
     material.Set("_BufferB", std::move(frames));
     material.Set("_BufferC", std::move(looks));
     painter.Draw(material, atlas, toWorld, std::span(mesh.vertices).first(4 * batch.size()),
-                 std::span(mesh.indices).first(6 * batch.size()));
+                 std::span(mesh.indices).first(6 * batch.size()), reach);
   }
 }
 

@@ -149,9 +149,8 @@ RenderTargetPtr Graphics::TakeTarget(int width, int height, PixelFormat format) 
     glFramebufferTexture2D(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, target->handle, 0);
   }
   target->name.clear();
-  target->wrap = WrapMode::Clamp;
-  target->filter = FilterMode::Bilinear;
-  target->ApplySampling();
+  target->SetWrap(WrapMode::Clamp);
+  target->SetFilter(FilterMode::Bilinear);
 
   ++pool->inUse;
   return {target.release(), [home = std::weak_ptr(pool)](RenderTarget* returned) {
@@ -198,8 +197,13 @@ void Graphics::Blit(const TexturePtr& source, const RenderTargetPtr& target) {
   Painter(*this, target, {}).Fill(Material(FindShader("Copy"), BlendState::Copy()), source);
 }
 
+void Graphics::Settle() {
+  if (painter) painter->Submit();
+  frames.Flush();
+}
+
 void Graphics::CopyToWindow(const RenderTarget& source) {
-  if (painter) painter->Flush();
+  Settle();
   glBindFramebuffer(GL_READ_FRAMEBUFFER, source.framebuffer);
   glBindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
   glDisable(GL_SCISSOR_TEST);
@@ -208,7 +212,7 @@ void Graphics::CopyToWindow(const RenderTarget& source) {
 }
 
 Image Graphics::ReadPixels(const RenderTarget& target, int x, int y, int width, int height) {
-  if (painter) painter->Flush();
+  Settle();
   Image image{.width = width, .height = height};
   image.pixels.resize(ImageBytes(PixelFormat::RGBA8, width, height, 1));
   glBindFramebuffer(GL_FRAMEBUFFER, target.framebuffer);

@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/graphics/FramePainter.h"
 #include "platform/graphics/Image.h"
 #include "platform/graphics/Painter.h"
 #include "platform/graphics/Shader.h"
@@ -49,6 +50,11 @@ class Graphics {
   /// the main thread.
   std::optional<TexturePtr> CreateTextureAside(const Image& image, const TextureOptions& options = {});
 
+  /// What is drawn from here to `EndFrame` makes one frame. Only what has changed since the last one is
+  /// painted.
+  void BeginFrame() { frames.Begin(); }
+  void EndFrame() { frames.End(); }
+
   const TexturePtr& White() const { return white; }
   const TexturePtr& Black() const { return black; }
 
@@ -79,10 +85,13 @@ class Graphics {
 
  private:
   friend class Painter;
+  friend struct DrawCall;
 
   struct TargetPool;
 
   std::string ReadShaderFile(const std::string& name) const;
+  /// Afterwards the targets hold what was drawn so far.
+  void Settle();
 
   std::filesystem::path shaderFolder;
   int maximumTextureSize = 0;
@@ -92,6 +101,7 @@ class Graphics {
   TexturePtr black;
   std::shared_ptr<TargetPool> pool;
   Painter* painter = nullptr;  // the innermost that lives
+  FramePainter frames{*this};
   std::map<std::string, ShaderPtr, std::less<>> shaders;
   unsigned vertexArray = 0;
   unsigned vertexBuffer = 0;

@@ -85,6 +85,7 @@ class Material {
   BlendState blend;
 
  private:
+  friend class FramePainter;
   friend class Painter;
 
   std::vector<std::pair<PropertyId, MaterialValue>> values;

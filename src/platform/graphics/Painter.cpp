@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "platform/graphics/Graphics.h"
-#include "platform/graphics/PixelFormatGl.h"
 #include "platform/graphics/ShaderProgram.h"
 
 namespace Plotvane {
@@ -13,54 +13,13 @@ namespace {
 
 constexpr std::size_t MostVertices = 65536;  // of what a 16-bit index reaches
 
-GLenum FactorOf(BlendFactor factor) {
-  switch (factor) {
-    case BlendFactor::Zero:
-      return GL_ZERO;
-    case BlendFactor::One:
-      return GL_ONE;
-    case BlendFactor::DestinationColor:
-      return GL_DST_COLOR;
-    case BlendFactor::SourceColor:
-      return GL_SRC_COLOR;
-    case BlendFactor::OneMinusDestinationColor:
-      return GL_ONE_MINUS_DST_COLOR;
-    case BlendFactor::SourceAlpha:
-      return GL_SRC_ALPHA;
-    case BlendFactor::OneMinusSourceColor:
-      return GL_ONE_MINUS_SRC_COLOR;
-    case BlendFactor::DestinationAlpha:
-      return GL_DST_ALPHA;
-    case BlendFactor::OneMinusDestinationAlpha:
-      return GL_ONE_MINUS_DST_ALPHA;
-    case BlendFactor::OneMinusSourceAlpha:
-      return GL_ONE_MINUS_SRC_ALPHA;
+Rect BoundsOf(std::span<const Vertex> vertices) {
+  Vec2 low = vertices.front().position, high = low;
+  for (const Vertex& vertex : vertices) {
+    low = {std::min(low.x, vertex.position.x), std::min(low.y, vertex.position.y)};
+    high = {std::max(high.x, vertex.position.x), std::max(high.y, vertex.position.y)};
   }
-  return GL_ONE;
-}
-
-GLenum OperationOf(BlendOperation operation) {
-  constexpr GLenum operations[] = {GL_FUNC_ADD, GL_FUNC_SUBTRACT, GL_FUNC_REVERSE_SUBTRACT, GL_MIN, GL_MAX};
-  return operations[static_cast<std::size_t>(operation) % std::size(operations)];
-}
-
-void ApplyBlend(const BlendState& blend) {
-  glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, blend.writesAlpha);
-  if (blend == BlendState::Copy()) {
-    glDisable(GL_BLEND);
-    return;
-  }
-  glEnable(GL_BLEND);
-  glBlendEquationSeparate(OperationOf(blend.operation), GL_FUNC_ADD);
-  glBlendFuncSeparate(FactorOf(blend.source), FactorOf(blend.destination), GL_ONE, GL_ONE_MINUS_SRC_ALPHA);
-}
-
-/// Whole pixels of the target that have their centre in the rectangle.
-void ApplyClip(const Rect& clip) {
-  const auto left = std::lround(clip.x), bottom = std::lround(clip.y);
-  glScissor(static_cast<GLint>(left), static_cast<GLint>(bottom),
-            static_cast<GLsizei>(std::lround(clip.Right()) - left),
-            static_cast<GLsizei>(std::lround(clip.Top()) - bottom));
+  return {low.x, low.y, high.x - low.x, high.y - low.y};
 }
 
 }  // namespace
@@ -68,7 +27,7 @@ void ApplyClip(const Rect& clip) {
 Painter::Painter(Graphics& graphics, RenderTargetPtr target, const Camera& camera)
     : graphics(graphics), outer(graphics.painter), target(std::move(target)) {
   // The outer painter's pictures may show what is drawn over now.
-  if (outer) outer->Flush();
+  if (outer) outer->Submit();
   graphics.painter = this;
   const auto width = static_cast<float>(this->target->Width());
   const auto height = static_cast<float>(this->target->Height());
@@ -78,45 +37,50 @@ Painter::Painter(Graphics& graphics, RenderTargetPtr target, const Camera& camer
 }
 
 Painter::~Painter() {
-  Flush();
+  Submit();
   graphics.painter = outer;
 }
 
 void Painter::Clear(const Color& color) {
-  Flush();
-  glBindFramebuffer(GL_FRAMEBUFFER, target->framebuffer);
-  glEnable(GL_SCISSOR_TEST);
-  ApplyClip(clips.back());
-  glColorMask(GL_TRUE, GL_TRUE, GL_TRUE, GL_TRUE);
-  glClearColor(color.r, color.g, color.b, color.a);
-  glClear(GL_COLOR_BUFFER_BIT);
+  Submit();
+  const Rect& clip = clips.back();
+  graphics.frames.Add(
+      {.target = target, .clip = clip, .bounds = clip, .color = color, .replacesAll = CoversAll()});
 }
 
-void Painter::Begin(const Material& newMaterial, const TexturePtr& newTexture) {
-  Flush();
-  program = newMaterial.shader ? newMaterial.shader->Program(newMaterial.keywords) : nullptr;
-  material = newMaterial;
-  texture = newTexture;
-  clip = clips.back();
+void Painter::Begin(const Material& material, const TexturePtr& texture) {
+  Submit();
+  waiting.target = target;
+  waiting.clip = clips.back();
+  waiting.program = material.shader ? material.shader->Program(material.keywords) : nullptr;
+  waiting.material = material;
+  waiting.texture = texture;
 }
 
-void Painter::Draw(const Material& newMaterial, const TexturePtr& newTexture, const Affine& newTransform,
-                   std::span<const Vertex> newVertices, std::span<const std::uint16_t> newIndices) {
-  const bool joins = !vertices.empty() && texture == newTexture && clip == clips.back() &&
-                     vertices.size() + newVertices.size() <= MostVertices && !program->TransformsVertices() &&
-                     material == newMaterial;
-  if (!joins) Begin(newMaterial, newTexture);
+void Painter::Draw(const Material& material, const TexturePtr& texture, const Affine& transform,
+                   std::span<const Vertex> vertices, std::span<const std::uint16_t> indices,
+                   const std::optional<Rect>& reach) {
+  const ShaderProgram*& program = waiting.program;
+  const bool joins = !waiting.vertices.empty() && waiting.texture == texture &&
+                     waiting.clip == clips.back() &&
+                     waiting.vertices.size() + vertices.size() <= MostVertices &&
+                     !program->TransformsVertices() && waiting.material == material;
+  if (!joins) Begin(material, texture);
   if (!program) return;
 
-  const auto first = static_cast<std::uint16_t>(vertices.size());
-  transform = worldToClip * newTransform;
-  vertices.insert(vertices.end(), newVertices.begin(), newVertices.end());
-  if (!program->TransformsVertices()) {
-    for (std::size_t i = first; i < vertices.size(); ++i) {
-      vertices[i].position = transform.Apply(vertices[i].position);
+  const auto first = static_cast<std::uint16_t>(waiting.vertices.size());
+  waiting.transform = worldToClip * transform;
+  waiting.vertices.insert(waiting.vertices.end(), vertices.begin(), vertices.end());
+  if (program->TransformsVertices()) {
+    waiting.bounds = reach ? waiting.PixelsOf(waiting.transform.Bounds(*reach)) : waiting.clip;
+  } else {
+    for (std::size_t i = first; i < waiting.vertices.size(); ++i) {
+      Vertex& vertex = waiting.vertices[i];
+      vertex.position = waiting.transform.Apply(vertex.position);
     }
   }
-  for (const std::uint16_t index : newIndices) indices.push_back(static_cast<std::uint16_t>(first + index));
+  for (const std::uint16_t index : indices)
+    waiting.indices.push_back(static_cast<std::uint16_t>(first + index));
 }
 
 void Painter::DrawQuad(const Material& newMaterial, const TexturePtr& newTexture, const Affine& newTransform,
@@ -183,43 +147,38 @@ void Painter::DrawPicture(const Material& newMaterial, const TexturePtr& newText
   draw(newMaterial);
 }
 
-void Painter::Fill(const Material& newMaterial, const TexturePtr& newTexture) {
-  if (const std::optional<Affine> clipToWorld = worldToClip.Inverse()) {
-    DrawQuad(newMaterial, newTexture, *clipToWorld, {-1, -1, 2, 2});
-  }
+void Painter::Fill(const Material& material, const TexturePtr& texture) {
+  const std::optional<Affine> clipToWorld = worldToClip.Inverse();
+  if (!clipToWorld) return;
+  Submit();
+  DrawQuad(material, texture, *clipToWorld, {-1, -1, 2, 2});
+  waiting.replacesAll = CoversAll() && material.blend == BlendState::Copy();
 }
 
-void Painter::PushClip(const Affine& newTransform, const Rect& rect) {
+bool Painter::CoversAll() const {
+  return clips.back() == clips.front();
+}
+
+void Painter::PushClip(const Affine& transform, const Rect& rect) {
   const auto width = static_cast<float>(target->Width()), height = static_cast<float>(target->Height());
   const Affine clipToPixels{width / 2, 0, 0, height / 2, width / 2, height / 2};
-  clips.push_back(clips.back().Intersect((clipToPixels * worldToClip * newTransform).Bounds(rect)));
+  clips.push_back(clips.back().Intersect((clipToPixels * worldToClip * transform).Bounds(rect)));
 }
 
 void Painter::PopClip() {
   if (clips.size() > 1) clips.pop_back();
 }
 
-void Painter::Flush() {
-  if (vertices.empty()) return;
-  glBindFramebuffer(GL_FRAMEBUFFER, target->framebuffer);
-  glViewport(0, 0, target->Width(), target->Height());
-  glEnable(GL_SCISSOR_TEST);
-  ApplyClip(clip);
-  ApplyBlend(material.blend);
-  program->Use(material, texture, graphics.White(), graphics.valueBuffer);
-  if (program->TransformsVertices()) program->SetTransform(transform);
-
-  glBindVertexArray(graphics.vertexArray);
-  glBindBuffer(GL_ARRAY_BUFFER, graphics.vertexBuffer);
-  glBufferData(GL_ARRAY_BUFFER, static_cast<GLsizeiptr>(vertices.size() * sizeof(Vertex)), vertices.data(),
-               GL_STREAM_DRAW);
-  glBufferData(GL_ELEMENT_ARRAY_BUFFER, static_cast<GLsizeiptr>(indices.size() * sizeof indices[0]),
-               indices.data(), GL_STREAM_DRAW);
-  glDrawElements(GL_TRIANGLES, static_cast<GLsizei>(indices.size()), GL_UNSIGNED_SHORT, nullptr);
-  glBindVertexArray(0);
-  vertices.clear();
-  indices.clear();
+void Painter::Submit() {
+  if (waiting.vertices.empty()) return;
+  if (!waiting.program->TransformsVertices()) waiting.bounds = waiting.PixelsOf(BoundsOf(waiting.vertices));
+  graphics.frames.Add(std::exchange(waiting, {}));
   ++drawCalls;
+}
+
+void Painter::Flush() {
+  Submit();
+  graphics.frames.Flush();
 }
 
 }  // namespace Plotvane

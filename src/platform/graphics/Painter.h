@@ -1,16 +1,15 @@
 #pragma once
 
+#include <optional>
 #include <span>
 #include <vector>
 
 #include "platform/graphics/Camera.h"
-#include "platform/graphics/Material.h"
-#include "platform/graphics/Mesh.h"
+#include "platform/graphics/DrawCall.h"
 
 namespace Plotvane {
 
 class Graphics;
-class ShaderProgram;
 
 /// Draws into one target, in the order of the calls. Neighbouring calls with the same texture and an equal
 /// material become one draw call. Painters may be nested: one made while another lives draws at once, and
@@ -26,8 +25,10 @@ class Painter {
   void Clear(const Color& color);
 
   /// The texture goes to the shader as "_MainTex"; without one the material's own counts, or plain white.
+  /// A shader that places the vertices itself does so within `reach`, or anywhere when that isn't given.
   void Draw(const Material& material, const TexturePtr& texture, const Affine& transform,
-            std::span<const Vertex> vertices, std::span<const std::uint16_t> indices);
+            std::span<const Vertex> vertices, std::span<const std::uint16_t> indices,
+            const std::optional<Rect>& reach = {});
   void Draw(const Material& material, const TexturePtr& texture, const Affine& transform, const Mesh& mesh) {
     Draw(material, texture, transform, mesh.vertices, mesh.indices);
   }
@@ -55,22 +56,20 @@ class Painter {
   int DrawCalls() const { return drawCalls; }
 
  private:
+  friend class Graphics;
+
   void Begin(const Material& material, const TexturePtr& texture);
+  void Submit();
+  /// Whether nothing limits the drawing now.
+  bool CoversAll() const;
 
   Graphics& graphics;
   Painter* const outer;
   RenderTargetPtr target;
   Affine worldToClip;       // -1 to 1 from edge to edge
   std::vector<Rect> clips;  // in pixels
-
-  // What waits to be drawn: neighbours that share all of this become one draw call.
-  const ShaderProgram* program = nullptr;
-  Material material;
-  TexturePtr texture;
-  Rect clip;
-  Affine transform;
-  std::vector<Vertex> vertices;
-  std::vector<std::uint16_t> indices;
+  /// Neighbours that share all but the vertices become one draw call.
+  DrawCall waiting;
   int drawCalls = 0;
 };
 

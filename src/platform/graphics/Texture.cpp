@@ -1,6 +1,7 @@
 #include "platform/graphics/Texture.h"
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
 
 #include "base/Log.h"
@@ -19,13 +20,21 @@ RenderTarget::~RenderTarget() {
 void Texture::SetWrap(WrapMode value) {
   if (wrap == value) return;
   wrap = value;
+  content = NewContent();
   ApplySampling();
 }
 
 void Texture::SetFilter(FilterMode value) {
   if (filter == value) return;
   filter = value;
+  content = NewContent();
   ApplySampling();
+}
+
+std::uint64_t Texture::NewContent() {
+  // Pictures are made on several threads.
+  static std::atomic<std::uint64_t> last = 0;
+  return ++last;
 }
 
 void Texture::ApplySampling() const {
@@ -41,6 +50,7 @@ void Texture::ApplySampling() const {
 
 bool Texture::Update(const Image& image) {
   shape = {};
+  content = NewContent();
   const auto refuse = [&](const std::string& reason) {
     Log::Error("Picture \"" + name + "\" (" + std::to_string(image.width) + " x " +
                std::to_string(image.height) + ", " + NameOf(image.format) + ") can't be shown: " + reason);
@@ -111,6 +121,11 @@ bool Texture::Update(const Image& image) {
 }
 
 void Texture::UpdatePart(int x, int y, const Image& part) {
+  content = NewContent();
+  AddPart(x, y, part);
+}
+
+void Texture::AddPart(int x, int y, const Image& part) {
   const PixelFormatGl gl = DescribeForGl(part.format);
   if (part.format != format || gl.IsBlocks() || !IsComplete(part) || x < 0 || y < 0 ||
       part.width > width - x || part.height > height - y) {

@@ -41,14 +41,21 @@ class Texture {
   bool Update(const Image& image);
   /// Replaces a part of an uncompressed picture; `part` has the format of the texture.
   void UpdatePart(int x, int y, const Image& part);
+  /// The same at a place that nobody has drawn from yet.
+  void AddPart(int x, int y, const Image& part);
+
+  /// A number that stands for the picture: it is another one when the picture may be another one.
+  std::uint64_t Content() const { return content; }
 
   std::string name;
 
  protected:
+  friend class FramePainter;
   friend class Graphics;
   friend class ShaderProgram;
 
   Texture() = default;
+  static std::uint64_t NewContent();
 
   unsigned handle = 0;
   int width = 0;
@@ -62,6 +69,7 @@ class Texture {
   WrapMode wrap = WrapMode::Repeat;
   FilterMode filter = FilterMode::Bilinear;
   PictureShape shape;
+  std::uint64_t content = NewContent();
 
  private:
   void ApplySampling() const;
@@ -76,7 +84,7 @@ class RenderTarget : public Texture {
 
  private:
   friend class Graphics;
-  friend class Painter;
+  friend struct DrawCall;
 
   RenderTarget() = default;
 

@@ -38,7 +38,7 @@ const GlyphAtlas::Entry* GlyphAtlas::Find(std::uint32_t glyph, const GlyphLook& 
       shelfX = shelfHeight = 0;
     }
     if (shelfY + bitmap.height + Gap > side) return nullptr;
-    texture->UpdatePart(shelfX, shelfY,
+    texture->AddPart(shelfX, shelfY,
                         {.format = PixelFormat::Alpha8,
                          .width = bitmap.width,
                          .height = bitmap.height,

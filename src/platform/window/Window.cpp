@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <optional>
 #include <string_view>
 
 #ifdef __GLIBC__
@@ -116,6 +117,8 @@ struct Window::State {
   InputReader reader;
   bool wantsToClose = false;
   bool paused = false;
+  /// What the player sees, by the content of the screen; none when the window may show something else.
+  std::optional<std::uint64_t> shown;
 };
 
 std::unique_ptr<Window> Window::Open(const WindowOptions& options, std::string& error) {
@@ -126,6 +129,8 @@ std::unique_ptr<Window> Window::Open(const WindowOptions& options, std::string& 
   error = StartVideo(state->headless);
   if (!error.empty()) return nullptr;
 
+  // The next window may get the number of an earlier one: what happened to that is over.
+  SDL_FlushEvent(SDL_WINDOWEVENT);
   // It appears with its first picture.
   const Uint32 flags =
       SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI | SDL_WINDOW_HIDDEN;
@@ -189,8 +194,10 @@ const RenderTargetPtr& Window::Screen() {
 }
 
 void Window::Present() {
-  if (state->headless) return;
+  const std::uint64_t content = Screen()->Content();
+  if (state->headless || state->shown == content) return;
   if (SDL_GetWindowFlags(state->window) & SDL_WINDOW_HIDDEN) SDL_ShowWindow(state->window);
+  state->shown = content;
   state->graphics->CopyToWindow(*Screen());
   SDL_GL_SwapWindow(state->window);
 }
@@ -203,6 +210,8 @@ void Window::PollInput() {
     const bool isOurs =
         event.type == SDL_WINDOWEVENT && event.window.windowID == SDL_GetWindowID(state->window);
     const int change = isOurs ? event.window.event : 0;
+    // Uncovered, resized, restored: whatever it was, the picture may have suffered.
+    if (isOurs) state->shown.reset();
     if (event.type == SDL_QUIT || change == SDL_WINDOWEVENT_CLOSE) state->wantsToClose = true;
     if (change == SDL_WINDOWEVENT_SIZE_CHANGED && !state->headless) {
       SDL_GL_GetDrawableSize(state->window, &state->width, &state->height);

@@ -37,7 +37,7 @@ class Window {
   Graphics& GetGraphics();
   /// What the player will see. It has the window's size and keeps its picture from frame to frame.
   const RenderTargetPtr& Screen();
-  /// Shows the picture.
+  /// Shows the picture, unless it is to be seen already.
   void Present();
 
   /// Takes in what happened since the last call. Tests may change the result before the next frame.

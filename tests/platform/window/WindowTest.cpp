@@ -1,5 +1,6 @@
 #include <chrono>
 #include <cstdlib>
+#include <fstream>
 
 #include <fcntl.h>
 #include <signal.h>
@@ -7,6 +8,7 @@
 #include <unistd.h>
 
 #include "Pixels.h"
+#include "TemporaryFolder.h"
 #include "platform/window/FrameLoop.h"
 #include "platform/window/Window.h"
 
@@ -170,6 +172,52 @@ TEST(Window, TakesClicksAndTypedTextOnAScreenAndRestsWhileHidden) {
   EXPECT_EQ(frames, before);
   playUntil("search --name Plotvane windowmap", [&] { return frames > before; });
   EXPECT_THAT(listener.pauses, testing::ElementsAre(true, false));
+}
+
+TEST(Window, AStillPictureIsShownAgainWhateverHappensToTheWindow) {
+  const Screen screen;
+  if (!screen.isThere) GTEST_SKIP() << "Xvfb is not installed";
+  std::string error;
+  const auto window = Window::Open({.width = 400, .height = 300}, error);
+  ASSERT_TRUE(window) << error;
+  Graphics& graphics = window->GetGraphics();
+  FrameLoop loop(*window);
+  Recorder listener([&](float) {
+    graphics.BeginFrame();
+    Painter(graphics, window->Screen(), {}).Clear({0, 1, 0, 1});
+    graphics.EndFrame();
+  });
+  const TemporaryFolder folder;
+  const std::string file = folder.path / "screen.rgba";
+  /// How many pixels of the screen are green.
+  const auto seen = [&] {
+    const std::string command =
+        "ffmpeg -v error -y -f x11grab -draw_mouse 0 -video_size 800x600 -i $DISPLAY -frames:v 1 "
+        "-f rawvideo -pix_fmt rgba " +
+        file;
+    EXPECT_EQ(std::system(command.c_str()), 0);
+    std::ifstream stream(file, std::ios::binary);
+    const std::string pixels(std::istreambuf_iterator<char>(stream), {});
+    int green = 0;
+    for (std::size_t i = 0; i < pixels.size(); i += 4)
+      green += pixels.compare(i, 3, std::string("\0\xff\0", 3)) == 0;
+    return green;
+  };
+  loop.RunFrames(listener, 5);
+  EXPECT_EQ(seen(), 400 * 300);
+  struct Case {
+    const char* actions;
+    int width, height;
+  };
+  for (const auto& [actions, width, height] :
+       {Case{"windowmove $W -300 150 sleep 0.1 windowmove $W 200 150", 400, 300},
+        Case{"windowunmap --sync $W windowmap --sync $W", 400, 300},
+        Case{"windowsize --sync $W 300 200", 300, 200}, Case{"windowsize --sync $W 420 310", 420, 310}}) {
+    const std::string command = std::string("W=$(xdotool search --name Plotvane) && xdotool ") + actions;
+    EXPECT_EQ(std::system(command.c_str()), 0) << command;
+    loop.RunFrames(listener, 10);
+    EXPECT_EQ(seen(), width * height) << actions;
+  }
 }
 
 TEST(Window, KeepsItsShapeOnASmallScreen) {
