@@ -80,7 +80,6 @@ void AppController::UpdatePlayerName(const std::string& name) {
 }
 
 Task<> AppController::ShowAdBeforeChapter() {
-  loading->ShowScreen(false);
   const bool isFirst = !std::exchange(hasPlayed, true);
   constexpr auto Interstitial = AdsManager::Network::SegmentedInterstitial;
   if (isFirst || !ads->IsReady(Interstitial)) {

@@ -333,7 +333,10 @@ Task<bool> MenuController::ShowAd(BannerPlacement placement) {
   busy.reset();
   if (!picture) co_return false;
 
-  const bool isFollowed = co_await menu.Modal().ShowAd(picture);
+  // Before a chapter there is nothing to see yet but the loading screen.
+  const bool isBeforeChapter = placement == BannerPlacement::Launch || placement == BannerPlacement::Start;
+  MenuModalUI& modal = isBeforeChapter ? environment.loading.Modal() : menu.Modal();
+  const bool isFollowed = co_await modal.ShowAd(picture);
   const auto send = [&](const char* what) {
     if (environment.analytics)
       environment.analytics->SendMetric("ad", {banner.packageName, what, NameOf(placement)});

@@ -81,19 +81,23 @@ void Stage::Step(float seconds, const Input& input) {
   scheduler.Step(seconds);
   canvas.SetSize(window.Width(), window.Height());
   const Ui::InputUse used = canvas.Update(seconds, input);
-  if (used.readsOn) player.engine.QueueTap();
+  // A tap that comes before the things in the scene were seen was meant for reading.
+  const bool isBlind = input.pointerPressed && !used.pointer && !view->Things().AreSettled();
+  if (used.readsOn || isBlind) player.engine.QueueTap();
+  const auto touched = TouchedThing();
   player.engine.StepFrame({.seconds = seconds,
                            .screenWidth = window.Width(),
                            .screenHeight = window.Height(),
-                           .pointerX = input.pointer.x,
-                           .pointerY = input.pointer.y,
+                           .pointerX = touched.value_or(input.pointer).x,
+                           .pointerY = touched.value_or(input.pointer).y,
                            .pointerDown = input.pointerDown,
-                           .pointerPressed = input.pointerPressed,
+                           .pointerPressed = input.pointerPressed || touched,
                            .pointerReleased = input.pointerReleased,
-                           .pointerOverUi = used.pointer,
+                           .pointerOverUi = used.pointer && !touched,
                            .backPressed = input.backPressed && !used.back,
                            .spacePressed = used.readsOn,
                            .fingers = FingersOf(input)});
+  ShowThings();
   videos.Update(seconds);
   presenter->ShowQuickTime(quickTime->CurrentGame());
   if (!loudspeakers) {
@@ -101,6 +105,18 @@ void Stage::Step(float seconds, const Input& input) {
     if (!keepsSound) recorder.Clear();
   }
   scheduler.EndFrame();
+}
+
+void Stage::ShowThings() {
+  std::vector<ThingsUI::Thing> things;
+  for (const Scene::Clickable& one : scene->Clickables(window.Width(), window.Height()))
+    things.push_back({one.target, one.bounds});
+  presenter->ShowThings(things);
+}
+
+std::optional<Vec2> Stage::TouchedThing() {
+  const auto place = view->Things().TakeTouched();
+  return place ? scene->PixelToTap(*place, window.Width(), window.Height()) : std::nullopt;
 }
 
 void Stage::Draw() {

@@ -55,6 +55,9 @@ class Stage {
   Stage(Window& window, const StoryPlayer::Services& services, const Options& options,
         std::shared_ptr<const Font> font);
   std::string OpenScreens(const Options& options);
+  void ShowThings();
+  /// A pixel of what the reader has touched by the keys.
+  std::optional<Vec2> TouchedThing();
 
   bool keepsSound;
 

@@ -164,12 +164,12 @@ SceneObject* Scene::FindClickable(Vec2 point) const {
   return found == objects.end() ? nullptr : found->get();
 }
 
-std::vector<Rect> Scene::ClickableBounds() const {
-  std::vector<Rect> all;
+std::vector<Scene::Clickable> Scene::Clickables() const {
+  std::vector<Clickable> all;
   for (const auto& object : objects) {
     const auto bounds =
         object->clickTarget && object->root.IsActive() ? object->root.GetBounds() : std::nullopt;
-    if (bounds) all.push_back(*bounds);
+    if (bounds) all.push_back({*object->clickTarget, *bounds});
   }
   return all;
 }

@@ -71,8 +71,12 @@ class Scene {
   SceneObject* FindObjectAt(Vec2 point) const;
   /// The object that takes a tap there.
   SceneObject* FindClickable(Vec2 point) const;
-  /// Where in the world those objects are seen that take taps.
-  std::vector<Rect> ClickableBounds() const;
+  /// An object that takes a tap, and where in the world it is seen.
+  struct Clickable {
+    std::string target;
+    Rect bounds;
+  };
+  std::vector<Clickable> Clickables() const;
 
   /// In pixels; before the first frame, the size of the design.
   Vec2 ScreenSize() const;

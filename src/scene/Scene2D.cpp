@@ -1,6 +1,7 @@
 #include "scene/Scene2D.h"
 
 #include <cmath>
+#include <ranges>
 #include <utility>
 
 #include "scene/SceneSnapshot.h"
@@ -50,22 +51,34 @@ void Scene2D::SetVisible(bool visible) {
   scene->Settle(isVisible);
 }
 
-std::optional<Vec2> Scene2D::FirstClickable(int screenWidth, int screenHeight) const {
-  const Camera& view = scene->camera.View();
+std::vector<Scene::Clickable> Scene2D::Clickables(int screenWidth, int screenHeight) const {
+  std::vector<Scene::Clickable> all = scene->Clickables();
   const Rect screen{0, 0, static_cast<float>(screenWidth), static_cast<float>(screenHeight)};
-  for (const Rect& bounds : scene->ClickableBounds()) {
-    const Rect seen = view.WorldToScreen(screenWidth, screenHeight).Bounds(bounds).Intersect(screen);
-    if (seen.width <= 0 || seen.height <= 0) continue;
-    // The middle is the natural place, but the picture may have a hole there.
-    for (const int cells : {1, 3, 9}) {
-      const Vec2 cell{seen.width / static_cast<float>(cells), seen.height / static_cast<float>(cells)};
-      for (int i = 0; i < cells * cells; ++i) {
-        const auto column = static_cast<float>(i % cells), row = static_cast<float>(i / cells);
-        const Vec2 pixel{std::floor(seen.x + (column + 0.5F) * cell.x),
-                         std::floor(seen.y + (row + 0.5F) * cell.y)};
-        if (scene->FindClickable(view.ScreenToWorld(pixel, screenWidth, screenHeight))) return pixel;
-      }
+  for (Rect& place : all | std::views::transform(&Scene::Clickable::bounds)) {
+    place = scene->camera.View().WorldToScreen(screenWidth, screenHeight).Bounds(place).Intersect(screen);
+  }
+  std::erase_if(all, [](const auto& one) { return one.bounds.width <= 0 || one.bounds.height <= 0; });
+  return all;
+}
+
+std::optional<Vec2> Scene2D::PixelToTap(const Rect& place, int screenWidth, int screenHeight) const {
+  const Camera& view = scene->camera.View();
+  // The middle is the natural place, but the picture may have a hole there.
+  for (const int cells : {1, 3, 9}) {
+    const Vec2 cell{place.width / static_cast<float>(cells), place.height / static_cast<float>(cells)};
+    for (int i = 0; i < cells * cells; ++i) {
+      const auto column = static_cast<float>(i % cells), row = static_cast<float>(i / cells);
+      const Vec2 pixel{std::floor(place.x + (column + 0.5F) * cell.x),
+                       std::floor(place.y + (row + 0.5F) * cell.y)};
+      if (scene->FindClickable(view.ScreenToWorld(pixel, screenWidth, screenHeight))) return pixel;
     }
+  }
+  return {};
+}
+
+std::optional<Vec2> Scene2D::FirstClickable(int screenWidth, int screenHeight) const {
+  for (const Scene::Clickable& one : Clickables(screenWidth, screenHeight)) {
+    if (const auto pixel = PixelToTap(one.bounds, screenWidth, screenHeight)) return pixel;
   }
   return {};
 }

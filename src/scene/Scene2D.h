@@ -36,7 +36,11 @@ class Scene2D : public Engine::Module,
 
   bool IsBlockingInput() override { return false; }
   bool OnInput(int x, int y, int screenWidth, int screenHeight) override;
-  /// A pixel of the screen at which a tap would lead on; for programs that play by themselves.
+  /// What can be tapped, with its place in pixels of the screen.
+  std::vector<Scene::Clickable> Clickables(int screenWidth, int screenHeight) const;
+  /// A pixel of such a place at which a tap arrives.
+  std::optional<Vec2> PixelToTap(const Rect& place, int screenWidth, int screenHeight) const;
+  /// The same for the first of them.
   std::optional<Vec2> FirstClickable(int screenWidth, int screenHeight) const;
 
   int GetDepth() override { return 0; }

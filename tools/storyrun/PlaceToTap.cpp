@@ -37,6 +37,7 @@ std::optional<Vec2> PlaceToTap(Stage& stage) {
     return answer->ToCanvas().Apply(answer->Area().Center()) * stage.canvas.PixelsPerUnit();
   }
   if (!stage.player.content->IsWaiting()) {
+    if (!stage.view->Things().AreSettled()) return {};
     if (const auto place = stage.scene->FirstClickable(window.Width(), window.Height())) return place;
   }
   Vec2 open{static_cast<float>(window.Width()) / 2, static_cast<float>(window.Height()) - 1};

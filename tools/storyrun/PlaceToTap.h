@@ -6,5 +6,5 @@
 
 /// A pixel at which a tap leads on, for programs that read by themselves: the first answer when the story
 /// asks something, an open place when it waits, else the first thing in the scene that can be touched. None
-/// while the answers have just appeared and take no tap yet.
+/// while what is to be tapped has just appeared and takes no tap yet.
 std::optional<Plotvane::Vec2> PlaceToTap(Plotvane::Stage& stage);

@@ -19,7 +19,7 @@ namespace {
 constexpr const char* Usage =
     "plotvane [--server FILE]\n"
     "  --server   settings of the game's server; otherwise those that ship with the program\n"
-    "Tap, click or press space to read on; Escape closes what is open.\n";
+    "Tap, click or press space to read on; arrows and Enter choose, Escape closes what is open.\n";
 
 /// Two programs would overwrite each other's saves. The folder stays locked until this one ends; another that
 /// is about to end may do so.

@@ -69,7 +69,7 @@ void FindNearby(Element& element, Vec2 place, Nearby& nearest) {
   const Vec2 own = toElement->Apply(place);
   if (element.ClipsChildren() && !element.Area().Contains(own)) return;
   for (const auto& child : element.Children()) FindNearby(*child, own, nearest);
-  if (!element.IsControl()) return;
+  if (!element.IsControl() || !element.TakesPointer()) return;
   const float miss = Miss(element, own);
   if (miss < nearest.miss) nearest = {&element, miss};
 }

@@ -7,7 +7,7 @@
 namespace Plotvane {
 
 GameUIPresenter::GameUIPresenter(GameUIView& view, Engine& engine, Content& content)
-    : view(view), engine(engine) {
+    : view(view), engine(engine), content(content) {
   SetListener(nullptr);
   view.onBacklogButton = [this] { ShowBacklog(); };
   view.Backlog().onHidden = [this] {
@@ -33,6 +33,12 @@ void GameUIPresenter::ShowBacklog() {
   listener->OnBacklogVisible(true);
 }
 
+void GameUIPresenter::ShowThings(const std::vector<ThingsUI::Thing>& things) {
+  view.Things().Show(things);
+  const bool asks = !things.empty() && !content.IsWaiting();
+  if (std::exchange(asksForTouch, asks) != asks) ShowReadyIcon();
+}
+
 void GameUIPresenter::ShowQuickTime(const QuickTimeGame& game) {
   const bool runs = view.ShowQuickTime(game);
   if (std::exchange(hasQuickTime, runs) == runs) return;
@@ -41,7 +47,7 @@ void GameUIPresenter::ShowQuickTime(const QuickTimeGame& game) {
 }
 
 void GameUIPresenter::ShowReadyIcon() {
-  view.TextBox().SetReadyIcon(isReady && !hasQuickTime && !view.Questions().IsVisible());
+  view.TextBox().SetReadyIcon(isReady && !hasQuickTime && !asksForTouch && !view.Questions().IsVisible());
 }
 
 bool GameUIPresenter::OnBack() {

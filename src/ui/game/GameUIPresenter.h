@@ -36,6 +36,8 @@ class GameUIPresenter : public Content::IUiHost, public Engine::View {
   void ShowBacklog();
   void HideBacklog() { view.Backlog().SetVisible(false); }
   bool IsBacklogVisible() { return view.Backlog().IsVisible(); }
+  /// Once per frame, with what can be touched in the scene.
+  void ShowThings(const std::vector<ThingsUI::Thing>& things);
   /// Once per frame, with the quick-time game that runs or none.
   void ShowQuickTime(const QuickTimeGame& game);
   /// The back key: closes the backlog or the topmost dialog. Otherwise it ends auto mode and is left to
@@ -66,12 +68,14 @@ class GameUIPresenter : public Content::IUiHost, public Engine::View {
 
   GameUIView& view;
   Engine& engine;
+  Content& content;
   IListener* listener;
   Engine::Hold backlogHold;
   /// Grows when choices are cleared, so that a late purchase takes no answer of a choice that is over.
   int choiceRound = 0;
   bool isReady = false;
   bool hasQuickTime = false;
+  bool asksForTouch = false;
 };
 
 }  // namespace Plotvane

@@ -14,8 +14,10 @@ std::unique_ptr<GameUIView> GameUIView::Create(Ui::Canvas& canvas, LocalizedText
 
 GameUIView::GameUIView(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> root, std::string& missing)
     : canvas(canvas), root(std::move(root)) {
-  Ui::Element *box = nullptr, *game = nullptr, *choices = nullptr, *log = nullptr, *dialogs = nullptr;
+  Ui::Element *box = nullptr, *game = nullptr, *choices = nullptr, *log = nullptr, *dialogs = nullptr,
+              *inScene = nullptr;
   missing += Ui::Binder(*this->root)
+                 .Bind("things", inScene)
                  .Bind("textBox", box)
                  .Bind("quickTime", game)
                  .Bind("questions", choices)
@@ -29,6 +31,7 @@ GameUIView::GameUIView(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> root, st
                           })
                  .Missing();
   if (!missing.empty()) return;
+  things.emplace(*inScene);
   textBox.emplace(*box, missing);
   quickTime.emplace(*game, missing);
   questions.emplace(*choices, missing);

@@ -11,6 +11,7 @@
 #include "ui/game/GameTextUI.h"
 #include "ui/game/QuestionUI.h"
 #include "ui/game/QuickTimeUI.h"
+#include "ui/game/ThingsUI.h"
 
 namespace Plotvane {
 
@@ -27,6 +28,7 @@ class GameUIView {
   QuestionUI& Questions() { return *questions; }
   GameModalUI& Modal() { return *modal; }
   BacklogUI& Backlog() { return *backlog; }
+  ThingsUI& Things() { return *things; }
 
   /// Draws the screen once, laid out for the size of the target, with its whole text.
   void RenderTo(const RenderTargetPtr& target);
@@ -45,6 +47,7 @@ class GameUIView {
 
   Ui::Canvas& canvas;
   std::shared_ptr<Ui::Element> root;
+  std::optional<ThingsUI> things;
   std::optional<GameTextUI> textBox;
   std::optional<QuestionUI> questions;
   std::optional<QuickTimeUI> quickTime;

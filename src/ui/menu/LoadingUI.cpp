@@ -14,6 +14,7 @@ constexpr float TurnsPerSecond = 0.9f;
 /// Most answers come sooner: a mark that only flashes up would disturb.
 constexpr float SecondsUnseen = 0.3f;
 constexpr float VeilOpacity = 0.4f;
+constexpr float FadeSeconds = 0.35f;
 
 /// With two decimals at most: "1.5".
 std::string Megabytes(int kilobytes) {
@@ -57,8 +58,12 @@ std::string LoadingUI::Bind(Ui::Canvas& canvas) {
                                   .Bind("version", version)
                                   .Missing();
   if (!missing.empty()) return missing;
-  for (Ui::Element* each : {screen, hud}) canvas.AddBackReceiver(*each, [] { return true; });
-  root->onFrame = [this](float) { UpdateHud(); };
+  canvas.AddBackReceiver(*screen, [this] { return isScreenShown; });
+  canvas.AddBackReceiver(*hud, [] { return true; });
+  root->onFrame = [this](float seconds) {
+    FadeOut(seconds);
+    UpdateHud();
+  };
   mark->onFrame = [mark](float seconds) {
     mark->motion.degrees = std::fmod(mark->motion.degrees - 360 * TurnsPerSecond * seconds, 360.0f);
     mark->Parent()->motion.opacity = std::min(1.0f, mark->Parent()->motion.opacity + seconds / SecondsUnseen);
@@ -71,11 +76,22 @@ std::string LoadingUI::Bind(Ui::Canvas& canvas) {
 }
 
 void LoadingUI::ShowScreen(bool visible) {
-  if (visible == screen->IsActive()) return;
-  screen->SetActive(visible);
-  dataSize->SetActive(false);
-  progressBar->SetActive(false);
+  if (visible == isScreenShown) return;
+  isScreenShown = visible;
+  screen->blocks = visible;
+  if (visible) {
+    screen->motion.opacity = 1;
+    screen->SetActive(true);
+    dataSize->SetActive(false);
+    progressBar->SetActive(false);
+  }
   UpdateHud();
+}
+
+void LoadingUI::FadeOut(float seconds) {
+  if (isScreenShown || !screen->IsActive()) return;
+  screen->motion.opacity -= seconds / FadeSeconds;
+  if (screen->motion.opacity <= 0) screen->SetActive(false);
 }
 
 std::shared_ptr<const void> LoadingUI::ShowHUD() {
@@ -89,7 +105,7 @@ std::shared_ptr<const void> LoadingUI::ShowHUD() {
 }
 
 void LoadingUI::UpdateHud() {
-  const bool visible = !hudHold.expired() && !screen->IsActive();
+  const bool visible = !hudHold.expired() && !isScreenShown;
   if (visible == hud->IsActive()) return;
   hud->Children().front()->motion.opacity = -1;
   hud->SetActive(visible);

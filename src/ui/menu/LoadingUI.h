@@ -19,6 +19,7 @@ class LoadingUI {
                                            std::string& error);
   ~LoadingUI();
 
+  /// It goes softly, and lets taps through from then on.
   void ShowScreen(bool visible);
   /// The mark stands, under a visible screen unseen, until nobody keeps what this gives.
   [[nodiscard]] std::shared_ptr<const void> ShowHUD();
@@ -39,6 +40,7 @@ class LoadingUI {
  private:
   explicit LoadingUI(std::shared_ptr<Ui::Element> root) : root(std::move(root)) {}
   std::string Bind(Ui::Canvas& canvas);
+  void FadeOut(float seconds);
   void UpdateHud();
 
   const std::shared_ptr<Ui::Element> root;
@@ -46,6 +48,7 @@ class LoadingUI {
   Ui::Element *screen = nullptr, *hud = nullptr, *download = nullptr, *progressBar = nullptr,
               *progress = nullptr;
   Ui::Text *dataSize = nullptr, *version = nullptr;
+  bool isScreenShown = false;
   std::weak_ptr<const void> hudHold;
 };
 

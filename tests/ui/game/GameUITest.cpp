@@ -204,6 +204,34 @@ TEST_F(GameUITest, KeysLeadThroughAChoiceAndADialog) {
   EXPECT_EQ(press({Enter}), "ok");
 }
 
+TEST_F(GameUITest, KeysTouchTheThingsInTheSceneOnceTheyWereSeen) {
+  const std::vector<ThingsUI::Thing> things{{"box", {400, 600, 100, 80}}, {"lamp", {100, 600, 50, 50}}};
+  presenter->SetTextBoxVisible(true);
+  presenter->SetReadyIcon(true);
+  EXPECT_TRUE(view->Things().AreSettled());
+  const auto press = [&](std::initializer_list<EditKey> keys) {
+    for (const EditKey key : keys) {
+      input.keys = {key};
+      Frames(1);
+      presenter->ShowThings(things);
+    }
+    input.keys.clear();
+    return view->Things().TakeTouched();
+  };
+  using enum EditKey;
+  presenter->ShowThings(things);
+  EXPECT_FALSE(view->Things().AreSettled());
+  EXPECT_FALSE(Find("readyIcon").IsActive()) << "a tap does not lead on";
+  EXPECT_EQ(press({Up, Enter}), std::nullopt);
+  Frames(20);
+  EXPECT_TRUE(view->Things().AreSettled());
+  EXPECT_EQ(press({Enter}), things[0].place);
+  EXPECT_EQ(press({Left, Enter}), things[1].place);
+  EXPECT_FALSE(canvas->IsOverElement({425, 640})) << "a finger touches the scene itself";
+  presenter->ShowThings({});
+  EXPECT_TRUE(Find("readyIcon").IsActive());
+}
+
 TEST_F(GameUITest, AQuickTimeGameStandsInFrontOfTheButtons) {
   for (const auto& [width, height] : {std::pair{720, 1280}, {1280, 720}}) {
     canvas->SetSize(width, height);

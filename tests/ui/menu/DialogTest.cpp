@@ -133,6 +133,9 @@ TEST_F(DialogTest, TheLoadingScreenTellsHowFarItIs) {
   loading->ShowScreen(true);
   EXPECT_TRUE(Shows("progressBar"));
   loading->ShowScreen(false);
+  Frame();
+  EXPECT_TRUE(Shows("download")) << "it fades";
+  EXPECT_FALSE(canvas->IsOverElement({360, 640})) << "and lets taps through";
   loading->ShowScreen(true);
   EXPECT_FALSE(Shows("progressBar"));
 }
