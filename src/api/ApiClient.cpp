@@ -86,7 +86,7 @@ std::optional<AnalyticsCommand> ApiClient::LoadAnalytics(Call& call) {
 /// Made anew for each kind of answer: what is the same for all stands in Finish, for the compiler's sake.
 template <class Response>
 ApiClient::Reply<Response> ApiClient::Receive(Call call) {
-  ApiTransport::Outcome outcome = co_await transport.SendRequest(call.headers, call.request, call.repeat);
+  ApiTransport::Outcome outcome = co_await Send(call);
   std::optional<Response> answer;
   std::string error;
   if (outcome.status == ApiStatus::Ok) answer = Decode<Response>(outcome.response.body, error);
@@ -104,6 +104,15 @@ ApiClient::Reply<Response> ApiClient::Receive(Call call) {
   const auto failure = Finish(call, outcome, answer.has_value(), error, std::move(analyticsAnswers));
   if (failure) co_return tl::unexpected(*failure);
   co_return std::move(*answer);
+}
+
+/// `call` stays until the answer is there.
+Task<ApiTransport::Outcome> ApiClient::Send(const Call& call) {
+  ApiTransport::Outcome outcome = co_await transport.SendRequest(call.headers, call.request, call.repeat);
+  const bool isRefused = outcome.status == ApiStatus::AuthFailed && outcome.response.status != 0;
+  if (!isRefused) co_return outcome;
+  // The token is too old for the server, which has done nothing: any call may go again with a new one.
+  co_return co_await transport.SendRequest(call.headers, call.request, call.repeat);
 }
 
 /// None after a good answer.

@@ -124,6 +124,7 @@ class ApiClient {
   std::optional<Records::AnalyticsCommand> LoadAnalytics(Call& call);
   template <class Response>
   Reply<Response> Receive(Call call);
+  Task<ApiTransport::Outcome> Send(const Call& call);
   std::optional<Failure> Finish(Call& call, ApiTransport::Outcome& outcome, bool isRead,
                                 const std::string& error, Records::List<std::string> analyticsAnswers);
   Failure HandleFailure(const ApiTransport::Outcome& outcome, const Call& call);

@@ -53,7 +53,7 @@ Task<> AppController::UploadSave(bool tellsFailure) {
   const std::function<bool()> isFree = [this] { return !isUploading; };
   if (isUploading) co_await stage->scheduler.Until(isFree);
   if (!HasProgressToUpload()) co_return;
-  std::optional<SaveData> save = saves->GetSaveData();
+  const std::optional<SaveData> save = saves->GetSaveData();
 
   struct Turn {
     explicit Turn(bool& taken) : taken(taken) { taken = true; }
@@ -64,11 +64,6 @@ Task<> AppController::UploadSave(bool tellsFailure) {
   {
     const Turn turn(isUploading);
     sent = co_await service->SaveGameProgress(*save);
-    if (!sent && sent.error().message == "AuthFailed") {
-      // The server's word that the token has expired. With a new one goes what the reader has reached by now.
-      save = saves->GetSaveData();
-      sent = co_await service->SaveGameProgress(*save);
-    }
   }
   if (sent) {
     lastUploaded = save;

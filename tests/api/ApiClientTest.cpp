@@ -134,15 +134,16 @@ TEST_F(ApiClientTest, TheServersVerdictReachesTheRightPlace) {
       {"4", "X_RESPONSE_STATUS: AuthFailed"},  {"100", "X_RESPONSE_STATUS: Maintenance"},
       {"5", "Incorrect X_RESPONSE_STATUS: 5"}, {"1x", "Incorrect X_RESPONSE_STATUS: 1x"}};
   for (const auto& [status, failure] : verdicts) {
-    server.Fail("api", "status", status);
+    // A refused token is replaced, and the call goes again.
+    server.Fail("api", "status", status, status == std::string("4") ? 2 : 1);
     EXPECT_EQ(Wait(client.GetUserStatus()).error().message, failure);
     EXPECT_TRUE(Wait(client.GetUserStatus())) << "after " << status;
   }
   // A save that is no valid text can be reported all the same.
   server.Fail("api", "status", "2");
   EXPECT_FALSE(Wait(client.SaveGameProgress({.data = "a\xFF"}, {}, 1, 1)));
-  // The refused token was replaced, and only the plain errors were reported.
-  EXPECT_EQ(server.CountInLog("token"), 2);
+  // Only the plain errors were reported.
+  EXPECT_EQ(server.CountInLog("token"), 3);
   EXPECT_TRUE(FramesUntil(scheduler, [&] { return server.CountInLog("011004") == 2; }));
   EXPECT_THAT(server.Log(), HasSubstr(R"("request":"[{\"id\":\"050001\")"));
 
@@ -273,6 +274,7 @@ TEST_F(ApiClientTest, NothingIsPaidTwice) {
   server.Fail("api", "status", "2");
   EXPECT_FALSE(buy(client).error().mayHaveHappened);
   server.Control("forget-tokens");
+  EXPECT_TRUE(buy(client));
   server.Fail("api", "http", "401");
   server.Fail("token", "http", "503");
   EXPECT_TRUE(buy(client));
