@@ -147,9 +147,8 @@ InputUse Canvas::Update(float seconds, const Input& input) {
   use.readsOn = input.spacePressed;
   for (const EditKey key : input.keys) use.readsOn |= !HandOutKey(key) && key == EditKey::Enter;
   use.readsOn = use.readsOn && !typing && mark.TapBeside();
-  const bool hasPressed = input.pointerDown || input.pointerPressed || input.spacePressed ||
-                          std::ranges::count(input.keys, EditKey::Enter) > 0;
-  sincePress = hasPressed ? 0 : sincePress + seconds;
+  isPressed = input.pointerDown || input.pointerPressed || input.spacePressed ||
+              std::ranges::count(input.keys, EditKey::Enter) > 0;
   sinceGone += seconds;
   surface->RunStartSteps();
   surface->Frame(seconds);

@@ -72,8 +72,8 @@ class Canvas {
   /// Shows an element above all layers, as lists of choices are. `Element::Remove` takes it away.
   Element& ShowPopup(std::shared_ptr<Element> popup);
 
-  /// Of the pointer, the space or the Enter key. 0 while the pointer is down.
-  float SecondsSincePress() const { return sincePress; }
+  /// In this frame the pointer was down, wherever, or the space or the Enter key pressed.
+  bool IsPressed() const { return isPressed; }
 
   /// The element that takes typed text; null for none.
   void SetFocus(Element* element);
@@ -128,9 +128,9 @@ class Canvas {
 
   std::weak_ptr<Element> held;  ///< got the press and gets what follows until the release
   std::weak_ptr<Element> hovered;
+  bool isPressed = false;
   bool isPressTaken = false;
   bool isDragging = false;
-  float sincePress = 0;
   Vec2 pressPlace, lastPlace;
   /// Since a tap took away what it hit.
   float sinceGone = 60;

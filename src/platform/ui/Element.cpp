@@ -14,9 +14,10 @@ namespace {
 constexpr float EntranceSeconds = 0.22f;
 constexpr float EntranceWay = 36;
 constexpr float PaleOpacity = 0.4f;
-constexpr float SettlingSeconds = 0.4f;
 constexpr float MarkGap = 5, MarkWidth = 5;
 constexpr Color MarkColor{1, 0.97f, 0.9f, 1};
+/// However long a frame took, the player saw one picture in it.
+constexpr float LongestLook = 0.1f;
 
 float Limit(float value, float low, float high) {
   return std::max(low, std::min(value, high));
@@ -74,7 +75,7 @@ void Element::TellShown(bool shown) {
 
 void Element::BeginEntrances() {
   shownFor = 0;
-  settled = false;
+  settledFor = 0;
   for (const auto& child : children) child->BeginEntrances();
 }
 
@@ -86,7 +87,7 @@ bool Element::IsShown() const {
 
 bool Element::IsSettled() const {
   const Element* element = this;
-  while (element && (!element->settles || element->settled)) element = element->parent;
+  while (element && element->settledFor >= element->settles) element = element->parent;
   return !element;
 }
 
@@ -234,7 +235,8 @@ void Element::RunStartSteps() {
 
 void Element::Frame(float seconds) {
   shownFor += seconds;
-  if (settles && !settled) settled = std::min(shownFor, GetCanvas()->SecondsSincePress()) >= SettlingSeconds;
+  if (settledFor < settles)
+    settledFor = GetCanvas()->IsPressed() ? 0 : settledFor + std::min(seconds, LongestLook);
   if (onFrame) onFrame(seconds);
   Step(seconds);
   ForActiveChildren([&](Element& child) { child.Frame(seconds); });

@@ -68,9 +68,9 @@ class Element : public std::enable_shared_from_this<Element> {
   Entrance entrance = Entrance::None;
   /// Swallows taps, so that they don't reach what lies below.
   bool blocks = false;
-  /// Takes taps only once it was shown for a moment in which nobody tapped: a tap that was meant for what
-  /// stood there before decides nothing.
-  bool settles = false;
+  /// Takes taps only once it was shown for so many seconds in which nobody tapped: a tap that was meant for
+  /// what stood there before decides nothing.
+  float settles = 0;
   /// What the Enter key presses when nothing is marked.
   bool isMain = false;
 
@@ -203,9 +203,9 @@ class Element : public std::enable_shared_from_this<Element> {
   bool active = true;
   bool enabled = true;
   bool started = false;
-  bool settled = false;
   bool isMarked = false;
-  float shownFor = 0;  ///< seconds, for the entrance
+  float settledFor = 0;  ///< seconds, up to `settles`
+  float shownFor = 0;    ///< seconds, for the entrance
 };
 
 }  // namespace Plotvane::Ui

@@ -10,7 +10,7 @@ namespace Plotvane {
 class ThingsUI::Spot : public Ui::Element {
  public:
   explicit Spot(ThingsUI& owner) : owner(owner) {
-    settles = true;
+    settles = 0.4f;
     look.radius = 20;
   }
 

@@ -253,7 +253,7 @@ TEST_F(InputTest, KeysStandInForTheFinger) {
             <slider name="slider" width="fill"/>
           </column></scroll>
           <row width="fill">
-            <button name="no" width="fill" height="100"/><button name="yes" width="fill" height="100" main="true" settles="true"/>
+            <button name="no" width="fill" height="100"/><button name="yes" width="fill" height="100" main="true" settles="0.4"/>
           </row>
         </column>
       </layer></layer>)");

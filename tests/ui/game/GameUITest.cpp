@@ -161,6 +161,9 @@ TEST_F(GameUITest, AnOptionIsTakenOnceItIsPaidFor) {
   Tap(*options[0]);
   EXPECT_EQ(taken, 1);
   Tap(*options[1]);
+  EXPECT_TRUE(listener.purchases.empty()) << "too soon for something that costs";
+  Frames(25);
+  Tap(*options[1]);
   ASSERT_EQ(listener.purchases.size(), 1u);
   listener.purchases[0]();
   EXPECT_EQ(taken, 1) << "still to be paid for, and nothing was bought again";
