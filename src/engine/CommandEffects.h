@@ -1,8 +1,11 @@
 #pragma once
 
+#include <algorithm>
 #include <functional>
 #include <memory>
 #include <type_traits>
+#include <typeindex>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -60,24 +63,32 @@ class CommandEffects {
   /// For a command that is more than one event: `place` puts it all on the timeline.
   template <class Kind, class Placing>
   CommandEffects& Place(Placing place) {
-    entries.push_back([=](CommandTimeline& timeline, const CommandPtr& command, IResources& resources) {
-      const auto known = std::dynamic_pointer_cast<Kind>(command);
-      if (known) place(timeline, known, resources);
-      return known != nullptr;
-    });
+    entries.push_back({[](const Command& command) { return dynamic_cast<const Kind*>(&command) != nullptr; },
+                       [=](CommandTimeline& timeline, const CommandPtr& command, IResources& resources) {
+                         place(timeline, std::dynamic_pointer_cast<Kind>(command), resources);
+                       }});
     return *this;
   }
 
   /// Whether the command is of a known kind.
   bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) const {
-    for (const Entry& entry : entries) {
-      if (entry(timeline, command, resources)) return true;
+    const Command& given = *command;
+    const auto [found, isNew] = known.try_emplace(typeid(given), entries.size());
+    if (isNew) {
+      const auto first =
+          std::ranges::find_if(entries, [&](const Entry& entry) { return entry.isKind(given); });
+      found->second = static_cast<std::size_t>(first - entries.begin());
     }
-    return false;
+    if (found->second == entries.size()) return false;
+    entries[found->second].place(timeline, command, resources);
+    return true;
   }
 
  private:
-  using Entry = std::function<bool(CommandTimeline&, const CommandPtr&, IResources&)>;
+  struct Entry {
+    bool (*isKind)(const Command&);
+    std::function<void(CommandTimeline&, const CommandPtr&, IResources&)> place;
+  };
 
   static bool IsDue(When when, const CommandTimeline& timeline) {
     if (when == When::Read) return !timeline.IsSkipping();
@@ -85,6 +96,9 @@ class CommandEffects {
   }
 
   std::vector<Entry> entries;
+  /// Which entry is for a type of command; their number for none. Long states hold thousands of commands, and
+  /// every module is offered each.
+  mutable std::unordered_map<std::type_index, std::size_t> known;
 };
 
 }  // namespace Plotvane
