@@ -97,10 +97,10 @@ std::string AppController::OpenScreens() {
 }
 
 AppController::~AppController() {
-  // Whatever is under way uses what goes now.
-  if (stage) stage->scheduler.StopAll();
   if (saves) saves->Save();
   if (userSettings.language) userSettings.Write();
+  // Whatever is under way uses what goes now.
+  if (stage) stage->scheduler.StopAll();
 }
 
 void AppController::OnFrame(float seconds) {

@@ -216,8 +216,8 @@ class AppController : public FrameListener {
   } lastPlay;
   Engine::Hold minigameHold;
 
-  Scheduler::Handle start, playing, refill, settingsWrite, resuming, uploading, blocked, walletShown,
-      loginBonus, menuClosing, shopping, minigamePlay, minigameWait, minigameClosing;
+  Scheduler::Handle start, playing, refill, settingsWrite, resuming, uploading, blocked, loginBonus, shopping,
+      minigamePlay, minigameWait;
 };
 
 }  // namespace Plotvane

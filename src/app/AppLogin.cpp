@@ -25,7 +25,7 @@ Task<Result<GameService::LoginResult>> AppController::LoginOnce() {
 }
 
 void AppController::ApplyUserStatus(const GameService::UserStatus& status) {
-  walletShown = stage->scheduler.Start(TakeUserStatus(status));
+  stage->scheduler.Start(TakeUserStatus(status));
 }
 
 Task<> AppController::TakeUserStatus(const GameService::UserStatus& status) {

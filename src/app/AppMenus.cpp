@@ -28,7 +28,7 @@ void AppController::InitUI(const GameService::LoginResult& login, std::vector<st
   menu->onMenuOpened = [this] { menuHold = stage->player.engine.HoldClock(); };
   menu->onMenuClosed = [this](bool byPlayer) {
     if (!byPlayer) return menuHold.reset();
-    menuClosing = stage->scheduler.Start(FinishMenu());
+    stage->scheduler.Start(FinishMenu());
   };
   menu->onExit = [this] {
     if (onQuit) onQuit();

@@ -42,13 +42,12 @@ void AppController::StartMinigame(const std::string& name) {
   crashData->SetScreen("mg");
   minigameHold = stage->player.engine.HoldEverything();
   Scheduler& scheduler = stage->scheduler;
-  minigames.StartGame(name,
-                      {.onRequestResult =
-                           [this, &scheduler](IMinigameScreen::PostResult postResult) {
-                             minigamePlay = scheduler.Start(RequestPlay(std::move(postResult)));
-                           },
-                       .onResult = [this, &scheduler] { minigamePlay = scheduler.Start(FinishPlay()); },
-                       .onExit = [this, &scheduler] { minigameClosing = scheduler.Start(LeaveMinigame()); }});
+  minigames.StartGame(name, {.onRequestResult =
+                                 [this, &scheduler](IMinigameScreen::PostResult postResult) {
+                                   minigamePlay = scheduler.Start(RequestPlay(std::move(postResult)));
+                                 },
+                             .onResult = [this, &scheduler] { minigamePlay = scheduler.Start(FinishPlay()); },
+                             .onExit = [this, &scheduler] { scheduler.Start(LeaveMinigame()); }});
 }
 
 Task<> AppController::RequestPlay(IMinigameScreen::PostResult postResult) {

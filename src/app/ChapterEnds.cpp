@@ -79,7 +79,11 @@ void PlaySessionController::OpenAppList(const char* metric) {
 
 Task<> PlaySessionController::Process(int tickets, std::string titleKey, std::string textKey,
                                       Request request) {
-  if (!environment.menu.CheckRequiredAssets(0, tickets, 0)) co_return;
+  if (!co_await KnowBalances()) co_return;
+  const SaveData& save = *environment.saves.GetSaveData();
+  const bool isPaid = (request == &GameService::NextChapter && environment.service.IsNextChapterPaid(save)) ||
+                      (request == &GameService::RestartChapter && environment.service.IsRestartPaid(save));
+  if (!isPaid && !environment.menu.CheckRequiredAssets(0, tickets, 0)) co_return;
   const LocalizedText& texts = environment.stage.texts;
   if (!textKey.empty() && !co_await environment.menu.ShowConfirm(texts.Get(titleKey), texts.Get(textKey)))
     co_return;
@@ -120,11 +124,7 @@ Task<> PlaySessionController::ResetProgress() {
 
 Task<> PlaySessionController::Continue(Result<GameService::NewSave> answer) {
   if (!answer) {
-    if (answer.error().isTakenOver) co_return;
-    // A variable: GCC 12 destroys a text that is chosen inside an awaiting expression twice.
-    const std::string message =
-        answer.error().mayHaveHappened ? "game.outcomeUnknown" : answer.error().message;
-    co_await showError(message);
+    co_await TellFailure(answer.error());
     co_return;
   }
   if (answer->status) applyUserStatus(*answer->status);

@@ -10,7 +10,9 @@ GameService::GameService(Environment environment, ApiSettings settings, ApiClien
       packageName(settings.packageName),
       links(std::move(links)),
       analytics(analytics),
-      api(environment.scheduler, environment.http, std::move(settings), std::move(identity), analytics) {}
+      api(environment.scheduler, environment.http, std::move(settings), std::move(identity), analytics) {
+  ReadPayments();
+}
 
 Task<Result<GameService::UserStatus>> GameService::GetUserStatus() {
   const auto answer = co_await api.GetUserStatus();

@@ -88,18 +88,23 @@ class GameService : public GameServiceRecords {
   Task<Result<ChapterEnd>> EndChapter(SaveData data);
   /// Costs a ticket when the chapter is new.
   Task<Result<NewSave>> NextChapter(SaveData data);
+  /// The ticket was paid before, and the player is still here: another try costs nothing.
+  bool IsNextChapterPaid(const SaveData& data) const;
   /// With the decisions with which the present chapter began.
   Task<Result<NewSave>> JumpToChapter(std::string chapterId, SaveData data);
   /// Costs a ticket from the second chapter on.
   Task<Result<NewSave>> RestartChapter(SaveData data);
+  bool IsRestartPaid(const SaveData& data) const;
 
   /// The server's number of the episode that has the chapter; 0 when it knows none.
   int GetLegacyEpisodeId(const std::optional<std::string>& chapterId) const;
 
   // Products (GameServiceProducts.cpp). When a call that costs gets no answer, the server is asked what
   // became of it. Only if that fails as well, the failure says `mayHaveHappened`; the next try finds out
-  // first.
+  // first, also when the program was ended in between.
 
+  /// Afterwards balances and products are as the server has them, also when an earlier payment had no answer.
+  Task<Result<>> SettleEarlierPayment();
   Result<std::vector<LocalProduct>> GetLocalProducts() const;
   Task<Result<LocalPurchase>> RequestLocalPurchase(std::string id, int count);
   ShopLists GetShopProducts() const;
@@ -150,6 +155,8 @@ class GameService : public GameServiceRecords {
   void SetAnalyticsContext(const SaveData& save);
   /// Keeps a step between chapters, for which the player may have paid, on the server too.
   Task<Result<NewSave>> FinishStep(std::string payment, SaveData save, UserStatus status);
+  static std::string NextChapterPayment(const SaveData& data);
+  static std::string RestartPayment(const SaveData& data);
 
   struct ProductEntry : LocalProduct {
     int dramaId = 0, episodeId = 0, chapterId = 0;
@@ -175,6 +182,11 @@ class GameService : public GameServiceRecords {
   Task<Result<UserStatus>> Pay(Payment payment, Task<Result<Response>> call);
   /// Finds out whether the open one was carried out, and tells the balances.
   Task<Result<bool>> SettlePayment();
+  void ClosePayment(bool wasDone);
+  /// The balances at a log-in tell about a payment of the last run, unless they are changed later.
+  void SettleAtLogin(const LoginBonus& bonus);
+  void ReadPayments();
+  void KeepPayments() const;
 
   const Environment environment;
   const std::string packageName;
@@ -210,7 +222,8 @@ class GameService : public GameServiceRecords {
 
   /// Had no answer yet.
   std::optional<Payment> openPayment;
-  /// Names of payments for steps that are still to be done.
+  /// Names of payments for steps that are still to be done. These, and an open payment for one, are kept on
+  /// the device: the program may end at any moment.
   std::set<std::string> paidFor;
 };
 

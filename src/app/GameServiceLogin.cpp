@@ -40,6 +40,7 @@ Task<Result<GameService::LoginResult>> GameService::Login(std::optional<std::str
   result.bonus.rubies += untoldBonus.rubies;
   untoldBonus = result.bonus;
   const UserStatus known = ConvertUserStatus(*answer->userStatus);
+  SettleAtLogin(ReadBonus(*answer));
 
   const auto packages = Records::Present(answer->dramaInfo->manifest_list);
   if (packages.empty()) co_return Fail("The server offers no story package");

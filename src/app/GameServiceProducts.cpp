@@ -2,9 +2,14 @@
 #include <charconv>
 
 #include "app/GameServicePayment.h"
+#include "base/Log.h"
+#include "story/BinarySerializer.h"
 
 namespace Plotvane {
 namespace {
+
+constexpr const char* PaymentsFileName = "payments.dat";
+constexpr const char* Paid = "paid";
 
 GameService::Currency Convert(Records::AssetGroup group) {
   using Currency = GameService::Currency;
@@ -100,6 +105,13 @@ Task<Result<GameService::UserStatus>> GameService::RequestExchange(std::string i
 
 // --- Calls that cost
 
+Task<Result<>> GameService::SettleEarlierPayment() {
+  if (!openPayment) co_return Result<>();
+  const Result<bool> wasDone = co_await SettlePayment();
+  if (!wasDone) co_return tl::unexpected(wasDone.error());
+  co_return Result<>();
+}
+
 bool GameService::WasDone(const Payment& payment) const {
   if (const ProductEntry* const product = FindProduct(payment.productId))
     return product->count > payment.owned;
@@ -115,9 +127,48 @@ Task<Result<bool>> GameService::SettlePayment() {
   if (!balances) co_return tl::unexpected(balances.error());
   KeepProducts(answer->purchasedLocalProducts);
   const bool wasDone = openPayment && WasDone(*openPayment);
-  openPayment.reset();
+  ClosePayment(wasDone);
   if (onStatusSettled) onStatusSettled(*balances);
   co_return wasDone;
+}
+
+void GameService::ClosePayment(bool wasDone) {
+  const std::optional<Payment> closed = std::exchange(openPayment, {});
+  if (!closed || !closed->isForStep) return;
+  if (wasDone) paidFor.insert(closed->name);
+  KeepPayments();
+}
+
+void GameService::SettleAtLogin(const LoginBonus& bonus) {
+  // What was bought in the story is told by the list of products, which comes later.
+  if (!openPayment || !openPayment->productId.empty()) return;
+  if (openPayment->currency == Currency::Ticket) openPayment->balance += bonus.tickets;
+  ClosePayment(WasDone(*openPayment));
+}
+
+/// Steps by name, with the tickets that the player had before, or the word that they are paid.
+void GameService::ReadPayments() {
+  const auto bytes = environment.files.Read(PaymentsFileName);
+  if (!bytes) return;
+  for (const auto& [name, tickets] :
+       BinarySerializer(environment.types).Deserialize<Constants>(*bytes).value_or(Constants())) {
+    if (tickets == Paid) {
+      paidFor.insert(name);
+    } else if (const auto balance = ParseNumber(tickets)) {
+      openPayment = Payment{
+          .name = name, .currency = Currency::Ticket, .cost = 1, .isForStep = true, .balance = *balance};
+    }
+  }
+}
+
+void GameService::KeepPayments() const {
+  Constants payments;
+  for (const std::string& name : paidFor) payments[name] = Paid;
+  if (openPayment && openPayment->isForStep)
+    payments[openPayment->name] = std::to_string(openPayment->balance);
+  const auto bytes = BinarySerializer(environment.types).Serialize(payments);
+  if (!bytes || !environment.files.Write(PaymentsFileName, *bytes))
+    Log::Warning("What was paid for can't be kept");
 }
 
 }  // namespace Plotvane

@@ -124,7 +124,7 @@ Task<Result<GameService::NewSave>> GameService::NextChapter(SaveData data) {
                 .variables = data.variables,
                 .variablesInit = data.variables};
   const Payment payment{
-      .name = "next chapter " + *save.chapterId, .currency = Currency::Ticket, .cost = 1, .isForStep = true};
+      .name = NextChapterPayment(data), .currency = Currency::Ticket, .cost = 1, .isForStep = true};
   const auto status =
       co_await Pay(payment, api.LoadGameProgress(dramaId, GetLegacyEpisodeId(save.chapterId),
                                                  ChapterNumber(save.chapterId), SaveSlot, Repeat::IfUnsent));
@@ -145,10 +145,8 @@ Task<Result<GameService::NewSave>> GameService::JumpToChapter(std::string chapte
 
 Task<Result<GameService::NewSave>> GameService::RestartChapter(SaveData data) {
   const auto place = FindChapter(data.chapterId);
-  const Payment payment{.name = "restart " + data.chapterId.value_or(""),
-                        .currency = Currency::Ticket,
-                        .cost = 1,
-                        .isForStep = true};
+  const Payment payment{
+      .name = RestartPayment(data), .currency = Currency::Ticket, .cost = 1, .isForStep = true};
   const auto status = co_await Pay(payment, api.RestartChapter(dramaId, GetLegacyEpisodeId(data.chapterId),
                                                                ChapterNumber(data.chapterId), SaveSlot));
   const SaveData save = AtStart(data.chapterId, data);
@@ -172,11 +170,28 @@ Task<Result<GameService::NewSave>> GameService::FinishStep(std::string payment, 
                                                            UserStatus status) {
   const Result<> kept = co_await SaveGameProgress(save);
   if (!kept) {
-    // The next try is paid for.
-    if (!payment.empty()) paidFor.insert(payment);
+    // The next try is paid for, and the player sees that.
+    if (onStatusSettled) onStatusSettled(status);
     co_return tl::unexpected(kept.error());
   }
+  if (paidFor.erase(payment) > 0) KeepPayments();
   co_return NewSave{std::move(save), status};
+}
+
+std::string GameService::NextChapterPayment(const SaveData& data) {
+  return "next chapter after " + data.chapterId.value_or("");
+}
+
+std::string GameService::RestartPayment(const SaveData& data) {
+  return "restart " + data.chapterId.value_or("");
+}
+
+bool GameService::IsNextChapterPaid(const SaveData& data) const {
+  return paidFor.contains(NextChapterPayment(data));
+}
+
+bool GameService::IsRestartPaid(const SaveData& data) const {
+  return paidFor.contains(RestartPayment(data));
 }
 
 void GameService::SetAnalyticsContext(const SaveData& save) {

@@ -21,8 +21,6 @@ PlaySessionController::PlaySessionController(Environment environment) : environm
 }
 
 PlaySessionController::~PlaySessionController() {
-  flow.Stop();
-  warning.Stop();
   environment.stage.player.content->SetListener(nullptr);
   environment.stage.presenter->SetListener(nullptr);
   environment.saves.beforeWrite = environment.saves.onFailure = {};
@@ -30,7 +28,7 @@ PlaySessionController::~PlaySessionController() {
 
 void PlaySessionController::TellThatNothingIsSaved() {
   if (std::exchange(toldOfFailure, true)) return;
-  warning = environment.stage.scheduler.Start(
+  environment.stage.scheduler.Start(
       environment.menu.ShowMessage("", environment.stage.texts.Get("game.notSaved")));
 }
 
@@ -46,12 +44,8 @@ void PlaySessionController::Init(std::shared_ptr<const Drama::DramaData> newDram
   drama = std::move(newDrama);
   environment.menu.SetRubyHeaderVisible(false);
   environment.menu.SetTicketHeaderVisible(false);
-  products.clear();
-  if (auto known = environment.service.GetLocalProducts()) {
-    products = std::move(*known);
-  } else {
-    Log::Error(known.error().message);
-  }
+  const auto products = environment.service.GetLocalProducts();
+  if (!products) Log::Error(products.error().message);
   textBoxVisible = choicesVisible = backlogVisible = quickTimeVisible = false;
   Show(chapterEndVisible, false);
 }
@@ -94,13 +88,17 @@ std::string PlaySessionController::GetBacklogText() {
 
 // --- Options that cost rubies
 
-const GameService::LocalProduct* PlaySessionController::Unpaid(const std::string& purchaseId) const {
-  const auto product = std::ranges::find(products, purchaseId, &GameService::LocalProduct::id);
-  return product != products.end() && product->count < 1 && product->price >= 1 ? &*product : nullptr;
+std::optional<GameService::LocalProduct> PlaySessionController::Unpaid(const std::string& purchaseId) const {
+  // The service's own list: a purchase whose answer got lost may have come to light since.
+  const auto products = environment.service.GetLocalProducts();
+  if (!products) return {};
+  const auto product = std::ranges::find(*products, purchaseId, &GameService::LocalProduct::id);
+  if (product == products->end() || product->count > 0 || product->price < 1) return {};
+  return *product;
 }
 
 int PlaySessionController::GetPremiumPrice(const std::string& purchaseId) {
-  const GameService::LocalProduct* const product = Unpaid(purchaseId);
+  const auto product = Unpaid(purchaseId);
   if (!product) return 0;
   environment.menu.SetRubyHeaderVisible(true);
   environment.menu.SetTicketHeaderVisible(false);
@@ -108,31 +106,44 @@ int PlaySessionController::GetPremiumPrice(const std::string& purchaseId) {
 }
 
 void PlaySessionController::BuyPremium(const std::string& purchaseId, std::function<void()> onBought) {
-  const GameService::LocalProduct* const product = Unpaid(purchaseId);
-  if (!product || !flow.IsDone()) return;
-  if (!environment.menu.CheckRequiredAssets(product->price, product->ticketPrice, 0,
-                                            "NOT_ENOUGH_RUBY_TO_CHOICE"))
-    return;
-  flow = environment.stage.scheduler.Start(Buy(*product, std::move(onBought)));
+  if (flow.IsDone()) flow = environment.stage.scheduler.Start(Buy(purchaseId, std::move(onBought)));
 }
 
-Task<> PlaySessionController::Buy(GameService::LocalProduct product, std::function<void()> onBought) {
-  Result<GameService::LocalPurchase> bought = Fail("");
+Task<> PlaySessionController::Buy(std::string purchaseId, std::function<void()> onBought) {
+  if (!co_await KnowBalances()) co_return;
+  if (const auto product = Unpaid(purchaseId)) {
+    if (!environment.menu.CheckRequiredAssets(product->price, product->ticketPrice, 0,
+                                              "NOT_ENOUGH_RUBY_TO_CHOICE"))
+      co_return;
+    Result<GameService::LocalPurchase> bought = Fail("");
+    {
+      const auto busy = environment.loading.ShowHUD();
+      bought = co_await environment.service.RequestLocalPurchase(purchaseId, 1);
+    }
+    if (!bought) {
+      co_await TellFailure(bought.error());
+      co_return;
+    }
+    applyUserStatus(bought->status);
+  }
+  onBought();
+}
+
+Task<bool> PlaySessionController::KnowBalances() {
+  Result<> known;
   {
     const auto busy = environment.loading.ShowHUD();
-    bought = co_await environment.service.RequestLocalPurchase(product.id, 1);
+    known = co_await environment.service.SettleEarlierPayment();
   }
-  if (!bought) {
-    if (bought.error().isTakenOver) co_return;
-    // A variable: GCC 12 destroys a text that is chosen inside an awaiting expression twice.
-    const std::string message =
-        bought.error().mayHaveHappened ? "game.outcomeUnknown" : bought.error().message;
-    co_await showError(message);
-    co_return;
-  }
-  products = std::move(bought->products);
-  applyUserStatus(bought->status);
-  onBought();
+  if (!known) co_await TellFailure(known.error());
+  co_return known.has_value();
+}
+
+Task<> PlaySessionController::TellFailure(Failure failure) {
+  if (failure.isTakenOver) co_return;
+  // A variable: GCC 12 destroys a text that is chosen inside an awaiting expression twice.
+  const std::string message = failure.mayHaveHappened ? "game.outcomeUnknown" : failure.message;
+  co_await showError(message);
 }
 
 }  // namespace Plotvane

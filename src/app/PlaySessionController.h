@@ -2,8 +2,8 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
-#include <vector>
 
 #include "app/GameService.h"
 #include "app/LocalSaveStore.h"
@@ -63,8 +63,12 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   void TellThatNothingIsSaved();
   void Reach(const Engine::Target& position, bool delayed);
   /// None when the option is free or bought.
-  const GameService::LocalProduct* Unpaid(const std::string& purchaseId) const;
-  Task<> Buy(GameService::LocalProduct product, std::function<void()> onBought);
+  std::optional<GameService::LocalProduct> Unpaid(const std::string& purchaseId) const;
+  Task<> Buy(std::string purchaseId, std::function<void()> onBought);
+  /// What the player can pay depends on a payment that had no answer. False when its outcome stays unknown.
+  Task<bool> KnowBalances();
+  /// Unless somebody else has told the player already.
+  Task<> TellFailure(Failure failure);
 
   // What comes after a chapter (ChapterEnds.cpp)
 
@@ -83,13 +87,11 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
 
   const Environment environment;
   std::shared_ptr<const Drama::DramaData> drama;
-  std::vector<GameService::LocalProduct> products;
   bool textBoxVisible = false, choicesVisible = false, backlogVisible = false, chapterEndVisible = false,
        quickTimeVisible = false;
   /// What the present chapter has set going.
   Scheduler::Handle flow;
   bool toldOfFailure = false;
-  Scheduler::Handle warning;
 };
 
 }  // namespace Plotvane

@@ -91,8 +91,12 @@ class AppTest : public testing::Test {
     return hit && (isWithin(hit, element) || isWithin(element, hit)) ? std::optional(middle) : std::nullopt;
   }
   void TapOn(const std::string& name) {
-    ASSERT_TRUE(Until([&] { return PlaceOf(name).has_value(); })) << "nobody can tap on " << name;
-    Wait(0.7f);
+    const auto takesTaps = [&] {
+      const auto place = PlaceOf(name);
+      return place && TheStage().canvas.ElementAt(*place)->IsSettled();
+    };
+    ASSERT_TRUE(Until(takesTaps)) << "nobody can tap on " << name;
+    Wait(0.3f);
     const auto place = PlaceOf(name);
     ASSERT_TRUE(place) << name << " went away";
     Tap(*place);
@@ -101,9 +105,11 @@ class AppTest : public testing::Test {
     auto* const text = TheStage().view->Root().Find<Ui::Text>("text");
     return text && text->IsShown() ? text->GetText() : "";
   }
-  /// From a new installation to the first line of the story.
-  void Begin() {
+  /// From a new installation to the first line of the story. The first log-in adds 5 rubies.
+  void Begin(const std::string& balances = "") {
     Open();
+    ASSERT_TRUE(Until([&] { return PlaceOf("ok").has_value(); }));
+    if (!balances.empty()) server.Control("balances?" + balances);
     TapOn("ok");  // the language
     TapOn("Take them");
     TapOn("The Tide Goes Out");
@@ -111,10 +117,11 @@ class AppTest : public testing::Test {
     ASSERT_TRUE(Until([&] { return IsReading(); }));
     Wait(3);
   }
-  void ReadToTheEndOfTheChapter() {
-    const auto isOver = [&] { return Find("ModalChapterEnd") || Find("ModalGameEnd"); };
-    for (int taps = 0; taps < 3000 && !isOver(); ++taps) {
-      if (Ui::Element* const prize = Find("ModalPrize"); prize) {
+  /// Taps on, and takes the first answer of every question.
+  template <class Condition>
+  void ReadUntil(const Condition& isThere) {
+    for (int taps = 0; taps < 3000 && !isThere(); ++taps) {
+      if (Find("ModalPrize")) {
         TapOn("Take them");
       } else if (const auto place = PlaceToTap(TheStage())) {
         Tap(*place, 0.2f);
@@ -122,7 +129,10 @@ class AppTest : public testing::Test {
         Wait(0.2f);
       }
     }
-    ASSERT_TRUE(isOver());
+    ASSERT_TRUE(isThere());
+  }
+  void ReadToTheEndOfTheChapter() {
+    ReadUntil([&] { return Find("ModalChapterEnd") || Find("ModalGameEnd"); });
   }
   /// Passes in fewer frames than it would for a player.
   void Skip(float seconds) {

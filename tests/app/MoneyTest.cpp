@@ -1,0 +1,162 @@
+// What costs something, and what comes after a chapter: the screen and the server have to agree.
+
+#include <gmock/gmock.h>
+
+#include "AppFixture.h"
+
+namespace Plotvane {
+namespace {
+
+using testing::HasSubstr;
+using testing::StartsWith;
+
+class MoneyTest : public AppTest {
+ protected:
+  static constexpr const char* Spyglass = "The brass spyglass";
+
+  /// A new reader in that part of the first chapter.
+  void BeginAt(const std::string& state, const std::string& balances) {
+    Begin(balances);
+    TheStage().player.engine.Jump(state);
+  }
+  void ReadToTheSpyglass() {
+    ReadUntil([&] { return Find(Spyglass) != nullptr; });
+  }
+  /// The server does what is asked next, the answer gets lost, and so does the question what became of it.
+  void LoseTheOutcome() {
+    server.Fail("api", "lost");
+    server.Fail("api", "status", "2", 1, 1, 1);
+  }
+  /// What the player had after the latest request.
+  std::string Balances() {
+    const std::string log = server.Log();
+    const auto at = log.rfind(" -> ");
+    return at == log.npos ? log : log.substr(at + 4, log.find('\n', at) - at - 4);
+  }
+  std::string Item() { return TheStage().player.engine.GetVariables()["item"]; }
+  std::string StateID() { return TheStage().player.engine.StateID(); }
+  bool IsReadingIn(const std::string& chapter) { return IsReading() && StateID().starts_with(chapter); }
+  std::string TextOf(const std::string& name) {
+    auto* const text = TheStage().canvas.Root().Find<Ui::Text>(name);
+    return text ? text->GetText() : "";
+  }
+};
+
+TEST_F(MoneyTest, AnOptionIsPaidOnceHoweverOftenItIsTapped) {
+  BeginAt("1-1.offer", "points=0&tickets=2&rubies=25");
+  ReadToTheSpyglass();
+  const auto place = PlaceOf(Spyglass);
+  ASSERT_TRUE(place);
+  Tap(*place, 0);  // was meant for the text
+  ASSERT_TRUE(Until([&] { return TheStage().canvas.ElementAt(*place)->IsSettled(); }));
+  EXPECT_EQ(server.CountInLog("080002"), 0);
+  server.Fail("api", "lost");
+  Tap(*place, 0);
+  Tap(*place, 0);
+  ASSERT_TRUE(Until([&] { return Item() == "glass"; }));
+  Wait(1);
+  EXPECT_EQ(server.CountInLog("080002"), 1);
+  EXPECT_THAT(Balances(), HasSubstr(" 18 rubies"));
+  EXPECT_EQ(TextOf("rubyCount"), "18");
+}
+
+TEST_F(MoneyTest, AnOptionPaidWithTheLastRubiesIsThereAtTheNextContact) {
+  BeginAt("1-1.offer", "points=100&tickets=2&rubies=2");
+  ReadToTheSpyglass();
+  TapOn(Spyglass);
+  ASSERT_TRUE(Find("ModalNotEnoughRuby"));
+  TapOn("ok");
+  TapOn("exchangeTab");
+  TapOn("100 pt");
+  TapOn("ok");
+  TapOn("closeAll");
+  EXPECT_EQ(Item(), "");
+
+  LoseTheOutcome();
+  TapOn(Spyglass);
+  TapOn("ok");  // nobody knows yet
+  EXPECT_EQ(Item(), "");
+  EXPECT_THAT(Balances(), HasSubstr(" 0 rubies"));
+  TapOn(Spyglass);
+  ASSERT_TRUE(Until([&] { return Item() == "glass"; }));
+  EXPECT_EQ(server.CountInLog("080002"), 1);
+}
+
+TEST_F(MoneyTest, AChapterPaidWithTheLastTicketOpensAtTheNextTry) {
+  BeginAt("1-1.ebb", "points=0&tickets=0&rubies=25");
+  ReadToTheEndOfTheChapter();
+  TapOn("continue");
+  ASSERT_TRUE(Find("ModalNotEnoughTicket"));
+  TapOn("ok");
+  TapOn("exchangeTab");
+  server.Fail("api", "lost");
+  TapOn("10 ruby");
+  TapOn("ok");
+  EXPECT_EQ(TextOf("ticketCount"), "1");
+  TapOn("closeAll");
+
+  // The chapter is opened, and the new position is refused.
+  server.Fail("api", "status", "2", 1, 1, 1);
+  TapOn("continue");
+  TapOn("ok");
+  EXPECT_EQ(TextOf("ticketCount"), "0");
+  TapOn("continue");
+  ASSERT_TRUE(Until([&] { return IsReadingIn("1-2"); }));
+  EXPECT_THAT(Balances(), HasSubstr(" 0 tickets, 22 rubies"));
+}
+
+TEST_F(MoneyTest, ASeasonEndsInARestartTheSeasonListOrANewBeginning) {
+  BeginAt("1-1.ebb", "points=0&tickets=2&rubies=0");
+  ReadToTheEndOfTheChapter();
+  TapOn("continue");
+  ASSERT_TRUE(Until([&] { return IsReadingIn("1-2"); }));
+  const auto variables = TheStage().player.engine.GetVariables();
+  TheStage().player.engine.Jump("1-2.box");
+  ReadUntil([&] { return Find("ModalReview") != nullptr; });
+  TapOn("close");
+  EXPECT_NE(TheStage().player.engine.GetVariables(), variables);
+
+  // The last ticket is taken, and the program ends before it hears of that.
+  server.Fail("api", "lost");
+  server.Fail("api", "delay", "5000", 1, 1, 1);
+  TapOn("restartChapter");
+  TapOn("confirm");
+  ASSERT_TRUE(Until([&] { return Balances().find(" 0 tickets") != std::string::npos; }));
+  Open();
+  TapOn("restartChapter");
+  TapOn("confirm");
+  ASSERT_TRUE(Until([&] { return IsReadingIn("1-2"); }));
+  EXPECT_EQ(TheStage().player.engine.GetVariables(), variables);
+  EXPECT_EQ(server.CountInLog("050009"), 1);
+
+  TheStage().player.engine.Jump("1-2.meet");
+  ReadToTheEndOfTheChapter();
+  TapOn("selectSeason");
+  TapOn("The Bell");
+  ASSERT_TRUE(Until([&] { return IsReadingIn("2-1"); }));
+  EXPECT_FALSE(Find("ModalGameEnd"));
+  TapOn("openMenu");
+  TapOn("BtnSeasons");
+  TapOn("The Tide Goes Out");
+  ASSERT_TRUE(Until([&] { return Find("ModalGameEnd") != nullptr; }));
+  TapOn("openMenu");
+  TapOn("BtnRestart");
+  TapOn("confirm");
+  ASSERT_TRUE(Until([&] { return IsReadingIn("1-1"); }));
+  EXPECT_EQ(TheStage().player.engine.GetVariables().size(), 1) << "the name alone";
+}
+
+TEST_F(MoneyTest, AWatchedVideoBringsItsPointsOnce) {
+  Begin("points=0&tickets=5&rubies=0");
+  TapOn("video");
+  TapOn("confirm");
+  Skip(6);
+  server.Fail("api", "lost");
+  Tap({654, 1214});  // closes the advert
+  ASSERT_TRUE(Until([&] { return Find("ModalMessage") != nullptr; }));
+  EXPECT_THAT(Balances(), HasSubstr("50 points"));
+  EXPECT_EQ(TextOf("points"), "50");
+}
+
+}  // namespace
+}  // namespace Plotvane
