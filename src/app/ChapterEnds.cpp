@@ -93,6 +93,7 @@ Task<> PlaySessionController::Process(int tickets, std::string titleKey, std::st
     const auto busy = environment.loading.ShowHUD();
     answer = co_await Send(request);
   }
+  if (!answer) Show(chapterEndVisible, true);
   co_await Continue(std::move(answer));
 }
 
@@ -105,12 +106,15 @@ void PlaySessionController::OnJumpToChapter(const std::string&, const std::strin
 }
 
 Task<> PlaySessionController::Jump(std::string chapterId) {
-  Result<GameService::NewSave> answer = Fail("");
-  {
-    const auto busy = environment.loading.ShowHUD();
-    answer = co_await environment.service.JumpToChapter(chapterId, *environment.saves.GetSaveData());
+  // Nothing else leads on from here.
+  while (true) {
+    auto busy = environment.loading.ShowHUD();
+    const auto answer =
+        co_await environment.service.JumpToChapter(chapterId, *environment.saves.GetSaveData());
+    busy.reset();
+    co_await Continue(answer);
+    if (answer || answer.error().isTakenOver) co_return;
   }
-  co_await Continue(std::move(answer));
 }
 
 Task<> PlaySessionController::ResetProgress() {

@@ -97,8 +97,8 @@ TEST_F(AppTest, EachLanguageHasItsPlace) {
 }
 
 TEST_F(AppTest, TheNextChapterCostsOneTicketWhateverGetsLost) {
-  Begin();
-  server.Control("balances?points=0&tickets=2&rubies=90");
+  Begin("points=0&tickets=2&rubies=90");
+  TheStage().player.engine.Jump("1-1.ebb");
   ReadToTheEndOfTheChapter();
   // The server takes the ticket, and its answer never arrives.
   server.Fail("api", "lost");
