@@ -41,7 +41,7 @@ void CommandTimeline::Clear() {
     clearWanted = isCut = true;
     return;
   }
-  segments.assign(1, {});
+  segments.assign(1, Segment());
   dropped.clear();
   currentSegment = firedSegment = 0;
   speed = 1;
@@ -54,11 +54,14 @@ void CommandTimeline::Clear() {
   pendingJump.reset();
 }
 
-void CommandTimeline::Insert(Entry entry) {
-  auto& entries = segments.back().entries;
-  auto place = std::upper_bound(entries.begin(), entries.end(), entry.start,
-                                [](int start, const Entry& other) { return start < other.start; });
-  entries.insert(place, std::move(entry));
+void CommandTimeline::Segment::Add(Entry entry) {
+  isSorted = isSorted && (entries.empty() || entries.back().start <= entry.start);
+  entries.push_back(std::move(entry));
+}
+
+const std::vector<CommandTimeline::Entry>& CommandTimeline::Segment::Entries() const {
+  if (!std::exchange(isSorted, true)) std::ranges::stable_sort(entries, {}, &Entry::start);
+  return entries;
 }
 
 void CommandTimeline::AddEvent(const std::string& id, float startTime, EventCallback callback) {
@@ -69,7 +72,7 @@ void CommandTimeline::AddEvent(const std::string& id, float startTime, EventCall
     return;
   }
   segment.end = std::max(segment.end, start);
-  Insert({id, start, start, 0, 0, std::move(callback)});
+  segment.Add({id, start, start, 0, 0, std::move(callback)});
 }
 
 void CommandTimeline::AddEvent(const std::string& id, const std::string& condition, float startTime,
@@ -89,7 +92,7 @@ void CommandTimeline::AddLerp(const std::string& id, float startTime, float dura
   int start = ToMs(startTime);
   int end = AddMs(start, length);
   segment.end = std::max(segment.end, end);
-  Insert({id, start, end, MsToSeconds / duration, order, std::move(callback)});
+  segment.Add({id, start, end, MsToSeconds / duration, order, std::move(callback)});
 }
 
 void CommandTimeline::AddLerp(const std::string& id, float startTime, float duration, Easing easing,
@@ -101,18 +104,18 @@ void CommandTimeline::AddLerp(const std::string& id, float startTime, float dura
 
 void CommandTimeline::AddSegment() {
   int start = segments.back().end;
-  segments.push_back({start, 0, {}});
+  segments.push_back(Segment(start));
 }
 
 void CommandTimeline::AddMarker(const std::string& id) {
   Segment& segment = segments.back();
   segment.end = std::max(segment.end, segment.start);
-  Insert({id, segment.start, segment.start, 0, 0, [](float) {}});
+  segment.Add({id, segment.start, segment.start, 0, 0, [](float) {}});
 }
 
 std::optional<CommandTimeline::Place> CommandTimeline::Find(const std::string& id) const {
   for (std::size_t i = 0; i < segments.size(); ++i) {
-    const auto& entries = segments[i].entries;
+    const auto& entries = segments[i].Entries();
     const auto found = std::ranges::find(entries, id, &Entry::id);
     if (found != entries.end()) return Place{i, static_cast<std::size_t>(found - entries.begin())};
   }
@@ -163,8 +166,9 @@ void CommandTimeline::Fire(const Segment& segment, std::size_t count, int from, 
     ending = std::move(later);
   };
 
+  const auto& entries = segment.Entries();
   for (std::size_t i = 0; i < count && !isCut; ++i) {
-    const Entry& entry = segment.entries[i];
+    const Entry& entry = entries[i];
     if (entry.start > to) break;
     if (!ending.empty()) finish(entry.start);
     if (entry.factor == 0) {
@@ -185,7 +189,7 @@ void CommandTimeline::Fire(const Segment& segment, std::size_t count, int from, 
 
 void CommandTimeline::FireOrderedLerps(const Segment& segment, int from, int to) {
   std::vector<const Entry*> lerps;
-  for (const Entry& entry : segment.entries) {
+  for (const Entry& entry : segment.Entries()) {
     if (entry.start > to) break;
     if (entry.order > 0 && entry.end > std::max(from, to)) lerps.push_back(&entry);
   }
@@ -201,7 +205,7 @@ void CommandTimeline::Advance(int from, int to) {
   BeginWalk();
   firedSegment = currentSegment;
   const Segment& segment = segments[currentSegment];
-  Fire(segment, segment.entries.size(), from, to);
+  Fire(segment, segment.Entries().size(), from, to);
   FireOrderedLerps(segment, from, to);
   time = to;
   EndWalk();
@@ -310,12 +314,12 @@ void CommandTimeline::AnnounceJump(const JumpTarget& id) {
 void CommandTimeline::JumpNow(const JumpTarget& id, bool isPlaying) {
   if (!id) {
     currentSegment = firedSegment = 0;
-    std::size_t count = segments[0].entries.size();
+    std::size_t count = segments[0].Entries().size();
     return Fire(segments[0], isPlaying ? count : std::min<std::size_t>(count, 1), -1, 0);
   }
   const auto target = id->empty() ? std::nullopt : Find(*id);
   if (!target || (currentSegment == target->segment && isPlaying)) return;
-  const int instant = segments[target->segment].entries[target->entry].start;
+  const int instant = segments[target->segment].Entries()[target->entry].start;
 
   std::size_t first = 0;
   if (currentSegment < target->segment) {
@@ -328,7 +332,7 @@ void CommandTimeline::JumpNow(const JumpTarget& id, bool isPlaying) {
     const bool isLast = i == target->segment;
     firedSegment = i;
     pass = isLast ? Pass::None : resumes ? Pass::Finish : Pass::Skip;
-    Fire(segment, isLast && !isPlaying ? target->entry + 1 : segment.entries.size(), segment.start - 1,
+    Fire(segment, isLast && !isPlaying ? target->entry + 1 : segment.Entries().size(), segment.start - 1,
          instant);
   }
   time = instant;

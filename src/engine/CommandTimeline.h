@@ -92,11 +92,20 @@ class CommandTimeline {
     int order;
     std::function<void(float)> callback;
   };
-  struct Segment {
-    int start = 0;
+  class Segment {
+   public:
+    explicit Segment(int start = 0) : start(start) {}
+
+    int start;
     int end = 0;
+
+    void Add(Entry entry);
     /// Sorted by start; equal ones in the order in which they were added.
-    std::vector<Entry> entries;
+    const std::vector<Entry>& Entries() const;
+
+   private:
+    mutable std::vector<Entry> entries;
+    mutable bool isSorted = true;
   };
   struct JumpRequest {
     JumpTarget id;
@@ -108,7 +117,6 @@ class CommandTimeline {
     std::size_t segment, entry;
   };
 
-  void Insert(Entry entry);
   std::optional<Place> Find(const std::string& id) const;
   int Clamp(int instant) const;
   /// Gives the first `count` entries of the segment their step.
