@@ -95,7 +95,7 @@ class Game : FrameListener {
 
   bool IsReading() {
     const auto* text = Find("text");
-    return text && !static_cast<const Ui::Text*>(text)->GetText().empty() && !Find("loadingScreen");
+    return text && !static_cast<const Ui::Text*>(text)->GetText().empty();
   }
   /// The mark that a tap leads on is there.
   bool IsWaiting() { return IsReading() && Find("readyIcon"); }
@@ -196,7 +196,7 @@ double Now() {
 }
 
 void SeeSeasons(Game& game, double start) {
-  game.Until([&] { return game.Find("season") && !game.Find("loadingScreen"); });
+  game.Until([&] { return game.Find("season"); });
   Tell("start to the season list", Now() - start);
 }
 

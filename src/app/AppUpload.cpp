@@ -19,6 +19,7 @@ void AppController::OnPause(bool paused) {
     // No frames come from now on, and the system may end the program.
     saves->Save();
     if (userSettings.language) userSettings.Write();
+    files.Finish();
     const auto minutes =
         std::chrono::duration_cast<std::chrono::minutes>(clock.Now() - lastUploadTime).count();
     if (minutes % 60 > 5) uploading = stage->scheduler.Start(UploadSave(false));

@@ -39,11 +39,14 @@ void LocalSaveStore::Save() {
   if (beforeWrite) beforeWrite();
   record.data->variables.erase(PlayerVariable);
   record.data->variablesInit.erase(PlayerVariable);
-  const auto bytes =
+  auto bytes =
       BinarySerializer(types).Serialize(record, {.compression = BinarySerializer::Compression::Deflate});
-  if (bytes && files.Write(path, *bytes)) return;
-  Log::Error("Unable to write save data " + path);
-  if (onFailure) onFailure();
+  const auto fail = [path = path, hasFailed = hasFailed] {
+    Log::Error("Unable to write save data " + path);
+    *hasFailed = true;
+  };
+  if (!bytes) return fail();
+  files.WriteSoon(path, std::move(*bytes), fail);
 }
 
 void LocalSaveStore::SaveDelayed(Action saved) {
@@ -57,6 +60,7 @@ void LocalSaveStore::SaveDelayed(Action saved) {
 }
 
 void LocalSaveStore::Tick(float seconds) {
+  if (hasFailed->exchange(false) && onFailure) onFailure();
   if (countdown <= 0) return;
   // After a stall the reader still gets most of the rest.
   countdown -= std::clamp(seconds, 0.0f, 0.2f);

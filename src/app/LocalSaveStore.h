@@ -1,6 +1,8 @@
 #pragma once
 
+#include <atomic>
 #include <functional>
+#include <memory>
 #include <string>
 
 #include "engine/Engine.h"
@@ -12,7 +14,7 @@ class LocalFileStore;
 class RecordTypes;
 
 /// Keeps the reader's position on the device. Positions reached by reading are written after a short rest,
-/// all else at once.
+/// all else at once. No frame waits for the disk.
 class LocalSaveStore {
  public:
   using Action = std::function<void()>;
@@ -20,16 +22,17 @@ class LocalSaveStore {
   LocalSaveStore(Engine& engine, const LocalFileStore& files, const RecordTypes& types)
       : engine(engine), files(files), types(types) {}
 
-  /// A position could not be written. Reading goes on, and ends here for the next start.
+  /// A position could not be written, as the next tick finds out. Reading goes on, and ends here for the next
+  /// start.
   std::function<void()> onFailure;
   /// Writes what belongs to the position, such as the lines read up to it, before the position itself is
-  /// written.
+  /// written: the store keeps the order.
   std::function<void()> beforeWrite;
 
   /// Goes over to the file of that folder; what waits to be written still goes to the one before.
   void Load(const std::string& userId, const std::string& folder);
   void Save();
-  /// `saved` runs after the write, unless a later request comes first.
+  /// `saved` runs once the write is on its way, unless a later request comes first.
   void SaveDelayed(Action saved);
   void Tick(float seconds);
 
@@ -52,6 +55,8 @@ class LocalSaveStore {
   /// Seconds; nothing waits when it is not above 0.
   float countdown = -1;
   Action pending;
+  /// Set beside the main thread.
+  const std::shared_ptr<std::atomic<bool>> hasFailed = std::make_shared<std::atomic<bool>>(false);
 };
 
 }  // namespace Plotvane

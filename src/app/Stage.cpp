@@ -1,5 +1,11 @@
 #include "app/Stage.h"
 
+#include <utility>
+
+#ifdef __GLIBC__
+#include <malloc.h>
+#endif
+
 #include "base/Assets.h"
 #include "modules/Audio.h"
 #include "nodes/SceneNodes.h"
@@ -15,6 +21,14 @@ std::vector<FrameInput::Finger> FingersOf(const Input& input) {
     fingers.push_back({touch.id, touch.position.x, touch.position.y, touch.phase == TouchPhase::Began});
   }
   return fingers;
+}
+
+/// The system's memory returns to it only when asked for: drivers that draw without a graphics card would
+/// take it again in the next frame.
+void GiveMemoryBack() {
+#ifdef __GLIBC__
+  malloc_trim(0);
+#endif
 }
 
 }  // namespace
@@ -98,6 +112,8 @@ void Stage::Step(float seconds, const Input& input) {
                            .spacePressed = used.readsOn,
                            .fingers = FingersOf(input)});
   ShowThings();
+  const bool isLoading = player.engine.IsPreparing();
+  if (std::exchange(wasLoading, isLoading) && !isLoading) workers.Run(GiveMemoryBack, [] {});
   videos.Update(seconds);
   presenter->ShowQuickTime(quickTime->CurrentGame());
   if (!loudspeakers) {

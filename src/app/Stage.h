@@ -60,6 +60,7 @@ class Stage {
   std::optional<Vec2> TouchedThing();
 
   bool keepsSound;
+  bool wasLoading = false;
 
  public:
   // In the order in which they build on each other.

@@ -48,7 +48,9 @@ Bytes Heading(std::size_t fileLength) {
 
 void BacklogRecorder::Load(const std::string& path, const Engine::Target& position) {
   filePath = path;
-  journal = store.OpenJournal(path + ".journal");
+  store.Finish();
+  auto opened = store.OpenJournal(path + ".journal");
+  journal = opened ? std::make_shared<Journal>(std::move(*opened)) : nullptr;
   text = store.ReadText(path).value_or("");
   fileLength = markedLength = text.size();
   marks.clear();
@@ -92,10 +94,12 @@ void BacklogRecorder::Mark(const Engine::Target& position) {
 
 void BacklogRecorder::Save() {
   if (!journal) return;
-  if (journal->IsEmpty()) marks.insert(marks.begin(), Heading(fileLength));
-  for (const Bytes& mark : std::exchange(marks, {})) {
-    if (!journal->Add(mark)) Log::Error("Unable to write the backlog " + filePath);
-  }
+  store.RunSoon([journal = journal, marks = std::exchange(marks, {}), heading = Heading(fileLength),
+                 filePath = filePath] {
+    bool isWritten = !journal->IsEmpty() || journal->Add(heading);
+    for (const Bytes& mark : marks) isWritten = journal->Add(mark) && isWritten;
+    if (!isWritten) Log::Error("Unable to write the backlog " + filePath);
+  });
 }
 
 void BacklogRecorder::Clear() {

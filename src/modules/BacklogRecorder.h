@@ -1,6 +1,6 @@
 #pragma once
 
-#include <optional>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -30,7 +30,7 @@ class BacklogRecorder : public Engine::Module {
   void Load(const std::string& path, const Engine::Target& position);
   /// The reader may go on from here.
   void Mark(const Engine::Target& position);
-  /// Writes down what was marked. To be done before the position itself is saved.
+  /// Hands what was marked to the store. To be done before the position itself is saved.
   void Save();
   /// Forgets all lines, in the file too.
   void Clear();
@@ -49,7 +49,8 @@ class BacklogRecorder : public Engine::Module {
   Engine& engine;
   LocalFileStore& store;
   std::string filePath;
-  std::optional<Journal> journal;
+  /// Added to by the store's thread. Whoever else uses it asks the store to finish first.
+  std::shared_ptr<Journal> journal;
   std::string text;
   /// How much of it the text file holds.
   std::size_t fileLength = 0;

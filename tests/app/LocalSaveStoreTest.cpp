@@ -67,6 +67,18 @@ TEST_F(LocalSaveStoreTest, KeepsTheVariablesOfThePosition) {
   EXPECT_EQ(told, "looploop") << "nothing new";
 }
 
+TEST_F(LocalSaveStoreTest, TellsInALaterFrameThatNothingIsSaved) {
+  int failures = 0;
+  saves.onFailure = [&] { ++failures; };
+  std::filesystem::create_directories(folder.path / "usrdata/en/save.data/in the way");
+  Reach("1");
+  saves.Save();
+  files.Finish();
+  EXPECT_EQ(failures, 0) << "this may be anywhere in a frame";
+  Rest(0.5f);
+  EXPECT_EQ(failures, 1);
+}
+
 TEST_F(LocalSaveStoreTest, AnotherFolderTakesNothingAlong) {
   Reach("here");
   saves.Load("reader", "ru");

@@ -63,6 +63,7 @@ struct Reader : Content::IUiHost, Content::IListener {
     save.variables = player.engine.GetVariables();
     player.backlog->Mark(commandId);
     player.backlog->Save();
+    store.Finish();
     const auto copy = data / ("place" + std::to_string(places.size()));
     std::filesystem::create_directories(copy);
     std::filesystem::copy(data / "usrdata", copy / "usrdata", std::filesystem::copy_options::recursive);

@@ -35,10 +35,9 @@ SDL_AudioDeviceID Open(AudioMixer& mixer) {
   return SDL_OpenAudioDevice(nullptr, 0, &wanted, nullptr, 0);
 }
 
-}  // namespace
-
-AudioDevice::AudioDevice(AudioMixer& mixer) {
+SDL_AudioDeviceID Start(AudioMixer& mixer) {
   SilenceAlsa();
+  SDL_AudioDeviceID device = 0;
   if (SDL_InitSubSystem(SDL_INIT_AUDIO) == 0) device = Open(mixer);
   if (device == 0) {
     Log::Warning(std::string("No sound device, the story plays silently: ") + SDL_GetError());
@@ -47,19 +46,28 @@ AudioDevice::AudioDevice(AudioMixer& mixer) {
     SDL_SetHintWithPriority(SDL_HINT_AUDIODRIVER, "dummy", SDL_HINT_OVERRIDE);
     if (SDL_InitSubSystem(SDL_INIT_AUDIO) == 0) device = Open(mixer);
   }
-  if (device == 0) return;
-  const char* driver = SDL_GetCurrentAudioDriver();
-  audible = driver && std::string_view(driver) != "dummy";
-  SDL_PauseAudioDevice(device, 0);
+  if (device != 0) SDL_PauseAudioDevice(device, 0);
+  return device;
 }
 
+}  // namespace
+
+AudioDevice::AudioDevice(AudioMixer& mixer)
+    : device(std::async(std::launch::async, [&mixer] { return Start(mixer); })) {}
+
 AudioDevice::~AudioDevice() {
-  if (device != 0) SDL_CloseAudioDevice(device);
+  if (device.get() != 0) SDL_CloseAudioDevice(device.get());
   SDL_QuitSubSystem(SDL_INIT_AUDIO);
 }
 
+bool AudioDevice::IsAudible() const {
+  if (device.get() == 0) return false;
+  const char* const driver = SDL_GetCurrentAudioDriver();
+  return driver && std::string_view(driver) != "dummy";
+}
+
 void AudioDevice::SetPaused(bool paused) {
-  if (device != 0) SDL_PauseAudioDevice(device, paused ? 1 : 0);
+  if (device.get() != 0) SDL_PauseAudioDevice(device.get(), paused ? 1 : 0);
 }
 
 }  // namespace Plotvane

@@ -1,7 +1,7 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
+#include <future>
 
 namespace Plotvane {
 
@@ -11,20 +11,21 @@ class AudioMixer;
 /// mixer is still pulled in real time, unheard, so that sounds end when they should.
 class AudioDevice {
  public:
+  /// It opens beside the caller, which takes a while on machines without a sound card.
   explicit AudioDevice(AudioMixer& mixer);
   ~AudioDevice();
   AudioDevice(const AudioDevice&) = delete;
   AudioDevice& operator=(const AudioDevice&) = delete;
 
   /// False when nobody can hear the mixer.
-  bool IsAudible() const { return audible; }
+  bool IsAudible() const;
 
   /// While the program is in the background.
   void SetPaused(bool paused);
 
  private:
-  std::uint32_t device = 0;
-  bool audible = false;
+  /// 0 for none.
+  std::shared_future<std::uint32_t> device;
 };
 
 }  // namespace Plotvane

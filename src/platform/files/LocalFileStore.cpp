@@ -2,8 +2,13 @@
 
 #include <algorithm>
 #include <array>
+#include <condition_variable>
+#include <deque>
 #include <limits>
+#include <mutex>
+#include <thread>
 
+#include "base/Log.h"
 #include "base/Utf.h"
 #include "platform/files/Files.h"
 
@@ -32,7 +37,67 @@ std::filesystem::path BackupOf(std::filesystem::path file) {
 
 }  // namespace
 
-LocalFileStore::LocalFileStore(const std::filesystem::path& dataFolder) : folder(dataFolder / "usrdata") {}
+/// Does one thing after the other on a thread that begins with the first.
+class LocalFileStore::Writer {
+ public:
+  ~Writer() {
+    Finish();
+    {
+      std::lock_guard lock(mutex);
+      closing = true;
+    }
+    changed.notify_all();
+    if (thread.joinable()) thread.join();
+  }
+
+  void Run(std::function<void()> work) {
+    std::lock_guard lock(mutex);
+    waiting.push_back(std::move(work));
+    if (!thread.joinable()) thread = std::thread([this] { Work(); });
+    changed.notify_all();
+  }
+  void Finish() {
+    std::unique_lock lock(mutex);
+    changed.wait(lock, [this] { return waiting.empty(); });
+  }
+
+ private:
+  void Work() {
+    std::unique_lock lock(mutex);
+    while (true) {
+      changed.wait(lock, [this] { return closing || !waiting.empty(); });
+      if (waiting.empty()) return;
+      // It stays in its place while others join the queue.
+      const std::function<void()>& work = waiting.front();
+      lock.unlock();
+      try {
+        work();
+      } catch (const std::exception& failure) {
+        Log::Error(std::string("Writing failed: ") + failure.what());
+      }
+      lock.lock();
+      waiting.pop_front();
+      changed.notify_all();
+    }
+  }
+
+  std::mutex mutex;
+  std::condition_variable changed;
+  std::deque<std::function<void()>> waiting;
+  bool closing = false;
+  std::thread thread;
+};
+
+LocalFileStore::LocalFileStore(const std::filesystem::path& dataFolder)
+    : folder(dataFolder / "usrdata"), writer(std::make_unique<Writer>()) {}
+LocalFileStore::~LocalFileStore() = default;
+
+void LocalFileStore::RunSoon(std::function<void()> work) const {
+  writer->Run(std::move(work));
+}
+void LocalFileStore::Finish() const {
+  writer->Finish();
+}
 
 Bytes LocalFileStore::Pack(ByteView data) {
   const Bytes packed = Deflate(data, Stream::RawDeflate);
@@ -65,6 +130,17 @@ std::optional<Bytes> LocalFileStore::Unpack(ByteView container) {
 }
 
 bool LocalFileStore::Write(const std::string& path, ByteView data) const {
+  Finish();
+  return WriteNow(path, data);
+}
+
+void LocalFileStore::WriteSoon(const std::string& path, Bytes data, std::function<void()> onFailure) const {
+  RunSoon([this, path, data = std::move(data), onFailure = std::move(onFailure)] {
+    if (!WriteNow(path, data)) onFailure();
+  });
+}
+
+bool LocalFileStore::WriteNow(const std::string& path, ByteView data) const {
   const auto file = path.empty() ? std::nullopt : Files::Inside(folder, path);
   if (!file || data.size() > LongestData) return false;
   // A damaged file never takes the place of the last intact version.
@@ -81,6 +157,7 @@ bool LocalFileStore::WriteText(const std::string& path, std::string_view text) c
 }
 
 std::optional<Bytes> LocalFileStore::Read(const std::string& path) const {
+  Finish();
   const auto file = path.empty() ? std::nullopt : Files::Inside(folder, path);
   if (!file) return std::nullopt;
   auto data = ReadIntact(*file);

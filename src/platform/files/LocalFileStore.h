@@ -1,6 +1,8 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -12,15 +14,23 @@ namespace Plotvane {
 
 /// Keeps the application's own files: saves, settings, story data. Each is compressed and checked by a
 /// checksum, and its previous intact version stays beside it: a damaged or missing file is read from there.
+///
+/// What may not hold up a frame is written by a thread of the store's own, in the order in which it was
+/// handed over. Everything else waits for that first, so that no order on the disk differs from that of the
+/// calls.
 class LocalFileStore {
  public:
   /// The files lie in the sub-folder "usrdata".
   explicit LocalFileStore(const std::filesystem::path& dataFolder);
+  /// Everything is written by then.
+  ~LocalFileStore();
 
   // `path` is relative and may hold sub-folders; one that leads out of the store names nothing.
 
   /// False when the new version could not be stored; the previous one can still be read then.
   bool Write(const std::string& path, ByteView data) const;
+  /// The same beside the caller. `onFailure` runs there too.
+  void WriteSoon(const std::string& path, Bytes data, std::function<void()> onFailure) const;
   bool WriteText(const std::string& path, std::string_view text) const;
 
   /// None when neither the file nor its previous version is intact.
@@ -29,6 +39,10 @@ class LocalFileStore {
 
   /// A file that grows record by record. None for a path that leads out of the store.
   std::optional<Journal> OpenJournal(const std::string& path) const;
+  /// Any work on the disk that has to keep to the order, such as adding to a journal.
+  void RunSoon(std::function<void()> work) const;
+  /// Waits until all that was handed over is done.
+  void Finish() const;
 
   /// The form of a stored file: three 32-bit numbers, the lowest byte first (lengths of the packed and the
   /// plain data, checksum of the plain data), then the packed data.
@@ -36,7 +50,12 @@ class LocalFileStore {
   static std::optional<Bytes> Unpack(ByteView container);
 
  private:
+  class Writer;
+
+  bool WriteNow(const std::string& path, ByteView data) const;
+
   const std::filesystem::path folder;
+  const std::unique_ptr<Writer> writer;
 };
 
 }  // namespace Plotvane

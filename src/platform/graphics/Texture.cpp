@@ -9,6 +9,55 @@
 
 namespace Plotvane {
 
+namespace {
+
+/// How many bytes stand side by side in a pixel; 0 when it has no whole ones.
+std::size_t ChannelsOf(PixelFormat format) {
+  switch (format) {
+    case PixelFormat::RGBA8:
+    case PixelFormat::BGRA8:
+      return 4;
+    case PixelFormat::RGB8:
+      return 3;
+    case PixelFormat::Alpha8:
+      return 1;
+    default:
+      return 0;
+  }
+}
+
+/// The picture with all its smaller levels. Drivers can make them too, but those without a graphics card take
+/// many times as long for it.
+Image WithLevels(Image image) {
+  const std::size_t channels = ChannelsOf(image.format);
+  int width = image.width, height = image.height;
+  image.levels = std::bit_width(static_cast<unsigned>(std::max(width, height)));
+  image.makeLevels = false;
+  std::size_t from = 0, to = image.pixels.size();
+  image.pixels.resize(ImageBytes(image.format, width, height, image.levels));
+  while (width > 1 || height > 1) {
+    const std::size_t row = static_cast<std::size_t>(width) * channels;
+    // A side of one pixel has no neighbour.
+    const std::size_t right = width > 1 ? channels : 0, above = height > 1 ? row : 0;
+    const std::size_t next = to;
+    width = std::max(1, width / 2);
+    height = std::max(1, height / 2);
+    for (int y = 0; y < height; ++y) {
+      const std::uint8_t* pixel = &image.pixels[from + 2 * static_cast<std::size_t>(y) * above];
+      for (int x = 0; x < width; ++x, pixel += 2 * right) {
+        for (std::size_t i = 0; i < channels; ++i) {
+          const int sum = pixel[i] + pixel[i + right] + pixel[i + above] + pixel[i + right + above];
+          image.pixels[to++] = static_cast<std::uint8_t>((sum + 2) / 4);
+        }
+      }
+    }
+    from = next;
+  }
+  return image;
+}
+
+}  // namespace
+
 Texture::~Texture() {
   if (!isWrapped) glDeleteTextures(1, &handle);
 }
@@ -62,6 +111,7 @@ bool Texture::Update(const Image& image) {
   }
   const PixelFormatGl gl = DescribeForGl(image.format);
   if (!gl.internalFormat) return refuse("this device doesn't know the format");
+  if (image.makeLevels && image.levels == 1 && ChannelsOf(image.format) > 0) return Update(WithLevels(image));
 
   // Leftover errors belong to others.
   while (glGetError() != GL_NO_ERROR) {

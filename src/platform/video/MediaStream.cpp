@@ -4,10 +4,7 @@
 #include <mutex>
 #include <thread>
 
-extern "C" {
-#include <libavcodec/avcodec.h>
-#include <libavformat/avformat.h>
-}
+#include "platform/video/VideoLibraries.h"
 
 namespace Plotvane {
 namespace {
@@ -22,7 +19,7 @@ constexpr double Shortest = 0.001;
 
 std::string Reason(int code) {
   char text[AV_ERROR_MAX_STRING_SIZE] = {};
-  av_strerror(code, text, sizeof text);
+  Av::av_strerror(code, text, sizeof text);
   return text;
 }
 
@@ -30,9 +27,13 @@ std::string Reason(int code) {
 
 std::unique_ptr<MediaStream> MediaStream::Open(const std::filesystem::path& file, Kind kind,
                                                const std::atomic<bool>& cancelled, std::string& error) {
+  if (!Av::Load().empty()) {
+    error = Av::Load();
+    return nullptr;
+  }
   // Damaged files would fill the log with the decoder's own remarks.
   static std::once_flag silenced;
-  std::call_once(silenced, [] { av_log_set_level(AV_LOG_QUIET); });
+  std::call_once(silenced, [] { Av::av_log_set_level(AV_LOG_QUIET); });
   std::unique_ptr<MediaStream> stream(new MediaStream);
   error = stream->Open(file, kind, cancelled);
   return error.empty() ? std::move(stream) : nullptr;
@@ -43,62 +44,62 @@ std::string MediaStream::Open(const std::filesystem::path& path, Kind kind,
   // Anything else, such as a pipe, could keep its reader waiting for ever.
   std::error_code ignored;
   if (!std::filesystem::is_regular_file(path, ignored)) return "there is no such file";
-  file = avformat_alloc_context();
+  file = Av::avformat_alloc_context();
   if (!file) return Reason(AVERROR(ENOMEM));
   file->interrupt_callback = {
       [](void* flag) { return static_cast<const std::atomic<bool>*>(flag)->load() ? 1 : 0; },
       const_cast<std::atomic<bool>*>(&cancelled)};
   AVDictionary* options = nullptr;
-  av_dict_set(&options, "protocol_whitelist", "file", 0);
-  av_dict_set(&options, "format_whitelist", Containers, 0);
-  int result = avformat_open_input(&file, ("file:" + path.native()).c_str(), nullptr, &options);
-  av_dict_free(&options);
-  if (result >= 0) result = avformat_find_stream_info(file, nullptr);
+  Av::av_dict_set(&options, "protocol_whitelist", "file", 0);
+  Av::av_dict_set(&options, "format_whitelist", Containers, 0);
+  int result = Av::avformat_open_input(&file, ("file:" + path.native()).c_str(), nullptr, &options);
+  Av::av_dict_free(&options);
+  if (result >= 0) result = Av::avformat_find_stream_info(file, nullptr);
   if (result < 0) return Reason(result);
 
   const AVCodec* codec = nullptr;
   const bool isVideo = kind == Kind::Pictures;
-  index = av_find_best_stream(file, isVideo ? AVMEDIA_TYPE_VIDEO : AVMEDIA_TYPE_AUDIO, -1, -1, &codec, 0);
+  index = Av::av_find_best_stream(file, isVideo ? AVMEDIA_TYPE_VIDEO : AVMEDIA_TYPE_AUDIO, -1, -1, &codec, 0);
   if (index < 0 || !codec) return isVideo ? "it has no pictures that can be decoded" : "it is silent";
   for (unsigned i = 0; i < file->nb_streams; ++i) {
     if (static_cast<int>(i) != index) file->streams[i]->discard = AVDISCARD_ALL;
   }
 
-  decoder = avcodec_alloc_context3(codec);
-  packet = av_packet_alloc();
-  frame = av_frame_alloc();
+  decoder = Av::avcodec_alloc_context3(codec);
+  packet = Av::av_packet_alloc();
+  frame = Av::av_frame_alloc();
   if (!decoder || !packet || !frame) return Reason(AVERROR(ENOMEM));
-  result = avcodec_parameters_to_context(decoder, file->streams[index]->codecpar);
+  result = Av::avcodec_parameters_to_context(decoder, file->streams[index]->codecpar);
   decoder->pkt_timebase = file->streams[index]->time_base;
   decoder->max_pixels = MostPixels;
   if (isVideo)
     decoder->thread_count = std::clamp(static_cast<int>(std::thread::hardware_concurrency()), 1, 4);
-  if (result >= 0) result = avcodec_open2(decoder, codec, nullptr);
+  if (result >= 0) result = Av::avcodec_open2(decoder, codec, nullptr);
   return result < 0 ? Reason(result) : "";
 }
 
 MediaStream::~MediaStream() {
-  av_frame_free(&frame);
-  av_packet_free(&packet);
-  avcodec_free_context(&decoder);
-  avformat_close_input(&file);
+  Av::av_frame_free(&frame);
+  Av::av_packet_free(&packet);
+  Av::avcodec_free_context(&decoder);
+  Av::avformat_close_input(&file);
 }
 
 const AVFrame* MediaStream::Next() {
   while (true) {
-    const int result = avcodec_receive_frame(decoder, frame);
+    const int result = Av::avcodec_receive_frame(decoder, frame);
     if (result == 0) {
       ReadTime();
       return frame;
     }
     if (result == AVERROR_EOF || fileEnded) return nullptr;
-    if (av_read_frame(file, packet) < 0) {
+    if (Av::av_read_frame(file, packet) < 0) {
       fileEnded = true;
-      avcodec_send_packet(decoder, nullptr);  // gives out what it still holds
+      Av::avcodec_send_packet(decoder, nullptr);  // gives out what it still holds
       continue;
     }
-    if (packet->stream_index == index) avcodec_send_packet(decoder, packet);
-    av_packet_unref(packet);
+    if (packet->stream_index == index) Av::avcodec_send_packet(decoder, packet);
+    Av::av_packet_unref(packet);
   }
 }
 
@@ -119,10 +120,10 @@ bool MediaStream::Seek(double seconds) {
   const auto stamp = start + static_cast<std::int64_t>(seconds * AV_TIME_BASE);
   fileEnded = false;
   time = duration = 0;
-  avcodec_flush_buffers(decoder);
+  Av::avcodec_flush_buffers(decoder);
   // The first frame that can be decoded by itself may come a little later than the clip begins.
-  return avformat_seek_file(file, -1, INT64_MIN, stamp, stamp, 0) >= 0 ||
-         avformat_seek_file(file, -1, INT64_MIN, stamp, INT64_MAX, 0) >= 0;
+  return Av::avformat_seek_file(file, -1, INT64_MIN, stamp, stamp, 0) >= 0 ||
+         Av::avformat_seek_file(file, -1, INT64_MIN, stamp, INT64_MAX, 0) >= 0;
 }
 
 }  // namespace Plotvane

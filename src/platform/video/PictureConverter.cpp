@@ -2,10 +2,7 @@
 
 #include <cstring>
 
-extern "C" {
-#include <libavutil/frame.h>
-#include <libswscale/swscale.h>
-}
+#include "platform/video/VideoLibraries.h"
 
 namespace Plotvane {
 namespace {
@@ -19,19 +16,19 @@ int ColorMatrix(const AVFrame& frame) {
 }  // namespace
 
 PictureConverter::~PictureConverter() {
-  sws_freeContext(converter);
+  if (converter) Av::sws_freeContext(converter);
 }
 
 void PictureConverter::Prepare(const Kind& wanted) {
   if (kind == wanted) return;
   kind = wanted;
-  sws_freeContext(converter);
-  converter = sws_getContext(kind.width, kind.height, static_cast<AVPixelFormat>(kind.format), kind.width,
-                             kind.height, AV_PIX_FMT_RGBA, SWS_BILINEAR, nullptr, nullptr, nullptr);
+  Av::sws_freeContext(converter);
+  converter = Av::sws_getContext(kind.width, kind.height, static_cast<AVPixelFormat>(kind.format), kind.width,
+                                 kind.height, AV_PIX_FMT_RGBA, SWS_BILINEAR, nullptr, nullptr, nullptr);
   if (!converter) return;
   constexpr int one = 1 << 16;
-  sws_setColorspaceDetails(converter, sws_getCoefficients(kind.matrix), kind.range == AVCOL_RANGE_JPEG,
-                           sws_getCoefficients(SWS_CS_DEFAULT), 1, 0, one, one);
+  Av::sws_setColorspaceDetails(converter, Av::sws_getCoefficients(kind.matrix), kind.range == AVCOL_RANGE_JPEG,
+                           Av::sws_getCoefficients(SWS_CS_DEFAULT), 1, 0, one, one);
 }
 
 bool PictureConverter::Convert(const AVFrame& frame, Image& image) {
@@ -45,7 +42,7 @@ bool PictureConverter::Convert(const AVFrame& frame, Image& image) {
   rows.resize(stride * height);
   std::uint8_t* const planes[4] = {rows.data()};
   const int strides[4] = {static_cast<int>(stride)};
-  if (sws_scale(converter, frame.data, frame.linesize, 0, frame.height, planes, strides) != frame.height)
+  if (Av::sws_scale(converter, frame.data, frame.linesize, 0, frame.height, planes, strides) != frame.height)
     return false;
 
   image.format = PixelFormat::RGBA8;

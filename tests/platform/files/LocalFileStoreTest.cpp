@@ -1,3 +1,5 @@
+#include <thread>
+
 #include <gtest/gtest.h>
 
 #include "SmallDisk.h"
@@ -75,6 +77,31 @@ TEST(LocalFileStore, NothingIsLostWhenAWriteIsCutShort) {
     byte = static_cast<std::uint8_t>((state = state * 1664525 + 1013904223) >> 24);
   EXPECT_FALSE(store.Write("cfg.dat", noise));
   EXPECT_EQ(store.ReadText("cfg.dat"), "newer");
+}
+
+TEST(LocalFileStore, WhatIsWrittenBesideTheCallerKeepsItsOrder) {
+  const TemporaryFolder folder;
+  std::string order;
+  {
+    const LocalFileStore store(folder.path);
+    const auto slowly = [&order](const char* name) {
+      return [&order, name] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        order += name;
+      };
+    };
+    store.RunSoon(slowly("a"));
+    store.WriteSoon("save.data", Content("old"), slowly("failed"));
+    store.RunSoon(slowly("b"));
+    EXPECT_TRUE(store.WriteText("save.data", "new"));
+    EXPECT_EQ(order, "ab");
+    EXPECT_EQ(store.ReadText("save.data"), "new");
+    store.RunSoon([] { throw std::runtime_error("no memory"); });
+    store.WriteSoon("../elsewhere", Content("x"), slowly("c"));
+    store.WriteSoon("save.data", Content("last"), slowly("failed"));
+  }
+  EXPECT_EQ(order, "abc");
+  EXPECT_EQ(LocalFileStore(folder.path).ReadText("save.data"), "last") << "nobody had to wait for it";
 }
 
 TEST(LocalFileStore, EmptyDataAndRefusedNames) {
