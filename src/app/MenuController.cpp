@@ -378,8 +378,7 @@ void MenuController::OpenApp(const Link& appLink, const Link& webLink) {
 }
 
 Task<> MenuController::OpenAppOrPage(std::string appLink, Link webLink) {
-  OpenLink(appLink);
-  co_await environment.scheduler.Seconds(appLinkWait);
+  if (environment.links.Open(appLink)) co_await environment.scheduler.Seconds(appLinkWait);
   // The other application has not taken the screen.
   if (!appPaused) OpenLink(webLink);
 }

@@ -78,11 +78,11 @@ class JackpotScreen {
   JackpotScreen(Ui::Canvas& canvas, LocalizedText& texts, const std::string& folder)
       : canvas(canvas), texts(texts), settings(std::filesystem::path(folder) / "settings") {}
 
-  void Open() {
+  void Open(bool isAvailable = true) {
     std::string error;
     jackpot = Jackpot::Create(canvas.Root(), {canvas, texts, mixer, settings, random}, error);
     if (!jackpot) std::exit(Fail(error));
-    jackpot->SetAvailable(true);
+    jackpot->SetAvailable(isAvailable);
     jackpot->StartGame(
         {.onRequestResult = [this](auto receiver) { postResult = receiver; }, .onResult = [] {}});
     jackpot->SetPoints(340);
@@ -192,6 +192,7 @@ int main(int count, char** arguments) {
          ask(loading->ShowList(texts.Get("CHOOSE_LANGUAGE"), {"English", "Русский", "日本語"}));
        }},
       {"jackpot", [&] { jackpot.Open(); }},
+      {"jackpot-rests", [&] { jackpot.Open(false); }},
       {"jackpot-spin", [&] { jackpot.Spin(30); }},
       {"jackpot-lost", [&] { jackpot.Play(0, 3); }},
       {"jackpot-won-02", [&] { jackpot.Play(30, 1); }},

@@ -167,6 +167,8 @@ void Jackpot::Tick(float seconds) {
   time += seconds;
   const float pulse = 0.9f + 0.1f * std::sin(1.5f * time);
   availableText->motion.scale = {pulse, pulse};
+  const float beat = 1 + 0.2f * std::abs(std::sin(5 * time));
+  for (Ui::Element* knob : knobs) knob->motion.scale = {beat, beat};
   timeline.Tick(seconds);
   if (phase == Phase::LastReelStopping) UpdatePhase();
   leverTimeline.Tick(seconds);
