@@ -2,6 +2,7 @@
 
 #include "api/DeviceInfo.h"
 #include "app/AppFlows.h"
+#include "app/BuildInfo.h"
 #include "base/Assets.h"
 #include "base/Log.h"
 #include "nodes/SceneNodes.h"
@@ -45,12 +46,14 @@ std::string AppController::OpenScreens() {
   stage->canvas.AddBackReceiver(menuUI->GameLayer(), [this] { return minigames.Back(); });
   loading = LoadingUI::Create(stage->canvas, stage->texts, scheduler, error);
   if (!loading) return error;
+  loading->SetVersion(DeviceInfo::GetVersionName());
   outside = DesktopServices(options.folders);
   outside.rewardedVideos = TrialAds::Create(stage->canvas, stage->texts, error);
   if (!error.empty()) return error;
 
   const ServiceSettings serviceSettings = ServiceSettings::Load(AssetPath("services.json"));
   crashData = std::make_unique<CrashReportMetadata>(*outside.crashReports);
+  BuildInfo::Initialize(BuildInfo::File(), *crashData);
   identity = std::make_unique<PlayerIdentity>(settings, files, *outside.gameServices,
                                               serviceSettings.gameServicesId, *crashData);
   ads = std::make_unique<AdsManager>(scheduler, outside, serviceSettings, *crashData, identity->uuid);
@@ -89,7 +92,11 @@ std::string AppController::OpenScreens() {
                                                                                  .saves = *saves,
                                                                                  .analytics = *analytics});
   session->uploadSave = [this] { uploading = stage->scheduler.Start(UploadSave(true)); };
-  session->playFromSave = [this] { StartPlaying(PlayFromSave()); };
+  session->playFromSave = [this] {
+    // The server has set the place itself: the same answer as before is news to it.
+    lastUploaded.reset();
+    StartPlaying(PlayFromSave());
+  };
   session->applyUserStatus = [this](const GameService::UserStatus& status) { ApplyUserStatus(status); };
   session->showError = [this](std::string message) { return ShowError(std::move(message)); };
   service->onStatusSettled = [this](const GameService::UserStatus& status) { ApplyUserStatus(status); };

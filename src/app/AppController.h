@@ -74,7 +74,9 @@ class AppController : public FrameListener {
   /// The titles of all languages, once the player's own is settled.
   Task<std::vector<std::string>> Localize();
   Task<> SetLanguage(std::string title);
-  void ShowTexts(const LocalizedText::Table& fromServer);
+  /// Those of the program lie below: a text that the server lacks is still a text. They are in the system's
+  /// language as long as nobody knows the player's.
+  void ShowTexts(const std::string& language, const LocalizedText::Table& fromServer);
   /// Nothing goes on behind this dialog, and there is no way past it.
   void ShowServerNotAvailable(std::string caption, std::string message, std::string link);
   Task<> Block(std::string caption, std::string message, std::string link);

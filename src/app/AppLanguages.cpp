@@ -36,7 +36,7 @@ std::string LocalTime(int unixSeconds) {
 }  // namespace
 
 Task<std::vector<std::string>> AppController::Localize() {
-  ShowTexts(service->GetCachedTexts().value_or(LocalizedText::Table()));
+  ShowTexts(userSettings.language.value_or(""), service->GetCachedTexts().value_or(LocalizedText::Table()));
   service->SetForceUpdateHandler([this] {
     ShowServerNotAvailable("", stage->texts.Get("FORCE_UPDATE_MESSAGE"),
                            service->GetSocialUrls().storeUrl.value_or(""));
@@ -60,8 +60,10 @@ Task<std::vector<std::string>> AppController::Localize() {
   std::string title = userSettings.language.value_or("");
   if (std::ranges::find(titles, title) == titles.end()) title = titles.size() == 1 ? titles.front() : "";
   if (title.empty()) {
-    const std::string ofSystem = service->FindLanguage(DeviceInfo::GetLanguage());
-    title = co_await loading->ShowList(stage->texts.Get("CHOOSE_LANGUAGE"), titles, ofSystem);
+    const auto codeOf = [this](const std::string& each) { return service->GetLanguageCode(each); };
+    const auto ofSystem = std::ranges::find(titles, DeviceInfo::GetLanguage(), codeOf);
+    const std::string marked = ofSystem == titles.end() ? titles.front() : *ofSystem;
+    title = co_await loading->ShowList(stage->texts.Get("CHOOSE_LANGUAGE"), titles, marked);
   }
   co_await SetLanguage(title);
   co_return titles;
@@ -69,6 +71,8 @@ Task<std::vector<std::string>> AppController::Localize() {
 
 Task<> AppController::SetLanguage(std::string title) {
   session->SetLanguage(title);
+  // What goes wrong from now on is told in it.
+  ShowTexts(title, {});
   // The server keeps what arrives from now on as a place in the new language.
   const std::function<bool()> isUploaded = [this] { return !isUploading; };
   if (isUploading) co_await stage->scheduler.Until(isUploaded);
@@ -79,13 +83,14 @@ Task<> AppController::SetLanguage(std::string title) {
     userSettings.Write();
   }
   const auto download = [this] { return service->DownloadI18N(); };
-  ShowTexts(co_await Insist(download));
+  const GameService::Texts texts = co_await Insist(download);
+  ShowTexts(title, texts);
 }
 
-void AppController::ShowTexts(const LocalizedText::Table& fromServer) {
-  // The program's own texts lie below: a text that the server lacks is still a text.
+void AppController::ShowTexts(const std::string& language, const LocalizedText::Table& fromServer) {
   LocalizedText::Table texts = LocalizedText::ReadTable(AssetPath("texts/en.txt"));
-  const std::string code = service->GetLanguageCode().value_or(DeviceInfo::GetLanguage());
+  std::string code = service->GetLanguageCode(language);
+  if (code.empty()) code = DeviceInfo::GetLanguage();
   const auto own = AssetPath("texts/" + code + ".txt");
   if (code != "en" && Files::IsPlainName(code) && std::filesystem::exists(own)) {
     for (auto& [key, text] : LocalizedText::ReadTable(own)) texts[key] = text;

@@ -9,6 +9,7 @@ Task<> AppController::SettleIdentity() {
 Task<GameService::LoginResult> AppController::Login() {
   const auto logIn = [this] { return LoginOnce(); };
   GameService::LoginResult login = co_await Insist(logIn);
+  crashData->SetUserId(login.status.userId);
   UpdateRefillTimers(login.status);
   ScheduleWeeklyReminder();
   analytics->SendLoginEvent();

@@ -13,8 +13,9 @@ constexpr int Week = 7 * 24 * 60 * 60;
 
 void AppController::OnPause(bool paused) {
   stage->SetPaused(paused);
-  crashData->SetSuspend(paused ? "ps" : "us");
   menu->appPaused = paused;
+  if (!saves->GetSaveData()) return crashData->SetSuspend(paused ? "pn" : "");
+  crashData->SetSuspend(paused ? "ps" : "us");
   if (paused) {
     // No frames come from now on, and the system may end the program.
     saves->Save();
@@ -23,7 +24,7 @@ void AppController::OnPause(bool paused) {
     const auto minutes =
         std::chrono::duration_cast<std::chrono::minutes>(clock.Now() - lastUploadTime).count();
     if (minutes % 60 > 5) uploading = stage->scheduler.Start(UploadSave(false));
-  } else if (saves->GetSaveData()) {
+  } else {
     resuming.Stop();
     resuming = stage->scheduler.Start(Resume());
   }

@@ -56,10 +56,8 @@ class GameService : public GameServiceRecords {
   std::optional<Texts> GetCachedTexts();
   Task<Result<std::vector<std::string>>> DownloadLanguageList();
   Task<Result<>> SetLanguage(std::string title);
-  /// As in "ru"; none before a language is set.
-  std::optional<std::string> GetLanguageCode() const;
-  /// Empty when the server's list has no language of that code.
-  std::string FindLanguage(const std::string& code) const;
+  /// As in "ru"; empty while the server's list is not there or lacks the language.
+  std::string GetLanguageCode(const std::string& title) const;
   /// The texts of the language that was set. Fetched only when the server has newer ones.
   Task<Result<Texts>> DownloadI18N();
 
@@ -126,7 +124,8 @@ class GameService : public GameServiceRecords {
   /// A failure when the answer lacks the balances.
   Result<UserStatus> ConvertUserStatus(const std::optional<Records::UserStatus>& record);
 
-  const Records::LanguageEntry* CurrentLanguage() const;
+  const Records::LanguageEntry* FindLanguage(const Text& title) const;
+  const Records::LanguageEntry* CurrentLanguage() const { return FindLanguage(language); }
   void ReadTexts();
   Task<Result<Texts>> DownloadTexts(int languageId, Text version);
 

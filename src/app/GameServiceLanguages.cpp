@@ -47,21 +47,15 @@ Task<Result<std::vector<std::string>>> GameService::DownloadLanguageList() {
   co_return titles;
 }
 
-const Records::LanguageEntry* GameService::CurrentLanguage() const {
-  if (!languages || !language) return nullptr;
-  const auto found = std::ranges::find(*languages, language, &Records::LanguageEntry::title);
+const Records::LanguageEntry* GameService::FindLanguage(const Text& title) const {
+  if (!languages || !title) return nullptr;
+  const auto found = std::ranges::find(*languages, title, &Records::LanguageEntry::title);
   return found == languages->end() ? nullptr : &*found;
 }
 
-std::optional<std::string> GameService::GetLanguageCode() const {
-  const Records::LanguageEntry* const entry = CurrentLanguage();
-  return entry && entry->iso ? std::optional(ToLower(*entry->iso)) : std::nullopt;
-}
-
-std::string GameService::FindLanguage(const std::string& code) const {
-  for (const Records::LanguageEntry& entry : languages.value_or(std::vector<Records::LanguageEntry>()))
-    if (ToLower(entry.iso.value_or("")) == code) return entry.title.value_or("");
-  return "";
+std::string GameService::GetLanguageCode(const std::string& title) const {
+  const Records::LanguageEntry* const entry = FindLanguage(title);
+  return entry ? ToLower(entry->iso.value_or("")) : "";
 }
 
 Task<Result<>> GameService::SetLanguage(std::string title) {

@@ -14,6 +14,7 @@ PlaySessionController::PlaySessionController(Environment environment) : environm
     if (player.backlog) player.backlog->Save();
   };
   environment.saves.onFailure = [this] { TellThatNothingIsSaved(); };
+  environment.menu.SetButtonsVisible(false);
   environment.menu.onBack = [&presenter = *environment.stage.presenter] { return presenter.OnBack(); };
   environment.menu.onRestartGame = [this] {
     flow = this->environment.stage.scheduler.Start(ResetProgress());

@@ -34,10 +34,18 @@ TEST_F(AppTest, WhatFailsAtTheStartIsTriedAgainFromThere) {
   };
   failNext();
   Open();
+  ASSERT_TRUE(Until([&] { return PlaceOf("ok").has_value(); }));
+  failNext();
+  TapOn("ok");
+  TapOn("Русский");
+  TapOn("ok");
   ASSERT_TRUE(Until([&] {
-    for (const char* button : {"The Tide Goes Out", "Take them", "ok"}) {
+    for (const char* button : {"Отлив", "ok"}) {
       if (!PlaceOf(button)) continue;
-      if (Find("ModalMessage")) failNext();
+      if (Find("ModalMessage")) {
+        EXPECT_TRUE(Find("Что-то пошло не так. Попробуйте ещё раз позже."));
+        failNext();
+      }
       TapOn(button);
       break;
     }
@@ -50,11 +58,20 @@ TEST_F(AppTest, WhatFailsAtTheStartIsTriedAgainFromThere) {
 
 TEST_F(AppTest, AnotherDeviceGoesOnAtTheUploadedPlace) {
   Begin();
-  TheStage().player.engine.Jump("1-1.offer");
-  while (server.CountInLog("050004") == 0) {
-    if (const auto place = PlaceToTap(TheStage())) Tap(*place, 2);
-    Frame();
-  }
+  const auto choose = [&] {
+    TheStage().player.engine.Jump("1-1.offer");
+    const int uploads = server.CountInLog("050004");
+    return Until([&] {
+      if (const auto place = PlaceToTap(TheStage())) Tap(*place, 2);
+      return server.CountInLog("050004") > uploads;
+    });
+  };
+  ASSERT_TRUE(choose());
+  TapOn("openMenu");
+  TapOn("BtnRestart");
+  TapOn("confirm");
+  ASSERT_TRUE(Until([&] { return TheStage().player.engine.StateID() == "1-1.arrive" && IsReading(); }));
+  ASSERT_TRUE(choose()) << "the same answer is news to the server";
   const std::string place = TheStage().player.engine.StateID();
   const Engine::Variables variables = TheStage().player.engine.GetVariables();
   app.reset();
