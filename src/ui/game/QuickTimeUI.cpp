@@ -9,7 +9,7 @@
 namespace Plotvane {
 namespace {
 
-constexpr float FlashSeconds = 0.3f, FlashOpacity = 0.75f;
+constexpr float FlashSeconds = 0.3f, FlashOpacity = 0.55f;
 
 /// Lights up at once and goes out softly.
 void Flash(Ui::Element& light) {
