@@ -80,7 +80,10 @@ class Game : FrameListener {
     loop.emplace(*window);
   }
 
-  void Frame() { loop->RunFrames(*this, 1); }
+  void Frame() {
+    if (window->WantsToClose()) std::exit(1);
+    loop->RunFrames(*this, 1);
+  }
   void Wait(double seconds) {
     const auto end = Time::now() + std::chrono::duration<double>(seconds);
     while (Time::now() < end) Frame();
@@ -99,6 +102,21 @@ class Game : FrameListener {
   }
   /// The mark that a tap leads on is there.
   bool IsWaiting() { return IsReading() && Find("readyIcon"); }
+
+  /// Until there is a line to read. False when an advert stood in front of it, as chance has it.
+  bool Arrive() {
+    bool isDirect = true;
+    Until([&] {
+      if (CloseAdvert()) isDirect = false;
+      return IsReading();
+    });
+    return isDirect;
+  }
+  bool CloseAdvert() {
+    Ui::Element* const advert = Find("ModalAd");
+    if (advert && advert->IsSettled()) TapOn(*advert->Find("close"));
+    return advert;
+  }
 
   /// An element that is in sight; of several, the one on top.
   Ui::Element* Find(const std::string& name) { return Find(app->GetStage().canvas.Root(), name); }
@@ -128,6 +146,7 @@ class Game : FrameListener {
   double LongestFrame() { return std::exchange(longest, 0); }
 
  private:
+  void OnRest(Time::time_point until) override { app->OnRest(until); }
   void OnFrame(float seconds) override {
     const auto now = Time::now();
     if (last != Time::time_point())
@@ -172,6 +191,7 @@ void Tell(const std::string& name, double figure) {
 void Begin(Game& game, double) {
   game.TapOn("ok");  // the language
   game.Until([&] {
+    if (game.CloseAdvert()) return false;
     if (Ui::Element* const button = game.Find("ok"); button && button->IsSettled()) game.TapOn(*button);
     Ui::Element* const seasons = game.Find("seasonContent");
     const auto isShown = [](const auto& season) { return season->IsShown(); };
@@ -201,8 +221,7 @@ void SeeSeasons(Game& game, double start) {
 }
 
 void SeeFirstLine(Game& game, double start) {
-  game.Until([&] { return game.IsReading(); });
-  Tell("start to the first line of a saved place", Now() - start);
+  if (game.Arrive()) Tell("start to the first line of a saved place", Now() - start);
   game.Until([&] { return game.IsWaiting(); });
   game.Wait(2);
   Tell("megabytes held at most", Memory("VmHWM"));
@@ -210,12 +229,14 @@ void SeeFirstLine(Game& game, double start) {
 }
 
 void RestOnMovingPage(Game& game, double) {
+  game.Arrive();
   game.Until([&] { return game.IsWaiting(); });
   game.Wait(5);
   Tell("% of a core on a page that moves", 100 * game.Load(4));
 }
 
 void RestOnStillPage(Game& game, double) {
+  game.Arrive();
   game.Until([&] { return game.IsWaiting(); });
   game.Wait(6);
   Tell("% of a core on a page where nothing moves", 100 * game.Load(4));
@@ -230,6 +251,7 @@ void RestOnStillPage(Game& game, double) {
 }
 
 void ReadThroughPlaces(Game& game, double) {
+  game.Arrive();
   game.Until([&] { return game.IsWaiting(); });
   for (int line = 0; line < 40; ++line) {
     game.LongestFrame();

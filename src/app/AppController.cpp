@@ -1,5 +1,7 @@
 #include "app/AppController.h"
 
+#include <thread>
+
 #include "api/DeviceInfo.h"
 #include "app/AppFlows.h"
 #include "app/BuildInfo.h"
@@ -114,6 +116,16 @@ void AppController::OnFrame(float seconds) {
   saves->Tick(seconds);
   stage->Step(seconds, window.CurrentInput());
   stage->Draw();
+}
+
+void AppController::OnRest(std::chrono::steady_clock::time_point until) {
+  if (!loading->IsScreenVisible()) return FrameListener::OnRest(until);
+  // While nothing plays, no answer waits for a frame, and the story's first frame waits for nothing.
+  constexpr std::chrono::milliseconds nap{1};
+  while (loading->IsScreenVisible() && std::chrono::steady_clock::now() + nap < until) {
+    std::this_thread::sleep_for(nap);
+    stage->scheduler.Step(0);
+  }
 }
 
 Task<> AppController::StartSequence() {

@@ -43,6 +43,7 @@ class AppController : public FrameListener {
 
   void OnFrame(float seconds) override;
   void OnPause(bool paused) override;
+  void OnRest(std::chrono::steady_clock::time_point until) override;
 
   /// The player has left.
   std::function<void()> onQuit;

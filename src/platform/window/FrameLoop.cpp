@@ -14,6 +14,10 @@ constexpr float LongestFrame = 0.333f;
 
 }  // namespace
 
+void FrameListener::OnRest(std::chrono::steady_clock::time_point until) {
+  std::this_thread::sleep_until(until);
+}
+
 void FrameLoop::Run(FrameListener& listener) {
   stopped = false;
   while (!stopped && !window.WantsToClose()) RunFrame(listener);
@@ -57,7 +61,7 @@ void FrameLoop::RunFrame(FrameListener& listener) {
     const auto interval =
         std::chrono::duration_cast<Time::duration>(std::chrono::duration<float>(usualSeconds));
     nextFrame = std::max(nextFrame + interval, Time::clock::now());
-    std::this_thread::sleep_until(nextFrame);
+    listener.OnRest(nextFrame);
   }
 }
 

@@ -21,6 +21,7 @@ class LoadingUI {
 
   /// It goes softly, and lets taps through from then on.
   void ShowScreen(bool visible);
+  bool IsScreenVisible() const { return isScreenShown; }
   /// The mark stands, under a visible screen unseen, until nobody keeps what this gives.
   [[nodiscard]] std::shared_ptr<const void> ShowHUD();
 
