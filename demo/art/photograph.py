@@ -28,7 +28,7 @@ cast ida glad x=-95 y=-120 scale=1.1
 
 # Where the story is entered, what the reader does, and when a picture is taken; a film has two such moments.
 SCENES = {
-    "screenshot": {"chapter": ("2", "1-2.ask"), "taps": [], "at": [4]},
+    "screenshot": {"chapter": ("1", "1-1.offer"), "taps": [], "at": [4]},
     "screenfilm": {"chapter": ("2", "1-2.meet.17"), "taps": [1.5, 8], "at": [1, 11]},
 }
 
@@ -65,7 +65,7 @@ class Studio:
             subprocess.run(["cwebp", "-quiet", "-q", "88", "-m", "6", pictures[0], "-o", DEMO / f"{name}.webp"], check=True)
             return
         subprocess.run(["mogrify", "-resize", "800x450", *pictures], check=True)
-        subprocess.run(["img2webp", "-loop", "0", "-d", str(round(1000 / RATE)), "-lossy", "-q", "55", "-m", "6", *pictures, "-o", DEMO / f"{name}.webp"],
+        subprocess.run(["img2webp", "-loop", "0", "-d", str(round(1000 / RATE)), "-lossy", "-q", "60", "-m", "6", *pictures, "-o", DEMO / f"{name}.webp"],
                        check=True, stdout=subprocess.DEVNULL)
 
 
