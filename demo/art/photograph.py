@@ -28,7 +28,7 @@ cast ida glad x=-95 y=-120 scale=1.1
 
 # Where the story is entered, what the reader does, and when a picture is taken; a film has two such moments.
 SCENES = {
-    "screenshot": {"chapter": ("1", "1-1.offer"), "taps": [], "at": [4]},
+    "screenshot": {"chapter": ("1", "1-1.offer"), "taps": [], "at": [5.5]},
     "screenfilm": {"chapter": ("2", "1-2.meet.17"), "taps": [1.5, 8], "at": [1, 11]},
 }
 
@@ -58,7 +58,8 @@ class Studio:
         chapter, start = SCENES[name]["chapter"]
         begin, end = SCENES[name]["at"][0], SCENES[name]["at"][-1]
         times = [begin + i / RATE for i in range(round((end - begin) * RATE) + 1)]
-        actions = [(t, "tap 1 1") for t in SCENES[name]["taps"]] + [(t, f"shot {name}-{i:03}") for i, t in enumerate(times)]
+        # People move only while they are looked at: let them come to an end of what they say.
+        actions = [(max(begin - 3, 0), "shot before")] + [(t, "tap 1 1") for t in SCENES[name]["taps"]] + [(t, f"shot {name}-{i:03}") for i, t in enumerate(times)]
         self.play(self.story, "1280x720", [f"{t:.3f} {what}" for t, what in sorted(actions)] + [f"{end + 1} end"], "--chapter", chapter, "--from", start)
         pictures = sorted(self.folder.glob(f"{name}-*.png"))
         if len(pictures) == 1:
