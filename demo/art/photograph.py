@@ -12,7 +12,7 @@ import tempfile
 from pathlib import Path
 
 DEMO = Path(__file__).resolve().parent.parent
-RATE = 12  # pictures a second of a film
+RATE = 10  # pictures a second of a film
 
 # Parts of a chapter that nobody reads.
 COVERS = {
@@ -29,7 +29,7 @@ cast ida glad x=-95 y=-120 scale=1.1
 # Where the story is entered, what the reader does, and when a picture is taken; a film has two such moments.
 SCENES = {
     "screenshot": {"chapter": ("1", "1-1.offer"), "taps": [], "at": [5.5]},
-    "screenfilm": {"chapter": ("2", "1-2.meet.17"), "taps": [1.5, 8], "at": [1, 11]},
+    "screenfilm": {"chapter": ("2", "1-2.meet.17"), "taps": [1.5, 6.2], "at": [1.2, 8.6]},
 }
 
 
@@ -60,13 +60,14 @@ class Studio:
         times = [begin + i / RATE for i in range(round((end - begin) * RATE) + 1)]
         # People move only while they are looked at: let them come to an end of what they say.
         actions = [(max(begin - 3, 0), "shot before")] + [(t, "tap 1 1") for t in SCENES[name]["taps"]] + [(t, f"shot {name}-{i:03}") for i, t in enumerate(times)]
-        self.play(self.story, "1280x720", [f"{t:.3f} {what}" for t, what in sorted(actions)] + [f"{end + 1} end"], "--chapter", chapter, "--from", start)
+        size = "1280x720" if len(times) == 1 else "720x405"
+        self.play(self.story, size, [f"{t:.3f} {what}" for t, what in sorted(actions)] + [f"{end + 1} end"], "--chapter", chapter, "--from", start)
         pictures = sorted(self.folder.glob(f"{name}-*.png"))
         if len(pictures) == 1:
             subprocess.run(["cwebp", "-quiet", "-q", "88", "-m", "6", pictures[0], "-o", DEMO / f"{name}.webp"], check=True)
             return
-        subprocess.run(["mogrify", "-resize", "800x450", *pictures], check=True)
-        subprocess.run(["img2webp", "-loop", "0", "-d", str(round(1000 / RATE)), "-lossy", "-q", "60", "-m", "6", *pictures, "-o", DEMO / f"{name}.webp"],
+        # Each picture is whole: differences alone would leave traces of what fades.
+        subprocess.run(["img2webp", "-loop", "0", "-kmax", "1", "-d", str(round(1000 / RATE)), "-lossy", "-q", "60", "-m", "4", *pictures, "-o", DEMO / f"{name}.webp"],
                        check=True, stdout=subprocess.DEVNULL)
 
 
