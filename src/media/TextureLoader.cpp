@@ -107,6 +107,7 @@ void TextureLoader::Load(const KeyParts& keyParts, std::function<void()> onLoade
        [this, alive = std::weak_ptr(alive), onLoaded = std::move(onLoaded)](TexturePtr texture) {
          if (alive.expired()) return;
          value = std::move(texture);
+         if (value && prepare) prepare(*media.graphics, value);
          onLoaded();
        });
 }

@@ -12,7 +12,9 @@ namespace Plotvane {
 /// A picture file as a texture that bears its path as its name. It is decoded beside the main thread.
 class TextureLoader : public LoadableResource<Texture> {
  public:
-  explicit TextureLoader(Media& media) : media(media) {}
+  /// `prepare` gets the picture on the main thread, while others may still be loading.
+  using Prepare = void (*)(Graphics&, const TexturePtr&);
+  explicit TextureLoader(Media& media, Prepare prepare = nullptr) : media(media), prepare(prepare) {}
 
   void Load(const KeyParts& keyParts, std::function<void()> onLoaded) override;
 
@@ -30,6 +32,7 @@ class TextureLoader : public LoadableResource<Texture> {
 
  private:
   Media& media;
+  const Prepare prepare;
   /// Lets an answer that comes late see that nobody waits for it any more.
   std::shared_ptr<bool> alive = std::make_shared<bool>(true);
 };

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "media/TextureLoader.h"
+#include "platform/graphics/FirstDraw.h"
 
 namespace Plotvane::Scene2DNodes {
 namespace {
@@ -16,6 +17,11 @@ float Swing(float phase, float speed, double time) {
 
 Vec4 Multiply(const Vec4& a, const Vec4& b) {
   return {a.x * b.x, a.y * b.y, a.z * b.z, a.w * b.w};
+}
+
+void PrepareToDraw(Graphics& graphics, const TexturePtr& heightmap) {
+  heightmap->SetWrap(WrapMode::Clamp);
+  DrawUnseen(graphics, Material(graphics.FindShader("Breathing")), heightmap);
 }
 
 }  // namespace
@@ -34,7 +40,8 @@ void BreathNode::Register(NodeKinds& kinds) {
           .requestResources =
               [](auto& description, auto& requests, auto& services) {
                 if (!description.heightmap.empty())
-                  requests.template Request<TextureLoader>({description.heightmap}, services.media);
+                  requests.template Request<TextureLoader>({description.heightmap}, services.media,
+                                                           PrepareToDraw);
               },
       });
 }

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "media/TextureLoader.h"
+#include "platform/graphics/FirstDraw.h"
 
 namespace Plotvane::Scene2DNodes {
 namespace {
@@ -12,6 +13,13 @@ namespace {
 constexpr int KeptPictures = 3;
 
 constexpr PropertyId ColorValue = "_Color", SaturationValue = "_Saturation", Saturation = "SATURATION";
+
+void PrepareToDraw(Graphics& graphics, const TexturePtr& picture) {
+  picture->SetWrap(WrapMode::Clamp);
+  // Once where it hides what lies behind it, and once where it lets that through.
+  for (const BlendState& blend : {BlendState::Copy(), BlendState()})
+    DrawUnseen(graphics, Material(graphics.FindShader("Picture"), blend), picture);
+}
 
 }  // namespace
 
@@ -32,7 +40,8 @@ void ImageNode::Register(NodeKinds& kinds) {
 void ImageNode::RequestResources(const Description& description, IResourceRequests& requests,
                                  const SceneServices& services) {
   requests.SetCapacity<TextureLoader>(KeptPictures);
-  if (!description.path.empty()) requests.Request<TextureLoader>({description.path}, services.media);
+  if (!description.path.empty())
+    requests.Request<TextureLoader>({description.path}, services.media, PrepareToDraw);
 }
 
 TexturePtr ImageNode::FindTexture(const Description& description, const NodeSite& site) {

@@ -2,6 +2,7 @@
 
 #include "base/JsonRecords.h"
 #include "media/TextureLoader.h"
+#include "platform/graphics/FirstDraw.h"
 #include "scene/NodeFactories.h"
 
 namespace Plotvane::Scene2DNodes {
@@ -56,8 +57,12 @@ class BundleLoader : public LoadableResource<ParticleBundle> {
       if (!data) return onLoaded(nullptr);
       LoadRecord<AtlasData>(media, atlasPath, [&media, atlasPath, onLoaded, data](auto atlas) {
         if (!atlas || atlas->meta.image.empty()) return onLoaded(nullptr);
-        const auto finish = [onLoaded, data, atlas](const TexturePtr& texture) {
-          if (texture) texture->SetWrap(WrapMode::Clamp);
+        const auto finish = [&media, onLoaded, data, atlas](const TexturePtr& texture) {
+          if (texture) {
+            texture->SetWrap(WrapMode::Clamp);
+            const ShaderPtr shader = media.graphics->FindShader("Player/Particles ShaderUniform");
+            DrawUnseen(*media.graphics, Material(shader, BlendState::Premultiplied()), texture);
+          }
           onLoaded(texture ? std::make_shared<ParticleBundle>(*data, *atlas, texture) : nullptr);
         };
         TextureLoader::Load(media, ImagePath(atlasPath, atlas->meta.image), finish);

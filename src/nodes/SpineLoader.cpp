@@ -4,6 +4,7 @@
 
 #include "base/Log.h"
 #include "media/TextureLoader.h"
+#include "platform/graphics/FirstDraw.h"
 #include "skeletons/spine/SpineReader.h"
 
 namespace Plotvane {
@@ -87,6 +88,10 @@ void SpineLoader::LoadPages(const std::shared_ptr<Files>& files) {
             texture->SetWrap(page->wrap);
           }
           page->texture = std::move(texture);
+          if (page->texture) {
+            const Paints paints(media.graphics->FindShader("Skeleton"));
+            DrawUnseen(*media.graphics, paints.Find(BlendMode::Normal, page->isPremultiplied), page->texture);
+          }
           if (--files->missingPages == 0) Finish(*files);
         },
         media.provider, page->hasLevels);

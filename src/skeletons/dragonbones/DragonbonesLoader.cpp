@@ -5,6 +5,8 @@
 
 #include "base/Log.h"
 #include "media/TextureLoader.h"
+#include "platform/graphics/FirstDraw.h"
+#include "skeletons/SkeletonMesh.h"
 
 namespace Plotvane::Skeletons::Dragonbones {
 namespace {
@@ -67,6 +69,8 @@ void LoadAtlas(const std::shared_ptr<Loading>& loading, std::size_t number,
       texture = loading->media.graphics->CreateTexture({.width = 2, .height = 2, .pixels = Bytes(16)});
     if (texture) {
       texture->SetWrap(WrapMode::Clamp);
+      Graphics& graphics = *loading->media.graphics;
+      DrawUnseen(graphics, Paints(graphics.FindShader("Skeleton")).Find(BlendMode::Normal, false), texture);
       const auto size = [](float told, int real) { return told < 2 ? static_cast<float>(real) : told; };
       loading->atlases[number] = {
           atlas, texture, {size(atlas->width, texture->Width()), size(atlas->height, texture->Height())}};

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "platform/graphics/Graphics.h"
+
+namespace Plotvane {
+
+/// Drivers finish a shader only when it first meets a kind of picture, which can take longer than a frame.
+/// Whoever loads a picture has it drawn once where nobody sees it, while other files are still on their way.
+void DrawUnseen(Graphics& graphics, const Material& material, const TexturePtr& picture);
+
+}  // namespace Plotvane
