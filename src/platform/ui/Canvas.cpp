@@ -74,6 +74,18 @@ void FindNearby(Element& element, Vec2 place, Nearby& nearest) {
   if (miss < nearest.miss) nearest = {&element, miss};
 }
 
+/// The topmost control there, also one that leaves the pointer to what it stands for.
+Element* ControlAt(Element& element, Vec2 place) {
+  const auto toElement = element.IsActive() ? element.MotionMap().Inverse() : std::nullopt;
+  if (!toElement) return nullptr;
+  const Vec2 own = toElement->Apply(place);
+  const auto& children = element.Children();
+  for (auto child = children.rbegin(); child != children.rend(); ++child) {
+    if (Element* found = ControlAt(**child, own)) return found;
+  }
+  return element.IsControl() && element.Area().Contains(own) ? &element : nullptr;
+}
+
 /// The nearest element from `element` upwards that wants a drag in that direction.
 Element* FindDragged(Element* element, Vec2 movement) {
   while (element && !element->WantsDrag(movement)) element = element->Parent();
@@ -182,7 +194,11 @@ void Canvas::HandOutPointer(const Input& input) {
   lastPlace = place;
 
   // A finger leaves the pointer where it was lifted: only a mouse moves without being down.
-  if (hasMoved) Hover(input.pointerInside && !input.pointerDown ? TouchedAt(place) : nullptr);
+  if (hasMoved) {
+    const bool isMouse = input.pointerInside && !input.pointerDown;
+    Element* touched = isMouse ? TouchedAt(place) : nullptr;
+    Hover(isMouse && !touched ? ControlAt(*surface, place) : touched);
+  }
   if (const auto last = hovered.lock(); last && !last->IsShown()) Hover(nullptr);
 }
 

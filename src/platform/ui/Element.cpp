@@ -18,6 +18,9 @@ constexpr float MarkGap = 5, MarkWidth = 5;
 constexpr Color MarkColor{1, 0.97f, 0.9f, 1};
 /// However long a frame took, the player saw one picture in it.
 constexpr float LongestLook = 0.1f;
+/// What was in sight for so many times as long as it needs to settle was seen, also by those who go on
+/// tapping.
+constexpr float Patience = 6;
 
 float Limit(float value, float low, float high) {
   return std::max(low, std::min(value, high));
@@ -87,7 +90,9 @@ bool Element::IsShown() const {
 
 bool Element::IsSettled() const {
   const Element* element = this;
-  while (element && element->settledFor >= element->settles) element = element->parent;
+  while (element &&
+         (element->settledFor >= element->settles || element->shownFor >= Patience * element->settles))
+    element = element->parent;
   return !element;
 }
 
@@ -234,7 +239,7 @@ void Element::RunStartSteps() {
 }
 
 void Element::Frame(float seconds) {
-  shownFor += seconds;
+  shownFor += std::min(seconds, EntranceSeconds);
   if (settledFor < settles)
     settledFor = GetCanvas()->IsPressed() ? 0 : settledFor + std::min(seconds, LongestLook);
   if (onFrame) onFrame(seconds);
@@ -277,7 +282,12 @@ void Element::PaintTree(ElementPainter& painter) const {
   Paint(painter);
   if (!isMarked) return;
   const float reach = MarkGap + MarkWidth;
-  const Rect around{area.x - reach, area.y - reach, area.width + 2 * reach, area.height + 2 * reach};
+  Rect around{area.x - reach, area.y - reach, area.width + 2 * reach, area.height + 2 * reach};
+  // A view that ends close by leaves less room for it.
+  const Element* view = parent;
+  while (view && !view->ClipsChildren()) view = view->parent;
+  const auto toOwn = view ? ToCanvas().Inverse() : std::nullopt;
+  if (toOwn) around = around.Intersect((*toOwn * view->ToCanvas()).Bounds(view->area));
   painter.DrawBox(around, MarkColor, std::max(look.radius, MarkGap) + reach, MarkWidth);
 }
 

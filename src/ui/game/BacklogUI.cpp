@@ -7,6 +7,8 @@
 
 #include "base/TextTags.h"
 #include "base/Utf.h"
+#include "modules/BacklogRecorder.h"
+#include "platform/text/JapaneseTextWrap.h"
 #include "platform/ui/Canvas.h"
 #include "platform/ui/Text.h"
 
@@ -25,6 +27,13 @@ bool IsSpace(char16_t c) {
   return c == u' ' || (c >= 0x09 && c <= 0x0D) || c == 0x85 || c == 0xA0 || c == 0x1680 ||
          (c >= 0x2000 && c <= 0x200A) || c == 0x2028 || c == 0x2029 || c == 0x202F || c == 0x205F ||
          c == 0x3000;
+}
+
+/// Japanese is recorded in lines, with nothing that tells them from passages: the second line belongs to the
+/// first where both together would break between them.
+bool GoesOn(const std::string& first, const std::string& second) {
+  if (first.ends_with("。") || !JapaneseTextWrap::IsJapaneseText(first)) return false;
+  return JapaneseTextWrap::Wrap(first + second, BacklogRecorder::jpCharsPerLine).starts_with(first + "\n");
 }
 
 }  // namespace
@@ -51,10 +60,12 @@ void BacklogUI::UpdateContent(const std::string& text) {
   const int width = static_cast<int>(list->Area().width / 1.5f / advance);
   lines.clear();
   std::istringstream said(StripStyleTags(text));
-  for (std::string passage; std::getline(said, passage);) {
+  std::string last;
+  for (std::string passage; std::getline(said, passage); last = std::move(passage)) {
     const std::size_t first = lines.size();
+    const bool goesOn = GoesOn(last, passage);
     for (std::string& line : WrapLines(passage, width))
-      lines.push_back({std::move(line), lines.size() > first});
+      lines.push_back({std::move(line), goesOn || lines.size() > first});
   }
   FitFont();
   list->Rebuild(lines.size(), [this](Ui::Element& row, std::size_t index) {

@@ -42,6 +42,7 @@ void GameUIPresenter::ShowThings(const std::vector<ThingsUI::Thing>& things) {
 void GameUIPresenter::ShowQuickTime(const QuickTimeGame& game) {
   const bool runs = view.ShowQuickTime(game);
   if (std::exchange(hasQuickTime, runs) == runs) return;
+  view.Root().Find("afterGame")->SetActive(!runs);
   ShowReadyIcon();
   listener->OnQuickTimeVisible(runs);
 }

@@ -15,7 +15,7 @@ std::unique_ptr<GameUIView> GameUIView::Create(Ui::Canvas& canvas, LocalizedText
 GameUIView::GameUIView(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> root, std::string& missing)
     : canvas(canvas), root(std::move(root)) {
   Ui::Element *box = nullptr, *game = nullptr, *choices = nullptr, *log = nullptr, *dialogs = nullptr,
-              *inScene = nullptr;
+              *inScene = nullptr, *afterGame = nullptr;
   missing += Ui::Binder(*this->root)
                  .Bind("things", inScene)
                  .Bind("textBox", box)
@@ -25,6 +25,7 @@ GameUIView::GameUIView(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> root, st
                  .Bind("dialogs", dialogs)
                  .Bind("tapEffect", tapEffect)
                  .Bind("busy", busyCover)
+                 .Bind("afterGame", afterGame)
                  .OnClick("openBacklog",
                           [this] {
                             if (onBacklogButton) onBacklogButton();
@@ -38,6 +39,9 @@ GameUIView::GameUIView(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> root, st
   backlog.emplace(*log, missing);
   modal.emplace(*dialogs);
   tapEffect->SetActive(false);
+  afterGame->onFrame = [afterGame](float) {
+    if (afterGame->IsSettled()) afterGame->SetActive(false);
+  };
   canvas.onPress = [this](Vec2 pixel) { ShowTapEffect(pixel); };
 }
 

@@ -3,8 +3,15 @@
 #include <algorithm>
 
 #include "platform/ui/Canvas.h"
+#include "platform/ui/ElementPainter.h"
 
 namespace Plotvane {
+namespace {
+
+constexpr float LightSeconds = 0.12f, LightOpacity = 0.5f;
+constexpr int LightDiscs = 24;
+
+}  // namespace
 
 /// Lies where the thing is seen, whatever the layout says.
 class ThingsUI::Spot : public Ui::Element {
@@ -24,11 +31,31 @@ class ThingsUI::Spot : public Ui::Element {
   bool IsControl() const override { return true; }
   void OnPointer(const Ui::PointerEvent& event) override {
     if (event.phase == Ui::PointerEvent::Phase::Release) owner.touched = place;
+    if (event.phase == Ui::PointerEvent::Phase::Enter) isLit = true;
+    if (event.phase == Ui::PointerEvent::Phase::Leave) isLit = false;
+  }
+
+  void Step(float seconds) override {
+    const float way = seconds / LightSeconds;
+    light = std::clamp(light + (isLit ? way : -way), 0.0f, 1.0f);
+  }
+
+  /// Soft light on what the mouse could press.
+  void Paint(Ui::ElementPainter& painter) const override {
+    const Vec2 middle = Area().Center();
+    const float reach = std::max(Area().width, Area().height) * 0.75f;
+    for (int i = 1; i <= LightDiscs && light > 0; ++i) {
+      const float radius = reach * static_cast<float>(i) / LightDiscs;
+      const Color color{1, 0.9f, 0.68f, LightOpacity / LightDiscs * light};
+      painter.DrawBox({middle.x - radius, middle.y - radius, 2 * radius, 2 * radius}, color, radius);
+    }
   }
 
  private:
   ThingsUI& owner;
   Rect place;
+  bool isLit = false;
+  float light = 0;
 };
 
 void ThingsUI::Show(const std::vector<Thing>& things) {

@@ -207,6 +207,32 @@ TEST_F(GameUITest, KeysLeadThroughAChoiceAndADialog) {
   EXPECT_EQ(press({Enter}), "ok");
 }
 
+TEST_F(GameUITest, WhoeverTapsWithoutAPauseIsHeardOnceTheQuestionWasSeen) {
+  int answers = 0;
+  presenter->ShowMessage("", "Ready?", [&] { ++answers; });
+  const auto tapFor = [&](float seconds) {
+    for (float time = 0; time < seconds; time += 0.2f) {
+      Tap(Find("ok"));
+      Frames(6);
+    }
+  };
+  tapFor(1.6f);
+  EXPECT_EQ(answers, 0);
+  tapFor(1.6f);
+  EXPECT_EQ(answers, 1);
+}
+
+TEST_F(GameUITest, ABacklogShowsWhereJapaneseLinesGoOn) {
+  listener.backlog =
+      "マルタ: 潮が引く前に着いたね。けっ\nこう。今夜は、海が遠くまで引くよ。\nどうして今夜なんです？\n";
+  presenter->ShowBacklog();
+  canvas->LayOutNow();
+  std::vector<bool> indented;
+  for (const auto& row : Find<Ui::ListView>("lines").Content()->Children())
+    if (row->IsActive()) indented.push_back(row->FindKind<Ui::Text>()->motion.offset.x > 0);
+  EXPECT_THAT(indented, ElementsAre(false, true, false));
+}
+
 TEST_F(GameUITest, KeysTouchTheThingsInTheSceneOnceTheyWereSeen) {
   const std::vector<ThingsUI::Thing> things{{"box", {400, 600, 100, 80}}, {"lamp", {100, 600, 50, 50}}};
   presenter->SetTextBoxVisible(true);
@@ -263,6 +289,9 @@ TEST_F(GameUITest, AQuickTimeGameStandsInFrontOfTheButtons) {
     EXPECT_EQ(Find<Ui::Text>("count").GetText(), "1");
     presenter->ShowQuickTime({});
     EXPECT_FALSE(listener.quickTimeVisible);
+    Tap(Find("openBacklog"));
+    EXPECT_FALSE(view->Backlog().IsVisible()) << "this was meant for the game";
+    Frames(20);
     Tap(Find("openBacklog"));
     EXPECT_TRUE(presenter->OnBack()) << "it was open";
   }
