@@ -20,7 +20,7 @@ constexpr Color MarkColor{1, 0.97f, 0.9f, 1};
 constexpr float LongestLook = 0.1f;
 /// What was in sight for so many times as long as it needs to settle was seen, also by those who go on
 /// tapping.
-constexpr float Patience = 6;
+constexpr float Patience = 10;
 
 float Limit(float value, float low, float high) {
   return std::max(low, std::min(value, high));
