@@ -119,7 +119,8 @@ void AppController::OnFrame(float seconds) {
 }
 
 void AppController::OnRest(std::chrono::steady_clock::time_point until) {
-  if (!loading->IsScreenVisible()) return FrameListener::OnRest(until);
+  // A dialog may stand there for minutes.
+  if (!loading->IsScreenVisible() || loading->Modal().HasOpen()) return FrameListener::OnRest(until);
   // While nothing plays, no answer waits for a frame, and the story's first frame waits for nothing.
   constexpr std::chrono::milliseconds nap{1};
   while (loading->IsScreenVisible() && std::chrono::steady_clock::now() + nap < until) {
