@@ -30,6 +30,11 @@ void GameUIPresenter::ShowBacklog() {
   backlogHold = engine.HoldClock();
   view.Backlog().SetVisible(true);
   view.Backlog().UpdateContent(text);
+  // Its lines are made for the width of the window, which may change while they are read.
+  Ui::Element& screen = view.Root();
+  screen.Find("backlog")->onFrame = [this, &screen, text, width = screen.Area().width](float) mutable {
+    if (std::exchange(width, screen.Area().width) != width) view.Backlog().UpdateContent(text);
+  };
   listener->OnBacklogVisible(true);
 }
 

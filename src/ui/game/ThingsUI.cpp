@@ -8,7 +8,7 @@
 namespace Plotvane {
 namespace {
 
-constexpr float LightSeconds = 0.12f, LightOpacity = 0.5f;
+constexpr float LightSeconds = 0.12f, LightOpacity = 0.36f;
 constexpr int LightDiscs = 24;
 
 }  // namespace
@@ -46,7 +46,7 @@ class ThingsUI::Spot : public Ui::Element {
     const float reach = std::max(Area().width, Area().height) * 0.75f;
     for (int i = 1; i <= LightDiscs && light > 0; ++i) {
       const float radius = reach * static_cast<float>(i) / LightDiscs;
-      const Color color{1, 0.9f, 0.68f, LightOpacity / LightDiscs * light};
+      const Color color{1, 0.93f, 0.78f, LightOpacity / LightDiscs * light};
       painter.DrawBox({middle.x - radius, middle.y - radius, 2 * radius, 2 * radius}, color, radius);
     }
   }

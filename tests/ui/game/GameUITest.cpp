@@ -343,6 +343,15 @@ TEST_F(GameUITest, ALongBacklogOpensAtItsEndWithFewRows) {
     return row->template FindKind<Ui::Text>()->GetText() == "Line 5000";
   });
   EXPECT_TRUE(showsEnd);
+
+  listener.backlog.clear();
+  for (int i = 0; i < 100; ++i) listener.backlog += "word ";
+  presenter->ShowBacklog();
+  const std::size_t count = list.Count();
+  canvas->SetSize(1280, 720);
+  canvas->LayOutNow();
+  Frames(1);
+  EXPECT_LT(list.Count(), count) << "lines fit the new width";
   EXPECT_TRUE(presenter->OnBack());
   EXPECT_FALSE(listener.backlogVisible);
 }
