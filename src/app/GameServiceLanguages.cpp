@@ -94,9 +94,14 @@ Task<Result<GameService::Texts>> GameService::DownloadTexts(int languageId, Text
     if (entry.key) fetched.data[*entry.key] = entry.text.value_or("");
   texts = std::move(fetched);
 
-  const auto bytes = BinarySerializer(environment.types)
-                         .Serialize(*texts, {.compression = BinarySerializer::Compression::Deflate});
-  if (!bytes || !environment.files.Write(LangFileName, *bytes)) Log::Warning("The texts can't be kept");
+  auto bytes = BinarySerializer(environment.types)
+                   .Serialize(*texts, {.compression = BinarySerializer::Compression::Deflate});
+  const auto warn = [] { Log::Warning("The texts can't be kept"); };
+  if (bytes) {
+    environment.files.WriteSoon(LangFileName, std::move(*bytes), warn);
+  } else {
+    warn();
+  }
   co_return texts->data;
 }
 

@@ -94,10 +94,14 @@ void GameService::KeepConstants(const Records::Pairs<Text>& received) {
   constants.clear();
   for (const auto& [key, value] : received) constants.emplace(key, value.value_or(""));
   if (!constants.contains(ConstantsVersionKey)) return;
-  const auto bytes = BinarySerializer(environment.types)
-                         .Serialize(constants, {.compression = BinarySerializer::Compression::Deflate});
-  if (!bytes || !environment.files.Write(ConstantsFileName, *bytes))
-    Log::Warning("The server's constants can't be kept");
+  auto bytes = BinarySerializer(environment.types)
+                   .Serialize(constants, {.compression = BinarySerializer::Compression::Deflate});
+  const auto warn = [] { Log::Warning("The server's constants can't be kept"); };
+  if (bytes) {
+    environment.files.WriteSoon(ConstantsFileName, std::move(*bytes), warn);
+  } else {
+    warn();
+  }
 }
 
 GameService::GameConstants GameService::ReadGameConstants() const {

@@ -71,10 +71,14 @@ Task<Result<>> GameService::DownloadStory(Records::DramaPackageInfo package) {
         if (!listed[j].metrics.empty()) dramaData->choiceMetrics[chapters[j].id] = listed[j].metrics;
     }
   }
-  const auto stored = BinarySerializer(environment.types)
-                          .Serialize(*dramaData, {.compression = BinarySerializer::Compression::Deflate});
-  if (!stored || !environment.files.Write(StoryFileName, *stored))
-    Log::Warning("The story's record can't be kept: it will be fetched again");
+  auto stored = BinarySerializer(environment.types)
+                    .Serialize(*dramaData, {.compression = BinarySerializer::Compression::Deflate});
+  const auto warn = [] { Log::Warning("The story's record can't be kept: it will be fetched again"); };
+  if (stored) {
+    environment.files.WriteSoon(StoryFileName, std::move(*stored), warn);
+  } else {
+    warn();
+  }
   co_return Result<>();
 }
 

@@ -1,5 +1,8 @@
 #include "app/LocalUserSettings.h"
 
+#include <utility>
+
+#include "base/Log.h"
 #include "story/BinarySerializer.h"
 
 namespace Plotvane {
@@ -30,10 +33,13 @@ LocalUserSettings LocalUserSettings::Read(const LocalFileStore& files, const std
   return settings;
 }
 
-bool LocalUserSettings::Write() const {
-  const auto bytes =
+void LocalUserSettings::Write() const {
+  if (!files) return;
+  auto bytes =
       BinarySerializer(Types()).Serialize(*this, {.compression = BinarySerializer::Compression::Deflate});
-  return bytes && files && files->Write(path, *bytes);
+  const auto warn = [] { Log::Warning("The settings can't be kept"); };
+  if (!bytes) return warn();
+  files->WriteSoon(path, std::move(*bytes), warn);
 }
 
 }  // namespace Plotvane

@@ -18,8 +18,8 @@ struct LocalUserSettings : PlaybackSettings {
 
   /// The defaults when there is no such file. The store must outlive the settings.
   static LocalUserSettings Read(const LocalFileStore& files, const std::string& path);
-  /// To where they were read from. False when they can't be stored.
-  bool Write() const;
+  /// To where they were read from, without holding up the caller.
+  void Write() const;
 
   using Base = PlaybackSettings;
   static constexpr auto Fields() {

@@ -96,14 +96,15 @@ void BacklogRecorder::Save() {
   if (!journal) return;
   store.RunSoon([journal = journal, marks = std::exchange(marks, {}), heading = Heading(fileLength),
                  filePath = filePath] {
-    bool isWritten = !journal->IsEmpty() || journal->Add(heading);
-    for (const Bytes& mark : marks) isWritten = journal->Add(mark) && isWritten;
-    if (!isWritten) Log::Error("Unable to write the backlog " + filePath);
+    if (journal->IsEmpty()) journal->Add(heading);
+    for (const Bytes& mark : marks) journal->Add(mark);
+    if (!journal->Write()) Log::Error("Unable to write the backlog " + filePath);
   });
 }
 
 void BacklogRecorder::Clear() {
   text.clear();
+  markedLength = 0;
   marks.clear();
   newLine.reset();
   knownUntil.reset();

@@ -18,7 +18,7 @@ TEST(LocalUserSettingsTest, AllIsKeptAndAnUnreadableFileGivesTheDefaults) {
   settings.language = "日本語";
   settings.lastAskedForReviewTime = 1'900'000'000;
   settings.userReviewedAsPerfect = true;
-  EXPECT_TRUE(settings.Write());
+  settings.Write();
 
   const LocalUserSettings read = LocalUserSettings::Read(files, "cfg.dat");
   EXPECT_EQ(read.mainVolume, 0.25f);

@@ -38,6 +38,13 @@ TEST(StoryPlayerTest, ResumedReadingEqualsAnUnbrokenOne) {
   anew.Read(lost);
   EXPECT_EQ(anew.backlog, unbroken.backlog);
   EXPECT_EQ(anew.variables, unbroken.variables);
+
+  // Reading goes on where the disk takes nothing.
+  LocalFileStore(folder.path / "full").WriteText("en/backlog", std::string(1000, '.') + "\n");
+  std::filesystem::create_directories(folder.path / "full/usrdata/en/backlog.backup/in the way");
+  Reader unsaved(files, folder.path / "full", drama, types);
+  unsaved.Read(start);
+  EXPECT_EQ(unsaved.backlog, unbroken.backlog);
 }
 
 }  // namespace

@@ -1,5 +1,7 @@
 #include "platform/files/Journal.h"
 
+#include <algorithm>
+
 #include <fcntl.h>
 #include <unistd.h>
 
@@ -34,6 +36,7 @@ bool WriteAt(int handle, std::uint64_t at, ByteView bytes) {
 std::vector<Bytes> Journal::Read() {
   std::vector<Bytes> records;
   ends.clear();
+  added.clear();
   const Bytes bytes = Files::Read(file).value_or(Bytes());
   ByteView rest = bytes;
   while (rest.size() >= HeaderSize) {
@@ -45,28 +48,37 @@ std::vector<Bytes> Journal::Read() {
     rest = rest.subspan(HeaderSize + length);
     ends.push_back(bytes.size() - rest.size());
   }
+  writtenLength = ends.empty() ? 0 : ends.back();
   return records;
 }
 
 void Journal::Cut(std::size_t records) {
-  if (records < ends.size()) ends.resize(records);
+  if (records >= ends.size()) return;
+  ends.resize(records);
+  const std::uint64_t length = ends.empty() ? 0 : ends.back();
+  writtenLength = std::min(writtenLength, length);
+  added.resize(length - writtenLength);
 }
 
-bool Journal::Add(ByteView record) {
+void Journal::Add(ByteView record) {
+  PutNumber(added, record.size());
+  PutNumber(added, Crc32(record));
+  added.insert(added.end(), record.begin(), record.end());
+  ends.push_back(writtenLength + added.size());
+}
+
+bool Journal::Write() {
+  if (added.empty()) return true;
   std::error_code error;
   std::filesystem::create_directories(file.parent_path(), error);
   const int handle = open(file.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0600);
   if (handle < 0) return false;
-  Bytes bytes;
-  PutNumber(bytes, record.size());
-  PutNumber(bytes, Crc32(record));
-  bytes.insert(bytes.end(), record.begin(), record.end());
-  const std::uint64_t end = ends.empty() ? 0 : ends.back();
-  // What lies behind is damaged or forgotten. It goes first, so that it never follows the new record.
-  const bool isWritten = ftruncate(handle, static_cast<off_t>(end)) == 0 && WriteAt(handle, end, bytes) &&
-                         fdatasync(handle) == 0;
+  // What lies behind is damaged or forgotten. It goes first, so that it never follows the new records.
+  const bool isWritten = ftruncate(handle, static_cast<off_t>(writtenLength)) == 0 &&
+                         WriteAt(handle, writtenLength, added) && fdatasync(handle) == 0;
   if (close(handle) != 0 || !isWritten) return false;
-  ends.push_back(end + bytes.size());
+  writtenLength += added.size();
+  added.clear();
   return true;
 }
 

@@ -19,13 +19,19 @@ class Journal {
   bool IsEmpty() const { return ends.empty(); }
   /// Forgets all but the first records.
   void Cut(std::size_t records);
-  /// False when the record didn't reach the disk.
-  bool Add(ByteView record);
+  /// The record reaches the disk with `Write`.
+  void Add(ByteView record);
+  /// False when the disk takes nothing. What was added waits for the next time then, so that no record is
+  /// ever there without those before it.
+  bool Write();
 
  private:
   std::filesystem::path file;
-  /// Where each intact record ends.
+  /// Where each intact record ends, or will end once it is written.
   std::vector<std::uint64_t> ends;
+  std::uint64_t writtenLength = 0;
+  /// What comes behind that.
+  Bytes added;
 };
 
 }  // namespace Plotvane

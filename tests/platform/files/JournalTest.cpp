@@ -18,22 +18,40 @@ TEST(JournalTest, KeepsWholeRecordsWhereverItIsCutOff) {
   const auto file = folder.path / "sub" / "journal";
   Journal journal(file);
   EXPECT_TRUE(journal.Read().empty());
-  for (const char* text : {"one", "", "three"}) EXPECT_TRUE(journal.Add(AsBytes(text)));
+  for (const char* text : {"one", "", "three"}) journal.Add(AsBytes(text));
+  EXPECT_TRUE(journal.Write());
   const Bytes whole = Files::Read(file).value();
   for (std::size_t length = 0; length < whole.size(); ++length) {
     ASSERT_FALSE(Files::Write(file, ByteView(whole).first(length)));
     Journal torn(file);
     const std::size_t intact = length < 11 ? 0 : length < 19 ? 1 : 2;
     ASSERT_EQ(torn.Read().size(), intact) << length;
-    EXPECT_TRUE(torn.Add(AsBytes("next")));
+    torn.Add(AsBytes("next"));
+    EXPECT_TRUE(torn.Write());
     EXPECT_EQ(Texts(torn).back(), "next");
     EXPECT_EQ(Texts(torn).size(), intact + 1);
   }
 
   journal.Read();
   journal.Cut(1);
-  EXPECT_TRUE(journal.Add(AsBytes("2")));
+  journal.Add(AsBytes("2"));
+  EXPECT_TRUE(journal.Write());
   EXPECT_EQ(Texts(journal).size(), 2u);
+}
+
+TEST(JournalTest, WhatTheDiskRefusedComesBeforeWhatFollows) {
+  const TemporaryFolder folder;
+  ASSERT_FALSE(Files::Write(folder.path / "sub", AsBytes("no folder")));
+  Journal journal(folder.path / "sub" / "journal");
+  for (const char* text : {"one", "two", "forgotten"}) {
+    journal.Add(AsBytes(text));
+    EXPECT_FALSE(journal.Write());
+  }
+  journal.Cut(2);
+  std::filesystem::remove(folder.path / "sub");
+  journal.Add(AsBytes("three"));
+  EXPECT_TRUE(journal.Write());
+  EXPECT_THAT(Texts(journal), testing::ElementsAre("one", "two", "three"));
 }
 
 }  // namespace

@@ -1,6 +1,9 @@
 #include <thread>
 
 #include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include "SmallDisk.h"
 #include "platform/files/Files.h"
@@ -102,6 +105,49 @@ TEST(LocalFileStore, WhatIsWrittenBesideTheCallerKeepsItsOrder) {
   }
   EXPECT_EQ(order, "abc");
   EXPECT_EQ(LocalFileStore(folder.path).ReadText("save.data"), "last") << "nobody had to wait for it";
+}
+
+TEST(LocalFileStore, KilledAtAnyMomentItLeavesWhatFitsTogether) {
+  const TemporaryFolder folder;
+  const auto saved = [](const LocalFileStore& store) {
+    return static_cast<std::size_t>(std::stoul(store.ReadText("save.data").value_or("0")));
+  };
+  // Each save tells how many lines belong to it.
+  int signs[2];
+  ASSERT_EQ(pipe(signs), 0);
+  const auto readOn = [&] {
+    const LocalFileStore store(folder.path);
+    const auto lines = std::make_shared<Journal>(store.OpenJournal("lines").value());
+    lines->Read();
+    std::size_t count = saved(store);
+    for (lines->Cut(count);; store.Finish()) {
+      for (int i = 0; i < 3; ++i) {
+        store.RunSoon([lines] {
+          lines->Add(AsBytes("A line"));
+          lines->Write();
+        });
+        store.WriteSoon("save.data", Content(std::to_string(++count)), [] {});
+      }
+      if (write(signs[1], "", 1) != 1) _exit(1);
+    }
+  };
+  std::size_t last = 0;
+  for (int run = 0; run < 20; ++run) {
+    const pid_t reader = fork();
+    if (reader == 0) readOn();
+    char sign = 0;
+    ASSERT_EQ(read(signs[0], &sign, 1), 1);
+    std::this_thread::sleep_for(std::chrono::microseconds(377 * run));
+    kill(reader, SIGKILL);
+    waitpid(reader, nullptr, 0);
+    const LocalFileStore store(folder.path);
+    const std::size_t count = saved(store), lines = store.OpenJournal("lines")->Read().size();
+    EXPECT_GE(count, last) << "a save went back";
+    EXPECT_TRUE(lines == count || lines == count + 1) << lines << " lines of " << count;
+    last = count;
+  }
+  EXPECT_GE(last, 20u);
+  for (const int end : signs) close(end);
 }
 
 TEST(LocalFileStore, EmptyDataAndRefusedNames) {
