@@ -49,7 +49,18 @@ struct Spectator : Content::IListener {
         input.pointerInside = input.pointerDown = input.pointerPressed = place.has_value();
       }
       stage->Step(1 / 30.0f, input);
+      if (onFrame) onFrame();
     }
+  }
+
+  /// As if nobody had painted before.
+  Image PaintAnew() {
+    Graphics& graphics = window->GetGraphics();
+    const RenderTargetPtr target = graphics.TakeTarget(window->Width(), window->Height());
+    stage->scene->RenderTo(target);
+    stage->transitions->Draw(target);
+    stage->canvas.Draw(target);
+    return graphics.ReadPixels(*target);
   }
 
   void KeepMoment() {
@@ -81,6 +92,7 @@ struct Spectator : Content::IListener {
   std::vector<Moment> moments;
   bool isNew = true;
   bool over = false;
+  std::function<void()> onFrame;
 };
 
 /// The part of the pixels that differ plainly.
@@ -117,6 +129,25 @@ TEST(StageTest, ResumedSceneLooksAsBefore) {
     // Clouds have drifted and the lamp has turned; a person who is missing would make a quarter.
     EXPECT_LT(Difference(resumed.moments[0].picture, moment.picture), 0.1) << *moment.save.commandId;
   }
+}
+
+TEST(StageTest, WhatIsNotPaintedAgainIsAsItWas) {
+  RecordTypes types;
+  RegisterStoryRecords(types);
+  RegisterNodeDescriptions(types);
+  FileSystemResourceProvider files(SAMPLE_STORY);
+  const Drama::DramaData drama = LoadDrama(files, types);
+  const TemporaryFolder folder;
+  Spectator spectator(folder.path, drama, types);
+  int frame = 0;
+  spectator.onFrame = [&] {
+    spectator.stage->Draw();
+    if (++frame % 7 != 0) return;
+    const Image seen = spectator.window->GetGraphics().ReadPixels(*spectator.window->Screen());
+    EXPECT_TRUE(seen.pixels == spectator.PaintAnew().pixels) << frame;
+  };
+  spectator.Watch({.episodeId = drama.episodes[0].id, .chapterId = drama.episodes[0].chapters[0].id}, 6);
+  EXPECT_GT(frame, 100);
 }
 
 }  // namespace

@@ -81,6 +81,13 @@ Rect BoundsOf(const DrawCall& call, int triangle) {
   return bounds;
 }
 
+/// Triangle by triangle: those of a menu are one call, and stand in all corners of the screen.
+void AddPlaces(const DrawCall& call, auto& places) {
+  if (!call.program || call.program->TransformsVertices()) return places.Add(call.bounds);
+  const int triangles = static_cast<int>(call.indices.size() / 3);
+  for (int i = 0; i < triangles; ++i) places.Add(call.PixelsOf(BoundsOf(call, i)));
+}
+
 }  // namespace
 
 /// Places of a picture that don't overlap, in whole pixels.
@@ -90,6 +97,8 @@ class FramePainter::Parts {
     if (AreaOf(place) <= 0) return;
     const float left = std::floor(place.x), bottom = std::floor(place.y);
     Rect part{left, bottom, std::ceil(place.Right()) - left, std::ceil(place.Top()) - bottom};
+    // Most triangles of what moves lie where others did.
+    if (std::ranges::any_of(list, [&](const Rect& known) { return known.Unite(part) == known; })) return;
     for (std::size_t i = 0; i < list.size();) {
       const Rect both = part.Unite(list[i]);
       // It is cheaper to paint a little more than to draw everything once more.
@@ -237,7 +246,7 @@ void FramePainter::End() {
 
   const RenderTargetPtr screen = now.back().call.target;
   Parts changed;
-  if (screen->content == lastContent && !contents.IsShown(screen)) {
+  if (screen->content == lastContent && last.back().call.target == screen && !contents.IsShown(screen)) {
     FindChanges(last, now, changed);
   } else {
     changed.Add(WholeOf(*screen));
@@ -254,25 +263,31 @@ void FramePainter::End() {
     // No other program may get the place of this one in memory, while textures are known by their content.
     step.call.material = Material(step.call.material.shader);
     step.call.texture.reset();
-    step.call.target.reset();
+    if (step.call.target != screen) step.call.target.reset();
   }
 }
 
 void FramePainter::FindChanges(const std::vector<Step>& before, const std::vector<Step>& now,
                                Parts& changed) {
+  const RenderTargetPtr& screen = now.back().call.target;
   const auto wholeAt = [](const std::vector<Step>& steps, int i) {
     return steps[static_cast<std::size_t>(i)].whole;
   };
   CompareLists(
       before.size(), now.size(), [&](int i, int j) { return wholeAt(before, i) == wholeAt(now, j); },
       [&](int i, int j) {
-        const Step* const old = i == None ? nullptr : &before[static_cast<std::size_t>(i)];
-        const Step* const fresh = j == None ? nullptr : &now[static_cast<std::size_t>(j)];
+        // What changes in another target is seen by a call that shows it.
+        const auto stepOf = [&](const std::vector<Step>& steps, int at) {
+          const Step* const step = at == None ? nullptr : &steps[static_cast<std::size_t>(at)];
+          return step && step->call.target == screen ? step : nullptr;
+        };
+        const Step* const old = stepOf(before, i);
+        const Step* const fresh = stepOf(now, j);
         if (old && fresh && old->look == fresh->look && fresh->call.program &&
             !fresh->call.program->TransformsVertices())
           return FindChanges(old->call, fresh->call, changed);
-        if (old) changed.Add(old->call.bounds);
-        if (fresh) changed.Add(fresh->call.bounds);
+        for (const Step* step : {old, fresh})
+          if (step) AddPlaces(step->call, changed);
       });
 }
 
