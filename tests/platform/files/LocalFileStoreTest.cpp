@@ -114,13 +114,13 @@ TEST(LocalFileStore, KilledAtAnyMomentItLeavesWhatFitsTogether) {
   };
   // Each save tells how many lines belong to it.
   int signs[2];
-  ASSERT_EQ(pipe(signs), 0);
   const auto readOn = [&] {
     const LocalFileStore store(folder.path);
     const auto lines = std::make_shared<Journal>(store.OpenJournal("lines").value());
     lines->Read();
     std::size_t count = saved(store);
-    for (lines->Cut(count);; store.Finish()) {
+    lines->Cut(count);
+    while (true) {
       for (int i = 0; i < 3; ++i) {
         store.RunSoon([lines] {
           lines->Add(AsBytes("A line"));
@@ -128,11 +128,13 @@ TEST(LocalFileStore, KilledAtAnyMomentItLeavesWhatFitsTogether) {
         });
         store.WriteSoon("save.data", Content(std::to_string(++count)), [] {});
       }
+      store.Finish();
       if (write(signs[1], "", 1) != 1) _exit(1);
     }
   };
   std::size_t last = 0;
   for (int run = 0; run < 20; ++run) {
+    ASSERT_EQ(pipe(signs), 0);
     const pid_t reader = fork();
     if (reader == 0) readOn();
     char sign = 0;
@@ -140,6 +142,7 @@ TEST(LocalFileStore, KilledAtAnyMomentItLeavesWhatFitsTogether) {
     std::this_thread::sleep_for(std::chrono::microseconds(377 * run));
     kill(reader, SIGKILL);
     waitpid(reader, nullptr, 0);
+    for (const int end : signs) close(end);
     const LocalFileStore store(folder.path);
     const std::size_t count = saved(store), lines = store.OpenJournal("lines")->Read().size();
     EXPECT_GE(count, last) << "a save went back";
@@ -147,7 +150,6 @@ TEST(LocalFileStore, KilledAtAnyMomentItLeavesWhatFitsTogether) {
     last = count;
   }
   EXPECT_GE(last, 20u);
-  for (const int end : signs) close(end);
 }
 
 TEST(LocalFileStore, EmptyDataAndRefusedNames) {
