@@ -9,6 +9,7 @@
 #include <malloc.h>
 #endif
 
+#include <GLES3/gl3.h>
 #include <SDL.h>
 
 #include "base/Assets.h"
@@ -195,9 +196,11 @@ const RenderTargetPtr& Window::Screen() {
 
 void Window::Present() {
   const std::uint64_t content = Screen()->Content();
-  if (state->headless || state->shown == content) return;
-  if (SDL_GetWindowFlags(state->window) & SDL_WINDOW_HIDDEN) SDL_ShowWindow(state->window);
+  if (state->shown == content) return;
   state->shown = content;
+  // Drivers save up what nobody asks for, and then draw all of it in one long frame.
+  if (state->headless) return glFlush();
+  if (SDL_GetWindowFlags(state->window) & SDL_WINDOW_HIDDEN) SDL_ShowWindow(state->window);
   state->graphics->CopyToWindow(*Screen());
   SDL_GL_SwapWindow(state->window);
 }
