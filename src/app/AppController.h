@@ -203,7 +203,6 @@ class AppController : public FrameListener {
 
   std::optional<SaveData> lastUploaded;
   Clock::Time lastUploadTime{};
-  bool isUploading = false;
   double nextRefillRequest = 0;
   std::optional<Drama::DramaData::Orientation> shapedFor;
   /// While a menu stands in front of the story.

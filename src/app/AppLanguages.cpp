@@ -74,8 +74,8 @@ Task<> AppController::SetLanguage(std::string title) {
   // What goes wrong from now on is told in it.
   ShowTexts(title, {});
   // The server keeps what arrives from now on as a place in the new language.
-  const std::function<bool()> isUploaded = [this] { return !isUploading; };
-  if (isUploading) co_await stage->scheduler.Until(isUploaded);
+  const std::function<bool()> isUploaded = [this] { return !service->IsMoving(); };
+  if (service->IsMoving()) co_await stage->scheduler.Until(isUploaded);
   const auto tell = [this, title] { return service->SetLanguage(title); };
   co_await Insist(tell);
   if (userSettings.language != title) {

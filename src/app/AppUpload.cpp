@@ -51,22 +51,12 @@ bool AppController::HasProgressToUpload() {
 }
 
 Task<> AppController::UploadSave(bool tellsFailure) {
-  // One at a time, the newest next: an older save never arrives after a newer one.
-  const std::function<bool()> isFree = [this] { return !isUploading; };
-  if (isUploading) co_await stage->scheduler.Until(isFree);
+  // The newest next: a step between chapters may be about to bring another one.
+  const std::function<bool()> isFree = [this] { return !service->IsMoving(); };
+  if (service->IsMoving()) co_await stage->scheduler.Until(isFree);
   if (!HasProgressToUpload()) co_return;
   const std::optional<SaveData> save = saves->GetSaveData();
-
-  struct Turn {
-    explicit Turn(bool& taken) : taken(taken) { taken = true; }
-    ~Turn() { taken = false; }
-    bool& taken;
-  };
-  Result<> sent = Fail("");
-  {
-    const Turn turn(isUploading);
-    sent = co_await service->SaveGameProgress(*save);
-  }
+  const Result<> sent = co_await service->SaveGameProgress(*save);
   if (sent) {
     lastUploaded = save;
     lastUploadTime = clock.Now();

@@ -40,6 +40,7 @@ class GameService : public GameServiceRecords {
   /// Without analytics nothing is reported. Whoever awaits an answer lets go of it before the service ends.
   GameService(Environment environment, ApiSettings settings, ApiClient::Identity identity,
               LinkSettings links = {}, AnalyticsService* analytics = nullptr);
+  ~GameService() { refresh.Stop(); }
 
   // GameService.cpp
 
@@ -93,6 +94,8 @@ class GameService : public GameServiceRecords {
   /// Costs a ticket from the second chapter on.
   Task<Result<NewSave>> RestartChapter(SaveData data);
   bool IsRestartPaid(const SaveData& data) const;
+  /// The server is being told a new place; the next one has to wait.
+  bool IsMoving() const { return isMoving; }
 
   /// The server's number of the episode that has the chapter; 0 when it knows none.
   int GetLegacyEpisodeId(const std::optional<std::string>& chapterId) const;
@@ -160,7 +163,8 @@ class GameService : public GameServiceRecords {
   struct ProductEntry : LocalProduct {
     int dramaId = 0, episodeId = 0, chapterId = 0;
   };
-  void KeepProducts(const Records::List<Records::PurchasedLocalProduct>& products);
+  /// Those of one episode, or of the whole story.
+  void KeepProducts(const Records::List<Records::PurchasedLocalProduct>& products, int episodeId = 0);
   const ProductEntry* FindProduct(const std::string& id) const;
 
   /// Something that costs. It is sent once; the server's later word tells whether it was done.
@@ -179,8 +183,13 @@ class GameService : public GameServiceRecords {
   bool WasDone(const Payment& payment) const;
   template <class Response>
   Task<Result<UserStatus>> Pay(Payment payment, Task<Result<Response>> call);
+  template <class Response>
+  Task<Result<Response>> AfterPayments(Task<Result<Response>> call);
+  template <class Response>
+  Task<Result<Response>> InOrder(Task<Result<Response>> call);
   /// Finds out whether the open one was carried out, and tells the balances.
   Task<Result<bool>> SettlePayment();
+  Task<> TellBalances();
   void ClosePayment(bool wasDone);
   /// The balances at a log-in tell about a payment of the last run, unless they are changed later.
   void SettleAtLogin(const LoginBonus& bonus);
@@ -217,10 +226,12 @@ class GameService : public GameServiceRecords {
   /// The server's number of the episode that was loaded last, and of its last save.
   int episodeInPlay = 0;
   int saveCounter = 0;
+  bool isMoving = false;
   std::optional<std::vector<ProductEntry>> localProducts;
 
   /// Had no answer yet.
   std::optional<Payment> openPayment;
+  Scheduler::Handle refresh;
   /// Names of payments for steps that are still to be done. These, and an open payment for one, are kept on
   /// the device: the program may end at any moment.
   std::set<std::string> paidFor;

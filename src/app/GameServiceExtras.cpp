@@ -119,7 +119,7 @@ GameService::SocialUrls GameService::GetSocialUrls() const {
 }
 
 Task<Result<GameService::VideoBonus>> GameService::RequestVideoBonus() {
-  const auto answer = co_await api.RequestVideoBonus();
+  const auto answer = co_await AfterPayments(api.RequestVideoBonus());
   if (!answer) co_return tl::unexpected(answer.error());
   const auto balances = ConvertUserStatus(answer->userStatus);
   if (!balances) co_return tl::unexpected(balances.error());
@@ -127,7 +127,7 @@ Task<Result<GameService::VideoBonus>> GameService::RequestVideoBonus() {
 }
 
 Task<Result<GameService::MinigameRound>> GameService::RequestMinigameStart() {
-  const auto answer = co_await api.RequestMinigameStart();
+  const auto answer = co_await AfterPayments(api.RequestMinigameStart());
   if (!answer) {
     // Without the answer nobody knows the prize, but the player has it.
     if (answer.error().mayHaveHappened) co_await SettlePayment();
@@ -146,7 +146,7 @@ Task<Result<GameService::MinigameRound>> GameService::RequestMinigameStart() {
 }
 
 Task<Result<GameService::UserStatus>> GameService::RequestMinigameAdBonus() {
-  const auto answer = co_await api.RequestMinigameAdBonus();
+  const auto answer = co_await AfterPayments(api.RequestMinigameAdBonus());
   if (!answer) co_return tl::unexpected(answer.error());
   co_return ConvertUserStatus(answer->userStatus);
 }

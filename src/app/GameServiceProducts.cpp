@@ -24,9 +24,12 @@ GameService::Currency Convert(Records::AssetGroup group) {
 // --- Products in the story
 
 /// An absent list leaves the old one: without any, options would be free.
-void GameService::KeepProducts(const Records::List<Records::PurchasedLocalProduct>& products) {
+void GameService::KeepProducts(const Records::List<Records::PurchasedLocalProduct>& products, int episodeId) {
   if (!products) return;
-  localProducts.emplace();
+  if (!localProducts) localProducts.emplace();
+  std::erase_if(*localProducts, [episodeId](const ProductEntry& entry) {
+    return episodeId == 0 || entry.episodeId == episodeId;
+  });
   for (const Records::PurchasedLocalProduct& product : Records::Present(products)) {
     ProductEntry& entry = localProducts->emplace_back();
     entry.id = product.product_key.value_or("");
@@ -130,6 +133,11 @@ Task<Result<bool>> GameService::SettlePayment() {
   ClosePayment(wasDone);
   if (onStatusSettled) onStatusSettled(*balances);
   co_return wasDone;
+}
+
+Task<> GameService::TellBalances() {
+  const auto balances = co_await GetUserStatus();
+  if (balances && onStatusSettled) onStatusSettled(*balances);
 }
 
 void GameService::ClosePayment(bool wasDone) {

@@ -78,7 +78,7 @@ Task<Result<>> GameService::SaveGameProgress(SaveData data) {
     co_return Fail("Unable to save game progress: drama data is not loaded");
   SetAnalyticsContext(data);
   const ApiClient::ProgressPosition position = ToApiSave(data);
-  const auto answer = co_await api.SaveGameProgress(position, data.nickName, 1, 1);
+  const auto answer = co_await InOrder(api.SaveGameProgress(position, data.nickName, 1, 1));
   if (!answer) co_return tl::unexpected(answer.error());
   co_return Result<>();
 }
@@ -93,7 +93,8 @@ Task<Result<GameService::NewSave>> GameService::ResetGameProgress(SaveData data)
   const SaveData save{
       .nickName = data.nickName, .episodeId = episode->id, .chapterId = episode->chapters.front().id};
 
-  const auto answer = co_await api.ResetGameProgress(dramaId, GetLegacyEpisodeId(save.chapterId), SaveSlot);
+  const auto answer =
+      co_await InOrder(api.ResetGameProgress(dramaId, GetLegacyEpisodeId(save.chapterId), SaveSlot));
   if (!answer) co_return tl::unexpected(answer.error());
   SetAnalyticsContext(save);
   co_return NewSave{save, {}};
@@ -101,7 +102,7 @@ Task<Result<GameService::NewSave>> GameService::ResetGameProgress(SaveData data)
 
 Task<Result<GameService::ChapterEnd>> GameService::EndChapter(SaveData data) {
   const ApiClient::ProgressPosition position = ToApiSave(data);
-  const auto answer = co_await api.EndChapter(position);
+  const auto answer = co_await AfterPayments(InOrder(api.EndChapter(position)));
   if (!answer) co_return tl::unexpected(answer.error());
   const auto status = ConvertUserStatus(answer->userStatus);
   if (!status) co_return tl::unexpected(status.error());
@@ -134,8 +135,8 @@ Task<Result<GameService::NewSave>> GameService::NextChapter(SaveData data) {
 
 Task<Result<GameService::NewSave>> GameService::JumpToChapter(std::string chapterId, SaveData data) {
   if (!FindChapter(chapterId)) co_return Fail("Chapter " + chapterId + " not found");
-  const auto answer =
-      co_await api.JumpToChapter(dramaId, GetLegacyEpisodeId(chapterId), ChapterNumber(chapterId), SaveSlot);
+  const auto answer = co_await InOrder(
+      api.JumpToChapter(dramaId, GetLegacyEpisodeId(chapterId), ChapterNumber(chapterId), SaveSlot));
   if (!answer) co_return tl::unexpected(answer.error());
   const auto status = ConvertUserStatus(answer->userStatus);
   if (!status) co_return tl::unexpected(status.error());
@@ -147,8 +148,9 @@ Task<Result<GameService::NewSave>> GameService::RestartChapter(SaveData data) {
   const auto place = FindChapter(data.chapterId);
   const Payment payment{
       .name = RestartPayment(data), .currency = Currency::Ticket, .cost = 1, .isForStep = true};
-  const auto status = co_await Pay(payment, api.RestartChapter(dramaId, GetLegacyEpisodeId(data.chapterId),
-                                                               ChapterNumber(data.chapterId), SaveSlot));
+  const auto status =
+      co_await Pay(payment, InOrder(api.RestartChapter(dramaId, GetLegacyEpisodeId(data.chapterId),
+                                                       ChapterNumber(data.chapterId), SaveSlot)));
   const SaveData save = AtStart(data.chapterId, data);
   if (status) co_return co_await FinishStep(payment.name, save, *status);
   const bool isVeryFirst = place && place->episode == 0 && place->chapter == 0;
@@ -174,7 +176,8 @@ Task<Result<GameService::NewSave>> GameService::FinishStep(std::string payment, 
     if (onStatusSettled) onStatusSettled(status);
     co_return tl::unexpected(kept.error());
   }
-  if (paidFor.erase(payment) > 0) KeepPayments();
+  // Not before the new place is on the disk too, which the caller is about to see to.
+  if (paidFor.erase(payment) > 0) environment.scheduler.Post([this] { KeepPayments(); });
   co_return NewSave{std::move(save), status};
 }
 

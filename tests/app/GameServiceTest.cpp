@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <nlohmann/json.hpp>
 
 #include "DemoServer.h"
 #include "FramesUntil.h"
@@ -265,6 +266,62 @@ TEST_F(GameServiceTest, NothingIsPaidTwiceWhateverGetsLost) {
   ASSERT_FALSE(failed);
   EXPECT_FALSE(failed.error().mayHaveHappened);
   EXPECT_EQ(balances(), (std::array{points, tickets, rubies + 5}));
+}
+
+TEST_F(GameServiceTest, WhatIsPaidIsKnownBeforeABalanceRises) {
+  Device device(server, data);
+  GameService& service = device.service;
+  device.LogIn();
+  device.Wait(service.LoadGameProgress("episode-1"));
+  server.Control("balances?points=290&tickets=5&rubies=0");
+  EXPECT_EQ(device.Wait(service.RequestMinigameStart())->status.point, 300);
+
+  // Paid, and nobody knows; the next round wins nothing.
+  server.Fail("api", "lost");
+  server.Fail("api", "http", "503", 6, 1, 1);
+  EXPECT_TRUE(device.Wait(service.RequestExchange("1")).error().mayHaveHappened);
+  EXPECT_EQ(device.Wait(service.RequestMinigameStart())->status.point, 200);
+  // The player has seen that: this is another exchange.
+  EXPECT_EQ(device.Wait(service.RequestExchange("1"))->ruby, 10);
+
+  // Meanwhile all was spent on another device.
+  server.Control("balances?points=0&tickets=0&rubies=0");
+  std::optional<GameService::UserStatus> told;
+  service.onStatusSettled = [&](const GameService::UserStatus& status) { told = status; };
+  EXPECT_FALSE(device.Wait(service.RequestExchange("1")));
+  ASSERT_TRUE(FramesUntil(device.scheduler, [&] { return told.has_value(); }));
+  EXPECT_EQ(told->point, 0);
+}
+
+TEST_F(GameServiceTest, APurchaseLeavesTheOptionsOfOtherSeasonsAtTheirPrice) {
+  Device device(server, data);
+  device.LogIn();
+  const nlohmann::json products{{1, "glass", 0, 1, 11, 1, 12, 0, 0}, {2, "bell", 0, 1, 12, 1, 9, 0, 0}};
+  std::string hex;
+  for (const std::uint8_t byte : nlohmann::json::to_msgpack({{"080001", products}})) {
+    for (const int digit : {byte / 16, byte % 16}) hex += "0123456789abcdef"[digit];
+  }
+  server.Fail("api", "body", hex);
+  device.Wait(device.service.LoadGameProgress("episode-1"));
+  const auto bought = device.Wait(device.service.RequestLocalPurchase("glass", 1));
+  std::map<std::string, int> counts;
+  for (const GameService::LocalProduct& product : bought->products) counts[product.id] = product.count;
+  EXPECT_THAT(counts, ElementsAre(Pair("bell", 0), Pair("glass", 1)));
+}
+
+TEST_F(GameServiceTest, AnOlderPlaceNeverTakesTheReaderBack) {
+  Device device(server, data);
+  device.LogIn();
+  SaveData save = device.Wait(device.service.LoadGameProgress("episode-1")).value();
+  save.variables["lamp"] = "1";
+  // The upload has to be repeated, and meanwhile the reader begins anew.
+  server.Fail("api", "http", "503", 2);
+  std::optional<Result<>> uploaded;
+  device.scheduler.Start(Keep(device.service.SaveGameProgress(save), uploaded));
+  ASSERT_TRUE(device.Wait(device.service.ResetGameProgress(save)));
+  EXPECT_TRUE(FramesUntil(
+      device.scheduler, [&] { return uploaded.has_value(); }, 0.5));
+  EXPECT_THAT(device.Wait(device.service.LoadGameProgress("episode-1"))->variables, IsEmpty());
 }
 
 TEST_F(GameServiceTest, BalancesAgreeAfterManyLostAnswers) {
