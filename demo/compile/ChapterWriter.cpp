@@ -34,6 +34,10 @@ const char* Outside(const std::string& x) {
 Chapter ChapterWriter::Write() {
   Chapter chapter;
   chapter.id = script.file.stem();
+  if (script.sections.size() == 1)
+    throw Mistake("This chapter has no part: write == NAME").At(script.file, 1);
+  for (const Line& line : script.sections.front().lines)
+    script.At(line, [] { throw Mistake("This belongs to no part: write == NAME above it"); });
   for (const Section& section : script.sections) {
     if (section.name.empty()) continue;
     state = &chapter.states.emplace_back();
@@ -44,10 +48,22 @@ Chapter ChapterWriter::Write() {
     faces.clear();
     objects.clear();
     places.clear();
+    if (section.lines.empty())
+      throw Mistake(script.file.string() + ": The part \"" + section.name + "\" is empty");
+    script.At(section.lines.front(), [&] {
+      if (!section.lines.front().text.starts_with("stage "))
+        throw Mistake("A part begins with its place: stage NAME");
+    });
     for (std::size_t i = 0; i < section.lines.size(); ++i) {
       const Line& line = section.lines[i];
       const bool beforeChoice = i + 1 < section.lines.size() && IsChoice(section.lines[i + 1]);
       script.At(line, [&] { WriteLine(line, beforeChoice); });
+    }
+    const bool isLast = &section == &script.sections.back();
+    const auto isTouch = [](const Line& line) { return line.text.starts_with("touch "); };
+    if (isLast && !isOver && !isChoosing && std::ranges::none_of(section.lines, isTouch)) {
+      script.At(section.lines.back(),
+                [] { throw Mistake("Nothing follows this: end the chapter with > UI.ChapterEnd"); });
     }
   }
   return chapter;
@@ -57,6 +73,7 @@ void ChapterWriter::WriteLine(const Line& line, bool beforeChoice) {
   if (IsChoice(line)) return WriteChoice(line);
   std::string_view rest = line.text;
   const std::string_view word = TakeWord(rest);
+  if (std::ranges::count(Languages, word) > 0) throw Mistake("A translation stands indented below its line");
   if (word == ">") return WriteCommand(rest);
   if (word == "stage") return WriteStage(rest);
   if (word == "cast") return WriteCast(rest);
@@ -78,6 +95,7 @@ void ChapterWriter::WriteLine(const Line& line, bool beforeChoice) {
     return;
   }
   if (word == "do") {
+    CheckNames(rest);
     Add<Commands::Expression>().expression = rest;
     return;
   }
@@ -91,6 +109,7 @@ void ChapterWriter::WriteLine(const Line& line, bool beforeChoice) {
   }
   if (word == "if") {
     const Fork fork = ReadFork(rest, "if CONDITION -> NAME else NAME");
+    CheckNames(fork.head);
     auto& branch = Add<Commands::Condition>();
     branch.condition = fork.head;
     branch.nextID = StateId(fork.first);
@@ -99,7 +118,10 @@ void ChapterWriter::WriteLine(const Line& line, bool beforeChoice) {
   }
 
   const auto colon = line.text.find(':');
-  if (colon == std::string::npos) throw Mistake("Nobody says \"" + line.text + "\"");
+  if (colon == std::string::npos) {
+    throw Mistake("There is no line that begins with \"" + std::string(word) +
+                  "\"; to say something, write NAME: TEXT");
+  }
   std::string_view who = std::string_view(line.text).substr(0, colon);
   const bool onlyShown = who == "text";
   const std::string_view speaker = onlyShown ? std::string_view() : TakeWord(who);
@@ -123,7 +145,11 @@ ChapterWriter::Fork ChapterWriter::ReadFork(std::string_view text, const char* u
 
 // --- What is said and asked
 
-std::string_view ChapterWriter::TextOf(const Line& line, std::size_t start) const {
+std::string_view ChapterWriter::TextOf(const Line& line, std::size_t start) {
+  if (language != Languages.front() && !line.translations.contains(language)) {
+    reminders.push_back(script.file.string() + ":" + std::to_string(line.number) + ": This has no \"" +
+                        language + "\" below it yet and is shown as it was written");
+  }
   const std::string& whole = line.In(language);
   return Trimmed(&whole == &line.text ? std::string_view(whole).substr(start) : whole);
 }
@@ -155,12 +181,14 @@ void ChapterWriter::WriteChoice(const Line& line) {
   const auto colon = line.text.find(':');
   if (colon == std::string::npos) throw Mistake("Write: ? NAME: TEXT");
   std::string_view head = std::string_view(line.text).substr(1, colon - 1);
-  const int price = head[0] == ' ' ? 0 : static_cast<int>(Number(TakeWord(head)));
+  const bool hasPrice = !head.empty() && head[0] >= '0' && head[0] <= '9';
+  const int price = hasPrice ? static_cast<int>(Number(TakeWord(head))) : 0;
   const std::string_view target = TakeWord(head);
   auto& choice = price > 0 ? Add<Commands::UI::PremiumChoice>() : Add<Commands::UI::Choice>();
   choice.nextID = StateId(target);
   choice.purchaseID = price > 0 ? std::string(target) : *choice.nextID;
   if (TakeWord(head) == "if") choice.condition = head;
+  CheckNames(choice.condition);
   choice.text = TextOf(line, colon + 1);
   if (price > 0) prices[choice.purchaseID] = price;
 }
@@ -271,6 +299,24 @@ void ChapterWriter::EndBeat() {
 std::string ChapterWriter::StateId(std::string_view name) const {
   if (!script.Find(name)) throw Mistake("There is no part \"" + std::string(name) + "\" in this chapter");
   return script.file.stem().string() + "." + std::string(name);
+}
+
+void ChapterWriter::CheckNames(std::string_view expression) const {
+  const auto isNamePart = [](char c) {
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_';
+  };
+  bool isQuoted = false;
+  for (auto at = expression.begin(); at != expression.end();) {
+    const auto end = std::find_if_not(at, expression.end(), isNamePart);
+    const std::string_view word(at, end);
+    const bool isName = !word.empty() && !(word[0] >= '0' && word[0] <= '9');
+    if (isName && !isQuoted && word != "true" && word != "false" && !story.remembered.contains(word)) {
+      throw Mistake("Nothing is remembered as " + std::string(word) + "; a text stands in quotes: \"" +
+                    std::string(word) + "\"");
+    }
+    if (end != expression.end() && *end == '"') isQuoted = !isQuoted;
+    at = end == expression.end() ? end : end + 1;
+  }
 }
 
 // --- Another place

@@ -1,7 +1,9 @@
 #pragma once
 
 #include <map>
+#include <set>
 #include <string>
+#include <vector>
 
 #include "Assets.h"
 #include "SceneNames.h"
@@ -17,6 +19,8 @@ struct Story {
   const SceneNames& names;
   Script stages;
   std::map<std::string, Line, std::less<>> speakers;
+  /// The names below which something is remembered anywhere in it.
+  std::set<std::string, std::less<>> remembered{"player"};
 };
 
 /// Turns the script of a chapter into its states, in one of its languages.
@@ -29,6 +33,8 @@ class ChapterWriter {
 
   /// The rubies that options cost, by the name under which they are bought.
   std::map<std::string, int> prices;
+  /// What a writer still has to do, with its place.
+  std::vector<std::string> reminders;
 
  private:
   /// Where an object stands.
@@ -45,7 +51,7 @@ class ChapterWriter {
   void WriteStage(std::string_view name);
   void WriteCommand(std::string_view text);
   /// What is shown of the line. Its first language has a head before `start`, translations have none.
-  std::string_view TextOf(const Line& line, std::size_t start) const;
+  std::string_view TextOf(const Line& line, std::size_t start);
   void WriteText(std::string_view speaker, const Line& line, std::size_t textStart, bool waits);
   void WriteChoice(const Line& line);
   void WritePopup(const Line& line);
@@ -79,6 +85,8 @@ class ChapterWriter {
   /// Behind a wait nothing may begin before all that moves has come to its end.
   void EndBeat();
   std::string StateId(std::string_view name) const;
+  /// The player takes a name that nothing bears for an empty text, and says nothing.
+  void CheckNames(std::string_view expression) const;
 
   const Story& story;
   const Script& script;

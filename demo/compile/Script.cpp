@@ -24,21 +24,26 @@ Script Script::Read(const std::filesystem::path& file) {
   Script script{file, {{}}};
   int number = 0;
   for (std::string raw; std::getline(in, raw);) {
-    ++number;
+    // Some editors put this mark in front of the first letter.
+    if (++number == 1 && raw.starts_with("\xEF\xBB\xBF")) raw.erase(0, 3);
     std::string_view text = Trimmed(raw);
     if (text.empty() || text[0] == '#') continue;
     auto& lines = script.sections.back().lines;
-    if (text.starts_with("== ")) {
-      const std::string name(Trimmed(text.substr(3)));
+    if (text.starts_with("==")) {
+      const std::string name(Trimmed(text.substr(2)));
+      if (name.empty() || name[0] == '=') throw Mistake("Write: == NAME").At(file, number);
       if (script.Find(name)) throw Mistake("There are two parts \"" + name + "\"").At(file, number);
       script.sections.push_back({name, {}});
-    } else if (raw[0] != ' ' || lines.empty()) {
+    } else if ((raw[0] != ' ' && raw[0] != '\t') || lines.empty()) {
       lines.push_back({std::string(text), {}, number});
     } else {
       const auto language = TakeWord(text);
       if (std::ranges::count(Languages, language) == 0 && language != "yes" && language != "no")
-        throw Mistake("\"" + std::string(language) + "\" is no language").At(file, number);
-      lines.back().translations[std::string(language)] = text;
+        throw Mistake("\"" + std::string(language) +
+                      "\" is no language, and only translations stand indented")
+            .At(file, number);
+      if (!lines.back().translations.emplace(language, text).second)
+        throw Mistake("\"" + std::string(language) + "\" stands below this line twice").At(file, number);
     }
   }
   return script;

@@ -49,6 +49,17 @@ void WriteFile(const RecordTypes& types, const fs::path& path, const T& root) {
   if (!out.flush()) throw Mistake(path.string() + " can't be written");
 }
 
+/// "do lamp=1" makes it known to all chapters.
+void NoteRemembered(const Script& script, Story& story) {
+  for (const Section& section : script.sections) {
+    for (const Line& line : section.lines) {
+      std::string_view text = line.text;
+      if (TakeWord(text) == "do")
+        story.remembered.emplace(Trimmed(text.substr(0, text.find_first_of("=+-"))));
+    }
+  }
+}
+
 Sources ReadSources(const fs::path& folder, const RecordTypes& types, const Assets& assets,
                     const SceneNames& names) {
   Sources sources{{types, assets, names, Script::Read(folder / "stages.txt"), {}}, {}, {}, {}};
@@ -75,6 +86,9 @@ Sources ReadSources(const fs::path& folder, const RecordTypes& types, const Asse
     }
   };
   for (const Line& line : main.sections.front().lines) main.At(line, [&] { read(line); });
+  for (const Episode& episode : sources.episodes) {
+    for (const Script& script : episode.chapters) NoteRemembered(script, sources.story);
+  }
   return sources;
 }
 
@@ -103,6 +117,7 @@ void WriteStory(const Sources& sources, const Drama::Scene2DData& layout, const 
       ChapterWriter writer(sources.story, script, language);
       const Chapter chapter = writer.Write();
       prices.merge(writer.prices);
+      for (const std::string& reminder : writer.reminders) std::cerr << reminder << '\n';
       Assets::Names needed = assets.FilesOf(ValueTypeOf<Chapter>(), &chapter);
       needed.insert(sceneFiles.begin(), sceneFiles.end());
       auto& entry = stored.chapters.emplace_back();

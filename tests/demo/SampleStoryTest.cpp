@@ -269,8 +269,8 @@ TEST(SampleStoryPricesTest, TheServerSellsWhatTheStoryOffers) {
 std::string Complaint(const std::string& line, const std::string& node = "") {
   TemporaryFolder folder;
   const fs::path chapter = folder.path / "c.txt", scene = folder.path / "scene.xml";
-  std::ofstream(chapter) << "== one\ncast ida\npause 1\nida: Hello.\n"
-                         << line << "\n== two\n> UI.ChapterEnd\n";
+  std::ofstream(chapter) << "== one\nstage here\ncast ida\nida: Hello.\n"
+                         << line << "\n== two\nstage here\n> UI.ChapterEnd\n";
   std::ofstream(scene) << "<scene width='720' height='1280'>\n<layer name='cast'/>\n"
                           "<TransformNode id='ida'><VariantsNode id='look' name='face'>"
                           "<TransformNode for='calm' id='calm'/></VariantsNode></TransformNode>\n"
@@ -281,7 +281,7 @@ std::string Complaint(const std::string& line, const std::string& node = "") {
   try {
     const Compile::Assets assets(types, SOURCES);
     const Compile::SceneNames names(Compile::ReadLayout(scene, types, assets), types);
-    const Compile::Story story{types, assets, names, {}, {{"ida", {"Ida"}}}};
+    const Compile::Story story{types, assets, names, {"", {{"here", {{"pause 1"}}}}}, {{"ida", {"Ida"}}}};
     const Compile::Script script = Compile::Script::Read(chapter);
     Compile::ChapterWriter(story, script, "en").Write();
   } catch (const Compile::Mistake& mistake) {
@@ -304,6 +304,10 @@ TEST(WritersMistakeTest, StopsTheBuildWithItsPlace) {
            "> Scene2D.MoveCameraID targetID=ida anchor=hand",
            "> Scene2D.MoveObjectXY objectID=idea x=1",
            "pause 1,5",
+           "do item=rope",
+           "if rope==1 -> two else two",
+           "ru Привет: это я.",
+           "Hello there.",
            // The player would leave these out, or stand still.
            "> Audio.PlaySFX name=sounds/chime.ogg startTime=0",
            "pause -1\n-> two",
