@@ -310,7 +310,7 @@ TEST(WritersMistakeTest, StopsTheBuildWithItsPlace) {
            "Hello there.",
            // The player would leave these out, or stand still.
            "> Audio.PlaySFX name=sounds/chime.ogg startTime=0",
-           "pause -1\n-> two",
+           "pause -1\nida: Sooner.",
            "taps 5 time=5 -> two else two",
            "> UI.EpisodeEnd",
        }) {
