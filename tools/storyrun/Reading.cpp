@@ -146,6 +146,8 @@ std::string Read(const Options& options, const std::optional<Script>& script, st
   FileSystemResourceProvider files(options.folder);
   auto story = StoryFolder::Read(options.folder, types);
   if (!story) return (options.folder / "drama.dat").string() + " is missing or damaged";
+  std::error_code problem;
+  if (options.out) std::filesystem::create_directories(*options.out, problem);
   const Drama::DramaData& drama = story->drama;
 
   auto numberOf = [](const auto& list) { return static_cast<int>(list.size()); };
