@@ -127,8 +127,7 @@ void Stage::Step(float seconds, const Input& input) {
                            .spacePressed = used.readsOn,
                            .fingers = FingersOf(input)});
   ShowThings();
-  const bool isLoading = player.engine.IsPreparing();
-  if (std::exchange(wasLoading, isLoading) && !isLoading) workers.Run(GiveMemoryBack, [] {});
+  TidyUp(seconds);
   videos.Update(seconds);
   presenter->ShowQuickTime(quickTime->CurrentGame());
   if (!loudspeakers) {
@@ -136,6 +135,16 @@ void Stage::Step(float seconds, const Input& input) {
     if (!keepsSound) recorder.Clear();
   }
   scheduler.EndFrame();
+}
+
+void Stage::TidyUp(float seconds) {
+  // All who need memory wait for it meanwhile: nobody sees that once a place has come in and is being read.
+  constexpr float AfterLoading = 3;
+  if (player.engine.IsPreparing()) {
+    untilTidyUp = AfterLoading;
+  } else if (untilTidyUp > 0 && (untilTidyUp -= seconds) <= 0) {
+    workers.Run(GiveMemoryBack, [] {});
+  }
 }
 
 void Stage::ShowThings() {

@@ -55,12 +55,13 @@ class Stage {
   Stage(Window& window, const StoryPlayer::Services& services, const Options& options,
         std::shared_ptr<const Font> font);
   std::string OpenScreens(const Options& options);
+  void TidyUp(float seconds);
   void ShowThings();
   /// A pixel of what the reader has touched by the keys.
   std::optional<Vec2> TouchedThing();
 
   bool keepsSound;
-  bool wasLoading = false;
+  float untilTidyUp = 0;  ///< 0 when there is nothing to do
 
  public:
   // In the order in which they build on each other.
