@@ -66,7 +66,8 @@ Task<> AppController::RequestPlay(IMinigameScreen::PostResult postResult) {
 }
 
 void AppController::TakeLastBalances() {
-  if (const auto status = std::exchange(lastPlay.status, {})) ApplyUserStatus(*status);
+  // The reels turn for a while: what has happened since then shows in the latest ones.
+  if (std::exchange(lastPlay.status, {})) ApplyUserStatus(service->LatestStatus());
 }
 
 Task<> AppController::FinishPlay() {

@@ -45,6 +45,8 @@ class GameService : public GameServiceRecords {
   // GameService.cpp
 
   Task<Result<UserStatus>> GetUserStatus();
+  /// As of the last answer.
+  const UserStatus& LatestStatus() const { return status; }
   /// Asks for the tickets that come back with time. It may be too early.
   Task<Result<TicketRefill>> RequestTicketRefill();
   /// Hears of balances that nobody asked for: those after a call that cost and had no answer.

@@ -158,5 +158,25 @@ TEST_F(MoneyTest, AWatchedVideoBringsItsPointsOnce) {
   EXPECT_EQ(TextOf("points"), "50");
 }
 
+TEST_F(MoneyTest, TheBalancesAfterAPlayAreThoseOfNow) {
+  Begin("points=0&tickets=5&rubies=0");
+  TapOn("openMenu");
+  TapOn("BtnMinigame");
+  ASSERT_TRUE(Until([&] { return Find("available") != nullptr; }));
+  Skip(0.6f);
+  Tap({360, 700});
+  ASSERT_TRUE(Until([&] { return Find("knob0") != nullptr; }));
+  // Tickets are spent elsewhere while the reels turn.
+  server.Control("balances?points=10&tickets=1&rubies=0");
+  app->OnPause(false);
+  ASSERT_TRUE(Until([&] { return app->GetService().LatestStatus().ticket == 1; }));
+  for (int reel = 0; reel < 3; ++reel) Tap({360, 700}, 0.1f);
+  Skip(18);
+  Tap({360, 700});
+  TapOn("cancel");  // no advert
+  ASSERT_TRUE(Until([&] { return TextOf("points") == "10"; }));
+  EXPECT_EQ(TextOf("ticketCount"), "1");
+}
+
 }  // namespace
 }  // namespace Plotvane
