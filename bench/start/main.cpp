@@ -223,7 +223,7 @@ void SeeSeasons(Game& game, double start) {
 void SeeFirstLine(Game& game, double start) {
   if (game.Arrive()) Tell("start to the first line of a saved place", Now() - start);
   game.Until([&] { return game.IsWaiting(); });
-  game.Wait(2);
+  game.Wait(4);
   Tell("megabytes held at most", Memory("VmHWM"));
   Tell("megabytes held while reading", Memory("VmRSS"));
 }
