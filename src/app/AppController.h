@@ -121,11 +121,9 @@ class AppController : public FrameListener {
   Task<> RequestPlay(IMinigameScreen::PostResult postResult);
   /// The player has seen the result. An advert may multiply it.
   Task<> FinishPlay();
-  /// The balances after the advert; none without one, and the prize stays what it is.
-  Task<std::optional<GameService::UserStatus>> MultiplyPrize();
+  /// Offers the advert, if there is one.
+  Task<> MultiplyPrize();
   Task<> LeaveMinigame();
-  /// The balances that the last play has left, if they are not shown yet.
-  void TakeLastBalances();
   void AwaitMinigame(int availableAt);
   Task<> OfferMinigameIn(int seconds);
 
@@ -210,7 +208,6 @@ class AppController : public FrameListener {
 
   /// What the last play has changed, for when the player has seen it.
   struct {
-    std::optional<GameService::UserStatus> status;
     /// What an advert makes of the prize.
     int multiplier = 0;
     /// There is no other play until then.

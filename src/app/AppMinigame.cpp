@@ -60,14 +60,9 @@ Task<> AppController::RequestPlay(IMinigameScreen::PostResult postResult) {
     co_return;
   }
   const GameService::MinigameStartResult& result = round->result;
-  lastPlay = {.status = round->status, .multiplier = result.ad + 1};
+  lastPlay = {.multiplier = result.ad + 1};
   if (!result.isAvailable) lastPlay.nextAt = result.availableAt;
   postResult(IMinigameScreen::Play{result.point, result.symbol.value_or("")});
-}
-
-void AppController::TakeLastBalances() {
-  // The reels turn for a while: what has happened since then shows in the latest ones.
-  if (std::exchange(lastPlay.status, {})) ApplyUserStatus(service->LatestStatus());
 }
 
 Task<> AppController::FinishPlay() {
@@ -75,16 +70,16 @@ Task<> AppController::FinishPlay() {
     minigames.SetAvailable(false);
     AwaitMinigame(*lastPlay.nextAt);
   }
-  if (auto multiplied = co_await MultiplyPrize()) lastPlay.status = std::move(multiplied);
-  TakeLastBalances();
+  co_await MultiplyPrize();
+  ApplyUserStatus(service->LatestStatus());
 }
 
-Task<std::optional<GameService::UserStatus>> AppController::MultiplyPrize() {
+Task<> AppController::MultiplyPrize() {
   const LocalizedText& texts = stage->texts;
   const AdsManager::Network network = ads->FirstReadyNetwork();
-  if (network == AdsManager::Network::None || lastPlay.multiplier < 2) co_return std::nullopt;
+  if (network == AdsManager::Network::None || lastPlay.multiplier < 2) co_return;
   const std::string offer = texts.Get("GET_ADBONUS_MULTIPLE_POINT", {lastPlay.multiplier});
-  if (!co_await menu->ShowConfirm("", offer)) co_return std::nullopt;
+  if (!co_await menu->ShowConfirm("", offer)) co_return;
 
   auto busy = loading->ShowHUD();
   const Clock::Time start = clock.Now();
@@ -94,21 +89,20 @@ Task<std::optional<GameService::UserStatus>> AppController::MultiplyPrize() {
     if (wasSeen) analytics->OnShortAd();
     busy.reset();
     co_await menu->ShowMessage("", texts.Get(wasSeen ? "NO_AD_ERROR_2" : "NO_AD_ERROR"));
-    co_return std::nullopt;
+    co_return;
   }
   const auto bonus = co_await service->RequestMinigameAdBonus();
-  if (bonus) co_return *bonus;
+  if (bonus) co_return;
   // The answer may have got lost on its way: then the points are there.
-  const auto balances = co_await service->GetUserStatus();
+  co_await service->GetUserStatus();
   busy.reset();
   co_await ShowError(bonus.error().message);
-  co_return balances ? std::optional(*balances) : std::nullopt;
 }
 
 Task<> AppController::LeaveMinigame() {
   crashData->SetScreen("");
   // The player may leave before the prize is counted out, and spend it in the shop.
-  TakeLastBalances();
+  ApplyUserStatus(service->LatestStatus());
   const Engine::Hold hold = stage->player.engine.HoldClock();
   minigameHold.reset();
   co_await menu->ShowAd(GameService::BannerPlacement::Slot);
