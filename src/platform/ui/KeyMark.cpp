@@ -180,7 +180,12 @@ bool KeyMark::Take(EditKey key) {
   const Reach reach = FindReach();
   const auto current = std::ranges::find(reach.controls, Marked());
   Element* const present = current == reach.controls.end() ? nullptr : *current;
-  if (key == EditKey::Enter) return Press(present && !present->TakesText() ? present : reach.main);
+  if (key == EditKey::Enter) {
+    Element* const chosen = present && !present->TakesText() ? present : reach.main;
+    // Where all weigh the same the key first shows what it would press.
+    if (!chosen && reach.cover && !reach.controls.empty()) return Mark(reach.controls.front()), true;
+    return Press(chosen);
+  }
 
   if (direction && reach.page && reach.page->WantsDrag(*direction * -1)) {
     Scroll(*reach.page, -direction->y * PageStep);
