@@ -18,6 +18,10 @@ hb_unicode_general_category_t Category(char16_t c) {
   return hb_unicode_general_category(hb_unicode_funcs_get_default(), c);
 }
 
+bool IsHiragana(char16_t c) {
+  return c >= 0x3041 && c <= 0x309F;
+}
+
 bool IsPunctuation(char16_t c) {
   const auto category = Category(c);
   return category >= HB_UNICODE_GENERAL_CATEGORY_CONNECT_PUNCTUATION &&
@@ -28,6 +32,15 @@ bool IsPunctuation(char16_t c) {
 
 bool CanStartLine(char16_t character) {
   return !IsPunctuation(character) && View(u"っ？！。、…：；）°ー〜").find(character) == View::npos;
+}
+
+LineEnd LineEndBetween(char16_t last, char16_t next) {
+  constexpr char16_t FirstJapanese = 0x3000;
+  if (last < FirstJapanese && next < FirstJapanese) return LineEnd::InPhrase;
+  if (last == FirstJapanese || IsPunctuation(last)) return LineEnd::AfterMark;
+  // These two stand before the word that they make polite.
+  const bool isPolite = last == u'お' || last == u'ご';
+  return IsHiragana(last) && !IsHiragana(next) && !isPolite ? LineEnd::AfterPhrase : LineEnd::InPhrase;
 }
 
 std::string Wrap(std::string_view text, int width) {

@@ -6,6 +6,8 @@
 #include <linebreak.h>
 
 #include "base/Log.h"
+#include "base/Utf.h"
+#include "platform/text/JapaneseTextWrap.h"
 
 namespace Plotvane {
 
@@ -13,6 +15,8 @@ namespace {
 
 /// Bytes, of a text that no screen can show. More would only hold up the frame.
 constexpr std::size_t LongestText = 50'000;
+/// So much of its room a line of Japanese fills at least, however well it would end before.
+constexpr float FullEnough = 0.6f;
 
 std::string_view WithoutExcess(std::string_view text) {
   if (text.size() <= LongestText) return text;
@@ -34,6 +38,8 @@ struct Cluster {
   float size = 0;
   bool isSpace = false;
   bool mayBreakAfter = false;
+  /// Where its text ends.
+  std::size_t endByte = 0;
 };
 
 class Typesetter {
@@ -91,9 +97,32 @@ class Typesetter {
         cluster.endGlyph = layout.glyphs.size();
         const std::size_t next = i + 1 < shaped.size() ? begin + shaped[i + 1].byte : pieceEnd;
         cluster.mayBreakAfter = next > byte && breaks[next - 1] == LINEBREAK_ALLOWBREAK;
+        cluster.endByte = next;
       }
       begin = pieceEnd;
     }
+  }
+
+  JapaneseTextWrap::LineEnd LineEndAt(std::size_t byte) const {
+    std::size_t last = byte - 1;
+    while (last > 0 && (plain[last] & 0xC0) == 0x80) --last;
+    const std::u16string before = ToUtf16(plain.substr(last, byte - last)),
+                         after = ToUtf16(plain.substr(byte, 4));
+    return JapaneseTextWrap::LineEndBetween(before.back(), after.front());
+  }
+
+  /// Where the line ends that is `x` wide before the cluster `end`, and may end at `breakAt` at the latest.
+  std::size_t BestBreak(std::size_t begin, std::size_t breakAt, std::size_t end, float x, float room) const {
+    auto best = JapaneseTextWrap::LineEnd::InPhrase;
+    for (std::size_t i = end; i > begin && x > room * FullEnough; x -= clusters[--i].advance) {
+      if (!clusters[i - 1].mayBreakAfter) continue;
+      const auto lineEnd = LineEndAt(clusters[i - 1].endByte);
+      if (lineEnd > best) {
+        best = lineEnd;
+        breakAt = i;
+      }
+    }
+    return breakAt;
   }
 
   void SetParagraph(std::size_t begin, std::size_t end) {
@@ -104,7 +133,7 @@ class Typesetter {
     for (std::size_t i = 0; i < clusters.size();) {
       if (!clusters[i].isSpace && i > lineBegin && x + clusters[i].advance > room) {
         // A word that is wider than a whole line breaks where the line ends.
-        i = breakAt > lineBegin ? breakAt : i;
+        i = breakAt > lineBegin ? BestBreak(lineBegin, breakAt, i, x, room) : i;
         AddLine(lineBegin, i, begin);
         lineBegin = i;
         x = 0;

@@ -57,6 +57,9 @@ TEST_F(TextLayoutTest, BreaksWhereReadersExpectIt) {
       << "no line begins with a full stop";
   EXPECT_THAT(Lines("言った「はい」と", "言った「"), ElementsAre("言った", "「はい」", "と"))
       << "no line ends with an opening bracket";
+  EXPECT_THAT(Lines("選択は消えますが、ルビーとチケットは残ります。", "選択は消えますが、ルビーと"),
+              ElementsAre("選択は消えますが、", "ルビーとチケットは", "残ります。"))
+      << "a line ends after a mark or a phrase, when that leaves it full enough";
   EXPECT_THAT(Lines("abcdefgh", "abc"), ElementsAre("abc", "def", "gh")) << "a word wider than the line";
 }
 
