@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/Utf.h"
+#include "platform/text/JapaneseTextWrap.h"
 #include "story/Commands.h"
 
 namespace Plotvane::Compile {
@@ -23,6 +24,9 @@ bool IsAny(const Command& command) {
 bool IsChoice(const Line& line) {
   return line.text[0] == '?';
 }
+
+/// How many characters the player shows in a line of Japanese.
+constexpr int JapaneseLine = 18, JapanesePopupLine = 16;
 
 /// Beyond the edge of the screen that is nearer.
 const char* Outside(const std::string& x) {
@@ -145,13 +149,26 @@ ChapterWriter::Fork ChapterWriter::ReadFork(std::string_view text, const char* u
 
 // --- What is said and asked
 
+void ChapterWriter::Remind(const Line& line, const std::string& what) {
+  reminders.push_back(script.file.string() + ":" + std::to_string(line.number) + ": " + what);
+}
+
 std::string_view ChapterWriter::TextOf(const Line& line, std::size_t start) {
-  if (language != Languages.front() && !line.translations.contains(language)) {
-    reminders.push_back(script.file.string() + ":" + std::to_string(line.number) + ": This has no \"" +
-                        language + "\" below it yet and is shown as it was written");
-  }
+  if (language != Languages.front() && !line.translations.contains(language))
+    Remind(line, "This has no \"" + language + "\" below it yet and is shown as it was written");
   const std::string& whole = line.In(language);
   return Trimmed(&whole == &line.text ? std::string_view(whole).substr(start) : whole);
+}
+
+void ChapterWriter::CheckLineEnds(const Line& line, std::string_view text, int width) {
+  const bool isKnown = text.find("<variable") == text.npos;
+  if (!isKnown || !JapaneseTextWrap::IsJapaneseText(text)) return;
+  const std::u16string lines = ToUtf16(JapaneseTextWrap::Wrap(text, width));
+  for (std::size_t at = 0; (at = lines.find(u'\n', at + 1)) != lines.npos;) {
+    if (JapaneseTextWrap::LineEndBetween(lines[at - 1], lines[at + 1]) != JapaneseTextWrap::LineEnd::InPhrase)
+      continue;
+    Remind(line, "A line of this ends within a phrase, here: " + ToUtf8(lines.substr(0, at)));
+  }
 }
 
 void ChapterWriter::WriteText(std::string_view speaker, const Line& line, std::size_t textStart, bool waits) {
@@ -164,6 +181,7 @@ void ChapterWriter::WriteText(std::string_view speaker, const Line& line, std::s
   // Each setting of it lets the mouth move once more.
   if (story.names.HasVariable(std::string(speaker), "says", objects)) SetVariable(speaker, "says", "line");
   const std::string text(TextOf(line, textStart));
+  CheckLineEnds(line, text, JapaneseLine);
   if (waits) {
     auto& content = Add<Commands::Content>();
     content.speaker = name;
@@ -190,11 +208,14 @@ void ChapterWriter::WriteChoice(const Line& line) {
   if (TakeWord(head) == "if") choice.condition = head;
   CheckNames(choice.condition);
   choice.text = TextOf(line, colon + 1);
+  CheckLineEnds(line, choice.text, JapaneseLine);
   if (price > 0) prices[choice.purchaseID] = price;
 }
 
 void ChapterWriter::WritePopup(const Line& line) {
   const bool asks = line.text.starts_with("yesno");
+  if (!asks && lastWait > 0 && !isAnnounced)
+    throw Mistake("Auto mode ends with the part in which a popup stands: let this begin a part of its own");
   const auto parts = Split(TextOf(line, 5), '|');
   if (parts.size() != 2) throw Mistake("Write: popup TITLE | TEXT");
   std::string text(parts[1]);
@@ -210,6 +231,7 @@ void ChapterWriter::WritePopup(const Line& line) {
     auto& popup = Add<Commands::UI::Popup>();
     popup.title = parts[0];
     popup.text = text;
+    CheckLineEnds(line, text, JapanesePopupLine);
   }
   EndBeat();
 }

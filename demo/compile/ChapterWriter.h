@@ -52,6 +52,9 @@ class ChapterWriter {
   void WriteCommand(std::string_view text);
   /// What is shown of the line. Its first language has a head before `start`, translations have none.
   std::string_view TextOf(const Line& line, std::size_t start);
+  void Remind(const Line& line, const std::string& what);
+  /// Japanese is shown in lines of a fixed length: only other words let them end elsewhere.
+  void CheckLineEnds(const Line& line, std::string_view text, int width);
   void WriteText(std::string_view speaker, const Line& line, std::size_t textStart, bool waits);
   void WriteChoice(const Line& line);
   void WritePopup(const Line& line);

@@ -283,7 +283,9 @@ std::string Complaint(const std::string& line, const std::string& node = "") {
     const Compile::SceneNames names(Compile::ReadLayout(scene, types, assets), types);
     const Compile::Story story{types, assets, names, {"", {{"here", {{"pause 1"}}}}}, {{"ida", {"Ida"}}}};
     const Compile::Script script = Compile::Script::Read(chapter);
-    Compile::ChapterWriter(story, script, "en").Write();
+    Compile::ChapterWriter writer(story, script, "en");
+    writer.Write();
+    if (!writer.reminders.empty()) return writer.reminders.front().substr(folder.path.string().size() + 1);
   } catch (const Compile::Mistake& mistake) {
     return std::string(mistake.what()).substr(folder.path.string().size() + 1);
   }
@@ -313,6 +315,9 @@ TEST(WritersMistakeTest, StopsTheBuildWithItsPlace) {
            "pause -1\nida: Sooner.",
            "taps 5 time=5 -> two else two",
            "> UI.EpisodeEnd",
+           // Auto mode would end long before it.
+           "popup Tide table | The sea returns.",
+           "ida: 魚があなたを見る。人にものを頼むのは、生まれて初めてらしい。",
        }) {
     EXPECT_THAT(Complaint(line), testing::AnyOf(StartsWith("c.txt:5: "), StartsWith("c.txt:6: "))) << line;
   }
