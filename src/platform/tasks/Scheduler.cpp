@@ -63,15 +63,26 @@ void Scheduler::Step(double frameTime) {
   }
   for (auto& action : actions) action();
 
-  Resume(frameWaits,
-         [](Wait& wait) { return wait.ready ? wait.ready() : wait.dueTime <= wait.scheduler.now; });
+  Resume(frameWaits, IsDue);
+}
+
+bool Scheduler::IsDue(const Wait& wait) {
+  return wait.ready ? wait.ready() : wait.dueTime <= wait.scheduler.now;
+}
+
+bool Scheduler::AwaitWork(std::chrono::steady_clock::time_point until) {
+  if (std::chrono::steady_clock::now() >= until) return false;
+  // What one task has done may be what another waits for.
+  if (std::ranges::any_of(frameWaits, [](const Wait* wait) { return wait && IsDue(*wait); })) return true;
+  std::unique_lock lock(postMutex);
+  return news.wait_until(lock, until, [this] { return !posted.empty(); });
 }
 
 void Scheduler::EndFrame() {
-  Resume(endWaits, [](Wait&) { return true; });
+  Resume(endWaits, [](const Wait&) { return true; });
 }
 
-void Scheduler::Resume(std::vector<Wait*>& waiting, bool (*due)(Wait&)) {
+void Scheduler::Resume(std::vector<Wait*>& waiting, bool (*due)(const Wait&)) {
   // Waits that begin meanwhile stand behind this mark and have their turn in the next frame. A wait that goes
   // with its task leaves an empty place.
   const std::size_t count = waiting.size();
@@ -117,8 +128,11 @@ Scheduler::Wait Scheduler::Until(const std::function<bool()>& ready) {
 }
 
 void Scheduler::Post(std::function<void()> action) {
-  std::lock_guard lock(postMutex);
-  posted.push_back(std::move(action));
+  {
+    std::lock_guard lock(postMutex);
+    posted.push_back(std::move(action));
+  }
+  news.notify_one();
 }
 
 Scheduler::Wait::~Wait() {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <chrono>
+#include <condition_variable>
 #include <coroutine>
 #include <functional>
 #include <memory>
@@ -46,6 +48,9 @@ class Scheduler {
   void Step(double frameTime);
   /// The end of a frame, after drawing.
   void EndFrame();
+  /// Between two frames, for when nothing is to be seen that a step without time could disturb: sleeps until
+  /// `Step` has something to do. False when there was nothing until then.
+  bool AwaitWork(std::chrono::steady_clock::time_point until);
 
   /// Seconds since the beginning.
   double Now() const { return now; }
@@ -64,7 +69,8 @@ class Scheduler {
 
  private:
   void Run(std::shared_ptr<Root> root, std::coroutine_handle<> step);
-  void Resume(std::vector<Wait*>& waiting, bool (*due)(Wait&));
+  void Resume(std::vector<Wait*>& waiting, bool (*due)(const Wait&));
+  static bool IsDue(const Wait& wait);
   void DropFinished();
 
   double now = 0;
@@ -72,6 +78,7 @@ class Scheduler {
   std::vector<std::shared_ptr<Root>> roots;
   Root* active = nullptr;
   std::mutex postMutex;
+  std::condition_variable news;
   std::vector<std::function<void()>> posted;
 };
 

@@ -89,6 +89,9 @@ TEST(Scheduler, TasksMayStopOthersAndThemselves) {
 Task<> Receives(Scheduler& scheduler, Answer<std::string> answer, std::string& out) {
   out = co_await answer.Received(scheduler);
 }
+Task<> Passes(Scheduler& scheduler, Answer<std::string> from, Answer<std::string> to) {
+  to.Set(co_await from.Received(scheduler));
+}
 Task<> Fails(Scheduler& scheduler) {
   co_await scheduler.NextFrame();
   throw std::runtime_error("no story");
@@ -118,6 +121,27 @@ TEST(Scheduler, AnswersWorkersAndFailures) {
     EXPECT_TRUE(FramesUntil(scheduler, [&] { return isOver; })) << "the one who waits hears of it";
   }
   Log::SetSink(before);
+}
+
+TEST(Scheduler, WorkIsAwaitedBetweenFrames) {
+  Scheduler scheduler;
+  const auto now = [] { return std::chrono::steady_clock::now(); };
+  const auto soon = now() + std::chrono::milliseconds(20);
+  EXPECT_FALSE(scheduler.AwaitWork(soon));
+  EXPECT_GE(now(), soon);
+
+  const auto late = now() + std::chrono::hours(1);
+  Answer<std::string> first, second;
+  std::string out;
+  scheduler.Start(Receives(scheduler, second, out));
+  scheduler.Start(Passes(scheduler, first, second));
+  Workers workers(scheduler, 1);
+  workers.Run([] { std::this_thread::sleep_for(std::chrono::milliseconds(5)); }, [&] { first.Set("here"); });
+  while (out.empty() && scheduler.AwaitWork(late)) scheduler.Step(0);
+  EXPECT_EQ(out, "here") << "also what a later task has found out for an earlier one";
+
+  scheduler.Post([] {});
+  EXPECT_FALSE(scheduler.AwaitWork(now())) << "the next frame is due, however much there is to do";
 }
 
 }  // namespace
