@@ -1,7 +1,5 @@
 #include "app/AppController.h"
 
-#include <thread>
-
 #include "api/DeviceInfo.h"
 #include "app/AppFlows.h"
 #include "app/BuildInfo.h"
@@ -119,14 +117,9 @@ void AppController::OnFrame(float seconds) {
 }
 
 void AppController::OnRest(std::chrono::steady_clock::time_point until) {
-  // A dialog may stand there for minutes.
-  if (!loading->IsScreenVisible() || loading->Modal().HasOpen()) return FrameListener::OnRest(until);
+  if (!loading->IsScreenVisible()) return FrameListener::OnRest(until);
   // While nothing plays, no answer waits for a frame, and the story's first frame waits for nothing.
-  constexpr std::chrono::milliseconds nap{1};
-  while (loading->IsScreenVisible() && std::chrono::steady_clock::now() + nap < until) {
-    std::this_thread::sleep_for(nap);
-    stage->scheduler.Step(0);
-  }
+  while (loading->IsScreenVisible() && stage->scheduler.AwaitWork(until)) stage->scheduler.Step(0);
 }
 
 Task<> AppController::StartSequence() {
@@ -135,10 +128,11 @@ Task<> AppController::StartSequence() {
   std::vector<std::string> languages = co_await Localize();
   const GameService::LoginResult login = co_await Login();
   drama = login.drama;
+  LoadLocalSave(login.status.userId);
+  service->AskAhead(EpisodeToGoOnIn());
   InitUI(login, std::move(languages));
   InitIAP();
   co_await SetupResourcesProvider();
-  LoadLocalSave(login.status.userId);
   co_await SetupSeasons();
 }
 

@@ -130,6 +130,8 @@ class AppController : public FrameListener {
   // AppSeasons.cpp
 
   void LoadLocalSave(const std::string& userId);
+  /// None when the player has a choice.
+  std::optional<std::string> EpisodeToGoOnIn() const;
   /// Goes on in the saved episode, or lets the player choose one.
   Task<> SetupSeasons();
   Task<> SwitchSeason(std::string episodeId);

@@ -16,6 +16,14 @@ void AppController::LoadLocalSave(const std::string& userId) {
   saves->Load(userId, userSettings.language.value_or(""));
 }
 
+std::optional<std::string> AppController::EpisodeToGoOnIn() const {
+  const int count = static_cast<int>(drama->episodes.size());
+  if (count == 1) return drama->episodes.front().id;
+  const auto& save = saves->GetSaveData();
+  const bool isKnown = settings.GetInt(EpisodeCount, -1) == count;
+  return isKnown && save && !save->episodeId.value_or("").empty() ? save->episodeId : std::nullopt;
+}
+
 Task<> AppController::SetupSeasons() {
   if (drama->episodes.size() == 1) {
     menu->SetSeasons({});
@@ -50,10 +58,8 @@ Task<> AppController::SetupSeasons() {
   menu->SetSeasons(std::move(seasons));
   menu->SelectSeason({});
 
-  const auto& save = saves->GetSaveData();
-  const bool isKnown = settings.GetInt(EpisodeCount, -1) == static_cast<int>(drama->episodes.size());
-  if (isKnown && save && save->episodeId && !save->episodeId->empty()) {
-    co_await SelectEpisode(*save->episodeId);
+  if (const auto episode = EpisodeToGoOnIn()) {
+    co_await SelectEpisode(*episode);
     StartPlaying(PlayFromSave());
     co_return;
   }

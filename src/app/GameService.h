@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "api/ApiClient.h"
+#include "api/AskedAhead.h"
 #include "app/GameServiceLinks.h"
 #include "app/GameServiceRecords.h"
 #include "base/Random.h"
@@ -77,6 +78,9 @@ class GameService : public GameServiceRecords {
   using ResourceEntry = AssetDownloadProvider::ManifestEntry;
   /// Where the story's files lie; asked once for each log-in.
   Task<Result<std::vector<ResourceEntry>>> DownloadResourcesList();
+  /// Sends for what is needed next, which nobody has to wait for yet: that list and, when it's known where
+  /// the reader goes on, the progress in that episode.
+  void AskAhead(const std::optional<std::string>& episodeId);
 
   // Progress (GameServiceProgress.cpp). `data` is the reader's present save; a new one is the caller's to
   // store.
@@ -142,9 +146,12 @@ class GameService : public GameServiceRecords {
   Task<Result<>> PrepareStory(Records::DramaPackageInfo package);
   Task<Result<>> DownloadStory(Records::DramaPackageInfo package);
   /// None when it can't be had.
+  Task<Result<Records::ResourcesListResponse>> RequestResourcesList();
   Task<std::optional<Bytes>> Download(ResourceEntry entry);
   std::string DefaultPlayerName() const;
 
+  /// The first one stands in for an unknown one. None while there is no story.
+  const Drama::DramaData::Episode* FindEpisode(const std::string& id) const;
   std::optional<Drama::DramaData::Place> FindChapter(const std::optional<std::string>& chapterId) const;
   /// From 1 on; 0 when the story has no such chapter.
   int ChapterNumber(const std::optional<std::string>& chapterId) const;
@@ -208,6 +215,7 @@ class GameService : public GameServiceRecords {
   std::optional<std::vector<Records::LanguageEntry>> languages;
   std::optional<std::string> language;
   std::optional<Data::I18NData> texts;
+  AskedAhead<Records::SetLanguageResponse> earlyLanguage{environment.scheduler};
 
   /// As of the last answer.
   UserStatus status;
@@ -224,9 +232,11 @@ class GameService : public GameServiceRecords {
   std::optional<std::vector<Records::EpisodeInfo>> episodes;
   std::shared_ptr<Data::DramaData> dramaData;
   std::optional<std::vector<ResourceEntry>> resources;
+  AskedAhead<Records::ResourcesListResponse> earlyResources{environment.scheduler};
 
   /// The server's number of the episode that was loaded last, and of its last save.
   int episodeInPlay = 0;
+  AskedAhead<Records::LoadGameProgressResponse> earlyProgress{environment.scheduler};
   int saveCounter = 0;
   bool isMoving = false;
   std::optional<std::vector<ProductEntry>> localProducts;

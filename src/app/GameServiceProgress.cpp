@@ -38,19 +38,31 @@ ApiClient::ProgressPosition GameService::ToApiSave(const SaveData& save) {
           .data = GameServiceSaves::Write(save)};
 }
 
-Task<Result<SaveData>> GameService::LoadGameProgress(std::string episodeId) {
-  if (!dramaData || !dramaData->drama || dramaData->drama->episodes.empty())
-    co_return Fail("Unable to load game progress: drama data is not loaded");
-  if (!episodes) co_return Fail("Unable to load game progress: episode data is not loaded");
+const Drama::DramaData::Episode* GameService::FindEpisode(const std::string& id) const {
+  if (!dramaData || !dramaData->drama || dramaData->drama->episodes.empty()) return nullptr;
   const auto& all = dramaData->drama->episodes;
-  auto episode = std::ranges::find(all, episodeId, &Drama::DramaData::Episode::id);
-  if (episode == all.end()) episode = all.begin();
+  const auto episode = std::ranges::find(all, id, &Drama::DramaData::Episode::id);
+  return episode == all.end() ? &all.front() : &*episode;
+}
+
+void GameService::AskAhead(const std::optional<std::string>& episodeId) {
+  if (!resources) earlyResources.Ask(dramaId, RequestResourcesList());
+  const Drama::DramaData::Episode* const episode = episodeId ? FindEpisode(*episodeId) : nullptr;
+  if (!episode || episode->chapters.empty()) return;
+  const int id = GetLegacyEpisodeId(episode->chapters.front().id);
+  earlyProgress.Ask(id, api.LoadGameProgress(dramaId, id, 1, SaveSlot));
+}
+
+Task<Result<SaveData>> GameService::LoadGameProgress(std::string episodeId) {
+  const Drama::DramaData::Episode* const episode = FindEpisode(episodeId);
+  if (!episode) co_return Fail("Unable to load game progress: drama data is not loaded");
+  if (!episodes) co_return Fail("Unable to load game progress: episode data is not loaded");
   if (episode->chapters.empty()) co_return Fail("Unable to load game progress: the episode has no chapter");
   SaveData save{.episodeId = episode->id, .chapterId = episode->chapters.front().id};
 
   episodeInPlay = GetLegacyEpisodeId(save.chapterId);
   const auto answer =
-      co_await api.LoadGameProgress(dramaId, episodeInPlay, ChapterNumber(save.chapterId), SaveSlot);
+      co_await earlyProgress.Take(episodeInPlay, api.LoadGameProgress(dramaId, episodeInPlay, 1, SaveSlot));
   if (!answer) co_return tl::unexpected(answer.error());
   for (const Records::DramaNickname& entry : Records::Present(answer->dramaNicknames)) {
     if (entry.drama_id != dramaId) continue;

@@ -95,15 +95,18 @@ std::string GameService::DefaultPlayerName() const {
   return texts && texts->data.contains(key) ? texts->data.at(key) : "";
 }
 
-Task<Result<std::vector<GameService::ResourceEntry>>> GameService::DownloadResourcesList() {
-  if (resources) co_return *resources;
-  if (!dramaData) co_return Fail("Unable to download resources list: drama data is not loaded");
+Task<Result<Records::ResourcesListResponse>> GameService::RequestResourcesList() {
   std::vector<std::string> hashes;
   std::unordered_set<std::string> known;
   for (const auto& [path, hash] : dramaData->assets)
     if (known.insert(hash).second) hashes.push_back(hash);
+  return api.DownloadResourcesList(dramaId, packageName, std::move(hashes));
+}
 
-  const auto answer = co_await api.DownloadResourcesList(dramaId, packageName, hashes);
+Task<Result<std::vector<GameService::ResourceEntry>>> GameService::DownloadResourcesList() {
+  if (resources) co_return *resources;
+  if (!dramaData) co_return Fail("Unable to download resources list: drama data is not loaded");
+  const auto answer = co_await earlyResources.Take(dramaId, RequestResourcesList());
   if (!answer) co_return tl::unexpected(answer.error());
   std::unordered_map<std::string, Records::ResourceFileEntry> offered;
   for (Records::ResourceFileEntry& entry : Records::Present(answer->resourceFileEntries))
