@@ -154,7 +154,7 @@ void ChapterWriter::Remind(const Line& line, const std::string& what) {
 }
 
 std::string_view ChapterWriter::TextOf(const Line& line, std::size_t start) {
-  if (language != Languages.front() && !line.translations.contains(language))
+  if (story.languages.contains(language) && !line.translations.contains(language))
     Remind(line, "This has no \"" + language + "\" below it yet and is shown as it was written");
   const std::string& whole = line.In(language);
   return Trimmed(&whole == &line.text ? std::string_view(whole).substr(start) : whole);

@@ -21,6 +21,8 @@ struct Story {
   std::map<std::string, Line, std::less<>> speakers;
   /// The names below which something is remembered anywhere in it.
   std::set<std::string, std::less<>> remembered{"player"};
+  /// The languages into which any of it is translated.
+  std::set<std::string, std::less<>> languages;
 };
 
 /// Turns the script of a chapter into its states, in one of its languages.

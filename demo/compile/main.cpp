@@ -50,9 +50,10 @@ void WriteFile(const RecordTypes& types, const fs::path& path, const T& root) {
 }
 
 /// "do lamp=1" makes it known to all chapters.
-void NoteRemembered(const Script& script, Story& story) {
+void NoteWhatIsShared(const Script& script, Story& story) {
   for (const Section& section : script.sections) {
     for (const Line& line : section.lines) {
+      for (const auto& [language, text] : line.translations) story.languages.insert(language);
       std::string_view text = line.text;
       if (TakeWord(text) == "do")
         story.remembered.emplace(Trimmed(text.substr(0, text.find_first_of("=+-"))));
@@ -87,7 +88,7 @@ Sources ReadSources(const fs::path& folder, const RecordTypes& types, const Asse
   };
   for (const Line& line : main.sections.front().lines) main.At(line, [&] { read(line); });
   for (const Episode& episode : sources.episodes) {
-    for (const Script& script : episode.chapters) NoteRemembered(script, sources.story);
+    for (const Script& script : episode.chapters) NoteWhatIsShared(script, sources.story);
   }
   return sources;
 }
