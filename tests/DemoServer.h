@@ -3,10 +3,10 @@
 #include <csignal>
 #include <filesystem>
 #include <memory>
+#include <stdexcept>
 #include <string>
 #include <vector>
 
-#include <gtest/gtest.h>
 #include <httplib.h>
 #include <spawn.h>
 #include <sys/wait.h>
@@ -38,12 +38,12 @@ class DemoServer {
     arguments.push_back(nullptr);
 
     int input[2], output[2];
-    ASSERT_EQ(pipe2(input, O_CLOEXEC) | pipe2(output, O_CLOEXEC), 0);
+    Need((pipe2(input, O_CLOEXEC) | pipe2(output, O_CLOEXEC)) == 0);
     posix_spawn_file_actions_t actions;
     posix_spawn_file_actions_init(&actions);
     posix_spawn_file_actions_adddup2(&actions, input[0], 0);
     posix_spawn_file_actions_adddup2(&actions, output[1], 1);
-    ASSERT_EQ(posix_spawn(&process, DEMO_SERVER, &actions, nullptr, arguments.data(), environ), 0);
+    Need(posix_spawn(&process, DEMO_SERVER, &actions, nullptr, arguments.data(), environ) == 0);
     posix_spawn_file_actions_destroy(&actions);
     close(input[0]);
     close(output[1]);
@@ -51,7 +51,7 @@ class DemoServer {
     log = fdopen(output[0], "r");
 
     char line[1024] = "";
-    ASSERT_TRUE(fgets(line, sizeof line, log)) << "the server did not start";
+    Need(fgets(line, sizeof line, log) != nullptr);
     const std::string first = line;
     url = first.substr(0, first.find(' '));
     port = std::stoi(url.substr(url.rfind(':') + 1));
@@ -82,11 +82,9 @@ class DemoServer {
                                {"times", std::to_string(times)},
                                {"every", std::to_string(every)},
                                {"after", std::to_string(after)}};
-    EXPECT_EQ(client->Post(httplib::append_query_params("/control/fail", what)).value().status, 200);
+    Control(httplib::append_query_params("fail", what));
   }
-  void Control(const std::string& action) {
-    EXPECT_EQ(client->Post("/control/" + action).value().status, 200);
-  }
+  void Control(const std::string& action) { Need(client->Post("/control/" + action).value().status == 200); }
 
   /// What was asked, a line for each request, and what the player had after it.
   std::string Log() { return client->Get("/control/log").value().body; }
@@ -105,7 +103,10 @@ class DemoServer {
     reservation = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
     httplib::default_socket_options(reservation);
     const sockaddr_in address{AF_INET, htons(static_cast<std::uint16_t>(port)), {htonl(INADDR_LOOPBACK)}, {}};
-    ASSERT_EQ(bind(reservation, reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+    Need(bind(reservation, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0);
+  }
+  static void Need(bool success) {
+    if (!success) throw std::runtime_error("the demo server doesn't do as it's told");
   }
 
   const std::vector<std::string> options;

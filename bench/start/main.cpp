@@ -4,57 +4,18 @@
 #include <fstream>
 #include <map>
 
-#include <fcntl.h>
-#include <signal.h>
-#include <sys/wait.h>
-#include <unistd.h>
-
 #include "Bench.h"
+#include "DemoServer.h"
 #include "PlaceToTap.h"
+#include "Tapper.h"
 #include "TemporaryFolder.h"
 #include "app/AppController.h"
 #include "base/Log.h"
-#include "platform/ui/Text.h"
 
 namespace {
 
 using namespace Plotvane;
 using Time = std::chrono::steady_clock;
-
-/// A game server as a program of its own.
-class Server {
- public:
-  explicit Server(const std::string& package) {
-    int input[2], output[2];
-    if (pipe2(input, O_CLOEXEC) != 0 || pipe2(output, O_CLOEXEC) != 0) std::exit(1);
-    process = fork();
-    if (process == 0) {
-      dup2(input[0], 0);
-      dup2(output[1], 1);
-      execl(DEMO_SERVER, DEMO_SERVER, "--attached", "--data", folder.path.c_str(), "--files", package.c_str(),
-            nullptr);
-      _exit(1);
-    }
-    close(output[1]);
-    keepAlive = input[1];
-    // It writes its first line when it is there.
-    char letter = 0;
-    while (read(output[0], &letter, 1) == 1 && letter != '\n') {
-    }
-    close(output[0]);
-  }
-  ~Server() {
-    kill(process, SIGTERM);
-    waitpid(process, nullptr, 0);
-    close(keepAlive);
-  }
-  std::string Settings() const { return folder.path / "server.json"; }
-
- private:
-  TemporaryFolder folder;
-  pid_t process = 0;
-  int keepAlive = -1;
-};
 
 /// In megabytes: "VmRSS" is what the program holds now, "VmHWM" the most it ever held.
 double Memory(const std::string& field) {
@@ -66,7 +27,7 @@ double Memory(const std::string& field) {
 }
 
 /// The game with somebody in front of it.
-class Game : FrameListener {
+class Game : public Tapper, FrameListener {
  public:
   Game(const std::string& server, const std::filesystem::path& folder) {
     const auto settings = Bench::Need(ApiSettings::Load(server), "no server");
@@ -80,7 +41,7 @@ class Game : FrameListener {
     loop.emplace(*window);
   }
 
-  void Frame() {
+  void Frame() override {
     if (window->WantsToClose()) std::exit(1);
     loop->RunFrames(*this, 1);
   }
@@ -118,20 +79,14 @@ class Game : FrameListener {
     return advert;
   }
 
-  /// An element that is in sight; of several, the one on top.
-  Ui::Element* Find(const std::string& name) { return Find(app->GetStage().canvas.Root(), name); }
   void TapOn(const std::string& name) {
     Until([&] { return Find(name) && Find(name)->IsSettled(); });
     TapOn(*Find(name));
   }
-  void TapOn(const Ui::Element& element) {
-    Ui::Canvas& canvas = app->GetStage().canvas;
-    canvas.LayOutNow();
-    Tap(element.ToCanvas().Apply(element.Area().Center()) * canvas.PixelsPerUnit());
-  }
+  void TapOn(const Ui::Element& element) { TapAt(MiddleOf(element)); }
   void ReadOn() {
     Until([&] { return PlaceToTap(app->GetStage()).has_value(); });
-    Tap(*PlaceToTap(app->GetStage()));
+    TapAt(*PlaceToTap(app->GetStage()));
   }
 
   /// The part of a core that the whole program takes in that time.
@@ -146,37 +101,21 @@ class Game : FrameListener {
   double LongestFrame() { return std::exchange(longest, 0); }
 
  private:
+  Stage& TheStage() override { return app->GetStage(); }
   void OnRest(Time::time_point until) override { app->OnRest(until); }
   void OnFrame(float seconds) override {
     const auto now = Time::now();
     if (last != Time::time_point())
       longest = std::max(longest, std::chrono::duration<double, std::milli>(now - last).count());
     last = now;
-    window->CurrentInput() = input;
-    input.pointerPressed = input.pointerReleased = false;
+    window->CurrentInput() = TakeInput();
     app->OnFrame(seconds);
-  }
-  void Tap(Vec2 pixel) {
-    input.pointer = pixel;
-    input.pointerInside = input.pointerPressed = input.pointerDown = true;
-    Frame();
-    input.pointerDown = false;
-    input.pointerReleased = true;
-    Frame();
-  }
-  static Ui::Element* Find(Ui::Element& element, const std::string& name) {
-    if (!element.IsActive()) return nullptr;
-    const auto& children = element.Children();
-    for (auto child = children.rbegin(); child != children.rend(); ++child)
-      if (auto* found = Find(**child, name)) return found;
-    return element.name == name ? &element : nullptr;
   }
 
   const Clock clock;
   std::unique_ptr<Window> window;
   std::unique_ptr<AppController> app;
   std::optional<FrameLoop> loop;
-  Input input;
   Time::time_point last;
   double longest = 0;
 };
@@ -228,6 +167,15 @@ void SeeFirstLine(Game& game, double start) {
   Tell("megabytes held while reading", Memory("VmRSS"));
 }
 
+void SeeFirstLineFromAfar(Game& game, double start) {
+  if (game.Arrive()) Tell("start to the first line, server 100 ms away", Now() - start);
+}
+
+void AwaitServer(Game& game, double) {
+  game.Wait(1.5);
+  Tell("% of a core while no server answers", 100 * game.Load(3));
+}
+
 void RestOnMovingPage(Game& game, double) {
   game.Arrive();
   game.Until([&] { return game.IsWaiting(); });
@@ -269,16 +217,18 @@ constexpr Act Acts[] = {{"begin", Begin},
                         {"choose", ChooseNothing},
                         {"seasons", SeeSeasons},
                         {"line", SeeFirstLine},
+                        {"afar", SeeFirstLineFromAfar},
+                        {"silence", AwaitServer},
                         {"moving", RestOnMovingPage},
                         {"still", RestOnStillPage},
                         {"places", ReadThroughPlaces}};
 
 std::map<std::string, Bench::Times> figures;
 
-void Run(const std::string& program, const std::string& act, const Server& server,
+void Run(const std::string& program, const std::string& act, const DemoServer& server,
          const std::filesystem::path& folder) {
-  const std::string command =
-      program + " " + act + " " + server.Settings() + " " + folder.native() + " " + std::to_string(Now());
+  const std::string command = program + " " + act + " " + server.Settings().native() + " " + folder.native() +
+                              " " + std::to_string(Now());
   FILE* const output = popen(command.c_str(), "r");
   for (char line[200]; std::fgets(line, sizeof line, output);) {
     const std::string text = line;
@@ -303,7 +253,7 @@ int main(int count, char** arguments) {
 
   const int runs = count > 1 ? std::atoi(arguments[1]) : 5;
   const std::string program = arguments[0];
-  const Server sample(SAMPLE_PACKAGE), still(STILL_PACKAGE);
+  DemoServer sample({"--files", SAMPLE_PACKAGE}), still({"--files", STILL_PACKAGE});
   const TemporaryFolder reader, chooser, resting;
   Run(program, "begin", sample, reader.path);
   Run(program, "choose", sample, chooser.path);
@@ -315,5 +265,9 @@ int main(int count, char** arguments) {
   Run(program, "still", still, resting.path);
   Run(program, "moving", sample, reader.path);
   Run(program, "places", sample, reader.path);
+  for (const char* at : {"token", "api"}) sample.Fail(at, "delay", "100", 1000);
+  for (int i = 0; i < runs; ++i) Run(program, "afar", sample, reader.path);
+  still.Fail("token", "delay", "10000");
+  Run(program, "silence", still, resting.path);
   for (auto& [name, times] : figures) times.Print(name);
 }

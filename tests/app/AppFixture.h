@@ -9,14 +9,13 @@
 #include "DemoServer.h"
 #include "Pixels.h"
 #include "PlaceToTap.h"
+#include "Tapper.h"
 #include "TemporaryFolder.h"
 #include "app/AppController.h"
-#include "platform/ui/Text.h"
-#include "ui/common/NonBreakingText.h"
 
 namespace Plotvane {
 
-class AppTest : public testing::Test {
+class AppTest : public testing::Test, public Tapper {
  protected:
   void Open() { Open(server); }
   void Open(const DemoServer& at) {
@@ -31,25 +30,10 @@ class AppTest : public testing::Test {
     ASSERT_TRUE(app) << error;
   }
 
-  Stage& TheStage() { return app->GetStage(); }
-  /// The topmost shown element of that name.
-  Ui::Element* Find(const std::string& name) { return FindIn(TheStage().canvas.Root(), name); }
-  static Ui::Element* FindIn(Ui::Element& element, const std::string& name) {
-    if (!element.IsActive()) return nullptr;
-    const auto& children = element.Children();
-    for (auto child = children.rbegin(); child != children.rend(); ++child) {
-      if (Ui::Element* const found = FindIn(**child, name)) return found;
-    }
-    const auto* const text = dynamic_cast<const Ui::Text*>(&element);
-    return element.name == name || (text && text->GetText() == NonBreakingText::Apply(name)) ||
-                   (text && text->GetText() == name)
-               ? &element
-               : nullptr;
-  }
-  void Frame() {
-    window->CurrentInput() = input;
+  Stage& TheStage() override { return app->GetStage(); }
+  void Frame() override {
+    window->CurrentInput() = TakeInput();
     app->OnFrame(1 / 30.0f);
-    input.pointerPressed = input.pointerReleased = input.backPressed = input.spacePressed = false;
     if (TheStage().player.engine.IsPreparing()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
   void Wait(float seconds) {
@@ -66,28 +50,19 @@ class AppTest : public testing::Test {
     return true;
   }
   void Tap(Vec2 pixel, float pause = 0.5f) {
-    input.pointer = pixel;
-    input.pointerInside = input.pointerPressed = input.pointerDown = true;
-    Frame();
-    input.pointerDown = false;
-    input.pointerReleased = true;
-    Frame();
+    TapAt(pixel);
     Wait(pause);
   }
   /// The middle of the element of that name or with that text, once nothing lies over it.
   std::optional<Vec2> PlaceOf(const std::string& name) {
     Ui::Element* const element = Find(name);
     if (!element) return {};
-    Ui::Canvas& canvas = TheStage().canvas;
-    canvas.LayOutNow();
-    const Rect area = element->Area();
-    const Vec2 middle = element->ToCanvas().Apply({area.x + area.width / 2, area.y + area.height / 2}) *
-                        canvas.PixelsPerUnit();
+    const Vec2 middle = MiddleOf(*element);
     const auto isWithin = [](const Ui::Element* inner, const Ui::Element* outer) {
       while (inner && inner != outer) inner = inner->Parent();
       return inner != nullptr;
     };
-    const Ui::Element* const hit = canvas.ElementAt(middle);
+    const Ui::Element* const hit = TheStage().canvas.ElementAt(middle);
     return hit && (isWithin(hit, element) || isWithin(element, hit)) ? std::optional(middle) : std::nullopt;
   }
   void TapOn(const std::string& name) {
@@ -166,7 +141,6 @@ class AppTest : public testing::Test {
   } clock;
   Window* const window = Testing::SharedWindow(720, 1280);
   std::unique_ptr<AppController> app;
-  Input input;
 };
 
 }  // namespace Plotvane

@@ -56,6 +56,24 @@ TEST_F(AppTest, WhatFailsAtTheStartIsTriedAgainFromThere) {
     EXPECT_EQ(server.CountInLog("[{\"id\":\"" + request), 2) << request;
 }
 
+TEST_F(AppTest, WhoComesBackGetsToTheLineWhateverFails) {
+  Begin();
+  for (int i = 0; i < 4; ++i) Tap({360, 1000});
+  const std::string line = Shown();
+  // Several requests are under way at once.
+  for (int spared = 0; spared < 5; ++spared) {
+    server.Control("reset");
+    server.Fail("api", "status", "2", 1, 1, spared);
+    Open();
+    ASSERT_TRUE(Until([&] {
+      if (Find("ModalMessage") && PlaceOf("ok")) TapOn("ok");
+      return IsReading();
+    }));
+    Wait(3);
+    EXPECT_EQ(Shown(), line);
+  }
+}
+
 TEST_F(AppTest, AnotherDeviceGoesOnAtTheUploadedPlace) {
   Begin();
   const auto choose = [&] {
