@@ -11,6 +11,7 @@
 
 #include "app/AppController.h"
 #include "base/Assets.h"
+#include "platform/window/ShaderCache.h"
 
 using namespace Plotvane;
 
@@ -39,6 +40,7 @@ std::string Play(const std::filesystem::path& serverFile) {
   const auto server = ApiSettings::Load(serverFile);
   if (!server) return "The settings of the server can't be read: " + serverFile.string();
 
+  PrepareShaderCache(folders.cache);
   std::string problem;
   const auto window = Window::Open({.title = "Plotvane", .width = 540, .height = 960}, problem);
   if (!window) return problem;
