@@ -1,5 +1,6 @@
 // What the reader waits for when a state changes, and what every frame costs.
 #include "Bench.h"
+#include "BlankScreen.h"
 #include "modules/Content.h"
 #include "modules/Experimental.h"
 #include "modules/General.h"
@@ -9,22 +10,6 @@ using namespace Plotvane;
 using Bench::Measure;
 
 namespace {
-
-/// A story screen that shows nothing.
-struct NoScreen : Content::IUiHost {
-  void SetTextBoxVisible(bool) override {}
-  void SetText(const std::string&, const std::string&) override {}
-  void SetBackgroundAlpha(float) override {}
-  void CompleteTyping() override {}
-  bool IsTypingDone() override { return true; }
-  void SetAutoIcon(bool) override {}
-  void SetReadyIcon(bool) override {}
-  void ClearQuestions() override {}
-  void AddQuestion(const std::string&, const std::string&, Action) override {}
-  void CloseDialogs() override {}
-  void ShowMessage(const std::string&, const std::string&, Action) override {}
-  void ShowYesNoModal(const std::string&, const std::string&, Action, Action) override {}
-};
 
 CommandList Lines(int count) {
   CommandList commands;
@@ -42,7 +27,7 @@ CommandList Lines(int count) {
 
 int main() {
   Engine engine;
-  NoScreen screen;
+  BlankScreen screen;
   auto content = std::make_shared<Content>(engine);
   content->SetUiHost(&screen);
   engine.RegisterModule(std::make_shared<General>(engine));

@@ -1,8 +1,6 @@
 // What the story screen costs: the frame that opens a long backlog, scrolling it, and a frame while a line
 // types.
-#include "Bench.h"
-#include "platform/text/DefaultFont.h"
-#include "platform/window/Window.h"
+#include "Screen.h"
 #include "ui/game/GameUIView.h"
 
 namespace {
@@ -13,19 +11,10 @@ using Bench::Measure;
 }  // namespace
 
 int main() {
-  std::string error;
-  const auto font = Bench::Need(LoadDefaultFont(error), error);
-  const auto window =
-      Bench::Need(Window::Open({.width = 720, .height = 1280, .headless = true}, error), error);
-  Ui::Canvas canvas(window->GetGraphics(), font);
-  canvas.SetSize(window->Width(), window->Height());
+  Bench::Screen screen;
   LocalizedText texts;
-  const auto view = Bench::Need(GameUIView::Create(canvas, texts, error), error);
-  const auto frame = [&] {
-    canvas.Update(1 / 60.0f, {});
-    canvas.Draw(window->Screen());
-    window->GetGraphics().ReadTexel(window->Screen(), {});  // waits until it is drawn
-  };
+  const auto view = Bench::Need(GameUIView::Create(screen.canvas, texts, screen.error), screen.error);
+  const auto frame = [&] { screen.Frame(); };
 
   view->TextBox().SetVisible(true);
   view->TextBox().SetSpeaker("Marta");

@@ -2,9 +2,7 @@
 // openings. And the jackpot, which the game makes at its start and opens when somebody plays.
 #include <fstream>
 
-#include "Bench.h"
-#include "platform/text/DefaultFont.h"
-#include "platform/window/Window.h"
+#include "Screen.h"
 #include "ui/menu/MenuUI.h"
 #include "ui/minigames/Jackpot.h"
 
@@ -25,22 +23,14 @@ std::string Memory() {
 }  // namespace
 
 int main() {
-  std::string error;
-  const auto font = Bench::Need(LoadDefaultFont(error), error);
-  const auto window =
-      Bench::Need(Window::Open({.width = 720, .height = 1280, .headless = true}, error), error);
-  Ui::Canvas canvas(window->GetGraphics(), font);
-  canvas.SetSize(window->Width(), window->Height());
+  Bench::Screen screen;
   LocalizedText texts;
   Scheduler scheduler;
   const Clock clock;
-  const auto menu = Bench::Need(MenuUI::Create(canvas, texts, scheduler, clock, error), error);
+  const auto menu =
+      Bench::Need(MenuUI::Create(screen.canvas, texts, scheduler, clock, screen.error), screen.error);
   menu->Shop().SetProducts(std::vector<ShopUI::Product>(12, {.priceText = "$ 4.99", .amount = 100}));
-  const auto frame = [&] {
-    canvas.Update(1 / 60.0f, {});
-    canvas.Draw(window->Screen());
-    window->GetGraphics().ReadTexel(window->Screen(), {});  // waits until it is drawn
-  };
+  const auto frame = [&] { screen.Frame(); };
   const auto open = [&] {
     menu->Show(MenuUI::Screen::Main);
     frame();
@@ -64,8 +54,9 @@ int main() {
   std::unique_ptr<Jackpot> jackpot;
   Measure("jackpot, made", 10, [&] {
     jackpot.reset();
-    jackpot =
-        Bench::Need(Jackpot::Create(canvas.Root(), {canvas, texts, mixer, settings, random}, error), error);
+    jackpot = Bench::Need(
+        Jackpot::Create(screen.canvas.Root(), {screen.canvas, texts, mixer, settings, random}, screen.error),
+        screen.error);
   });
   Measure("jackpot, its first frame", 1, [&] {
     jackpot->StartGame({});

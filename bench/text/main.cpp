@@ -1,9 +1,6 @@
 // What texts cost: laying out a page, and frames in which one types out or rests.
-#include "Bench.h"
-#include "platform/text/DefaultFont.h"
-#include "platform/ui/Canvas.h"
+#include "Screen.h"
 #include "platform/ui/Text.h"
-#include "platform/window/Window.h"
 
 namespace {
 
@@ -19,31 +16,22 @@ std::string Repeat(const std::string& text, int times) {
 }  // namespace
 
 int main() {
-  std::string error;
-  const auto font = Bench::Need(LoadDefaultFont(error), error);
-  const auto window =
-      Bench::Need(Window::Open({.width = 720, .height = 1280, .headless = true}, error), error);
-
+  Bench::Screen screen;
   const std::string english =
       Repeat("The lamp went out, and for a moment the whole coast held its breath. ", 15);
   const std::string russian = Repeat("Лампа погасла, и на мгновение всё побережье затаило дыхание. ", 17);
   const std::string japanese = Repeat("灯りが消え、海岸は一瞬、息を止めた。", 30);
   const TextStyle style{.size = 30, .maxWidth = 660};
   const auto shape = [&](const std::string& text) {
-    return [&, marked = ParseMarkup(text)] { LayOutText(*font, marked, style); };
+    return [&, marked = ParseMarkup(text)] { LayOutText(*screen.font, marked, style); };
   };
   Measure("page of English, 1,000 letters, laid out", 200, shape(english));
   Measure("page of Russian, 1,000 letters, laid out", 200, shape(russian));
   Measure("page of Japanese, 500 characters, laid out", 200, shape(japanese));
 
-  Ui::Canvas canvas(window->GetGraphics(), font);
-  canvas.SetSize(window->Width(), window->Height());
-  auto& text = static_cast<Ui::Text&>(canvas.Root().Add(std::make_shared<Ui::Text>()));
+  auto& text = static_cast<Ui::Text&>(screen.canvas.Root().Add(std::make_shared<Ui::Text>()));
   text.SetText(english);
-  const auto draw = [&] {
-    canvas.Draw(window->Screen());
-    window->GetGraphics().ReadTexel(window->Screen(), {});  // waits until it is drawn
-  };
+  const auto draw = [&] { screen.Draw(); };
   Measure("page at rest, one frame drawn", 100, draw);
   const std::string line = english.substr(0, 200);
   std::size_t shown = 0;
@@ -54,7 +42,7 @@ int main() {
   });
   text.SetText("");
   Measure("empty canvas, one frame", 100, draw);
-  Ui::Element& veil = canvas.Root().Add(std::make_shared<Ui::Element>());
+  Ui::Element& veil = screen.canvas.Root().Add(std::make_shared<Ui::Element>());
   veil.SetWidth(Ui::Length::Fill());
   veil.SetHeight(Ui::Length::Fill());
   veil.look.fill = {0, 0, 0, 0.5f};

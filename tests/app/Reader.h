@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "BlankScreen.h"
 #include "app/StoryPlayer.h"
 #include "platform/files/LocalFileStore.h"
 #include "resources/ResourceProvider.h"
@@ -26,7 +27,7 @@ inline Task<> Play(StoryPlayer& player, const Drama::DramaData& drama, SaveData 
 }
 
 /// A reader who taps on, takes the first answer and remembers every place where the story can be left.
-struct Reader : Content::IUiHost, Content::IListener {
+struct Reader : BlankScreen, Content::IListener {
   /// What a save holds, and what was read before it.
   struct Place {
     SaveData save;
@@ -70,14 +71,9 @@ struct Reader : Content::IUiHost, Content::IListener {
     places.push_back({save, copy, texts.size()});
   }
 
-  void SetTextBoxVisible(bool) override {}
   void SetText(const std::string& speaker, const std::string& text) override {
     shown = speaker + ": " + text;
   }
-  void SetBackgroundAlpha(float) override {}
-  void CompleteTyping() override {}
-  bool IsTypingDone() override { return true; }
-  void SetAutoIcon(bool) override {}
   void SetReadyIcon(bool visible) override { ready = visible; }
   void ClearQuestions() override { answers.clear(); }
   void AddQuestion(const std::string&, const std::string&, Action onChoice) override {

@@ -9,6 +9,7 @@
 #include <gmock/gmock.h>
 #include <nlohmann/json.hpp>
 
+#include "BlankScreen.h"
 #include "ChapterWriter.h"
 #include "Layout.h"
 #include "StoryFolder.h"
@@ -68,7 +69,7 @@ struct Crossroads : Engine::Module {
 };
 
 /// A reader with all the time in the world.
-class Explorer : public Content::IUiHost, public Content::IListener {
+class Explorer : public BlankScreen, public Content::IListener {
  public:
   explicit Explorer(const std::string& language)
       : files(fs::path(STORY) / language), store(folder.path), player({files, types, store}, scheduler) {
@@ -182,14 +183,6 @@ class Explorer : public Content::IUiHost, public Content::IListener {
   void ShowYesNoModal(const std::string& title, const std::string& text, Action, Action) override {
     texts.insert({title, text});
   }
-  void SetTextBoxVisible(bool) override {}
-  void SetBackgroundAlpha(float) override {}
-  void CompleteTyping() override {}
-  bool IsTypingDone() override { return true; }
-  void SetAutoIcon(bool) override {}
-  void SetReadyIcon(bool) override {}
-  void ClearQuestions() override {}
-  void CloseDialogs() override {}
 
   bool OnChoice(const std::string&, const std::string&, const std::string&) override { return false; }
   void OnChapterEnd(const std::string&) override { End(player.engine.GetVariables()); }

@@ -80,12 +80,6 @@ class DragonbonesNodesTest : public testing::Test, public PlayedScene {
     BeginState("start");
     Do<AddObject>(0, [](auto& add) { add.objectID = add.descriptionID = "hero"; });
   }
-
-  void ExpectPixels(const std::vector<std::tuple<int, int, Pixel>>& expected) {
-    const Image shot = Shot();
-    for (const auto& [x, y, color] : expected)
-      EXPECT_THAT(PixelAt(shot, x, y), IsColor(color)) << "at " << x << ", " << y;
-  }
 };
 
 TEST_F(DragonbonesNodesTest, ACharacterIdlesAndPosesOnCommand) {

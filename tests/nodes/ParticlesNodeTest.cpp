@@ -44,15 +44,6 @@ class ParticlesNodeTest : public testing::Test, public PlayedScene {
       set(dot);
     });
   }
-  void Show(const std::string& id, float time = 0) {
-    Do<AddObject>(time, [&](auto& add) { add.objectID = add.descriptionID = id; });
-  }
-  void ExpectPixels(const std::vector<std::tuple<int, int, Pixel>>& expected) {
-    const Image shot = Shot();
-    for (const auto& [x, y, color] : expected) {
-      EXPECT_THAT(PixelAt(shot, x, y), IsColor(color)) << "at " << x << ", " << y;
-    }
-  }
 };
 
 TEST_F(ParticlesNodeTest, ParticlesStandInTheirPlaceAndKeepStillWhileHidden) {

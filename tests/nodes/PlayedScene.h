@@ -18,6 +18,7 @@
 #include "story/Chapter.h"
 #include "story/DramaLoader.h"
 #include "story/StoryRecords.h"
+#include "story/commands/Scene2D.h"
 #include "video/VideoPlayers.h"
 
 namespace Plotvane::Testing {
@@ -66,6 +67,9 @@ class PlayedScene {
     set(*command);
     chapter.states.back().commands.push_back(command);
   }
+  void Show(const std::string& id, float time = 0) {
+    Do<Commands::Scene2D::AddObject>(time, [&](auto& add) { add.objectID = add.descriptionID = id; });
+  }
   void BeginState(const std::string& id) { chapter.states.emplace_back().id = id; }
 
   /// Stores the story, reads it again and plays it up to the first moment of its first state.
@@ -107,6 +111,12 @@ class PlayedScene {
     scene->RenderTo(window->Screen());
     transitions->Draw(window->Screen());
     return window->GetGraphics().ReadPixels(*window->Screen());
+  }
+
+  void ExpectPixels(const std::vector<std::tuple<int, int, Pixel>>& expected) {
+    const Image shot = Shot();
+    for (const auto& [x, y, color] : expected)
+      EXPECT_THAT(PixelAt(shot, x, y), IsColor(color)) << "at " << x << ", " << y;
   }
 
   int TargetsInUse() { return window->GetGraphics().TargetsInUse(); }

@@ -27,17 +27,6 @@ class SceneNodesTest : public testing::Test, public PlayedScene {
       box.r = color.r / 255.0F, box.g = color.g / 255.0F, box.b = color.b / 255.0F, box.a = color.a / 255.0F;
     });
   }
-
-  void Show(const std::string& id, float time = 0) {
-    Do<AddObject>(time, [&](auto& add) { add.objectID = add.descriptionID = id; });
-  }
-
-  void ExpectPixels(const std::vector<std::tuple<int, int, Pixel>>& expected) {
-    const Image shot = Shot();
-    for (const auto& [x, y, color] : expected) {
-      EXPECT_THAT(PixelAt(shot, x, y), IsColor(color)) << "at " << x << ", " << y;
-    }
-  }
 };
 
 TEST_F(SceneNodesTest, AChapterPlaysOnThreeLayers) {

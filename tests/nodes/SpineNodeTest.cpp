@@ -56,12 +56,6 @@ class SpineNodeTest : public testing::Test, public PlayedScene {
         Describe<TransformNode::Description>(id, [&](auto& node) { node.children = std::move(children); }));
     Do<AddObject>(0, [&](auto& add) { add.objectID = add.descriptionID = id; });
   }
-
-  void ExpectPixels(const std::vector<std::tuple<int, int, Pixel>>& expected) {
-    const Image shot = Shot();
-    for (const auto& [x, y, color] : expected)
-      EXPECT_THAT(PixelAt(shot, x, y), IsColor(color)) << "at " << x << ", " << y;
-  }
 };
 
 TEST_F(SpineNodeTest, ACharacterPlaysWhatItIsTold) {

@@ -55,9 +55,6 @@ class TransitionsTest : public testing::Test, public PlayedScene {
     atRest = TargetsInUse();
   }
 
-  void Show(const std::string& id, float time = 0) {
-    Do<AddObject>(time, [&](auto& add) { add.objectID = add.descriptionID = id; });
-  }
   void Place(const std::string& id, float x, float y) {
     Do<MoveObjectXY>(0, [&](auto& move) { move.objectID = id, move.x = x, move.y = y; });
   }

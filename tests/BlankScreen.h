@@ -1,0 +1,23 @@
+#pragma once
+
+#include "modules/Content.h"
+
+namespace Plotvane {
+
+/// A story screen on which nothing is seen and nobody answers. Who needs more of it names only that.
+struct BlankScreen : Content::IUiHost {
+  void SetTextBoxVisible(bool) override {}
+  void SetText(const std::string&, const std::string&) override {}
+  void SetBackgroundAlpha(float) override {}
+  void CompleteTyping() override {}
+  bool IsTypingDone() override { return true; }
+  void SetAutoIcon(bool) override {}
+  void SetReadyIcon(bool) override {}
+  void ClearQuestions() override {}
+  void AddQuestion(const std::string&, const std::string&, Action) override {}
+  void CloseDialogs() override {}
+  void ShowMessage(const std::string&, const std::string&, Action) override {}
+  void ShowYesNoModal(const std::string&, const std::string&, Action, Action) override {}
+};
+
+}  // namespace Plotvane
