@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <utility>
 
 #include "base/Result.h"
@@ -15,40 +16,42 @@ class AskedAhead {
   using Call = Task<Result<Response>>;
 
   explicit AskedAhead(Scheduler& scheduler) : scheduler(scheduler) {}
-  ~AskedAhead() { asking.Stop(); }
-  AskedAhead(const AskedAhead&) = delete;
-  AskedAhead& operator=(const AskedAhead&) = delete;
 
   /// `subject` tells what it asks for.
   void Ask(int subject, Call call) {
-    asking.Stop();
-    asked = subject;
-    answer = {};
-    asking = scheduler.Start(Receive(std::move(call), answer));
+    asked = std::make_unique<Asked>();
+    asked->subject = subject;
+    asked->call = scheduler.Start(Receive(std::move(call), asked->answer));
   }
+  void Forget() { asked.reset(); }
 
   /// The answer to what was asked ahead, if that was the same; otherwise `call` is sent once that is over. So
   /// it is when the earlier call failed before anybody waited for it: things may be better now.
   Call Take(int subject, Call call) {
-    const std::optional<int> earlier = std::exchange(asked, {});
-    if (earlier) {
-      const bool isOver = answer.IsSet();
-      const Result<Response> received = co_await answer.Received(scheduler);
-      if (earlier == subject && (received || !isOver)) co_return received;
+    if (const auto earlier = std::move(asked)) {
+      const bool isOver = earlier->answer.IsSet();
+      const Result<Response> received = co_await earlier->answer.Received(scheduler);
+      if (earlier->subject == subject && (received || !isOver)) co_return received;
     }
     co_return co_await std::move(call);
   }
 
  private:
+  /// The call goes with whoever waits for it.
+  struct Asked {
+    int subject = 0;
+    Answer<Result<Response>> answer;
+    Scheduler::Handle call;
+    ~Asked() { call.Stop(); }
+  };
+
   static Task<> Receive(Call call, Answer<Result<Response>> answer) {
     Result<Response> received = co_await std::move(call);
     answer.Set(std::move(received));
   }
 
   Scheduler& scheduler;
-  std::optional<int> asked;
-  Answer<Result<Response>> answer;
-  Scheduler::Handle asking;
+  std::unique_ptr<Asked> asked;
 };
 
 }  // namespace Plotvane

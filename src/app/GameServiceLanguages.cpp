@@ -67,8 +67,10 @@ Task<Result<>> GameService::SetLanguage(std::string title) {
     language = before;
     co_return Fail("Language not found: " + title);
   }
-  // Each language has files of its own.
+  // Each language has files and places of its own.
   resources.reset();
+  earlyResources.Forget();
+  earlyProgress.Forget();
   const auto answer = co_await earlyLanguage.Take(entry->id, api.SetLanguage(entry->id));
   if (!answer) co_return tl::unexpected(answer.error());
   co_return Result<>();
