@@ -279,16 +279,25 @@ void Element::PaintTree(ElementPainter& painter) const {
   const float opacity = CurrentMotion().opacity * (enabled ? 1 : PaleOpacity);
   if (opacity <= 0) return;
   const auto state = painter.Enter(MotionMap(), opacity);
-  Paint(painter);
-  if (!isMarked) return;
+  if (!isMarked) return Paint(painter);
   const float reach = MarkGap + MarkWidth;
-  Rect around{area.x - reach, area.y - reach, area.width + 2 * reach, area.height + 2 * reach};
-  // A view that ends close by leaves less room for it.
+  const Rect whole{area.x - reach, area.y - reach, area.width + 2 * reach, area.height + 2 * reach};
+  const Rect seen = SeenPart(whole);
+  const auto drawMark = [&] {
+    painter.DrawBox(seen, MarkColor, std::max(look.radius, MarkGap) + reach, MarkWidth);
+  };
+  // What sticks out, like a price, lies on the mark. One that has too little room lies on everything.
+  const bool fits = seen.width + seen.height > whole.width + whole.height - 0.5f;
+  if (fits) drawMark();
+  Paint(painter);
+  if (!fits) drawMark();
+}
+
+Rect Element::SeenPart(const Rect& rect) const {
   const Element* view = parent;
   while (view && !view->ClipsChildren()) view = view->parent;
   const auto toOwn = view ? ToCanvas().Inverse() : std::nullopt;
-  if (toOwn) around = around.Intersect((*toOwn * view->ToCanvas()).Bounds(view->area));
-  painter.DrawBox(around, MarkColor, std::max(look.radius, MarkGap) + reach, MarkWidth);
+  return toOwn ? rect.Intersect((*toOwn * view->ToCanvas()).Bounds(view->area)) : rect;
 }
 
 void Element::Paint(ElementPainter& painter) const {

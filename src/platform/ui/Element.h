@@ -193,6 +193,8 @@ class Element : public std::enable_shared_from_this<Element> {
   void Frame(float seconds);
   void PaintTree(ElementPainter& painter) const;
   Motion CurrentMotion() const;
+  /// What the view around it shows of a place.
+  Rect SeenPart(const Rect& rect) const;
 
   Element* parent = nullptr;
   Canvas* canvas = nullptr;  ///< of the root only
