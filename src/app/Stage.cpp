@@ -92,6 +92,7 @@ Stage::~Stage() {
 }
 
 std::string Stage::OpenScreens(const Options& options) {
+  canvas.TakeTextsFrom(window);
   // Stories come in more languages than the program's own texts.
   const auto own = AssetPath("texts/" + options.language + ".txt");
   texts.SetI18N(LocalizedText::ReadTable(std::filesystem::exists(own) ? own : AssetPath("texts/en.txt")));

@@ -1,5 +1,7 @@
 #include "modules/QuickTime.h"
 
+#include <algorithm>
+
 #include "base/Log.h"
 #include "media/TextureLoader.h"
 
@@ -42,7 +44,9 @@ void QuickTime::OnStateStart(CommandTimeline&, const CommandList&, IResources&) 
 
 void QuickTime::UpdateModule(CommandTimeline&, float seconds) {
   const FrameInput& frame = engine.Frame();
-  const bool pressed = (frame.pointerPressed && frame.PointerOnScreen()) || frame.spacePressed;
+  // Two thumbs drum faster than one, though only the first moves the pointer.
+  const bool pressed = (frame.pointerPressed && frame.PointerOnScreen()) || frame.spacePressed ||
+                       std::ranges::any_of(frame.fingers, &FrameInput::Finger::isNew);
   const auto play = [&](auto& game) {
     if constexpr (!std::is_same_v<decltype(game), std::monostate&>) {
       game.Update(seconds, pressed);

@@ -4,6 +4,7 @@
 
 #include <thread>
 
+#include <SDL.h>
 #include <gtest/gtest.h>
 
 #include "DemoServer.h"
@@ -88,7 +89,8 @@ class AppTest : public testing::Test, public Tapper {
     TapOn("ok");  // the language
     TapOn("Take them");
     TapOn("The Tide Goes Out");
-    TapOn("ok");  // the name
+    ASSERT_TRUE(Until([] { return SDL_IsTextInputActive(); })) << "the name can't be typed";
+    TapOn("ok");
     ASSERT_TRUE(Until([&] { return IsReading(); }));
     Wait(3);
   }

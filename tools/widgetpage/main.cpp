@@ -54,11 +54,7 @@ int main(int argc, char** argv) {
   if (!font) std::cerr << error << '\n';
 
   Ui::Canvas canvas(window->GetGraphics(), font);
-  canvas.copyText = [&](const std::string& text) { window->SetClipboard(text); };
-  canvas.pasteText = [&] { return window->GetClipboard(); };
-  canvas.onTextInput = [&](const Rect* place) {
-    place ? window->StartTextInput(*place) : window->StopTextInput();
-  };
+  canvas.TakeTextsFrom(*window);
 
   Ui::LayoutReader layouts;
   if (error = layouts.ReadStyles(AssetPath("layouts/styles.xml")); !error.empty()) return Fail(error);

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "platform/ui/ElementPainter.h"
+#include "platform/window/Window.h"
 
 namespace Plotvane::Ui {
 
@@ -292,9 +293,18 @@ void Canvas::SetFocus(Element* element) {
   focus = element ? element->weak_from_this() : std::weak_ptr<Element>();
   if (!onTextInput) return;
   if (!element) return onTextInput(nullptr);
+  if (layoutIsOld) LayOutNow();
   const Affine toPixels = Affine::Scaling({pixelsPerUnit, pixelsPerUnit}) * element->ToCanvas();
   const Rect place = toPixels.Bounds(element->Area());
   onTextInput(&place);
+}
+
+void Canvas::TakeTextsFrom(Window& window) {
+  copyText = [&window](const std::string& text) { window.SetClipboard(text); };
+  pasteText = [&window] { return window.GetClipboard(); };
+  onTextInput = [&window](const Rect* place) {
+    place ? window.StartTextInput(*place) : window.StopTextInput();
+  };
 }
 
 Element* Canvas::ElementAt(Vec2 pixel) const {

@@ -12,6 +12,10 @@
 #include "platform/ui/KeyMark.h"
 #include "platform/window/Input.h"
 
+namespace Plotvane {
+class Window;
+}
+
 namespace Plotvane::Ui {
 
 struct ElementMaterials;
@@ -78,6 +82,9 @@ class Canvas {
   /// The element that takes typed text; null for none.
   void SetFocus(Element* element);
   bool HasFocus(const Element& element) const { return focus.lock().get() == &element; }
+
+  /// Texts are typed, copied and pasted through this window. It must outlive the canvas.
+  void TakeTextsFrom(Window& window);
 
   /// Runs at every press of the pointer with its pixel, whatever lies there.
   std::function<void(Vec2 pixel)> onPress;

@@ -135,6 +135,8 @@ bool InputField::OnKey(EditKey key) {
       }
       break;
     case EditKey::Enter:
+      // Meant for what stood there before.
+      if (!IsSettled()) return true;
       if (const auto action = onSubmit) return action(), true;
       return false;
     default:
@@ -159,6 +161,9 @@ bool InputField::HasFocus() const {
 
 void InputField::Step(float seconds) {
   sinceChange += seconds;
+  if (!std::exchange(asksForText, false)) return;
+  allSelected = !text.empty();
+  GetCanvas()->SetFocus(this);
 }
 
 float InputField::ContentHeight(float /*width*/) const {

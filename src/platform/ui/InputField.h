@@ -13,6 +13,8 @@ class InputField : public Element {
   const std::string& GetText() const { return text; }
   /// In 16-bit units; 0 = none.
   void SetCharacterLimit(std::size_t limit);
+  /// Once it is shown it takes the keys, and the first letter replaces the text.
+  void AskForText() { asksForText = true; }
 
   /// Asked for every 16-bit unit that is typed, with the text so far and the place; gives back the unit to
   /// take, or 0 to drop it.
@@ -53,6 +55,7 @@ class InputField : public Element {
   std::string hint;
   std::size_t caret = 0;  ///< byte in front of which the next letter goes
   bool allSelected = false;
+  bool asksForText = false;
   std::size_t limit = 0;
   float size = 32;
   Color color{1, 1, 1, 1};

@@ -7,6 +7,9 @@ namespace Plotvane {
 
 namespace {
 
+/// So many milliseconds later a press is old: better to lose it than to answer it late.
+constexpr Uint32 LongestWait = 250;
+
 std::optional<EditKey> EditKeyOf(const SDL_Keysym& key) {
   const bool withControl = key.mod & (KMOD_CTRL | KMOD_GUI);
   switch (key.sym) {
@@ -51,7 +54,26 @@ std::optional<EditKey> EditKeyOf(const SDL_Keysym& key) {
 
 }  // namespace
 
+bool InputReader::IsPress(const SDL_Event& event) const {
+  switch (event.type) {
+    case SDL_MOUSEBUTTONDOWN:
+      return event.button.button == SDL_BUTTON_LEFT;
+    case SDL_FINGERDOWN:
+      return !isFingerDue;
+    case SDL_KEYDOWN:
+      return !event.key.repeat &&
+             (event.key.keysym.sym == SDLK_SPACE || EditKeyOf(event.key.keysym) == EditKey::Enter);
+    default:
+      return false;
+  }
+}
+
+bool InputReader::MustWait(const SDL_Event& event) const {
+  return hasPress && IsPress(event) && SDL_GetTicks() - event.common.timestamp < LongestWait;
+}
+
 void InputReader::BeginFrame() {
+  hasPress = false;
   input.pointerPressed = input.pointerReleased = false;
   input.backPressed = input.spacePressed = false;
   input.wheel = {};
@@ -67,6 +89,7 @@ void InputReader::BeginFrame() {
 }
 
 void InputReader::Take(const SDL_Event& event, int width, int height, float pixelsPerPoint) {
+  hasPress |= IsPress(event);
   // Rows count from the top in events.
   const auto movePointer = [&](int x, int y) {
     input.pointer = {static_cast<float>(x) * pixelsPerPoint,
@@ -83,6 +106,7 @@ void InputReader::Take(const SDL_Event& event, int width, int height, float pixe
       movePointer(event.button.x, event.button.y);
       input.pointerDown = event.type == SDL_MOUSEBUTTONDOWN;
       (input.pointerDown ? input.pointerPressed : input.pointerReleased) = true;
+      isFingerDue = input.pointerDown && event.button.which == SDL_TOUCH_MOUSEID;
       break;
     case SDL_MOUSEWHEEL: {
       const float direction = event.wheel.direction == SDL_MOUSEWHEEL_FLIPPED ? -1.0f : 1.0f;
@@ -125,6 +149,7 @@ void InputReader::TakeTouch(const SDL_TouchFingerEvent& event, int width, int he
   const auto known = std::find_if(input.touches.begin(), input.touches.end(),
                                   [&](const Touch& touch) { return touch.id == event.fingerId; });
   if (event.type == SDL_FINGERDOWN) {
+    isFingerDue = false;
     input.touches.push_back({event.fingerId, TouchPhase::Began, position});
     return;
   }

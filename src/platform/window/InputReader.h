@@ -11,6 +11,9 @@ class InputReader {
  public:
   /// Forgets what lasted only for the last frame.
   void BeginFrame();
+  /// A frame has room for one press: who drums with two fingers, or on a slow machine, is counted in full
+  /// when the next press, and all that follows it, comes in the next frame.
+  bool MustWait(const SDL_Event& event) const;
   /// `width` and `height` are the window's pixels, `pixelsPerPoint` those of one unit of its mouse events.
   void Take(const SDL_Event& event, int width, int height, float pixelsPerPoint);
   /// Lets go of the pointer and of all fingers: their releases went elsewhere.
@@ -19,9 +22,13 @@ class InputReader {
   Input input;
 
  private:
+  bool IsPress(const SDL_Event& event) const;
   void TakeKey(const SDL_KeyboardEvent& event);
   void TakeTouch(const SDL_TouchFingerEvent& event, int width, int height);
 
+  bool hasPress = false;
+  /// The finger that has just pressed the pointer is reported after it.
+  bool isFingerDue = false;
   /// Fingers that came and went within one frame: they end in the next.
   std::vector<std::int64_t> liftedAtOnce;
 };

@@ -208,7 +208,12 @@ void Window::Present() {
 void Window::PollInput() {
   InputReader& reader = state->reader;
   reader.BeginFrame();
-  for (SDL_Event event; SDL_PollEvent(&event);) {
+  SDL_PumpEvents();
+  const auto next = [](SDL_Event& event, SDL_eventaction action) {
+    return SDL_PeepEvents(&event, 1, action, SDL_FIRSTEVENT, SDL_LASTEVENT) > 0;
+  };
+  for (SDL_Event event; next(event, SDL_PEEKEVENT) && !reader.MustWait(event);) {
+    next(event, SDL_GETEVENT);
     if (!state->headless) reader.Take(event, state->width, state->height, PixelDensity());
     const bool isOurs =
         event.type == SDL_WINDOWEVENT && event.window.windowID == SDL_GetWindowID(state->window);

@@ -107,6 +107,7 @@ Task<std::optional<std::string>> MenuModalUI::ShowNameInput(std::string message,
     };
     input.SetCharacterLimit(static_cast<std::size_t>(std::max(0, limit)));
     input.SetText(text);
+    input.AskForText();
     input.onSubmit = view.Find<Ui::Button>("ok")->onClick;
   };
   dialog.read = [typed](Ui::Element& view) { *typed = view.Find<Ui::InputField>("input")->GetText(); };

@@ -70,3 +70,45 @@ TEST(InputReader, LeavingTheWindowLetsGoOfEverything) {
   EXPECT_TRUE(reader.input.pointerReleased && !reader.input.pointerDown);
   EXPECT_EQ(reader.input.touches[0].phase, TouchPhase::Cancelled);
 }
+
+TEST(InputReader, EachPressHasAFrameOfItsOwn) {
+  const auto key = [](SDL_Keycode code, bool repeated = false) {
+    SDL_Event event{};
+    event.key = {.type = SDL_KEYDOWN, .repeat = repeated, .keysym = {.sym = code}};
+    return event;
+  };
+  const auto touch = [](Uint32 type) {
+    SDL_Event event = Button(type, 5, 5);
+    event.button.which = SDL_TOUCH_MOUSEID;
+    return event;
+  };
+  // Two thumbs: the pointer follows the first one that is alone.
+  std::vector<SDL_Event> events{
+      touch(SDL_MOUSEBUTTONDOWN),
+      Finger(SDL_FINGERDOWN, 1, 0, 0),
+      Finger(SDL_FINGERDOWN, 2, 1, 1),  // second frame
+      touch(SDL_MOUSEBUTTONUP),
+      Finger(SDL_FINGERUP, 1, 0, 0),
+      touch(SDL_MOUSEBUTTONDOWN),  // third
+      Finger(SDL_FINGERDOWN, 3, 0, 0),
+      key(SDLK_RETURN, true),
+      key(SDLK_SPACE),   // fourth
+      key(SDLK_RETURN),  // fifth
+  };
+  for (SDL_Event& event : events) event.common.timestamp = SDL_GetTicks();
+  InputReader reader;
+  std::string presses;
+  for (std::size_t next = 0; next < events.size();) {
+    reader.BeginFrame();
+    for (; next < events.size() && !reader.MustWait(events[next]); ++next)
+      reader.Take(events[next], Width, Height, 1);
+    const Input& input = reader.input;
+    if (input.pointerPressed) presses += "pointer ";
+    for (const Touch& one : input.touches)
+      if (one.phase == TouchPhase::Began) presses += "finger" + std::to_string(one.id) + " ";
+    if (input.spacePressed) presses += "space ";
+    if (!input.keys.empty()) presses += "enter ";
+    presses += "| ";
+  }
+  EXPECT_EQ(presses, "pointer finger1 | finger2 | pointer finger3 | space | enter | ");
+}

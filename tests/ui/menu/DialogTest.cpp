@@ -53,9 +53,8 @@ TEST_F(DialogTest, ATapThatWasMeantForReadingDecidesNothing) {
 TEST_F(DialogTest, ANameHasOnlyLettersAndDigits) {
   const auto name = Ask(Modal().ShowNameInput("Who?", "Wilhelmina", 6, true));
   EXPECT_EQ(Get("input").Find<Ui::InputField>("input")->GetText(), "Wilhel");
-  Press("input");
-  for (int i = 0; i < 6; ++i) Type(EditKey::Backspace);
-  Type("Я 7-名!😀");
+  Frame();
+  Type("Я 7-名!😀");  // in place of the one that stood there
   Press("ok");
   EXPECT_THAT(*name, Optional(Optional(std::string("Я7名"))));
 
