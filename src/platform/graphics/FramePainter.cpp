@@ -115,6 +115,24 @@ class FramePainter::Parts {
     if (list.size() > Most) JoinTwo();
   }
 
+  /// Leaves out a place, unless that would cut the rest into too many pieces.
+  void Remove(const Rect& place) {
+    std::vector<Rect> rest;
+    for (const Rect& part : list) {
+      const Rect hole = part.Intersect(place);
+      if (AreaOf(hole) <= 0) {
+        rest.push_back(part);
+        continue;
+      }
+      for (const Rect& piece : {Rect{part.x, part.y, part.width, hole.y - part.y},
+                                Rect{part.x, hole.Top(), part.width, part.Top() - hole.Top()},
+                                Rect{part.x, hole.y, hole.x - part.x, hole.height},
+                                Rect{hole.Right(), hole.y, part.Right() - hole.Right(), hole.height}})
+        if (AreaOf(piece) > 0) rest.push_back(piece);
+    }
+    if (rest.size() <= std::max(Most, list.size())) list = std::move(rest);
+  }
+
   std::vector<Rect> list;
 
  private:
@@ -217,6 +235,35 @@ class FramePainter::Contents {
   std::vector<Target> targets;
 };
 
+namespace {
+
+/// Calls `report` with the larger places of which the call leaves nothing as it was.
+void FindCovered(const DrawCall& call, const auto& report) {
+  if (!call.program) return report(call.clip);
+  if (call.material.blend != BlendState::Copy() || call.program->TransformsVertices()) return;
+  constexpr std::size_t corners = 6;
+  for (std::size_t i = 0; i + corners <= call.indices.size(); i += corners) {
+    // As `QuadIndices` names them.
+    const auto corner = [&](std::size_t number) { return call.vertices[call.indices[i] + number].position; };
+    const bool isQuad = std::ranges::equal(
+        std::span(call.indices).subspan(i, corners), QuadIndices,
+        [&](std::uint16_t index, std::uint16_t expected) { return index == call.indices[i] + expected; });
+    if (!isQuad) continue;
+    const Vec2 low = corner(0), high = corner(3);
+    if (corner(1).x != high.x || corner(1).y != low.y || corner(2).x != low.x || corner(2).y != high.y)
+      continue;
+    const Rect place = call.PixelsOf({low.x, low.y, high.x - low.x, high.y - low.y});
+    // Pixels whose centre lies within, and not so close to the edge that a device could round it away.
+    const float left = std::ceil(place.x - 0.49F), bottom = std::ceil(place.y - 0.49F);
+    const Rect pixels{left, bottom, std::floor(place.Right() + 0.49F) - left,
+                      std::floor(place.Top() + 0.49F) - bottom};
+    if (pixels.width > 0 && pixels.height > 0 && AreaOf(pixels) >= 0.01F * AreaOf(WholeOf(*call.target)))
+      report(pixels);
+  }
+}
+
+}  // namespace
+
 void FramePainter::Begin() {
   steps.clear();
   isGathering = true;
@@ -251,10 +298,19 @@ void FramePainter::End() {
   } else {
     changed.Add(WholeOf(*screen));
   }
-  for (const Step& step : now) {
+  // What something solid hides later on is not painted.
+  std::vector<std::vector<Rect>> seen(now.size());
+  for (std::size_t i = now.size(); i-- > 0;) {
+    const DrawCall& call = now[i].call;
+    if (call.target != screen) continue;
+    seen[i] = changed.list;
+    if (!contents.IsShown(screen)) FindCovered(call, [&](const Rect& place) { changed.Remove(place); });
+  }
+  for (std::size_t i = 0; i < now.size(); ++i) {
     // What other targets held before may be gone: they serve for this and that.
-    const Rect whole = WholeOf(*step.call.target);
-    step.call.Run(graphics, step.call.target == screen ? changed.list : std::span(&whole, 1));
+    const DrawCall& call = now[i].call;
+    const Rect whole = WholeOf(*call.target);
+    call.Run(graphics, call.target == screen ? seen[i] : std::span(&whole, 1));
   }
   contents.Settle();
   lastContent = screen->content;

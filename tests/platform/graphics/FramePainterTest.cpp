@@ -10,7 +10,10 @@ namespace {
 /// Pictures that come, go, move and change while others stand still.
 class Show {
  public:
-  explicit Show(Graphics& graphics) : graphics(graphics), plain(graphics.FindShader("Copy")) {
+  explicit Show(Graphics& graphics)
+      : graphics(graphics),
+        plain(graphics.FindShader("Copy")),
+        solid(graphics.FindShader("Copy"), BlendState::Copy()) {
     for (int i = 0; i < 2; ++i) textures.push_back(graphics.CreateTexture(Noise()));
     for (int i = 0; i < 5; ++i) pictures.push_back(Any());
   }
@@ -54,7 +57,8 @@ class Show {
     }
     for (const Picture& picture : pictures) {
       if (picture.isClipped) painter.PushClip({}, {10.4f, 5.6f, 30, 20});
-      painter.DrawQuad(plain, picture.texture < 2 ? textures[picture.texture] : TexturePtr(small),
+      painter.DrawQuad(picture.isSolid ? solid : plain,
+                       picture.texture < 2 ? textures[picture.texture] : TexturePtr(small),
                        Affine::Placement({picture.place.x, picture.place.y}, picture.angle, {1, 1}),
                        {0, 0, picture.place.width, picture.place.height}, {}, picture.color);
       if (picture.isClipped) painter.PopClip();
@@ -72,16 +76,20 @@ class Show {
     std::size_t texture;
     Color color;
     bool isClipped;
+    /// Nothing behind it is to be seen.
+    bool isSolid;
   };
 
   std::size_t Number(int below) { return random() % static_cast<unsigned>(below); }
   float Part() { return static_cast<float>(Number(1000)) / 1000; }
   Picture Any() {
+    const bool isUpright = Number(2) == 0;
     return {{60 * Part(), 40 * Part(), 5 + 20 * Part(), 5 + 20 * Part()},
-            6 * Part(),
+            isUpright ? 0 : 6 * Part(),
             Number(3),
             {Part(), Part(), Part(), Part()},
-            Number(3) == 0};
+            Number(3) == 0,
+            Number(3) > 0};
   }
   Image Noise() {
     Image image{.width = 8, .height = 8};
@@ -90,7 +98,7 @@ class Show {
   }
 
   Graphics& graphics;
-  const Material plain;
+  const Material plain, solid;
   std::mt19937 random{7};
   std::vector<TexturePtr> textures;
   std::vector<Picture> pictures;
