@@ -4,12 +4,18 @@
 #include <map>
 #include <numbers>
 
+#include "platform/graphics/FirstDraw.h"
 #include "scene/Imposter.h"
+#include "scene/SceneSnapshot.h"
+#include "scene/ShaderLoader.h"
 
 namespace Plotvane {
 namespace {
 
 using Commands::Scene2D::ObjectTransition;
+
+/// Seconds below which an object comes or goes at once.
+constexpr float Instant = 0.001F;
 
 /// In all of these, `there` goes from 0, nothing of the object is to be seen, to 1, it is in its place.
 
@@ -112,9 +118,21 @@ class Run {
 
 }  // namespace
 
+void RequestObjectTransition(const ObjectTransition& command, IResourceRequests& requests,
+                             const SceneServices& services) {
+  const Way way = WayOf(command.type);
+  if (way.move || command.time < Instant) return;
+  ShaderLoader::Request(way.shader, requests, services.media,
+                        [](Graphics& graphics, const ShaderPtr& shader) {
+                          constexpr int side = 5;  // as most are, no power of two
+                          DrawUnseen(graphics, Material(shader, BlendState::Premultiplied()),
+                                     SceneSnapshot::Create(graphics, side, side, {.withAlpha = true}));
+                        });
+}
+
 void AddObjectTransition(CommandTimeline& timeline, const std::shared_ptr<Scene>& scene,
                          const std::shared_ptr<ObjectTransition>& command) {
-  if (command->time < 0.001F) {
+  if (command->time < Instant) {
     timeline.AddEvent(command->id, command->startTime, [=](float) {
       SceneObject* object = scene->FindObject(command->objectID);
       if (!object) return;

@@ -4,6 +4,7 @@
 #include <ranges>
 #include <utility>
 
+#include "scene/ObjectTransitions.h"
 #include "scene/SceneSnapshot.h"
 
 namespace Plotvane {
@@ -28,7 +29,12 @@ void Scene2D::RenderTo(const RenderTargetPtr& target) {
 }
 
 void Scene2D::PrepareResources(const CommandList& commands, IResourceRequests& requests) {
-  if (scene->Layout()) sceneCommands.PlanObjects(commands, &requests);
+  if (!scene->Layout()) return;
+  sceneCommands.PlanObjects(commands, &requests);
+  for (const CommandPtr& command : commands) {
+    if (const auto* known = dynamic_cast<const Commands::Scene2D::ObjectTransition*>(command.get()))
+      RequestObjectTransition(*known, requests, scene->services);
+  }
 }
 
 bool Scene2D::Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) {

@@ -5,17 +5,38 @@
 
 #include "engine/Easing.h"
 #include "media/TextureLoader.h"
+#include "platform/graphics/FirstDraw.h"
 #include "scene/SceneSnapshot.h"
+#include "scene/ShaderLoader.h"
 #include "story/commands/SceneTransition.h"
 
 namespace Plotvane {
 
 using namespace Commands::SceneTransition;
 
+namespace {
+
+/// As a transition does: from a picture of few colours onto the screen.
+void DrawOnce(Graphics& graphics, const ShaderPtr& shader) {
+  constexpr int side = 5;  // as for most screens, no power of two
+  const RenderTargetPtr screen = graphics.TakeTarget(side, side);
+  const RenderTargetPtr old = SceneSnapshot::Create(graphics, side, side, {.forceCompact = true});
+  SceneSnapshot::Fill(graphics, old, screen);
+  Material material(shader, BlendState::Premultiplied());
+  material.Set("_ToTexture", screen);
+  DrawUnseen(graphics, material, old);
+}
+
+}  // namespace
+
 void SceneTransitions::PrepareResources(const CommandList& commands, IResourceRequests& requests) {
   for (const CommandPtr& command : commands) {
-    const auto* mask = dynamic_cast<const Mask*>(command.get());
-    if (mask && !mask->maskTexture.empty()) requests.Request<TextureLoader>({mask->maskTexture}, media);
+    for (const auto& wayOf : ways) {
+      const std::optional<Way> way = wayOf(*command);
+      if (!way) continue;
+      ShaderLoader::Request(way->shader, requests, media, DrawOnce);
+      if (!way->mask.empty()) requests.Request<TextureLoader>({way->mask}, media);
+    }
   }
 }
 
@@ -26,6 +47,7 @@ struct SceneTransitions::Run {
   std::weak_ptr<Overlay> shown;
 
   void Begin() {
+    if (!transitions.graphics.FindShader(way.shader)) way = {};
     const auto overlay = std::make_shared<Overlay>();
     overlay->material = Material(transitions.graphics.FindShader(way.shader), BlendState::Premultiplied());
     for (const auto& [name, value] : way.values) overlay->material.Set(name, value);
@@ -46,9 +68,19 @@ struct SceneTransitions::Run {
 
 template <class Kind, class WayOf>
 void SceneTransitions::On(WayOf wayOf) {
+  ways.push_back([wayOf](const Command& command) {
+    const auto* known = dynamic_cast<const Kind*>(&command);
+    return known ? std::optional(wayOf(*known)) : std::nullopt;
+  });
   effects.Place<Kind>(
       [this, wayOf](CommandTimeline& timeline, const std::shared_ptr<Kind>& command, IResources& resources) {
-        const auto run = std::make_shared<Run>(*this, wayOf(*command, resources));
+        Way way = wayOf(*command);
+        if (!way.mask.empty()) {
+          const auto mask = resources.Get<Texture>({way.mask});
+          if (mask) way.values.emplace_back("_MaskTex", mask);
+          if (!mask) way = {};
+        }
+        const auto run = std::make_shared<Run>(*this, std::move(way));
         timeline.AddEvent("", command->startTime, [run, &timeline](float) {
           // What a jump passes is over before anybody sees it.
           if (!timeline.IsPassing()) run->Begin();
@@ -62,24 +94,20 @@ void SceneTransitions::On(WayOf wayOf) {
 
 SceneTransitions::SceneTransitions(std::shared_ptr<Scene2D> ofScene, Media& media)
     : scene(std::move(ofScene)), graphics(*media.graphics), media(media) {
-  On<Blend>([](auto&, auto&) { return Way(); });
-  On<Fade>([](auto& fade, auto&) {
+  On<Blend>([](auto&) { return Way(); });
+  On<Fade>([](auto& fade) {
     return Way{"SceneTransition/Fade", {{"_Color", Vec4{fade.r, fade.g, fade.b, 1}}}};
   });
-  On<Mask>([](auto& mask, auto& resources) {
-    const auto picture = resources.template Get<Texture>({mask.maskTexture});
-    if (!picture) return Way();
-    return Way{"SceneTransition/Mask", {{"_MaskTex", picture}, {"_Soft", mask.soft}}};
+  On<Mask>([](auto& mask) {
+    if (mask.maskTexture.empty()) return Way();
+    return Way{.shader = "SceneTransition/Mask", .values = {{"_Soft", mask.soft}}, .mask = mask.maskTexture};
   });
   // These are named as in the public collection of transitions whose inputs they share.
-  On<Commands::SceneTransition::Shader>([this](auto& shader, auto&) { return ByName(shader.name); });
-  On<PageCurl>([this](auto&, auto&) { return ByName("GL-Transitions/InvertedPageCurl"); });
-  On<WaterDrop>([this](auto&, auto&) { return ByName("GL-Transitions/WaterDrop"); });
-  On<Zoom>([this](auto&, auto&) { return ByName("GL-Transitions/SimpleZoom"); });
-}
-
-SceneTransitions::Way SceneTransitions::ByName(const std::string& shader) const {
-  return graphics.FindShader(shader) ? Way{shader, {}, "progress"} : Way();
+  const auto byName = [](const std::string& shader) { return Way{.shader = shader, .progress = "progress"}; };
+  On<Commands::SceneTransition::Shader>([byName](auto& shader) { return byName(shader.name); });
+  On<PageCurl>([byName](auto&) { return byName("GL-Transitions/InvertedPageCurl"); });
+  On<WaterDrop>([byName](auto&) { return byName("GL-Transitions/WaterDrop"); });
+  On<Zoom>([byName](auto&) { return byName("GL-Transitions/SimpleZoom"); });
 }
 
 RenderTargetPtr SceneTransitions::TakePicture() const {

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -39,6 +41,8 @@ class SceneTransitions : public Engine::Module, public Engine::Resettable {
     std::vector<std::pair<PropertyId, MaterialValue>> values;
     /// What tells the shader how far the transition is.
     PropertyId progress = "_k";
+    /// A picture file that the shader needs.
+    std::string mask;
   };
   /// An old picture that is being taken away.
   struct Overlay {
@@ -47,16 +51,17 @@ class SceneTransitions : public Engine::Module, public Engine::Resettable {
   };
   struct Run;
 
-  /// `wayOf` tells the way of a command, with the files of its state at hand.
+  /// `wayOf` tells the way of a command.
   template <class Kind, class WayOf>
   void On(WayOf wayOf);
-  Way ByName(const std::string& shader) const;
   RenderTargetPtr TakePicture() const;
 
   std::shared_ptr<Scene2D> scene;
   Graphics& graphics;
   Media& media;
   CommandEffects effects;
+  /// Each knows the way of one kind of command.
+  std::vector<std::function<std::optional<Way>(const Command&)>> ways;
   /// The oldest first. It lies over all others, so that none appears suddenly.
   std::vector<std::shared_ptr<Overlay>> overlays;
   std::weak_ptr<RenderTarget> cover;

@@ -5,6 +5,7 @@
 #include <cstddef>
 #include <fstream>
 #include <sstream>
+#include <thread>
 
 #include <unistd.h>
 
@@ -70,6 +71,8 @@ Graphics::Graphics(std::filesystem::path shaderFolder)
 }
 
 Graphics::~Graphics() {
+  // What it holds belongs to its context, which can be that of another thread only.
+  if (aside) std::thread([this] { RunAside([this] { aside.reset(); }); }).join();
   glDeleteVertexArrays(1, &vertexArray);
   glDeleteBuffers(1, &vertexBuffer);
   glDeleteBuffers(1, &indexBuffer);
@@ -103,12 +106,25 @@ TexturePtr Graphics::WrapTexture(unsigned name, int width, int height) {
 }
 
 std::optional<TexturePtr> Graphics::CreateTextureAside(const Image& image, const TextureOptions& options) {
+  std::optional<TexturePtr> texture;
+  RunAside([&] { texture = CreateTexture(image, options); });
+  return texture;
+}
+
+void Graphics::DrawAside(const std::function<void(Graphics&)>& draw) {
+  RunAside([&] {
+    if (!aside) aside = std::make_unique<Graphics>(shaderFolder);
+    draw(*aside);
+  });
+}
+
+bool Graphics::RunAside(const std::function<void()>& work) {
   std::lock_guard lock(sharedContextMutex);
-  if (!sharedContext || !sharedContext->SetCurrent(true)) return std::nullopt;
-  TexturePtr texture = CreateTexture(image, options);
+  if (!sharedContext || !sharedContext->SetCurrent(true)) return false;
+  work();
   glFinish();  // the other context sees only what is finished
   sharedContext->SetCurrent(false);
-  return texture;
+  return true;
 }
 
 bool Graphics::CanRenderTo(PixelFormat format) const {

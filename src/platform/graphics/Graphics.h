@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -49,6 +50,9 @@ class Graphics {
   /// frames. None where there is no second context; else as `CreateTexture`. The texture must be dropped on
   /// the main thread.
   std::optional<TexturePtr> CreateTextureAside(const Image& image, const TextureOptions& options = {});
+  /// Lets `draw` draw on any other thread, with a device of its own. Nobody sees that, but drivers keep the
+  /// shaders that they have finished for it, and the main thread need not wait for them.
+  void DrawAside(const std::function<void(Graphics&)>& draw);
 
   /// What is drawn from here to `EndFrame` makes one frame. Only what has changed since the last one is
   /// painted.
@@ -66,6 +70,7 @@ class Graphics {
   /// Frees the targets that wait in the pool.
   void TrimTargets();
 
+  bool HasShader(std::string_view name) const { return !ReadShaderFile(std::string(name) + ".glsl").empty(); }
   /// The shader of "<shaderFolder>/<name>.glsl", or null. Results are kept, misses included.
   ShaderPtr FindShader(std::string_view name);
   /// A shader from a text, for tools and tests; errors name `name` as the file.
@@ -89,6 +94,8 @@ class Graphics {
 
   struct TargetPool;
 
+  /// Does work in the second context; false where there is none.
+  bool RunAside(const std::function<void()>& work);
   std::string ReadShaderFile(const std::string& name) const;
   /// Afterwards the targets hold what was drawn so far.
   void Settle();
@@ -97,6 +104,8 @@ class Graphics {
   int maximumTextureSize = 0;
   std::unique_ptr<SharedContext> sharedContext;
   std::mutex sharedContextMutex;
+  /// What draws in the second context.
+  std::unique_ptr<Graphics> aside;
   TexturePtr white;
   TexturePtr black;
   std::shared_ptr<TargetPool> pool;

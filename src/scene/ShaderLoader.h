@@ -1,0 +1,34 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "media/Media.h"
+#include "story/LoadableResource.h"
+
+namespace Plotvane {
+
+/// A shader that can be drawn with at once. Drivers finish one only when it first meets a kind of picture,
+/// which can take longer than a frame: that is over before the state begins that needs it.
+class ShaderLoader : public LoadableResource<const Shader> {
+ public:
+  /// Draws with the shader as the state will, where nobody sees it.
+  using Draw = void (*)(Graphics&, const ShaderPtr&);
+  ShaderLoader(Media& media, Draw draw) : media(media), draw(draw) {}
+
+  static void Request(const std::string& shader, IResourceRequests& requests, Media& media, Draw draw) {
+    // Once it is ready it stays so.
+    requests.SetCapacity<ShaderLoader>(0);
+    requests.Request<ShaderLoader>({shader, "shader"}, media, draw);
+  }
+
+  void Load(const KeyParts& keyParts, std::function<void()> onLoaded) override;
+
+ private:
+  Media& media;
+  const Draw draw;
+  /// Lets an answer that comes late see that nobody waits for it any more.
+  std::shared_ptr<bool> alive = std::make_shared<bool>(true);
+};
+
+}  // namespace Plotvane
