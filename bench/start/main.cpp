@@ -86,7 +86,11 @@ class Game : public Tapper, FrameListener {
   void TapOn(const Ui::Element& element) { TapAt(MiddleOf(element)); }
   void ReadOn() {
     Until([&] { return PlaceToTap(app->GetStage()).has_value(); });
-    TapAt(*PlaceToTap(app->GetStage()));
+    const Vec2 place = *PlaceToTap(app->GetStage());
+    // To find the place took time that is not the game's.
+    Frame();
+    longest = 0;
+    TapAt(place);
   }
 
   /// The part of a core that the whole program takes in that time.
@@ -97,17 +101,22 @@ class Game : public Tapper, FrameListener {
     return work.Milliseconds() / std::chrono::duration<double, std::milli>(Time::now() - start).count();
   }
 
-  /// From one frame to the next, the longest since the last question.
-  double LongestFrame() { return std::exchange(longest, 0); }
+  /// The longest time since a tap that a frame took from when it was due until it was drawn and handed over.
+  /// As long as that is less than the time between two frames, each comes when it should.
+  double LongestFrame() const { return longest; }
+  bool timesFrames = false;
 
  private:
   Stage& TheStage() override { return app->GetStage(); }
-  void OnRest(Time::time_point until) override { app->OnRest(until); }
+  void OnRest(Time::time_point until) override {
+    if (timesFrames) {
+      window->GetGraphics().ReadPixels(*window->Screen(), 0, 0, 1, 1);  // waits for the drawing
+      longest = std::max(longest, std::chrono::duration<double, std::milli>(Time::now() - due).count());
+    }
+    app->OnRest(until);
+    due = std::min(until, Time::now());
+  }
   void OnFrame(float seconds) override {
-    const auto now = Time::now();
-    if (last != Time::time_point())
-      longest = std::max(longest, std::chrono::duration<double, std::milli>(now - last).count());
-    last = now;
     window->CurrentInput() = TakeInput();
     app->OnFrame(seconds);
   }
@@ -116,7 +125,7 @@ class Game : public Tapper, FrameListener {
   std::unique_ptr<Window> window;
   std::unique_ptr<AppController> app;
   std::optional<FrameLoop> loop;
-  Time::time_point last;
+  Time::time_point due = Time::now();
   double longest = 0;
 };
 
@@ -201,11 +210,11 @@ void RestOnStillPage(Game& game, double) {
 void ReadThroughPlaces(Game& game, double) {
   game.Arrive();
   game.Until([&] { return game.IsWaiting(); });
+  game.timesFrames = true;
   for (int line = 0; line < 40; ++line) {
-    game.LongestFrame();
     game.ReadOn();
     game.Wait(0.7);
-    Tell("from frame to frame while places change", game.LongestFrame());
+    Tell("from due to shown, frames while places change", game.LongestFrame());
   }
 }
 

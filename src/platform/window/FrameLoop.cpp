@@ -46,6 +46,7 @@ void FrameLoop::RunFrame(FrameListener& listener) {
     const auto now = Time::clock::now();
     if (lastFrame) {
       seconds = std::min(std::chrono::duration<float>(now - *lastFrame).count(), LongestFrame);
+      nextFrame = std::min(nextFrame, now);  // nobody may have wanted to rest until then
     } else {
       nextFrame = now;
     }
