@@ -125,16 +125,19 @@ class Typesetter {
     return breakAt;
   }
 
-  void SetParagraph(std::size_t begin, std::size_t end) {
-    Shape(begin, end);
-    const float room = style.maxWidth > 0 ? style.maxWidth + 0.01f : INFINITY;
+  /// Finds the ends of all lines in a room of that width. Whether no word had to be torn.
+  bool BreakLines(float room) {
+    lineEnds.clear();
+    bool isWhole = true;
     std::size_t lineBegin = 0, breakAt = 0;
     float x = 0;
     for (std::size_t i = 0; i < clusters.size();) {
       if (!clusters[i].isSpace && i > lineBegin && x + clusters[i].advance > room) {
         // A word that is wider than a whole line breaks where the line ends.
-        i = breakAt > lineBegin ? BestBreak(lineBegin, breakAt, i, x, room) : i;
-        AddLine(lineBegin, i, begin);
+        const bool fits = breakAt > lineBegin;
+        isWhole = isWhole && fits;
+        i = fits ? BestBreak(lineBegin, breakAt, i, x, room) : i;
+        lineEnds.push_back(i);
         lineBegin = i;
         x = 0;
         continue;
@@ -143,7 +146,32 @@ class Typesetter {
       ++i;
       if (clusters[i - 1].mayBreakAfter) breakAt = i;
     }
-    AddLine(lineBegin, clusters.size(), begin);
+    lineEnds.push_back(clusters.size());
+    return isWhole;
+  }
+
+  /// Makes lines as short as they can be without becoming more: none of them ends up with a single word.
+  void BalanceLines(float room) {
+    const std::size_t count = lineEnds.size();
+    float tooNarrow = 0;
+    for (int step = 0; step < 8; ++step) {
+      const float middle = (tooNarrow + room) / 2;
+      const bool fits = BreakLines(middle) && lineEnds.size() <= count;
+      (fits ? room : tooNarrow) = middle;
+    }
+    BreakLines(room);
+  }
+
+  void SetParagraph(std::size_t begin, std::size_t end) {
+    Shape(begin, end);
+    const float room = style.maxWidth > 0 ? style.maxWidth + 0.01f : INFINITY;
+    const bool isWhole = BreakLines(room);
+    if (style.align == TextAlign::Center && lineEnds.size() > 1 && isWhole) BalanceLines(room);
+    std::size_t first = 0;
+    for (const std::size_t last : lineEnds) {
+      AddLine(first, last, begin);
+      first = last;
+    }
   }
 
   void AddLine(std::size_t first, std::size_t last, std::size_t paragraphBegin) {
@@ -174,6 +202,7 @@ class Typesetter {
   std::vector<char> breaks;
   std::vector<ShapedGlyph> shaped;
   std::vector<Cluster> clusters;
+  std::vector<std::size_t> lineEnds;  ///< of the paragraph, in clusters
   TextLayout layout;
   float top = 0;
 };
