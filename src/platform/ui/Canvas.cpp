@@ -159,6 +159,10 @@ InputUse Canvas::Update(float seconds, const Input& input) {
   if (typing && !input.text.empty()) typing->OnText(input.text);
   use.readsOn = input.spacePressed;
   for (const EditKey key : input.keys) use.readsOn |= !HandOutKey(key) && key == EditKey::Enter;
+  if (!input.keys.empty() && mark.Marked()) {
+    Hover(nullptr);
+    restPlace = lastPlace;
+  }
   use.readsOn = use.readsOn && !typing && mark.TapBeside();
   isPressed = input.pointerDown || input.pointerPressed || input.spacePressed ||
               std::ranges::count(input.keys, EditKey::Enter) > 0;
@@ -194,11 +198,15 @@ void Canvas::HandOutPointer(const Input& input) {
   }
   lastPlace = place;
 
-  // A finger leaves the pointer where it was lifted: only a mouse moves without being down.
-  if (hasMoved) {
+  // Only one thing stands out, by the mouse or by the keys. A mouse that was merely nudged does not count.
+  const bool isNudged = mark.Marked() && std::hypot(place.x - restPlace.x, place.y - restPlace.y) < DragStart;
+  if (hasMoved && !isNudged) {
+    // A finger leaves the pointer where it was lifted: only a mouse moves without being down.
     const bool isMouse = input.pointerInside && !input.pointerDown;
-    Element* touched = isMouse ? TouchedAt(place) : nullptr;
-    Hover(isMouse && !touched ? ControlAt(*surface, place) : touched);
+    Element* under = isMouse ? TouchedAt(place) : nullptr;
+    if (isMouse && !under) under = ControlAt(*surface, place);
+    if (under && under->IsControl()) mark.Clear();
+    Hover(under);
   }
   if (const auto last = hovered.lock(); last && !last->IsShown()) Hover(nullptr);
 }

@@ -276,6 +276,14 @@ TEST_F(InputTest, KeysStandInForTheFinger) {
   EXPECT_EQ(press({BackTab, Enter}), "yes ") << "never what the veil covers";
   EXPECT_FALSE(PressSpace().readsOn);
 
+  const Vec2 no = Middle(*root.Find("no"));
+  Move(no);
+  EXPECT_EQ(press({Left, Left, Up}), "");
+  Move(no + Vec2{3, 0});
+  EXPECT_EQ(press({Enter}), "a ") << "the mouse was merely nudged";
+  Move(no + Vec2{30, 0});
+  EXPECT_EQ(press({Enter}), "yes ") << "the mouse takes the mark away";
+
   root.Find("veil")->SetActive(false);
   input.keys = {Enter};
   EXPECT_TRUE(Frame().readsOn) << "nothing is marked any more";
