@@ -354,9 +354,8 @@ Task<TexturePtr> MenuController::LoadBanner(std::string address) {
     bannerProvider.emplace(RequestQueue(environment.http, BannersAtOnce), environment.bannerFolder);
   }
   const Answer<TexturePtr> loaded;
-  TextureLoader::Load(
-      environment.media, address, [loaded](TexturePtr texture) { loaded.Set(std::move(texture)); },
-      *bannerProvider);
+  TextureLoader::Load(environment.media, address,
+                      [loaded](TexturePtr texture) { loaded.Set(std::move(texture)); }, *bannerProvider, {});
   co_return co_await loaded.Received(environment.scheduler);
 }
 

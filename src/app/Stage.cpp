@@ -144,6 +144,7 @@ void Stage::TidyUp(float seconds) {
   if (player.engine.IsPreparing()) {
     untilTidyUp = AfterLoading;
   } else if (untilTidyUp > 0 && (untilTidyUp -= seconds) <= 0) {
+    window.GetGraphics().TidyUp();
     workers.Run(GiveMemoryBack, [] {});
   }
 }

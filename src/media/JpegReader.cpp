@@ -5,6 +5,7 @@
 #include <turbojpeg.h>
 
 #include "media/PictureReaders.h"
+#include "media/PictureSizes.h"
 
 namespace Plotvane::JpegReader {
 namespace {
@@ -37,7 +38,7 @@ bool IsJpeg(ByteView file) {
   return file.size() >= 3 && std::memcmp(file.data(), "\xFF\xD8\xFF", 3) == 0;
 }
 
-std::optional<Image> Decode(ByteView file) {
+std::optional<Image> Decode(ByteView file, std::optional<Vec2> shown) {
   const std::unique_ptr<void, Close> decoder(tjInitDecompress());
   const auto size = static_cast<unsigned long>(file.size());
   int width = 0, height = 0, sampling = 0, colors = 0;
@@ -50,8 +51,13 @@ std::optional<Image> Decode(ByteView file) {
   // Even a plain surface takes a byte for a few hundred pixels.
   if (std::int64_t{width} * height > 1024 * static_cast<std::int64_t>(file.size())) return std::nullopt;
   const bool print = colors == TJCS_CMYK || colors == TJCS_YCCK;
-  Image image = Pictures::Make(PixelFormat::RGBA8, width, height);
-  if (tjDecompress2(decoder.get(), file.data(), size, image.pixels.data(), width, 0, height,
+  // The decoder knows eighths.
+  const int eighths = shown ? (SixteenthsFor(width, height, *shown) + 1) / 2 : 8;
+  Image image =
+      Pictures::Make(PixelFormat::RGBA8, PartOfSide(width, 2 * eighths), PartOfSide(height, 2 * eighths));
+  image.fullWidth = width;
+  image.fullHeight = height;
+  if (tjDecompress2(decoder.get(), file.data(), size, image.pixels.data(), image.width, 0, image.height,
                     print ? TJPF_CMYK : TJPF_RGBA, TJFLAG_BOTTOMUP | TJFLAG_LIMITSCANS) != 0 &&
       !IsHarmless(tjGetErrorStr2(decoder.get()))) {
     return std::nullopt;

@@ -9,6 +9,7 @@
 #include <string>
 #include <string_view>
 
+#include "media/PictureSizes.h"
 #include "platform/audio/AudioMixer.h"
 #include "platform/graphics/Graphics.h"
 #include "platform/net/HttpClient.h"
@@ -54,6 +55,8 @@ class Media {
 
   /// May lower the size of every picture by its name; without it pictures keep theirs.
   std::function<void(const std::string& name, int& width, int& height)> sizeHook;
+
+  PictureSizes pictureSizes{*this};
 
   /// How much memory all pictures together may take.
   MemoryBudget pictureMemory{std::size_t{1} << 30};

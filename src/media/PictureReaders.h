@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "base/Codecs.h"
+#include "platform/graphics/Geometry.h"
 #include "platform/graphics/Image.h"
 
 // One reader per picture format: a test on the first bytes, and a decoder that gives none for whatever is
@@ -19,13 +20,14 @@ std::optional<Image> Decode(ByteView file);
 
 namespace JpegReader {
 bool IsJpeg(ByteView file);
-std::optional<Image> Decode(ByteView file);
+/// With fewer pixels where it is shown in fewer.
+std::optional<Image> Decode(ByteView file, std::optional<Vec2> shown = {});
 }  // namespace JpegReader
 
 namespace WebpReader {
 bool IsWebp(ByteView file);
-/// Pictures that do not move.
-std::optional<Image> Decode(ByteView file);
+/// Pictures that do not move; with fewer pixels where they are shown in fewer.
+std::optional<Image> Decode(ByteView file, std::optional<Vec2> shown = {});
 }  // namespace WebpReader
 
 /// Known, so that no other reader takes such a file, but not decoded.

@@ -29,25 +29,14 @@ TexturePtr ApplySizeHook(Media& media, const TexturePtr& texture) {
   return Resize(*media.graphics, texture, width, height);
 }
 
-/// A texture that gives its share of the memory back when it goes.
-struct Held {
-  std::shared_ptr<const void> memory;
-  TexturePtr texture;
-};
-TexturePtr Holding(TexturePtr texture, std::shared_ptr<const void> memory) {
-  if (!texture) return nullptr;
-  const auto held = std::make_shared<const Held>(Held{std::move(memory), std::move(texture)});
-  return {held, held->texture.get()};
-}
-
 }  // namespace
 
-std::optional<Image> TextureLoader::Decode(ByteView file) {
+std::optional<Image> TextureLoader::Decode(ByteView file, std::optional<Vec2> shown) {
   if (file.size() < 16) return std::nullopt;
   // The first that knows the file decides; TGA has no mark of its own and comes last.
-  if (JpegReader::IsJpeg(file)) return JpegReader::Decode(file);
+  if (JpegReader::IsJpeg(file)) return JpegReader::Decode(file, shown);
   if (PngReader::IsPng(file)) return PngReader::Decode(file);
-  if (WebpReader::IsWebp(file)) return WebpReader::Decode(file);
+  if (WebpReader::IsWebp(file)) return WebpReader::Decode(file, shown);
   if (HeicReader::IsHeic(file)) return HeicReader::Decode(file);
   if (KtxReader::IsKtx(file)) return KtxReader::Decode(file);
   if (DdsReader::IsDds(file)) return DdsReader::Decode(file);
@@ -57,7 +46,7 @@ std::optional<Image> TextureLoader::Decode(ByteView file) {
 }
 
 void TextureLoader::Load(Media& media, const std::string& path, Callback onLoaded, ResourceProvider& provider,
-                         bool makeLevels) {
+                         const Options& options) {
   // Filled beside the main thread, taken over on it.
   struct Result {
     std::optional<Image> image;
@@ -65,9 +54,12 @@ void TextureLoader::Load(Media& media, const std::string& path, Callback onLoade
     std::shared_ptr<const void> memory;
   };
   const auto result = std::make_shared<Result>();
-  const auto decode = [result, path, makeLevels, graphics = media.graphics,
+  // The hook is asked for the size of the whole picture.
+  const std::optional<Vec2> shown = media.sizeHook ? std::nullopt : options.shown;
+  const auto decode = [result, path, shown, makeLevels = options.makeLevels, graphics = media.graphics,
                        budget = media.pictureMemory](std::optional<Bytes> file) {
-    if (file && graphics) result->image = Decode(*file);
+    if (file && graphics) result->image = Decode(*file, shown);
+    file.reset();
     if (!result->image) return;
     if (makeLevels) result->image->makeLevels = true;
     // A few kilobytes can unpack to hundreds of megabytes.
@@ -88,7 +80,8 @@ void TextureLoader::Load(Media& media, const std::string& path, Callback onLoade
         result->memory = media.pictureMemory.Take(4 * static_cast<std::size_t>(sized->Width()) *
                                                   static_cast<std::size_t>(sized->Height()));
       }
-      onLoaded(Holding(sized, std::move(result->memory)));
+      if (sized) sized->memory = std::move(result->memory);
+      onLoaded(sized);
     };
     if (result->texture) return finish(std::exchange(*result->texture, nullptr));
     if (!result->image) return onLoaded(nullptr);
@@ -99,17 +92,20 @@ void TextureLoader::Load(Media& media, const std::string& path, Callback onLoade
 }
 
 void TextureLoader::Load(Media& media, const std::string& path, Callback onLoaded) {
-  Load(media, path, std::move(onLoaded), media.provider);
+  Load(media, path, std::move(onLoaded), media.provider, {});
 }
 
 void TextureLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded) {
-  Load(media, keyParts.front(),
-       [this, alive = std::weak_ptr(alive), onLoaded = std::move(onLoaded)](TexturePtr texture) {
-         if (alive.expired()) return;
-         value = std::move(texture);
-         if (value && prepare) prepare(*media.graphics, value);
-         onLoaded();
-       });
+  const std::string& path = keyParts.front();
+  const auto finish = [this, path, alive = std::weak_ptr(alive),
+                       onLoaded = std::move(onLoaded)](TexturePtr texture) {
+    if (alive.expired()) return;
+    value = std::move(texture);
+    media.pictureSizes.OnLoaded(path, value);
+    if (value && prepare) prepare(*media.graphics, value);
+    onLoaded();
+  };
+  Load(media, path, finish, media.provider, {.shown = media.pictureSizes.Expected(path)});
 }
 
 }  // namespace Plotvane

@@ -22,13 +22,19 @@ class TextureLoader : public LoadableResource<Texture> {
   /// Calls back once, on the main thread, with null when there is no such picture. The texture lives as long
   /// as somebody holds it.
   static void Load(Media& media, const std::string& path, Callback onLoaded);
-  /// From a provider of the caller's own. Smaller levels help what is often shown far below its size.
+  struct Options {
+    /// Smaller levels help what is often shown far below its size.
+    bool makeLevels = false;
+    /// In how many pixels the picture is shown: its texture may hold fewer than the file then.
+    std::optional<Vec2> shown = {};
+  };
+  /// From a provider of the caller's own.
   static void Load(Media& media, const std::string& path, Callback onLoaded, ResourceProvider& provider,
-                   bool makeLevels = false);
+                   const Options& options);
 
   /// The picture in a file of any known format, told by its first bytes; none when it is damaged. Any thread
   /// may call.
-  static std::optional<Image> Decode(ByteView file);
+  static std::optional<Image> Decode(ByteView file, std::optional<Vec2> shown = {});
 
  private:
   Media& media;

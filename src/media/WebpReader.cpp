@@ -3,6 +3,7 @@
 #include <webp/decode.h>
 
 #include "media/PictureReaders.h"
+#include "media/PictureSizes.h"
 
 namespace Plotvane::WebpReader {
 
@@ -11,14 +12,22 @@ bool IsWebp(ByteView file) {
          std::memcmp(file.data() + 8, "WEBP", 4) == 0;
 }
 
-std::optional<Image> Decode(ByteView file) {
+std::optional<Image> Decode(ByteView file, std::optional<Vec2> shown) {
   WebPDecoderConfig config;
   if (!WebPInitDecoderConfig(&config) ||
       WebPGetFeatures(file.data(), file.size(), &config.input) != VP8_STATUS_OK ||
       config.input.has_animation || !Pictures::IsSize(config.input.width, config.input.height)) {
     return std::nullopt;
   }
-  Image image = Pictures::Make(PixelFormat::RGBA8, config.input.width, config.input.height);
+  const int width = config.input.width, height = config.input.height;
+  const int sixteenths = shown ? SixteenthsFor(width, height, *shown) : 16;
+  Image image =
+      Pictures::Make(PixelFormat::RGBA8, PartOfSide(width, sixteenths), PartOfSide(height, sixteenths));
+  image.fullWidth = width;
+  image.fullHeight = height;
+  config.options.use_scaling = sixteenths < 16;
+  config.options.scaled_width = image.width;
+  config.options.scaled_height = image.height;
   config.options.flip = 1;
   config.output.colorspace = MODE_RGBA;
   config.output.is_external_memory = 1;

@@ -37,10 +37,12 @@ class ImageNode : public Node {
 
   static void Register(NodeKinds& kinds);
   static void RequestResources(const Description&, IResourceRequests&, const SceneServices&);
+  /// For a picture that may be shown in any size.
+  static void RequestInFull(const Description&, IResourceRequests&, const SceneServices&);
   /// Plain white for a description without a path; null when the file couldn't be loaded.
   static TexturePtr FindTexture(const Description&, const NodeSite&);
 
-  ImageNode(Graphics& graphics, const Description& description, TexturePtr texture);
+  ImageNode(const SceneServices& services, const Description& description, TexturePtr texture);
 
   using MaterialsPtr = std::shared_ptr<std::vector<Material>>;
   /// One for each pass in which the picture is drawn.
@@ -60,7 +62,10 @@ class ImageNode : public Node {
   Rect window{0, 0, 1, 1};
 
  private:
+  static void RequestPicture(const Description&, Vec2 pixels, IResourceRequests&, const SceneServices&);
+
   Graphics& graphics;
+  PictureSizes& sizes;
   Rect place;
   Color color;
   bool isNormal;

@@ -26,16 +26,17 @@ void ImageScrollNode::Register(NodeKinds& kinds) {
                              .createNode = [](auto& description, auto& site) -> std::unique_ptr<Node> {
                                const TexturePtr texture = FindTexture(description, site);
                                if (!texture) return nullptr;
-                               return site.OnLayer(description.layer,
-                                                   std::make_unique<ImageScrollNode>(site.services.graphics,
-                                                                                     description, texture));
+                               return site.OnLayer(
+                                   description.layer,
+                                   std::make_unique<ImageScrollNode>(site.services, description, texture));
                              },
-                             .requestResources = RequestResources,
+                             .requestResources = RequestInFull,
                          });
 }
 
-ImageScrollNode::ImageScrollNode(Graphics& graphics, const Description& description, TexturePtr texture)
-    : ImageNode(graphics, description, std::move(texture)), speed{description.speedx, description.speedy} {
+ImageScrollNode::ImageScrollNode(const SceneServices& services, const Description& description,
+                                 TexturePtr texture)
+    : ImageNode(services, description, std::move(texture)), speed{description.speedx, description.speedy} {
   const float x = description.perspx, y = description.perspy;
   scale = {AwayFromZero(description.scalex), AwayFromZero(description.scaley)};
   // Few copies that don't lean are cheaper to draw one by one.
@@ -45,7 +46,7 @@ ImageScrollNode::ImageScrollNode(Graphics& graphics, const Description& descript
     window = {0, 0, scale.x, scale.y};
     return;
   }
-  ReplaceShader(graphics.FindShader("Scrolling"));
+  ReplaceShader(services.graphics.FindShader("Scrolling"));
   for (Material& material : *Materials()) {
     material.Set("_Perspective", Vec4{1 + std::min(y, 0.0F), 1 + std::min(x, 0.0F), 1 - std::max(y, 0.0F),
                                       1 - std::max(x, 0.0F)});

@@ -74,6 +74,7 @@ void SpineLoader::LoadPages(const std::shared_ptr<Files>& files) {
   const std::string folder = files->atlasPath.substr(0, files->atlasPath.rfind('/') + 1);
   files->missingPages = files->atlas.pages.size();
   for (const std::shared_ptr<Page>& page : files->atlas.pages) {
+    const TextureLoader::Options options{.makeLevels = page->hasLevels};
     TextureLoader::Load(
         media, folder + page->name + ".png",
         [this, files, page, alive = std::weak_ptr(alive)](TexturePtr texture) {
@@ -94,7 +95,7 @@ void SpineLoader::LoadPages(const std::shared_ptr<Files>& files) {
           }
           if (--files->missingPages == 0) Finish(*files);
         },
-        media.provider, page->hasLevels);
+        media.provider, options);
   }
 }
 

@@ -1,5 +1,6 @@
 #include "scene/NodeFactories.h"
 
+#include <cmath>
 #include <exception>
 
 #include "base/Log.h"
@@ -33,13 +34,16 @@ const NodeFactory<NodeDescription>* NodeFactories::Find(const NodeDescription& d
 }
 
 void NodeFactories::Visit(const NodeDescriptionPtr& description, const ObjectVariables& variables,
-                          const std::function<void(const NodeDescription&)>& visit) const {
+                          const std::function<void(const NodeDescription&, float scale)>& visit,
+                          float scale) const {
   const auto* factory = description ? Find(*description) : nullptr;
   if (!factory) return;
-  visit(*description);
+  visit(*description, scale);
   if (!factory->getChildDescriptions) return;
+  const auto* container = dynamic_cast<const TransformNode::Description*>(description.get());
+  if (container) scale *= std::abs(container->scale);
   for (const auto& child : factory->getChildDescriptions(*description, variables)) {
-    Visit(child, variables, visit);
+    Visit(child, variables, visit, scale);
   }
 }
 

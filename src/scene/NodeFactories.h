@@ -48,9 +48,10 @@ class NodeFactories {
                           Untyped(factory.getChildDescriptions));
   }
 
-  /// Calls `visit` for each description from which an object with these variables is built.
+  /// Calls `visit` for each description from which an object with these variables is built, with the scale
+  /// that those around it give it.
   void Visit(const NodeDescriptionPtr& description, const ObjectVariables& variables,
-             const std::function<void(const NodeDescription&)>& visit) const;
+             const std::function<void(const NodeDescription&, float scale)>& visit, float scale = 1) const;
   /// Asks for the files of that one node.
   void RequestResources(const NodeDescription& description, IResourceRequests& requests,
                         const SceneServices& services) const;

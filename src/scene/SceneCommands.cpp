@@ -256,10 +256,23 @@ bool SceneCommands::Apply(CommandTimeline& timeline, const CommandPtr& command, 
 
 namespace {
 
+/// How many pixels of the screen a unit of the design covers at most while these commands play.
+float PixelsPerUnit(const Scene& scene, const CommandList& commands) {
+  float camera = 1, objects = 1;
+  for (const CommandPtr& command : commands) {
+    if (const auto* move = dynamic_cast<const MoveCameraXY*>(command.get()))
+      camera = std::max(camera, move->scale);
+    if (const auto* move = dynamic_cast<const MoveObjectXY*>(command.get()))
+      objects = std::max(objects, move->scale);
+  }
+  return camera * objects * scene.ScreenSize().y / scene.camera.DesignHeight();
+}
+
 /// Goes through what the commands will build, with the variables that each object will have by then.
 struct Planning {
   const Scene& scene;
   IResourceRequests* requests;
+  float pixelsPerUnit;
   std::vector<Scene::Plan> objects;
   bool isFull = false;
 
@@ -303,9 +316,12 @@ struct Planning {
   }
 
   void Visit(Scene::Plan& plan) const {
-    scene.factories.Visit(plan.description, plan.variables, [&](const NodeDescription& node) {
+    scene.factories.Visit(plan.description, plan.variables, [&](const NodeDescription& node, float scale) {
       plan.nodeIds.insert(node.id);
-      if (requests) scene.factories.RequestResources(node, *requests, scene.services);
+      if (!requests) return;
+      SceneServices services = scene.services;
+      services.pixelsPerUnit = scale * pixelsPerUnit;
+      scene.factories.RequestResources(node, *requests, services);
     });
   }
 };
@@ -314,7 +330,8 @@ struct Planning {
 
 std::vector<Scene::Plan> SceneCommands::PlanObjects(const CommandList& commands,
                                                     IResourceRequests* requests) const {
-  Planning planning{.scene = *scene, .requests = requests, .objects = {}};
+  Planning planning{
+      .scene = *scene, .requests = requests, .pixelsPerUnit = PixelsPerUnit(*scene, commands), .objects = {}};
   for (const CommandPtr& command : commands)
     planning.TakeAny<AddObject, SetObjectVars, Particles, Video>(command);
   return std::move(planning.objects);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cmath>
 #include <memory>
 
 #include "base/Random.h"
@@ -24,6 +25,9 @@ struct SceneServices {
   std::shared_ptr<const Font> font;
   /// Null where videos are not shown.
   VideoPlayers* videos = nullptr;
+  /// While a node asks for its files: how many pixels of the screen a unit of its description will cover at
+  /// most, as far as the story tells.
+  float pixelsPerUnit = HUGE_VALF;
 };
 
 }  // namespace Plotvane

@@ -71,6 +71,51 @@ TEST_F(TextureLoaderTest, AHookLowersTheSize) {
   EXPECT_EQ(same->Width(), 32);
 }
 
+TEST(PictureSizesTest, APictureNeedsAsManyPixelsAsAreSeenOfIt) {
+  struct Case {
+    Vec2 shown;
+    int sixteenths;
+  };
+  for (const auto& [shown, sixteenths] : {Case{{3000, 1280}, 16},
+                                          {{6000, 2560}, 16},
+                                          {{HUGE_VALF, HUGE_VALF}, 16},
+                                          {{2250, 960}, 12},
+                                          {{2362, 1008}, 13},
+                                          {{2251, 960}, 13},
+                                          {{750, 960}, 12},
+                                          {{1, 1}, 4},
+                                          {{0, 0}, 4}}) {
+    EXPECT_EQ(SixteenthsFor(3000, 1280, shown), sixteenths) << shown.x << " x " << shown.y;
+  }
+}
+
+TEST_F(TextureLoaderTest, APictureThatIsShownSmallTakesFewerPixelsUntilItGrows) {
+  for (const std::string name : {"lossy.webp", "lossless.webp", "baseline.jpg"}) {
+    media.pictureSizes.Expect(name, {1, 1});
+    media.pictureSizes.Expect(name, {16, 8});
+    TextureLoader loader(media);
+    bool isLoaded = false;
+    loader.Load({name}, [&] { isLoaded = true; });
+    ASSERT_TRUE(FramesUntil(scheduler, [&] { return isLoaded; }));
+    const TexturePtr texture = loader.value;
+    ASSERT_TRUE(texture) << name;
+    EXPECT_EQ(texture->PixelWidth(), 16) << name;
+    EXPECT_EQ(texture->Width(), 32) << name;
+    EXPECT_EQ(texture->Height(), 16) << name;
+    EXPECT_GT(window->GetGraphics().ReadTexel(texture, {0.1f, 0.9f}).r, 0.9f) << name;
+
+    const std::uint64_t content = texture->Content();
+    media.pictureSizes.Show(*texture, {16.5f, 8});
+    media.pictureSizes.Show(*texture, {24, 12});
+    media.pictureSizes.Show(*texture, {24, 12});
+    ASSERT_TRUE(FramesUntil(scheduler, [&] { return texture->PixelWidth() > 16; })) << name;
+    EXPECT_EQ(texture->PixelWidth(), 24) << name;
+    EXPECT_EQ(texture->Width(), 32) << name;
+    EXPECT_NE(texture->Content(), content) << name;
+    EXPECT_GT(window->GetGraphics().ReadTexel(texture, {0.9f, 0.9f}).g, 0.9f) << name;
+  }
+}
+
 TEST_F(TextureLoaderTest, PicturesShareTheMemoryThatTheyMayTake) {
   media.pictureMemory = MemoryBudget(2 * 32 * 16 * 4);
   TexturePtr first = Load("rgba.png"), second = Load("lossless.webp");

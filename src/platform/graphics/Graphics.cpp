@@ -183,8 +183,9 @@ int Graphics::TargetsInUse() const {
   return pool->inUse;
 }
 
-void Graphics::TrimTargets() {
+void Graphics::TidyUp() {
   pool->waiting.clear();
+  glReleaseShaderCompiler();
 }
 
 std::string Graphics::ReadShaderFile(const std::string& name) const {
@@ -254,7 +255,7 @@ Color Graphics::ReadTexel(const TexturePtr& texture, Vec2 uv) {
   const RenderTargetPtr target = TakeTarget(1, 1);
   Painter(*this, target, Camera::Pixels(1, 1))
       .DrawQuad(Material(FindShader("Copy"), BlendState::Copy()), texture, {}, {0, 0, 1, 1},
-                {center(uv.x, texture->Width()), center(uv.y, texture->Height()), 0, 0});
+                {center(uv.x, texture->width), center(uv.y, texture->height), 0, 0});
   const Bytes pixel = ReadPixels(*target).pixels;
   const auto part = [&](std::size_t channel) { return static_cast<float>(pixel[channel]) / 255; };
   return {part(0), part(1), part(2), part(3)};

@@ -67,8 +67,8 @@ class Graphics {
   RenderTargetPtr TakeTarget(int width, int height, PixelFormat format = PixelFormat::RGBA8);
   /// Targets in use; for tests that look for lost ones.
   int TargetsInUse() const;
-  /// Frees the targets that wait in the pool.
-  void TrimTargets();
+  /// Frees what would save time the next time: targets that wait in the pool and the compiler of shaders.
+  void TidyUp();
 
   bool HasShader(std::string_view name) const { return !ReadShaderFile(std::string(name) + ".glsl").empty(); }
   /// The shader of "<shaderFolder>/<name>.glsl", or null. Results are kept, misses included.

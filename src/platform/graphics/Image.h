@@ -38,6 +38,9 @@ struct Image {
   PixelFormat format = PixelFormat::RGBA8;
   int width = 0;
   int height = 0;
+  /// The size of the picture of which this is a smaller copy; 0 for its own.
+  int fullWidth = 0;
+  int fullHeight = 0;
   int levels = 1;
   /// Asks for the smaller levels to be made when the picture becomes a texture.
   bool makeLevels = false;

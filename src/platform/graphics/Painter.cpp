@@ -159,6 +159,12 @@ bool Painter::CoversAll() const {
   return clips.back() == clips.front();
 }
 
+Vec2 Painter::PixelsPerUnit(const Affine& transform) const {
+  const Affine toClip = worldToClip * transform;
+  const float width = clips.front().width / 2, height = clips.front().height / 2;
+  return {std::hypot(toClip.a * width, toClip.b * height), std::hypot(toClip.c * width, toClip.d * height)};
+}
+
 void Painter::PushClip(const Affine& transform, const Rect& rect) {
   const auto width = static_cast<float>(target->Width()), height = static_cast<float>(target->Height());
   const Affine clipToPixels{width / 2, 0, 0, height / 2, width / 2, height / 2};

@@ -49,6 +49,9 @@ class Painter {
   void PushClip(const Affine& transform, const Rect& rect);
   void PopClip();
 
+  /// How many pixels a unit takes along the two axes that are drawn with that transform.
+  Vec2 PixelsPerUnit(const Affine& transform) const;
+
   /// Draws what is waiting now. Needed only before pixels are read while the painter lives.
   void Flush();
 

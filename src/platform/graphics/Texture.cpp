@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <bit>
+#include <utility>
 
 #include "base/Log.h"
 #include "platform/graphics/PixelFormatGl.h"
@@ -152,6 +153,8 @@ bool Texture::Update(const Image& image) {
     glDeleteTextures(1, &fresh);
     return refuse("this device can't store it");
   }
+  fullWidth = image.fullWidth;
+  fullHeight = image.fullHeight;
   if (sameStorage) return true;
 
   for (int channel = 0; channel < 4; ++channel) {
@@ -168,6 +171,21 @@ bool Texture::Update(const Image& image) {
   hasLevels = makeLevels || image.levels > 1;
   ApplySampling();
   return true;
+}
+
+void Texture::TakePixels(Texture& other) {
+  other.SetWrap(wrap);
+  other.SetFilter(filter);
+  std::swap(handle, other.handle);
+  std::swap(width, other.width);
+  std::swap(height, other.height);
+  std::swap(fullWidth, other.fullWidth);
+  std::swap(fullHeight, other.fullHeight);
+  std::swap(format, other.format);
+  std::swap(hasLevels, other.hasLevels);
+  std::swap(shape, other.shape);
+  std::swap(memory, other.memory);
+  content = NewContent();
 }
 
 void Texture::UpdatePart(int x, int y, const Image& part) {

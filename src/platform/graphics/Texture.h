@@ -25,8 +25,11 @@ class Texture {
   Texture(const Texture&) = delete;
   Texture& operator=(const Texture&) = delete;
 
-  int Width() const { return width; }
-  int Height() const { return height; }
+  /// The size of the picture.
+  int Width() const { return fullWidth > 0 ? fullWidth : width; }
+  int Height() const { return fullHeight > 0 ? fullHeight : height; }
+  /// It may be held in fewer pixels.
+  int PixelWidth() const { return width; }
   PixelFormat Format() const { return format; }
   /// Where something is to be seen in it, as far as known.
   const PictureShape& Shape() const { return shape; }
@@ -44,10 +47,15 @@ class Texture {
   /// The same at a place that nobody has drawn from yet.
   void AddPart(int x, int y, const Image& part);
 
+  /// Shows what the other texture holds, which is the same picture in other pixels, from now on.
+  void TakePixels(Texture& other);
+
   /// A number that stands for the picture: it is another one when the picture may be another one.
   std::uint64_t Content() const { return content; }
 
   std::string name;
+  /// What its pixels were taken from goes back with them.
+  std::shared_ptr<const void> memory;
 
  protected:
   friend class FramePainter;
@@ -60,6 +68,8 @@ class Texture {
   unsigned handle = 0;
   int width = 0;
   int height = 0;
+  int fullWidth = 0;
+  int fullHeight = 0;
   int maximumSize = 0;
   bool builtIn = false;
   bool hasLevels = false;
