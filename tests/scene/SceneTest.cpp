@@ -179,6 +179,34 @@ TEST_F(SceneTest, AStateAddsNoMoreThanAScreenCanShow) {
   EXPECT_EQ(scene->Objects().size(), Scene::MostObjects);
 }
 
+TEST_F(SceneTest, NodesKnowHowLargeTheyWillBeSeenWhenTheyAskForTheirFiles) {
+  float known = 0;
+  NodeFactories factories;
+  factories.Register<TransformNode::Description>(
+      {.getChildDescriptions = [](auto& description, auto&) { return description.children; }});
+  factories.Register<Probe::Description>(
+      {.requestResources = [&](auto&, auto&, auto& services) { known = services.pixelsPerUnit; }});
+  const auto large = std::make_shared<Scene>(scene->services, std::move(factories));
+  const auto tower = Describe<TransformNode::Description>("tower", [](auto& tower) {
+    tower.scale = 2;
+    tower.children = {Describe<Probe::Description>("door")};
+  });
+  large->SetLayout({1000, 1000, {{"stage", 1}}, {tower}});
+
+  const auto add = std::make_shared<AddObject>();
+  add->objectID = add->descriptionID = "tower";
+  const auto zoom = std::make_shared<MoveCameraXY>();
+  zoom->scale = 1.5F;
+  struct : IResourceRequests {
+    void RequestResource(const KeyParts&, const Maker&) override {}
+    void SetTypeCapacity(std::type_index, int) override {}
+  } requests;
+  SceneCommands(large).PlanObjects({add}, &requests);
+  EXPECT_FLOAT_EQ(known, 2);
+  SceneCommands(large).PlanObjects({add, zoom}, &requests);
+  EXPECT_FLOAT_EQ(known, 3);
+}
+
 TEST_F(SceneTest, AnInstantMoveAtTheEndOfAnotherLasts) {
   Place("ball", "ball");
   Add<MoveObjectXY>(0, [](auto& move) { move.objectID = "ball", move.x = 10, move.time = 1; });
