@@ -42,7 +42,9 @@ class ImageNode : public Node {
   /// Plain white for a description without a path; null when the file couldn't be loaded.
   static TexturePtr FindTexture(const Description&, const NodeSite&);
 
-  ImageNode(const SceneServices& services, const Description& description, TexturePtr texture);
+  /// Tells `sizes` how large the picture is shown.
+  ImageNode(Graphics& graphics, const Description& description, TexturePtr texture,
+            PictureSizes* sizes = nullptr);
 
   using MaterialsPtr = std::shared_ptr<std::vector<Material>>;
   /// One for each pass in which the picture is drawn.
@@ -65,7 +67,7 @@ class ImageNode : public Node {
   static void RequestPicture(const Description&, Vec2 pixels, IResourceRequests&, const SceneServices&);
 
   Graphics& graphics;
-  PictureSizes& sizes;
+  PictureSizes* const sizes;
   Rect place;
   Color color;
   bool isNormal;

@@ -26,17 +26,16 @@ void ImageScrollNode::Register(NodeKinds& kinds) {
                              .createNode = [](auto& description, auto& site) -> std::unique_ptr<Node> {
                                const TexturePtr texture = FindTexture(description, site);
                                if (!texture) return nullptr;
-                               return site.OnLayer(
-                                   description.layer,
-                                   std::make_unique<ImageScrollNode>(site.services, description, texture));
+                               return site.OnLayer(description.layer,
+                                                   std::make_unique<ImageScrollNode>(site.services.graphics,
+                                                                                     description, texture));
                              },
                              .requestResources = RequestInFull,
                          });
 }
 
-ImageScrollNode::ImageScrollNode(const SceneServices& services, const Description& description,
-                                 TexturePtr texture)
-    : ImageNode(services, description, std::move(texture)), speed{description.speedx, description.speedy} {
+ImageScrollNode::ImageScrollNode(Graphics& graphics, const Description& description, TexturePtr texture)
+    : ImageNode(graphics, description, std::move(texture)), speed{description.speedx, description.speedy} {
   const float x = description.perspx, y = description.perspy;
   scale = {AwayFromZero(description.scalex), AwayFromZero(description.scaley)};
   // Few copies that don't lean are cheaper to draw one by one.
@@ -46,7 +45,7 @@ ImageScrollNode::ImageScrollNode(const SceneServices& services, const Descriptio
     window = {0, 0, scale.x, scale.y};
     return;
   }
-  ReplaceShader(services.graphics.FindShader("Scrolling"));
+  ReplaceShader(graphics.FindShader("Scrolling"));
   for (Material& material : *Materials()) {
     material.Set("_Perspective", Vec4{1 + std::min(y, 0.0F), 1 + std::min(x, 0.0F), 1 - std::max(y, 0.0F),
                                       1 - std::max(x, 0.0F)});

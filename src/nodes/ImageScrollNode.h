@@ -27,7 +27,7 @@ class ImageScrollNode : public ImageNode {
 
   static void Register(NodeKinds& kinds);
 
-  ImageScrollNode(const SceneServices& services, const Description& description, TexturePtr texture);
+  ImageScrollNode(Graphics& graphics, const Description& description, TexturePtr texture);
 
   void ApplyLayerColor(const SceneLayer&, const Tint&) override {}
   void Update(float seconds) override;
