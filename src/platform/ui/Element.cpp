@@ -281,16 +281,17 @@ void Element::PaintTree(ElementPainter& painter) const {
   const auto state = painter.Enter(MotionMap(), opacity);
   if (!isMarked) return Paint(painter);
   const float reach = MarkGap + MarkWidth;
-  const Rect whole{area.x - reach, area.y - reach, area.width + 2 * reach, area.height + 2 * reach};
+  const Rect part = MarkedPart();
+  const Rect whole{part.x - reach, part.y - reach, part.width + 2 * reach, part.height + 2 * reach};
   const Rect seen = SeenPart(whole);
   const auto drawMark = [&] {
     painter.DrawBox(seen, MarkColor, std::max(look.radius, MarkGap) + reach, MarkWidth);
   };
-  // What sticks out, like a price, lies on the mark. One that has too little room lies on everything.
-  const bool fits = seen.width + seen.height > whole.width + whole.height - 0.5f;
-  if (fits) drawMark();
+  // What sticks out, like a price, lies on a mark that runs around all of it.
+  const bool isAround = part == area && seen.width + seen.height > whole.width + whole.height - 0.5f;
+  if (isAround) drawMark();
   Paint(painter);
-  if (!fits) drawMark();
+  if (!isAround) drawMark();
 }
 
 Rect Element::SeenPart(const Rect& rect) const {

@@ -152,6 +152,8 @@ class Element : public std::enable_shared_from_this<Element> {
   virtual bool TakesPointer() const { return blocks; }
   /// Whether it is there to be pressed: a finger that barely misses it meant it, and keys can mark it.
   virtual bool IsControl() const { return false; }
+  /// What the mark of the keys runs around.
+  virtual Rect MarkedPart() const { return area; }
   /// Whether it takes typed text while it is marked.
   virtual bool TakesText() const { return false; }
   /// Whether a drag in that direction is for this element even when it began on a child.

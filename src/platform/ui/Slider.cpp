@@ -10,7 +10,7 @@ namespace Plotvane::Ui {
 
 namespace {
 
-constexpr float Height = 56, TrackHeight = 8, Knob = 34, KnobGrowth = 8;
+constexpr float Height = 56, TrackHeight = 8, KnobGrowth = 8;
 constexpr float GrowSeconds = 0.1f;
 /// Of a key, as a part of the whole way.
 constexpr float KeyStep = 0.05f;
@@ -59,16 +59,21 @@ void Slider::Step(float seconds) {
   grown = std::clamp(grown + (held || hovered ? way : -way), 0.0f, 1.0f);
 }
 
-void Slider::Paint(ElementPainter& painter) const {
+Rect Slider::KnobPlace(float size) const {
   const Rect area = Area();
   const float part = highest > lowest ? (value - lowest) / (highest - lowest) : 0;
-  const Vec2 knob{area.x + Knob / 2 + (area.width - Knob) * part, area.Center().y};
-  const Rect track{area.x, knob.y - TrackHeight / 2, area.width, TrackHeight};
-  painter.DrawBox(track, look.fill, TrackHeight / 2);
-  painter.DrawBox({track.x, track.y, knob.x - track.x, track.height}, color, TrackHeight / 2);
+  const Vec2 middle{area.x + Knob / 2 + (area.width - Knob) * part, area.Center().y};
+  return {middle.x - size / 2, middle.y - size / 2, size, size};
+}
+
+void Slider::Paint(ElementPainter& painter) const {
+  const Rect area = Area();
   const float size = Knob + KnobGrowth * grown;
-  painter.DrawLook({.fill = {1, 1, 1, 1}, .radius = size / 2, .shadow = 7},
-                   {knob.x - size / 2, knob.y - size / 2, size, size});
+  const Rect knob = KnobPlace(size);
+  const Rect track{area.x, area.Center().y - TrackHeight / 2, area.width, TrackHeight};
+  painter.DrawBox(track, look.fill, TrackHeight / 2);
+  painter.DrawBox({track.x, track.y, knob.Center().x - track.x, track.height}, color, TrackHeight / 2);
+  painter.DrawLook({.fill = {1, 1, 1, 1}, .radius = size / 2, .shadow = 7}, knob);
 }
 
 bool Slider::ReadAttribute(const Attribute& attribute) {

@@ -19,6 +19,7 @@ class Slider : public Element {
   void Step(float seconds) override;
   bool TakesPointer() const override { return true; }
   bool IsControl() const override { return true; }
+  Rect MarkedPart() const override { return KnobPlace(Knob); }
   bool WantsDrag(Vec2 movement) const override;
   void OnPointer(const PointerEvent& event) override;
   bool OnKey(EditKey key) override;
@@ -31,6 +32,9 @@ class Slider : public Element {
   std::shared_ptr<Element> NewCopy() const override { return std::shared_ptr<Element>(new Slider(*this)); }
 
  private:
+  static constexpr float Knob = 34;
+  Rect KnobPlace(float size) const;
+
   float value = 0, lowest = 0, highest = 1;
   bool held = false;
   bool hovered = false;
