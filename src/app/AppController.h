@@ -18,7 +18,7 @@
 #include "services/LocalNotifications.h"
 #include "services/PlayerIdentity.h"
 #include "ui/menu/LoadingUI.h"
-#include "ui/minigames/Jackpot.h"
+#include "ui/minigames/LateMinigame.h"
 #include "ui/minigames/Minigames.h"
 
 namespace Plotvane {
@@ -116,7 +116,7 @@ class AppController : public FrameListener {
   // AppMinigame.cpp
 
   void InitMinigame(const GameService::LoginBonus& bonus);
-  void MakeJackpot();
+  std::unique_ptr<IMinigameScreen> MakeJackpot();
   void StartMinigame(const std::string& name);
   Task<> RequestPlay(IMinigameScreen::PostResult postResult);
   /// The player has seen the result. An advert may multiply it.
@@ -180,7 +180,7 @@ class AppController : public FrameListener {
   std::unique_ptr<HttpClient> http;
   std::unique_ptr<LoadingUI> loading;
   std::unique_ptr<MenuUI> menuUI;
-  std::unique_ptr<Jackpot> jackpot;
+  std::unique_ptr<LateMinigame> jackpot;
   Minigames minigames;
 
   OutsideServices outside;

@@ -5,6 +5,7 @@
 
 #include "app/AppFlows.h"
 #include "base/Log.h"
+#include "ui/minigames/Jackpot.h"
 
 namespace Plotvane {
 namespace {
@@ -14,22 +15,24 @@ constexpr std::chrono::seconds ShortestAd(3);
 
 }  // namespace
 
-/// Its pictures take a while: the loading screen comes first.
-void AppController::MakeJackpot() {
+std::unique_ptr<IMinigameScreen> AppController::MakeJackpot() {
   std::string error;
-  jackpot = Jackpot::Create(menuUI->GameLayer(),
-                            {.canvas = stage->canvas,
-                             .texts = stage->texts,
-                             .mixer = stage->mixer,
-                             .settings = settings,
-                             .random = stage->random},
-                            error);
-  if (!jackpot) return Log::Error(error);
-  minigames.Register(*jackpot);
+  auto made = Jackpot::Create(menuUI->GameLayer(),
+                              {.canvas = stage->canvas,
+                               .texts = stage->texts,
+                               .mixer = stage->mixer,
+                               .settings = settings,
+                               .random = stage->random},
+                              error);
+  if (!made) Log::Error(error);
+  return made;
 }
 
 void AppController::InitMinigame(const GameService::LoginBonus& bonus) {
-  if (!jackpot) MakeJackpot();
+  if (!jackpot) {
+    jackpot = std::make_unique<LateMinigame>(Jackpot::GameName, [this] { return MakeJackpot(); });
+    minigames.Register(*jackpot);
+  }
   if (std::ranges::count(minigames.GetNames(), bonus.minigame) == 0) return;
   minigames.SetAvailable(bonus.minigameAvailable);
   if (!bonus.minigameAvailable) AwaitMinigame(bonus.minigameAvailableAt);

@@ -47,7 +47,8 @@ class Jackpot : public IMinigameScreen {
   Phase CurrentPhase() const { return phase; }
   const Reel& GetReel(int index) const { return *reels[static_cast<std::size_t>(index)]; }
 
-  std::string Name() const override { return "slot"; }
+  static constexpr const char* GameName = "slot";
+  std::string Name() const override { return GameName; }
   void StartGame(Host host) override;
   void Back() override { OnExit(); }
   void SetAvailable(bool available) override;

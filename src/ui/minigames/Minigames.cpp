@@ -19,13 +19,14 @@ std::vector<std::string> Minigames::GetNames() const {
 void Minigames::StartGame(const std::string& name, IMinigameScreen::Host host) {
   const auto found = games.find(name);
   if (found == games.end()) return;
-  current = found->second;
+  IMinigameScreen& game = *found->second;
+  current = &game;
   host.onExit = [this, onExit = std::move(host.onExit)] {
     current = nullptr;
     if (onExit) onExit();
   };
-  current->StartGame(std::move(host));
-  current->SetPoints(lastPoints);
+  game.StartGame(std::move(host));
+  game.SetPoints(lastPoints);
 }
 
 bool Minigames::Back() {

@@ -7,6 +7,7 @@
 #include "base/Log.h"
 #include "platform/ui/Player.h"
 #include "ui/minigames/Jackpot.h"
+#include "ui/minigames/LateMinigame.h"
 #include "ui/minigames/Minigames.h"
 
 namespace Plotvane {
@@ -202,6 +203,32 @@ TEST_F(JackpotTest, RemembersThatThePlayerWantsSilence) {
   Tap(Get("unmute"));
   EXPECT_TRUE(IsHeard());
   EXPECT_EQ(settings->GetInt("jackpot.mute", -1), 0);
+}
+
+TEST_F(JackpotTest, AGameMayBeBuiltWhenItIsPlayed) {
+  jackpot.reset();
+  int built = 0;
+  LateMinigame late("late", [&] {
+    std::string error;
+    ++built;
+    return Jackpot::Create(canvas->Root(), {*canvas, texts, mixer, *settings, random}, error);
+  });
+  LateMinigame broken("broken", [] { return nullptr; });
+  Minigames all;
+  all.Register(late);
+  all.Register(broken);
+  all.SetPoints(120);
+  all.SetAvailable(true);
+  EXPECT_EQ(built, 0);
+  for (int i = 0; i < 2; ++i) all.StartGame("late", {});
+  EXPECT_EQ(built, 1);
+  EXPECT_TRUE(IsShown("available"));
+  EXPECT_EQ(TextOf("points"), "120");
+
+  bool isClosed = false;
+  all.StartGame("broken", {.onExit = [&] { isClosed = true; }});
+  EXPECT_TRUE(isClosed);
+  EXPECT_FALSE(all.IsPlaying());
 }
 
 TEST_F(JackpotTest, OneGameOfEachName) {

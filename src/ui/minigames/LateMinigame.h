@@ -1,0 +1,44 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <utility>
+
+#include "ui/minigames/IMinigameScreen.h"
+
+namespace Plotvane {
+
+/// Builds a game when it is played for the first time: many readers never do, and its pictures are large.
+class LateMinigame : public IMinigameScreen {
+ public:
+  /// Null when the game can't be built.
+  using Maker = std::function<std::unique_ptr<IMinigameScreen>()>;
+  LateMinigame(std::string name, Maker make) : name(std::move(name)), make(std::move(make)) {}
+
+  std::string Name() const override { return name; }
+  void StartGame(Host host) override {
+    if (!game) game = make();
+    if (!game) return host.onExit();
+    game->SetAvailable(isAvailable);
+    game->StartGame(std::move(host));
+  }
+  void Back() override {
+    if (game) game->Back();
+  }
+  void SetAvailable(bool available) override {
+    isAvailable = available;
+    if (game) game->SetAvailable(available);
+  }
+  void SetPoints(int points) override {
+    if (game) game->SetPoints(points);
+  }
+
+ private:
+  const std::string name;
+  const Maker make;
+  std::unique_ptr<IMinigameScreen> game;
+  bool isAvailable = false;
+};
+
+}  // namespace Plotvane
