@@ -39,10 +39,13 @@ void PictureSizes::Expect(const std::string& path, Vec2 pixels) {
   TextureLoader::Load(media, path, exchange, media.provider, {.shown = picture.pixels});
 }
 
-void PictureSizes::Show(const Texture& texture, Vec2 pixels) {
+void PictureSizes::Show(const TexturePtr& texture, Vec2 pixels) {
   // Nobody sees a little less, and things that shake or swing overshoot all the time.
   constexpr float tolerance = 0.95F;
-  if (!HasEnough(texture, pixels * tolerance)) Expect(texture.name, pixels);
+  if (HasEnough(*texture, pixels * tolerance)) return;
+  // Two scenes may show it, each with a texture of its own.
+  OnLoaded(texture->name, texture);
+  Expect(texture->name, pixels);
 }
 
 std::optional<Vec2> PictureSizes::Expected(const std::string& path) const {

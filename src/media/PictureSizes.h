@@ -22,7 +22,7 @@ class PictureSizes {
   /// takes the place of the old one when it is ready.
   void Expect(const std::string& path, Vec2 pixels);
   /// It is shown in so many now.
-  void Show(const Texture& texture, Vec2 pixels);
+  void Show(const TexturePtr& texture, Vec2 pixels);
 
   /// The most that was expected for a picture that is about to be loaded.
   std::optional<Vec2> Expected(const std::string& path) const;

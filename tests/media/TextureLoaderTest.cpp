@@ -105,9 +105,9 @@ TEST_F(TextureLoaderTest, APictureThatIsShownSmallTakesFewerPixelsUntilItGrows) 
     EXPECT_GT(window->GetGraphics().ReadTexel(texture, {0.1f, 0.9f}).r, 0.9f) << name;
 
     const std::uint64_t content = texture->Content();
-    media.pictureSizes.Show(*texture, {16.5f, 8});
-    media.pictureSizes.Show(*texture, {24, 12});
-    media.pictureSizes.Show(*texture, {24, 12});
+    media.pictureSizes.Show(texture, {16.5f, 8});
+    media.pictureSizes.Show(texture, {24, 12});
+    media.pictureSizes.Show(texture, {24, 12});
     ASSERT_TRUE(FramesUntil(scheduler, [&] { return texture->PixelWidth() > 16; })) << name;
     EXPECT_EQ(texture->PixelWidth(), 24) << name;
     EXPECT_EQ(texture->Width(), 32) << name;
