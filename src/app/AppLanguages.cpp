@@ -7,6 +7,7 @@
 
 #include "api/DeviceInfo.h"
 #include "app/AppFlows.h"
+#include "app/FirstShaders.h"
 #include "base/Assets.h"
 #include "platform/files/Files.h"
 #include "ui/common/NonBreakingText.h"
@@ -63,6 +64,7 @@ Task<std::vector<std::string>> AppController::Localize() {
     const auto codeOf = [this](const std::string& each) { return service->GetLanguageCode(each); };
     const auto ofSystem = std::ranges::find(titles, DeviceInfo::GetLanguage(), codeOf);
     const std::string marked = ofSystem == titles.end() ? titles.front() : *ofSystem;
+    FinishShaders(window.GetGraphics(), stage->workers);  // nobody chooses so fast
     title = co_await loading->ShowList(stage->texts.Get("CHOOSE_LANGUAGE"), titles, marked);
   }
   co_await SetLanguage(title);

@@ -6,12 +6,11 @@
 #include <malloc.h>
 #endif
 
+#include "app/FirstShaders.h"
 #include "base/Assets.h"
 #include "modules/Audio.h"
 #include "nodes/SceneNodes.h"
-#include "platform/graphics/FirstDraw.h"
 #include "platform/text/DefaultFont.h"
-#include "ui/common/DynamicImage.h"
 
 namespace Plotvane {
 namespace {
@@ -31,18 +30,6 @@ void GiveMemoryBack() {
 #ifdef __GLIBC__
   malloc_trim(0);
 #endif
-}
-
-/// The first line of a story comes with the first small pictures that are drawn in many sizes.
-void PrepareTextBox(Graphics& graphics) {
-  const TexturePtr icon = DynamicImage::LoadPicture(graphics, "icons/hide.png");
-  Material material(graphics.FindShader("UI"));
-  material.Set("_AtlasTex", graphics.CreateTexture(
-                                {.format = PixelFormat::Alpha8, .width = 4, .height = 4, .pixels = Bytes(16)},
-                                {.wrap = WrapMode::Clamp}));
-  DrawUnseen(graphics, material, icon);
-  material.SetKeyword("GLYPHS");
-  DrawUnseen(graphics, material, icon);
 }
 
 }  // namespace
@@ -80,7 +67,7 @@ Stage::Stage(Window& window, const StoryPlayer::Services& services, const Option
     // The old place stays in sight until the new one is ready.
     const RenderTargetPtr last = transitions->Cover();
     scene->SetLayout(layout);
-    media.RunSoon([this] { PrepareTextBox(canvas.GetGraphics()); });
+    media.RunSoon([this] { DrawTextBoxOnce(canvas.GetGraphics()); });
     return last;
   };
   player.language = options.language;
@@ -145,7 +132,8 @@ void Stage::TidyUp(float seconds) {
     untilTidyUp = AfterLoading;
   } else if (untilTidyUp > 0 && (untilTidyUp -= seconds) <= 0) {
     window.GetGraphics().TidyUp();
-    workers.Run(GiveMemoryBack, [] {});
+    // No worker: those stand back for others, and all wait for as long as it takes.
+    tidying = std::jthread(GiveMemoryBack);
   }
 }
 

@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <string>
+#include <thread>
 
 #include "app/StoryPlayer.h"
 #include "base/Random.h"
@@ -62,6 +63,7 @@ class Stage {
 
   bool keepsSound;
   float untilTidyUp = 0;  ///< 0 when there is nothing to do
+  std::jthread tidying;
 
  public:
   // In the order in which they build on each other.
