@@ -74,9 +74,12 @@ Element* NextIn(const std::vector<Element*>& controls, const Element& from, Vec2
   float shortest = INFINITY;
   const auto look = [&](const Rect& begin, Element* control, const Rect& place) {
     const auto way = WayTo(begin, place, direction);
-    if (control == &from || !way || *way >= shortest) return;
+    if (control == &from || !way) return;
+    // Of two that are equally near, the main one.
+    const float length = *way - (control->isMain ? 1.0f : 0.0f);
+    if (length >= shortest) return;
     next = control;
-    shortest = *way;
+    shortest = length;
   };
   for (Element* control : controls) {
     if (view && IsWithin(control, view)) look(PlaceOf(from), control, PlaceOf(*control));

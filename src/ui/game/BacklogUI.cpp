@@ -30,9 +30,11 @@ bool IsSpace(char16_t c) {
 }
 
 /// Japanese is recorded in lines, with nothing that tells them from passages: the second line belongs to the
-/// first where both together would break between them.
-bool GoesOn(const std::string& first, const std::string& second) {
-  if (first.ends_with("。") || !JapaneseTextWrap::IsJapaneseText(first)) return false;
+/// first where both together would break between them. A third one is rare after a full stop.
+bool GoesOn(const std::string& first, bool isSecond, const std::string& second) {
+  const bool hasSpeaker = second.find(": ") != std::string::npos;
+  if (hasSpeaker || (isSecond && first.ends_with("。")) || !JapaneseTextWrap::IsJapaneseText(first))
+    return false;
   return JapaneseTextWrap::Wrap(first + second, BacklogRecorder::jpCharsPerLine).starts_with(first + "\n");
 }
 
@@ -61,9 +63,10 @@ void BacklogUI::UpdateContent(const std::string& text) {
   lines.clear();
   std::istringstream said(StripStyleTags(text));
   std::string last;
+  bool goesOn = false;
   for (std::string passage; std::getline(said, passage); last = std::move(passage)) {
     const std::size_t first = lines.size();
-    const bool goesOn = GoesOn(last, passage);
+    goesOn = GoesOn(last, goesOn, passage);
     for (std::string& line : WrapLines(passage, width))
       lines.push_back({std::move(line), goesOn || lines.size() > first});
   }
