@@ -62,8 +62,8 @@ PLAIN = {
     "profile": '<circle cx="12" cy="8.2" r="3.9"/><path d="M4.6 20 C5.4 15.9 8.3 14.6 12 14.6 C15.7 14.6 18.6 15.9 19.4 20"/>',
     "settings": '<path d="M4 7.5 H10 M15 7.5 H20 M4 16.5 H8.5 M13.5 16.5 H20"/><circle cx="12.5" cy="7.5" r="2.5"/>'
                 '<circle cx="11" cy="16.5" r="2.5"/>',
-    "minigame": '<rect x="3.5" y="5" width="17" height="14" rx="3"/><path d="M9.2 5 V19 M14.8 5 V19"/>'
-                '<path d="M6.3 10.6 V13.4 M12 10.6 V13.4 M17.7 10.6 V13.4" stroke-width="2.4"/>',
+    "minigame": '<rect x="2.8" y="4.5" width="13.6" height="15" rx="3"/><path d="M7 8.8 H12.2 L9 15.4"/>'
+                '<path d="M16.4 14.6 H20.6 V7.6"/><circle cx="20.6" cy="6.2" r="1.7" fill="#fff" stroke="none"/>',
     "stories": '<rect x="4" y="4.5" width="4.4" height="15" rx="1"/><rect x="8.4" y="7" width="4.4" height="12.5" rx="1"/>'
                '<path d="M14.2 7.6 L18 6.5 L21 18.2 L17.2 19.3 Z"/>',
     "people": '<circle cx="9" cy="8.5" r="3.4"/><path d="M2.8 19 C3.4 15.4 5.8 14.2 9 14.2 C12.2 14.2 14.6 15.4 15.2 19"/>'

@@ -128,6 +128,7 @@ void Canvas::SetPixels(int width, int height) {
 }
 
 void Canvas::LayOutNow() {
+  isLaidOutAnew |= layoutIsOld;
   // Lists fill their rows once they know their size, which may ask for another pass.
   for (int pass = 0; pass == 0 || (layoutIsOld && pass < MostPasses); ++pass) {
     layoutIsOld = false;
@@ -203,12 +204,14 @@ void Canvas::HandOutPointer(const Input& input) {
   if (hasMoved && !isNudged) {
     // A finger leaves the pointer where it was lifted: only a mouse moves without being down.
     const bool isMouse = input.pointerInside && !input.pointerDown;
-    Element* under = isMouse ? TouchedAt(place) : nullptr;
-    if (isMouse && !under) under = ControlAt(*surface, place);
+    Element* const under = isMouse ? LitAt(place) : nullptr;
     if (under && under->IsControl()) mark.Clear();
     Hover(under);
   }
-  if (const auto last = hovered.lock(); last && !last->IsShown()) Hover(nullptr);
+  // A dialog may have come between them.
+  if (const auto last = hovered.lock(); last && std::exchange(isLaidOutAnew, false)) {
+    if (!last->IsShown() || LitAt(place) != last.get()) Hover(nullptr);
+  }
 }
 
 void Canvas::Hover(Element* element) {
@@ -328,6 +331,11 @@ Element* Canvas::TouchedAt(Vec2 place) const {
   Nearby nearest;
   FindNearby(*surface, place, nearest);
   return nearest.control;
+}
+
+Element* Canvas::LitAt(Vec2 place) const {
+  Element* const touched = TouchedAt(place);
+  return touched ? touched : ControlAt(*surface, place);
 }
 
 void Canvas::Draw(const RenderTargetPtr& target) {

@@ -103,6 +103,8 @@ class Canvas {
   bool HandOutKey(EditKey key);
   /// What a finger at that place means.
   Element* TouchedAt(Vec2 place) const;
+  /// What a mouse there lights up.
+  Element* LitAt(Vec2 place) const;
   void Hover(Element* element);
   void Press(Vec2 place);
   /// The second tap of a hasty finger, meant for what the first one has taken away.
@@ -132,6 +134,7 @@ class Canvas {
   int pixelWidth = 1, pixelHeight = 1;
   float pixelsPerUnit = 1;
   bool layoutIsOld = true;
+  bool isLaidOutAnew = false;  ///< what the mouse was over may have gone
 
   std::weak_ptr<Element> held;  ///< got the press and gets what follows until the release
   std::weak_ptr<Element> hovered;

@@ -16,6 +16,8 @@ namespace Plotvane {
 namespace {
 
 constexpr float Indent = 32;
+/// So much stays free for the bar that shows the place.
+constexpr float BarRoom = 20;
 
 bool IsStyleTag(std::string_view name) {
   if (name.starts_with('/')) name.remove_prefix(1);
@@ -82,7 +84,7 @@ void BacklogUI::UpdateContent(const std::string& text) {
 
 void BacklogUI::FitFont() {
   auto* label = list->Template()->FindKind<Ui::Text>();
-  const float room = list->Area().width - Indent;
+  const float room = list->Area().width - Indent - BarRoom;
   fontSize = label->LargestSize();
   // The longest lines decide, and there is no need to look at more than the last pages.
   const std::size_t first = lines.size() > 200 ? lines.size() - 200 : 0;
