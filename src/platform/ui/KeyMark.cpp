@@ -44,6 +44,8 @@ std::optional<float> WayTo(const Rect& from, const Rect& to, Vec2 direction) {
   if (ahead < 1 || gap < -sizes / 4) return {};
   const float aside = std::abs(isAcross ? way.y : way.x);
   const float widths = isAcross ? from.height + to.height : from.width + to.width;
+  // What stands above or below is not to the right.
+  if (gap < -1 && aside > widths / 2) return {};
   return std::max(0.0f, gap) + AsideWeight * std::max(0.0f, aside - widths / 2) + 0.1f * aside;
 }
 

@@ -293,6 +293,18 @@ TEST_F(InputTest, KeysStandInForTheFinger) {
   EXPECT_TRUE(Frame().readsOn) << "a finger takes the mark away";
 }
 
+TEST_F(InputTest, ArrowsLeadWhereTheyPoint) {
+  Element& root = Show(R"(<layer width="fill" height="fill">
+      <button name="thing" width="200" height="200" x="center" y="center"/>
+      <button name="below" width="80" height="80" x="right" margin="0 0 240 300" y="bottom"/></layer>)");
+  std::string pressed;
+  for (const char* name : {"thing", "below"})
+    root.Find<Button>(name)->onClick = [&pressed, name] { pressed += std::string(name) + " "; };
+  using enum EditKey;
+  for (const EditKey key : {Tab, Right, Enter, Down, Enter}) Type(key);
+  EXPECT_EQ(pressed, "thing below ");
+}
+
 TEST_F(InputTest, ANearMissIsNotForTheStory) {
   Element& root = Show(R"(<layer width="fill" height="fill">
       <button name="small" width="50" height="50" x="center" y="center"/></layer>)");
