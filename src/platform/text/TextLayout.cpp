@@ -31,6 +31,11 @@ bool IsSpace(std::string_view text, std::size_t byte) {
   return text[byte] == ' ' || text.substr(byte, 3) == "\u3000";
 }
 
+/// A dash between words belongs to the first of them: no line begins with it.
+bool IsDash(std::string_view text, std::size_t byte) {
+  return text.substr(byte, 3) == "\u2014" && byte > 0 && text[byte - 1] == ' ';
+}
+
 /// One shaped character group that no line break may part.
 struct Cluster {
   std::size_t firstGlyph = 0, endGlyph = 0;
@@ -96,7 +101,8 @@ class Typesetter {
         cluster.advance += shaped[i].advance;
         cluster.endGlyph = layout.glyphs.size();
         const std::size_t next = i + 1 < shaped.size() ? begin + shaped[i + 1].byte : pieceEnd;
-        cluster.mayBreakAfter = next > byte && breaks[next - 1] == LINEBREAK_ALLOWBREAK;
+        cluster.mayBreakAfter =
+            next > byte && breaks[next - 1] == LINEBREAK_ALLOWBREAK && !IsDash(plain, next);
         cluster.endByte = next;
       }
       begin = pieceEnd;
@@ -166,7 +172,7 @@ class Typesetter {
     Shape(begin, end);
     const float room = style.maxWidth > 0 ? style.maxWidth + 0.01f : INFINITY;
     const bool isWhole = BreakLines(room);
-    if (style.align == TextAlign::Center && lineEnds.size() > 1 && isWhole) BalanceLines(room);
+    if (style.balanced && lineEnds.size() > 1 && isWhole) BalanceLines(room);
     std::size_t first = 0;
     for (const std::size_t last : lineEnds) {
       AddLine(first, last, begin);

@@ -16,6 +16,8 @@ struct TextStyle {
   float lineSpacing = 1.35f;  ///< distance of two base lines, in sizes
   TextAlign align = TextAlign::Left;
   float maxWidth = 0;  ///< lines break at this width; 0 = only at line feeds
+  /// Lines of a paragraph become about equally long, so that no word is left alone; they stay as many.
+  bool balanced = false;
 };
 
 /// Where every glyph of a text stands, from the upper left corner of its first line on: x goes right,

@@ -129,6 +129,7 @@ void Canvas::SetPixels(int width, int height) {
 
 void Canvas::LayOutNow() {
   isLaidOutAnew |= layoutIsOld;
+  layoutIsNew = true;
   // Lists fill their rows once they know their size, which may ask for another pass.
   for (int pass = 0; pass == 0 || (layoutIsOld && pass < MostPasses); ++pass) {
     layoutIsOld = false;
@@ -165,6 +166,7 @@ InputUse Canvas::Update(float seconds, const Input& input) {
     restPlace = lastPlace;
   }
   use.readsOn = use.readsOn && !typing && mark.TapBeside();
+  if (use.readsOn) mark.Rest();
   isPressed = input.pointerDown || input.pointerPressed || input.spacePressed ||
               std::ranges::count(input.keys, EditKey::Enter) > 0;
   sinceGone += seconds;
@@ -341,6 +343,7 @@ Element* Canvas::LitAt(Vec2 place) const {
 void Canvas::Draw(const RenderTargetPtr& target) {
   surface->RunStartSteps();
   if (layoutIsOld) LayOutNow();
+  if (std::exchange(layoutIsNew, false)) mark.Follow();
   Paint(*surface, target);
 }
 

@@ -135,6 +135,7 @@ class Canvas {
   float pixelsPerUnit = 1;
   bool layoutIsOld = true;
   bool isLaidOutAnew = false;  ///< what the mouse was over may have gone
+  bool layoutIsNew = false;  ///< since the last picture
 
   std::weak_ptr<Element> held;  ///< got the press and gets what follows until the release
   std::weak_ptr<Element> hovered;

@@ -1,6 +1,7 @@
 #include "platform/ui/Element.h"
 
 #include <algorithm>
+#include <cmath>
 #include <numbers>
 
 #include "platform/ui/Arrangement.h"
@@ -280,25 +281,26 @@ void Element::PaintTree(ElementPainter& painter) const {
   if (opacity <= 0) return;
   const auto state = painter.Enter(MotionMap(), opacity);
   if (!isMarked) return Paint(painter);
-  const float reach = MarkGap + MarkWidth;
   const Rect part = MarkedPart();
-  const Rect whole{part.x - reach, part.y - reach, part.width + 2 * reach, part.height + 2 * reach};
-  const Rect seen = SeenPart(whole);
+  const float reach = std::clamp(RoomAround(part), 0.0f, MarkGap + MarkWidth);
+  const Rect around{part.x - reach, part.y - reach, part.width + 2 * reach, part.height + 2 * reach};
   const auto drawMark = [&] {
-    painter.DrawBox(seen, MarkColor, std::max(look.radius, MarkGap) + reach, MarkWidth);
+    painter.DrawBox(around, MarkColor, std::max(look.radius, MarkGap) + reach, MarkWidth);
   };
   // What sticks out, like a price, lies on a mark that runs around all of it.
-  const bool isAround = part == area && seen.width + seen.height > whole.width + whole.height - 0.5f;
+  const bool isAround = part == area && reach >= MarkWidth;
   if (isAround) drawMark();
   Paint(painter);
   if (!isAround) drawMark();
 }
 
-Rect Element::SeenPart(const Rect& rect) const {
+float Element::RoomAround(const Rect& part) const {
   const Element* view = parent;
   while (view && !view->ClipsChildren()) view = view->parent;
   const auto toOwn = view ? ToCanvas().Inverse() : std::nullopt;
-  return toOwn ? rect.Intersect((*toOwn * view->ToCanvas()).Bounds(view->area)) : rect;
+  if (!toOwn) return INFINITY;
+  const Rect room = (*toOwn * view->ToCanvas()).Bounds(view->area);
+  return std::min({part.x - room.x, room.Right() - part.Right(), part.y - room.y, room.Top() - part.Top()});
 }
 
 void Element::Paint(ElementPainter& painter) const {

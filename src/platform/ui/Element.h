@@ -154,6 +154,8 @@ class Element : public std::enable_shared_from_this<Element> {
   virtual bool IsControl() const { return false; }
   /// What the mark of the keys runs around.
   virtual Rect MarkedPart() const { return area; }
+  /// Whether it is the one of several that counts at present: to press it changes nothing.
+  virtual bool IsChosen() const { return false; }
   /// Whether it takes typed text while it is marked.
   virtual bool TakesText() const { return false; }
   /// Whether a drag in that direction is for this element even when it began on a child.
@@ -195,8 +197,8 @@ class Element : public std::enable_shared_from_this<Element> {
   void Frame(float seconds);
   void PaintTree(ElementPainter& painter) const;
   Motion CurrentMotion() const;
-  /// What the view around it shows of a place.
-  Rect SeenPart(const Rect& rect) const;
+  /// From a part of it to the nearest edge of the view that shows it.
+  float RoomAround(const Rect& part) const;
 
   Element* parent = nullptr;
   Canvas* canvas = nullptr;  ///< of the root only

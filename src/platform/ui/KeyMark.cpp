@@ -119,6 +119,38 @@ Element* KeyMark::Marked() const {
   return element && element->IsShown() ? element.get() : nullptr;
 }
 
+void KeyMark::Clear() {
+  isUsed = false;
+  left.clear();
+  Mark(nullptr);
+}
+
+void KeyMark::Follow() {
+  if (!isUsed) return;
+  const Reach reach = FindReach();
+  const Canvas& canvas = *surface.GetCanvas();
+  const auto isHere = [&](const std::weak_ptr<Element>& element) {
+    return std::ranges::count(reach.controls, element.lock().get()) > 0;
+  };
+  const auto isWritten = [&](const Element* control) { return canvas.HasFocus(*control); };
+  if (isHere(marked) || std::ranges::any_of(reach.controls, isWritten)) return;
+
+  if (!reach.cover) {
+    left.clear();
+    return Mark(nullptr);
+  }
+  if (!marked.expired()) left.push_back(marked);
+  const auto last = std::find_if(left.rbegin(), left.rend(), isHere);
+  if (last != left.rend()) {
+    Mark(last->lock().get());
+    left.erase(std::prev(last.base()), left.end());
+    return;
+  }
+  Element* const begin = Beginning(reach);
+  const bool hasFirst = !begin && !reach.main && !reach.controls.empty();
+  Mark(hasFirst ? reach.controls.front() : begin);
+}
+
 void KeyMark::Mark(Element* element) {
   if (const auto last = marked.lock()) last->isMarked = false;
   marked.reset();
@@ -165,8 +197,9 @@ bool KeyMark::Press(Element* element) {
   surface.GetCanvas()->LayOutNow();
   const Vec2 place = keep->Area().Center();
   const Reach reach = FindReach();
-  const auto next = std::ranges::find_if(
-      reach.controls, [&](const Element* control) { return control->Area().Contains(place); });
+  const auto next = std::ranges::find_if(reach.controls, [&](const Element* control) {
+    return control->Parent() == keep->Parent() && control->Area().Contains(place);
+  });
   if (next != reach.controls.end()) Mark(*next);
   return true;
 }
@@ -177,19 +210,32 @@ bool KeyMark::TapBeside() {
   return !cover;
 }
 
+Element* KeyMark::Beginning(const Reach& reach) const {
+  const auto chosen = std::ranges::find_if(reach.controls, &Element::IsChosen);
+  if (chosen != reach.controls.end()) return *chosen;
+  return std::ranges::count(reach.controls, reach.main) > 0 ? reach.main : nullptr;
+}
+
 bool KeyMark::Take(EditKey key) {
   const auto direction = DirectionOf(key);
   const bool isTab = key == EditKey::Tab || key == EditKey::BackTab;
   if (!direction && !isTab && key != EditKey::Enter) return false;
 
   const Reach reach = FindReach();
-  const auto current = std::ranges::find(reach.controls, Marked());
+  auto current = std::ranges::find(reach.controls, Marked());
+  if (current == reach.controls.end()) {
+    // Whoever writes is there already.
+    current = std::ranges::find_if(
+        reach.controls, [this](const Element* control) { return surface.GetCanvas()->HasFocus(*control); });
+  }
   Element* const present = current == reach.controls.end() ? nullptr : *current;
   if (key == EditKey::Enter) {
-    Element* const chosen = present && !present->TakesText() ? present : reach.main;
+    // What is chosen already would only stay so.
+    const bool isDone = !present || present->TakesText() || (present->IsChosen() && reach.main);
+    Element* const pressed = isDone ? reach.main : present;
     // Where all weigh the same the key first shows what it would press.
-    if (!chosen && reach.cover && !reach.controls.empty()) return Mark(reach.controls.front()), true;
-    return Press(chosen);
+    if (!pressed && reach.cover && !reach.controls.empty()) return Mark(reach.controls.front()), true;
+    return Press(pressed);
   }
 
   if (direction && reach.page && reach.page->WantsDrag(*direction * -1)) {
@@ -197,9 +243,11 @@ bool KeyMark::Take(EditKey key) {
     return true;
   }
   if (reach.controls.empty()) return false;
+  isUsed = true;
   if (!present) {
-    const bool hasMain = std::ranges::count(reach.controls, reach.main) > 0;
-    Mark(hasMain ? reach.main : reach.controls.front());
+    Element* const begin = Beginning(reach);
+    Element* const next = begin && direction ? NextIn(reach.controls, *begin, *direction) : begin;
+    Mark(next ? next : begin ? begin : reach.controls.front());
   } else if (direction) {
     if (Element* next = NextIn(reach.controls, *present, *direction)) Mark(next);
   } else {

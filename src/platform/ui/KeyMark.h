@@ -17,7 +17,12 @@ class KeyMark {
   bool Take(EditKey key);
   /// Null when nothing is marked, or when it has gone out of sight.
   Element* Marked() const;
-  void Clear() { Mark(nullptr); }
+  /// The player goes on without the keys.
+  void Clear();
+  /// The story reads on: there the Enter key is for reading, until the mark is moved again.
+  void Rest() { Mark(nullptr); }
+  /// After something has appeared or gone: for whoever uses the keys, the mark is always where they act.
+  void Follow();
 
   /// A tap beside everything. False when the story does not lie open there: then it was for what covers it.
   bool TapBeside();
@@ -32,12 +37,17 @@ class KeyMark {
   };
 
   Reach FindReach() const;
+  /// Where the keys begin while nothing is marked: at what stands out. Null when nothing does.
+  Element* Beginning(const Reach& reach) const;
   void Explore(Element& element, Reach& reach) const;
   void Mark(Element* element);
   bool Press(Element* element);
 
   Element& surface;
   std::weak_ptr<Element> marked;
+  bool isUsed = false;
+  /// What was marked below the covers that have opened since; the mark returns there.
+  std::vector<std::weak_ptr<Element>> left;
 };
 
 }  // namespace Plotvane::Ui

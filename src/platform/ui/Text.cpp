@@ -75,9 +75,11 @@ const TextLayout& Text::LayOut(float width, float fontSize) const {
   if (fits) return layout;
   const Font* font = GetFont();
   if (!font) return layout = {};
-  const float maxWidth = std::isinf(room) ? 0 : room;
   layout = LayOutText(*font, marked,
-                      {.size = fontSize, .lineSpacing = lineSpacing, .align = align, .maxWidth = maxWidth});
+                      {.size = fontSize,
+                       .lineSpacing = lineSpacing,
+                       .maxWidth = std::isinf(room) ? 0 : room,
+                       .balanced = true});
   layoutSize = fontSize;
   const auto paragraphs = 1 + std::count(marked.plain.begin(), marked.plain.end(), '\n');
   const bool isBroken = layout.lines.size() > static_cast<std::size_t>(paragraphs);

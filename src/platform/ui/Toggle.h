@@ -22,6 +22,7 @@ class Toggle : public Button {
   void Step(float seconds) override;
   bool ReadAttribute(const Attribute& attribute) override;
   void OnRead() override { ShowState(); }
+  bool IsChosen() const override { return on && !group.empty(); }
 
   Toggle() = default;
 
