@@ -305,6 +305,43 @@ TEST_F(InputTest, ArrowsLeadWhereTheyPoint) {
   EXPECT_EQ(pressed, "thing below ");
 }
 
+TEST_F(InputTest, TheMarkFollowsWhatOpensAndCloses) {
+  Element& root = Show(R"(<layer width="fill" height="fill">
+      <button name="menu" width="200" height="100"/>
+      <layer name="page" width="fill" height="fill" blocks="true" active="false"><row>
+        <button name="seasons" width="200" height="100"/><button name="languages" width="200" height="100"/>
+      </row></layer>
+      <layer name="list" width="fill" height="fill" blocks="true" active="false"><column width="400">
+        <toggle name="a" group="g" width="fill" height="100"/><toggle name="b" group="g" on="true" width="fill" height="100"/>
+        <toggle name="c" group="g" width="fill" height="100"/><button name="ok" main="true" width="fill" height="100"/>
+      </column></layer></layer>)");
+  const auto opens = [&](const char* button, const char* layer, bool active) {
+    root.Find<Button>(button)->onClick = [&root, layer, active] { root.Find(layer)->SetActive(active); };
+  };
+  opens("menu", "page", true);
+  opens("languages", "list", true);
+  opens("ok", "list", false);
+  const auto press = [&](std::initializer_list<EditKey> keys) {
+    for (const EditKey key : keys) {
+      Type(key);
+      canvas->Draw(window->Screen());
+    }
+  };
+  using enum EditKey;
+  press({Down, Enter, Right, Enter});
+  ASSERT_TRUE(root.Find("list")->IsActive()) << "the first button of the page was marked";
+  press({Down, Enter});
+  EXPECT_TRUE(root.Find<Toggle>("c")->IsOn()) << "the way begins at what is chosen";
+  press({Enter});
+  EXPECT_FALSE(root.Find("list")->IsActive()) << "chosen already: the main button is meant";
+  press({Enter});
+  EXPECT_TRUE(root.Find("list")->IsActive()) << "the mark has come back to where it was";
+  for (const char* layer : {"list", "page"}) root.Find(layer)->SetActive(false);
+  canvas->Draw(window->Screen());
+  input.keys = {Enter};
+  EXPECT_TRUE(Frame().readsOn) << "over the story Enter is for reading";
+}
+
 TEST_F(InputTest, ANearMissIsNotForTheStory) {
   Element& root = Show(R"(<layer width="fill" height="fill">
       <button name="small" width="50" height="50" x="center" y="center"/></layer>)");
