@@ -18,6 +18,11 @@ class Tapper {
   Ui::Element* Find(const std::string& name) {
     return FindIn(TheStage().canvas.Root(), name, NonBreakingText::Apply(name));
   }
+  /// Whether the loading screen, which fades away, still hides more than it shows.
+  bool IsCovered() {
+    const Ui::Element* const screen = Find("screen");
+    return screen && screen->motion.opacity > 0.5F;
+  }
 
  protected:
   virtual Stage& TheStage() = 0;

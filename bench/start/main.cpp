@@ -43,6 +43,8 @@ class Game : public Tapper, FrameListener {
 
   void Frame() override {
     if (window->WantsToClose()) std::exit(1);
+    // What the reader does between two frames takes time that is not the game's.
+    due += Time::now() - rested;
     loop->RunFrames(*this, 1);
   }
   void Wait(double seconds) {
@@ -59,7 +61,7 @@ class Game : public Tapper, FrameListener {
 
   bool IsReading() {
     const auto* text = Find("text");
-    return text && !static_cast<const Ui::Text*>(text)->GetText().empty();
+    return text && !static_cast<const Ui::Text*>(text)->GetText().empty() && !IsCovered();
   }
   /// The mark that a tap leads on is there.
   bool IsWaiting() { return IsReading() && Find("readyIcon"); }
@@ -86,11 +88,7 @@ class Game : public Tapper, FrameListener {
   void TapOn(const Ui::Element& element) { TapAt(MiddleOf(element)); }
   void ReadOn() {
     Until([&] { return PlaceToTap(app->GetStage()).has_value(); });
-    const Vec2 place = *PlaceToTap(app->GetStage());
-    // To find the place took time that is not the game's.
-    Frame();
-    longest = 0;
-    TapAt(place);
+    TapAt(*PlaceToTap(app->GetStage()));
   }
 
   /// The part of a core that the whole program takes in that time.
@@ -101,9 +99,9 @@ class Game : public Tapper, FrameListener {
     return work.Milliseconds() / std::chrono::duration<double, std::milli>(Time::now() - start).count();
   }
 
-  /// The longest time since a tap that a frame took from when it was due until it was drawn and handed over.
-  /// As long as that is less than the time between two frames, each comes when it should.
-  double LongestFrame() const { return longest; }
+  /// The longest time since the last call that a frame took from when it was due until it was drawn and
+  /// handed over. As long as that is less than the time between two frames, each comes when it should.
+  double TakeLongestFrame() { return std::exchange(longest, 0); }
   bool timesFrames = false;
 
  private:
@@ -114,7 +112,8 @@ class Game : public Tapper, FrameListener {
       longest = std::max(longest, std::chrono::duration<double, std::milli>(Time::now() - due).count());
     }
     app->OnRest(until);
-    due = std::min(until, Time::now());
+    rested = Time::now();
+    due = std::min(until, rested);
   }
   void OnFrame(float seconds) override {
     window->CurrentInput() = TakeInput();
@@ -125,7 +124,7 @@ class Game : public Tapper, FrameListener {
   std::unique_ptr<Window> window;
   std::unique_ptr<AppController> app;
   std::optional<FrameLoop> loop;
-  Time::time_point due = Time::now();
+  Time::time_point due = Time::now(), rested = due;
   double longest = 0;
 };
 
@@ -164,7 +163,7 @@ double Now() {
 }
 
 void SeeSeasons(Game& game, double start) {
-  game.Until([&] { return game.Find("season"); });
+  game.Until([&] { return game.Find("season") && !game.IsCovered(); });
   Tell("start to the season list", Now() - start);
 }
 
@@ -214,7 +213,7 @@ void ReadThroughPlaces(Game& game, double) {
   for (int line = 0; line < 40; ++line) {
     game.ReadOn();
     game.Wait(0.7);
-    Tell("from due to shown, frames while places change", game.LongestFrame());
+    Tell("from due to shown, frames while places change", game.TakeLongestFrame());
   }
 }
 

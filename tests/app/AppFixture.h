@@ -133,7 +133,7 @@ class AppTest : public testing::Test, public Tapper {
     auto* const points = dynamic_cast<Ui::Text*>(Find("points"));
     return points ? points->GetText() : "";
   }
-  bool IsReading() { return !Shown().empty() && !Find("loadingScreen"); }
+  bool IsReading() { return !Shown().empty() && !IsCovered(); }
 
   TemporaryFolder folder;
   DemoServer server{{"--files", SAMPLE_PACKAGE}};
