@@ -78,8 +78,11 @@ void Show(const ObjectTransition& command, SceneObject& object) {
 /// One transition of one object. The timeline may play it several times.
 class Run {
  public:
-  Run(std::shared_ptr<Scene> scene, std::shared_ptr<ObjectTransition> command)
-      : scene(std::move(scene)), command(std::move(command)), way(WayOf(this->command->type)) {}
+  Run(std::shared_ptr<Scene> scene, std::shared_ptr<ObjectTransition> command, IResources& resources)
+      : scene(std::move(scene)),
+        command(std::move(command)),
+        way(WayOf(this->command->type)),
+        shader(ShaderLoader::Find(way.shader, resources)) {}
 
   void Begin() {
     SceneObject* object = scene->FindObject(command->objectID);
@@ -87,8 +90,7 @@ class Run {
     Show(*command, *object);
     if (way.move) return;
     Graphics& graphics = scene->services.graphics;
-    Material effect(graphics.FindShader(way.shader));
-    if (!effect.shader) effect.shader = graphics.FindShader(Way().shader);
+    Material effect(shader ? shader : graphics.FindShader(Way().shader));
     effect.Set("_direction", way.direction);
     const auto made =
         std::make_shared<Imposter>(object->root, effect, way.room, graphics, scene->ScreenSize());
@@ -113,6 +115,7 @@ class Run {
   std::shared_ptr<Scene> scene;
   std::shared_ptr<ObjectTransition> command;
   Way way;
+  ShaderPtr shader;
   std::weak_ptr<Imposter> picture;
 };
 
@@ -131,7 +134,7 @@ void RequestObjectTransition(const ObjectTransition& command, IResourceRequests&
 }
 
 void AddObjectTransition(CommandTimeline& timeline, const std::shared_ptr<Scene>& scene,
-                         const std::shared_ptr<ObjectTransition>& command) {
+                         const std::shared_ptr<ObjectTransition>& command, IResources& resources) {
   if (command->time < Instant) {
     timeline.AddEvent(command->id, command->startTime, [=](float) {
       SceneObject* object = scene->FindObject(command->objectID);
@@ -141,7 +144,7 @@ void AddObjectTransition(CommandTimeline& timeline, const std::shared_ptr<Scene>
     });
     return;
   }
-  const auto run = std::make_shared<Run>(scene, command);
+  const auto run = std::make_shared<Run>(scene, command, resources);
   timeline.AddEvent(command->id, command->startTime, [run](float) { run->Begin(); });
   timeline.AddLerp(command->id, command->startTime, command->time,
                    [run](float progress) { run->Step(progress); });

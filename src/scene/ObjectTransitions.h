@@ -14,6 +14,7 @@ void RequestObjectTransition(const Commands::Scene2D::ObjectTransition& command,
 
 /// Lets an object come into the scene or leave it on the way that the command names.
 void AddObjectTransition(CommandTimeline& timeline, const std::shared_ptr<Scene>& scene,
-                         const std::shared_ptr<Commands::Scene2D::ObjectTransition>& command);
+                         const std::shared_ptr<Commands::Scene2D::ObjectTransition>& command,
+                         IResources& resources);
 
 }  // namespace Plotvane

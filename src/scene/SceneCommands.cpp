@@ -219,8 +219,10 @@ void SceneCommands::ListObjectCommands() {
     }
   });
 
-  On<ObjectTransition>([](const std::shared_ptr<ObjectTransition>& command, CommandTimeline& timeline,
-                          const Stage& stage) { AddObjectTransition(timeline, stage.scene, command); });
+  On<ObjectTransition>(
+      [](const std::shared_ptr<ObjectTransition>& command, CommandTimeline& timeline, const Stage& stage) {
+        AddObjectTransition(timeline, stage.scene, command, stage.resources);
+      });
 }
 
 void SceneCommands::ListCameraCommands() {

@@ -47,7 +47,6 @@ struct SceneTransitions::Run {
   std::weak_ptr<Overlay> shown;
 
   void Begin() {
-    if (!transitions.graphics.FindShader(way.shader)) way = {};
     const auto overlay = std::make_shared<Overlay>();
     overlay->material = Material(transitions.graphics.FindShader(way.shader), BlendState::Premultiplied());
     for (const auto& [name, value] : way.values) overlay->material.Set(name, value);
@@ -80,6 +79,7 @@ void SceneTransitions::On(WayOf wayOf) {
           if (mask) way.values.emplace_back("_MaskTex", mask);
           if (!mask) way = {};
         }
+        if (!ShaderLoader::Find(way.shader, resources)) way = {};
         const auto run = std::make_shared<Run>(*this, std::move(way));
         timeline.AddEvent("", command->startTime, [run, &timeline](float) {
           // What a jump passes is over before anybody sees it.

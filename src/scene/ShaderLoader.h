@@ -17,14 +17,19 @@ class ShaderLoader : public LoadableResource<const Shader> {
   ShaderLoader(Media& media, Draw draw) : media(media), draw(draw) {}
 
   static void Request(const std::string& shader, IResourceRequests& requests, Media& media, Draw draw) {
-    // Once it is ready it stays so.
     requests.SetCapacity<ShaderLoader>(0);
-    requests.Request<ShaderLoader>({shader, "shader"}, media, draw);
+    requests.Request<ShaderLoader>(KeyOf(shader), media, draw);
+  }
+  /// Null when there is none. What was found once stays ready for all states to come.
+  static ShaderPtr Find(const std::string& shader, IResources& resources) {
+    return resources.Get<const Shader>(KeyOf(shader));
   }
 
   void Load(const KeyParts& keyParts, std::function<void()> onLoaded) override;
 
  private:
+  static KeyParts KeyOf(const std::string& shader) { return {shader, "shader"}; }
+
   Media& media;
   const Draw draw;
   /// Lets an answer that comes late see that nobody waits for it any more.

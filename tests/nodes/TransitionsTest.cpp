@@ -85,6 +85,21 @@ TEST_F(TransitionsTest, AnObjectFadesAsOnePicture) {
   EXPECT_EQ(TargetsInUse(), atRest);
 }
 
+TEST_F(TransitionsTest, WhatWasReadyOnceMakesNoLaterPlaceWait) {
+  Show("boxes");
+  Transit(0, "boxes", Type::Fade, false);
+  Do<Commands::SceneTransition::Fade>(0, [](auto& fade) { fade.time = 1; });
+  const auto first = chapter.states.back();
+  BeginState("between");
+  chapter.states.push_back(first);
+  chapter.states.back().id = "later";
+  Play();
+  engine.Jump("between");
+  FinishLoading();
+  engine.Jump("later");
+  EXPECT_FALSE(engine.IsPreparing());
+}
+
 TEST_F(TransitionsTest, AGlowFadesWithoutItsDarkSurroundings) {
   layout.descriptions.push_back(Describe<ImageNode::Description>("glow", [](auto& glow) {
     glow.layer = "near", glow.w = glow.h = 40, glow.r = glow.b = 0, glow.g = 0.8F;
