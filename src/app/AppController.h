@@ -204,7 +204,10 @@ class AppController : public FrameListener {
   std::optional<SaveData> lastUploaded;
   Clock::Time lastUploadTime{};
   double nextRefillRequest = 0;
-  std::optional<Drama::DramaData::Orientation> shapedFor;
+  /// Of the window, unless somebody else has shaped it since.
+  struct {
+    int width, height;
+  } givenShape{window.Width(), window.Height()};
   /// While a menu stands in front of the story.
   Engine::Hold menuHold;
 

@@ -95,12 +95,14 @@ Task<> AppController::ShowAdBeforeChapter() {
 }
 
 void AppController::ApplyOrientation() {
-  // The window takes the shape of the story once; whoever has shaped it since knows better.
-  const bool isLandscape = drama->orientation == Drama::DramaData::Orientation::Landscape;
-  if (shapedFor == drama->orientation) return;
-  shapedFor = drama->orientation;
+  // A window that still has the shape it was given takes that of the story; whoever has shaped it knows
+  // better.
   const int width = window.Width(), height = window.Height();
-  if ((width > height) != isLandscape) window.Resize(height, width);
+  const bool isOurs = width == givenShape.width && height == givenShape.height;
+  const bool isLandscape = drama->orientation == Drama::DramaData::Orientation::Landscape;
+  if (!isOurs || (width > height) == isLandscape) return;
+  window.Resize(height, width);
+  givenShape = {height, width};
 }
 
 }  // namespace Plotvane

@@ -1,6 +1,7 @@
 #include "platform/text/TextLayout.h"
 
 #include <algorithm>
+#include <climits>
 #include <cmath>
 
 #include <linebreak.h>
@@ -156,16 +157,34 @@ class Typesetter {
     return isWhole;
   }
 
+  int EndsWithinPhrase() const {
+    int count = 0;
+    for (std::size_t i = 0; i + 1 < lineEnds.size(); ++i) {
+      count += LineEndAt(clusters[lineEnds[i] - 1].endByte) == JapaneseTextWrap::LineEnd::InPhrase;
+    }
+    return count;
+  }
+
   /// Makes lines as short as they can be without becoming more: none of them ends up with a single word.
+  /// Lines of Japanese stay longer where they end better so.
   void BalanceLines(float room) {
     const std::size_t count = lineEnds.size();
-    float tooNarrow = 0;
+    const auto fits = [&](float width) { return BreakLines(width) && lineEnds.size() <= count; };
+    float tooNarrow = 0, narrowest = room;
     for (int step = 0; step < 8; ++step) {
-      const float middle = (tooNarrow + room) / 2;
-      const bool fits = BreakLines(middle) && lineEnds.size() <= count;
-      (fits ? room : tooNarrow) = middle;
+      const float middle = (tooNarrow + narrowest) / 2;
+      (fits(middle) ? narrowest : tooNarrow) = middle;
     }
-    BreakLines(room);
+    constexpr int Steps = 8;
+    float best = room;
+    int fewest = INT_MAX;
+    for (int step = 0; step <= Steps && fewest > 0; ++step) {
+      const float width = std::lerp(narrowest, room, static_cast<float>(step) / Steps);
+      if (!fits(width) || EndsWithinPhrase() >= fewest) continue;
+      fewest = EndsWithinPhrase();
+      best = width;
+    }
+    BreakLines(best);
   }
 
   void SetParagraph(std::size_t begin, std::size_t end) {

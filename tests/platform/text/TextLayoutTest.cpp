@@ -68,6 +68,9 @@ TEST_F(TextLayoutTest, NoWordIsLeftAlone) {
               ElementsAre("No rubies left.", "Would you like some?"));
   EXPECT_THAT(Lines("Extraordinarily so", "Extraordinarily", true), ElementsAre("Extraordinarily", "so"))
       << "words stay whole";
+  EXPECT_THAT(Lines("夜にダウンロードが始まります", "夜にダウンロードが始まり", true),
+              ElementsAre("夜にダウンロードが", "始まります"))
+      << "Japanese lines are as equal as their phrases allow";
   EXPECT_THAT(Lines("Он сказал — да", "Он сказал", false), ElementsAre("Он", "сказал —", "да"))
       << "no line begins with a dash";
 }
