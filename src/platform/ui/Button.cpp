@@ -51,10 +51,11 @@ void Button::Paint(ElementPainter& painter) const {
   const Vec2 middle = Area().Center();
   const auto state = painter.Enter(Affine::Placement(middle * (1 - scale), 0, {scale, scale}), 1);
   PaintSurface(painter);
+  PaintChildren(painter);
+  // Above the children, as a picture may cover all of the button.
   const float gleam = std::max(HeldGleam * yielding, hovered ? HoverGleam : 0);
   const bool hasSurface = look.fill.a > 0 || look.radius > 0;
   if (gleam > 0 && hasSurface) painter.DrawBox(Area(), {1, 1, 1, gleam}, look.radius);
-  PaintChildren(painter);
 }
 
 void Button::PaintSurface(ElementPainter& painter) const {
