@@ -37,6 +37,17 @@ bool IsDash(std::string_view text, std::size_t byte) {
   return text.substr(byte, 3) == "\u2014" && byte > 0 && text[byte - 1] == ' ';
 }
 
+/// Words of one letter belong to the next word: no line ends with them.
+bool FollowsLoneLetter(std::string_view text, std::size_t byte) {
+  if (byte < 2 || text[byte - 1] != ' ') return false;
+  std::size_t letter = byte - 2;
+  while (letter > 0 && (text[letter] & 0xC0) == 0x80) --letter;
+  const auto first = static_cast<unsigned char>(text[letter]);
+  const bool isLetter = (first | 0x20) >= 'a' && (first | 0x20) <= 'z';
+  const bool isLetterOfTwoBytes = first >= 0xC3 && first < 0xE0;
+  return (isLetter || isLetterOfTwoBytes) && (letter == 0 || IsSpace(text, letter - 1));
+}
+
 /// One shaped character group that no line break may part.
 struct Cluster {
   std::size_t firstGlyph = 0, endGlyph = 0;
@@ -102,8 +113,8 @@ class Typesetter {
         cluster.advance += shaped[i].advance;
         cluster.endGlyph = layout.glyphs.size();
         const std::size_t next = i + 1 < shaped.size() ? begin + shaped[i + 1].byte : pieceEnd;
-        cluster.mayBreakAfter =
-            next > byte && breaks[next - 1] == LINEBREAK_ALLOWBREAK && !IsDash(plain, next);
+        cluster.mayBreakAfter = next > byte && breaks[next - 1] == LINEBREAK_ALLOWBREAK &&
+                                !IsDash(plain, next) && !FollowsLoneLetter(plain, next);
         cluster.endByte = next;
       }
       begin = pieceEnd;

@@ -73,6 +73,8 @@ TEST_F(TextLayoutTest, NoWordIsLeftAlone) {
       << "Japanese lines are as equal as their phrases allow";
   EXPECT_THAT(Lines("Он сказал — да", "Он сказал", false), ElementsAre("Он", "сказал —", "да"))
       << "no line begins with a dash";
+  EXPECT_THAT(Lines("Ида и Марта", "Ида и Мар"), ElementsAre("Ида", "и Марта"))
+      << "no line ends with a word of one letter";
 }
 
 TEST_F(TextLayoutTest, ColoursAndEmphasisMoveNothing) {
