@@ -10,8 +10,8 @@
 namespace Plotvane {
 
 Workers::Workers(Scheduler& scheduler, int count) : scheduler(scheduler) {
-  // One core stays free for the frame.
-  if (count <= 0) count = std::clamp(static_cast<int>(std::thread::hardware_concurrency()) - 1, 1, 4);
+  // One core stays free for the frame. More threads would save little time, and each holds a picture.
+  if (count <= 0) count = std::clamp(static_cast<int>(std::thread::hardware_concurrency()) - 1, 1, 3);
   for (int i = 0; i < count; ++i) threads.emplace_back([this] { Work(); });
 }
 

@@ -31,12 +31,13 @@ const char* DriversForScreens() {
 
 /// Drivers that draw without a graphics card take and free megabytes in every frame. To hand them back to the
 /// system each time can cost more than the drawing. What is larger than a frame is a picture that is loaded,
-/// and goes back at once.
+/// and goes back at once. Threads share what is free.
 void KeepMemory() {
 #ifdef __GLIBC__
   constexpr int megabyte = 1 << 20;
   mallopt(M_TRIM_THRESHOLD, 256 * megabyte);
   mallopt(M_MMAP_THRESHOLD, 8 * megabyte);
+  mallopt(M_ARENA_MAX, 2);
 #endif
 }
 
