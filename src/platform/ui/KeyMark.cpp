@@ -164,6 +164,8 @@ void KeyMark::Mark(Element* element) {
 KeyMark::Reach KeyMark::FindReach() const {
   Reach reach;
   Explore(surface, reach);
+  // Until a cover has settled, keys are still meant for what stood there before.
+  if (reach.cover && !reach.cover->IsSettled()) return {.cover = reach.cover};
   std::ranges::reverse(reach.controls);
   return reach;
 }

@@ -342,6 +342,23 @@ TEST_F(InputTest, TheMarkFollowsWhatOpensAndCloses) {
   EXPECT_TRUE(Frame().readsOn) << "over the story Enter is for reading";
 }
 
+TEST_F(InputTest, KeysForWhatHasJustGoneMarkNothing) {
+  Element& root = Show(R"(<layer width="fill" height="fill">
+      <layer name="game" width="fill" height="fill" blocks="true"><button name="ok" width="200" height="100"/></layer>
+      <layer name="after" width="fill" height="fill" blocks="true" settles="0.4" active="false"/>
+      <button name="menu" width="200" height="100" x="right" y="top"/></layer>)");
+  Type(EditKey::Tab);
+  root.Find("game")->SetActive(false);
+  root.Find("after")->SetActive(true);
+  int opened = 0;
+  root.Find<Button>("menu")->onClick = [&] { ++opened; };
+  for (int i = 0; i < 4; ++i) {
+    canvas->Draw(window->Screen());
+    Type(EditKey::Enter);
+  }
+  EXPECT_EQ(opened, 0);
+}
+
 TEST_F(InputTest, ANearMissIsNotForTheStory) {
   Element& root = Show(R"(<layer width="fill" height="fill">
       <button name="small" width="50" height="50" x="center" y="center"/></layer>)");
