@@ -719,7 +719,7 @@ def main():
         folder.mkdir(exist_ok=True)
         png = subprocess.run(["rsvg-convert"], input={**PICTURES, **BANNERS}[name]().encode(), stdout=subprocess.PIPE, check=True).stdout
         crop = ["-crop", str(MARGIN), "0", "2048", "420"] if name == "clouds" else []
-        subprocess.run(["cwebp", "-quiet", *crop, "-q", "88", "-m", "6", "-alpha_q", "90", "-o", folder / f"{name}.webp", "--", "-"],
+        subprocess.run(["cwebp", "-quiet", *crop, "-q", "96", "-m", "6", "-alpha_q", "90", "-o", folder / f"{name}.webp", "--", "-"],
                        input=png, check=True)
 
 
