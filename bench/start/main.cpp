@@ -270,11 +270,13 @@ int main(int count, char** arguments) {
     Run(program, "line", sample, reader.path);
     Run(program, "seasons", sample, chooser.path);
   }
+  // Before the reader goes on: elsewhere the story may take its time until the next line.
+  for (const char* at : {"token", "api"}) sample.Fail(at, "delay", "100", 1000);
+  for (int i = 0; i < runs; ++i) Run(program, "afar", sample, reader.path);
+  sample.Control("reset");
   Run(program, "still", still, resting.path);
   Run(program, "moving", sample, reader.path);
   Run(program, "places", sample, reader.path);
-  for (const char* at : {"token", "api"}) sample.Fail(at, "delay", "100", 1000);
-  for (int i = 0; i < runs; ++i) Run(program, "afar", sample, reader.path);
   still.Fail("token", "delay", "10000");
   Run(program, "silence", still, resting.path);
   for (auto& [name, times] : figures) times.Print(name);
