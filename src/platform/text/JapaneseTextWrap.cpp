@@ -66,6 +66,32 @@ std::string Wrap(std::string_view text, int width) {
   return ToUtf8(wrapped);
 }
 
+std::vector<std::string> PhraseLines(std::string_view text, std::size_t most) {
+  constexpr char16_t WideSpace = 0x3000;
+  most = std::max<std::size_t>(most, 2);
+  const std::u16string all = ToUtf16(text);
+  View rest = all;
+  std::vector<std::string> lines;
+  const auto mayEnd = [&rest](std::size_t at) {
+    return CanStartLine(rest[at]) && rest[at] != WideSpace && !SplitsPair(rest, at);
+  };
+  while (rest.size() > most) {
+    std::size_t end = most;
+    while (end > 1 && !mayEnd(end)) --end;
+    auto best = LineEnd::InPhrase;
+    for (std::size_t i = end; i > most * 3 / 5; --i) {
+      const auto lineEnd = LineEndBetween(rest[i - 1], rest[i]);
+      if (lineEnd <= best || !mayEnd(i)) continue;
+      best = lineEnd;
+      end = i;
+    }
+    lines.push_back(ToUtf8(rest.substr(0, end)));
+    rest.remove_prefix(end);
+  }
+  lines.push_back(ToUtf8(rest));
+  return lines;
+}
+
 bool IsJapaneseText(std::string_view text) {
   int japanese = 0, other = 0;
   for (char16_t c : ToUtf16(text)) {

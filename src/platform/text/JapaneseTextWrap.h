@@ -2,6 +2,7 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace Plotvane::JapaneseTextWrap {
 
@@ -14,6 +15,10 @@ bool CanStartLine(char16_t character);
 /// mostly ends in hiragana, and the next one begins with another script.
 enum class LineEnd { InPhrase, AfterPhrase, AfterMark };
 LineEnd LineEndBetween(char16_t last, char16_t next);
+
+/// Lines of at most so many characters, which end after a mark or a phrase where that leaves them full
+/// enough.
+std::vector<std::string> PhraseLines(std::string_view text, std::size_t most);
 
 /// Whether the text is mostly Japanese.
 bool IsJapaneseText(std::string_view text);

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 #include <sstream>
+#include <utility>
 
 #include "base/TextTags.h"
 #include "base/Utf.h"
@@ -62,16 +63,31 @@ void BacklogUI::UpdateContent(const std::string& text) {
   label->SetBestFit(false);
   if (advance == 0) advance = std::max(1.0f, std::floor(label->Advance(U'T')));
   const int width = static_cast<int>(list->Area().width / 1.5f / advance);
+  // Japanese characters are as wide as they are high.
+  const auto japaneseWidth =
+      static_cast<std::size_t>((list->Area().width - Indent - BarRoom) / label->LargestSize());
   lines.clear();
+  const auto add = [&](const std::string& passage, bool goesOn) {
+    for (std::string& line : JapaneseTextWrap::IsJapaneseText(passage)
+                                 ? JapaneseTextWrap::PhraseLines(passage, japaneseWidth)
+                                 : WrapLines(passage, width)) {
+      lines.push_back({std::move(line), std::exchange(goesOn, true)});
+    }
+  };
   std::istringstream said(StripStyleTags(text));
-  std::string last;
-  bool goesOn = false;
+  std::string last, whole;
+  bool goesOn = false, wholeGoesOn = false;
   for (std::string passage; std::getline(said, passage); last = std::move(passage)) {
-    const std::size_t first = lines.size();
     goesOn = GoesOn(last, goesOn, passage);
-    for (std::string& line : WrapLines(passage, width))
-      lines.push_back({std::move(line), goesOn || lines.size() > first});
+    if (goesOn && !last.ends_with("。")) {
+      whole += passage;
+      continue;
+    }
+    add(whole, wholeGoesOn);
+    whole = passage;
+    wholeGoesOn = goesOn;
   }
+  add(whole, wholeGoesOn);
   FitFont();
   list->Rebuild(lines.size(), [this](Ui::Element& row, std::size_t index) {
     auto* line = row.FindKind<Ui::Text>();

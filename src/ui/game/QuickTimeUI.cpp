@@ -130,7 +130,7 @@ void QuickTimeUI::ShowRhythm(const RhythmGame& game) {
     picture.color = {color.r, color.g, color.b, color.a};
     // At the ends of the track a frame comes and goes softly.
     const float inside = std::min(frame.x, game.width - frame.x) / game.height;
-    picture.motion.opacity = std::clamp(2 * inside, 0.0f, 1.0f);
+    picture.motion.opacity = std::clamp(4 * inside - 1, 0.0f, 1.0f);
     PlaceOnTrack(picture, *track, game, frame.x);
     if (frame.outcome == RhythmGame::Outcome::Passed) ++passed;
     if (frame.outcome != RhythmGame::Outcome::Open && ++outcomes > shownOutcomes) {

@@ -227,10 +227,13 @@ TEST_F(GameUITest, ABacklogShowsWhereJapaneseLinesGoOn) {
       "マルタ: 潮が引く前に着いたね。けっ\nこう。今夜は、海が遠くまで引くよ。\nどうして今夜なんです？\n";
   presenter->ShowBacklog();
   canvas->LayOutNow();
-  std::vector<bool> indented;
-  for (const auto& row : Find<Ui::ListView>("lines").Content()->Children())
-    if (row->IsActive()) indented.push_back(row->FindKind<Ui::Text>()->motion.offset.x > 0);
-  EXPECT_THAT(indented, ElementsAre(false, true, false));
+  std::vector<std::string> lines;
+  for (const auto& row : Find<Ui::ListView>("lines").Content()->Children()) {
+    const auto& line = *row->FindKind<Ui::Text>();
+    if (row->IsActive()) lines.push_back((line.motion.offset.x > 0 ? "  " : "") + line.GetText());
+  }
+  EXPECT_THAT(lines, ElementsAre("マルタ: 潮が引く前に着いたね。", "  けっこう。今夜は、海が遠くまで引くよ。",
+                                 "どうして今夜なんです？"));
 }
 
 TEST_F(GameUITest, KeysTouchTheThingsInTheSceneOnceTheyWereSeen) {
