@@ -297,8 +297,9 @@ Task<int> MenuController::ShowReview() {
   if (stars == MostStars) {
     settings->userReviewedAsPerfect = true;
     SettingsChanged();
-    OpenLink(socialUrls.storeUrl);
-  } else if (stars > 0) {
+  }
+  const bool isAtStore = stars == MostStars && OpenLink(socialUrls.storeUrl);
+  if (stars > 0 && !isAtStore) {
     co_await ShowMessage("", environment.texts.Get("REVIEW_THANK_YOU_MESSAGE"));
   }
   co_return stars;
@@ -344,7 +345,7 @@ Task<bool> MenuController::ShowAd(BannerPlacement placement) {
   send("disp");
   if (isFollowed) {
     send("jump");
-    OpenLink(banner.url);
+    ShowPage(banner.url);
   }
   co_return isFollowed;
 }
@@ -363,23 +364,27 @@ void MenuController::SendClick(const std::string& what) {
   if (environment.analytics) environment.analytics->SendMetric("click", {what});
 }
 
-void MenuController::OpenLink(const Link& link) {
-  if (link && !link->empty()) environment.links.Open(*link);
+bool MenuController::OpenLink(const Link& link) {
+  return !link.value_or("").empty() && environment.links.Open(*link);
+}
+
+void MenuController::ShowPage(const Link& link) {
+  if (!OpenLink(link)) environment.scheduler.Start(ShowMessage("", environment.texts.Get("menu.noPage")));
 }
 
 void MenuController::OpenAppList() {
-  OpenLink(socialUrls.appListUrl);
+  ShowPage(socialUrls.appListUrl);
 }
 
 void MenuController::OpenApp(const Link& appLink, const Link& webLink) {
-  if (appLink.value_or("").empty()) return OpenLink(webLink);
+  if (appLink.value_or("").empty()) return ShowPage(webLink);
   if (openAppTask.IsDone()) openAppTask = environment.scheduler.Start(OpenAppOrPage(*appLink, webLink));
 }
 
 Task<> MenuController::OpenAppOrPage(std::string appLink, Link webLink) {
   if (environment.links.Open(appLink)) co_await environment.scheduler.Seconds(appLinkWait);
   // The other application has not taken the screen.
-  if (!appPaused) OpenLink(webLink);
+  if (!appPaused) ShowPage(webLink);
 }
 
 }  // namespace Plotvane

@@ -116,7 +116,9 @@ class MenuController : public GameServiceRecords {
   void ShowSettings(MenuUI::Screen screen);
   void SettingsChanged();
   void OpenApp(const Link& appLink, const Link& webLink);
-  void OpenLink(const Link& link);
+  bool OpenLink(const Link& link);
+  /// Tells the player when it can't be opened.
+  void ShowPage(const Link& link);
   void SendClick(const std::string& what);
   int SecondsUntil(int unixTime) const;
 

@@ -18,8 +18,9 @@ class MenuControllerTest : public MenuTest {
   struct Browser : Links {
     bool Open(const std::string& link) override {
       opened.push_back(link);
-      return true;
+      return works;
     }
+    bool works = true;
     std::vector<std::string> opened;
   };
 
@@ -133,6 +134,15 @@ TEST_F(MenuControllerTest, AsksForAReviewNowAndThen) {
   EXPECT_THAT(browser.opened, ElementsAre("https://store"));
   EXPECT_THAT(*ask(63), Optional(0)) << "five stars are enough for a while";
   EXPECT_FALSE(ask(64)->has_value());
+}
+
+TEST_F(MenuControllerTest, APageThatCantBeOpenedIsNoDeadButton) {
+  controller->SetSocialUrls({.appListUrl = "https://stories"});
+  controller->OpenAppList();
+  EXPECT_FALSE(menu->Modal().HasOpen());
+  browser.works = false;
+  controller->OpenAppList();
+  EXPECT_TRUE(Shows("ModalMessage"));
 }
 
 TEST_F(MenuControllerTest, BannersComeByTheirWeight) {

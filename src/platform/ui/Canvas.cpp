@@ -154,7 +154,7 @@ InputUse Canvas::Update(float seconds, const Input& input) {
   }
   HandOutPointer(input);
   auto typing = focus.lock();
-  if (typing && !typing->IsShown()) {
+  if (isTyping && (!typing || !typing->IsShown())) {
     SetFocus(nullptr);
     typing.reset();
   }
@@ -301,8 +301,8 @@ Element& Canvas::ShowPopup(std::shared_ptr<Element> popup) {
 }
 
 void Canvas::SetFocus(Element* element) {
-  const auto last = focus.lock();
-  if (last.get() == element) return;
+  if (element ? HasFocus(*element) : !isTyping) return;
+  isTyping = element != nullptr;
   focus = element ? element->weak_from_this() : std::weak_ptr<Element>();
   if (!onTextInput) return;
   if (!element) return onTextInput(nullptr);

@@ -135,7 +135,7 @@ class Canvas {
   float pixelsPerUnit = 1;
   bool layoutIsOld = true;
   bool isLaidOutAnew = false;  ///< what the mouse was over may have gone
-  bool layoutIsNew = false;  ///< since the last picture
+  bool layoutIsNew = false;    ///< since the last picture
 
   std::weak_ptr<Element> held;  ///< got the press and gets what follows until the release
   std::weak_ptr<Element> hovered;
@@ -148,6 +148,7 @@ class Canvas {
   float sinceGone = 60;
   Vec2 gonePlace;
   std::weak_ptr<Element> focus;
+  bool isTyping = false;  ///< until its end is told, also when the element is gone
   KeyMark mark;
   std::vector<BackReceiver> backReceivers;
 };

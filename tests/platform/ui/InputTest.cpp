@@ -243,6 +243,20 @@ TEST_F(InputTest, InputFieldsCountAndCheckSixteenBitUnits) {
   EXPECT_TRUE(PressSpace().readsOn);
 }
 
+TEST_F(InputTest, TypingEndsWithTheFieldThatTookIt) {
+  bool types = false;
+  canvas->onTextInput = [&](const Rect* place) { types = place != nullptr; };
+  for (const bool isRemoved : {false, true}) {
+    Element& root = Show(R"(<column width="fill"><input name="field" width="fill"/></column>)");
+    root.Find<InputField>("field")->AskForText();
+    Frame();
+    EXPECT_TRUE(types);
+    isRemoved ? root.RemoveChildren() : root.SetActive(false);
+    Frame();
+    EXPECT_FALSE(types) << isRemoved;
+  }
+}
+
 TEST_F(InputTest, KeysStandInForTheFinger) {
   Element& root = Show(R"(<layer width="fill" height="fill">
       <button name="story" width="200" height="100"/>
