@@ -1,6 +1,7 @@
 #include "scene/SceneTransitions.h"
 
 #include <algorithm>
+#include <cmath>
 #include <ranges>
 
 #include "engine/Easing.h"
@@ -125,6 +126,13 @@ RenderTargetPtr SceneTransitions::Cover() {
 }
 
 void SceneTransitions::Draw(const RenderTargetPtr& target) {
+  // A window that gets another shape ends them: their pictures would be distorted.
+  std::erase_if(overlays, [&](const auto& overlay) {
+    const RenderTarget& picture = *overlay->picture;
+    const auto across = static_cast<float>(picture.Width()) * static_cast<float>(target->Height());
+    const auto upright = static_cast<float>(target->Width()) * static_cast<float>(picture.Height());
+    return std::abs(across - upright) > 0.05F * across;
+  });
   if (isVisible) {
     for (const auto& overlay : std::views::reverse(overlays)) {
       Material material = overlay->material;

@@ -119,6 +119,8 @@ class PlayedScene {
       EXPECT_THAT(PixelAt(shot, x, y), IsColor(color)) << "at " << x << ", " << y;
   }
 
+  void TurnWindow() { window->Resize(window->Height(), window->Width()); }
+
   int TargetsInUse() { return window->GetGraphics().TargetsInUse(); }
 
   struct Files : ResourceProvider {

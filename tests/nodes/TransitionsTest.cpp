@@ -52,6 +52,7 @@ class TransitionsTest : public testing::Test, public PlayedScene {
         group("boxes", {picture("c", "near", 0, ""), picture("d", "near", 20, "")})};
     BeginState("start");
     Show("sea");
+    Shot();  // the screen itself counts, too
     atRest = TargetsInUse();
   }
 
@@ -300,6 +301,15 @@ TEST_P(SceneWayTest, LeavesNothingBehindWhenItIsCutOff) {
 
 INSTANTIATE_TEST_SUITE_P(Each, SceneWayTest, testing::ValuesIn(Ways()),
                          [](const auto& info) { return info.param.first; });
+
+TEST_F(TransitionsTest, AWindowOfAnotherShapeShowsNoDistortedPicture) {
+  AddWay<Commands::SceneTransition::Blend>(chapter.states.back().commands, [](auto&) {});
+  Play();
+  Frame(1.1F);
+  EXPECT_GT(At(50, 50).b, 100);
+  TurnWindow();
+  EXPECT_THAT(At(50, 100), IsColor(Green));
+}
 
 TEST_F(TransitionsTest, ACoverStaysInSightAsLongAsItIsHeld) {
   Play();
