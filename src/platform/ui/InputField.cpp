@@ -195,7 +195,7 @@ void InputField::Paint(ElementPainter& painter) const {
 
   const float top = room.Center().y + size * LineHeight / 2;
   painter.PushClip({room.x - CaretWidth, Area().y, room.width + 2 * CaretWidth, Area().height});
-  if (allSelected) {
+  if (allSelected && focused) {
     Color marked = accent;
     marked.a *= 0.35f;
     painter.DrawBox({room.x - scrolled, top - size * LineHeight, lines.width, size * LineHeight}, marked, 4);
