@@ -1,5 +1,5 @@
 // What the menus cost: the frame that opens one, a frame while it is open, and both again after many
-// openings. And the jackpot, which the game makes at its start and opens when somebody plays.
+// openings. And the jackpot, which the game makes when somebody first plays.
 #include <fstream>
 
 #include "Screen.h"

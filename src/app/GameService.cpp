@@ -1,6 +1,7 @@
 #include "app/GameService.h"
 
 #include "app/GameServicePayment.h"
+#include "base/Log.h"
 
 namespace Plotvane {
 
@@ -44,6 +45,12 @@ GameService::UserStatus GameService::ConvertUserStatus(const Records::UserStatus
     break;
   }
   return status;
+}
+
+void GameService::Keep(const std::string& file, std::optional<Bytes> content, const std::string& warning) {
+  const auto warn = [warning] { Log::Warning(warning); };
+  if (!content) return warn();
+  environment.files.WriteSoon(file, std::move(*content), warn);
 }
 
 Result<GameService::UserStatus> GameService::ConvertUserStatus(

@@ -145,9 +145,11 @@ class GameService : public GameServiceRecords {
   static LoginBonus ReadBonus(const Records::LoginResponse& answer);
   Task<Result<>> PrepareStory(Records::DramaPackageInfo package);
   Task<Result<>> DownloadStory(Records::DramaPackageInfo package);
-  /// None when it can't be had.
   Task<Result<Records::ResourcesListResponse>> RequestResourcesList();
+  /// None when it can't be had.
   Task<std::optional<Bytes>> Download(ResourceEntry entry);
+  /// Stores what can be fetched again: a failure is no more than a warning.
+  void Keep(const std::string& file, std::optional<Bytes> content, const std::string& warning);
   std::string DefaultPlayerName() const;
 
   /// The first one stands in for an unknown one. None while there is no story.

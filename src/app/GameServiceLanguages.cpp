@@ -1,7 +1,6 @@
 #include <algorithm>
 
 #include "app/GameServicePayment.h"
-#include "base/Log.h"
 #include "base/Utf.h"
 #include "story/BinarySerializer.h"
 
@@ -100,12 +99,7 @@ Task<Result<GameService::Texts>> GameService::DownloadTexts(int languageId, Text
 
   auto bytes = BinarySerializer(environment.types)
                    .Serialize(*texts, {.compression = BinarySerializer::Compression::Deflate});
-  const auto warn = [] { Log::Warning("The texts can't be kept"); };
-  if (bytes) {
-    environment.files.WriteSoon(LangFileName, std::move(*bytes), warn);
-  } else {
-    warn();
-  }
+  Keep(LangFileName, std::move(bytes), "The texts can't be kept");
   co_return texts->data;
 }
 

@@ -2,7 +2,6 @@
 
 #include "api/DeviceInfo.h"
 #include "app/GameServicePayment.h"
-#include "base/Log.h"
 #include "story/BinarySerializer.h"
 
 namespace Plotvane {
@@ -96,12 +95,7 @@ void GameService::KeepConstants(const Records::Pairs<Text>& received) {
   if (!constants.contains(ConstantsVersionKey)) return;
   auto bytes = BinarySerializer(environment.types)
                    .Serialize(constants, {.compression = BinarySerializer::Compression::Deflate});
-  const auto warn = [] { Log::Warning("The server's constants can't be kept"); };
-  if (bytes) {
-    environment.files.WriteSoon(ConstantsFileName, std::move(*bytes), warn);
-  } else {
-    warn();
-  }
+  Keep(ConstantsFileName, std::move(bytes), "The server's constants can't be kept");
 }
 
 GameService::GameConstants GameService::ReadGameConstants() const {

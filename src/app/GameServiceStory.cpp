@@ -5,7 +5,6 @@
 
 #include "app/AssetManifest.h"
 #include "app/GameServicePayment.h"
-#include "base/Log.h"
 #include "story/BinarySerializer.h"
 
 namespace Plotvane {
@@ -73,12 +72,7 @@ Task<Result<>> GameService::DownloadStory(Records::DramaPackageInfo package) {
   }
   auto stored = BinarySerializer(environment.types)
                     .Serialize(*dramaData, {.compression = BinarySerializer::Compression::Deflate});
-  const auto warn = [] { Log::Warning("The story's record can't be kept: it will be fetched again"); };
-  if (stored) {
-    environment.files.WriteSoon(StoryFileName, std::move(*stored), warn);
-  } else {
-    warn();
-  }
+  Keep(StoryFileName, std::move(stored), "The story's record can't be kept: it will be fetched again");
   co_return Result<>();
 }
 
