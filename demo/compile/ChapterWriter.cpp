@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Ways.h"
 #include "base/Utf.h"
 #include "platform/text/JapaneseTextWrap.h"
 #include "story/Commands.h"
@@ -61,7 +62,11 @@ Chapter ChapterWriter::Write() {
     for (std::size_t i = 0; i < section.lines.size(); ++i) {
       const Line& line = section.lines[i];
       const bool beforeChoice = i + 1 < section.lines.size() && IsChoice(section.lines[i + 1]);
-      script.At(line, [&] { WriteLine(line, beforeChoice); });
+      script.At(line, [&] {
+        const std::size_t written = state->commands.size();
+        WriteLine(line, beforeChoice);
+        for (std::size_t at = written; at < state->commands.size(); ++at) story.Check(*state->commands[at]);
+      });
     }
     const bool isLast = &section == &script.sections.back();
     const auto isTouch = [](const Line& line) { return line.text.starts_with("touch "); };
@@ -70,6 +75,7 @@ Chapter ChapterWriter::Write() {
                 [] { throw Mistake("Nothing follows this: end the chapter with > UI.ChapterEnd"); });
     }
   }
+  CheckWays(chapter, script);
   return chapter;
 }
 
@@ -99,7 +105,6 @@ void ChapterWriter::WriteLine(const Line& line, bool beforeChoice) {
     return;
   }
   if (word == "do") {
-    CheckNames(rest);
     Add<Commands::Expression>().expression = rest;
     return;
   }
@@ -112,8 +117,9 @@ void ChapterWriter::WriteLine(const Line& line, bool beforeChoice) {
     return;
   }
   if (word == "if") {
-    const Fork fork = ReadFork(rest, "if CONDITION -> NAME else NAME");
-    CheckNames(fork.head);
+    const char* usage = "if CONDITION -> NAME else NAME";
+    const Fork fork = ReadFork(rest, usage);
+    if (fork.head.empty()) throw Mistake("Write: "s + usage);
     auto& branch = Add<Commands::Condition>();
     branch.condition = fork.head;
     branch.nextID = StateId(fork.first);
@@ -150,13 +156,13 @@ ChapterWriter::Fork ChapterWriter::ReadFork(std::string_view text, const char* u
 // --- What is said and asked
 
 void ChapterWriter::Remind(const Line& line, const std::string& what) {
-  reminders.push_back(script.file.string() + ":" + std::to_string(line.number) + ": " + what);
+  reminders.push_back(script.PlaceOf(line) + ": " + what);
 }
 
 std::string_view ChapterWriter::TextOf(const Line& line, std::size_t start) {
-  if (story.languages.contains(language) && !line.translations.contains(language))
-    Remind(line, "This has no \"" + language + "\" below it yet and is shown as it was written");
+  if (!line.translations.contains(language)) untranslated.push_back(script.PlaceOf(line));
   const std::string& whole = line.In(language);
+  story.CheckText(whole);
   return Trimmed(&whole == &line.text ? std::string_view(whole).substr(start) : whole);
 }
 
@@ -205,8 +211,10 @@ void ChapterWriter::WriteChoice(const Line& line) {
   auto& choice = price > 0 ? Add<Commands::UI::PremiumChoice>() : Add<Commands::UI::Choice>();
   choice.nextID = StateId(target);
   choice.purchaseID = price > 0 ? std::string(target) : *choice.nextID;
-  if (TakeWord(head) == "if") choice.condition = head;
-  CheckNames(choice.condition);
+  if (!head.empty()) {
+    if (TakeWord(head) != "if" || head.empty()) throw Mistake("Write: ? NAME if CONDITION: TEXT");
+    choice.condition = head;
+  }
   choice.text = TextOf(line, colon + 1);
   CheckLineEnds(line, choice.text, JapaneseLine);
   if (price > 0) prices[choice.purchaseID] = price;
@@ -321,24 +329,6 @@ void ChapterWriter::EndBeat() {
 std::string ChapterWriter::StateId(std::string_view name) const {
   if (!script.Find(name)) throw Mistake("There is no part \"" + std::string(name) + "\" in this chapter");
   return script.file.stem().string() + "." + std::string(name);
-}
-
-void ChapterWriter::CheckNames(std::string_view expression) const {
-  const auto isNamePart = [](char c) {
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') || c == '_';
-  };
-  bool isQuoted = false;
-  for (auto at = expression.begin(); at != expression.end();) {
-    const auto end = std::find_if_not(at, expression.end(), isNamePart);
-    const std::string_view word(at, end);
-    const bool isName = !word.empty() && !(word[0] >= '0' && word[0] <= '9');
-    if (isName && !isQuoted && word != "true" && word != "false" && !story.remembered.contains(word)) {
-      throw Mistake("Nothing is remembered as " + std::string(word) + "; a text stands in quotes: \"" +
-                    std::string(word) + "\"");
-    }
-    if (end != expression.end() && *end == '"') isQuoted = !isQuoted;
-    at = end == expression.end() ? end : end + 1;
-  }
 }
 
 // --- Another place

@@ -5,25 +5,10 @@
 #include <string>
 #include <vector>
 
-#include "Assets.h"
-#include "SceneNames.h"
-#include "Script.h"
+#include "Story.h"
 #include "story/Chapter.h"
 
 namespace Plotvane::Compile {
-
-/// What all chapters of a story share.
-struct Story {
-  const RecordTypes& types;
-  const Assets& assets;
-  const SceneNames& names;
-  Script stages;
-  std::map<std::string, Line, std::less<>> speakers;
-  /// The names below which something is remembered anywhere in it.
-  std::set<std::string, std::less<>> remembered{"player"};
-  /// The languages into which any of it is translated.
-  std::set<std::string, std::less<>> languages;
-};
 
 /// Turns the script of a chapter into its states, in one of its languages.
 class ChapterWriter {
@@ -37,6 +22,8 @@ class ChapterWriter {
   std::map<std::string, int> prices;
   /// What a writer still has to do, with its place.
   std::vector<std::string> reminders;
+  /// The places of texts that are shown as they were written, in another language.
+  std::vector<std::string> untranslated;
 
  private:
   /// Where an object stands.
@@ -90,8 +77,6 @@ class ChapterWriter {
   /// Behind a wait nothing may begin before all that moves has come to its end.
   void EndBeat();
   std::string StateId(std::string_view name) const;
-  /// The player takes a name that nothing bears for an empty text, and says nothing.
-  void CheckNames(std::string_view expression) const;
 
   const Story& story;
   const Script& script;

@@ -26,6 +26,9 @@ Script Script::Read(const std::filesystem::path& file) {
   for (std::string raw; std::getline(in, raw);) {
     // Some editors put this mark in front of the first letter.
     if (++number == 1 && raw.starts_with("\xEF\xBB\xBF")) raw.erase(0, 3);
+    if (ValidUtf8(raw) != raw || raw.find('\0') != raw.npos)
+      throw Mistake("This isn't stored as UTF-8: save the file in that encoding").At(file, number);
+    std::ranges::replace(raw, '\t', ' ');
     std::string_view text = Trimmed(raw);
     if (text.empty() || text[0] == '#') continue;
     auto& lines = script.sections.back().lines;
@@ -34,7 +37,7 @@ Script Script::Read(const std::filesystem::path& file) {
       if (name.empty() || name[0] == '=') throw Mistake("Write: == NAME").At(file, number);
       if (script.Find(name)) throw Mistake("There are two parts \"" + name + "\"").At(file, number);
       script.sections.push_back({name, {}});
-    } else if ((raw[0] != ' ' && raw[0] != '\t') || lines.empty()) {
+    } else if (raw[0] != ' ' || lines.empty()) {
       lines.push_back({std::string(text), {}, number});
     } else {
       const auto language = TakeWord(text);

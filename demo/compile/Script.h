@@ -36,6 +36,8 @@ struct Script {
 
   static Script Read(const std::filesystem::path& file);
   const Section* Find(std::string_view name) const;
+  /// "1-1.txt:12"
+  std::string PlaceOf(const Line& line) const { return file.string() + ":" + std::to_string(line.number); }
 
   /// Does something with a line of this script; mistakes are told with its place.
   template <class Action>

@@ -34,6 +34,7 @@ struct Episode {
 /// story.txt with all that it names.
 struct Sources {
   Story story;
+  Script list;
   std::string package;
   Line player;
   std::vector<Episode> episodes;
@@ -49,8 +50,19 @@ void WriteFile(const RecordTypes& types, const fs::path& path, const T& root) {
   if (!out.flush()) throw Mistake(path.string() + " can't be written");
 }
 
+/// It may be a draft.
+void TellUnlisted(const fs::path& folder, const Story& story) {
+  std::set<fs::path> files(fs::directory_iterator(folder), {});
+  for (const fs::path& file : files) {
+    const std::string name = file.stem();
+    if (file.extension() == ".txt" && name != "story" && name != "stages" && !story.chapters.contains(name))
+      std::cerr << file.string() << ": story.txt doesn't list this chapter, so nobody reads it\n";
+  }
+}
+
 /// "do lamp=1" makes it known to all chapters.
 void NoteWhatIsShared(const Script& script, Story& story) {
+  story.chapters.insert(script.file.stem());
   for (const Section& section : script.sections) {
     for (const Line& line : section.lines) {
       for (const auto& [language, text] : line.translations) story.languages.insert(language);
@@ -63,8 +75,11 @@ void NoteWhatIsShared(const Script& script, Story& story) {
 
 Sources ReadSources(const fs::path& folder, const RecordTypes& types, const Assets& assets,
                     const SceneNames& names) {
-  Sources sources{{types, assets, names, Script::Read(folder / "stages.txt"), {}}, {}, {}, {}};
-  const Script main = Script::Read(folder / "story.txt");
+  Sources sources{{types, assets, names, Script::Read(folder / "stages.txt"), {}},
+                  Script::Read(folder / "story.txt"),
+                  {},
+                  {},
+                  {}};
   const auto read = [&](Line line) {
     std::string_view rest = line.text;
     const std::string word(TakeWord(rest));
@@ -86,11 +101,32 @@ Sources ReadSources(const fs::path& folder, const RecordTypes& types, const Asse
       throw Mistake("What is \"" + word + "\"?");
     }
   };
-  for (const Line& line : main.sections.front().lines) main.At(line, [&] { read(line); });
+  for (const Line& line : sources.list.sections.front().lines) sources.list.At(line, [&] { read(line); });
   for (const Episode& episode : sources.episodes) {
     for (const Script& script : episode.chapters) NoteWhatIsShared(script, sources.story);
   }
   return sources;
+}
+
+/// Tells where the first of the texts stands that still lack the language.
+void TellUntranslated(const Sources& sources, const std::string& language,
+                      std::vector<std::string> inChapters) {
+  if (!sources.story.languages.contains(language)) return;
+  std::vector<std::string> places;
+  const auto note = [&](const Line& line) {
+    const bool isName =
+        line.text.find_first_not_of(' ') != std::string::npos && !line.text.starts_with("<variable");
+    if (isName && !line.translations.contains(language)) places.push_back(sources.list.PlaceOf(line));
+  };
+  if (sources.player.number > 0) note(sources.player);
+  for (const auto& [name, speaker] : sources.story.speakers) note(speaker);
+  for (const Episode& episode : sources.episodes) note(episode.title);
+  places.insert(places.end(), inChapters.begin(), inChapters.end());
+  if (places.empty()) return;
+  std::cerr << places.front() << ": This has no \"" << language
+            << "\" below it yet and is shown as it was written";
+  if (places.size() > 1) std::cerr << "; so are " << places.size() - 1 << " more";
+  std::cerr << '\n';
 }
 
 /// Writes the story in one language, with copies of the files that it needs.
@@ -101,6 +137,7 @@ void WriteStory(const Sources& sources, const Drama::Scene2DData& layout, const 
   const Assets::Names sceneFiles = assets.FilesOf(ValueTypeOf<Drama::Scene2DData>(), &layout);
 
   std::map<std::string, int> prices;
+  std::vector<std::string> untranslated;
   std::vector<Package::Metrics> metrics;
   Assets::Names allFiles = sceneFiles;
   Data::DramaData data;
@@ -119,6 +156,7 @@ void WriteStory(const Sources& sources, const Drama::Scene2DData& layout, const 
       const Chapter chapter = writer.Write();
       prices.merge(writer.prices);
       for (const std::string& reminder : writer.reminders) std::cerr << reminder << '\n';
+      untranslated.insert(untranslated.end(), writer.untranslated.begin(), writer.untranslated.end());
       Assets::Names needed = assets.FilesOf(ValueTypeOf<Chapter>(), &chapter);
       needed.insert(sceneFiles.begin(), sceneFiles.end());
       auto& entry = stored.chapters.emplace_back();
@@ -132,6 +170,7 @@ void WriteStory(const Sources& sources, const Drama::Scene2DData& layout, const 
       metrics.push_back(Package::MetricsOf(chapter));
     }
   }
+  TellUntranslated(sources, language, untranslated);
   WriteFile(types, out / SceneFile, layout);
   WriteFile(types, out / "drama.dat", data);
   WriteFile(types, out / StoryFile, drama);
@@ -152,6 +191,7 @@ void Run(const fs::path& folder, const fs::path& files, const fs::path& out) {
   const Drama::Scene2DData layout = ReadLayout(folder / "scene.xml", types, assets);
   const SceneNames names(layout, types);
   const Sources sources = ReadSources(folder, types, assets, names);
+  TellUnlisted(folder, sources.story);
   const Package package(out / "package");
   for (const std::string_view language : Languages)
     WriteStory(sources, layout, std::string(language), files, out / language, package);

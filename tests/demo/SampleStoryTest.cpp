@@ -266,7 +266,8 @@ std::string Complaint(const std::string& line, const std::string& node = "") {
                          << line << "\n== two\nstage here\n> UI.ChapterEnd\n";
   std::ofstream(scene) << "<scene width='720' height='1280'>\n<layer name='cast'/>\n"
                           "<TransformNode id='ida'><VariantsNode id='look' name='face'>"
-                          "<TransformNode for='calm' id='calm'/></VariantsNode></TransformNode>\n"
+                          "<TransformNode for='calm' id='calm'/><TransformNode for='glad' "
+                          "id='glad'/></VariantsNode></TransformNode>\n"
                        << node << "</scene>";
   RecordTypes types;
   RegisterStoryRecords(types);
@@ -274,7 +275,12 @@ std::string Complaint(const std::string& line, const std::string& node = "") {
   try {
     const Compile::Assets assets(types, SOURCES);
     const Compile::SceneNames names(Compile::ReadLayout(scene, types, assets), types);
-    const Compile::Story story{types, assets, names, {"", {{"here", {{"pause 1"}}}}}, {{"ida", {"Ida"}}}};
+    const Compile::Story story{.types = types,
+                               .assets = assets,
+                               .names = names,
+                               .stages = {"", {{"here", {{"pause 1"}}}}},
+                               .speakers = {{"ida", {"Ida"}}},
+                               .remembered = {"player", "fun", "look"}};
     const Compile::Script script = Compile::Script::Read(chapter);
     Compile::ChapterWriter writer(story, script, "en");
     writer.Write();
@@ -301,6 +307,21 @@ TEST(WritersMistakeTest, StopsTheBuildWithItsPlace) {
            "pause 1,5",
            "do item=rope",
            "if rope==1 -> two else two",
+           // The player takes these for true, or for never.
+           "if look=\"glad\" -> two else two",
+           "if look==\"glad -> two else two",
+           "if (look==\"glad\" || fun>1) && fun<3 -> two else two",
+           "if -> two else two",
+           "? two if fun==: Two.",
+           "? two if (fun==1: Two.",
+           "? two if: Two.",
+           "? two fun==1: Two.",
+           "do fun 1",
+           "do fun=",
+           "do fun==1",
+           "do fun=1.5",
+           "ida: I am <variable plaier/>.",
+           "> UI.JumpToChapter chapterId=9-9",
            "ru Привет: это я.",
            "Hello there.",
            // The player would leave these out, or stand still.
@@ -315,6 +336,13 @@ TEST(WritersMistakeTest, StopsTheBuildWithItsPlace) {
     EXPECT_THAT(Complaint(line), testing::AnyOf(StartsWith("c.txt:5: "), StartsWith("c.txt:6: "))) << line;
   }
   EXPECT_THAT(Complaint("-> two\nida: Nobody hears this."), StartsWith("c.txt:6: "));
+  EXPECT_THAT(Complaint("== round\nstage here\n-> again\n== again\nstage here\nif fun>1 -> round else again"),
+              StartsWith("c.txt:6: "));
+  for (const char* line : {"if fun=1 && look!=\"glad\" || fun+1>=-2 -> two else two",
+                           "if (fun==1 || fun>3) && fun -> two else two", "do fun=fun*(2+fun)", "do fun--",
+                           "do look=\"so \" .. look", "cast\tida\tglad", "? two if fun: Two."}) {
+    EXPECT_EQ(Complaint(line), "") << line;
+  }
   EXPECT_THAT(Complaint("", "<ImageNode id='a' layer='cast' path='pictures/rokc.webp'/>"),
               StartsWith("scene.xml:4: "));
 }

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <map>
+#include <set>
+#include <string>
+#include <string_view>
+
+#include "Assets.h"
+#include "SceneNames.h"
+#include "Script.h"
+#include "story/Chapter.h"
+
+namespace Plotvane::Compile {
+
+/// What all chapters of a story share.
+struct Story {
+  const RecordTypes& types;
+  const Assets& assets;
+  const SceneNames& names;
+  Script stages;
+  std::map<std::string, Line, std::less<>> speakers;
+  /// The names below which something is remembered anywhere in it.
+  std::set<std::string, std::less<>> remembered{"player"};
+  /// The languages into which any of it is translated.
+  std::set<std::string, std::less<>> languages;
+  std::set<std::string, std::less<>> chapters;
+
+  /// The player passes over what it can't read and names that nobody knows; here they are mistakes.
+  void Check(const Command& command) const;
+  /// Of the variables that a text shows.
+  void CheckText(std::string_view text) const;
+
+ private:
+  void CheckRemembered(const std::set<std::string>& names) const;
+};
+
+}  // namespace Plotvane::Compile
