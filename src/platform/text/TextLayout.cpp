@@ -28,6 +28,21 @@ std::string_view WithoutExcess(std::string_view text) {
   return text.substr(0, end);
 }
 
+/// The packaged line breaker ends the program at the letters of which flags are made. In its copy of the text a
+/// flag is another symbol with a mark that belongs to it, of as many bytes.
+std::string ForLineBreaker(std::string_view text) {
+  constexpr std::string_view symbol = "\U0001F600", mark = "\U000E0100";
+  std::string copy(text);
+  std::size_t endOfFirst = 0;
+  for (std::size_t at = 0; (at = copy.find("\xF0\x9F\x87", at)) != std::string::npos; at += symbol.size()) {
+    if (static_cast<unsigned char>(copy[at + 3]) < 0xA6) continue;
+    const bool isSecond = at > 0 && at == endOfFirst;
+    copy.replace(at, symbol.size(), isSecond ? mark : symbol);
+    endOfFirst = isSecond ? 0 : at + symbol.size();
+  }
+  return copy;
+}
+
 bool IsSpace(std::string_view text, std::size_t byte) {
   return text[byte] == ' ' || text.substr(byte, 3) == "\u3000";
 }
@@ -68,7 +83,8 @@ class Typesetter {
     static const bool ready = (init_linebreak(), true);
     static_cast<void>(ready);
     breaks.resize(plain.size());
-    set_linebreaks_utf8(reinterpret_cast<const utf8_t*>(plain.data()), plain.size(), "ja", breaks.data());
+    const std::string readable = ForLineBreaker(plain);
+    set_linebreaks_utf8(reinterpret_cast<const utf8_t*>(readable.data()), readable.size(), "ja", breaks.data());
 
     std::size_t begin = 0;
     for (;;) {

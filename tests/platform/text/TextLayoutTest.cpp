@@ -113,6 +113,11 @@ TEST_F(TextLayoutTest, OtherFontsLendMissingCharacters) {
   EXPECT_EQ(ink(1), ink(2));
 }
 
+TEST_F(TextLayoutTest, FlagsStayWhole) {
+  EXPECT_THAT(Lines("Moi 🇫🇮🇬🇧!", "Moi 🇫🇮"), ElementsAre("Moi 🇫🇮", "🇬🇧!"));
+  EXPECT_THAT(Lines("🇮🇬🇧", "🇮🇬"), ElementsAre("🇮🇬", "🇧")) << "one letter is no flag";
+}
+
 TEST_F(TextLayoutTest, NoTextIsTooStrange) {
   // U+FFFF, then texts that end in the middle of a character or hold bytes that belong to none.
   for (const char* text : {"a\uFFFFb", "a\xF0\x9F", "\x80\x80\x80", "\xE3\x81<b>\xE3</b>", "\xFF\xFE"}) {
