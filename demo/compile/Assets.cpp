@@ -5,9 +5,12 @@
 #include <fstream>
 #include <sstream>
 
+#include "Characters.h"
 #include "base/JsonRecords.h"
+#include "media/TextureLoader.h"
 #include "particles/AtlasData.h"
 #include "particles/BundleData.h"
+#include "platform/files/Files.h"
 
 namespace fs = std::filesystem;
 
@@ -53,32 +56,50 @@ Visitor Assets::CollectInto(Names& found) const {
       .onText =
           [this, &found](const std::string& text) {
             if (!IsFile(text)) return;
-            if (!fs::is_regular_file(folder / text)) throw Mistake("There is no file \"" + text + "\"");
-            found.insert(text);
-            if (text.starts_with("characters/")) AddCharacter(text, found);
-            if (text.starts_with("effects/")) AddEffect(text, found);
+            const Names& files = FilesOf(text);
+            found.insert(files.begin(), files.end());
           },
   };
 }
 
+const Assets::Names& Assets::FilesOf(const std::string& name) const {
+  if (const auto before = known.find(name); before != known.end()) return before->second;
+  if (!fs::is_regular_file(folder / name)) throw Mistake("There is no file \"" + name + "\"");
+  Names files{name};
+  if (name.starts_with("characters/")) files.merge(CharacterFiles(name));
+  if (name.starts_with("effects/")) files.merge(EffectFiles(name));
+  for (const std::string& file : files) {
+    if (!fs::is_regular_file(folder / file))
+      throw Mistake(name + " needs the picture \"" + file + "\", which isn't there");
+    const bool isPicture = file.ends_with(".webp") || file.ends_with(".png");
+    const auto content = isPicture ? Files::Read(folder / file) : std::nullopt;
+    if (isPicture && (!content || !TextureLoader::Decode(*content)))
+      throw Mistake("The picture \"" + file + "\" can't be read");
+  }
+  return known[name] = files;
+}
+
 /// A character is made of several files that share its name: "ida.json" with "ida.atlas", "ida.png".
-void Assets::AddCharacter(const std::string& name, Names& found) const {
+Assets::Names Assets::CharacterFiles(const std::string& name) const {
   const auto shared = [](const fs::path& file) {
     const std::string whole = file.filename().string();
     return whole.substr(0, whole.find_first_of("._"));
   };
   const fs::path parent = fs::path(name).parent_path();
+  Names files;
   for (const auto& entry : fs::directory_iterator(folder / parent)) {
-    if (shared(entry.path()) == shared(name)) found.insert((parent / entry.path().filename()).string());
+    if (shared(entry.path()) == shared(name)) files.insert((parent / entry.path().filename()).string());
   }
+  for (const std::string& file : Names(files)) files.merge(PicturesOfCharacter(folder, file));
+  return files;
 }
 
 /// The picture that an atlas names.
-void Assets::AddEffect(const std::string& name, Names& found) const {
+Assets::Names Assets::EffectFiles(const std::string& name) const {
   const std::string text = Read(folder / name);
   const auto atlas = ReadJson<Particles::AtlasData>(text);
   if (!atlas || !ReadJson<Particles::BundleData>(text)) throw Mistake(name + " can't be read");
-  if (!atlas->meta.image.empty()) found.insert(atlas->meta.image);
+  return atlas->meta.image.empty() ? Names() : Names{atlas->meta.image};
 }
 
 void Assets::CheckEmitter(const std::string& bundle, const std::string& emitter) const {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <map>
 #include <set>
 #include <string>
 
@@ -13,20 +14,24 @@ class Assets {
  public:
   using Names = std::set<std::string>;
 
-  Assets(const RecordTypes& types, std::filesystem::path folder) : types(types), folder(std::move(folder)) {}
+  Assets(const RecordTypes& types, std::filesystem::path folder) : folder(std::move(folder)), types(types) {}
 
-  /// The files that a value needs. What isn't there is a mistake.
+  /// The files that a value needs. What isn't there or can't be read is a mistake.
   Names FilesOf(const ValueType& type, const void* value) const;
   Names FilesOf(const RecordType& type, const void* record) const;
+  /// The file and those that it names itself.
+  const Names& FilesOf(const std::string& name) const;
+
+  const std::filesystem::path folder;
 
  private:
   Visitor CollectInto(Names& found) const;
-  void AddCharacter(const std::string& name, Names& found) const;
-  void AddEffect(const std::string& name, Names& found) const;
+  Names CharacterFiles(const std::string& name) const;
+  Names EffectFiles(const std::string& name) const;
   void CheckEmitter(const std::string& bundle, const std::string& emitter) const;
 
   const RecordTypes& types;
-  const std::filesystem::path folder;
+  mutable std::map<std::string, Names> known;
 };
 
 }  // namespace Plotvane::Compile

@@ -340,7 +340,9 @@ void ChapterWriter::ChangePlace(std::string_view part, std::string_view way) {
   WriteCommand("SceneTransition." + std::string(way) + (hasTime ? "" : " time=1"));
   for (const auto& [object, description] : SceneNames::Objects(objects))
     WriteCommand("Scene2D.RemoveObject objectID=" + object);
-  WriteCommand("Scene2D.CameraColor layers=sky,far,back,cast,front");
+  std::string layers;
+  for (const std::string& layer : story.names.Layers()) layers += (layers.empty() ? "" : ",") + layer;
+  WriteCommand("Scene2D.CameraColor layers=" + layers);
   WriteCommand("Scene2D.MoveCameraXY x=0 y=0");
   WriteSetting(script, *script.Find(part));
   now = std::max(now, busyUntil);

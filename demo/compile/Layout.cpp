@@ -33,6 +33,8 @@ class Reader {
     }
   }
 
+  std::map<const void*, int> lines;
+
  private:
   int LineAt(std::ptrdiff_t offset) const {
     return 1 + static_cast<int>(std::count(text.begin(), text.begin() + offset, '\n'));
@@ -43,6 +45,7 @@ class Reader {
     const RecordType* type = types.Find(name);
     if (!type) throw Mistake("There is no kind of node \"" + std::string(element.name()) + "\"");
     const std::shared_ptr<void> made = type->create();
+    lines[made.get()] = LineAt(element.offset_debug());
     Fill(*type, made.get(), element);
     assets.FilesOf(*type, made.get());
     return std::shared_ptr<NodeDescription>(made, dynamic_cast<NodeDescription*>(type->asRecord(made.get())));
@@ -110,21 +113,22 @@ class Reader {
 
 }  // namespace
 
-Drama::Scene2DData ReadLayout(const std::filesystem::path& file, const RecordTypes& types,
-                              const Assets& assets) {
+Layout ReadLayout(const std::filesystem::path& file, const RecordTypes& types, const Assets& assets) {
   Reader reader(file, types, assets);
   const auto scene = reader.Scene();
-  Drama::Scene2DData data;
-  data.width = scene.attribute("width").as_int();
-  data.height = scene.attribute("height").as_int();
+  Layout layout{.file = file};
+  layout.data.width = scene.attribute("width").as_int();
+  layout.data.height = scene.attribute("height").as_int();
   for (const auto& child : scene.children()) {
     if (std::string_view(child.name()) == "layer") {
-      data.layers.push_back({child.attribute("name").value(), child.attribute("influence").as_float(1)});
+      layout.data.layers.push_back(
+          {child.attribute("name").value(), child.attribute("influence").as_float(1)});
     } else {
-      data.descriptions.push_back(reader.ReadNode(child));
+      layout.data.descriptions.push_back(reader.ReadNode(child));
     }
   }
-  return data;
+  layout.lines = std::move(reader.lines);
+  return layout;
 }
 
 }  // namespace Plotvane::Compile

@@ -1,5 +1,7 @@
 #include "SceneNames.h"
 
+#include <algorithm>
+
 #include "story/Commands.h"
 
 namespace Plotvane::Compile {
@@ -23,25 +25,41 @@ std::set<std::string> ValuesIn(const RecordType::Member& member, const void* rec
 
 }  // namespace
 
-SceneNames::SceneNames(const Drama::Scene2DData& layout, const RecordTypes& types) : types(types) {
-  for (const auto& layer : layout.layers) layers.insert(layer.name);
-  for (const auto& description : layout.descriptions) {
+SceneNames::SceneNames(const Layout& layout, const RecordTypes& types, const Assets& assets) : types(types) {
+  for (const auto& layer : layout.data.layers) layers.push_back(layer.name);
+  for (const auto& description : layout.data.descriptions) {
     Thing& thing = things[description->id];
-    const auto visit = [&](const RecordType& type, const void* record) {
-      CheckLayer(TextIn(type, record, "layer"));
+    const auto forEach = [&](const auto& action) {
+      int line = 0;
+      const auto visit = [&](const RecordType& type, const void* record) {
+        if (const auto node = layout.lines.find(record); node != layout.lines.end()) line = node->second;
+        try {
+          action(type, record);
+        } catch (const Mistake& mistake) {
+          throw mistake.At(layout.file, line);
+        }
+      };
+      Visit(ValueTypeOf<NodeDescriptionPtr>(), &description, types, {visit, {}});
+    };
+    forEach([&](const RecordType& type, const void* record) {
+      if (type.Find("layer")) CheckLayer(TextIn(type, record, "layer"));
       if (type.storedName.ends_with("AnchorNode+Description"))
         thing.anchors.insert(TextIn(type, record, "id"));
       const std::string variable = TextIn(type, record, "variable"), chooser = TextIn(type, record, "name");
       if (!variable.empty()) thing.variables[variable];
       if (const auto* values = type.Find("values"); values && !chooser.empty())
         thing.variables[chooser].merge(ValuesIn(*values, record));
-    };
-    Visit(ValueTypeOf<NodeDescriptionPtr>(), &description, types, {visit, {}});
+      if (auto character = ReadCharacter(types, type, record, assets.folder))
+        thing.characters.push_back(std::move(*character));
+    });
+    forEach(
+        [&](const RecordType& type, const void* record) { CheckUse(types, type, record, thing.characters); });
   }
 }
 
 void SceneNames::CheckLayer(const std::string& layer) const {
-  if (!layer.empty() && !layers.contains(layer)) throw Mistake("There is no layer " + Quoted(layer));
+  if (layer.empty()) throw Mistake("This needs a layer on which it's seen: layer=NAME");
+  if (std::ranges::count(layers, layer) == 0) throw Mistake("There is no layer " + Quoted(layer));
 }
 
 const SceneNames::Thing& SceneNames::ThingOf(const std::string& objectID, const Objects& objects) const {
@@ -62,7 +80,7 @@ void SceneNames::Check(const Command& command, const Objects& objects) const {
     if (!things.contains(add->descriptionID)) throw Mistake("scene.xml has no " + Quoted(add->descriptionID));
     return;
   }
-  CheckLayer(TextIn(type, record, "layer"));
+  if (type.Find("layer")) CheckLayer(TextIn(type, record, "layer"));
   if (const auto* many = type.Find("layers")) {
     for (const std::string& layer : ValuesIn(*many, record)) CheckLayer(layer);
   }
@@ -71,6 +89,14 @@ void SceneNames::Check(const Command& command, const Objects& objects) const {
   if (!object.empty()) ThingOf(object, objects);
   if (!target.empty() && !ThingOf(target, objects).anchors.contains(anchor) && !anchor.empty())
     throw Mistake(Quoted(target) + " has no anchor " + Quoted(anchor));
+  if (const auto* animate = dynamic_cast<const AnimateObject*>(&command);
+      animate && !animate->animation.empty()) {
+    const auto hasIt = [&](const Character& character) {
+      return character.model->FindAnimation(animate->animation) != nullptr;
+    };
+    if (std::ranges::none_of(ThingOf(object, objects).characters, hasIt))
+      throw Mistake(Quoted(object) + " has no animation " + Quoted(animate->animation));
+  }
   const auto* set = dynamic_cast<const SetObjectVars*>(&command);
   if (!set) return;
   const Thing& thing = ThingOf(set->objectID, objects);

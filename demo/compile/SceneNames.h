@@ -4,9 +4,9 @@
 #include <set>
 #include <string>
 
-#include "Value.h"
+#include "Characters.h"
+#include "Layout.h"
 #include "story/Command.h"
-#include "story/Scene2DData.h"
 
 namespace Plotvane::Compile {
 
@@ -14,25 +14,28 @@ namespace Plotvane::Compile {
 /// is a mistake.
 class SceneNames {
  public:
-  SceneNames(const Drama::Scene2DData& layout, const RecordTypes& types);
+  SceneNames(const Layout& layout, const RecordTypes& types, const Assets& assets);
 
   /// What stands in the scene: descriptions by the objects that were made of them.
   using Objects = std::map<std::string, std::string, std::less<>>;
   void Check(const Command& command, const Objects& objects) const;
   /// Whether the object looks at that variable.
   bool HasVariable(const std::string& objectID, const std::string& name, const Objects& objects) const;
+  /// From back to front.
+  const std::vector<std::string>& Layers() const { return layers; }
 
  private:
   struct Thing {
     std::set<std::string> anchors;
     /// With the values that mean something; none when all do.
     std::map<std::string, std::set<std::string>> variables;
+    std::vector<Character> characters;
   };
   const Thing& ThingOf(const std::string& objectID, const Objects& objects) const;
   void CheckLayer(const std::string& layer) const;
 
   const RecordTypes& types;
-  std::set<std::string> layers;
+  std::vector<std::string> layers;
   std::map<std::string, Thing> things;
 };
 

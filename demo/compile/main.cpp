@@ -85,7 +85,8 @@ Sources ReadSources(const fs::path& folder, const RecordTypes& types, const Asse
     const std::string word(TakeWord(rest));
     std::string name;
     if (word == "speaker" || word == "episode") name = TakeWord(rest);
-    assets.FilesOf(ValueTypeOf<std::string>(), &name);
+    if (word == "episode" && assets.FilesOf(ValueTypeOf<std::string>(), &name).empty())
+      throw Mistake("Write: episode PICTURE TITLE");
     line.text = std::string(rest);
     if (word == "package") {
       sources.package = line.text;
@@ -188,13 +189,13 @@ void Run(const fs::path& folder, const fs::path& files, const fs::path& out) {
   RegisterStoryRecords(types);
   RegisterNodeDescriptions(types);
   const Assets assets(types, files);
-  const Drama::Scene2DData layout = ReadLayout(folder / "scene.xml", types, assets);
-  const SceneNames names(layout, types);
+  const Layout layout = ReadLayout(folder / "scene.xml", types, assets);
+  const SceneNames names(layout, types, assets);
   const Sources sources = ReadSources(folder, types, assets, names);
   TellUnlisted(folder, sources.story);
   const Package package(out / "package");
   for (const std::string_view language : Languages)
-    WriteStory(sources, layout, std::string(language), files, out / language, package);
+    WriteStory(sources, layout.data, std::string(language), files, out / language, package);
 }
 
 }  // namespace

@@ -29,6 +29,13 @@ class DragonbonesTagsNode : public Node {
     }
   };
 
+  /// What slots whose names begin with the key may show.
+  struct Tag {
+    std::string key;
+    std::vector<std::string> values;
+  };
+  static std::vector<Tag> Parse(std::string_view tags);
+
   static void Register(NodeKinds& kinds);
 
   explicit DragonbonesTagsNode(const Description& description);
@@ -36,11 +43,6 @@ class DragonbonesTagsNode : public Node {
   void SetActive(bool value) override;
 
  private:
-  struct Tag {
-    std::string key;
-    std::vector<std::string> values;
-  };
-  static std::vector<Tag> Parse(std::string_view tags);
   DragonbonesNode* FindTarget() const;
 
   bool takesAny;

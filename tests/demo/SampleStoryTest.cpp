@@ -29,6 +29,7 @@ namespace Plotvane {
 namespace {
 
 namespace fs = std::filesystem;
+using namespace std::string_literals;
 using Names = std::set<std::string>;
 using Variables = Engine::Variables;
 
@@ -274,7 +275,7 @@ std::string Complaint(const std::string& line, const std::string& node = "") {
   RegisterNodeDescriptions(types);
   try {
     const Compile::Assets assets(types, SOURCES);
-    const Compile::SceneNames names(Compile::ReadLayout(scene, types, assets), types);
+    const Compile::SceneNames names(Compile::ReadLayout(scene, types, assets), types, assets);
     const Compile::Story story{.types = types,
                                .assets = assets,
                                .names = names,
@@ -304,6 +305,7 @@ TEST(WritersMistakeTest, StopsTheBuildWithItsPlace) {
            "> Scene2D.CameraColor layers=cats",
            "> Scene2D.MoveCameraID targetID=ida anchor=hand",
            "> Scene2D.MoveObjectXY objectID=idea x=1",
+           "> Scene2D.AnimateObject objectID=ida animation=wave",
            "pause 1,5",
            "do item=rope",
            "if rope==1 -> two else two",
@@ -343,8 +345,18 @@ TEST(WritersMistakeTest, StopsTheBuildWithItsPlace) {
                            "do look=\"so \" .. look", "cast\tida\tglad", "? two if fun: Two."}) {
     EXPECT_EQ(Complaint(line), "") << line;
   }
-  EXPECT_THAT(Complaint("", "<ImageNode id='a' layer='cast' path='pictures/rokc.webp'/>"),
-              StartsWith("scene.xml:4: "));
+  const std::string gull =
+      "<TransformNode id='a'><DragonbonesNode id='b' layer='cast' path='characters/gull_ske.json'";
+  EXPECT_EQ(Complaint("", gull + "/><Legacy.DragonbonesTagsNode tags='wing:'/></TransformNode>"), "");
+  for (const std::string& node : {
+           "<ImageNode id='a' layer='cast' path='pictures/rokc.webp'/>"s,
+           "<ImageNode id='a' layer='cats' path='pictures/rock.webp'/>"s,
+           "<ImageNode id='a' path='pictures/rock.webp'/>"s,
+           gull + " animation='idel'/></TransformNode>",
+           gull + "/><Legacy.DragonbonesTagsNode tags='wing:open'/></TransformNode>",
+       }) {
+    EXPECT_THAT(Complaint("", node), StartsWith("scene.xml:4: ")) << node;
+  }
 }
 
 INSTANTIATE_TEST_SUITE_P(Languages, SampleStoryTest, testing::Values("en", "ru", "ja"),
