@@ -8,7 +8,14 @@
 #include <string>
 #include <vector>
 
+#include "base/Log.h"
+
 namespace Plotvane::Bench {
+
+/// What the program tells of its doings has no place in the table.
+inline void HideMessages() {
+  Log::SetSink([](Log::Level, std::string_view) {});
+}
 
 inline double Milliseconds(const auto& work) {
   const auto start = std::chrono::steady_clock::now();

@@ -28,6 +28,7 @@ Task<> Play(StoryPlayer& player, const Drama::DramaData& drama, SaveData save) {
 }  // namespace
 
 int main(int count, char** arguments) {
+  Bench::HideMessages();
   const std::filesystem::path sample = std::filesystem::path(arguments[0]).parent_path() / "../story/en";
   FileSystemResourceProvider files(count > 1 ? arguments[1] : sample);
   RecordTypes types;

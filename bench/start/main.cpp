@@ -1,6 +1,6 @@
 // The game as people meet it, each time as a program of its own against the server on this machine: how long
 // until there is something to read, what it takes of the memory and of a core, and how even its frames are.
-// On a display if there is one, else unseen.
+// It has a display of its own, so that what it takes to bring the picture there counts too.
 #include <fstream>
 #include <map>
 
@@ -9,8 +9,8 @@
 #include "PlaceToTap.h"
 #include "Tapper.h"
 #include "TemporaryFolder.h"
+#include "VirtualDisplay.h"
 #include "app/AppController.h"
-#include "base/Log.h"
 
 namespace {
 
@@ -32,8 +32,7 @@ class Game : public Tapper, FrameListener {
   Game(const std::string& server, const std::filesystem::path& folder) {
     const auto settings = Bench::Need(ApiSettings::Load(server), "no server");
     std::string error;
-    const bool headless = !std::getenv("DISPLAY") && !std::getenv("WAYLAND_DISPLAY");
-    window = Bench::Need(Window::Open({.width = 540, .height = 960, .headless = headless}, error), error);
+    window = Bench::Need(Window::Open({.width = 540, .height = 960}, error), error);
     app = Bench::Need(
         AppController::Open(*window, clock,
                             {.server = *settings, .folders = {folder / "data", folder / "cache"}}, error),
@@ -250,7 +249,7 @@ void Run(const std::string& program, const std::string& act, const DemoServer& s
 
 int main(int count, char** arguments) {
   if (count == 5) {
-    Log::SetSink([](Log::Level, std::string_view) {});
+    Bench::HideMessages();
     for (const Act& act : Acts) {
       if (act.name != std::string(arguments[1])) continue;
       Game game(arguments[2], arguments[3]);
@@ -259,6 +258,8 @@ int main(int count, char** arguments) {
     return 0;
   }
 
+  const VirtualDisplay display(1280, 1100);
+  Bench::Need(display.isThere, "Xvfb is not installed");
   const int runs = count > 1 ? std::atoi(arguments[1]) : 5;
   const std::string program = arguments[0];
   DemoServer sample({"--files", SAMPLE_PACKAGE}), still({"--files", STILL_PACKAGE});

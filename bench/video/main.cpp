@@ -26,6 +26,7 @@ void Call(const std::string& command) {
 }  // namespace
 
 int main() {
+  Bench::HideMessages();
   const TemporaryFolder folder;
   const std::string clip = folder.path / "clip.mp4";
   // Moves all over, as filmed pictures do.

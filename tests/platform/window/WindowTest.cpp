@@ -2,13 +2,11 @@
 #include <cstdlib>
 #include <fstream>
 
-#include <fcntl.h>
-#include <signal.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include "Pixels.h"
 #include "TemporaryFolder.h"
+#include "VirtualDisplay.h"
 #include "platform/window/FrameLoop.h"
 #include "platform/window/Window.h"
 
@@ -16,56 +14,6 @@ using namespace Plotvane;
 using namespace Plotvane::Testing;
 
 namespace {
-
-/// Sets or removes variables of the environment for the length of a test.
-class Environment {
- public:
-  void Set(const char* name, const char* value) {
-    const char* old = std::getenv(name);
-    saved.emplace_back(name, old ? std::optional<std::string>(old) : std::nullopt);
-    value ? setenv(name, value, 1) : unsetenv(name);
-  }
-  ~Environment() {
-    for (const auto& [name, value] : saved) value ? setenv(name, value->c_str(), 1) : unsetenv(name);
-  }
-
- private:
-  std::vector<std::pair<const char*, std::optional<std::string>>> saved;
-};
-
-/// A screen in memory that behaves like a real one, 800 x 600. Windows open on it while it lives.
-class Screen {
- public:
-  Screen() {
-    int ends[2];
-    if (pipe(ends) != 0) return;
-    server = fork();
-    if (server == 0) {
-      dup2(ends[1], 3);
-      const int silence = open("/dev/null", O_WRONLY);
-      dup2(silence, 2);
-      execlp("Xvfb", "Xvfb", "-displayfd", "3", "-screen", "0", "800x600x24", "-nolisten", "tcp", nullptr);
-      _exit(127);
-    }
-    close(ends[1]);
-    char number[16] = "";
-    isThere = read(ends[0], number, sizeof number - 1) > 0;
-    close(ends[0]);
-    environment.Set("SDL_VIDEODRIVER", nullptr);
-    environment.Set("WAYLAND_DISPLAY", nullptr);
-    environment.Set("DISPLAY", (":" + std::to_string(std::atoi(number))).c_str());
-  }
-  ~Screen() {
-    kill(server, SIGTERM);
-    waitpid(server, nullptr, 0);
-  }
-
-  bool isThere = false;
-
- private:
-  pid_t server = -1;
-  Environment environment;
-};
 
 struct Recorder : FrameListener {
   explicit Recorder(std::function<void(float)> onFrame) : onFrame(std::move(onFrame)) {}
@@ -125,7 +73,7 @@ TEST(FrameLoop, KeepsThePaceAndForgetsStalls) {
 }
 
 TEST(Window, TakesClicksAndTypedTextOnAScreenAndRestsWhileHidden) {
-  const Screen screen;
+  const VirtualDisplay screen(800, 600);
   if (!screen.isThere) GTEST_SKIP() << "Xvfb is not installed";
   std::string error;
   const auto window = Window::Open({.width = 400, .height = 300}, error);
@@ -175,7 +123,7 @@ TEST(Window, TakesClicksAndTypedTextOnAScreenAndRestsWhileHidden) {
 }
 
 TEST(Window, AStillPictureIsShownAgainWhateverHappensToTheWindow) {
-  const Screen screen;
+  const VirtualDisplay screen(800, 600);
   if (!screen.isThere) GTEST_SKIP() << "Xvfb is not installed";
   std::string error;
   const auto window = Window::Open({.width = 400, .height = 300}, error);
@@ -221,7 +169,7 @@ TEST(Window, AStillPictureIsShownAgainWhateverHappensToTheWindow) {
 }
 
 TEST(Window, KeepsItsShapeOnASmallScreen) {
-  const Screen screen;
+  const VirtualDisplay screen(800, 600);
   if (!screen.isThere) GTEST_SKIP() << "Xvfb is not installed";
   std::string error;
   const auto window = Window::Open({.width = 600, .height = 1200}, error);
