@@ -25,6 +25,15 @@ class AskedAhead {
     asked->call = scheduler.Start(Receive(std::move(call), asked->answer));
   }
   void Forget() { asked.reset(); }
+  /// Sends `next` when that is answered.
+  template <class Next>
+  Task<Result<Next>> Before(Task<Result<Next>> next) const {
+    if (asked) {
+      const auto answer = asked->answer;
+      co_await answer.Received(scheduler);
+    }
+    co_return co_await std::move(next);
+  }
 
   /// The answer to what was asked ahead, if that was the same; otherwise `call` is sent once that is over. So
   /// it is when the earlier call failed before anybody waited for it, or was answered long ago: things may be

@@ -142,9 +142,10 @@ void AppController::ChangeLanguage(const std::string& title) {
   userSettings.Write();
   menu->CloseAllModals();
   playing.Stop();
+  resuming.Stop();
   storyStarted = false;
   loading->ShowScreen(true);
-  stage->player.engine.Reset();
+  session->Leave();
   start.Stop();
   start = stage->scheduler.Start(StartSequence());
 }

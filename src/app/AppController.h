@@ -44,6 +44,9 @@ class AppController : public FrameListener {
   void OnFrame(float seconds) override;
   void OnPause(bool paused) override;
   void OnRest(std::chrono::steady_clock::time_point until) override;
+  /// Before the program ends: other devices learn how far the reader has come. Takes two seconds at most, in
+  /// which nothing has to be seen any more.
+  void Leave();
 
   /// The player has left.
   std::function<void()> onQuit;
@@ -160,6 +163,7 @@ class AppController : public FrameListener {
   /// Something has changed since the last upload.
   bool HasProgressToUpload();
   Task<> UploadSave(bool tellsFailure);
+  Task<> Upload(Task<Result<>> (GameService::*send)(SaveData), bool tellsFailure);
   void UpdateRefillTimers(const GameService::UserStatus& status);
   Task<> AwaitRefill(int time);
   Task<> Resume();

@@ -6,6 +6,8 @@ namespace Plotvane {
 
 void AppController::StartPlaying(Task<> flow) {
   playing.Stop();
+  // A banner that is still on its way would lie under the loading screen, and the story would wait for it.
+  resuming.Stop();
   playing = stage->scheduler.Start(std::move(flow));
 }
 

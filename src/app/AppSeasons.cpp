@@ -14,6 +14,10 @@ void AppController::LoadLocalSave(const std::string& userId) {
   // The server keeps a save for each language.
   lastUploaded.reset();
   saves->Load(userId, userSettings.language.value_or(""));
+  auto& save = saves->GetSaveData();
+  // Some saves name the season from which the reader came.
+  const auto place = save ? drama->FindChapter(save->chapterId) : std::nullopt;
+  if (place) save->episodeId = drama->episodes[place->episode].id;
 }
 
 std::optional<std::string> AppController::EpisodeToGoOnIn() const {
@@ -69,10 +73,10 @@ Task<> AppController::SetupSeasons() {
 
 Task<> AppController::SwitchSeason(std::string episodeId) {
   {
+    // The other season's save will take the place of this one, which nobody else has.
     const auto busy = loading->ShowHUD();
-    co_await UploadSave(true);
+    co_await Upload(&GameService::SaveIfLatest, true);
   }
-  // The other season's save will take the place of this one, which nobody else has.
   if (HasProgressToUpload()) co_return;
   menu->CloseAllModals();
   stage->player.engine.Reset();
@@ -82,7 +86,7 @@ Task<> AppController::SwitchSeason(std::string episodeId) {
 
 Task<> AppController::SelectEpisode(std::string episodeId) {
   loading->ShowScreen(true);
-  const auto load = [this, episodeId] { return service->LoadGameProgress(episodeId); };
+  const auto load = [this, episodeId] { return service->LoadGameProgress(episodeId, saves->GetSaveData()); };
   saves->SetProgress(co_await Insist(load));
   const int count = static_cast<int>(drama->episodes.size());
   if (count == 1 || settings.GetInt(EpisodeCount, -1) == count) co_return;

@@ -47,21 +47,42 @@ Task<> AppController::Resume() {
 
 bool AppController::HasProgressToUpload() {
   const auto& save = saves->GetSaveData();
-  return storyStarted && save && save->nickName && !(lastUploaded && save->Compare(*lastUploaded));
+  return save && save->nickName && !(lastUploaded && save->Compare(*lastUploaded));
 }
 
 Task<> AppController::UploadSave(bool tellsFailure) {
+  // Nothing between a log-in and the next play.
+  if (storyStarted) co_await Upload(&GameService::SaveGameProgress, tellsFailure);
+}
+
+Task<> AppController::Upload(Task<Result<>> (GameService::*send)(SaveData), bool tellsFailure) {
   // The newest next: a step between chapters may be about to bring another one.
   const std::function<bool()> isFree = [this] { return !service->IsMoving(); };
   if (service->IsMoving()) co_await stage->scheduler.Until(isFree);
   if (!HasProgressToUpload()) co_return;
   const std::optional<SaveData> save = saves->GetSaveData();
-  const Result<> sent = co_await service->SaveGameProgress(*save);
+  const Result<> sent = co_await (*service.*send)(*save);
   if (sent) {
     lastUploaded = save;
     lastUploadTime = clock.Now();
   } else if (tellsFailure && !sent.error().isTakenOver) {
     co_await ShowError(sent.error().message);
+  }
+}
+
+void AppController::Leave() {
+  using Time = std::chrono::steady_clock;
+  constexpr std::chrono::milliseconds Longest{2000}, Step{10};
+  saves->Save();
+  if (userSettings.language) userSettings.Write();
+  if (!storyStarted) return;
+  const Scheduler::Handle upload = stage->scheduler.Start(Upload(&GameService::SaveIfLatest, false));
+  const auto end = Time::now() + Longest;
+  for (auto last = Time::now(); !upload.IsDone() && last < end;) {
+    stage->scheduler.AwaitWork(last + Step);
+    const auto now = Time::now();
+    stage->scheduler.Step(std::chrono::duration<double>(now - last).count());
+    last = now;
   }
 }
 

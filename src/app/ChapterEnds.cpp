@@ -79,7 +79,8 @@ void PlaySessionController::OpenAppList(const char* metric) {
 
 Task<> PlaySessionController::Process(int tickets, std::string titleKey, std::string textKey,
                                       Request request) {
-  if (!co_await KnowBalances()) co_return;
+  // The season list may be open in a language in which nothing was read yet.
+  if (!environment.saves.GetSaveData() || !co_await KnowBalances()) co_return;
   const SaveData& save = *environment.saves.GetSaveData();
   const bool isPaid = (request == &GameService::NextChapter && environment.service.IsNextChapterPaid(save)) ||
                       (request == &GameService::RestartChapter && environment.service.IsRestartPaid(save));
@@ -118,6 +119,7 @@ Task<> PlaySessionController::Jump(std::string chapterId) {
 }
 
 Task<> PlaySessionController::ResetProgress() {
+  if (!environment.saves.GetSaveData()) co_return;
   Result<GameService::NewSave> answer = Fail("");
   {
     const auto busy = environment.loading.ShowHUD();

@@ -11,6 +11,7 @@
 #include "api/AskedAhead.h"
 #include "app/GameServiceLinks.h"
 #include "app/GameServiceRecords.h"
+#include "app/SaveNotes.h"
 #include "base/Random.h"
 #include "base/Result.h"
 #include "platform/files/LocalFileStore.h"
@@ -78,16 +79,19 @@ class GameService : public GameServiceRecords {
   using ResourceEntry = AssetDownloadProvider::ManifestEntry;
   /// Where the story's files lie; asked once for each log-in.
   Task<Result<std::vector<ResourceEntry>>> DownloadResourcesList();
-  /// Sends for what is needed next, which nobody has to wait for yet: that list and, when it's known where
-  /// the reader goes on, the progress in that episode.
+  /// Sends for what is needed next, which nobody has to wait for yet: that list and then, when it's known
+  /// where the reader goes on, the progress in that episode.
   void AskAhead(const std::optional<std::string>& episodeId);
 
   // Progress (GameServiceProgress.cpp). `data` is the reader's present save; a new one is the caller's to
   // store.
 
-  /// Where the reader stopped in an episode, on whatever device, or its beginning.
-  Task<Result<SaveData>> LoadGameProgress(std::string episodeId);
+  /// Where the reader stopped in an episode, on whatever device, or its beginning. `own` is the save of this
+  /// device, which may be the latest.
+  Task<Result<SaveData>> LoadGameProgress(std::string episodeId, std::optional<SaveData> own = {});
   Task<Result<>> SaveGameProgress(SaveData data);
+  /// Unless somebody has read on elsewhere since.
+  Task<Result<>> SaveIfLatest(SaveData data);
   /// Back to the episode's first chapter, without anything that was decided.
   Task<Result<NewSave>> ResetGameProgress(SaveData data);
   Task<Result<ChapterEnd>> EndChapter(SaveData data);
@@ -159,6 +163,15 @@ class GameService : public GameServiceRecords {
   int ChapterNumber(const std::optional<std::string>& chapterId) const;
   SaveData AtStart(const std::optional<std::string>& chapterId, const SaveData& data) const;
   ApiClient::ProgressPosition ToApiSave(const SaveData& save);
+  /// After a step the reader stands there only once the caller has stored the save: until then nobody else
+  /// than the server knows of it, and nothing is noted.
+  Task<Result<>> SendSave(SaveData data, bool isStep);
+  /// That of the present language; `season` is the server's number of the episode.
+  std::optional<Records::ProgressRecord> FindRecord(const Records::List<Records::ProgressRecord>& records,
+                                                    int season) const;
+  static SaveNotes::Note NoteOf(const Records::ProgressRecord& record);
+  bool IsLatest(const SaveData& own, int season, const std::optional<Records::ProgressRecord>& record,
+                const SaveData& stored) const;
   Task<std::optional<SaveData>> ConvertSaveData(Records::ProgressRecord record, Text nickname);
   std::optional<SaveData> ReadSave(const Records::ProgressRecord& record) const;
   std::optional<Drama::DramaData::Place> FindPlace(const Records::ProgressRecord& record) const;
@@ -217,7 +230,6 @@ class GameService : public GameServiceRecords {
   std::optional<std::vector<Records::LanguageEntry>> languages;
   std::optional<std::string> language;
   std::optional<Data::I18NData> texts;
-  AskedAhead<Records::SetLanguageResponse> earlyLanguage{environment.scheduler};
 
   /// As of the last answer.
   UserStatus status;
@@ -236,10 +248,10 @@ class GameService : public GameServiceRecords {
   std::optional<std::vector<ResourceEntry>> resources;
   AskedAhead<Records::ResourcesListResponse> earlyResources{environment.scheduler};
 
-  /// The server's number of the episode that was loaded last, and of its last save.
+  /// The server's number of the episode that was loaded last.
   int episodeInPlay = 0;
   AskedAhead<Records::LoadGameProgressResponse> earlyProgress{environment.scheduler};
-  int saveCounter = 0;
+  SaveNotes saveNotes{environment.files, environment.types};
   bool isMoving = false;
   std::optional<std::vector<ProductEntry>> localProducts;
 

@@ -37,8 +37,6 @@ void GameService::SetForceUpdateHandler(std::function<void()> handler) {
 
 Task<Result<std::vector<std::string>>> GameService::DownloadLanguageList() {
   if (!languages || languages->empty()) {
-    // Most players stay with the language of the last run.
-    if (texts) earlyLanguage.Ask(texts->languageId, api.SetLanguage(texts->languageId));
     const auto answer = co_await api.DownloadLanguageList(packageName);
     if (!answer) co_return tl::unexpected(answer.error());
     languages = Records::Present(answer->languageEntries);
@@ -70,7 +68,7 @@ Task<Result<>> GameService::SetLanguage(std::string title) {
   resources.reset();
   earlyResources.Forget();
   earlyProgress.Forget();
-  const auto answer = co_await earlyLanguage.Take(entry->id, api.SetLanguage(entry->id));
+  const auto answer = co_await api.SetLanguage(entry->id);
   if (!answer) co_return tl::unexpected(answer.error());
   co_return Result<>();
 }

@@ -39,6 +39,7 @@ Task<Result<GameService::LoginResult>> GameService::Login(std::optional<std::str
   result.bonus.rubies += untoldBonus.rubies;
   untoldBonus = result.bonus;
   const UserStatus known = ConvertUserStatus(*answer->userStatus);
+  saveNotes.Load(*language, known.userId);
   SettleAtLogin(ReadBonus(*answer));
 
   const auto packages = Records::Present(answer->dramaInfo->manifest_list);

@@ -27,13 +27,17 @@ int GameService::ChapterNumber(const std::optional<std::string>& chapterId) cons
   return place ? static_cast<int>(place->chapter) + 1 : 0;
 }
 
+/// Counts as the latest save of its season from now on.
 ApiClient::ProgressPosition GameService::ToApiSave(const SaveData& save) {
   const auto place = FindChapter(save.chapterId);
+  const int season = GetLegacyEpisodeId(save.chapterId), number = saveNotes.Of(season).command_id + 1;
+  const int story = place ? static_cast<int>(place->episode) + 1 : 0, chapter = ChapterNumber(save.chapterId);
+  saveNotes.Set(season, {.command_id = number, .story_id = story, .chapter_id = chapter});
   return {.dramaId = dramaId,
-          .episodeId = GetLegacyEpisodeId(save.chapterId),
-          .storyId = place ? static_cast<int>(place->episode) + 1 : 0,
-          .chapterId = ChapterNumber(save.chapterId),
-          .commandId = ++saveCounter,
+          .episodeId = season,
+          .storyId = story,
+          .chapterId = chapter,
+          .commandId = number,
           .saveSlot = SaveSlot,
           .data = GameServiceSaves::Write(save)};
 }
@@ -50,10 +54,10 @@ void GameService::AskAhead(const std::optional<std::string>& episodeId) {
   const Drama::DramaData::Episode* const episode = episodeId ? FindEpisode(*episodeId) : nullptr;
   if (!episode || episode->chapters.empty()) return;
   const int id = GetLegacyEpisodeId(episode->chapters.front().id);
-  earlyProgress.Ask(id, api.LoadGameProgress(dramaId, id, 1, SaveSlot));
+  earlyProgress.Ask(id, earlyResources.Before(api.LoadGameProgress(dramaId, id, 1, SaveSlot)));
 }
 
-Task<Result<SaveData>> GameService::LoadGameProgress(std::string episodeId) {
+Task<Result<SaveData>> GameService::LoadGameProgress(std::string episodeId, std::optional<SaveData> own) {
   const Drama::DramaData::Episode* const episode = FindEpisode(episodeId);
   if (!episode) co_return Fail("Unable to load game progress: drama data is not loaded");
   if (!episodes) co_return Fail("Unable to load game progress: episode data is not loaded");
@@ -69,30 +73,81 @@ Task<Result<SaveData>> GameService::LoadGameProgress(std::string episodeId) {
     save.nickName = entry.nickname;
     break;
   }
-
-  saveCounter = 0;
-  const Records::LanguageEntry* language = CurrentLanguage();
-  for (Records::ProgressRecord& record : Records::Present(answer->progressRecords)) {
-    const bool isOurs = record.drama_id == dramaId && record.episode_id == episodeInPlay &&
-                        record.save_slot == SaveSlot && language && record.language_id == language->id;
-    if (!isOurs) continue;
-    saveCounter = record.command_id;
-    if (const auto stored = co_await ConvertSaveData(std::move(record), save.nickName)) save = *stored;
-    break;
+  const auto record = FindRecord(answer->progressRecords, episodeInPlay);
+  if (record) {
+    if (const auto stored = co_await ConvertSaveData(*record, save.nickName)) save = *stored;
+  }
+  if (own && IsLatest(*own, episodeInPlay, record, save)) save = *own;
+  if (record && record->command_id >= saveNotes.Of(episodeInPlay).command_id) {
+    saveNotes.Set(episodeInPlay, NoteOf(*record));
+    // Not before the caller has stored the save.
+    environment.scheduler.Post([this] { saveNotes.Write(); });
   }
   KeepProducts(answer->purchasedLocalProducts);
   SetAnalyticsContext(save);
   co_return save;
 }
 
+std::optional<Records::ProgressRecord> GameService::FindRecord(
+    const Records::List<Records::ProgressRecord>& records, int season) const {
+  const Records::LanguageEntry* const language = CurrentLanguage();
+  for (const Records::ProgressRecord& record : Records::Present(records)) {
+    const bool isOurs = record.drama_id == dramaId && record.episode_id == season &&
+                        record.save_slot == SaveSlot && language && record.language_id == language->id;
+    if (isOurs) return record;
+  }
+  return {};
+}
+
+SaveNotes::Note GameService::NoteOf(const Records::ProgressRecord& record) {
+  return {.command_id = record.command_id, .story_id = record.story_id, .chapter_id = record.chapter_id};
+}
+
+/// Whether this device's own save of a season is newer than the server's, which says `stored`.
+bool GameService::IsLatest(const SaveData& own, int season,
+                           const std::optional<Records::ProgressRecord>& record,
+                           const SaveData& stored) const {
+  // Of another season, or of a chapter that the story has no longer.
+  if (!FindChapter(own.chapterId) || GetLegacyEpisodeId(own.chapterId) != season) return false;
+  const SaveNotes::Note note = saveNotes.Of(season);
+  // A higher number: somebody has read on elsewhere. A lower one: the server's save is older.
+  if (!record || record->command_id < note.command_id) return true;
+  if (note.command_id > 0 && record->command_id > note.command_id) return false;
+  // Nobody has moved the reader, though the story may have moved its chapters.
+  if (NoteOf(*record) == note) return true;
+  // A step between chapters reaches the server first. In the same chapter the reader stands further on here.
+  return own.chapterId == stored.chapterId;
+}
+
 Task<Result<>> GameService::SaveGameProgress(SaveData data) {
   if (!dramaData || !dramaData->drama)
     co_return Fail("Unable to save game progress: drama data is not loaded");
+  co_return co_await SendSave(std::move(data), false);
+}
+
+Task<Result<>> GameService::SendSave(SaveData data, bool isStep) {
   SetAnalyticsContext(data);
   const ApiClient::ProgressPosition position = ToApiSave(data);
+  // The program may end before the answer.
+  if (!isStep) saveNotes.Write();
   const auto answer = co_await InOrder(api.SaveGameProgress(position, data.nickName, 1, 1));
   if (!answer) co_return tl::unexpected(answer.error());
+  if (isStep) environment.scheduler.Post([this] { saveNotes.Write(); });
   co_return Result<>();
+}
+
+Task<Result<>> GameService::SaveIfLatest(SaveData data) {
+  const int season = GetLegacyEpisodeId(data.chapterId);
+  const auto answer = co_await api.LoadGameProgress(dramaId, season, 1, SaveSlot);
+  if (!answer) co_return tl::unexpected(answer.error());
+  const auto record = FindRecord(answer->progressRecords, season);
+  SaveData stored = data;
+  if (record) {
+    if (const auto found = ReadSave(*record)) stored = *found;
+  }
+  const bool isKnown = record && stored == data;
+  if (isKnown || !IsLatest(data, season, record, stored)) co_return Result<>();
+  co_return co_await SaveGameProgress(std::move(data));
 }
 
 Task<Result<GameService::NewSave>> GameService::ResetGameProgress(SaveData data) {
@@ -108,12 +163,15 @@ Task<Result<GameService::NewSave>> GameService::ResetGameProgress(SaveData data)
   const auto answer =
       co_await InOrder(api.ResetGameProgress(dramaId, GetLegacyEpisodeId(save.chapterId), SaveSlot));
   if (!answer) co_return tl::unexpected(answer.error());
-  SetAnalyticsContext(save);
+  // Another device may still have the old place, and only a newer save leads away from there. If this one
+  // fails, the next does.
+  co_await SendSave(save, true);
   co_return NewSave{save, {}};
 }
 
 Task<Result<GameService::ChapterEnd>> GameService::EndChapter(SaveData data) {
   const ApiClient::ProgressPosition position = ToApiSave(data);
+  saveNotes.Write();
   const auto answer = co_await AfterPayments(InOrder(api.EndChapter(position)));
   if (!answer) co_return tl::unexpected(answer.error());
   const auto status = ConvertUserStatus(answer->userStatus);
@@ -152,6 +210,10 @@ Task<Result<GameService::NewSave>> GameService::JumpToChapter(std::string chapte
   if (!answer) co_return tl::unexpected(answer.error());
   const auto status = ConvertUserStatus(answer->userStatus);
   if (!status) co_return tl::unexpected(status.error());
+  const int season = GetLegacyEpisodeId(chapterId);
+  // The reader may have been in the other season on another device alone.
+  const auto record = FindRecord(answer->progressRecords, season);
+  if (record && season != GetLegacyEpisodeId(data.chapterId)) saveNotes.Set(season, NoteOf(*record));
   const SaveData save = AtStart(chapterId, data);
   co_return co_await FinishStep("", save, *status);
 }
@@ -182,7 +244,7 @@ SaveData GameService::AtStart(const std::optional<std::string>& chapterId, const
 
 Task<Result<GameService::NewSave>> GameService::FinishStep(std::string payment, SaveData save,
                                                            UserStatus status) {
-  const Result<> kept = co_await SaveGameProgress(save);
+  const Result<> kept = co_await SendSave(save, true);
   if (!kept) {
     // The next try is paid for, and the player sees that.
     if (onStatusSettled) onStatusSettled(status);
@@ -254,7 +316,14 @@ std::optional<SaveData> GameService::ReadSave(const Records::ProgressRecord& rec
   std::optional<SaveData> save = GameServiceSaves::Read(record.data.value_or(""));
   if (!save) return {};
   const auto own = FindChapter(save->chapterId), told = FindPlace(record);
-  if (own && told && own->episode == told->episode && own->chapter == told->chapter) return save;
+  const bool isSame = own && told && own->episode == told->episode && own->chapter == told->chapter;
+  // One that this device has sent: not the reader was moved, but the chapters were.
+  const bool isNoted = own && NoteOf(record) == saveNotes.Of(record.episode_id);
+  if (isSame || isNoted) {
+    // Some name the season from which the reader came.
+    save->episodeId = dramaData->drama->episodes[own->episode].id;
+    return save;
+  }
   if (!told) return {};
   // The story was changed: the place counts.
   const Drama::DramaData::Episode& episode = dramaData->drama->episodes[told->episode];

@@ -25,7 +25,9 @@ void LocalSaveStore::Load(const std::string& userId, const std::string& folder) 
   auto bytes = files.Read(path);
   if (!bytes) bytes = files.Read(FileName);
   if (bytes) {
-    auto stored = BinarySerializer(types).Deserialize<Data::LocalSaveData>(*bytes);
+    // Earlier versions have named the record differently.
+    const auto anyName = [this](std::string_view) { return types.Find(typeid(Data::LocalSaveData)); };
+    auto stored = BinarySerializer(types).Deserialize<Data::LocalSaveData>(*bytes, {.typeFactory = anyName});
     if (stored) record = std::move(*stored);
     if (!stored) Log::Error("Unable to load save data " + path);
   }
@@ -84,10 +86,9 @@ void LocalSaveStore::SetCommand(const std::optional<std::string>& id, bool delay
   if (saved) saved();
 }
 
-void LocalSaveStore::SetProgress(const SaveData& other) {
-  if (record.data && record.data->episodeId == other.episodeId && record.data->chapterId == other.chapterId)
-    return;
-  record.data = other;
+void LocalSaveStore::SetProgress(const SaveData& latest) {
+  if (record.data == latest) return;
+  record.data = latest;
   Save();
 }
 

@@ -38,8 +38,8 @@ class LocalSaveStore {
 
   /// Where play goes on, with the story's variables as they are now.
   void SetCommand(const std::optional<std::string>& id, bool delayed, Action saved);
-  /// Takes a save from elsewhere when it is of another chapter.
-  void SetProgress(const SaveData& other);
+  /// The reader goes on there, which may be where this device stands already.
+  void SetProgress(const SaveData& latest);
 
   /// None when nothing was ever saved.
   std::optional<SaveData>& GetSaveData() { return record.data; }

@@ -43,10 +43,21 @@ bool PlaySessionController::IsJapaneseMode() const {
 
 void PlaySessionController::Init(std::shared_ptr<const Drama::DramaData> newDrama) {
   drama = std::move(newDrama);
-  environment.menu.SetRubyHeaderVisible(false);
-  environment.menu.SetTicketHeaderVisible(false);
+  HideAll();
   const auto products = environment.service.GetLocalProducts();
   if (!products) Log::Error(products.error().message);
+}
+
+void PlaySessionController::Leave() {
+  flow.Stop();
+  environment.stage.presenter->CloseDialogs();
+  environment.stage.player.engine.Reset();
+  HideAll();
+}
+
+void PlaySessionController::HideAll() {
+  environment.menu.SetRubyHeaderVisible(false);
+  environment.menu.SetTicketHeaderVisible(false);
   textBoxVisible = choicesVisible = backlogVisible = quickTimeVisible = false;
   Show(chapterEndVisible, false);
 }
@@ -76,6 +87,11 @@ bool PlaySessionController::OnChoice(const std::string& commandId, const std::st
   uploadSave();
   environment.analytics.SendMetric("choice", {commandId});
   return true;
+}
+
+void PlaySessionController::OnAnswer(const std::string& nextCommandId) {
+  Reach(nextCommandId, false);
+  uploadSave();
 }
 
 void PlaySessionController::OnPause(bool paused) {

@@ -39,11 +39,15 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
 
   /// A chapter of the story is about to play.
   void Init(std::shared_ptr<const Drama::DramaData> newDrama);
+  /// Nothing of the chapter stays: no dialog, no counter, no step that is under way.
+  void Leave();
 
  private:
+  void HideAll();
   void OnInput(const Engine::Target& nextCommandId) override;
   bool OnChoice(const std::string& commandId, const std::string& nextCommandId,
                 const std::string& purchaseId) override;
+  void OnAnswer(const std::string& nextCommandId) override;
   void OnChapterEnd(const std::string& commandId) override;
   void OnJumpToChapter(const std::string& commandId, const std::string& nextChapterId) override;
   void OnPause(bool paused) override;

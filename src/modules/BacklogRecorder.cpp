@@ -1,5 +1,6 @@
 #include "modules/BacklogRecorder.h"
 
+#include <charconv>
 #include <utility>
 
 #include "base/Log.h"
@@ -37,11 +38,16 @@ Entry Unpack(const Bytes& bytes) {
   return entry;
 }
 
-/// The journal's first record says to which text file it belongs: a new text file is written before its
-/// journal, and the old journal must not be added to it.
+/// The journal's first record says to which text file it belongs, by its length.
 Bytes Heading(std::size_t fileLength) {
   const std::string length = std::to_string(fileLength);
   return Bytes(length.begin(), length.end());
+}
+std::size_t LengthIn(const Bytes& heading) {
+  const std::string text(heading.begin(), heading.end());
+  std::size_t length = 0;
+  std::from_chars(text.data(), text.data() + text.size(), length);
+  return length;
 }
 
 }  // namespace
@@ -60,7 +66,10 @@ void BacklogRecorder::Load(const std::string& path, const Engine::Target& positi
   const std::vector<Bytes> records = journal ? journal->Read() : std::vector<Bytes>();
   lacksState = records.empty();
   if (lacksState) return;
-  if (records[0] != Heading(fileLength)) return Rewrite();
+  // A new text file is written before its journal: it has the lines of the old one already.
+  if (LengthIn(records[0]) < fileLength) return Rewrite();
+  // A damaged text file has gone back to its previous version, and the lines here are newer still.
+  const bool isTextOlder = LengthIn(records[0]) > fileLength;
 
   std::vector<Entry> entries;
   for (std::size_t i = 1; i < records.size(); ++i) entries.push_back(Unpack(records[i]));
@@ -73,7 +82,7 @@ void BacklogRecorder::Load(const std::string& path, const Engine::Target& positi
   if (isKnown && entries[count - 1].isBehind) knownUntil = position;
   journal->Cut(count + 1);
   markedLength = text.size();
-  if (count >= ManyMarks) Rewrite();
+  if (isTextOlder || count >= ManyMarks) Rewrite();
 }
 
 void BacklogRecorder::Rewrite() {

@@ -126,7 +126,9 @@ void Content::ShowYesNo(const UI::PopupYesNo& popup) {
   auto answer = [this](const Engine::Target& target) {
     return [this, target] {
       --openPopups;
-      if (target && !target->empty()) ContinueAt(*target);
+      if (!target || target->empty()) return;
+      listener->OnAnswer(*target);
+      ContinueAt(*target);
     };
   };
   uiHost->ShowYesNoModal(popup.title, popup.text, answer(popup.nextYesID), answer(popup.nextNoID));

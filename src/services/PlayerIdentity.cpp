@@ -52,10 +52,12 @@ PlayerIdentity::PlayerIdentity(Settings& settings, const LocalFileStore& files, 
 }
 
 Settings& PlayerIdentity::Restore(Settings& settings, const LocalFileStore& files) {
-  if (!DeviceId::GetUuid(settings).empty() && !DeviceId::GetGuid(settings).empty()) return settings;
+  const std::string uuid = DeviceId::GetUuid(settings), guid = DeviceId::GetGuid(settings);
   const auto backup = ReadBackup(files);
-  // The two belong together: one alone opens no account.
-  if (backup && !backup->u.empty() && !backup->g.empty()) {
+  // The two belong together: one alone opens no account. Where only one agrees with the backup, which has a
+  // checksum, the other was damaged.
+  const bool isAnother = backup && !uuid.empty() && !guid.empty() && uuid != backup->u && guid != backup->g;
+  if (backup && !backup->u.empty() && !backup->g.empty() && !isAnother) {
     settings.SetText("uuid", backup->u);
     settings.SetText("guid", backup->g);
   }

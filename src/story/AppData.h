@@ -62,6 +62,28 @@ struct LocalSaveData {
   }
 };
 
+/// A season's save as the server has it: its number, which grows with each, and its position in the story.
+struct SaveNote {
+  int command_id = 0, story_id = 0, chapter_id = 0;
+
+  bool operator==(const SaveNote&) const = default;
+  static constexpr auto Fields() {
+    return Members(Field{"command_id", &SaveNote::command_id}, Field{"story_id", &SaveNote::story_id},
+                   Field{"chapter_id", &SaveNote::chapter_id});
+  }
+};
+
+/// "save.notes": the last one of each season that this device got or sent.
+struct SaveNotes {
+  std::string userId;
+  /// By the server's number of the season.
+  std::map<std::string, SaveNote> seasons;
+
+  static constexpr auto Fields() {
+    return Members(Field{"userId", &SaveNotes::userId}, Field{"seasons", &SaveNotes::seasons});
+  }
+};
+
 /// "ug": a copy of the device's two identifiers.
 struct UG {
   std::string u, g;

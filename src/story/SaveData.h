@@ -21,6 +21,7 @@ struct SaveData {
 
   /// Whether both stand at the same place under the same name, without regard to letter case and variables.
   bool Compare(const SaveData& other) const;
+  bool operator==(const SaveData&) const = default;
 
   static constexpr auto Fields() {
     return Members(Field{"nickName", &SaveData::nickName}, Field{"episodeId", &SaveData::episodeId},

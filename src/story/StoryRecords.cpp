@@ -26,6 +26,8 @@ void RegisterStoryRecords(RecordTypes& types) {
   types.Add<Data::I18NData>("Data.I18NData");
   types.Add<Data::LegacyVarsData>("Data.LegacyVarsData");
   types.Add<Data::LocalSaveData>("Data.LocalSaveData");
+  types.Add<Data::SaveNote>("Data.SaveNote");
+  types.Add<Data::SaveNotes>("Data.SaveNotes");
   types.Add<Data::UG>("Data.UG");
   types.Add<Data::MetricsAnalyticsData>("Data.MetricsAnalyticsData");
   types.Add<Data::AssetDownloadAnalyticsData>("Data.AssetDownloadAnalyticsData");

@@ -172,16 +172,89 @@ TEST_F(GameServiceTest, ChaptersFollowEachOtherWithTheirDecisions) {
   EXPECT_EQ(device.Wait(device.service.GetUserStatus()).value().ticket, tickets - 2);
 }
 
-/// A server with a story of one chapter, and with the file that knows the numbers of its old commands.
+TEST_F(GameServiceTest, TheLatestSaveCountsWhicheverDeviceHasSentIt) {
+  TemporaryFolder otherData;
+  const auto place = [](const char* chapter, const char* command) {
+    return SaveData{.nickName = "Mia", .episodeId = "episode-1", .chapterId = chapter, .commandId = command};
+  };
+  // Each device holds what it showed last.
+  SaveData here = place("1-1", "a"), there = here;
+  const auto start = [&](Device& device, SaveData& own) {
+    device.LogIn();
+    own = device.Wait(device.service.LoadGameProgress("episode-1", own)).value();
+    return own.commandId.value_or("");
+  };
+  const auto reach = [](Device& device, SaveData& own, const SaveData& at) {
+    own = at;
+    EXPECT_TRUE(device.Wait(device.service.SaveGameProgress(own)));
+  };
+  Device open(server, data);
+  EXPECT_EQ(start(open, here), "a") << "nothing is on the server yet";
+  reach(open, here, here);
+  {
+    Device other(server, otherData);
+    EXPECT_EQ(start(other, there), "a");
+    there.commandId = "lines further";
+    EXPECT_EQ(start(other, there), "lines further") << "nobody has moved the reader";
+    reach(other, there, place("1-1", "b"));
+    reach(other, there, place("1-2", "c"));
+    reach(other, there, place("1-2", "d"));
+  }
+  // The other window was left open in the first chapter.
+  reach(open, here, place("1-1", "e"));
+  {
+    Device other(server, otherData);
+    EXPECT_EQ(start(other, there), "d") << "an older save takes nobody back";
+    reach(other, there, place("1-1", "f"));
+  }
+  Device again(server, data);
+  EXPECT_EQ(start(again, here), "f") << "in the same chapter, too, the newer one counts";
+  // A step of this device that it didn't hear of any more.
+  reach(again, here, place("1-1", "g"));
+  EXPECT_TRUE(again.Wait(again.service.NextChapter(here)));
+  {
+    Device later(server, data);
+    later.LogIn();
+    EXPECT_EQ(later.Wait(later.service.LoadGameProgress("episode-1", here))->chapterId, "1-2");
+  }
+
+  // Anew from the start: the old place must not come back from elsewhere.
+  here = again.Wait(again.service.ResetGameProgress(here)).value().save;
+  Device other(server, otherData);
+  EXPECT_EQ(start(other, there), "");
+  EXPECT_EQ(there.chapterId, "1-1");
+
+  // What is left behind reaches the server only if nobody has read on elsewhere.
+  reach(other, there, place("1-1", "h"));
+  EXPECT_TRUE(again.Wait(again.service.SaveIfLatest(place("1-1", "older"))));
+  EXPECT_EQ(start(other, there), "h");
+  EXPECT_TRUE(other.Wait(other.service.SaveIfLatest(place("1-1", "i"))));
+  EXPECT_EQ(start(again, here), "i");
+}
+
+TEST_F(GameServiceTest, TheChapterOfASaveTellsItsSeason) {
+  Device device(server, data);
+  device.LogIn();
+  // As older programs leave it after a jump.
+  EXPECT_TRUE(device.Wait(device.service.SaveGameProgress({.episodeId = "episode-1", .chapterId = "2-1"})));
+  EXPECT_EQ(device.Wait(device.service.LoadGameProgress("episode-2"))->episodeId, "episode-2");
+}
+
+/// A server with a story of one season, and with the file that knows the numbers of its old commands.
 struct OldStory {
-  explicit OldStory(const RecordTypes& types) {
+  explicit OldStory(const RecordTypes& types, const std::vector<std::string>& chapters = {"c"}) {
+    Publish(types, chapters);
+  }
+  void Publish(const RecordTypes& types, const std::vector<std::string>& chapters) {
+    assets.clear();
     const auto add = [&](const std::string& path, const auto& record) {
       const Bytes file = BinarySerializer(types).Serialize(record).value();
       EXPECT_FALSE(Files::Write(folder.path / Md5Hex(file), file));
       assets += "<asset path='" + path + "' hash='" + Md5Hex(file) + "'/>";
     };
-    add("story.dat", Drama::DramaData{.package = "old",
-                                      .episodes = {{.id = "e", .chapters = {{.id = "c", .path = "c.dat"}}}}});
+    Drama::DramaData::Episode episode{.id = "e"};
+    for (const std::string& id : chapters) episode.chapters.push_back({.id = id, .path = id + ".dat"});
+    add("story.dat", Drama::DramaData{.package = "old", .episodes = {episode}});
     add("c.dat.remap", std::map<int, std::string>{{3, "three"}, {9, "nine"}, {12, "twelve"}});
     const std::string manifest = "<manifest data='story.dat'><episodes><episode><assets>" + assets +
                                  "</assets></episode></episodes></manifest>";
@@ -223,6 +296,31 @@ TEST(GameServiceSavesTest, SavesOfEveryFormAreUnderstood) {
   EXPECT_FALSE(moved.commandId);
   EXPECT_THAT(moved.variables, SizeIs(1));
   EXPECT_EQ(load(1, R"({"episodeId": "e", "chapterId": "c", "commandId": "x"})").commandId, "x");
+}
+
+TEST(GameServiceSavesTest, AChapterThatMovesTakesItsReadersAlong) {
+  OldStory story(AllTypes(), {"first", "second"});
+  const TemporaryFolder data, otherData;
+  DemoServer server({"--files", story.folder.path});
+  const SaveData own{.episodeId = "e", .chapterId = "second", .commandId = "x"};
+  {
+    Device device(server, data);
+    device.LogIn();
+    EXPECT_TRUE(device.Wait(device.service.SaveGameProgress(own)));
+  }
+  const auto stands = [&](const TemporaryFolder& at, const std::optional<SaveData>& save) {
+    server.Stop();
+    server.Start();
+    Device device(server, at);
+    device.LogIn();
+    return device.Wait(device.service.LoadGameProgress("e", save))->chapterId;
+  };
+  story.Publish(AllTypes(), {"first", "new", "second"});
+  EXPECT_EQ(stands(data, own), "second");
+  EXPECT_EQ(stands(data, {}), "second") << "the reader comes back from another season";
+  EXPECT_EQ(stands(otherData, {}), "new") << "elsewhere only the position is known";
+  story.Publish(AllTypes(), {"first", "new"});
+  EXPECT_EQ(stands(data, own), "new") << "the chapter is gone";
 }
 
 TEST_F(GameServiceTest, NothingIsPaidTwiceWhateverGetsLost) {

@@ -1,3 +1,5 @@
+#include <fstream>
+
 #include <gmock/gmock.h>
 
 #include "TemporaryFolder.h"
@@ -65,6 +67,7 @@ struct Listener : Content::IListener {
     if (onChoice) onChoice();
     return acceptsChoices;
   }
+  void OnAnswer(const std::string& next) override { heard.push_back("answer " + next); }
   void OnChapterEnd(const std::string& id) override { heard.push_back("chapter end " + id); }
   void OnJumpToChapter(const std::string& id, const std::string& next) override {
     heard.push_back("jump " + id + " " + next);
@@ -239,7 +242,7 @@ TEST_F(ContentTest, QuestionLeadsToItsAnswer) {
   Play({Make<UI::PopupYesNo>("ask", 0, ask)}, {Make<UI::EpisodeEnd>("end", 0)});
   auto no = screen.dialogs.at(1);
   no();
-  EXPECT_THAT(listener.Heard(), ElementsAre("episode end end"));
+  EXPECT_THAT(listener.Heard(), ElementsAre("answer two", "episode end end"));
 }
 
 TEST_F(ContentTest, JumpOverACommandLeavesItAlone) {
@@ -326,6 +329,26 @@ TEST_F(ContentTest, BacklogKeepsWhatWasReadBeforeAPosition) {
     BacklogRecorder later(engine, store);
     later.Load("en/backlog", "c");
     EXPECT_EQ(later.GetText(), read);
+  }
+}
+
+TEST_F(ContentTest, ADamagedBacklogKeepsItsNewestLines) {
+  const TemporaryFolder folder;
+  LocalFileStore store(folder.path);
+  for (const char* text : {"Old\n", "Old\nLater\n"}) store.WriteText("en/backlog", text);
+  auto backlog = std::make_shared<BacklogRecorder>(engine, store);
+  engine.RegisterModule(backlog, true);
+  backlog->Load("en/backlog", {});
+  Play({Line("a", 0, "Hello")});
+  Tap();
+  backlog->Mark("c");
+  backlog->Save();
+  store.Finish();
+  std::ofstream(folder.path / "usrdata/en/backlog") << "damaged";
+  for (int i = 0; i < 2; ++i) {
+    BacklogRecorder later(engine, store);
+    later.Load("en/backlog", "c");
+    EXPECT_EQ(later.GetText(), "Old\nMira: Hello\n");
   }
 }
 

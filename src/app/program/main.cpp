@@ -50,6 +50,7 @@ std::string Play(const std::filesystem::path& serverFile) {
   FrameLoop loop(*window);
   app->onQuit = [&loop] { loop.Stop(); };
   loop.Run(*app);
+  app->Leave();
   return "";
 }
 

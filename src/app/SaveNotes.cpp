@@ -1,0 +1,35 @@
+#include "app/SaveNotes.h"
+
+#include "base/Log.h"
+#include "platform/files/LocalFileStore.h"
+#include "story/BinarySerializer.h"
+
+namespace Plotvane {
+
+void SaveNotes::Load(const std::string& language, const std::string& userId) {
+  const std::string file = language + "/save.notes";
+  // Another log-in brings nothing new.
+  if (path == file && record.userId == userId) return;
+  path = file;
+  record = {};
+  if (const auto bytes = files.Read(path))
+    record = BinarySerializer(types).Deserialize<Data::SaveNotes>(*bytes).value_or(Data::SaveNotes());
+  // Numbers of another account say nothing about this one.
+  if (record.userId != userId) record = {.userId = userId};
+}
+
+SaveNotes::Note SaveNotes::Of(int season) const {
+  const auto found = record.seasons.find(std::to_string(season));
+  return found == record.seasons.end() ? Note() : found->second;
+}
+
+void SaveNotes::Write() const {
+  if (path.empty()) return;
+  auto bytes = BinarySerializer(types).Serialize(record);
+  // Without the note the reader's chapter decides which save is the newer one.
+  const auto warn = [] { Log::Warning("The number of the last save can't be kept"); };
+  if (!bytes) return warn();
+  files.WriteSoon(path, std::move(*bytes), warn);
+}
+
+}  // namespace Plotvane

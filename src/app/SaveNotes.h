@@ -1,0 +1,37 @@
+#pragma once
+
+#include <string>
+
+#include "story/AppData.h"
+
+namespace Plotvane {
+
+class LocalFileStore;
+class RecordTypes;
+
+/// Tells who has moved the reader last. The server numbers the saves of a season, whatever device they come
+/// from: beside its own save this device keeps the number and the position of the last one that it got or
+/// sent.
+class SaveNotes {
+ public:
+  using Note = Data::SaveNote;
+
+  SaveNotes(const LocalFileStore& files, const RecordTypes& types) : files(files), types(types) {}
+
+  /// Goes over to those of a player in one language.
+  void Load(const std::string& language, const std::string& userId);
+
+  /// By the server's number of the season; all 0 when there is none.
+  Note Of(int season) const;
+  /// Holds until the program ends, or for good with the next `Write`.
+  void Set(int season, const Note& note) { record.seasons[std::to_string(season)] = note; }
+  void Write() const;
+
+ private:
+  const LocalFileStore& files;
+  const RecordTypes& types;
+  std::string path;
+  Data::SaveNotes record;
+};
+
+}  // namespace Plotvane
