@@ -68,11 +68,18 @@ Chapter ChapterWriter::Write() {
         for (std::size_t at = written; at < state->commands.size(); ++at) story.Check(*state->commands[at]);
       });
     }
-    const bool isLast = &section == &script.sections.back();
-    const auto isTouch = [](const Line& line) { return line.text.starts_with("touch "); };
-    if (isLast && !isOver && !isChoosing && std::ranges::none_of(section.lines, isTouch)) {
+    const auto isTouch = [](const CommandPtr& command) {
+      return IsAny<Commands::Scene2D::SetObjectClickable>(*command);
+    };
+    if (isOver || isChoosing || std::ranges::any_of(state->commands, isTouch)) continue;
+    if (&section == &script.sections.back()) {
       script.At(section.lines.back(),
                 [] { throw Mistake("Nothing follows this: end the chapter with > UI.ChapterEnd"); });
+    }
+    // Behind a line a tap leads on; behind what only moves nobody would know where to tap.
+    if (!IsAny<InteractiveCommand, Commands::Content>(*state->commands.back())) {
+      now = std::max(now, busyUntil);
+      Add<Commands::Jump>().nextID = StateId((&section + 1)->name);
     }
   }
   CheckWays(chapter, script);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "app/PlaySessionController.h"
+#include "base/Log.h"
 
 namespace Plotvane {
 
@@ -102,7 +103,12 @@ Task<Result<GameService::NewSave>> PlaySessionController::Send(Request request) 
   return (environment.service.*request)(*environment.saves.GetSaveData());
 }
 
-void PlaySessionController::OnJumpToChapter(const std::string&, const std::string& nextChapterId) {
+void PlaySessionController::OnJumpToChapter(const std::string& commandId, const std::string& nextChapterId) {
+  if (!drama->FindChapter(nextChapterId)) {
+    // Nobody can go there. The reader goes on as after any other chapter.
+    Log::Error("Chapter " + nextChapterId + " not found");
+    return OnChapterEnd(commandId);
+  }
   flow = environment.stage.scheduler.Start(Jump(nextChapterId));
 }
 

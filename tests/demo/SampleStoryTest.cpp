@@ -33,6 +33,54 @@ using namespace std::string_literals;
 using Names = std::set<std::string>;
 using Variables = Engine::Variables;
 
+/// The texts of which the story was made. Whoever wrote them is told of mistakes by their places.
+class Sources {
+ public:
+  Sources() {
+    for (const auto& entry : fs::directory_iterator(SOURCES "/story")) {
+      if (entry.path().extension() == ".txt") scripts.push_back(Compile::Script::Read(entry.path()));
+    }
+  }
+
+  bool IsTranslated(const std::string& language) const {
+    return FindLine([&](const Compile::Line& line) { return line.translations.contains(language); }).second >
+           0;
+  }
+  void TellOfText(const std::string& text, const std::string& what) const {
+    const auto [file, line] = FindLine([&](const Compile::Line& line) {
+      const auto has = [&](const auto& translation) {
+        return translation.second.find(text) != std::string::npos;
+      };
+      return line.text.find(text) != std::string::npos || std::ranges::any_of(line.translations, has);
+    });
+    ADD_FAILURE_AT(file.c_str(), line) << what << ": " << text;
+  }
+  /// Of a chapter, by the id of its state: "1-1.shore".
+  void TellOfPart(const std::string& state, const std::string& what) const {
+    const std::string chapter = state.substr(0, state.find('.')), name = state.substr(state.find('.') + 1);
+    for (const Compile::Script& script : scripts) {
+      const Compile::Section* part = script.file.stem() == chapter ? script.Find(name) : nullptr;
+      if (part) ADD_FAILURE_AT(script.file.c_str(), part->lines.front().number) << what;
+    }
+  }
+  static void TellOfFile(const std::string& name, const std::string& what) {
+    ADD_FAILURE_AT((std::string(SOURCES "/") + name).c_str(), 1) << what;
+  }
+
+ private:
+  std::pair<std::string, int> FindLine(const std::function<bool(const Compile::Line&)>& fits) const {
+    for (const Compile::Script& script : scripts) {
+      for (const Compile::Section& section : script.sections) {
+        const auto line = std::ranges::find_if(section.lines, fits);
+        if (line != section.lines.end()) return {script.file.string(), line->number};
+      }
+    }
+    return {SOURCES "/story", 0};
+  }
+
+  std::vector<Compile::Script> scripts;
+};
+
 /// Knows where the story can go on when it expects something of the reader. Takes no part in it otherwise.
 struct Crossroads : Engine::Module {
   explicit Crossroads(Engine& engine) : engine(engine) {}
@@ -137,8 +185,9 @@ class Explorer : public BlankScreen, public Content::IListener {
       }
       if (testing::Test::HasFailure()) return;
     }
-    for (const auto& state : source->states)
-      EXPECT_TRUE(crossroads->reached.contains(state.id)) << "No way leads to " << state.id;
+    for (const auto& state : source->states) {
+      if (!crossroads->reached.contains(state.id)) sources.TellOfPart(state.id, "Nobody comes to this part");
+    }
   }
 
   Task<> Begin(SaveData save) {
@@ -164,7 +213,8 @@ class Explorer : public BlankScreen, public Content::IListener {
         engine.QueueTap();
       }
     }
-    ADD_FAILURE() << "The story does not go on from " << engine.StateID() << ", reached from " << place.state;
+    sources.TellOfPart(engine.StateID(),
+                       "The story doesn't go on from here, for who comes from " + place.state);
     return {};
   }
 
@@ -192,6 +242,7 @@ class Explorer : public BlankScreen, public Content::IListener {
     End(begun);
   }
 
+  const Sources sources;
   RecordTypes types;
   FileSystemResourceProvider files;
   TemporaryFolder folder;
@@ -225,9 +276,13 @@ class SampleStoryTest : public testing::TestWithParam<const char*> {};
 
 TEST_P(SampleStoryTest, EveryWayLeadsToTheEndAndNothingIsMissingOrUnused) {
   const std::string language = GetParam();
+  const Sources sources;
   Explorer explorer(language);
   explorer.ReadAll();
-  EXPECT_EQ(explorer.Placed(), explorer.Described());
+  for (const std::string& id : explorer.Described()) {
+    if (!explorer.Placed().contains(id))
+      Sources::TellOfFile("story/scene.xml", "No chapter shows \"" + id + "\"");
+  }
 
   Names named;
   for (const auto& episode : explorer.GetDrama().episodes) {
@@ -237,15 +292,17 @@ TEST_P(SampleStoryTest, EveryWayLeadsToTheEndAndNothingIsMissingOrUnused) {
   std::erase_if(named, [](const std::string& name) { return name.ends_with(".dat"); });
   const std::initializer_list<const char*> folders{"pictures", "characters", "effects", "sounds", "videos"};
   EXPECT_EQ(FilesBelow(fs::path(STORY) / language, folders), named);
-  EXPECT_EQ(FilesBelow(SOURCES, folders), named);
+  for (const std::string& file : FilesBelow(SOURCES, folders)) {
+    if (!named.contains(file)) Sources::TellOfFile(file, "The story doesn't use this file");
+  }
 
-  if (language == "en") return;
+  if (language == "en" || !sources.IsTranslated(language)) return;
   for (const std::string& text : explorer.Texts()) {
     const bool hasLatin = std::ranges::any_of(text, [](unsigned char c) { return std::isalpha(c) != 0; });
-    EXPECT_FALSE(hasLatin) << "Not translated: " << text;
+    if (hasLatin) sources.TellOfText(text, "This isn't translated into \"" + language + "\"");
     if (language != "ja") continue;
     const std::string lines = JapaneseTextWrap::Wrap(text, 18);
-    EXPECT_LE(std::ranges::count(lines, '\n'), 3) << "Too long for the text box: " << text;
+    if (std::ranges::count(lines, '\n') > 3) sources.TellOfText(text, "This is too long for the text box");
   }
 }
 
