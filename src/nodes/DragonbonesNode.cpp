@@ -14,12 +14,7 @@ constexpr int KeptCharacters = 3;
 
 DragonbonesNode::Armature::ModelPtr FindArmature(const Skeletons::Dragonbones::ArmatureFile& file,
                                                  const std::optional<std::string>& name) {
-  DragonbonesNode::Armature::ModelPtr armature;
-  if (name) {
-    armature = file.Find(*name);
-  } else if (!file.armatures.empty()) {
-    armature = file.armatures.front();
-  }
+  const DragonbonesNode::Armature::ModelPtr armature = name ? file.Find(*name) : file.first;
   return armature && !armature->name.empty() ? armature : nullptr;
 }
 

@@ -10,8 +10,18 @@ namespace {
 /// Animations that replace each other faster than they fade: of more, the oldest is no longer seen.
 constexpr int MostFading = 4;
 
+/// The time within the animation.
+float PoseTime(const TrackEntry& entry) {
+  const float duration = entry.animation->duration;
+  if (!entry.isLooping || duration <= 0) return std::clamp(entry.time, 0.0F, duration);
+  const float time = std::fmod(entry.time, duration);
+  return time < 0 ? time + duration : time;
+}
+
 void MoveOn(TrackEntry& entry, float seconds) {
   entry.time += seconds * entry.timeScale;
+  // A number that grew for days would become too coarse for the steps of a frame.
+  if (entry.isLooping) entry.time = PoseTime(entry);
   if (!entry.before) return;
   entry.mixTime += seconds;
   if (entry.mixTime >= entry.mixDuration) {
@@ -19,12 +29,6 @@ void MoveOn(TrackEntry& entry, float seconds) {
   } else {
     MoveOn(*entry.before, seconds);
   }
-}
-
-float PoseTime(const TrackEntry& entry) {
-  const float duration = entry.animation->duration;
-  if (!entry.isLooping || duration <= 0) return std::clamp(entry.time, 0.0F, duration);
-  return entry.time - std::floor(entry.time / duration) * duration;
 }
 
 }  // namespace

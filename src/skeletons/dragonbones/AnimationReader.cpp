@@ -167,11 +167,15 @@ void ArmatureReader::ReadReachFrames(const Json& source, Animation& animation) {
     const auto reach = std::ranges::find(model.constraints, name, &Constraint::name);
     if (reach == model.constraints.end()) continue;
     const int number = static_cast<int>(reach - model.constraints.begin());
-    const auto frames = ReadFrames(List(timeline, "frame"), rate);
-    for (const auto value : {&ConstraintPose::mix, &ConstraintPose::bendsPositive}) {
+    auto frames = ReadFrames(List(timeline, "frame"), rate);
+    const auto add = [&](float ConstraintPose::*value) {
       AddChannel(animation.constraints, number, value, reach->setup, frames,
                  Map(frames, [&](const Json& data) { return ReadReach(data).*value; }));
-    }
+    };
+    add(&ConstraintPose::mix);
+    // A joint changes its side with a frame, not on the way to it.
+    for (Frame& frame : frames) frame.ease = Ease::Hold;
+    add(&ConstraintPose::bendsPositive);
   }
 }
 

@@ -10,8 +10,11 @@ namespace Plotvane::Skeletons::Dragonbones {
 
 /// An armature that a slot shows like a picture.
 struct Armature::Part {
-  Part(const DataPtr& data, ModelPtr model, const Affine& placed)
-      : placed(placed), armature(data, std::move(model)) {}
+  Part(const Clothes* clothes, const DataPtr& data, ModelPtr model, const Affine& placed)
+      : clothes(clothes), placed(placed), armature(data, std::move(model)) {}
+
+  /// It comes and goes with them; null for a part of the character itself.
+  const Clothes* clothes;
 
   /// Stands for it among what the slot can show.
   Attachment sign;
@@ -32,24 +35,25 @@ Armature::Armature(DataPtr newData, ModelPtr newModel)
       data(std::move(newData)),
       skeleton(model->model),
       displays(model->firstDisplays),
-      isChosen(displays.size()) {
+      isChosen(displays.size()),
+      wornBySlot(displays.size()) {
   const Displays& own = data->DisplaysOf(*model);
   for (std::size_t slot = 0; slot < own.size(); ++slot) {
     std::vector<const Attachment*>& shown = outfit.emplace_back();
     for (const AttachmentPtr& attachment : own[slot]) shown.push_back(attachment.get());
-    AddParts(data, model->displays[slot], shown);
+    AddParts(nullptr, data, model->displays[slot], shown);
   }
 }
 
 Armature::~Armature() = default;
 
-void Armature::AddParts(const DataPtr& from, const std::vector<Display>& source,
+void Armature::AddParts(const Clothes* owner, const DataPtr& from, const std::vector<Display>& source,
                         std::vector<const Attachment*>& shown) {
   for (std::size_t i = 0; i < source.size(); ++i) {
     if (source[i].kind != Display::Kind::Armature) continue;
     const ModelPtr part = from->File().Find(source[i].source);
     if (!part) continue;
-    shown[i] = &parts.emplace_back(std::make_unique<Part>(from, part, source[i].placed))->sign;
+    shown[i] = &parts.emplace_back(std::make_unique<Part>(owner, from, part, source[i].placed))->sign;
     if (part->ownAnimation) parts.back()->armature.Play(*part->ownAnimation);
   }
 }
@@ -104,10 +108,10 @@ void Armature::SetDisplay(int slot, int display) {
 }
 
 void Armature::Dress(const DataPtr& from) {
-  if (from->File().armatures.empty() || !from->File().armatures[0]->hasSkin) return;
+  if (!from->File().first || !from->File().first->hasSkin) return;
   auto worn = std::ranges::find(clothes, from, &Clothes::data);
   if (worn == clothes.end()) {
-    const ArmatureModel& source = *from->File().armatures[0];
+    const ArmatureModel& source = *from->File().first;
     const Fitting fitting(*source.model, *model->model);
     worn = clothes.insert(worn, std::make_unique<Clothes>());
     (*worn)->data = from;
@@ -122,13 +126,24 @@ void Armature::Dress(const DataPtr& from) {
         (*worn)->attachments.push_back(fitting.Fit(*shown[i][display], model->model->slots[slot].bone));
         exchanged[display] = (*worn)->attachments.back().get();
       }
-      AddParts(from, source.displays[i], exchanged);
+      AddParts(worn->get(), from, source.displays[i], exchanged);
       // Animations rely on what their own file says.
       exchanged.resize(std::max(exchanged.size(), model->displays[slot].size()));
     }
   }
-  for (const auto& [slot, exchanged] : (*worn)->slots) outfit[slot] = exchanged;
+  for (const auto& [slot, exchanged] : (*worn)->slots) {
+    outfit[slot] = exchanged;
+    wornBySlot[slot] = worn->get();
+  }
   hasChanged = true;
+}
+
+void Armature::DropTakenOff() {
+  std::erase_if(clothes, [&](const auto& set) {
+    if (std::ranges::find(wornBySlot, set.get()) != wornBySlot.end()) return false;
+    std::erase_if(parts, [&](const auto& part) { return part->clothes == set.get(); });
+    return true;
+  });
 }
 
 void Armature::SetPush(const Push& push) {
@@ -151,6 +166,9 @@ const Attachment* Armature::DisplayAt(std::size_t slot) const {
 bool Armature::Pose() {
   if (!hasChanged) return false;
   hasChanged = false;
+  // Not as soon as others are put on: an object that is built anew puts on all that it wears, one after
+  // another.
+  DropTakenOff();
   skeleton.ResetPose();
   for (std::size_t slot = 0; slot < outfit.size(); ++slot)
     skeleton.pose.slots[slot].attachment = DisplayAt(slot);

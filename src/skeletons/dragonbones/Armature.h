@@ -63,8 +63,10 @@ class Armature {
   const Attachment* DisplayAt(std::size_t slot) const;
   Part* FindPart(const Attachment* shown) const;
   /// Makes the armatures among the displays of a slot.
-  void AddParts(const DataPtr& from, const std::vector<Display>& source,
+  void AddParts(const Clothes* owner, const DataPtr& from, const std::vector<Display>& source,
                 std::vector<const Attachment*>& shown);
+  /// Frees the clothes of which no slot is worn any more.
+  void DropTakenOff();
 
   ModelPtr model;
   DataPtr data;
@@ -84,8 +86,9 @@ class Armature {
   std::vector<Push> pushes;
   /// Armatures that slots can show.
   std::vector<std::unique_ptr<Part>> parts;
-  /// All that was ever put on, ready to be put on again.
   std::vector<std::unique_ptr<Clothes>> clothes;
+  /// What each slot has on; null for what the character's own file gives it.
+  std::vector<const Clothes*> wornBySlot;
   bool hasChanged = true;
 };
 

@@ -50,12 +50,16 @@ struct ArmatureModel {
 
 /// A "_ske.json" file. Everything in it is checked, and turned to y up and degrees counter-clockwise.
 struct ArmatureFile {
+  /// Those that can be relied on.
   std::vector<std::shared_ptr<const ArmatureModel>> armatures;
+  /// The one that stands first in the text, shown when none is named; null when that was left out.
+  std::shared_ptr<const ArmatureModel> first;
 
   /// Null for a name that none has.
   std::shared_ptr<const ArmatureModel> Find(std::string_view name) const;
 
-  /// Null with the reason when the text is no such file or can't be relied on.
+  /// Null when the text is no such file or nothing in it can be relied on. `error` tells what is wrong, also
+  /// with armatures that were left out.
   static std::shared_ptr<const ArmatureFile> Read(std::string_view text, std::string& error);
 };
 

@@ -56,9 +56,10 @@ std::vector<Frame> ReadFrames(const Json& list, float rate) {
     start += length;
     if (length == 0) continue;
     const Json* easing = Find(data, "tweenEasing");
-    if (Find(data, "curve")) {
+    // An empty one counts as none: exporters leave such lists behind.
+    if (const std::vector<float> curve = Numbers(data, "curve"); !curve.empty()) {
       frame.ease = Ease::Curve;
-      frame.stretches = ReadCurve(Numbers(data, "curve"));
+      frame.stretches = ReadCurve(curve);
     } else if (easing && ToNumber(*easing) == 0) {
       frame.ease = Ease::Linear;
     } else if (easing) {

@@ -185,7 +185,8 @@ class AnimationReader {
   void ReadPath(int constraint, const Json& timelines) {
     const auto read = [&](const char* timeline, float ConstraintPose::*value) {
       const Json& keys = List(timelines, timeline);
-      const bool isNamed = !keys.empty() && keys[0].contains(timeline);
+      // A key leaves out what is 0, so that any of them may tell.
+      const bool isNamed = std::ranges::any_of(keys, [&](const Json& key) { return key.contains(timeline); });
       AddChannel(animation.constraints, constraint, value, keys, 0, {isNamed ? timeline : "value"});
     };
     read("position", &ConstraintPose::position);

@@ -169,8 +169,9 @@ class SkinReader {
 
   void AddLink(const Place& place, const Json& json, std::shared_ptr<Attachment> mesh) {
     const int slot = std::get<1>(place);
+    // The parent may come later in the file.
     const Place parent{Find(draft.skins, Text(json, "skin", "default")), slot,
-                       Find(draft.attachments[slot], Text(json, "parent"))};
+                       draft.NameAttachment(slot, Text(json, "parent"))};
     const SpineAtlas::Region& region = RegionOf(json, mesh->name);
     links.push_back({place, parent, std::move(mesh), &region, Flag(json, "deform", true)});
   }

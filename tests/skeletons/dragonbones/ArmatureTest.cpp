@@ -8,6 +8,7 @@
 namespace Plotvane::Skeletons::Dragonbones {
 namespace {
 
+using testing::AllOf;
 using testing::HasSubstr;
 
 /// An armature of a file that was written by hand, without pictures.
@@ -127,6 +128,61 @@ TEST(ArmatureTest, AnArmReachesForItsTargetAndBendsToItsSide) {
   }
 }
 
+TEST(ArmatureTest, AnElbowKeepsItsSideUntilTheNextFrame) {
+  Character hero(OneArmature(R"("bone": [{"name": "root"}, {"name": "goal", "transform": {"x": 30, "y": 30}},
+      {"name": "upper", "parent": "root", "length": 30},
+      {"name": "lower", "parent": "upper", "length": 30, "transform": {"x": 30}}],
+      "ik": [{"name": "arm", "bone": "lower", "target": "goal", "chain": 1}],
+      "animation": [{"name": "bend", "duration": 24, "ik": [{"name": "arm", "frame": [
+        {"duration": 24, "tweenEasing": 0}, {"duration": 0, "bendPositive": false}]}]}])"));
+  for (const auto& [progress, elbow] : {std::pair{0.9F, Vec2{30, 0}}, {1.0F, Vec2{0, -30}}}) {
+    hero.Show("bend", progress);
+    EXPECT_NEAR(hero.Bone("lower").x, elbow.x, 0.01) << progress;
+    EXPECT_NEAR(hero.Bone("lower").y, elbow.y, 0.01) << progress;
+  }
+}
+
+TEST(ArmatureTest, WhatNothingWearsIsFreed) {
+  // Clothes of one display for each slot; "light" is a part that moves by itself.
+  const auto make = [](const std::vector<std::string>& slots) {
+    std::string list, displays;
+    for (const std::string& slot : slots) {
+      const std::string comma = list.empty() ? "" : ", ";
+      list += comma + R"({"name": ")" + slot + R"(", "parent": "root"})";
+      displays +=
+          comma + R"({"name": ")" + slot + R"(", "display": [{"name": "light", "type": "armature"}]})";
+    }
+    std::string error;
+    const auto file = ArmatureFile::Read(
+        R"({"armature": [{"name": "hero", "bone": [{"name": "root"}], "slot": [)" + list +
+            R"(], "skin": [{"slot": [)" + displays +
+            R"(]}]}, {"name": "light", "bone": [{"name": "root"}], "animation": [{"name": "blink"}]}]})",
+        error);
+    EXPECT_TRUE(file) << error;
+    return std::make_shared<const DragonBonesData>(file, std::vector<DragonBonesData::Atlas>());
+  };
+  const auto own = make({"body", "head"});
+  Armature hero(own, own->File().first);
+  auto suit = make({"body", "head"}), hat = make({"head"}), shirt = make({"body"});
+  const std::weak_ptr<const DragonBonesData> suitLife = suit, hatLife = hat, shirtLife = shirt;
+  // As an object does that is built again and again.
+  const auto wear = [&](const std::vector<Armature::DataPtr>& all) {
+    for (const auto& clothes : all) hero.Dress(clothes);
+    hero.Advance(0.1F);
+    hero.Pose();
+  };
+  wear({suit, hat});
+  suit.reset();
+  EXPECT_FALSE(suitLife.expired()) << "its body is still seen";
+  wear({hat, shirt});
+  hat.reset();
+  shirt.reset();
+  EXPECT_TRUE(suitLife.expired());
+  EXPECT_FALSE(hatLife.expired() || shirtLife.expired());
+  wear({own});
+  EXPECT_TRUE(hatLife.expired() && shirtLife.expired());
+}
+
 TEST(ArmatureTest, AnimationsMovePointsAndTheOrderOfSlots) {
   std::string error;
   const auto file = ArmatureFile::Read(OneArmature(R"("bone": [{"name": "root"}],
@@ -163,6 +219,34 @@ TEST(ArmatureTest, AnimationsMovePointsAndTheOrderOfSlots) {
   EXPECT_NEAR(half.y, -10, 0.01);
   EXPECT_THAT(wind.drawOrders[0].slots, testing::IsEmpty());
   EXPECT_THAT(wind.drawOrders[1].slots, testing::ElementsAre(1, 0));
+}
+
+TEST(ArmatureTest, OneFaultyArmatureCostsNoOther) {
+  const std::string hero =
+      R"({"name": "hero", "bone": [{"name": "root"}], "animation": [{"name": "idle", "bone": [
+      {"name": "root", "translateFrame": [{"duration": 1, "tweenEasing": 0, "curve": []}, {"x": 8}]}]}]})";
+  const std::string sheet = R"({"name": "sheet", "type": "Sheet"})";
+  const std::string knot =
+      R"({"name": "knot", "bone": [{"name": "root"}], "slot": [{"name": "end", "parent": "root"}],
+      "skin": [{"slot": [{"name": "end", "display": [{"name": "knot", "type": "armature"}]}]}]})";
+  const auto read = [](const std::string& list, std::string& error) {
+    return ArmatureFile::Read("{\"armature\": [" + list + "]}", error);
+  };
+  std::string error;
+  const auto file = read(hero + "," + sheet + "," + knot, error);
+  ASSERT_TRUE(file) << error;
+  EXPECT_THAT(error, AllOf(HasSubstr("\"sheet\": no bones"), HasSubstr("\"knot\" holds itself")));
+  ASSERT_EQ(file->armatures.size(), 1U);
+  EXPECT_EQ(file->first, file->Find("hero"));
+  const Animation& idle = file->first->model->animations[0];
+  EXPECT_EQ(idle.bones.at(0).keys.at(0).ease, Ease::Linear) << "an empty curve is none";
+
+  for (const std::string& faulty : {sheet, knot}) {
+    const auto other = read(faulty + "," + hero, error);
+    ASSERT_TRUE(other);
+    EXPECT_TRUE(other->Find("hero"));
+    EXPECT_FALSE(other->first) << "nobody takes the place of the first one";
+  }
 }
 
 TEST(ArmatureTest, FilesThatCannotBeReliedOnAreRefused) {

@@ -193,6 +193,34 @@ TEST(SpineReader, CurvesAndWeightsGiveTheValuesOfTheFormat) {
   EXPECT_NEAR(skeleton.pose.bones[0].rotation, 90 + 16.41, 0.01);
 }
 
+TEST(SpineReader, AMeshMayBeLinkedToOneThatComesLater) {
+  const auto atlas = ReadSpineAtlas(Colors);
+  const auto model = ReadSpineSkeleton(R"({"bones": [{"name": "root"}],
+    "slots": [{"name": "eyes", "bone": "root", "attachment": "closed"}],
+    "skins": [{"name": "default", "attachments": {"eyes": {
+      "closed": {"type": "linkedmesh", "path": "red", "parent": "open"},
+      "open": {"type": "mesh", "path": "green", "uvs": [0, 0, 1, 0, 1, 1], "triangles": [0, 1, 2],
+               "vertices": [0, 10, 10, 10, 10, -10]}}}}]})",
+                                       *atlas);
+  ASSERT_TRUE(model) << model.error().message;
+  EXPECT_EQ(Skeleton(*model).pose.slots[0].attachment->shape->PointCount(), 3U);
+}
+
+TEST(SpineReader, KeysOfAPathLeaveOutWhatIsNone) {
+  for (const char* name : {"position", "value"}) {
+    const auto model = ReadSpineSkeleton(
+        R"({"bones": [{"name": "root"}, {"name": "car", "length": 10}], "slots": [{"name": "road", "bone": "root"}],
+      "path": [{"name": "drive", "bones": ["car"], "target": "road"}],
+      "animations": {"go": {"path": {"drive": {"position": [{}, {"time": 1, ")" +
+            std::string(name) + R"(": 1}]}}}}})",
+        {});
+    ASSERT_TRUE(model) << model.error().message;
+    Skeleton skeleton(*model);
+    (*model)->animations[0].Apply(0.5F, skeleton.GetOutfit(), skeleton.pose);
+    EXPECT_FLOAT_EQ(skeleton.pose.constraints[0].position, 0.5F) << name;
+  }
+}
+
 TEST(SpineReader, DamagedFilesAreRefusedWithTheReason) {
   const auto with = [](const std::string& rest) {
     return R"({"bones": [{"name": "a"}, {"name": "b", "parent": "a"}], "slots": [{"name": "s", "bone": "a"}])" +
@@ -265,6 +293,12 @@ TEST(Tracks, LaterOnesCoverEarlierOnesAndNewOnesFadeIn) {
   tracks.Clear();
   tracks.Advance(1, skeleton);
   EXPECT_FLOAT_EQ(bone.x, 100);
+
+  // On a page that stays open for two weeks it walks as fast as at first.
+  tracks.Play(0, *(*model)->FindAnimation("walk"), true);
+  for (int hour = 0; hour < 14 * 24; ++hour) tracks.Advance(3600, skeleton);
+  for (int frame = 0; frame < 30; ++frame) tracks.Advance(1 / 60.0F, skeleton);
+  EXPECT_NEAR(bone.y, 5, 0.001);
 
   tracks.Play(0, *(*model)->FindAnimation("walk"), false).timeScale = 0;
   tracks.Find(0)->time = 5;
