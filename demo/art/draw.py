@@ -500,8 +500,9 @@ def effects():
     star = path("M48,1 C49,13 51,15 63,16 C51,17 49,19 48,31 C47,19 45,17 33,16 C45,15 47,13 48,1 Z", "#ffffff") + circle(48, 16, 11, "url(#soft)", 'opacity=".6"')
     streak = '<ellipse cx="32" cy="40" rx="30" ry="2.6" fill="url(#soft)"/>' + '<ellipse cx="32" cy="40" rx="20" ry="1.3" fill="#ffffff"/>'
     ring = circle(48, 96, 46, "url(#ring)")
-    note = ('<ellipse cx="74" cy="26" rx="6" ry="4.6" transform="rotate(-20 74 26)" fill="#ffffff"/>' + line("M79.4,24 L79.4,5", "#ffffff", 2.4) +
-            path("M79,4 C82,10 90,11 88,20 C87,14 82,13 79,12 Z", "#ffffff"))
+    # Lies on its right side: particles are turned the way they set out, and these go up.
+    note = ('<g transform="translate(80 16) rotate(69) scale(.95) translate(-78.5 -17.5)"><ellipse cx="74" cy="26" rx="6" ry="4.6" transform="rotate(-20 74 26)" fill="#ffffff"/>' + line("M79.4,24 L79.4,5", "#ffffff", 2.4) +
+            path("M79,4 C82,10 90,11 88,20 C87,14 82,13 79,12 Z", "#ffffff") + "</g>")
     return svg(96, 144, soft, star, streak, ring, note,
                defs=radial("soft", (0, "#ffffff"), (.35, "#ffffff", .65), (1, "#ffffff", 0)) +
                radial("ring", (.7, "#ffffff", 0), (.84, "#ffffff", .5), (.88, "#ffffff"), (.92, "#ffffff", .9), (1, "#ffffff", 0)))

@@ -31,6 +31,8 @@ struct Particle {
 
   /// The picture that it shows now.
   const SpriteComponent& Sprite() const;
+  /// The one whose size and place it has all its life, also while it shows others.
+  const SpriteComponent& FirstSprite() const { return emitter->sprites.front(); }
   /// 1 when it covers what lies behind, 0 when it adds light to it.
   float BlendWeight() const { return emitter->particleSettings.blendMode == 0 ? 1.0F : 0.0F; }
 
@@ -54,6 +56,8 @@ struct Particle {
 
   const Emitter* emitter;
   float framesPerSecond;
+  /// Some particles stay for days.
+  double exactAge = 0;
   float life = 0;
   Vec2 startPosition;
   /// With gravity, the way in a sixtieth of a second; otherwise the whole way.

@@ -43,6 +43,12 @@ ParticleBundle::ParticleBundle(BundleData data, const AtlasData& atlas, TextureP
     : sequences(std::move(data.sequences)), texture(std::move(texture)) {
   emitters.reserve(data.emitters.size());
   for (BundleData::Emitter& emitter : data.emitters) emitters.emplace_back(std::move(emitter), atlas);
+  // Atlas files count from the top row; everything else here counts upwards.
+  const auto height = static_cast<float>(this->texture ? this->texture->Height() : 0);
+  for (Emitter& emitter : emitters) {
+    for (SpriteComponent& sprite : emitter.sprites)
+      sprite.frame.y = height - sprite.frame.y - sprite.frame.height;
+  }
 }
 
 const Emitter* ParticleBundle::FindEmitter(std::string_view name) const {

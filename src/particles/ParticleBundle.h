@@ -16,8 +16,9 @@ struct SpriteComponent {
 
   /// The drawn rectangle around the particle's place.
   Vec2 halfSize, center;
-  /// In the atlas, as its file gives it.
+  /// In the pixels of the atlas, y up.
   Rect frame;
+  /// Its top points to the right there.
   bool rotated = false;
 };
 

@@ -39,9 +39,10 @@ Mesh MakeBatch() {
 
 ParticleQuad::ParticleQuad(const Particle& particle) : angle(particle.rotation) {
   const SpriteComponent& sprite = particle.Sprite();
+  const SpriteComponent& first = particle.FirstSprite();
   const Vec2 scale = particle.scale;
-  halfSize = {sprite.halfSize.x * scale.x, sprite.halfSize.y * scale.y};
-  center = particle.position + Turn({sprite.center.x * scale.x, sprite.center.y * scale.y}, Direction(angle));
+  halfSize = {first.halfSize.x * scale.x, first.halfSize.y * scale.y};
+  center = particle.position + Turn({first.center.x * scale.x, first.center.y * scale.y}, Direction(angle));
   frame = sprite.frame;
   if (!sprite.rotated) return;
   // The frame lies on its side, and so does what is drawn of it.

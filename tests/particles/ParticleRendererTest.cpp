@@ -13,12 +13,17 @@ using Plotvane::Testing::PixelAt;
 
 constexpr Pixel Red{255, 0, 0}, Green{0, 255, 0}, Blue{0, 0, 255}, White{255, 255, 255};
 
-/// Twice the same picture of 16 x 8 with a colour in each corner, once lying on its side.
+/// Twice the same picture of 16 x 8 with a colour in each corner, once turned clockwise to lie on its side,
+/// and a small one.
 constexpr const char* CornersAtlas = R"({"frames": {
   "flat": {"frame": {"x": 0, "y": 0, "w": 16, "h": 8}, "spriteSourceSize": {"w": 16, "h": 8},
            "pivot": {"x": 0.5, "y": 0.5}},
   "upright": {"frame": {"x": 20, "y": 4, "w": 8, "h": 16}, "rotated": true,
-              "spriteSourceSize": {"w": 16, "h": 8}, "pivot": {"x": 0.5, "y": 0.5}}
+              "spriteSourceSize": {"w": 16, "h": 8}, "pivot": {"x": 0.5, "y": 0.5}},
+  "mc_blink_1": {"frame": {"x": 0, "y": 0, "w": 16, "h": 8}, "spriteSourceSize": {"w": 16, "h": 8},
+                 "pivot": {"x": 0.5, "y": 0.5}},
+  "mc_blink_2": {"frame": {"x": 1, "y": 1, "w": 2, "h": 2}, "spriteSourceSize": {"w": 2, "h": 2},
+                 "pivot": {"x": 0, "y": 0}}
 }})";
 
 Pixel Corner(int x, int yFromTop) {
@@ -36,7 +41,7 @@ class ParticleRendererTest : public testing::Test {
       for (int x = 0; x < Size; ++x) {
         Pixel pixel{0, 0, 0, 0};
         if (x < 16 && y < 8) pixel = Corner(x, y);
-        if (x >= 20 && x < 28 && y >= 4 && y < 20) pixel = Corner(19 - y, x - 20);
+        if (x >= 20 && x < 28 && y >= 4 && y < 20) pixel = Corner(y - 4, 27 - x);
         for (const int part : {pixel.r, pixel.g, pixel.b, pixel.a})
           image.pixels.push_back(static_cast<std::uint8_t>(part));
       }
@@ -74,17 +79,30 @@ TEST_F(ParticleRendererTest, TheRightPartOfTheAtlasIsShown) {
   for (const char* frame : {"flat", "upright"}) {
     PlayedBundle played(R"({"spawnCountMin": 1, "spawnCountMax": 1, )" +
                             Settings("\"componentID\": \"" + std::string(frame) + "\"") + "}",
-                        "", CornersAtlas);
+                        "", CornersAtlas, atlas);
     for (ParticleRenderer* renderer : std::initializer_list<ParticleRenderer*>{&uniforms, &meshes}) {
       const Image shot = Draw(*renderer, played.After({0.01F}));
-      // An effect's y goes up and an atlas file's down: what is up in the file is shown below.
-      EXPECT_THAT(PixelAt(shot, 10, 18), IsColor(Blue)) << frame;
-      EXPECT_THAT(PixelAt(shot, 22, 18), IsColor(White)) << frame;
-      EXPECT_THAT(PixelAt(shot, 10, 13), IsColor(Red)) << frame;
-      EXPECT_THAT(PixelAt(shot, 22, 13), IsColor(Green)) << frame;
+      EXPECT_THAT(PixelAt(shot, 10, 18), IsColor(Red)) << frame;
+      EXPECT_THAT(PixelAt(shot, 22, 18), IsColor(Green)) << frame;
+      EXPECT_THAT(PixelAt(shot, 10, 13), IsColor(Blue)) << frame;
+      EXPECT_THAT(PixelAt(shot, 22, 13), IsColor(White)) << frame;
       EXPECT_THAT(PixelAt(shot, 6, 13), IsColor({128, 128, 128})) << frame;
     }
   }
+}
+
+TEST_F(ParticleRendererTest, ASequenceOfPicturesKeepsTheSizeOfTheFirst) {
+  PlayedBundle played(
+      R"({"spawnCountMin": 1, "spawnCountMax": 1, )" +
+          Settings(R"("componentType": 1, "componentID": "blink", "componentParams": {"anchorX": 0.5,
+                              "anchorY": 0.5, "animationSpeedMin": 1, "animationSpeedMax": 1})") +
+          "}",
+      "", CornersAtlas, atlas);
+  played.After({0.01F});
+  const Image shot = Draw(uniforms, played.After({1}));
+  EXPECT_THAT(PixelAt(shot, 9, 19), IsColor(Red));
+  EXPECT_THAT(PixelAt(shot, 22, 13), IsColor(Red));
+  EXPECT_THAT(PixelAt(shot, 6, 13), IsColor({128, 128, 128}));
 }
 
 TEST_F(ParticleRendererTest, ParticlesCoverOrAddLight) {
@@ -95,8 +113,8 @@ TEST_F(ParticleRendererTest, ParticlesCoverOrAddLight) {
                                         "alphaStartMax": 0.5, "alphaEndMin": 0.5, "alphaEndMax": 0.5, )" +
                                      settings) +
                             "}",
-                        "", CornersAtlas);
-    return PixelAt(Draw(renderer, played.After({0.01F})), 22, 18);
+                        "", CornersAtlas, atlas);
+    return PixelAt(Draw(renderer, played.After({0.01F})), 22, 13);
   };
   for (ParticleRenderer* renderer : std::initializer_list<ParticleRenderer*>{&uniforms, &meshes}) {
     renderer->SetTint({1, 1, 1, 1}, 1);
@@ -124,7 +142,7 @@ TEST_F(ParticleRendererTest, BothRenderersShowTheSame) {
   PlayedBundle played(
       Burst(180, R"("childs": [{"id": 2}], )" + Settings(look + R"("componentID": "flat")")) + ", " +
           Burst(170, R"("id": 2, )" + Settings(look + R"("componentID": "upright", "blendMode": 2)")),
-      "", CornersAtlas);
+      "", CornersAtlas, atlas);
   std::vector<Particle> particles = played.After({0.5F});
   ASSERT_EQ(particles.size(), 350);
   const Image first = Draw(uniforms, particles);

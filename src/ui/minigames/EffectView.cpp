@@ -50,12 +50,11 @@ void EffectView::Paint(Ui::ElementPainter& painter) const {
   const auto height = static_cast<float>(bundle->texture->Height());
   for (const Particle& particle : effect->particles) {
     const ParticleQuad quad(particle);
-    const Rect& frame = quad.frame;  // counted from the top
+    const Rect& frame = quad.frame;
     const auto state = painter.Enter(Affine::Placement(Area().Center() + quad.center, quad.angle, {1, 1}), 1);
     painter.DrawPicture(
         bundle->texture, {-quad.halfSize.x, -quad.halfSize.y, 2 * quad.halfSize.x, 2 * quad.halfSize.y},
-        {frame.x / width, 1 - (frame.y + frame.height) / height, frame.width / width, frame.height / height},
-        0, particle.color);
+        {frame.x / width, frame.y / height, frame.width / width, frame.height / height}, 0, particle.color);
   }
 }
 
