@@ -34,7 +34,12 @@ AppController::AppController(Window& window, const Clock& clock, const Options& 
 std::string AppController::OpenScreens() {
   std::string error;
   const std::string language = DeviceInfo::GetLanguage();
-  stage = Stage::Open(window, {storyFiles, types, files}, {.language = language, .audible = options.audible},
+  outside = DesktopServices(options.folders);
+  stage = Stage::Open(window, {storyFiles, types, files},
+                      {.language = language,
+                       .audible = options.audible,
+                       .cacheFolder = options.folders.cache / "videos",
+                       .videoPlayer = outside.videoPlayer},
                       error);
   if (!stage) return error;
   Scheduler& scheduler = stage->scheduler;
@@ -47,7 +52,6 @@ std::string AppController::OpenScreens() {
   loading = LoadingUI::Create(stage->canvas, stage->texts, scheduler, error);
   if (!loading) return error;
   loading->SetVersion(DeviceInfo::GetVersionName());
-  outside = DesktopServices(options.folders);
   outside.rewardedVideos = TrialAds::Create(stage->canvas, stage->texts, error);
   if (!error.empty()) return error;
 

@@ -11,6 +11,7 @@
 #include "platform/audio/AudioDevice.h"
 #include "platform/audio/AudioMixer.h"
 #include "platform/audio/AudioRecorder.h"
+#include "platform/files/Folders.h"
 #include "platform/tasks/Scheduler.h"
 #include "platform/tasks/Workers.h"
 #include "platform/ui/Canvas.h"
@@ -36,7 +37,9 @@ class Stage {
     /// Keeps what is played for nobody in `recorder`.
     bool record = false;
     /// For copies of videos, which may be deleted at any time.
-    std::filesystem::path cacheFolder = std::filesystem::temp_directory_path() / "plotvane-videos";
+    std::filesystem::path cacheFolder = Folders::OfUser().cache / "videos";
+    /// The device's own video player, if it has one.
+    std::shared_ptr<AndroidDevice> videoPlayer = {};
   };
 
   /// Null and a message for the player when something that ships with the program is missing. The services

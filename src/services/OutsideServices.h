@@ -107,6 +107,9 @@ class Links {
   virtual bool Open(const std::string& /*link*/) { return false; }
 };
 
+/// The device's own video player; `video/` tells what it offers.
+class AndroidDevice;
+
 /// All that the application finds around itself.
 struct OutsideServices {
   std::shared_ptr<CrashReports> crashReports = std::make_shared<CrashReports>();
@@ -122,6 +125,7 @@ struct OutsideServices {
   std::shared_ptr<RewardedVideoNetwork> rewardedVideos;
   std::shared_ptr<OfferwallNetwork> offerwall;
   std::shared_ptr<InterstitialNetwork> interstitials;
+  std::shared_ptr<AndroidDevice> videoPlayer;
 };
 
 }  // namespace Plotvane

@@ -53,6 +53,7 @@ bool NativeVideoPlayer::LoadData(ByteView bytes, bool loop, std::function<void()
     opened->Release();
     if (const auto file = StoreTemporaryClip(players.machine.cacheFolder, bytes))
       return Load(file->native(), loop, std::move(whenLoaded));
+    Log::Error("NativeVideoPlayer unable to copy a video to " + players.machine.cacheFolder.native());
   }
   if (whenLoaded) whenLoaded();
   return false;

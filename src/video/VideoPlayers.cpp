@@ -14,7 +14,7 @@ VideoPlayers::~VideoPlayers() {
 }
 
 void VideoPlayers::StaticInit() {
-  if (AndroidVideoBackend::IsAvailable(machine.android)) {
+  if (AndroidVideoBackend::IsAvailable(machine.android.get())) {
     Log::Info("NativeVideoPlayer: using Android implementation");
     creator = [this] {
       return std::make_unique<AndroidVideoBackend>(*machine.android, machine.output.graphics);

@@ -19,12 +19,13 @@ class VideoPlayers {
   /// What videos are played with.
   struct Machine {
     VideoClip::Output output;
-    /// For copies of videos that were in memory. Closed to other users.
+    /// For copies of videos that were in memory. Its files are closed to other users, so each has a folder of
+    /// their own.
     std::filesystem::path cacheFolder;
     /// Without it web addresses can't be played.
     HttpClient* http = nullptr;
     /// Null on everything but an Android device.
-    AndroidDevice* android = nullptr;
+    std::shared_ptr<AndroidDevice> android;
   };
 
   explicit VideoPlayers(Machine machine) : machine(std::move(machine)) {}

@@ -107,7 +107,7 @@ class AndroidVideoTest : public VideoTest {
 
   Device device;
   VideoPlayers players{[this] {
-    machine.android = &device;
+    machine.android = {std::shared_ptr<void>(), &device};
     return machine;
   }()};
   NativeVideoPlayer player{players};

@@ -9,6 +9,7 @@ using namespace Testing;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::UnorderedElementsAre;
 
 class EngineVideoTest : public VideoTest {
  protected:
@@ -76,6 +77,29 @@ TEST_F(EngineVideoTest, PlaysFilesBytesAndAddresses) {
   ASSERT_FALSE(Files::Write(machine.cacheFolder / (Md5Hex(bytes) + ".mp4"), AsBytes("damaged")));
   expectPlays(player.LoadData(bytes, false, Count()));
   EXPECT_THAT(problems, IsEmpty());
+}
+
+TEST_F(EngineVideoTest, CopiesThatNobodyNeedsMakeRoomAndOnesThatFailAreTold) {
+  const Bytes clip = *Files::Read(Clip("clip.mp4"));
+  const auto old = [&](const std::string& name) {
+    const auto file = machine.cacheFolder / (name + ".mp4");
+    EXPECT_FALSE(Files::Write(file, name == "other" ? AsBytes("other") : ByteView(clip)));
+    std::filesystem::last_write_time(file,
+                                     std::filesystem::file_time_type::clock::now() - std::chrono::days(50));
+  };
+  const std::string name = Md5Hex(clip);
+  old("other");
+  old(name);
+  EXPECT_TRUE(player.LoadData(clip, true, {}));
+  EXPECT_EQ(Copies().size(), 2) << "nothing new has come";
+  EXPECT_TRUE(player.LoadData(AsBytes("new"), true, {}));
+  EXPECT_THAT(Copies(), UnorderedElementsAre(name + ".mp4", Md5Hex(AsBytes("new")) + ".mp4"));
+
+  std::filesystem::remove_all(machine.cacheFolder);
+  ASSERT_FALSE(Files::Write(machine.cacheFolder, AsBytes("somebody's file")));
+  EXPECT_FALSE(player.LoadData(clip, true, Count()));
+  EXPECT_EQ(loads, 1);
+  EXPECT_THAT(problems, ElementsAre(HasSubstr("unable to copy")));
 }
 
 TEST_F(EngineVideoTest, ReportsOnceWhatCannotBePlayed) {
