@@ -16,17 +16,11 @@ constexpr float PixelsPerPoint = 4;
 /// A text of one point is this part of the view's world units high.
 constexpr float WorldPerPoint = 0.025F;
 
-Image DrawText(const Font& font, const std::string& text, float size, int mostPixels) {
-  const TextLayout layout = LayOutText(font, PlainMarkup(text), {.size = size});
-  if (std::max(layout.width, layout.height) > static_cast<float>(mostPixels)) {
-    Log::Error("Text \"" + text + "\" is too large to be shown");
-    return {};
-  }
+Image DrawText(const TextLayout& layout, const Font& font, float size) {
   Image image{.format = PixelFormat::Alpha8,
               .width = static_cast<int>(std::ceil(layout.width)),
               .height = static_cast<int>(std::ceil(layout.height)),
               .makeLevels = true};
-  if (image.width < 1 || image.height < 1) return {};
   image.pixels.resize(static_cast<std::size_t>(image.width) * image.height);
   for (const TextLayout::Glyph& glyph : layout.glyphs) {
     const GlyphBitmap bitmap = font.Draw(glyph.glyph, {.pixelSize = size});
@@ -48,16 +42,15 @@ void TextNode::Register(NodeKinds& kinds) {
   kinds.Add<Description>("Plotvane.Player.Scene2DNodes.TextNode+Description",
                          {.createNode = [](auto& description, auto& site) -> std::unique_ptr<Node> {
                            if (description.fontSize < 1) return nullptr;
-                           const SceneServices& services = site.services;
-                           return site.OnLayer(
-                               description.layer,
-                               std::make_unique<TextNode>(services.graphics, services.font, description));
+                           return site.OnLayer(description.layer,
+                                               std::make_unique<TextNode>(site.services, description));
                          }});
 }
 
-TextNode::TextNode(Graphics& graphics, std::shared_ptr<const Font> typeface, const Description& described)
-    : graphics(graphics),
-      font(std::move(typeface)),
+TextNode::TextNode(const SceneServices& services, const Description& described)
+    : graphics(services.graphics),
+      memory(services.media.pictureMemory),
+      font(services.font),
       description(described),
       material(graphics.FindShader("Picture")) {
   material.Set("_Color", Color{description.r, description.g, description.b, description.a});
@@ -69,10 +62,19 @@ void TextNode::SetText(std::string newText) {
   text = std::move(newText);
   picture.reset();
   if (!font) return;
-  const Image image = DrawText(*font, text, PixelsPerPoint * static_cast<float>(description.fontSize),
-                               graphics.MaximumTextureSize());
-  if (!image.pixels.empty())
-    picture = graphics.CreateTexture(image, {.name = description.id, .wrap = WrapMode::Clamp});
+  const float size = PixelsPerPoint * static_cast<float>(description.fontSize);
+  const TextLayout layout = LayOutText(*font, PlainMarkup(text), {.size = size});
+  if (layout.width <= 0 || layout.height <= 0) return;
+  const auto refuse = [&](const char* reason) {
+    Log::Error("Text \"" + text + "\" is not shown: " + reason);
+  };
+  if (std::max(layout.width, layout.height) > static_cast<float>(graphics.MaximumTextureSize()))
+    return refuse("it is too large");
+  auto share = memory.Take(static_cast<std::size_t>(std::ceil(layout.width) * std::ceil(layout.height)));
+  if (!share) return refuse("all pictures together take too much memory");
+  picture = graphics.CreateTexture(DrawText(layout, *font, size),
+                                   {.name = description.id, .wrap = WrapMode::Clamp});
+  if (picture) picture->memory = std::move(share);
 }
 
 void TextNode::SetVariables(const ObjectVariables& variables) {

@@ -6,9 +6,9 @@
 #include <string>
 #include <string_view>
 
-#include "platform/graphics/Graphics.h"
 #include "platform/text/Font.h"
 #include "scene/Node.h"
+#include "scene/SceneServices.h"
 #include "story/Scene2DData.h"
 
 namespace Plotvane::Scene2DNodes {
@@ -42,7 +42,7 @@ class TextNode : public Node {
 
   static void Register(NodeKinds& kinds);
 
-  TextNode(Graphics& graphics, std::shared_ptr<const Font> font, const Description& description);
+  TextNode(const SceneServices& services, const Description& description);
 
   const std::string& Text() const { return text; }
 
@@ -58,6 +58,7 @@ class TextNode : public Node {
   Rect Place() const;
 
   Graphics& graphics;
+  const MemoryBudget memory;
   std::shared_ptr<const Font> font;
   Description description;
   std::string text;

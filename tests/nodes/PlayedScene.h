@@ -121,6 +121,9 @@ class PlayedScene {
 
   void TurnWindow() { window->Resize(window->Height(), window->Width()); }
 
+  /// In bytes, of all pictures together.
+  void LimitPictures(std::size_t memory) { media.pictureMemory = MemoryBudget(memory); }
+
   int TargetsInUse() { return window->GetGraphics().TargetsInUse(); }
 
   struct Files : ResourceProvider {

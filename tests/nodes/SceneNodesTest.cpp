@@ -1,3 +1,4 @@
+#include "base/Log.h"
 #include "nodes/ImageNode.h"
 #include "nodes/ImageScrollNode.h"
 #include "nodes/PlayedScene.h"
@@ -213,6 +214,30 @@ TEST_F(SceneNodesTest, VariablesOfAnObjectChooseVariantsAndTexts) {
   ExpectPixels({{10, 10, Green}, {62, 50, Red}});
   Frame(1);
   ExpectPixels({{10, 10, Black}, {62, 50, Black}});
+}
+
+TEST_F(SceneNodesTest, TextsShareTheMemoryOfAllPictures) {
+  layout.descriptions = {Describe<TransformNode::Description>("wall", [&](auto& wall) {
+    for (int i = 0; i < 6; ++i) {
+      wall.children.push_back(Describe<TransformNode::Description>(std::to_string(i), [&](auto& place) {
+        place.x = 20 + 30 * static_cast<float>(i), place.y = 50;
+        place.children = {Describe<TextNode::Description>("sign", [](auto& sign) {
+          sign.text = "\xE2\x96\xA0", sign.layer = "near", sign.r = 1, sign.fontSize = 300;
+        })};
+      }));
+    }
+  })};
+  // A sign takes more than half a million bytes, and less than three.
+  LimitPictures(3'000'000);
+  BeginState("start");
+  Show("wall");
+  std::vector<std::string> told;
+  const Log::Sink before = Log::SetSink([&](Log::Level, std::string_view text) { told.emplace_back(text); });
+  Play();
+  Log::SetSink(before);
+  EXPECT_THAT(told, testing::SizeIs(testing::AllOf(testing::Ge(1U), testing::Le(5U))));
+  EXPECT_THAT(told, testing::Each(testing::HasSubstr("too much memory")));
+  ExpectPixels({{20, 50, Red}, {170, 50, Black}});
 }
 
 TEST_F(SceneNodesTest, AFlipBookThatPlaysOnceGoesOnWhileItsObjectChanges) {
