@@ -33,8 +33,10 @@ void SequenceNode::SetActive(bool value) {
 }
 
 Node& SequenceNode::AddChild(std::unique_ptr<Node> child) {
-  child->SetActive(false);
-  return TransformNode::AddChild(std::move(child));
+  // What is hidden may look around from its place, so it must have one.
+  Node& added = TransformNode::AddChild(std::move(child));
+  added.SetActive(false);
+  return added;
 }
 
 void SequenceNode::Update(float seconds) {

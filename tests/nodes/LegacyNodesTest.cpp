@@ -2,6 +2,7 @@
 #include "nodes/CameraAlphaNode.h"
 #include "nodes/ImageScrollNode.h"
 #include "nodes/PlayedScene.h"
+#include "nodes/SequenceNode.h"
 #include "story/commands/Scene2D.h"
 
 namespace Plotvane::Testing {
@@ -81,6 +82,23 @@ TEST_F(LegacyNodesTest, PicturesFadeWhileTheCameraZooms) {
     EXPECT_THAT(PixelAt(shot, 102, 50), IsColor(White));
     Frame(1.01F);
   }
+}
+
+TEST_F(LegacyNodesTest, APictureMayFadeAsAPageOfAFlipBook) {
+  const auto fade = Describe<CameraAlphaNode::Description>("fade", [](auto& fade) {
+    fade.targets = {"picture"};
+    fade.scaleTo = 2, fade.scaleAlphaFrom = 1;
+  });
+  const auto book = [&](const std::string& id, std::vector<SequenceNode::Frame> frames) {
+    return Describe<SequenceNode::Description>(id, [&](auto& book) { book.frames = std::move(frames); });
+  };
+  // Of two that share an id, the first one holds what both describe.
+  const auto group =
+      Describe<TransformNode::Description>("shared", [&](auto& group) { group.children = {fade}; });
+  Show({Plain("picture", {90, 40, 20, 20}), book("book", {{fade, 1}}), book("shared", {}), group});
+  Play();
+  Frame(0.5F);
+  ExpectPixels({{100, 50, {128, 128, 128}}});
 }
 
 }  // namespace
