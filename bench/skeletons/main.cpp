@@ -7,11 +7,11 @@
 #include "Bench.h"
 #include "TemporaryFolder.h"
 #include "media/Media.h"
-#include "nodes/SpineLoader.h"
 #include "platform/audio/AudioMixer.h"
 #include "platform/window/Window.h"
 #include "resources/FileSystemResourceProvider.h"
 #include "skeletons/Tracks.h"
+#include "skeletons/spine/SpineLoader.h"
 #include "skeletons/spine/SpineReader.h"
 
 using namespace Plotvane;

@@ -52,12 +52,11 @@ void AudioClipLoader::Load(const KeyParts& keyParts, std::function<void()> onLoa
     result->clip = streamed ? AudioClip::Stream(std::move(file), format, name, result->error)
                             : AudioClip::Decode(std::move(file), format, name, result->error);
   };
-  const auto finish = [this, alive = std::weak_ptr(alive), result, name, onLoaded = std::move(onLoaded)] {
-    if (alive.expired()) return;
+  const auto finish = IfWanted([this, result, name, onLoaded = std::move(onLoaded)] {
     if (!result->clip) Log::Warning("No sound \"" + name + "\": " + result->error);
     value = std::move(result->clip);
     onLoaded();
-  };
+  });
 
   const std::string path = media.provider.TryGetPath(name).value_or("");
   const bool isOnTheWeb = Media::IsWebAddress(path);

@@ -28,7 +28,6 @@ class AudioClipLoader : public LoadableResource<const AudioClip> {
  private:
   Media& media;
   bool streamed;
-  std::shared_ptr<bool> alive = std::make_shared<bool>(true);
 };
 
 /// The same, decoded from its file while it plays: for music and ambience.

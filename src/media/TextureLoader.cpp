@@ -97,14 +97,12 @@ void TextureLoader::Load(Media& media, const std::string& path, Callback onLoade
 
 void TextureLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded) {
   const std::string& path = keyParts.front();
-  const auto finish = [this, path, alive = std::weak_ptr(alive),
-                       onLoaded = std::move(onLoaded)](TexturePtr texture) {
-    if (alive.expired()) return;
+  const auto finish = IfWanted([this, path, onLoaded = std::move(onLoaded)](TexturePtr texture) {
     value = std::move(texture);
     media.pictureSizes.OnLoaded(path, value);
     if (value && prepare) prepare(*media.graphics, value);
     onLoaded();
-  };
+  });
   Load(media, path, finish, media.provider, {.shown = media.pictureSizes.Expected(path)});
 }
 

@@ -39,8 +39,6 @@ class TextureLoader : public LoadableResource<Texture> {
  private:
   Media& media;
   const Prepare prepare;
-  /// Lets an answer that comes late see that nobody waits for it any more.
-  std::shared_ptr<bool> alive = std::make_shared<bool>(true);
 };
 
 }  // namespace Plotvane

@@ -40,11 +40,10 @@ class BundleLoader : public LoadableResource<ParticleBundle> {
 
   void Load(const KeyParts& keyParts, std::function<void()> onLoaded) override {
     LoadBundle(media, keyParts.at(0), keyParts.at(1),
-               [this, alive = std::weak_ptr(alive), onLoaded = std::move(onLoaded)](auto bundle) {
-                 if (alive.expired()) return;
+               IfWanted([this, onLoaded = std::move(onLoaded)](auto bundle) {
                  value = std::move(bundle);
                  onLoaded();
-               });
+               }));
   }
 
  private:
@@ -71,8 +70,6 @@ class BundleLoader : public LoadableResource<ParticleBundle> {
   }
 
   Media& media;
-  /// Lets an answer that comes late see that nobody waits for it any more.
-  std::shared_ptr<bool> alive = std::make_shared<bool>(true);
 };
 
 std::unique_ptr<Node> CreateNode(const ParticlesDescription& description, const NodeSite& site) {

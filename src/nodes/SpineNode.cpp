@@ -6,6 +6,9 @@
 #include "engine/Engine.h"
 
 namespace Plotvane::Scene2DNodes {
+
+using Skeletons::SpineLoader;
+
 namespace {
 
 /// How many characters that were lately shown outlive a change of state, for the next one to need them.

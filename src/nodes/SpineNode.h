@@ -2,9 +2,9 @@
 
 #include <string>
 
-#include "nodes/SpineLoader.h"
 #include "scene/NodeFactories.h"
 #include "skeletons/Tracks.h"
+#include "skeletons/spine/SpineLoader.h"
 
 namespace Plotvane::Scene2DNodes {
 
@@ -22,6 +22,8 @@ class SpineNode : public Node {
                      Field{"animation", &Description::animation});
     }
   };
+
+  using SpineCharacter = Skeletons::SpineCharacter;
 
   static void Register(NodeKinds& kinds);
 

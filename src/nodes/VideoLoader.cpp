@@ -19,11 +19,10 @@ void VideoLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded)
       [loaded](std::optional<Bytes> file) {
         if (file) *loaded = std::make_shared<VideoSource>("", std::move(*file));
       },
-      [this, alive = std::weak_ptr(alive), loaded, onLoaded = std::move(onLoaded)] {
-        if (alive.expired()) return;
+      IfWanted([this, loaded, onLoaded = std::move(onLoaded)] {
         value = std::move(*loaded);
         onLoaded();
-      });
+      }));
 }
 
 }  // namespace Plotvane

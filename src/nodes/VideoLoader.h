@@ -27,7 +27,6 @@ class VideoLoader : public LoadableResource<VideoSource> {
  private:
   Media& media;
   const bool loop;
-  std::shared_ptr<bool> alive = std::make_shared<bool>(true);
 };
 
 }  // namespace Plotvane

@@ -13,12 +13,10 @@ void ShaderLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded
     if (shader) draw(device, shader);
     return shader;
   };
-  const auto finish = [this, &graphics, drawOnce, alive = std::weak_ptr(alive),
-                       onLoaded = std::move(onLoaded)] {
-    if (alive.expired()) return;
+  const auto finish = IfWanted([this, &graphics, drawOnce, onLoaded = std::move(onLoaded)] {
     value = drawOnce(graphics);
     onLoaded();
-  };
+  });
   // What the driver has made beside the main thread it finds again there.
   media.workers.Run([&graphics, drawOnce] { graphics.DrawAside(drawOnce); },
                     [&media = media, finish] { media.RunSoon(finish); });

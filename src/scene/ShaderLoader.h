@@ -32,8 +32,6 @@ class ShaderLoader : public LoadableResource<const Shader> {
 
   Media& media;
   const Draw draw;
-  /// Lets an answer that comes late see that nobody waits for it any more.
-  std::shared_ptr<bool> alive = std::make_shared<bool>(true);
 };
 
 }  // namespace Plotvane

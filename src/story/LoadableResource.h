@@ -4,6 +4,7 @@
 #include <memory>
 #include <string>
 #include <typeindex>
+#include <utility>
 #include <vector>
 
 namespace Plotvane {
@@ -19,6 +20,19 @@ class LoadableResourceBase {
   virtual void Load(const KeyParts& keyParts, std::function<void()> onLoaded) = 0;
   /// Gives the value up. It stays alive where others hold it.
   virtual void Release() = 0;
+
+ protected:
+  /// For what is answered later: `step` is left out when nobody waits for it any more, as the loader has
+  /// gone.
+  template <class Step>
+  auto IfWanted(Step step) const {
+    return [life = std::weak_ptr(life), step = std::move(step)](auto&&... answer) {
+      if (!life.expired()) step(std::forward<decltype(answer)>(answer)...);
+    };
+  }
+
+ private:
+  std::shared_ptr<const void> life = std::make_shared<char>();
 };
 
 /// A resource whose value is a T. Loaders derive from it and fill `value`; null means that loading failed.

@@ -130,16 +130,15 @@ void DragonbonesLoader::Load(const KeyParts& keyParts, std::function<void()> onL
     atlasPaths = {path.substr(0, ending) + std::string(AtlasEnding)};
   }
 
-  const auto loading = std::make_shared<Loading>(
-      Loading{.media = media,
-              .files = shelf->Files(media.provider),
-              .atlasPaths = std::move(atlasPaths),
-              .isNamed = isNamed,
-              .done = [this, alive = std::weak_ptr(alive), onLoaded = std::move(onLoaded)](auto data) {
-                if (alive.expired()) return;
-                value = std::move(data);
-                onLoaded();
-              }});
+  const auto done = IfWanted([this, onLoaded = std::move(onLoaded)](auto data) {
+    value = std::move(data);
+    onLoaded();
+  });
+  const auto loading = std::make_shared<Loading>(Loading{.media = media,
+                                                         .files = shelf->Files(media.provider),
+                                                         .atlasPaths = std::move(atlasPaths),
+                                                         .isNamed = isNamed,
+                                                         .done = done});
   ReadFile<ArmatureFile>(media, &ReadFiles::skeletons, loading->files, path,
                          [loading](auto skeleton) { LoadAtlases(loading, std::move(skeleton)); });
 }

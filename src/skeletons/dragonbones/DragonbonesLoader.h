@@ -44,8 +44,6 @@ class DragonbonesLoader : public LoadableResource<const DragonBonesData> {
  private:
   Media& media;
   std::shared_ptr<FileShelf> shelf;
-  /// Lets an answer that comes late see that nobody waits for it any more.
-  std::shared_ptr<bool> alive = std::make_shared<bool>(true);
 };
 
 }  // namespace Plotvane::Skeletons::Dragonbones

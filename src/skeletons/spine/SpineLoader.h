@@ -7,12 +7,12 @@
 #include "skeletons/SkeletonMesh.h"
 #include "story/LoadableResource.h"
 
-namespace Plotvane {
+namespace Plotvane::Skeletons {
 
 /// What all characters made from the same files share. Their tint, too: it has always been that of the files.
 struct SpineCharacter {
-  Skeletons::ModelPtr model;
-  Skeletons::Paints paints;
+  ModelPtr model;
+  Paints paints;
 };
 
 /// A skeleton file and its atlas, in this order, with the pictures that the atlas names. All of it is read
@@ -31,8 +31,6 @@ class SpineLoader : public LoadableResource<SpineCharacter> {
   void Finish(Files& files);
 
   Media& media;
-  /// Lets an answer that comes late see that nobody waits for it any more.
-  std::shared_ptr<bool> alive = std::make_shared<bool>(true);
 };
 
-}  // namespace Plotvane
+}  // namespace Plotvane::Skeletons

@@ -1,4 +1,4 @@
-#include "nodes/SpineLoader.h"
+#include "skeletons/spine/SpineLoader.h"
 
 #include <utility>
 
@@ -7,9 +7,7 @@
 #include "platform/graphics/FirstDraw.h"
 #include "skeletons/spine/SpineReader.h"
 
-namespace Plotvane {
-
-using namespace Skeletons;
+namespace Plotvane::Skeletons {
 
 struct SpineLoader::Files {
   std::string skeletonPath, atlasPath;
@@ -51,9 +49,7 @@ void SpineLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded)
       [files](std::optional<Bytes> file) {
         if (file) files->skeleton = ResourceProvider::DecodeText(*file);
       },
-      [this, files, alive = std::weak_ptr(alive)] {
-        if (!alive.expired()) LoadAtlas(files);
-      });
+      IfWanted([this, files] { LoadAtlas(files); }));
 }
 
 void SpineLoader::LoadAtlas(const std::shared_ptr<Files>& files) {
@@ -63,9 +59,7 @@ void SpineLoader::LoadAtlas(const std::shared_ptr<Files>& files) {
       [files](std::optional<Bytes> file) {
         if (file) files->Read(ResourceProvider::DecodeText(*file));
       },
-      [this, files, alive = std::weak_ptr(alive)] {
-        if (!alive.expired()) LoadPages(files);
-      });
+      IfWanted([this, files] { LoadPages(files); }));
 }
 
 void SpineLoader::LoadPages(const std::shared_ptr<Files>& files) {
@@ -76,9 +70,7 @@ void SpineLoader::LoadPages(const std::shared_ptr<Files>& files) {
   for (const std::shared_ptr<Page>& page : files->atlas.pages) {
     const TextureLoader::Options options{.makeLevels = page->hasLevels};
     TextureLoader::Load(
-        media, folder + page->name + ".png",
-        [this, files, page, alive = std::weak_ptr(alive)](TexturePtr texture) {
-          if (alive.expired()) return;
+        media, folder + page->name + ".png", IfWanted([this, files, page](TexturePtr texture) {
           // A character without one of its pages is still there.
           if (!texture && media.graphics) {
             texture = media.graphics->CreateTexture({.width = 2, .height = 2, .pixels = Bytes(16, 0)},
@@ -94,7 +86,7 @@ void SpineLoader::LoadPages(const std::shared_ptr<Files>& files) {
             DrawUnseen(*media.graphics, paints.Find(BlendMode::Normal, page->isPremultiplied), page->texture);
           }
           if (--files->missingPages == 0) Finish(*files);
-        },
+        }),
         media.provider, options);
   }
 }
@@ -107,4 +99,4 @@ void SpineLoader::Finish(Files& files) {
   std::exchange(files.onLoaded, {})();
 }
 
-}  // namespace Plotvane
+}  // namespace Plotvane::Skeletons
