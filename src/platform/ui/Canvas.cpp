@@ -159,6 +159,7 @@ InputUse Canvas::Update(float seconds, const Input& input) {
     typing.reset();
   }
   if (typing && !input.text.empty()) typing->OnText(input.text);
+  if (typing) typing->OnComposed(input.composed);
   use.readsOn = input.spacePressed;
   for (const EditKey key : input.keys) use.readsOn |= !HandOutKey(key) && key == EditKey::Enter;
   if (!input.keys.empty() && mark.Marked()) {

@@ -164,6 +164,8 @@ class Element : public std::enable_shared_from_this<Element> {
   virtual bool ClipsChildren() const { return false; }
   virtual void OnPointer(const PointerEvent& /*event*/) {}
   virtual void OnText(std::string_view /*text*/) {}
+  /// In every frame in which it takes text: what an input method has put together so far.
+  virtual void OnComposed(const std::string& /*text*/) {}
   /// False leaves the key to others.
   virtual bool OnKey(EditKey /*key*/) { return false; }
 

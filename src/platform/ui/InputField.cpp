@@ -93,6 +93,12 @@ void InputField::OnText(std::string_view typed) {
   if (const auto action = onChange) action(text);
 }
 
+void InputField::OnComposed(const std::string& newComposed) {
+  if (composed == newComposed) return;
+  composed = newComposed;
+  sinceChange = 0;
+}
+
 bool InputField::OnKey(EditKey key) {
   Canvas* canvas = GetCanvas();
   const std::string old = text;
@@ -184,18 +190,31 @@ void InputField::Paint(ElementPainter& painter) const {
   if (focused) painter.DrawBox(Area(), accent, look.radius, std::max(2.0f, look.borderWidth));
 
   const Rect room = ContentArea();
-  const bool showsHint = text.empty() && !hint.empty();
-  const std::string& shown = showsHint ? hint : text;
+  const bool isComposing = focused && !composed.empty();
+  const bool showsHint = text.empty() && !hint.empty() && !isComposing;
+  std::string shown = showsHint ? hint : text;
+  std::size_t shownCaret = showsHint ? 0 : caret;
+  if (isComposing) {
+    // Like the text that it will become, it takes the place of what is selected.
+    if (allSelected) shown.clear();
+    if (allSelected) shownCaret = 0;
+    shown.insert(shownCaret, composed);
+    shownCaret += composed.size();
+  }
   const TextLayout& lines = LayOut(shown);
-  const float caretX = showsHint ? 0 : CaretX(lines, caret);
-  const float end = showsHint ? 0 : CaretX(lines, text.size());
+  const float caretX = CaretX(lines, shownCaret);
+  const float end = showsHint ? 0 : CaretX(lines, shown.size());
   // The text moves so far that the caret is seen.
   scrolled = std::max(std::min(scrolled, caretX), caretX - room.width + CaretWidth);
   scrolled = std::max(0.0f, std::min(scrolled, end - room.width + CaretWidth));
 
   const float top = room.Center().y + size * LineHeight / 2;
   painter.PushClip({room.x - CaretWidth, Area().y, room.width + 2 * CaretWidth, Area().height});
-  if (allSelected && focused) {
+  if (isComposing) {
+    const float start = CaretX(lines, shownCaret - composed.size());
+    painter.DrawBox({room.x - scrolled + start, top - size * 1.25f, caretX - start, 2}, accent, 0);
+  }
+  if (allSelected && focused && !isComposing) {
     Color marked = accent;
     marked.a *= 0.35f;
     painter.DrawBox({room.x - scrolled, top - size * LineHeight, lines.width, size * LineHeight}, marked, 4);

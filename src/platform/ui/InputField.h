@@ -32,6 +32,7 @@ class InputField : public Element {
   bool TakesText() const override { return true; }
   void OnPointer(const PointerEvent& event) override;
   void OnText(std::string_view typed) override;
+  void OnComposed(const std::string& text) override;
   bool OnKey(EditKey key) override;
   bool ReadAttribute(const Attribute& attribute) override;
 
@@ -53,6 +54,8 @@ class InputField : public Element {
 
   std::string text;
   std::string hint;
+  /// Stands at the caret, but is no part of the text yet.
+  std::string composed;
   std::size_t caret = 0;  ///< byte in front of which the next letter goes
   bool allSelected = false;
   bool asksForText = false;

@@ -69,6 +69,7 @@ bool InputReader::IsPress(const SDL_Event& event) const {
 }
 
 bool InputReader::MustWait(const SDL_Event& event) const {
+  if (event.type == SDL_TEXTINPUT && !input.keys.empty()) return true;
   return hasPress && IsPress(event) && SDL_GetTicks() - event.common.timestamp < LongestWait;
 }
 
@@ -123,6 +124,10 @@ void InputReader::Take(const SDL_Event& event, int width, int height, float pixe
       break;
     case SDL_TEXTINPUT:
       input.text += event.text.text;
+      input.composed.clear();
+      break;
+    case SDL_TEXTEDITING:
+      input.composed = event.edit.text;
       break;
     case SDL_WINDOWEVENT:
       if (event.window.event == SDL_WINDOWEVENT_LEAVE) input.pointerInside = false;

@@ -243,6 +243,25 @@ TEST_F(InputTest, InputFieldsCountAndCheckSixteenBitUnits) {
   EXPECT_TRUE(PressSpace().readsOn);
 }
 
+TEST_F(InputTest, WhatIsComposedStandsAtTheCaret) {
+  Element& root = Show(R"(<column width="fill"><input name="field" width="300" size="40" limit="6"/></column>)");
+  auto& field = *root.Find<InputField>("field");
+  const auto pictureOf = [&](const std::string& text, const std::string& composed) {
+    field.SetText(text);
+    input.composed = composed;
+    Frame();
+    Painter(window->GetGraphics(), window->Screen(), {}).Clear({0, 0, 0, 1});
+    canvas->Draw(window->Screen());
+    return window->GetGraphics().ReadPixels(*window->Screen()).pixels;
+  };
+  Tap(field);
+  const Bytes plain = pictureOf("あ", ""), typed = pictureOf("あい", ""), composed = pictureOf("あ", "い");
+  EXPECT_EQ(field.GetText(), "あ");
+  EXPECT_NE(composed, plain);
+  EXPECT_NE(composed, typed) << "it is marked as such";
+  EXPECT_EQ(pictureOf("あ", ""), plain) << "it was given up";
+}
+
 TEST_F(InputTest, TypingEndsWithTheFieldThatTookIt) {
   bool types = false;
   canvas->onTextInput = [&](const Rect* place) { types = place != nullptr; };

@@ -71,6 +71,28 @@ TEST(InputReader, LeavingTheWindowLetsGoOfEverything) {
   EXPECT_EQ(reader.input.touches[0].phase, TouchPhase::Cancelled);
 }
 
+TEST(InputReader, LettersAndKeysKeepTheirOrder) {
+  const auto letter = [](Uint32 type, const char* text) {
+    SDL_Event event{};
+    event.text.type = type;
+    SDL_strlcpy(event.text.text, text, sizeof event.text.text);
+    return event;
+  };
+  SDL_Event backspace{};
+  backspace.key = {.type = SDL_KEYDOWN, .keysym = {.sym = SDLK_BACKSPACE}};
+  const std::vector<SDL_Event> events{letter(SDL_TEXTINPUT, "n"), letter(SDL_TEXTINPUT, "x"), backspace,
+                                      letter(SDL_TEXTINPUT, "a"), backspace};
+  InputReader reader;
+  std::string typed;
+  for (std::size_t next = 0; next < events.size();) {
+    reader.BeginFrame();
+    for (; next < events.size() && !reader.MustWait(events[next]); ++next)
+      reader.Take(events[next], Width, Height, 1);
+    typed += reader.input.text + std::string(reader.input.keys.size(), '<') + "|";
+  }
+  EXPECT_EQ(typed, "nx<|a<|");
+}
+
 TEST(InputReader, EachPressHasAFrameOfItsOwn) {
   const auto key = [](SDL_Keycode code, bool repeated = false) {
     SDL_Event event{};
