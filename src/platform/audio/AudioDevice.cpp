@@ -1,7 +1,11 @@
 #include "platform/audio/AudioDevice.h"
 
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
 #include <string>
-#include <string_view>
 
 #include <SDL.h>
 #include <dlfcn.h>
@@ -12,6 +16,14 @@
 namespace Plotvane {
 namespace {
 
+using Time = std::chrono::steady_clock;
+using std::chrono::seconds;
+
+/// So long nothing is missed when the mixer isn't pulled.
+constexpr seconds LongestGap(1);
+/// Between two looks whether there is sound again; they become rare on machines that have none.
+constexpr seconds ShortestWait(1), LongestWait(32);
+
 void SayNothing(const char*, int, const char*, int, const char*, ...) {}
 
 /// Where there is no sound card, ALSA writes a page about it: our one line is enough.
@@ -21,53 +33,112 @@ void SilenceAlsa() {
   if (setHandler) setHandler(SayNothing);
 }
 
-SDL_AudioDeviceID Open(AudioMixer& mixer) {
-  SDL_AudioSpec wanted{};
-  wanted.freq = mixer.SampleRate();
-  wanted.format = AUDIO_F32SYS;
-  wanted.channels = 2;
-  wanted.samples = 1024;
-  wanted.userdata = &mixer;
-  wanted.callback = [](void* user, Uint8* out, int size) {
-    static_cast<AudioMixer*>(user)->Render(reinterpret_cast<float*>(out),
-                                           static_cast<std::size_t>(size) / (2 * sizeof(float)));
-  };
-  return SDL_OpenAudioDevice(nullptr, 0, &wanted, nullptr, 0);
-}
-
-SDL_AudioDeviceID Start(AudioMixer& mixer) {
-  SilenceAlsa();
-  SDL_AudioDeviceID device = 0;
-  if (SDL_InitSubSystem(SDL_INIT_AUDIO) == 0) device = Open(mixer);
-  if (device == 0) {
-    Log::Warning(std::string("No sound device, the story plays silently: ") + SDL_GetError());
-    SDL_QuitSubSystem(SDL_INIT_AUDIO);
-    // SDL has no other way to choose a driver for a subsystem that it counts.
-    SDL_SetHintWithPriority(SDL_HINT_AUDIODRIVER, "dummy", SDL_HINT_OVERRIDE);
-    if (SDL_InitSubSystem(SDL_INIT_AUDIO) == 0) device = Open(mixer);
-  }
-  if (device != 0) SDL_PauseAudioDevice(device, 0);
-  return device;
-}
-
 }  // namespace
 
+/// What the device and its thread share. A thread that a silent server holds stays behind with it.
+struct AudioDevice::Output {
+  explicit Output(AudioMixer& mixer) : mixer(&mixer), sampleRate(mixer.SampleRate()) {}
+
+  std::mutex mutex;
+  std::condition_variable changed;
+  /// Null once nobody wants to hear any more.
+  AudioMixer* mixer;
+  const int sampleRate;
+  bool isPaused = false;
+  bool isOver = false;
+  std::atomic<Time::time_point> lastPull = Time::now();
+
+  void Run() {
+    SilenceAlsa();
+    bool isSilent = false;
+    seconds wait = ShortestWait;
+    std::unique_lock lock(mutex);
+    while (mixer) {
+      lock.unlock();
+      // Anew each time: the next device may belong to another server.
+      const bool hasServer = SDL_InitSubSystem(SDL_INIT_AUDIO) == 0;
+      const SDL_AudioDeviceID device = hasServer ? Open() : 0;
+      if (device == 0 && !isSilent)
+        Log::Warning(std::string("No sound device, the story plays silently: ") + SDL_GetError());
+      if (device != 0 && isSilent) Log::Info("There is sound again");
+      isSilent = device == 0;
+      lock.lock();
+      if (device != 0) {
+        Attend(device, lock);
+        isSilent = mixer != nullptr;
+        if (isSilent) Log::Warning("The sound device has gone");
+        wait = ShortestWait;
+      }
+      lock.unlock();
+      if (device != 0) SDL_CloseAudioDevice(device);
+      if (hasServer) SDL_QuitSubSystem(SDL_INIT_AUDIO);
+      lock.lock();
+      changed.wait_for(lock, wait, [this] { return !mixer; });
+      wait = std::min(2 * wait, LongestWait);
+    }
+    isOver = true;
+    changed.notify_all();
+  }
+
+ private:
+  SDL_AudioDeviceID Open() {
+    SDL_AudioSpec wanted{};
+    wanted.freq = sampleRate;
+    wanted.format = AUDIO_F32SYS;
+    wanted.channels = 2;
+    wanted.samples = 1024;
+    wanted.userdata = this;
+    wanted.callback = [](void* self, Uint8* out, int size) {
+      static_cast<Output*>(self)->Pull(reinterpret_cast<float*>(out),
+                                       static_cast<std::size_t>(size) / sizeof(float));
+    };
+    return SDL_OpenAudioDevice(nullptr, 0, &wanted, nullptr, 0);
+  }
+
+  void Pull(float* samples, std::size_t count) {
+    std::lock_guard lock(mutex);
+    lastPull = Time::now();
+    if (mixer) return mixer->Render(samples, count / 2);
+    std::fill_n(samples, count, 0.0F);
+  }
+
+  /// Until the device has gone, or nobody wants to hear it.
+  void Attend(SDL_AudioDeviceID device, std::unique_lock<std::mutex>& lock) {
+    bool isHeld = true;  // as devices are at first
+    while (mixer && SDL_GetAudioDeviceStatus(device) != SDL_AUDIO_STOPPED) {
+      if (isHeld == isPaused) {
+        changed.wait_for(lock, seconds(1));
+        continue;
+      }
+      isHeld = isPaused;
+      lock.unlock();
+      SDL_PauseAudioDevice(device, isHeld ? 1 : 0);
+      lock.lock();
+    }
+  }
+};
+
 AudioDevice::AudioDevice(AudioMixer& mixer)
-    : device(std::async(std::launch::async, [&mixer] { return Start(mixer); })) {}
+    : output(std::make_shared<Output>(mixer)), thread([output = output] { output->Run(); }) {}
 
 AudioDevice::~AudioDevice() {
-  if (device.get() != 0) SDL_CloseAudioDevice(device.get());
-  SDL_QuitSubSystem(SDL_INIT_AUDIO);
+  std::unique_lock lock(output->mutex);
+  output->mixer = nullptr;
+  output->changed.notify_all();
+  const bool isOver = output->changed.wait_for(lock, seconds(1), [this] { return output->isOver; });
+  lock.unlock();
+  isOver ? thread.join() : thread.detach();
 }
 
-bool AudioDevice::IsAudible() const {
-  if (device.get() == 0) return false;
-  const char* const driver = SDL_GetCurrentAudioDriver();
-  return driver && std::string_view(driver) != "dummy";
+bool AudioDevice::IsPlaying() const {
+  return Time::now() - output->lastPull.load() < LongestGap;
 }
 
 void AudioDevice::SetPaused(bool paused) {
-  if (device.get() != 0) SDL_PauseAudioDevice(device.get(), paused ? 1 : 0);
+  std::lock_guard lock(output->mutex);
+  output->isPaused = paused;
+  output->lastPull = Time::now();
+  output->changed.notify_all();
 }
 
 }  // namespace Plotvane

@@ -1,31 +1,32 @@
 #pragma once
 
-#include <cstdint>
-#include <future>
+#include <memory>
+#include <thread>
 
 namespace Plotvane {
 
 class AudioMixer;
 
-/// The machine's loudspeakers: pulls a mixer for as long as it lives. Without a sound card the
-/// mixer is still pulled in real time, unheard, so that sounds end when they should.
+/// The machine's loudspeakers: pulls a mixer for as long as it lives. Sound servers may hang, end and come
+/// again: only a thread of this object waits for them.
 class AudioDevice {
  public:
-  /// It opens beside the caller, which takes a while on machines without a sound card.
   explicit AudioDevice(AudioMixer& mixer);
   ~AudioDevice();
   AudioDevice(const AudioDevice&) = delete;
   AudioDevice& operator=(const AudioDevice&) = delete;
 
-  /// False when nobody can hear the mixer.
-  bool IsAudible() const;
+  /// False while nothing takes the sound. Somebody else has to pull the mixer then, so that sounds end when
+  /// they should.
+  bool IsPlaying() const;
 
   /// While the program is in the background.
   void SetPaused(bool paused);
 
  private:
-  /// 0 for none.
-  std::shared_future<std::uint32_t> device;
+  struct Output;
+  const std::shared_ptr<Output> output;
+  std::thread thread;
 };
 
 }  // namespace Plotvane

@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include "SilentServer.h"
+#include "TemporaryFolder.h"
 #include "platform/audio/AudioDevice.h"
 #include "platform/audio/AudioMixer.h"
 #include "platform/audio/AudioRecorder.h"
@@ -147,10 +149,31 @@ TEST(AudioDevice, PlaysInRealTimeWithoutASoundCard) {
   source.SetClip(Tone(440, 0.05));
   source.Play();
   AudioDevice device(mixer);
-  EXPECT_FALSE(device.IsAudible());
   for (int i = 0; i < 500 && source.IsPlaying(); ++i)
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
   EXPECT_FALSE(source.IsPlaying());
+}
+
+/// In a process of its own: the thread that the server holds ends with it.
+TEST(AudioDevice, ASilentSoundServerHoldsNobody) {
+  const TemporaryFolder folder;
+  const SilentServer server(folder.path / "sound");
+  const auto listen = [&] {
+    setenv("SDL_AUDIODRIVER", "pulseaudio", 1);
+    setenv("PULSE_SERVER", ("unix:" + (folder.path / "sound").native()).c_str(), 1);
+    const auto start = std::chrono::steady_clock::now();
+    {
+      AudioMixer mixer(Rate);
+      AudioDevice device(mixer);
+      const bool isAsked = server.AwaitCaller();
+      device.SetPaused(true);
+      device.SetPaused(false);
+      while (device.IsPlaying()) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+      if (!isAsked) std::_Exit(1);
+    }
+    std::_Exit(std::chrono::steady_clock::now() - start < std::chrono::seconds(20) ? 0 : 2);
+  };
+  EXPECT_EXIT(listen(), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace

@@ -1,0 +1,59 @@
+#pragma once
+
+#include <cstring>
+#include <filesystem>
+#include <stdexcept>
+#include <string>
+
+#include <netinet/in.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+namespace Plotvane {
+
+/// Takes every connection and says nothing, for as long as it lives.
+class SilentServer {
+ public:
+  /// At a free port of this machine.
+  SilentServer() : listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+    sockaddr_in address{AF_INET, 0, {htonl(INADDR_LOOPBACK)}, {}};
+    Listen(address);
+    socklen_t size = sizeof address;
+    getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
+    url = "http://127.0.0.1:" + std::to_string(ntohs(address.sin_port)) + "/";
+  }
+  /// At a place in the file system, as the services of a desktop have it.
+  explicit SilentServer(const std::filesystem::path& path)
+      : listener(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+    sockaddr_un address{AF_UNIX, {}};
+    std::strncpy(address.sun_path, path.c_str(), sizeof address.sun_path - 1);
+    Listen(address);
+  }
+  ~SilentServer() { close(listener); }
+  SilentServer(const SilentServer&) = delete;
+  SilentServer& operator=(const SilentServer&) = delete;
+
+  /// False when nobody has called after a minute.
+  [[nodiscard]] bool AwaitCaller() const {
+    pollfd waiting{listener, POLLIN, 0};
+    return poll(&waiting, 1, 60'000) == 1;
+  }
+
+  std::string url;
+
+ private:
+  template <class Address>
+  void Listen(const Address& address) const {
+    // The system takes the connections: nobody has to accept them.
+    if (bind(listener, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 ||
+        listen(listener, 16) != 0) {
+      throw std::runtime_error("there is no place for a silent server");
+    }
+  }
+
+  const int listener;
+};
+
+}  // namespace Plotvane
