@@ -72,6 +72,10 @@ AnalyticsService::AnalyticsService(Scheduler& scheduler, const LocalFileStore& f
 }
 
 AnalyticsService::~AnalyticsService() {
+  Flush();
+}
+
+void AnalyticsService::Flush() {
   writeRoutine.Stop();
   writer.reset();
   if (storedChange != changes) Store(queue, changes);

@@ -27,6 +27,8 @@ class AnalyticsService : public ApiClient::IAnalyticsSink {
                    const OutsideServices& outside, const ServiceSettings& settings,
                    const std::string& applicationId, CrashReportMetadata& crashData);
   ~AnalyticsService() override;
+  /// The file holds all records afterwards.
+  void Flush();
 
   using ChoiceMetrics = std::map<std::string, std::string>;
   /// Where the reader is, which later records tell: the numbers of episode and chapter from 1 on, and the

@@ -29,16 +29,15 @@ std::string Escape(const std::string& text) {
 /// program has shown as soon as it leaves.
 class DesktopNotifications::Connection {
  public:
-  ~Connection() { sd_bus_flush_close_unref(bus); }
+  ~Connection() { sd_bus_close_unref(bus); }
 
   /// The answer's number, if it has one; none when there is no desktop, or it refuses.
   template <class... Arguments>
   std::optional<std::uint32_t> Ask(const char* method, const char* types, Arguments... arguments) {
     constexpr const char* Service = "org.freedesktop.Notifications";
-    constexpr std::uint64_t Patience = 2'000'000;  // in microseconds
 
-    int status = bus ? 0 : sd_bus_open_user(&bus);
-    if (status >= 0) status = sd_bus_set_method_call_timeout(bus, Patience);
+    int status = bus ? 0 : Open();
+    if (status >= 0) status = sd_bus_set_method_call_timeout(bus, Patience.count());
     // What the desktop tells of earlier ones is of no interest.
     while (status >= 0 && sd_bus_process(bus, nullptr) > 0) continue;
     sd_bus_message* reply = nullptr;
@@ -51,11 +50,27 @@ class DesktopNotifications::Connection {
     sd_bus_message_unref(reply);
     if (status >= 0) return answer;
     Log::Info(std::string("The desktop shows no notifications: ") + std::strerror(-status));
-    bus = sd_bus_flush_close_unref(bus);
+    bus = sd_bus_close_unref(bus);
     return std::nullopt;
   }
 
  private:
+  static constexpr std::chrono::microseconds Patience = std::chrono::seconds(2);
+
+  /// The library waits a minute and a half for a desktop that takes the call and says nothing.
+  int Open() {
+    using Time = std::chrono::steady_clock;
+    const auto end = Time::now() + Patience;
+    int status = sd_bus_open_user(&bus);
+    while (status >= 0 && sd_bus_is_ready(bus) == 0) {
+      const auto left = std::chrono::duration_cast<std::chrono::microseconds>(end - Time::now());
+      if (left.count() <= 0) return -ETIMEDOUT;
+      status = sd_bus_process(bus, nullptr);
+      if (status == 0) status = sd_bus_wait(bus, static_cast<std::uint64_t>(left.count()));
+    }
+    return status;
+  }
+
   sd_bus* bus = nullptr;
 };
 
