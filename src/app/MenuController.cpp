@@ -16,6 +16,8 @@ constexpr int ReviewPause = 7 * Day;
 constexpr int LongReviewPause = 63 * Day;
 constexpr int MostStars = 5;
 constexpr int BannersAtOnce = 2;
+/// Nobody waits longer for an advert: it stays in the cache for the next time.
+constexpr double BannerSeconds = 2;
 
 const char* NameOf(MenuController::BannerPlacement placement) {
   constexpr const char* Names[] = {"launch", "start", "menu", "back", "slot", ""};
@@ -357,6 +359,10 @@ Task<TexturePtr> MenuController::LoadBanner(std::string address) {
   const Answer<TexturePtr> loaded;
   TextureLoader::Load(environment.media, address,
                       [loaded](TexturePtr texture) { loaded.Set(std::move(texture)); }, *bannerProvider, {});
+  const double end = environment.scheduler.Now() + BannerSeconds;
+  const std::function<bool()> isOver = [&] { return loaded.IsSet() || environment.scheduler.Now() >= end; };
+  if (!isOver()) co_await environment.scheduler.Until(isOver);
+  if (!loaded.IsSet()) co_return nullptr;
   co_return co_await loaded.Received(environment.scheduler);
 }
 

@@ -1,4 +1,5 @@
 #include "FramesUntil.h"
+#include "SilentServer.h"
 #include "TemporaryFolder.h"
 #include "TestServer.h"
 #include "app/MenuController.h"
@@ -188,6 +189,17 @@ TEST_F(MenuControllerTest, ABannerLeadsToItsPage) {
   const auto gone = Ask(controller->ShowAd(Placement::Menu));
   EXPECT_TRUE(FramesUntil(scheduler, [&] { return gone->has_value(); }));
   EXPECT_THAT(*gone, Optional(false));
+}
+
+TEST_F(MenuControllerTest, NobodyWaitsLongForABanner) {
+  const SilentServer server;
+  controller->adBanners = std::vector{
+      Banner{.url = "https://story", .image = server.url, .weight = 1, .placements = {Placement::Launch}}};
+  const auto isFollowed = Ask(controller->ShowAd(Placement::Launch));
+  scheduler.Step(1.9);
+  EXPECT_FALSE(isFollowed->has_value());
+  scheduler.Step(0.2);
+  EXPECT_THAT(*isFollowed, Optional(false));
 }
 
 TEST_F(MenuControllerTest, APageOpensWhenTheApplicationDoesNot) {
