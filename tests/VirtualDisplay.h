@@ -45,12 +45,14 @@ class VirtualDisplay {
       _exit(127);
     }
     close(ends[1]);
-    char number[16] = "";
-    isThere = read(ends[0], number, sizeof number - 1) > 0;
+    // To the end of its line: the server would die of a pipe that is closed before.
+    std::string number;
+    for (char next; read(ends[0], &next, 1) == 1 && next != '\n';) number += next;
+    isThere = !number.empty();
     close(ends[0]);
     environment.Set("SDL_VIDEODRIVER", nullptr);
     environment.Set("WAYLAND_DISPLAY", nullptr);
-    environment.Set("DISPLAY", (":" + std::to_string(std::atoi(number))).c_str());
+    environment.Set("DISPLAY", (":" + number).c_str());
   }
   ~VirtualDisplay() {
     kill(server, SIGTERM);

@@ -120,10 +120,14 @@ void Stage::Step(float seconds, const Input& input) {
   TidyUp(seconds);
   videos.Update(seconds);
   presenter->ShowQuickTime(quickTime->CurrentGame());
-  if (!loudspeakers) {
+  if (!loudspeakers || !loudspeakers->IsPlaying()) {
     recorder.Advance(seconds);
     if (!keepsSound) recorder.Clear();
   }
+  // Where the story runs by itself, nobody touches anything.
+  const Content& content = *player.content;
+  const bool runsByItself = content.IsAutoMode() || (videos.IsShowingFilm() && !content.IsAtRest());
+  window.KeepScreenOn(runsByItself && !player.engine.IsPaused());
   scheduler.EndFrame();
 }
 
@@ -161,6 +165,7 @@ void Stage::Draw() {
 
 void Stage::SetPaused(bool paused) {
   if (loudspeakers) loudspeakers->SetPaused(paused);
+  if (paused) window.KeepScreenOn(false);
 }
 
 }  // namespace Plotvane

@@ -24,6 +24,7 @@ NativeVideoPlayer::~NativeVideoPlayer() {
 
 bool NativeVideoPlayer::Load(const std::string& path, bool loop, std::function<void()> whenLoaded) {
   Release();
+  isRepeated = loop;
   if (path.empty()) return false;
   const auto fail = [&] {
     if (whenLoaded) whenLoaded();
@@ -43,6 +44,7 @@ bool NativeVideoPlayer::Load(const std::string& path, bool loop, std::function<v
 
 bool NativeVideoPlayer::LoadData(ByteView bytes, bool loop, std::function<void()> whenLoaded) {
   Release();
+  isRepeated = loop;
   if (bytes.data()) {
     auto opened = players.CreateSelectedBackend();
     if (opened->LoadData(bytes, loop)) {

@@ -62,6 +62,7 @@ class NativeVideoPlayer {
   TexturePtr texture;
   std::function<void()> onLoad;
   float volume = 1;
+  bool isRepeated = false;
   /// What the caller wants.
   bool playing = false;
   /// False while the first picture is awaited.

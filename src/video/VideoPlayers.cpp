@@ -42,6 +42,12 @@ void VideoPlayers::SetGlobalVolume(float volume) {
   for (NativeVideoPlayer* player : openPlayers) player->ApplyVolume();
 }
 
+bool VideoPlayers::IsShowingFilm() const {
+  return std::ranges::any_of(openPlayers, [](const NativeVideoPlayer* player) {
+    return player->IsPlaying() && !player->isRepeated;
+  });
+}
+
 void VideoPlayers::Update(double seconds) {
   for (Ending& ending : endings) {
     if (ending.framesLeft-- > 0) continue;

@@ -41,6 +41,9 @@ class VideoPlayers {
   void SetGlobalVolume(float volume);
   float GlobalVolume() const { return globalVolume; }
 
+  /// Whether one plays that is not merely repeated.
+  bool IsShowingFilm() const;
+
   /// Once per frame, with the time that it took.
   void Update(double seconds);
 

@@ -1,6 +1,7 @@
 #include "platform/window/Window.h"
 
 #include <algorithm>
+#include <csignal>
 #include <cstdlib>
 #include <optional>
 #include <string_view>
@@ -14,6 +15,7 @@
 
 #include "base/Assets.h"
 #include "base/Log.h"
+#include "platform/window/DisplayScale.h"
 #include "platform/window/InputReader.h"
 
 namespace Plotvane {
@@ -48,6 +50,7 @@ std::string StartVideo(bool headless) {
   if (present && presentIsUnseen == headless) return "";
   if (present) SDL_VideoQuit();
 
+  SDL_SetHint(SDL_HINT_VIDEO_ALLOW_SCREENSAVER, "1");
   const bool started = SDL_VideoInit(headless ? Unseen : DriversForScreens()) == 0;
   if (!started && headless)
     return std::string("There is no way to draw without a display: ") + SDL_GetError();
@@ -58,6 +61,8 @@ std::string StartVideo(bool headless) {
     return "There is no display to open a window on: set DISPLAY or WAYLAND_DISPLAY.";
   }
   SDL_InitSubSystem(SDL_INIT_EVENTS);
+  // A terminal that is closed ends the program like any other request to do so.
+  if (std::signal(SIGHUP, [](int) { raise(SIGTERM); }) == SIG_IGN) std::signal(SIGHUP, SIG_IGN);
   SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
   SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
   SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 0);
@@ -66,12 +71,13 @@ std::string StartVideo(bool headless) {
   return "";
 }
 
-/// The size that was asked for or, when the display is smaller, the same shape as large as fits.
+/// The size that was asked for, enlarged like all else on the display, or the same shape as large as fits
+/// there.
 SDL_Point FittingSize(int width, int height) {
   SDL_Rect free;
   if (SDL_GetDisplayUsableBounds(0, &free) != 0) return {width, height};
   constexpr int titleBar = 40;
-  const double factor = std::min({1.0, static_cast<double>(free.w) / width,
+  const double factor = std::min({DisplayScale(), static_cast<double>(free.w) / width,
                                   static_cast<double>(std::max(free.h - titleBar, 1)) / height});
   return {static_cast<int>(width * factor), static_cast<int>(height * factor)};
 }
@@ -207,6 +213,11 @@ void Window::Present() {
   SDL_GL_SwapWindow(state->window);
 }
 
+void Window::Hide() {
+  SDL_HideWindow(state->window);
+  SDL_PumpEvents();
+}
+
 void Window::PollInput() {
   InputReader& reader = state->reader;
   reader.BeginFrame();
@@ -246,6 +257,11 @@ bool Window::WantsToClose() const {
 }
 bool Window::IsPaused() const {
   return state->paused;
+}
+
+void Window::KeepScreenOn(bool on) {
+  if (on == !SDL_IsScreenSaverEnabled()) return;
+  on ? SDL_DisableScreenSaver() : SDL_EnableScreenSaver();
 }
 
 void Window::StartTextInput(const Rect& area) {

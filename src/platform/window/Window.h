@@ -10,7 +10,8 @@ namespace Plotvane {
 
 struct WindowOptions {
   std::string title = "Plotvane";
-  /// On a smaller display, the window becomes as large as fits in the same shape.
+  /// In pixels of a usual display; larger where the desktop shows all things larger. On a small display the
+  /// window becomes as large as fits in the same shape.
   int width = 1280;
   int height = 720;
   /// Draws the same pictures without showing them anywhere.
@@ -39,6 +40,8 @@ class Window {
   const RenderTargetPtr& Screen();
   /// Shows the picture, unless it is to be seen already.
   void Present();
+  /// Takes the window off the screen, at once.
+  void Hide();
 
   /// Takes in what happened since the last call. Tests may change the result before the next frame.
   void PollInput();
@@ -47,6 +50,9 @@ class Window {
   bool WantsToClose() const;
   /// Whether the window is hidden or another application has taken over.
   bool IsPaused() const;
+
+  /// The system may switch the screen off when nobody touches anything, unless it is kept on.
+  void KeepScreenOn(bool on);
 
   /// Letters arrive as text from now on; `area` is where they will appear, in pixels.
   void StartTextInput(const Rect& area);

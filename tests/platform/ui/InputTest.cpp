@@ -244,7 +244,8 @@ TEST_F(InputTest, InputFieldsCountAndCheckSixteenBitUnits) {
 }
 
 TEST_F(InputTest, WhatIsComposedStandsAtTheCaret) {
-  Element& root = Show(R"(<column width="fill"><input name="field" width="300" size="40" limit="6"/></column>)");
+  Element& root =
+      Show(R"(<column width="fill"><input name="field" width="300" size="40" limit="6"/></column>)");
   auto& field = *root.Find<InputField>("field");
   const auto pictureOf = [&](const std::string& text, const std::string& composed) {
     field.SetText(text);

@@ -168,6 +168,20 @@ TEST(Window, AStillPictureIsShownAgainWhateverHappensToTheWindow) {
   }
 }
 
+TEST(Window, IsAsMuchLargerAsAllElseOnTheDesktop) {
+  const VirtualDisplay screen(800, 600);
+  if (!screen.isThere) GTEST_SKIP() << "Xvfb is not installed";
+  const TemporaryFolder folder;
+  std::ofstream(folder.path / "settings") << "Xft.dpi: 192\n";
+  Environment environment;
+  environment.Set("XENVIRONMENT", (folder.path / "settings").c_str());
+  std::string error;
+  const auto window = Window::Open({.width = 100, .height = 200}, error);
+  ASSERT_TRUE(window) << error;
+  EXPECT_EQ(window->Width(), 200);
+  EXPECT_EQ(window->Height(), 400);
+}
+
 TEST(Window, KeepsItsShapeOnASmallScreen) {
   const VirtualDisplay screen(800, 600);
   if (!screen.isThere) GTEST_SKIP() << "Xvfb is not installed";
