@@ -63,9 +63,11 @@ void PlaySessionController::HideAll() {
 }
 
 void PlaySessionController::Show(bool& part, bool visible) {
+  if (&part != &tappedInVain) tappedInVain = false;
   part = visible;
-  environment.menu.SetButtonsVisible((textBoxVisible || choicesVisible || chapterEndVisible) &&
-                                     !backlogVisible && !quickTimeVisible);
+  environment.menu.SetButtonsVisible(
+      (textBoxVisible || choicesVisible || chapterEndVisible || tappedInVain) && !backlogVisible &&
+      !quickTimeVisible);
 }
 
 // --- The reader's place

@@ -51,6 +51,8 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   void OnChapterEnd(const std::string& commandId) override;
   void OnJumpToChapter(const std::string& commandId, const std::string& nextChapterId) override;
   void OnPause(bool paused) override;
+  /// The story may have come to a place without a way out: then the menu has one.
+  void OnTapInVain() override { Show(tappedInVain, true); }
 
   int GetPremiumPrice(const std::string& purchaseId) override;
   void BuyPremium(const std::string& purchaseId, std::function<void()> onBought) override;
@@ -92,7 +94,7 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   const Environment environment;
   std::shared_ptr<const Drama::DramaData> drama;
   bool textBoxVisible = false, choicesVisible = false, backlogVisible = false, chapterEndVisible = false,
-       quickTimeVisible = false;
+       quickTimeVisible = false, tappedInVain = false;
   /// What the present chapter has set going.
   Scheduler::Handle flow;
   bool toldOfFailure = false;

@@ -28,7 +28,7 @@ class CommandEffects {
     Read,
     /// Only where the story goes on from there.
     Reached,
-    /// The first time since its state was prepared.
+    /// The first time that it is read since its state was prepared.
     Once,
   };
   /// Whether the clock stops behind the command until something jumps on.
@@ -91,7 +91,7 @@ class CommandEffects {
   };
 
   static bool IsDue(When when, const CommandTimeline& timeline) {
-    if (when == When::Read) return !timeline.IsSkipping();
+    if (when == When::Read || when == When::Once) return !timeline.IsSkipping();
     return when != When::Reached || !timeline.IsPassing();
   }
 

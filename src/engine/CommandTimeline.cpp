@@ -18,6 +18,9 @@ constexpr float SecondsToMs = 999.99994f;
 /// Jumps that lead to jumps end here instead of holding the program for ever.
 constexpr int MaxChainedJumps = 1000;
 
+/// A step is divided so often at most.
+constexpr std::size_t MostStops = 100;
+
 constexpr int MinInt = std::numeric_limits<int>::min();
 constexpr int MaxInt = std::numeric_limits<int>::max();
 
@@ -52,6 +55,11 @@ void CommandTimeline::Clear() {
   firstTick = true;
   clearWanted = isCut = false;
   pendingJump.reset();
+}
+
+float CommandTimeline::Entry::ProgressAt(int instant) const {
+  // The end itself is exactly 1, whatever its rounding to whole milliseconds has cut off.
+  return instant >= end ? 1 : std::min(factor * static_cast<float>(instant - start), 1.0f);
 }
 
 void CommandTimeline::Segment::Add(Entry entry) {
@@ -149,39 +157,69 @@ int CommandTimeline::Clamp(int instant) const {
   return instant < spanStart ? spanStart : std::min(instant, GetEnd());
 }
 
-void CommandTimeline::Fire(const Segment& segment, std::size_t count, int from, int to) {
+void CommandTimeline::FireAtOnce(const Segment& segment, std::size_t count, int from, int to) {
+  for (const int stop : StopsBetween(segment, from, to)) {
+    Fire(segment, count, from, stop, to);
+    from = stop;
+  }
+  Fire(segment, count, from, to, to);
+}
+
+std::vector<int> CommandTimeline::StopsBetween(const Segment& segment, int from, int to) {
+  std::vector<int> stops;
+  const auto add = [&](int instant) {
+    if (instant > from && instant < to) stops.push_back(instant);
+  };
+  bool isMoving = false;
+  for (const Entry& entry : segment.Entries()) {
+    if (entry.start > to) break;
+    if (entry.end <= from) continue;
+    isMoving = isMoving || entry.factor != 0;
+    add(entry.start);
+    add(entry.end);
+  }
+  if (!isMoving) return {};
+  std::ranges::sort(stops);
+  stops.erase(std::ranges::unique(stops).begin(), stops.end());
+  if (stops.size() <= MostStops) return stops;
+  for (std::size_t i = 0; i < MostStops; ++i) stops[i] = stops[i * stops.size() / MostStops];
+  stops.resize(MostStops);
+  return stops;
+}
+
+void CommandTimeline::Fire(const Segment& segment, std::size_t count, int from, int to, int now) {
   // Interpolations that look at others have the last word when they end: after those that ran beside them,
-  // before what begins then.
-  std::vector<const Entry*> ending;
+  // before what begins then. They may look at others of their kind that go on.
+  std::vector<const Entry*> looking;
+  int nextEnd = MaxInt;
   const auto finish = [&](int until) {
-    std::vector<const Entry*> later;
-    std::ranges::stable_sort(ending, {}, &Entry::order);
-    for (const Entry* entry : ending) {
-      if (entry->end > until) {
-        later.push_back(entry);
-      } else if (!isCut) {
-        Guarded("interpolation", [&] { entry->callback(1); });
+    while (nextEnd <= until) {
+      const int end = std::exchange(nextEnd, MaxInt);
+      std::ranges::stable_sort(looking, {}, &Entry::order);
+      for (const Entry* entry : looking) {
+        if (!isCut) Guarded("interpolation", [&] { entry->callback(entry->ProgressAt(end)); });
+        if (entry->end > end) nextEnd = std::min(nextEnd, entry->end);
       }
+      std::erase_if(looking, [&](const Entry* entry) { return entry->end <= end; });
     }
-    ending = std::move(later);
   };
 
   const auto& entries = segment.Entries();
   for (std::size_t i = 0; i < count && !isCut; ++i) {
     const Entry& entry = entries[i];
     if (entry.start > to) break;
-    if (!ending.empty()) finish(entry.start);
+    finish(entry.start);
     if (entry.factor == 0) {
       if (entry.start > from) {
-        Guarded("event", [&] { entry.callback(static_cast<float>(to - entry.start) * MsToSeconds); });
+        Guarded("event", [&] { entry.callback(static_cast<float>(now - entry.start) * MsToSeconds); });
       }
     } else if (entry.end > from) {
-      // The end itself is exactly 1, whatever its rounding to whole milliseconds has cut off. A step that
-      // begins at the end leaves the object alone: something else may have placed it since.
-      float progress =
-          to >= entry.end ? 1 : std::min(entry.factor * static_cast<float>(to - entry.start), 1.0f);
-      Guarded("interpolation", [&] { entry.callback(progress); });
-      if (entry.order > 0 && entry.end <= to) ending.push_back(&entry);
+      // A step that begins at the end leaves the object alone: something else may have placed it since.
+      Guarded("interpolation", [&] { entry.callback(entry.ProgressAt(to)); });
+      if (entry.order > 0) {
+        looking.push_back(&entry);
+        nextEnd = std::min(nextEnd, entry.end);
+      }
     }
   }
   finish(to);
@@ -196,16 +234,19 @@ void CommandTimeline::FireOrderedLerps(const Segment& segment, int from, int to)
   std::ranges::stable_sort(lerps, {}, &Entry::order);
   for (const Entry* entry : lerps) {
     if (isCut) return;
-    float progress = entry->factor * static_cast<float>(to - entry->start);
-    Guarded("interpolation", [&] { entry->callback(progress); });
+    Guarded("interpolation", [&] { entry->callback(entry->ProgressAt(to)); });
   }
 }
 
 void CommandTimeline::Advance(int from, int to) {
+  Walk(from, to, &CommandTimeline::FireStep);
+}
+
+void CommandTimeline::Walk(int from, int to, Firing fire) {
   BeginWalk();
   firedSegment = currentSegment;
   const Segment& segment = segments[currentSegment];
-  Fire(segment, segment.Entries().size(), from, to);
+  (this->*fire)(segment, segment.Entries().size(), from, to);
   FireOrderedLerps(segment, from, to);
   time = to;
   EndWalk();
@@ -258,9 +299,9 @@ bool CommandTimeline::FinishSpan() {
   int old = time;
   if (firstTick) {
     firstTick = false;
-    Advance(-1, end);
+    Walk(-1, end, &CommandTimeline::FireAtOnce);
   } else if (end != old) {
-    Advance(old, end);
+    Walk(old, end, &CommandTimeline::FireAtOnce);
   }
   return old < end;
 }
@@ -285,6 +326,7 @@ void CommandTimeline::JumpImpl(const JumpTarget& id, bool isPlaying) {
     ++walks;
     JumpNow(target, isPlaying);
     --walks;
+    resumes = false;
     pass = Pass::None;
     if (clearWanted) return Clear();
     isCut = false;
@@ -294,10 +336,12 @@ void CommandTimeline::JumpImpl(const JumpTarget& id, bool isPlaying) {
   }
 }
 
-void CommandTimeline::Resume(const std::string& id) {
+void CommandTimeline::Resume(const std::string& id, const std::vector<std::size_t>& way) {
+  for (std::size_t i = 1; i < way.size(); ++i) {
+    if (way[i] < segments.size() && way[i - 1] < way[i]) segments[way[i]].cameFrom = way[i - 1];
+  }
   resumes = true;
   JumpImpl(id, true);
-  resumes = false;
 }
 
 void CommandTimeline::AnnounceJump(const JumpTarget& id) {
@@ -315,7 +359,7 @@ void CommandTimeline::JumpNow(const JumpTarget& id, bool isPlaying) {
   if (!id) {
     currentSegment = firedSegment = 0;
     std::size_t count = segments[0].Entries().size();
-    return Fire(segments[0], isPlaying ? count : std::min<std::size_t>(count, 1), -1, 0);
+    return FireStep(segments[0], isPlaying ? count : std::min<std::size_t>(count, 1), -1, 0);
   }
   const auto target = id->empty() ? std::nullopt : Find(*id);
   if (!target || (currentSegment == target->segment && isPlaying)) return;
@@ -323,17 +367,24 @@ void CommandTimeline::JumpNow(const JumpTarget& id, bool isPlaying) {
 
   std::size_t first = 0;
   if (currentSegment < target->segment) {
-    pass = Pass::Finish;
+    pass = resumes ? Pass::Repeat : Pass::Finish;
     FinishSpan();
     first = currentSegment + 1;
+    if (!resumes) segments[target->segment].cameFrom = currentSegment;
+  }
+  // Back where the reader has been, all comes to look as it did then.
+  std::vector<bool> isOnWay(target->segment + 1);
+  if (resumes || first == 0) {
+    for (std::size_t at = target->segment; at != 0; at = segments[at].cameFrom) isOnWay[at] = true;
+    isOnWay[0] = true;
   }
   for (std::size_t i = first; i <= target->segment; ++i) {
     const Segment& segment = segments[i];
     const bool isLast = i == target->segment;
     firedSegment = i;
-    pass = isLast ? Pass::None : resumes ? Pass::Finish : Pass::Skip;
-    Fire(segment, isLast && !isPlaying ? target->entry + 1 : segment.Entries().size(), segment.start - 1,
-         instant);
+    pass = isLast ? Pass::None : isOnWay[i] ? Pass::Repeat : Pass::Skip;
+    FireAtOnce(segment, isLast && !isPlaying ? target->entry + 1 : segment.Entries().size(),
+               segment.start - 1, instant);
   }
   time = instant;
   currentSegment = target->segment;

@@ -63,8 +63,8 @@ class CommandTimeline {
   /// Moves the clock to the entry with this id and replays all that lies on the way; none is the start.
   /// When not playing, it stops right after that entry instead of firing all that share its time.
   void JumpImpl(const JumpTarget& id, bool isPlaying);
-  /// Jumps to where the reader has been before: what lies on the way was read then, not left out.
-  void Resume(const std::string& id);
+  /// Jumps to where the reader has been before. `way` names the segments by which he came there.
+  void Resume(const std::string& id, const std::vector<std::size_t>& way);
   /// Called by a callback that has asked for a jump to this entry: what is still to be fired belongs to a
   /// segment that the jump leaves. The same happens then whether the clock got here in one step or in many.
   void AnnounceJump(const JumpTarget& id);
@@ -74,6 +74,8 @@ class CommandTimeline {
   bool IsPassing() const { return pass != Pass::None; }
   /// Whether the jump leaves that segment out.
   bool IsSkipping() const { return pass == Pass::Skip; }
+  /// Whether the reader has read that segment on the way to the jump's target.
+  bool IsRepeating() const { return pass == Pass::Repeat; }
   bool IsResuming() const { return resumes; }
 
   // All in seconds but for GetEnd.
@@ -91,6 +93,8 @@ class CommandTimeline {
     float factor;
     int order;
     std::function<void(float)> callback;
+
+    float ProgressAt(int instant) const;
   };
   class Segment {
    public:
@@ -98,6 +102,8 @@ class CommandTimeline {
 
     int start;
     int end = 0;
+    /// The earlier segment from which the story came here last.
+    std::size_t cameFrom = 0;
 
     void Add(Entry entry);
     /// Sorted by start; equal ones in the order in which they were added.
@@ -112,7 +118,7 @@ class CommandTimeline {
     bool isPlaying;
   };
   static constexpr int NoSpan = -1;
-  enum class Pass { None, Finish, Skip };
+  enum class Pass { None, Finish, Repeat, Skip };
   struct Place {
     std::size_t segment, entry;
   };
@@ -120,7 +126,18 @@ class CommandTimeline {
   std::optional<Place> Find(const std::string& id) const;
   int Clamp(int instant) const;
   /// Gives the first `count` entries of the segment their step.
-  void Fire(const Segment& segment, std::size_t count, int from, int to);
+  void FireStep(const Segment& segment, std::size_t count, int from, int to) {
+    Fire(segment, count, from, to, to);
+  }
+  /// The same for a reader who doesn't wait. He comes to see what one sees who does: the step stops wherever
+  /// something begins or ends.
+  void FireAtOnce(const Segment& segment, std::size_t count, int from, int to);
+  static std::vector<int> StopsBetween(const Segment& segment, int from, int to);
+  /// Part of a step that ends `now`.
+  void Fire(const Segment& segment, std::size_t count, int from, int to, int now);
+  using Firing = void (CommandTimeline::*)(const Segment&, std::size_t count, int from, int to);
+  /// Moves the clock on in the present segment.
+  void Walk(int from, int to, Firing fire);
   void FireOrderedLerps(const Segment& segment, int from, int to);
   void JumpNow(const JumpTarget& id, bool isPlaying);
   void BeginWalk() { ++walks; }

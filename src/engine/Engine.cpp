@@ -129,6 +129,9 @@ void Engine::SetChapter(std::shared_ptr<Chapter> newChapter, const Callback& don
   if (newChapter) NameChoices(*newChapter);
   ResetImpl();
   chapter = std::move(newChapter);
+  if (chapter) {
+    for (const Chapter::CommandState& state : chapter->states) states.try_emplace(state.id, &state);
+  }
   Call(done);
 }
 
@@ -144,6 +147,7 @@ void Engine::ResetImpl() {
   auto droppedJump = std::exchange(waitingJump, nullptr);
 
   chapter.reset();
+  states.clear();
   evaluator.variables.clear();
   variablesHandedOut = true;
   timeline->Clear();
@@ -160,10 +164,9 @@ void Engine::ResetImpl() {
 
 const Chapter::CommandState* Engine::FindState(const Target& id) const {
   if (!chapter) return nullptr;
-  for (const Chapter::CommandState& state : chapter->states) {
-    if (!id || state.id == *id) return &state;
-  }
-  return nullptr;
+  if (!id) return chapter->states.empty() ? nullptr : &chapter->states.front();
+  const auto found = states.find(*id);
+  return found == states.end() ? nullptr : found->second;
 }
 
 void Engine::Load(const Target& id, Callback done) {
@@ -193,6 +196,7 @@ void Engine::Jump(const Target& id, bool isPlaying, Callback done) {
 }
 
 void Engine::RequestJump(JumpRequest jump) {
+  if (holds == 0) chain = {};
   // What asks for it may be an event, with others behind it.
   if (holds > 0) FindState(jump.id) ? timeline->Clear() : timeline->AnnounceJump(jump.id);
   waitingJump = std::make_unique<JumpRequest>(std::move(jump));
@@ -203,9 +207,22 @@ void Engine::RunJumps() {
   if (holds > 0) return;
   Held held(holds);
   for (int i = 0; waitingJump && i < MaxJumpsInARow; ++i) {
+    // What happens behind the jump happens before the reader's eyes, like the start of a state.
+    if (IsHeld() && !FindState(waitingJump->id)) return;
     JumpRequest jump = std::move(*std::exchange(waitingJump, nullptr));
+    if (IsCircle(jump.id)) {
+      Log::Error("The story stands still: state " + stateID + " leads back to itself with nothing to read");
+      return Call(jump.done);
+    }
     JumpImpl(std::move(jump));
   }
+}
+
+bool Engine::IsCircle(const Target& id) {
+  if (++chain.length < chain.nextMark)
+    return id == chain.id && executed.size() == chain.executed && evaluator.variables == chain.variables;
+  chain = {chain.length, 2 * chain.nextMark, id, evaluator.variables, executed.size()};
+  return false;
 }
 
 template <class Body>
@@ -262,6 +279,7 @@ void Engine::SetSpan(float startTime, float endTime, bool loop, Callback ready) 
 void Engine::SetCommands(const CommandList& commands, Callback ready) {
   if (IsPreparing()) return Call(ready);
   chapter.reset();
+  states.clear();
   auto bare = std::make_shared<Preparation>();
   bare->install = &Engine::InstallCommands;
   bare->done = std::move(ready);
@@ -333,10 +351,10 @@ void Engine::Install(const Preparation& state) {
   };
   if (state.tickAtOnce) tick();
   if (state.resumeAt) {
-    for (const CommandPtr& assignment : AssignmentsBefore(state.commands, *state.resumeAt)) {
-      executed.insert(assignment.get());
-    }
-    MoveTimeline([&](CommandTimeline& moved) { moved.Resume(*state.resumeAt); });
+    const WayTo way(state.commands, *state.resumeAt,
+                    [this](const std::string& condition) { return CheckCondition(condition); });
+    for (const CommandPtr& assignment : way.assignments) executed.insert(assignment.get());
+    MoveTimeline([&](CommandTimeline& moved) { moved.Resume(*state.resumeAt, way.segments); });
   }
   Call(state.done);
   if (!state.tickAtOnce) tick();
@@ -444,6 +462,7 @@ void Engine::StepFrame(const FrameInput& input) {
 
   float seconds = framesToSkip > 0 ? 0 : input.seconds;
   if (framesToSkip > 0) --framesToSkip;
+  if (seconds > 0 && IsPlaying()) chain = {};
   if (!IsPaused()) WalkTimeline([&](CommandTimeline& walked) { walked.Tick(seconds); });
   TellVariables();
   ProcessInput();

@@ -6,6 +6,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
@@ -165,6 +166,8 @@ class Engine {
   const Chapter::CommandState* FindState(const Target& id) const;
   void RequestJump(JumpRequest jump);
   void RunJumps();
+  /// Whether a chain of jumps has come back to where it was, and would do so for ever.
+  bool IsCircle(const Target& id);
   void JumpImpl(JumpRequest jump);
   /// Lets `move` lead the installed timeline elsewhere.
   template <class Move>
@@ -194,6 +197,7 @@ class Engine {
   bool active = true;
 
   std::shared_ptr<Chapter> chapter;
+  std::unordered_map<std::string, const Chapter::CommandState*> states;
   std::string stateID;
   /// The one that plays, and the one of the last installed state.
   TimelinePtr timeline;
@@ -203,6 +207,14 @@ class Engine {
   std::weak_ptr<const void> source;
   std::shared_ptr<Preparation> preparation;
   std::unique_ptr<JumpRequest> waitingJump;
+  /// Jumps that followed each other without a moment for the reader, and a place on their way.
+  struct Chain {
+    std::size_t length = 0, nextMark = 1;
+    Target id;
+    Variables variables;
+    std::size_t executed = 0;
+  };
+  Chain chain;
   int holds = 0;
   bool playing = false;
 

@@ -1,13 +1,24 @@
 #pragma once
 
+#include <cstddef>
+#include <functional>
 #include <string>
+#include <vector>
 
 #include "engine/CommandList.h"
 
 namespace Plotvane {
 
-/// The assignments of a state that the variables of a save already hold when the save's position is
-/// `commandID`. They must not run again when the state is replayed up to there.
-CommandList AssignmentsBefore(const CommandList& commands, const std::string& commandID);
+/// How a reader has come to a command of a state, as far as the state and the variables of a save tell.
+struct WayTo {
+  using ConditionTest = std::function<bool(const std::string& condition)>;
+
+  WayTo(const CommandList& commands, const std::string& commandID, const ConditionTest& holds);
+
+  /// Numbers of the timeline's segments, from the first one to the command's own.
+  std::vector<std::size_t> segments;
+  /// The assignments in those before the command's own: the variables of a save hold them already.
+  CommandList assignments;
+};
 
 }  // namespace Plotvane

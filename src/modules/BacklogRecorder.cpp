@@ -143,7 +143,7 @@ void BacklogRecorder::Record(const CommandTimeline& timeline,
                              const std::shared_ptr<Commands::UI::Text>& line) {
   // Not read at all, or read before the program was closed.
   if (timeline.IsSkipping() || knownUntil) return;
-  if (timeline.IsResuming() && timeline.IsPassing() && !lacksState) return;
+  if (timeline.IsRepeating() && !(timeline.IsResuming() && lacksState)) return;
   // A line that is shown again at once, only to change its look, has been read once.
   if (line->disableTyping && line->text == lastText) return;
   FinishLine();

@@ -80,7 +80,8 @@ void Content::ShowText(const UI::Text& text) {
   textBoxVisible = true;
   uiHost->SetTextBoxVisible(true);
   autoMode.Begin(Utf16Length(shownText));
-  typingBegins = !text.disableTyping && engine.IsPlaying() && typingEnabled;
+  typingBegins =
+      !text.disableTyping && engine.IsPlaying() && typingEnabled && !engine.Timeline().IsRepeating();
   if (!typingBegins) uiHost->CompleteTyping();
 }
 

@@ -145,6 +145,8 @@ class Content::IListener {
   virtual void OnEpisodeEnd(const std::string& /*commandId*/) {}
   /// The text box was hidden to look at the scene, or comes back.
   virtual void OnPause(bool /*paused*/) {}
+  /// There is nothing to read or to answer, and the tap led nowhere.
+  virtual void OnTapInVain() {}
 };
 
 }  // namespace Plotvane

@@ -18,7 +18,9 @@ bool Content::OnInput(int, int, int, int) {
     SetAutoMode(false);
     return true;
   }
-  return Advance();
+  if (Advance()) return true;
+  if (!textShown && !IsAnswerDue()) listener->OnTapInVain();
+  return false;
 }
 
 bool Content::IsBlockingInput() {

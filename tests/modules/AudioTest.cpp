@@ -198,6 +198,21 @@ TEST_F(AudioTest, AChapterSoundsAsWritten) {
                                                  HasSubstr("damaged.ogg")));
 }
 
+TEST_F(AudioTest, ABranchThatIsNotTakenIsSilent) {
+  const auto branch = At<Commands::Condition>(0);
+  branch->condition = "n == 1", branch->nextID = "left", branch->elseID = "right";
+  const auto voice = At<PlayVoice>(0, "voice.wav");
+  voice->id = "left";
+  const auto right = At<PlayAmbient>(0, "wind.wav");
+  right->id = "right";
+  Start({{branch, voice, At<PlaySFX>(0, "bell.wav"), At<PlayBGM>(0, "song.ogg"), At<Commands::Jump>(0),
+          right}});
+  Play(0.5);
+  ExpectLevel(Voice, 0, Now(), 0);
+  ExpectLevel(Bell, 0, Now(), 0);
+  ExpectLevel(Song, 1, Now(), 1);
+}
+
 TEST_F(AudioTest, LoopsAcrossStates) {
   const auto jumpTo = [](float time, const std::string& state) {
     auto jump = At<Commands::Jump>(time);

@@ -3,8 +3,10 @@
 #include <gtest/gtest.h>
 
 #include "FramesUntil.h"
+#include "modules/General.h"
 #include "modules/QuickTime.h"
 #include "resources/FileSystemResourceProvider.h"
+#include "story/commands/General.h"
 
 namespace Plotvane {
 namespace {
@@ -92,6 +94,31 @@ TEST_F(QuickTimeTest, OnePressCountsPerFrameAndOnlyOnTheScreen) {
   EXPECT_LT(Running<CountGame>().timeLeft, 1) << "it goes on in a pause";
   EXPECT_EQ(Play([] { return false; }), "won");
   EXPECT_TRUE(engine.IsPlaying());
+}
+
+TEST_F(QuickTimeTest, AGameThatEndsBehindAHoldLeadsOnAfterIt) {
+  engine.RegisterModule(std::make_shared<General>(engine));
+  for (const bool isHeld : {false, true}) {
+    const auto count = std::make_shared<Count>();
+    count->count = 0, count->time = 0.5f, count->nextID = "target";
+    const auto assignment = std::make_shared<Commands::Expression>();
+    assignment->id = "target", assignment->expression = "n = 1";
+    const auto jump = std::make_shared<Commands::Jump>();
+    jump->nextID = "end";
+    engine.RegisterModule(games);
+    engine.SetChapter(
+        std::make_shared<Chapter>(Chapter{"chapter", {{"game", {count, assignment, jump}}, {"end", {}}}}));
+    engine.Load(std::nullopt);
+    {
+      const Engine::Hold hold = isHeld ? engine.HoldClock() : nullptr;
+      for (int i = 0; i < 30; ++i) Frame(false);
+      EXPECT_TRUE(std::holds_alternative<std::monostate>(games->CurrentGame())) << "its time runs on";
+      EXPECT_EQ(engine.StateID(), isHeld ? "game" : "end");
+    }
+    for (int i = 0; i < 3; ++i) Frame(false);
+    EXPECT_EQ(engine.StateID(), "end") << isHeld;
+    EXPECT_EQ(engine.GetVariables()["n"], "1") << isHeld;
+  }
 }
 
 TEST_F(QuickTimeTest, RhythmIsWonByPressingOnTheMark) {

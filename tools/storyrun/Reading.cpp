@@ -39,8 +39,9 @@ std::optional<Engine::Variables> VariablesAt(ResourceProvider& files, const Reco
     if (state.id == id) return Engine::Variables();
     if (std::ranges::none_of(state.commands, [&](const CommandPtr& c) { return c && c->id == id; })) continue;
     ExpressionEvaluator evaluator;
-    for (const CommandPtr& assignment :
-         AssignmentsBefore(CommandListRewriter::Rewrite(state.commands, {}), id)) {
+    const WayTo way(CommandListRewriter::Rewrite(state.commands, {}), id,
+                    [&](const std::string& condition) { return evaluator.Compare(condition); });
+    for (const CommandPtr& assignment : way.assignments) {
       evaluator.Execute(static_cast<const Commands::Expression&>(*assignment).expression);
     }
     return evaluator.variables;

@@ -104,7 +104,9 @@ bool StoryLines::Apply(CommandTimeline& timeline, const CommandPtr& command, IRe
     });
   };
   if (auto text = std::dynamic_pointer_cast<Commands::UI::Text>(command)) {
-    timeline.AddEvent("", command->startTime, [this, text](float) { Hold({{}, text}); });
+    timeline.AddEvent("", command->startTime, [this, &timeline, text](float) {
+      if (!timeline.IsSkipping()) Hold({{}, text});
+    });
   } else if (std::dynamic_pointer_cast<Commands::UI::HideText>(command)) {
     timeline.AddEvent("", command->startTime, [this](float) { shownText.reset(); });
   } else if (std::dynamic_pointer_cast<Commands::UI::WaitInput>(command)) {
