@@ -28,7 +28,7 @@ SequenceNode::SequenceNode(const Description& description)
 }
 
 void SequenceNode::SetActive(bool value) {
-  if (!loop && value != IsActive()) time = 0;
+  if (!loop) time = 0;
   TransformNode::SetActive(value);
 }
 

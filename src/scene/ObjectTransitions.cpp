@@ -69,6 +69,12 @@ Way WayOf(ObjectTransition::Type type) {
   return found == ways.end() ? Way{} : found->second;
 }
 
+/// Null for an object that a condition has kept away: it doesn't come by a transition either.
+SceneObject* FindAdded(const Scene& scene, const std::string& id) {
+  SceneObject* object = scene.FindObject(id);
+  return object && object->isAdded ? object : nullptr;
+}
+
 /// Whatever way an object left by, it comes back to its place.
 void Show(const ObjectTransition& command, SceneObject& object) {
   if (!command.outTransition) object.root.ResetTransition();
@@ -85,7 +91,7 @@ class Run {
         shader(ShaderLoader::Find(way.shader, resources)) {}
 
   void Begin() {
-    SceneObject* object = scene->FindObject(command->objectID);
+    SceneObject* object = FindAdded(*scene, command->objectID);
     if (!object) return;
     Show(*command, *object);
     if (way.move) return;
@@ -101,7 +107,7 @@ class Run {
   }
 
   void Step(float progress) {
-    SceneObject* object = scene->FindObject(command->objectID);
+    SceneObject* object = FindAdded(*scene, command->objectID);
     if (!object) return;
     const float there = command->outTransition ? 1 - progress : progress;
     if (way.move) return way.move(*scene, *object, there);
@@ -137,7 +143,7 @@ void AddObjectTransition(CommandTimeline& timeline, const std::shared_ptr<Scene>
                          const std::shared_ptr<ObjectTransition>& command, IResources& resources) {
   if (command->time < Instant) {
     timeline.AddEvent(command->id, command->startTime, [=](float) {
-      SceneObject* object = scene->FindObject(command->objectID);
+      SceneObject* object = FindAdded(*scene, command->objectID);
       if (!object) return;
       Show(*command, *object);
       if (command->outTransition) object->Show(false);

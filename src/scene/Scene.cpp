@@ -45,6 +45,7 @@ void Scene::StartState(const std::vector<Plan>& plans) {
   for (const Plan& plan : plans) {
     if (SceneObject* object = FindObject(plan.objectID)) {
       object->Show(false);
+      object->isAdded = false;
       object->root.PruneChildren(plan.nodeIds);
     } else {
       CreateObject(plan.objectID);
@@ -74,6 +75,7 @@ void Scene::AddObject(SceneObject& object, const NodeDescriptionPtr& description
   if (!description || object.description != description) object.root.Clear();
   object.root.HideAll();
   object.description = description;
+  object.isAdded = true;
   object.Show(true);
   object.root.ResetTransform();
   object.placement = {};

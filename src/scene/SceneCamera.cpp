@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_set>
 
 namespace Plotvane {
 
@@ -18,9 +19,10 @@ const SceneLayer* SceneCamera::FindLayer(std::string_view name) const {
 }
 
 std::vector<SceneLayer*> SceneCamera::FindLayers(std::span<const std::string> names) {
+  const std::unordered_set<std::string_view> wanted(names.begin(), names.end());
   std::vector<SceneLayer*> found;
   for (SceneLayer& layer : layers) {
-    if (std::ranges::find(names, layer.name) != names.end()) found.push_back(&layer);
+    if (wanted.contains(layer.name)) found.push_back(&layer);
   }
   return found;
 }

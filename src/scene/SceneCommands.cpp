@@ -1,6 +1,8 @@
 #include "scene/SceneCommands.h"
 
 #include <algorithm>
+#include <deque>
+#include <map>
 #include <numbers>
 #include <utility>
 
@@ -270,12 +272,17 @@ float PixelsPerUnit(const Scene& scene, const CommandList& commands) {
   return camera * objects * scene.ScreenSize().y / scene.camera.DesignHeight();
 }
 
+/// An object may look in so many ways at most, depending on the conditions of a state.
+constexpr std::size_t MostLooks = 16;
+
 /// Goes through what the commands will build, with the variables that each object will have by then.
 struct Planning {
   const Scene& scene;
   IResourceRequests* requests;
   float pixelsPerUnit;
   std::vector<Scene::Plan> objects;
+  /// What an object looks like instead when the condition of a later `AddObject` fails.
+  std::map<std::string, std::deque<Scene::Plan>> otherLooks;
   bool isFull = false;
 
   void Take(const AddObject& add) {
@@ -287,15 +294,28 @@ struct Planning {
                    " objects: the rest is left out");
       return;
     }
-    if (!plan) plan = &objects.emplace_back();
+    if (!plan) {
+      plan = &objects.emplace_back();
+    } else if (add.condition.empty()) {
+      otherLooks.erase(add.objectID);
+    } else if (requests) {
+      std::deque<Scene::Plan>& looks = otherLooks[add.objectID];
+      looks.push_back(std::move(*plan));
+      if (looks.size() > MostLooks) looks.pop_front();
+    }
     *plan = {add.objectID, scene.FindDescription(add.descriptionID), {}, {}};
     Visit(*plan);
   }
   void Take(const SetObjectVars& set) {
     Scene::Plan* plan = Find(set.objectID);
     if (!plan) return;
-    for (const auto& [name, value] : set.variables) plan->variables[name] = value;
-    Visit(*plan);
+    const auto change = [&](Scene::Plan& look) {
+      for (const auto& [name, value] : set.variables) look.variables[name] = value;
+      Visit(look);
+    };
+    change(*plan);
+    const auto others = otherLooks.find(set.objectID);
+    if (others != otherLooks.end()) std::ranges::for_each(others->second, change);
   }
   /// What has no name in the story.
   void Take(const auto& command) const {
@@ -332,8 +352,11 @@ struct Planning {
 
 std::vector<Scene::Plan> SceneCommands::PlanObjects(const CommandList& commands,
                                                     IResourceRequests* requests) const {
-  Planning planning{
-      .scene = *scene, .requests = requests, .pixelsPerUnit = PixelsPerUnit(*scene, commands), .objects = {}};
+  Planning planning{.scene = *scene,
+                    .requests = requests,
+                    .pixelsPerUnit = PixelsPerUnit(*scene, commands),
+                    .objects = {},
+                    .otherLooks = {}};
   for (const CommandPtr& command : commands)
     planning.TakeAny<AddObject, SetObjectVars, Particles, Video>(command);
   return std::move(planning.objects);

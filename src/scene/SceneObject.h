@@ -44,6 +44,8 @@ struct SceneObject {
   ObjectRootNode root;
   /// The picture that a transition shows in place of the object.
   std::shared_ptr<Imposter> imposter;
+  /// The present state has added it. Until then it only waits, hidden, with the nodes that it had.
+  bool isAdded = false;
   /// What the nodes were built from.
   NodeDescriptionPtr description;
   ObjectVariables variables;

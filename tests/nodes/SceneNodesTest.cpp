@@ -240,7 +240,7 @@ TEST_F(SceneNodesTest, TextsShareTheMemoryOfAllPictures) {
   ExpectPixels({{20, 50, Red}, {170, 50, Black}});
 }
 
-TEST_F(SceneNodesTest, AFlipBookThatPlaysOnceGoesOnWhileItsObjectChanges) {
+TEST_F(SceneNodesTest, AFlipBookThatPlaysOnceStartsAgainWhenItsObjectChanges) {
   layout.descriptions = {Describe<TransformNode::Description>("flash", [&](auto& flash) {
     flash.children = {Describe<SequenceNode::Description>("once", [&](auto& once) {
       once.loop = false;
@@ -250,17 +250,46 @@ TEST_F(SceneNodesTest, AFlipBookThatPlaysOnceGoesOnWhileItsObjectChanges) {
   })};
   BeginState("start");
   Show("flash");
-  Do<SetObjectVars>(0.6F, [](auto& set) { set.objectID = "flash", set.variables = {{"any", "value"}}; });
-  Do<AddObject>(2, [](auto& add) { add.objectID = add.descriptionID = "flash"; });
+  Do<SetObjectVars>(1.5F, [](auto& set) { set.objectID = "flash", set.variables = {{"any", "value"}}; });
+  Do<AddObject>(3, [](auto& add) { add.objectID = add.descriptionID = "flash"; });
   Play();
+  for (const float rest : {0.4F, 0.39F}) {
+    ExpectPixels({{10, 10, Red}});
+    Frame(0.6F);
+    ExpectPixels({{10, 10, Green}});
+    Frame(0.5F);
+    ExpectPixels({{10, 10, Black}});
+    Frame(rest);
+    Frame(0.01F);
+  }
   ExpectPixels({{10, 10, Red}});
-  Frame(0.7F);
-  ExpectPixels({{10, 10, Green}});
-  Frame(0.4F);
-  ExpectPixels({{10, 10, Black}});
-  Frame(0.8F);
-  Frame(0.2F);
-  ExpectPixels({{10, 10, Red}});
+}
+
+TEST_F(SceneNodesTest, VariablesChooseThePicturesOfWhateverTheObjectWears) {
+  AddPicture("red.png", 4, 4, [](int, int) { return Red; });
+  AddPicture("green.png", 4, 4, [](int, int) { return Green; });
+  const auto dress = [&](const std::string& id, const std::string& path) {
+    return Describe<VariantsNode::Description>(id, [&](auto& face) {
+      face.name = "face";
+      face.values["smile"] = Describe<ImageNode::Description>(path, [&](auto& picture) {
+        picture.path = path, picture.layer = "near", picture.w = picture.h = 20;
+      });
+    });
+  };
+  layout.descriptions = {dress("everyday", "red.png"), dress("feast", "green.png")};
+  BeginState("start");
+  for (const auto& [id, condition] : {std::pair{"everyday", "dress==1"}, {"feast", "dress==2"}}) {
+    Do<AddObject>(
+        0, [&](auto& add) { add.objectID = "hero", add.descriptionID = id, add.condition = condition; });
+  }
+  Do<SetObjectVars>(0, [](auto& set) { set.objectID = "hero", set.variables["face"] = "smile"; });
+  Play();
+  for (const auto& [worn, color] : {std::pair{"1", Red}, {"2", Green}}) {
+    engine.GetVariables()["dress"] = worn;
+    engine.Load(std::nullopt);
+    FinishLoading();
+    ExpectPixels({{10, 10, color}});
+  }
 }
 
 TEST_F(SceneNodesTest, AScrollingPictureMayLeanAway) {

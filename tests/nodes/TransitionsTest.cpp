@@ -336,5 +336,30 @@ TEST(SceneSnapshotTest, FitsTheDevice) {
   }
 }
 
+TEST_F(TransitionsTest, AnObjectThatAConditionKeepsAwayDoesNotComeByATransition) {
+  for (const Type type : {Type::Fade, Type::PopBottom}) {
+    for (const bool isOut : {false, true}) {
+      chapter.states.clear();
+      BeginState("one");
+      Show("boxes");
+      BeginState("two");
+      Do<AddObject>(0, [](auto& add) { add.objectID = add.descriptionID = "boxes", add.condition = "x=1"; });
+      Do<ObjectTransition>(0, [&](auto& transition) {
+        transition.objectID = "boxes", transition.type = type, transition.outTransition = isOut;
+        transition.time = 1;
+      });
+      Do<RemoveObject>(3, [](auto& remove) { remove.objectID = "nobody"; });
+      Play();
+      ExpectPixels({{10, 10, Red}});
+      engine.Jump("two");
+      FinishLoading();
+      for (int i = 0; i < 3; ++i) {
+        ExpectPixels({{10, 10, Black}});
+        Frame(0.5F);
+      }
+    }
+  }
+}
+
 }  // namespace
 }  // namespace Plotvane::Testing
