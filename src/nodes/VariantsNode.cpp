@@ -1,5 +1,7 @@
 #include "nodes/VariantsNode.h"
 
+#include <algorithm>
+
 #include "scene/NodeFactories.h"
 
 namespace Plotvane::Scene2DNodes {
@@ -12,6 +14,13 @@ void VariantsNode::Register(NodeKinds& kinds) {
           .getChildDescriptions = [](auto& description, auto& variables) -> NodeDescriptions {
             return {Chosen(description, variables)};
           },
+          .update =
+              [](auto& old, auto& now, Node* node, auto& factories) {
+                const auto isSame = [&](const auto& a, const auto& b) {
+                  return a.first == b.first && factories.UpdateChild(a.second, b.second, node);
+                };
+                return old.name == now.name && std::ranges::equal(old.values, now.values, isSame);
+              },
       });
 }
 

@@ -28,7 +28,7 @@ std::unique_ptr<Node> NodeSite::OnLayer(const std::string& name, std::unique_ptr
   return node->layer ? std::move(node) : nullptr;
 }
 
-const NodeFactory<NodeDescription>* NodeFactories::Find(const NodeDescription& description) const {
+const NodeFactories::Kind* NodeFactories::Find(const NodeDescription& description) const {
   const auto found = factories.find(typeid(description));
   return found == factories.end() ? nullptr : &found->second;
 }
@@ -74,6 +74,28 @@ Node* NodeFactories::CreateNodeTree(const NodeDescriptionPtr& description, const
     container->HideOthers(named);
   }
   return node;
+}
+
+bool NodeFactories::IsEqual(const NodeDescriptionPtr& a, const NodeDescriptionPtr& b) const {
+  if (!a || !b) return a == b;
+  const NodeDescription &first = *a, &second = *b;
+  if (typeid(first) != typeid(second)) return false;
+  const Kind* kind = Find(first);
+  // One that isn't known shows nothing.
+  return kind ? kind->isEqual(first, second, *this) : a->id == b->id;
+}
+
+bool NodeFactories::Update(const NodeDescriptionPtr& old, const NodeDescriptionPtr& now, Node* node) const {
+  if (!old || !now || old->id != now->id) return false;
+  const NodeDescription &before = *old, &after = *now;
+  const Kind* kind = typeid(before) == typeid(after) ? Find(after) : nullptr;
+  return kind && kind->update ? kind->update(before, after, node, *this) : IsEqual(old, now);
+}
+
+bool NodeFactories::UpdateChild(const NodeDescriptionPtr& old, const NodeDescriptionPtr& now,
+                                const Node* container) const {
+  const auto* around = dynamic_cast<const TransformNode*>(container);
+  return Update(old, now, around && now ? around->FindChild(now->id) : nullptr);
 }
 
 }  // namespace Plotvane

@@ -7,6 +7,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "base/SameFields.h"
 #include "scene/SceneServices.h"
 #include "scene/TransformNode.h"
 #include "story/LoadableResource.h"
@@ -26,6 +27,8 @@ struct NodeSite {
   std::unique_ptr<Node> OnLayer(const std::string& name, std::unique_ptr<Node> node) const;
 };
 
+class NodeFactories;
+
 /// How the scene deals with a kind of node, known by the type of its description. Only `createNode` is
 /// needed.
 template <class Description>
@@ -36,6 +39,10 @@ struct NodeFactory {
   std::function<void(const Description&, IResourceRequests&, const SceneServices&)> requestResources;
   /// What stands in the node while the object has these variables.
   std::function<NodeDescriptions(const Description&, const ObjectVariables&)> getChildDescriptions;
+  /// Lets a node that was built from `old` go on as one of `now`; false when it has to be built anew. The
+  /// node is null when the object doesn't show it. By default, only equal descriptions can take over.
+  std::function<bool(const Description& old, const Description& now, Node* node, const NodeFactories&)>
+      update;
 };
 
 /// Builds trees of nodes from descriptions. A description of a kind that was not registered shows nothing.
@@ -44,8 +51,24 @@ class NodeFactories {
   /// Serves descriptions of exactly this type, not those derived from it. The first registration stays.
   template <class Description>
   void Register(NodeFactory<Description> factory) {
-    factories.try_emplace(typeid(Description), Untyped(factory.createNode), Untyped(factory.requestResources),
-                          Untyped(factory.getChildDescriptions));
+    Kind kind{{Untyped(factory.createNode),
+               Untyped(factory.requestResources),
+               Untyped(factory.getChildDescriptions),
+               {}},
+              [](const NodeDescription& a, const NodeDescription& b, const NodeFactories& all) {
+                return SameValues(static_cast<const Description&>(a), static_cast<const Description&>(b),
+                                  [&](const NodeDescriptionPtr& x, const NodeDescriptionPtr& y) {
+                                    return all.IsEqual(x, y);
+                                  });
+              }};
+    if (factory.update) {
+      kind.update = [update = std::move(factory.update)](const NodeDescription& old,
+                                                         const NodeDescription& now, Node* node,
+                                                         const NodeFactories& all) {
+        return update(static_cast<const Description&>(old), static_cast<const Description&>(now), node, all);
+      };
+    }
+    factories.try_emplace(typeid(Description), std::move(kind));
   }
 
   /// Calls `visit` for each description from which an object with these variables is built, with the scale
@@ -62,6 +85,14 @@ class NodeFactories {
   Node* CreateNodeTree(const NodeDescriptionPtr& description, const ObjectVariables& variables,
                        const NodeSite& site) const;
 
+  /// Whether both say the same, down to the last node.
+  bool IsEqual(const NodeDescriptionPtr& a, const NodeDescriptionPtr& b) const;
+  /// Lets what was built from `old` go on as built from `now`, with all that is in it. False when it has to
+  /// be built anew.
+  bool Update(const NodeDescriptionPtr& old, const NodeDescriptionPtr& now, Node* node) const;
+  /// The same for a node inside of another one.
+  bool UpdateChild(const NodeDescriptionPtr& old, const NodeDescriptionPtr& now, const Node* container) const;
+
  private:
   template <class Description, class Result, class... Others>
   static std::function<Result(const NodeDescription&, Others...)> Untyped(
@@ -71,9 +102,13 @@ class NodeFactories {
       return function(static_cast<const Description&>(description), others...);
     };
   }
-  const NodeFactory<NodeDescription>* Find(const NodeDescription& description) const;
+  struct Kind : NodeFactory<NodeDescription> {
+    /// For two of this kind.
+    bool (*isEqual)(const NodeDescription&, const NodeDescription&, const NodeFactories&);
+  };
+  const Kind* Find(const NodeDescription& description) const;
 
-  std::unordered_map<std::type_index, NodeFactory<NodeDescription>> factories;
+  std::unordered_map<std::type_index, Kind> factories;
 };
 
 /// Takes what each kind of node says about itself: how story files store its description, and how a scene

@@ -97,6 +97,12 @@ void Scene::SetVariables(SceneObject& object, const ObjectVariables& changes, IR
   object.root.Update(0);
 }
 
+void Scene::Rebuild(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources) {
+  object.root.Clear();
+  object.description = description;
+  SetVariables(object, {}, resources);
+}
+
 void Scene::BringToFront(SceneObject& object) {
   const auto place = std::ranges::find(drawOrder, &object);
   std::rotate(place, place + 1, drawOrder.end());

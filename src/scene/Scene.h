@@ -53,6 +53,8 @@ class Scene {
   /// same description stay.
   void AddObject(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources);
   void SetVariables(SceneObject& object, const ObjectVariables& changes, IResources& resources);
+  /// Lets the object be what the description says, wherever it stands and whatever the story has made of it.
+  void Rebuild(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources);
   void BringToFront(SceneObject& object);
   /// Shows in front of all others what has no name in the story, unless it is there already.
   void PlaceOnce(const std::string& id, const NodeDescriptionPtr& description, IResources& resources);

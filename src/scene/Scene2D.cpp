@@ -10,7 +10,9 @@
 namespace Plotvane {
 
 Scene2D::Scene2D(const SceneServices& services, NodeFactories factories)
-    : scene(std::make_shared<Scene>(services, std::move(factories))), sceneCommands(scene) {}
+    : scene(std::make_shared<Scene>(services, std::move(factories))),
+      sceneCommands(scene),
+      liveUpdate(scene, sceneCommands) {}
 
 void Scene2D::RenderTo(const RenderTargetPtr& target) {
   Graphics& graphics = scene->services.graphics;
@@ -41,11 +43,14 @@ bool Scene2D::Apply(CommandTimeline& timeline, const CommandPtr& command, IResou
   return scene->Layout() && sceneCommands.Apply(timeline, command, resources);
 }
 
-void Scene2D::OnStateStart(CommandTimeline&, const CommandList& commands, IResources&) {
-  if (scene->Layout()) scene->StartState(sceneCommands.PlanObjects(commands, nullptr));
+void Scene2D::OnStateStart(CommandTimeline&, const CommandList& commands, IResources& resources) {
+  if (!scene->Layout()) return;
+  scene->StartState(sceneCommands.PlanObjects(commands, nullptr));
+  liveUpdate.SetState(commands, resources);
 }
 
 void Scene2D::UpdateModule(CommandTimeline&, float seconds) {
+  liveUpdate.Update();
   scene->Update(seconds);
   if (dragging) dragging->Update(*scene, scene->services.engine.Frame());
   scene->Settle(isVisible);

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "engine/Module.h"
+#include "scene/LiveUpdate.h"
 #include "scene/ObjectDragging.h"
 #include "scene/SceneCommands.h"
 
@@ -22,6 +23,10 @@ class Scene2D : public Engine::Module,
 
   /// Empties the scene and sets it up for another chapter.
   void SetLayout(Drama::Scene2DData layout) { scene->SetLayout(std::move(layout)); }
+  /// Exchanges what the scene can show, also what stands there already. `onFinish` runs once all is seen.
+  void LiveUpdateDescriptions(NodeDescriptions descriptions, std::function<void()> onFinish = {}) {
+    liveUpdate.Begin(std::move(descriptions), std::move(onFinish));
+  }
 
   /// Draws the scene as it is now, in the shape of the target. It may be called from a timeline callback.
   void RenderTo(const RenderTargetPtr& target) override;
@@ -61,6 +66,7 @@ class Scene2D : public Engine::Module,
  private:
   std::shared_ptr<Scene> scene;
   SceneCommands sceneCommands;
+  LiveUpdate liveUpdate;
   std::optional<ObjectDragging> dragging;
   bool isVisible = true;
 };

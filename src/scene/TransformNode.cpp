@@ -19,6 +19,13 @@ void TransformNode::Register(NodeKinds& kinds) {
                 return node;
               },
           .getChildDescriptions = [](auto& description, auto&) { return description.children; },
+          .update =
+              [](auto& old, auto& now, Node* node, auto& factories) {
+                if (auto* placed = dynamic_cast<TransformNode*>(node)) placed->Follow(old, now);
+                return std::ranges::equal(old.children, now.children, [&](const auto& a, const auto& b) {
+                  return factories.UpdateChild(a, b, node);
+                });
+              },
       });
 }
 

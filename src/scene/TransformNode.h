@@ -32,6 +32,12 @@ class TransformNode : public Node {
   float scale = 1;
   bool flipX = false;
 
+  /// Goes where another description places the node, as far as it says something else than the one before.
+  void Follow(const auto& old, const auto& now) {
+    if (now.x != old.x) position.x = now.x;
+    if (now.y != old.y) position.y = now.y;
+    if (now.scale != old.scale) scale = now.scale;
+  }
   /// Back to the origin at the node's own size.
   virtual void ResetTransform();
 

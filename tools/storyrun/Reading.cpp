@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "Hand.h"
+#include "LayoutWatch.h"
 #include "StoryFolder.h"
 #include "StoryLines.h"
 #include "engine/CommandListRewriter.h"
@@ -78,8 +79,15 @@ class Evening : public FrameListener, public GameUIPresenter::IListener {
     return "";
   }
 
+  /// From now on a change of that file shows at once.
+  void Watch(const std::filesystem::path& layout, const RecordTypes& types) {
+    layoutWatch.emplace(layout, types);
+  }
+
   void OnFrame(float seconds) override {
     Engine& engine = stage.player.engine;
+    if (auto layout = layoutWatch ? layoutWatch->Changed(stage.scheduler.Now()) : std::nullopt)
+      stage.scene->LiveUpdateDescriptions(std::move(layout->descriptions));
     if (!isPlayer && lines->Visits() > MostVisits) {
       error = "the story goes in a circle and never leaves state " + engine.StateID();
       return loop.Stop();
@@ -133,6 +141,7 @@ class Evening : public FrameListener, public GameUIPresenter::IListener {
   Hand hand;
   /// Someone sits in front of the window.
   bool isPlayer;
+  std::optional<LayoutWatch> layoutWatch;
   std::string error;
   double time = 0;
   double lastEvent = 0;
@@ -182,7 +191,11 @@ std::string Read(const Options& options, const std::optional<Script>& script, st
       {.language = language, .audible = options.window, .record = options.sound.has_value()}, error);
   if (!stage) return error;
 
-  error = Evening(*window, *stage, options, script, story->prices, out).Play(drama, save);
+  Evening evening(*window, *stage, options, script, story->prices, out);
+  const auto layout = chapter.modules.find("Scene2D");
+  if (options.window && layout != chapter.modules.end())
+    evening.Watch(options.folder / layout->second, types);
+  error = evening.Play(drama, save);
   if (options.sound && !stage->recorder.Save(*options.sound)) return "can't write " + options.sound->string();
   return error.empty() ? "" : chapter.path + ": " + error;
 }
