@@ -17,7 +17,7 @@ namespace Plotvane {
 namespace {
 
 /// A chain of states that only jump on goes on in the next frame instead of holding the program for ever.
-constexpr int MaxJumpsInARow = 100;
+constexpr int MaxJumpsInARow = 1000;
 
 struct Held {
   explicit Held(int& holds) : holds(holds) { ++holds; }

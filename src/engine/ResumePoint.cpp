@@ -24,6 +24,14 @@ bool ClosesSegment(const Command& command) {
          !dynamic_cast<const Commands::UI::Choice*>(&command);
 }
 
+/// Whether the reader's place is saved when the story goes on from the command to that target.
+bool SavesPlace(const Command& command, const std::string& target) {
+  if (auto* wait = dynamic_cast<const Commands::UI::WaitInput*>(&command)) return wait->nextID == target;
+  if (auto* choice = dynamic_cast<const Commands::UI::Choice*>(&command)) return choice->nextID == target;
+  auto* question = dynamic_cast<const Commands::UI::PopupYesNo*>(&command);
+  return question && (question->nextYesID == target || question->nextNoID == target);
+}
+
 /// Calls `lead(target, isLikely)` for each place to which the command may lead.
 template <class Lead>
 void ForEachTarget(const Command& command, const WayTo::ConditionTest& holds, const Lead& lead) {
@@ -69,13 +77,18 @@ WayTo::WayTo(const CommandList& commands, const std::string& commandID, const Co
     std::size_t from, to;
   };
   std::vector<std::vector<Step>> likely(segment + 1), others(segment + 1);
+  const auto savesPlace = [&](const CommandPtr& command) { return command && SavesPlace(*command, commandID); };
+  const bool isSavedPlace = std::ranges::any_of(commands, savesPlace);
   for (std::size_t i = 0; i < commands.size(); ++i) {
     if (!commands[i]) continue;
     const std::size_t from = segmentOf[i];
-    if (dynamic_cast<const Commands::UI::Popup*>(commands[i].get())) likely[from].push_back({from, from + 1});
+    const bool mayArrive = !isSavedPlace || savesPlace(commands[i]);
+    const bool isPopup = dynamic_cast<const Commands::UI::Popup*>(commands[i].get());
+    if (isPopup && (from + 1 != own || mayArrive)) likely[from].push_back({from, from + 1});
     ForEachTarget(*commands[i], holds, [&](const Target& target, bool isLikely) {
       const auto place = target ? places.find(*target) : places.end();
-      if (place != places.end()) (isLikely ? likely : others)[from].push_back({from, place->second});
+      if (place == places.end() || (place->second == own && !mayArrive)) return;
+      (isLikely ? likely : others)[from].push_back({from, place->second});
     });
   }
 
