@@ -41,7 +41,8 @@ class VirtualDisplay {
       dup2(ends[1], 3);
       const int silence = open("/dev/null", O_WRONLY);
       dup2(silence, 2);
-      execlp("Xvfb", "Xvfb", "-displayfd", "3", "-screen", "0", size.c_str(), "-nolisten", "tcp", nullptr);
+      execlp("Xvfb", "Xvfb", "-displayfd", "3", "-screen", "0", size.c_str(), "-nolisten", "tcp", "-noreset",
+             nullptr);
       _exit(127);
     }
     close(ends[1]);

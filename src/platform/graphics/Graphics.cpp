@@ -219,13 +219,16 @@ void Graphics::Settle() {
   frames.Flush();
 }
 
-void Graphics::CopyToWindow(const RenderTarget& source) {
+void Graphics::CopyToWindow(const RenderTarget& source, std::span<const Rect> places) {
   Settle();
   glBindFramebuffer(GL_READ_FRAMEBUFFER, source.framebuffer);
   glBindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
   glDisable(GL_SCISSOR_TEST);
-  glBlitFramebuffer(0, 0, source.width, source.height, 0, 0, source.width, source.height, GL_COLOR_BUFFER_BIT,
-                    GL_NEAREST);
+  for (const Rect& place : places) {
+    const auto left = static_cast<GLint>(place.x), bottom = static_cast<GLint>(place.y),
+               right = static_cast<GLint>(place.Right()), top = static_cast<GLint>(place.Top());
+    glBlitFramebuffer(left, bottom, right, top, left, bottom, right, top, GL_COLOR_BUFFER_BIT, GL_NEAREST);
+  }
 }
 
 Image Graphics::ReadPixels(const RenderTarget& target, int x, int y, int width, int height) {

@@ -58,6 +58,10 @@ class Graphics {
   /// painted.
   void BeginFrame() { frames.Begin(); }
   void EndFrame() { frames.End(); }
+  /// The places where a target may look otherwise than when its content had that number. They don't overlap.
+  std::vector<Rect> ChangesSince(std::uint64_t content, const RenderTarget& target) const {
+    return frames.ChangesSince(content, target);
+  }
 
   const TexturePtr& White() const { return white; }
   const TexturePtr& Black() const { return black; }
@@ -78,14 +82,14 @@ class Graphics {
 
   /// Copies a picture scaled to fill the target, alpha included.
   void Blit(const TexturePtr& source, const RenderTargetPtr& target);
-  /// Copies a picture of the window's size into the window itself, for `Window` to show.
-  void CopyToWindow(const RenderTarget& source);
+  /// Copies places of a picture that has the window's size to where `Window` shows them from.
+  void CopyToWindow(const RenderTarget& source, std::span<const Rect> places);
   /// RGBA8 pixels of a target, colours clamped to 0..1.
   Image ReadPixels(const RenderTarget& target, int x, int y, int width, int height);
   Image ReadPixels(const RenderTarget& target) {
     return ReadPixels(target, 0, 0, target.Width(), target.Height());
   }
-  /// The stored colour of the texel that holds the point; u and v go from 0 to 1.
+  /// The stored colour of the texel that holds the point of the whole picture; u and v go from 0 to 1.
   Color ReadTexel(const TexturePtr& texture, Vec2 uv);
 
  private:

@@ -5,6 +5,8 @@
 #include <cstdlib>
 #include <optional>
 #include <string_view>
+#include <utility>
+#include <vector>
 
 #ifdef __GLIBC__
 #include <malloc.h>
@@ -17,6 +19,7 @@
 #include "base/Log.h"
 #include "platform/window/DisplayScale.h"
 #include "platform/window/InputReader.h"
+#include "platform/window/PartialSwap.h"
 
 namespace Plotvane {
 
@@ -122,6 +125,7 @@ struct Window::State {
   bool headless = false;
   int width = 0, height = 0;
   std::unique_ptr<Graphics> graphics;
+  PartialSwap partialSwap;
   RenderTargetPtr screen;
   InputReader reader;
   bool wantsToClose = false;
@@ -158,6 +162,7 @@ std::unique_ptr<Window> Window::Open(const WindowOptions& options, std::string& 
   state->height = options.height;
   if (!state->headless) SDL_GL_GetDrawableSize(state->window, &state->width, &state->height);
   state->graphics = std::make_unique<Graphics>(AssetPath("shaders"));
+  if (!state->headless) state->partialSwap = PartialSwap::OfCurrentWindow();
   state->graphics->SetSharedContext(std::make_unique<SecondContext>(state->window, state->context));
   return std::unique_ptr<Window>(new Window(std::move(state)));
 }
@@ -205,12 +210,17 @@ const RenderTargetPtr& Window::Screen() {
 void Window::Present() {
   const std::uint64_t content = Screen()->Content();
   if (state->shown == content) return;
-  state->shown = content;
+  const auto before = std::exchange(state->shown, content);
   // Drivers save up what nobody asks for, and then draw all of it in one long frame.
   if (state->headless) return glFlush();
   if (SDL_GetWindowFlags(state->window) & SDL_WINDOW_HIDDEN) SDL_ShowWindow(state->window);
-  state->graphics->CopyToWindow(*Screen());
-  SDL_GL_SwapWindow(state->window);
+  const bool keepsRest = before && state->partialSwap.IsPossible();
+  const std::vector<Rect> places =
+      keepsRest
+          ? state->graphics->ChangesSince(*before, *Screen())
+          : std::vector{Rect{0, 0, static_cast<float>(state->width), static_cast<float>(state->height)}};
+  state->graphics->CopyToWindow(*Screen(), places);
+  keepsRest ? state->partialSwap.Show(places) : SDL_GL_SwapWindow(state->window);
 }
 
 void Window::Hide() {

@@ -122,7 +122,7 @@ TEST(Window, TakesClicksAndTypedTextOnAScreenAndRestsWhileHidden) {
   EXPECT_THAT(listener.pauses, testing::ElementsAre(true, false));
 }
 
-TEST(Window, AStillPictureIsShownAgainWhateverHappensToTheWindow) {
+TEST(Window, ThePictureIsShownAgainWhateverHappensToTheWindow) {
   const VirtualDisplay screen(800, 600);
   if (!screen.isThere) GTEST_SKIP() << "Xvfb is not installed";
   std::string error;
@@ -130,9 +130,18 @@ TEST(Window, AStillPictureIsShownAgainWhateverHappensToTheWindow) {
   ASSERT_TRUE(window) << error;
   Graphics& graphics = window->GetGraphics();
   FrameLoop loop(*window);
+  int frame = 0;
+  bool moves = false;
   Recorder listener([&](float) {
     graphics.BeginFrame();
-    Painter(graphics, window->Screen(), {}).Clear({0, 1, 0, 1});
+    {
+      Painter painter(graphics, window->Screen(), Camera::Pixels(window->Width(), window->Height()));
+      painter.Clear({0, 1, 0, 1});
+      // The rest stands still, and may be left as it is.
+      if (moves)
+        painter.DrawQuad(Material(graphics.FindShader("Copy")), nullptr, {}, {50, 50, 20, 10}, {},
+                         {1, 0, ++frame % 2 == 0 ? 1.0f : 0.0f, 1});
+    }
     graphics.EndFrame();
   });
   const TemporaryFolder folder;
@@ -153,19 +162,19 @@ TEST(Window, AStillPictureIsShownAgainWhateverHappensToTheWindow) {
   };
   loop.RunFrames(listener, 5);
   EXPECT_EQ(seen(), 400 * 300);
-  struct Case {
-    const char* actions;
-    int width, height;
-  };
-  for (const auto& [actions, width, height] :
-       {Case{"windowmove $W -300 150 sleep 0.1 windowmove $W 200 150", 400, 300},
-        Case{"windowunmap --sync $W windowmap --sync $W", 400, 300},
-        Case{"windowsize --sync $W 300 200", 300, 200}, Case{"windowsize --sync $W 420 310", 420, 310}}) {
-    const std::string command = std::string("W=$(xdotool search --name Plotvane) && xdotool ") + actions;
-    EXPECT_EQ(std::system(command.c_str()), 0) << command;
-    loop.RunFrames(listener, 10);
-    EXPECT_EQ(seen(), width * height) << actions;
+  for (const bool now : {false, true}) {
+    moves = now;
+    for (const char* actions : {"windowmove $W -300 150 sleep 0.1 windowmove $W 200 150",
+                                "windowunmap --sync $W windowmap --sync $W", "windowsize --sync $W 300 200",
+                                "windowsize --sync $W 420 310"}) {
+      const std::string command = std::string("W=$(xdotool search --name Plotvane) && xdotool ") + actions;
+      loop.RunFrames(listener, 2);
+      EXPECT_EQ(std::system(command.c_str()), 0) << command;
+      loop.RunFrames(listener, 10);
+      EXPECT_EQ(seen(), window->Width() * window->Height() - (moves ? 200 : 0)) << actions;
+    }
   }
+  EXPECT_EQ(window->Width(), 420);
 }
 
 TEST(Window, IsAsMuchLargerAsAllElseOnTheDesktop) {
