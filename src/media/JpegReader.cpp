@@ -5,7 +5,6 @@
 #include <turbojpeg.h>
 
 #include "media/PictureReaders.h"
-#include "media/PictureSizes.h"
 
 namespace Plotvane::JpegReader {
 namespace {
@@ -38,7 +37,7 @@ bool IsJpeg(ByteView file) {
   return file.size() >= 3 && std::memcmp(file.data(), "\xFF\xD8\xFF", 3) == 0;
 }
 
-std::optional<Image> Decode(ByteView file, std::optional<Vec2> shown) {
+std::optional<Image> Decode(ByteView file, const PictureView& view) {
   const std::unique_ptr<void, Close> decoder(tjInitDecompress());
   const auto size = static_cast<unsigned long>(file.size());
   int width = 0, height = 0, sampling = 0, colors = 0;
@@ -52,7 +51,7 @@ std::optional<Image> Decode(ByteView file, std::optional<Vec2> shown) {
   if (std::int64_t{width} * height > 1024 * static_cast<std::int64_t>(file.size())) return std::nullopt;
   const bool print = colors == TJCS_CMYK || colors == TJCS_YCCK;
   // The decoder knows eighths.
-  const int eighths = shown ? (SixteenthsFor(width, height, *shown) + 1) / 2 : 8;
+  const int eighths = (SixteenthsFor(width, height, view.pixels) + 1) / 2;
   Image image =
       Pictures::Make(PixelFormat::RGBA8, PartOfSide(width, 2 * eighths), PartOfSide(height, 2 * eighths));
   image.fullWidth = width;

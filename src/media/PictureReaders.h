@@ -6,7 +6,7 @@
 #include <optional>
 
 #include "base/Codecs.h"
-#include "platform/graphics/Geometry.h"
+#include "media/PictureView.h"
 #include "platform/graphics/Image.h"
 
 // One reader per picture format: a test on the first bytes, and a decoder that gives none for whatever is
@@ -21,13 +21,14 @@ std::optional<Image> Decode(ByteView file);
 namespace JpegReader {
 bool IsJpeg(ByteView file);
 /// With fewer pixels where it is shown in fewer.
-std::optional<Image> Decode(ByteView file, std::optional<Vec2> shown = {});
+std::optional<Image> Decode(ByteView file, const PictureView& view = {});
 }  // namespace JpegReader
 
 namespace WebpReader {
 bool IsWebp(ByteView file);
-/// Pictures that do not move; with fewer pixels where they are shown in fewer.
-std::optional<Image> Decode(ByteView file, std::optional<Vec2> shown = {});
+/// Pictures that do not move; with fewer pixels where they are shown in fewer, and only the part that is
+/// seen.
+std::optional<Image> Decode(ByteView file, const PictureView& view = {});
 }  // namespace WebpReader
 
 /// Known, so that no other reader takes such a file, but not decoded.
@@ -83,6 +84,9 @@ inline std::uint32_t MostLevels(std::uint32_t width, std::uint32_t height) {
 
 /// An empty picture to be filled.
 Image Make(PixelFormat format, int width, int height, int levels = 1);
+
+/// The part of a decoded picture that is seen, where that saves much and its pixels can be taken apart.
+Image CutOut(Image image, const Rect& seen);
 
 }  // namespace Pictures
 

@@ -1,57 +1,87 @@
 #include "media/PictureSizes.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "media/TextureLoader.h"
 
 namespace Plotvane {
 namespace {
 
-bool HasEnough(const Texture& texture, Vec2 shown) {
-  const int needed = SixteenthsFor(texture.Width(), texture.Height(), shown);
-  return texture.PixelWidth() >= PartOfSide(texture.Width(), needed);
+constexpr Rect Whole{0, 0, 1, 1};
+
+bool HasPixels(const Texture& texture, Vec2 pixels) {
+  const int needed = SixteenthsFor(texture.Width(), texture.Height(), pixels);
+  // Those of a part are as dense as those of the whole picture would be, but for rounding.
+  const float all = static_cast<float>(texture.PixelWidth()) / texture.Part().width;
+  return all > static_cast<float>(PartOfSide(texture.Width(), needed)) - 1.5F;
+}
+
+bool HasPart(const Texture& texture, const Rect& part) {
+  constexpr float rounding = 0.0001F;
+  const Rect seen = part.Intersect(Whole), &held = texture.Part();
+  return seen.width <= 0 || seen.height <= 0 ||
+         (seen.x > held.x - rounding && seen.y > held.y - rounding &&
+          seen.Right() < held.Right() + rounding && seen.Top() < held.Top() + rounding);
+}
+
+/// With what comes into sight next when things move.
+Rect Around(const Rect& seen) {
+  constexpr float share = 1 / 16.0F;
+  return {seen.x - share * seen.width, seen.y - share * seen.height, (1 + 2 * share) * seen.width,
+          (1 + 2 * share) * seen.height};
 }
 
 }  // namespace
 
-int SixteenthsFor(int width, int height, Vec2 shown) {
-  // Below a quarter there is little left to save, and what is tiny now often grows.
-  constexpr float least = 4, all = 16, rounding = 0.01F;
-  const float part = std::max(shown.x / static_cast<float>(width), shown.y / static_cast<float>(height));
-  return part < 1 ? static_cast<int>(std::clamp(std::ceil(all * part - rounding), least, all)) : 16;
-}
-
-void PictureSizes::Expect(const std::string& path, Vec2 pixels) {
+void PictureSizes::Expect(const std::string& path, const PictureView& view) {
   Picture& picture = pictures[path];
   if (picture.IsGone()) picture = {};
-  picture.pixels = {std::max(picture.pixels.x, pixels.x), std::max(picture.pixels.y, pixels.y)};
+  picture.view = picture.view.Unite(view);
   const TexturePtr texture = picture.texture ? picture.texture->lock() : nullptr;
-  if (!texture || picture.comesAnew || HasEnough(*texture, picture.pixels)) return;
+  if (!texture || picture.comesAnew) return;
+  if (HasPixels(*texture, picture.view.pixels) && HasPart(*texture, picture.view.part)) return;
   picture.comesAnew = true;
   const auto exchange = [this, path, old = std::weak_ptr(texture)](const TexturePtr& better) {
     const TexturePtr texture = old.lock();
     // One that can't be loaded now is not asked for in every frame.
     if (!texture || !better) return;
-    texture->TakePixels(*better);
     pictures[path].comesAnew = false;
+    // Somebody may not have been able to wait, and has all of it by now.
+    if (HasPart(*better, texture->Part())) texture->TakePixels(*better);
   };
-  TextureLoader::Load(media, path, exchange, media.provider, {.shown = picture.pixels});
+  TextureLoader::Load(media, path, exchange, media.provider, {.view = picture.view});
 }
 
-void PictureSizes::Show(const TexturePtr& texture, Vec2 pixels) {
+bool PictureSizes::Show(const TexturePtr& texture, const PictureView& view) {
+  if (!HasPart(*texture, view.part)) {
+    const auto known = pictures.find(texture->name);
+    return known != pictures.end() && known->second.isLost;
+  }
   // Nobody sees a little less, and things that shake or swing overshoot all the time.
   constexpr float tolerance = 0.95F;
-  if (HasEnough(*texture, pixels * tolerance)) return;
+  const bool nearsEdge = !HasPart(*texture, Around(view.part));
+  if (!nearsEdge && HasPixels(*texture, view.pixels * tolerance)) return true;
   // Two scenes may show it, each with a texture of its own.
   OnLoaded(texture->name, texture);
-  Expect(texture->name, pixels);
+  // What moves there was not foreseen: another part would soon be too small as well.
+  Expect(texture->name, {view.pixels, nearsEdge ? Whole : view.part});
+  return true;
 }
 
-std::optional<Vec2> PictureSizes::Expected(const std::string& path) const {
+void PictureSizes::Complete(const TexturePtr& texture) {
+  if (texture->Part() == Whole) return;
+  const PictureView all{Expected(texture->name).pixels};
+  Picture& picture = pictures[texture->name];
+  picture.view = all;
+  picture.texture = texture;
+  const TexturePtr complete = TextureLoader::LoadNow(media, texture->name, all);
+  if (complete) texture->TakePixels(*complete);
+  picture.isLost = !complete;
+}
+
+PictureView PictureSizes::Expected(const std::string& path) const {
   const auto known = pictures.find(path);
-  if (known == pictures.end() || known->second.IsGone()) return std::nullopt;
-  return known->second.pixels;
+  return known == pictures.end() || known->second.IsGone() ? PictureView{} : known->second.view;
 }
 
 void PictureSizes::OnLoaded(const std::string& path, const TexturePtr& texture) {

@@ -29,20 +29,35 @@ TexturePtr ApplySizeHook(Media& media, const TexturePtr& texture) {
   return Resize(*media.graphics, texture, width, height);
 }
 
-}  // namespace
-
-std::optional<Image> TextureLoader::Decode(ByteView file, std::optional<Vec2> shown) {
+std::optional<Image> DecodeAny(ByteView file, const PictureView& view) {
   if (file.size() < 16) return std::nullopt;
   // The first that knows the file decides; TGA has no mark of its own and comes last.
-  if (JpegReader::IsJpeg(file)) return JpegReader::Decode(file, shown);
+  if (JpegReader::IsJpeg(file)) return JpegReader::Decode(file, view);
   if (PngReader::IsPng(file)) return PngReader::Decode(file);
-  if (WebpReader::IsWebp(file)) return WebpReader::Decode(file, shown);
+  if (WebpReader::IsWebp(file)) return WebpReader::Decode(file, view);
   if (HeicReader::IsHeic(file)) return HeicReader::Decode(file);
   if (KtxReader::IsKtx(file)) return KtxReader::Decode(file);
   if (DdsReader::IsDds(file)) return DdsReader::Decode(file);
   if (BmpReader::IsBmp(file)) return BmpReader::Decode(file);
   if (TgaReader::IsTga(file)) return TgaReader::Decode(file);
   return std::nullopt;
+}
+
+/// A few kilobytes can unpack to hundreds of megabytes: null when all pictures together have too much.
+std::shared_ptr<const void> TakeMemory(const MemoryBudget& budget, const Image& image,
+                                       const std::string& path) {
+  auto memory = budget.Take(image.pixels.size());
+  if (!memory)
+    Log::Error("Picture \"" + path + "\" is not shown: all pictures together take too much memory");
+  return memory;
+}
+
+}  // namespace
+
+std::optional<Image> TextureLoader::Decode(ByteView file, const PictureView& view) {
+  std::optional<Image> image = DecodeAny(file, view);
+  if (image) image = Pictures::CutOut(*std::move(image), view.part);
+  return image;
 }
 
 void TextureLoader::Load(Media& media, const std::string& path, Callback onLoaded, ResourceProvider& provider,
@@ -55,19 +70,15 @@ void TextureLoader::Load(Media& media, const std::string& path, Callback onLoade
   };
   const auto result = std::make_shared<Result>();
   // The hook is asked for the size of the whole picture.
-  const std::optional<Vec2> shown = media.sizeHook ? std::nullopt : options.shown;
-  const auto decode = [result, path, shown, makeLevels = options.makeLevels, graphics = media.graphics,
+  const PictureView view = media.sizeHook ? PictureView{} : options.view;
+  const auto decode = [result, path, view, makeLevels = options.makeLevels, graphics = media.graphics,
                        budget = media.pictureMemory](std::optional<Bytes> file) {
-    if (file && graphics) result->image = Decode(*file, shown);
+    if (file && graphics) result->image = Decode(*file, view);
     file.reset();
     if (!result->image) return;
     if (makeLevels) result->image->makeLevels = true;
-    // A few kilobytes can unpack to hundreds of megabytes.
-    result->memory = budget.Take(result->image->pixels.size());
-    if (!result->memory) {
-      Log::Error("Picture \"" + path + "\" is not shown: all pictures together take too much memory");
-      return result->image.reset();
-    }
+    result->memory = TakeMemory(budget, *result->image, path);
+    if (!result->memory) return result->image.reset();
     result->texture = graphics->CreateTextureAside(*result->image, {.name = path});
     if (result->texture) result->image.reset();
   };
@@ -91,19 +102,32 @@ void TextureLoader::Load(Media& media, const std::string& path, Callback onLoade
   });
 }
 
+TexturePtr TextureLoader::LoadNow(Media& media, const std::string& path, const PictureView& view) {
+  const auto file = std::make_shared<std::optional<Bytes>>();
+  media.provider.LoadData(path, [file](std::optional<Bytes> bytes) { *file = std::move(bytes); });
+  const auto image = *file && media.graphics ? Decode(**file, view) : std::nullopt;
+  auto memory = image ? TakeMemory(media.pictureMemory, *image, path) : nullptr;
+  const TexturePtr texture = memory ? media.graphics->CreateTexture(*image, {.name = path}) : nullptr;
+  if (texture) texture->memory = std::move(memory);
+  return texture;
+}
+
 void TextureLoader::Load(Media& media, const std::string& path, Callback onLoaded) {
   Load(media, path, std::move(onLoaded), media.provider, {});
 }
 
 void TextureLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded) {
   const std::string& path = keyParts.front();
-  const auto finish = IfWanted([this, path, onLoaded = std::move(onLoaded)](TexturePtr texture) {
-    value = std::move(texture);
-    media.pictureSizes.OnLoaded(path, value);
-    if (value && prepare) prepare(*media.graphics, value);
-    onLoaded();
-  });
-  Load(media, path, finish, media.provider, {.shown = media.pictureSizes.Expected(path)});
+  const bool isSeenInParts = keyParts == KeyOfSeen(path);
+  const auto finish =
+      IfWanted([this, path, isSeenInParts, onLoaded = std::move(onLoaded)](TexturePtr texture) {
+        value = std::move(texture);
+        if (isSeenInParts) media.pictureSizes.OnLoaded(path, value);
+        if (value && prepare) prepare(*media.graphics, value);
+        onLoaded();
+      });
+  Load(media, path, finish, media.provider,
+       {.view = isSeenInParts ? media.pictureSizes.Expected(path) : PictureView{}});
 }
 
 }  // namespace Plotvane

@@ -16,6 +16,9 @@ class TextureLoader : public LoadableResource<Texture> {
   using Prepare = void (*)(Graphics&, const TexturePtr&);
   explicit TextureLoader(Media& media, Prepare prepare = nullptr) : media(media), prepare(prepare) {}
 
+  /// What names a picture of which no more is held than `PictureSizes` expects. All others come in full.
+  static KeyParts KeyOfSeen(const std::string& path) { return {path, "seen"}; }
+
   void Load(const KeyParts& keyParts, std::function<void()> onLoaded) override;
 
   using Callback = std::function<void(TexturePtr)>;
@@ -25,16 +28,18 @@ class TextureLoader : public LoadableResource<Texture> {
   struct Options {
     /// Smaller levels help what is often shown far below its size.
     bool makeLevels = false;
-    /// In how many pixels the picture is shown: its texture may hold fewer than the file then.
-    std::optional<Vec2> shown = {};
+    /// The texture may hold less than the file.
+    PictureView view = {};
   };
   /// From a provider of the caller's own.
   static void Load(Media& media, const std::string& path, Callback onLoaded, ResourceProvider& provider,
                    const Options& options);
+  /// Waits for it. Null when the story's provider doesn't have the file at hand.
+  static TexturePtr LoadNow(Media& media, const std::string& path, const PictureView& view);
 
   /// The picture in a file of any known format, told by its first bytes; none when it is damaged. Any thread
   /// may call.
-  static std::optional<Image> Decode(ByteView file, std::optional<Vec2> shown = {});
+  static std::optional<Image> Decode(ByteView file, const PictureView& view = {});
 
  private:
   Media& media;

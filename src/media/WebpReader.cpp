@@ -3,7 +3,6 @@
 #include <webp/decode.h>
 
 #include "media/PictureReaders.h"
-#include "media/PictureSizes.h"
 
 namespace Plotvane::WebpReader {
 
@@ -12,7 +11,7 @@ bool IsWebp(ByteView file) {
          std::memcmp(file.data() + 8, "WEBP", 4) == 0;
 }
 
-std::optional<Image> Decode(ByteView file, std::optional<Vec2> shown) {
+std::optional<Image> Decode(ByteView file, const PictureView& view) {
   WebPDecoderConfig config;
   if (!WebPInitDecoderConfig(&config) ||
       WebPGetFeatures(file.data(), file.size(), &config.input) != VP8_STATUS_OK ||
@@ -20,11 +19,18 @@ std::optional<Image> Decode(ByteView file, std::optional<Vec2> shown) {
     return std::nullopt;
   }
   const int width = config.input.width, height = config.input.height;
-  const int sixteenths = shown ? SixteenthsFor(width, height, *shown) : 16;
-  Image image =
-      Pictures::Make(PixelFormat::RGBA8, PartOfSide(width, sixteenths), PartOfSide(height, sixteenths));
+  const int sixteenths = SixteenthsFor(width, height, view.pixels);
+  const PixelPart part = PixelsOf(view.part, width, height);
+  Image image = Pictures::Make(PixelFormat::RGBA8, PartOfSide(part.width, sixteenths),
+                               PartOfSide(part.height, sixteenths));
   image.fullWidth = width;
   image.fullHeight = height;
+  image.part = part.In(width, height);
+  config.options.use_cropping = part.width < width || part.height < height;
+  config.options.crop_left = part.left;
+  config.options.crop_top = part.top;
+  config.options.crop_width = part.width;
+  config.options.crop_height = part.height;
   config.options.use_scaling = sixteenths < 16;
   config.options.scaled_width = image.width;
   config.options.scaled_height = image.height;

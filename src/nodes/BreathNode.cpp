@@ -15,6 +15,11 @@ float Swing(float phase, float speed, double time) {
   return static_cast<float>(std::sin(phase + std::fmod(time * speed, 2 * std::numbers::pi)));
 }
 
+/// How far two of the pushes move a place at most.
+Vec2 Reach(const Vec4& weights) {
+  return {std::abs(weights.x) + std::abs(weights.z), std::abs(weights.y) + std::abs(weights.w)};
+}
+
 Vec4 Multiply(const Vec4& a, const Vec4& b) {
   return {a.x * b.x, a.y * b.y, a.z * b.z, a.w * b.w};
 }
@@ -61,7 +66,7 @@ void BreathNode::SetActive(bool value) {
   if (!value || materials) return;
   ImageNode* picture = target.Find(*this);
   if (!picture) return;
-  picture->ReplaceShader(shader);
+  picture->ReplaceShader(shader, Reach(weightsRG) + Reach(weightsBA));
   materials = picture->Materials();
   for (Material& material : *materials) material.Set("_HeightTex", heightmap);
 }

@@ -36,22 +36,18 @@ class ImageNode : public Node {
   };
 
   static void Register(NodeKinds& kinds);
-  static void RequestResources(const Description&, IResourceRequests&, const SceneServices&);
-  /// For a picture that may be shown in any size.
-  static void RequestInFull(const Description&, IResourceRequests&, const SceneServices&);
-  /// Plain white for a description without a path; null when the file couldn't be loaded.
-  static TexturePtr FindTexture(const Description&, const NodeSite&);
 
-  /// Tells `sizes` how large the picture is shown.
+  /// With `sizes`, these learn what is seen of the picture, and the texture may hold no more than that.
   ImageNode(Graphics& graphics, const Description& description, TexturePtr texture,
             PictureSizes* sizes = nullptr);
 
   using MaterialsPtr = std::shared_ptr<std::vector<Material>>;
   /// One for each pass in which the picture is drawn.
   const MaterialsPtr& Materials() const { return materials; }
-  /// Draws the picture by another shader that knows the blend modes and may move the picture about. It gets
-  /// new materials: whoever still holds the old ones changes nothing any more.
-  void ReplaceShader(const ShaderPtr& shader);
+  /// Draws the picture by another shader that knows the blend modes and may move the picture about, up to
+  /// `reach` as a part of its size. It gets new materials: whoever still holds the old ones changes nothing
+  /// any more.
+  void ReplaceShader(const ShaderPtr& shader, Vec2 reach = {});
 
   void ApplyLayerColor(const SceneLayer&, const Tint&) override;
   std::optional<Rect> GetBounds() const override;
@@ -60,11 +56,16 @@ class ImageNode : public Node {
   void Draw(Painter&, const SceneLayer&, const Affine& toWorld) const override;
 
  protected:
+  static void RequestPicture(const KeyParts& key, IResourceRequests&, const SceneServices&);
+  /// Plain white for a description without a path; null when the file couldn't be loaded.
+  static TexturePtr FindTexture(const KeyParts& key, const NodeSite&);
+
   /// The part of the texture that fills the picture; beyond its edges the texture is repeated.
   Rect window{0, 0, 1, 1};
 
  private:
-  static void RequestPicture(const Description&, Vec2 pixels, IResourceRequests&, const SceneServices&);
+  /// Sees to it that what is seen of the picture is there.
+  void ShowAll(Painter& painter, const Affine& toWorld) const;
 
   Graphics& graphics;
   PictureSizes* const sizes;
@@ -74,6 +75,7 @@ class ImageNode : public Node {
   bool needsWideColors = false;
   /// Then nothing is known of where in the picture something is to be seen.
   bool hasOwnShader = false;
+  Vec2 reach;
   TexturePtr texture;
   MaterialsPtr materials = std::make_shared<std::vector<Material>>();
   /// Bring the colours behind the picture back between black and white.

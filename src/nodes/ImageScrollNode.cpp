@@ -21,17 +21,18 @@ float FractionOf(double turns) {
 }  // namespace
 
 void ImageScrollNode::Register(NodeKinds& kinds) {
-  kinds.Add<Description>("Plotvane.Player.Scene2DNodes.ImageScrollNode+Description",
-                         {
-                             .createNode = [](auto& description, auto& site) -> std::unique_ptr<Node> {
-                               const TexturePtr texture = FindTexture(description, site);
-                               if (!texture) return nullptr;
-                               return site.OnLayer(description.layer,
-                                                   std::make_unique<ImageScrollNode>(site.services.graphics,
+  kinds.Add<Description>(
+      "Plotvane.Player.Scene2DNodes.ImageScrollNode+Description",
+      {
+          .createNode = [](auto& description, auto& site) -> std::unique_ptr<Node> {
+            const TexturePtr texture = FindTexture({description.path}, site);
+            if (!texture) return nullptr;
+            return site.OnLayer(description.layer, std::make_unique<ImageScrollNode>(site.services.graphics,
                                                                                      description, texture));
-                             },
-                             .requestResources = RequestInFull,
-                         });
+          },
+          .requestResources = [](auto& description, auto& requests,
+                                 auto& services) { RequestPicture({description.path}, requests, services); },
+      });
 }
 
 ImageScrollNode::ImageScrollNode(Graphics& graphics, const Description& description, TexturePtr texture)

@@ -1,6 +1,5 @@
 #include "scene/NodeFactories.h"
 
-#include <cmath>
 #include <exception>
 
 #include "base/Log.h"
@@ -34,16 +33,18 @@ const NodeFactories::Kind* NodeFactories::Find(const NodeDescription& descriptio
 }
 
 void NodeFactories::Visit(const NodeDescriptionPtr& description, const ObjectVariables& variables,
-                          const std::function<void(const NodeDescription&, float scale)>& visit,
-                          float scale) const {
+                          const std::function<void(const NodeDescription&, const Affine& toObject)>& visit,
+                          Affine toObject) const {
   const auto* factory = description ? Find(*description) : nullptr;
   if (!factory) return;
-  visit(*description, scale);
+  visit(*description, toObject);
   if (!factory->getChildDescriptions) return;
   const auto* container = dynamic_cast<const TransformNode::Description*>(description.get());
-  if (container) scale *= std::abs(container->scale);
+  if (container)
+    toObject =
+        toObject * Affine::Placement({container->x, container->y}, 0, {container->scale, container->scale});
   for (const auto& child : factory->getChildDescriptions(*description, variables)) {
-    Visit(child, variables, visit, scale);
+    Visit(child, variables, visit, toObject);
   }
 }
 

@@ -71,10 +71,11 @@ class NodeFactories {
     factories.try_emplace(typeid(Description), std::move(kind));
   }
 
-  /// Calls `visit` for each description from which an object with these variables is built, with the scale
-  /// that those around it give it.
+  /// Calls `visit` for each description from which an object with these variables is built, with the way from
+  /// its coordinates to those of the object.
   void Visit(const NodeDescriptionPtr& description, const ObjectVariables& variables,
-             const std::function<void(const NodeDescription&, float scale)>& visit, float scale = 1) const;
+             const std::function<void(const NodeDescription&, const Affine& toObject)>& visit,
+             Affine toObject = {}) const;
   /// Asks for the files of that one node.
   void RequestResources(const NodeDescription& description, IResourceRequests& requests,
                         const SceneServices& services) const;

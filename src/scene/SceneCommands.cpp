@@ -10,6 +10,7 @@
 #include "engine/Easing.h"
 #include "scene/AnchorNode.h"
 #include "scene/ObjectTransitions.h"
+#include "scene/Outlook.h"
 #include "scene/ParticlesDescription.h"
 #include "scene/VideoDescription.h"
 #include "story/commands/Scene2D.h"
@@ -260,18 +261,6 @@ bool SceneCommands::Apply(CommandTimeline& timeline, const CommandPtr& command, 
 
 namespace {
 
-/// How many pixels of the screen a unit of the design covers at most while these commands play.
-float PixelsPerUnit(const Scene& scene, const CommandList& commands) {
-  float camera = 1, objects = 1;
-  for (const CommandPtr& command : commands) {
-    if (const auto* move = dynamic_cast<const MoveCameraXY*>(command.get()))
-      camera = std::max(camera, move->scale);
-    if (const auto* move = dynamic_cast<const MoveObjectXY*>(command.get()))
-      objects = std::max(objects, move->scale);
-  }
-  return camera * objects * scene.ScreenSize().y / scene.camera.DesignHeight();
-}
-
 /// An object may look in so many ways at most, depending on the conditions of a state.
 constexpr std::size_t MostLooks = 16;
 
@@ -279,11 +268,11 @@ constexpr std::size_t MostLooks = 16;
 struct Planning {
   const Scene& scene;
   IResourceRequests* requests;
-  float pixelsPerUnit;
   std::vector<Scene::Plan> objects;
   /// What an object looks like instead when the condition of a later `AddObject` fails.
   std::map<std::string, std::deque<Scene::Plan>> otherLooks;
   bool isFull = false;
+  std::optional<Outlook> outlook;
 
   void Take(const AddObject& add) {
     if (add.objectID.empty()) return;
@@ -338,13 +327,16 @@ struct Planning {
   }
 
   void Visit(Scene::Plan& plan) const {
-    scene.factories.Visit(plan.description, plan.variables, [&](const NodeDescription& node, float scale) {
-      plan.nodeIds.insert(node.id);
-      if (!requests) return;
-      SceneServices services = scene.services;
-      services.pixelsPerUnit = scale * pixelsPerUnit;
-      scene.factories.RequestResources(node, *requests, services);
-    });
+    scene.factories.Visit(plan.description, plan.variables,
+                          [&](const NodeDescription& node, const Affine& toObject) {
+                            plan.nodeIds.insert(node.id);
+                            if (!requests) return;
+                            SceneServices services = scene.services;
+                            services.foresee = [&](const std::string& layer, const Rect& place) {
+                              return outlook->ViewOf(plan.objectID, layer, toObject, place);
+                            };
+                            scene.factories.RequestResources(node, *requests, services);
+                          });
   }
 };
 
@@ -352,11 +344,8 @@ struct Planning {
 
 std::vector<Scene::Plan> SceneCommands::PlanObjects(const CommandList& commands,
                                                     IResourceRequests* requests) const {
-  Planning planning{.scene = *scene,
-                    .requests = requests,
-                    .pixelsPerUnit = PixelsPerUnit(*scene, commands),
-                    .objects = {},
-                    .otherLooks = {}};
+  Planning planning{.scene = *scene, .requests = requests, .objects = {}, .otherLooks = {}};
+  if (requests) planning.outlook.emplace(*scene, commands);
   for (const CommandPtr& command : commands)
     planning.TakeAny<AddObject, SetObjectVars, Particles, Video>(command);
   return std::move(planning.objects);

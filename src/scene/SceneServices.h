@@ -1,7 +1,8 @@
 #pragma once
 
-#include <cmath>
+#include <functional>
 #include <memory>
+#include <string>
 
 #include "base/Random.h"
 #include "engine/Engine.h"
@@ -25,9 +26,9 @@ struct SceneServices {
   std::shared_ptr<const Font> font;
   /// Null where videos are not shown.
   VideoPlayers* videos = nullptr;
-  /// While a node asks for its files: how many pixels of the screen a unit of its description will cover at
-  /// most, as far as the story tells.
-  float pixelsPerUnit = HUGE_VALF;
+  /// While a node asks for its files: what will be seen of a picture that has that place on a layer, as far
+  /// as the story tells. Without it, anything may be.
+  std::function<PictureView(const std::string& layer, const Rect& place)> foresee;
 };
 
 }  // namespace Plotvane

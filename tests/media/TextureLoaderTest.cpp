@@ -1,10 +1,13 @@
 #include <filesystem>
 
 #include <gtest/gtest.h>
+#include <webp/encode.h>
 
 #include "FramesUntil.h"
 #include "Pixels.h"
+#include "TemporaryFolder.h"
 #include "media/TextureLoader.h"
+#include "platform/files/Files.h"
 #include "resources/FileSystemResourceProvider.h"
 
 namespace Plotvane {
@@ -21,6 +24,16 @@ class TextureLoaderTest : public testing::Test {
     });
     EXPECT_TRUE(FramesUntil(scheduler, [&] { return done; }));
     return result;
+  }
+
+  /// As the scene loads its pictures; the texture lives as long as the loader.
+  std::pair<std::unique_ptr<TextureLoader>, TexturePtr> LoadSeen(Media& from, const std::string& path) {
+    auto loader = std::make_unique<TextureLoader>(from);
+    bool isLoaded = false;
+    loader->Load(TextureLoader::KeyOfSeen(path), [&] { isLoaded = true; });
+    EXPECT_TRUE(FramesUntil(scheduler, [&] { return isLoaded; }));
+    TexturePtr texture = loader->value;
+    return {std::move(loader), std::move(texture)};
   }
 
   Window* const window = Testing::SharedWindow(64, 64);
@@ -91,13 +104,9 @@ TEST(PictureSizesTest, APictureNeedsAsManyPixelsAsAreSeenOfIt) {
 
 TEST_F(TextureLoaderTest, APictureThatIsShownSmallTakesFewerPixelsUntilItGrows) {
   for (const std::string name : {"lossy.webp", "lossless.webp", "baseline.jpg"}) {
-    media.pictureSizes.Expect(name, {1, 1});
-    media.pictureSizes.Expect(name, {16, 8});
-    TextureLoader loader(media);
-    bool isLoaded = false;
-    loader.Load({name}, [&] { isLoaded = true; });
-    ASSERT_TRUE(FramesUntil(scheduler, [&] { return isLoaded; }));
-    const TexturePtr texture = loader.value;
+    media.pictureSizes.Expect(name, {{1, 1}});
+    media.pictureSizes.Expect(name, {{16, 8}});
+    const auto [loader, texture] = LoadSeen(media, name);
     ASSERT_TRUE(texture) << name;
     EXPECT_EQ(texture->PixelWidth(), 16) << name;
     EXPECT_EQ(texture->Width(), 32) << name;
@@ -105,14 +114,72 @@ TEST_F(TextureLoaderTest, APictureThatIsShownSmallTakesFewerPixelsUntilItGrows) 
     EXPECT_GT(window->GetGraphics().ReadTexel(texture, {0.1f, 0.9f}).r, 0.9f) << name;
 
     const std::uint64_t content = texture->Content();
-    media.pictureSizes.Show(texture, {16.5f, 8});
-    media.pictureSizes.Show(texture, {24, 12});
-    media.pictureSizes.Show(texture, {24, 12});
+    EXPECT_TRUE(media.pictureSizes.Show(texture, {{16.5f, 8}}));
+    EXPECT_TRUE(media.pictureSizes.Show(texture, {{24, 12}}));
+    EXPECT_TRUE(media.pictureSizes.Show(texture, {{24, 12}}));
     ASSERT_TRUE(FramesUntil(scheduler, [&] { return texture->PixelWidth() > 16; })) << name;
     EXPECT_EQ(texture->PixelWidth(), 24) << name;
     EXPECT_EQ(texture->Width(), 32) << name;
     EXPECT_NE(texture->Content(), content) << name;
     EXPECT_GT(window->GetGraphics().ReadTexel(texture, {0.9f, 0.9f}).g, 0.9f) << name;
+  }
+}
+
+TEST_F(TextureLoaderTest, OfAWidePictureOnlyWhatIsSeenIsThereAndTheRestComesInTime) {
+  // Its colours tell the place.
+  constexpr int width = 2048, height = 512;
+  Image image{.width = width, .height = height};
+  for (int y = 0; y < height; ++y) {
+    for (int x = 0; x < width; ++x)
+      for (const int value : {x / 8, y / 2, 0, 255}) image.pixels.push_back(static_cast<std::uint8_t>(value));
+  }
+  const TemporaryFolder folder;
+  Files::Write(folder.path / "wide.png", EncodePng(image));
+  std::uint8_t* webp = nullptr;
+  // The format begins with the upper row.
+  const std::size_t size = WebPEncodeLosslessRGBA(&image.pixels[std::size_t{4} * width * (height - 1)], width,
+                                                  height, -4 * width, &webp);
+  Files::Write(folder.path / "wide.webp", ByteView(webp, size));
+  WebPFree(webp);
+  FileSystemResourceProvider files(folder.path);
+  Workers worker(scheduler, 1);  // one picture after the other
+  const auto expectColors = [&](const TexturePtr& texture, std::initializer_list<Vec2> places) {
+    for (const Vec2 place : places) {
+      const Color color = window->GetGraphics().ReadTexel(texture, place);
+      EXPECT_NEAR(color.r, place.x, 0.01f) << texture->name;
+      EXPECT_NEAR(color.g, place.y, 0.01f) << texture->name;
+    }
+  };
+  constexpr Rect all{0, 0, 1, 1};
+  const auto viewOf = [](float left) { return PictureView{{width, height}, {left, -0.5f, 0.1f, 2}}; };
+
+  for (const std::string name : {"wide.png", "wide.webp"}) {
+    for (const bool jumps : {false, true}) {
+      Media wide(files, scheduler, worker, mixer, &window->GetGraphics());
+      PictureSizes& sizes = wide.pictureSizes;
+      sizes.Expect(name, viewOf(0.4f));
+      sizes.Expect(name, viewOf(0.5f));
+      const auto [loader, texture] = LoadSeen(wide, name);
+      ASSERT_TRUE(texture) << name;
+      EXPECT_EQ(texture->Width(), width);
+      EXPECT_LT(texture->PixelWidth(), width / 4);
+      expectColors(texture, {{0.42f, 0.1f}, {0.42f, 0.9f}, {0.58f, 0.5f}});
+      EXPECT_TRUE(sizes.Show(texture, viewOf(0.45f)));
+
+      if (jumps) {
+        sizes.Expect(name, viewOf(0.6f));
+        EXPECT_FALSE(sizes.Show(texture, viewOf(0.1f)));
+        sizes.Complete(texture);
+        EXPECT_EQ(texture->Part(), all);
+        // What was under way comes too late.
+        EXPECT_TRUE(LoadSeen(wide, name).second);
+      } else {
+        EXPECT_TRUE(sizes.Show(texture, viewOf(0.498f)));
+        EXPECT_TRUE(FramesUntil(scheduler, [&] { return texture->Part() == all; })) << name;
+      }
+      EXPECT_EQ(texture->Part(), all);
+      expectColors(texture, {{0.1f, 0.1f}, {0.9f, 0.9f}});
+    }
   }
 }
 

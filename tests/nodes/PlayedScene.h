@@ -72,6 +72,11 @@ class PlayedScene {
   }
   void BeginState(const std::string& id) { chapter.states.emplace_back().id = id; }
 
+  /// Also what is never seen of a picture.
+  void LoadPicturesInFull() {
+    media.sizeHook = [](const std::string&, int&, int&) {};
+  }
+
   /// Stores the story, reads it again and plays it up to the first moment of its first state.
   void Play() {
     RecordTypes types;

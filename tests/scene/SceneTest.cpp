@@ -179,32 +179,59 @@ TEST_F(SceneTest, AStateAddsNoMoreThanAScreenCanShow) {
   EXPECT_EQ(scene->Objects().size(), Scene::MostObjects);
 }
 
-TEST_F(SceneTest, NodesKnowHowLargeTheyWillBeSeenWhenTheyAskForTheirFiles) {
-  float known = 0;
+TEST_F(SceneTest, NodesKnowWhatWillBeSeenOfThemWhenTheyAskForTheirFiles) {
+  PictureView known;
   NodeFactories factories;
   factories.Register<TransformNode::Description>(
       {.getChildDescriptions = [](auto& description, auto&) { return description.children; }});
-  factories.Register<Probe::Description>(
-      {.requestResources = [&](auto&, auto&, auto& services) { known = services.pixelsPerUnit; }});
+  factories.Register<Probe::Description>({.requestResources = [&](auto&, auto&, auto& services) {
+    known = services.foresee("stage", {-1000, 0, 4000, 500});
+  }});
   const auto large = std::make_shared<Scene>(scene->services, std::move(factories));
   const auto tower = Describe<TransformNode::Description>("tower", [](auto& tower) {
     tower.scale = 2;
     tower.children = {Describe<Probe::Description>("door")};
   });
   large->SetLayout({1000, 1000, {{"stage", 1}}, {tower}});
-
-  const auto add = std::make_shared<AddObject>();
-  add->objectID = add->descriptionID = "tower";
-  const auto zoom = std::make_shared<MoveCameraXY>();
-  zoom->scale = 1.5F;
   struct : IResourceRequests {
     void RequestResource(const KeyParts&, const Maker&) override {}
     void SetTypeCapacity(std::type_index, int) override {}
   } requests;
-  SceneCommands(large).PlanObjects({add}, &requests);
-  EXPECT_FLOAT_EQ(known, 2);
-  SceneCommands(large).PlanObjects({add, zoom}, &requests);
-  EXPECT_FLOAT_EQ(known, 3);
+  const auto make = []<class Kind>(std::type_identity<Kind>, const auto& set) {
+    const auto command = std::make_shared<Kind>();
+    set(*command);
+    return command;
+  };
+
+  const auto add =
+      make(std::type_identity<AddObject>(), [](auto& add) { add.objectID = add.descriptionID = "tower"; });
+  struct Case {
+    const char* what;
+    CommandPtr command;
+    float pixels, left, right;
+  };
+  // The screen shows 500 of these units, and an eighth of that more on each side.
+  for (const auto& [what, command, pixels, left, right] :
+       {Case{"at rest", add, 8000, -62.5F, 562.5F},
+        {"closer", make(std::type_identity<MoveCameraXY>(), [](auto& move) { move.scale = 1.5F; }), 12000,
+         -62.5F, 562.5F},
+        {"to the right", make(std::type_identity<MoveCameraXY>(), [](auto& move) { move.x = 400; }), 8000,
+         -62.5F, 762.5F},
+        {"shaken",
+         make(std::type_identity<ShakeCamera>(),
+              [](auto& shake) { shake.layers = {"stage"}, shake.amountX = 100; }),
+         8000, -112.5F, 612.5F},
+        {"moved",
+         make(std::type_identity<MoveObjectXY>(), [](auto& move) { move.objectID = "tower", move.x = 100; }),
+         8000, -112.5F, 562.5F},
+        {"anywhere", make(std::type_identity<MoveObjectID>(), [](auto& move) { move.objectID = "tower"; }),
+         8000, -1000, 3000},
+        {"seen from anywhere", make(std::type_identity<CameraFollow>(), [](auto&) {}), 8000, -1000, 3000}}) {
+    SceneCommands(large).PlanObjects({add, command}, &requests);
+    EXPECT_FLOAT_EQ(known.pixels.x, pixels) << what;
+    EXPECT_NEAR(4000 * known.part.x - 1000, left, 0.1F) << what;
+    EXPECT_NEAR(4000 * known.part.Right() - 1000, right, 0.1F) << what;
+  }
 }
 
 TEST_F(SceneTest, AnInstantMoveAtTheEndOfAnotherLasts) {

@@ -255,6 +255,8 @@ Color Graphics::ReadTexel(const TexturePtr& texture, Vec2 uv) {
         std::clamp(std::floor(part * static_cast<float>(size)), 0.0f, static_cast<float>(size - 1));
     return (texel + 0.5f) / static_cast<float>(size);
   };
+  const Rect& held = texture->part;
+  uv = {(uv.x - held.x) / held.width, (uv.y - held.y) / held.height};
   const RenderTargetPtr target = TakeTarget(1, 1);
   Painter(*this, target, Camera::Pixels(1, 1))
       .DrawQuad(Material(FindShader("Copy"), BlendState::Copy()), texture, {}, {0, 0, 1, 1},

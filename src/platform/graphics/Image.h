@@ -4,6 +4,7 @@
 #include <string>
 
 #include "base/Codecs.h"
+#include "platform/graphics/Geometry.h"
 
 namespace Plotvane {
 
@@ -41,6 +42,8 @@ struct Image {
   /// The size of the picture of which this is a smaller copy; 0 for its own.
   int fullWidth = 0;
   int fullHeight = 0;
+  /// The part of that picture which is here, from 0 to 1.
+  Rect part{0, 0, 1, 1};
   int levels = 1;
   /// Asks for the smaller levels to be made when the picture becomes a texture.
   bool makeLevels = false;

@@ -165,6 +165,11 @@ Vec2 Painter::PixelsPerUnit(const Affine& transform) const {
   return {std::hypot(toClip.a * width, toClip.b * height), std::hypot(toClip.c * width, toClip.d * height)};
 }
 
+Rect Painter::Seen(const Affine& transform) const {
+  const std::optional<Affine> fromClip = (worldToClip * transform).Inverse();
+  return fromClip ? fromClip->Bounds({-1, -1, 2, 2}) : Rect{};
+}
+
 void Painter::PushClip(const Affine& transform, const Rect& rect) {
   const auto width = static_cast<float>(target->Width()), height = static_cast<float>(target->Height());
   const Affine clipToPixels{width / 2, 0, 0, height / 2, width / 2, height / 2};

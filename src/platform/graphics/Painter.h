@@ -52,6 +52,9 @@ class Painter {
   /// How many pixels a unit takes along the two axes that are drawn with that transform.
   Vec2 PixelsPerUnit(const Affine& transform) const;
 
+  /// What the target shows of the plane that is drawn with that transform.
+  Rect Seen(const Affine& transform) const;
+
   /// Draws what is waiting now. Needed only before pixels are read while the painter lives.
   void Flush();
 

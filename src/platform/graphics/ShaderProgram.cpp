@@ -7,7 +7,7 @@ namespace Plotvane {
 
 namespace {
 
-constexpr PropertyId MainTexture = "_MainTex";
+constexpr PropertyId MainTexture = "_MainTex", PartOfMain = "_MainTexPart";
 
 // The places of the members of Vertex, in their order.
 constexpr const char* VertexInputs[] = {"position", "uv", "color", "extra", "extra2"};
@@ -125,7 +125,11 @@ void ShaderProgram::Use(const Material& material, const TexturePtr& mainTexture,
       continue;
     }
 
-    const Vec4 v = given ? AsVector(*given) : value.initial;
+    Vec4 v = given ? AsVector(*given) : value.initial;
+    if (value.name == PartOfMain && mainTexture) {
+      const Rect& part = mainTexture->Part();
+      v = {part.x, part.y, part.width, part.height};
+    }
     if (value.location < 0) {
       const std::size_t size = value.type == GL_FLOAT ? 4 : value.type == GL_FLOAT_VEC2 ? 8 : sizeof(Vec4);
       std::memcpy(block.data() + value.offset, &v, size);

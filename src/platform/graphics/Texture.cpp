@@ -155,6 +155,7 @@ bool Texture::Update(const Image& image) {
   }
   fullWidth = image.fullWidth;
   fullHeight = image.fullHeight;
+  part = image.part;
   if (sameStorage) return true;
 
   for (int channel = 0; channel < 4; ++channel) {
@@ -181,6 +182,7 @@ void Texture::TakePixels(Texture& other) {
   std::swap(height, other.height);
   std::swap(fullWidth, other.fullWidth);
   std::swap(fullHeight, other.fullHeight);
+  std::swap(part, other.part);
   std::swap(format, other.format);
   std::swap(hasLevels, other.hasLevels);
   std::swap(shape, other.shape);

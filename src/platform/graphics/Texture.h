@@ -30,6 +30,8 @@ class Texture {
   int Height() const { return fullHeight > 0 ? fullHeight : height; }
   /// It may be held in fewer pixels.
   int PixelWidth() const { return width; }
+  /// As may be only a part of it, from 0 to 1: texture coordinates go from edge to edge of that.
+  const Rect& Part() const { return part; }
   PixelFormat Format() const { return format; }
   /// Where something is to be seen in it, as far as known.
   const PictureShape& Shape() const { return shape; }
@@ -70,6 +72,7 @@ class Texture {
   int height = 0;
   int fullWidth = 0;
   int fullHeight = 0;
+  Rect part{0, 0, 1, 1};
   int maximumSize = 0;
   bool builtIn = false;
   bool hasLevels = false;

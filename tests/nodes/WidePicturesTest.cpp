@@ -1,0 +1,107 @@
+#include <random>
+
+#include "nodes/BreathNode.h"
+#include "nodes/ImageNode.h"
+#include "nodes/PlayedScene.h"
+#include "story/commands/Scene2D.h"
+
+namespace Plotvane::Testing {
+namespace {
+
+using namespace Commands::Scene2D;
+using namespace Scene2DNodes;
+
+/// Wide places in which camera, objects and window do whatever comes to their minds.
+class Journey : public PlayedScene {
+ public:
+  explicit Journey(unsigned seed) : random(seed) {
+    // Every place has a colour of its own.
+    for (const std::string path : {"back.png", "front.png"})
+      AddPicture(path, 2400, 250, [&](int x, int y) { return Pixel{x / 10, y, x % 10 * 25, 255}; });
+    AddPicture("sway.png", 2, 2, [](int x, int) { return Pixel{255 * x, 255, 0, 0}; });
+    const auto picture = [&](const std::string& id, const std::string& layer, float y) {
+      return Describe<ImageNode::Description>(id, [&](auto& node) {
+        node.path = id + ".png", node.layer = layer, node.x = -1100, node.y = y, node.w = 2400, node.h = 250;
+      });
+    };
+    const auto wind = Describe<BreathNode::Description>("wind", [](auto& wind) {
+      wind.target = "front", wind.heightmap = "sway.png", wind.weightRX = wind.weightGY = 0.02F;
+    });
+    layout.descriptions = {Describe<TransformNode::Description>("place", [&](auto& place) {
+      place.x = -10, place.scale = 1.1F;
+      place.children = {picture("back", "middle", -60), picture("front", "near", -200), wind};
+    })};
+    for (int i = 0; i < States; ++i) {
+      BeginState(std::to_string(i));
+      Show("place");
+      for (int j = 0; j < 3; ++j) DoAnything(Between(0, 1));
+    }
+  }
+
+  std::vector<Image> Pictures() {
+    std::vector<Image> pictures;
+    Play();
+    for (int i = 0; i < States; ++i) {
+      engine.Jump(std::to_string(i));
+      FinishLoading();
+      for (int frame = 0; frame < 6; ++frame) {
+        if (Between(0, 12) < 1) TurnWindow();
+        pictures.push_back(Shot());
+        Frame(0.25F);
+      }
+    }
+    return pictures;
+  }
+
+ private:
+  static constexpr int States = 12;
+
+  float Between(float least, float most) { return std::uniform_real_distribution(least, most)(random); }
+
+  void DoAnything(float time) {
+    const float length = Between(-0.5F, 1), x = Between(-400, 400), scale = Between(1, 2);
+    switch (random() % 7) {
+      case 0:
+      case 1:
+        return Do<MoveCameraXY>(time, [&](auto& move) {
+          move.x = x, move.scale = scale, move.time = std::max(0.0F, length), move.easing = Easing::BackInOut;
+        });
+      case 2:
+        return Do<MoveObjectXY>(time, [&](auto& move) {
+          move.objectID = "place", move.x = x, move.scale = scale, move.time = std::max(0.0F, length);
+        });
+      case 3:
+        return Do<ShakeCamera>(time, [&](auto& shake) {
+          shake.layers = {"near", "middle"}, shake.amountX = 30, shake.amountY = 5, shake.time = 1;
+        });
+      case 4:
+        return Do<FlipObject>(time, [](auto& flip) { flip.objectID = "place"; });
+      case 5:
+        return Do<ObjectTransition>(time, [](auto& fade) { fade.objectID = "place", fade.time = 0.5F; });
+      default:
+        return Do<MoveCameraID>(time, [&](auto& move) { move.targetID = "place", move.time = 0.5F; });
+    }
+  }
+
+  std::mt19937 random;
+};
+
+TEST(WidePictures, NobodySeesThatNotAllOfThemIsLoaded) {
+  for (unsigned seed = 1; seed <= 4; ++seed) {
+    const std::vector<Image> seen = Journey(seed).Pictures();
+    Journey whole(seed);
+    whole.LoadPicturesInFull();
+    const std::vector<Image> expected = whole.Pictures();
+    ASSERT_EQ(seen.size(), expected.size());
+    for (std::size_t i = 0; i < seen.size(); ++i) {
+      ASSERT_EQ(seen[i].pixels.size(), expected[i].pixels.size());
+      int most = 0;
+      for (std::size_t j = 0; j < seen[i].pixels.size(); ++j)
+        most = std::max(most, std::abs(seen[i].pixels[j] - expected[i].pixels[j]));
+      EXPECT_LE(most, 3) << "journey " << seed << ", picture " << i;
+    }
+  }
+}
+
+}  // namespace
+}  // namespace Plotvane::Testing
