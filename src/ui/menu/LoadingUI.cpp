@@ -1,5 +1,6 @@
 #include "ui/menu/LoadingUI.h"
 
+#include <algorithm>
 #include <cmath>
 #include <sstream>
 
@@ -14,7 +15,10 @@ constexpr float TurnsPerSecond = 0.9f;
 /// Most answers come sooner: a mark that only flashes up would disturb.
 constexpr float SecondsUnseen = 0.3f;
 constexpr float VeilOpacity = 0.4f;
-constexpr float FadeSeconds = 0.35f;
+/// What lies below can be read after a fifth of it; the rest fades away softly.
+constexpr float FadeSeconds = 0.3f;
+/// A frame that took longer would cut the fading off.
+constexpr float LongestStep = 0.05f;
 
 /// With two decimals at most: "1.5".
 std::string Megabytes(int kilobytes) {
@@ -81,6 +85,7 @@ void LoadingUI::ShowScreen(bool visible) {
   screen->blocks = visible;
   if (visible) {
     screen->motion.opacity = 1;
+    faded = 0;
     screen->SetActive(true);
     dataSize->SetActive(false);
     progressBar->SetActive(false);
@@ -90,8 +95,9 @@ void LoadingUI::ShowScreen(bool visible) {
 
 void LoadingUI::FadeOut(float seconds) {
   if (isScreenShown || !screen->IsActive()) return;
-  screen->motion.opacity -= seconds / FadeSeconds;
-  if (screen->motion.opacity <= 0) screen->SetActive(false);
+  faded = std::min(1.0f, faded + std::min(seconds, LongestStep) / FadeSeconds);
+  screen->motion.opacity = std::pow(1 - faded, 3.0f);
+  if (faded >= 1) screen->SetActive(false);
 }
 
 std::shared_ptr<const void> LoadingUI::ShowHUD() {

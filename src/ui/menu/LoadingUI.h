@@ -50,6 +50,8 @@ class LoadingUI {
               *progress = nullptr;
   Ui::Text *dataSize = nullptr, *version = nullptr;
   bool isScreenShown = false;
+  /// How far the screen has gone, from 0 to 1.
+  float faded = 0;
   std::weak_ptr<const void> hudHold;
 };
 
