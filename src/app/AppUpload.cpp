@@ -35,6 +35,11 @@ Task<> AppController::Resume() {
   const auto status = co_await service->GetUserStatus();
   if (status) UpdateRefillTimers(*status);
   if (!status) Log::Error(status.error().message);
+  // A game's time runs on behind a banner: whoever comes back plays it to its end first.
+  const std::function<bool()> isFree = [this] {
+    return std::holds_alternative<std::monostate>(stage->quickTime->CurrentGame());
+  };
+  co_await stage->scheduler.Until(isFree);
   Engine& engine = stage->player.engine;
   // Behind the loading screen nobody could close it, and the story would wait for that.
   const bool isLoading = !start.IsDone() || !playing.IsDone();

@@ -54,19 +54,22 @@ void ResourceSet::Touch(TypeCache& cache, const std::string& key) {
 }
 
 void ResourceSet::Load(std::function<void()> onLoaded) {
-  std::vector<Entry*> toLoad;
+  std::vector<std::pair<std::string, Entry*>> toLoad;
   for (auto& [key, entry] : entries) {
-    if (!entry.started) toLoad.push_back(&entry);
+    if (!entry.started) toLoad.emplace_back(key, &entry);
   }
   if (toLoad.empty()) return onLoaded();
 
   progress = std::make_shared<Progress>(Progress{toLoad.size(), std::move(onLoaded)});
-  for (Entry* entry : toLoad) {
+  for (const auto& [key, entry] : toLoad) {
     entry->started = true;
     // A loader that fails halfway may have called back already, and one may call back when the set is gone.
-    auto countDown = [this, alive = std::weak_ptr(progress), counted = std::make_shared<bool>(false)] {
+    auto countDown = [this, key = key, alive = std::weak_ptr(progress),
+                      counted = std::make_shared<bool>(false)] {
       const std::shared_ptr<Progress> mine = alive.lock();
-      if (!mine || std::exchange(*counted, true) || --mine->left > 0) return;
+      if (!mine || std::exchange(*counted, true)) return;
+      if (const auto loaded = entries.find(key); loaded != entries.end()) loaded->second.isLoaded = true;
+      if (--mine->left > 0) return;
       progress.reset();
       mine->onLoaded();
     };
@@ -84,7 +87,7 @@ void ResourceSet::TakeOver(ResourceSet* previous, bool keepCached) {
   if (keepCached && !previous->typeCaches.empty()) {
     for (auto entry = previous->entries.begin(); entry != previous->entries.end();) {
       const auto next = std::next(entry);
-      if (entry->second.keep) {
+      if (entry->second.keep && entry->second.isLoaded) {
         entries.erase(entry->first);
         entries.insert(previous->entries.extract(entry));
       }
@@ -93,7 +96,9 @@ void ResourceSet::TakeOver(ResourceSet* previous, bool keepCached) {
     typeCaches = std::exchange(previous->typeCaches, {});
   }
   for (auto& [key, entry] : entries) {
-    if (auto loaded = previous->entries.extract(key)) entry = std::move(loaded.mapped());
+    const auto known = previous->entries.find(key);
+    if (known != previous->entries.end() && known->second.isLoaded)
+      entry = std::move(previous->entries.extract(known).mapped());
   }
 }
 

@@ -24,7 +24,7 @@ class ResourceSet : public IResources, public IResourceRequests {
   /// Requests are ignored and nothing is handed out until then.
   void Load(std::function<void()> onLoaded);
   /// Takes from the set of the state before what was requested here, and with `keepCached` also what that
-  /// set's caches keep, together with the caches.
+  /// set's caches keep, together with the caches. What still loads there is left to it.
   void TakeOver(ResourceSet* previous, bool keepCached);
   /// Releases every resource and forgets it.
   void Release();
@@ -33,6 +33,7 @@ class ResourceSet : public IResources, public IResourceRequests {
   struct Entry {
     KeyParts keyParts;
     bool started = false;
+    bool isLoaded = false;
     /// In the cache of its type.
     bool keep = false;
     std::unique_ptr<LoadableResourceBase> resource;

@@ -61,6 +61,16 @@ struct ResourceSetTest : testing::Test {
   int loaded = 0;
 };
 
+TEST_F(ResourceSetTest, LoadsAnewWhatTheSetBeforeStillLoads) {
+  shelf.atOnce = false;
+  const auto first = Next({"a"});
+  const auto second = Next({"a"}, first.get());
+  EXPECT_THAT(shelf.log, ElementsAre("load a", "load a", "release a"));
+  shelf.Deliver("a");
+  EXPECT_EQ(loaded, 1);
+  EXPECT_EQ(*second->Get<std::string>({"a"}), "text of a");
+}
+
 TEST_F(ResourceSetTest, HandsOutNothingBeforeAllHasLoaded) {
   shelf.atOnce = false;
   auto set = Next({"a", "b", "a", "bad"});

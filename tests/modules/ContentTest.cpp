@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "TemporaryFolder.h"
+#include "base/Log.h"
 #include "modules/BacklogRecorder.h"
 #include "modules/Content.h"
 #include "modules/Experimental.h"
@@ -74,6 +75,7 @@ struct Listener : Content::IListener {
   }
   void OnEpisodeEnd(const std::string& id) override { heard.push_back("episode end " + id); }
   void OnPause(bool paused) override { heard.push_back(paused ? "pause" : "resume"); }
+  void OnTapInVain() override { heard.push_back("in vain"); }
 };
 
 struct ContentTest : testing::Test {
@@ -366,6 +368,29 @@ TEST_F(ContentTest, AJumpBackShowsTheTextThatStoodThere) {
     EXPECT_TRUE(screen.textBox) << round;
     EXPECT_FALSE(screen.typing) << "it was read before";
   }
+}
+
+TEST_F(ContentTest, PartsThatLeadOnlyToEachOtherAreToldOnceAndHoldNobody) {
+  std::vector<std::string> told;
+  const Log::Sink before = Log::SetSink([&](Log::Level, std::string_view text) { told.emplace_back(text); });
+  const auto jump = [](const char* target) { return [=](auto& command) { command.nextID = target; }; };
+  Play({Assign("a", 0, "n = 1"), Make<Jump>("b", 0, jump("two"))},
+       {Assign("c", 0, "n = 2"), Make<Jump>("d", 0, jump("one"))});
+  Frames(1);
+  EXPECT_FALSE(engine.IsPreparing());
+  Tap();
+  Frames(1);
+  Log::SetSink(before);
+  EXPECT_THAT(told, ElementsAre(testing::HasSubstr("stands still")));
+  EXPECT_THAT(listener.Heard(), ElementsAre("in vain"));
+
+  // One that counts comes to its end.
+  const auto count = [](auto& command) {
+    command.condition = "n < 3000", command.nextID = "one", command.elseID = "two";
+  };
+  Play({Assign("a", 0, "n++"), Make<Condition>("b", 0, count)}, {Say("c", 0, "There")});
+  Frames(1);
+  EXPECT_EQ(screen.text, ": There");
 }
 
 TEST_F(ContentTest, MovesTheTextBox) {
