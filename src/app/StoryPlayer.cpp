@@ -5,7 +5,6 @@
 
 #include "modules/General.h"
 #include "resources/ResourceProvider.h"
-#include "story/DramaLoader.h"
 
 namespace Plotvane {
 
@@ -27,6 +26,22 @@ Task<Result<>> StoryPlayer::Play(const Drama::DramaData& drama, SaveData save) {
   co_return loaded;
 }
 
+template <class Record>
+Task<std::optional<Record>> StoryPlayer::Read(
+    std::string path, std::optional<Record> (DramaLoader::*read)(std::optional<ByteView>) const) {
+  const Answer<std::optional<Record>> answer;
+  const auto readAnew = [=, loader = DramaLoader(services.types)](std::optional<Bytes> file) {
+    answer.Set((loader.*read)(file));
+  };
+  services.files.LendData(path,
+                          [=, this, loader = DramaLoader(services.types)](std::optional<ByteView> file) {
+                            std::optional<Record> record = (loader.*read)(file);
+                            if (record || !file) return answer.Set(std::move(record));
+                            services.files.LoadAnew(path, readAnew);
+                          });
+  co_return co_await answer.Received(scheduler);
+}
+
 Task<Result<>> StoryPlayer::Load(const Drama::DramaData& drama, SaveData save) {
   const auto episode = std::ranges::find(drama.episodes, save.episodeId, &Drama::DramaData::Episode::id);
   if (episode == drama.episodes.end()) co_return Fail("The story has no such episode");
@@ -37,19 +52,12 @@ Task<Result<>> StoryPlayer::Load(const Drama::DramaData& drama, SaveData save) {
   const std::string backlogPath = language + "/backlog" + (number > 1 ? std::to_string(number) : "");
   const std::string playerName = save.nickName.value_or(drama.defaultPlayerName);
 
-  const DramaLoader loader(services.types);
   if (const auto path = record.modules.find("Scene2D"); path != record.modules.end()) {
-    const Answer<std::optional<Drama::Scene2DData>> answer;
-    services.files.LendData(path->second,
-                            [=](std::optional<ByteView> file) { answer.Set(loader.LoadScene2DData(file)); });
-    std::optional<Drama::Scene2DData> layout = co_await answer.Received(scheduler);
+    std::optional<Drama::Scene2DData> layout = co_await Read(path->second, &DramaLoader::LoadScene2DData);
     if (!layout) co_return Fail("scene data load error");
     if (onSceneLayout) lastScene = onSceneLayout(std::move(*layout));
   }
-  const Answer<std::optional<Chapter>> answer;
-  services.files.LendData(record.path,
-                          [=](std::optional<ByteView> file) { answer.Set(loader.LoadChapter(file)); });
-  std::optional<Chapter> chapter = co_await answer.Received(scheduler);
+  std::optional<Chapter> chapter = co_await Read(record.path, &DramaLoader::LoadChapter);
   if (!chapter) co_return Fail("chapter data load error");
 
   engine.SetChapter(std::make_shared<Chapter>(std::move(*chapter)));

@@ -11,6 +11,7 @@
 #include "modules/Experimental.h"
 #include "platform/tasks/Scheduler.h"
 #include "story/DramaData.h"
+#include "story/DramaLoader.h"
 #include "story/SaveData.h"
 #include "story/Scene2DData.h"
 
@@ -63,6 +64,11 @@ class StoryPlayer {
   Task<> Begin();
 
  private:
+  /// None when the file is missing or holds something else.
+  template <class Record>
+  Task<std::optional<Record>> Read(std::string path,
+                                   std::optional<Record> (DramaLoader::*read)(std::optional<ByteView>) const);
+
   const Services services;
   Scheduler& scheduler;
   Engine::Target position;

@@ -73,10 +73,11 @@ void AudioClipLoader::Load(const KeyParts& keyParts, std::function<void()> onLoa
   } else if (streamed && !path.empty() && !isOnTheWeb) {
     media.workers.Run([result, path, name] { result->clip = StreamFile(path, name, result->error); }, finish);
   } else {
-    const auto detectAndOpen = [open](std::optional<Bytes> file) {
-      if (!file) return;
+    const auto detectAndOpen = [open, result](std::optional<Bytes> file) {
+      if (!file) return false;
       const AudioFormat format = DetectFormat(*file);
       open(std::move(*file), format);
+      return result->clip != nullptr;
     };
     media.WorkOnFile(media.provider, name, detectAndOpen, finish);
   }

@@ -18,15 +18,29 @@ Media::~Media() {
   working.Stop();
 }
 
-void Media::WorkOnFile(ResourceProvider& from, const std::string& name,
-                       std::function<void(std::optional<Bytes>)> job, std::function<void()> done) {
-  const std::string path = from.TryGetPath(name).value_or("");
-  if (!path.empty() && !IsWebAddress(path)) {
-    return workers.Run([path, job = std::move(job)] { job(Files::Read(path)); }, std::move(done));
-  }
-  from.LoadData(name, [this, job = std::move(job), done = std::move(done)](std::optional<Bytes> file) {
+void Media::WorkOnFile(ResourceProvider& from, const std::string& name, FileJob job,
+                       std::function<void()> done) {
+  const auto isUseless = std::make_shared<bool>(false);
+  const auto work = [job, isUseless](std::optional<Bytes> file) {
+    const bool isThere = file.has_value();
+    *isUseless = !job(std::move(file)) && isThere;
+  };
+  const auto workOnBytes = [this](const auto& task, std::optional<Bytes> file, std::function<void()> then) {
     const auto bytes = std::make_shared<std::optional<Bytes>>(std::move(file));
-    workers.Run([job, bytes] { job(std::move(*bytes)); }, done);
+    workers.Run([task, bytes] { task(std::move(*bytes)); }, std::move(then));
+  };
+  const auto finish = [&from, name, job, isUseless, workOnBytes, done = std::move(done)] {
+    if (!*isUseless) return done();
+    from.LoadAnew(name, [job, workOnBytes, done](std::optional<Bytes> file) {
+      file ? workOnBytes(job, std::move(file), done) : done();
+    });
+  };
+
+  const std::string path = from.TryGetPath(name).value_or("");
+  if (!path.empty() && !IsWebAddress(path))
+    return workers.Run([path, work] { work(Files::Read(path)); }, finish);
+  from.LoadData(name, [work, workOnBytes, finish](std::optional<Bytes> file) {
+    workOnBytes(work, std::move(file), finish);
   });
 }
 

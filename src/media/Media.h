@@ -61,10 +61,11 @@ class Media {
   /// How much memory all pictures together may take.
   MemoryBudget pictureMemory{std::size_t{1} << 30};
 
+  /// Whether it could use what it got.
+  using FileJob = std::function<bool(std::optional<Bytes>)>;
   /// Hands the bytes of a file, or none, to `job` beside the main thread, where local files are read too, and
-  /// runs `done` on the main thread afterwards.
-  void WorkOnFile(ResourceProvider& from, const std::string& name,
-                  std::function<void(std::optional<Bytes>)> job, std::function<void()> done);
+  /// runs `done` on the main thread afterwards. A job that was given a damaged copy gets the file once more.
+  void WorkOnFile(ResourceProvider& from, const std::string& name, FileJob job, std::function<void()> done);
   static bool IsWebAddress(std::string_view path) {
     return path.starts_with("http://") || path.starts_with("https://");
   }

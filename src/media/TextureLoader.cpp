@@ -75,12 +75,19 @@ void TextureLoader::Load(Media& media, const std::string& path, Callback onLoade
                        budget = media.pictureMemory](std::optional<Bytes> file) {
     if (file && graphics) result->image = Decode(*file, view);
     file.reset();
-    if (!result->image) return;
+    if (!result->image) {
+      if (graphics) Log::Warning("No picture \"" + path + "\": it is missing or can't be read");
+      return false;
+    }
     if (makeLevels) result->image->makeLevels = true;
     result->memory = TakeMemory(budget, *result->image, path);
-    if (!result->memory) return result->image.reset();
+    if (!result->memory) {
+      result->image.reset();
+      return true;
+    }
     result->texture = graphics->CreateTextureAside(*result->image, {.name = path});
     if (result->texture) result->image.reset();
+    return true;
   };
   media.WorkOnFile(provider, path, decode, [&media, path, onLoaded = std::move(onLoaded), result] {
     const auto finish = [&media, onLoaded, result](TexturePtr texture) {

@@ -19,9 +19,10 @@ void LoadRecord(Media& media, const std::string& path,
                 std::function<void(std::shared_ptr<const Record>)> onLoaded) {
   const auto record = std::make_shared<std::shared_ptr<const Record>>();
   const auto read = [record](std::optional<Bytes> file) {
-    if (!file || file->size() > MostFileBytes) return;
+    if (!file || file->size() > MostFileBytes) return false;
     if (auto found = ReadJson<Record>(ResourceProvider::DecodeText(*file)))
       *record = std::make_shared<const Record>(std::move(*found));
+    return *record != nullptr;
   };
   media.WorkOnFile(media.provider, path, read,
                    [record, onLoaded = std::move(onLoaded)] { onLoaded(*record); });

@@ -18,6 +18,7 @@ void VideoLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded)
       media.provider, name,
       [loaded](std::optional<Bytes> file) {
         if (file) *loaded = std::make_shared<VideoSource>("", std::move(*file));
+        return true;
       },
       IfWanted([this, loaded, onLoaded = std::move(onLoaded)] {
         value = std::move(*loaded);

@@ -106,8 +106,9 @@ struct AssetDownloadProvider::BulkDownload : std::enable_shared_from_this<BulkDo
     progress.finished = progress.succeeded = files.empty();
     onProgress(progress);
     if (auto request = NextRequest())
-      requests.Send(std::move(*request), [self = shared_from_this()](const HttpResponse&) {
+      requests.Send(std::move(*request), [self = shared_from_this()](const HttpResponse& last) {
         self->requestsEnded = true;
+        self->progress.isRefused = last.status >= 400 && last.status < 500;
         self->ReportFailureAtTheEnd();
       });
   }
@@ -226,6 +227,20 @@ void AssetDownloadProvider::LendDataImplementation(const std::string& path, cons
     Fetch(*entry, [onLoaded](std::optional<Bytes> data) {
       onLoaded(data ? std::optional<ByteView>(*data) : std::nullopt);
     });
+}
+
+void AssetDownloadProvider::LoadAnewImplementation(const std::string& path, const BytesCallback& onLoaded) {
+  const ManifestEntry* entry = Find(path);
+  const auto file = entry ? CacheFilePath(*entry) : std::nullopt;
+  if (!file) return onLoaded(std::nullopt);
+  // Somebody else who reads the file may have deleted it already.
+  if (const auto kept = Files::Read(*file)) {
+    if (Md5Hex(*kept) == ToLower(entry->hash)) return onLoaded(std::nullopt);
+    Log::Warning("A damaged file is fetched once more: " + entry->path);
+    std::error_code ignored;
+    fs::remove(*file, ignored);
+  }
+  Fetch(*entry, onLoaded);
 }
 
 void AssetDownloadProvider::Fetch(const ManifestEntry& entry, const BytesCallback& onLoaded) {

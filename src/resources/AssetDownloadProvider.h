@@ -40,6 +40,8 @@ class AssetDownloadProvider final : public ResourceProvider {
     std::int64_t downloadedKb = 0;
     std::int64_t totalSizeKb = 0;
     bool isOutOfSpace = false;
+    /// The server gives a file no longer, or no longer at this address: only a new list can help.
+    bool isRefused = false;
     /// No further report follows.
     bool finished = false;
     /// Every file is there; only told with the last report.
@@ -54,6 +56,9 @@ class AssetDownloadProvider final : public ResourceProvider {
                         std::optional<std::filesystem::path> cacheFolder,
                         FreeSpace freeMegabytes = Files::FreeMegabytes);
 
+  /// Whether the list names the file.
+  bool Has(const std::string& path) const { return Find(path) != nullptr; }
+
   /// Deletes what no entry names any more from the cache folder.
   void RemoveStaleFiles() const;
 
@@ -66,6 +71,8 @@ class AssetDownloadProvider final : public ResourceProvider {
  protected:
   void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override;
   void LendDataImplementation(const std::string& path, const ViewCallback& onLoaded) override;
+  /// What is kept is trusted until then.
+  void LoadAnewImplementation(const std::string& path, const BytesCallback& onLoaded) override;
   /// What follows `subPath` in every path that begins with it.
   std::optional<std::vector<std::string>> ListImplementation(const std::string& subPath) override;
   std::optional<std::string> TryGetPathImplementation(const std::string& path) override;

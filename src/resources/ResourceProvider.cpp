@@ -47,6 +47,11 @@ void ResourceProvider::LendData(const std::string& path, const ViewCallback& onL
   LendDataImplementation(path, onLoaded);
 }
 
+void ResourceProvider::LoadAnew(const std::string& path, const BytesCallback& onLoaded) {
+  if (path.empty()) return onLoaded(std::nullopt);
+  LoadAnewImplementation(path, onLoaded);
+}
+
 void ResourceProvider::LoadText(const std::string& path, const TextCallback& onLoaded) {
   LendData(path, [onLoaded](std::optional<ByteView> data) {
     onLoaded(data ? std::optional(DecodeText(*data)) : std::nullopt);
@@ -89,6 +94,10 @@ void ResourceProvider::LendDataImplementation(const std::string& path, const Vie
   });
 }
 
+void ResourceProvider::LoadAnewImplementation(const std::string&, const BytesCallback& onLoaded) {
+  onLoaded(std::nullopt);
+}
+
 std::optional<std::vector<std::string>> ResourceProvider::ListImplementation(const std::string&) {
   return std::nullopt;
 }
@@ -105,6 +114,11 @@ void InstalledProvider::LoadDataImplementation(const std::string& path, const By
 
 void InstalledProvider::LendDataImplementation(const std::string& path, const ViewCallback& onLoaded) {
   if (const auto current = provider) return current->LendData(path, onLoaded);
+  onLoaded(std::nullopt);
+}
+
+void InstalledProvider::LoadAnewImplementation(const std::string& path, const BytesCallback& onLoaded) {
+  if (const auto current = provider) return current->LoadAnew(path, onLoaded);
   onLoaded(std::nullopt);
 }
 

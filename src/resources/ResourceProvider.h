@@ -29,6 +29,10 @@ class ResourceProvider {
   /// Bytes that are lent until the callback returns: spares a copy to those who decode at once.
   void LendData(const std::string& path, const ViewCallback& onLoaded);
 
+  /// For those who can't make sense of what they got: the file once more, when a damaged copy of it was kept.
+  /// None when it would be the same again.
+  void LoadAnew(const std::string& path, const BytesCallback& onLoaded);
+
   /// Stands for the place that the files come from. Who keeps what was read asks again before using it:
   /// another place may have other files under the same names.
   virtual std::weak_ptr<const void> Origin() const { return origin; }
@@ -58,6 +62,7 @@ class ResourceProvider {
   virtual void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) = 0;
   /// For providers that can lend bytes without making a copy first.
   virtual void LendDataImplementation(const std::string& path, const ViewCallback& onLoaded);
+  virtual void LoadAnewImplementation(const std::string& path, const BytesCallback& onLoaded);
   virtual std::optional<std::vector<std::string>> ListImplementation(const std::string& subPath);
   virtual std::optional<std::string> TryGetPathImplementation(const std::string& path);
 
@@ -80,6 +85,7 @@ class InstalledProvider final : public ResourceProvider {
  protected:
   void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override;
   void LendDataImplementation(const std::string& path, const ViewCallback& onLoaded) override;
+  void LoadAnewImplementation(const std::string& path, const BytesCallback& onLoaded) override;
   std::optional<std::vector<std::string>> ListImplementation(const std::string& subPath) override;
   std::optional<std::string> TryGetPathImplementation(const std::string& path) override;
 };

@@ -103,6 +103,26 @@ TEST_F(AssetDownloadProviderTest, AFileIsFetchedOnceCheckedAndKept) {
   EXPECT_EQ(asked, 10);
 }
 
+TEST_F(AssetDownloadProviderTest, ADamagedCopyIsFetchedOnceMore) {
+  const Entry entry = File("a");
+  const auto provider = Provider({entry});
+  const auto loadAnew = [&] {
+    std::optional<std::string> text;
+    provider->LoadAnew("pics/a", [&](const std::optional<Bytes>& data) {
+      text = data ? std::string(AsText(*data)) : "none";
+    });
+    EXPECT_TRUE(FramesUntil(scheduler, [&] { return text.has_value(); }));
+    return *text;
+  };
+  Load(*provider, "pics/a");
+  EXPECT_EQ(loadAnew(), "none") << "it would be the same again";
+  EXPECT_FALSE(Files::Write(cache / entry.hash, AsBytes("<b>")));
+  EXPECT_EQ(Load(*provider, "pics/a"), "<b>") << "what is kept is trusted";
+  EXPECT_EQ(loadAnew(), "<a>");
+  EXPECT_EQ(Load(*provider, "pics/a"), "<a>");
+  EXPECT_EQ(asked, 2);
+}
+
 TEST_F(AssetDownloadProviderTest, WhatTheListDoesNotNameIsNotKept) {
   // A page to log in comes in place of the file, with a good status and nothing to compare it with.
   server.routes.Get("/portal/(.+)", [](const httplib::Request&, httplib::Response& response) {

@@ -28,6 +28,7 @@ void ReadFile(Media& media, KeyedList<std::shared_ptr<const File>> ReadFiles::*l
   const auto read = [result](std::optional<Bytes> bytes) {
     const std::string text = bytes ? ResourceProvider::DecodeText(*bytes) : "";
     if (!text.empty()) result->file = File::Read(text, result->error);
+    return result->file != nullptr;
   };
   media.WorkOnFile(media.provider, path, read, [=, done = std::move(done)] {
     if (!result->error.empty()) Log::Info("JSON parse exception " + path + ": " + result->error);

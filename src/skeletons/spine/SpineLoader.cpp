@@ -48,6 +48,7 @@ void SpineLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded)
       media.provider, files->skeletonPath,
       [files](std::optional<Bytes> file) {
         if (file) files->skeleton = ResourceProvider::DecodeText(*file);
+        return !files->skeleton.empty();
       },
       IfWanted([this, files] { LoadAtlas(files); }));
 }
@@ -58,13 +59,22 @@ void SpineLoader::LoadAtlas(const std::shared_ptr<Files>& files) {
       media.provider, files->atlasPath,
       [files](std::optional<Bytes> file) {
         if (file) files->Read(ResourceProvider::DecodeText(*file));
+        return files->model != nullptr;
       },
       IfWanted([this, files] { LoadPages(files); }));
 }
 
 void SpineLoader::LoadPages(const std::shared_ptr<Files>& files) {
   if (!files->fault.empty()) Log::Warning(files->skeletonPath + ": " + files->fault);
-  if (!files->model) return Finish(*files);
+  if (!files->model) {
+    // The skeleton is read with its atlas, and may be the damaged one of the two.
+    const auto readAgain = IfWanted([this, files](std::optional<Bytes> file) {
+      files->skeleton = file ? ResourceProvider::DecodeText(*file) : "";
+      files->fault.clear();
+      LoadAtlas(files);
+    });
+    return media.provider.LoadAnew(files->skeletonPath, readAgain);
+  }
   const std::string folder = files->atlasPath.substr(0, files->atlasPath.rfind('/') + 1);
   files->missingPages = files->atlas.pages.size();
   for (const std::shared_ptr<Page>& page : files->atlas.pages) {
