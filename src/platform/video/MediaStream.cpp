@@ -14,6 +14,10 @@ constexpr const char* Containers = "mov,mp4,m4a,3gp,3g2,mj2,matroska,webm,avi,og
 /// A few of the largest pictures have to fit into memory at once.
 constexpr std::int64_t MostPixels = 4096 * 2304;
 
+/// Bytes that the libraries may take at once, for whoever uses them in this program. The largest pictures
+/// need a fifth of it, and so do the tables of a film of many hours; made-up tables could take all memory.
+constexpr std::size_t LargestPiece = std::size_t{256} << 20;
+
 /// No frame lasts less, else a damaged clip could have any number of rounds in a moment.
 constexpr double Shortest = 0.001;
 
@@ -31,9 +35,12 @@ std::unique_ptr<MediaStream> MediaStream::Open(const std::filesystem::path& file
     error = Av::Load();
     return nullptr;
   }
-  // Damaged files would fill the log with the decoder's own remarks.
-  static std::once_flag silenced;
-  std::call_once(silenced, [] { Av::av_log_set_level(AV_LOG_QUIET); });
+  static std::once_flag prepared;
+  std::call_once(prepared, [] {
+    // Damaged files would fill the log with the decoder's own remarks.
+    Av::av_log_set_level(AV_LOG_QUIET);
+    Av::av_max_alloc(LargestPiece);
+  });
   std::unique_ptr<MediaStream> stream(new MediaStream);
   error = stream->Open(file, kind, cancelled);
   return error.empty() ? std::move(stream) : nullptr;

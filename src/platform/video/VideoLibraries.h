@@ -20,6 +20,7 @@ extern "C" {
   FUNCTION(avutil, av_frame_alloc)                 \
   FUNCTION(avutil, av_frame_free)                  \
   FUNCTION(avutil, av_log_set_level)               \
+  FUNCTION(avutil, av_max_alloc)                   \
   FUNCTION(avutil, av_strerror)                    \
   FUNCTION(avcodec, av_packet_alloc)               \
   FUNCTION(avcodec, av_packet_free)                \
@@ -45,8 +46,8 @@ extern "C" {
   FUNCTION(swresample, swr_init)                   \
   FUNCTION(swresample, swr_set_matrix)             \
   FUNCTION(swscale, sws_freeContext)               \
-  FUNCTION(swscale, sws_getCoefficients)               \
-  FUNCTION(swscale, sws_setColorspaceDetails)          \
+  FUNCTION(swscale, sws_getCoefficients)           \
+  FUNCTION(swscale, sws_setColorspaceDetails)      \
   FUNCTION(swscale, sws_getContext)                \
   FUNCTION(swscale, sws_scale)
 

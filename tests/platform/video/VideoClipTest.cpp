@@ -1,5 +1,7 @@
 #include <fstream>
 
+#include <sys/resource.h>
+
 #include "Pixels.h"
 #include "TemporaryFolder.h"
 #include "TestClips.h"
@@ -134,6 +136,25 @@ TEST_F(VideoClipTest, SoundFollowsThePictures) {
   EXPECT_LT(Loudness(0.2), 0.001);
 }
 
+/// The clip as if it had that many pictures: its tables say so.
+std::string WithPictures(std::string clip, std::uint32_t count) {
+  const auto write = [&](const char* table, std::size_t place, std::uint32_t value) {
+    const std::size_t at = clip.find(table) + place;
+    for (std::size_t i = 0; i < 4; ++i) clip[at + i] = static_cast<char>(value >> (24 - 8 * i));
+  };
+  write("stsz", 8, 1);
+  write("stsz", 12, count);
+  write("stsc", 16, count);
+  write("stts", 12, count);
+  return clip;
+}
+
+long MostMegabytes() {
+  rusage use{};
+  getrusage(RUSAGE_SELF, &use);
+  return use.ru_maxrss / 1024;
+}
+
 TEST_F(VideoClipTest, DamagedClipsSayWhyTheyShowNothing) {
   const auto whole = folder.path / "clip.mp4";
   MakeClip(whole, TwoHalves(70, 50, 1, 0.5) + " -pix_fmt yuv420p -movflags faststart");
@@ -153,13 +174,16 @@ TEST_F(VideoClipTest, DamagedClipsSayWhyTheyShowNothing) {
       {"list.mp4", "#EXTM3U\n#EXTINF:1,\nclip.mp4\n"},
       {"header.mp4", clipBytes.substr(0, pictures)},
       {"half header.mp4", clipBytes.substr(0, pictures / 2)},
+      {"endless.mp4", WithPictures(clipBytes, 25'000'000)},
       {"noise.mp4", clipBytes.substr(0, pictures) + std::string(clipBytes.size() - pictures, '\xa5')},
   };
+  const long before = MostMegabytes();
   for (const auto& [name, bytes] : damaged) {
     open(name, bytes);
     EXPECT_FALSE(clip->Texture()) << name;
     EXPECT_NE(clip->Error(), "") << name;
   }
+  EXPECT_LT(MostMegabytes(), before + 300);
   Open(folder.path / "missing.mp4", false);
   EXPECT_NE(clip->Error(), "");
   Open(folder.path, false);
