@@ -124,6 +124,10 @@ struct Window::State {
   SDL_GLContext context = nullptr;
   bool headless = false;
   int width = 0, height = 0;
+  /// In points, before it was made to fit.
+  SDL_Point asked{};
+  /// The pixels that the program gave it.
+  SDL_Point given{};
   std::unique_ptr<Graphics> graphics;
   PartialSwap partialSwap;
   RenderTargetPtr screen;
@@ -161,6 +165,8 @@ std::unique_ptr<Window> Window::Open(const WindowOptions& options, std::string& 
   state->width = options.width;
   state->height = options.height;
   if (!state->headless) SDL_GL_GetDrawableSize(state->window, &state->width, &state->height);
+  state->asked = {options.width, options.height};
+  state->given = {state->width, state->height};
   state->graphics = std::make_unique<Graphics>(AssetPath("shaders"));
   if (!state->headless) state->partialSwap = PartialSwap::OfCurrentWindow();
   state->graphics->SetSharedContext(std::make_unique<SecondContext>(state->window, state->context));
@@ -184,6 +190,7 @@ float Window::PixelDensity() const {
 }
 
 void Window::Resize(int width, int height) {
+  state->given = {width, height};
   if (state->headless) {
     state->width = width;
     state->height = height;
@@ -192,6 +199,18 @@ void Window::Resize(int width, int height) {
     SDL_SetWindowSize(state->window, static_cast<int>(static_cast<float>(width) / density),
                       static_cast<int>(static_cast<float>(height) / density));
   }
+}
+
+void Window::SetLandscape(bool isLandscape) {
+  const int width = state->width, height = state->height;
+  if (width != state->given.x || height != state->given.y || (width > height) == isLandscape) return;
+  if (state->headless) return Resize(height, width);
+  std::swap(state->asked.x, state->asked.y);
+  const SDL_Point size = FittingSize(state->asked.x, state->asked.y);
+  const float density = PixelDensity();
+  Resize(static_cast<int>(static_cast<float>(size.x) * density),
+         static_cast<int>(static_cast<float>(size.y) * density));
+  SDL_SetWindowPosition(state->window, SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED);
 }
 
 Graphics& Window::GetGraphics() {

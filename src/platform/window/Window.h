@@ -34,6 +34,9 @@ class Window {
   float PixelDensity() const;
   /// Headless windows take any size at once, windows on a screen as soon as the system agrees.
   void Resize(int width, int height);
+  /// Lays it on its longer or its shorter side, as large as was asked for and the display has room, in the
+  /// middle. A window that the player has shaped stays as it is.
+  void SetLandscape(bool isLandscape);
 
   Graphics& GetGraphics();
   /// What the player will see. It has the window's size and keeps its picture from frame to frame.

@@ -2,6 +2,7 @@
 #include <cstdlib>
 #include <fstream>
 
+#include <SDL.h>
 #include <unistd.h>
 
 #include "Pixels.h"
@@ -199,4 +200,14 @@ TEST(Window, KeepsItsShapeOnASmallScreen) {
   ASSERT_TRUE(window) << error;
   EXPECT_LE(window->Height(), 600);
   EXPECT_NEAR(window->Height(), 2 * window->Width(), 2);
+
+  // On its side there is more room.
+  window->SetLandscape(true);
+  for (int i = 0; i < 50 && window->Width() < window->Height(); ++i, SDL_Delay(10)) window->PollInput();
+  EXPECT_EQ(window->Width(), 800);
+  EXPECT_EQ(window->Height(), 400);
+  int x = 0, y = 0;
+  SDL_GetWindowPosition(SDL_GL_GetCurrentWindow(), &x, &y);
+  EXPECT_EQ(x, 0);
+  EXPECT_EQ(y, 100);
 }
