@@ -206,7 +206,7 @@ void Canvas::HandOutPointer(const Input& input) {
   const bool isNudged = mark.Marked() && std::hypot(place.x - restPlace.x, place.y - restPlace.y) < DragStart;
   if (hasMoved && !isNudged) {
     // A finger leaves the pointer where it was lifted: only a mouse moves without being down.
-    const bool isMouse = input.pointerInside && !input.pointerDown;
+    const bool isMouse = input.pointerInside && !input.pointerDown && input.touches.empty();
     Element* const under = isMouse ? LitAt(place) : nullptr;
     if (under && under->IsControl()) mark.Clear();
     Hover(under);

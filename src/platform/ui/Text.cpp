@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 
+#include "base/Utf.h"
 #include "platform/ui/Attribute.h"
 #include "platform/ui/Canvas.h"
 #include "platform/ui/ElementPainter.h"
@@ -104,7 +105,24 @@ void Text::Arrange(const Rect& place) {
     fittedSize = BestFitSize(*font, marked, style, room.width, room.height, smallestSize, largestSize);
   }
   LayOut(room.width, FontSize());
+  if (bestFit && font && !wraps && layout.width > room.width + 0.01f) Shorten(*font, room.width);
   AlignText(layout, align, room.width);
+}
+
+void Text::Shorten(const Font& font, float room) {
+  const std::u32string whole = ToUtf32(marked.plain);
+  const auto layOut = [&](std::size_t length) {
+    const MarkedText beginning{ToUtf8(whole.substr(0, length)) + "…", marked.spans};
+    layout = LayOutText(font, beginning, {.size = fittedSize, .lineSpacing = lineSpacing});
+    return layout.width <= room;
+  };
+  std::size_t fits = 0, tooLong = whole.size();
+  while (fits + 1 < tooLong) {
+    const std::size_t middle = (fits + tooLong) / 2;
+    (layOut(middle) ? fits : tooLong) = middle;
+  }
+  layOut(fits);
+  layoutRoom = -1;  // another room may have space for more
 }
 
 void Text::Paint(ElementPainter& painter) const {

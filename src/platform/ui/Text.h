@@ -16,7 +16,8 @@ class Text : public Element {
   /// With best fit, the size that the last layout found.
   float FontSize() const { return bestFit ? fittedSize : size; }
 
-  /// With best fit, the text takes the largest size between the two at which it fits into the element.
+  /// With best fit, the text takes the largest size between the two at which it fits into the element. A line
+  /// that may not break and is too long even then ends with "…".
   void SetBestFit(bool enabled);
   void SetBestFitSizes(float smallest, float largest);
   bool IsBestFit() const { return bestFit; }
@@ -44,6 +45,7 @@ class Text : public Element {
   const Font* GetFont() const;
   /// The lines for a width, aligned to the left.
   const TextLayout& LayOut(float width, float fontSize) const;
+  void Shorten(const Font& font, float room);
 
   std::string text;
   MarkedText marked = PlainMarkup("");

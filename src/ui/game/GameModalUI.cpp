@@ -35,9 +35,10 @@ void GameModalUI::ShowChapterEnd(bool isFree, Action onRestart, Action onContinu
                                {"dramaList", std::move(onDramaList)}});
 }
 
-void GameModalUI::ShowGameEnd(Action onRestartChapter, Action onRestartEpisode, Action onSelectSeason,
-                              Action onDramaList) {
-  PushMenu("ModalGameEnd", {{"restartChapter", std::move(onRestartChapter)},
+void GameModalUI::ShowGameEnd(bool isFree, Action onRestartChapter, Action onRestartEpisode,
+                              Action onSelectSeason, Action onDramaList) {
+  PushMenu("ModalGameEnd", {{"restartFree", isFree ? onRestartChapter : Action()},
+                            {"restartChapter", isFree ? Action() : onRestartChapter},
                             {"restartEpisode", std::move(onRestartEpisode)},
                             {"selectSeason", std::move(onSelectSeason)},
                             {"dramaList", std::move(onDramaList)}});

@@ -24,7 +24,7 @@ class GameModalUI : public ModalUI {
 
   /// `isFree`: playing the chapter again costs no ticket.
   void ShowChapterEnd(bool isFree, Action onRestart, Action onContinue, Action onDramaList);
-  void ShowGameEnd(Action onRestartChapter, Action onRestartEpisode, Action onSelectSeason,
+  void ShowGameEnd(bool isFree, Action onRestartChapter, Action onRestartEpisode, Action onSelectSeason,
                    Action onDramaList);
 
  private:

@@ -76,6 +76,24 @@ TEST_F(DrawingTest, OneLayerIsDrawnForAnotherSize) {
   EXPECT_EQ(layer.Find("corner")->Area(), (Rect{648, 0, 72, 72}));
 }
 
+TEST_F(DrawingTest, ALineThatIsTooLongEndsInItsRoom) {
+  Element& root = Show(R"(<layer width="fill" height="fill">
+      <text name="name" best-fit="20 30" width="200" height="40" wrap="false">Lady Wilhelmina Featherstonehaugh</text></layer>)");
+  const auto isInked = [&](int from, int to) {
+    const Image picture = Draw(*canvas);
+    for (int y = 1240; y < 1280; ++y) {
+      for (int x = from; x < to; ++x)
+        if (PixelAt(picture, x, y).r > 60) return true;
+    }
+    return false;
+  };
+  EXPECT_TRUE(isInked(170, 200));
+  EXPECT_FALSE(isInked(201, 720));
+  root.Find("name")->SetWidth(Length::Units(600));
+  canvas->LayOutNow();
+  EXPECT_TRUE(isInked(300, 400)) << "there is room for all of it now";
+}
+
 TEST_F(DrawingTest, TextsSurviveAFullAtlas) {
   auto& text = static_cast<Text&>(Show(R"(<text width="fill" color="#FFFFFF"/>)"));
   const auto show = [&](Canvas& drawn, char32_t first, float size) {

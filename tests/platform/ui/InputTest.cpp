@@ -327,6 +327,25 @@ TEST_F(InputTest, KeysStandInForTheFinger) {
   EXPECT_TRUE(Frame().readsOn) << "a finger takes the mark away";
 }
 
+TEST_F(InputTest, OnlyAMouseLightsWhereItLeavesThePointer) {
+  Element& root = Show(R"(<layer width="fill" height="fill" fill="#000000">
+      <button name="answer" width="fill" height="200" fill="#000000"/></layer>)");
+  const Vec2 answer = Middle(*root.Find("answer"));
+  const auto isLit = [&] {
+    canvas->Draw(window->Screen());
+    const Image seen = window->GetGraphics().ReadPixels(*window->Screen());
+    return Testing::PixelAt(seen, static_cast<int>(answer.x), static_cast<int>(answer.y)).r > 20;
+  };
+  Press({300, 100});
+  input.touches = {{.id = 1, .phase = TouchPhase::Ended, .position = answer}};
+  input.pointer = answer;
+  Release();
+  Frame();
+  EXPECT_FALSE(isLit()) << "a swipe ends there";
+  Move(answer + Vec2{0, 9});
+  EXPECT_TRUE(isLit());
+}
+
 TEST_F(InputTest, ArrowsLeadWhereTheyPoint) {
   Element& root = Show(R"(<layer width="fill" height="fill">
       <button name="thing" width="200" height="200" x="center" y="center"/>

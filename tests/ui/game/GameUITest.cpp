@@ -138,6 +138,57 @@ TEST_F(GameUITest, LongTextsNamesAndOptionsKeepTheirPlaces) {
   }
 }
 
+TEST_F(GameUITest, TextsOfAllScriptsAreShown) {
+  const std::vector<std::string> samples{
+      "A flag 🇫🇮, two 🇬🇧🇯🇵 and half of one 🇫.",
+      "👨‍👩‍👧‍👦 met 👩🏽‍🚀 and ❤️‍🔥",
+      "cafe\u0301, Vie\u0323\u0302t, Z\u0338\u0351\u0315a\u0337\u0312l\u0334\u0300go",
+      "שלום עולם, مرحبا بالعالم \u202Eand back",
+      "ภาษาไทยไม่มีช่องว่างระหว่างคำ, नमस्ते दुनिया, 한국어도 있습니다",
+      // As a server sends them whose texts were cut between two 16-bit units.
+      "\xED\xA0\xBD half a smile \xED\xB8\x80",
+      "\uFFFF\u200B\u2028",
+  };
+  for (const bool isJapanese : {false, true}) {
+    view->SetJapaneseMode(isJapanese);
+    for (const std::string& sample : samples) {
+      SCOPED_TRACE(sample);
+      presenter->SetTextBoxVisible(true);
+      presenter->SetText(sample, sample + " " + sample);
+      presenter->AddQuestion(sample, "paid", [] {});
+      for (int i = 0; i < 4; ++i) {
+        Frames(1);  // types on, and may stop between two halves of a letter
+        canvas->Draw(window->Screen());
+      }
+      presenter->CompleteTyping();
+      EXPECT_GT(Find<Ui::Text>(isJapanese ? "textJp" : "text").PreferredWidth(), 0);
+      EXPECT_GT(Find("choices").Find<Ui::Text>("choiceText")->PreferredWidth(), 0);
+      presenter->ClearQuestions();
+      listener.backlog = sample;
+      presenter->ShowBacklog();
+      Frames(1);
+      canvas->Draw(window->Screen());
+      EXPECT_TRUE(presenter->OnBack());
+    }
+  }
+}
+
+TEST_F(GameUITest, JapaneseAnswersBreakOnceALine) {
+  view->SetJapaneseMode(true);
+  const std::string eighteen = "あいうえおかきくけこさしすせそたちつ";
+  for (const auto& [width, height] : {std::pair{720, 1280}, {1280, 720}, {960, 720}}) {
+    canvas->SetSize(width, height);
+    presenter->AddQuestion(eighteen + eighteen, "free", [] {});
+    presenter->AddQuestion(eighteen, "free", [] {});
+    canvas->LayOutNow();
+    const auto heightOf = [&](std::size_t i) {
+      return Find("choices").Children()[i]->Find<Ui::Text>("choiceText")->Area().height;
+    };
+    EXPECT_FLOAT_EQ(heightOf(0), 2 * heightOf(1)) << width;
+    presenter->ClearQuestions();
+  }
+}
+
 TEST_F(GameUITest, ATapLeavesItsMarkForAMoment) {
   const auto count = view->Root().Children().size();
   Tap(view->Root());
@@ -320,6 +371,9 @@ TEST_F(GameUITest, DialogsStackAndAnswerOnce) {
   Frames(20);
   Tap(Find("continue"));
   EXPECT_EQ(answers, "yes2no1on");
+  view->Modal().ShowGameEnd(true, note("again"), note("anew"), {}, {});
+  EXPECT_FALSE(Find("restartChapter").IsActive()) << "it would speak of a ticket";
+  EXPECT_TRUE(Find("ModalGameEnd").Find("restartFree")->IsActive());
   presenter->CloseDialogs();
   EXPECT_FALSE(Find("dialogs").IsActive());
 
