@@ -1,0 +1,28 @@
+#include <cstdlib>
+
+#include "platform/text/DefaultFont.h"
+#include "platform/text/TextLayout.h"
+#include "ui/game/BacklogUI.h"
+
+using namespace Plotvane;
+
+/// Any text fits into its place on the screen, and into the lines of the backlog. The first byte is its
+/// width.
+extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
+  static const std::shared_ptr<const Font> font = [] {
+    std::string error;
+    return LoadDefaultFont(error);
+  }();
+  if (size == 0) return 0;
+  const int width = data[0];
+  const std::string_view text = AsText({data + 1, size - 1});
+  for (const std::string& line : BacklogUI::WrapLines(BacklogUI::StripStyleTags(text), width))
+    if (line.empty()) std::abort();
+
+  const float room = 1 + 3 * static_cast<float>(width);
+  const MarkedText marked = ParseMarkup(text);
+  const float fitted = BestFitSize(*font, marked, {.maxWidth = room}, room, 90, 16, 40);
+  const TextLayout layout = LayOutText(*font, marked, {.size = fitted, .maxWidth = room, .balanced = true});
+  for (std::size_t byte = 0; byte <= marked.plain.size(); byte += 7) CaretX(layout, byte);
+  return 0;
+}
