@@ -29,9 +29,10 @@ bool IsChoice(const Line& line) {
 /// How many characters the player shows in a line of Japanese.
 constexpr int JapaneseLine = 18, JapanesePopupLine = 16;
 
-/// Beyond the edge of the screen that is nearer.
-const char* Outside(const std::string& x) {
-  return Number(x) < 360 ? "-260" : "980";
+/// Beyond the edge of the scene that is nearer.
+std::string Outside(const std::string& x, float width) {
+  constexpr float way = 260;
+  return std::to_string(Number(x) < width / 2 ? -way : width + way);
 }
 
 }  // namespace
@@ -174,6 +175,8 @@ std::string_view ChapterWriter::TextOf(const Line& line, std::size_t start) {
 }
 
 void ChapterWriter::CheckLineEnds(const Line& line, std::string_view text, int width) {
+  // There every text is shown, translated or not.
+  if (language != "ja") return;
   const bool isKnown = text.find("<variable") == text.npos;
   if (!isKnown || !JapaneseTextWrap::IsJapaneseText(text)) return;
   const std::u16string lines = ToUtf16(JapaneseTextWrap::Wrap(text, width));
@@ -391,13 +394,13 @@ void ChapterWriter::WriteEntrance(std::string_view text) {
   const std::string who(TakeWord(text));
   const Place there = places[who];
   const std::string move = "Scene2D.MoveObjectXY objectID=" + who + " y=" + there.y + " scale=" + there.scale;
-  WriteCommand(move + " x=" + Outside(there.x));
+  WriteCommand(move + " x=" + Outside(there.x, story.width));
   WriteCommand(move + " x=" + there.x + " time=0.8 easing=QuadOut");
 }
 
 void ChapterWriter::WriteExit(std::string_view who) {
   const Place& from = places[std::string(who)];
-  WriteWalk(std::string(who) + " x=" + Outside(from.x) + " time=0.5 easing=QuadIn");
+  WriteWalk(std::string(who) + " x=" + Outside(from.x, story.width) + " time=0.5 easing=QuadIn");
 }
 
 void ChapterWriter::WriteWalk(std::string_view text) {

@@ -24,6 +24,8 @@ struct Story {
   /// The languages into which any of it is translated.
   std::set<std::string, std::less<>> languages;
   std::set<std::string, std::less<>> chapters;
+  /// Of the scene.
+  float width = 720;
 
   /// The player passes over what it can't read and names that nobody knows; here they are mistakes.
   void Check(const Command& command) const;

@@ -2,6 +2,7 @@
 // For every language OUT gets a folder with the story, and copies of the files that it names below FILES. The
 // folder "package" there has the same for a server to hand out.
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <iostream>
@@ -10,7 +11,10 @@
 #include "ChapterWriter.h"
 #include "Layout.h"
 #include "Package.h"
+#include "base/Utf.h"
 #include "nodes/SceneNodes.h"
+#include "platform/text/DefaultFont.h"
+#include "platform/text/TextLayout.h"
 #include "story/AppData.h"
 #include "story/BinarySerializer.h"
 #include "story/Commands.h"
@@ -25,7 +29,13 @@ namespace {
 constexpr const char* StoryFile = "story.dat";
 constexpr const char* SceneFile = "scene.dat";
 
+/// The letters for which the dialog that asks for the reader's name has room.
+constexpr std::size_t LongestName = 10;
+/// The room that the text box has for a speaker's name, and the size below which it is cut off.
+constexpr float SpeakerRoom = 320, SmallestSpeaker = 20;
+
 struct Episode {
+  std::string id;
   Line title;
   std::string thumbnail;
   std::vector<Script> chapters;
@@ -37,6 +47,7 @@ struct Sources {
   Script list;
   std::string package;
   Line player;
+  bool isLandscape = false;
   std::vector<Episode> episodes;
 };
 
@@ -73,20 +84,34 @@ void NoteWhatIsShared(const Script& script, Story& story) {
   }
 }
 
+/// Readers' places hang on it: it stays with the season, wherever that stands.
+std::string EpisodeId(std::string_view number, const std::vector<Episode>& others) {
+  const bool isNumber =
+      !number.starts_with('0') && number.size() < 5 && number.find_first_not_of("0123456789") == number.npos;
+  if (number.empty() || !isNumber)
+    throw Mistake("Write: episode NUMBER PICTURE TITLE. The number is the season's own for ever");
+  const std::string id = "episode-" + std::string(number);
+  if (std::ranges::count(others, id, &Episode::id) > 0)
+    throw Mistake("Another season has the number " + std::string(number));
+  return id;
+}
+
 Sources ReadSources(const fs::path& folder, const RecordTypes& types, const Assets& assets,
                     const SceneNames& names) {
   Sources sources{{types, assets, names, Script::Read(folder / "stages.txt"), {}},
                   Script::Read(folder / "story.txt"),
                   {},
                   {},
+                  false,
                   {}};
   const auto read = [&](Line line) {
     std::string_view rest = line.text;
     const std::string word(TakeWord(rest));
-    std::string name;
+    std::string name, id;
+    if (word == "episode") id = EpisodeId(TakeWord(rest), sources.episodes);
     if (word == "speaker" || word == "episode") name = TakeWord(rest);
     if (word == "episode" && assets.FilesOf(ValueTypeOf<std::string>(), &name).empty())
-      throw Mistake("Write: episode PICTURE TITLE");
+      throw Mistake("Write: episode NUMBER PICTURE TITLE");
     line.text = std::string(rest);
     if (word == "package") {
       sources.package = line.text;
@@ -95,18 +120,48 @@ Sources ReadSources(const fs::path& folder, const RecordTypes& types, const Asse
     } else if (word == "speaker") {
       sources.story.speakers[name] = line;
     } else if (word == "episode") {
-      sources.episodes.push_back({line, name, {}});
+      sources.episodes.push_back({id, line, name, {}});
+    } else if (word == "landscape") {
+      sources.isLandscape = true;
     } else if (word == "chapter") {
+      if (sources.episodes.empty()) throw Mistake("A chapter stands below its episode");
       sources.episodes.back().chapters.push_back(Script::Read(folder / (line.text + ".txt")));
     } else {
       throw Mistake("What is \"" + word + "\"?");
     }
   };
   for (const Line& line : sources.list.sections.front().lines) sources.list.At(line, [&] { read(line); });
+  if (sources.episodes.empty()) throw Mistake(sources.list.file.string() + ": The story has no episode");
   for (const Episode& episode : sources.episodes) {
+    sources.list.At(episode.title, [&] {
+      if (episode.chapters.empty()) throw Mistake("This season has no chapter: nobody could open it");
+    });
     for (const Script& script : episode.chapters) NoteWhatIsShared(script, sources.story);
   }
   return sources;
+}
+
+/// The game shows only a part of them.
+void TellLongNames(const Sources& sources) {
+  std::string error;
+  const auto font = LoadDefaultFont(error);
+  if (!font) throw Mistake(error);
+  const auto check = [&](const Line& line, const auto& fits, const std::string& reason) {
+    for (const std::string_view language : Languages) {
+      const std::string& name = line.In(std::string(language));
+      if (fits(name)) continue;
+      std::cerr << sources.list.PlaceOf(line) << ": " << reason << ": " << name << '\n';
+      if (line.translations.empty()) return;
+    }
+  };
+  check(
+      sources.player, [](const std::string& name) { return Utf16Length(name) <= LongestName; },
+      "The reader is offered only the first 10 letters of this name");
+  const auto fitsBox = [&](const std::string& name) {
+    return MeasureTextWidth(*font, ParseMarkup(name), SmallestSpeaker) <= SpeakerRoom;
+  };
+  for (const auto& [name, speaker] : sources.story.speakers)
+    check(speaker, fitsBox, "The text box has no room for all of this name");
 }
 
 /// Tells where the first of the texts stands that still lack the language.
@@ -146,9 +201,11 @@ void WriteStory(const Sources& sources, const Drama::Scene2DData& layout, const 
   drama.id = drama.package = sources.package;
   drama.lang = language;
   drama.defaultPlayerName = sources.player.In(language);
+  using Orientation = Drama::DramaData::Orientation;
+  drama.orientation = sources.isLandscape ? Orientation::Landscape : Orientation::Portrait;
   for (const Episode& episode : sources.episodes) {
     auto& stored = drama.episodes.emplace_back();
-    stored.id = "episode-" + std::to_string(drama.episodes.size());
+    stored.id = episode.id;
     stored.name = episode.title.In(language);
     stored.thumbnail = episode.thumbnail;
     allFiles.insert(episode.thumbnail);
@@ -191,8 +248,10 @@ void Run(const fs::path& folder, const fs::path& files, const fs::path& out) {
   const Assets assets(types, files);
   const Layout layout = ReadLayout(folder / "scene.xml", types, assets);
   const SceneNames names(layout, types, assets);
-  const Sources sources = ReadSources(folder, types, assets, names);
+  Sources sources = ReadSources(folder, types, assets, names);
+  sources.story.width = static_cast<float>(layout.data.width);
   TellUnlisted(folder, sources.story);
+  TellLongNames(sources);
   const Package package(out / "package");
   for (const std::string_view language : Languages)
     WriteStory(sources, layout.data, std::string(language), files, out / language, package);

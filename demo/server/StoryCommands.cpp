@@ -83,6 +83,25 @@ void TellTexts(Turn& turn) {
 
 // --- The story
 
+/// Each keeps its number, wherever it stands in the story: "episode-3" is 13.
+List<EpisodeInfo> ListEpisodes(const Drama::DramaData& story, std::int32_t dramaId) {
+  constexpr std::int32_t before = 10;
+  std::vector<std::optional<EpisodeInfo>> episodes;
+  for (const auto& episode : story.episodes) {
+    const auto place = static_cast<std::int32_t>(episodes.size()) + 1;
+    const std::string name = episode.id.substr(episode.id.rfind('-') + 1);
+    const int number = std::atoi(name.c_str());
+    episodes.push_back(EpisodeInfo{.episode_id = before + (number > 0 ? number : place),
+                                   .key = name,
+                                   .title = episode.name,
+                                   .story_id = place,
+                                   .episode_type = 1,
+                                   .chapter_num = static_cast<std::int32_t>(episode.chapters.size()),
+                                   .drama_id = dramaId});
+  }
+  return episodes;
+}
+
 /// With the package in the player's language.
 void DescribeStory(Turn& turn) {
   auto story = turn.Catalogue<DramaInfo>("020001");
@@ -92,6 +111,8 @@ void DescribeStory(Turn& turn) {
     const ResourceFileEntry entry = turn.game.files.Describe(*manifest);
     story.manifest_list = {
         DramaPackageInfo{.drama_id = story.drama_id, .url = entry.url, .hash = entry.hash, .key = entry.key}};
+    if (const auto told = turn.game.files.ReadStory(*manifest))
+      story.episode_list = ListEpisodes(*told, story.drama_id);
   }
   turn.Answer(story);
 }
@@ -99,9 +120,8 @@ void DescribeStory(Turn& turn) {
 void ListFiles(Turn& turn) {
   std::vector<ResourceFileEntry> entries;
   for (const std::string& hash : Present(turn.Read<ResourcesListCommand>().hash_list)) {
-    const auto& files = turn.game.files.files;
-    const auto file = std::ranges::find(files, hash, &StoryFiles::File::hash);
-    if (file != files.end()) entries.push_back(turn.game.files.Describe(*file));
+    if (const auto* const file = turn.game.files.FindByHash(hash))
+      entries.push_back(turn.game.files.Describe(*file));
   }
   turn.Answer(entries);
 }

@@ -1,10 +1,12 @@
 #pragma once
 
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "records/Stories.h"
+#include "story/DramaData.h"
 
 namespace Plotvane::Demo {
 
@@ -25,6 +27,9 @@ struct StoryFiles {
   void Add(const std::filesystem::path& folder);
 
   const File* FindByName(std::string_view name) const;
+  const File* FindByHash(std::string_view hash) const;
+  /// The story of which that file is the table of contents.
+  std::optional<Drama::DramaData> ReadStory(const File& manifest) const;
   Records::ResourceFileEntry Describe(const File& file) const;
 };
 

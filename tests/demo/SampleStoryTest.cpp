@@ -340,7 +340,7 @@ std::string Complaint(const std::string& line, const std::string& node = "") {
                                .speakers = {{"ida", {"Ida"}}},
                                .remembered = {"player", "fun", "look"}};
     const Compile::Script script = Compile::Script::Read(chapter);
-    Compile::ChapterWriter writer(story, script, "en");
+    Compile::ChapterWriter writer(story, script, "ja");
     writer.Write();
     if (!writer.reminders.empty()) return writer.reminders.front().substr(folder.path.string().size() + 1);
   } catch (const Compile::Mistake& mistake) {

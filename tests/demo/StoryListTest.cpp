@@ -1,0 +1,51 @@
+// What story.txt says, and what the build says to it.
+
+#include <gmock/gmock.h>
+
+#include "StorySources.h"
+#include "story/BinarySerializer.h"
+#include "story/DramaData.h"
+#include "story/StoryRecords.h"
+
+namespace Plotvane {
+namespace {
+
+TEST(StoryListTest, TheBuildTellsWhatReadersWouldSuffer) {
+  struct Case {
+    const char *old, *with, *told;
+  };
+  for (const Case& now : std::vector<Case>{
+           {"player Robin", "player Maximiliane",
+            "story.txt:4: The reader is offered only the first 10 letters"},
+           {"speaker marta Marta", "speaker marta The Right Honourable Lady Wilhelmina Featherstonehaugh",
+            "story.txt:5: The text box has no room"},
+           {"chapter 1-1\nchapter 1-2\n", "", "story.txt:7: This season has no chapter"},
+           {"episode 1 ", "episode ", "story.txt:7: Write: episode NUMBER PICTURE TITLE"},
+           {"chapter 1-2", "episode 1 pictures/episode-1.webp Twice\nchapter 1-2",
+            "story.txt:9: Another season has the number 1"},
+       }) {
+    const StorySources story;
+    story.Replace("story.txt", now.old, now.with);
+    EXPECT_THAT(story.Compile(), testing::HasSubstr(now.told));
+  }
+}
+
+TEST(StoryListTest, ASeasonKeepsItsIdWhereverItStands) {
+  const StorySources story;
+  story.Replace("story.txt", "episode 1 ",
+                "episode 3 pictures/episode-2.webp The Hill\nchapter 1-2\n\nepisode 1 ");
+  story.Replace("story.txt", "chapter 1-1\nchapter 1-2", "chapter 1-1");
+  EXPECT_EQ(story.Compile(), "");
+  RecordTypes types;
+  RegisterStoryRecords(types);
+  const auto drama = BinarySerializer(types).Deserialize<Drama::DramaData>(
+      Files::Read(story.published / "en" / "story.dat").value());
+  ASSERT_TRUE(drama);
+  EXPECT_EQ(drama->orientation, Drama::DramaData::Orientation::Landscape);
+  ASSERT_EQ(drama->episodes.size(), 2u);
+  EXPECT_EQ(drama->episodes[0].id, "episode-3");
+  EXPECT_EQ(drama->episodes[1].id, "episode-1");
+}
+
+}  // namespace
+}  // namespace Plotvane
