@@ -140,6 +140,11 @@ Task<> AppController::StartSequence() {
   co_await SetupSeasons();
 }
 
+void AppController::StartAnew() {
+  isReadingOn = true;
+  start = stage->scheduler.Start(StartSequence());
+}
+
 void AppController::ChangeLanguage(const std::string& title) {
   if (title.empty() || title == userSettings.language) return;
   userSettings.language = title;

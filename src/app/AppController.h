@@ -62,6 +62,8 @@ class AppController : public FrameListener {
   // AppController.cpp
 
   Task<> StartSequence();
+  /// The same again, up to the reader's present place in the story as it is now.
+  void StartAnew();
   void ChangeLanguage(const std::string& title);
   /// A message that is a key of the texts is shown as it stands there, any other one only reaches the log.
   Task<> ShowError(std::string message);
@@ -143,18 +145,20 @@ class AppController : public FrameListener {
   // AppResources.cpp
 
   Task<> SetupResourcesProvider();
-  Task<> LoadResources(Drama::DramaData::Chapter chapter);
+  /// False when the server has the files no longer, or not yet: after the next log-in it may.
+  Task<bool> LoadResources(Drama::DramaData::Chapter chapter);
 
   // AppPlay.cpp
 
   /// From the local save on: the chapter's files, then the chapter.
   Task<> PlayFromSave();
+  /// False when the chapter can't be opened, and the reader wants to try again.
+  Task<bool> OpenChapter();
   Task<> Play();
   Task<> SetupNickname();
   void UpdatePlayerName(const std::string& name);
   void EnterName(const std::string& name);
   Task<> ShowAdBeforeChapter();
-  void ApplyOrientation();
   /// Takes the place of what is played or about to be.
   void StartPlaying(Task<> flow);
 
@@ -204,14 +208,12 @@ class AppController : public FrameListener {
   bool storyStarted = false;
   /// A chapter was played since the program started.
   bool hasPlayed = false;
+  /// Who reads already is not asked for a season.
+  bool isReadingOn = false;
 
   std::optional<SaveData> lastUploaded;
   Clock::Time lastUploadTime{};
   double nextRefillRequest = 0;
-  /// Of the window, unless somebody else has shaped it since.
-  struct {
-    int width, height;
-  } givenShape{window.Width(), window.Height()};
   /// While a menu stands in front of the story.
   Engine::Hold menuHold;
 

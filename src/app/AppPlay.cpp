@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "app/AppFlows.h"
+#include "base/Log.h"
 
 namespace Plotvane {
 
@@ -30,20 +31,42 @@ Task<> AppController::PlayFromSave() {
     save.commandId.reset();
     saves->Save();
   }
-  co_await LoadResources(drama->episodes[place->episode].chapters[place->chapter]);
+  const Drama::DramaData::Chapter chapter = drama->episodes[place->episode].chapters[place->chapter];
+  for (bool isOpen = false; !isOpen;) {
+    const bool isThere = co_await LoadResources(chapter);
+    if (!isThere) {
+      const std::function<bool()> isBonusTaken = [this] { return loginBonus.IsDone(); };
+      co_await stage->scheduler.Until(isBonusTaken);
+      co_return StartAnew();
+    }
+    isOpen = co_await OpenChapter();
+  }
   co_await Play();
 }
 
-Task<> AppController::Play() {
-  ApplyOrientation();
+Task<bool> AppController::OpenChapter() {
+  window.SetLandscape(drama->orientation == Drama::DramaData::Orientation::Landscape);
   menu->SelectSeason(saves->GetSaveData()->episodeId);
   storyStarted = true;
   StoryPlayer& player = stage->player;
   player.language = userSettings.language.value_or("");
   player.japaneseMode = session->IsJapaneseMode();
-  const auto load = [this] { return stage->player.Load(*drama, *saves->GetSaveData()); };
-  co_await Insist(load);
+  const Result<> loaded = co_await player.Load(*drama, *saves->GetSaveData());
+  if (loaded) co_return true;
+  Log::Error(loaded.error().message);
+  const std::string title = stage->texts.Get("game.notLoaded"), question = stage->texts.Get("game.tryAgain");
+  const bool triesAgain = co_await loading->Modal().ShowConfirm(title, question);
+  if (triesAgain) co_return false;
+  // There are other seasons, and settings. Who comes back from there tries again.
+  loading->ShowScreen(false);
+  menuUI->Show(MenuUI::Screen::Main);
+  const std::function<bool()> isClosed = [this] { return !menuUI->IsMenuOpen(); };
+  co_await stage->scheduler.Until(isClosed);
+  co_return false;
+}
 
+Task<> AppController::Play() {
+  StoryPlayer& player = stage->player;
   const auto& position = saves->GetSaveData()->commandId;
   if (!position || !player.engine.HasCommand(*position)) saves->SetCommand({}, false, {});
   UpdatePlayerName(saves->GetSaveData()->nickName.value_or(drama->defaultPlayerName));
@@ -94,17 +117,6 @@ Task<> AppController::ShowAdBeforeChapter() {
   const auto end = [over] { over.Set(true); };
   ads->Show(Interstitial, end, end);
   co_await over.Received(stage->scheduler);
-}
-
-void AppController::ApplyOrientation() {
-  // A window that still has the shape it was given takes that of the story; whoever has shaped it knows
-  // better.
-  const int width = window.Width(), height = window.Height();
-  const bool isOurs = width == givenShape.width && height == givenShape.height;
-  const bool isLandscape = drama->orientation == Drama::DramaData::Orientation::Landscape;
-  if (!isOurs || (width > height) == isLandscape) return;
-  window.Resize(height, width);
-  givenShape = {height, width};
 }
 
 }  // namespace Plotvane

@@ -41,9 +41,17 @@ Task<> AppController::SetupResourcesProvider() {
   storyFiles.provider = provider;
 }
 
-Task<> AppController::LoadResources(Drama::DramaData::Chapter chapter) {
+Task<bool> AppController::LoadResources(Drama::DramaData::Chapter chapter) {
   while (true) {
     loading->ShowScreen(true);
+    const auto scene = chapter.modules.find("Scene2D");
+    const bool isOffered =
+        provider->Has(chapter.path) && (scene == chapter.modules.end() || provider->Has(scene->second));
+    if (!isOffered) {
+      // The server has only a part of the story yet.
+      co_await ShowError("resource download error");
+      co_return false;
+    }
     const double start = stage->scheduler.Now();
     // Written by the reports, which come until the last one.
     const auto reports = std::make_shared<int>(0);
@@ -62,12 +70,13 @@ Task<> AppController::LoadResources(Drama::DramaData::Chapter chapter) {
     if (end.succeeded) {
       if (*reports > 0)
         analytics->SendAssetDownload(*reports, static_cast<int>((stage->scheduler.Now() - start) * 1000));
-      co_return;
+      co_return true;
     }
     if (end.isOutOfSpace) {
       co_await loading->ShowMessage("", stage->texts.Get("NOT_ENOUGH_AVAILABLE_SPACE"));
     } else {
       co_await ShowError("resource download error");
+      if (end.isRefused) co_return false;
     }
   }
 }

@@ -24,7 +24,7 @@ std::optional<std::string> AppController::EpisodeToGoOnIn() const {
   const int count = static_cast<int>(drama->episodes.size());
   if (count == 1) return drama->episodes.front().id;
   const auto& save = saves->GetSaveData();
-  const bool isKnown = settings.GetInt(EpisodeCount, -1) == count;
+  const bool isKnown = isReadingOn || settings.GetInt(EpisodeCount, -1) == count;
   return isKnown && save && !save->episodeId.value_or("").empty() ? save->episodeId : std::nullopt;
 }
 
@@ -89,7 +89,8 @@ Task<> AppController::SelectEpisode(std::string episodeId) {
   const auto load = [this, episodeId] { return service->LoadGameProgress(episodeId, saves->GetSaveData()); };
   saves->SetProgress(co_await Insist(load));
   const int count = static_cast<int>(drama->episodes.size());
-  if (count == 1 || settings.GetInt(EpisodeCount, -1) == count) co_return;
+  const bool isChosen = !std::exchange(isReadingOn, false);
+  if (!isChosen || count == 1 || settings.GetInt(EpisodeCount, -1) == count) co_return;
   settings.SetInt(EpisodeCount, count);
   settings.Flush();
 }

@@ -59,12 +59,15 @@ void PlaySessionController::ShowChapterEnd() {
 
 void PlaySessionController::ShowEpisodeEnd(bool isLast) {
   Scheduler& scheduler = environment.stage.scheduler;
+  const auto place = drama->FindChapter(environment.saves.GetSaveData()->chapterId);
+  const bool isFree = place && place->chapter == 0;
   GameModalUI::Action selectSeason;
   if (!isLast) selectSeason = [this] { environment.menu.ShowSeasonSelection(true); };
   environment.stage.view->Modal().ShowGameEnd(
-      [this, &scheduler] {
-        flow = scheduler.Start(
-            Process(1, "RESTART_EPISODE", "RESTART_FINAL_CHAPTER", &GameService::RestartChapter));
+      isFree,
+      [this, &scheduler, isFree] {
+        flow = scheduler.Start(Process(isFree ? 0 : 1, "RESTART_EPISODE", "RESTART_FINAL_CHAPTER",
+                                       &GameService::RestartChapter));
       },
       [this, &scheduler] {
         flow = scheduler.Start(
@@ -142,7 +145,8 @@ Task<> PlaySessionController::Continue(Result<GameService::NewSave> answer) {
   if (answer->status) applyUserStatus(*answer->status);
   environment.saves.GetSaveData() = answer->save;
   environment.saves.Save();
-  environment.stage.player.backlog->Clear();
+  // There is none yet when the menu was opened in place of a chapter.
+  if (const auto& backlog = environment.stage.player.backlog) backlog->Clear();
   playFromSave();
 }
 

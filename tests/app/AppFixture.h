@@ -18,6 +18,9 @@ namespace Plotvane {
 
 class AppTest : public testing::Test, public Tapper {
  protected:
+  /// With the story that lies in that folder.
+  explicit AppTest(const std::string& package = SAMPLE_PACKAGE) : server({"--files", package}) {}
+
   void Open() { Open(server); }
   void Open(const DemoServer& at) {
     app.reset();
@@ -136,7 +139,7 @@ class AppTest : public testing::Test, public Tapper {
   bool IsReading() { return !Shown().empty() && !IsCovered(); }
 
   TemporaryFolder folder;
-  DemoServer server{{"--files", SAMPLE_PACKAGE}};
+  DemoServer server;
   struct : Clock {
     Time Now() const override { return Clock::Now() + skipped; }
     std::chrono::milliseconds skipped{0};
