@@ -35,11 +35,12 @@ class Content : public Engine::Module,
   void SetListener(IListener* newListener);
 
   void SetAutoMode(bool on);
-  bool IsAutoMode() const { return autoMode.IsOn(); }
   /// Nothing moves and the text is complete: the story expects something of the reader.
   bool IsAtRest() const { return readyIconShown; }
   /// A tap anywhere leads on.
   bool IsWaiting() const { return waitTarget.has_value(); }
+  /// The reader has put everything aside to look at the scene, until the next tap.
+  bool IsHeld() const { return held; }
   /// Hides the text box and stops the story until the next tap.
   void PauseIfRunning();
   /// What a tap does: completes the text, then passes the wait. Whether it did anything.

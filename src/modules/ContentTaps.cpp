@@ -16,7 +16,8 @@ constexpr float NearEnd = 0.01f;
 bool Content::OnInput(int, int, int, int) {
   if (autoMode.IsOn() && autoMode.stopsOnTap) {
     SetAutoMode(false);
-    return true;
+    // Whoever had hidden the text wants it back.
+    if (!held) return true;
   }
   if (Advance()) return true;
   if (!textShown && !IsAnswerDue()) listener->OnTapInVain();

@@ -80,6 +80,11 @@ class AppTest : public testing::Test, public Tapper {
     ASSERT_TRUE(place) << name << " went away";
     Tap(*place);
   }
+  /// The first tap opens the price of a paid answer, the second one pays it.
+  void Buy(const std::string& answer) {
+    TapOn(answer);
+    TapOn("pay");
+  }
   std::string Shown() {
     auto* const text = TheStage().view->Root().Find<Ui::Text>("text");
     return text && text->IsShown() ? text->GetText() : "";

@@ -45,14 +45,17 @@ class MoneyTest : public AppTest {
 TEST_F(MoneyTest, AnOptionIsPaidOnceHoweverOftenItIsTapped) {
   BeginAt("1-1.offer", "points=0&tickets=2&rubies=25");
   ReadToTheSpyglass();
-  const auto place = PlaceOf(Spyglass);
-  ASSERT_TRUE(place);
-  Tap(*place, 0);  // was meant for the text
-  ASSERT_TRUE(Until([&] { return TheStage().canvas.ElementAt(*place)->IsSettled(); }));
+  const auto answer = PlaceOf(Spyglass);
+  ASSERT_TRUE(answer);
+  for (int i = 0; i < 21; ++i) Tap(*answer, i % 4 ? 0.25f : 1);  // a fast thumb, and now and then a breath
   EXPECT_EQ(server.CountInLog("080002"), 0);
+  if (!PlaceOf("pay")) TapOn(Spyglass);
+  const auto price = PlaceOf("pay");
+  ASSERT_TRUE(price);
+  ASSERT_TRUE(Until([&] { return TheStage().canvas.ElementAt(*price)->IsSettled(); }));
   server.Fail("api", "lost");
-  Tap(*place, 0);
-  Tap(*place, 0);
+  Tap(*price, 0);
+  Tap(*price, 0);
   ASSERT_TRUE(Until([&] { return Item() == "glass"; }));
   Wait(1);
   EXPECT_EQ(server.CountInLog("080002"), 1);
@@ -63,7 +66,7 @@ TEST_F(MoneyTest, AnOptionIsPaidOnceHoweverOftenItIsTapped) {
 TEST_F(MoneyTest, AnOptionPaidWithTheLastRubiesIsThereAtTheNextContact) {
   BeginAt("1-1.offer", "points=100&tickets=2&rubies=2");
   ReadToTheSpyglass();
-  TapOn(Spyglass);
+  Buy(Spyglass);
   ASSERT_TRUE(Find("ModalNotEnoughRuby"));
   TapOn("ok");
   TapOn("exchangeTab");
@@ -73,11 +76,11 @@ TEST_F(MoneyTest, AnOptionPaidWithTheLastRubiesIsThereAtTheNextContact) {
   EXPECT_EQ(Item(), "");
 
   LoseTheOutcome();
-  TapOn(Spyglass);
+  TapOn("pay");
   TapOn("ok");  // nobody knows yet
   EXPECT_EQ(Item(), "");
   EXPECT_THAT(Balances(), HasSubstr(" 0 rubies"));
-  TapOn(Spyglass);
+  TapOn("pay");
   ASSERT_TRUE(Until([&] { return Item() == "glass"; }));
   EXPECT_EQ(server.CountInLog("080002"), 1);
 }

@@ -190,6 +190,12 @@ TEST_F(ContentTest, HoldHidesTheTextUntilATap) {
   content->PauseIfRunning();
   engine.StepFrame({.backPressed = true});
   EXPECT_THAT(listener.Heard(), ElementsAre("pause", "resume"));
+
+  engine.ApplyTextSettings(true, true, true);
+  content->PauseIfRunning();
+  Tap();
+  EXPECT_FALSE(screen.autoIcon);
+  EXPECT_THAT(listener.Heard(), ElementsAre("pause", "resume")) << "one tap ends both";
 }
 
 TEST_F(ContentTest, ChoiceLeadsOnWhenAccepted) {

@@ -17,14 +17,14 @@ Ui::Element* FirstButton(Ui::Element& element, const Test& test) {
 }
 
 Ui::Element* FirstAnswer(Stage& stage) {
-  Ui::Element* button = nullptr;
-  for (const char* layer : {"dialogs", "questions"}) {
-    auto* asking = stage.view->Root().Find(layer);
-    // A question's "no" stands before its "yes".
-    if (asking && !button)
-      button = FirstButton(*asking, [](auto& element) { return element.name != "cancel"; });
-  }
-  return button;
+  Ui::Element& screen = stage.view->Root();
+  // A question's "no" stands before its "yes".
+  const auto isAnswer = [](auto& element) { return element.name != "cancel"; };
+  if (Ui::Element* button = FirstButton(*screen.Find("dialogs"), isAnswer)) return button;
+  // A tap on a paid answer has opened its price, and only a tap on that takes it.
+  Ui::Element& questions = *screen.Find("questions");
+  Ui::Element* const price = FirstButton(questions, [](auto& element) { return element.name == "pay"; });
+  return price ? price : FirstButton(questions, isAnswer);
 }
 
 }  // namespace

@@ -27,6 +27,7 @@ void Button::OnPointer(const PointerEvent& event) {
       break;
     case PointerEvent::Phase::Release:
       pressed = false;
+      tappedPlace = event.position;
       if (event.inside) OnTap();
       break;
     case PointerEvent::Phase::Cancel:

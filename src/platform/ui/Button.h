@@ -8,6 +8,8 @@ namespace Plotvane::Ui {
 class Button : public Element {
  public:
   std::function<void()> onClick;
+  /// Where the last tap hit it, in the units of `Area`; in its middle when it was pressed by a key.
+  Vec2 TappedPlace() const { return tappedPlace; }
 
   void Paint(ElementPainter& painter) const override;
   void Step(float seconds) override;
@@ -25,6 +27,7 @@ class Button : public Element {
   virtual void PaintSurface(ElementPainter& painter) const;
 
  private:
+  Vec2 tappedPlace;
   bool pressed = false;
   bool hovered = false;
   float yielding = 0;  ///< 0 at rest, 1 when held down

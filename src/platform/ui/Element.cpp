@@ -70,6 +70,11 @@ void Element::SetActive(bool value) {
   if (parent ? parent->IsShown() : canvas != nullptr) TellShown(active);
 }
 
+void Element::SetEnabled(bool value) {
+  if (value && !enabled) BeginEntrances();
+  enabled = value;
+}
+
 void Element::TellShown(bool shown) {
   OnShown(shown);
   for (const auto& child : children) {

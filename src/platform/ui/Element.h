@@ -85,8 +85,9 @@ class Element : public std::enable_shared_from_this<Element> {
   bool IsActive() const { return active; }
   /// Active, and on a canvas with active parents only.
   bool IsShown() const;
-  /// A disabled element is drawn pale and ignores taps, with all its children.
-  void SetEnabled(bool enabled) { this->enabled = enabled; }
+  /// A disabled element is drawn pale and ignores taps, with all its children. Enabled again it is like one
+  /// that has just appeared.
+  void SetEnabled(bool enabled);
   bool IsEnabled() const { return enabled; }
   /// False for a moment when it, or what it is a part of, `settles`.
   bool IsSettled() const;

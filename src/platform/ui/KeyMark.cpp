@@ -207,9 +207,14 @@ bool KeyMark::Press(Element* element) {
 }
 
 bool KeyMark::TapBeside() {
-  Element* const cover = FindReach().cover;
-  if (cover && cover->isMain) Press(cover);
-  return !cover;
+  const Reach reach = FindReach();
+  if (!reach.cover) return true;
+  if (reach.cover->isMain) {
+    Press(reach.cover);
+  } else if (reach.controls.size() == 1 && !reach.page) {
+    Press(reach.controls.front());
+  }
+  return false;
 }
 
 Element* KeyMark::Beginning(const Reach& reach) const {

@@ -24,7 +24,8 @@ class KeyMark {
   /// After something has appeared or gone: for whoever uses the keys, the mark is always where they act.
   void Follow();
 
-  /// A tap beside everything. False when the story does not lie open there: then it was for what covers it.
+  /// A tap beside everything. False when the story does not lie open there: then it was for what covers it,
+  /// or for the only thing there that can be pressed.
   bool TapBeside();
 
  private:

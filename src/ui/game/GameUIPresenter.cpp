@@ -5,6 +5,12 @@
 #include "base/Utf.h"
 
 namespace Plotvane {
+namespace {
+
+/// So long a line stands there whole after a game before a tap passes it.
+constexpr float FirstLook = 0.4f;
+
+}  // namespace
 
 GameUIPresenter::GameUIPresenter(GameUIView& view, Engine& engine, Content& content)
     : view(view), engine(engine), content(content) {
@@ -16,6 +22,10 @@ GameUIPresenter::GameUIPresenter(GameUIView& view, Engine& engine, Content& cont
   };
   view.TextBox().onAutoButton = [&engine](bool on) { engine.ApplyTextSettings(on, true, true); };
   view.TextBox().onCloseButton = [&content] { content.PauseIfRunning(); };
+  view.AfterGame().onFrame = [this, stood = 0.0f](float seconds) mutable {
+    stood = isReady && !this->engine.IsPreparing() ? stood + seconds : 0;
+    if (stood >= FirstLook) this->view.AfterGame().SetActive(false);
+  };
   content.SetUiHost(this);
 }
 
@@ -47,13 +57,13 @@ void GameUIPresenter::ShowThings(const std::vector<ThingsUI::Thing>& things) {
 void GameUIPresenter::ShowQuickTime(const QuickTimeGame& game) {
   const bool runs = view.ShowQuickTime(game);
   if (std::exchange(hasQuickTime, runs) == runs) return;
-  view.Root().Find("afterGame")->SetActive(!runs);
+  view.AfterGame().SetActive(!runs);
   ShowReadyIcon();
   listener->OnQuickTimeVisible(runs);
 }
 
 void GameUIPresenter::ShowReadyIcon() {
-  view.TextBox().SetReadyIcon(isReady && !hasQuickTime && !asksForTouch && !view.Questions().IsVisible());
+  view.TextBox().SetReadyIcon(isReady && !hasQuickTime && !asksForTouch && !hasChoices);
 }
 
 bool GameUIPresenter::OnBack() {
@@ -61,13 +71,15 @@ bool GameUIPresenter::OnBack() {
     HideBacklog();
     return true;
   }
-  if (view.Modal().TryCloseTopmost()) return true;
+  if (view.Modal().TryCloseTopmost() || view.Questions().ClosePrice()) return true;
   engine.ApplyTextSettings(false, true, true);
   return false;
 }
 
 void GameUIPresenter::SetTextBoxVisible(bool visible) {
   view.TextBox().SetVisible(visible);
+  // Nothing that can't be answered covers the scene.
+  view.Questions().SetVisible(hasChoices && !content.IsHeld());
   listener->OnTextBoxVisible(visible);
 }
 
@@ -83,12 +95,14 @@ void GameUIPresenter::SetReadyIcon(bool visible) {
 
 void GameUIPresenter::ClearQuestions() {
   ++choiceRound;
+  hasChoices = false;
   view.Questions().Clear();
   ShowReadyIcon();
   listener->OnChoicesVisible(false);
 }
 
 void GameUIPresenter::AddQuestion(const std::string& text, const std::string& purchaseID, Action onChoice) {
+  hasChoices = true;
   view.Questions().SetVisible(true);
   ShowReadyIcon();
   listener->OnChoicesVisible(true);

@@ -11,6 +11,18 @@ class GameUIPresenter : public Content::IUiHost, public Engine::View {
   using Action = std::function<void()>;
 
   /// What the screen has to ask, and what it reports. Who listens names only what it needs.
+  ///
+  /// The way of an option that costs rubies, and why its price is asked so often:
+  ///  1. `AddQuestion` asks it to show it. Asking also shows the reader's rubies, which belong beside a
+  ///  price.
+  ///  2. The first tap opens the price (`QuestionUI`), the second one is on it: nobody pays by tapping on.
+  ///  3. `ProcessQuestion` asks again, since an earlier purchase whose answer got lost may have come to
+  ///  light.
+  ///  4. `BuyPremium` first learns what became of an earlier payment, then asks once more, looks whether the
+  ///     rubies suffice, pays, and shows the new balance.
+  ///  5. After that the price must be gone: otherwise the reader decides again, for one tap pays only once.
+  ///  6. `Content::SelectChoice` takes the answer as any other, and `Content::IListener::OnChoice` refuses it
+  ///     if it is unpaid after all: whatever else leads there, no story goes on with what nobody has paid.
   class IListener {
    public:
     virtual ~IListener() = default;
@@ -40,8 +52,8 @@ class GameUIPresenter : public Content::IUiHost, public Engine::View {
   void ShowThings(const std::vector<ThingsUI::Thing>& things);
   /// Once per frame, with the quick-time game that runs or none.
   void ShowQuickTime(const QuickTimeGame& game);
-  /// The back key: closes the backlog or the topmost dialog. Otherwise it ends auto mode and is left to
-  /// others: false.
+  /// The back key: closes the backlog, the topmost dialog or an open price. Otherwise it ends auto mode and
+  /// is left to others: false.
   bool OnBack();
 
   void SetTextBoxVisible(bool visible) override;
@@ -74,6 +86,7 @@ class GameUIPresenter : public Content::IUiHost, public Engine::View {
   /// Grows when choices are cleared, so that a late purchase takes no answer of a choice that is over.
   int choiceRound = 0;
   bool isReady = false;
+  bool hasChoices = false;
   bool hasQuickTime = false;
   bool asksForTouch = false;
 };

@@ -15,7 +15,7 @@ std::unique_ptr<GameUIView> GameUIView::Create(Ui::Canvas& canvas, LocalizedText
 GameUIView::GameUIView(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> root, std::string& missing)
     : canvas(canvas), root(std::move(root)) {
   Ui::Element *box = nullptr, *game = nullptr, *choices = nullptr, *log = nullptr, *dialogs = nullptr,
-              *inScene = nullptr, *afterGame = nullptr;
+              *inScene = nullptr;
   missing += Ui::Binder(*this->root)
                  .Bind("things", inScene)
                  .Bind("textBox", box)
@@ -24,7 +24,6 @@ GameUIView::GameUIView(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> root, st
                  .Bind("backlog", log)
                  .Bind("dialogs", dialogs)
                  .Bind("tapEffect", tapEffect)
-                 .Bind("busy", busyCover)
                  .Bind("afterGame", afterGame)
                  .OnClick("openBacklog",
                           [this] {
@@ -39,10 +38,10 @@ GameUIView::GameUIView(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> root, st
   backlog.emplace(*log, missing);
   modal.emplace(*dialogs);
   tapEffect->SetActive(false);
-  afterGame->onFrame = [afterGame](float) {
-    if (afterGame->IsSettled()) afterGame->SetActive(false);
+  canvas.onPress = [this](Vec2 pixel) {
+    ShowTapEffect(pixel);
+    questions->NotePress(pixel * (1 / this->canvas.PixelsPerUnit()));
   };
-  canvas.onPress = [this](Vec2 pixel) { ShowTapEffect(pixel); };
 }
 
 GameUIView::~GameUIView() {

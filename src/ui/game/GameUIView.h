@@ -29,6 +29,8 @@ class GameUIView {
   GameModalUI& Modal() { return *modal; }
   BacklogUI& Backlog() { return *backlog; }
   ThingsUI& Things() { return *things; }
+  /// Lies over the story after a quick-time game, for fingers that still go.
+  Ui::Element& AfterGame() { return *afterGame; }
 
   /// Draws the screen once, laid out for the size of the target, with its whole text.
   void RenderTo(const RenderTargetPtr& target);
@@ -36,8 +38,6 @@ class GameUIView {
   void SetJapaneseMode(bool on);
   /// Once per frame. True while a game runs, which stands in front of the buttons beside the text.
   bool ShowQuickTime(const QuickTimeGame& game);
-  /// Covers everything and takes all taps, while an answer is awaited.
-  void SetBusy(bool busy) { busyCover->SetActive(busy); }
 
   std::function<void()> onBacklogButton;
 
@@ -54,7 +54,7 @@ class GameUIView {
   std::optional<BacklogUI> backlog;
   std::optional<GameModalUI> modal;
   Ui::Element* tapEffect = nullptr;
-  Ui::Element* busyCover = nullptr;
+  Ui::Element* afterGame = nullptr;
 };
 
 }  // namespace Plotvane

@@ -211,10 +211,9 @@ TEST_F(GameUITest, AnOptionIsTakenOnceItIsPaidFor) {
 
   Tap(*options[0]);
   EXPECT_EQ(taken, 1);
-  Tap(*options[1]);
-  EXPECT_TRUE(listener.purchases.empty()) << "too soon for something that costs";
-  Frames(25);
-  Tap(*options[1]);
+  Tap(Find("answer"));
+  Frames(20);
+  Tap(Find("pay"));
   ASSERT_EQ(listener.purchases.size(), 1u);
   listener.purchases[0]();
   EXPECT_EQ(taken, 1) << "still to be paid for, and nothing was bought again";
@@ -227,6 +226,54 @@ TEST_F(GameUITest, AnOptionIsTakenOnceItIsPaidFor) {
   listener.purchases[0]();
   EXPECT_EQ(taken, 11) << "a late answer for a choice that is over";
   EXPECT_FALSE(listener.choicesVisible);
+}
+
+TEST_F(GameUITest, APaidOptionTakesTwoTapsInTwoPlaces) {
+  presenter->SetTextBoxVisible(true);
+  presenter->AddQuestion("Free", "free", [] {});
+  presenter->AddQuestion("Paid", "paid", [] {});
+  Ui::Element& option = *Find("choices").Children()[1];
+  const Ui::Element& price = *option.Find("pay");
+  Frames(20);
+  canvas->LayOutNow();
+  const Rect area = option.Area();
+  for (const float place : {0.05f, 0.2f, 0.5f, 0.8f, 0.95f}) {
+    const auto tapThere = [&] {
+      input.pointer = {area.x + place * area.width, area.Center().y};
+      input.pointerInside = input.pointerPressed = input.pointerDown = true;
+      Frames(1);
+      input.pointerPressed = input.pointerDown = false;
+      input.pointerReleased = true;
+      Frames(1);
+      input.pointerReleased = false;
+    };
+    for (int i = 0; i < 7; ++i) {
+      tapThere();
+      EXPECT_EQ(price.IsActive(), i % 2 == 0) << place << ", " << i;
+      Frames(20);
+    }
+    EXPECT_TRUE(listener.purchases.empty()) << "tapping on at " << place;
+    Tap(Find("textBg"));
+    EXPECT_FALSE(price.IsActive()) << "a tap beside it closes it";
+    Frames(20);
+  }
+
+  const auto press = [&](std::initializer_list<EditKey> keys) {
+    for (const EditKey key : keys) {
+      input.keys = {key};
+      Frames(1);
+      input.keys.clear();
+      Frames(20);
+    }
+  };
+  using enum EditKey;
+  press({Down, Down, Enter, Enter, Enter});
+  EXPECT_TRUE(price.IsActive());
+  EXPECT_TRUE(presenter->OnBack());
+  EXPECT_FALSE(price.IsActive());
+  EXPECT_TRUE(listener.purchases.empty());
+  press({Enter, Right, Enter});
+  EXPECT_EQ(listener.purchases.size(), 1u);
 }
 
 TEST_F(GameUITest, KeysLeadThroughAChoiceAndADialog) {
@@ -390,6 +437,7 @@ TEST_F(GameUITest, ALongBacklogOpensAtItsEndWithFewRows) {
   listener.backlog.clear();
   for (int i = 1; i <= 5000; ++i) listener.backlog += "Line <b>" + std::to_string(i) + "</b>\n";
   presenter->SetTextBoxVisible(true);
+  Frames(20);
   Tap(Find("openBacklog"));
   canvas->LayOutNow();
   EXPECT_TRUE(listener.backlogVisible);
