@@ -12,17 +12,19 @@
 namespace Plotvane::Demo {
 
 using namespace Records;
+using namespace std::string_literals;
 
 namespace {
 
 using Catalogue = std::map<std::string, Bytes, std::less<>>;
 
-/// "{server}" in a text stands for the server's own address.
-Catalogue ReadCatalogue(const std::string& url) {
+/// "{server}" and "{pages}" in a text stand for the server's own addresses.
+Catalogue ReadCatalogue(const std::string& url, const std::string& pagesUrl) {
   std::ifstream file(CATALOGUE_FILE);
   std::string text(std::istreambuf_iterator<char>(file), {});
-  constexpr std::string_view mark = "{server}";
-  for (std::size_t at; (at = text.find(mark)) != text.npos;) text.replace(at, mark.size(), url);
+  for (const auto& [mark, address] : {std::pair{"{server}"s, url}, {"{pages}"s, pagesUrl}}) {
+    for (std::size_t at; (at = text.find(mark)) != text.npos;) text.replace(at, mark.size(), address);
+  }
   Catalogue catalogue;
   const auto json = nlohmann::ordered_json::parse(text);
   for (const auto& [code, answer] : json.items())
@@ -57,8 +59,9 @@ std::string Account::Balances() const {
          std::to_string(status.ruby) + " rubies";
 }
 
-Game::Game(const StoryFiles& files, const std::string& url, std::filesystem::path accountsFile)
-    : catalogue(ReadCatalogue(url)), files(files), accountsFile(std::move(accountsFile)) {
+Game::Game(const StoryFiles& files, const std::string& url, const std::string& pagesUrl,
+           std::filesystem::path accountsFile)
+    : catalogue(ReadCatalogue(url, pagesUrl)), files(files), accountsFile(std::move(accountsFile)) {
   if (const auto bytes = Files::Read(this->accountsFile)) {
     std::string error;
     for (Account& account : Decode<std::vector<Account>>(*bytes, error).value_or(std::vector<Account>())) {

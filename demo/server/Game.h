@@ -39,8 +39,9 @@ struct Account {
 /// The rules of the game's server: who plays, and what each command of a batch does and answers.
 class Game {
  public:
-  /// Accounts are kept in one file. `url` is the server's own address.
-  Game(const StoryFiles& files, const std::string& url, std::filesystem::path accountsFile);
+  /// Accounts are kept in one file. `url` is the server's own address, `pagesUrl` that for browsers.
+  Game(const StoryFiles& files, const std::string& url, const std::string& pagesUrl,
+       std::filesystem::path accountsFile);
 
   /// The account of these credentials, which the first sign-in makes; null when the password is another one.
   Account* SignIn(const std::string& username, const std::string& password);

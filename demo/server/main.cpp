@@ -71,6 +71,8 @@ class Server {
   std::ostream& logOutput;
   Certificates certificates;
   httplib::SSLServer http;
+  /// Pages for people come without encryption: no browser knows our certificate.
+  httplib::Server pages;
   ApiSettings settings;
   StoryFiles files;
   std::unique_ptr<Game> game;
@@ -105,7 +107,10 @@ Server::Server(const Options& options)
   files.url = url + "/files";
   files.key = options.key;
   if (!options.files.empty()) files.Add(options.files);
-  game = std::make_unique<Game>(files, url, options.data / "accounts.dat");
+  const int pagesPort = pages.bind_to_any_port("127.0.0.1");
+  if (pagesPort < 0) throw std::runtime_error("There is no free port");
+  const std::string pagesUrl = "http://localhost:" + std::to_string(pagesPort);
+  game = std::make_unique<Game>(files, url, pagesUrl, options.data / "accounts.dat");
 
   const auto route = [this](const char* at, auto method) {
     return [=, this](const httplib::Request& request, httplib::Response& response) {
@@ -120,7 +125,7 @@ Server::Server(const Options& options)
   http.Post("/api", route("api", &Server::AnswerBatch));
   http.Get("/files/(.+)", route("files", &Server::GiveFile));
   http.Get("/banners/(.+)", GiveBanner);
-  http.Get("/stories", GivePage);
+  pages.Get("/stories", GivePage);
 
   const auto number = [](const httplib::Request& request, const char* name, int otherwise) {
     return request.has_param(name) ? std::atoi(request.get_param_value(name).c_str()) : otherwise;
@@ -168,7 +173,11 @@ void Server::Run() {
       http.stop();
     });
   }
+  std::thread forBrowsers([this] { pages.listen_after_bind(); });
+  while (!pages.is_running()) std::this_thread::yield();  // only then it can be stopped
   http.listen_after_bind();
+  pages.stop();
+  forBrowsers.join();
   if (watch.joinable()) watch.join();
 }
 

@@ -454,8 +454,9 @@ TEST_F(GameServiceTest, LinksBannersAndGamesCarryWhatTheServerOffers) {
   const auto banners = device.service.GetAdBanners().value();
   ASSERT_THAT(banners, SizeIs(2));
   EXPECT_THAT(banners[1].placements, ElementsAre(GameService::BannerPlacement::Slot));
-  EXPECT_EQ(device.service.GetSocialUrls().appListUrl,
-            server.url + "/stories?from=game&appnamegull-rock&userid" + login.status.userId + "&lang1");
+  EXPECT_THAT(device.service.GetSocialUrls().appListUrl.value(),
+              testing::MatchesRegex("http://localhost:[0-9]+/stories.from=game&appnamegull-rock&userid" +
+                                    login.status.userId + "&lang1"));
 
   const auto round = device.Wait(device.service.RequestMinigameStart()).value();
   EXPECT_EQ(round.status.point, login.status.point + round.result.point);
