@@ -187,6 +187,47 @@ def click():
     return tick(0, 1900) + .7 * tick(.07, 1300) + .25 * tick(.07, 240)
 
 
+def ratchet(times, seconds, seed):
+    """Iron teeth that fall into place, one after the other."""
+    out = np.zeros(int(seconds * RATE))
+    rng = np.random.default_rng(seed)
+    for k, at in enumerate(times):
+        t = span(.16)
+        pitch = (620 if k % 4 else 470) * (1 + .03 * rng.standard_normal())
+        tooth = (np.sin(2 * np.pi * pitch * t) + .6 * np.sin(2 * np.pi * pitch * 2.71 * t) + .3 * np.sin(2 * np.pi * 140 * t)) * np.exp(-t * 46)
+        tooth[:300] += noise(300 / RATE, seed + k, 1500, 9000, .2) * np.exp(-np.arange(300) / 70) * .5
+        out[int(at * RATE):][:len(t)] += (tooth * (.8 + .2 * rng.random()))[:len(out) - int(at * RATE)]
+    return out
+
+
+def crank():
+    """As long as the game in which it is turned."""
+    t = span(5)
+    wheel = noise(5, 51, 60, 320, .9)[:len(t)] * (.6 + .4 * np.sin(2 * np.pi * 2.1 * t)) * np.minimum(1, t / .2) * np.minimum(1, (5 - t) / .2)
+    return ratchet(np.arange(.05, 4.8, .119), 5, 52) + .35 * wheel
+
+
+def run_down():
+    """The clockwork grows slow, sighs, and goes on only just."""
+    at, times = .05, []
+    while at < 2.6:
+        times.append(at)
+        at += .09 + .11 * at ** 1.5
+    t = span(3)
+    sigh = noise(3, 61, 80, 700, 1.1)[:len(t)] * np.exp(-((t - 1.5) / .8) ** 2)
+    return ratchet(times, 3, 62) * np.linspace(1, .45, len(t)) + .3 * sigh
+
+
+def peal():
+    """Nine strokes, one for each beat of the game in which the great bell is rung."""
+    out = np.zeros(int(17.5 * RATE))
+    for k in range(9):
+        tone = bell_tone(196, 4.6)
+        tone[:2000] += noise(2000 / RATE, 3, 800, 6000, .3) * np.exp(-np.arange(2000) / 300) * .3
+        out[int((2.535 + 1.279 * k) * RATE):][:len(tone)] += tone
+    return out
+
+
 def squeak():
     """Old wood under a foot, or under a chair."""
     t = span(.55)
@@ -265,9 +306,9 @@ def whistle():
 
 SOUNDS = {f.__name__.replace("_", "-"): f for f in (
     music_evening, music_deep, music_morning, waves, hollow, bell, click, squeak, splash, chime, surge, gulls, hum, whistle,
-    music_memory, rain, thunder, song_end)}
+    music_memory, rain, thunder, song_end, crank, run_down, peal)}
 LEVELS = {"music-evening": .55, "music-deep": .4, "music-morning": .55, "waves": .4, "hollow": .4, "click": .5, "squeak": .22, "gulls": .3, "hum": .19,
-          "whistle": .17, "chime": .5, "splash": .45, "surge": .6, "music-memory": .5, "rain": .3, "thunder": .7, "song-end": .2}
+          "whistle": .17, "chime": .5, "splash": .45, "surge": .6, "music-memory": .5, "rain": .3, "thunder": .7, "song-end": .2, "crank": .3, "run-down": .35, "peal": .5}
 
 
 def main():

@@ -430,7 +430,7 @@ def kelp():
 
 
 def belfry():
-    """Under the bell, looking up at it and out to sea."""
+    """Where the great bell hangs, looking out to sea; bell.py makes the bell."""
     x = MID
     arch = f"M{x - 330},1010 L{x - 330},470 Q{x - 300},170 {x},150 Q{x + 300},170 {x + 330},470 L{x + 330},1010 Z"
     bricks = ""
@@ -439,19 +439,13 @@ def belfry():
         for col in range(-12, 13):
             bx = x + col * 130 + (row % 2) * 65
             bricks += rect(f"{bx + 4}", row * 68 + 4, 122, 60, "#5c93a0", f'rx="6" opacity="{.05 + rng.random() * .13:.2f}"')
-    bell = (path(f"M{x - 190},640 C{x - 150},600 {x - 140},500 {x - 128},410 C{x - 116},320 {x - 60},286 {x},284 "
-                 f"C{x + 60},286 {x + 116},320 {x + 128},410 C{x + 140},500 {x + 150},600 {x + 190},640 Z", "url(#bronze)") +
-            path(f"M{x - 196},636 L{x + 196},636 L{x + 184},672 L{x - 184},672 Z", "#8a5430") +
-            line(f"M{x - 138},520 Q{x},548 {x + 138},520 M{x - 146},556 Q{x},584 {x + 146},556", "#6f4028", 6) +
-            circle(x, 704, 34, "#5d3827") + line(f"M{x},150 L{x},290", "#1b1530", 26) +
-            line(f"M{x - 250},206 L{x + 250},206", "#2a1f33", 40) + line(f"M{x + 12},704 C{x + 30},860 {x - 14},980 {x + 8},1180", "#c9a877", 11))
     return svg(W, H, rect(0, 0, W, H, "#16304a"), bricks, path(arch, "url(#out)"),
                path(f"M{x - 330},760 L{x + 330},760 L{x + 330},1010 L{x - 330},1010 Z", "#1b4258"),
                circle(x + 190, 420, 44, CREAM), circle(x + 190, 420, 230, "url(#halo)"),
-               line(arch.replace(" Z", ""), "#0c1b35", 26), bell,
+               line(arch.replace(" Z", ""), "#0c1b35", 26),
+               line(f"M{x - 250},206 L{x + 250},206", "#2a1f33", 40),
                rect(0, 1010, W, 270, "url(#floor)"), rect(0, 1000, W, 18, "#4d8492", 'opacity=".5"'),
-               defs=linear("out", (0, "#0b1533"), (.6, "#2a5f78"), (1, "#4b8791")) + linear("floor", (0, "#1f4660"), (1, "#081026")) +
-               linear("bronze", (0, "#7d4a2c"), (.3, "#f0bd75"), (.55, "#b87840"), (1, "#5b3526"), across=True) + HALO)
+               defs=linear("out", (0, "#0b1533"), (.6, "#2a5f78"), (1, "#4b8791")) + linear("floor", (0, "#1f4660"), (1, "#081026")) + HALO)
 
 
 def kitchen():
@@ -644,7 +638,7 @@ def fish():
                  "".join(line(f"M{x},-30 q18,30 0,60", "#ffd0a0", 5, 'opacity=".55"') for x in (-12, 26, 62)),
                  circle(-84, -18, 31, "#fff6e2"), circle(-88, -18, 14, "#1c1422"), circle(-83, -23, 5, "#fff6e2"), line("M-112,-66 Q-88,-80 -62,-68", "#7a2c22", 7),
                  '<ellipse cx="-142" cy="18" rx="12" ry="15" fill="#7a2c22"/>',
-                 line("M-196,-96 l-14,-18 M-170,-116 l-6,-24 M-214,-66 l-22,-6", CREAM, 7), defs=linear("scales", (0, "#ffb070"), (1, "#d2512f")))
+                 line("M-176,-92 l-14,-18 M-148,-110 l-6,-24 M-190,-62 l-20,-6", CREAM, 7), defs=linear("scales", (0, "#ffb070"), (1, "#d2512f")))
 
 
 def beat_bar():

@@ -69,7 +69,11 @@ def make_page(name):
     page.add("sleeve", path(f"M{X - 128},520 C{X - 168},620 {X - 178},720 {X - 150},778 C{X - 130},800 {X - 100},772 {X - 52},716 L{X - 78},668 "
                             f"C{X - 100},690 {X - 112},698 {X - 114},690 C{X - 116},640 {X - 106},590 {X - 92},540 Z", look["sleeve"][0]) +
              line(f"M{X - 92},540 C{X - 106},590 {X - 116},640 {X - 114},690", look["sleeve"][1], 4), 126, 514, 130, 280)
-    page.add("hand", circle(X - 54, 690, 26, "#dba888"), 216, 660, 60, 60)
+    page.add("hand", path(f"M{X - 82},672 C{X - 66},658 {X - 40},660 {X - 30},674 C{X - 24},684 {X - 26},696 {X - 30},702 L{X - 70},712 C{X - 82},702 {X - 88},684 {X - 82},672 Z", skin) +
+             "".join(line(f"M{X - 66 + i * 12},{694 - i * 2} l1,{24 - abs(i - 1) * 3}", skin, 13) for i in range(4)) +
+             "".join(line(f"M{X - 60 + i * 12},{695 - i * 2} l1,21", shade, 2.4, 'opacity=".7"') for i in range(3)) +
+             line(f"M{X - 76},678 C{X - 66},690 {X - 56},690 {X - 46},684", shade, 2.4, 'opacity=".55"') +
+             path(f"M{X - 92},664 L{X - 74},652 L{X - 58},712 L{X - 74},724 Z", look["sleeve"][1]), 204, 648, 82, 80)
     if isOld:
         page.add("keys", line(f"M{X - 50},712 a22,22 0 1 0 1,0", "#e3ad63", 5) +
                  "".join(line(f"M{X - 50 + d},{754} l{d},44", "#e3ad63", 7) for d in (-12, 0, 12)), 216, 704, 68, 106)

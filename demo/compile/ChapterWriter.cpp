@@ -100,6 +100,7 @@ void ChapterWriter::WriteLine(const Line& line, bool beforeChoice) {
   if (word == "walk") return WriteWalk(rest);
   if (word == "show") return WriteShow(rest);
   if (word == "hide") return WriteHide(rest);
+  if (word == "title") return WriteTitle(line);
   if (word == "touch") return WriteTouch(rest);
   if (word == "taps" || word == "beats") return WriteGame(word, rest);
   if (word == "popup" || word == "yesno") return WritePopup(line);
@@ -429,6 +430,14 @@ void ChapterWriter::WriteHide(std::string_view text) {
   const bool hasWay = TakeWord(text) == "by";
   WriteCommand("Scene2D.ObjectTransition outTransition=true time=0.5 objectID=" + what +
                " type=" + (hasWay ? std::string(text) : "Fade"));
+}
+
+void ChapterWriter::WriteTitle(const Line& line) {
+  WriteCommand("Scene2D.AddObject objectID=title descriptionID=title");
+  auto words = std::make_shared<Commands::Scene2D::SetObjectVars>();
+  words->objectID = "title";
+  words->variables["words"] = TextOf(line, 5);
+  Put(std::move(words));
 }
 
 /// "box -> open x=580 y=560": rings and glints tell where.

@@ -57,6 +57,7 @@ class ChapterWriter {
   void WriteWalk(std::string_view text);
   void WriteShow(std::string_view text);
   void WriteHide(std::string_view text);
+  void WriteTitle(const Line& line);
   void WriteTouch(std::string_view text);
   void SetFace(std::string_view who, std::string_view face);
   void SetVariable(std::string_view object, std::string_view name, std::string_view value);
