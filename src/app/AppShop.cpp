@@ -13,6 +13,13 @@ std::string NameOf(Currency currency) {
                                         : "";
 }
 
+std::optional<ShopUI::Currency> PictureOf(Currency currency) {
+  if (currency == Currency::Ruby) return ShopUI::Currency::Ruby;
+  if (currency == Currency::Ticket) return ShopUI::Currency::Ticket;
+  if (currency == Currency::Point) return ShopUI::Currency::Point;
+  return {};
+}
+
 }  // namespace
 
 void AppController::InitIAP() {
@@ -39,6 +46,7 @@ void AppController::InitIAP() {
     tiles.push_back({.tab = ShopUI::Tab::Exchange,
                      .isTicket = offer.currency != Currency::Ruby,
                      .priceText = std::to_string(offer.cost) + " " + NameOf(offer.costCurrency),
+                     .paidWith = PictureOf(offer.costCurrency),
                      .amount = offer.amount,
                      .onClick = [this, offer] { StartShopping(Exchange(offer)); }});
   }

@@ -90,7 +90,7 @@ Task<> PlaySessionController::Process(int tickets, std::string titleKey, std::st
                       (request == &GameService::RestartChapter && environment.service.IsRestartPaid(save));
   if (!isPaid && !environment.menu.CheckRequiredAssets(0, tickets, 0)) co_return;
   const LocalizedText& texts = environment.stage.texts;
-  if (!textKey.empty() && !co_await environment.menu.ShowConfirm(texts.Get(titleKey), texts.Get(textKey)))
+  if (!textKey.empty() && !co_await environment.menu.ShowWarning(texts.Get(titleKey), texts.Get(textKey)))
     co_return;
   Show(chapterEndVisible, false);
   Result<GameService::NewSave> answer = Fail("");

@@ -131,7 +131,7 @@ Task<> MenuController::AskForLanguage() {
 }
 
 Task<> MenuController::AskToRestart() {
-  const bool isSure = co_await ShowConfirm(environment.texts.Get("BUTTON_RESTART_GAME"),
+  const bool isSure = co_await ShowWarning(environment.texts.Get("BUTTON_RESTART_GAME"),
                                            environment.texts.Get("EPISODE_DATA_RESET"));
   if (isSure && onRestartGame) onRestartGame();
 }
@@ -266,6 +266,10 @@ Task<> MenuController::ShowMessage(std::string caption, std::string message) {
 
 Task<bool> MenuController::ShowConfirm(std::string caption, std::string message) {
   return menu.Modal().ShowConfirm(std::move(caption), std::move(message));
+}
+
+Task<bool> MenuController::ShowWarning(std::string caption, std::string message) {
+  return menu.Modal().ShowWarning(std::move(caption), std::move(message));
 }
 
 Task<std::optional<std::string>> MenuController::ShowNameInput(bool closable) {

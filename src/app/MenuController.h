@@ -85,6 +85,8 @@ class MenuController : public GameServiceRecords {
   // Dialogs. Each task ends with the player's answer.
   Task<> ShowMessage(std::string caption, std::string message);
   Task<bool> ShowConfirm(std::string caption, std::string message);
+  /// For a yes that can't be taken back.
+  Task<bool> ShowWarning(std::string caption, std::string message);
   /// None when it was closed, which is only possible when it is closable.
   Task<std::optional<std::string>> ShowNameInput(bool closable);
   Task<> ShowLoginBonus(int tickets, int rubies);

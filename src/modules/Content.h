@@ -35,6 +35,7 @@ class Content : public Engine::Module,
   void SetListener(IListener* newListener);
 
   void SetAutoMode(bool on);
+  bool IsAutoMode() const { return autoMode.IsOn(); }
   /// Nothing moves and the text is complete: the story expects something of the reader.
   bool IsAtRest() const { return readyIconShown; }
   /// A tap anywhere leads on.

@@ -76,11 +76,11 @@ TEST_F(MoneyTest, AnOptionPaidWithTheLastRubiesIsThereAtTheNextContact) {
   EXPECT_EQ(Item(), "");
 
   LoseTheOutcome();
-  TapOn("pay");
+  Buy(Spyglass);
   TapOn("ok");  // nobody knows yet
   EXPECT_EQ(Item(), "");
   EXPECT_THAT(Balances(), HasSubstr(" 0 rubies"));
-  TapOn("pay");
+  Buy(Spyglass);
   ASSERT_TRUE(Until([&] { return Item() == "glass"; }));
   EXPECT_EQ(server.CountInLog("080002"), 1);
 }

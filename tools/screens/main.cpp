@@ -57,6 +57,7 @@ void FillWithSamples(MenuUI& menu, Graphics& graphics) {
     products.push_back({.tab = ShopUI::Tab::Exchange,
                         .isTicket = amount > 1,
                         .priceText = std::to_string(amount * 100) + " pt",
+                        .paidWith = ShopUI::Currency::Point,
                         .amount = amount});
   }
   menu.Shop().SetProducts(products);
@@ -178,7 +179,7 @@ int main(int count, char** arguments) {
       {"exchange", [&] { menu->ShowShop(ShopUI::Tab::Exchange); }},
       {"message", [&] { ask(modal.ShowMessage("", texts.Get("EXCHANGE_COMPLETE"))); }},
       {"confirm",
-       [&] { ask(modal.ShowConfirm(texts.Get("BUTTON_RESTART_GAME"), texts.Get("EPISODE_DATA_RESET"))); }},
+       [&] { ask(modal.ShowWarning(texts.Get("BUTTON_RESTART_GAME"), texts.Get("EPISODE_DATA_RESET"))); }},
       {"name", [&] { ask(modal.ShowNameInput(texts.Get("SETTING_NAME"), "Mia", 10, true)); }},
       {"bonus", [&] { ask(modal.ShowLoginBonus(3)); }},
       {"no-rubies", [&] { ask(modal.ShowNotEnoughRuby("")); }},

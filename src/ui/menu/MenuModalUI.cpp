@@ -35,8 +35,9 @@ void ShowOptions(Ui::Element& view, const std::vector<std::string>& options,
   }
 }
 
-/// A tap on a star lights it and all before it.
+/// A tap on a star lights it and all before it. Without one there is nothing to send.
 void ShowStars(Ui::Element& view, const std::shared_ptr<int>& count) {
+  view.Find("ok")->SetEnabled(*count > 0);
   const auto& stars = view.Find("stars")->Children();
   for (std::size_t i = 0; i < stars.size(); ++i) {
     auto& star = static_cast<Ui::Toggle&>(*stars[i]);
@@ -80,6 +81,13 @@ Task<bool> MenuModalUI::ShowConfirm(std::string caption, std::string message) {
   co_return answer == "confirm";
 }
 
+Task<bool> MenuModalUI::ShowWarning(std::string caption, std::string message) {
+  Dialog dialog = Confirm(std::move(caption), std::move(message));
+  dialog.view = "ModalWarning";
+  const std::string answer = co_await Ask(scheduler, std::move(dialog));
+  co_return answer == "confirm";
+}
+
 Task<std::optional<std::string>> MenuModalUI::ShowList(std::string message, std::vector<std::string> options,
                                                        std::string chosen, bool closable) {
   const auto found = std::ranges::find(options, chosen);
@@ -97,7 +105,9 @@ Task<std::optional<std::string>> MenuModalUI::ShowList(std::string message, std:
 Task<std::optional<std::string>> MenuModalUI::ShowNameInput(std::string message, std::string text, int limit,
                                                             bool closable) {
   const auto typed = std::make_shared<std::string>();
-  Dialog dialog{.view = "ModalInput", .texts = {{"message", std::move(message)}}, .buttons = {"ok"}};
+  Dialog dialog{.view = "ModalInput",
+                .texts = {{"message", std::move(message)}, {"limit", texts.Get("menu.nameLimit", {limit})}},
+                .buttons = {"ok"}};
   (closable ? dialog.buttons : dialog.hidden).push_back("close");
   if (closable) dialog.back = "close";
   dialog.fill = [text, limit](Ui::Element& view) {

@@ -21,6 +21,8 @@ class MenuModalUI : public ModalUI {
 
   Task<> ShowMessage(std::string caption, std::string message);
   Task<bool> ShowConfirm(std::string caption, std::string message);
+  /// The same for a yes that can't be taken back: it is never the answer of somebody in a hurry.
+  Task<bool> ShowWarning(std::string caption, std::string message);
   /// One of the options, of which `chosen` is marked at first; none when the dialog was closed.
   Task<std::optional<std::string>> ShowList(std::string message, std::vector<std::string> options,
                                             std::string chosen, bool closable);

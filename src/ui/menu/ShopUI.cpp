@@ -8,6 +8,13 @@
 #include "ui/common/NonBreakingText.h"
 
 namespace Plotvane {
+namespace {
+
+TexturePtr PictureAt(const Ui::Element& icons, std::size_t index) {
+  return dynamic_cast<const Ui::Picture&>(*icons.Children()[index]).GetTexture();
+}
+
+}  // namespace
 
 ShopUI::ShopUI(Ui::Element& screen, std::string& missing) {
   missing += Ui::Binder(screen)
@@ -22,6 +29,7 @@ ShopUI::ShopUI(Ui::Element& screen, std::string& missing) {
                  .Bind("points", points)
                  .Bind("rubyIcons", rubyIcons)
                  .Bind("ticketIcons", ticketIcons)
+                 .Bind("currencyIcons", currencyIcons)
                  .OnClick("earn",
                           [this] {
                             if (onEarnPoints) onEarnPoints();
@@ -75,11 +83,15 @@ void ShopUI::UpdateProducts() {
 }
 
 void ShopUI::Fill(Ui::Element& tile, const Product& product, int index) {
-  const auto& icons = (product.isTicket ? ticketIcons : rubyIcons)->Children();
-  const auto last = static_cast<int>(icons.size()) - 1;
-  const auto& icon =
-      dynamic_cast<const Ui::Picture&>(*icons[static_cast<std::size_t>(std::min(index, last))]);
-  tile.Find<Ui::Picture>("icon")->SetTexture(icon.GetTexture());
+  const Ui::Element& icons = product.isTicket ? *ticketIcons : *rubyIcons;
+  const auto last = static_cast<int>(icons.Children().size()) - 1;
+  tile.Find<Ui::Picture>("icon")->SetTexture(
+      PictureAt(icons, static_cast<std::size_t>(std::min(index, last))));
+  if (auto* const paidWith = tile.Find<Ui::Picture>("paidWith")) {
+    paidWith->SetActive(product.paidWith.has_value());
+    if (product.paidWith)
+      paidWith->SetTexture(PictureAt(*currencyIcons, static_cast<std::size_t>(*product.paidWith)));
+  }
   tile.Find<Ui::Text>("amount")->SetText("× " + std::to_string(product.amount));
   tile.Find<Ui::Text>("price")->SetText(NonBreakingText::Apply(product.priceText));
   dynamic_cast<Ui::Button&>(tile).onClick = product.onClick;

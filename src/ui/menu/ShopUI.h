@@ -17,12 +17,15 @@ namespace Plotvane {
 class ShopUI {
  public:
   enum class Tab { Rubies, Tickets, Exchange };
+  enum class Currency { Ruby, Ticket, Point };
 
   struct Product {
     Tab tab = Tab::Rubies;
     /// Gives tickets, otherwise rubies.
     bool isTicket = false;
     std::string priceText;
+    /// What is given for it; none for money.
+    std::optional<Currency> paidWith;
     int amount = 0;
     /// Shown large above the others.
     bool hotDeal = false;
@@ -52,7 +55,7 @@ class ShopUI {
   std::array<Ui::Toggle*, 3> tabs{};
   Ui::ScrollView* scroll = nullptr;
   Ui::Element *content = nullptr, *item = nullptr, *hotDeal = nullptr, *earnPoints = nullptr,
-              *rubyIcons = nullptr, *ticketIcons = nullptr;
+              *rubyIcons = nullptr, *ticketIcons = nullptr, *currencyIcons = nullptr;
   Ui::Text* points = nullptr;
 };
 

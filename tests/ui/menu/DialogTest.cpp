@@ -36,6 +36,35 @@ TEST_F(DialogTest, AQuestionHasOneAnswer) {
   EXPECT_THAT(*below, Optional(false)) << "nobody waits for ever";
 }
 
+TEST_F(DialogTest, WhoOnlyPressesOnDoesNoHarm) {
+  const auto forgets = Ask(Modal().ShowWarning("", "Forget all?"));
+  Settle();
+  Type(EditKey::Enter);
+  scheduler.Step(FrameSeconds);
+  EXPECT_THAT(*forgets, Optional(false));
+  const Image dot{.format = PixelFormat::RGBA8, .width = 1, .height = 1, .pixels = Bytes(4)};
+  const auto advert = Ask(Modal().ShowAd(window->GetGraphics().CreateTexture(dot, {})));
+  Settle();
+  Type(EditKey::Enter);
+  scheduler.Step(FrameSeconds);
+  EXPECT_THAT(*advert, Optional(false));
+
+  const auto spend = Ask(Modal().ShowConfirm("", "Spend all?"));
+  Settle();
+  PressSpace();
+  scheduler.Step(FrameSeconds);
+  EXPECT_FALSE(spend->has_value()) << "space reads on";
+  Press("cancel");
+  const auto bonus = Ask([](MenuModalUI& modal) -> Task<bool> {
+    co_await modal.ShowLoginBonus(2);
+    co_return true;
+  }(Modal()));
+  Settle();
+  PressSpace();
+  scheduler.Step(FrameSeconds);
+  EXPECT_THAT(*bonus, Optional(true)) << "there is nothing to decide";
+}
+
 TEST_F(DialogTest, ATapThatWasMeantForReadingDecidesNothing) {
   const auto answer = Ask(Modal().ShowConfirm("", "Spend all?"));
   Frame();
@@ -78,7 +107,9 @@ TEST_F(DialogTest, TheLastTappedStarCounts) {
   EXPECT_THAT(*stars, Optional(3));
   const auto none = Ask(Modal().ShowReview());
   Press("ok");
-  EXPECT_THAT(*none, Optional(0)) << "stars of the last time are gone";
+  EXPECT_FALSE(none->has_value()) << "stars of the last time are gone, and there is nothing to send";
+  Press("close");
+  EXPECT_THAT(*none, Optional(0));
 }
 
 TEST_F(DialogTest, ALanguageIsChosenOverTheLoadingScreen) {
