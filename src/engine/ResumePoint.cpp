@@ -57,65 +57,89 @@ void ForEachTarget(const Command& command, const WayTo::ConditionTest& holds, co
   }
 }
 
-}  // namespace
+/// From one segment of a state to another.
+struct Step {
+  std::size_t from, to;
+  /// Nothing speaks against it. The variables may have changed since a condition was tested.
+  bool isLikely = true;
+};
+using Steps = std::vector<std::vector<Step>>;
 
-WayTo::WayTo(const CommandList& commands, const std::string& commandID, const ConditionTest& holds) {
-  std::vector<std::size_t> segmentOf;
-  std::unordered_map<std::string, std::size_t> places;
+/// In which segment each command stands.
+std::vector<std::size_t> SegmentsOf(const CommandList& commands) {
+  std::vector<std::size_t> segments;
   std::size_t segment = 0;
   for (const CommandPtr& command : commands) {
-    segmentOf.push_back(segment);
-    if (!command) continue;
-    places.emplace(command->id, segment);
-    if (ClosesSegment(*command)) ++segment;
+    segments.push_back(segment);
+    if (command && ClosesSegment(*command)) ++segment;
   }
-  const auto found = places.find(commandID);
-  if (found == places.end()) return;
-  const std::size_t own = found->second;
+  return segments;
+}
 
-  struct Step {
-    std::size_t from, to;
-  };
-  std::vector<std::vector<Step>> likely(segment + 1), others(segment + 1);
-  const auto savesPlace = [&](const CommandPtr& command) { return command && SavesPlace(*command, commandID); };
+/// The steps that begin in each segment. The one to the saved place was saved itself.
+Steps FindSteps(const CommandList& commands, const std::vector<std::size_t>& segmentOf,
+                const std::unordered_map<std::string, std::size_t>& places, const std::string& saved,
+                const WayTo::ConditionTest& holds) {
+  const auto savesPlace = [&](const CommandPtr& command) { return command && SavesPlace(*command, saved); };
   const bool isSavedPlace = std::ranges::any_of(commands, savesPlace);
+  const std::size_t own = places.at(saved);
+  Steps steps(segmentOf.back() + 2);
   for (std::size_t i = 0; i < commands.size(); ++i) {
     if (!commands[i]) continue;
     const std::size_t from = segmentOf[i];
     const bool mayArrive = !isSavedPlace || savesPlace(commands[i]);
-    const bool isPopup = dynamic_cast<const Commands::UI::Popup*>(commands[i].get());
-    if (isPopup && (from + 1 != own || mayArrive)) likely[from].push_back({from, from + 1});
+    const auto add = [&](std::size_t to, bool isLikely) {
+      if (to != own || mayArrive) steps[from].push_back({from, to, isLikely});
+    };
+    if (dynamic_cast<const Commands::UI::Popup*>(commands[i].get())) add(from + 1, true);
     ForEachTarget(*commands[i], holds, [&](const Target& target, bool isLikely) {
       const auto place = target ? places.find(*target) : places.end();
-      if (place == places.end() || (place->second == own && !mayArrive)) return;
-      (isLikely ? likely : others)[from].push_back({from, place->second});
+      if (place != places.end()) add(place->second, isLikely);
     });
   }
+  return steps;
+}
 
-  // Branches that the variables speak against are tried last: these may have changed since.
-  std::vector<std::optional<std::size_t>> cameFrom(segment + 1);
-  std::queue<Step> next, last;
-  next.push({0, 0});
-  while (!cameFrom[own] && !(next.empty() && last.empty())) {
-    std::queue<Step>& queue = next.empty() ? last : next;
+/// The shortest likely way, or else one with as few unlikely steps as need be. All that lies before the
+/// segment when nothing leads there.
+std::vector<std::size_t> FindWay(const Steps& steps, std::size_t own) {
+  std::vector<std::optional<std::size_t>> cameFrom(steps.size());
+  std::queue<Step> likely, others;
+  likely.push({0, 0});
+  while (!cameFrom[own] && !(likely.empty() && others.empty())) {
+    std::queue<Step>& queue = likely.empty() ? others : likely;
     const Step step = queue.front();
     queue.pop();
     if (cameFrom[step.to]) continue;
     cameFrom[step.to] = step.from;
-    for (const Step& further : likely[step.to]) next.push(further);
-    for (const Step& further : others[step.to]) last.push(further);
+    for (const Step& next : steps[step.to]) (next.isLikely ? likely : others).push(next);
   }
-  if (cameFrom[own]) {
-    for (std::size_t at = own; at != 0; at = *cameFrom[at]) segments.push_back(at);
-    segments.push_back(0);
-    std::ranges::reverse(segments);
-  } else {
-    segments.resize(own + 1);
-    std::iota(segments.begin(), segments.end(), 0);
+  std::vector<std::size_t> way;
+  if (!cameFrom[own]) {
+    way.resize(own + 1);
+    std::iota(way.begin(), way.end(), 0);
+    return way;
   }
+  for (std::size_t at = own; at != 0; at = *cameFrom[at]) way.push_back(at);
+  way.push_back(0);
+  std::ranges::reverse(way);
+  return way;
+}
 
-  std::vector<bool> isPassed(segment + 1);
-  for (const std::size_t passed : segments) isPassed[passed] = passed != own;
+}  // namespace
+
+WayTo::WayTo(const CommandList& commands, const std::string& commandID, const ConditionTest& holds) {
+  const std::vector<std::size_t> segmentOf = SegmentsOf(commands);
+  std::unordered_map<std::string, std::size_t> places;
+  for (std::size_t i = 0; i < commands.size(); ++i) {
+    if (commands[i]) places.emplace(commands[i]->id, segmentOf[i]);
+  }
+  const auto own = places.find(commandID);
+  if (own == places.end()) return;
+  segments = FindWay(FindSteps(commands, segmentOf, places, commandID, holds), own->second);
+
+  std::vector<bool> isPassed(segmentOf.back() + 1);
+  for (const std::size_t segment : segments) isPassed[segment] = segment != own->second;
   for (std::size_t i = 0; i < commands.size(); ++i) {
     if (isPassed[segmentOf[i]] && dynamic_cast<const Commands::Expression*>(commands[i].get()))
       assignments.push_back(commands[i]);

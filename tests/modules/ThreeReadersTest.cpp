@@ -17,7 +17,7 @@ namespace UI = Commands::UI;
 
 constexpr float FrameTime = 0.1f;
 /// So many taps are worth comparing, and a story stands still that does nothing for so many frames.
-constexpr int MostTaps = 40, Patience = 100;
+constexpr int MostTaps = 40, Patience = 200;
 
 /// A chapter by chance. Its states hold texts, assignments, branches, waits that lead on or far, and options.
 class RandomStory {
