@@ -147,6 +147,7 @@ Task<Result<>> GameService::SaveIfLatest(SaveData data) {
   }
   const bool isKnown = record && stored == data;
   if (isKnown || !IsLatest(data, season, record, stored)) co_return Result<>();
+  if (record && record->command_id > saveNotes.Of(season).command_id) saveNotes.Set(season, NoteOf(*record));
   co_return co_await SaveGameProgress(std::move(data));
 }
 

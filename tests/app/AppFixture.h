@@ -29,7 +29,7 @@ class AppTest : public testing::Test, public Tapper {
     std::string error;
     app = AppController::Open(
         *window, clock,
-        {.server = *settings, .folders = {folder.path / "data", folder.path / "cache"}, .audible = false},
+        {.server = *settings, .folders = {device / "data", device / "cache"}, .audible = false},
         error);
     ASSERT_TRUE(app) << error;
   }
@@ -141,9 +141,19 @@ class AppTest : public testing::Test, public Tapper {
     auto* const points = dynamic_cast<Ui::Text*>(Find("points"));
     return points ? points->GetText() : "";
   }
+  /// Goes over to another device of the same player, which knows the account alone when it is new.
+  void TakeDevice(const std::string& name) {
+    const auto identity = device / "data/usrdata/ug";
+    device = folder.path / name;
+    if (std::filesystem::exists(device)) return;
+    std::filesystem::create_directories(device / "data/usrdata");
+    std::filesystem::copy(identity, device / "data/usrdata/ug");
+  }
   bool IsReading() { return !Shown().empty() && !IsCovered(); }
 
   TemporaryFolder folder;
+  /// Where the program keeps its files.
+  std::filesystem::path device = folder.path;
   DemoServer server;
   struct : Clock {
     Time Now() const override { return Clock::Now() + skipped; }
