@@ -80,8 +80,8 @@ void AppController::Leave() {
   constexpr std::chrono::milliseconds Longest{2000}, Step{10};
   saves->Save();
   if (userSettings.language) userSettings.Write();
-  if (!storyStarted) return;
-  const Scheduler::Handle upload = stage->scheduler.Start(Upload(&GameService::SaveIfLatest, false));
+  Scheduler::Handle upload;
+  if (storyStarted) upload = stage->scheduler.Start(Upload(&GameService::SaveIfLatest, false));
   const auto end = Time::now() + Longest;
   for (auto last = Time::now(); !upload.IsDone() && last < end;) {
     stage->scheduler.AwaitWork(last + Step);
@@ -89,6 +89,7 @@ void AppController::Leave() {
     stage->scheduler.Step(std::chrono::duration<double>(now - last).count());
     last = now;
   }
+  files.Finish();
 }
 
 // --- Tickets that come back, and reminders

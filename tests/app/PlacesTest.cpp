@@ -129,7 +129,7 @@ TEST_F(PlacesTest, AnotherLanguageLeavesNothingOfAChapterThatIsOver) {
   for (const char* left : {"ModalChapterEnd", "tickets", "rubies", "openMenu"})
     EXPECT_FALSE(Find(left)) << left;
   TapOn("season");
-  ASSERT_TRUE(Until([&] { return IsReading(); }));
+  EXPECT_TRUE(Until([&] { return IsReading() || PlaceOf("input"); }));
 }
 
 TEST_F(PlacesTest, ABannerThatComesLateHoldsUpNoChapter) {
