@@ -29,16 +29,15 @@ struct Identity {
 };
 
 /// Signed by `issuer`, or by itself as an authority.
-Identity Make(const char* name, const Identity* issuer) {
+Identity Make(const char* name, const Identity* issuer, std::time_t now) {
   Identity made{Key(EVP_EC_gen("P-256")), Certificate(X509_new())};
   X509* certificate = made.certificate.get();
   X509_set_version(certificate, X509_VERSION_3);
   std::uint64_t serial = 0;
   RAND_bytes(reinterpret_cast<unsigned char*>(&serial), sizeof serial);
   ASN1_INTEGER_set_uint64(X509_get_serialNumber(certificate), serial >> 1);
-  constexpr long day = 24 * 60 * 60;
-  X509_gmtime_adj(X509_getm_notBefore(certificate), -day);
-  X509_gmtime_adj(X509_getm_notAfter(certificate), (issuer ? 365 : 3650) * day);
+  X509_time_adj_ex(X509_getm_notBefore(certificate), -1, 0, &now);
+  X509_time_adj_ex(X509_getm_notAfter(certificate), issuer ? 365 : 3650, 0, &now);
   X509_set_pubkey(certificate, made.key.get());
   X509_NAME_add_entry_by_txt(X509_get_subject_name(certificate), "CN", MBSTRING_UTF8,
                              reinterpret_cast<const unsigned char*>(name), -1, -1, 0);
@@ -92,17 +91,23 @@ std::optional<Identity> Load(const std::filesystem::path& certificate, const std
   return identity;
 }
 
+bool IsValid(const Identity& identity, std::time_t now) {
+  const X509* certificate = identity.certificate.get();
+  return X509_cmp_time(X509_get0_notBefore(certificate), &now) < 0 &&
+         X509_cmp_time(X509_get0_notAfter(certificate), &now) > 0;
+}
+
 }  // namespace
 
-Certificates Certificates::Prepare(const std::filesystem::path& folder) {
+Certificates Certificates::Prepare(const std::filesystem::path& folder, std::time_t now) {
   const Certificates files{folder / "authority.pem", folder / "server.pem", folder / "server-key.pem"};
   const std::filesystem::path authorityKey = folder / "authority-key.pem";
   std::optional<Identity> authority = Load(files.authority, authorityKey);
-  if (!authority) {
-    authority = Make("Plotvane sample server's authority", nullptr);
+  if (!authority || !IsValid(*authority, now)) {
+    authority = Make("Plotvane sample server's authority", nullptr, now);
     Save(*authority, files.authority, authorityKey);
   }
-  Save(Make("localhost", &*authority), files.server, files.serverKey);
+  Save(Make("localhost", &*authority, now), files.server, files.serverKey);
   return files;
 }
 

@@ -97,6 +97,11 @@ void Game::SetBalances(std::int32_t points, std::int32_t tickets, std::int32_t r
   Save();
 }
 
+void Game::SetTicketWait(std::int32_t seconds) {
+  for (auto& [name, account] : accounts) account.status.free_ticket_time_stamp = Turn::Now() + seconds;
+  Save();
+}
+
 std::optional<Bytes> Game::Answer(Account& account, ByteView batch) {
   Account changed = account;
   std::vector<std::pair<std::string, Bytes>> answers;

@@ -51,6 +51,8 @@ class Game {
 
   /// Gives every player these balances.
   void SetBalances(std::int32_t points, std::int32_t tickets, std::int32_t rubies);
+  /// All players' tickets come back in so many seconds.
+  void SetTicketWait(std::int32_t seconds);
 
   /// What the server answers whoever asks, by command code.
   const std::map<std::string, Bytes, std::less<>> catalogue;

@@ -38,6 +38,7 @@ It fails as it is told, the next `times` times:
   POST /control/reset         fails no more, and forgets what was asked
   POST /control/forget-tokens refuses all tokens given so far
   POST /control/balances?points=...&tickets=...&rubies=...  gives them to every player
+       with &refill=... the tickets come back in so many seconds
   GET  /control/log           what was asked so far, and what the player had afterwards
 )";
 
@@ -87,7 +88,7 @@ class Server {
 Server::Server(const Options& options)
     : attached(options.attached),
       logOutput(attached ? logFile : std::cout),
-      certificates(Certificates::Prepare(options.data)),
+      certificates(Certificates::Prepare(options.data, std::time(nullptr))),
       http(certificates.server.c_str(), certificates.serverKey.c_str()),
       settings(ApiSettings::Load(AssetPath("server.json")).value()) {
   http.set_tcp_nodelay(true);  // small answers would wait 40 ms otherwise
@@ -144,6 +145,7 @@ Server::Server(const Options& options)
     std::lock_guard lock(mutex);
     game->SetBalances(number(request, "points", 0), number(request, "tickets", 0),
                       number(request, "rubies", 0));
+    if (request.has_param("refill")) game->SetTicketWait(number(request, "refill", 0));
   });
   http.Post("/control/reset", [this](const auto&, auto&) {
     faults.Clear();
