@@ -108,13 +108,13 @@ std::string AppController::OpenScreens() {
 }
 
 AppController::~AppController() {
-  if (saves) saves->Save();
-  if (userSettings.language) userSettings.Write();
+  if (saves) Write();
   // Whatever is under way uses what goes now.
   if (stage) stage->scheduler.StopAll();
 }
 
 void AppController::OnFrame(float seconds) {
+  NoticeSleep();
   saves->Tick(seconds);
   stage->Step(seconds, window.CurrentInput());
   stage->Draw();

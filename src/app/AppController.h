@@ -41,6 +41,9 @@ class AppController : public FrameListener {
                                              std::string& error);
   ~AppController() override;
 
+  /// All that is to outlive the program is on the disk afterwards.
+  void Write();
+
   void OnFrame(float seconds) override;
   void OnPause(bool paused) override;
   void OnRest(std::chrono::steady_clock::time_point until) override;
@@ -130,7 +133,7 @@ class AppController : public FrameListener {
   Task<> MultiplyPrize();
   Task<> LeaveMinigame();
   void AwaitMinigame(int availableAt);
-  Task<> OfferMinigameIn(int seconds);
+  Task<> OfferMinigameAt(int time);
 
   // AppSeasons.cpp
 
@@ -170,7 +173,12 @@ class AppController : public FrameListener {
   Task<> Upload(Task<Result<>> (GameService::*send)(SaveData), bool tellsFailure);
   void UpdateRefillTimers(const GameService::UserStatus& status);
   Task<> AwaitRefill(int time);
-  Task<> Resume();
+  /// A computer tells nobody that it was asleep: no frame has come, and the clock has gone on.
+  void NoticeSleep();
+  void ComeBack(bool wasAsleep);
+  /// After a sleep the balances are old.
+  Task<> Resume(bool wasAsleep);
+  Task<> ShowBackBanner();
   void ScheduleReminder(int id, const std::string& title, const std::string& text, int delay);
   void ScheduleWeeklyReminder();
 
@@ -214,6 +222,7 @@ class AppController : public FrameListener {
   std::optional<SaveData> lastUploaded;
   Clock::Time lastUploadTime{};
   double nextRefillRequest = 0;
+  Clock::Time lastFrame = clock.Now();
   /// While a menu stands in front of the story.
   Engine::Hold menuHold;
 

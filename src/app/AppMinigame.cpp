@@ -114,13 +114,14 @@ Task<> AppController::LeaveMinigame() {
 void AppController::AwaitMinigame(int availableAt) {
   minigameWait.Stop();
   if (availableAt == 0) return;
-  const int seconds = availableAt - UnixNow();
-  if (seconds < 1) return minigames.SetAvailable(true);
-  minigameWait = stage->scheduler.Start(OfferMinigameIn(seconds));
+  if (UnixNow() >= availableAt) return minigames.SetAvailable(true);
+  minigameWait = stage->scheduler.Start(OfferMinigameAt(availableAt));
 }
 
-Task<> AppController::OfferMinigameIn(int seconds) {
-  co_await stage->scheduler.Seconds(seconds);
+Task<> AppController::OfferMinigameAt(int time) {
+  // Not by counting frames: none come while the computer sleeps.
+  const std::function<bool()> isTime = [this, time] { return UnixNow() >= time; };
+  co_await stage->scheduler.Until(isTime);
   minigames.SetAvailable(true);
 }
 

@@ -6,10 +6,20 @@ namespace {
 
 constexpr int RefillReminder = 10001, WeeklyReminder = 10002;
 constexpr int Week = 7 * 24 * 60 * 60;
+/// No frame takes so long while the computer is awake.
+constexpr std::chrono::seconds ShortestSleep(30);
 
 }  // namespace
 
 // --- Out of sight and back
+
+void AppController::Write() {
+  saves->Save();
+  if (userSettings.language) userSettings.Write();
+  settings.Flush();
+  analytics->Flush();
+  files.Finish();
+}
 
 void AppController::OnPause(bool paused) {
   stage->SetPaused(paused);
@@ -18,23 +28,43 @@ void AppController::OnPause(bool paused) {
   crashData->SetSuspend(paused ? "ps" : "us");
   if (paused) {
     // No frames come from now on, and the system may end the program.
-    saves->Save();
-    if (userSettings.language) userSettings.Write();
-    files.Finish();
+    Write();
     const auto minutes =
         std::chrono::duration_cast<std::chrono::minutes>(clock.Now() - lastUploadTime).count();
     if (minutes % 60 > 5) uploading = stage->scheduler.Start(UploadSave(false));
   } else {
-    resuming.Stop();
-    resuming = stage->scheduler.Start(Resume());
+    ComeBack(false);
   }
   crashData->SetSuspend(paused ? "pe" : "");
 }
 
-Task<> AppController::Resume() {
-  const auto status = co_await service->GetUserStatus();
-  if (status) UpdateRefillTimers(*status);
+void AppController::NoticeSleep() {
+  const Clock::Time now = clock.Now();
+  const bool wasAsleep = now - std::exchange(lastFrame, now) > ShortestSleep;
+  if (wasAsleep && saves->GetSaveData()) ComeBack(true);
+}
+
+void AppController::ComeBack(bool wasAsleep) {
+  lastFrame = clock.Now();
+  resuming.Stop();
+  resuming = stage->scheduler.Start(Resume(wasAsleep));
+}
+
+Task<> AppController::Resume(bool wasAsleep) {
+  auto status = co_await service->GetUserStatus();
   if (!status) Log::Error(status.error().message);
+  if (status && !wasAsleep) UpdateRefillTimers(*status);
+  if (status && wasAsleep) ApplyUserStatus(*status);
+  co_await ShowBackBanner();
+  // The network may wake long after the computer.
+  for (int tries = 0; tries < 10 && wasAsleep && !status; ++tries) {
+    co_await stage->scheduler.Seconds(30);
+    status = co_await service->GetUserStatus();
+    if (status) ApplyUserStatus(*status);
+  }
+}
+
+Task<> AppController::ShowBackBanner() {
   // A game's time runs on behind a banner: whoever comes back plays it to its end first.
   const std::function<bool()> isFree = [this] {
     return std::holds_alternative<std::monostate>(stage->quickTime->CurrentGame());
@@ -77,9 +107,8 @@ Task<> AppController::Upload(Task<Result<>> (GameService::*send)(SaveData), bool
 
 void AppController::Leave() {
   using Time = std::chrono::steady_clock;
-  constexpr std::chrono::milliseconds Longest{2000}, Step{10};
-  saves->Save();
-  if (userSettings.language) userSettings.Write();
+  constexpr std::chrono::milliseconds Longest{1800}, Step{10};
+  Write();
   Scheduler::Handle upload;
   if (storyStarted) upload = stage->scheduler.Start(Upload(&GameService::SaveIfLatest, false));
   const auto end = Time::now() + Longest;
@@ -89,6 +118,7 @@ void AppController::Leave() {
     stage->scheduler.Step(std::chrono::duration<double>(now - last).count());
     last = now;
   }
+  // What the upload has noted.
   files.Finish();
 }
 

@@ -2,6 +2,8 @@
 
 #include <cerrno>
 #include <chrono>
+#include <cstdlib>
+#include <functional>
 #include <iostream>
 #include <string>
 #include <thread>
@@ -11,7 +13,9 @@
 
 #include "app/AppController.h"
 #include "base/Assets.h"
+#include "platform/window/Desktop.h"
 #include "platform/window/ShaderCache.h"
+#include "services/desktop/DesktopServices.h"
 
 using namespace Plotvane;
 
@@ -26,7 +30,7 @@ constexpr const char* Usage =
 /// is about to end may do so.
 bool IsOpenElsewhere(const std::filesystem::path& folder) {
   const int lock = open(folder.c_str(), O_RDONLY | O_CLOEXEC);
-  for (int tries = 20; flock(lock, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK; --tries) {
+  for (int tries = 30; flock(lock, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK; --tries) {
     if (tries == 0) return true;
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
   }
@@ -41,6 +45,7 @@ std::string Play(const std::filesystem::path& serverFile) {
   if (!server) return "The settings of the server can't be read: " + serverFile.string();
 
   PrepareShaderCache(folders.cache);
+  AvoidSilentDesktop();
   std::string problem;
   const auto window = Window::Open({.title = "Plotvane", .width = 540, .height = 960}, problem);
   if (!window) return problem;
@@ -49,9 +54,13 @@ std::string Play(const std::filesystem::path& serverFile) {
   if (!app) return problem;
   FrameLoop loop(*window);
   app->onQuit = [&loop] { loop.Stop(); };
+  const std::function<void()> write = [&app] { app->Write(); };
+  AwaitEndOfDesktop(write);
   loop.Run(*app);
+  window->Hide();
   app->Leave();
-  return "";
+  // The system takes back the rest. A thread may still wait for a service that doesn't answer.
+  std::_Exit(0);
 }
 
 }  // namespace

@@ -17,7 +17,7 @@
 
 #include "base/Assets.h"
 #include "base/Log.h"
-#include "platform/window/DisplayScale.h"
+#include "platform/window/Desktop.h"
 #include "platform/window/InputReader.h"
 #include "platform/window/PartialSwap.h"
 
@@ -80,7 +80,7 @@ SDL_Point FittingSize(int width, int height) {
   SDL_Rect free;
   if (SDL_GetDisplayUsableBounds(0, &free) != 0) return {width, height};
   constexpr int titleBar = 40;
-  const double factor = std::min({DisplayScale(), static_cast<double>(free.w) / width,
+  const double factor = std::min({DesktopScale(), static_cast<double>(free.w) / width,
                                   static_cast<double>(std::max(free.h - titleBar, 1)) / height});
   return {static_cast<int>(width * factor), static_cast<int>(height * factor)};
 }

@@ -3,9 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include <systemd/sd-bus.h>
-
 #include "base/Log.h"
+#include "services/desktop/DesktopBus.h"
 
 namespace Plotvane {
 namespace {
@@ -36,8 +35,8 @@ class DesktopNotifications::Connection {
   std::optional<std::uint32_t> Ask(const char* method, const char* types, Arguments... arguments) {
     constexpr const char* Service = "org.freedesktop.Notifications";
 
-    int status = bus ? 0 : Open();
-    if (status >= 0) status = sd_bus_set_method_call_timeout(bus, Patience.count());
+    int status = bus ? 0 : OpenDesktopBus(bus);
+    if (status >= 0) status = sd_bus_set_method_call_timeout(bus, DesktopPatience.count());
     // What the desktop tells of earlier ones is of no interest.
     while (status >= 0 && sd_bus_process(bus, nullptr) > 0) continue;
     sd_bus_message* reply = nullptr;
@@ -55,22 +54,6 @@ class DesktopNotifications::Connection {
   }
 
  private:
-  static constexpr std::chrono::microseconds Patience = std::chrono::seconds(2);
-
-  /// The library waits a minute and a half for a desktop that takes the call and says nothing.
-  int Open() {
-    using Time = std::chrono::steady_clock;
-    const auto end = Time::now() + Patience;
-    int status = sd_bus_open_user(&bus);
-    while (status >= 0 && sd_bus_is_ready(bus) == 0) {
-      const auto left = std::chrono::duration_cast<std::chrono::microseconds>(end - Time::now());
-      if (left.count() <= 0) return -ETIMEDOUT;
-      status = sd_bus_process(bus, nullptr);
-      if (status == 0) status = sd_bus_wait(bus, static_cast<std::uint64_t>(left.count()));
-    }
-    return status;
-  }
-
   sd_bus* bus = nullptr;
 };
 

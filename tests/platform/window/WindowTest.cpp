@@ -1,4 +1,5 @@
 #include <chrono>
+#include <csignal>
 #include <cstdlib>
 #include <fstream>
 
@@ -8,6 +9,7 @@
 #include "Pixels.h"
 #include "TemporaryFolder.h"
 #include "VirtualDisplay.h"
+#include "platform/window/Desktop.h"
 #include "platform/window/FrameLoop.h"
 #include "platform/window/Window.h"
 
@@ -190,6 +192,30 @@ TEST(Window, IsAsMuchLargerAsAllElseOnTheDesktop) {
   ASSERT_TRUE(window) << error;
   EXPECT_EQ(window->Width(), 200);
   EXPECT_EQ(window->Height(), 400);
+}
+
+TEST(Window, ClosesWithTheTerminal) {
+  const auto window = OpenHeadless(30, 40);
+  std::raise(SIGHUP);
+  window->PollInput();
+  EXPECT_TRUE(window->WantsToClose());
+}
+
+TEST(Window, ADisplayThatGoesLeavesTimeForALastAction) {
+  const TemporaryFolder folder;
+  const auto play = [&] {
+    alarm(60);
+    auto screen = std::make_unique<VirtualDisplay>(800, 600);
+    std::string error;
+    const auto window = Window::Open({.width = 400, .height = 300}, error);
+    const std::function<void()> last = [&] { std::ofstream(folder.path / "kept") << "the place"; };
+    AwaitEndOfDesktop(last);
+    screen.reset();
+    while (true) window->PollInput();
+  };
+  if (!VirtualDisplay(800, 600).isThere) GTEST_SKIP() << "Xvfb is not installed";
+  EXPECT_EXIT(play(), testing::ExitedWithCode(1), "");
+  EXPECT_TRUE(std::filesystem::exists(folder.path / "kept"));
 }
 
 TEST(Window, KeepsItsShapeOnASmallScreen) {

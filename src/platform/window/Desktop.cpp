@@ -1,15 +1,15 @@
-#include "platform/window/DisplayScale.h"
+#include "platform/window/Desktop.h"
 
 #include <algorithm>
 #include <cstdlib>
 #include <string_view>
 
 #include <SDL.h>
-#include <X11/Xlib.h>
+#include <SDL_syswm.h>
 
 namespace Plotvane {
 
-double DisplayScale() {
+double DesktopScale() {
   const char* const driver = SDL_GetCurrentVideoDriver();
   Display* const display = driver && std::string_view(driver) == "x11" ? XOpenDisplay(nullptr) : nullptr;
   if (!display) return 1;
@@ -19,6 +19,18 @@ double DisplayScale() {
   const double scale = dotsPerInch ? std::atof(dotsPerInch) / usual : 1;
   XCloseDisplay(display);
   return std::clamp(scale, 1.0, 4.0);
+}
+
+void AwaitEndOfDesktop(const std::function<void()>& last) {
+  SDL_SysWMinfo info;
+  SDL_VERSION(&info.version);
+  if (!SDL_GetWindowWMInfo(SDL_GL_GetCurrentWindow(), &info) || info.subsystem != SDL_SYSWM_X11) return;
+  const auto end = [](Display*, void* last) {
+    (*static_cast<const std::function<void()>*>(last))();
+    // The usual way out would destroy what other threads still use.
+    std::_Exit(1);
+  };
+  XSetIOErrorExitHandler(info.info.x11.display, end, const_cast<std::function<void()>*>(&last));
 }
 
 }  // namespace Plotvane
