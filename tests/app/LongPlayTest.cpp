@@ -178,7 +178,9 @@ TEST_F(LongPlayTest, ScreenAndServerAgreeWhateverHappens) {
     std::cerr << turn << " way " << way << ": left at " << left.commandId.value_or("") << ", sent "
               << sent.commandId.value_or("") << ", own " << own.commandId.value_or("") << ", now "
               << now.commandId.value_or("") << "\n";
-    EXPECT_TRUE(now == sent || now == own);
+    // Before anything was sent a new device begins anew.
+    const bool isNew = !sent.chapterId && !own.chapterId;
+    EXPECT_TRUE(isNew ? !now.commandId : now == sent || now == own);
     if (isLatest) {
       EXPECT_TRUE(now == left) << "closed at leisure, and nobody has read on elsewhere";
     }
