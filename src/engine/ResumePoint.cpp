@@ -138,9 +138,13 @@ WayTo::WayTo(const CommandList& commands, const std::string& commandID, const Co
   if (own == places.end()) return;
   segments = FindWay(FindSteps(commands, segmentOf, places, commandID, holds), own->second);
 
+  // The end of a chapter is saved when it is reached, all other places before.
+  const bool wasReached = std::ranges::none_of(
+      commands, [&](const CommandPtr& command) { return command && SavesPlace(*command, commandID); });
   std::vector<bool> isPassed(segmentOf.back() + 1);
-  for (const std::size_t segment : segments) isPassed[segment] = segment != own->second;
+  for (const std::size_t segment : segments) isPassed[segment] = segment != own->second || wasReached;
   for (std::size_t i = 0; i < commands.size(); ++i) {
+    if (wasReached && commands[i] && commands[i]->id == commandID) break;
     if (isPassed[segmentOf[i]] && dynamic_cast<const Commands::Expression*>(commands[i].get()))
       assignments.push_back(commands[i]);
   }

@@ -17,7 +17,8 @@ struct WayTo {
 
   /// Numbers of the timeline's segments, from the first one to the command's own.
   std::vector<std::size_t> segments;
-  /// The assignments in those before the command's own: the variables of a save hold them already.
+  /// What the variables of a save hold already: the assignments in the segments before the command's own, and
+  /// those before the command itself if it was reached when it was saved.
   CommandList assignments;
 };
 

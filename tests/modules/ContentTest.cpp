@@ -359,6 +359,22 @@ TEST_F(ContentTest, ARestartRepeatsTheWayOfTheReaderAndNothingElse) {
   }
 }
 
+TEST_F(ContentTest, TheEndOfAChapterIsSavedWhenItIsReached) {
+  const auto next = [](auto& wait) { wait.nextID = "count"; };
+  const std::vector<CommandPtr> commands{Say("a", 0, "Hello"), Make<UI::WaitInput>("w", 0, next),
+                                         Assign("count", 0, "n++"), Make<UI::ChapterEnd>("end", 0)};
+  Play(commands);
+  for (int i = 0; i < 3; ++i) Tap();
+  EXPECT_THAT(listener.Heard(), ElementsAre("input count", "chapter end end"));
+  const Engine::Variables saved = engine.GetVariables();
+  engine.SetChapter(std::make_shared<Chapter>(Chapter{"chapter", {{.id = "one", .commands = commands}}}));
+  engine.GetVariables() = saved;
+  engine.Load("end");
+  Frames(0.1f);
+  EXPECT_EQ(engine.GetVariables()["n"], "1");
+  EXPECT_THAT(listener.Heard(), ElementsAre("chapter end end"));
+}
+
 TEST_F(ContentTest, AJumpBackShowsTheTextThatStoodThere) {
   const auto next = [](const char* id) { return [=](auto& wait) { wait.nextID = id; }; };
   const auto loop = [](auto& command) { command.condition = "n < 5", command.nextID = "look"; };

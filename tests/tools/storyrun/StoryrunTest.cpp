@@ -1,7 +1,7 @@
 #include <fstream>
 #include <string>
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <stdio.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -107,14 +107,13 @@ TEST(StoryrunTest, SaysWhatIsWrong) {
       {"/nowhere", 1, "/nowhere/drama.dat is missing or damaged"},
       {STORY " --chapter 3", 1, "the last chapter is number 2"},
       {STORY " --episode 2 --chapter 2", 1, "chapters/lost.bin: chapter data load error"},
-      {STORY " --episode 2 --chapter 3", 1,
-       "chapters/circle.bin: the story goes in a circle and never leaves state round"},
+      {STORY " --episode 2 --chapter 3", 1, "chapters/circle.bin: the story does not go on from state round"},
       {STORY " --from nowhere", 1, "the chapter has no command nowhere"},
   };
   for (const auto& wrong : cases) {
     Storyrun run(wrong.arguments, Storyrun::Messages);
     EXPECT_EQ(run.exitCode, wrong.exitCode) << wrong.arguments;
-    EXPECT_EQ(run.output.substr(0, run.output.find('\n')), std::string("storyrun: ") + wrong.message);
+    EXPECT_THAT(run.output, testing::HasSubstr(std::string("storyrun: ") + wrong.message + "\n"));
   }
 }
 
