@@ -76,7 +76,9 @@ int main() {
       scheduler.Step(FrameSeconds);
       engine.StepFrame({.seconds = FrameSeconds, .screenWidth = Width, .screenHeight = Height});
       videos.Update(FrameSeconds);
+      window->GetGraphics().BeginFrame();
       scene->RenderTo(window->Screen());
+      window->GetGraphics().EndFrame();
       window->GetGraphics().ReadPixels(*window->Screen(), 0, 0, 1, 1);  // waits for the drawing
     });
     if (frame >= 0) times.Add(taken);

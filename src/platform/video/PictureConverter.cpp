@@ -35,20 +35,25 @@ bool PictureConverter::Convert(const AVFrame& frame, Image& image) {
   Prepare({frame.width, frame.height, frame.format, ColorMatrix(frame), frame.color_range});
   if (!converter) return false;
 
-  // The converter writes in steps that may reach beyond a row's end, so it gets rows with room behind them.
   const auto rowBytes = static_cast<std::size_t>(frame.width) * 4;
-  const std::size_t stride = (rowBytes + 127) / 64 * 64;
   const auto height = static_cast<std::size_t>(frame.height);
-  rows.resize(stride * height);
-  std::uint8_t* const planes[4] = {rows.data()};
-  const int strides[4] = {static_cast<int>(stride)};
-  if (Av::sws_scale(converter, frame.data, frame.linesize, 0, frame.height, planes, strides) != frame.height)
-    return false;
-
   image.format = PixelFormat::RGBA8;
   image.width = frame.width;
   image.height = frame.height;
   image.pixels.resize(rowBytes * height);
+  const auto convert = [&](std::uint8_t* firstRow, std::ptrdiff_t stride) {
+    std::uint8_t* const planes[4] = {firstRow};
+    const int strides[4] = {static_cast<int>(stride)};
+    return Av::sws_scale(converter, frame.data, frame.linesize, 0, frame.height, planes, strides) ==
+           frame.height;
+  };
+  // The converter writes in steps. Where they don't end with the row, they get rows with room behind them.
+  constexpr std::size_t step = 128;
+  if (rowBytes % step == 0)
+    return convert(&image.pixels[rowBytes * (height - 1)], -static_cast<std::ptrdiff_t>(rowBytes));
+  const std::size_t stride = (rowBytes + step - 1) / step * step;
+  rows.resize(stride * height);
+  if (!convert(rows.data(), static_cast<std::ptrdiff_t>(stride))) return false;
   for (std::size_t y = 0; y < height; ++y) {
     std::memcpy(image.pixels.data() + (height - 1 - y) * rowBytes, rows.data() + y * stride, rowBytes);
   }
