@@ -3,6 +3,7 @@
 #include <string_view>
 
 #include <SDL.h>
+#include <dlfcn.h>
 
 namespace Plotvane {
 namespace {
@@ -13,13 +14,22 @@ Function* Find(const char* name) {
   return reinterpret_cast<Function*>(SDL_GL_GetProcAddress(name));
 }
 
+/// X11 has two kinds of drawing contexts. With the other one, the functions that are needed here seem to be
+/// there but are empty shells, so its own library is asked.
+bool IsOtherKind() {
+  void* const library = dlopen("libEGL.so.1", RTLD_NOW | RTLD_NOLOAD);
+  if (!library) return false;
+  const auto getContext = reinterpret_cast<void* (*)()>(dlsym(library, "eglGetCurrentContext"));
+  const bool isCurrent = getContext && getContext();
+  dlclose(library);
+  return isCurrent;
+}
+
 }  // namespace
 
 PartialSwap PartialSwap::OfCurrentWindow() {
   const char* const driver = SDL_GetCurrentVideoDriver();
-  const auto getOther = Find<void*()>("eglGetCurrentContext");
-  // X11 has two kinds of drawing contexts. With the other one, these functions are there but do nothing.
-  if (!driver || std::string_view(driver) != "x11" || (getOther && getOther())) return {};
+  if (!driver || std::string_view(driver) != "x11" || IsOtherKind()) return {};
   const auto getDisplay = Find<void*()>("glXGetCurrentDisplay");
   const auto getWindow = Find<unsigned long()>("glXGetCurrentDrawable");
   const auto listExtensions = Find<const char*(void*, int)>("glXQueryExtensionsString");

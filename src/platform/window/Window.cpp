@@ -25,6 +25,9 @@ namespace Plotvane {
 
 namespace {
 
+/// Drivers learn only after a picture or two that the window has another size.
+constexpr int MostWhole = 4;
+
 /// The driver that draws into memory only.
 constexpr const char* Unseen = "offscreen";
 
@@ -136,6 +139,8 @@ struct Window::State {
   bool paused = false;
   /// What the player sees, by the content of the screen; none when the window may show something else.
   std::optional<std::uint64_t> shown;
+  /// So many more are shown whole, whatever has changed in them.
+  int wholePictures = MostWhole;
 };
 
 std::unique_ptr<Window> Window::Open(const WindowOptions& options, std::string& error) {
@@ -233,7 +238,8 @@ void Window::Present() {
   // Drivers save up what nobody asks for, and then draw all of it in one long frame.
   if (state->headless) return glFlush();
   if (SDL_GetWindowFlags(state->window) & SDL_WINDOW_HIDDEN) SDL_ShowWindow(state->window);
-  const bool keepsRest = before && state->partialSwap.IsPossible();
+  const bool isSettled = state->wholePictures == 0 || --state->wholePictures == 0;
+  const bool keepsRest = before && isSettled && state->partialSwap.IsPossible();
   const std::vector<Rect> places =
       keepsRest
           ? state->graphics->ChangesSince(*before, *Screen())
@@ -261,7 +267,10 @@ void Window::PollInput() {
         event.type == SDL_WINDOWEVENT && event.window.windowID == SDL_GetWindowID(state->window);
     const int change = isOurs ? event.window.event : 0;
     // Uncovered, resized, restored: whatever it was, the picture may have suffered.
-    if (isOurs) state->shown.reset();
+    if (isOurs) {
+      state->shown.reset();
+      state->wholePictures = MostWhole;
+    }
     if (event.type == SDL_QUIT || change == SDL_WINDOWEVENT_CLOSE) state->wantsToClose = true;
     if (change == SDL_WINDOWEVENT_SIZE_CHANGED && !state->headless) {
       SDL_GL_GetDrawableSize(state->window, &state->width, &state->height);
