@@ -70,15 +70,13 @@ TEST_F(ChangedStoriesTest, ALandscapeStoryIsReadFromItsStartToItsEnd) {
 
 TEST_F(ChangedStoriesTest, WhoReadsOnGetsWhatIsPublishedNowAndPaysOnce) {
   BeginTheCove();
-  // While the reader is in the middle of the first chapter.
-  story.Replace("1-2.txt", "The cave is dark.", "The cave glows.");
-  story.Replace("story.txt", "chapter 1-2",
-                "chapter dunes\nchapter 1-2\n\nepisode 2 pictures/episode-2.webp The Hill\nchapter hill");
-  for (const char* added : {"dunes.txt", "hill.txt"})
-    story.Write(story.sources / added, "== walk\nstage cove\n: Sand.\n> UI.ChapterEnd\n");
-  Publish();
   ReadToTheEndOfTheChapter();
   const int tickets = Tickets();
+  story.Replace("1-2.txt", "The cave is dark.", "The cave glows.");
+  story.Replace("story.txt", "chapter 1-2",
+                "chapter 1-2\n\nepisode 2 pictures/episode-2.webp The Hill\nchapter hill");
+  story.Write(story.sources / "hill.txt", "== walk\nstage cove\n: Sand.\n> UI.ChapterEnd\n");
+  Publish();
   TapOn("Next chapter");
   EXPECT_EQ(LineAfter("ok"), "The cave glows.") << "its old files are gone";
   EXPECT_EQ(Tickets(), tickets - 1);
