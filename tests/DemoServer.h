@@ -2,6 +2,7 @@
 
 #include <csignal>
 #include <filesystem>
+#include <fstream>
 #include <memory>
 #include <stdexcept>
 #include <string>
@@ -57,6 +58,11 @@ class DemoServer {
     port = std::stoi(url.substr(url.rfind(':') + 1));
     client = std::make_unique<httplib::SSLClient>("localhost", port);
     client->set_ca_cert_path((folder.path / "authority.pem").c_str());
+    std::ifstream settings(Settings());
+    const std::string text(std::istreambuf_iterator<char>(settings), {});
+    const std::string mark = "\"controlSecret\": \"";
+    const std::size_t secret = text.find(mark) + mark.size();
+    client->set_bearer_token_auth(text.substr(secret, text.find('"', secret) - secret));
     if (reservation < 0) ReservePort();
   }
 

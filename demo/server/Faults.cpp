@@ -5,6 +5,7 @@
 #include <thread>
 #include <utility>
 
+#include <nlohmann/json.hpp>
 #include <sys/socket.h>
 
 namespace Plotvane::Demo {
@@ -28,10 +29,18 @@ void Cut(httplib::Response& response) {
                                 });
 }
 
+void Omit(httplib::Response& response, const std::string& command) {
+  auto answers = nlohmann::ordered_json::from_msgpack(response.body, true, false);
+  if (!answers.is_object()) return;
+  answers.erase(command);
+  const auto body = nlohmann::ordered_json::to_msgpack(answers);
+  response.body.assign(body.begin(), body.end());
+}
+
 }  // namespace
 
 bool Faults::Add(Fault fault) {
-  const std::string known[] = {"status", "http", "header", "body", "delay", "cut", "lost", "hash"};
+  const std::string known[] = {"status", "http", "header", "body", "delay", "cut", "lost", "hash", "omit"};
   if (std::find(std::begin(known), std::end(known), fault.how) == std::end(known)) return false;
   std::lock_guard lock(mutex);
   faults.push_back(std::move(fault));
@@ -75,6 +84,7 @@ void Faults::Answer(const std::string& at, const httplib::Request& request, http
       response.headers.erase("x-amz-meta-customhash");
       response.set_header("x-amz-meta-customhash", std::string(32, '0'));
     }
+    if (fault.how == "omit") Omit(response, fault.value);
     if (fault.how == "cut") Cut(response);
     if (fault.how == "lost") shutdown(SSL_get_fd(request.ssl), SHUT_RDWR);
   }

@@ -20,6 +20,7 @@ class Faults {
   ///   cut     ends the connection in the middle of the answer
   ///   lost    does what was asked and ends the connection without a word
   ///   hash    tells a wrong hash of a file
+  ///   omit    leaves the answer to the command `value` out of a batch
   struct Fault {
     std::string at, how, value;
     int times = 1;

@@ -8,6 +8,7 @@
 
 #include "Turn.h"
 #include "platform/files/Files.h"
+#include "platform/files/LocalFileStore.h"
 
 namespace Plotvane::Demo {
 
@@ -46,6 +47,17 @@ void (*FindCommand(const std::string& code))(Turn&) {
   return nullptr;
 }
 
+/// One value and no more.
+bool IsWhole(ByteView bytes) {
+  try {
+    MessagePack::Reader in(bytes);
+    in.Skip();
+    return in.Left() == 0;
+  } catch (const MessagePack::Error&) {
+    return false;
+  }
+}
+
 /// Enough of any command to know which it is.
 struct AnyCommand {
   Text id;
@@ -61,19 +73,37 @@ std::string Account::Balances() const {
 
 Game::Game(const StoryFiles& files, const std::string& url, const std::string& pagesUrl,
            std::filesystem::path accountsFile)
-    : catalogue(ReadCatalogue(url, pagesUrl)), files(files), accountsFile(std::move(accountsFile)) {
-  if (const auto bytes = Files::Read(this->accountsFile)) {
-    std::string error;
-    for (Account& account : Decode<std::vector<Account>>(*bytes, error).value_or(std::vector<Account>())) {
-      accounts[account.username] = std::move(account);
-    }
+    : catalogue(ReadCatalogue(url, pagesUrl)),
+      files(files),
+      accountsFile(std::move(accountsFile)),
+      accounts(Read(this->accountsFile)) {}
+
+Game::Accounts Game::Read(const std::filesystem::path& file) {
+  std::optional<Bytes> bytes = LocalFileStore::ReadFile(file);
+  const bool isThere = exists(file) || exists(LocalFileStore::BackupOf(file));
+  if (!bytes && !isThere) return {};
+  if (!bytes) bytes = Files::Read(file);  // older servers wrote no checksum
+  std::string error = "damaged";
+  std::optional<std::vector<Account>> all;
+  if (bytes && IsWhole(*bytes)) all = Decode<std::vector<Account>>(*bytes, error);
+  // Whoever started without them would put new ones in their place.
+  if (!all) throw std::runtime_error("The accounts in " + file.string() + " can't be read: " + error);
+  Accounts accounts;
+  for (Account& account : *all) {
+    const std::string name = account.username;
+    accounts[name] = std::move(account);
   }
+  return accounts;
 }
 
-void Game::Save() {
+bool Game::Save() const {
   std::vector<Account> all;
   for (const auto& [name, account] : accounts) all.push_back(account);
-  Files::Write(accountsFile, Encode(all), Files::Access::OwnerOnly);
+  const Bytes bytes = Encode(all);
+  if (!LocalFileStore::WriteFile(accountsFile, bytes)) return false;
+  // The version before would bring back what was spent since. This one is safe by now, wherever it lies.
+  LocalFileStore::WriteFile(accountsFile, bytes);
+  return true;
 }
 
 Account* Game::SignIn(const std::string& username, const std::string& password) {
@@ -83,18 +113,25 @@ Account* Game::SignIn(const std::string& username, const std::string& password) 
     account.username = username;
     account.passwordDigest = Digest(password);
     account.status.identifier = std::to_string(accounts.size());
-    Save();
+    if (!Save()) {
+      accounts.erase(found);
+      return nullptr;
+    }
   }
   return account.passwordDigest == Digest(password) ? &account : nullptr;
 }
 
-void Game::SetBalances(std::int32_t points, std::int32_t tickets, std::int32_t rubies) {
+bool Game::SetBalances(std::int32_t points, std::int32_t tickets, std::int32_t rubies) {
   for (auto& [name, account] : accounts) {
     account.status.point = points;
     account.status.ticket = tickets;
     account.status.ruby = rubies;
   }
-  Save();
+  return Save();
+}
+
+void Game::BeginDay() {
+  for (auto& [name, account] : accounts) account.lastBonusDay = 0;
 }
 
 void Game::SetTicketWait(std::int32_t seconds) {
@@ -123,8 +160,13 @@ std::optional<Bytes> Game::Answer(Account& account, ByteView batch) {
   } catch (const std::exception&) {
     return std::nullopt;
   }
-  account = std::move(changed);
-  Save();
+  if (Encode(changed) != Encode(account)) {
+    std::swap(account, changed);
+    if (!Save()) {
+      std::swap(account, changed);
+      return std::nullopt;
+    }
+  }
 
   MessagePack::Writer out;
   // Some calls want an array and some a map when there is nothing to say: an empty array serves both.

@@ -39,18 +39,23 @@ struct Account {
 /// The rules of the game's server: who plays, and what each command of a batch does and answers.
 class Game {
  public:
-  /// Accounts are kept in one file. `url` is the server's own address, `pagesUrl` that for browsers.
+  /// Accounts are kept in one file, with a copy beside it. Throws when there are accounts that can't be read.
+  /// `url` is the server's own address, `pagesUrl` that for browsers.
   Game(const StoryFiles& files, const std::string& url, const std::string& pagesUrl,
        std::filesystem::path accountsFile);
 
-  /// The account of these credentials, which the first sign-in makes; null when the password is another one.
+  /// The account of these credentials, which the first sign-in makes; null when the password is another one,
+  /// or when a new account can't be kept.
   Account* SignIn(const std::string& username, const std::string& password);
 
-  /// The answer to a batch. None when a command is refused or damaged; nothing has changed then.
+  /// The answer to a batch. None when a command is refused or damaged, or when what it changes can't be kept;
+  /// nothing has changed then.
   std::optional<Bytes> Answer(Account& account, ByteView batch);
 
-  /// Gives every player these balances.
-  void SetBalances(std::int32_t points, std::int32_t tickets, std::int32_t rubies);
+  /// Gives every player these balances. False when they can't be kept.
+  bool SetBalances(std::int32_t points, std::int32_t tickets, std::int32_t rubies);
+  /// Every player gets the present of a day's first log-in once more.
+  void BeginDay();
   /// All players' tickets come back in so many seconds.
   void SetTicketWait(std::int32_t seconds);
 
@@ -59,10 +64,12 @@ class Game {
   const StoryFiles& files;
 
  private:
-  void Save();
+  using Accounts = std::map<std::string, Account>;
+  static Accounts Read(const std::filesystem::path& file);
+  bool Save() const;
 
   const std::filesystem::path accountsFile;
-  std::map<std::string, Account> accounts;
+  Accounts accounts;
 };
 
 }  // namespace Plotvane::Demo

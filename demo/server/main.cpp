@@ -1,3 +1,4 @@
+#include <ctime>
 #include <fstream>
 #include <functional>
 #include <iostream>
@@ -6,6 +7,7 @@
 #include <thread>
 
 #include <nlohmann/json.hpp>
+#include <sys/stat.h>
 
 #include "Certificates.h"
 #include "Faults.h"
@@ -32,13 +34,15 @@ constexpr const char* Help =
   --key       32 characters that a client has to show for every file
   --attached  ends when its standard input ends; the log goes to log.txt beside server.json
 
-It fails as it is told, the next `times` times:
-  POST /control/fail?at=api|token|files&how=status|http|header|body|delay|cut|lost|hash&value=...&times=1
+It fails as it is told, the next `times` times. Whoever tells it shows the "controlSecret" of server.json, in the
+header "Authorization: Bearer ...":
+  POST /control/fail?at=api|token|files&how=status|http|header|body|delay|cut|lost|hash|omit&value=...&times=1
        with &every=10 only each tenth answer, with &after=3 not before the fourth
   POST /control/reset         fails no more, and forgets what was asked
   POST /control/forget-tokens refuses all tokens given so far
   POST /control/balances?points=...&tickets=...&rubies=...  gives them to every player
        with &refill=... the tickets come back in so many seconds
+  POST /control/new-day       the next log-in is the day's first for every player
   GET  /control/log           what was asked so far, and what the player had afterwards
 )";
 
@@ -59,6 +63,7 @@ class Server {
   using Line = std::shared_ptr<std::string>;
   Line Log(const std::string& at, const httplib::Request& request);
   void LogBalances(const Line& line, const httplib::Request& request);
+  void WriteSettings(const std::filesystem::path& file) const;
   Account* FindAccount(const httplib::Request& request);
   void GiveToken(const httplib::Request& request, httplib::Response& response);
   void AnswerBatch(const httplib::Request& request, httplib::Response& response);
@@ -75,6 +80,7 @@ class Server {
   /// Pages for people come without encryption: no browser knows our certificate.
   httplib::Server pages;
   ApiSettings settings;
+  const std::string controlSecret = NewGuid();
   StoryFiles files;
   std::unique_ptr<Game> game;
   Faults faults;
@@ -101,8 +107,7 @@ Server::Server(const Options& options)
   settings.apiUrl = url + "/api";
   settings.tokenUrl = url + "/token";
   settings.certificateAuthority = certificates.authority.filename();
-  if (!settings.Save(options.data / "server.json"))
-    throw std::runtime_error("Can't write " + options.data.string());
+  WriteSettings(options.data / "server.json");
   if (attached) logFile.open(options.data / "log.txt");
 
   files.url = url + "/files";
@@ -128,6 +133,22 @@ Server::Server(const Options& options)
   http.Get("/banners/(.+)", GiveBanner);
   pages.Get("/stories", GivePage);
 
+  // Other users of this machine reach the address too.
+  http.set_pre_routing_handler([this](const httplib::Request& request, httplib::Response& response) {
+    using Next = httplib::Server::HandlerResponse;
+    const bool isControl = request.path.starts_with("/control");
+    if (!isControl || request.get_header_value("Authorization") == "Bearer " + controlSecret)
+      return Next::Unhandled;
+    response.status = 403;
+    return Next::Handled;
+  });
+  http.set_post_routing_handler([](const auto&, httplib::Response& response) {
+    const std::time_t now = std::time(nullptr);
+    std::tm parts{};
+    char text[40];
+    std::strftime(text, sizeof text, "%a, %d %b %Y %H:%M:%S GMT", gmtime_r(&now, &parts));
+    response.set_header("Date", text);
+  });
   const auto number = [](const httplib::Request& request, const char* name, int otherwise) {
     return request.has_param(name) ? std::atoi(request.get_param_value(name).c_str()) : otherwise;
   };
@@ -141,16 +162,21 @@ Server::Server(const Options& options)
       response.status = 400;
     }
   });
-  http.Post("/control/balances", [=, this](const httplib::Request& request, const auto&) {
+  http.Post("/control/balances", [=, this](const httplib::Request& request, httplib::Response& response) {
     std::lock_guard lock(mutex);
-    game->SetBalances(number(request, "points", 0), number(request, "tickets", 0),
-                      number(request, "rubies", 0));
+    const bool areKept = game->SetBalances(number(request, "points", 0), number(request, "tickets", 0),
+                                           number(request, "rubies", 0));
+    if (!areKept) response.status = 507;
     if (request.has_param("refill")) game->SetTicketWait(number(request, "refill", 0));
   });
   http.Post("/control/reset", [this](const auto&, auto&) {
     faults.Clear();
     std::lock_guard lock(mutex);
     log.clear();
+  });
+  http.Post("/control/new-day", [this](const auto&, auto&) {
+    std::lock_guard lock(mutex);
+    game->BeginDay();
   });
   http.Post("/control/forget-tokens", [this](const auto&, auto&) {
     std::lock_guard lock(mutex);
@@ -164,6 +190,16 @@ Server::Server(const Options& options)
   });
 
   std::cout << url << " " << (options.data / "server.json").native() << std::endl;
+}
+
+/// What a client needs, and what it takes to tell the server how to behave.
+void Server::WriteSettings(const std::filesystem::path& file) const {
+  nlohmann::ordered_json json;
+  ForEachField<ApiSettings>(
+      [&](const auto& field) { json[std::string(field.name)] = settings.*field.member; });
+  json["controlSecret"] = controlSecret;
+  if (Files::Write(file, AsBytes(json.dump(2) + "\n"), Files::Access::OwnerOnly))
+    throw std::runtime_error("Can't write " + file.string());
 }
 
 void Server::Run() {
@@ -300,6 +336,7 @@ int Main(const std::vector<std::string>& arguments) {
       return isAsked ? 0 : 2;
     }
   }
+  umask(S_IRWXG | S_IRWXO);  // the log tells places and names
   if (options.data.empty()) options.data = Folders::OfUser("plotvane-server").data;
   try {
     Server(options).Run();

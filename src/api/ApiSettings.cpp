@@ -31,10 +31,4 @@ std::optional<ApiSettings> ApiSettings::Load(const std::filesystem::path& file) 
   return settings;
 }
 
-bool ApiSettings::Save(const std::filesystem::path& file) const {
-  nlohmann::ordered_json json;
-  ForEachField<ApiSettings>([&](const auto& field) { json[std::string(field.name)] = this->*field.member; });
-  return !Files::Write(file, AsBytes(json.dump(2) + "\n"), Files::Access::OwnerOnly);
-}
-
 }  // namespace Plotvane

@@ -29,7 +29,6 @@ struct ApiSettings {
 
   /// None when the file is missing or incomplete; the log says which it was.
   static std::optional<ApiSettings> Load(const std::filesystem::path& file);
-  bool Save(const std::filesystem::path& file) const;
 };
 
 }  // namespace Plotvane

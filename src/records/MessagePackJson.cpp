@@ -2,7 +2,39 @@
 
 #include "records/MessagePack.h"
 
-std::string Plotvane::MessagePack::ToJson(ByteView bytes) {
-  using Json = nlohmann::ordered_json;
+namespace Plotvane::MessagePack {
+namespace {
+
+using Json = nlohmann::ordered_json;
+
+/// Stops where lists and maps lie too deep within each other: each level takes room on the stack.
+struct NestingCheck : nlohmann::json_sax<Json> {
+  static constexpr int Deepest = 100;
+  int depth = 0;
+
+  bool start_object(std::size_t) override { return ++depth <= Deepest; }
+  bool start_array(std::size_t) override { return ++depth <= Deepest; }
+  bool end_object() override { return --depth, true; }
+  bool end_array() override { return --depth, true; }
+  bool null() override { return true; }
+  bool boolean(bool) override { return true; }
+  bool number_integer(number_integer_t) override { return true; }
+  bool number_unsigned(number_unsigned_t) override { return true; }
+  bool number_float(number_float_t, const string_t&) override { return true; }
+  bool string(string_t&) override { return true; }
+  bool binary(binary_t&) override { return true; }
+  bool key(string_t&) override { return true; }
+  bool parse_error(std::size_t, const std::string&, const nlohmann::detail::exception&) override {
+    return false;
+  }
+};
+
+}  // namespace
+
+std::string ToJson(ByteView bytes) {
+  NestingCheck check;
+  if (!Json::sax_parse(bytes, &check, Json::input_format_t::msgpack)) return "";
   return Json::from_msgpack(bytes, true, false).dump(-1, ' ', false, Json::error_handler_t::replace);
 }
+
+}  // namespace Plotvane::MessagePack

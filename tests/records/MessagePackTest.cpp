@@ -117,5 +117,14 @@ TEST(Records, RefuseWhatIsDamaged) {
   EXPECT_FALSE(Read<GenericCommandRequest>("91 81 C0 C0"));
 }
 
+TEST(MessagePack, OnlyWhatAStackCanHoldIsShownAsText) {
+  const auto nested = [](std::size_t depth) { return MessagePack::ToJson(Bytes(depth, 0x91)); };
+  EXPECT_EQ(nested(800000), "");
+  EXPECT_EQ(MessagePack::ToJson(Parse("82 A1'a' 92 C0 91 07 A1'b' 90")), R"({"a":[null,[7]],"b":[]})");
+  Bytes deep(90, 0x91);
+  deep.push_back(1);
+  EXPECT_EQ(MessagePack::ToJson(deep), std::string(90, '[') + "1" + std::string(90, ']'));
+}
+
 }  // namespace
 }  // namespace Plotvane::Records

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <condition_variable>
 #include <deque>
 #include <limits>
+#include <map>
 #include <mutex>
 #include <thread>
 
@@ -29,10 +31,6 @@ std::uint32_t GetNumber(const std::uint8_t* at) {
 std::optional<Bytes> ReadIntact(const std::filesystem::path& file) {
   const auto container = Files::Read(file);
   return container ? LocalFileStore::Unpack(*container) : std::nullopt;
-}
-
-std::filesystem::path BackupOf(std::filesystem::path file) {
-  return file += ".backup";
 }
 
 }  // namespace
@@ -60,6 +58,21 @@ class LocalFileStore::Writer {
     std::unique_lock lock(mutex);
     changed.wait(lock, [this] { return waiting.empty(); });
   }
+  bool IsIdle() {
+    std::lock_guard lock(mutex);
+    return waiting.empty();
+  }
+
+  /// What a file is about to hold, as long as the work that writes it keeps it.
+  void Announce(const std::string& path, std::weak_ptr<const Bytes> content) {
+    std::lock_guard lock(mutex);
+    underWay[path] = std::move(content);
+  }
+  std::shared_ptr<const Bytes> Announced(const std::string& path) {
+    std::lock_guard lock(mutex);
+    const auto found = underWay.find(path);
+    return found == underWay.end() ? nullptr : found->second.lock();
+  }
 
  private:
   void Work() {
@@ -84,6 +97,7 @@ class LocalFileStore::Writer {
   std::mutex mutex;
   std::condition_variable changed;
   std::deque<std::function<void()>> waiting;
+  std::map<std::string, std::weak_ptr<const Bytes>> underWay;
   bool closing = false;
   std::thread thread;
 };
@@ -97,6 +111,10 @@ void LocalFileStore::RunSoon(std::function<void()> work) const {
 }
 void LocalFileStore::Finish() const {
   writer->Finish();
+}
+Task<> LocalFileStore::Finished(Scheduler& scheduler) const {
+  const std::function<bool()> isIdle = [this] { return writer->IsIdle(); };
+  if (!isIdle()) co_await scheduler.Until(isIdle);
 }
 
 Bytes LocalFileStore::Pack(ByteView data) {
@@ -135,21 +153,42 @@ bool LocalFileStore::Write(const std::string& path, ByteView data) const {
 }
 
 void LocalFileStore::WriteSoon(const std::string& path, Bytes data, std::function<void()> onFailure) const {
-  RunSoon([this, path, data = std::move(data), onFailure = std::move(onFailure)] {
-    if (!WriteNow(path, data)) onFailure();
+  const auto content = std::make_shared<const Bytes>(std::move(data));
+  writer->Announce(path, content);
+  RunSoon([this, path, content, onFailure = std::move(onFailure)] {
+    if (!WriteNow(path, *content)) onFailure();
   });
+}
+
+Task<bool> LocalFileStore::WriteBoth(Scheduler& scheduler, std::string path, Bytes data) const {
+  // Shared with the thread, which may still be at it when the flow is stopped.
+  const auto hasFailed = std::make_shared<std::atomic<bool>>(false);
+  const auto fail = [hasFailed] { *hasFailed = true; };
+  WriteSoon(path, data, fail);
+  WriteSoon(path, std::move(data), fail);
+  co_await Finished(scheduler);
+  co_return !*hasFailed;
 }
 
 bool LocalFileStore::WriteNow(const std::string& path, ByteView data) const {
   const auto file = path.empty() ? std::nullopt : Files::Inside(folder, path);
-  if (!file || data.size() > LongestData) return false;
+  return file && WriteFile(*file, data);
+}
+
+bool LocalFileStore::WriteFile(const std::filesystem::path& file, ByteView data) {
+  if (data.size() > LongestData) return false;
   // A damaged file never takes the place of the last intact version.
-  if (ReadIntact(*file)) {
+  if (ReadIntact(file)) {
     std::error_code error;
-    std::filesystem::rename(*file, BackupOf(*file), error);
+    std::filesystem::rename(file, BackupOf(file), error);
     if (error) return false;
   }
-  return !Files::Write(*file, Pack(data), Files::Access::OwnerOnly);
+  return !Files::Write(file, Pack(data), Files::Access::OwnerOnly);
+}
+
+std::optional<Bytes> LocalFileStore::ReadFile(const std::filesystem::path& file) {
+  auto data = ReadIntact(file);
+  return data ? data : ReadIntact(BackupOf(file));
 }
 
 bool LocalFileStore::WriteText(const std::string& path, std::string_view text) const {
@@ -157,11 +196,9 @@ bool LocalFileStore::WriteText(const std::string& path, std::string_view text) c
 }
 
 std::optional<Bytes> LocalFileStore::Read(const std::string& path) const {
-  Finish();
+  if (const auto newest = writer->Announced(path)) return *newest;
   const auto file = path.empty() ? std::nullopt : Files::Inside(folder, path);
-  if (!file) return std::nullopt;
-  auto data = ReadIntact(*file);
-  return data ? data : ReadIntact(BackupOf(*file));
+  return file ? ReadFile(*file) : std::nullopt;
 }
 
 std::optional<std::string> LocalFileStore::ReadText(const std::string& path) const {

@@ -9,6 +9,7 @@
 
 #include "base/Codecs.h"
 #include "platform/files/Journal.h"
+#include "platform/tasks/Scheduler.h"
 
 namespace Plotvane {
 
@@ -16,8 +17,8 @@ namespace Plotvane {
 /// checksum, and its previous intact version stays beside it: a damaged or missing file is read from there.
 ///
 /// What may not hold up a frame is written by a thread of the store's own, in the order in which it was
-/// handed over. Everything else waits for that first, so that no order on the disk differs from that of the
-/// calls.
+/// handed over, and can be read at once. What is written without that thread waits for it first, so that no
+/// order on the disk differs from that of the calls.
 class LocalFileStore {
  public:
   /// The files lie in the sub-folder "usrdata".
@@ -31,6 +32,9 @@ class LocalFileStore {
   bool Write(const std::string& path, ByteView data) const;
   /// The same beside the caller. `onFailure` runs there too.
   void WriteSoon(const std::string& path, Bytes data, std::function<void()> onFailure) const;
+  /// The same for flows, which go on once it is on the disk, and in the backup too: no damage to the file
+  /// brings back the version before. False when it could not be stored.
+  Task<bool> WriteBoth(Scheduler& scheduler, std::string path, Bytes data) const;
   bool WriteText(const std::string& path, std::string_view text) const;
 
   /// None when neither the file nor its previous version is intact.
@@ -43,11 +47,19 @@ class LocalFileStore {
   void RunSoon(std::function<void()> work) const;
   /// Waits until all that was handed over is done.
   void Finish() const;
+  /// The same for flows.
+  Task<> Finished(Scheduler& scheduler) const;
 
   /// The form of a stored file: three 32-bit numbers, the lowest byte first (lengths of the packed and the
   /// plain data, checksum of the plain data), then the packed data.
   static Bytes Pack(ByteView data);
   static std::optional<Bytes> Unpack(ByteView container);
+
+  // The same care for a file that lies elsewhere, without any order.
+
+  static std::optional<Bytes> ReadFile(const std::filesystem::path& file);
+  static bool WriteFile(const std::filesystem::path& file, ByteView data);
+  static std::filesystem::path BackupOf(std::filesystem::path file) { return file += ".backup"; }
 
  private:
   class Writer;
