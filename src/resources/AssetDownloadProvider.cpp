@@ -267,7 +267,9 @@ std::optional<std::string> AssetDownloadProvider::TryGetPathImplementation(const
   const ManifestEntry* entry = Find(path);
   if (!entry) return std::nullopt;
   if (const auto file = CacheFilePath(*entry); Exists(file)) return file->native();
-  if (entry->key.empty() && !entry->url.empty()) return entry->url;
+  // Whoever is given anything else takes it for a file of this machine.
+  const bool isOnTheWeb = entry->url.starts_with("http://") || entry->url.starts_with("https://");
+  if (entry->key.empty() && isOnTheWeb) return entry->url;
   return std::nullopt;
 }
 

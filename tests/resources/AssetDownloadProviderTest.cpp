@@ -257,6 +257,13 @@ TEST_F(AssetDownloadProviderTest, NamesPlacesAndStaleFiles) {
   EXPECT_EQ(provider->TryGetPath("pics/a.mp4"), entries[0].url);
   EXPECT_EQ(provider->TryGetPath("pics/sub/c"), std::nullopt) << "nobody else has the key";
   EXPECT_EQ(provider->TryGetPath("pics/unknown"), std::nullopt);
+  std::ofstream(folder.path / "private") << "x";
+  for (const std::string& address :
+       {(folder.path / "private").native(), "file://" + (folder.path / "private").native(),
+        std::string("relative")}) {
+    entries[0].url = address;
+    EXPECT_EQ(Provider(entries)->TryGetPath("pics/a.mp4"), std::nullopt) << "a file of this machine";
+  }
   EXPECT_THAT(provider->List("Pics\\").value(), ElementsAre("a.mp4", "b.mp4", "sub/c", "evil"));
   EXPECT_THAT(provider->List("pics/sub").value(), ElementsAre("/c"));
 
