@@ -36,9 +36,10 @@ Task<Result<Response>> Expect(bool (*isComplete)(const Response&), const char* p
 }  // namespace
 
 ApiClient::ApiClient(Scheduler& scheduler, HttpClient& http, ApiSettings settings, Identity identity,
-                     IAnalyticsSink* analyticsSink)
+                     IAnalyticsSink* analyticsSink, ServerClock* clock)
     : scheduler(scheduler),
-      transport(scheduler, http, std::move(settings), identity.username, identity.password, AppTypeNumber),
+      transport(scheduler, http, std::move(settings), identity.username, identity.password, AppTypeNumber,
+                clock),
       appVersion(std::move(identity.appVersion)),
       analyticsSink(analyticsSink) {}
 
@@ -315,7 +316,7 @@ ApiClient::Reply<Response050011> ApiClient::RequestTicketRefill() {
 }
 
 ApiClient::Reply<VideoBonusResponse> ApiClient::RequestVideoBonus() {
-  return SendRequest<VideoBonusResponse>({}, VideoBonusRequest{});
+  return SendRequest<VideoBonusResponse>({}, VideoBonusRequest{}, Repeat::IfUnsent);
 }
 
 ApiClient::Reply<MinigameStartResponse> ApiClient::RequestMinigameStart() {
@@ -326,7 +327,7 @@ ApiClient::Reply<MinigameStartResponse> ApiClient::RequestMinigameStart() {
 }
 
 ApiClient::Reply<MinigameAdBonusResponse> ApiClient::RequestMinigameAdBonus() {
-  return SendRequest<MinigameAdBonusResponse>({}, MinigameAdBonusRequest{});
+  return SendRequest<MinigameAdBonusResponse>({}, MinigameAdBonusRequest{}, Repeat::IfUnsent);
 }
 
 ApiClient::Reply<LanguageListResponse> ApiClient::DownloadLanguageList(std::string packageName) {

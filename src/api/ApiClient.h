@@ -39,9 +39,9 @@ class ApiClient {
     std::string data;
   };
 
-  /// Without a sink no call carries analytics.
+  /// Without a sink no call carries analytics. The clock is set by every answer.
   ApiClient(Scheduler& scheduler, HttpClient& http, ApiSettings settings, Identity identity,
-            IAnalyticsSink* analyticsSink = nullptr);
+            IAnalyticsSink* analyticsSink = nullptr, ServerClock* clock = nullptr);
   /// Whoever awaits a reply lets go of it before.
   ~ApiClient();
 

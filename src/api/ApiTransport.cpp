@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include <curl/curl.h>
 #include <nlohmann/json.hpp>
 
 #include "base/Log.h"
@@ -98,11 +99,12 @@ const char* NameOf(ApiStatus status) {
 }  // namespace
 
 ApiTransport::ApiTransport(Scheduler& scheduler, HttpClient& client, ApiSettings settings,
-                           std::string username, std::string password, int appTypeId)
+                           std::string username, std::string password, int appTypeId, ServerClock* clock)
     : scheduler(scheduler),
       queue(client, RequestsAtOnce),
       settings(std::move(settings)),
-      tokenForm(TokenForm(this->settings, username, password, appTypeId)) {}
+      tokenForm(TokenForm(this->settings, username, password, appTypeId)),
+      clock(clock) {}
 
 Task<ApiTransport::Outcome> ApiTransport::SendRequest(std::vector<HttpHeader> headers, Bytes body,
                                                       Repeat repeat) {
@@ -175,6 +177,8 @@ Task<HttpResponse> ApiTransport::Post(HttpRequest request, std::chrono::millisec
   queue.Send(std::move(request), [answer](HttpResponse response) { answer.Set(std::move(response)); });
   HttpResponse response = co_await answer.Received(scheduler);
   timeLeft -= response.duration;
+  const std::time_t sent = curl_getdate(response.Header("Date").value_or("").c_str(), nullptr);
+  if (clock && sent > 0) clock->Set(std::chrono::system_clock::from_time_t(sent));
   co_return response;
 }
 

@@ -5,6 +5,7 @@
 
 #include "api/ApiSettings.h"
 #include "api/ApiStatus.h"
+#include "api/ServerClock.h"
 #include "platform/net/HttpClient.h"
 #include "platform/net/RequestQueue.h"
 
@@ -33,7 +34,7 @@ class ApiTransport {
 
   /// The install's two identifiers are the account's name and password.
   ApiTransport(Scheduler& scheduler, HttpClient& client, ApiSettings settings, std::string username,
-               std::string password, int appTypeId);
+               std::string password, int appTypeId, ServerClock* clock = nullptr);
 
   Task<Outcome> SendRequest(std::vector<HttpHeader> headers, Bytes body, Repeat repeat = Repeat::Freely);
 
@@ -51,6 +52,7 @@ class ApiTransport {
   RequestQueue queue;
   const ApiSettings settings;
   const std::string tokenForm;
+  ServerClock* const clock;
   /// In memory only, and kept until the server refuses it.
   std::string accessToken;
 };

@@ -26,7 +26,7 @@ AppController::AppController(Window& window, const Clock& clock, const Options& 
       clock(clock),
       options(options),
       files(options.folders.data),
-      settings(options.folders.data / "settings") {
+      settings(options.folders.data / "settings", &files) {
   RegisterStoryRecords(types);
   RegisterNodeDescriptions(types);
 }
@@ -48,7 +48,7 @@ std::string AppController::OpenScreens() {
   // Each lies above the one before.
   menuUI = MenuUI::Create(stage->canvas, stage->texts, scheduler, clock, error);
   if (!menuUI) return error;
-  stage->canvas.AddBackReceiver(menuUI->GameLayer(), [this] { return minigames.Back(); });
+  stage->canvas.AddBackReceiver(menuUI->GameLayer(), [this] { return minigame && minigame->Back(); });
   loading = LoadingUI::Create(stage->canvas, stage->texts, scheduler, error);
   if (!loading) return error;
   loading->SetVersion(DeviceInfo::GetVersionName());
@@ -69,12 +69,17 @@ std::string AppController::OpenScreens() {
                                .workers = stage->workers,
                                .downloads = RequestQueue(*http, AssetDownloadProvider::MostRequests),
                                .files = files,
-                               .types = types},
+                               .types = types,
+                               .clock = clock},
       options.server,
       ApiClient::Identity{
           .username = identity->uuid, .password = identity->guid, .appVersion = DeviceInfo::GetVersionName()},
       LinkSettings::Load(AssetPath("links.json")), analytics.get());
   notifications = std::make_unique<LocalNotifications>(*outside.notifications, clock);
+  reminders = std::make_unique<Reminders>(*notifications, stage->texts);
+  refill = std::make_unique<RefillTimer>(scheduler, service->GetClock(), *reminders);
+  refill->request = [this] { return service->RequestTicketRefill(); };
+  refill->onAnswered = [this](const GameService::UserStatus& status) { ApplyUserStatus(status); };
   saves = std::make_unique<LocalSaveStore>(stage->player.engine, files, types);
   menu = std::make_unique<MenuController>(
       *menuUI, MenuController::Environment{.scheduler = scheduler,
@@ -84,7 +89,7 @@ std::string AppController::OpenScreens() {
                                            .http = *http,
                                            .bannerFolder = options.folders.cache / "adbanners",
                                            .links = *outside.links,
-                                           .clock = clock,
+                                           .clock = service->GetClock(),
                                            .random = stage->random,
                                            .analytics = analytics.get(),
                                            .crashData = crashData.get()});
@@ -103,6 +108,19 @@ std::string AppController::OpenScreens() {
   };
   session->applyUserStatus = [this](const GameService::UserStatus& status) { ApplyUserStatus(status); };
   session->showError = [this](std::string message) { return ShowError(std::move(message)); };
+  minigame = std::make_unique<MinigameFlow>(MinigameFlow::Environment{.stage = *stage,
+                                                                      .layer = menuUI->GameLayer(),
+                                                                      .service = *service,
+                                                                      .menu = *menu,
+                                                                      .loading = *loading,
+                                                                      .ads = *ads,
+                                                                      .analytics = *analytics,
+                                                                      .crashData = *crashData,
+                                                                      .settings = settings,
+                                                                      .clock = clock});
+  minigame->takePrize = [this](const GameService::UserStatus& status) { return TakeUserStatus(status); };
+  minigame->watch = [this](AdsManager::Network network) { return Watch(network); };
+  minigame->showError = session->showError;
   service->onStatusSettled = [this](const GameService::UserStatus& status) { ApplyUserStatus(status); };
   return "";
 }
@@ -164,11 +182,6 @@ Task<> AppController::ShowError(std::string message) {
   const std::string shown = texts.Has(message) ? texts.Get(message) : texts.Get("NETWORK_DEFAULT_ERROR");
   Log::Error(texts.Has(message) ? shown : message);
   co_await loading->ShowMessage("", shown);
-}
-
-int AppController::UnixNow() const {
-  return static_cast<int>(
-      std::chrono::duration_cast<std::chrono::seconds>(clock.Now().time_since_epoch()).count());
 }
 
 }  // namespace Plotvane

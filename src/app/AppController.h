@@ -9,7 +9,9 @@
 #include "app/LocalSaveStore.h"
 #include "app/LocalUserSettings.h"
 #include "app/MenuController.h"
+#include "app/MinigameFlow.h"
 #include "app/PlaySessionController.h"
+#include "app/RefillTimer.h"
 #include "app/Stage.h"
 #include "platform/files/Folders.h"
 #include "platform/files/Settings.h"
@@ -18,8 +20,6 @@
 #include "services/LocalNotifications.h"
 #include "services/PlayerIdentity.h"
 #include "ui/menu/LoadingUI.h"
-#include "ui/minigames/LateMinigame.h"
-#include "ui/minigames/Minigames.h"
 
 namespace Plotvane {
 
@@ -76,7 +76,6 @@ class AppController : public FrameListener {
   static T ValueOf(const Task<Result<T>>& step);
   template <class Step>
   auto Insist(Step step) -> Task<decltype(ValueOf(step()))>;
-  int UnixNow() const;
 
   // AppLanguages.cpp
 
@@ -97,7 +96,7 @@ class AppController : public FrameListener {
   Task<GameService::LoginResult> Login();
   Task<Result<GameService::LoginResult>> LoginOnce();
   void ApplyUserStatus(const GameService::UserStatus& status);
-  /// Shows the balances at once; the task then tells of points that were won.
+  /// The same after a film or a game: the task then tells of the points that were won.
   Task<> TakeUserStatus(const GameService::UserStatus& status);
 
   // AppMenus.cpp
@@ -120,20 +119,6 @@ class AppController : public FrameListener {
   Task<bool> Watch(AdsManager::Network network);
   Task<> ShowOfferwall();
   Task<> WatchForPoints(int points);
-
-  // AppMinigame.cpp
-
-  void InitMinigame(const GameService::LoginBonus& bonus);
-  std::unique_ptr<IMinigameScreen> MakeJackpot();
-  void StartMinigame(const std::string& name);
-  Task<> RequestPlay(IMinigameScreen::PostResult postResult);
-  /// The player has seen the result. An advert may multiply it.
-  Task<> FinishPlay();
-  /// Offers the advert, if there is one.
-  Task<> MultiplyPrize();
-  Task<> LeaveMinigame();
-  void AwaitMinigame(int availableAt);
-  Task<> OfferMinigameAt(int time);
 
   // AppSeasons.cpp
 
@@ -171,16 +156,15 @@ class AppController : public FrameListener {
   bool HasProgressToUpload();
   Task<> UploadSave(bool tellsFailure);
   Task<> Upload(Task<Result<>> (GameService::*send)(SaveData), bool tellsFailure);
-  void UpdateRefillTimers(const GameService::UserStatus& status);
-  Task<> AwaitRefill(int time);
+
+  // AppPause.cpp
+
   /// A computer tells nobody that it was asleep: no frame has come, and the clock has gone on.
   void NoticeSleep();
   void ComeBack(bool wasAsleep);
   /// After a sleep the balances are old.
   Task<> Resume(bool wasAsleep);
   Task<> ShowBackBanner();
-  void ScheduleReminder(int id, const std::string& title, const std::string& text, int delay);
-  void ScheduleWeeklyReminder();
 
   Window& window;
   const Clock& clock;
@@ -196,8 +180,6 @@ class AppController : public FrameListener {
   std::unique_ptr<HttpClient> http;
   std::unique_ptr<LoadingUI> loading;
   std::unique_ptr<MenuUI> menuUI;
-  std::unique_ptr<LateMinigame> jackpot;
-  Minigames minigames;
 
   OutsideServices outside;
   std::unique_ptr<CrashReportMetadata> crashData;
@@ -206,9 +188,12 @@ class AppController : public FrameListener {
   std::unique_ptr<AnalyticsService> analytics;
   std::unique_ptr<GameService> service;
   std::unique_ptr<LocalNotifications> notifications;
+  std::unique_ptr<Reminders> reminders;
+  std::unique_ptr<RefillTimer> refill;
   std::unique_ptr<LocalSaveStore> saves;
   std::unique_ptr<MenuController> menu;
   std::unique_ptr<PlaySessionController> session;
+  std::unique_ptr<MinigameFlow> minigame;
 
   LocalUserSettings userSettings;
   std::shared_ptr<const Drama::DramaData> drama;
@@ -221,22 +206,11 @@ class AppController : public FrameListener {
 
   std::optional<SaveData> lastUploaded;
   Clock::Time lastUploadTime{};
-  double nextRefillRequest = 0;
   Clock::Time lastFrame = clock.Now();
   /// While a menu stands in front of the story.
   Engine::Hold menuHold;
 
-  /// What the last play has changed, for when the player has seen it.
-  struct {
-    /// What an advert makes of the prize.
-    int multiplier = 0;
-    /// There is no other play until then.
-    std::optional<int> nextAt;
-  } lastPlay;
-  Engine::Hold minigameHold;
-
-  Scheduler::Handle start, playing, refill, settingsWrite, resuming, uploading, blocked, loginBonus, shopping,
-      minigamePlay, minigameWait;
+  Scheduler::Handle start, playing, settingsWrite, resuming, uploading, blocked, loginBonus, shopping;
 };
 
 }  // namespace Plotvane

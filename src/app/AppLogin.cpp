@@ -1,3 +1,5 @@
+#include <tuple>
+
 #include "app/AppFlows.h"
 
 namespace Plotvane {
@@ -10,8 +12,8 @@ Task<GameService::LoginResult> AppController::Login() {
   const auto logIn = [this] { return LoginOnce(); };
   GameService::LoginResult login = co_await Insist(logIn);
   crashData->SetUserId(login.status.userId);
-  UpdateRefillTimers(login.status);
-  ScheduleWeeklyReminder();
+  refill->Await(login.status);
+  reminders->AskBackInAWeek();
   analytics->SendLoginEvent();
   co_return login;
 }
@@ -26,12 +28,13 @@ Task<Result<GameService::LoginResult>> AppController::LoginOnce() {
 }
 
 void AppController::ApplyUserStatus(const GameService::UserStatus& status) {
-  stage->scheduler.Start(TakeUserStatus(status));
+  // Nobody asks for the message: these points came by another way than a film or a game.
+  std::ignore = TakeUserStatus(status);
 }
 
 Task<> AppController::TakeUserStatus(const GameService::UserStatus& status) {
-  minigames.SetPoints(status.point);
-  UpdateRefillTimers(status);
+  minigame->SetPoints(status.point);
+  refill->Await(status);
   return menu->SetWallet(status);
 }
 

@@ -9,7 +9,7 @@ void AppController::InitRewards(const GameService::LoginBonus& bonus) {
   menu->onEarnPoints = [this] { StartShopping(ShowOfferwall()); };
   if (bonus.videoBonus > 0)
     menu->EnableVideoButton([this, points = bonus.videoBonus] { StartShopping(WatchForPoints(points)); });
-  InitMinigame(bonus);
+  minigame->Offer(bonus);
 }
 
 Task<bool> AppController::Watch(AdsManager::Network network) {

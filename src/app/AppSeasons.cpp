@@ -92,7 +92,7 @@ Task<> AppController::SelectEpisode(std::string episodeId) {
   const bool isChosen = !std::exchange(isReadingOn, false);
   if (!isChosen || count == 1 || settings.GetInt(EpisodeCount, -1) == count) co_return;
   settings.SetInt(EpisodeCount, count);
-  settings.Flush();
+  settings.FlushSoon();
 }
 
 }  // namespace Plotvane

@@ -59,11 +59,15 @@ void AppController::StartShopping(Task<> flow) {
 }
 
 Task<bool> AppController::RefreshShop() {
-  const auto busy = loading->ShowHUD();
+  auto busy = loading->ShowHUD();
   const Result<GameService::LoginResult> login = co_await LoginOnce();
   storyStarted = hasPlayed;
+  busy.reset();
   if (!login) co_return false;
   InitIAP();
+  // The day's first log-in brings a present, whatever it was for.
+  ApplyUserStatus(login->status);
+  co_await menu->ShowLoginBonus(login->bonus.tickets, login->bonus.rubies);
   const GameService::ShopLists lists = service->GetShopProducts();
   co_return lists.products || lists.offers;
 }

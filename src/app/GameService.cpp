@@ -1,6 +1,6 @@
 #include "app/GameService.h"
 
-#include "app/GameServicePayment.h"
+#include "app/GameServiceCalls.h"
 #include "base/Log.h"
 
 namespace Plotvane {
@@ -11,8 +11,13 @@ GameService::GameService(Environment environment, ApiSettings settings, ApiClien
       packageName(settings.packageName),
       links(std::move(links)),
       analytics(analytics),
-      api(environment.scheduler, environment.http, std::move(settings), std::move(identity), analytics) {
-  ReadPayments();
+      clock(environment.clock),
+      api(environment.scheduler, environment.http, std::move(settings), std::move(identity), analytics,
+          &clock),
+      payments({environment.scheduler, environment.files, environment.types, clock}, *this) {
+  payments.onSettled = [this] {
+    if (onStatusSettled) onStatusSettled(status);
+  };
 }
 
 Task<Result<GameService::UserStatus>> GameService::GetUserStatus() {
@@ -23,8 +28,8 @@ Task<Result<GameService::UserStatus>> GameService::GetUserStatus() {
 
 Task<Result<GameService::TicketRefill>> GameService::RequestTicketRefill() {
   // New tickets would hide whether the last one was taken.
-  const std::function<bool()> isSettled = [this] { return !openPayment; };
-  if (openPayment) co_await environment.scheduler.Until(isSettled);
+  const std::function<bool()> isSettled = [this] { return !payments.IsOpen(); };
+  if (payments.IsOpen()) co_await environment.scheduler.Until(isSettled);
   const auto answer = co_await api.RequestTicketRefill();
   if (!answer) co_return tl::unexpected(answer.error());
   const auto status = ConvertUserStatus(answer->userStatus);

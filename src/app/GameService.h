@@ -3,7 +3,6 @@
 #include <functional>
 #include <map>
 #include <optional>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -11,6 +10,7 @@
 #include "api/AskedAhead.h"
 #include "app/GameServiceLinks.h"
 #include "app/GameServiceRecords.h"
+#include "app/Payments.h"
 #include "app/SaveNotes.h"
 #include "base/Random.h"
 #include "base/Result.h"
@@ -24,9 +24,9 @@
 namespace Plotvane {
 
 /// The game's server, as the application sees it. Keeps what the log-in has brought, turns the server's
-/// numbers and lists into what the story and the menus understand, and sees to it that nothing is paid twice.
+/// numbers and lists into what the story and the menus understand. What costs goes through `Payments`.
 /// Each flow stands in a source file of its own, named below.
-class GameService : public GameServiceRecords {
+class GameService : public GameServiceRecords, private Payments::Account {
  public:
   struct Environment {
     Scheduler& scheduler;
@@ -37,12 +37,16 @@ class GameService : public GameServiceRecords {
     const LocalFileStore& files;
     /// Those of stories and of the application.
     const RecordTypes& types;
+    /// This device's.
+    const Clock& clock;
   };
 
   /// Without analytics nothing is reported. Whoever awaits an answer lets go of it before the service ends.
   GameService(Environment environment, ApiSettings settings, ApiClient::Identity identity,
               LinkSettings links = {}, AnalyticsService* analytics = nullptr);
-  ~GameService() { refresh.Stop(); }
+
+  /// The server's time, which is meant by all that it says will happen at one. The device's own may be wrong.
+  const Clock& GetClock() const { return clock; }
 
   // GameService.cpp
 
@@ -97,7 +101,7 @@ class GameService : public GameServiceRecords {
   Task<Result<ChapterEnd>> EndChapter(SaveData data);
   /// Costs a ticket when the chapter is new.
   Task<Result<NewSave>> NextChapter(SaveData data);
-  /// The ticket was paid before, and the player is still here: another try costs nothing.
+  /// Another try costs nothing.
   bool IsNextChapterPaid(const SaveData& data) const;
   /// With the decisions with which the present chapter began.
   Task<Result<NewSave>> JumpToChapter(std::string chapterId, SaveData data);
@@ -105,7 +109,7 @@ class GameService : public GameServiceRecords {
   Task<Result<NewSave>> RestartChapter(SaveData data);
   bool IsRestartPaid(const SaveData& data) const;
   /// The server is being told a new place; the next one has to wait.
-  bool IsMoving() const { return isMoving; }
+  bool IsMoving() const { return moves.IsTaken(); }
 
   /// The server's number of the episode that has the chapter; 0 when it knows none.
   int GetLegacyEpisodeId(const std::optional<std::string>& chapterId) const;
@@ -191,39 +195,24 @@ class GameService : public GameServiceRecords {
   void KeepProducts(const Records::List<Records::PurchasedLocalProduct>& products, int episodeId = 0);
   const ProductEntry* FindProduct(const std::string& id) const;
 
-  /// Something that costs. It is sent once; the server's later word tells whether it was done.
-  struct Payment {
-    /// What it is for: a second try has the same name.
-    std::string name;
-    Currency currency = Currency::None;
-    int cost = 0;
-    /// Of an in-story product.
-    std::string productId = {};
-    /// For a step between chapters, which needs more than this call: it stays paid until it is done.
-    bool isForStep = false;
-    /// What the player had before it.
-    int balance = 0, owned = 0;
-  };
-  bool WasDone(const Payment& payment) const;
+  // What the payments ask
+
+  int Balance(Currency currency) const override { return status.Balance(currency); }
+  int CountOf(const std::string& productId) const override;
+  int NextTicketsAt() const override { return status.freeTicketTime; }
+  Task<Result<>> Ask() override;
+
   template <class Response>
-  Task<Result<UserStatus>> Pay(Payment payment, Task<Result<Response>> call);
-  template <class Response>
-  Task<Result<Response>> AfterPayments(Task<Result<Response>> call);
+  Task<Result<>> Take(Task<Result<Response>> call,
+                      std::type_identity_t<std::optional<Response>>* answer = nullptr, int episodeId = 0);
   template <class Response>
   Task<Result<Response>> InOrder(Task<Result<Response>> call);
-  /// Finds out whether the open one was carried out, and tells the balances.
-  Task<Result<bool>> SettlePayment();
-  Task<> TellBalances();
-  void ClosePayment(bool wasDone);
-  /// The balances at a log-in tell about a payment of the last run, unless they are changed later.
-  void SettleAtLogin(const LoginBonus& bonus);
-  void ReadPayments();
-  void KeepPayments() const;
 
   const Environment environment;
   const std::string packageName;
   const LinkSettings links;
   AnalyticsService* const analytics;
+  ServerClock clock;
   ApiClient api;
   Random random;
 
@@ -252,15 +241,9 @@ class GameService : public GameServiceRecords {
   int episodeInPlay = 0;
   AskedAhead<Records::LoadGameProgressResponse> earlyProgress{environment.scheduler};
   SaveNotes saveNotes{environment.files, environment.types};
-  bool isMoving = false;
+  Turns moves;
   std::optional<std::vector<ProductEntry>> localProducts;
-
-  /// Had no answer yet.
-  std::optional<Payment> openPayment;
-  Scheduler::Handle refresh;
-  /// Names of payments for steps that are still to be done. These, and an open payment for one, are kept on
-  /// the device: the program may end at any moment.
-  std::set<std::string> paidFor;
+  Payments payments;
 };
 
 }  // namespace Plotvane

@@ -3,7 +3,7 @@
 
 #include <nlohmann/json.hpp>
 
-#include "app/GameServicePayment.h"
+#include "app/GameServiceCalls.h"
 #include "base/Log.h"
 #include "platform/files/Files.h"
 
@@ -14,6 +14,8 @@ using BannerPlacement = GameService::BannerPlacement;
 
 /// The reader of Russian gets a page in another network.
 constexpr int RussianLanguageId = 6;
+/// How often the reward for a watched film is asked for.
+constexpr int RewardTries = 5;
 
 BannerPlacement ConvertPlacement(const std::string& text) {
   constexpr std::array names{"launch", "start", "menu", "back", "slot"};
@@ -118,23 +120,23 @@ GameService::SocialUrls GameService::GetSocialUrls() const {
   return urls;
 }
 
+// --- What pays points
+
 Task<Result<GameService::VideoBonus>> GameService::RequestVideoBonus() {
-  const auto answer = co_await AfterPayments(api.RequestVideoBonus());
-  if (!answer) co_return tl::unexpected(answer.error());
-  const auto balances = ConvertUserStatus(answer->userStatus);
-  if (!balances) co_return tl::unexpected(balances.error());
-  co_return VideoBonus{answer->hasBonus, *balances};
+  std::optional<Records::VideoBonusResponse> answer;
+  const Payments::Call ask = [this, &answer] { return Take(api.RequestVideoBonus(), &answer); };
+  const Result<int> earned = co_await payments.Earn(ask, RewardTries);
+  if (!earned) co_return tl::unexpected(earned.error());
+  co_return VideoBonus{.granted = answer ? answer->hasBonus : *earned > 0, .status = status};
 }
 
 Task<Result<GameService::MinigameRound>> GameService::RequestMinigameStart() {
-  const auto answer = co_await AfterPayments(api.RequestMinigameStart());
-  if (!answer) {
-    // Without the answer nobody knows the prize, but the player has it.
-    if (answer.error().mayHaveHappened) co_await SettlePayment();
-    co_return tl::unexpected(answer.error());
-  }
-  const auto balances = ConvertUserStatus(answer->userStatus);
-  if (!balances) co_return tl::unexpected(balances.error());
+  std::optional<Records::MinigameStartResponse> answer;
+  const Payments::Call play = [this, &answer] { return Take(api.RequestMinigameStart(), &answer); };
+  const Result<int> earned = co_await payments.Earn(play, 1);
+  if (!earned) co_return tl::unexpected(earned.error());
+  // Without the answer only the prize is known.
+  if (!answer) co_return MinigameRound{{.point = *earned, .isAvailable = true}, status};
   const Records::MinigameResult played = answer->minigameResult.value_or(Records::MinigameResult());
   MinigameStartResult result{.point = std::max(played.point, 0),
                              .symbol = ConvertPrize(played.prize, random),
@@ -142,13 +144,14 @@ Task<Result<GameService::MinigameRound>> GameService::RequestMinigameStart() {
                              .adNetwork = played.adnetwork.value_or(""),
                              .isAvailable = played.is_available,
                              .availableAt = played.available_at};
-  co_return MinigameRound{std::move(result), *balances};
+  co_return MinigameRound{std::move(result), status};
 }
 
 Task<Result<GameService::UserStatus>> GameService::RequestMinigameAdBonus() {
-  const auto answer = co_await AfterPayments(api.RequestMinigameAdBonus());
-  if (!answer) co_return tl::unexpected(answer.error());
-  co_return ConvertUserStatus(answer->userStatus);
+  const Payments::Call ask = [this] { return Take(api.RequestMinigameAdBonus()); };
+  const Result<int> earned = co_await payments.Earn(ask, RewardTries);
+  if (!earned) co_return tl::unexpected(earned.error());
+  co_return status;
 }
 
 }  // namespace Plotvane

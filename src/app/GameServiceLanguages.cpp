@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "app/GameServicePayment.h"
+#include "app/GameServiceCalls.h"
 #include "base/Utf.h"
 #include "story/BinarySerializer.h"
 

@@ -1,7 +1,7 @@
 #include <charconv>
 
 #include "api/DeviceInfo.h"
-#include "app/GameServicePayment.h"
+#include "app/GameServiceCalls.h"
 #include "story/BinarySerializer.h"
 
 namespace Plotvane {
@@ -40,7 +40,7 @@ Task<Result<GameService::LoginResult>> GameService::Login(std::optional<std::str
   untoldBonus = result.bonus;
   const UserStatus known = ConvertUserStatus(*answer->userStatus);
   saveNotes.Load(*language, known.userId);
-  SettleAtLogin(ReadBonus(*answer));
+  payments.SettleAtLogin(ReadBonus(*answer).tickets);
 
   const auto packages = Records::Present(answer->dramaInfo->manifest_list);
   if (packages.empty()) co_return Fail("The server offers no story package");

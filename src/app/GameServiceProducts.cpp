@@ -1,15 +1,10 @@
 #include <algorithm>
 #include <charconv>
 
-#include "app/GameServicePayment.h"
-#include "base/Log.h"
-#include "story/BinarySerializer.h"
+#include "app/GameServiceCalls.h"
 
 namespace Plotvane {
 namespace {
-
-constexpr const char* PaymentsFileName = "payments.dat";
-constexpr const char* Paid = "paid";
 
 GameService::Currency Convert(Records::AssetGroup group) {
   using Currency = GameService::Currency;
@@ -57,11 +52,13 @@ Task<Result<GameService::LocalPurchase>> GameService::RequestLocalPurchase(std::
   const ProductEntry* const found = FindProduct(id);
   if (!found) co_return Fail("Local product not found");
   const ProductEntry product = *found;
-  const Payment payment{.name = "product " + id, .productId = id};
-  const auto status = co_await Pay(
-      payment, api.RequestLocalPurchase(id, count, product.dramaId, product.episodeId, product.chapterId));
-  if (!status) co_return tl::unexpected(status.error());
-  co_return LocalPurchase{*GetLocalProducts(), *status};
+  const Payments::Payment payment{.name = "product " + id, .productId = id};
+  const Result<> paid = co_await payments.Pay(
+      payment,
+      Take(api.RequestLocalPurchase(id, count, product.dramaId, product.episodeId, product.chapterId),
+           nullptr, product.episodeId));
+  if (!paid) co_return tl::unexpected(paid.error());
+  co_return LocalPurchase{*GetLocalProducts(), status};
 }
 
 // --- The shop
@@ -99,84 +96,35 @@ Task<Result<GameService::UserStatus>> GameService::RequestExchange(std::string i
   if (!isNumber || !exchangeItems || position >= exchangeItems->size())
     co_return Fail("Product with id " + id + " not Found");
   const Records::ExchangeItem item = (*exchangeItems)[position];
-  const Payment payment{
+  const Payments::Payment payment{
       .name = "exchange " + id, .currency = Convert(item.ex_asset_group_id), .cost = item.ex_asset_num};
   const int paidWith = static_cast<int>(item.ex_asset_group_id);
-  co_return co_await Pay(payment,
-                         api.RequestExchange(item.asset_id, item.asset_num, paidWith, item.ex_asset_num));
+  const Result<> paid = co_await payments.Pay(
+      payment, Take(api.RequestExchange(item.asset_id, item.asset_num, paidWith, item.ex_asset_num)));
+  if (!paid) co_return tl::unexpected(paid.error());
+  co_return status;
 }
 
-// --- Calls that cost
+// --- What the payments ask
 
 Task<Result<>> GameService::SettleEarlierPayment() {
-  if (!openPayment) co_return Result<>();
-  const Result<bool> wasDone = co_await SettlePayment();
-  if (!wasDone) co_return tl::unexpected(wasDone.error());
-  co_return Result<>();
+  return payments.Settle();
 }
 
-bool GameService::WasDone(const Payment& payment) const {
-  if (const ProductEntry* const product = FindProduct(payment.productId))
-    return product->count > payment.owned;
-  return payment.cost > 0 && status.Balance(payment.currency) <= payment.balance - payment.cost;
+int GameService::CountOf(const std::string& productId) const {
+  const ProductEntry* const product = FindProduct(productId);
+  return product ? product->count : 0;
 }
 
-/// Asks as an episode's beginning does, which costs nothing and brings balances and products. The save that
-/// comes along is not looked at: the reader stands further on.
-Task<Result<bool>> GameService::SettlePayment() {
+/// As an episode's beginning does, which brings balances and products. The save that comes along is not
+/// looked at: the reader stands further on.
+Task<Result<>> GameService::Ask() {
   const auto answer = co_await api.LoadGameProgress(dramaId, episodeInPlay, 1, 1);
   if (!answer) co_return tl::unexpected(answer.error());
   const auto balances = ConvertUserStatus(answer->userStatus);
   if (!balances) co_return tl::unexpected(balances.error());
   KeepProducts(answer->purchasedLocalProducts);
-  const bool wasDone = openPayment && WasDone(*openPayment);
-  ClosePayment(wasDone);
-  if (onStatusSettled) onStatusSettled(*balances);
-  co_return wasDone;
-}
-
-Task<> GameService::TellBalances() {
-  const auto balances = co_await GetUserStatus();
-  if (balances && onStatusSettled) onStatusSettled(*balances);
-}
-
-void GameService::ClosePayment(bool wasDone) {
-  const std::optional<Payment> closed = std::exchange(openPayment, {});
-  if (!closed || !closed->isForStep) return;
-  if (wasDone) paidFor.insert(closed->name);
-  KeepPayments();
-}
-
-void GameService::SettleAtLogin(const LoginBonus& bonus) {
-  // What was bought in the story is told by the list of products, which comes later.
-  if (!openPayment || !openPayment->productId.empty()) return;
-  if (openPayment->currency == Currency::Ticket) openPayment->balance += bonus.tickets;
-  ClosePayment(WasDone(*openPayment));
-}
-
-/// Steps by name, with the tickets that the player had before, or the word that they are paid.
-void GameService::ReadPayments() {
-  const auto bytes = environment.files.Read(PaymentsFileName);
-  if (!bytes) return;
-  for (const auto& [name, tickets] :
-       BinarySerializer(environment.types).Deserialize<Constants>(*bytes).value_or(Constants())) {
-    if (tickets == Paid) {
-      paidFor.insert(name);
-    } else if (const auto balance = ParseNumber(tickets)) {
-      openPayment = Payment{
-          .name = name, .currency = Currency::Ticket, .cost = 1, .isForStep = true, .balance = *balance};
-    }
-  }
-}
-
-void GameService::KeepPayments() const {
-  Constants payments;
-  for (const std::string& name : paidFor) payments[name] = Paid;
-  if (openPayment && openPayment->isForStep)
-    payments[openPayment->name] = std::to_string(openPayment->balance);
-  const auto bytes = BinarySerializer(environment.types).Serialize(payments);
-  if (!bytes || !environment.files.Write(PaymentsFileName, *bytes))
-    Log::Warning("What was paid for can't be kept");
+  co_return Result<>();
 }
 
 }  // namespace Plotvane

@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "app/GameServicePayment.h"
+#include "app/GameServiceCalls.h"
 #include "app/GameServiceSaves.h"
 #include "story/BinarySerializer.h"
 
@@ -173,7 +173,10 @@ Task<Result<GameService::NewSave>> GameService::ResetGameProgress(SaveData data)
 Task<Result<GameService::ChapterEnd>> GameService::EndChapter(SaveData data) {
   const ApiClient::ProgressPosition position = ToApiSave(data);
   saveNotes.Write();
-  const auto answer = co_await AfterPayments(InOrder(api.EndChapter(position)));
+  // The chapter's bonus may raise a balance.
+  const Result<> known = co_await payments.Settle();
+  if (!known) co_return tl::unexpected(known.error());
+  const auto answer = co_await InOrder(api.EndChapter(position));
   if (!answer) co_return tl::unexpected(answer.error());
   const auto status = ConvertUserStatus(answer->userStatus);
   if (!status) co_return tl::unexpected(status.error());
@@ -195,13 +198,13 @@ Task<Result<GameService::NewSave>> GameService::NextChapter(SaveData data) {
                 .chapterId = (*chapters)[place->chapter + 1].id,
                 .variables = data.variables,
                 .variablesInit = data.variables};
-  const Payment payment{
+  const Payments::Payment payment{
       .name = NextChapterPayment(data), .currency = Currency::Ticket, .cost = 1, .isForStep = true};
-  const auto status =
-      co_await Pay(payment, api.LoadGameProgress(dramaId, GetLegacyEpisodeId(save.chapterId),
-                                                 ChapterNumber(save.chapterId), SaveSlot, Repeat::IfUnsent));
-  if (!status) co_return tl::unexpected(status.error());
-  co_return co_await FinishStep(payment.name, save, *status);
+  const Result<> paid = co_await payments.Pay(
+      payment, Take(api.LoadGameProgress(dramaId, GetLegacyEpisodeId(save.chapterId),
+                                         ChapterNumber(save.chapterId), SaveSlot, Repeat::IfUnsent)));
+  if (!paid) co_return tl::unexpected(paid.error());
+  co_return co_await FinishStep(payment.name, save, status);
 }
 
 Task<Result<GameService::NewSave>> GameService::JumpToChapter(std::string chapterId, SaveData data) {
@@ -221,15 +224,15 @@ Task<Result<GameService::NewSave>> GameService::JumpToChapter(std::string chapte
 
 Task<Result<GameService::NewSave>> GameService::RestartChapter(SaveData data) {
   const auto place = FindChapter(data.chapterId);
-  const Payment payment{
+  const Payments::Payment payment{
       .name = RestartPayment(data), .currency = Currency::Ticket, .cost = 1, .isForStep = true};
-  const auto status =
-      co_await Pay(payment, InOrder(api.RestartChapter(dramaId, GetLegacyEpisodeId(data.chapterId),
-                                                       ChapterNumber(data.chapterId), SaveSlot)));
+  const Result<> paid = co_await payments.Pay(
+      payment, Take(InOrder(api.RestartChapter(dramaId, GetLegacyEpisodeId(data.chapterId),
+                                               ChapterNumber(data.chapterId), SaveSlot))));
   const SaveData save = AtStart(data.chapterId, data);
-  if (status) co_return co_await FinishStep(payment.name, save, *status);
+  if (paid) co_return co_await FinishStep(payment.name, save, status);
   const bool isVeryFirst = place && place->episode == 0 && place->chapter == 0;
-  if (!isVeryFirst || status.error().isTakenOver) co_return tl::unexpected(status.error());
+  if (!isVeryFirst || paid.error().isTakenOver) co_return tl::unexpected(paid.error());
   co_return co_await ResetGameProgress(std::move(data));
 }
 
@@ -251,8 +254,7 @@ Task<Result<GameService::NewSave>> GameService::FinishStep(std::string payment, 
     if (onStatusSettled) onStatusSettled(status);
     co_return tl::unexpected(kept.error());
   }
-  // Not before the new place is on the disk too, which the caller is about to see to.
-  if (paidFor.erase(payment) > 0) environment.scheduler.Post([this] { KeepPayments(); });
+  payments.FinishStep(payment);
   co_return NewSave{std::move(save), status};
 }
 
@@ -265,11 +267,11 @@ std::string GameService::RestartPayment(const SaveData& data) {
 }
 
 bool GameService::IsNextChapterPaid(const SaveData& data) const {
-  return paidFor.contains(NextChapterPayment(data));
+  return payments.IsStepPaid(NextChapterPayment(data));
 }
 
 bool GameService::IsRestartPaid(const SaveData& data) const {
-  return paidFor.contains(RestartPayment(data));
+  return payments.IsStepPaid(RestartPayment(data));
 }
 
 void GameService::SetAnalyticsContext(const SaveData& save) {

@@ -4,7 +4,7 @@
 #include <unordered_set>
 
 #include "app/AssetManifest.h"
-#include "app/GameServicePayment.h"
+#include "app/GameServiceCalls.h"
 #include "story/BinarySerializer.h"
 
 namespace Plotvane {

@@ -1,8 +1,8 @@
 #include "app/MenuController.h"
 
 #include <algorithm>
-#include <limits>
 
+#include "api/ServerClock.h"
 #include "base/Log.h"
 #include "media/TextureLoader.h"
 
@@ -193,9 +193,8 @@ void MenuController::SetTicketHeaderVisible(bool visible) {
 // Balances and shop
 
 int MenuController::SecondsUntil(int unixTime) const {
-  const auto now = std::chrono::floor<std::chrono::seconds>(environment.clock.Now());
-  const auto left = unixTime - now.time_since_epoch().count();
-  return static_cast<int>(std::clamp<std::int64_t>(left, 0, std::numeric_limits<int>::max()));
+  const int now = UnixNow(environment.clock);
+  return unixTime > now ? unixTime - now : 0;
 }
 
 Task<> MenuController::SetWallet(UserStatus status) {
@@ -291,8 +290,7 @@ Task<> MenuController::ShowEpisodeBonus(int tickets, int rubies) {
 
 Task<int> MenuController::ShowReview() {
   if (!settings) co_return 0;
-  const auto now = static_cast<int>(
-      std::chrono::floor<std::chrono::seconds>(environment.clock.Now()).time_since_epoch().count());
+  const int now = UnixNow(environment.clock);
   const int elapsed = now - std::exchange(settings->lastAskedForReviewTime, now);
   if (elapsed > LongReviewPause) settings->userReviewedAsPerfect = false;
   SettingsChanged();

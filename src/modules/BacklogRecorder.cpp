@@ -86,9 +86,14 @@ void BacklogRecorder::Load(const std::string& path, const Engine::Target& positi
 }
 
 void BacklogRecorder::Rewrite() {
-  if (!journal || !store.WriteText(filePath, text)) return;
+  if (!journal) return;
+  // Without the new text file, the old one and its journal still belong together.
+  const auto isKept = std::make_shared<bool>(true);
+  store.WriteSoon(filePath, Bytes(text.begin(), text.end()), [isKept] { *isKept = false; });
+  store.RunSoon([isKept, journal = journal] {
+    if (*isKept) journal->Cut(0);
+  });
   fileLength = markedLength = text.size();
-  journal->Cut(0);
   marks.clear();
   if (knownUntil) marks.push_back(Pack({.position = knownUntil, .isBehind = true}));
   Save();

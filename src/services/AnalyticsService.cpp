@@ -1,6 +1,7 @@
 #include "services/AnalyticsService.h"
 
 #include <set>
+#include <utility>
 
 #include <nlohmann/json.hpp>
 
@@ -72,13 +73,8 @@ AnalyticsService::AnalyticsService(Scheduler& scheduler, const LocalFileStore& f
 }
 
 AnalyticsService::~AnalyticsService() {
-  Flush();
-}
-
-void AnalyticsService::Flush() {
   writeRoutine.Stop();
-  writer.reset();
-  if (storedChange != changes) Store(queue, changes);
+  Flush();
 }
 
 std::string AnalyticsService::StoreName(const std::string& applicationId) {
@@ -140,24 +136,23 @@ void AnalyticsService::Add(std::shared_ptr<Data::AnalyticsData> record) {
 }
 
 void AnalyticsService::Write() {
-  ++changes;
+  isStored = false;
   writeRoutine.Stop();
   writeRoutine = scheduler.Start(WriteAfter1s());
 }
 
 Task<> AnalyticsService::WriteAfter1s() {
   co_await scheduler.Seconds(1);
-  // The disk may take longer than a frame lasts.
-  if (!writer) writer.emplace(scheduler, 1);
-  writer->Run([this, records = queue, change = changes] { Store(records, change); }, [] {});
+  Flush();
 }
 
-void AnalyticsService::Store(const Queue& records, int change) {
-  const auto bytes =
-      BinarySerializer(types).Serialize(records, {.compression = BinarySerializer::Compression::Deflate});
-  if (!bytes || !files.Write(QueueFile, *bytes))
-    return Log::Warning("The analytics queue could not be stored");
-  storedChange = change;
+void AnalyticsService::Flush() {
+  if (std::exchange(isStored, true)) return;
+  auto bytes =
+      BinarySerializer(types).Serialize(queue, {.compression = BinarySerializer::Compression::Deflate});
+  const auto warn = [] { Log::Warning("The analytics queue could not be stored"); };
+  if (!bytes) return warn();
+  files.WriteSoon(QueueFile, std::move(*bytes), warn);
 }
 
 std::string AnalyticsService::TakePendingAnalytics() {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <map>
 #include <memory>
 #include <optional>
@@ -9,7 +8,6 @@
 
 #include "api/ApiClient.h"
 #include "platform/files/LocalFileStore.h"
-#include "platform/tasks/Workers.h"
 #include "services/CrashReportMetadata.h"
 #include "services/ServiceSettings.h"
 #include "story/AppData.h"
@@ -27,7 +25,7 @@ class AnalyticsService : public ApiClient::IAnalyticsSink {
                    const OutsideServices& outside, const ServiceSettings& settings,
                    const std::string& applicationId, CrashReportMetadata& crashData);
   ~AnalyticsService() override;
-  /// The file holds all records afterwards.
+  /// Hands all records to the file store, also those of the last second.
   void Flush();
 
   using ChoiceMetrics = std::map<std::string, std::string>;
@@ -65,8 +63,6 @@ class AnalyticsService : public ApiClient::IAnalyticsSink {
   Queue ReadQueue() const;
   void Write();
   Task<> WriteAfter1s();
-  /// On any thread.
-  void Store(const Queue& records, int change);
 
   void SendEvent(const std::string& name, const std::map<std::string, std::string>& parameters);
   void InitPushMessaging();
@@ -84,11 +80,8 @@ class AnalyticsService : public ApiClient::IAnalyticsSink {
   bool sendingEnabled = true;
 
   Scheduler::Handle writeRoutine;
-  /// How often the queue has changed, and which state of it the file holds.
-  int changes = 0;
-  std::atomic<int> storedChange = 0;
-  /// A single one, so that writes keep their order.
-  std::optional<Workers> writer;
+  /// The file has, or is about to get, the queue as it is.
+  bool isStored = true;
 
   int episodeId = 0, chapterId = 0;
   std::optional<ChoiceMetrics> choiceMetrics;

@@ -191,10 +191,9 @@ TEST_F(AppTest, TheJackpotAndTheServerAgreeOnThePoints) {
   EXPECT_EQ(JackpotPoints(), "70");
   EXPECT_THAT(lastBalance(), testing::HasSubstr(" 70 points"));
 
-  // The fourth play wins 20 points, and nobody hears of it.
+  // The fourth play wins 20 points, which only the balance tells.
   server.Fail("api", "lost");
   PlayJackpot();
-  TapOn("ok");  // something went wrong
   TapOn("ok");  // the points
   EXPECT_EQ(JackpotPoints(), "90");
   EXPECT_THAT(lastBalance(), testing::HasSubstr(" 90 points"));

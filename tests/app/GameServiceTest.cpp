@@ -34,7 +34,7 @@ struct Device {
   Device(const DemoServer& server, const TemporaryFolder& data, const std::string& player = "reader")
       : settings(ApiSettings::Load(server.Settings()).value()),
         files(data.path),
-        service({scheduler, http, workers, RequestQueue(http, 5), files, types}, settings,
+        service({scheduler, http, workers, RequestQueue(http, 5), files, types, clock}, settings,
                 {.username = player, .password = "91ab", .appVersion = "1"}) {}
 
   template <class T>
@@ -59,6 +59,10 @@ struct Device {
   Workers workers{scheduler};
   HttpClient http{scheduler, {.certificateAuthorityFile = settings.certificateAuthority}};
   const LocalFileStore files;
+  struct : Clock {
+    Time Now() const override { return Clock::Now() + wrong; }
+    std::chrono::hours wrong{0};
+  } clock;
   GameService service;
 };
 
@@ -389,6 +393,34 @@ TEST_F(GameServiceTest, WhatIsPaidIsKnownBeforeABalanceRises) {
   EXPECT_FALSE(device.Wait(service.RequestExchange("1")));
   ASSERT_TRUE(FramesUntil(device.scheduler, [&] { return told.has_value(); }));
   EXPECT_EQ(told->point, 0);
+}
+
+TEST_F(GameServiceTest, RewardsForFilmsComeOnceWhateverGetsLost) {
+  Device device(server, data);
+  GameService& service = device.service;
+  device.LogIn();
+  device.Wait(service.LoadGameProgress("episode-1"));
+  server.Control("balances?points=0&tickets=5&rubies=0");
+  device.Wait(service.GetUserStatus());
+
+  server.Fail("api", "lost");
+  EXPECT_EQ(device.Wait(service.RequestMinigameStart())->result.point, 10) << "the play goes on";
+  server.Fail("api", "lost");
+  EXPECT_EQ(device.Wait(service.RequestMinigameAdBonus())->point, 20);
+  server.Fail("api", "http", "503");
+  EXPECT_EQ(device.Wait(service.RequestVideoBonus())->status.point, 70)
+      << "it did not come, and was asked for again";
+  server.Fail("api", "lost");
+  EXPECT_FALSE(device.Wait(service.RequestVideoBonus())->granted) << "none is due";
+  EXPECT_EQ(device.Wait(service.GetUserStatus())->point, 70);
+}
+
+TEST_F(GameServiceTest, TimesAreThoseOfTheServer) {
+  Device device(server, data);
+  device.clock.wrong = std::chrono::hours(-30);
+  device.LogIn();
+  const auto difference = device.service.GetClock().Now() - Clock().Now();
+  EXPECT_LT(std::chrono::abs(difference), std::chrono::seconds(30));
 }
 
 TEST_F(GameServiceTest, APurchaseLeavesTheOptionsOfOtherSeasonsAtTheirPrice) {

@@ -1,12 +1,16 @@
 #include "platform/files/Settings.h"
 
+#include <utility>
+
 #include <nlohmann/json.hpp>
 
 #include "platform/files/Files.h"
+#include "platform/files/LocalFileStore.h"
 
 namespace Plotvane {
 
-Settings::Settings(std::filesystem::path file) : file(std::move(file)) {
+Settings::Settings(std::filesystem::path file, const LocalFileStore* store)
+    : file(std::move(file)), store(store) {
   const auto bytes = Files::Read(this->file);
   if (!bytes) return;
   const auto stored = nlohmann::json::parse(*bytes, nullptr, false);
@@ -50,14 +54,30 @@ void Settings::Set(std::string_view name, Value value) {
   changed = true;
 }
 
-bool Settings::Flush() {
-  if (!changed) return true;
+std::string Settings::ToText() const {
   auto stored = nlohmann::json::object();
   for (const auto& entry : values)
     std::visit([&](const auto& plain) { stored[entry.first] = plain; }, entry.second);
-  const std::string text = stored.dump(2, ' ', false, nlohmann::json::error_handler_t::replace);
-  changed = bool(Files::Write(file, AsBytes(text), Files::Access::OwnerOnly));
+  return stored.dump(2, ' ', false, nlohmann::json::error_handler_t::replace);
+}
+
+bool Settings::Flush() {
+  // An older version that is still on its way would take the place of this one.
+  if (hasFailed.use_count() > 1) store->Finish();
+  changed = hasFailed->exchange(false) || changed;
+  if (changed) changed = bool(Files::Write(file, AsBytes(ToText()), Files::Access::OwnerOnly));
   return !changed;
+}
+
+void Settings::FlushSoon() {
+  if (!store) {
+    Flush();
+    return;
+  }
+  if (!std::exchange(changed, false) && !*hasFailed) return;
+  store->RunSoon([hasFailed = hasFailed, file = file, text = ToText()] {
+    *hasFailed = bool(Files::Write(file, AsBytes(text), Files::Access::OwnerOnly));
+  });
 }
 
 }  // namespace Plotvane

@@ -1,18 +1,23 @@
 #pragma once
 
+#include <atomic>
 #include <filesystem>
 #include <map>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <variant>
 
 namespace Plotvane {
 
+class LocalFileStore;
+
 /// Small named values that outlive the process, readable by the user only. Changes reach the disk with
 /// `Flush`, at the latest when the object goes.
 class Settings {
  public:
-  explicit Settings(std::filesystem::path file);
+  /// With a store they can be written beside the caller, in turn with its files.
+  explicit Settings(std::filesystem::path file, const LocalFileStore* store = nullptr);
   ~Settings();
   Settings(const Settings&) = delete;
   Settings& operator=(const Settings&) = delete;
@@ -26,14 +31,21 @@ class Settings {
 
   /// False when the values could not be stored; they stay in memory and the next call tries again.
   bool Flush();
+  /// The same without holding up a frame.
+  void FlushSoon();
 
  private:
   using Value = std::variant<int, std::string>;
   void Set(std::string_view name, Value value);
 
-  std::filesystem::path file;
+  std::string ToText() const;
+
+  const std::filesystem::path file;
+  const LocalFileStore* const store;
   std::map<std::string, Value, std::less<>> values;
   bool changed = false;
+  /// Set by the store's thread, which has its share as long as it writes.
+  std::shared_ptr<std::atomic<bool>> hasFailed = std::make_shared<std::atomic<bool>>(false);
 };
 
 }  // namespace Plotvane

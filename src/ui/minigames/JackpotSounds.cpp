@@ -57,7 +57,7 @@ void JackpotSounds::SetSound(bool on) {
     Close();
   }
   settings.SetInt(MuteSetting, isOn ? 0 : 1);
-  settings.Flush();
+  settings.FlushSoon();
 }
 
 void JackpotSounds::PlaySFX(const std::string& name) {

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "base/Clock.h"
+
+namespace Plotvane {
+
+/// Whole seconds since 1970, as all times that the server tells.
+inline int UnixNow(const Clock& clock) {
+  return static_cast<int>(std::chrono::floor<std::chrono::seconds>(clock.Now()).time_since_epoch().count());
+}
+
+/// The time as the server has it. A device's own clock may be wrong by days, while what the server promises
+/// for ten o'clock comes at ten by its clock.
+class ServerClock : public Clock {
+ public:
+  explicit ServerClock(const Clock& device) : device(device) {}
+
+  Time Now() const override { return device.Now() + ahead; }
+  /// What the server's clock has shown a moment ago.
+  void Set(Time told) {
+    // It is told in whole seconds, and takes a while to get here.
+    constexpr std::chrono::seconds tolerance{5};
+    const auto difference = told - Now();
+    if (difference > tolerance || difference < -tolerance) ahead += difference;
+  }
+
+ private:
+  const Clock& device;
+  Time::duration ahead{0};
+};
+
+}  // namespace Plotvane

@@ -1,0 +1,96 @@
+// Out of sight and back, asleep, or gone for good.
+
+#include "app/AppFlows.h"
+#include "base/Log.h"
+
+namespace Plotvane {
+namespace {
+
+/// No frame takes so long while the computer is awake.
+constexpr std::chrono::seconds ShortestSleep(30);
+
+}  // namespace
+
+void AppController::Write() {
+  saves->Save();
+  if (userSettings.language) userSettings.Write();
+  settings.FlushSoon();
+  analytics->Flush();
+  files.Finish();
+}
+
+void AppController::OnPause(bool paused) {
+  stage->SetPaused(paused);
+  menu->appPaused = paused;
+  if (!saves->GetSaveData()) return crashData->SetSuspend(paused ? "pn" : "");
+  crashData->SetSuspend(paused ? "ps" : "us");
+  if (paused) {
+    // No frames come from now on, and the system may end the program.
+    Write();
+    const auto minutes =
+        std::chrono::duration_cast<std::chrono::minutes>(clock.Now() - lastUploadTime).count();
+    if (minutes % 60 > 5) uploading = stage->scheduler.Start(UploadSave(false));
+  } else {
+    ComeBack(false);
+  }
+  crashData->SetSuspend(paused ? "pe" : "");
+}
+
+void AppController::NoticeSleep() {
+  const Clock::Time now = clock.Now();
+  const bool wasAsleep = now - std::exchange(lastFrame, now) > ShortestSleep;
+  if (wasAsleep && saves->GetSaveData()) ComeBack(true);
+}
+
+void AppController::ComeBack(bool wasAsleep) {
+  lastFrame = clock.Now();
+  resuming.Stop();
+  resuming = stage->scheduler.Start(Resume(wasAsleep));
+}
+
+Task<> AppController::Resume(bool wasAsleep) {
+  auto status = co_await service->GetUserStatus();
+  if (!status) Log::Error(status.error().message);
+  if (status && !wasAsleep) refill->Await(*status);
+  if (status && wasAsleep) ApplyUserStatus(*status);
+  co_await ShowBackBanner();
+  // The network may wake long after the computer.
+  for (int tries = 0; tries < 10 && wasAsleep && !status; ++tries) {
+    co_await stage->scheduler.Seconds(30);
+    status = co_await service->GetUserStatus();
+    if (status) ApplyUserStatus(*status);
+  }
+}
+
+Task<> AppController::ShowBackBanner() {
+  // A game's time runs on behind a banner: whoever comes back plays it to its end first.
+  const std::function<bool()> isFree = [this] {
+    return std::holds_alternative<std::monostate>(stage->quickTime->CurrentGame());
+  };
+  co_await stage->scheduler.Until(isFree);
+  Engine& engine = stage->player.engine;
+  // Behind the loading screen nobody could close it, and the story would wait for that.
+  const bool isLoading = !start.IsDone() || !playing.IsDone();
+  if (!hasPlayed || isLoading || engine.IsPaused()) co_return;
+  const Engine::Hold hold = engine.HoldClock();
+  co_await menu->ShowAd(GameService::BannerPlacement::Back);
+}
+
+void AppController::Leave() {
+  using Time = std::chrono::steady_clock;
+  constexpr std::chrono::milliseconds Longest{1800}, Step{10};
+  Write();
+  Scheduler::Handle upload;
+  if (storyStarted) upload = stage->scheduler.Start(Upload(&GameService::SaveIfLatest, false));
+  const auto end = Time::now() + Longest;
+  for (auto last = Time::now(); !upload.IsDone() && last < end;) {
+    stage->scheduler.AwaitWork(last + Step);
+    const auto now = Time::now();
+    stage->scheduler.Step(std::chrono::duration<double>(now - last).count());
+    last = now;
+  }
+  // What the upload has noted.
+  files.Finish();
+}
+
+}  // namespace Plotvane

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "app/GameService.h"
+
+// For the service's own source files.
+namespace Plotvane {
+
+/// Sends a call that moves money, and takes over what the player has after it. `answer` gets the rest.
+template <class Response>
+Task<Result<>> GameService::Take(Task<Result<Response>> call,
+                                 std::type_identity_t<std::optional<Response>>* answer, int episodeId) {
+  Result<Response> received = co_await std::move(call);
+  if (!received) co_return tl::unexpected(received.error());
+  bool isComplete = received->userStatus.has_value();
+  if constexpr (requires { received->purchasedLocalProducts; }) {
+    isComplete = isComplete && received->purchasedLocalProducts;
+    if (isComplete) KeepProducts(received->purchasedLocalProducts, episodeId);
+  }
+  if (!isComplete)
+    co_return tl::unexpected<Failure>({.message = "invalid response data", .mayHaveHappened = true});
+  ConvertUserStatus(*received->userStatus);
+  if (answer) *answer = std::move(*received);
+  co_return Result<>();
+}
+
+/// Sends a call that moves the reader on the server once the one before has arrived. Repeated after a newer
+/// one, it would take the reader back.
+template <class Response>
+Task<Result<Response>> GameService::InOrder(Task<Result<Response>> call) {
+  const Turns::Turn turn = co_await moves.Next(environment.scheduler);
+  co_return co_await std::move(call);
+}
+
+}  // namespace Plotvane

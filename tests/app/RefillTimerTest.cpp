@@ -1,0 +1,77 @@
+#include <gmock/gmock.h>
+
+#include "app/RefillTimer.h"
+
+namespace Plotvane {
+namespace {
+
+struct NoteBoard : Notifications {
+  std::map<int, Notification> notes;
+  Result<> Schedule(const Notification& note, const std::string&) override {
+    notes[note.id] = note;
+    return {};
+  }
+};
+
+/// Lets the clock run with the frames.
+struct RefillTimerTest : testing::Test {
+  void Pass(double seconds) {
+    for (; seconds > 0; seconds -= 0.5) {
+      clock.now += std::chrono::milliseconds(500);
+      scheduler.Step(0.5);
+    }
+  }
+  static Task<Result<GameServiceRecords::TicketRefill>> Answer(GameServiceRecords::UserStatus status) {
+    co_return GameServiceRecords::TicketRefill{.refilled = status.ticket > 0, .status = status};
+  }
+
+  Scheduler scheduler;
+  struct : Clock {
+    Time Now() const override { return now; }
+    Time now{std::chrono::seconds(1000000)};
+  } clock;
+  NoteBoard board;
+  LocalNotifications notifications{board, clock};
+  LocalizedText texts;
+  Reminders reminders{notifications, texts};
+  RefillTimer timer{scheduler, clock, reminders};
+};
+
+TEST_F(RefillTimerTest, TicketsAreAskedForWhenTheyAreDue) {
+  int asked = 0, tickets = 0;
+  // At first the server finds that it is too early.
+  timer.request = [&] {
+    return Answer({.ticket = ++asked > 1 ? 5 : 0, .freeTicketTime = asked > 1 ? 0 : UnixNow(clock) - 1});
+  };
+  timer.onAnswered = [&](const GameServiceRecords::UserStatus& status) {
+    tickets = status.ticket;
+    timer.Await(status);
+  };
+  timer.Await({.freeTicketTime = 1000600});
+  Pass(595);
+  EXPECT_EQ(asked, 0);
+  Pass(10);
+  EXPECT_EQ(asked, 1);
+  Pass(20);
+  EXPECT_EQ(asked, 1) << "not again and again";
+  Pass(20);
+  EXPECT_EQ(asked, 2);
+  EXPECT_EQ(tickets, 5);
+  Pass(100);
+  EXPECT_EQ(asked, 2);
+}
+
+TEST_F(RefillTimerTest, WhoHasLeftIsReminded) {
+  reminders.AskBackInAWeek();
+  EXPECT_TRUE(board.notes.empty()) << "no texts yet";
+  texts.SetI18N({{"TICKET_REFILL_MESSAGE", "Your tickets are back"}, {"TICKET_REFILL_TITLE", "Read on."}});
+  timer.Await({.freeTicketTime = 1000600});
+  timer.Await({.freeTicketTime = 900000});
+  ASSERT_EQ(board.notes.size(), 1u);
+  const Notification note = board.notes[10001];
+  EXPECT_EQ(note.title + " " + note.text, "Your tickets are back Read on.");
+  EXPECT_EQ(note.time - clock.now, std::chrono::seconds(600));
+}
+
+}  // namespace
+}  // namespace Plotvane
