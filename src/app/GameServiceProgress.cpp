@@ -145,7 +145,12 @@ Task<Result<>> GameService::SaveIfLatest(SaveData data) {
   if (record) {
     if (const auto found = ReadSave(*record)) stored = *found;
   }
-  const bool isKnown = record && stored == data;
+  // The other seasons learn the reader's name from the server.
+  const auto hasName = [&](const Records::DramaNickname& entry) {
+    return entry.drama_id == dramaId && entry.nickname == data.nickName;
+  };
+  const bool isNamed = std::ranges::any_of(Records::Present(answer->dramaNicknames), hasName);
+  const bool isKnown = record && stored == data && isNamed;
   if (isKnown || !IsLatest(data, season, record, stored)) co_return Result<>();
   if (record && record->command_id > saveNotes.Of(season).command_id) saveNotes.Set(season, NoteOf(*record));
   co_return co_await SaveGameProgress(std::move(data));

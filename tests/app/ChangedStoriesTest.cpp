@@ -57,15 +57,15 @@ TEST_F(ChangedStoriesTest, ALandscapeStoryIsReadFromItsStartToItsEnd) {
   ReadToTheEndOfTheChapter();
   EXPECT_EQ(LineAfter("Next chapter"), "The cave is dark.");
   ReadToTheEndOfTheSeason();
-  EXPECT_TRUE(Find("Read again for a ticket"));
+  EXPECT_TRUE(Find("restartChapter"));
 
   story.Replace("story.txt", "chapter 1-2\n", "");
   fs::remove(story.sources / "1-2.txt");
   Publish();
   Open();
   ReadToTheEndOfTheSeason();
-  EXPECT_TRUE(Find("Read this chapter again")) << "the only one of its season is free";
-  EXPECT_FALSE(Find("Read again for a ticket"));
+  EXPECT_TRUE(Find("restartFree")) << "the only one of its season is free";
+  EXPECT_FALSE(Find("restartChapter"));
 }
 
 TEST_F(ChangedStoriesTest, WhoReadsOnGetsWhatIsPublishedNowAndPaysOnce) {
