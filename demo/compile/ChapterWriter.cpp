@@ -396,12 +396,15 @@ void ChapterWriter::WriteEntrance(std::string_view text) {
   const Place there = places[who];
   const std::string move = "Scene2D.MoveObjectXY objectID=" + who + " y=" + there.y + " scale=" + there.scale;
   WriteCommand(move + " x=" + Outside(there.x, story.width));
+  WriteCommand("Scene2D.ObjectTransition time=0.3 type=Fade objectID=" + who);
   WriteCommand(move + " x=" + there.x + " time=0.8 easing=QuadOut");
 }
 
 void ChapterWriter::WriteExit(std::string_view who) {
   const Place& from = places[std::string(who)];
   WriteWalk(std::string(who) + " x=" + Outside(from.x, story.width) + " time=0.5 easing=QuadIn");
+  // A wide window shows more than the scene, and who has gone would stand there.
+  WriteHide(who);
 }
 
 void ChapterWriter::WriteWalk(std::string_view text) {
