@@ -3,6 +3,7 @@
 #include "TemporaryFolder.h"
 #include "TestServer.h"
 #include "app/MenuController.h"
+#include "platform/files/Files.h"
 #include "resources/FileSystemResourceProvider.h"
 #include "ui/menu/MenuTest.h"
 
@@ -185,10 +186,14 @@ TEST_F(MenuControllerTest, ABannerLeadsToItsPage) {
   controller->SetRubyHeaderVisible(true);
   EXPECT_THAT(*Ask(controller->ShowAd(Placement::Menu)), Optional(false)) << "the player is about to buy";
   controller->SetRubyHeaderVisible(false);
-  controller->adBanners->front().image = server.Url("/gone.png");
-  const auto gone = Ask(controller->ShowAd(Placement::Menu));
-  EXPECT_TRUE(FramesUntil(scheduler, [&] { return gone->has_value(); }));
-  EXPECT_THAT(*gone, Optional(false));
+  const std::filesystem::path ownPicture = folder.path / "own.png";
+  ASSERT_FALSE(Files::Write(ownPicture, picture));
+  for (const std::string& image : {server.Url("/gone.png"), ownPicture.native()}) {
+    controller->adBanners->front().image = image;
+    const auto isFollowed = Ask(controller->ShowAd(Placement::Menu));
+    EXPECT_TRUE(FramesUntil(scheduler, [&] { return isFollowed->has_value(); })) << image;
+    EXPECT_THAT(*isFollowed, Optional(false));
+  }
 }
 
 TEST_F(MenuControllerTest, NobodyWaitsLongForABanner) {
