@@ -42,7 +42,8 @@ Task<Result<>> Payments::Pay(Payment payment, Task<Result<>> call) {
   open = Open{std::move(payment)};
   open->balance = account.Balance(open->currency);
   open->owned = account.CountOf(open->productId);
-  open->ticketsMayReturnAt = next > now ? next : now + ShortestRefill;
+  // When they are due, they may come while this is on its way.
+  open->ticketsMayReturnAt = next > 0 ? next : now + ShortestRefill;
   if (open->isForStep) {
     const bool isKept = co_await environment.files.WriteBoth(environment.scheduler, FileName, ToFile());
     if (!isKept) Log::Warning("What is about to be paid for can't be kept");

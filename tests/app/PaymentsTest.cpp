@@ -143,6 +143,17 @@ TEST_F(PaymentsTest, WhatTheLastRunHasPaidIsKnownOrGivenInDoubt) {
   }
 }
 
+TEST_F(PaymentsTest, ATicketThatComesBackJustThenHidesNoPayment) {
+  bank.ticketsAt = static_cast<int>(std::time(nullptr)) - 1;
+  Session run(bank, folder.path);
+  bank.isAway = true;
+  EXPECT_FALSE(run.PayStep(Fate::AnswerLost));
+  bank.isAway = false;
+  ++bank.tickets;
+  EXPECT_TRUE(run.PayStep(Fate::Done));
+  EXPECT_EQ(bank.calls, 1);
+}
+
 TEST_F(PaymentsTest, AFilmsRewardIsAskedForAgainOnlyWhenItDidNotCome) {
   Session run(bank, folder.path);
   std::vector<Fate> fates;
