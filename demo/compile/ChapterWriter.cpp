@@ -228,7 +228,7 @@ void ChapterWriter::WriteChoice(const Line& line) {
   }
   choice.text = TextOf(line, colon + 1);
   CheckLineEnds(line, choice.text, JapaneseLine);
-  if (price > 0) prices[choice.purchaseID] = price;
+  if (price > 0) Note(offers, choice.purchaseID, {price, script.file, line.number});
 }
 
 void ChapterWriter::WritePopup(const Line& line) {

@@ -18,8 +18,8 @@ class ChapterWriter {
 
   Chapter Write();
 
-  /// The rubies that options cost, by the name under which they are bought.
-  std::map<std::string, int> prices;
+  /// The options that cost rubies, by the names under which they are bought.
+  std::map<std::string, Offer> offers;
   /// What a writer still has to do, with its place.
   std::vector<std::string> reminders;
   /// The places of texts that are shown as they were written, in another language.

@@ -1,5 +1,7 @@
 #include "Package.h"
 
+#include <fstream>
+
 #include <pugixml.hpp>
 
 #include "Value.h"
@@ -67,6 +69,12 @@ void Package::Add(const std::string& language, const Drama::DramaData& drama, co
   }
   const fs::path file = folder / (language + ".xml");
   if (!document.save_file(file.c_str(), " ")) throw Mistake(file.string() + " can't be written");
+}
+
+void Package::Sell(const std::map<std::string, Offer>& offers) const {
+  std::ofstream products(folder / "products.txt");
+  for (const auto& [name, offer] : offers)
+    products << name << ' ' << offer.rubies << ' ' << offer.file.stem().string() << '\n';
 }
 
 }  // namespace Plotvane::Compile

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "Story.h"
 #include "story/Chapter.h"
 #include "story/DramaData.h"
 
@@ -23,6 +24,8 @@ class Package {
   /// `files` holds the story in one language, `metrics` belongs to its chapters in their order.
   void Add(const std::string& language, const Drama::DramaData& drama, const std::filesystem::path& files,
            const std::string& dataFile, const std::vector<Metrics>& metrics) const;
+  /// "products.txt": name, rubies and chapter of each option that costs something.
+  void Sell(const std::map<std::string, Offer>& offers) const;
 
  private:
   /// Returns the digest.

@@ -5,6 +5,15 @@
 
 namespace Plotvane::Compile {
 
+void Note(std::map<std::string, Offer>& offers, const std::string& name, const Offer& offer) {
+  const Offer& first = offers.emplace(name, offer).first->second;
+  if (first.rubies == offer.rubies) return;
+  throw Mistake("\"" + name + "\" costs " + std::to_string(first.rubies) + " rubies in " +
+                first.file.filename().string() + ":" + std::to_string(first.line) +
+                ": write the same price here")
+      .At(offer.file, offer.line);
+}
+
 void Story::Check(const Command& command) const {
   const RecordType& type = *types.Find(typeid(command));
   const std::string condition = TextIn(type, dynamic_cast<const void*>(&command), "condition");

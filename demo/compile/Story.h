@@ -12,6 +12,15 @@
 
 namespace Plotvane::Compile {
 
+/// An option for rubies.
+struct Offer {
+  int rubies = 0;
+  std::filesystem::path file;
+  int line = 0;
+};
+/// Whoever has bought it in one chapter owns it in all: it has one price.
+void Note(std::map<std::string, Offer>& offers, const std::string& name, const Offer& offer);
+
 /// What all chapters of a story share.
 struct Story {
   const RecordTypes& types;

@@ -48,7 +48,7 @@ void Exchange(Turn& turn) {
 
 void ListProducts(Turn& turn) {
   const auto command = turn.Read<LocalProductsCommand>();
-  auto products = turn.Catalogue<std::vector<PurchasedLocalProduct>>("080001");
+  auto products = turn.Offers();
   std::erase_if(products, [&](const PurchasedLocalProduct& product) {
     return product.drama_id != Turn::Number(command.drama_id) ||
            (command.episode_id != "0" && product.episode_id != Turn::Number(command.episode_id));
@@ -65,7 +65,7 @@ void BuyProduct(Turn& turn) {
   const auto command = turn.Read<LocalPurchaseCommand>();
   const std::int32_t count = Turn::Number(command.product_num);
   if (count < 1 || count > 100) throw Refused();
-  for (const PurchasedLocalProduct& product : turn.Catalogue<std::vector<PurchasedLocalProduct>>("080001")) {
+  for (const PurchasedLocalProduct& product : turn.Offers()) {
     if (product.product_key != command.product_key) continue;
     if (std::ranges::count(turn.account.products, *product.product_key) > 0) return;
     turn.Pay(AssetGroup::Ruby, product.ruby_price * count);

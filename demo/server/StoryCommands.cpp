@@ -102,12 +102,15 @@ List<EpisodeInfo> ListEpisodes(const Drama::DramaData& story, std::int32_t drama
   return episodes;
 }
 
-/// With the package in the player's language.
+/// The package in the player's language; null when there is none.
+const StoryFiles::File* FindManifest(const Turn& turn) {
+  const auto language = FindLanguage(turn, turn.account.status.lang);
+  return turn.game.files.FindByName(language ? language->iso.value_or("") + ".xml" : "");
+}
+
 void DescribeStory(Turn& turn) {
   auto story = turn.Catalogue<DramaInfo>("020001");
-  const auto language = FindLanguage(turn, turn.account.status.lang);
-  const std::string name = language ? language->iso.value_or("") + ".xml" : "";
-  if (const StoryFiles::File* manifest = turn.game.files.FindByName(name)) {
+  if (const StoryFiles::File* manifest = FindManifest(turn)) {
     const ResourceFileEntry entry = turn.game.files.Describe(*manifest);
     story.manifest_list = {
         DramaPackageInfo{.drama_id = story.drama_id, .url = entry.url, .hash = entry.hash, .key = entry.key}};
@@ -127,6 +130,28 @@ void ListFiles(Turn& turn) {
 }
 
 }  // namespace
+
+std::vector<PurchasedLocalProduct> Turn::Offers() const {
+  const StoryFiles::File *manifest = FindManifest(*this), *list = game.files.FindByName("products.txt");
+  const auto story = manifest ? game.files.ReadStory(*manifest) : std::nullopt;
+  if (!story || !list) return {};
+  const std::int32_t dramaId = Catalogue<DramaInfo>("020001").drama_id;
+  const auto episodes = ListEpisodes(*story, dramaId);
+  std::vector<PurchasedLocalProduct> offers;
+  std::ifstream file(list->path);
+  std::string name, chapter;
+  for (std::int32_t rubies = 0; file >> name >> rubies >> chapter;) {
+    const auto place = story->FindChapter(chapter);
+    if (!place) continue;
+    offers.push_back({.product_id = static_cast<std::int32_t>(offers.size()) + 1,
+                      .product_key = name,
+                      .drama_id = dramaId,
+                      .episode_id = (*episodes)[place->episode]->episode_id,
+                      .chapter_id = static_cast<std::int32_t>(place->chapter) + 1,
+                      .ruby_price = rubies});
+  }
+  return offers;
+}
 
 const Commands StoryCommands{
     {"010001", LogIn},     {"010006", TellConstants}, {"011002", TakeAnalytics}, {"020001", DescribeStory},

@@ -45,6 +45,9 @@ struct Turn {
   static std::int32_t Number(const Records::Text& text);
   static std::int32_t Now();
 
+  /// The options that the story sells.
+  std::vector<Records::PurchasedLocalProduct> Offers() const;
+
   /// Seconds until tickets come back.
   static constexpr std::int32_t TicketWait = 3600;
   std::int32_t& Balance(Records::AssetGroup group) const;

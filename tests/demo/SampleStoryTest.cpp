@@ -7,7 +7,6 @@
 #include <set>
 
 #include <gmock/gmock.h>
-#include <nlohmann/json.hpp>
 
 #include "BlankScreen.h"
 #include "ChapterWriter.h"
@@ -306,16 +305,6 @@ TEST_P(SampleStoryTest, EveryWayLeadsToTheEndAndNothingIsMissingOrUnused) {
   }
 }
 
-TEST(SampleStoryPricesTest, TheServerSellsWhatTheStoryOffers) {
-  RecordTypes types;
-  RegisterStoryRecords(types);
-  std::ifstream file(SOURCES "/server/catalogue.json");
-  std::map<std::string, int> sold;
-  const auto catalogue = nlohmann::json::parse(file);
-  for (const auto& product : catalogue["080001"]) sold[product[1]] = product[6];
-  EXPECT_EQ(StoryFolder::Read(STORY "/en", types).value().prices, sold);
-}
-
 /// What the build says about a chapter with that line in it, or about a scene with that node.
 std::string Complaint(const std::string& line, const std::string& node = "") {
   TemporaryFolder folder;
@@ -381,6 +370,7 @@ TEST(WritersMistakeTest, StopsTheBuildWithItsPlace) {
            "do fun=1.5",
            "ida: I am <variable plaier/>.",
            "> UI.JumpToChapter chapterId=9-9",
+           "?12 two: For twelve.\n?15 two: For fifteen.",
            "ru Привет: это я.",
            "Hello there.",
            // The player would leave these out, or stand still.

@@ -1,0 +1,142 @@
+#include "Sources.h"
+
+#include <algorithm>
+
+#include "base/Utf.h"
+#include "platform/text/DefaultFont.h"
+#include "platform/text/TextLayout.h"
+
+namespace fs = std::filesystem;
+
+namespace Plotvane::Compile {
+namespace {
+
+/// The letters for which the dialog that asks for the reader's name has room.
+constexpr std::size_t LongestName = 10;
+/// The room that the text box has for a speaker's name, and the size below which it is cut off.
+constexpr float SpeakerRoom = 320, SmallestSpeaker = 20;
+
+/// "do lamp=1" makes it known to all chapters.
+void NoteWhatIsShared(const Script& script, Story& story) {
+  story.chapters.insert(script.file.stem());
+  for (const Section& section : script.sections) {
+    for (const Line& line : section.lines) {
+      for (const auto& [language, text] : line.translations) story.languages.insert(language);
+      std::string_view text = line.text;
+      if (TakeWord(text) == "do")
+        story.remembered.emplace(Trimmed(text.substr(0, text.find_first_of("=+-"))));
+    }
+  }
+}
+
+/// Readers' places hang on it: it stays with the season, wherever that stands.
+std::string EpisodeId(std::string_view number, const std::vector<Episode>& others) {
+  const bool isNumber =
+      !number.starts_with('0') && number.size() < 5 && number.find_first_not_of("0123456789") == number.npos;
+  if (number.empty() || !isNumber)
+    throw Mistake("Write: episode NUMBER PICTURE TITLE. The number is the season's own for ever");
+  const std::string id = "episode-" + std::string(number);
+  if (std::ranges::count(others, id, &Episode::id) > 0)
+    throw Mistake("Another season has the number " + std::string(number));
+  return id;
+}
+
+}  // namespace
+
+Sources ReadSources(const fs::path& folder, const RecordTypes& types, const Assets& assets,
+                    const SceneNames& names) {
+  Sources sources{{types, assets, names, Script::Read(folder / "stages.txt"), {}},
+                  Script::Read(folder / "story.txt"),
+                  {},
+                  {},
+                  false,
+                  {}};
+  const auto read = [&](Line line) {
+    std::string_view rest = line.text;
+    const std::string word(TakeWord(rest));
+    std::string name, id;
+    if (word == "episode") id = EpisodeId(TakeWord(rest), sources.episodes);
+    if (word == "speaker" || word == "episode") name = TakeWord(rest);
+    if (word == "episode" && assets.FilesOf(ValueTypeOf<std::string>(), &name).empty())
+      throw Mistake("Write: episode NUMBER PICTURE TITLE");
+    line.text = std::string(rest);
+    if (word == "package") {
+      sources.package = line.text;
+    } else if (word == "player") {
+      sources.player = line;
+    } else if (word == "speaker") {
+      sources.story.speakers[name] = line;
+    } else if (word == "episode") {
+      sources.episodes.push_back({id, line, name, {}});
+    } else if (word == "landscape") {
+      sources.isLandscape = true;
+    } else if (word == "chapter") {
+      if (sources.episodes.empty()) throw Mistake("A chapter stands below its episode");
+      sources.episodes.back().chapters.push_back(Script::Read(folder / (line.text + ".txt")));
+    } else {
+      throw Mistake("What is \"" + word + "\"?");
+    }
+  };
+  for (const Line& line : sources.list.sections.front().lines) sources.list.At(line, [&] { read(line); });
+  if (sources.episodes.empty()) throw Mistake(sources.list.file.string() + ": The story has no episode");
+  for (const Episode& episode : sources.episodes) {
+    sources.list.At(episode.title, [&] {
+      if (episode.chapters.empty()) throw Mistake("This season has no chapter: nobody could open it");
+    });
+    for (const Script& script : episode.chapters) NoteWhatIsShared(script, sources.story);
+  }
+  return sources;
+}
+
+void TellUnlisted(const Sources& sources, std::ostream& out) {
+  std::set<fs::path> files(fs::directory_iterator(sources.list.file.parent_path()), {});
+  for (const fs::path& file : files) {
+    const std::string name = file.stem();
+    if (file.extension() == ".txt" && name != "story" && name != "stages" &&
+        !sources.story.chapters.contains(name))
+      out << file.string() << ": story.txt doesn't list this chapter, so nobody reads it\n";
+  }
+}
+
+void TellLongNames(const Sources& sources, std::ostream& out) {
+  std::string error;
+  const auto font = LoadDefaultFont(error);
+  if (!font) throw Mistake(error);
+  const auto check = [&](const Line& line, const auto& fits, const std::string& reason) {
+    for (const std::string_view language : Languages) {
+      const std::string& name = line.In(std::string(language));
+      if (fits(name)) continue;
+      out << sources.list.PlaceOf(line) << ": " << reason << ": " << name << '\n';
+      if (line.translations.empty()) return;
+    }
+  };
+  check(
+      sources.player, [](const std::string& name) { return Utf16Length(name) <= LongestName; },
+      "The reader is offered only the first 10 letters of this name");
+  const auto fitsBox = [&](const std::string& name) {
+    return MeasureTextWidth(*font, ParseMarkup(name), SmallestSpeaker) <= SpeakerRoom;
+  };
+  for (const auto& [name, speaker] : sources.story.speakers)
+    check(speaker, fitsBox, "The text box has no room for all of this name");
+}
+
+void TellUntranslated(const Sources& sources, const std::string& language,
+                      const std::vector<std::string>& inChapters, std::ostream& out) {
+  if (!sources.story.languages.contains(language)) return;
+  std::vector<std::string> places;
+  const auto note = [&](const Line& line) {
+    const bool isName =
+        line.text.find_first_not_of(' ') != std::string::npos && !line.text.starts_with("<variable");
+    if (isName && !line.translations.contains(language)) places.push_back(sources.list.PlaceOf(line));
+  };
+  if (sources.player.number > 0) note(sources.player);
+  for (const auto& [name, speaker] : sources.story.speakers) note(speaker);
+  for (const Episode& episode : sources.episodes) note(episode.title);
+  places.insert(places.end(), inChapters.begin(), inChapters.end());
+  if (places.empty()) return;
+  out << places.front() << ": This has no \"" << language << "\" below it yet and is shown as it was written";
+  if (places.size() > 1) out << "; so are " << places.size() - 1 << " more";
+  out << '\n';
+}
+
+}  // namespace Plotvane::Compile

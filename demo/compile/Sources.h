@@ -1,0 +1,42 @@
+#pragma once
+
+#include <ostream>
+#include <string>
+#include <vector>
+
+#include "Story.h"
+
+namespace Plotvane::Compile {
+
+struct Episode {
+  std::string id;
+  Line title;
+  std::string thumbnail;
+  std::vector<Script> chapters;
+};
+
+/// story.txt with all that it names.
+struct Sources {
+  Story story;
+  Script list;
+  std::string package;
+  Line player;
+  bool isLandscape = false;
+  std::vector<Episode> episodes;
+};
+
+/// From a folder with story.txt in it.
+Sources ReadSources(const std::filesystem::path& folder, const RecordTypes& types, const Assets& assets,
+                    const SceneNames& names);
+
+// What a writer may want to mend, but needn't.
+
+/// Chapters that nobody reads: they may be drafts.
+void TellUnlisted(const Sources& sources, std::ostream& out);
+/// Names of which the game shows only a part.
+void TellLongNames(const Sources& sources, std::ostream& out);
+/// Where the first of the texts stands that still lack the language. Those of chapters come by their places.
+void TellUntranslated(const Sources& sources, const std::string& language,
+                      const std::vector<std::string>& inChapters, std::ostream& out);
+
+}  // namespace Plotvane::Compile
