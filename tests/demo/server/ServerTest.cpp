@@ -19,8 +19,9 @@ namespace fs = std::filesystem;
 struct ServerTest : testing::Test {
   const TemporaryFolder folder;
   const fs::path accounts = folder.path / "accounts.dat";
-  const StoryFiles files;
+  StoryFiles files;
 
+  ServerTest() { files.Add(SAMPLE_PACKAGE); }
   std::unique_ptr<Game> Open() const {
     return std::make_unique<Game>(files, "https://localhost", "http://localhost", accounts);
   }
