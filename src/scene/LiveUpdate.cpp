@@ -29,12 +29,13 @@ void LiveUpdate::Update() {
   const std::vector<Change> changes = UpdateInPlace();
   if (!resources) return Finish();
   // Also for what the state is still to add.
-  sceneCommands.PlanObjects(commands, resources);
+  Guarded("preparation", [&] { sceneCommands.PlanObjects(commands, resources); });
   loading = std::make_shared<char>();
   resources->Load([this, changes, mine = std::weak_ptr(loading), hold = scene->services.engine.HoldClock()] {
     if (mine.expired()) return;
     loading.reset();
-    Rebuild(changes);
+    // The next state has taken the files, and builds its objects itself.
+    if (!scene->services.engine.IsPreparing()) Rebuild(changes);
     Finish();
   });
 }

@@ -29,6 +29,7 @@ class LiveUpdateTest : public testing::Test, public PlayedScene {
     BeginState("next");
     Show("house");
     Do<SetObjectVars>(0, [](auto& set) { set.objectID = "house", set.variables["light"] = "off"; });
+    Show("sky");
     Play();
     files.loaded.clear();
   }
@@ -101,6 +102,23 @@ TEST_F(LiveUpdateTest, AStateThatLoadsGetsTheNewDescriptionsWhenItIsThere) {
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
   ExpectPixels({{10, 10, Black}, {110, 10, Green}, {130, 10, Blue}});
+}
+
+TEST_F(LiveUpdateTest, WhatStandsThereStaysWhenTheStoryGoesOnMeanwhile) {
+  // The next state loads for longer than the update.
+  AddPicture("sky.png", 1500, 1500, [](int x, int y) { return Pixel{(x * y) % 251, x % 256, y % 256}; });
+  NodeDescriptions changed = House(0, "red.png", "green.png");
+  changed.push_back(Describe<ImageNode::Description>(
+      "sky", [](auto& sky) { sky.path = "sky.png", sky.layer = "near", sky.x = 100, sky.w = sky.h = 20; }));
+  scene->LiveUpdateDescriptions(changed);
+  engine.Jump("next");
+  for (int i = 0; i < 10'000 && engine.IsPreparing(); ++i) {
+    ExpectPixels({{10, 50, Red}});
+    Frame(0);
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    if (HasFailure()) return;
+  }
+  ExpectPixels({{10, 10, Red}, {30, 10, Blue}});
 }
 
 }  // namespace
