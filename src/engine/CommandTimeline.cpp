@@ -176,6 +176,8 @@ std::vector<int> CommandTimeline::StopsBetween(const Segment& segment, int from,
     if (entry.end <= from) continue;
     isMoving = isMoving || entry.factor != 0;
     add(entry.start);
+    // What goes to something that moves as well looks at where that was a moment ago.
+    if (entry.factor != 0) add(entry.end - 1);
     add(entry.end);
   }
   if (!isMoving) return {};
