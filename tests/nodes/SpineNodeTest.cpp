@@ -112,7 +112,9 @@ TEST_F(SpineNodeTest, DamagedFilesCostOneCharacterAndOneLine) {
   const Log::Sink before = Log::SetSink([&](Log::Level, std::string_view line) { lines.emplace_back(line); });
   Play();
   Log::SetSink(before);
-  EXPECT_THAT(lines, testing::ElementsAre(testing::HasSubstr("loop.json: skeleton: nothing is named \"a\"")));
+  EXPECT_THAT(lines,
+              testing::UnorderedElementsAre(testing::HasSubstr("loop.json: skeleton: nothing is named \"a\""),
+                                            testing::HasSubstr("No picture \"gone.png\"")));
   ExpectPixels({{10, 10, Red}});
 }
 
