@@ -70,9 +70,9 @@ void AudioClipLoader::Load(const KeyParts& keyParts, std::function<void()> onLoa
                        const auto file = std::make_shared<Bytes>(std::move(response.body));
                        workers.Run([=] { open(std::move(*file), FormatOfUrl(path)); }, finish);
                      });
-  } else if (streamed && !path.empty() && !isOnTheWeb) {
-    media.workers.Run([result, path, name] { result->clip = StreamFile(path, name, result->error); }, finish);
-  } else {
+    return;
+  }
+  const auto openBytes = [&media = media, name, open, result, finish] {
     const auto detectAndOpen = [open, result](std::optional<Bytes> file) {
       if (!file) return false;
       const AudioFormat format = DetectFormat(*file);
@@ -80,7 +80,11 @@ void AudioClipLoader::Load(const KeyParts& keyParts, std::function<void()> onLoa
       return result->clip != nullptr;
     };
     media.WorkOnFile(media.provider, name, detectAndOpen, finish);
-  }
+  };
+  if (!streamed || path.empty() || isOnTheWeb) return openBytes();
+  media.workers.Run([result, path, name] { result->clip = StreamFile(path, name, result->error); },
+                    // A damaged copy can't be streamed, and may be had once more.
+                    [result, finish, openBytes] { result->clip ? finish() : openBytes(); });
 }
 
 void AudioClipLoader::Release() {

@@ -1,6 +1,7 @@
 #include "nodes/VideoNode.h"
 
 #include <cmath>
+#include <utility>
 
 namespace Plotvane::Scene2DNodes {
 namespace {
@@ -16,28 +17,29 @@ Rect Window(int width, int height) {
 }  // namespace
 
 void VideoNode::Register(NodeKinds& kinds) {
-  kinds.Add<Description>("Plotvane.Player.Scene2DNodes.VideoNode+Description",
-                         {
-                             .createNode = [](auto& description, auto& site) -> std::unique_ptr<Node> {
-                               const auto source =
-                                   site.resources.template Get<VideoSource>({description.path});
-                               if (!source || !site.services.videos) return nullptr;
-                               auto node = std::make_unique<VideoNode>(site.services.graphics,
-                                                                       *site.services.videos, description);
-                               if (!node->Load(*source)) return nullptr;
-                               return site.OnLayer(description.layer, std::move(node));
-                             },
-                             .requestResources =
-                                 [](auto& description, auto& requests, auto& services) {
-                                   if (!description.path.empty())
-                                     requests.template Request<VideoLoader>({description.path},
-                                                                            services.media, description.loop);
-                                 },
-                         });
+  kinds.Add<Description>(
+      "Plotvane.Player.Scene2DNodes.VideoNode+Description",
+      {
+          .createNode = [](auto& description, auto& site) -> std::unique_ptr<Node> {
+            const auto source = site.resources.template Get<VideoSource>({description.path});
+            if (!source || !site.services.videos) return nullptr;
+            auto node = std::make_unique<VideoNode>(site.services.graphics, *site.services.videos,
+                                                    site.services.media.provider, description);
+            if (!node->Load(*source)) return nullptr;
+            return site.OnLayer(description.layer, std::move(node));
+          },
+          .requestResources =
+              [](auto& description, auto& requests, auto& services) {
+                if (!description.path.empty())
+                  requests.template Request<VideoLoader>({description.path}, services.media,
+                                                         description.loop);
+              },
+      });
 }
 
-VideoNode::VideoNode(Graphics& graphics, VideoPlayers& players, const Description& described)
-    : description(described), material(graphics.FindShader("Picture")), player(players) {
+VideoNode::VideoNode(Graphics& graphics, VideoPlayers& players, ResourceProvider& files,
+                     const Description& described)
+    : description(described), material(graphics.FindShader("Picture")), files(files), player(players) {
   material.Set("_Color", Color{description.r, description.g, description.b, description.a});
   using SeparateAlpha = Description::SeparateAlpha;
   if (description.separateAlpha == SeparateAlpha::AlphaOnRight) {
@@ -55,8 +57,18 @@ bool VideoNode::Load(const VideoSource& source) {
                           : player.LoadData(source.bytes, description.loop, onLoad);
 }
 
+/// The copy that was kept on the disk may be a damaged one.
+void VideoNode::LoadAnew() {
+  if (std::exchange(wasLoadedAnew, true)) return;
+  files.LoadAnew(description.path, [this, node = std::weak_ptr(alive)](std::optional<Bytes> file) {
+    if (node.expired() || !file) return;
+    player.LoadData(*file, description.loop, [this] { OnVideoLoad(); });
+    if (isSeen) player.Play();
+  });
+}
+
 void VideoNode::OnVideoLoad() {
-  if (!player.Texture()) return;
+  if (!player.Texture()) return LoadAnew();
   picture = player.Texture();
   const auto width = static_cast<float>(picture->Width()), height = static_cast<float>(picture->Height());
   constexpr float smallest = 0.01F;
@@ -73,6 +85,7 @@ void VideoNode::OnVideoLoad() {
 }
 
 void VideoNode::OnSeen(bool seen) {
+  isSeen = seen;
   seen ? player.Play() : player.Pause();
 }
 

@@ -14,7 +14,8 @@ class VideoNode : public Node {
 
   static void Register(NodeKinds& kinds);
 
-  VideoNode(Graphics& graphics, VideoPlayers& players, const Description& description);
+  VideoNode(Graphics& graphics, VideoPlayers& players, ResourceProvider& files,
+            const Description& description);
   /// False when the video can't be played.
   bool Load(const VideoSource& source);
 
@@ -25,13 +26,18 @@ class VideoNode : public Node {
 
  private:
   void OnVideoLoad();
+  void LoadAnew();
 
   const Description description;
   Material material;
   /// Null until the first picture is there.
   TexturePtr picture;
   Rect place, window;
+  ResourceProvider& files;
+  bool isSeen = false, wasLoadedAnew = false;
   NativeVideoPlayer player;
+  /// Expires with the node.
+  const std::shared_ptr<bool> alive = std::make_shared<bool>();
 };
 
 }  // namespace Plotvane::Scene2DNodes

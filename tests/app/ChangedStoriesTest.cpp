@@ -26,6 +26,10 @@ class ChangedStoriesTest : protected Writer, public AppTest {
     TapOn("ok");
     ASSERT_TRUE(Until([&] { return IsReading(); }));
   }
+  void AddChapter(const std::string& name, const std::string& line) {
+    story.Write(story.sources / (name + ".txt"),
+                "== " + name + "\nstage cove\n: " + line + "\n: Further on.\n> UI.ChapterEnd\n");
+  }
   void Publish() {
     server.Stop();
     EXPECT_EQ(story.Compile(), "");
@@ -70,19 +74,47 @@ TEST_F(ChangedStoriesTest, ALandscapeStoryIsReadFromItsStartToItsEnd) {
 
 TEST_F(ChangedStoriesTest, WhoReadsOnGetsWhatIsPublishedNowAndPaysOnce) {
   BeginTheCove();
-  ReadToTheEndOfTheChapter();
   const int tickets = Tickets();
   story.Replace("1-2.txt", "The cave is dark.", "The cave glows.");
+  story.Replace("story.txt", "chapter 1-2", "chapter walk\nchapter 1-2");
   story.Replace("story.txt", "chapter 1-2",
                 "chapter 1-2\n\nepisode 2 pictures/episode-2.webp The Hill\nchapter hill");
-  story.Write(story.sources / "hill.txt", "== walk\nstage cove\n: Sand.\n> UI.ChapterEnd\n");
+  AddChapter("walk", "Sand.");
+  AddChapter("hill", "Grass.");
   Publish();
+  ReadToTheEndOfTheChapter();
   TapOn("Next chapter");
   EXPECT_EQ(LineAfter("ok"), "The cave glows.") << "its old files are gone";
   EXPECT_EQ(Tickets(), tickets - 1);
   Tap({640, 500});
   Wait(1);
   EXPECT_EQ(Shown(), "The rope holds.") << "as was decided before";
+}
+
+TEST_F(ChangedStoriesTest, WhoIsInTheMiddleOfAChapterStaysThereWhenItIsPublishedAnew) {
+  BeginTheCove();
+  ReadToTheEndOfTheChapter();
+  const int tickets = Tickets();
+  EXPECT_EQ(LineAfter("Next chapter"), "The cave is dark.");
+  story.Replace("1-2.txt", "The rope holds.", "The rope holds well.");
+  story.Replace("story.txt", "chapter 1-2", "chapter walk\nchapter 1-2");
+  story.Replace("story.txt", "episode 1",
+                "episode 2 pictures/episode-2.webp The Hill\nchapter hill\n\nepisode 1");
+  AddChapter("walk", "Sand.");
+  AddChapter("hill", "Grass.");
+  Publish();
+  Tap({640, 500});
+  Wait(1);
+  EXPECT_EQ(Shown(), "The rope holds.");
+
+  Open();
+  TapOn("The Cove");  // the new season is offered once
+  ASSERT_TRUE(Until([&] { return IsReading(); }));
+  Wait(2);
+  EXPECT_EQ(Shown(), "The rope holds well.");
+  EXPECT_EQ(Tickets(), tickets - 1);
+  ReadToTheEndOfTheSeason();
+  EXPECT_EQ(Tickets(), tickets - 1);
 }
 
 TEST_F(ChangedStoriesTest, AHalfPublishedStoryGoesOnOnceTheRestIsThere) {

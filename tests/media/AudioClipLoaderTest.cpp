@@ -89,6 +89,32 @@ TEST_F(AudioClipLoaderTest, AReleasedClipIsSilentAndItsFileClosed) {
   streamed.Release();
 }
 
+TEST_F(AudioClipLoaderTest, ADamagedCopyIsHadOnceMore) {
+  struct Cache : ResourceProvider {
+    std::string copy;
+    Bytes song;
+
+    void LoadDataImplementation(const std::string&, const BytesCallback& onLoaded) override {
+      onLoaded(Files::Read(copy));
+    }
+    std::optional<std::string> TryGetPathImplementation(const std::string&) override { return copy; }
+    void LoadAnewImplementation(const std::string&, const BytesCallback& onLoaded) override {
+      onLoaded(song);
+    }
+  } cache;
+  cache.copy = folder.path / "copy";
+  cache.song = Files::Read(folder.path / "song.wav").value();
+  Media media(cache, scheduler, workers, mixer, nullptr);
+  AudioResource streamed(media);
+  AudioClipLoader inMemory(media);
+  for (AudioClipLoader* const loader : {static_cast<AudioClipLoader*>(&streamed), &inMemory}) {
+    ASSERT_FALSE(Files::Write(cache.copy, ByteView(cache.song).first(20)));
+    Load(*loader, "song.wav");
+    ASSERT_TRUE(loader->value);
+    EXPECT_FLOAT_EQ(loader->value->Length(), 0.5f);
+  }
+}
+
 TEST_F(AudioClipLoaderTest, ClipsFromTheWebBearTheirPathToo) {
   TestServer<> server;
   const Bytes song = Files::Read(folder.path / "song.wav").value();

@@ -133,9 +133,15 @@ class PlayedScene {
 
   struct Files : ResourceProvider {
     std::map<std::string, Bytes> contents;
+    /// What comes in place of a damaged copy.
+    std::map<std::string, Bytes> intact;
     std::vector<std::string> loaded;
 
    protected:
+    void LoadAnewImplementation(const std::string& path, const BytesCallback& onLoaded) override {
+      const auto file = intact.extract(path);
+      onLoaded(file ? std::optional(file.mapped()) : std::nullopt);
+    }
     void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override {
       loaded.push_back(path);
       const auto file = contents.find(path);

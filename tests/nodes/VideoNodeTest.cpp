@@ -151,6 +151,21 @@ TEST_F(VideoNodeTest, ADamagedClipCostsOneLineInTheLog) {
   Log::SetSink({});
 }
 
+TEST_F(VideoNodeTest, ADamagedCopyGivesWayToAnIntactOne) {
+  AddFile("clip.mp4", TwoHalves(64, 64, 1, 0.5));
+  story.files.intact["clip.mp4"] = std::exchange(story.files.contents["clip.mp4"], Bytes(1000, 7));
+  Describe("clip", [](auto& video) {
+    video.path = "clip.mp4";
+    video.w = video.h = 100;
+  });
+  Add(0, "clip");
+  story.Play();
+  Run(0.2F);
+  EXPECT_THAT(At(50, 75), IsColor(Red, 12));
+  Run(0.6F);
+  EXPECT_THAT(At(50, 75), IsColor(Green, 12)) << "it plays";
+}
+
 TEST(VideoLoaderTest, LeavesAFileWhereItIsUnlessItLoops) {
   const TemporaryFolder folder;
   static const Bytes clip{1, 2, 3};
