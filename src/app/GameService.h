@@ -174,6 +174,7 @@ class GameService : public GameServiceRecords, private Payments::Account {
   std::optional<Records::ProgressRecord> FindRecord(const Records::List<Records::ProgressRecord>& records,
                                                     int season) const;
   static SaveNotes::Note NoteOf(const Records::ProgressRecord& record);
+  bool IsNoted(const Records::ProgressRecord& record) const;
   bool IsLatest(const SaveData& own, int season, const std::optional<Records::ProgressRecord>& record,
                 const SaveData& stored) const;
   Task<std::optional<SaveData>> ConvertSaveData(Records::ProgressRecord record, Text nickname);

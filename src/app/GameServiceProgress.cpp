@@ -32,14 +32,18 @@ ApiClient::ProgressPosition GameService::ToApiSave(const SaveData& save) {
   const auto place = FindChapter(save.chapterId);
   const int season = GetLegacyEpisodeId(save.chapterId), number = saveNotes.Of(season).command_id + 1;
   const int story = place ? static_cast<int>(place->episode) + 1 : 0, chapter = ChapterNumber(save.chapterId);
-  saveNotes.Set(season, {.command_id = number, .story_id = story, .chapter_id = chapter});
+  const std::string data = GameServiceSaves::Write(save);
+  saveNotes.Set(season, {.command_id = number,
+                         .story_id = story,
+                         .chapter_id = chapter,
+                         .digest = GameServiceSaves::Digest(data)});
   return {.dramaId = dramaId,
           .episodeId = season,
           .storyId = story,
           .chapterId = chapter,
           .commandId = number,
           .saveSlot = SaveSlot,
-          .data = GameServiceSaves::Write(save)};
+          .data = data};
 }
 
 const Drama::DramaData::Episode* GameService::FindEpisode(const std::string& id) const {
@@ -100,7 +104,18 @@ std::optional<Records::ProgressRecord> GameService::FindRecord(
 }
 
 SaveNotes::Note GameService::NoteOf(const Records::ProgressRecord& record) {
-  return {.command_id = record.command_id, .story_id = record.story_id, .chapter_id = record.chapter_id};
+  return {.command_id = record.command_id,
+          .story_id = record.story_id,
+          .chapter_id = record.chapter_id,
+          .digest = GameServiceSaves::Digest(record.data.value_or(""))};
+}
+
+/// Whether the server's save is the one that this device got or sent last, and the reader still stands there.
+bool GameService::IsNoted(const Records::ProgressRecord& record) const {
+  const SaveNotes::Note note = saveNotes.Of(record.episode_id);
+  SaveNotes::Note told = NoteOf(record);
+  if (note.digest.empty()) told.digest.clear();
+  return told == note;
 }
 
 /// Whether this device's own save of a season is newer than the server's, which says `stored`.
@@ -114,7 +129,9 @@ bool GameService::IsLatest(const SaveData& own, int season,
   if (!record || record->command_id < note.command_id) return true;
   if (note.command_id > 0 && record->command_id > note.command_id) return false;
   // Nobody has moved the reader, though the story may have moved its chapters.
-  if (NoteOf(*record) == note) return true;
+  if (IsNoted(*record)) return true;
+  // Two devices have gone on from the same save, and the other one was the last that the server has heard.
+  if (!note.digest.empty() && NoteOf(*record).digest != note.digest) return false;
   // A step between chapters reaches the server first. In the same chapter the reader stands further on here.
   return own.chapterId == stored.chapterId;
 }
@@ -326,7 +343,7 @@ std::optional<SaveData> GameService::ReadSave(const Records::ProgressRecord& rec
   const auto own = FindChapter(save->chapterId), told = FindPlace(record);
   const bool isSame = own && told && own->episode == told->episode && own->chapter == told->chapter;
   // One that this device has sent: not the reader was moved, but the chapters were.
-  const bool isNoted = own && NoteOf(record) == saveNotes.Of(record.episode_id);
+  const bool isNoted = own && IsNoted(record);
   if (isSame || isNoted) {
     // Some name the season from which the reader came.
     save->episodeId = dramaData->drama->episodes[own->episode].id;

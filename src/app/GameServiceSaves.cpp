@@ -5,6 +5,8 @@
 
 #include <nlohmann/json.hpp>
 
+#include "base/Codecs.h"
+
 namespace Plotvane::GameServiceSaves {
 namespace {
 
@@ -53,6 +55,11 @@ std::optional<SaveData> Read(const std::string& text) {
   } catch (const Json::exception&) {
     return std::nullopt;
   }
+}
+
+std::string Digest(const std::string& text) {
+  const std::optional<SaveData> save = Read(text);
+  return Md5Hex(AsBytes(save ? Write(*save) : text));
 }
 
 void ReadLegacyVariables(const std::string& text, SaveData& save) {

@@ -236,6 +236,43 @@ TEST_F(GameServiceTest, TheLatestSaveCountsWhicheverDeviceHasSentIt) {
   EXPECT_EQ(start(again, here), "i");
 }
 
+TEST_F(GameServiceTest, OfTwoSavesWithOneNumberTheServersIsTheLatest) {
+  TemporaryFolder otherData;
+  const auto start = [&](const TemporaryFolder& folder, SaveData own) {
+    Device device(server, folder);
+    device.LogIn();
+    const SaveData latest = device.Wait(device.service.LoadGameProgress("episode-1", own)).value();
+    device.scheduler.Step(0);  // the save is stored, and its number too
+    return latest.commandId.value_or("");
+  };
+  const auto place = [](const char* command) {
+    return SaveData{.nickName = "Zoë", .episodeId = "episode-1", .chapterId = "1-1", .commandId = command};
+  };
+  {
+    // Both go on from the same place.
+    Device here(server, data), there(server, otherData);
+    here.LogIn();
+    there.LogIn();
+    EXPECT_TRUE(here.Wait(here.service.SaveGameProgress(place("a"))));
+    EXPECT_TRUE(there.Wait(there.service.SaveGameProgress(place("b"))));
+  }
+  EXPECT_EQ(start(otherData, place("lines further")), "lines further");
+
+  // Earlier programs have noted nothing but number and position: nobody seems to have moved the reader.
+  const RecordTypes types = AllTypes();
+  const LocalFileStore files(data.path);
+  const Bytes notes = files.Read("English/save.notes").value();
+  auto old = BinarySerializer(types).Deserialize<Data::SaveNotes>(notes).value();
+  for (auto& [season, note] : old.seasons) note.digest.clear();
+  ASSERT_TRUE(files.Write("English/save.notes", BinarySerializer(types).Serialize(old).value()));
+  EXPECT_EQ(start(data, place("a")), "a");
+
+  ASSERT_TRUE(files.Write("English/save.notes", notes));
+  EXPECT_EQ(start(data, place("a")), "b");
+  EXPECT_EQ(start(data, place("lines further")), "lines further")
+      << "by now this device knows the other's save";
+}
+
 TEST_F(GameServiceTest, TheChapterOfASaveTellsItsSeason) {
   Device device(server, data);
   device.LogIn();
