@@ -71,10 +71,14 @@ class DemoServer {
     if (process == 0) return;
     close(keepAlive);
     kill(process, SIGTERM);
+    kill(process, SIGCONT);
     waitpid(process, nullptr, 0);
     fclose(log);
     process = 0;
   }
+
+  /// From now on, until it is stopped, it takes every connection and says nothing.
+  void FallSilent() { kill(process, SIGSTOP); }
 
   /// The file that a client needs to find and trust the server.
   std::filesystem::path Settings() const { return folder.path / "server.json"; }

@@ -56,7 +56,7 @@ class LongPlayTest : public AppTest {
     if (Find("ModalMessage") && tap("ok")) return;
     if (Find("ModalPrize") && tap("Take them")) return;
     if (Find("ModalReview") && tap("close")) return;
-    if (Find("ModalConfirm") && tap("confirm")) return;
+    if ((Find("ModalConfirm") || Find("ModalWarning")) && tap("confirm")) return;
     if (Find("ModalChapterEnd") && tap("continue")) return;
     if (Find("mainMenu") && tap("BtnRestart")) return;
     if (Find("ModalGameEnd") && tap("openMenu")) return;
@@ -77,12 +77,29 @@ class LongPlayTest : public AppTest {
     for (const auto& child : element.Children()) Collect(*child, buttons);
   }
 
+  /// What the reader has by now, each once.
   void Remember() {
     Engine& engine = TheStage().player.engine;
     const std::string chapter = engine.StateID().substr(0, 3);
     hasSecondChapter |= chapter == "1-2";
     if (Find("ModalChapterEnd") || Find("ModalGameEnd")) finished.insert(chapter);
     if (engine.GetVariables()["item"] == "glass") hasGlass = true;
+  }
+  /// The same as the server was asked for it: the program may have ended before anything was to be seen.
+  void RememberCalls() {
+    std::istringstream log(server.Log());
+    for (std::string line; std::getline(log, line);) {
+      const std::size_t start = line.find("[{"), end = line.rfind(']');
+      if (start == line.npos || end == line.npos) continue;
+      for (const auto& command : nlohmann::json::parse(line.substr(start, end + 1 - start))) {
+        if (!command.is_object()) continue;
+        const std::string id = command["id"];
+        if (id == "050004") sent = GameServiceSaves::Read(command["data"]).value_or(SaveData());
+        if (id == "050017") finished.insert("1-" + command["chapter_id"].get<std::string>());
+        hasSecondChapter |= id == "050008" && command["chapter_id"] == "2";
+        hasGlass |= id == "080002";
+      }
+    }
   }
   /// The place that the device keeps, with all that was decided.
   SaveData Kept() {
@@ -93,17 +110,8 @@ class LongPlayTest : public AppTest {
         bytes ? BinarySerializer(types).Deserialize<Data::LocalSaveData>(*bytes) : std::nullopt;
     return record && record->data ? *record->data : SaveData();
   }
-  /// Fails no more from now on, and keeps in mind what the server was sent last.
   void EndFailures() {
-    std::istringstream log(server.Log());
-    for (std::string line; std::getline(log, line);) {
-      if (line.find("\"050004\"") == line.npos) continue;
-      const std::size_t start = line.find("[{"), end = line.rfind(']');
-      for (const auto& command : nlohmann::json::parse(line.substr(start, end + 1 - start))) {
-        if (!command.is_object() || command["id"] != "050004") continue;
-        sent = GameServiceSaves::Read(command["data"].get<std::string>()).value_or(SaveData());
-      }
-    }
+    RememberCalls();
     server.Control("reset");
   }
   /// The program ends at once: what it hasn't written is lost.
@@ -184,6 +192,7 @@ TEST_F(LongPlayTest, ScreenAndServerAgreeWhateverHappens) {
     if (isLatest) {
       EXPECT_TRUE(now == left) << "closed at leisure, and nobody has read on elsewhere";
     }
+    RememberCalls();
     const GameService::UserStatus& status = app->GetService().LatestStatus();
     EXPECT_EQ(Balances(), std::to_string(status.point) + " points, " + std::to_string(status.ticket) +
                               " tickets, " + std::to_string(status.ruby) + " rubies");

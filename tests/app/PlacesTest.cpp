@@ -75,12 +75,19 @@ TEST_F(PlacesTest, AnotherDeviceGoesOnWhereTheReaderHasLeft) {
   EXPECT_EQ(State(), state) << "the same chapter, but the other device was there later";
   EXPECT_NE(Item(), "");
 
-  // Nobody answers: the program ends all the same.
-  Tap({360, 1000});
-  server.Fail("api", "delay", "4000");
+  // Nobody answers: the program ends all the same, and the place is on the disk.
+  ReadOn();
+  const std::string last = Shown();
+  server.FallSilent();
   const auto start = std::chrono::steady_clock::now();
   app->Leave();
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(3));
+  server.Stop();
+  server.Start();
+  Open();
+  ASSERT_TRUE(Until([&] { return IsReading(); }));
+  Wait(2);
+  EXPECT_EQ(Shown(), last);
 }
 
 TEST_F(PlacesTest, WhoLooksIntoANewSeasonKeepsThePlaceInTheOldOne) {
