@@ -200,6 +200,16 @@ TEST_F(AppTest, TheJackpotAndTheServerAgreeOnThePoints) {
   EXPECT_TRUE(Find("available"));
   Skip(1);
   leave();
+
+  // It rests now, which a computer may sleep through.
+  clock.skipped -= std::chrono::minutes(10);
+  Open();
+  TapOn("openMenu");
+  TapOn("BtnMinigame");
+  EXPECT_FALSE(Find("available"));
+  clock.skipped += std::chrono::hours(1);
+  Frame();
+  EXPECT_TRUE(Find("available"));
 }
 
 TEST_F(AppTest, ASeasonIsLeftOnlyWhenTheServerHasItsSaveAndThenWhole) {
