@@ -69,8 +69,7 @@ TEST_F(RareMomentsTest, AHiddenWindowHasItsPlaceOnTheDiskAndUploadsItAfterAWhile
   Wait(0.1f);
   const int asked = server.CountInLog("050001");
   readOnAndHide(minutes(5));
-  std::filesystem::copy(folder.path / "data", folder.path / "kept",
-                        std::filesystem::copy_options::recursive);
+  std::filesystem::copy(folder.path / "data", folder.path / "kept", std::filesystem::copy_options::recursive);
   app->OnPause(false);
   EXPECT_TRUE(IsLogged("050001", asked + 1));
   EXPECT_EQ(server.CountInLog("050004"), 1) << "too soon";
@@ -145,8 +144,9 @@ TEST_F(RareMomentsTest, MaintenanceAndOldVersionsHoldTheStoryUntilTheNextStart) 
   Begin();
   const std::string line = Shown();
   for (const auto& [status, told] : {std::pair("100", "Maintenance Underway!"),
-                                     std::pair("3", "Seems like you are using an older app version. Update "
-                                                    "now for an improved new version!")}) {
+                                     std::pair("3",
+                                               "Seems like you are using an older app version. Update "
+                                               "now for an improved new version!")}) {
     server.Fail("api", "status", status);
     server.Fail("api", "header", "X-MaintenanceTill: 1900000000");
     HideAndComeBack();

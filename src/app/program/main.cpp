@@ -3,7 +3,6 @@
 #include <cerrno>
 #include <chrono>
 #include <cstdlib>
-#include <functional>
 #include <iostream>
 #include <string>
 #include <thread>
@@ -54,8 +53,7 @@ std::string Play(const std::filesystem::path& serverFile) {
   if (!app) return problem;
   FrameLoop loop(*window);
   app->onQuit = [&loop] { loop.Stop(); };
-  const std::function<void()> write = [&app] { app->Write(); };
-  AwaitEndOfDesktop(write);
+  AwaitEndOfDesktop([&app] { app->Write(); });
   loop.Run(*app);
   window->Hide();
   app->Leave();

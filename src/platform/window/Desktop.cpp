@@ -3,9 +3,10 @@
 #include <algorithm>
 #include <cstdlib>
 #include <string_view>
+#include <utility>
 
 #include <SDL.h>
-#include <SDL_syswm.h>
+#include <X11/Xlib.h>
 
 namespace Plotvane {
 
@@ -21,16 +22,14 @@ double DesktopScale() {
   return std::clamp(scale, 1.0, 4.0);
 }
 
-void AwaitEndOfDesktop(const std::function<void()>& last) {
-  SDL_SysWMinfo info;
-  SDL_VERSION(&info.version);
-  if (!SDL_GetWindowWMInfo(SDL_GL_GetCurrentWindow(), &info) || info.subsystem != SDL_SYSWM_X11) return;
-  const auto end = [](Display*, void* last) {
-    (*static_cast<const std::function<void()>*>(last))();
+void AwaitEndOfDesktop(std::function<void()> last) {
+  static std::function<void()> action;
+  action = std::move(last);
+  XSetIOErrorHandler([](Display*) -> int {
+    action();
     // The usual way out would destroy what other threads still use.
     std::_Exit(1);
-  };
-  XSetIOErrorExitHandler(info.info.x11.display, end, const_cast<std::function<void()>*>(&last));
+  });
 }
 
 }  // namespace Plotvane

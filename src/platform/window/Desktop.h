@@ -8,8 +8,8 @@ namespace Plotvane {
 /// enlarges them by itself.
 double DesktopScale();
 
-/// Some displays take the program along when they go, as at log-out. `last` runs before that, and has to live
-/// as long as the window, which is open by now.
-void AwaitEndOfDesktop(const std::function<void()>& last);
+/// Some displays take the program along when they go, as at log-out. `last` runs before that, with what it
+/// uses still there.
+void AwaitEndOfDesktop(std::function<void()> last);
 
 }  // namespace Plotvane

@@ -202,20 +202,20 @@ TEST(Window, ClosesWithTheTerminal) {
 }
 
 TEST(Window, ADisplayThatGoesLeavesTimeForALastAction) {
-  const TemporaryFolder folder;
-  const auto play = [&] {
+  if (!VirtualDisplay(800, 600).isThere) GTEST_SKIP() << "Xvfb is not installed";
+  constexpr int Done = 7;
+  const auto play = [] {
     alarm(60);
     auto screen = std::make_unique<VirtualDisplay>(800, 600);
     std::string error;
     const auto window = Window::Open({.width = 400, .height = 300}, error);
-    const std::function<void()> last = [&] { std::ofstream(folder.path / "kept") << "the place"; };
-    AwaitEndOfDesktop(last);
+    AwaitEndOfDesktop([] { std::_Exit(Done); });
     screen.reset();
     while (true) window->PollInput();
   };
-  if (!VirtualDisplay(800, 600).isThere) GTEST_SKIP() << "Xvfb is not installed";
-  EXPECT_EXIT(play(), testing::ExitedWithCode(1), "");
-  EXPECT_TRUE(std::filesystem::exists(folder.path / "kept"));
+  // In a program of its own: other tests have left threads behind.
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(play(), testing::ExitedWithCode(Done), "");
 }
 
 TEST(Window, KeepsItsShapeOnASmallScreen) {
