@@ -51,14 +51,16 @@ void AppController::ComeBack(bool wasAsleep) {
 Task<> AppController::Resume(bool wasAsleep) {
   auto status = co_await service->GetUserStatus();
   if (!status) Log::Error(status.error().message);
-  if (status && !wasAsleep) refill->Await(*status);
-  if (status && wasAsleep) ApplyUserStatus(*status);
+  const auto take = [&] {
+    if (status) wasAsleep ? ApplyUserStatus(*status) : refill->Await(*status);
+  };
+  take();
   co_await ShowBackBanner();
-  // The network may wake long after the computer.
-  for (int tries = 0; tries < 10 && wasAsleep && !status; ++tries) {
+  // The network may wake long after the computer, which may have slept behind a hidden window.
+  for (int tries = 0; tries < 10 && !status; ++tries) {
     co_await stage->scheduler.Seconds(30);
     status = co_await service->GetUserStatus();
-    if (status) ApplyUserStatus(*status);
+    take();
   }
 }
 
@@ -79,10 +81,10 @@ Task<> AppController::ShowBackBanner() {
 void AppController::Leave() {
   using Time = std::chrono::steady_clock;
   constexpr std::chrono::milliseconds Longest{1800}, Step{10};
+  const auto end = Time::now() + Longest;
   Write();
   Scheduler::Handle upload;
   if (storyStarted) upload = stage->scheduler.Start(Upload(&GameService::SaveIfLatest, false));
-  const auto end = Time::now() + Longest;
   for (auto last = Time::now(); !upload.IsDone() && last < end;) {
     stage->scheduler.AwaitWork(last + Step);
     const auto now = Time::now();

@@ -34,23 +34,26 @@ TEST_F(RareMomentsTest, TicketsComeBackWhenTheyAreDueAndASleepIsNoticed) {
   TapOn("BtnShop");
   TapOn("exchangeTab");
   ASSERT_EQ(Tickets(), "1");
-  server.Control("balances?tickets=1&refill=2");
-  HideAndComeBack();
-  EXPECT_TRUE(Until([&] { return Tickets() == "5"; }));
-  EXPECT_EQ(server.CountInLog("050011"), 1);
-
-  const auto sleepUntil = [&](const std::string& tickets) {
-    clock.skipped += std::chrono::hours(8);
+  const auto becomes = [&](const std::string& tickets) {
     return Until([&] {
       Skip(0.5f);
       return Tickets() == tickets;
     });
   };
+  // Computers wake before their network, also behind a hidden window.
+  server.Control("balances?tickets=1&refill=2");
+  server.Fail("api", "status", "2");
+  HideAndComeBack();
+  EXPECT_TRUE(becomes("5"));
+  EXPECT_EQ(server.CountInLog("050011"), 1);
+
   server.Control("balances?tickets=3");
-  server.Fail("api", "status", "2");  // the network is still asleep
-  EXPECT_TRUE(sleepUntil("3"));
+  server.Fail("api", "status", "2");
+  clock.skipped += std::chrono::hours(8);
+  EXPECT_TRUE(becomes("3"));
   server.Control("balances?tickets=3&refill=0");
-  EXPECT_TRUE(sleepUntil("5"));
+  clock.skipped += std::chrono::hours(8);
+  EXPECT_TRUE(becomes("5"));
 }
 
 TEST_F(RareMomentsTest, AHiddenWindowHasItsPlaceOnTheDiskAndUploadsItAfterAWhile) {
