@@ -40,7 +40,8 @@ Task<Result<GameService::LoginResult>> GameService::Login(std::optional<std::str
   untoldBonus = result.bonus;
   const UserStatus known = ConvertUserStatus(*answer->userStatus);
   saveNotes.Load(*language, known.userId);
-  payments.SettleAtLogin(ReadBonus(*answer).tickets);
+  const LoginBonus present = ReadBonus(*answer);
+  payments.SettleAtLogin(present.tickets, present.rubies);
 
   const auto packages = Records::Present(answer->dramaInfo->manifest_list);
   if (packages.empty()) co_return Fail("The server offers no story package");

@@ -1,6 +1,6 @@
 #include "app/Payments.h"
 
-#include <algorithm>
+#include <sstream>
 #include <utility>
 
 #include "api/ApiStatus.h"
@@ -12,8 +12,8 @@ namespace Plotvane {
 namespace {
 
 constexpr const char* FileName = "payments.dat";
-/// Steps by name, with the word that they are paid, or with the player's tickets before an open payment and
-/// the time from which on more may have come.
+/// Steps by name, with the word that they are paid, or with what is known of an open payment: the player's
+/// tickets before it, the time from which on more may have come, and the means to buy some.
 using Kept = std::map<std::string, std::string>;
 constexpr const char* Paid = "paid";
 
@@ -44,6 +44,7 @@ Task<Result<>> Payments::Pay(Payment payment, Task<Result<>> call) {
   open->owned = account.CountOf(open->productId);
   // When they are due, they may come while this is on its way.
   open->ticketsMayReturnAt = next > 0 ? next : now + ShortestRefill;
+  open->means = Means();
   if (open->isForStep) {
     const bool isKept = co_await environment.files.WriteBoth(environment.scheduler, FileName, ToFile());
     if (!isKept) Log::Warning("What is about to be paid for can't be kept");
@@ -112,9 +113,9 @@ bool Payments::WasDone(const Open& payment) const {
   if (!payment.productId.empty()) return account.CountOf(payment.productId) > payment.owned;
   const int balance = account.Balance(payment.currency);
   if (payment.cost > 0 && balance <= payment.balance - payment.cost) return true;
-  // Tickets that have come back hide the one that was taken. In doubt the player has what it was for.
-  return payment.isForStep &&
-         (balance > payment.balance || UnixNow(environment.clock) >= payment.ticketsMayReturnAt);
+  // Tickets that have come since hide the one that was taken. In doubt the player has what it was for.
+  return payment.isForStep && (balance > payment.balance || Means() != payment.means ||
+                               UnixNow(environment.clock) >= payment.ticketsMayReturnAt);
 }
 
 void Payments::Close(bool wasDone) {
@@ -124,10 +125,11 @@ void Payments::Close(bool wasDone) {
   Keep();
 }
 
-void Payments::SettleAtLogin(int newTickets) {
+void Payments::SettleAtLogin(int newTickets, int newRubies) {
   // What was bought in the story is told by the list of products, which comes later.
   if (!open || !open->productId.empty()) return;
   if (open->currency == Currency::Ticket) open->balance += newTickets;
+  open->means += newRubies;
   Close(WasDone(*open));
 }
 
@@ -152,20 +154,21 @@ void Payments::Read() {
       paidSteps.insert(name);
       continue;
     }
-    const std::size_t end = std::min(state.find(' '), state.size());
-    const auto tickets = ParseNumber(state.substr(0, end));
-    if (!tickets) continue;
-    open = Open{{.name = name, .currency = Currency::Ticket, .cost = 1, .isForStep = true}};
-    open->balance = *tickets;
-    open->ticketsMayReturnAt = ParseNumber(state.substr(std::min(end + 1, state.size()))).value_or(0);
+    Open kept{{.name = name, .currency = Currency::Ticket, .cost = 1, .isForStep = true}};
+    std::istringstream numbers(state);
+    if (!(numbers >> kept.balance)) continue;
+    numbers >> kept.ticketsMayReturnAt >> kept.means;  // earlier versions have kept less
+    open = std::move(kept);
   }
 }
 
 Bytes Payments::ToFile() const {
   Kept kept;
   for (const std::string& name : paidSteps) kept[name] = Paid;
-  if (open && open->isForStep)
-    kept[open->name] = std::to_string(open->balance) + " " + std::to_string(open->ticketsMayReturnAt);
+  if (open && open->isForStep) {
+    kept[open->name] = std::to_string(open->balance) + " " + std::to_string(open->ticketsMayReturnAt) + " " +
+                       std::to_string(open->means);
+  }
   return BinarySerializer(environment.types).Serialize(kept).value_or(Bytes());
 }
 

@@ -73,8 +73,8 @@ class Payments {
   Task<Result<>> Settle();
   /// Nobody knows yet whether it was carried out.
   bool IsOpen() const { return open.has_value(); }
-  /// The balances of a log-in tell about a payment of the last run, but for the tickets that it added.
-  void SettleAtLogin(int newTickets);
+  /// The balances of a log-in tell about a payment of the last run, but for what it added itself.
+  void SettleAtLogin(int newTickets, int newRubies);
 
   /// The ticket was paid, and the player is still here: another try costs nothing.
   bool IsStepPaid(const std::string& name) const { return paidSteps.contains(name); }
@@ -86,7 +86,10 @@ class Payments {
     int balance = 0, owned = 0;
     /// From then on a balance that is as high as before proves nothing.
     int ticketsMayReturnAt = 0;
+    /// What tickets can be bought for. When it has changed, they may have been, on another device.
+    int means = 0;
   };
+  int Means() const { return account.Balance(Currency::Ruby) + account.Balance(Currency::Point); }
   bool WasDone(const Open& payment) const;
   Task<Result<bool>> FindOut();
   void Close(bool wasDone);

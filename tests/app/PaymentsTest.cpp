@@ -117,6 +117,7 @@ TEST_F(PaymentsTest, WhatTheLastRunHasPaidIsKnownOrGivenInDoubt) {
        {Case{"paid", Fate::AnswerLost, 0, hours(0), false, true},
         Case{"not paid", Fate::NeverArrived, 0, hours(0), false, false},
         Case{"paid, and tickets were bought elsewhere", Fate::AnswerLost, 3, hours(0), false, true},
+        Case{"paid, and one ticket was bought elsewhere", Fate::AnswerLost, 1, hours(0), false, true},
         Case{"paid, and one ticket came back", Fate::AnswerLost, 1, hours(5), false, true},
         Case{"paid, and the file is damaged", Fate::AnswerLost, 0, hours(0), true, true},
         Case{"not paid, and the file is damaged", Fate::NeverArrived, 0, hours(0), true, false}}) {
@@ -134,11 +135,12 @@ TEST_F(PaymentsTest, WhatTheLastRunHasPaidIsKnownOrGivenInDoubt) {
     }
     server.isAway = false;
     server.tickets += now.ticketsSince;
+    if (now.later == hours(0)) server.points -= 10 * now.ticketsSince;
     const auto file = device.path / "usrdata" / "payments.dat";
     if (now.isDamaged) std::filesystem::resize_file(file, std::filesystem::file_size(file) - 1);
 
     Session next(server, device.path, now.later);
-    next.payments.SettleAtLogin(0);
+    next.payments.SettleAtLogin(0, 0);
     EXPECT_EQ(next.payments.IsStepPaid("next"), now.hasStep);
   }
 }
