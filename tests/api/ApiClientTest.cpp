@@ -20,7 +20,7 @@ Task<> Keep(Task<T> call, std::optional<T>& result) {
 
 struct ApiClientTest : testing::Test {
   static inline std::unique_ptr<DemoServer> shared;
-  static void SetUpTestSuite() { shared = std::make_unique<DemoServer>(); }
+  static void SetUpTestSuite() { shared = std::make_unique<DemoServer>(std::vector<std::string>{"--files", SAMPLE_PACKAGE}); }
   static void TearDownTestSuite() { shared.reset(); }
 
   DemoServer& server = *shared;

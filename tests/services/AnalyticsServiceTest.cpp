@@ -231,7 +231,7 @@ Task<> Keep(Task<Reply> call, std::optional<Reply>& reply) {
 
 /// A reader on the sample's server, from one start of the program to the next.
 TEST_F(AnalyticsServiceTest, TheServerGetsEveryRecordOnceFromTheSameAccount) {
-  DemoServer server;
+  DemoServer server({"--files", SAMPLE_PACKAGE});
   const auto api = ApiSettings::Load(server.Settings()).value();
   std::string logged;
   const auto usualSink = Log::SetSink([&](Log::Level, std::string_view message) { logged += message; });
