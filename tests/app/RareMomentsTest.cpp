@@ -41,7 +41,7 @@ TEST_F(RareMomentsTest, TicketsComeBackWhenTheyAreDueAndASleepIsNoticed) {
     });
   };
   // Computers wake before their network, also behind a hidden window.
-  server.Control("balances?tickets=1&refill=2");
+  server.Control("balances?tickets=1&refill=0");
   server.Fail("api", "status", "2");
   HideAndComeBack();
   EXPECT_TRUE(becomes("5"));
