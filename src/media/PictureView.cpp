@@ -45,6 +45,8 @@ int SixteenthsFor(int width, int height, Vec2 pixels) {
 }
 
 PixelPart PixelsOf(const Rect& part, int width, int height) {
+  // Of what stands nowhere or everywhere, as an absurd story may want it, anything may be seen.
+  if (!std::isfinite(part.x + part.width + part.y + part.height)) return {0, 0, width, height};
   const Span across = WholeBlocks(part.x, part.width, width);
   const Span down = WholeBlocks(1 - part.Top(), part.height, height);
   // A megabyte.

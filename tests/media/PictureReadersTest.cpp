@@ -1,5 +1,6 @@
 #include <filesystem>
 #include <fstream>
+#include <limits>
 #include <random>
 
 #include <gtest/gtest.h>
@@ -172,6 +173,19 @@ TEST(PictureReaders, OddFiles) {
   EXPECT_FALSE(TextureLoader::Decode(heic));
   EXPECT_FALSE(TextureLoader::Decode(AsBytes("A text that is no picture at all")));
   EXPECT_FALSE(TextureLoader::Decode({}));
+}
+
+TEST(PictureReaders, OfWidePicturesOnlyThePartThatIsSeenIsThere) {
+  constexpr int width = 4096, height = 256;
+  const Bytes file =
+      EncodePng({.width = width, .height = height, .pixels = Bytes(std::size_t{4} * width * height)});
+  EXPECT_EQ(TextureLoader::Decode(file, {.part = {0.25F, 0, 0.25F, 1}})->width, width / 4);
+  // An absurd story asks for places that no number tells.
+  const float none = std::numeric_limits<float>::quiet_NaN(),
+              endless = std::numeric_limits<float>::infinity();
+  for (const Rect& part :
+       {Rect{none, 0, 1, 1}, {0, none, 1, none}, {-endless, 0, endless, 1}, {3e38F, 0, endless, 1}})
+    EXPECT_EQ(TextureLoader::Decode(file, {.part = part})->width, width) << part.x << ", " << part.width;
 }
 
 }  // namespace
