@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <string_view>
+#include <unordered_map>
 
 #include "story/commands/Scene2D.h"
 
@@ -15,86 +17,108 @@ bool IsAnyOf(const Command& command) {
   return (dynamic_cast<const Kinds*>(&command) || ...);
 }
 
+struct Moves {
+  /// All between them is on the way.
+  std::vector<Placement> places{{}};
+  /// To a place that is found only then.
+  bool goesAnywhere = false;
+};
+
+/// How far the commands push each layer at most.
+std::unordered_map<std::string_view, Vec2> Pushes(const CommandList& commands) {
+  std::unordered_map<std::string_view, Vec2> pushes;
+  for (const CommandPtr& command : commands) {
+    const auto* shake = dynamic_cast<const ShakeCamera*>(command.get());
+    if (!shake) continue;
+    for (const std::string& layer : shake->layers) {
+      Vec2& most = pushes[layer];
+      most = {std::max(most.x, std::abs(shake->amountX)), std::max(most.y, std::abs(shake->amountY))};
+    }
+  }
+  return pushes;
+}
+
+Rect Widen(const Rect& rect, Vec2 margin) {
+  return {rect.x - margin.x, rect.y - margin.y, rect.width + 2 * margin.x, rect.height + 2 * margin.y};
+}
+
 }  // namespace
 
 Outlook::Outlook(const Scene& scene, const CommandList& commands) {
   Moves camera;
+  std::map<std::string, Moves> moved;
   float nearest = 1, largest = 1;
   for (const CommandPtr& command : commands) {
     if (const auto* move = dynamic_cast<const MoveCameraXY*>(command.get())) {
       camera.places.push_back({move->x, move->y, move->scale});
       nearest = std::max(nearest, move->scale);
     } else if (const auto* move = dynamic_cast<const MoveObjectXY*>(command.get())) {
-      objects[move->objectID].places.push_back({move->x, move->y, move->scale});
+      moved[move->objectID].places.push_back({move->x, move->y, move->scale});
       largest = std::max(largest, move->scale);
     } else if (const auto* move = dynamic_cast<const MoveObjectID*>(command.get())) {
-      objects[move->objectID].goesAnywhere = true;
+      moved[move->objectID].goesAnywhere = true;
     } else if (const auto* follow = dynamic_cast<const FollowObject*>(command.get())) {
-      objects[follow->objectID].goesAnywhere = true;
+      moved[follow->objectID].goesAnywhere = true;
     } else if (const auto* flip = dynamic_cast<const FlipObject*>(command.get())) {
-      objects[flip->objectID].goesAnywhere = true;
+      moved[flip->objectID].goesAnywhere = true;
     } else if (const auto* transition = dynamic_cast<const ObjectTransition*>(command.get())) {
       // A picture is taken of the whole object.
-      objects[transition->objectID].goesAnywhere = true;
+      moved[transition->objectID].goesAnywhere = true;
     } else if (command && IsAnyOf<MoveCameraID, CameraFollow>(*command)) {
       camera.goesAnywhere = true;
     }
   }
   pixelsPerUnit = nearest * largest * scene.ScreenSize().y / scene.camera.DesignHeight();
-  if (!camera.goesAnywhere) Look(scene, camera, commands);
+  if (!camera.goesAnywhere) Look(scene, camera.places, commands);
+  for (const auto& [id, moves] : moved) objects[id] = moves.goesAnywhere ? Parts() : SeenFrom(moves.places);
 }
 
-void Outlook::Look(const Scene& scene, const Moves& cameraMoves, const CommandList& commands) {
-  // Things sway, and hasty moves overshoot.
+void Outlook::Look(const Scene& scene, const std::vector<Placement>& places, const CommandList& commands) {
   const Vec2 screen = scene.ScreenSize();
-  const float margin = screen.x / 8;
   const auto toWorld =
       scene.camera.View().WorldToScreen(static_cast<int>(screen.x), static_cast<int>(screen.y)).Inverse();
-  const Rect seen = toWorld->Bounds({-margin, -margin, screen.x + 2 * margin, screen.y + 2 * margin});
+  // Things sway, and hasty moves overshoot.
+  const Rect seen = toWorld->Bounds(Widen({0, 0, screen.x, screen.y}, screen * (1 / 8.0F)));
+  const auto pushes = Pushes(commands);
 
   SceneCamera camera = scene.camera;
-  const auto look = [&] {
+  for (const Placement& place : places) {
+    camera.Arrive(place);
     for (const SceneLayer& layer : camera.Layers()) {
       const auto toLayer = camera.ToWorld(layer).Inverse();
       if (!toLayer) continue;
-      const Rect part = toLayer->Bounds(seen);
+      const auto push = pushes.find(layer.name);
+      const Vec2 most = push == pushes.end() ? Vec2() : push->second;
+      const Rect part = toLayer->Bounds(Widen(seen, most * std::abs(layer.influence * layer.worldUnit)));
       const auto [known, isNew] = layers.try_emplace(layer.name, part);
       if (!isNew) known->second = known->second.Unite(part);
     }
-  };
-  for (const Placement& place : cameraMoves.places) {
-    camera.Arrive(place);
-    look();
-    for (const CommandPtr& command : commands) {
-      const auto* shake = dynamic_cast<const ShakeCamera*>(command.get());
-      if (!shake) continue;
-      for (const float direction : {-1.0F, 1.0F}) {
-        camera.Shake(shake->layers, Vec2{shake->amountX, shake->amountY} * direction);
-        look();
-      }
+  }
+}
+
+Outlook::Parts Outlook::SeenFrom(const std::vector<Placement>& places) const {
+  Parts parts;
+  for (const Placement& at : places) {
+    const auto toObject = Affine::Placement({at.x, at.y}, 0, {at.scale, at.scale}).Inverse();
+    if (!toObject) return {};
+    for (const auto& [layer, seen] : layers) {
+      const Rect part = toObject->Bounds(seen);
+      const auto [known, isNew] = parts.try_emplace(layer, part);
+      if (!isNew) known->second = known->second.Unite(part);
     }
   }
+  return parts;
 }
 
 PictureView Outlook::ViewOf(const std::string& objectID, const std::string& layer, const Affine& toObject,
                             const Rect& place) const {
   const float scale = pixelsPerUnit * std::hypot(toObject.a, toObject.b);
   PictureView view{.pixels = {std::abs(place.width) * scale, std::abs(place.height) * scale}};
-  const auto seen = layers.find(layer);
-  const auto known = objects.find(objectID);
-  const Moves moves = known == objects.end() ? Moves{} : known->second;
-  if (seen == layers.end() || moves.goesAnywhere) return view;
-
-  std::optional<Rect> part;
-  for (const Placement& at : moves.places) {
-    const Affine toLayer = Affine::Placement({at.x, at.y}, 0, {at.scale, at.scale}) * toObject *
-                           Affine{place.width, 0, 0, place.height, place.x, place.y};
-    const auto toPicture = toLayer.Inverse();
-    if (!toPicture) return view;
-    const Rect now = toPicture->Bounds(seen->second);
-    part = part ? part->Unite(now) : now;
-  }
-  view.part = *part;
+  const auto moved = objects.find(objectID);
+  const Parts& parts = moved == objects.end() ? layers : moved->second;
+  const auto seen = parts.find(layer);
+  const auto toPicture = (toObject * Affine{place.width, 0, 0, place.height, place.x, place.y}).Inverse();
+  if (seen != parts.end() && toPicture) view.part = toPicture->Bounds(seen->second);
   return view;
 }
 

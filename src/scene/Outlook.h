@@ -20,20 +20,19 @@ class Outlook {
                      const Rect& place) const;
 
  private:
-  struct Moves {
-    /// All between them is on the way.
-    std::vector<Placement> places{{}};
-    /// To a place that is found only then.
-    bool goesAnywhere = false;
-  };
+  /// By layer; of those that aren't here anything may be seen.
+  using Parts = std::map<std::string, Rect>;
 
-  void Look(const Scene& scene, const Moves& cameraMoves, const CommandList& commands);
+  void Look(const Scene& scene, const std::vector<Placement>& places, const CommandList& commands);
+  /// What is seen from an object that stands in all these places and on the way between them.
+  Parts SeenFrom(const std::vector<Placement>& places) const;
 
   /// The most that a unit of the design covers.
   float pixelsPerUnit = 1;
-  /// What the camera shows of each layer at most; of those that aren't here it may show anything.
-  std::map<std::string, Rect> layers;
-  std::map<std::string, Moves> objects;
+  /// What the camera shows at most, in the coordinates of the layers.
+  Parts layers;
+  /// The same in those of the objects that move.
+  std::map<std::string, Parts> objects;
 };
 
 }  // namespace Plotvane

@@ -232,6 +232,11 @@ TEST_F(SceneTest, NodesKnowWhatWillBeSeenOfThemWhenTheyAskForTheirFiles) {
     EXPECT_NEAR(4000 * known.part.x - 1000, left, 0.1F) << what;
     EXPECT_NEAR(4000 * known.part.Right() - 1000, right, 0.1F) << what;
   }
+  // The higher the screen, the more lies just beyond its edges.
+  scene->services.engine.StepFrame({.screenWidth = 400, .screenHeight = 1000});
+  SceneCommands(large).PlanObjects({add}, &requests);
+  EXPECT_NEAR(500 * known.part.y, -62.5F, 0.1F);
+  EXPECT_NEAR(4000 * known.part.x - 1000, 125, 0.1F);
 }
 
 TEST_F(SceneTest, AnInstantMoveAtTheEndOfAnotherLasts) {
