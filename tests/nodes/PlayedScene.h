@@ -139,8 +139,8 @@ class PlayedScene {
 
    protected:
     void LoadAnewImplementation(const std::string& path, const BytesCallback& onLoaded) override {
-      const auto file = intact.extract(path);
-      onLoaded(file ? std::optional(file.mapped()) : std::nullopt);
+      const auto file = intact.find(path);
+      onLoaded(file == intact.end() ? std::nullopt : std::optional(file->second));
     }
     void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override {
       loaded.push_back(path);

@@ -118,5 +118,17 @@ TEST_F(SpineNodeTest, DamagedFilesCostOneCharacterAndOneLine) {
   ExpectPixels({{10, 10, Red}});
 }
 
+TEST_F(SpineNodeTest, ACharacterThatNobodyCanReadIsFetchedOnlyOnceMore) {
+  AddFile("new.json", R"({"skeleton": {"spine": "9"}, "bones": [{"name": "a", "parent": "b"}]})");
+  // As when the disk is full and every copy comes from the server.
+  files.intact = files.contents;
+  auto stranger = Character("new");
+  stranger->path = "new.json", stranger->atlasPath = "walker.atlas";
+  BeginState("start");
+  Show("crowd", {stranger, Character("walker", "walk")});
+  Play();
+  ExpectPixels({{10, 10, Red}});
+}
+
 }  // namespace
 }  // namespace Plotvane::Testing

@@ -17,6 +17,7 @@ struct SpineLoader::Files {
   SpineAtlas atlas;
   ModelPtr model;
   std::string fault;
+  bool isSecondTry = false;
   std::size_t missingPages = 0;
 
   /// Beside the main thread.
@@ -67,6 +68,7 @@ void SpineLoader::LoadAtlas(const std::shared_ptr<Files>& files) {
 void SpineLoader::LoadPages(const std::shared_ptr<Files>& files) {
   if (!files->fault.empty()) Log::Warning(files->skeletonPath + ": " + files->fault);
   if (!files->model) {
+    if (std::exchange(files->isSecondTry, true)) return Finish(*files);
     // The skeleton is read with its atlas, and may be the damaged one of the two.
     const auto readAgain = IfWanted([this, files](std::optional<Bytes> file) {
       files->skeleton = file ? ResourceProvider::DecodeText(*file) : "";
