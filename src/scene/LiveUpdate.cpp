@@ -25,7 +25,9 @@ void LiveUpdate::SetState(const CommandList& newCommands, IResources& newResourc
 void LiveUpdate::Update() {
   // A state that is being prepared has asked for the files of the old descriptions.
   if (!waiting || loading || scene->services.engine.IsPreparing()) return;
-  scene->SetDescriptions(*std::exchange(waiting, std::nullopt));
+  NodeDescriptions descriptions = *std::exchange(waiting, std::nullopt);
+  if (!scene->Layout()) return Finish();
+  scene->SetDescriptions(std::move(descriptions));
   const std::vector<Change> changes = UpdateInPlace();
   if (!resources) return Finish();
   // Also for what the state is still to add.
@@ -38,6 +40,10 @@ void LiveUpdate::Update() {
     if (!scene->services.engine.IsPreparing()) Rebuild(changes);
     Finish();
   });
+}
+
+void LiveUpdate::Cancel() {
+  if (std::exchange(waiting, std::nullopt) && !loading) Finish();
 }
 
 std::vector<LiveUpdate::Change> LiveUpdate::UpdateInPlace() {

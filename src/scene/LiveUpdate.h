@@ -24,6 +24,8 @@ class LiveUpdate {
   void Begin(NodeDescriptions descriptions, std::function<void()> onFinish);
   /// Begins what could not begin before.
   void Update();
+  /// The scene gets descriptions of its own: what could not begin yet is passed over for good.
+  void Cancel();
   /// What the scene shows from now on, and with which files.
   void SetState(const CommandList& newCommands, IResources& newResources);
 

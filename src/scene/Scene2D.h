@@ -22,7 +22,10 @@ class Scene2D : public Engine::Module,
   Scene2D(const SceneServices& services, NodeFactories factories);
 
   /// Empties the scene and sets it up for another chapter.
-  void SetLayout(Drama::Scene2DData layout) { scene->SetLayout(std::move(layout)); }
+  void SetLayout(Drama::Scene2DData layout) {
+    scene->SetLayout(std::move(layout));
+    liveUpdate.Cancel();
+  }
   /// Exchanges what the scene can show, also what stands there already. `onFinish` runs once all is seen.
   void LiveUpdateDescriptions(NodeDescriptions descriptions, std::function<void()> onFinish = {}) {
     liveUpdate.Begin(std::move(descriptions), std::move(onFinish));

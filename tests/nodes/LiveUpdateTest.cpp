@@ -121,5 +121,19 @@ TEST_F(LiveUpdateTest, WhatStandsThereStaysWhenTheStoryGoesOnMeanwhile) {
   ExpectPixels({{10, 10, Red}, {30, 10, Blue}});
 }
 
+TEST_F(LiveUpdateTest, AnotherChapterKeepsItsOwnDescriptions) {
+  bool isDone = false;
+  PlayedScene fresh;
+  fresh.scene->LiveUpdateDescriptions(House(100, "green.png", "blue.png"), [&] { isDone = true; });
+  EXPECT_TRUE(std::exchange(isDone, false)) << "there is no chapter yet";
+
+  engine.Jump("next");
+  scene->LiveUpdateDescriptions(House(100, "green.png", "blue.png"), [&] { isDone = true; });
+  EXPECT_FALSE(isDone);
+  Play();
+  EXPECT_TRUE(isDone);
+  ExpectPixels({{10, 50, Red}, {30, 50, Blue}});
+}
+
 }  // namespace
 }  // namespace Plotvane::Testing
