@@ -1,4 +1,4 @@
-// Draws the menus, their dialogs and the jackpot into pictures, for those who work on their look:
+// Draws the menus, the dialogs, the answers and the jackpot into pictures, for those who work on their look:
 //   screens LANGUAGE WIDTH HEIGHT FOLDER [NAME...]
 #include <algorithm>
 #include <cstdlib>
@@ -12,6 +12,7 @@
 #include "platform/text/DefaultFont.h"
 #include "platform/ui/Picture.h"
 #include "platform/window/Window.h"
+#include "ui/game/GameUIView.h"
 #include "ui/menu/LoadingUI.h"
 #include "ui/menu/MenuUI.h"
 #include "ui/minigames/Jackpot.h"
@@ -50,7 +51,7 @@ void FillWithSamples(MenuUI& menu, Graphics& graphics) {
   for (const int amount : {1, 5, 12}) {
     products.push_back({.tab = ShopUI::Tab::Tickets,
                         .isTicket = true,
-                        .priceText = std::to_string(amount * 120) + " ₽",
+                        .priceText = "Rp " + std::to_string(amount * 120) + ".000",
                         .amount = amount});
   }
   for (const int amount : {1, 3, 10}) {
@@ -71,6 +72,19 @@ void FillWithSamples(MenuUI& menu, Graphics& graphics) {
   menu.Settings().SetSlider(SettingsUI::SliderID::MainVolume, 0.8f, {});
   menu.Settings().SetSlider(SettingsUI::SliderID::AutoModeSpeed, 0.5f, {});
   menu.Settings().SetTextAnimation(true, {});
+}
+
+/// A question with short and long answers, of which two cost rubies.
+void AskSomething(GameUIView& game, const LocalizedText& texts) {
+  game.TextBox().SetSpeaker("Marta");
+  game.TextBox().SetText(texts.Get("GET_TICKET_NOW"));
+  game.TextBox().CompleteTyping();
+  game.TextBox().SetVisible(true);
+  game.Questions().SetVisible(true);
+  game.Questions().AddChoice(texts.Get("menu.seasons"), 0, [] {});
+  game.Questions().AddChoice(texts.Get("menu.language"), 12, [] {});
+  game.Questions().AddChoice(texts.Get("GET_ADBONUS_MULTIPLE_POINT", {5}), 0, [] {});
+  game.Questions().AddChoice(texts.Get("MS_NOT_ENOUGH_RUBY"), 120, [] {});
 }
 
 /// The jackpot, with somebody who plays.
@@ -144,6 +158,9 @@ int main(int count, char** arguments) {
   story->SetWidth(Ui::Length::Fill());
   story->SetHeight(Ui::Length::Fill());
   canvas.Root().Add(story);
+  const auto game = GameUIView::Create(canvas, texts, error);
+  if (!game) return Fail(error);
+  game->SetJapaneseMode(language == "ja");
   const auto menu = MenuUI::Create(canvas, texts, scheduler, clock, error);
   if (!menu) return Fail(error);
   const auto loading = LoadingUI::Create(canvas, texts, scheduler, error);
@@ -159,12 +176,24 @@ int main(int count, char** arguments) {
     // A flow that waits for the answer and forgets it.
     start([](auto asked) -> Task<> { co_await std::move(asked); }(std::move(question)));
   };
+  const auto nothing = [] {};
   const std::map<std::string, std::function<void()>> screens{
       {"story",
        [&] {
          menu->SetRubyHeaderVisible(true);
          menu->SetTicketHeaderVisible(true);
        }},
+      {"answers", [&] { AskSomething(*game, texts); }},
+      {"answers-price",
+       [&] {
+         AskSomething(*game, texts);
+         canvas.LayOutNow();
+         const auto& answers = game->Root().Find("choices")->Children();
+         answers.back()->Find("answer")->OnPointer(
+             {.phase = Ui::PointerEvent::Phase::Release, .inside = true});
+       }},
+      {"chapter-end", [&] { game->Modal().ShowChapterEnd(false, nothing, nothing, nothing); }},
+      {"season-end", [&] { game->Modal().ShowGameEnd(false, nothing, nothing, nothing, nothing); }},
       {"main", [&] { menu->Show(MenuUI::Screen::Main); }},
       {"seasons", [&] { menu->ShowSeasonSelection(false); }},
       {"settings",
@@ -210,6 +239,9 @@ int main(int count, char** arguments) {
   };
   for (const auto& [name, show] : screens) {
     if (!wanted.empty() && std::ranges::find(wanted, name) == wanted.end()) continue;
+    game->Modal().CloseAll();
+    game->Questions().Clear();
+    game->TextBox().SetVisible(false);
     modal.CloseAll();
     loading->Modal().CloseAll();
     loading->ShowScreen(false);
