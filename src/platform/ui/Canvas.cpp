@@ -303,6 +303,7 @@ Element& Canvas::ShowPopup(std::shared_ptr<Element> popup) {
 
 void Canvas::SetFocus(Element* element) {
   if (element ? HasFocus(*element) : !isTyping) return;
+  if (const auto last = focus.lock()) last->OnTextEnd();
   isTyping = element != nullptr;
   focus = element ? element->weak_from_this() : std::weak_ptr<Element>();
   if (!onTextInput) return;

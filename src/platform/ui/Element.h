@@ -167,6 +167,8 @@ class Element : public std::enable_shared_from_this<Element> {
   virtual void OnText(std::string_view /*text*/) {}
   /// In every frame in which it takes text: what an input method has put together so far.
   virtual void OnComposed(const std::string& /*text*/) {}
+  /// From now on typed text is for others.
+  virtual void OnTextEnd() {}
   /// False leaves the key to others.
   virtual bool OnKey(EditKey /*key*/) { return false; }
 

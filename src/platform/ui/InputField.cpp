@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "base/Utf.h"
 #include "platform/ui/Attribute.h"
@@ -97,6 +98,11 @@ void InputField::OnComposed(const std::string& newComposed) {
   if (composed == newComposed) return;
   composed = newComposed;
   sinceChange = 0;
+}
+
+void InputField::OnTextEnd() {
+  // Who goes on to a button has read it as a part of the text.
+  if (!composed.empty()) OnText(std::exchange(composed, {}));
 }
 
 bool InputField::OnKey(EditKey key) {

@@ -33,6 +33,7 @@ class InputField : public Element {
   void OnPointer(const PointerEvent& event) override;
   void OnText(std::string_view typed) override;
   void OnComposed(const std::string& text) override;
+  void OnTextEnd() override;
   bool OnKey(EditKey key) override;
   bool ReadAttribute(const Attribute& attribute) override;
 

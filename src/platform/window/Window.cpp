@@ -313,6 +313,8 @@ void Window::StartTextInput(const Rect& area) {
 
 void Window::StopTextInput() {
   if (SDL_IsTextInputActive()) SDL_StopTextInput();
+  // Nobody tells any more that it is over.
+  state->reader.input.composed.clear();
 }
 
 std::string Window::GetClipboard() const {

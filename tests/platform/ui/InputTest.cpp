@@ -261,6 +261,10 @@ TEST_F(InputTest, WhatIsComposedStandsAtTheCaret) {
   EXPECT_NE(composed, plain);
   EXPECT_NE(composed, typed) << "it is marked as such";
   EXPECT_EQ(pictureOf("あ", ""), plain) << "it was given up";
+
+  pictureOf("あ", "い");
+  Tap({600, 100});
+  EXPECT_EQ(field.GetText(), "あい") << "who goes on to a button keeps what stood there";
 }
 
 TEST_F(InputTest, TypingEndsWithTheFieldThatTookIt) {
