@@ -22,9 +22,9 @@ GameUIPresenter::GameUIPresenter(GameUIView& view, Engine& engine, Content& cont
   };
   view.TextBox().onAutoButton = [&engine](bool on) { engine.ApplyTextSettings(on, true, true); };
   view.TextBox().onCloseButton = [&content] { content.PauseIfRunning(); };
-  view.AfterGame().onFrame = [this, stood = 0.0f](float seconds) mutable {
-    stood = isReady && !this->engine.IsPreparing() ? stood + seconds : 0;
-    if (stood >= FirstLook) this->view.AfterGame().SetActive(false);
+  view.AfterGame().onFrame = [this](float seconds) {
+    seenAfterGame = isReady && !this->engine.IsPreparing() ? seenAfterGame + seconds : 0;
+    if (seenAfterGame >= FirstLook) this->view.AfterGame().SetActive(false);
   };
   content.SetUiHost(this);
 }
@@ -57,6 +57,7 @@ void GameUIPresenter::ShowThings(const std::vector<ThingsUI::Thing>& things) {
 void GameUIPresenter::ShowQuickTime(const QuickTimeGame& game) {
   const bool runs = view.ShowQuickTime(game);
   if (std::exchange(hasQuickTime, runs) == runs) return;
+  seenAfterGame = 0;
   view.AfterGame().SetActive(!runs);
   ShowReadyIcon();
   listener->OnQuickTimeVisible(runs);

@@ -88,6 +88,8 @@ class GameUIPresenter : public Content::IUiHost, public Engine::View {
   bool isReady = false;
   bool hasChoices = false;
   bool hasQuickTime = false;
+  /// So many seconds the first line after a game has stood there whole.
+  float seenAfterGame = 0;
   bool asksForTouch = false;
 };
 
