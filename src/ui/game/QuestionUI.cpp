@@ -9,7 +9,7 @@
 namespace Plotvane {
 namespace {
 
-constexpr int JapaneseCharsPerLine = 18, JapaneseCharsBesidePrice = 14;
+constexpr int JapaneseCharsPerLine = 18, JapaneseCharsBesidePrice = 13;
 
 }  // namespace
 
@@ -63,6 +63,10 @@ void QuestionUI::OpenPrice(Ui::Element& option, const std::string& text) {
   Ui::Element& pay = option.Add(option.Find("pay")->shared_from_this(), isTappedAtRight ? 0 : 1);
   pay.SetActive(true);
   option.Find("price")->SetActive(false);
+  // Beside the price its text may need another line, for which a full list has to move.
+  root.GetCanvas()->LayOutNow();
+  const float hidden = view->Area().y - option.ToCanvas().Bounds(option.Area()).y;
+  if (hidden > 0) view->ScrollTo(view->Offset() + hidden);
 }
 
 bool QuestionUI::ClosePrice() {
