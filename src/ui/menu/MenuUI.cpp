@@ -39,6 +39,7 @@ std::string MenuUI::Bind(Ui::Canvas& canvas, const Clock& clock) {
                             .Bind("screens", screens)
                             .Bind("backdrop", backdrop)
                             .Bind("buttons", buttons)
+                            .Bind("offers", offers)
                             .Bind("games", games)
                             .Bind("balances", balances)
                             .Bind("video", video)
@@ -83,6 +84,7 @@ Ui::Element& MenuUI::LayerOf(Screen screen) const {
 void MenuUI::HideScreens() {
   for (const auto& screen : screens->Children()) screen->SetActive(false);
   screens->SetActive(false);
+  offers->SetActive(true);
   shown.reset();
 }
 
@@ -97,6 +99,8 @@ void MenuUI::Open(Screen screen, bool leadsBack, bool closable) {
   if (auto* back = layer.Find("back")) back->SetActive(leadsBack);
   layer.Find("closeAll")->SetActive(closable);
   screens->SetActive(true);
+  // In landscape it would look out from behind the sheet.
+  offers->SetActive(false);
   backdrop->SetActive(!closable);
   layer.SetActive(true);
   UpdateHeader();

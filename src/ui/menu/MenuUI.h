@@ -90,7 +90,8 @@ class MenuUI {
   std::optional<ShopHeaderUI> header;
   std::optional<VideoAdsBtnUI> videoButton;
   std::unique_ptr<MenuModalUI> modal;
-  Ui::Element *screens = nullptr, *backdrop = nullptr, *buttons = nullptr, *games = nullptr;
+  Ui::Element *screens = nullptr, *backdrop = nullptr, *buttons = nullptr, *offers = nullptr,
+              *games = nullptr;
 
   std::optional<Screen> shown;
   bool isClosable = false;
