@@ -17,6 +17,10 @@ Task<> RefillTimer::AskAt(int time) {
   for (int left; (left = time - UnixNow(clock)) > 0;)
     co_await scheduler.Seconds(left > 100 ? left / 10 : 0.5);
   nextRequest = scheduler.Now() + ShortestWait;
+  if (asking.IsDone()) asking = scheduler.Start(Ask());
+}
+
+Task<> RefillTimer::Ask() {
   const auto answer = co_await request();
   if (answer) onAnswered(answer->status);
 }

@@ -18,7 +18,10 @@ class RefillTimer {
   /// The clock is the server's.
   RefillTimer(Scheduler& scheduler, const Clock& clock, Reminders& reminders)
       : scheduler(scheduler), clock(clock), reminders(reminders) {}
-  ~RefillTimer() { waiting.Stop(); }
+  ~RefillTimer() {
+    waiting.Stop();
+    asking.Stop();
+  }
 
   /// Asks the server. It may be too early.
   std::function<Task<Result<GameServiceRecords::TicketRefill>>()> request;
@@ -30,11 +33,14 @@ class RefillTimer {
 
  private:
   Task<> AskAt(int time);
+  Task<> Ask();
 
   Scheduler& scheduler;
   const Clock& clock;
   Reminders& reminders;
   Scheduler::Handle waiting;
+  /// A status that comes meanwhile begins a new wait, but may be older than the answer.
+  Scheduler::Handle asking;
   double nextRequest = 0;
 };
 

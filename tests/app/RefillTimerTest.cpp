@@ -61,6 +61,19 @@ TEST_F(RefillTimerTest, TicketsAreAskedForWhenTheyAreDue) {
   EXPECT_EQ(asked, 2);
 }
 
+TEST_F(RefillTimerTest, AStatusThatComesMeanwhileTakesNoAnswerAway) {
+  const Plotvane::Answer<Result<GameServiceRecords::TicketRefill>> answer;
+  int tickets = 0;
+  timer.request = [&] { return answer.Received(scheduler); };
+  timer.onAnswered = [&](const GameServiceRecords::UserStatus& status) { tickets = status.ticket; };
+  // As a start with tickets that are due: the log-in tells of them, then the menus.
+  timer.Await({.freeTicketTime = UnixNow(clock)});
+  timer.Await({.freeTicketTime = UnixNow(clock)});
+  answer.Set(GameServiceRecords::TicketRefill{.refilled = true, .status = {.ticket = 5}});
+  Pass(1);
+  EXPECT_EQ(tickets, 5);
+}
+
 TEST_F(RefillTimerTest, WhoHasLeftIsReminded) {
   reminders.AskBackInAWeek();
   EXPECT_TRUE(board.notes.empty()) << "no texts yet";
