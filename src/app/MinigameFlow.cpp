@@ -98,6 +98,8 @@ Task<> MinigameFlow::MultiplyPrize() {
   }
   const auto bonus = co_await environment.service.RequestMinigameAdBonus();
   busy.reset();
+  // Whoever has left the game in between has heard of the prize alone.
+  if (bonus) lastPlay.isUntold = true;
   if (!bonus && !bonus.error().isTakenOver) co_await showError(bonus.error().message);
 }
 

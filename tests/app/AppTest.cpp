@@ -178,25 +178,26 @@ TEST_F(AppTest, TheJackpotAndTheServerAgreeOnThePoints) {
   TapOn("BtnMinigame");
   Skip(0.6f);
   Tap({360, 700});
-  watchAdvert(true);
-  TapOn("ok");
-  EXPECT_EQ(JackpotPoints(), "10");
+  watchAdvert(false);  // doubles them still
+  TapOn("ok");         // the points
+  EXPECT_EQ(JackpotPoints(), "20");
 
   PlayJackpot();  // wins nothing
-  EXPECT_EQ(JackpotPoints(), "10");
+  EXPECT_EQ(JackpotPoints(), "20");
 
-  PlayJackpot();  // wins 30 points, and an advert doubles them
-  watchAdvert(false);
+  PlayJackpot();  // wins 30 points
+  watchAdvert(true);
+  TapOn("ok");
   TapOn("ok");  // the points
-  EXPECT_EQ(JackpotPoints(), "70");
-  EXPECT_THAT(lastBalance(), testing::HasSubstr(" 70 points"));
+  EXPECT_EQ(JackpotPoints(), "50");
+  EXPECT_THAT(lastBalance(), testing::HasSubstr(" 50 points"));
 
   // The fourth play wins 20 points, which only the balance tells.
   server.Fail("api", "lost");
   PlayJackpot();
   TapOn("ok");  // the points
-  EXPECT_EQ(JackpotPoints(), "90");
-  EXPECT_THAT(lastBalance(), testing::HasSubstr(" 90 points"));
+  EXPECT_EQ(JackpotPoints(), "70");
+  EXPECT_THAT(lastBalance(), testing::HasSubstr(" 70 points"));
   EXPECT_TRUE(Find("available"));
   Skip(1);
   leave();
