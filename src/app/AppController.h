@@ -127,7 +127,9 @@ class AppController : public FrameListener {
   std::optional<std::string> EpisodeToGoOnIn() const;
   /// Goes on in the saved episode, or lets the player choose one.
   Task<> SetupSeasons();
+  /// Until the place in the present one is safe, that one goes on.
   Task<> SwitchSeason(std::string episodeId);
+  Task<> PlaySeason(std::string episodeId);
   Task<> SelectEpisode(std::string episodeId);
 
   // AppResources.cpp

@@ -60,7 +60,7 @@ Task<bool> AppController::OpenChapter() {
   // There are other seasons, and settings. Who comes back from there tries again.
   loading->ShowScreen(false);
   menuUI->Show(MenuUI::Screen::Main);
-  const std::function<bool()> isClosed = [this] { return !menuUI->IsMenuOpen(); };
+  const std::function<bool()> isClosed = [this] { return !menuHold; };
   co_await stage->scheduler.Until(isClosed);
   co_return false;
 }

@@ -57,7 +57,7 @@ Task<> AppController::SetupSeasons() {
       if (const auto at = season.title.find("{0}"); at != season.title.npos)
         season.title.replace(at, 3, std::to_string(seasons.size()));
     }
-    season.onClick = [this, id = episode.id] { StartPlaying(SwitchSeason(id)); };
+    season.onClick = [this, id = episode.id] { stage->scheduler.Start(SwitchSeason(id)); };
   }
   menu->SetSeasons(std::move(seasons));
   menu->SelectSeason({});
@@ -77,7 +77,10 @@ Task<> AppController::SwitchSeason(std::string episodeId) {
     const auto busy = loading->ShowHUD();
     co_await Upload(&GameService::SaveIfLatest, true);
   }
-  if (HasProgressToUpload()) co_return;
+  if (!HasProgressToUpload()) StartPlaying(PlaySeason(std::move(episodeId)));
+}
+
+Task<> AppController::PlaySeason(std::string episodeId) {
   menu->CloseAllModals();
   stage->player.engine.Reset();
   co_await SelectEpisode(std::move(episodeId));
