@@ -1,5 +1,7 @@
 #include "ui/menu/MainMenuUI.h"
 
+#include <algorithm>
+
 #include "base/Log.h"
 #include "platform/ui/Button.h"
 
@@ -9,6 +11,9 @@ void MainMenuUI::SetButton(const std::string& name, std::function<void()> onClic
   auto* button = screen.Find<Ui::Button>("Btn" + name);
   if (!button) return Log::Warning("Button Btn" + name + " not found");
   button->SetActive(static_cast<bool>(onClick));
+  // A row without buttons would leave a gap.
+  Ui::Element& row = *button->Parent();
+  row.SetActive(std::ranges::any_of(row.Children(), &Ui::Element::IsActive));
   if (!onClick) return;
   button->onClick = std::move(onClick);
   if (auto* badge = button->Child("Badge")) badge->SetActive(hasBadge);

@@ -97,7 +97,9 @@ void MenuUI::Open(Screen screen, bool leadsBack, bool closable) {
   isClosable = closable;
   Ui::Element& layer = LayerOf(screen);
   if (auto* back = layer.Find("back")) back->SetActive(leadsBack);
-  layer.Find("closeAll")->SetActive(closable);
+  Ui::Element& closeAll = *layer.Find("closeAll");
+  closeAll.SetActive(closable);
+  closeAll.Parent()->SetActive(leadsBack || closable);
   screens->SetActive(true);
   // In landscape it would look out from behind the sheet.
   offers->SetActive(false);

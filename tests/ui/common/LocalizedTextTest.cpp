@@ -1,10 +1,9 @@
-#include "ui/common/LocalizedText.h"
-
 #include <fstream>
 
 #include <gmock/gmock.h>
 
 #include "base/Assets.h"
+#include "ui/common/LocalizedText.h"
 
 namespace Plotvane {
 namespace {
