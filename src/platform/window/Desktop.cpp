@@ -1,8 +1,10 @@
 #include "platform/window/Desktop.h"
 
 #include <algorithm>
+#include <chrono>
 #include <cstdlib>
 #include <string_view>
+#include <thread>
 #include <utility>
 
 #include <SDL.h>
@@ -24,8 +26,13 @@ double DesktopScale() {
 
 void AwaitEndOfDesktop(std::function<void()> last) {
   static std::function<void()> action;
+  static std::thread::id caller;
   action = std::move(last);
+  caller = std::this_thread::get_id();
   XSetIOErrorHandler([](Display*) -> int {
+    // A thread that loads pictures may notice it first. The caller's thread stops within a frame, since the
+    // display is locked by now: then nothing that the action uses changes any more.
+    if (std::this_thread::get_id() != caller) std::this_thread::sleep_for(std::chrono::milliseconds(200));
     action();
     // The usual way out would destroy what other threads still use.
     std::_Exit(1);
