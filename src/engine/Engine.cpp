@@ -296,6 +296,8 @@ bool Engine::HasCommand(const std::string& id) const {
 
 bool Engine::FinishSpan() {
   if (IsPaused()) return false;
+  // A tap is a moment for the reader, too.
+  chain = {};
   bool moved = false;
   WalkTimeline([&](CommandTimeline& walked) { moved = walked.FinishSpan(); });
   return moved;

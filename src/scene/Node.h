@@ -42,8 +42,8 @@ class Node {
   /// Shows or hides the node with all that is in it.
   ///
   /// Whenever its object is built, also when that only brings it in line with new variables, every node that
-  /// is to be shown hears `true`, in the order of the tree: what acts on other nodes does so then. A node
-  /// that starts anew when it is shown compares with `IsActive` first.
+  /// is to be shown hears `true`, in the order of the tree: what acts on other nodes does so then, and what
+  /// plays once begins anew.
   virtual void SetActive(bool value) { active = value; }
   /// Comes at the end of a frame in which the node has come into sight or gone out of it, together with the
   /// containers around it: for what runs only while it is seen, such as a video. A new node is out of sight.

@@ -396,6 +396,10 @@ TEST_F(ContentTest, PartsThatLeadOnlyToEachOtherAreToldOnceAndHoldNobody) {
   std::vector<std::string> told;
   const Log::Sink before = Log::SetSink([&](Log::Level, std::string_view text) { told.emplace_back(text); });
   const auto jump = [](const char* target) { return [=](auto& command) { command.nextID = target; }; };
+  // This one takes its time, even for somebody who taps all the while.
+  Play({Make<Jump>("again", 1, jump("one"))});
+  for (int i = 0; i < 9; ++i) Tap();
+  EXPECT_THAT(told, IsEmpty());
   Play({Assign("a", 0, "n = 1"), Make<Jump>("b", 0, jump("two"))},
        {Assign("c", 0, "n = 2"), Make<Jump>("d", 0, jump("one"))});
   Frames(1);
