@@ -16,12 +16,6 @@ namespace {
 constexpr int AppTypeNumber = 1;
 constexpr int OsType = 2;
 
-/// With a point, whatever the language of the system.
-std::string DecimalText(float value) {
-  char text[32];
-  return {text, std::to_chars(std::begin(text), std::end(text), value, std::chars_format::general, 7).ptr};
-}
-
 /// An answer that lacks what the call was for is none.
 template <class Response>
 Task<Result<Response>> Expect(bool (*isComplete)(const Response&), const char* problem,

@@ -17,18 +17,11 @@ constexpr int RequestsAtOnce = 2;
 /// The list of a large story's files takes a fifth of this.
 constexpr std::size_t LongestAnswer = 16 << 20;
 
-std::string EscapeUrl(std::string_view text) {
-  return PercentEncode(text, [](char c) {
-    const bool isLetter = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
-    return isLetter || (c >= '0' && c <= '9') || std::string_view("-._~").find(c) != std::string_view::npos;
-  });
-}
-
 /// Names of devices and texts from links end up in headers, which carry printable ASCII only.
 void MakeValid(HttpHeader& header) {
   const auto isPrintable = [](char c) { return c >= ' ' && c <= '~'; };
   if (!std::all_of(header.value.begin(), header.value.end(), isPrintable))
-    header.value = EscapeUrl(header.value);
+    header.value = PercentEncode(header.value);
 }
 
 std::string TokenForm(const ApiSettings& settings, const std::string& username, const std::string& password,
@@ -44,7 +37,7 @@ std::string TokenForm(const ApiSettings& settings, const std::string& username, 
   std::string form;
   for (const auto& [name, value] : fields) {
     if (!form.empty()) form += '&';
-    form += name + ('=' + EscapeUrl(value));
+    form += name + ('=' + PercentEncode(value));
   }
   return form;
 }

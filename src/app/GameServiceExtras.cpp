@@ -1,9 +1,8 @@
 #include <algorithm>
 #include <array>
 
-#include <nlohmann/json.hpp>
-
 #include "app/GameServiceCalls.h"
+#include "base/JsonRecords.h"
 #include "base/Log.h"
 #include "platform/files/Files.h"
 
@@ -30,46 +29,24 @@ std::optional<std::string> ConvertPrize(int prize, Random& random) {
   return symbols[prize - 1][random.Below(0, 2)];
 }
 
-template <class Record>
-void ReadFields(const nlohmann::json& json, Record& record) {
-  if (!json.is_object()) return;
-  ForEachField<Record>([&](const auto& field) {
-    const auto found = json.find(field.name);
-    if (found != json.end() && found->is_string()) record.*field.member = found->template get<std::string>();
-  });
-}
-
-bool IsUnreserved(char c) {
-  return (c >= '0' && c <= '9') || (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') ||
-         std::string_view("-_.~").find(c) != std::string_view::npos;
-}
-
 std::optional<std::string> IfAny(const std::string& address) {
   return address.empty() ? std::nullopt : std::optional(address);
 }
 /// None when nobody's page is meant.
 std::optional<std::string> PageOf(const std::string& link, const std::string& account) {
-  return account.empty() ? std::nullopt : std::optional(link + PercentEncode(account, IsUnreserved));
+  return account.empty() ? std::nullopt : std::optional(link + PercentEncode(account));
 }
 
 }  // namespace
 
 LinkSettings LinkSettings::Load(const std::filesystem::path& file) {
-  const Bytes bytes = Files::Read(file).value_or(Bytes());
-  const auto json = nlohmann::json::parse(bytes.begin(), bytes.end(), nullptr, false);
-  LinkSettings settings;
-  if (!json.is_object()) {
-    Log::Warning("No links: " + file.string() + " can't be read");
-    return settings;
-  }
-  ReadFields(json, settings);
-  ReadFields(json.value("female", nlohmann::json()), settings.female);
-  ReadFields(json.value("male", nlohmann::json()), settings.male);
-  return settings;
+  const auto settings = ReadJson<LinkSettings>(AsText(Files::Read(file).value_or(Bytes())));
+  if (!settings) Log::Warning("No links: " + file.string() + " can't be read");
+  return settings.value_or(LinkSettings());
 }
 
 UrlBuilder& UrlBuilder::Add(const std::string& key, const std::optional<std::string>& value) {
-  if (value) text += "&" + key + PercentEncode(*value, IsUnreserved);
+  if (value) text += "&" + key + PercentEncode(*value);
   return *this;
 }
 

@@ -31,9 +31,9 @@ struct LinkSettings {
   /// The page of an application in the store, up to its name.
   std::string storeUrl;
 
-  /// Besides the audiences, which have lists of their own.
   static constexpr auto Fields() {
-    return Members(Field{"vkUrl", &LinkSettings::vkUrl}, Field{"storeUrl", &LinkSettings::storeUrl});
+    return Members(Field{"female", &LinkSettings::female}, Field{"male", &LinkSettings::male},
+                   Field{"vkUrl", &LinkSettings::vkUrl}, Field{"storeUrl", &LinkSettings::storeUrl});
   }
 
   /// What the file lacks is empty.

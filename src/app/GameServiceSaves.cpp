@@ -20,12 +20,6 @@ void ReadMember(const Json& json, Variables& variables) {
   if (!json.is_null()) variables = json.get<Variables>();
 }
 
-/// With a point and up to seven digits, whatever the language of the system.
-std::string NumberText(float number) {
-  char text[32];
-  return {text, std::to_chars(std::begin(text), std::end(text), number, std::chars_format::general, 7).ptr};
-}
-
 }  // namespace
 
 std::string Write(const SaveData& save) {
@@ -74,7 +68,7 @@ void ReadLegacyVariables(const std::string& text, SaveData& save) {
     if (value.is_string()) variables[name] = value.get<std::string>();
   });
   visit("fvar", [&](const std::string& name, const Json& value) {
-    if (value.is_number()) variables[name] = NumberText(value.get<float>());
+    if (value.is_number()) variables[name] = DecimalText(value.get<float>());
   });
   save.variables = save.variablesInit = variables;
 }

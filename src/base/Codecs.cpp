@@ -1,6 +1,7 @@
 #include "base/Codecs.h"
 
 #include <algorithm>
+#include <charconv>
 #include <limits>
 
 #include <openssl/evp.h>
@@ -130,6 +131,18 @@ std::string PercentEncode(std::string_view text, bool (*isKept)(char)) {
     }
   }
   return out;
+}
+
+std::string PercentEncode(std::string_view text) {
+  return PercentEncode(text, [](char c) {
+    const bool isLetter = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
+    return isLetter || (c >= '0' && c <= '9') || std::string_view("-._~").find(c) != std::string_view::npos;
+  });
+}
+
+std::string DecimalText(float number) {
+  char text[32];
+  return {text, std::to_chars(std::begin(text), std::end(text), number, std::chars_format::general, 7).ptr};
 }
 
 }  // namespace Plotvane

@@ -42,5 +42,10 @@ std::optional<Bytes> FromBase64(std::string_view text);
 
 /// For addresses and forms: every byte that `isKept` refuses becomes a "%" with two digits.
 std::string PercentEncode(std::string_view text, bool (*isKept)(char));
+/// Keeps the letters, digits and signs that mean themselves everywhere in an address.
+std::string PercentEncode(std::string_view text);
+
+/// With a point and up to seven digits, whatever the language of the system.
+std::string DecimalText(float number);
 
 }  // namespace Plotvane

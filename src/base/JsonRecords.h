@@ -14,6 +14,7 @@
 #include <nlohmann/json.hpp>
 
 #include "base/Fields.h"
+#include "base/Utf.h"
 
 namespace Plotvane {
 
@@ -27,13 +28,6 @@ std::optional<Record> ReadJson(std::string_view text);
 namespace JsonValues {
 
 using Json = nlohmann::json;
-
-inline bool SameButForCase(std::string_view a, std::string_view b) {
-  const auto lower = [](char letter) {
-    return letter >= 'A' && letter <= 'Z' ? static_cast<char>(letter + ('a' - 'A')) : letter;
-  };
-  return std::ranges::equal(a, b, {}, lower, lower);
-}
 
 inline const Json* FindKey(const Json& object, std::string_view name) {
   const auto exact = object.find(name);

@@ -1,5 +1,6 @@
 #include "base/Utf.h"
 
+#include <algorithm>
 #include <iterator>
 
 #include <locale.h>
@@ -128,6 +129,11 @@ std::size_t Utf16Length(std::string_view utf8) {
   std::size_t units = 0;
   while (!utf8.empty()) units += Take(utf8) < 0x10000 ? 1 : 2;
   return units;
+}
+
+bool SameButForCase(std::string_view a, std::string_view b) {
+  const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + ('a' - 'A')) : c; };
+  return std::ranges::equal(a, b, {}, lower, lower);
 }
 
 std::string_view Trimmed(std::string_view text) {

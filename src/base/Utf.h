@@ -20,6 +20,9 @@ std::string ValidUtf8(std::string_view utf8);
 /// In lower case, whatever the script and the user's language.
 std::string ToLower(std::string_view utf8);
 
+/// Whether two names differ at most in the case of English letters.
+bool SameButForCase(std::string_view a, std::string_view b);
+
 /// The text without white space at both ends, that of any script.
 std::string_view Trimmed(std::string_view utf8);
 

@@ -30,9 +30,7 @@ int EnumValue(const ValueType& type, std::string_view text) {
   for (std::size_t start = 0; start <= text.size();) {
     const std::size_t end = std::min(text.find(',', start), text.size());
     const std::string_view name = Trimmed(text.substr(start, end - start));
-    const auto same = [&](std::string_view other) {
-      return std::ranges::equal(name, other, [](char a, char b) { return (a | 0x20) == (b | 0x20); });
-    };
+    const auto same = [&](std::string_view other) { return SameButForCase(name, other); };
     int number = 0;
     if (auto known = std::ranges::find_if(type.names, same); known != type.names.end()) {
       number = static_cast<int>(known - type.names.begin());

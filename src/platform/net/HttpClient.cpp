@@ -16,11 +16,6 @@ namespace {
 constexpr int MostRedirects = 20;
 constexpr curl_off_t MostReserved = 4 << 20;
 
-bool EqualNames(std::string_view a, std::string_view b) {
-  const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c; };
-  return std::ranges::equal(a, b, {}, lower, lower);
-}
-
 /// Addresses are made of names that people chose: spaces and letters of all scripts are sent escaped.
 std::string Escaped(std::string_view url) {
   return PercentEncode(url, [](char c) { return c > ' ' && c <= '~'; });
@@ -185,7 +180,7 @@ void Transfer::Measure() {
 
 std::optional<std::string> HttpResponse::Header(std::string_view name) const {
   for (const HttpHeader& header : headers)
-    if (EqualNames(header.name, name)) return header.value;
+    if (SameButForCase(header.name, name)) return header.value;
   return std::nullopt;
 }
 
