@@ -7,8 +7,8 @@
 #include "nodes/SceneNodes.h"
 #include "platform/files/LocalFileStore.h"
 #include "resources/FileSystemResourceProvider.h"
+#include "storage/BinarySerializer.h"
 #include "story/AppData.h"
-#include "story/BinarySerializer.h"
 #include "story/StoryRecords.h"
 
 namespace {

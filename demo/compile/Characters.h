@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "skeletons/Model.h"
-#include "story/RecordTypes.h"
+#include "storage/RecordTypes.h"
 
 namespace Plotvane::Compile {
 

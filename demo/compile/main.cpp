@@ -11,8 +11,8 @@
 #include "Package.h"
 #include "Sources.h"
 #include "nodes/SceneNodes.h"
+#include "storage/BinarySerializer.h"
 #include "story/AppData.h"
-#include "story/BinarySerializer.h"
 #include "story/DramaData.h"
 #include "story/StoryRecords.h"
 

@@ -5,7 +5,7 @@
 #include <pugixml.hpp>
 
 #include "platform/files/Files.h"
-#include "story/BinarySerializer.h"
+#include "storage/BinarySerializer.h"
 #include "story/StoryRecords.h"
 
 namespace Plotvane::Demo {

@@ -6,6 +6,7 @@
 #include "base/Assets.h"
 #include "base/Log.h"
 #include "nodes/SceneNodes.h"
+#include "services/ServiceRecords.h"
 #include "services/desktop/DesktopServices.h"
 #include "services/trialads/TrialAds.h"
 #include "story/StoryRecords.h"
@@ -28,6 +29,7 @@ AppController::AppController(Window& window, const Clock& clock, const Options& 
       files(options.folders.data),
       settings(options.folders.data / "settings", &files) {
   RegisterStoryRecords(types);
+  RegisterServiceRecords(types);
   RegisterNodeDescriptions(types);
 }
 

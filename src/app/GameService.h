@@ -18,8 +18,8 @@
 #include "platform/tasks/Workers.h"
 #include "resources/AssetDownloadProvider.h"
 #include "services/AnalyticsService.h"
+#include "storage/RecordTypes.h"
 #include "story/AppData.h"
-#include "story/RecordTypes.h"
 
 namespace Plotvane {
 

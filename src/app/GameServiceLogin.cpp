@@ -2,7 +2,7 @@
 
 #include "api/DeviceInfo.h"
 #include "app/GameServiceCalls.h"
-#include "story/BinarySerializer.h"
+#include "storage/BinarySerializer.h"
 
 namespace Plotvane {
 namespace {

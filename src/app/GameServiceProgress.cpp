@@ -2,7 +2,7 @@
 
 #include "app/GameServiceCalls.h"
 #include "app/GameServiceSaves.h"
-#include "story/BinarySerializer.h"
+#include "storage/BinarySerializer.h"
 
 namespace Plotvane {
 namespace {

@@ -5,7 +5,7 @@
 
 #include "app/AssetManifest.h"
 #include "app/GameServiceCalls.h"
-#include "story/BinarySerializer.h"
+#include "storage/BinarySerializer.h"
 
 namespace Plotvane {
 namespace {

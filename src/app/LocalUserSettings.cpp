@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "base/Log.h"
-#include "story/BinarySerializer.h"
+#include "storage/BinarySerializer.h"
 
 namespace Plotvane {
 namespace {

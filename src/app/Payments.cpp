@@ -6,7 +6,7 @@
 #include "api/ApiStatus.h"
 #include "api/ServerClock.h"
 #include "base/Log.h"
-#include "story/BinarySerializer.h"
+#include "storage/BinarySerializer.h"
 
 namespace Plotvane {
 namespace {

@@ -11,7 +11,7 @@
 #include "base/Result.h"
 #include "platform/files/LocalFileStore.h"
 #include "platform/tasks/Turns.h"
-#include "story/RecordTypes.h"
+#include "storage/RecordTypes.h"
 
 namespace Plotvane {
 

@@ -2,7 +2,7 @@
 
 #include "base/Log.h"
 #include "platform/files/LocalFileStore.h"
-#include "story/BinarySerializer.h"
+#include "storage/BinarySerializer.h"
 
 namespace Plotvane {
 

@@ -10,8 +10,8 @@
 #include <vector>
 
 #include "engine/CommandTimeline.h"
+#include "resources/LoadableResource.h"
 #include "story/Command.h"
-#include "story/LoadableResource.h"
 
 namespace Plotvane {
 

@@ -4,7 +4,7 @@
 
 #include "engine/CommandTimeline.h"
 #include "engine/Engine.h"
-#include "story/LoadableResource.h"
+#include "resources/LoadableResource.h"
 
 namespace Plotvane {
 

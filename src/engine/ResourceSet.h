@@ -7,7 +7,7 @@
 #include <typeindex>
 #include <vector>
 
-#include "story/LoadableResource.h"
+#include "resources/LoadableResource.h"
 
 namespace Plotvane {
 

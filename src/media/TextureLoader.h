@@ -5,7 +5,7 @@
 #include <string>
 
 #include "media/Media.h"
-#include "story/LoadableResource.h"
+#include "resources/LoadableResource.h"
 
 namespace Plotvane {
 

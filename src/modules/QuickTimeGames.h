@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "platform/graphics/Graphics.h"
-#include "story/LoadableResource.h"
+#include "resources/LoadableResource.h"
 #include "story/commands/QTE.h"
 
 namespace Plotvane {

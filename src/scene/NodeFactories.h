@@ -8,10 +8,10 @@
 #include <vector>
 
 #include "base/SameFields.h"
+#include "resources/LoadableResource.h"
 #include "scene/SceneServices.h"
 #include "scene/TransformNode.h"
-#include "story/LoadableResource.h"
-#include "story/RecordTypes.h"
+#include "storage/RecordTypes.h"
 
 namespace Plotvane {
 

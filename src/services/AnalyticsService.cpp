@@ -8,7 +8,7 @@
 #include "base/Log.h"
 #include "base/Utf.h"
 #include "services/DeepLink.h"
-#include "story/BinarySerializer.h"
+#include "storage/BinarySerializer.h"
 
 namespace Plotvane {
 namespace {

@@ -9,9 +9,9 @@
 #include "api/ApiClient.h"
 #include "platform/files/LocalFileStore.h"
 #include "services/CrashReportMetadata.h"
+#include "services/ServiceRecords.h"
 #include "services/ServiceSettings.h"
-#include "story/AppData.h"
-#include "story/RecordTypes.h"
+#include "storage/RecordTypes.h"
 
 namespace Plotvane {
 
@@ -20,7 +20,7 @@ namespace Plotvane {
 /// that know how the player came to the game.
 class AnalyticsService : public ApiClient::IAnalyticsSink {
  public:
-  /// `types` are the records of stories and of the application. `applicationId` is as in "net.studio.game".
+  /// `types` has the records of services. `applicationId` is as in "net.studio.game".
   AnalyticsService(Scheduler& scheduler, const LocalFileStore& files, const RecordTypes& types,
                    const OutsideServices& outside, const ServiceSettings& settings,
                    const std::string& applicationId, CrashReportMetadata& crashData);

@@ -2,8 +2,8 @@
 
 #include "api/DeviceId.h"
 #include "base/Utf.h"
-#include "story/AppData.h"
-#include "story/BinarySerializer.h"
+#include "services/ServiceRecords.h"
+#include "storage/BinarySerializer.h"
 
 namespace Plotvane {
 namespace {

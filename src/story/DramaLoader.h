@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "story/BinarySerializer.h"
+#include "storage/BinarySerializer.h"
 #include "story/Chapter.h"
 #include "story/Scene2DData.h"
 

@@ -6,7 +6,7 @@
 
 #include "base/Fields.h"
 #include "base/Random.h"
-#include "story/Record.h"
+#include "storage/Record.h"
 
 namespace Plotvane {
 

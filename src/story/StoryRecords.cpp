@@ -28,10 +28,6 @@ void RegisterStoryRecords(RecordTypes& types) {
   types.Add<Data::LocalSaveData>("Data.LocalSaveData");
   types.Add<Data::SaveNote>("Data.SaveNote");
   types.Add<Data::SaveNotes>("Data.SaveNotes");
-  types.Add<Data::UG>("Data.UG");
-  types.Add<Data::MetricsAnalyticsData>("Data.MetricsAnalyticsData");
-  types.Add<Data::AssetDownloadAnalyticsData>("Data.AssetDownloadAnalyticsData");
-  types.Add<Data::ReviewAnalyticsData>("Data.ReviewAnalyticsData");
 
   using namespace Commands;
   types.Add<Jump>("Plotvane.Player.Commands.Jump");

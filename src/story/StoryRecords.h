@@ -1,6 +1,6 @@
 #pragma once
 
-#include "story/RecordTypes.h"
+#include "storage/RecordTypes.h"
 
 namespace Plotvane {
 

@@ -3,7 +3,7 @@
 #include "TemporaryFolder.h"
 #include "app/LocalSaveStore.h"
 #include "platform/files/LocalFileStore.h"
-#include "story/BinarySerializer.h"
+#include "storage/BinarySerializer.h"
 #include "story/StoryRecords.h"
 
 namespace Plotvane {

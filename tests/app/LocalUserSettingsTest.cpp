@@ -2,7 +2,7 @@
 
 #include "TemporaryFolder.h"
 #include "app/LocalUserSettings.h"
-#include "story/BinarySerializer.h"
+#include "storage/BinarySerializer.h"
 
 namespace Plotvane {
 namespace {

@@ -10,7 +10,7 @@
 #include "AppFixture.h"
 #include "app/GameServiceSaves.h"
 #include "base/Random.h"
-#include "story/BinarySerializer.h"
+#include "storage/BinarySerializer.h"
 #include "story/StoryRecords.h"
 
 namespace Plotvane {

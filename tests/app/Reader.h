@@ -6,8 +6,8 @@
 #include "app/StoryPlayer.h"
 #include "platform/files/LocalFileStore.h"
 #include "resources/ResourceProvider.h"
+#include "storage/BinarySerializer.h"
 #include "story/AppData.h"
-#include "story/BinarySerializer.h"
 #include "story/StoryRecords.h"
 
 namespace Plotvane {

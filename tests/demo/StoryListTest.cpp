@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "StorySources.h"
-#include "story/BinarySerializer.h"
+#include "storage/BinarySerializer.h"
 #include "story/DramaData.h"
 #include "story/StoryRecords.h"
 

@@ -1,8 +1,9 @@
 #include <cstdlib>
 
 #include "platform/files/LocalFileStore.h"
+#include "services/ServiceRecords.h"
+#include "storage/BinarySerializer.h"
 #include "story/AppData.h"
-#include "story/BinarySerializer.h"
 #include "story/SaveData.h"
 #include "story/StoryRecords.h"
 
@@ -13,6 +14,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   static const RecordTypes types = [] {
     RecordTypes all;
     RegisterStoryRecords(all);
+    RegisterServiceRecords(all);
     return all;
   }();
   const BinarySerializer serializer(types);

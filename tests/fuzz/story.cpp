@@ -1,6 +1,6 @@
 #include <cstdlib>
 
-#include "story/BinarySerializer.h"
+#include "storage/BinarySerializer.h"
 #include "story/Chapter.h"
 #include "story/Scene2DData.h"
 #include "story/StoryRecords.h"

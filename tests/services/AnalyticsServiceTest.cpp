@@ -7,8 +7,7 @@
 #include "base/Log.h"
 #include "services/AnalyticsService.h"
 #include "services/PlayerIdentity.h"
-#include "story/BinarySerializer.h"
-#include "story/StoryRecords.h"
+#include "storage/BinarySerializer.h"
 
 namespace Plotvane {
 namespace {
@@ -27,7 +26,7 @@ struct AnalyticsServiceTest : testing::Test {
   std::unique_ptr<AnalyticsService> analytics;
 
   AnalyticsServiceTest() {
-    RegisterStoryRecords(types);
+    RegisterServiceRecords(types);
     Start();
   }
   void Start() {
@@ -43,6 +42,11 @@ struct AnalyticsServiceTest : testing::Test {
   }
   nlohmann::json Pending() { return nlohmann::json::parse(analytics->TakePendingAnalytics())["list"]; }
 };
+
+TEST(AnalyticsData, FreshIdsDiffer) {
+  EXPECT_EQ(Data::ReviewAnalyticsData().id.size(), 8u);
+  EXPECT_NE(Data::ReviewAnalyticsData().id, Data::ReviewAnalyticsData().id);
+}
 
 TEST_F(AnalyticsServiceTest, TenRecordsAreOneWriteASecondLater) {
   const auto file = folder.path / "usrdata" / "anl.dat";

@@ -7,7 +7,7 @@
 #include "TemporaryFolder.h"
 #include "platform/files/Files.h"
 #include "services/PlayerIdentity.h"
-#include "story/BinarySerializer.h"
+#include "storage/BinarySerializer.h"
 
 namespace Plotvane {
 namespace {

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "FileBuilder.h"
+#include "storage/FileBuilder.h"
 #include "story/Commands.h"
 #include "story/DramaLoader.h"
 #include "story/StoryRecords.h"

@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "story/AppData.h"
 #include "story/Commands.h"
+#include "story/SaveData.h"
 
 namespace Plotvane {
 namespace {
@@ -44,8 +44,6 @@ TEST(Records, OldTransitionsAreBroughtUpToDate) {
 
 TEST(Records, FreshIdsDiffer) {
   EXPECT_NE(Commands::Jump().id, Commands::Jump().id);
-  EXPECT_EQ(Data::ReviewAnalyticsData().id.size(), 8u);
-  EXPECT_NE(Data::ReviewAnalyticsData().id, Data::ReviewAnalyticsData().id);
 }
 
 }  // namespace

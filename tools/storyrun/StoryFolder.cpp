@@ -3,8 +3,8 @@
 #include <fstream>
 
 #include "platform/files/Files.h"
+#include "storage/BinarySerializer.h"
 #include "story/AppData.h"
-#include "story/BinarySerializer.h"
 
 using namespace Plotvane;
 

@@ -5,8 +5,8 @@
 #include <optional>
 #include <string>
 
+#include "storage/RecordTypes.h"
 #include "story/DramaData.h"
-#include "story/RecordTypes.h"
 
 /// A story as its compiler leaves it: "drama.dat" and "products.txt" of a folder.
 struct StoryFolder {

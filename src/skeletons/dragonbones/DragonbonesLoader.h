@@ -7,8 +7,8 @@
 
 #include "base/KeyedList.h"
 #include "media/Media.h"
+#include "resources/LoadableResource.h"
 #include "skeletons/dragonbones/DragonBonesData.h"
-#include "story/LoadableResource.h"
 
 namespace Plotvane::Skeletons::Dragonbones {
 

@@ -4,8 +4,8 @@
 #include <memory>
 
 #include "media/Media.h"
+#include "resources/LoadableResource.h"
 #include "skeletons/SkeletonMesh.h"
-#include "story/LoadableResource.h"
 
 namespace Plotvane::Skeletons {
 

@@ -1,4 +1,4 @@
-#include "story/RecordTypes.h"
+#include "storage/RecordTypes.h"
 
 #include <algorithm>
 

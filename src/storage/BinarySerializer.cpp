@@ -1,6 +1,6 @@
-#include "story/BinarySerializer.h"
+#include "storage/BinarySerializer.h"
 
-#include "story/BinaryFormat.h"
+#include "storage/BinaryFormat.h"
 
 namespace Plotvane {
 

@@ -9,8 +9,8 @@
 #include <vector>
 
 #include "base/Fields.h"
-#include "story/Record.h"
-#include "story/ValueType.h"
+#include "storage/Record.h"
+#include "storage/ValueType.h"
 
 namespace Plotvane {
 

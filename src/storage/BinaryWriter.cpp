@@ -4,8 +4,8 @@
 #include <stdexcept>
 
 #include "base/Log.h"
-#include "story/BinaryFormat.h"
-#include "story/BinarySerializer.h"
+#include "storage/BinaryFormat.h"
+#include "storage/BinarySerializer.h"
 
 namespace Plotvane {
 namespace {

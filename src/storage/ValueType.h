@@ -13,8 +13,8 @@
 #include <vector>
 
 #include "base/Fields.h"
-#include "story/AnyValue.h"
-#include "story/Record.h"
+#include "storage/AnyValue.h"
+#include "storage/Record.h"
 
 namespace Plotvane {
 

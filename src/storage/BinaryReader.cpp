@@ -6,9 +6,9 @@
 #include <limits>
 
 #include "base/Utf.h"
-#include "story/BinaryFormat.h"
-#include "story/BinaryInput.h"
-#include "story/BinarySerializer.h"
+#include "storage/BinaryFormat.h"
+#include "storage/BinaryInput.h"
+#include "storage/BinarySerializer.h"
 
 namespace Plotvane {
 namespace {

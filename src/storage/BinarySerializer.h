@@ -6,7 +6,7 @@
 #include <string_view>
 
 #include "base/Codecs.h"
-#include "story/RecordTypes.h"
+#include "storage/RecordTypes.h"
 
 namespace Plotvane {
 

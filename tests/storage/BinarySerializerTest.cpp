@@ -4,8 +4,8 @@
 #include <gtest/gtest.h>
 
 #include "FileBuilder.h"
+#include "storage/BinarySerializer.h"
 #include "story/AppData.h"
-#include "story/BinarySerializer.h"
 #include "story/Chapter.h"
 #include "story/Commands.h"
 #include "story/StoryRecords.h"
@@ -262,9 +262,9 @@ TEST_F(BinarySerializerTest, FilesOfOtherBuildsAreRead) {
                             "Invalid cast: Int32 to Episode in list"));
   }
 
-  factory = [&](std::string_view name) { return name == "Gone" ? types.Find("Data.UG") : nullptr; };
+  factory = [&](std::string_view name) { return name == "Gone" ? types.Find("Data.SaveNote") : nullptr; };
   Read<Drama::DramaData>(files[0]);
-  EXPECT_THAT(messages, testing::Contains("Invalid cast: UG to Episode in list"));
+  EXPECT_THAT(messages, testing::Contains("Invalid cast: SaveNote to Episode in list"));
 }
 
 TEST_F(BinarySerializerTest, AListWithANegativeCountIsAbsentAndTheRestIsRead) {
@@ -364,7 +364,7 @@ TEST_F(BinarySerializerTest, OtherFilesAreRefused) {
       {{'T', 'B', 'S', 'D', 3, 0, 0, 0}, "unsupported version 3"},
       {{'T', 'B', 'S', 'D', 2, 3, 0, 0, 0, 0, 0, 0, 0, 0, 0}, "unsupported compression 3"},
       {{'T', 'B', 'S', 'D', 2, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0}, "unable to decompress data"},
-      {serializer.Serialize(Data::UG{}).value(), "Invalid cast: UG to Chapter"},
+      {serializer.Serialize(Data::SaveNote{}).value(), "Invalid cast: SaveNote to Chapter"},
   };
   for (const auto& [file, message] : cases) {
     EXPECT_FALSE(Read<Chapter>(file));
