@@ -300,11 +300,20 @@ struct Planning {
     if (!plan) return;
     const auto change = [&](Scene::Plan& look) {
       for (const auto& [name, value] : set.variables) look.variables[name] = value;
-      Visit(look);
     };
     change(*plan);
+    Visit(*plan);
     const auto others = otherLooks.find(set.objectID);
-    if (others != otherLooks.end()) std::ranges::for_each(others->second, change);
+    if (others == otherLooks.end()) return;
+    for (Scene::Plan& look : std::exchange(others->second, {})) {
+      change(look);
+      const auto isSame = [&](const Scene::Plan& known) {
+        return known.description == look.description && known.variables == look.variables;
+      };
+      if (isSame(*plan) || std::ranges::any_of(others->second, isSame)) continue;
+      Visit(look);
+      others->second.push_back(std::move(look));
+    }
   }
   /// What has no name in the story.
   void Take(const auto& command) const {

@@ -239,6 +239,35 @@ TEST_F(SceneTest, NodesKnowWhatWillBeSeenOfThemWhenTheyAskForTheirFiles) {
   EXPECT_NEAR(4000 * known.part.x - 1000, 125, 0.1F);
 }
 
+TEST_F(SceneTest, LooksThatAreTheSameAskForTheirFilesOnce) {
+  struct : IResourceRequests {
+    void RequestResource(const KeyParts&, const Maker&) override {}
+    void SetTypeCapacity(std::type_index, int) override {}
+  } requests;
+  int requested = 0;
+  NodeFactories factories;
+  factories.Register<Probe::Description>({.requestResources = [&](auto&, auto&, auto&) { ++requested; }});
+  const auto other = std::make_shared<Scene>(scene->services, std::move(factories));
+  other->SetLayout({1000,
+                    1000,
+                    {{"stage", 1}},
+                    {Describe<Probe::Description>("calm"), Describe<Probe::Description>("glad")}});
+  CommandList lines;
+  constexpr int count = 50;
+  for (int i = 0; i < count; ++i) {
+    for (const std::string look : {"calm", "glad"}) {
+      const auto add = std::make_shared<AddObject>();
+      add->objectID = "hero", add->descriptionID = look, add->condition = "mood==\"" + look + "\"";
+      lines.push_back(add);
+    }
+    const auto set = std::make_shared<SetObjectVars>();
+    set->objectID = "hero", set->variables["line"] = std::to_string(i);
+    lines.push_back(set);
+  }
+  SceneCommands(other).PlanObjects(lines, &requests);
+  EXPECT_EQ(requested, 4 * count);
+}
+
 TEST_F(SceneTest, AnInstantMoveAtTheEndOfAnotherLasts) {
   Place("ball", "ball");
   Add<MoveObjectXY>(0, [](auto& move) { move.objectID = "ball", move.x = 10, move.time = 1; });
