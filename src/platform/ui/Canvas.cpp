@@ -122,8 +122,10 @@ void Canvas::SetSize(int width, int height) {
 void Canvas::SetPixels(int width, int height) {
   pixelWidth = std::max(1, width);
   pixelHeight = std::max(1, height);
+  const auto [shorter, longer] = std::minmax(pixelWidth, pixelHeight);
   pixelsPerUnit = scale.height > 0 ? static_cast<float>(pixelHeight) / scale.height
-                                   : static_cast<float>(std::min(pixelWidth, pixelHeight)) / scale.shortSide;
+                                   : std::min(static_cast<float>(shorter) / scale.shortSide,
+                                              static_cast<float>(longer) / scale.longSide);
   layoutIsOld = true;
 }
 

@@ -24,6 +24,8 @@ struct ElementMaterials;
 struct CanvasScale {
   /// The short side has this many units, so that portrait and landscape show things in the same size.
   float shortSide = 720;
+  /// The long side has at least so many: nearly square windows show all things smaller, and so whole.
+  float longSide = 1200;
   /// Above 0, the height has this many units instead, whatever the shape.
   float height = 0;
 };

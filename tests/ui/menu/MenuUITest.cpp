@@ -215,7 +215,8 @@ TEST_F(MenuUITest, AllIsReadAndReachedInEveryLanguageAndShape) {
   MenuModalUI& modal = menu->Modal();
   for (const char* language : {"en", "ru", "ja"}) {
     texts.SetI18N(LocalizedText::ReadTable(AssetPath("texts/" + std::string(language) + ".txt")));
-    for (const auto& [width, height] : {std::pair{720, 1280}, {1280, 720}, {360, 640}, {960, 720}}) {
+    for (const auto& [width, height] :
+         {std::pair{720, 1280}, {1280, 720}, {360, 640}, {960, 720}, {800, 900}}) {
       canvas->SetSize(width, height);
       const auto check = [&, width = width](const std::string& what) {
         canvas->LayOutNow();
