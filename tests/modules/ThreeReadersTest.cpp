@@ -35,6 +35,9 @@ class RandomStory {
         if (auto* text = dynamic_cast<UI::Text*>(command.get())) out << "text " << text->text;
         if (dynamic_cast<UI::HideText*>(command.get())) out << "hide";
         if (auto* set = dynamic_cast<Commands::Expression*>(command.get())) out << set->expression;
+        if (dynamic_cast<UI::Popup*>(command.get())) out << "popup";
+        if (auto* question = dynamic_cast<UI::PopupYesNo*>(command.get()))
+          out << "question, yes > " << *question->nextYesID << ", no > " << *question->nextNoID;
         if (auto* wait = dynamic_cast<UI::WaitInput*>(command.get())) out << "wait > " << *wait->nextID;
         if (auto* option = dynamic_cast<UI::Choice*>(command.get()))
           out << "option " << option->condition << " > " << *option->nextID;
@@ -86,7 +89,7 @@ class RandomStory {
           add(Assignment(Command::NewId(), 0));
         }
       }
-      switch (Pick(6)) {
+      switch (Pick(8)) {
         case 0:
           add(std::make_shared<Commands::Jump>())->nextID = next(segment);
           break;
@@ -94,6 +97,14 @@ class RandomStory {
           const auto branch = add(std::make_shared<Commands::Condition>());
           branch->condition = "a > " + std::to_string(Pick(4));
           branch->nextID = next(segment), branch->elseID = next(segment);
+          break;
+        }
+        case 6:
+          add(std::make_shared<UI::Popup>());
+          break;
+        case 7: {
+          const auto question = add(std::make_shared<UI::PopupYesNo>());
+          question->nextYesID = next(segment), question->nextNoID = StateID(Pick(States));
           break;
         }
         case 2: {
@@ -137,7 +148,7 @@ class Reader : Content::IUiHost, Content::IListener {
     while (static_cast<int>(notes.size()) < MostTaps && idle < Patience) {
       const std::size_t before = notes.size();
       engine->StepFrame({.seconds = FrameTime});
-      const bool isAsked = content->IsWaiting() || !options.empty();
+      const bool isAsked = content->IsWaiting() || !options.empty() || !dialog.empty();
       if (kind != Kind::Waits || (isAsked && content->IsAtRest())) Act();
       idle = notes.size() == before ? idle + 1 : 0;
       if (kind == Kind::Restarts && notes.size() != before) Begin(place, variables);
@@ -149,6 +160,7 @@ class Reader : Content::IUiHost, Content::IListener {
   void Begin(const Engine::Target& at, const Engine::Variables& with) {
     if (content) content->SetUiHost(nullptr);
     ClearQuestions();
+    CloseDialogs();
     engine = std::make_unique<Engine>();
     content = std::make_shared<Content>(*engine);
     content->SetUiHost(this);
@@ -161,9 +173,16 @@ class Reader : Content::IUiHost, Content::IListener {
   }
 
   void Act() {
-    if (options.empty()) return engine->QueueTap();
     // Nobody answers before the question is seen.
-    if (!std::exchange(seesOptions, true)) return;
+    if (!(options.empty() && dialog.empty()) && !std::exchange(seesQuestion, true)) return;
+    if (!dialog.empty()) {
+      seesQuestion = false;
+      // Yes and no in turns.
+      const Action answer = dialog[notes.size() % dialog.size()];
+      dialog.clear();
+      return answer();
+    }
+    if (options.empty()) return engine->QueueTap();
     const Action pick = options.front();
     pick();
   }
@@ -177,6 +196,7 @@ class Reader : Content::IUiHost, Content::IListener {
   }
 
   void OnInput(const Engine::Target& next) override { Note(next); }
+  void OnAnswer(const std::string& next) override { Note(next); }
   bool OnChoice(const std::string&, const std::string& next, const std::string&) override {
     Note(next);
     return true;
@@ -189,18 +209,21 @@ class Reader : Content::IUiHost, Content::IListener {
   bool IsTypingDone() override { return true; }
   void SetAutoIcon(bool) override {}
   void SetReadyIcon(bool) override {}
-  void ClearQuestions() override { options.clear(), seesOptions = false; }
+  void ClearQuestions() override { options.clear(), seesQuestion = false; }
   void AddQuestion(const std::string&, const std::string&, Action pick) override { options.push_back(pick); }
-  void CloseDialogs() override {}
-  void ShowMessage(const std::string&, const std::string&, Action) override {}
-  void ShowYesNoModal(const std::string&, const std::string&, Action, Action) override {}
+  void CloseDialogs() override { dialog.clear(); }
+  void ShowMessage(const std::string&, const std::string&, Action close) override { dialog = {close}; }
+  void ShowYesNoModal(const std::string&, const std::string&, Action yes, Action no) override {
+    dialog = {yes, no};
+  }
 
   std::shared_ptr<Chapter> chapter;
   Kind kind;
   std::unique_ptr<Engine> engine;
   std::shared_ptr<Content> content;
   std::vector<Action> options;
-  bool seesOptions = false;
+  std::vector<Action> dialog;
+  bool seesQuestion = false;
   std::string text;
   bool isBoxVisible = false;
   Engine::Target place;
