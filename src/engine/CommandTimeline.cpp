@@ -195,7 +195,7 @@ void CommandTimeline::Fire(const Segment& segment, std::size_t count, int from, 
   std::vector<const Entry*> looking;
   int nextEnd = MaxInt;
   const auto finish = [&](int until) {
-    while (nextEnd <= until) {
+    while (!looking.empty() && nextEnd <= until) {
       const int end = std::exchange(nextEnd, MaxInt);
       std::ranges::stable_sort(looking, {}, &Entry::order);
       for (const Entry* entry : looking) {

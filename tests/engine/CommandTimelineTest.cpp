@@ -178,6 +178,10 @@ TEST_F(CommandTimelineTest, FinishesAtOnce) {
   EXPECT_THAT(Fired(), ElementsAre("a"));
   timeline.SeekToEnd();
   EXPECT_THAT(Fired(), ElementsAre("a", "b"));
+  // Something that lasts longer than the clock can count ends with it.
+  Lerp("far", 2e6F, 2e6F);
+  timeline.SeekToEnd();
+  EXPECT_EQ(Fired().back(), "far");
 }
 
 TEST(EasingTest, CurvesMeetTheirPublishedPoints) {
