@@ -27,7 +27,10 @@ struct Turn {
   }
   template <class T>
   T Catalogue(std::string_view code) const {
-    return Parse<T>(game.catalogue.find(code)->second);
+    const auto found = game.catalogue.find(code);
+    // An older catalogue lacks what was added since.
+    if (found == game.catalogue.end()) throw Refused();
+    return Parse<T>(found->second);
   }
   template <class T>
   void Answer(const T& value) const {

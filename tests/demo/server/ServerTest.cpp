@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "DemoServer.h"
-#include "Game.h"
+#include "Turn.h"
 #include "platform/files/Files.h"
 #include "platform/files/LocalFileStore.h"
 #include "records/Codec.h"
@@ -79,6 +79,15 @@ TEST_F(ServerTest, AccountsThatCantBeReadAreNotReplaced) {
   fs::remove(LocalFileStore::BackupOf(accounts));
   ASSERT_FALSE(Files::Write(accounts, Records::Encode(std::vector<Account>{{.username = "ida"}})));
   EXPECT_FALSE(Open()->SignIn("ida", "a password that is not hers"));
+}
+
+TEST_F(ServerTest, WhatTheCatalogueLacksIsRefused) {
+  const auto game = Open();
+  Account account;
+  std::vector<std::pair<std::string, Bytes>> answers;
+  const Turn turn{*game, account, "010003", {}, answers};
+  EXPECT_FALSE(turn.Catalogue<Records::Pairs<Records::Text>>("links").empty());
+  EXPECT_THROW(turn.Catalogue<Records::Pairs<Records::Text>>("of a newer version"), Refused);
 }
 
 TEST(DemoServerTest, StrangersCantTellItWhatToDoNorEndIt) {
