@@ -80,7 +80,7 @@ Task<> AppController::ShowBackBanner() {
 
 void AppController::Leave() {
   using Time = std::chrono::steady_clock;
-  constexpr std::chrono::milliseconds Longest{1800}, Step{10};
+  constexpr std::chrono::milliseconds Longest{1500}, Step{10};
   const auto end = Time::now() + Longest;
   Write();
   Scheduler::Handle upload;
