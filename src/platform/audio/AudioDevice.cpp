@@ -21,6 +21,8 @@ using std::chrono::seconds;
 
 /// So long nothing is missed when the mixer isn't pulled.
 constexpr seconds LongestGap(1);
+/// A device that takes no sound for so long has lost its server, whether its library has noticed or not.
+constexpr seconds LongestSilence(3);
 /// Between two looks whether there is sound again; they become rare on machines that have none.
 constexpr seconds ShortestWait(1), LongestWait(32);
 
@@ -107,6 +109,7 @@ struct AudioDevice::Output {
     bool isHeld = true;  // as devices are at first
     while (mixer && SDL_GetAudioDeviceStatus(device) != SDL_AUDIO_STOPPED) {
       if (isHeld == isPaused) {
+        if (!isHeld && Time::now() - lastPull.load() > LongestSilence) return;
         changed.wait_for(lock, seconds(1));
         continue;
       }
@@ -114,6 +117,7 @@ struct AudioDevice::Output {
       lock.unlock();
       SDL_PauseAudioDevice(device, isHeld ? 1 : 0);
       lock.lock();
+      lastPull = Time::now();
     }
   }
 };

@@ -1,11 +1,16 @@
+#include <atomic>
 #include <cmath>
 #include <numbers>
 #include <thread>
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include "SilentServer.h"
 #include "TemporaryFolder.h"
+#include "VirtualDisplay.h"
+#include "base/Log.h"
 #include "platform/audio/AudioDevice.h"
 #include "platform/audio/AudioMixer.h"
 #include "platform/audio/AudioRecorder.h"
@@ -152,6 +157,35 @@ TEST(AudioDevice, PlaysInRealTimeWithoutASoundCard) {
   for (int i = 0; i < 500 && source.IsPlaying(); ++i)
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
   EXPECT_FALSE(source.IsPlaying());
+}
+
+TEST(AudioDevice, IsOpenedAnewWhenNothingTakesTheSound) {
+  // A pipe that is full, until somebody empties it.
+  const TemporaryFolder folder;
+  const std::string pipe = folder.path / "sound";
+  ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+  const int end = open(pipe.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
+  Environment environment;
+  environment.Set("SDL_AUDIODRIVER", "disk");
+  environment.Set("SDL_DISKAUDIOFILE", pipe.c_str());
+  std::atomic<bool> hasGone = false, isBack = false;
+  const auto before = Log::SetSink([&](Log::Level, std::string_view text) {
+    if (text == "The sound device has gone") hasGone = true;
+    if (text == "There is sound again") isBack = true;
+  });
+  {
+    AudioMixer mixer(Rate);
+    const AudioDevice device(mixer);
+    for (int i = 0; i < 3000 && !isBack; ++i) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+      if (!hasGone) continue;
+      fcntl(end, F_SETPIPE_SZ, 1 << 20);  // some seconds of sound
+      for (char taken[4096]; read(end, taken, sizeof taken) > 0;) continue;
+    }
+    EXPECT_TRUE(isBack);
+  }
+  Log::SetSink(before);
+  close(end);
 }
 
 /// In a process of its own: the thread that the server holds ends with it.
