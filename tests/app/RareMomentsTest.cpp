@@ -76,6 +76,7 @@ TEST_F(RareMomentsTest, AHiddenWindowHasItsPlaceOnTheDiskAndUploadsItAfterAWhile
   app->OnPause(false);
   EXPECT_TRUE(IsLogged("050001", asked + 1));
   EXPECT_EQ(server.CountInLog("050004"), 1) << "too soon";
+  ASSERT_TRUE(Until([&] { return !TheStage().player.engine.IsPreparing(); }));
   Wait(3);
   const std::string line = Shown();
 
