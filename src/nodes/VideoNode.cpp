@@ -100,7 +100,12 @@ bool VideoNode::HitTest(Vec2 point) {
 }
 
 void VideoNode::Draw(Painter& painter, const SceneLayer&, const Affine& toWorld) const {
-  if (picture) painter.DrawQuad(material, picture, toWorld, place, window);
+  if (!picture) return;
+  if (description.separateAlpha == Description::SeparateAlpha::Interleaved) {
+    painter.DrawPicture(material, picture, toWorld, place, window, {}, description.a >= 1);
+  } else {
+    painter.DrawQuad(material, picture, toWorld, place, window);
+  }
 }
 
 }  // namespace Plotvane::Scene2DNodes

@@ -99,6 +99,7 @@ void Texture::ApplySampling() const {
 }
 
 bool Texture::Update(const Image& image) {
+  const bool hidAll = shape.translucent.empty();
   shape = {};
   content = NewContent();
   const auto refuse = [&](const std::string& reason) {
@@ -156,6 +157,9 @@ bool Texture::Update(const Image& image) {
   fullWidth = image.fullWidth;
   fullHeight = image.fullHeight;
   part = image.part;
+  // The pictures of most videos hide all that lies behind them, from the first one on. To look costs much
+  // less than to blend.
+  if (hidAll) shape = PictureShape::Of(image);
   if (sameStorage) return true;
 
   for (int channel = 0; channel < 4; ++channel) {
