@@ -5,9 +5,14 @@
 #include "include/Common.glsl"
 #include "include/Tint.glsl"
 #include "include/Blend.glsl"
-#pragma keywords SEPARATE_ALPHA
+// With UNCHANGED the material has no colour: that costs least where pictures cover the screen.
+#pragma keywords SEPARATE_ALPHA UNCHANGED
 
+#ifdef UNCHANGED
+uniform highp sampler2D _MainTex;
+#else
 uniform sampler2D _MainTex;
+#endif
 uniform vec4 _AlphaOffset;
 
 #ifdef FRAGMENT
@@ -23,9 +28,13 @@ vec4 Texel() {
 #endif
 }
 
+#ifdef UNCHANGED
+void main() { result = texture(_MainTex, vUv); }
+#else
 void main() {
   vec4 picture = Tint(Texel());
   picture.a *= vColor.a;
   result = vec4(BlendSource(picture.rgb, picture.a), picture.a);
 }
+#endif
 #endif

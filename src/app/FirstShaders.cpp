@@ -19,10 +19,7 @@ TexturePtr MakePicture(Graphics& graphics, int width, int height) {
 
 /// Pictures of the scene. Some drivers make a shader of its own for sides that are powers of two.
 void DrawPicture(Graphics& graphics, int width, int height) {
-  const TexturePtr picture = MakePicture(graphics, width, height);
-  const ShaderPtr shader = graphics.FindShader("Picture");
-  for (const BlendState& blend : {BlendState::Copy(), BlendState()})
-    DrawUnseen(graphics, Material(shader, blend), picture);
+  DrawPictureUnseen(graphics, MakePicture(graphics, width, height));
 }
 
 /// A picture of the old place lies over the new one while that loads.

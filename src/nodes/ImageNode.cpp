@@ -22,9 +22,7 @@ Rect Inside(const Rect& all, const Rect& part) {
 
 void PrepareToDraw(Graphics& graphics, const TexturePtr& picture) {
   picture->SetWrap(WrapMode::Clamp);
-  // Once where it hides what lies behind it, and once where it lets that through.
-  for (const BlendState& blend : {BlendState::Copy(), BlendState()})
-    DrawUnseen(graphics, Material(graphics.FindShader("Picture"), blend), picture);
+  DrawPictureUnseen(graphics, picture);
 }
 
 }  // namespace

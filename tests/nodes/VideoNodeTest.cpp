@@ -116,6 +116,30 @@ TEST_F(VideoNodeTest, TheBackgroundShinesThroughEitherMask) {
   }
 }
 
+TEST_F(VideoNodeTest, TheBackgroundShinesThroughWhatIsTranslucent) {
+  // Red, and from 0.3 s on nothing.
+  MakeClip(folder.path / "clip.mov",
+           "-f lavfi -i \"color=red:s=64x64:r=10:d=1,format=argb,geq=r=255:g=0:b=0:a='if(lt(N,3),255,0)'\" "
+           "-c:v qtrle");
+  story.files.contents["clip.mov"] = *Files::Read(folder.path / "clip.mov");
+  for (const auto& [name, alpha] : {std::pair{"solid", 1.0F}, {"faint", 0.5F}}) {
+    Describe(name, [&, x = alpha < 1 ? 100.0F : 0.0F, a = alpha](auto& video) {
+      video.path = "clip.mov";
+      video.x = x;
+      video.w = video.h = 100;
+      video.a = a;
+    });
+    Add(0, name);
+  }
+  story.Play();
+  Run(0.1F);
+  EXPECT_THAT(At(50, 50), IsColor(Red, 3));
+  EXPECT_THAT(At(150, 50), IsColor(Pixel{178, 50, 50}, 3));
+  Run(0.4F);
+  EXPECT_THAT(At(50, 50), IsColor(Grey, 3));
+  EXPECT_THAT(At(150, 50), IsColor(Grey, 3));
+}
+
 TEST_F(VideoNodeTest, ACommandFillsTheHeightOfTheScene) {
   AddFile("clip.mp4", TwoHalves(64, 64, 0.2, 1));
   story.Do<Video>(0.1F, [](Video& video) {

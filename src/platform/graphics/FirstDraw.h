@@ -8,4 +8,8 @@ namespace Plotvane {
 /// Whoever loads a picture has it drawn once where nobody sees it, while other files are still on their way.
 void DrawUnseen(Graphics& graphics, const Material& material, const TexturePtr& picture);
 
+/// A picture of the scene, in the ways in which most are drawn: where it hides what lies behind it, and where
+/// it lets that through.
+void DrawPictureUnseen(Graphics& graphics, const TexturePtr& picture);
+
 }  // namespace Plotvane

@@ -90,6 +90,12 @@ void Painter::DrawQuad(const Material& newMaterial, const TexturePtr& newTexture
 
 namespace {
 
+/// Whether a material gives out the colours of a picture as they are.
+bool LeavesColors(const Material& material) {
+  const MaterialValue* color = material.Find("_Color");
+  return !color || *color == MaterialValue(Vec4{1, 1, 1, 1});
+}
+
 /// One axis of a picture: texture coordinates from `start` on over a length on screen.
 struct Axis {
   float start, length;  // in the texture
@@ -141,6 +147,7 @@ void Painter::DrawPicture(const Material& newMaterial, const TexturePtr& newText
   if (coversAll && !shape.opaque.empty()) {
     Material solid = newMaterial;
     solid.blend = BlendState::Copy();
+    if (solid.keywords.empty() && LeavesColors(solid)) solid.SetKeyword("UNCHANGED");
     draw(solid);
   }
   add(shape.translucent);

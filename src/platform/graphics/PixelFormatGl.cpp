@@ -1,10 +1,33 @@
 #include "platform/graphics/PixelFormatGl.h"
 
+#include <string_view>
+
 #include <GLES2/gl2ext.h>
 
 namespace Plotvane {
+namespace {
 
-PixelFormatGl DescribeForGl(PixelFormat format) {
+/// Mesa's driver for machines without a graphics card draws plain pictures several times as fast when both
+/// they and the target are stored as windows are, blue first. Cards don't care.
+bool PrefersBlueFirst() {
+  const auto text = [](GLenum name) {
+    const auto* answer = reinterpret_cast<const char*>(glGetString(name));
+    return std::string_view(answer ? answer : "");
+  };
+  static const bool answer =
+      text(GL_RENDERER).find("llvmpipe") != std::string_view::npos &&
+      text(GL_EXTENSIONS).find("GL_EXT_texture_format_BGRA8888") != std::string_view::npos;
+  return answer;
+}
+
+}  // namespace
+
+PixelFormatGl DescribeForGl(PixelFormat format, bool hasLevels) {
+  if ((format == PixelFormat::RGBA8 || format == PixelFormat::BGRA8) && !hasLevels && PrefersBlueFirst())
+    return {.internalFormat = GL_BGRA_EXT,
+            .layout = GL_BGRA_EXT,
+            .type = GL_UNSIGNED_BYTE,
+            .swapsRedAndBlue = format == PixelFormat::RGBA8};
   switch (format) {
     case PixelFormat::RGB8:
       return {GL_RGB8, GL_RGB, GL_UNSIGNED_BYTE};

@@ -65,6 +65,8 @@ const ShaderProgram* Shader::Program(const std::vector<PropertyId>& enabledKeywo
 
   std::unique_ptr<ShaderProgram>& program = programs[variant];
   if (!program) {
+    // A shader that wants more of its textures says so. Mesa's llvmpipe has a fast way for simple ones that
+    // do, and is wrong there about all that do more than to show a texture.
     std::string head = "precision highp float;\nprecision highp int;\nprecision mediump sampler2D;\n";
     for (std::size_t i = 0; i < keywords.size(); ++i) {
       if (variant >> i & 1U) head += "#define " + keywords[i].second + " 1\n";

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <atomic>
 #include <bit>
+#include <cstring>
+#include <span>
 #include <utility>
 
 #include "base/Log.h"
@@ -24,6 +26,38 @@ std::size_t ChannelsOf(PixelFormat format) {
       return 1;
     default:
       return 0;
+  }
+}
+
+/// Of pixels with four channels.
+Bytes WithRedAndBlueSwapped(std::span<const std::uint8_t> pixels) {
+  Bytes swapped(pixels.size());
+  for (std::size_t i = 0; i + 4 <= pixels.size(); i += 4) {
+    std::uint32_t pixel;
+    std::memcpy(&pixel, &pixels[i], sizeof pixel);
+    pixel = (pixel & 0xFF00FF00) | (pixel >> 16 & 0xFF) | (pixel & 0xFF) << 16;
+    std::memcpy(&swapped[i], &pixel, sizeof pixel);
+  }
+  return swapped;
+}
+
+struct PixelPlace {
+  int x, y, width, height;
+};
+
+/// Copies tightly packed rows to a place of the texture that is bound.
+void CopyRows(const PixelFormatGl& gl, int level, const PixelPlace& place,
+              std::span<const std::uint8_t> pixels) {
+  // Some at a time: while one thread copies, the driver lets no other draw.
+  constexpr int step = 128;
+  const std::size_t row = pixels.size() / static_cast<std::size_t>(place.height);
+  Bytes swapped;
+  for (int y = 0; y < place.height; y += step) {
+    const int rows = std::min(step, place.height - y);
+    auto some = pixels.subspan(static_cast<std::size_t>(y) * row, static_cast<std::size_t>(rows) * row);
+    if (gl.swapsRedAndBlue) some = swapped = WithRedAndBlueSwapped(some);
+    glTexSubImage2D(GL_TEXTURE_2D, level, place.x, place.y + y, place.width, rows, gl.layout, gl.type,
+                    some.data());
   }
 }
 
@@ -111,7 +145,7 @@ bool Texture::Update(const Image& image) {
   if (std::max(image.width, image.height) > maximumSize) {
     return refuse("this device takes at most " + std::to_string(maximumSize) + " pixels a side");
   }
-  const PixelFormatGl gl = DescribeForGl(image.format);
+  const PixelFormatGl gl = DescribeForGl(image.format, image.levels > 1 || image.makeLevels);
   if (!gl.internalFormat) return refuse("this device doesn't know the format");
   if (image.makeLevels && image.levels == 1 && ChannelsOf(image.format) > 0) return Update(WithLevels(image));
 
@@ -128,7 +162,13 @@ bool Texture::Update(const Image& image) {
   if (!sameStorage) {
     const auto side = static_cast<unsigned>(std::max(image.width, image.height));
     const int levels = makeLevels ? std::bit_width(side) : image.levels;
-    glTexStorage2D(GL_TEXTURE_2D, levels, static_cast<GLenum>(gl.internalFormat), image.width, image.height);
+    if (gl.IsUnsized()) {
+      glTexImage2D(GL_TEXTURE_2D, 0, gl.internalFormat, image.width, image.height, 0, gl.layout, gl.type,
+                   nullptr);
+    } else {
+      glTexStorage2D(GL_TEXTURE_2D, levels, static_cast<GLenum>(gl.internalFormat), image.width,
+                     image.height);
+    }
   }
   const std::uint8_t* pixels = image.pixels.data();
   int levelWidth = image.width, levelHeight = image.height;
@@ -138,13 +178,7 @@ bool Texture::Update(const Image& image) {
       glCompressedTexSubImage2D(GL_TEXTURE_2D, level, 0, 0, levelWidth, levelHeight,
                                 static_cast<GLenum>(gl.internalFormat), static_cast<GLsizei>(bytes), pixels);
     } else {
-      // Some rows at a time: while one thread copies, the driver lets no other draw.
-      constexpr int step = 128;
-      const std::size_t row = bytes / static_cast<std::size_t>(levelHeight);
-      for (int y = 0; y < levelHeight; y += step) {
-        glTexSubImage2D(GL_TEXTURE_2D, level, 0, y, levelWidth, std::min(step, levelHeight - y), gl.layout,
-                        gl.type, pixels + static_cast<std::size_t>(y) * row);
-      }
+      CopyRows(gl, level, {0, 0, levelWidth, levelHeight}, {pixels, bytes});
     }
     pixels += bytes;
     levelWidth = std::max(1, levelWidth / 2);
@@ -200,7 +234,7 @@ void Texture::UpdatePart(int x, int y, const Image& part) {
 }
 
 void Texture::AddPart(int x, int y, const Image& part) {
-  const PixelFormatGl gl = DescribeForGl(part.format);
+  const PixelFormatGl gl = DescribeForGl(part.format, hasLevels);
   if (part.format != format || gl.IsBlocks() || !IsComplete(part) || x < 0 || y < 0 ||
       part.width > width - x || part.height > height - y) {
     Log::Error("A part of picture \"" + name + "\" doesn't fit into it");
@@ -209,7 +243,7 @@ void Texture::AddPart(int x, int y, const Image& part) {
   shape = {};
   glBindTexture(GL_TEXTURE_2D, handle);
   glPixelStorei(GL_UNPACK_ALIGNMENT, 1);
-  glTexSubImage2D(GL_TEXTURE_2D, 0, x, y, part.width, part.height, gl.layout, gl.type, part.pixels.data());
+  CopyRows(gl, 0, {x, y, part.width, part.height}, part.pixels);
 }
 
 }  // namespace Plotvane

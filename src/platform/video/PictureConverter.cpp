@@ -24,7 +24,7 @@ void PictureConverter::Prepare(const Kind& wanted) {
   kind = wanted;
   Av::sws_freeContext(converter);
   converter = Av::sws_getContext(kind.width, kind.height, static_cast<AVPixelFormat>(kind.format), kind.width,
-                                 kind.height, AV_PIX_FMT_RGBA, SWS_BILINEAR, nullptr, nullptr, nullptr);
+                                 kind.height, AV_PIX_FMT_BGRA, SWS_BILINEAR, nullptr, nullptr, nullptr);
   if (!converter) return;
   constexpr int one = 1 << 16;
   Av::sws_setColorspaceDetails(converter, Av::sws_getCoefficients(kind.matrix), kind.range == AVCOL_RANGE_JPEG,
@@ -37,7 +37,7 @@ bool PictureConverter::Convert(const AVFrame& frame, Image& image) {
 
   const auto rowBytes = static_cast<std::size_t>(frame.width) * 4;
   const auto height = static_cast<std::size_t>(frame.height);
-  image.format = PixelFormat::RGBA8;
+  image.format = PixelFormat::BGRA8;
   image.width = frame.width;
   image.height = frame.height;
   image.pixels.resize(rowBytes * height);

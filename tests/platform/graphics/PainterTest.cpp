@@ -282,6 +282,16 @@ TEST_F(PainterTest, TintedGreyedAndScrolledPictures) {
   painter.Fill(picture, halves);
   EXPECT_THAT(Shown(5, 5), IsColor({76, 38, 76})) << "red is 0.299 bright";
 
+  // Pictures that hide what lies behind them are drawn in a shorter way, unless they have a tint.
+  const TexturePtr orange = graphics.CreateTexture({.width = 1, .height = 1, .pixels = {250, 150, 50, 255}},
+                                                   {.wrap = WrapMode::Clamp});
+  for (const float green : {1.0F, 0.5F}) {
+    Material solid(graphics.FindShader("Picture"));
+    solid.Set("_Color", Color{1, green, 1, 1});
+    painter.DrawPicture(solid, orange, {}, {0, 0, 40, 20}, {0, 0, 1, 1}, {}, true);
+    EXPECT_THAT(Shown(5, 5), IsColor({250, static_cast<std::uint8_t>(150 * green), 50}));
+  }
+
   // A quarter to the left, over and over.
   Material scrolling(graphics.FindShader("Scrolling"));
   scrolling.Set("_Offset", Vec4{0.25f, 0, 0, 0});
