@@ -55,7 +55,9 @@ void PictureSizes::Expect(const std::string& path, const PictureView& view) {
 bool PictureSizes::Show(const TexturePtr& texture, const PictureView& view) {
   if (!HasPart(*texture, view.part)) {
     const auto known = pictures.find(texture->name);
-    return known != pictures.end() && known->second.isLost;
+    if (known == pictures.end() || !known->second.isLate) return false;
+    Expect(texture->name, view);
+    return true;
   }
   // Nobody sees a little less, and things that shake or swing overshoot all the time.
   constexpr float tolerance = 0.95F;
@@ -76,7 +78,7 @@ void PictureSizes::Complete(const TexturePtr& texture) {
   picture.texture = texture;
   const TexturePtr complete = TextureLoader::LoadNow(media, texture->name, all);
   if (complete) texture->TakePixels(*complete);
-  picture.isLost = !complete;
+  picture.isLate = !complete;
 }
 
 PictureView PictureSizes::Expected(const std::string& path) const {

@@ -37,8 +37,8 @@ class PictureSizes {
     /// None before it was loaded.
     std::optional<std::weak_ptr<Texture>> texture;
     bool comesAnew = false;
-    /// Its file can't be read any more.
-    bool isLost = false;
+    /// Its file can't be read at once: it may have to come from the server once more.
+    bool isLate = false;
 
     bool IsGone() const { return texture && texture->expired(); }
   };

@@ -183,6 +183,38 @@ TEST_F(TextureLoaderTest, OfAWidePictureOnlyWhatIsSeenIsThereAndTheRestComesInTi
   }
 }
 
+TEST_F(TextureLoaderTest, TheRestOfAWidePictureAlsoComesFromAfar) {
+  /// Keeps nothing, as with a full disk: each file comes a while after it was asked for.
+  struct FarFiles : ResourceProvider {
+    void LoadDataImplementation(const std::string&, const BytesCallback& onLoaded) override {
+      asked.push_back(onLoaded);
+    }
+    void Answer() {
+      for (const auto& onLoaded : std::exchange(asked, {})) onLoaded(file);
+    }
+    std::vector<BytesCallback> asked;
+    Bytes file = EncodePng({.width = 2048, .height = 512, .pixels = Bytes(4 * 2048 * 512)});
+  } files;
+  Media far(files, scheduler, workers, mixer, &window->GetGraphics());
+  far.pictureSizes.Expect("wide.png", {{2048, 512}, {0, 0, 0.1f, 1}});
+  TextureLoader loader(far);
+  loader.Load(TextureLoader::KeyOfSeen("wide.png"), [] {});
+  const auto comesWhen = [&](const auto& condition) {
+    return FramesUntil(scheduler, [&] {
+      files.Answer();
+      return condition();
+    });
+  };
+  ASSERT_TRUE(comesWhen([&] { return loader.value != nullptr; }));
+  const PictureView beyond{{2048, 512}, {0.5f, 0, 0.1f, 1}};
+  EXPECT_FALSE(far.pictureSizes.Show(loader.value, beyond));
+  far.pictureSizes.Complete(loader.value);
+  EXPECT_TRUE(comesWhen([&] {
+    EXPECT_TRUE(far.pictureSizes.Show(loader.value, beyond)) << "no frame waits for it";
+    return loader.value->Part() == Rect{0, 0, 1, 1};
+  }));
+}
+
 TEST_F(TextureLoaderTest, PicturesShareTheMemoryThatTheyMayTake) {
   media.pictureMemory = MemoryBudget(2 * 32 * 16 * 4);
   TexturePtr first = Load("rgba.png"), second = Load("lossless.webp");
