@@ -48,6 +48,8 @@ void PictureSizes::Expect(const std::string& path, const PictureView& view) {
     pictures[path].comesAnew = false;
     // Somebody may not have been able to wait, and has all of it by now.
     if (HasPart(*better, texture->Part())) texture->TakePixels(*better);
+    // More may have been asked for meanwhile.
+    Expect(path, {{}, {}});
   };
   TextureLoader::Load(media, path, exchange, media.provider, {.view = picture.view});
 }

@@ -174,7 +174,11 @@ TEST_F(TextureLoaderTest, OfAWidePictureOnlyWhatIsSeenIsThereAndTheRestComesInTi
         // What was under way comes too late.
         EXPECT_TRUE(LoadSeen(wide, name).second);
       } else {
-        EXPECT_TRUE(sizes.Show(texture, viewOf(0.498f)));
+        sizes.Expect(name, viewOf(0.6f));
+        sizes.Expect(name, viewOf(0.7f));  // the one before is still under way
+        EXPECT_TRUE(FramesUntil(scheduler, [&] { return texture->Part().Right() > 0.79f; })) << name;
+        EXPECT_LT(texture->Part().width, 0.5f);
+        EXPECT_TRUE(sizes.Show(texture, viewOf(0.7f)));
         EXPECT_TRUE(FramesUntil(scheduler, [&] { return texture->Part() == all; })) << name;
       }
       EXPECT_EQ(texture->Part(), all);
