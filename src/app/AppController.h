@@ -199,7 +199,7 @@ class AppController : public FrameListener {
 
   LocalUserSettings userSettings;
   std::shared_ptr<const Drama::DramaData> drama;
-  /// Nothing is uploaded between a log-in and the next play.
+  /// Nothing is uploaded by itself between a log-in and the next play.
   bool storyStarted = false;
   /// A chapter was played since the program started.
   bool hasPlayed = false;

@@ -168,7 +168,7 @@ class GameService : public GameServiceRecords, private Payments::Account {
   SaveData AtStart(const std::optional<std::string>& chapterId, const SaveData& data) const;
   ApiClient::ProgressPosition ToApiSave(const SaveData& save);
   /// After a step the reader stands there only once the caller has stored the save: until then nobody else
-  /// than the server knows of it, and nothing is noted.
+  /// than the server knows of it, and no note is written.
   Task<Result<>> SendSave(SaveData data, bool isStep);
   /// That of the present language; `season` is the server's number of the episode.
   std::optional<Records::ProgressRecord> FindRecord(const Records::List<Records::ProgressRecord>& records,

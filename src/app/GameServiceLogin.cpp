@@ -44,7 +44,8 @@ Task<Result<GameService::LoginResult>> GameService::Login(std::optional<std::str
   payments.SettleAtLogin(present.tickets, present.rubies);
 
   const auto packages = Records::Present(answer->dramaInfo->manifest_list);
-  if (packages.empty()) co_return Fail("The server offers no story package");
+  // Only another log-in can bring what is missing.
+  if (packages.empty() || !episodes) co_return Fail("The server offers no story package");
   const Result<> story = co_await PrepareStory(packages.front());
   if (!story) co_return tl::unexpected(story.error());
   result.drama = std::shared_ptr<const Drama::DramaData>(dramaData, &*dramaData->drama);

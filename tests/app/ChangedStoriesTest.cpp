@@ -175,6 +175,17 @@ TEST_F(ChangedStoriesTest, AHalfPublishedStoryGoesOnOnceTheRestIsThere) {
   EXPECT_EQ(LineAfter("ok"), "The boat runs onto the sand.");
 }
 
+TEST_F(ChangedStoriesTest, AServerThatHasLostItsStoryIsAskedForItAgain) {
+  BeginTheCove();
+  story.Replace("story.txt", "The Cove", "The Shore");
+  EXPECT_EQ(story.Compile(), "");  // and the server still looks for the files of before
+  Open();
+  ASSERT_TRUE(Until([&] { return Find("ModalMessage") != nullptr; }));
+  server.Stop();
+  server.Start();
+  EXPECT_EQ(LineAfter("ok"), "The boat runs onto the sand.");
+}
+
 TEST_F(ChangedStoriesTest, DamagedFilesAreFetchedOnceMore) {
   BeginTheCove();
   const fs::path kept = folder.path / "data" / "data" / "cove";
