@@ -52,8 +52,8 @@ struct FrameInput {
   }
 };
 
-/// Plays a chapter: prepares one state at a time, moves its timeline on and follows jumps. It knows no
-/// command itself; its modules do.
+/// Plays a chapter: prepares one state at a time, moves its timeline on and follows jumps (EngineStates.cpp).
+/// It knows no command itself; its modules do.
 class Engine {
  public:
   class Module;
@@ -104,8 +104,8 @@ class Engine {
   void SetSpan(float startTime, float endTime, bool loop, Callback ready = {});
   /// Prepares commands without a chapter; the next jump plays them.
   void SetCommands(const CommandList& commands, Callback ready = {});
-  /// Tells whose files the story is read from. After a change the next state loads all of its own anew.
-  std::function<std::shared_ptr<const void>()> findSource;
+  /// Tells where the story's files come from. After a change the next state loads all of its own anew.
+  std::function<std::shared_ptr<const void>()> findOrigin;
 
   bool IsPreparing() const { return preparation || waitingJump; }
   bool IsPlaying() const { return !IsPaused() && !IsPreparing(); }
@@ -162,6 +162,7 @@ class Engine {
   template <class Interface, class Call>
   void ForEach(Call&& call);
 
+  void ResetModules();
   void ResetImpl();
   const Chapter::CommandState* FindState(const Target& id) const;
   void RequestJump(JumpRequest jump);
@@ -178,6 +179,7 @@ class Engine {
   /// Lets a call move the present timeline, which may be replaced meanwhile.
   template <class Step>
   void WalkTimeline(Step&& step);
+  void Tick(float seconds);
 
   void PrepareCommands(const std::shared_ptr<Preparation>& state, const CommandList& commands,
                        const Target& nextStateID);
@@ -203,10 +205,10 @@ class Engine {
   TimelinePtr timeline;
   TimelinePtr installedTimeline;
   std::shared_ptr<ResourceSet> resources;
-  /// Whose files they are.
-  std::weak_ptr<const void> source;
+  /// Where they came from.
+  std::shared_ptr<const void> origin;
   std::shared_ptr<Preparation> preparation;
-  std::unique_ptr<JumpRequest> waitingJump;
+  std::shared_ptr<JumpRequest> waitingJump;
   /// Jumps that followed each other without a moment for the reader, and a place on their way.
   struct Chain {
     std::size_t length = 0, nextMark = 1;

@@ -10,8 +10,9 @@
 
 namespace Plotvane {
 
-/// The one road by which every file of a story is read. A provider maps a relative path to bytes; where
-/// they come from (a folder, an archive, a server with a cache) is its own business.
+/// The files of a story. A provider maps a relative path to bytes; where they come from (a folder, an
+/// archive, a server with a cache) is its own business. Workers read large ones themselves, from the place
+/// that `TryGetPath` names.
 ///
 /// Callbacks run on the main thread, exactly once, either before the call returns or in a later frame:
 /// callers handle both. Every failure arrives as an absent value.
@@ -33,9 +34,9 @@ class ResourceProvider {
   /// None when it would be the same again.
   void LoadAnew(const std::string& path, const BytesCallback& onLoaded);
 
-  /// Stands for the place that the files come from. Who keeps what was read asks again before using it:
-  /// another place may have other files under the same names.
-  virtual std::weak_ptr<const void> Origin() const { return origin; }
+  /// Stands for the place that the files come from; null when there is none. Who keeps what was read asks
+  /// again before using it: another place may have other files under the same names.
+  virtual std::shared_ptr<const void> Origin() const { return origin; }
 
   /// Text in UTF-8, whatever encoding the file is in.
   void LoadText(const std::string& path, const TextCallback& onLoaded);
@@ -47,9 +48,6 @@ class ResourceProvider {
   /// Where the resource could be read without this provider: a local file or a web address. None when
   /// there is no such place; the bytes may be had all the same.
   std::optional<std::string> TryGetPath(const std::string& path);
-
-  /// Another one than before says that the same paths name other files now.
-  virtual std::shared_ptr<const void> Source() const { return nullptr; }
 
   /// Trailing zero characters are dropped; a byte-order mark decides the encoding, else it is UTF-8.
   static std::string DecodeText(ByteView data);
@@ -67,7 +65,7 @@ class ResourceProvider {
   virtual std::optional<std::string> TryGetPathImplementation(const std::string& path);
 
  private:
-  std::shared_ptr<const void> origin = std::make_shared<char>();
+  const std::shared_ptr<const void> origin = std::make_shared<char>();
 };
 
 /// Stands for whichever provider is installed at the moment of a call. Loaders are given this one, so the
@@ -76,11 +74,8 @@ class ResourceProvider {
 class InstalledProvider final : public ResourceProvider {
  public:
   std::shared_ptr<ResourceProvider> provider;
-  std::shared_ptr<const void> Source() const override { return provider; }
 
-  std::weak_ptr<const void> Origin() const override {
-    return provider ? provider->Origin() : std::weak_ptr<const void>();
-  }
+  std::shared_ptr<const void> Origin() const override { return provider ? provider->Origin() : nullptr; }
 
  protected:
   void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override;

@@ -94,10 +94,8 @@ void LoadAtlases(const std::shared_ptr<Loading>& loading, std::shared_ptr<const 
 }  // namespace
 
 std::shared_ptr<ReadFiles> FileShelf::Files(const ResourceProvider& provider) {
-  const std::weak_ptr<const void> now = provider.Origin();
-  const bool isSame = !now.expired() && !now.owner_before(origin) && !origin.owner_before(now);
-  if (!files || !isSame) files = std::make_shared<ReadFiles>();
-  origin = now;
+  const std::shared_ptr<const void> before = std::exchange(origin, provider.Origin());
+  if (!files || !origin || origin != before) files = std::make_shared<ReadFiles>();
   return files;
 }
 

@@ -26,7 +26,7 @@ class FileShelf {
 
  private:
   std::shared_ptr<ReadFiles> files;
-  std::weak_ptr<const void> origin;
+  std::shared_ptr<const void> origin;
 };
 
 /// Loads a skeleton file with its atlases. The first key part is the path of the former, the others are those
