@@ -43,35 +43,38 @@ Task<> PlaySessionController::EndChapter() {
   ShowEpisodeEnd(place->episode + 1 == drama->episodes.size());
 }
 
+int PlaySessionController::RestartPrice() const {
+  const auto place = drama->FindChapter(environment.saves.GetSaveData()->chapterId);
+  return place && place->chapter == 0 ? 0 : GameService::TicketsPerChapter;
+}
+
 void PlaySessionController::ShowChapterEnd() {
   Scheduler& scheduler = environment.stage.scheduler;
-  const auto place = drama->FindChapter(environment.saves.GetSaveData()->chapterId);
-  const bool isFree = place && place->chapter == 0;
+  const int restart = RestartPrice(), next = GameService::TicketsPerChapter;
   environment.stage.view->Modal().ShowChapterEnd(
-      isFree,
-      [this, &scheduler, isFree] {
-        flow = scheduler.Start(Process(isFree ? 0 : 1, "RESTART_EPISODE", "RESTART_CONFIRM_MESSAGE",
-                                       &GameService::RestartChapter));
+      restart == 0,
+      [this, &scheduler, restart] {
+        flow = scheduler.Start(
+            Process(restart, "RESTART_EPISODE", "RESTART_CONFIRM_MESSAGE", &GameService::RestartChapter));
       },
-      [this, &scheduler] { flow = scheduler.Start(Process(1, "", "", &GameService::NextChapter)); },
+      [this, &scheduler, next] { flow = scheduler.Start(Process(next, "", "", &GameService::NextChapter)); },
       [this] { OpenAppList("ch_end_url"); });
 }
 
 void PlaySessionController::ShowEpisodeEnd(bool isLast) {
   Scheduler& scheduler = environment.stage.scheduler;
-  const auto place = drama->FindChapter(environment.saves.GetSaveData()->chapterId);
-  const bool isFree = place && place->chapter == 0;
+  const int restart = RestartPrice(), first = GameService::TicketsPerChapter;
   GameModalUI::Action selectSeason;
   if (!isLast) selectSeason = [this] { environment.menu.ShowSeasonSelection(true); };
   environment.stage.view->Modal().ShowGameEnd(
-      isFree,
-      [this, &scheduler, isFree] {
-        flow = scheduler.Start(Process(isFree ? 0 : 1, "RESTART_EPISODE", "RESTART_FINAL_CHAPTER",
-                                       &GameService::RestartChapter));
-      },
-      [this, &scheduler] {
+      restart == 0,
+      [this, &scheduler, restart] {
         flow = scheduler.Start(
-            Process(1, "RESTART_CHAPTER", "RESTART_FROM_FIRST", &GameService::ResetGameProgress));
+            Process(restart, "RESTART_EPISODE", "RESTART_FINAL_CHAPTER", &GameService::RestartChapter));
+      },
+      [this, &scheduler, first] {
+        flow = scheduler.Start(
+            Process(first, "RESTART_CHAPTER", "RESTART_FROM_FIRST", &GameService::ResetGameProgress));
       },
       selectSeason, [this] { OpenAppList("dr_end_url"); });
 }

@@ -220,8 +220,7 @@ Task<Result<GameService::NewSave>> GameService::NextChapter(SaveData data) {
                 .chapterId = (*chapters)[place->chapter + 1].id,
                 .variables = data.variables,
                 .variablesInit = data.variables};
-  const Payments::Payment payment{
-      .name = NextChapterPayment(data), .currency = Currency::Ticket, .cost = 1, .isForStep = true};
+  const auto payment = Payments::Payment::ForStep(NextChapterPayment(data));
   const Result<> paid = co_await payments.Pay(
       payment, Take(api.LoadGameProgress(dramaId, GetLegacyEpisodeId(save.chapterId),
                                          ChapterNumber(save.chapterId), SaveSlot, Repeat::IfUnsent)));
@@ -246,8 +245,7 @@ Task<Result<GameService::NewSave>> GameService::JumpToChapter(std::string chapte
 
 Task<Result<GameService::NewSave>> GameService::RestartChapter(SaveData data) {
   const auto place = FindChapter(data.chapterId);
-  const Payments::Payment payment{
-      .name = RestartPayment(data), .currency = Currency::Ticket, .cost = 1, .isForStep = true};
+  const auto payment = Payments::Payment::ForStep(RestartPayment(data));
   const Result<> paid = co_await payments.Pay(
       payment, Take(InOrder(api.RestartChapter(dramaId, GetLegacyEpisodeId(data.chapterId),
                                                ChapterNumber(data.chapterId), SaveSlot))));

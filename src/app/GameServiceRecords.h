@@ -16,6 +16,9 @@ namespace Plotvane {
 struct GameServiceRecords {
   enum class Currency { None = -1, Ruby, Ticket, Point };
 
+  /// What the next chapter costs, and another round from the second chapter on.
+  static constexpr int TicketsPerChapter = 1;
+
   /// Times are Unix seconds, 0 for none.
   struct UserStatus {
     std::string userId;

@@ -154,7 +154,7 @@ void Payments::Read() {
       paidSteps.insert(name);
       continue;
     }
-    Open kept{{.name = name, .currency = Currency::Ticket, .cost = 1, .isForStep = true}};
+    Open kept{Payment::ForStep(name)};
     std::istringstream numbers(state);
     if (!(numbers >> kept.balance)) continue;
     numbers >> kept.ticketsMayReturnAt >> kept.means;  // earlier versions have kept less

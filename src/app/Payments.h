@@ -45,6 +45,13 @@ class Payments {
     std::string productId = {};
     /// For a step between chapters, which needs more than this call: it stays paid until it is done.
     bool isForStep = false;
+
+    static Payment ForStep(std::string name) {
+      return {.name = std::move(name),
+              .currency = Currency::Ticket,
+              .cost = GameServiceRecords::TicketsPerChapter,
+              .isForStep = true};
+    }
   };
 
   struct Environment {

@@ -79,6 +79,8 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   // What comes after a chapter (ChapterEnds.cpp)
 
   Task<> EndChapter();
+  /// In tickets.
+  int RestartPrice() const;
   void ShowChapterEnd();
   void ShowEpisodeEnd(bool isLast);
   using Request = Task<Result<GameService::NewSave>> (GameService::*)(SaveData);
