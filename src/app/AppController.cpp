@@ -1,10 +1,8 @@
 #include "app/AppController.h"
 
 #include "api/DeviceInfo.h"
-#include "app/AppFlows.h"
 #include "app/BuildInfo.h"
 #include "base/Assets.h"
-#include "base/Log.h"
 #include "nodes/SceneNodes.h"
 #include "services/ServiceRecords.h"
 #include "services/desktop/DesktopServices.h"
@@ -177,13 +175,6 @@ void AppController::ChangeLanguage(const std::string& title) {
   session->Leave();
   start.Stop();
   start = stage->scheduler.Start(StartSequence());
-}
-
-Task<> AppController::ShowError(std::string message) {
-  const LocalizedText& texts = stage->texts;
-  const std::string shown = texts.Has(message) ? texts.Get(message) : texts.Get("NETWORK_DEFAULT_ERROR");
-  Log::Error(texts.Has(message) ? shown : message);
-  co_await loading->ShowMessage("", shown);
 }
 
 }  // namespace Plotvane

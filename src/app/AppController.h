@@ -68,6 +68,9 @@ class AppController : public FrameListener {
   /// The same again, up to the reader's present place in the story as it is now.
   void StartAnew();
   void ChangeLanguage(const std::string& title);
+
+  // AppErrors.cpp
+
   /// A message that is a key of the texts is shown as it stands there, any other one only reaches the log.
   Task<> ShowError(std::string message);
   /// Tries a step until it succeeds; the player hears each time why it did not. When somebody else has taken
@@ -145,12 +148,16 @@ class AppController : public FrameListener {
   /// False when the chapter can't be opened, and the reader wants to try again.
   Task<bool> OpenChapter();
   Task<> Play();
-  Task<> SetupNickname();
-  void UpdatePlayerName(const std::string& name);
-  void EnterName(const std::string& name);
   Task<> ShowAdBeforeChapter();
   /// Takes the place of what is played or about to be.
   void StartPlaying(Task<> flow);
+
+  // AppNickname.cpp
+
+  /// The reader is asked for a name when there is none yet.
+  Task<> SetupNickname();
+  void EnterName(const std::string& name);
+  void UpdatePlayerName(const std::string& name);
 
   // AppUpload.cpp
 

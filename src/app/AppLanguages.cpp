@@ -6,7 +6,7 @@
 #include <locale.h>
 
 #include "api/DeviceInfo.h"
-#include "app/AppFlows.h"
+#include "app/AppErrors.h"
 #include "app/FirstShaders.h"
 #include "base/Assets.h"
 #include "platform/files/Files.h"
@@ -72,7 +72,7 @@ Task<std::vector<std::string>> AppController::Localize() {
 }
 
 Task<> AppController::SetLanguage(std::string title) {
-  session->SetLanguage(title);
+  stage->SetLanguage(title);
   // What goes wrong from now on is told in it.
   ShowTexts(title, {});
   // The server keeps what arrives from now on as a place in the new language.

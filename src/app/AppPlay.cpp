@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "app/AppFlows.h"
+#include "app/AppErrors.h"
 #include "base/Log.h"
 
 namespace Plotvane {
@@ -49,8 +49,6 @@ Task<bool> AppController::OpenChapter() {
   menu->SelectSeason(saves->GetSaveData()->episodeId);
   storyStarted = true;
   StoryPlayer& player = stage->player;
-  player.language = userSettings.language.value_or("");
-  player.japaneseMode = session->IsJapaneseMode();
   const Result<> loaded = co_await player.Load(*drama, *saves->GetSaveData());
   if (loaded) co_return true;
   Log::Error(loaded.error().message);
@@ -79,29 +77,6 @@ Task<> AppController::Play() {
   loading->ShowScreen(true);
   co_await player.Begin();
   loading->ShowScreen(false);
-}
-
-Task<> AppController::SetupNickname() {
-  menu->onNameEntered = [this](const std::string& name) { EnterName(name); };
-  if (!saves->GetSaveData()->nickName.value_or("").empty()) co_return;
-  menu->nickname = drama->defaultPlayerName;
-  EnterName((co_await menu->ShowNameInput(false)).value_or(""));
-}
-
-void AppController::EnterName(const std::string& name) {
-  auto& nickName = saves->GetSaveData()->nickName;
-  const std::string chosen = !name.empty()                    ? name
-                             : !nickName.value_or("").empty() ? *nickName
-                                                              : drama->defaultPlayerName;
-  if (nickName == chosen) return;
-  nickName = chosen;
-  saves->Save();
-  UpdatePlayerName(chosen);
-}
-
-void AppController::UpdatePlayerName(const std::string& name) {
-  stage->player.engine.GetVariables()["player"] = name;
-  menu->nickname = name;
 }
 
 Task<> AppController::ShowAdBeforeChapter() {

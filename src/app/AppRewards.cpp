@@ -1,6 +1,6 @@
 // What the player can earn beside the story: offers and videos.
 
-#include "app/AppFlows.h"
+#include "app/AppErrors.h"
 #include "base/Log.h"
 
 namespace Plotvane {

@@ -1,4 +1,4 @@
-#include "app/AppFlows.h"
+#include "app/AppErrors.h"
 #include "engine/ResourceSet.h"
 #include "media/TextureLoader.h"
 

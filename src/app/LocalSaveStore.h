@@ -41,7 +41,7 @@ class LocalSaveStore {
   /// The reader goes on there, which may be where this device stands already.
   void SetProgress(const SaveData& latest);
 
-  /// None when nothing was ever saved.
+  /// To read or change: `Save` writes what stands there. None when nothing was ever saved.
   std::optional<SaveData>& GetSaveData() { return record.data; }
   bool HasNickname() const { return record.data && record.data->nickName; }
 

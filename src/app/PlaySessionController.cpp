@@ -33,14 +33,6 @@ void PlaySessionController::TellThatNothingIsSaved() {
       environment.menu.ShowMessage("", environment.stage.texts.Get("game.notSaved")));
 }
 
-void PlaySessionController::SetLanguage(const std::string& title) {
-  environment.stage.presenter->SetJapaneseMode(title == "日本語");
-}
-
-bool PlaySessionController::IsJapaneseMode() const {
-  return environment.stage.presenter->IsJapaneseMode();
-}
-
 void PlaySessionController::Init(std::shared_ptr<const Drama::DramaData> newDrama) {
   drama = std::move(newDrama);
   HideAll();

@@ -33,10 +33,6 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   std::function<void(const GameService::UserStatus&)> applyUserStatus;
   std::function<Task<>(std::string message)> showError;
 
-  /// `title` is that of the language, as in "日本語".
-  void SetLanguage(const std::string& title);
-  bool IsJapaneseMode() const;
-
   /// A chapter of the story is about to play.
   void Init(std::shared_ptr<const Drama::DramaData> newDrama);
   /// Nothing of the chapter stays: no dialog, no counter, no step that is under way.

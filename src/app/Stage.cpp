@@ -64,6 +64,7 @@ Stage::Stage(Window& window, const StoryPlayer::Services& services, const Option
   player.engine.RegisterModule(audio);
   player.engine.RegisterModule(scene);
   player.engine.RegisterModule(transitions);
+  // In front of the texts: a tap in a game doesn't read on.
   player.engine.RegisterModule(quickTime, false, -100);
   player.onSceneLayout = [this](const Drama::Scene2DData& layout) {
     // The old place stays in sight until the new one is ready.
@@ -72,7 +73,6 @@ Stage::Stage(Window& window, const StoryPlayer::Services& services, const Option
     media.RunSoon([this] { DrawTextBoxOnce(canvas.GetGraphics()); });
     return last;
   };
-  player.language = options.language;
   if (options.audible) loudspeakers = std::make_unique<AudioDevice>(mixer);
 }
 
@@ -89,11 +89,16 @@ std::string Stage::OpenScreens(const Options& options) {
   view = GameUIView::Create(canvas, texts, error);
   if (!view) return error;
   presenter = std::make_unique<GameUIPresenter>(*view, player.engine, *player.content);
-  player.japaneseMode = options.language == "ja";
-  presenter->SetJapaneseMode(player.japaneseMode);
+  SetLanguage(options.language);
   player.experimental->moveTextBox = [this](float x) { view->TextBox().MoveSideways(x); };
   canvas.AddBackReceiver(view->Root(), [this] { return presenter->OnBack(); });
   return "";
+}
+
+void Stage::SetLanguage(const std::string& language) {
+  player.language = language;
+  presenter->SetJapaneseMode(language == "ja" || language == "日本語");
+  player.japaneseMode = presenter->IsJapaneseMode();
 }
 
 void Stage::Step(float seconds, const Input& input) {

@@ -48,6 +48,9 @@ class Stage {
                                      const Options& options, std::string& error);
   ~Stage();
 
+  /// Of the story, as in "ja" or "日本語": it names the folder of the backlog and tells how lines are broken.
+  void SetLanguage(const std::string& language);
+
   /// Moves everything on. No time passes for the story while it loads.
   void Step(float seconds, const Input& input);
   /// Draws the present frame for the window to show.

@@ -1,0 +1,16 @@
+// What goes wrong is told to the player, and then tried again.
+
+#include "app/AppErrors.h"
+
+#include "base/Log.h"
+
+namespace Plotvane {
+
+Task<> AppController::ShowError(std::string message) {
+  const LocalizedText& texts = stage->texts;
+  const std::string shown = texts.Has(message) ? texts.Get(message) : texts.Get("NETWORK_DEFAULT_ERROR");
+  Log::Error(texts.Has(message) ? shown : message);
+  co_await loading->ShowMessage("", shown);
+}
+
+}  // namespace Plotvane
