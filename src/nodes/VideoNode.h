@@ -36,8 +36,6 @@ class VideoNode : public Node {
   ResourceProvider& files;
   bool isSeen = false, wasLoadedAnew = false;
   NativeVideoPlayer player;
-  /// Expires with the node.
-  const std::shared_ptr<bool> alive = std::make_shared<bool>();
 };
 
 }  // namespace Plotvane::Scene2DNodes

@@ -101,13 +101,13 @@ NodeDescriptionPtr DescriptionOf(const Scene& scene, const Video& command) {
 
 /// Lets `act` do what the command says, to the object that it names if it names one.
 template <class Kind, class Act>
-auto Bind(const auto& stage, const std::shared_ptr<Kind>& command, const Act& act) {
-  return [stage, command, act](auto... progress) {
+auto Bind(const auto& site, const std::shared_ptr<Kind>& command, const Act& act) {
+  return [site, command, act](auto... progress) {
     if constexpr (requires { command->objectID; }) {
-      if (SceneObject* object = stage.scene->FindObject(command->objectID))
-        act(stage, *object, *command, progress...);
+      if (SceneObject* object = site.scene->FindObject(command->objectID))
+        act(site, *object, *command, progress...);
     } else {
-      act(stage, *command, progress...);
+      act(site, *command, progress...);
     }
   };
 }
@@ -120,26 +120,26 @@ template <class Kind, class Placing>
 void SceneCommands::On(Placing place) {
   effects.Place<Kind>([scene = scene, place](CommandTimeline& timeline, const std::shared_ptr<Kind>& command,
                                              IResources& resources) {
-    place(command, timeline, Stage{scene, resources});
+    place(command, timeline, Site{scene, resources});
   });
 }
 
 template <class Kind, class Act>
 void SceneCommands::Once(Act act) {
-  On<Kind>([act](const std::shared_ptr<Kind>& command, CommandTimeline& timeline, const Stage& stage) {
+  On<Kind>([act](const std::shared_ptr<Kind>& command, CommandTimeline& timeline, const Site& site) {
     std::string condition;
     if constexpr (requires { command->condition; }) condition = command->condition;
     timeline.AddEvent(command->id, condition, command->startTime,
-                      [run = Bind(stage, command, act)](float) { run(); });
+                      [run = Bind(site, command, act)](float) { run(); });
   });
 }
 
 template <class Kind, class Act>
 void SceneCommands::Gradually(Act act, int order) {
-  On<Kind>([=](const std::shared_ptr<Kind>& command, CommandTimeline& timeline, const Stage& stage) {
+  On<Kind>([=](const std::shared_ptr<Kind>& command, CommandTimeline& timeline, const Site& site) {
     Easing easing = Easing::Linear;
     if constexpr (requires { command->easing; }) easing = command->easing;
-    const auto change = [easing, run = Bind(stage, command, act)](float progress) {
+    const auto change = [easing, run = Bind(site, command, act)](float progress) {
       run(Ease(easing, progress), progress >= 1);
     };
     if (command->time > Instant) {
@@ -152,18 +152,18 @@ void SceneCommands::Gradually(Act act, int order) {
 
 template <class Kind, class Act>
 void SceneCommands::Throughout(Act act, int order) {
-  On<Kind>([=](const std::shared_ptr<Kind>& command, CommandTimeline& timeline, const Stage& stage) {
-    timeline.AddLerp(command->id, command->startTime, command->time, Bind(stage, command, act), order);
+  On<Kind>([=](const std::shared_ptr<Kind>& command, CommandTimeline& timeline, const Site& site) {
+    timeline.AddLerp(command->id, command->startTime, command->time, Bind(site, command, act), order);
   });
 }
 
 template <class Kind>
 void SceneCommands::Place(const char* name) {
-  On<Kind>([name](const std::shared_ptr<Kind>& command, CommandTimeline& timeline, const Stage& stage) {
+  On<Kind>([name](const std::shared_ptr<Kind>& command, CommandTimeline& timeline, const Site& site) {
     // The same at every replay of the state, so that it comes only once.
     const std::string objectID = name + NewGuid();
     timeline.AddEvent(command->id, command->startTime, [=](float) {
-      stage.scene->PlaceOnce(objectID, DescriptionOf(*stage.scene, *command), stage.resources);
+      site.scene->PlaceOnce(objectID, DescriptionOf(*site.scene, *command), site.resources);
     });
   });
 }
@@ -178,40 +178,38 @@ SceneCommands::SceneCommands(std::shared_ptr<Scene> ofScene) : scene(std::move(o
 }
 
 void SceneCommands::ListObjectCommands() {
-  Once<AddObject>([](const Stage& stage, SceneObject& object, const AddObject& add) {
-    stage.scene->AddObject(object, stage.scene->FindDescription(add.descriptionID), stage.resources);
+  Once<AddObject>([](const Site& site, SceneObject& object, const AddObject& add) {
+    site.scene->AddObject(object, site.scene->FindDescription(add.descriptionID), site.resources);
   });
-  Once<SetObjectVars>([](const Stage& stage, SceneObject& object, const SetObjectVars& set) {
-    stage.scene->SetVariables(object, set.variables, stage.resources);
+  Once<SetObjectVars>([](const Site& site, SceneObject& object, const SetObjectVars& set) {
+    site.scene->SetVariables(object, set.variables, site.resources);
   });
-  Once<RemoveObject>([](const Stage&, SceneObject& object, auto&) { object.Show(false); });
-  Once<FlipObject>([](const Stage&, SceneObject& object, auto&) { object.root.flipX = !object.root.flipX; });
+  Once<RemoveObject>([](const Site&, SceneObject& object, auto&) { object.Show(false); });
+  Once<FlipObject>([](const Site&, SceneObject& object, auto&) { object.root.flipX = !object.root.flipX; });
   Once<PushObjectFront>(
-      [](const Stage& stage, SceneObject& object, auto&) { stage.scene->BringToFront(object); });
-  Once<SetObjectClickable>([](const Stage&, SceneObject& object, const SetObjectClickable& clickable) {
+      [](const Site& site, SceneObject& object, auto&) { site.scene->BringToFront(object); });
+  Once<SetObjectClickable>([](const Site&, SceneObject& object, const SetObjectClickable& clickable) {
     object.clickTarget = clickable.nextID;
   });
 
-  const auto move = [](const Stage& stage, SceneObject& object, auto& move, float way, bool ends) {
-    object.Move(TargetOf(*stage.scene, move), way, ends);
+  const auto move = [](const Site& site, SceneObject& object, auto& move, float way, bool ends) {
+    object.Move(TargetOf(*site.scene, move), way, ends);
   };
   Gradually<MoveObjectXY>(move);
   Gradually<MoveObjectID>(move);
-  Throughout<FollowObject>(
-      [](const Stage& stage, SceneObject& object, const FollowObject& follow, float) {
-        object.Arrive(PlaceAt(*stage.scene, follow.targetID, follow.anchor));
-      },
-      AfterMoves);
+  Throughout<FollowObject>([](const Site& site, SceneObject& object, const FollowObject& follow,
+                              float) { object.Arrive(PlaceAt(*site.scene, follow.targetID, follow.anchor)); },
+                           AfterMoves);
 
   Gradually<SetObjectColor>(
-      [](const Stage& stage, SceneObject& object, const SetObjectColor& color, float way, bool ends) {
+      [](const Site& site, SceneObject& object, const SetObjectColor& color, float way, bool ends) {
         object.tint.Change(TintOf(color), way, ends);
-        stage.scene->ApplyColor(object);
+        site.scene->ApplyColor(object);
       });
 
   On<AnimateObject>([](const std::shared_ptr<AnimateObject>& command, CommandTimeline& timeline,
-                       const Stage& stage) {
-    const auto animate = Bind(stage, command, [](auto&, SceneObject& object, auto& animate, float progress) {
+                       const Site& site) {
+    const auto animate = Bind(site, command, [](auto&, SceneObject& object, auto& animate, float progress) {
       object.root.Animate(animate.animation, progress);
     });
     if (command->time > Instant) {
@@ -223,32 +221,32 @@ void SceneCommands::ListObjectCommands() {
   });
 
   On<ObjectTransition>(
-      [](const std::shared_ptr<ObjectTransition>& command, CommandTimeline& timeline, const Stage& stage) {
-        AddObjectTransition(timeline, stage.scene, command, stage.resources);
+      [](const std::shared_ptr<ObjectTransition>& command, CommandTimeline& timeline, const Site& site) {
+        AddObjectTransition(timeline, site.scene, command, site.resources);
       });
 }
 
 void SceneCommands::ListCameraCommands() {
-  const auto move = [](const Stage& stage, auto& move, float way, bool ends) {
-    stage.scene->camera.Travel(TargetOf(*stage.scene, move), way, ends);
+  const auto move = [](const Site& site, auto& move, float way, bool ends) {
+    site.scene->camera.Travel(TargetOf(*site.scene, move), way, ends);
   };
   Gradually<MoveCameraXY>(move);
   Gradually<MoveCameraID>(move, AfterFollows);
   Throughout<CameraFollow>(
-      [](const Stage& stage, const CameraFollow& follow, float) {
-        stage.scene->camera.Arrive(LookAt(*stage.scene, follow.targetID, follow.anchor));
+      [](const Site& site, const CameraFollow& follow, float) {
+        site.scene->camera.Arrive(LookAt(*site.scene, follow.targetID, follow.anchor));
       },
       AfterFollows);
   Throughout<ShakeCamera>(
-      [](const Stage& stage, const ShakeCamera& shake, float progress) {
+      [](const Site& site, const ShakeCamera& shake, float progress) {
         const Vec2 most = Vec2{shake.amountX, shake.amountY} * (1 - progress);
-        stage.scene->camera.Shake(shake.layers, most, stage.scene->services.random);
+        site.scene->camera.Shake(shake.layers, most, site.scene->services.random);
       },
       AfterCamera);
-  Gradually<CameraColor>([](const Stage& stage, const CameraColor& color, float way, bool ends) {
-    for (SceneLayer* layer : stage.scene->camera.FindLayers(color.layers)) {
+  Gradually<CameraColor>([](const Site& site, const CameraColor& color, float way, bool ends) {
+    for (SceneLayer* layer : site.scene->camera.FindLayers(color.layers)) {
       layer->tint.Change(TintOf(color), way, ends);
-      stage.scene->ApplyColor(*layer);
+      site.scene->ApplyColor(*layer);
     }
   });
 }

@@ -21,7 +21,7 @@ class SceneCommands {
 
  private:
   /// Where an effect acts. The timeline that keeps it may outlive all else.
-  struct Stage {
+  struct Site {
     std::shared_ptr<Scene> scene;
     IResources& resources;
   };
@@ -29,7 +29,7 @@ class SceneCommands {
   void ListObjectCommands();
   void ListCameraCommands();
 
-  // Ways to take effect. `act` gets the stage, the object if the command names one (without it nothing
+  // Ways to take effect. `act` gets the site, the object if the command names one (without it nothing
   // happens), and the command.
 
   /// `place` puts the command on the timeline by itself.

@@ -46,7 +46,7 @@ class Scheduler {
 
   /// The start of a frame: results posted by other threads first, then the tasks that are due.
   void Step(double frameTime);
-  /// The end of a frame, after drawing.
+  /// The end of a frame's steps, before it is drawn.
   void EndFrame();
   /// Between two frames, for when nothing is to be seen that a step without time could disturb: sleeps until
   /// `Step` has something to do. False when there was nothing until then.
