@@ -10,8 +10,8 @@ endfunction()
 
 # plotvane_library(USES base story LIBS Lib::ZLIB)
 # The library of the current folder of src/, named by its path: src/platform/text is "platform-text".
-# A library sees the headers of the folders that it uses and of no others: each folder's headers stand
-# behind an include path of their own.
+# Each folder's headers stand behind an include path of their own: a library sees those of the folders that it uses,
+# and of what these use in turn, but no others.
 function(plotvane_library)
   cmake_parse_arguments(ARG "" "" "USES;LIBS" ${ARGN})
   file(RELATIVE_PATH path ${CMAKE_SOURCE_DIR}/src ${CMAKE_CURRENT_SOURCE_DIR})
