@@ -1,3 +1,5 @@
+#include <algorithm>
+#include <cstdlib>
 #include <thread>
 
 #include <gmock/gmock.h>
@@ -167,12 +169,14 @@ TEST(StageTest, WhatIsNotPaintedAgainIsAsItWas) {
   const Drama::DramaData drama = LoadDrama(files, types);
   const TemporaryFolder folder;
   Spectator spectator(folder.path, drama, types);
+  // Drivers may round otherwise where they paint only a part.
+  const auto isSame = [](int a, int b) { return std::abs(a - b) <= 2; };
   int frame = 0;
   spectator.onFrame = [&] {
     spectator.stage->Draw();
     if (++frame % 7 != 0) return;
     const Image seen = spectator.window->GetGraphics().ReadPixels(*spectator.window->Screen());
-    EXPECT_TRUE(seen.pixels == spectator.PaintAnew().pixels) << frame;
+    EXPECT_TRUE(std::ranges::equal(seen.pixels, spectator.PaintAnew().pixels, isSame)) << frame;
   };
   spectator.Watch({.episodeId = drama.episodes[0].id, .chapterId = drama.episodes[0].chapters[0].id}, 6);
   EXPECT_GT(frame, 100);
