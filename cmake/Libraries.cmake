@@ -2,7 +2,7 @@
 find_package(PkgConfig REQUIRED)
 find_package(Threads REQUIRED)
 foreach(entry
-    "SDL2 sdl2" "X11 x11" "GLES glesv2" "FREETYPE freetype2" "HARFBUZZ harfbuzz" "SNDFILE sndfile" "CURL libcurl"
+    "SDL2 sdl2" "X11 x11" "XSS xscrnsaver" "GLES glesv2" "FREETYPE freetype2" "HARFBUZZ harfbuzz" "SNDFILE sndfile" "CURL libcurl"
     "PNG libpng" "JPEG libturbojpeg" "WEBP libwebp" "ZLIB zlib" "CRYPTO libcrypto" "SSL libssl" "ZIP libzip"
     "AVFORMAT libavformat" "AVCODEC libavcodec" "AVUTIL libavutil" "SWSCALE libswscale"
     "SWRESAMPLE libswresample" "PUGIXML pugixml" "UNIBREAK libunibreak" "HTTPLIB cpp-httplib" "SYSTEMD libsystemd")

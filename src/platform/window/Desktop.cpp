@@ -8,7 +8,9 @@
 #include <utility>
 
 #include <SDL.h>
+#include <SDL_syswm.h>
 #include <X11/Xlib.h>
+#include <X11/extensions/scrnsaver.h>
 
 namespace Plotvane {
 
@@ -37,6 +39,19 @@ void AwaitEndOfDesktop(std::function<void()> last) {
     // The usual way out would destroy what other threads still use.
     std::_Exit(1);
   });
+}
+
+void KeepScreenOn(SDL_Window* window, bool on) {
+  if (on == !SDL_IsScreenSaverEnabled()) return;
+  if (on) return SDL_DisableScreenSaver();
+  SDL_EnableScreenSaver();
+  // Without a desktop that looks after screens, SDL has told the display, and forgets to take it back.
+  SDL_SysWMinfo info;
+  SDL_VERSION(&info.version);
+  if (!SDL_GetWindowWMInfo(window, &info) || info.subsystem != SDL_SYSWM_X11) return;
+  int event = 0, error = 0;
+  if (XScreenSaverQueryExtension(info.info.x11.display, &event, &error))
+    XScreenSaverSuspend(info.info.x11.display, False);
 }
 
 }  // namespace Plotvane

@@ -298,8 +298,7 @@ bool Window::IsPaused() const {
 }
 
 void Window::KeepScreenOn(bool on) {
-  if (on == !SDL_IsScreenSaverEnabled()) return;
-  on ? SDL_DisableScreenSaver() : SDL_EnableScreenSaver();
+  Plotvane::KeepScreenOn(state->window, on);
 }
 
 void Window::StartTextInput(const Rect& area) {

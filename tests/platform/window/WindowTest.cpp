@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include "Pixels.h"
+#include "ScreenSaver.h"
 #include "TemporaryFolder.h"
 #include "VirtualDisplay.h"
 #include "platform/window/Desktop.h"
@@ -216,6 +217,25 @@ TEST(Window, ADisplayThatGoesLeavesTimeForALastAction) {
   // In a program of its own: other tests have left threads behind.
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   EXPECT_EXIT(play(), testing::ExitedWithCode(Done), "");
+}
+
+TEST(Window, AScreenThatWasKeptOnGoesBlankLater) {
+  const VirtualDisplay screen(800, 600);
+  if (!screen.isThere) GTEST_SKIP() << "Xvfb is not installed";
+  Environment environment;
+  environment.Set("DBUS_SESSION_BUS_ADDRESS", "disabled:");
+  std::string error;
+  const auto window = Window::Open({.width = 400, .height = 300}, error);
+  ASSERT_TRUE(window) << error;
+  const ScreenSaver saver;
+  const auto goesBlank = [&](int seconds) {
+    for (int i = 0; i < 10 * seconds && !saver.IsOn(); ++i, SDL_Delay(100)) window->PollInput();
+    return saver.IsOn();
+  };
+  window->KeepScreenOn(true);
+  EXPECT_FALSE(goesBlank(2));
+  window->KeepScreenOn(false);
+  EXPECT_TRUE(goesBlank(20));
 }
 
 TEST(Window, KeepsItsShapeOnASmallScreen) {
