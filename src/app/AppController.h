@@ -88,6 +88,11 @@ class AppController : public FrameListener {
   /// Those of the program lie below: a text that the server lacks is still a text. They are in the system's
   /// language as long as nobody knows the player's.
   void ShowTexts(const std::string& language, const LocalizedText::Table& fromServer);
+
+  // AppMaintenance.cpp
+
+  /// From now on, whatever is asked of the server may bring the answer that there is nothing to play.
+  void AwaitMaintenance();
   /// Nothing goes on behind this dialog, and there is no way past it.
   void ShowServerNotAvailable(std::string caption, std::string message, std::string link);
   Task<> Block(std::string caption, std::string message, std::string link);
