@@ -2,20 +2,25 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <fstream>
 #include <sstream>
 
 #include "Characters.h"
 #include "base/JsonRecords.h"
+#include "media/AudioClipLoader.h"
 #include "media/TextureLoader.h"
 #include "particles/AtlasData.h"
 #include "particles/BundleData.h"
 #include "platform/files/Files.h"
+#include "platform/video/MediaStream.h"
 
 namespace fs = std::filesystem;
 
 namespace Plotvane::Compile {
 namespace {
+
+using namespace std::string_literals;
 
 constexpr std::array<std::string_view, 5> Folders{"pictures/", "characters/", "effects/", "sounds/",
                                                   "videos/"};
@@ -24,6 +29,23 @@ constexpr std::array<std::string_view, 4> Endings{".webp", ".png", ".ogg", ".mp4
 bool IsFile(const std::string& text) {
   return std::ranges::any_of(Folders, [&](auto folder) { return text.starts_with(folder); }) ||
          std::ranges::any_of(Endings, [&](auto ending) { return text.ends_with(ending); });
+}
+
+/// The player leaves out what it can't decode.
+void CheckContent(const fs::path& folder, const std::string& file) {
+  const auto has = [&](std::initializer_list<const char*> endings) {
+    return std::ranges::any_of(endings, [&](const char* ending) { return file.ends_with(ending); });
+  };
+  const Bytes content = Files::Read(folder / file).value_or(Bytes());
+  if (has({".webp", ".png", ".jpg"}) && !TextureLoader::Decode(content))
+    throw Mistake("The picture \"" + file + "\" can't be read");
+  std::string error;
+  const AudioFormat format = AudioClipLoader::DetectFormat(content);
+  if (has({".ogg", ".wav", ".mp3"}) && !AudioClip::Stream(content, format, file, error))
+    throw Mistake("The sound \"" + file + "\" can't be read: " + error);
+  const std::atomic<bool> cancelled = false;
+  if (has({".mp4"}) && !MediaStream::Open(folder / file, MediaStream::Kind::Pictures, cancelled, error))
+    throw Mistake("The video \"" + file + "\" can't be read: " + error);
 }
 
 std::string Read(const fs::path& file) {
@@ -49,7 +71,16 @@ Assets::Names Assets::FilesOf(const RecordType& type, const void* record) const 
 Visitor Assets::CollectInto(Names& found) const {
   return {
       .onRecord =
-          [this](const RecordType& type, const void* record) {
+          [this, &found](const RecordType& type, const void* record) {
+            const std::string name(NameOf(type)), member = name.starts_with("Audio.Play") ? "name" : "path";
+            if (TextIn(type, record, member).empty() && (member == "name" || name == "Scene2D.Video"))
+              throw Mistake("Which file? Write: " + name + " " + member + "=FILE");
+            for (const std::string& each : {member, "atlasPath"s, "heightmap"s, "maskTexture"s}) {
+              const std::string file = TextIn(type, record, each);
+              if (file.empty()) continue;
+              const Names& files = FilesOf(file);
+              found.insert(files.begin(), files.end());
+            }
             const std::string emitter = TextIn(type, record, "emitter");
             if (!emitter.empty()) CheckEmitter(TextIn(type, record, "path"), emitter);
           },
@@ -64,17 +95,16 @@ Visitor Assets::CollectInto(Names& found) const {
 
 const Assets::Names& Assets::FilesOf(const std::string& name) const {
   if (const auto before = known.find(name); before != known.end()) return before->second;
-  if (!fs::is_regular_file(folder / name)) throw Mistake("There is no file \"" + name + "\"");
+  // It gets the same name in the folders of the finished story.
+  if (Files::Inside(folder, name) != folder / name || !fs::is_regular_file(folder / name))
+    throw Mistake("There is no file \"" + name + "\"");
   Names files{name};
   if (name.starts_with("characters/")) files.merge(CharacterFiles(name));
   if (name.starts_with("effects/")) files.merge(EffectFiles(name));
   for (const std::string& file : files) {
     if (!fs::is_regular_file(folder / file))
       throw Mistake(name + " needs the picture \"" + file + "\", which isn't there");
-    const bool isPicture = file.ends_with(".webp") || file.ends_with(".png");
-    const auto content = isPicture ? Files::Read(folder / file) : std::nullopt;
-    if (isPicture && (!content || !TextureLoader::Decode(*content)))
-      throw Mistake("The picture \"" + file + "\" can't be read");
+    CheckContent(folder, file);
   }
   return known[name] = files;
 }

@@ -5,6 +5,7 @@
 #include "Ways.h"
 #include "base/Utf.h"
 #include "platform/text/JapaneseTextWrap.h"
+#include "platform/text/TextLayout.h"
 #include "story/Commands.h"
 
 namespace Plotvane::Compile {
@@ -42,8 +43,7 @@ Chapter ChapterWriter::Write() {
   chapter.id = script.file.stem();
   if (script.sections.size() == 1)
     throw Mistake("This chapter has no part: write == NAME").At(script.file, 1);
-  for (const Line& line : script.sections.front().lines)
-    script.At(line, [] { throw Mistake("This belongs to no part: write == NAME above it"); });
+  script.CheckParts();
   for (const Section& section : script.sections) {
     if (section.name.empty()) continue;
     state = &chapter.states.emplace_back();
@@ -72,7 +72,9 @@ Chapter ChapterWriter::Write() {
     const auto isTouch = [](const CommandPtr& command) {
       return IsAny<Commands::Scene2D::SetObjectClickable>(*command);
     };
-    if (isOver || isChoosing || std::ranges::any_of(state->commands, isTouch)) continue;
+    if (std::ranges::any_of(state->commands, isTouch)) continue;
+    if (isChoosing) script.At(section.lines.back(), [&] { CheckChoices(section.lines.back()); });
+    if (isOver || isChoosing) continue;
     if (&section == &script.sections.back()) {
       script.At(section.lines.back(),
                 [] { throw Mistake("Nothing follows this: end the chapter with > UI.ChapterEnd"); });
@@ -168,11 +170,22 @@ void ChapterWriter::Remind(const Line& line, const std::string& what) {
   reminders.push_back(script.PlaceOf(line) + ": " + what);
 }
 
-std::string_view ChapterWriter::TextOf(const Line& line, std::size_t start) {
-  if (!line.translations.contains(language)) untranslated.push_back(script.PlaceOf(line));
-  const std::string& whole = line.In(language);
-  story.CheckText(whole);
-  return Trimmed(&whole == &line.text ? std::string_view(whole).substr(start) : whole);
+std::string ChapterWriter::TextOf(const Line& line, std::size_t start) {
+  const bool isTranslated = line.translations.contains(language);
+  if (!isTranslated) untranslated.push_back(script.PlaceOf(line));
+  std::string text(Trimmed(std::string_view(line.In(language)).substr(isTranslated ? 0 : start)));
+  if (text.empty()) throw Mistake("There is nothing to read here");
+  for (std::size_t at; (at = text.find("<br>")) != text.npos;) text.replace(at, 4, "\n");
+  story.CheckText(text);
+  // Where a text isn't translated, this was told already.
+  const bool isNew = isTranslated || language == Languages.front();
+  const auto isUnseen = [&](char32_t letter) {
+    // Some keyboards put a sign behind a heart that says how to draw it.
+    const bool isSign = letter == U'\n' || (letter >= 0xFE00 && letter <= 0xFE0F);
+    return !isSign && !story.font->Has(letter);
+  };
+  if (isNew && std::ranges::any_of(ToUtf32(text), isUnseen)) unseen.push_back(script.PlaceOf(line));
+  return text;
 }
 
 void ChapterWriter::CheckLineEnds(const Line& line, std::string_view text, int width) {
@@ -197,7 +210,7 @@ void ChapterWriter::WriteText(std::string_view speaker, const Line& line, std::s
   }
   // Each setting of it lets the mouth move once more.
   if (story.names.HasVariable(std::string(speaker), "says", objects)) SetVariable(speaker, "says", "line");
-  const std::string text(TextOf(line, textStart));
+  const std::string text = TextOf(line, textStart);
   CheckLineEnds(line, text, JapaneseLine);
   if (waits) {
     auto& content = Add<Commands::Content>();
@@ -217,7 +230,9 @@ void ChapterWriter::WriteChoice(const Line& line) {
   if (colon == std::string::npos) throw Mistake("Write: ? NAME: TEXT");
   std::string_view head = std::string_view(line.text).substr(1, colon - 1);
   const bool hasPrice = !head.empty() && head[0] >= '0' && head[0] <= '9';
-  const int price = hasPrice ? static_cast<int>(Number(TakeWord(head))) : 0;
+  int price = 0;
+  if (hasPrice && (!SetFromText(ValueTypeOf<int>(), &price, TakeWord(head), story.types) || price == 0))
+    throw Mistake("A price is a whole number of rubies: ?12 NAME: TEXT");
   const std::string_view target = TakeWord(head);
   auto& choice = price > 0 ? Add<Commands::UI::PremiumChoice>() : Add<Commands::UI::Choice>();
   choice.nextID = StateId(target);
@@ -231,19 +246,34 @@ void ChapterWriter::WriteChoice(const Line& line) {
   if (price > 0) Note(offers, choice.purchaseID, {price, script.file, line.number});
 }
 
+void ChapterWriter::CheckChoices(const Line& last) {
+  bool isFree = false, isSure = false;
+  for (const CommandPtr& command : state->commands) {
+    const auto* choice = dynamic_cast<const Commands::UI::Choice*>(command.get());
+    if (!choice || IsAny<Commands::UI::PremiumChoice>(*choice)) continue;
+    isFree = true;
+    isSure = isSure || choice->condition.empty();
+  }
+  if (!isFree) throw Mistake("Whoever has no rubies can't go on: let one of these options cost nothing");
+  if (!isSure) Remind(last, "Each free option has a condition: when none holds, the story doesn't go on");
+}
+
 void ChapterWriter::WritePopup(const Line& line) {
   const bool asks = line.text.starts_with("yesno");
   if (!asks && lastWait > 0 && !isAnnounced)
     throw Mistake("Auto mode ends with the part in which a popup stands: let this begin a part of its own");
-  const auto parts = Split(TextOf(line, 5), '|');
-  if (parts.size() != 2) throw Mistake("Write: popup TITLE | TEXT");
-  std::string text(parts[1]);
-  for (std::size_t at; (at = text.find("<br>")) != std::string::npos;) text.replace(at, 4, "\n");
+  const std::string words = TextOf(line, 5);
+  const auto parts = Split(words, '|');
+  if (parts.size() != 2 || parts[1].empty())
+    throw Mistake(asks ? "Write: yesno TITLE | TEXT" : "Write: popup TITLE | TEXT");
+  const std::string text(parts[1]);
   now = std::max(now, busyUntil);
   if (asks) {
     auto& question = Add<Commands::UI::PopupYesNo>();
     question.title = parts[0];
     question.text = text;
+    if (!line.translations.contains("yes") || !line.translations.contains("no"))
+      throw Mistake("Below this must stand, indented: yes NAME, and no NAME");
     question.nextYesID = StateId(line.In("yes"));
     question.nextNoID = StateId(line.In("no"));
   } else {
@@ -270,9 +300,9 @@ void ChapterWriter::WriteGame(std::string_view command, std::string_view text) {
 // --- Commands as the player knows them
 
 void ChapterWriter::WriteCommand(std::string_view text) {
-  const std::string name = "Plotvane.Player.Commands." + std::string(TakeWord(text));
-  const RecordType* type = story.types.Find(name);
-  if (!type) throw Mistake("There is no command " + name);
+  const std::string name(TakeWord(text));
+  const RecordType* type = story.types.Find("Plotvane.Player.Commands." + name);
+  if (!type) throw Mistake("There is no command \"" + name + "\"");
   const std::shared_ptr<void> made = type->create();
   const CommandPtr command(made, dynamic_cast<Command*>(type->asRecord(made.get())));
   const float start = now;
@@ -338,6 +368,7 @@ void ChapterWriter::EndBeat() {
 }
 
 std::string ChapterWriter::StateId(std::string_view name) const {
+  if (name.empty()) throw Mistake("The name of a part is missing here");
   if (!script.Find(name)) throw Mistake("There is no part \"" + std::string(name) + "\" in this chapter");
   return script.file.stem().string() + "." + std::string(name);
 }
@@ -439,7 +470,11 @@ void ChapterWriter::WriteTitle(const Line& line) {
   WriteCommand("Scene2D.AddObject objectID=title descriptionID=title");
   auto words = std::make_shared<Commands::Scene2D::SetObjectVars>();
   words->objectID = "title";
-  words->variables["words"] = TextOf(line, 5);
+  const std::string text = TextOf(line, 5);
+  const float size = story.names.LetterHeight("title", "words", objects);
+  if (MeasureTextWidth(*story.font, PlainMarkup(text), size) > story.width)
+    throw Mistake("This is too wide for the picture; a smaller fontSize in scene.xml helps: " + text);
+  words->variables["words"] = text;
   Put(std::move(words));
 }
 

@@ -24,6 +24,8 @@ class ChapterWriter {
   std::vector<std::string> reminders;
   /// The places of texts that are shown as they were written, in another language.
   std::vector<std::string> untranslated;
+  /// Those of texts with letters that the player's fonts lack.
+  std::vector<std::string> unseen;
 
  private:
   /// Where an object stands.
@@ -39,13 +41,16 @@ class ChapterWriter {
   /// Those of a stage, told by the place of their own file.
   void WriteStage(std::string_view name);
   void WriteCommand(std::string_view text);
-  /// What is shown of the line. Its first language has a head before `start`, translations have none.
-  std::string_view TextOf(const Line& line, std::size_t start);
+  /// What is shown of the line; "<br>" begins a new one there. Its first language has a head before `start`,
+  /// translations have none.
+  std::string TextOf(const Line& line, std::size_t start);
   void Remind(const Line& line, const std::string& what);
   /// Japanese is shown in lines of a fixed length: only other words let them end elsewhere.
   void CheckLineEnds(const Line& line, std::string_view text, int width);
   void WriteText(std::string_view speaker, const Line& line, std::size_t textStart, bool waits);
   void WriteChoice(const Line& line);
+  /// Whoever has no rubies must get on, too.
+  void CheckChoices(const Line& last);
   void WritePopup(const Line& line);
   Fork ReadFork(std::string_view text, const char* usage) const;
   void WriteGame(std::string_view command, std::string_view text);

@@ -6,7 +6,9 @@
 
 #include "Value.h"
 #include "nodes/AnimationNode.h"
+#include "nodes/DragonbonesAnchorNode.h"
 #include "nodes/DragonbonesNode.h"
+#include "nodes/DragonbonesSkinNode.h"
 #include "nodes/DragonbonesTagsNode.h"
 #include "nodes/DragonbonesVariantsNode.h"
 #include "nodes/SpineNode.h"
@@ -33,10 +35,20 @@ std::string ReadText(const std::filesystem::path& file) {
   return text.str();
 }
 
-Skeletons::ModelPtr Read(const DragonbonesNode::Description& node, const std::filesystem::path& folder) {
+/// Of a character or of what it puts on.
+template <class Node>
+auto ReadArmatures(const Node& node, const std::filesystem::path& folder) {
   std::string error;
   const auto file = Skeletons::Dragonbones::ArmatureFile::Read(ReadText(folder / node.path), error);
   if (!file || file->armatures.empty()) throw Mistake(node.path + " can't be read: " + error);
+  const std::string atlas = node.path.substr(0, node.path.rfind("_ske.json")) + "_tex.json";
+  if (node.atlasPaths.empty() && !std::filesystem::is_regular_file(folder / atlas))
+    throw Mistake(node.path + " needs \"" + atlas + "\", which isn't there");
+  return file;
+}
+
+Skeletons::ModelPtr Read(const DragonbonesNode::Description& node, const std::filesystem::path& folder) {
+  const auto file = ReadArmatures(node, folder);
   const auto armature = node.armature ? file->Find(*node.armature) : file->armatures.front();
   if (!armature) throw Mistake(node.path + " has no armature \"" + *node.armature + "\"");
   return armature->model;
@@ -112,6 +124,8 @@ std::optional<Character> ReadCharacter(const RecordTypes& types, const RecordTyp
     CheckSkin(node->skin, character.model);
     return character;
   }
+  if (const auto* clothes = As<DragonbonesSkinNode::Description>(types, type, record))
+    ReadArmatures(*clothes, folder);
   return {};
 }
 
@@ -140,6 +154,10 @@ void CheckUse(const RecordTypes& types, const RecordType& type, const void* reco
     CheckVariants(*variants, characters);
   if (const auto* animation = As<AnimationNode::Description>(types, type, record))
     CheckAnimation(animation->animation, Find(animation->targetID, characters));
+  if (const auto* anchor = As<DragonbonesAnchorNode::Description>(types, type, record)) {
+    if (Find(anchor->dragonbonesID, characters)->FindBone(anchor->bone) < 0)
+      throw Mistake("The character has no bone \"" + anchor->bone + "\"");
+  }
   if (const auto* skin = As<SpineSkinNode::Description>(types, type, record))
     CheckSkin(skin->skin, Find(skin->spineID, characters));
 }

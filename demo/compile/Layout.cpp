@@ -12,18 +12,25 @@ namespace {
 /// What a nested element is for is told by its attribute "for" alone, the key in a map of nodes.
 constexpr std::string_view KeyAttribute = "for";
 
+using namespace std::string_literals;
+
 class Reader {
  public:
   Reader(const std::filesystem::path& file, const RecordTypes& types, const Assets& assets)
       : file(file), types(types), assets(assets) {
-    std::ostringstream read;
-    read << std::ifstream(file).rdbuf();
-    text = read.str();
+    std::ifstream in(file);
+    if (!in) throw Mistake(file.string() + " can't be read");
+    text.assign(std::istreambuf_iterator<char>(in), {});
     const auto result = document.load_buffer(text.data(), text.size());
     if (!result) throw Mistake(result.description()).At(file, LineAt(result.offset));
   }
 
-  pugi::xml_node Scene() const { return document.child("scene"); }
+  pugi::xml_node Scene() const {
+    const pugi::xml_node scene = document.child("scene");
+    if (scene.attribute("width").as_int() <= 0 || scene.attribute("height").as_int() <= 0)
+      throw Mistake("Write: <scene width=\"720\" height=\"1280\">").At(file, LineAt(scene.offset_debug()));
+    return scene;
+  }
 
   std::shared_ptr<NodeDescription> ReadNode(const pugi::xml_node& element) {
     try {
@@ -43,7 +50,9 @@ class Reader {
   std::shared_ptr<NodeDescription> MakeNode(const pugi::xml_node& element) {
     const std::string name = "Plotvane.Player.Scene2DNodes." + std::string(element.name()) + "+Description";
     const RecordType* type = types.Find(name);
-    if (!type) throw Mistake("There is no kind of node \"" + std::string(element.name()) + "\"");
+    if (!type)
+      throw Mistake("There is no kind of node \"" +
+                    std::string(Trimmed(element.name() + ""s + element.value())) + "\"");
     const std::shared_ptr<void> made = type->create();
     lines[made.get()] = LineAt(element.offset_debug());
     Fill(*type, made.get(), element);
@@ -66,7 +75,7 @@ class Reader {
       const auto found =
           std::ranges::find_if(type.members, [](auto& each) { return HoldsNodes(*each.type); });
       if (found == type.members.end())
-        throw Mistake("\"" + std::string(child.name()) + "\" has no place in " + type.storedName);
+        throw Mistake("\"" + std::string(child.name()) + "\" has no place in " + std::string(NameOf(type)));
       member = &*found;
     }
     Add(*member->type, static_cast<char*>(record) + member->offset, child);
@@ -84,6 +93,8 @@ class Reader {
     if (type.kind == List) {
       Read(*type.element, type.append(value), element);
     } else if (type.kind == Map) {
+      if (!element.attribute(KeyAttribute.data()))
+        throw Mistake("This is never seen: it doesn't say what it is for=\"...\"");
       type.insert(value, [&](void* key, void* entry) {
         Read(*type.element, entry, element);
         return SetFromText(*type.key, key, element.attribute(KeyAttribute.data()).value(), types);

@@ -2,12 +2,14 @@
 
 #include <algorithm>
 
+#include "nodes/TextNode.h"
 #include "story/Commands.h"
 
 namespace Plotvane::Compile {
 namespace {
 
 using namespace Commands::Scene2D;
+using Scene2DNodes::TextNode;
 
 std::string Quoted(const std::string& text) {
   return "\"" + text + "\"";
@@ -28,7 +30,11 @@ std::set<std::string> ValuesIn(const RecordType::Member& member, const void* rec
 SceneNames::SceneNames(const Layout& layout, const RecordTypes& types, const Assets& assets) : types(types) {
   for (const auto& layer : layout.data.layers) layers.push_back(layer.name);
   for (const auto& description : layout.data.descriptions) {
-    Thing& thing = things[description->id];
+    const auto [place, isNew] = things.try_emplace(description->id);
+    Thing& thing = place->second;
+    if (!isNew)
+      throw Mistake("There are two things " + Quoted(description->id))
+          .At(layout.file, layout.lines.at(description.get()));
     const auto forEach = [&](const auto& action) {
       int line = 0;
       const auto visit = [&](const RecordType& type, const void* record) {
@@ -47,6 +53,11 @@ SceneNames::SceneNames(const Layout& layout, const RecordTypes& types, const Ass
         thing.anchors.insert(TextIn(type, record, "id"));
       const std::string variable = TextIn(type, record, "variable"), chooser = TextIn(type, record, "name");
       if (!variable.empty()) thing.variables[variable];
+      if (types.Find(typeid(TextNode::Description)) == &type) {
+        const auto& text = *static_cast<const TextNode::Description*>(record);
+        // 16 is a twenty-fifth of the picture's height.
+        thing.letterHeights[variable] = static_cast<float>(text.fontSize * layout.data.height) / 400;
+      }
       if (const auto* values = type.Find("values"); values && !chooser.empty())
         thing.variables[chooser].merge(ValuesIn(*values, record));
       if (auto character = ReadCharacter(types, type, record, assets.folder))
@@ -73,6 +84,13 @@ bool SceneNames::HasVariable(const std::string& objectID, const std::string& nam
   return objects.contains(objectID) && ThingOf(objectID, objects).variables.contains(name);
 }
 
+float SceneNames::LetterHeight(const std::string& objectID, const std::string& variable,
+                               const Objects& objects) const {
+  const auto& heights = ThingOf(objectID, objects).letterHeights;
+  const auto found = heights.find(variable);
+  return found == heights.end() ? 0 : found->second;
+}
+
 void SceneNames::Check(const Command& command, const Objects& objects) const {
   const RecordType& type = *types.Find(typeid(command));
   const void* record = dynamic_cast<const void*>(&command);
@@ -84,6 +102,10 @@ void SceneNames::Check(const Command& command, const Objects& objects) const {
   if (const auto* many = type.Find("layers")) {
     for (const std::string& layer : ValuesIn(*many, record)) CheckLayer(layer);
   }
+  const auto* nearer = dynamic_cast<const MoveCameraIDS*>(&command);
+  if (nearer && nearer->scale != 1)
+    throw Mistake(
+        "This scale has no effect: the camera comes as near as that of the anchor in scene.xml says");
   const std::string object = TextIn(type, record, "objectID"), target = TextIn(type, record, "targetID"),
                     anchor = TextIn(type, record, "anchor");
   if (!object.empty()) ThingOf(object, objects);

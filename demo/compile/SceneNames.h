@@ -21,6 +21,8 @@ class SceneNames {
   void Check(const Command& command, const Objects& objects) const;
   /// Whether the object looks at that variable.
   bool HasVariable(const std::string& objectID, const std::string& name, const Objects& objects) const;
+  /// Of the text that shows the variable; 0 when none does.
+  float LetterHeight(const std::string& objectID, const std::string& variable, const Objects& objects) const;
   /// From back to front.
   const std::vector<std::string>& Layers() const { return layers; }
 
@@ -30,6 +32,8 @@ class SceneNames {
     /// With the values that mean something; none when all do.
     std::map<std::string, std::set<std::string>> variables;
     std::vector<Character> characters;
+    /// By the variables that are shown as texts.
+    std::map<std::string, float> letterHeights;
   };
   const Thing& ThingOf(const std::string& objectID, const Objects& objects) const;
   void CheckLayer(const std::string& layer) const;

@@ -28,7 +28,8 @@ Script Script::Read(const std::filesystem::path& file) {
     if (++number == 1 && raw.starts_with("\xEF\xBB\xBF")) raw.erase(0, 3);
     if (ValidUtf8(raw) != raw || raw.find('\0') != raw.npos)
       throw Mistake("This isn't stored as UTF-8: save the file in that encoding").At(file, number);
-    std::ranges::replace(raw, '\t', ' ');
+    std::ranges::replace_if(
+        raw, [](unsigned char c) { return c < ' '; }, ' ');
     std::string_view text = Trimmed(raw);
     if (text.empty() || text[0] == '#') continue;
     auto& lines = script.sections.back().lines;
@@ -41,9 +42,12 @@ Script Script::Read(const std::filesystem::path& file) {
       lines.push_back({std::string(text), {}, number});
     } else {
       const auto language = TakeWord(text);
-      if (std::ranges::count(Languages, language) == 0 && language != "yes" && language != "no")
+      const bool isLanguage = std::ranges::count(Languages, language) > 0;
+      // It is still to be written.
+      if (isLanguage && text.empty()) continue;
+      if (!isLanguage && language != "yes" && language != "no")
         throw Mistake("\"" + std::string(language) +
-                      "\" is no language, and only translations stand indented")
+                      "\" is no language of the player, and only translations stand indented")
             .At(file, number);
       if (!lines.back().translations.emplace(language, text).second)
         throw Mistake("\"" + std::string(language) + "\" stands below this line twice").At(file, number);
@@ -55,6 +59,11 @@ Script Script::Read(const std::filesystem::path& file) {
 const Section* Script::Find(std::string_view name) const {
   const auto found = std::ranges::find(sections, name, &Section::name);
   return found == sections.end() ? nullptr : &*found;
+}
+
+void Script::CheckParts() const {
+  for (const Line& line : sections.front().lines)
+    At(line, [] { throw Mistake("This belongs to no part: write == NAME above it"); });
 }
 
 }  // namespace Plotvane::Compile

@@ -36,6 +36,8 @@ struct Script {
 
   static Script Read(const std::filesystem::path& file);
   const Section* Find(std::string_view name) const;
+  /// A mistake when a line stands above the first part.
+  void CheckParts() const;
   /// "1-1.txt:12"
   std::string PlaceOf(const Line& line) const { return file.string() + ":" + std::to_string(line.number); }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/Utf.h"
+#include "platform/files/Files.h"
 #include "platform/text/DefaultFont.h"
 #include "platform/text/TextLayout.h"
 
@@ -16,17 +17,44 @@ constexpr std::size_t LongestName = 10;
 /// The room that the text box has for a speaker's name, and the size below which it is cut off.
 constexpr float SpeakerRoom = 320, SmallestSpeaker = 20;
 
-/// "do lamp=1" makes it known to all chapters.
+/// "lamp" in "do lamp=1"; empty in any other line.
+std::string_view RememberedIn(const Line& line) {
+  std::string_view text = line.text;
+  return TakeWord(text) == "do" ? Trimmed(text.substr(0, text.find_first_of("=+-"))) : "";
+}
+
+/// All chapters know what one of them remembers.
 void NoteWhatIsShared(const Script& script, Story& story) {
   story.chapters.insert(script.file.stem());
   for (const Section& section : script.sections) {
     for (const Line& line : section.lines) {
       for (const auto& [language, text] : line.translations) story.languages.insert(language);
-      std::string_view text = line.text;
-      if (TakeWord(text) == "do")
-        story.remembered.emplace(Trimmed(text.substr(0, text.find_first_of("=+-"))));
+      if (const auto name = RememberedIn(line); !name.empty()) story.remembered.emplace(name);
     }
   }
+}
+
+/// Follows a stage through those that it uses itself.
+void CheckStage(const Script& stages, const Section& stage, std::vector<const Section*> users) {
+  users.push_back(&stage);
+  for (const Line& line : stage.lines) {
+    std::string_view rest = line.text;
+    if (TakeWord(rest) != "stage") continue;
+    const Section* used = stages.Find(rest);
+    stages.At(line, [&] {
+      if (!used) throw Mistake("There is no stage \"" + std::string(rest) + "\"");
+      if (std::ranges::count(users, used) > 0)
+        throw Mistake("This stage would never end: it begins itself anew");
+    });
+    CheckStage(stages, *used, users);
+  }
+}
+
+Script ReadStages(const fs::path& file) {
+  Script stages = Script::Read(file);
+  stages.CheckParts();
+  for (const Section& stage : stages.sections) CheckStage(stages, stage, {});
+  return stages;
 }
 
 /// Readers' places hang on it: it stays with the season, wherever that stands.
@@ -45,46 +73,59 @@ std::string EpisodeId(std::string_view number, const std::vector<Episode>& other
 
 Sources ReadSources(const fs::path& folder, const RecordTypes& types, const Assets& assets,
                     const SceneNames& names) {
-  Sources sources{{types, assets, names, Script::Read(folder / "stages.txt"), {}},
-                  Script::Read(folder / "story.txt"),
-                  {},
-                  {},
-                  false,
-                  {}};
+  Script stages = ReadStages(folder / "stages.txt"), list = Script::Read(folder / "story.txt");
+  Sources sources{{types, assets, names, std::move(stages), {}}, std::move(list), {}, {}, false, {}};
+  std::string error;
+  sources.story.font = LoadDefaultFont(error);
+  if (!sources.story.font) throw Mistake(error);
+  std::set<std::string> listed;
   const auto read = [&](Line line) {
     std::string_view rest = line.text;
     const std::string word(TakeWord(rest));
     std::string name, id;
     if (word == "episode") id = EpisodeId(TakeWord(rest), sources.episodes);
     if (word == "speaker" || word == "episode") name = TakeWord(rest);
-    if (word == "episode" && assets.FilesOf(ValueTypeOf<std::string>(), &name).empty())
-      throw Mistake("Write: episode NUMBER PICTURE TITLE");
+    if (word == "episode") {
+      if (name.find('.') == name.npos || rest.empty()) throw Mistake("Write: episode NUMBER PICTURE TITLE");
+      assets.FilesOf(name);
+    }
     line.text = std::string(rest);
     if (word == "package") {
       sources.package = line.text;
     } else if (word == "player") {
       sources.player = line;
     } else if (word == "speaker") {
-      sources.story.speakers[name] = line;
+      if (!sources.story.speakers.emplace(name, line).second)
+        throw Mistake("There are two speakers \"" + name + "\"");
     } else if (word == "episode") {
       sources.episodes.push_back({id, line, name, {}});
     } else if (word == "landscape") {
       sources.isLandscape = true;
     } else if (word == "chapter") {
       if (sources.episodes.empty()) throw Mistake("A chapter stands below its episode");
+      // Other files are named after it.
+      if (!Files::IsPlainName(line.text)) throw Mistake("Write: chapter NAME, for the file NAME.txt");
+      if (!listed.insert(line.text).second) throw Mistake("This chapter stands in the list already");
       sources.episodes.back().chapters.push_back(Script::Read(folder / (line.text + ".txt")));
     } else {
       throw Mistake("What is \"" + word + "\"?");
     }
   };
+  const std::string file = sources.list.file.string();
+  if (sources.list.sections.size() > 1)
+    throw Mistake(file + ": Only chapters and stages have parts: write no ==");
   for (const Line& line : sources.list.sections.front().lines) sources.list.At(line, [&] { read(line); });
-  if (sources.episodes.empty()) throw Mistake(sources.list.file.string() + ": The story has no episode");
+  if (sources.player.text.empty())
+    throw Mistake(file + ": Readers who don't name themselves need a name: write player NAME");
+  if (sources.episodes.empty()) throw Mistake(file + ": The story has no episode");
   for (const Episode& episode : sources.episodes) {
     sources.list.At(episode.title, [&] {
       if (episode.chapters.empty()) throw Mistake("This season has no chapter: nobody could open it");
     });
     for (const Script& script : episode.chapters) NoteWhatIsShared(script, sources.story);
   }
+  for (const auto& [name, speaker] : sources.story.speakers)
+    sources.list.At(speaker, [&] { sources.story.CheckText(speaker.text); });
   return sources;
 }
 
@@ -99,9 +140,6 @@ void TellUnlisted(const Sources& sources, std::ostream& out) {
 }
 
 void TellLongNames(const Sources& sources, std::ostream& out) {
-  std::string error;
-  const auto font = LoadDefaultFont(error);
-  if (!font) throw Mistake(error);
   const auto check = [&](const Line& line, const auto& fits, const std::string& reason) {
     for (const std::string_view language : Languages) {
       const std::string& name = line.In(std::string(language));
@@ -114,7 +152,7 @@ void TellLongNames(const Sources& sources, std::ostream& out) {
       sources.player, [](const std::string& name) { return Utf16Length(name) <= LongestName; },
       "The reader is offered only the first 10 letters of this name");
   const auto fitsBox = [&](const std::string& name) {
-    return MeasureTextWidth(*font, ParseMarkup(name), SmallestSpeaker) <= SpeakerRoom;
+    return MeasureTextWidth(*sources.story.font, ParseMarkup(name), SmallestSpeaker) <= SpeakerRoom;
   };
   for (const auto& [name, speaker] : sources.story.speakers)
     check(speaker, fitsBox, "The text box has no room for all of this name");
@@ -133,8 +171,28 @@ void TellUntranslated(const Sources& sources, const std::string& language,
   for (const auto& [name, speaker] : sources.story.speakers) note(speaker);
   for (const Episode& episode : sources.episodes) note(episode.title);
   places.insert(places.end(), inChapters.begin(), inChapters.end());
+  TellFirst(places, "This has no \"" + language + "\" below it yet and is shown as it was written", out);
+}
+
+void TellUnasked(const Sources& sources, std::ostream& out) {
+  std::set<std::string_view> told;
+  const auto check = [&](const Script& script, const Line& line) {
+    const std::string_view name = RememberedIn(line);
+    if (!name.empty() && !sources.story.asked.contains(name) && told.insert(name).second)
+      out << script.PlaceOf(line) << ": Nothing ever asks for \"" << name << "\"\n";
+  };
+  for (const Episode& episode : sources.episodes) {
+    for (const Script& script : episode.chapters) {
+      for (const Section& section : script.sections) {
+        for (const Line& line : section.lines) check(script, line);
+      }
+    }
+  }
+}
+
+void TellFirst(const std::vector<std::string>& places, const std::string& what, std::ostream& out) {
   if (places.empty()) return;
-  out << places.front() << ": This has no \"" << language << "\" below it yet and is shown as it was written";
+  out << places.front() << ": " << what;
   if (places.size() > 1) out << "; so are " << places.size() - 1 << " more";
   out << '\n';
 }

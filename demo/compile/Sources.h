@@ -35,6 +35,10 @@ Sources ReadSources(const std::filesystem::path& folder, const RecordTypes& type
 void TellUnlisted(const Sources& sources, std::ostream& out);
 /// Names of which the game shows only a part.
 void TellLongNames(const Sources& sources, std::ostream& out);
+/// What is remembered in vain: perhaps its name is spelt in two ways.
+void TellUnasked(const Sources& sources, std::ostream& out);
+/// That holds for the first of the places, and for how many more.
+void TellFirst(const std::vector<std::string>& places, const std::string& what, std::ostream& out);
 /// Where the first of the texts stands that still lack the language. Those of chapters come by their places.
 void TellUntranslated(const Sources& sources, const std::string& language,
                       const std::vector<std::string>& inChapters, std::ostream& out);

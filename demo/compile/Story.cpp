@@ -1,6 +1,7 @@
 #include "Story.h"
 
 #include "Expressions.h"
+#include "platform/text/Markup.h"
 #include "story/Commands.h"
 
 namespace Plotvane::Compile {
@@ -27,19 +28,30 @@ void Story::Check(const Command& command) const {
 
 void Story::CheckRemembered(const std::set<std::string>& names) const {
   for (const std::string& name : names) {
+    asked.insert(name);
     if (name == "true" || name == "false" || remembered.contains(name)) continue;
     throw Mistake("Nothing is remembered as " + name + "; a text stands in quotes: \"" + name + "\"");
   }
 }
 
 void Story::CheckText(std::string_view text) const {
-  constexpr std::string_view tag = "<variable";
-  for (std::size_t at; (at = text.find(tag)) != text.npos;) {
-    text.remove_prefix(at + tag.size());
-    const std::size_t end = text.find("/>");
-    if (end == text.npos) throw Mistake("Write: <variable NAME/>");
-    const std::string_view name = Trimmed(text.substr(0, end));
-    if (!remembered.contains(name)) throw Mistake("Nothing is remembered as " + std::string(name));
+  const MarkedText marked = ParseMarkup(std::string(text) + ' ');
+  const MarkupSpan& last = marked.spans.back();
+  if (last.bold || last.italic || last.size || last.color)
+    throw Mistake("A tag stays open: <i> ends with </i>");
+  std::string_view rest = marked.plain;
+  for (std::size_t at; (at = rest.find('<')) != rest.npos;) {
+    rest.remove_prefix(at + 1);
+    constexpr std::string_view variable = "variable ";
+    const std::size_t end = rest.find("/>");
+    if (rest.starts_with(variable) && end != rest.npos) {
+      const std::string_view name = Trimmed(rest.substr(variable.size(), end - variable.size()));
+      if (!remembered.contains(name)) throw Mistake("Nothing is remembered as " + std::string(name));
+      asked.emplace(name);
+    } else if (rest[0] == '/' || std::isalpha(static_cast<unsigned char>(rest[0])) != 0) {
+      throw Mistake("The reader would see \"<" + std::string(rest.substr(0, rest.find_first_of(" >"))) +
+                    "\": there are <b>, <i>, <size=N>, <color=NAME>, <br> and <variable NAME/>");
+    }
   }
 }
 

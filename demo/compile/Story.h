@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <memory>
 #include <set>
 #include <string>
 #include <string_view>
@@ -8,6 +9,7 @@
 #include "Assets.h"
 #include "SceneNames.h"
 #include "Script.h"
+#include "platform/text/Font.h"
 #include "story/Chapter.h"
 
 namespace Plotvane::Compile {
@@ -30,15 +32,19 @@ struct Story {
   std::map<std::string, Line, std::less<>> speakers;
   /// The names below which something is remembered anywhere in it.
   std::set<std::string, std::less<>> remembered{"player"};
+  /// Those on which anything hangs: a text, or where the story goes on.
+  mutable std::set<std::string, std::less<>> asked;
   /// The languages into which any of it is translated.
   std::set<std::string, std::less<>> languages;
   std::set<std::string, std::less<>> chapters;
   /// Of the scene.
   float width = 720;
+  /// That of the player.
+  std::shared_ptr<const Font> font;
 
   /// The player passes over what it can't read and names that nobody knows; here they are mistakes.
   void Check(const Command& command) const;
-  /// Of the variables that a text shows.
+  /// The reader would see what is no tag of the player, and variables that nobody sets are empty.
   void CheckText(std::string_view text) const;
 
  private:

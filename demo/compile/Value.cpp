@@ -21,6 +21,14 @@ Mistake Mistake::At(const std::filesystem::path& file, int line) const {
   return placed;
 }
 
+std::string_view NameOf(const RecordType& type) {
+  std::string_view name = type.storedName;
+  for (const std::string_view start : {"Plotvane.Player.Commands.", "Plotvane.Player.Scene2DNodes."}) {
+    if (name.starts_with(start)) name.remove_prefix(start.size());
+  }
+  return name.substr(0, name.find('+'));
+}
+
 float Number(std::string_view text) {
   float number = 0;
   if (!ReadNumber<float>(text, &number)) throw Mistake("\"" + std::string(text) + "\" is no number");
@@ -95,11 +103,13 @@ bool SetFromText(const ValueType& type, void* value, std::string_view text, cons
 void SetMember(const RecordType& type, void* record, std::string_view name, std::string_view text,
                const RecordTypes& types) {
   const RecordType::Member* member = type.Find(name);
-  if (!member) throw Mistake(type.storedName + " has no \"" + std::string(name) + "\"");
-  if (!SetFromText(*member->type, static_cast<char*>(record) + member->offset, text, types)) {
-    throw Mistake("\"" + std::string(text) + "\" does not fit " + std::string(name) + " of " +
-                  type.storedName);
-  }
+  const std::string owner(NameOf(type)), quoted = "\"" + std::string(text) + "\"";
+  if (!member) throw Mistake(owner + " has no \"" + std::string(name) + "\"");
+  if (SetFromText(*member->type, static_cast<char*>(record) + member->offset, text, types)) return;
+  std::string known;
+  for (const std::string_view each : member->type->names)
+    known += (known.empty() ? "; there are " : ", ") + std::string(each);
+  throw Mistake(quoted + " does not fit \"" + std::string(name) + "\" of " + owner + known);
 }
 
 std::string TextIn(const RecordType& type, const void* record, std::string_view name) {

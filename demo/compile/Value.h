@@ -20,6 +20,9 @@ struct Mistake : std::runtime_error {
   bool hasPlace = false;
 };
 
+/// A command or node as writers know it: "Audio.PlaySFX", "ImageNode".
+std::string_view NameOf(const RecordType& type);
+
 /// "12" or "0.5"; anything else is a mistake.
 float Number(std::string_view text);
 

@@ -37,13 +37,14 @@ void WriteFile(const RecordTypes& types, const fs::path& path, const T& root) {
 /// Writes the story in one language, with copies of the files that it needs. `told` gets what its writer may
 /// want to mend.
 void WriteStory(const Sources& sources, const Drama::Scene2DData& layout, const std::string& language,
-                const fs::path& files, const fs::path& out, const Package& package, std::ostream& told) {
+                const fs::path& files, const fs::path& out, const Package& package,
+                std::ostringstream& told) {
   const RecordTypes& types = sources.story.types;
   const Assets& assets = sources.story.assets;
   const Assets::Names sceneFiles = assets.FilesOf(ValueTypeOf<Drama::Scene2DData>(), &layout);
 
   std::map<std::string, Offer> offers;
-  std::vector<std::string> untranslated;
+  std::vector<std::string> untranslated, unseen;
   std::vector<Package::Metrics> metrics;
   Assets::Names allFiles = sceneFiles;
   Data::DramaData data;
@@ -63,8 +64,12 @@ void WriteStory(const Sources& sources, const Drama::Scene2DData& layout, const 
       ChapterWriter writer(sources.story, script, language);
       const Chapter chapter = writer.Write();
       for (const auto& [name, offer] : writer.offers) Note(offers, name, offer);
-      for (const std::string& reminder : writer.reminders) told << reminder << '\n';
+      // Most hold for all languages.
+      for (const std::string& reminder : writer.reminders) {
+        if (told.view().find(reminder) == std::string_view::npos) told << reminder << '\n';
+      }
       untranslated.insert(untranslated.end(), writer.untranslated.begin(), writer.untranslated.end());
+      unseen.insert(unseen.end(), writer.unseen.begin(), writer.unseen.end());
       Assets::Names needed = assets.FilesOf(ValueTypeOf<Chapter>(), &chapter);
       needed.insert(sceneFiles.begin(), sceneFiles.end());
       auto& entry = stored.chapters.emplace_back();
@@ -79,6 +84,7 @@ void WriteStory(const Sources& sources, const Drama::Scene2DData& layout, const 
     }
   }
   TellUntranslated(sources, language, untranslated, told);
+  TellFirst(unseen, "This has letters that the player can't draw: they are shown as empty boxes", told);
   WriteFile(types, out / SceneFile, layout);
   WriteFile(types, out / "drama.dat", data);
   WriteFile(types, out / StoryFile, drama);
@@ -92,7 +98,7 @@ void WriteStory(const Sources& sources, const Drama::Scene2DData& layout, const 
   package.Sell(offers);
 }
 
-void Run(const fs::path& folder, const fs::path& files, const fs::path& out, std::ostream& told) {
+void Run(const fs::path& folder, const fs::path& files, const fs::path& out, std::ostringstream& told) {
   RecordTypes types;
   RegisterStoryRecords(types);
   RegisterNodeDescriptions(types);
@@ -106,6 +112,7 @@ void Run(const fs::path& folder, const fs::path& files, const fs::path& out, std
   const Package package(out / "package");
   for (const std::string_view language : Languages)
     WriteStory(sources, layout.data, std::string(language), files, out / language, package, told);
+  TellUnasked(sources, told);
 }
 
 }  // namespace

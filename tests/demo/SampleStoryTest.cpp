@@ -17,6 +17,7 @@
 #include "base/Utf.h"
 #include "nodes/SceneNodes.h"
 #include "platform/files/LocalFileStore.h"
+#include "platform/text/DefaultFont.h"
 #include "platform/text/JapaneseTextWrap.h"
 #include "platform/text/RichText.h"
 #include "resources/FileSystemResourceProvider.h"
@@ -319,6 +320,8 @@ std::string Complaint(const std::string& line, const std::string& node = "") {
   RecordTypes types;
   RegisterStoryRecords(types);
   RegisterNodeDescriptions(types);
+  std::string error;
+  const auto font = LoadDefaultFont(error);
   try {
     const Compile::Assets assets(types, SOURCES);
     const Compile::SceneNames names(Compile::ReadLayout(scene, types, assets), types, assets);
@@ -327,7 +330,8 @@ std::string Complaint(const std::string& line, const std::string& node = "") {
                                .names = names,
                                .stages = {"", {{"here", {{"pause 1"}}}}},
                                .speakers = {{"ida", {"Ida"}}},
-                               .remembered = {"player", "fun", "look"}};
+                               .remembered = {"player", "fun", "look"},
+                               .font = font};
     const Compile::Script script = Compile::Script::Read(chapter);
     Compile::ChapterWriter writer(story, script, "ja");
     writer.Write();
@@ -348,8 +352,11 @@ TEST(WritersMistakeTest, StopsTheBuildWithItsPlace) {
            "show rope x=1 y=2",
            "effect twinkel x=1 y=2",
            "> Audio.PlaySFX name=sounds/chimes.ogg",
+           "> Audio.PlaySFX name=chime",
+           "> Audio.PlaySFX",
            "> Scene2D.CameraColor layers=cats",
            "> Scene2D.MoveCameraID targetID=ida anchor=hand",
+           "> Scene2D.MoveCameraIDS targetID=ida scale=1.5",
            "> Scene2D.MoveObjectXY objectID=idea x=1",
            "> Scene2D.AnimateObject objectID=ida animation=wave",
            "pause 1,5",
@@ -370,7 +377,18 @@ TEST(WritersMistakeTest, StopsTheBuildWithItsPlace) {
            "do fun=1.5",
            "ida: I am <variable plaier/>.",
            "> UI.JumpToChapter chapterId=9-9",
-           "?12 two: For twelve.\n?15 two: For fifteen.",
+           "?12 two: For twelve.\n?15 two: For fifteen.\n? two: For nothing.",
+           "?0 two: For nothing.",
+           "?1.5 two: For a little.\n? two: For nothing.",
+           // Whoever has no rubies would stay here, as would all for whom the condition doesn't hold.
+           "?12 two: For twelve.",
+           "? two if fun==1: Only for fun.",
+           "? : Nowhere.",
+           "->",
+           "yesno Shall we? | Yes or no?",
+           "ida:",
+           "ida: It is <strong>late</strong>.",
+           "ida: It is <i>late.",
            "ru Привет: это я.",
            "Hello there.",
            // The player would leave these out, or stand still.
@@ -387,9 +405,10 @@ TEST(WritersMistakeTest, StopsTheBuildWithItsPlace) {
   EXPECT_THAT(Complaint("-> two\nida: Nobody hears this."), StartsWith("c.txt:6: "));
   EXPECT_THAT(Complaint("== round\nstage here\n-> again\n== again\nstage here\nif fun>1 -> round else again"),
               StartsWith("c.txt:6: "));
-  for (const char* line : {"if fun=1 && look!=\"glad\" || fun+1>=-2 -> two else two",
-                           "if (fun==1 || fun>3) && fun -> two else two", "do fun=fun*(2+fun)", "do fun--",
-                           "do look=\"so \" .. look", "cast\tida\tglad", "? two if fun: Two."}) {
+  for (const char* line :
+       {"if fun=1 && look!=\"glad\" || fun+1>=-2 -> two else two",
+        "if (fun==1 || fun>3) && fun -> two else two", "do fun=fun*(2+fun)", "do fun--",
+        "do look=\"so \" .. look", "cast\tida\tglad", "? two if fun: Two.\n? two: Two, too."}) {
     EXPECT_EQ(Complaint(line), "") << line;
   }
   const std::string gull =
@@ -401,6 +420,10 @@ TEST(WritersMistakeTest, StopsTheBuildWithItsPlace) {
            "<ImageNode id='a' path='pictures/rock.webp'/>"s,
            gull + " animation='idel'/></TransformNode>",
            gull + "/><Legacy.DragonbonesTagsNode tags='wing:open'/></TransformNode>",
+           gull + "/><DragonbonesAnchorNode id='c' dragonbonesID='b' bone='haed'/></TransformNode>",
+           "<VariantsNode id='a' name='coat'><TransformNode id='b'/></VariantsNode>"s,
+           "<TransformNode id='ida'/>"s,
+           "<ImageNode id='a' layer='cast' path='../demo/pictures/rock.webp'/>"s,
        }) {
     EXPECT_THAT(Complaint("", node), StartsWith("scene.xml:4: ")) << node;
   }

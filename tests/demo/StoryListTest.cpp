@@ -12,7 +12,7 @@ namespace {
 
 TEST(StoryListTest, TheBuildTellsWhatReadersWouldSuffer) {
   struct Case {
-    const char *old, *with, *told;
+    const char *old, *with, *told, *file = "story.txt";
   };
   for (const Case& now : std::vector<Case>{
            {"player Robin", "player Maximiliane",
@@ -23,11 +23,18 @@ TEST(StoryListTest, TheBuildTellsWhatReadersWouldSuffer) {
            {"episode 1 ", "episode ", "story.txt:7: Write: episode NUMBER PICTURE TITLE"},
            {"chapter 1-2", "episode 1 pictures/episode-1.webp Twice\nchapter 1-2",
             "story.txt:9: Another season has the number 1"},
+           {"chapter 1-2", "chapter 1-1", "story.txt:9: This chapter stands in the list already"},
+           {"player Robin\n", "", "story.txt: Readers who don't name themselves need a name"},
+           {"Marta", "<variable plaier/>", "story.txt:5: Nothing is remembered as plaier"},
+           {"== cove\n", "== cove\nstage cove\n", "stages.txt:2: This stage would never end", "stages.txt"},
        }) {
     const StorySources story;
-    story.Replace("story.txt", now.old, now.with);
+    story.Replace(now.file, now.old, now.with);
     EXPECT_THAT(story.Compile(), testing::HasSubstr(now.told));
   }
+  const StorySources story;
+  std::filesystem::remove(story.sources / "story.txt");
+  EXPECT_THAT(story.Compile(), testing::EndsWith("story.txt can't be read\n"));
 }
 
 TEST(StoryListTest, ASeasonKeepsItsIdWhereverItStands) {

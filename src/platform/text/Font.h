@@ -50,6 +50,8 @@ class Font {
   float Ascent(float size) const;
   float Descent(float size) const;
   float Advance(char32_t character, float size) const;
+  /// Whether any of the files has the character; an empty box stands for the others.
+  bool Has(char32_t character) const { return FaceFor(character, faces.size()) < faces.size(); }
 
   /// Appends the glyphs of one line of UTF-8 text.
   void Shape(std::string_view text, float size, std::vector<ShapedGlyph>& glyphs) const;
