@@ -30,9 +30,10 @@ class ChangedStoriesTest : protected Writer, public AppTest {
     story.Write(story.sources / (name + ".txt"),
                 "== " + name + "\nstage cove\n: " + line + "\n: Further on.\n> UI.ChapterEnd\n");
   }
-  void Publish() {
+  /// `told` is what the build says to the writer.
+  void Publish(const testing::Matcher<std::string>& told = "") {
     server.Stop();
-    EXPECT_EQ(story.Compile(), "");
+    EXPECT_THAT(story.Compile(), told);
     server.Start();
   }
   /// The digest under which a file of the story is known.
@@ -67,7 +68,7 @@ TEST_F(ChangedStoriesTest, ALandscapeStoryIsReadFromItsStartToItsEnd) {
 
   story.Replace("story.txt", "chapter 1-2\n", "");
   fs::remove(story.sources / "1-2.txt");
-  Publish();
+  Publish(testing::EndsWith("1-1.txt:12: Nothing ever asks for \"rope\"\n"));
   Open();
   ReadToTheEndOfTheSeason();
   EXPECT_TRUE(Find("restartFree")) << "the only one of its season is free";
