@@ -32,7 +32,7 @@ Task<std::vector<std::string>> AppController::Localize() {
 }
 
 Task<> AppController::SetLanguage(std::string title) {
-  stage->SetLanguage(title);
+  session->SetLanguage(title);
   // What goes wrong from now on is told in it.
   ShowTexts(title, {});
   // The server keeps what arrives from now on as a place in the new language.

@@ -33,6 +33,10 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   std::function<void(const GameService::UserStatus&)> applyUserStatus;
   std::function<Task<>(std::string message)> showError;
 
+  /// The player's, by its title, as in "日本語".
+  void SetLanguage(const std::string& title) { environment.stage.SetLanguage(title); }
+  bool IsJapaneseMode() const { return environment.stage.presenter->IsJapaneseMode(); }
+
   /// A chapter of the story is about to play.
   void Init(std::shared_ptr<const Drama::DramaData> newDrama);
   /// Nothing of the chapter stays: no dialog, no counter, no step that is under way.
