@@ -159,6 +159,8 @@ RenderTargetPtr Graphics::TakeTarget(int width, int height, PixelFormat format) 
     target->maximumSize = maximumTextureSize;
     glGenTextures(1, &target->handle);
     glBindTexture(GL_TEXTURE_2D, target->handle);
+    // Else there would be room for smaller levels.
+    glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
     glTexImage2D(GL_TEXTURE_2D, 0, gl.internalFormat, width, height, 0, gl.layout, gl.type, nullptr);
     glGenFramebuffers(1, &target->framebuffer);
     glBindFramebuffer(GL_FRAMEBUFFER, target->framebuffer);

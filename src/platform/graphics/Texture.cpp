@@ -163,6 +163,8 @@ bool Texture::Update(const Image& image) {
     const auto side = static_cast<unsigned>(std::max(image.width, image.height));
     const int levels = makeLevels ? std::bit_width(side) : image.levels;
     if (gl.IsUnsized()) {
+      // Else room is made for smaller levels too, and all is copied once more when it is drawn.
+      glTexParameteri(GL_TEXTURE_2D, GL_TEXTURE_MIN_FILTER, GL_LINEAR);
       glTexImage2D(GL_TEXTURE_2D, 0, gl.internalFormat, image.width, image.height, 0, gl.layout, gl.type,
                    nullptr);
     } else {
