@@ -22,8 +22,8 @@ bool PrefersBlueFirst() {
 
 }  // namespace
 
-PixelFormatGl DescribeForGl(PixelFormat format, bool hasLevels) {
-  if ((format == PixelFormat::RGBA8 || format == PixelFormat::BGRA8) && !hasLevels && PrefersBlueFirst())
+PixelFormatGl DescribeForGl(PixelFormat format, bool mayBeQuicker) {
+  if ((format == PixelFormat::RGBA8 || format == PixelFormat::BGRA8) && mayBeQuicker && PrefersBlueFirst())
     return {.internalFormat = GL_BGRA_EXT,
             .layout = GL_BGRA_EXT,
             .type = GL_UNSIGNED_BYTE,

@@ -23,7 +23,8 @@ struct PixelFormatGl {
   bool IsUnsized() const { return static_cast<GLenum>(internalFormat) == layout; }
 };
 
-/// Internal format 0 means that OpenGL ES has none.
-PixelFormatGl DescribeForGl(PixelFormat format, bool hasLevels = false);
+/// Internal format 0 means that OpenGL ES has none. Some drivers have another format that is quicker to draw,
+/// but doesn't suit every picture.
+PixelFormatGl DescribeForGl(PixelFormat format, bool mayBeQuicker = true);
 
 }  // namespace Plotvane

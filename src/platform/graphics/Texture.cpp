@@ -29,6 +29,13 @@ std::size_t ChannelsOf(PixelFormat format) {
   }
 }
 
+/// The quicker format knows no smaller levels, and while the driver makes room for it, nobody else can draw:
+/// for a large picture that would take longer than a frame has.
+bool MayBeQuicker(int width, int height, bool hasLevels) {
+  constexpr int most = 1 << 21;  // a video of 1920 x 1080
+  return !hasLevels && std::int64_t{width} * height <= most;
+}
+
 /// Of pixels with four channels.
 Bytes WithRedAndBlueSwapped(std::span<const std::uint8_t> pixels) {
   Bytes swapped(pixels.size());
@@ -145,7 +152,8 @@ bool Texture::Update(const Image& image) {
   if (std::max(image.width, image.height) > maximumSize) {
     return refuse("this device takes at most " + std::to_string(maximumSize) + " pixels a side");
   }
-  const PixelFormatGl gl = DescribeForGl(image.format, image.levels > 1 || image.makeLevels);
+  const PixelFormatGl gl = DescribeForGl(
+      image.format, MayBeQuicker(image.width, image.height, image.levels > 1 || image.makeLevels));
   if (!gl.internalFormat) return refuse("this device doesn't know the format");
   if (image.makeLevels && image.levels == 1 && ChannelsOf(image.format) > 0) return Update(WithLevels(image));
 
@@ -236,7 +244,7 @@ void Texture::UpdatePart(int x, int y, const Image& part) {
 }
 
 void Texture::AddPart(int x, int y, const Image& part) {
-  const PixelFormatGl gl = DescribeForGl(part.format, hasLevels);
+  const PixelFormatGl gl = DescribeForGl(part.format, MayBeQuicker(width, height, hasLevels));
   if (part.format != format || gl.IsBlocks() || !IsComplete(part) || x < 0 || y < 0 ||
       part.width > width - x || part.height > height - y) {
     Log::Error("A part of picture \"" + name + "\" doesn't fit into it");
