@@ -21,6 +21,8 @@ class ChangedStoriesTest : protected Writer, public AppTest {
   void BeginTheCove() {
     Open();
     TapOn("ok");  // the language
+    // A tap while the window turns would fall beside the button.
+    ASSERT_TRUE(Until([&] { return window->Width() > window->Height(); }));
     TapOn("Take them");
     ASSERT_TRUE(Until([] { return SDL_IsTextInputActive(); })) << "the name can't be typed";
     TapOn("ok");
