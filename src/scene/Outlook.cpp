@@ -5,6 +5,7 @@
 #include <string_view>
 #include <unordered_map>
 
+#include "scene/AnchorNode.h"
 #include "story/commands/Scene2D.h"
 
 namespace Plotvane {
@@ -12,17 +13,50 @@ namespace {
 
 using namespace Commands::Scene2D;
 
-template <class... Kinds>
-bool IsAnyOf(const Command& command) {
-  return (dynamic_cast<const Kinds*>(&command) || ...);
-}
-
 struct Moves {
   /// All between them is on the way.
   std::vector<Placement> places{{}};
   /// To a place that is found only then.
   bool goesAnywhere = false;
 };
+
+Affine Placed(const Placement& at) {
+  return Affine::Placement({at.x, at.y}, 0, {at.scale, at.scale});
+}
+
+/// Where the commands send the camera that looks at an object, or at an anchor on it, which has one place in
+/// whatever the object looks like. None when that shows only then.
+std::vector<Placement> LookAt(const Scene& scene, const CommandList& commands, const std::string& targetID,
+                              const std::string& anchor, const Moves& moves) {
+  if (moves.goesAnywhere) return {};
+  ObjectVariables variables;
+  for (const CommandPtr& command : commands) {
+    const auto* set = dynamic_cast<const SetObjectVars*>(command.get());
+    if (!set || set->objectID != targetID) continue;
+    for (const auto& [name, value] : set->variables) variables[name] = value;
+  }
+  std::vector<Affine> points;
+  for (const CommandPtr& command : commands) {
+    const auto* add = dynamic_cast<const AddObject*>(command.get());
+    if (!add || add->objectID != targetID) continue;
+    if (anchor.empty()) points.push_back({});
+    const auto find = [&](const NodeDescription& node, const Affine& toObject) {
+      const auto* point = dynamic_cast<const Scene2DNodes::AnchorNode::Description*>(&node);
+      if (point && point->id == anchor)
+        points.push_back(toObject * Placed({point->x, point->y, point->scale}));
+    };
+    if (!anchor.empty()) scene.factories.Visit(scene.FindDescription(add->descriptionID), variables, find);
+  }
+  std::vector<Placement> places;
+  for (const Placement& at : moves.places) {
+    for (const Affine& point : points) {
+      const Affine inScene = Placed(at) * point;
+      places.push_back({inScene.x - scene.camera.DesignWidth() / 2,
+                        inScene.y - scene.camera.DesignHeight() / 2, std::hypot(inScene.a, inScene.b)});
+    }
+  }
+  return places;
+}
 
 /// How far the commands push each layer at most.
 std::unordered_map<std::string_view, Vec2> Pushes(const CommandList& commands) {
@@ -47,11 +81,12 @@ Rect Widen(const Rect& rect, Vec2 margin) {
 Outlook::Outlook(const Scene& scene, const CommandList& commands) {
   Moves camera;
   std::map<std::string, Moves> moved;
+  /// Objects at which the camera looks, and the anchors on them.
+  std::vector<std::pair<std::string, std::string>> sights;
   float nearest = 1, largest = 1;
   for (const CommandPtr& command : commands) {
     if (const auto* move = dynamic_cast<const MoveCameraXY*>(command.get())) {
       camera.places.push_back({move->x, move->y, move->scale});
-      nearest = std::max(nearest, move->scale);
     } else if (const auto* move = dynamic_cast<const MoveObjectXY*>(command.get())) {
       moved[move->objectID].places.push_back({move->x, move->y, move->scale});
       largest = std::max(largest, move->scale);
@@ -64,10 +99,20 @@ Outlook::Outlook(const Scene& scene, const CommandList& commands) {
     } else if (const auto* transition = dynamic_cast<const ObjectTransition*>(command.get())) {
       // A picture is taken of the whole object.
       moved[transition->objectID].goesAnywhere = true;
-    } else if (command && IsAnyOf<MoveCameraID, CameraFollow>(*command)) {
-      camera.goesAnywhere = true;
+    } else if (const auto* look = dynamic_cast<const MoveCameraID*>(command.get())) {
+      sights.emplace_back(look->targetID, look->anchor);
+    } else if (const auto* follow = dynamic_cast<const CameraFollow*>(command.get())) {
+      sights.emplace_back(follow->targetID, follow->anchor);
     }
   }
+  for (const auto& [targetID, anchor] : sights) {
+    const auto target = moved.find(targetID);
+    const auto places =
+        LookAt(scene, commands, targetID, anchor, target == moved.end() ? Moves() : target->second);
+    camera.goesAnywhere |= places.empty();
+    camera.places.insert(camera.places.end(), places.begin(), places.end());
+  }
+  for (const Placement& place : camera.places) nearest = std::max(nearest, place.scale);
   pixelsPerUnit = nearest * largest * scene.ScreenSize().y / scene.camera.DesignHeight();
   if (!camera.goesAnywhere) Look(scene, camera.places, commands);
   for (const auto& [id, moves] : moved) objects[id] = moves.goesAnywhere ? Parts() : SeenFrom(moves.places);

@@ -187,10 +187,13 @@ TEST_F(SceneTest, NodesKnowWhatWillBeSeenOfThemWhenTheyAskForTheirFiles) {
   factories.Register<Probe::Description>({.requestResources = [&](auto&, auto&, auto& services) {
     known = services.foresee("stage", {-1000, 0, 4000, 500});
   }});
+  factories.Register<AnchorNode::Description>({});
   const auto large = std::make_shared<Scene>(scene->services, std::move(factories));
   const auto tower = Describe<TransformNode::Description>("tower", [](auto& tower) {
     tower.scale = 2;
-    tower.children = {Describe<Probe::Description>("door")};
+    tower.children = {Describe<Probe::Description>("door"),
+                      Describe<AnchorNode::Description>(
+                          "window", [](auto& window) { window.x = 350, window.scale = 0.75F; })};
   });
   large->SetLayout({1000, 1000, {{"stage", 1}}, {tower}});
   struct : IResourceRequests {
@@ -226,7 +229,16 @@ TEST_F(SceneTest, NodesKnowWhatWillBeSeenOfThemWhenTheyAskForTheirFiles) {
          8000, -112.5F, 562.5F},
         {"anywhere", make(std::type_identity<MoveObjectID>(), [](auto& move) { move.objectID = "tower"; }),
          8000, -1000, 3000},
-        {"seen from anywhere", make(std::type_identity<CameraFollow>(), [](auto&) {}), 8000, -1000, 3000}}) {
+        {"looked at", make(std::type_identity<CameraFollow>(), [](auto& look) { look.targetID = "tower"; }),
+         8000, -312.5F, 562.5F},
+        {"looked at closely",
+         make(std::type_identity<MoveCameraIDS>(),
+              [](auto& look) { look.targetID = "tower", look.anchor = "window"; }),
+         12000, -62.5F, 562.5F},
+        {"seen from anywhere",
+         make(std::type_identity<CameraFollow>(),
+              [](auto& look) { look.targetID = "tower", look.anchor = "hand"; }),
+         8000, -1000, 3000}}) {
     SceneCommands(large).PlanObjects({add, command}, &requests);
     EXPECT_FLOAT_EQ(known.pixels.x, pixels) << what;
     EXPECT_NEAR(4000 * known.part.x - 1000, left, 0.1F) << what;

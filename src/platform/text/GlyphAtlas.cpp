@@ -7,7 +7,8 @@ namespace Plotvane {
 
 namespace {
 
-constexpr int Side = 2048;
+/// Small windows never fill more than the first.
+constexpr int FirstSide = 1024, LargestSide = 2048;
 constexpr int Gap = 1;  // so that filtering never mixes neighbours
 
 Image EmptyImage(int side) {
@@ -19,8 +20,7 @@ Image EmptyImage(int side) {
 }  // namespace
 
 GlyphAtlas::GlyphAtlas(Graphics& graphics, std::shared_ptr<const Font> font) : font(std::move(font)) {
-  texture = graphics.CreateTexture(EmptyImage(std::min(Side, graphics.MaximumTextureSize())),
-                                   {.name = "glyphs", .wrap = WrapMode::Clamp});
+  texture = graphics.CreateTexture(EmptyImage(FirstSide), {.name = "glyphs", .wrap = WrapMode::Clamp});
 }
 
 const GlyphAtlas::Entry* GlyphAtlas::Find(std::uint32_t glyph, const GlyphLook& look) {
@@ -39,10 +39,10 @@ const GlyphAtlas::Entry* GlyphAtlas::Find(std::uint32_t glyph, const GlyphLook& 
     }
     if (shelfY + bitmap.height + Gap > side) return nullptr;
     texture->AddPart(shelfX, shelfY,
-                        {.format = PixelFormat::Alpha8,
-                         .width = bitmap.width,
-                         .height = bitmap.height,
-                         .pixels = std::move(bitmap.coverage)});
+                     {.format = PixelFormat::Alpha8,
+                      .width = bitmap.width,
+                      .height = bitmap.height,
+                      .pixels = std::move(bitmap.coverage)});
     const auto part = [&](int pixels) { return static_cast<float>(pixels) / static_cast<float>(side); };
     entry = {{part(shelfX), part(shelfY), part(bitmap.width), part(bitmap.height)},
              static_cast<float>(bitmap.left),
@@ -56,7 +56,7 @@ const GlyphAtlas::Entry* GlyphAtlas::Find(std::uint32_t glyph, const GlyphLook& 
 }
 
 void GlyphAtlas::Clear() {
-  texture->UpdatePart(0, 0, EmptyImage(texture->Width()));
+  texture->Update(EmptyImage(std::min(LargestSide, 2 * texture->Width())));
   entries.clear();
   shelfX = shelfY = shelfHeight = 0;
 }

@@ -37,14 +37,15 @@ const char* DriversForScreens() {
   return SDL_getenv("SDL_VIDEODRIVER") || SDL_getenv("XDG_RUNTIME_DIR") ? nullptr : "x11,kmsdrm";
 }
 
-/// Drivers that draw without a graphics card take and free megabytes in every frame. To hand them back to the
-/// system each time can cost more than the drawing. What is larger than a frame is a picture that is loaded,
-/// and goes back at once. Threads share what is free.
+/// Drivers that draw without a graphics card take and free a lot in every frame. To hand it back to the
+/// system each time can cost more than the drawing. What takes a megabyte at once is mostly a picture on its
+/// way to the driver: it gets pages of its own and goes back, or small things that stay would settle all over
+/// its place. Threads share what is free.
 void KeepMemory() {
 #ifdef __GLIBC__
   constexpr int megabyte = 1 << 20;
   mallopt(M_TRIM_THRESHOLD, 256 * megabyte);
-  mallopt(M_MMAP_THRESHOLD, 8 * megabyte);
+  mallopt(M_MMAP_THRESHOLD, megabyte);
   mallopt(M_ARENA_MAX, 2);
 #endif
 }
