@@ -2,25 +2,19 @@
 
 #include <algorithm>
 #include <array>
-#include <atomic>
 #include <fstream>
 #include <sstream>
 
 #include "Characters.h"
 #include "base/JsonRecords.h"
-#include "media/AudioClipLoader.h"
-#include "media/TextureLoader.h"
 #include "particles/AtlasData.h"
 #include "particles/BundleData.h"
 #include "platform/files/Files.h"
-#include "platform/video/MediaStream.h"
 
 namespace fs = std::filesystem;
 
 namespace Plotvane::Compile {
 namespace {
-
-using namespace std::string_literals;
 
 constexpr std::array<std::string_view, 5> Folders{"pictures/", "characters/", "effects/", "sounds/",
                                                   "videos/"};
@@ -31,22 +25,25 @@ bool IsFile(const std::string& text) {
          std::ranges::any_of(Endings, [&](auto ending) { return text.ends_with(ending); });
 }
 
-/// The player leaves out what it can't decode.
-void CheckContent(const fs::path& folder, const std::string& file) {
-  const auto has = [&](std::initializer_list<const char*> endings) {
-    return std::ranges::any_of(endings, [&](const char* ending) { return file.ends_with(ending); });
-  };
-  const Bytes content = Files::Read(folder / file).value_or(Bytes());
-  if (has({".webp", ".png", ".jpg"}) && !TextureLoader::Decode(content))
-    throw Mistake("The picture \"" + file + "\" can't be read");
-  std::string error;
-  const AudioFormat format = AudioClipLoader::DetectFormat(content);
-  if (has({".ogg", ".wav", ".mp3"}) && !AudioClip::Stream(content, format, file, error))
-    throw Mistake("The sound \"" + file + "\" can't be read: " + error);
-  const std::atomic<bool> cancelled = false;
-  if (has({".mp4"}) && !MediaStream::Open(folder / file, MediaStream::Kind::Pictures, cancelled, error))
-    throw Mistake("The video \"" + file + "\" can't be read: " + error);
-}
+/// A field that names a file, by the beginning of what bears it.
+struct FileField {
+  std::string_view owner, name;
+  Use use;
+  /// Without a file it would do nothing.
+  bool isNeeded;
+};
+constexpr std::array FileFields{
+    FileField{"Audio.Play", "name", Use::Sound, true},
+    FileField{"Scene2D.Video", "path", Use::Film, true},
+    FileField{"VideoNode", "path", Use::Film, true},
+    FileField{"Image", "path", Use::Picture, false},
+    FileField{"Legacy.BreathNode", "heightmap", Use::Picture, true},
+    FileField{"SceneTransition.Mask", "maskTexture", Use::Picture, true},
+    FileField{"QTE.Rythm", "markImg", Use::Picture, false},
+    FileField{"QTE.Rythm", "bkgImg", Use::Picture, false},
+    FileField{"", "path", Use::Data, false},
+    FileField{"", "atlasPath", Use::Data, false},
+};
 
 std::string Read(const fs::path& file) {
   std::ostringstream text;
@@ -72,13 +69,14 @@ Visitor Assets::CollectInto(Names& found) const {
   return {
       .onRecord =
           [this, &found](const RecordType& type, const void* record) {
-            const std::string name(NameOf(type)), member = name.starts_with("Audio.Play") ? "name" : "path";
-            if (TextIn(type, record, member).empty() && (member == "name" || name == "Scene2D.Video"))
-              throw Mistake("Which file? Write: " + name + " " + member + "=FILE");
-            for (const std::string& each : {member, "atlasPath"s, "heightmap"s, "maskTexture"s}) {
-              const std::string file = TextIn(type, record, each);
+            const std::string owner(NameOf(type));
+            for (const FileField& field : FileFields) {
+              if (!owner.starts_with(field.owner) || !type.Find(field.name)) continue;
+              const std::string file = TextIn(type, record, field.name);
+              if (file.empty() && field.isNeeded)
+                throw Mistake("Which file? Write: " + owner + " " + std::string(field.name) + "=FILE");
               if (file.empty()) continue;
-              const Names& files = FilesOf(file);
+              const Names& files = FilesOf(file, field.use);
               found.insert(files.begin(), files.end());
             }
             const std::string emitter = TextIn(type, record, "emitter");
@@ -87,14 +85,14 @@ Visitor Assets::CollectInto(Names& found) const {
       .onText =
           [this, &found](const std::string& text) {
             if (!IsFile(text)) return;
-            const Names& files = FilesOf(text);
+            const Names& files = FilesOf(text, UsualUse(text));
             found.insert(files.begin(), files.end());
           },
   };
 }
 
-const Assets::Names& Assets::FilesOf(const std::string& name) const {
-  if (const auto before = known.find(name); before != known.end()) return before->second;
+const Assets::Names& Assets::FilesOf(const std::string& name, Use use) const {
+  if (const auto before = known.find({name, use}); before != known.end()) return before->second;
   // It gets the same name in the folders of the finished story.
   if (Files::Inside(folder, name) != folder / name || !fs::is_regular_file(folder / name))
     throw Mistake("There is no file \"" + name + "\"");
@@ -104,9 +102,9 @@ const Assets::Names& Assets::FilesOf(const std::string& name) const {
   for (const std::string& file : files) {
     if (!fs::is_regular_file(folder / file))
       throw Mistake(name + " needs the picture \"" + file + "\", which isn't there");
-    CheckContent(folder, file);
+    CheckMedia(folder, file, file == name ? use : UsualUse(file));
   }
-  return known[name] = files;
+  return known[{name, use}] = files;
 }
 
 /// A character is made of several files that share its name: "ida.json" with "ida.atlas", "ida.png".
@@ -134,7 +132,7 @@ Assets::Names Assets::EffectFiles(const std::string& name) const {
 
 void Assets::CheckEmitter(const std::string& bundle, const std::string& emitter) const {
   const auto data = ReadJson<Particles::BundleData>(Read(folder / bundle));
-  if (data && std::ranges::count(data->emitters, emitter, &Particles::BundleData::Emitter::name) == 0)
+  if (!data || std::ranges::count(data->emitters, emitter, &Particles::BundleData::Emitter::name) == 0)
     throw Mistake(bundle + " has no emitter \"" + emitter + "\"");
 }
 

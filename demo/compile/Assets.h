@@ -5,6 +5,7 @@
 #include <set>
 #include <string>
 
+#include "MediaFiles.h"
 #include "Value.h"
 
 namespace Plotvane::Compile {
@@ -20,7 +21,7 @@ class Assets {
   Names FilesOf(const ValueType& type, const void* value) const;
   Names FilesOf(const RecordType& type, const void* record) const;
   /// The file and those that it names itself.
-  const Names& FilesOf(const std::string& name) const;
+  const Names& FilesOf(const std::string& name, Use use) const;
 
   const std::filesystem::path folder;
 
@@ -31,7 +32,7 @@ class Assets {
   void CheckEmitter(const std::string& bundle, const std::string& emitter) const;
 
   const RecordTypes& types;
-  mutable std::map<std::string, Names> known;
+  mutable std::map<std::pair<std::string, Use>, Names> known;
 };
 
 }  // namespace Plotvane::Compile

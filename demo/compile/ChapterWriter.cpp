@@ -44,49 +44,56 @@ Chapter ChapterWriter::Write() {
   if (script.sections.size() == 1)
     throw Mistake("This chapter has no part: write == NAME").At(script.file, 1);
   script.CheckParts();
+  // Each part begins anew, whatever went wrong before.
+  Mistakes mistakes;
   for (const Section& section : script.sections) {
     if (section.name.empty()) continue;
     state = &chapter.states.emplace_back();
-    state->id = StateId(section.name);
-    count = 0;
-    now = busyUntil = lastWait = 0;
-    isOver = isChoosing = isAnnounced = false;
-    faces.clear();
-    objects.clear();
-    places.clear();
-    if (section.lines.empty())
-      throw Mistake(script.file.string() + ": The part \"" + section.name + "\" is empty");
-    script.At(section.lines.front(), [&] {
-      if (!section.lines.front().text.starts_with("stage "))
-        throw Mistake("A part begins with its place: stage NAME");
-    });
-    for (std::size_t i = 0; i < section.lines.size(); ++i) {
-      const Line& line = section.lines[i];
-      const bool beforeChoice = i + 1 < section.lines.size() && IsChoice(section.lines[i + 1]);
-      script.At(line, [&] {
-        const std::size_t written = state->commands.size();
-        WriteLine(line, beforeChoice);
-        for (std::size_t at = written; at < state->commands.size(); ++at) story.Check(*state->commands[at]);
-      });
-    }
-    const auto isTouch = [](const CommandPtr& command) {
-      return IsAny<Commands::Scene2D::SetObjectClickable>(*command);
-    };
-    if (std::ranges::any_of(state->commands, isTouch)) continue;
-    if (isChoosing) script.At(section.lines.back(), [&] { CheckChoices(section.lines.back()); });
-    if (isOver || isChoosing) continue;
-    if (&section == &script.sections.back()) {
-      script.At(section.lines.back(),
-                [] { throw Mistake("Nothing follows this: end the chapter with > UI.ChapterEnd"); });
-    }
-    // Behind a line a tap leads on; behind what only moves nobody would know where to tap.
-    if (!IsAny<InteractiveCommand, Commands::Content>(*state->commands.back())) {
-      now = std::max(now, busyUntil);
-      Add<Commands::Jump>().nextID = StateId((&section + 1)->name);
-    }
+    mistakes.Note([&] { WritePart(section); });
   }
+  mistakes.Tell();
   CheckWays(chapter, script);
   return chapter;
+}
+
+void ChapterWriter::WritePart(const Section& section) {
+  state->id = StateId(section.name);
+  count = 0;
+  now = busyUntil = lastWait = 0;
+  isOver = isChoosing = isAnnounced = false;
+  faces.clear();
+  objects.clear();
+  places.clear();
+  if (section.lines.empty())
+    throw Mistake(script.file.string() + ": The part \"" + section.name + "\" is empty");
+  script.At(section.lines.front(), [&] {
+    if (!section.lines.front().text.starts_with("stage "))
+      throw Mistake("A part begins with its place: stage NAME");
+  });
+  for (std::size_t i = 0; i < section.lines.size(); ++i) {
+    const Line& line = section.lines[i];
+    const bool beforeChoice = i + 1 < section.lines.size() && IsChoice(section.lines[i + 1]);
+    script.At(line, [&] {
+      const std::size_t written = state->commands.size();
+      WriteLine(line, beforeChoice);
+      for (std::size_t at = written; at < state->commands.size(); ++at) story.Check(*state->commands[at]);
+    });
+  }
+  const auto isTouch = [](const CommandPtr& command) {
+    return IsAny<Commands::Scene2D::SetObjectClickable>(*command);
+  };
+  if (std::ranges::any_of(state->commands, isTouch)) return;
+  if (isChoosing) script.At(section.lines.back(), [&] { CheckChoices(section.lines.back()); });
+  if (isOver || isChoosing) return;
+  if (&section == &script.sections.back()) {
+    script.At(section.lines.back(),
+              [] { throw Mistake("Nothing follows this: end the chapter with > UI.ChapterEnd"); });
+  }
+  // Behind a line a tap leads on; behind what only moves nobody would know where to tap.
+  if (!IsAny<InteractiveCommand, Commands::Content>(*state->commands.back())) {
+    now = std::max(now, busyUntil);
+    Add<Commands::Jump>().nextID = StateId((&section + 1)->name);
+  }
 }
 
 void ChapterWriter::WriteLine(const Line& line, bool beforeChoice) {
@@ -292,8 +299,10 @@ void ChapterWriter::WriteGame(std::string_view command, std::string_view text) {
   if (command == "taps") return WriteCommand("QTE.Count count=" + fork.head + ways);
   std::string_view more = fork.head;
   std::string frames;
-  for (int beats = static_cast<int>(Number(TakeWord(more))); beats > 0; --beats)
-    frames += "pictures/beat-bell.webp"s + (beats > 1 ? "," : "");
+  int beats = 0;
+  if (!SetFromText(ValueTypeOf<int>(), &beats, TakeWord(more), story.types) || beats < 1)
+    throw Mistake("Write how many beats there are: beats 9 speed=200 -> WON else LOST");
+  for (; beats > 0; --beats) frames += "pictures/beat-bell.webp"s + (beats > 1 ? "," : "");
   WriteCommand("QTE.Rythm "s + BeatLook + frames + " " + std::string(more) + ways);
 }
 

@@ -37,6 +37,8 @@ class ChapterWriter {
     std::string head, first, other;
   };
 
+  /// Into the present state.
+  void WritePart(const Section& section);
   void WriteLine(const Line& line, bool beforeChoice);
   /// Those of a stage, told by the place of their own file.
   void WriteStage(std::string_view name);

@@ -70,16 +70,25 @@ void CheckSkin(const std::string& name, const Skeletons::ModelPtr& model) {
   if (!name.empty() && model->FindSkin(name) < 0) throw Mistake("There is no skin \"" + name + "\"");
 }
 
+void CheckBone(const std::string& name, const Skeletons::ModelPtr& model) {
+  if (model->FindBone(name) < 0) throw Mistake("The character has no bone \"" + name + "\"");
+}
+
+int FindSlot(const std::string& name, const Skeletons::ModelPtr& model) {
+  const int slot = model->FindSlot(name);
+  if (slot < 0) throw Mistake("The character has no slot \"" + name + "\"");
+  return slot;
+}
+
 const Skeletons::ModelPtr& Find(const std::string& id, const Characters& characters) {
-  const auto found = std::ranges::find(characters, id, &Character::id);
-  if (found == characters.end()) throw Mistake("There is no character \"" + id + "\" beside this");
-  return found->model;
+  return std::ranges::find(characters, id, &Character::id)->model;
 }
 
 /// "eyes:calm,glad": one of these on each slot whose name begins so. A key without a value hides them.
 void CheckTags(const DragonbonesTagsNode::Description& node, const Characters& characters) {
   if (characters.empty()) throw Mistake("There is no character beside this");
   const auto& model = node.dragonbonesID ? Find(*node.dragonbonesID, characters) : characters.front().model;
+  for (const std::string& slot : node.ignoreSlots) FindSlot(slot, model);
   for (const auto& tag : DragonbonesTagsNode::Parse(node.tags)) {
     std::vector<std::string> shown;
     bool isSlot = false;
@@ -100,8 +109,7 @@ void CheckVariants(const DragonbonesVariantsNode::Description& node, const Chara
   const auto& model = Find(node.dragonbonesID, characters);
   for (const auto& [animation, conditions] : node.animations) CheckAnimation(animation, model);
   for (const auto& [name, choices] : node.slots) {
-    const int slot = model->FindSlot(name);
-    if (slot < 0) throw Mistake("The character has no slot \"" + name + "\"");
+    const int slot = FindSlot(name, model);
     for (const auto& [display, conditions] : choices) {
       if (!display.empty() && std::ranges::count(model->slots[slot].attachments, display) == 0)
         throw Mistake("The character has no " + name + " \"" + display + "\"");
@@ -116,6 +124,7 @@ std::optional<Character> ReadCharacter(const RecordTypes& types, const RecordTyp
   if (const auto* node = As<DragonbonesNode::Description>(types, type, record)) {
     const Character character{node->id, Read(*node, folder)};
     CheckAnimation(node->animation, character.model);
+    for (const auto& touch : node->interaction) CheckBone(touch.bone, character.model);
     return character;
   }
   if (const auto* node = As<SpineNode::Description>(types, type, record)) {
@@ -154,10 +163,8 @@ void CheckUse(const RecordTypes& types, const RecordType& type, const void* reco
     CheckVariants(*variants, characters);
   if (const auto* animation = As<AnimationNode::Description>(types, type, record))
     CheckAnimation(animation->animation, Find(animation->targetID, characters));
-  if (const auto* anchor = As<DragonbonesAnchorNode::Description>(types, type, record)) {
-    if (Find(anchor->dragonbonesID, characters)->FindBone(anchor->bone) < 0)
-      throw Mistake("The character has no bone \"" + anchor->bone + "\"");
-  }
+  if (const auto* anchor = As<DragonbonesAnchorNode::Description>(types, type, record))
+    CheckBone(anchor->bone, Find(anchor->dragonbonesID, characters));
   if (const auto* skin = As<SpineSkinNode::Description>(types, type, record))
     CheckSkin(skin->skin, Find(skin->spineID, characters));
 }

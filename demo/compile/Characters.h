@@ -25,7 +25,7 @@ std::optional<Character> ReadCharacter(const RecordTypes& types, const RecordTyp
 /// The pictures that a character's file names, if it's one that does.
 std::set<std::string> PicturesOfCharacter(const std::filesystem::path& folder, const std::string& file);
 
-/// Nodes that dress a character or let it move name what its files must have.
+/// Nodes that dress a character or let it move name what its files must have. The character is there.
 void CheckUse(const RecordTypes& types, const RecordType& type, const void* record,
               const std::vector<Character>& characters);
 

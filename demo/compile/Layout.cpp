@@ -130,14 +130,16 @@ Layout ReadLayout(const std::filesystem::path& file, const RecordTypes& types, c
   Layout layout{.file = file};
   layout.data.width = scene.attribute("width").as_int();
   layout.data.height = scene.attribute("height").as_int();
+  Mistakes mistakes;
   for (const auto& child : scene.children()) {
     if (std::string_view(child.name()) == "layer") {
       layout.data.layers.push_back(
           {child.attribute("name").value(), child.attribute("influence").as_float(1)});
     } else {
-      layout.data.descriptions.push_back(reader.ReadNode(child));
+      mistakes.Note([&] { layout.data.descriptions.push_back(reader.ReadNode(child)); });
     }
   }
+  mistakes.Tell();
   layout.lines = std::move(reader.lines);
   return layout;
 }

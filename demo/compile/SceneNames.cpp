@@ -15,9 +15,11 @@ std::string Quoted(const std::string& text) {
   return "\"" + text + "\"";
 }
 
-/// Those of a list, or the keys of a map.
+/// The text itself, those of a list, or the keys of a map.
 std::set<std::string> ValuesIn(const RecordType::Member& member, const void* record) {
   std::set<std::string> values;
+  if (member.type->kind == ValueType::Kind::Text)
+    return {*reinterpret_cast<const std::string*>(static_cast<const char*>(record) + member.offset)};
   member.type->forEach(static_cast<const char*>(record) + member.offset,
                        [&](const void* key, const void* element) {
                          values.insert(*static_cast<const std::string*>(key ? key : element));
@@ -25,47 +27,80 @@ std::set<std::string> ValuesIn(const RecordType::Member& member, const void* rec
   return values;
 }
 
+/// A field in which a node names others of its object, and the kinds of them on which it acts.
+struct Reference {
+  std::string_view field;
+  std::vector<std::string> kinds;
+};
+
+/// `nodes` are those of the object, each with its kind.
+void CheckReferences(const RecordType& type, const void* record,
+                     const std::set<std::pair<std::string, std::string>>& nodes) {
+  static const std::vector<Reference> references{{"target", {"ImageNode"}},
+                                                 {"targets", {"ImageNode", "TransformNode", "VariantsNode"}},
+                                                 {"dragonbonesID", {"DragonbonesNode"}},
+                                                 {"spineID", {"SpineNode"}},
+                                                 {"targetID", {"SpineNode"}}};
+  for (const auto& [field, kinds] : references) {
+    const RecordType::Member* member = type.Find(field);
+    if (!member) continue;
+    for (const std::string& id : ValuesIn(*member, record)) {
+      const auto isThere = [&](const std::string& kind) { return nodes.contains({id, kind}); };
+      if (std::ranges::none_of(kinds, isThere))
+        throw Mistake("Beside this there is no " + kinds.front() + " " + Quoted(id));
+    }
+  }
+}
+
 }  // namespace
 
 SceneNames::SceneNames(const Layout& layout, const RecordTypes& types, const Assets& assets) : types(types) {
   for (const auto& layer : layout.data.layers) layers.push_back(layer.name);
-  for (const auto& description : layout.data.descriptions) {
-    const auto [place, isNew] = things.try_emplace(description->id);
-    Thing& thing = place->second;
-    if (!isNew)
-      throw Mistake("There are two things " + Quoted(description->id))
-          .At(layout.file, layout.lines.at(description.get()));
-    const auto forEach = [&](const auto& action) {
-      int line = 0;
-      const auto visit = [&](const RecordType& type, const void* record) {
-        if (const auto node = layout.lines.find(record); node != layout.lines.end()) line = node->second;
-        try {
-          action(type, record);
-        } catch (const Mistake& mistake) {
-          throw mistake.At(layout.file, line);
-        }
-      };
-      Visit(ValueTypeOf<NodeDescriptionPtr>(), &description, types, {visit, {}});
-    };
-    forEach([&](const RecordType& type, const void* record) {
-      if (type.Find("layer")) CheckLayer(TextIn(type, record, "layer"));
-      if (type.storedName.ends_with("AnchorNode+Description"))
-        thing.anchors.insert(TextIn(type, record, "id"));
-      const std::string variable = TextIn(type, record, "variable"), chooser = TextIn(type, record, "name");
-      if (!variable.empty()) thing.variables[variable];
-      if (types.Find(typeid(TextNode::Description)) == &type) {
-        const auto& text = *static_cast<const TextNode::Description*>(record);
-        // 16 is a twenty-fifth of the picture's height.
-        thing.letterHeights[variable] = static_cast<float>(text.fontSize * layout.data.height) / 400;
+  Mistakes mistakes;
+  for (const auto& description : layout.data.descriptions)
+    mistakes.Note([&] { AddThing(description, layout, assets); });
+  mistakes.Tell();
+}
+
+void SceneNames::AddThing(const NodeDescriptionPtr& description, const Layout& layout, const Assets& assets) {
+  const auto [place, isNew] = things.try_emplace(description->id);
+  Thing& thing = place->second;
+  if (!isNew)
+    throw Mistake("There are two things " + Quoted(description->id))
+        .At(layout.file, layout.lines.at(description.get()));
+  const auto forEach = [&](const auto& action) {
+    int line = 0;
+    const auto visit = [&](const RecordType& type, const void* record) {
+      if (const auto node = layout.lines.find(record); node != layout.lines.end()) line = node->second;
+      try {
+        action(type, record);
+      } catch (const Mistake& mistake) {
+        throw mistake.At(layout.file, line);
       }
-      if (const auto* values = type.Find("values"); values && !chooser.empty())
-        thing.variables[chooser].merge(ValuesIn(*values, record));
-      if (auto character = ReadCharacter(types, type, record, assets.folder))
-        thing.characters.push_back(std::move(*character));
-    });
-    forEach(
-        [&](const RecordType& type, const void* record) { CheckUse(types, type, record, thing.characters); });
-  }
+    };
+    Visit(ValueTypeOf<NodeDescriptionPtr>(), &description, types, {visit, {}});
+  };
+  std::set<std::pair<std::string, std::string>> nodes;
+  forEach([&](const RecordType& type, const void* record) {
+    nodes.emplace(TextIn(type, record, "id"), NameOf(type));
+    if (type.Find("layer")) CheckLayer(TextIn(type, record, "layer"));
+    if (type.storedName.ends_with("AnchorNode+Description")) thing.anchors.insert(TextIn(type, record, "id"));
+    const std::string variable = TextIn(type, record, "variable"), chooser = TextIn(type, record, "name");
+    if (!variable.empty()) thing.variables[variable];
+    if (types.Find(typeid(TextNode::Description)) == &type) {
+      const auto& text = *static_cast<const TextNode::Description*>(record);
+      // 16 is a twenty-fifth of the picture's height.
+      thing.letterHeights[variable] = static_cast<float>(text.fontSize * layout.data.height) / 400;
+    }
+    if (const auto* values = type.Find("values"); values && !chooser.empty())
+      thing.variables[chooser].merge(ValuesIn(*values, record));
+    if (auto character = ReadCharacter(types, type, record, assets.folder))
+      thing.characters.push_back(std::move(*character));
+  });
+  forEach([&](const RecordType& type, const void* record) {
+    CheckReferences(type, record, nodes);
+    CheckUse(types, type, record, thing.characters);
+  });
 }
 
 void SceneNames::CheckLayer(const std::string& layer) const {

@@ -35,6 +35,7 @@ class SceneNames {
     /// By the variables that are shown as texts.
     std::map<std::string, float> letterHeights;
   };
+  void AddThing(const NodeDescriptionPtr& description, const Layout& layout, const Assets& assets);
   const Thing& ThingOf(const std::string& objectID, const Objects& objects) const;
   void CheckLayer(const std::string& layer) const;
 

@@ -79,6 +79,7 @@ Sources ReadSources(const fs::path& folder, const RecordTypes& types, const Asse
   sources.story.font = LoadDefaultFont(error);
   if (!sources.story.font) throw Mistake(error);
   std::set<std::string> listed;
+  Mistakes mistakes;
   const auto read = [&](Line line) {
     std::string_view rest = line.text;
     const std::string word(TakeWord(rest));
@@ -87,7 +88,7 @@ Sources ReadSources(const fs::path& folder, const RecordTypes& types, const Asse
     if (word == "speaker" || word == "episode") name = TakeWord(rest);
     if (word == "episode") {
       if (name.find('.') == name.npos || rest.empty()) throw Mistake("Write: episode NUMBER PICTURE TITLE");
-      assets.FilesOf(name);
+      assets.FilesOf(name, Use::Picture);
     }
     line.text = std::string(rest);
     if (word == "package") {
@@ -106,7 +107,11 @@ Sources ReadSources(const fs::path& folder, const RecordTypes& types, const Asse
       // Other files are named after it.
       if (!Files::IsPlainName(line.text)) throw Mistake("Write: chapter NAME, for the file NAME.txt");
       if (!listed.insert(line.text).second) throw Mistake("This chapter stands in the list already");
-      sources.episodes.back().chapters.push_back(Script::Read(folder / (line.text + ".txt")));
+      mistakes.Note([&] {
+        sources.list.At(line, [&] {
+          sources.episodes.back().chapters.push_back(Script::Read(folder / (line.text + ".txt")));
+        });
+      });
     } else {
       throw Mistake("What is \"" + word + "\"?");
     }
@@ -115,6 +120,7 @@ Sources ReadSources(const fs::path& folder, const RecordTypes& types, const Asse
   if (sources.list.sections.size() > 1)
     throw Mistake(file + ": Only chapters and stages have parts: write no ==");
   for (const Line& line : sources.list.sections.front().lines) sources.list.At(line, [&] { read(line); });
+  mistakes.Tell();
   if (sources.player.text.empty())
     throw Mistake(file + ": Readers who don't name themselves need a name: write player NAME");
   if (sources.episodes.empty()) throw Mistake(file + ": The story has no episode");

@@ -1,10 +1,32 @@
 #include "Story.h"
 
+#include <algorithm>
+
 #include "Expressions.h"
+#include "base/Assets.h"
+#include "base/Codecs.h"
 #include "platform/text/Markup.h"
 #include "story/Commands.h"
 
 namespace Plotvane::Compile {
+namespace {
+
+/// Whoever plays must be able to win and to lose.
+void CheckGame(const Command& command) {
+  // Faster than thumbs, and the shortest time in which one can hit a beat.
+  constexpr float TapsPerSecond = 12, ShortestBeat = 0.1f;
+  const auto* taps = dynamic_cast<const Commands::QTE::Count*>(&command);
+  if (taps && taps->count < 1)
+    throw Mistake("This game is won before it begins: write how many taps it takes");
+  if (taps && static_cast<float>(taps->count) > TapsPerSecond * taps->time)
+    throw Mistake("Nobody taps " + std::to_string(taps->count) + " times in " + DecimalText(taps->time) +
+                  " seconds: write fewer taps or more time=SECONDS");
+  const auto* beats = dynamic_cast<const Commands::QTE::Rythm*>(&command);
+  if (beats && (beats->speed < 0 || beats->speed * ShortestBeat > std::max(beats->height, 100.f)))
+    throw Mistake("Nobody hits beats at speed=" + DecimalText(beats->speed) + ": 200 is usual");
+}
+
+}  // namespace
 
 void Note(std::map<std::string, Offer>& offers, const std::string& name, const Offer& offer) {
   const Offer& first = offers.emplace(name, offer).first->second;
@@ -24,6 +46,10 @@ void Story::Check(const Command& command) const {
   const auto* jump = dynamic_cast<const Commands::UI::JumpToChapter*>(&command);
   if (jump && !chapters.contains(jump->chapterId))
     throw Mistake("story.txt has no chapter \"" + jump->chapterId + "\"");
+  const auto* change = dynamic_cast<const Commands::SceneTransition::Shader*>(&command);
+  if (change && !std::filesystem::is_regular_file(AssetPath("shaders/" + change->name + ".glsl")))
+    throw Mistake("The player has no shader \"" + change->name + "\"");
+  CheckGame(command);
 }
 
 void Story::CheckRemembered(const std::set<std::string>& names) const {

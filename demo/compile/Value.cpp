@@ -1,5 +1,6 @@
 #include "Value.h"
 
+#include <algorithm>
 #include <charconv>
 
 namespace Plotvane::Compile {
@@ -19,6 +20,26 @@ Mistake Mistake::At(const std::filesystem::path& file, int line) const {
   Mistake placed(file.string() + ":" + std::to_string(line) + ": " + what());
   placed.hasPlace = true;
   return placed;
+}
+
+void Mistakes::Note(const std::function<void()>& action) {
+  try {
+    action();
+  } catch (const Mistake& mistake) {
+    // What several pieces share is told once.
+    for (const std::string_view line : Split(mistake.what(), '\n')) {
+      if (std::ranges::count(noted, line) == 0) noted.emplace_back(line);
+    }
+  }
+}
+
+void Mistakes::Tell() const {
+  if (noted.empty()) return;
+  std::string all;
+  for (const std::string& line : noted) all += (all.empty() ? "" : "\n") + line;
+  Mistake told(all);
+  told.hasPlace = true;
+  throw told;
 }
 
 std::string_view NameOf(const RecordType& type) {
@@ -106,7 +127,12 @@ void SetMember(const RecordType& type, void* record, std::string_view name, std:
   const std::string owner(NameOf(type)), quoted = "\"" + std::string(text) + "\"";
   if (!member) throw Mistake(owner + " has no \"" + std::string(name) + "\"");
   if (SetFromText(*member->type, static_cast<char*>(record) + member->offset, text, types)) return;
-  std::string known;
+  using enum ValueType::Kind;
+  const ValueType::Kind kind = member->type->kind;
+  std::string known = kind == Bool    ? "; write true or false"
+                      : kind == Int   ? "; write a whole number"
+                      : kind == Float ? "; write a number, like 1.5"
+                                      : "";
   for (const std::string_view each : member->type->names)
     known += (known.empty() ? "; there are " : ", ") + std::string(each);
   throw Mistake(quoted + " does not fit \"" + std::string(name) + "\" of " + owner + known);

@@ -17,7 +17,20 @@ struct Mistake : std::runtime_error {
   Mistake At(const std::filesystem::path& file, int line) const;
 
  private:
+  friend class Mistakes;
   bool hasPlace = false;
+};
+
+/// Those in pieces of the story that stand for themselves, so that its writer is told of all at once.
+class Mistakes {
+ public:
+  /// Does something that may end with a mistake, or with several of them.
+  void Note(const std::function<void()>& action);
+  /// Ends what was begun if there were any.
+  void Tell() const;
+
+ private:
+  std::vector<std::string> noted;
 };
 
 /// A command or node as writers know it: "Audio.PlaySFX", "ImageNode".

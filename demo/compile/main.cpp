@@ -54,13 +54,14 @@ void WriteStory(const Sources& sources, const Drama::Scene2DData& layout, const 
   drama.defaultPlayerName = sources.player.In(language);
   using Orientation = Drama::DramaData::Orientation;
   drama.orientation = sources.isLandscape ? Orientation::Landscape : Orientation::Portrait;
+  Mistakes mistakes;
   for (const Episode& episode : sources.episodes) {
     auto& stored = drama.episodes.emplace_back();
     stored.id = episode.id;
     stored.name = episode.title.In(language);
     stored.thumbnail = episode.thumbnail;
     allFiles.insert(episode.thumbnail);
-    for (const Script& script : episode.chapters) {
+    const auto write = [&](const Script& script) {
       ChapterWriter writer(sources.story, script, language);
       const Chapter chapter = writer.Write();
       for (const auto& [name, offer] : writer.offers) Note(offers, name, offer);
@@ -81,8 +82,10 @@ void WriteStory(const Sources& sources, const Drama::Scene2DData& layout, const 
       allFiles.merge(needed);
       WriteFile(types, out / entry.path, chapter);
       metrics.push_back(Package::MetricsOf(chapter));
-    }
+    };
+    for (const Script& script : episode.chapters) mistakes.Note([&] { write(script); });
   }
+  mistakes.Tell();
   TellUntranslated(sources, language, untranslated, told);
   TellFirst(unseen, "This has letters that the player can't draw: they are shown as empty boxes", told);
   WriteFile(types, out / SceneFile, layout);
@@ -110,8 +113,12 @@ void Run(const fs::path& folder, const fs::path& files, const fs::path& out, std
   TellUnlisted(sources, told);
   TellLongNames(sources, told);
   const Package package(out / "package");
-  for (const std::string_view language : Languages)
-    WriteStory(sources, layout.data, std::string(language), files, out / language, package, told);
+  Mistakes mistakes;
+  for (const std::string_view each : Languages) {
+    const std::string language(each);
+    mistakes.Note([&] { WriteStory(sources, layout.data, language, files, out / language, package, told); });
+  }
+  mistakes.Tell();
   TellUnasked(sources, told);
 }
 
@@ -129,7 +136,7 @@ int main(int count, char** arguments) {
     std::cerr << told.str();
     return 0;
   } catch (const std::exception& problem) {
-    // It stands alone: nothing else matters until it's mended.
+    // Nothing else matters until it's mended.
     std::cerr << problem.what() << '\n';
     return 1;
   }

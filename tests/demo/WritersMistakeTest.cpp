@@ -1,0 +1,180 @@
+// What the build says to the mistakes of those who write a story.
+
+#include <fstream>
+
+#include <gmock/gmock.h>
+
+#include "ChapterWriter.h"
+#include "Layout.h"
+#include "TemporaryFolder.h"
+#include "nodes/SceneNodes.h"
+#include "platform/files/Files.h"
+#include "platform/text/DefaultFont.h"
+#include "story/StoryRecords.h"
+
+namespace Plotvane {
+namespace {
+
+namespace fs = std::filesystem;
+using namespace std::string_literals;
+
+/// What the build says about a chapter with that line in it, or about a scene with that node.
+std::string Complaint(const std::string& line, const std::string& node = "") {
+  TemporaryFolder folder;
+  const fs::path chapter = folder.path / "c.txt", scene = folder.path / "scene.xml";
+  std::ofstream(chapter) << "== one\nstage here\ncast ida\nida: Hello.\n"
+                         << line << "\n== two\nstage here\n> UI.ChapterEnd\n";
+  std::ofstream(scene) << "<scene width='720' height='1280'>\n<layer name='cast'/>\n"
+                          "<TransformNode id='ida'><VariantsNode id='look' name='face'>"
+                          "<TransformNode for='calm' id='calm'/><TransformNode for='glad' "
+                          "id='glad'/></VariantsNode></TransformNode>\n"
+                       << node << "</scene>";
+  RecordTypes types;
+  RegisterStoryRecords(types);
+  RegisterNodeDescriptions(types);
+  std::string error;
+  const auto font = LoadDefaultFont(error);
+  try {
+    const Compile::Assets assets(types, SOURCES);
+    const Compile::SceneNames names(Compile::ReadLayout(scene, types, assets), types, assets);
+    const Compile::Story story{.types = types,
+                               .assets = assets,
+                               .names = names,
+                               .stages = {"", {{"here", {{"pause 1"}}}}},
+                               .speakers = {{"ida", {"Ida"}}},
+                               .remembered = {"player", "fun", "look"},
+                               .font = font};
+    const Compile::Script script = Compile::Script::Read(chapter);
+    Compile::ChapterWriter writer(story, script, "ja");
+    writer.Write();
+    if (!writer.reminders.empty()) return writer.reminders.front().substr(folder.path.string().size() + 1);
+  } catch (const Compile::Mistake& mistake) {
+    return std::string(mistake.what()).substr(folder.path.string().size() + 1);
+  }
+  return "";
+}
+
+TEST(WritersMistakeTest, StopsTheBuildWithItsPlace) {
+  using testing::StartsWith;
+  EXPECT_EQ(Complaint("ida calm: How are you?"), "");
+  for (const char* line : {
+           "ida clam: How are you?",
+           "ira: How are you?",
+           "-> three",
+           "show rope x=1 y=2",
+           "effect twinkel x=1 y=2",
+           "> Audio.PlaySFX name=sounds/chimes.ogg",
+           "> Audio.PlaySFX name=chime",
+           "> Audio.PlaySFX",
+           "> Audio.PlaySFX name=pictures/rope.webp",
+           "> Scene2D.Video path=sounds/chime.ogg layer=cast",
+           "> Scene2D.CameraColor layers=cats",
+           "> Scene2D.MoveCameraID targetID=ida anchor=hand",
+           "> Scene2D.MoveCameraIDS targetID=ida scale=1.5",
+           "> Scene2D.MoveObjectXY objectID=idea x=1",
+           "> Scene2D.AnimateObject objectID=ida animation=wave",
+           "pause 1,5",
+           "do item=rope",
+           "if rope==1 -> two else two",
+           // The player takes these for true, or for never.
+           "if look=\"glad\" -> two else two",
+           "if look==\"glad -> two else two",
+           "if (look==\"glad\" || fun>1) && fun<3 -> two else two",
+           "if -> two else two",
+           "? two if fun==: Two.",
+           "? two if (fun==1: Two.",
+           "? two if: Two.",
+           "? two fun==1: Two.",
+           "do fun 1",
+           "do fun=",
+           "do fun==1",
+           "do fun=1.5",
+           "ida: I am <variable plaier/>.",
+           "> UI.JumpToChapter chapterId=9-9",
+           "?12 two: For twelve.\n?15 two: For fifteen.\n? two: For nothing.",
+           "?0 two: For nothing.",
+           "?1.5 two: For a little.\n? two: For nothing.",
+           // Whoever has no rubies would stay here, as would all for whom the condition doesn't hold.
+           "?12 two: For twelve.",
+           "? two if fun==1: Only for fun.",
+           "? : Nowhere.",
+           "->",
+           "yesno Shall we? | Yes or no?",
+           "ida:",
+           "ida: It is <strong>late</strong>.",
+           "ida: It is <i>late.",
+           "ru Привет: это я.",
+           "Hello there.",
+           // The player would leave these out, or stand still.
+           "> Audio.PlaySFX name=sounds/chime.ogg startTime=0",
+           "pause -1\nida: Sooner.",
+           "taps 5 time=5 -> two else two",
+           "> UI.EpisodeEnd",
+           // Auto mode would end long before it.
+           "popup Tide table | The sea returns.",
+           "ida: 魚があなたを見る。人にものを頼むのは、生まれて初めてらしい。",
+       }) {
+    EXPECT_THAT(Complaint(line), testing::AnyOf(StartsWith("c.txt:5: "), StartsWith("c.txt:6: "))) << line;
+  }
+  EXPECT_THAT(Complaint("-> two\nida: Nobody hears this."), StartsWith("c.txt:6: "));
+  EXPECT_THAT(Complaint("== round\nstage here\n-> again\n== again\nstage here\nif fun>1 -> round else again"),
+              StartsWith("c.txt:6: "));
+  for (const char* line :
+       {"if fun=1 && look!=\"glad\" || fun+1>=-2 -> two else two",
+        "if (fun==1 || fun>3) && fun -> two else two", "do fun=fun*(2+fun)", "do fun--",
+        "do look=\"so \" .. look", "cast\tida\tglad", "? two if fun: Two.\n? two: Two, too."}) {
+    EXPECT_EQ(Complaint(line), "") << line;
+  }
+  const std::string game = "== game\nstage here\npopup The bolt | Tap!\n";
+  for (const char* line : {"taps 0 time=5", "taps 12", "taps 500 time=5", "beats 0", "beats 9 speed=5000"})
+    EXPECT_THAT(Complaint(game + line + " -> two else two"), StartsWith("c.txt:8: ")) << line;
+  for (const char* line : {"taps 12 time=5", "beats 9"})
+    EXPECT_EQ(Complaint(game + line + " -> two else two"), "") << line;
+  const std::string gull =
+      "<TransformNode id='a'><DragonbonesNode id='b' layer='cast' path='characters/gull_ske.json'";
+  EXPECT_EQ(Complaint("", gull + "/><Legacy.DragonbonesTagsNode tags='wing:'/></TransformNode>"), "");
+  for (const std::string& node : {
+           "<ImageNode id='a' layer='cast' path='pictures/rokc.webp'/>"s,
+           "<ImageNode id='a' layer='cats' path='pictures/rock.webp'/>"s,
+           "<ImageNode id='a' path='pictures/rock.webp'/>"s,
+           gull + " animation='idel'/></TransformNode>",
+           gull + "/><Legacy.DragonbonesTagsNode tags='wing:open'/></TransformNode>",
+           gull + "/><DragonbonesAnchorNode id='c' dragonbonesID='b' bone='haed'/></TransformNode>",
+           // Nodes that act on others beside them.
+           gull + "><Interaction bone='haed'/></DragonbonesNode></TransformNode>",
+           gull + "/><DragonbonesSkinNode id='c' dragonbonesID='d' path='characters/cap_ske.json'/>"
+                  "</TransformNode>",
+           gull + "/><AnimationNode id='c' targetID='b' animation='idle'/></TransformNode>",
+           gull + "/><Legacy.BreathNode id='c' target='d' heightmap='pictures/sway.webp'/></TransformNode>",
+           gull + "/><Legacy.CameraAlphaNode id='c' targets='a,d'/></TransformNode>",
+           "<ImageNode id='a' layer='cast' path='sounds/chime.ogg'/>"s,
+           "<VariantsNode id='a' name='coat'><TransformNode id='b'/></VariantsNode>"s,
+           "<TransformNode id='ida'/>"s,
+           "<ImageNode id='a' layer='cast' path='../demo/pictures/rock.webp'/>"s,
+       }) {
+    EXPECT_THAT(Complaint("", node), StartsWith("scene.xml:4: ")) << node;
+  }
+}
+
+TEST(WritersMistakeTest, IsToldOfEachPart) {
+  EXPECT_THAT(Complaint("ida clam: Yes.\n== more\nstage here\nida: No.\nira: Perhaps."),
+              testing::AllOf(testing::StartsWith("c.txt:5: "), testing::HasSubstr("c.txt:9: ")));
+}
+
+TEST(WritersMistakeTest, MayBeAFileThatIsCutOff) {
+  RecordTypes types;
+  const std::pair<const char*, Compile::Use> media[] = {{"sounds/chime.ogg", Compile::Use::Sound},
+                                                        {"videos/flood.mp4", Compile::Use::Film}};
+  for (const auto& [name, use] : media) {
+    const TemporaryFolder folder;
+    const fs::path copy = folder.path / name;
+    fs::create_directory(copy.parent_path());
+    fs::copy_file(SOURCES / fs::path(name), copy);
+    EXPECT_NO_THROW(Compile::Assets(types, folder.path).FilesOf(name, use)) << name;
+    fs::resize_file(copy, fs::file_size(copy) * 9 / 10);
+    EXPECT_THROW(Compile::Assets(types, folder.path).FilesOf(name, use), Compile::Mistake) << name;
+  }
+}
+
+}  // namespace
+}  // namespace Plotvane
