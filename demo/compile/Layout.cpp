@@ -33,11 +33,15 @@ class Reader {
   }
 
   std::shared_ptr<NodeDescription> ReadNode(const pugi::xml_node& element) {
-    try {
-      return MakeNode(element);
-    } catch (const Mistake& mistake) {
-      throw mistake.At(file, LineAt(element.offset_debug()));
-    }
+    return At(element, [&] { return MakeNode(element); });
+  }
+
+  LayerDescription ReadLayer(const pugi::xml_node& element) {
+    return At(element, [&] {
+      LayerDescription layer;
+      Fill(*types.Find(typeid(layer)), &layer, element);
+      return layer;
+    });
   }
 
   std::map<const void*, int> lines;
@@ -45,6 +49,16 @@ class Reader {
  private:
   int LineAt(std::ptrdiff_t offset) const {
     return 1 + static_cast<int>(std::count(text.begin(), text.begin() + offset, '\n'));
+  }
+
+  /// Mistakes are told with the element's place.
+  template <class Action>
+  std::invoke_result_t<Action> At(const pugi::xml_node& element, const Action& action) {
+    try {
+      return action();
+    } catch (const Mistake& mistake) {
+      throw mistake.At(file, LineAt(element.offset_debug()));
+    }
   }
 
   std::shared_ptr<NodeDescription> MakeNode(const pugi::xml_node& element) {
@@ -132,12 +146,13 @@ Layout ReadLayout(const std::filesystem::path& file, const RecordTypes& types, c
   layout.data.height = scene.attribute("height").as_int();
   Mistakes mistakes;
   for (const auto& child : scene.children()) {
-    if (std::string_view(child.name()) == "layer") {
-      layout.data.layers.push_back(
-          {child.attribute("name").value(), child.attribute("influence").as_float(1)});
-    } else {
-      mistakes.Note([&] { layout.data.descriptions.push_back(reader.ReadNode(child)); });
-    }
+    mistakes.Note([&] {
+      if (std::string_view(child.name()) == "layer") {
+        layout.data.layers.push_back(reader.ReadLayer(child));
+      } else {
+        layout.data.descriptions.push_back(reader.ReadNode(child));
+      }
+    });
   }
   mistakes.Tell();
   layout.lines = std::move(reader.lines);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "nodes/ImageNode.h"
 #include "nodes/TextNode.h"
 #include "story/Commands.h"
 
@@ -9,7 +10,7 @@ namespace Plotvane::Compile {
 namespace {
 
 using namespace Commands::Scene2D;
-using Scene2DNodes::TextNode;
+using Scene2DNodes::ImageNode, Scene2DNodes::TextNode;
 
 std::string Quoted(const std::string& text) {
   return "\"" + text + "\"";
@@ -84,6 +85,10 @@ void SceneNames::AddThing(const NodeDescriptionPtr& description, const Layout& l
   forEach([&](const RecordType& type, const void* record) {
     nodes.emplace(TextIn(type, record, "id"), NameOf(type));
     if (type.Find("layer")) CheckLayer(TextIn(type, record, "layer"));
+    if (NameOf(type).starts_with("Image")) {
+      const auto& picture = *static_cast<const ImageNode::Description*>(record);
+      if (picture.w == 0 || picture.h == 0) throw Mistake("This is never seen: write its size, w and h");
+    }
     if (type.storedName.ends_with("AnchorNode+Description")) thing.anchors.insert(TextIn(type, record, "id"));
     const std::string variable = TextIn(type, record, "variable"), chooser = TextIn(type, record, "name");
     if (!variable.empty()) thing.variables[variable];

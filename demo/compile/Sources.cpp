@@ -145,6 +145,12 @@ void TellUnlisted(const Sources& sources, std::ostream& out) {
   }
 }
 
+void TellHiddenSides(const Sources& sources, const Drama::Scene2DData& scene, std::ostream& out) {
+  if (scene.width > scene.height && !sources.isLandscape)
+    out << sources.list.file.string()
+        << ": The scene is wider than it's high, and readers see only a part of it: write landscape\n";
+}
+
 void TellLongNames(const Sources& sources, std::ostream& out) {
   const auto check = [&](const Line& line, const auto& fits, const std::string& reason) {
     for (const std::string_view language : Languages) {

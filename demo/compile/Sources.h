@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "Story.h"
+#include "story/Scene2DData.h"
 
 namespace Plotvane::Compile {
 
@@ -33,6 +34,8 @@ Sources ReadSources(const std::filesystem::path& folder, const RecordTypes& type
 
 /// Chapters that nobody reads: they may be drafts.
 void TellUnlisted(const Sources& sources, std::ostream& out);
+/// A scene for the long side of the screen, of which the short one shows a part.
+void TellHiddenSides(const Sources& sources, const Drama::Scene2DData& scene, std::ostream& out);
 /// Names of which the game shows only a part.
 void TellLongNames(const Sources& sources, std::ostream& out);
 /// What is remembered in vain: perhaps its name is spelt in two ways.

@@ -44,7 +44,7 @@ void Mistakes::Tell() const {
 
 std::string_view NameOf(const RecordType& type) {
   std::string_view name = type.storedName;
-  for (const std::string_view start : {"Plotvane.Player.Commands.", "Plotvane.Player.Scene2DNodes."}) {
+  for (const std::string_view start : {"Plotvane.Player.", "Commands.", "Scene2DNodes."}) {
     if (name.starts_with(start)) name.remove_prefix(start.size());
   }
   return name.substr(0, name.find('+'));
@@ -126,12 +126,19 @@ void SetMember(const RecordType& type, void* record, std::string_view name, std:
   const RecordType::Member* member = type.Find(name);
   const std::string owner(NameOf(type)), quoted = "\"" + std::string(text) + "\"";
   if (!member) throw Mistake(owner + " has no \"" + std::string(name) + "\"");
-  if (SetFromText(*member->type, static_cast<char*>(record) + member->offset, text, types)) return;
+  void* value = static_cast<char*>(record) + member->offset;
   using enum ValueType::Kind;
   const ValueType::Kind kind = member->type->kind;
+  if (SetFromText(*member->type, value, text, types)) {
+    // Some programs count colours up to 255. A little more than 1 is a bright light.
+    const bool isColor = kind == Float && (name == "r" || name == "g" || name == "b" || name == "a");
+    if (isColor && *static_cast<float*>(value) > 10) throw Mistake("Colours go from 0 to 1, not to 255");
+    return;
+  }
   std::string known = kind == Bool    ? "; write true or false"
                       : kind == Int   ? "; write a whole number"
                       : kind == Float ? "; write a number, like 1.5"
+                      : kind == Map   ? "; write NAME:VALUE"
                                       : "";
   for (const std::string_view each : member->type->names)
     known += (known.empty() ? "; there are " : ", ") + std::string(each);

@@ -111,6 +111,7 @@ void Run(const fs::path& folder, const fs::path& files, const fs::path& out, std
   Sources sources = ReadSources(folder, types, assets, names);
   sources.story.width = static_cast<float>(layout.data.width);
   TellUnlisted(sources, told);
+  TellHiddenSides(sources, layout.data, told);
   TellLongNames(sources, told);
   const Package package(out / "package");
   Mistakes mistakes;

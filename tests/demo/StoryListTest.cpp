@@ -25,6 +25,7 @@ TEST(StoryListTest, TheBuildTellsWhatReadersWouldSuffer) {
             "story.txt:9: Another season has the number 1"},
            {"chapter 1-2", "chapter 1-1", "story.txt:9: This chapter stands in the list already"},
            {"player Robin\n", "", "story.txt: Readers who don't name themselves need a name"},
+           {"landscape\n", "", "story.txt: The scene is wider than it's high"},
            {"Marta", "<variable plaier/>", "story.txt:5: Nothing is remembered as plaier"},
            {"== cove\n", "== cove\nstage cove\n", "stages.txt:2: This stage would never end", "stages.txt"},
        }) {

@@ -148,6 +148,10 @@ TEST(WritersMistakeTest, StopsTheBuildWithItsPlace) {
            gull + "/><Legacy.BreathNode id='c' target='d' heightmap='pictures/sway.webp'/></TransformNode>",
            gull + "/><Legacy.CameraAlphaNode id='c' targets='a,d'/></TransformNode>",
            "<ImageNode id='a' layer='cast' path='sounds/chime.ogg'/>"s,
+           // What nobody would see, or see as white as snow.
+           "<ImageNode id='a' layer='cast' path='pictures/rock.webp'/>"s,
+           "<ImageNode id='a' layer='cast' w='9' h='9' r='255'/>"s,
+           "<layer name='front' influence='0,5'/>"s,
            "<VariantsNode id='a' name='coat'><TransformNode id='b'/></VariantsNode>"s,
            "<TransformNode id='ida'/>"s,
            "<ImageNode id='a' layer='cast' path='../demo/pictures/rock.webp'/>"s,
