@@ -42,17 +42,21 @@ Chapter ChapterWriter::Write() {
   for (const Section& section : script.sections) {
     if (section.name.empty()) continue;
     state = &chapter.states.emplace_back();
+    state->id = chapter.id + "." + section.name;
     mistakes.Note([&] { WritePart(section); });
   }
   mistakes.Tell();
+  for (std::size_t i = 2; i < script.sections.size(); ++i) {
+    if (!reached.contains(script.sections[i].name))
+      Remind(script.sections[i].lines.front(), "Nobody comes to this part: no line leads there");
+  }
   CheckWays(chapter, script);
   return chapter;
 }
 
 void ChapterWriter::WritePart(const Section& section) {
-  state->id = StateId(section.name);
   count = 0;
-  now = busyUntil = lastWait = 0;
+  now = busyUntil = lastWait = readAt = 0;
   isOver = isChoosing = isAnnounced = false;
   faces.clear();
   objects.clear();
@@ -82,10 +86,11 @@ void ChapterWriter::WritePart(const Section& section) {
     script.At(section.lines.back(),
               [] { throw Mistake("Nothing follows this: end the chapter with > UI.ChapterEnd"); });
   }
+  const std::string next = StateId((&section + 1)->name);
   // Behind a line a tap leads on; behind what only moves nobody would know where to tap.
   if (!IsAny<InteractiveCommand, Commands::Content>(*state->commands.back())) {
     now = std::max(now, busyUntil);
-    Add<Commands::Jump>().nextID = StateId((&section + 1)->name);
+    script.At(section.lines.back(), [&] { Add<Commands::Jump>().nextID = next; });
   }
 }
 
@@ -223,6 +228,7 @@ void ChapterWriter::WriteText(std::string_view speaker, const Line& line, std::s
   shown.text = text;
   // The options appear when the line has been typed out.
   now += 0.3f + static_cast<float>(Utf16Length(text)) / 100;
+  readAt = now + 0.5f;
 }
 
 void ChapterWriter::WriteChoice(const Line& line) {
@@ -345,6 +351,14 @@ void ChapterWriter::Put(CommandPtr command) {
   if (IsAny<QTE::Count, QTE::Rythm>(added) && !isAnnounced)
     throw Mistake("A game needs a popup before it, which ends auto mode and is where a restart begins");
 
+  if (now < readAt && IsAny<UI::Text, UI::HideText, UI::ChapterEnd, UI::JumpToChapter, Commands::Content,
+                            Commands::Jump, Commands::Condition>(added)) {
+    throw Mistake(
+        "A text is gone here before anybody has read it: begin it with : instead of text:, or write "
+        "pause 2 behind it");
+  }
+  if (IsAny<InteractiveCommand, Commands::Scene2D::SetObjectClickable>(added)) readAt = 0;
+
   if (const auto* add = dynamic_cast<const Commands::Scene2D::AddObject*>(&added))
     objects[add->objectID] = add->descriptionID;
   if (const auto* move = dynamic_cast<const Commands::Scene2D::MoveObjectXY*>(&added))
@@ -369,9 +383,10 @@ void ChapterWriter::EndBeat() {
   now = lastWait + 0.01f;
 }
 
-std::string ChapterWriter::StateId(std::string_view name) const {
+std::string ChapterWriter::StateId(std::string_view name) {
   if (name.empty()) throw Mistake("The name of a part is missing here");
   if (!script.Find(name)) throw Mistake("There is no part \"" + std::string(name) + "\" in this chapter");
+  reached.emplace(name);
   return script.file.stem().string() + "." + std::string(name);
 }
 

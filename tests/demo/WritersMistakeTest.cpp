@@ -108,6 +108,9 @@ TEST(WritersMistakeTest, StopsTheBuildWithItsPlace) {
            // The player would leave these out, or stand still.
            "> Audio.PlaySFX name=sounds/chime.ogg startTime=0",
            "pause -1\nida: Sooner.",
+           // Gone before it is read.
+           "text: Hello.",
+           "text: Hello.\nida: Hello.",
            "taps 5 time=5 -> two else two",
            "> UI.EpisodeEnd",
            // Auto mode would end long before it.
@@ -117,12 +120,13 @@ TEST(WritersMistakeTest, StopsTheBuildWithItsPlace) {
     EXPECT_THAT(Complaint(line), testing::AnyOf(StartsWith("c.txt:5: "), StartsWith("c.txt:6: "))) << line;
   }
   EXPECT_THAT(Complaint("-> two\nida: Nobody hears this."), StartsWith("c.txt:6: "));
+  EXPECT_THAT(Complaint("-> two\n== lost\nstage here\nida: Hello?"), StartsWith("c.txt:7: Nobody comes"));
   EXPECT_THAT(Complaint("== round\nstage here\n-> again\n== again\nstage here\nif fun>1 -> round else again"),
               StartsWith("c.txt:6: "));
-  for (const char* line :
-       {"if fun=1 && look!=\"glad\" || fun+1>=-2 -> two else two",
-        "if (fun==1 || fun>3) && fun -> two else two", "do fun=fun*(2+fun)", "do fun--",
-        "do look=\"so \" .. look", "cast\tida\tglad", "? two if fun: Two.\n? two: Two, too."}) {
+  for (const char* line : {"if fun=1 && look!=\"glad\" || fun+1>=-2 -> two else two",
+                           "if (fun==1 || fun>3) && fun -> two else two", "do fun=fun*(2+fun)", "do fun--",
+                           "do look=\"so \" .. look", "cast\tida\tglad", "text: Hello.\npause 1",
+                           "? two if fun: Two.\n? two: Two, too."}) {
     EXPECT_EQ(Complaint(line), "") << line;
   }
   const std::string game = "== game\nstage here\npopup The bolt | Tap!\n";
