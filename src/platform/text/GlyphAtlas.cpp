@@ -31,8 +31,17 @@ const GlyphAtlas::Entry* GlyphAtlas::Find(std::uint32_t glyph, const GlyphLook& 
 
   GlyphBitmap bitmap = font->Draw(glyph, look);
   const int side = texture->Width();
+  const auto isTooLarge = [&] { return std::max(bitmap.width, bitmap.height) + Gap > side; };
+  if (isTooLarge() && side < LargestSide) return nullptr;
+  // Even larger ones are stretched: nobody misses sharpness in a letter that fills the screen.
+  float stretch = 1;
+  for (GlyphLook smaller = look; isTooLarge(); bitmap = font->Draw(glyph, smaller)) {
+    smaller.pixelSize /= 2;
+    smaller.shiftX /= 2;
+    stretch *= 2;
+  }
   Entry entry;
-  if (bitmap.width > 0 && bitmap.height > 0 && bitmap.width < side && bitmap.height < side) {
+  if (bitmap.width > 0 && bitmap.height > 0) {
     if (shelfX + bitmap.width + Gap > side) {
       shelfY += shelfHeight;
       shelfX = shelfHeight = 0;
@@ -45,10 +54,10 @@ const GlyphAtlas::Entry* GlyphAtlas::Find(std::uint32_t glyph, const GlyphLook& 
                       .pixels = std::move(bitmap.coverage)});
     const auto part = [&](int pixels) { return static_cast<float>(pixels) / static_cast<float>(side); };
     entry = {{part(shelfX), part(shelfY), part(bitmap.width), part(bitmap.height)},
-             static_cast<float>(bitmap.left),
-             static_cast<float>(bitmap.bottom),
-             static_cast<float>(bitmap.width),
-             static_cast<float>(bitmap.height)};
+             stretch * static_cast<float>(bitmap.left),
+             stretch * static_cast<float>(bitmap.bottom),
+             stretch * static_cast<float>(bitmap.width),
+             stretch * static_cast<float>(bitmap.height)};
     shelfX += bitmap.width + Gap;
     shelfHeight = std::max(shelfHeight, bitmap.height + Gap);
   }

@@ -19,7 +19,7 @@ class GlyphAtlas {
 
   GlyphAtlas(Graphics& graphics, std::shared_ptr<const Font> font);
 
-  /// Null when the texture is full: draw what is waiting, call `Clear`, and ask again.
+  /// Null when the texture is full or too small: draw what is waiting, call `Clear`, and ask again.
   const Entry* Find(std::uint32_t glyph, const GlyphLook& look);
   void Clear();
   /// "_AtlasTex" of the shader "UI".

@@ -15,8 +15,10 @@ using Testing::PixelAt;
 class DrawingTest : public PlayerTest {
  protected:
   Image Draw(Canvas& drawn) {
+    window->GetGraphics().BeginFrame();
     Painter(window->GetGraphics(), window->Screen(), {}).Clear({0, 0, 0, 1});
     drawn.Draw(window->Screen());
+    window->GetGraphics().EndFrame();
     return window->GetGraphics().ReadPixels(*window->Screen());
   }
 };
@@ -94,15 +96,20 @@ TEST_F(DrawingTest, ALineThatIsTooLongEndsInItsRoom) {
   EXPECT_TRUE(isInked(300, 400)) << "there is room for all of it now";
 }
 
+/// So many Chinese letters from that one on.
+std::string LettersFrom(char32_t first, char32_t count) {
+  std::string letters;
+  for (char32_t letter = first; letter < first + count; ++letter) {
+    letters += {static_cast<char>(0xE0 | letter >> 12), static_cast<char>(0x80 | (letter >> 6 & 63)),
+                static_cast<char>(0x80 | (letter & 63))};
+  }
+  return letters;
+}
+
 TEST_F(DrawingTest, TextsSurviveAFullAtlas) {
   auto& text = static_cast<Text&>(Show(R"(<text width="fill" color="#FFFFFF"/>)"));
   const auto show = [&](Canvas& drawn, char32_t first, float size) {
-    std::string letters;
-    for (char32_t letter = first; letter < first + 60; ++letter) {
-      letters += {static_cast<char>(0xE0 | letter >> 12), static_cast<char>(0x80 | (letter >> 6 & 63)),
-                  static_cast<char>(0x80 | (letter & 63))};
-    }
-    text.SetText(letters);
+    text.SetText(LettersFrom(first, 60));
     text.SetFontSize(size);
     return Draw(drawn);
   };
@@ -111,6 +118,38 @@ TEST_F(DrawingTest, TextsSurviveAFullAtlas) {
   for (char32_t first = U'丙'; first < U'丙' + 600; first += 60) show(*canvas, first, 200);
   const Image later = show(*canvas, U'一', 30);
   EXPECT_EQ(fresh.pixels, later.pixels);
+}
+
+TEST_F(DrawingTest, TheAtlasMayGrowInTheMiddleOfAPicture) {
+  for (char32_t i = 0; i < 4; ++i) {
+    auto& text = static_cast<Text&>(Show(R"(<text width="fill" color="#FFFFFF60"/>)"));
+    text.SetText(LettersFrom(U'一' + 40 * i, 18));
+    text.SetFontSize(180);
+  }
+  const Image first = Draw(*canvas);
+  EXPECT_EQ(first.pixels, Draw(*canvas).pixels);
+  Painter(window->GetGraphics(), window->Screen(), {}).Clear({});
+  EXPECT_EQ(first.pixels, Draw(*canvas).pixels);
+}
+
+TEST_F(DrawingTest, LettersMayBeLargerThanTheirAtlas) {
+  std::string error;
+  const auto font = LoadDefaultFont(error);
+  std::vector<ShapedGlyph> letters;
+  font->Shape("H", 1, letters);
+  GlyphAtlas atlas(window->GetGraphics(), font);
+  const auto heightAt = [&](float size) {
+    const GlyphAtlas::Entry* entry = atlas.Find(letters.front().glyph, {.pixelSize = size});
+    if (!entry) {
+      atlas.Clear();
+      entry = atlas.Find(letters.front().glyph, {.pixelSize = size});
+    }
+    return entry ? entry->height : 0;
+  };
+  const float small = heightAt(200);
+  EXPECT_GT(small, 100);
+  for (const float times : {8.0F, 20.0F, 100.0F})
+    EXPECT_NEAR(heightAt(200 * times) / small, times, 0.02F * times);
 }
 
 TEST_F(DrawingTest, WithoutAFontEverythingElseIsShown) {
