@@ -84,12 +84,14 @@ void ResourceSet::Load(std::function<void()> onLoaded) {
 
 void ResourceSet::TakeOver(ResourceSet* previous, bool keepCached) {
   if (!previous) return;
+  const auto goOn = [](Entry& entry) { entry.started = entry.resource->HasAll(); };
   if (keepCached && !previous->typeCaches.empty()) {
     for (auto entry = previous->entries.begin(); entry != previous->entries.end();) {
       const auto next = std::next(entry);
       if (entry->second.keep && entry->second.isLoaded) {
-        entries.erase(entry->first);
-        entries.insert(previous->entries.extract(entry));
+        const bool isWanted = entries.erase(entry->first) > 0;
+        const auto taken = entries.insert(previous->entries.extract(entry)).position;
+        if (isWanted) goOn(taken->second);
       }
       entry = next;
     }
@@ -97,8 +99,9 @@ void ResourceSet::TakeOver(ResourceSet* previous, bool keepCached) {
   }
   for (auto& [key, entry] : entries) {
     const auto known = previous->entries.find(key);
-    if (known != previous->entries.end() && known->second.isLoaded)
-      entry = std::move(previous->entries.extract(known).mapped());
+    if (known == previous->entries.end() || !known->second.isLoaded) continue;
+    entry = std::move(previous->entries.extract(known).mapped());
+    goOn(entry);
   }
 }
 

@@ -1,6 +1,7 @@
 #include "media/PictureSizes.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "media/TextureLoader.h"
 
@@ -34,31 +35,65 @@ Rect Around(const Rect& seen) {
 }  // namespace
 
 void PictureSizes::Expect(const std::string& path, const PictureView& view) {
+  Widen(path, view).isMissing = false;
+  Fetch(path);
+}
+
+PictureSizes::Picture& PictureSizes::Widen(const std::string& path, const PictureView& view) {
   Picture& picture = pictures[path];
   if (picture.IsGone()) picture = {};
   picture.view = picture.view.Unite(view);
+  return picture;
+}
+
+bool PictureSizes::HasExpectedPart(const Texture& texture) const {
+  return HasPart(texture, Expected(texture.name).part);
+}
+
+void PictureSizes::FetchExpected(const TexturePtr& texture, std::function<void()> onFetched) {
+  OnLoaded(texture->name, texture);
+  Fetch(texture->name);
+  const auto known = pictures.find(texture->name);
+  if (known == pictures.end() || !known->second.comesAnew) return onFetched();
+  known->second.waiting.push_back(std::move(onFetched));
+}
+
+void PictureSizes::Fetch(const std::string& path) {
+  const auto known = pictures.find(path);
+  if (known == pictures.end()) return;
+  Picture& picture = known->second;
   const TexturePtr texture = picture.texture ? picture.texture->lock() : nullptr;
-  if (!texture || picture.comesAnew) return;
+  if (!texture || picture.comesAnew || picture.isMissing) return;
   if (HasPixels(*texture, picture.view.pixels) && HasPart(*texture, picture.view.part)) return;
   picture.comesAnew = true;
   const auto exchange = [this, path, old = std::weak_ptr(texture)](const TexturePtr& better) {
-    const TexturePtr texture = old.lock();
-    // One that can't be loaded now is not asked for in every frame.
-    if (!texture || !better) return;
-    pictures[path].comesAnew = false;
-    // Somebody may not have been able to wait, and has all of it by now.
-    if (HasPart(*better, texture->Part())) texture->TakePixels(*better);
-    // More may have been asked for meanwhile.
-    Expect(path, {{}, {}});
+    Exchange(path, old, better);
   };
   TextureLoader::Load(media, path, exchange, media.provider, {.view = picture.view});
+}
+
+void PictureSizes::Exchange(const std::string& path, const std::weak_ptr<Texture>& old,
+                            const TexturePtr& better) {
+  const TexturePtr texture = old.lock();
+  // Somebody may not have been able to wait, and has all of it by now.
+  if (texture && better && HasPart(*better, texture->Part())) texture->TakePixels(*better);
+  const auto known = pictures.find(path);
+  if (known == pictures.end()) return;
+  Picture& picture = known->second;
+  picture.comesAnew = false;
+  picture.isMissing = !better;
+  // More may have been asked for meanwhile.
+  Fetch(path);
+  if (picture.comesAnew) return;
+  for (const auto& onFetched : std::exchange(picture.waiting, {})) onFetched();
 }
 
 bool PictureSizes::Show(const TexturePtr& texture, const PictureView& view) {
   if (!HasPart(*texture, view.part)) {
     const auto known = pictures.find(texture->name);
     if (known == pictures.end() || !known->second.isLate) return false;
-    Expect(texture->name, view);
+    Widen(texture->name, view);
+    Fetch(texture->name);
     return true;
   }
   // Nobody sees a little less, and things that shake or swing overshoot all the time.
@@ -68,7 +103,8 @@ bool PictureSizes::Show(const TexturePtr& texture, const PictureView& view) {
   // Two scenes may show it, each with a texture of its own.
   OnLoaded(texture->name, texture);
   // What moves there was not foreseen: another part would soon be too small as well.
-  Expect(texture->name, {view.pixels, nearsEdge ? Whole : view.part});
+  Widen(texture->name, {view.pixels, nearsEdge ? Whole : view.part});
+  Fetch(texture->name);
   return true;
 }
 

@@ -1,9 +1,11 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "media/PictureView.h"
 #include "platform/graphics/Texture.h"
@@ -21,6 +23,10 @@ class PictureSizes {
   /// The picture will be seen like this too. One that is there with less comes anew, and takes the place of
   /// the old one when it is ready.
   void Expect(const std::string& path, const PictureView& view);
+  /// Whether all that is expected to be seen of the picture is there, be it sharp or not.
+  bool HasExpectedPart(const Texture& texture) const;
+  /// Calls back when that is so, or can't be.
+  void FetchExpected(const TexturePtr& texture, std::function<void()> onFetched);
   /// It is seen like this now. What may be seen soon is fetched in time. False when something is to be seen
   /// already that isn't there: `Complete` it.
   bool Show(const TexturePtr& texture, const PictureView& view);
@@ -37,11 +43,19 @@ class PictureSizes {
     /// None before it was loaded.
     std::optional<std::weak_ptr<Texture>> texture;
     bool comesAnew = false;
+    /// Until the next state expects it, nobody asks for it again.
+    bool isMissing = false;
+    std::vector<std::function<void()>> waiting;
     /// Its file can't be read at once: it may have to come from the server once more.
     bool isLate = false;
 
     bool IsGone() const { return texture && texture->expired(); }
   };
+
+  Picture& Widen(const std::string& path, const PictureView& view);
+  /// Loads the picture anew when it has less than is expected of it.
+  void Fetch(const std::string& path);
+  void Exchange(const std::string& path, const std::weak_ptr<Texture>& old, const TexturePtr& better);
 
   Media& media;
   std::map<std::string, Picture> pictures;

@@ -126,6 +126,7 @@ void TextureLoader::Load(Media& media, const std::string& path, Callback onLoade
 void TextureLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded) {
   const std::string& path = keyParts.front();
   const bool isSeenInParts = keyParts == KeyOfSeen(path);
+  if (value) return media.pictureSizes.FetchExpected(value, IfWanted(std::move(onLoaded)));
   const auto finish =
       IfWanted([this, path, isSeenInParts, onLoaded = std::move(onLoaded)](TexturePtr texture) {
         value = std::move(texture);

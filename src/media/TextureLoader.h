@@ -20,6 +20,7 @@ class TextureLoader : public LoadableResource<Texture> {
   static KeyParts KeyOfSeen(const std::string& path) { return {path, "seen"}; }
 
   void Load(const KeyParts& keyParts, std::function<void()> onLoaded) override;
+  bool HasAll() const override { return !value || media.pictureSizes.HasExpectedPart(*value); }
 
   using Callback = std::function<void(TexturePtr)>;
   /// Calls back once, on the main thread, with null when there is no such picture. The texture lives as long

@@ -18,6 +18,8 @@ class LoadableResourceBase {
   virtual ~LoadableResourceBase() = default;
   /// Calls `onLoaded` once, now or in a later frame, on the main thread, whether or not there is a value.
   virtual void Load(const KeyParts& keyParts, std::function<void()> onLoaded) = 0;
+  /// False when the next state needs more of it, and must not play before it was loaded once more.
+  virtual bool HasAll() const { return true; }
   /// Gives the value up. It stays alive where others hold it.
   virtual void Release() = 0;
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 #include <string_view>
 #include <unordered_map>
 
@@ -24,28 +25,35 @@ Affine Placed(const Placement& at) {
   return Affine::Placement({at.x, at.y}, 0, {at.scale, at.scale});
 }
 
-/// Where the commands send the camera that looks at an object, or at an anchor on it, which has one place in
-/// whatever the object looks like. None when that shows only then.
+/// Where the commands send the camera that looks at an object, or at an anchor on it, from some time on and
+/// in whatever the object looks like. None when that shows only then.
 std::vector<Placement> LookAt(const Scene& scene, const CommandList& commands, const std::string& targetID,
-                              const std::string& anchor, const Moves& moves) {
+                              const std::string& anchor, float since, const Moves& moves) {
   if (moves.goesAnywhere) return {};
-  ObjectVariables variables;
-  for (const CommandPtr& command : commands) {
-    const auto* set = dynamic_cast<const SetObjectVars*>(command.get());
-    if (!set || set->objectID != targetID) continue;
-    for (const auto& [name, value] : set->variables) variables[name] = value;
-  }
   std::vector<Affine> points;
+  NodeDescriptionPtr description;
+  ObjectVariables variables;
+  const auto find = [&](const NodeDescription& node, const Affine& toObject) {
+    const auto* point = dynamic_cast<const Scene2DNodes::AnchorNode::Description*>(&node);
+    if (!point || point->id != anchor) return;
+    const Affine place = toObject * Placed({point->x, point->y, point->scale});
+    if (std::ranges::find(points, place) == points.end()) points.push_back(place);
+  };
   for (const CommandPtr& command : commands) {
     const auto* add = dynamic_cast<const AddObject*>(command.get());
-    if (!add || add->objectID != targetID) continue;
-    if (anchor.empty()) points.push_back({});
-    const auto find = [&](const NodeDescription& node, const Affine& toObject) {
-      const auto* point = dynamic_cast<const Scene2DNodes::AnchorNode::Description*>(&node);
-      if (point && point->id == anchor)
-        points.push_back(toObject * Placed({point->x, point->y, point->scale}));
-    };
-    if (!anchor.empty()) scene.factories.Visit(scene.FindDescription(add->descriptionID), variables, find);
+    const auto* set = dynamic_cast<const SetObjectVars*>(command.get());
+    if (add && add->objectID == targetID) {
+      // Until then it is where the state before has left it.
+      if (!description && add->startTime > since) return {};
+      description = scene.FindDescription(add->descriptionID);
+      variables.clear();
+      if (anchor.empty()) points.assign(1, {});
+    } else if (set && set->objectID == targetID) {
+      for (const auto& [name, value] : set->variables) variables[name] = value;
+    } else {
+      continue;
+    }
+    if (!anchor.empty()) scene.factories.Visit(description, variables, find);
   }
   std::vector<Placement> places;
   for (const Placement& at : moves.places) {
@@ -81,8 +89,12 @@ Rect Widen(const Rect& rect, Vec2 margin) {
 Outlook::Outlook(const Scene& scene, const CommandList& commands) {
   Moves camera;
   std::map<std::string, Moves> moved;
-  /// Objects at which the camera looks, and the anchors on them.
-  std::vector<std::pair<std::string, std::string>> sights;
+  /// Objects at which the camera looks, and the anchors on them, with the time when it first does.
+  std::map<std::pair<std::string, std::string>, float> sights;
+  const auto look = [&](const auto& command) {
+    const auto [sight, isNew] = sights.try_emplace({command.targetID, command.anchor}, command.startTime);
+    if (!isNew) sight->second = std::min(sight->second, command.startTime);
+  };
   float nearest = 1, largest = 1;
   for (const CommandPtr& command : commands) {
     if (const auto* move = dynamic_cast<const MoveCameraXY*>(command.get())) {
@@ -99,16 +111,17 @@ Outlook::Outlook(const Scene& scene, const CommandList& commands) {
     } else if (const auto* transition = dynamic_cast<const ObjectTransition*>(command.get())) {
       // A picture is taken of the whole object.
       moved[transition->objectID].goesAnywhere = true;
-    } else if (const auto* look = dynamic_cast<const MoveCameraID*>(command.get())) {
-      sights.emplace_back(look->targetID, look->anchor);
+    } else if (const auto* move = dynamic_cast<const MoveCameraID*>(command.get())) {
+      look(*move);
     } else if (const auto* follow = dynamic_cast<const CameraFollow*>(command.get())) {
-      sights.emplace_back(follow->targetID, follow->anchor);
+      look(*follow);
     }
   }
-  for (const auto& [targetID, anchor] : sights) {
+  for (const auto& [sight, since] : sights) {
+    const auto& [targetID, anchor] = sight;
     const auto target = moved.find(targetID);
     const auto places =
-        LookAt(scene, commands, targetID, anchor, target == moved.end() ? Moves() : target->second);
+        LookAt(scene, commands, targetID, anchor, since, target == moved.end() ? Moves() : target->second);
     camera.goesAnywhere |= places.empty();
     camera.places.insert(camera.places.end(), places.begin(), places.end());
   }

@@ -1,4 +1,5 @@
 #include <map>
+#include <set>
 #include <stdexcept>
 
 #include <gmock/gmock.h>
@@ -15,6 +16,8 @@ using testing::ElementsAre;
 struct Shelf {
   std::map<std::string, std::function<void()>> waiting;
   std::vector<std::string> log;
+  /// The next state needs more of these.
+  std::set<std::string> changed;
   bool atOnce = true;
 
   void Deliver(const std::string& path) { waiting.extract(path).mapped()(); }
@@ -30,6 +33,7 @@ struct TextLoader : LoadableResource<std::string> {
     value = std::make_shared<std::string>("text of " + path);
     shelf.atOnce ? onLoaded() : void(shelf.waiting[path] = std::move(onLoaded));
   }
+  bool HasAll() const override { return !shelf.changed.contains(path); }
   void Release() override {
     shelf.log.push_back("release " + path);
     LoadableResource::Release();
@@ -69,6 +73,22 @@ TEST_F(ResourceSetTest, LoadsAnewWhatTheSetBeforeStillLoads) {
   shelf.Deliver("a");
   EXPECT_EQ(loaded, 1);
   EXPECT_EQ(*second->Get<std::string>({"a"}), "text of a");
+}
+
+TEST_F(ResourceSetTest, WaitsForMoreOfWhatItTakesOver) {
+  const auto first = Next({"a", "b", "c"});
+  first->SetCapacity<TextLoader>(2);
+  first->Get<std::string>({"a"});
+  first->Get<std::string>({"c"});
+  shelf.log.clear();
+  shelf.atOnce = false;
+  shelf.changed = {"a", "b", "c"};
+  const auto second = Next({"a", "b"}, first.get());
+  EXPECT_THAT(shelf.log, ElementsAre("load a", "load b")) << "nobody asked for more of c";
+  shelf.Deliver("a");
+  EXPECT_EQ(loaded, 1);
+  shelf.Deliver("b");
+  EXPECT_EQ(loaded, 2);
 }
 
 TEST_F(ResourceSetTest, HandsOutNothingBeforeAllHasLoaded) {

@@ -104,8 +104,8 @@ class PlayedScene {
   void Frame(float seconds, FrameInput input = {}) {
     scheduler.Step(seconds);
     input.seconds = seconds;
-    input.screenWidth = Width;
-    input.screenHeight = Height;
+    input.screenWidth = window->Width();
+    input.screenHeight = window->Height();
     engine.StepFrame(input);
     videos.Update(seconds);
   }
@@ -124,7 +124,7 @@ class PlayedScene {
       EXPECT_THAT(PixelAt(shot, x, y), IsColor(color)) << "at " << x << ", " << y;
   }
 
-  void TurnWindow() { window->Resize(window->Height(), window->Width()); }
+  void ResizeWindow(int width, int height) { window->Resize(width, height); }
 
   /// In bytes, of all pictures together.
   void LimitPictures(std::size_t memory) { media.pictureMemory = MemoryBudget(memory); }

@@ -307,7 +307,7 @@ TEST_F(TransitionsTest, AWindowOfAnotherShapeShowsNoDistortedPicture) {
   Play();
   Frame(1.1F);
   EXPECT_GT(At(50, 50).b, 100);
-  TurnWindow();
+  ResizeWindow(Height, Width);
   EXPECT_THAT(At(50, 100), IsColor(Green));
 }
 

@@ -3,6 +3,8 @@
 #include "nodes/BreathNode.h"
 #include "nodes/ImageNode.h"
 #include "nodes/PlayedScene.h"
+#include "nodes/VariantsNode.h"
+#include "scene/AnchorNode.h"
 #include "story/commands/Scene2D.h"
 
 namespace Plotvane::Testing {
@@ -27,9 +29,11 @@ class Journey : public PlayedScene {
     const auto wind = Describe<BreathNode::Description>("wind", [](auto& wind) {
       wind.target = "front", wind.heightmap = "sway.png", wind.weightRX = wind.weightGY = 0.02F;
     });
+    const auto door = Describe<AnchorNode::Description>(
+        "door", [](auto& door) { door.layer = "middle", door.x = 300, door.y = 40, door.scale = 1.3F; });
     layout.descriptions = {Describe<TransformNode::Description>("place", [&](auto& place) {
       place.x = -10, place.scale = 1.1F;
-      place.children = {picture("back", "middle", -60), picture("front", "near", -200), wind};
+      place.children = {picture("back", "middle", -60), picture("front", "near", -200), wind, door};
     })};
     for (int i = 0; i < States; ++i) {
       BeginState(std::to_string(i));
@@ -45,7 +49,7 @@ class Journey : public PlayedScene {
       engine.Jump(std::to_string(i));
       FinishLoading();
       for (int frame = 0; frame < 6; ++frame) {
-        if (Between(0, 12) < 1) TurnWindow();
+        if (Between(0, 12) < 1) ShapeWindow();
         pictures.push_back(Shot());
         Frame(0.25F);
       }
@@ -58,9 +62,15 @@ class Journey : public PlayedScene {
 
   float Between(float least, float most) { return std::uniform_real_distribution(least, most)(random); }
 
+  void ShapeWindow() {
+    constexpr std::pair<int, int> shapes[] = {{Width, Height}, {Height, Width}, {320, 90}, {9, 16}};
+    const auto& [width, height] = shapes[random() % std::size(shapes)];
+    ResizeWindow(width, height);
+  }
+
   void DoAnything(float time) {
     const float length = Between(-0.5F, 1), x = Between(-400, 400), scale = Between(1, 2);
-    switch (random() % 7) {
+    switch (random() % 9) {
       case 0:
       case 1:
         return Do<MoveCameraXY>(time, [&](auto& move) {
@@ -78,8 +88,14 @@ class Journey : public PlayedScene {
         return Do<FlipObject>(time, [](auto& flip) { flip.objectID = "place"; });
       case 5:
         return Do<ObjectTransition>(time, [](auto& fade) { fade.objectID = "place", fade.time = 0.5F; });
+      case 6:
+        return Do<CameraFollow>(time, [&](auto& follow) {
+          follow.targetID = "place", follow.anchor = "door", follow.time = std::max(0.0F, length);
+        });
       default:
-        return Do<MoveCameraID>(time, [&](auto& move) { move.targetID = "place", move.time = 0.5F; });
+        return Do<MoveCameraID>(time, [&](auto& move) {
+          move.targetID = "place", move.anchor = x > 0 ? "door" : "", move.time = 0.5F;
+        });
     }
   }
 
@@ -100,6 +116,44 @@ TEST(WidePictures, NobodySeesThatNotAllOfThemIsLoaded) {
         most = std::max(most, std::abs(seen[i].pixels[j] - expected[i].pixels[j]));
       EXPECT_LE(most, 3) << "journey " << seed << ", picture " << i;
     }
+  }
+}
+
+TEST(WidePictures, NoFrameWaitsForWhatTheNextStateShowsOfThem) {
+  PlayedScene story;
+  story.AddPicture("wide.png", 4000, 200, [](int x, int) { return Pixel{x / 16, 100, 0}; });
+  const auto wall = story.Describe<ImageNode::Description>("wall", [](auto& wall) {
+    wall.path = "wide.png", wall.layer = "near", wall.x = -1900, wall.w = 4000, wall.h = 200;
+  });
+  const auto hero = story.Describe<VariantsNode::Description>("hero", [&](auto& hero) {
+    hero.name = "pose";
+    for (const auto& [pose, x] : {std::pair("sits", -900.0F), {"runs", -400.0F}})
+      hero.values[pose] = story.Describe<AnchorNode::Description>(
+          "face", [&, x = x](auto& face) { face.layer = "near", face.x = x, face.y = 50; });
+  });
+  story.layout.descriptions = {story.Describe<TransformNode::Description>("place", [&](auto& place) {
+    place.children = {wall, hero};
+  })};
+  story.BeginState("middle");
+  story.Show("place");
+  story.BeginState("right");
+  story.Show("place");
+  story.Do<MoveCameraXY>(0, [](auto& move) { move.x = 1500; });
+  story.BeginState("left");
+  story.Show("place");
+  for (const std::string pose : {"sits", "runs"})
+    story.Do<SetObjectVars>(pose == "runs", [&](auto& set) {
+      set.objectID = "place", set.variables = {{"pose", pose}};
+    });
+  story.Do<MoveCameraID>(0, [](auto& look) { look.targetID = "place", look.anchor = "face"; });
+
+  story.Play();
+  for (const auto& [state, red] : {std::pair("middle", 125), {"right", 218}, {"left", 62}}) {
+    story.engine.Jump(state);
+    story.FinishLoading();
+    const std::size_t loaded = story.files.loaded.size();
+    story.ExpectPixels({{100, 50, {red, 100, 0}}});
+    EXPECT_EQ(story.files.loaded.size(), loaded) << state;
   }
 }
 
