@@ -275,6 +275,9 @@ void Window::PollInput() {
     if (event.type == SDL_QUIT || change == SDL_WINDOWEVENT_CLOSE) state->wantsToClose = true;
     if (change == SDL_WINDOWEVENT_SIZE_CHANGED && !state->headless) {
       SDL_GL_GetDrawableSize(state->window, &state->width, &state->height);
+      // Without a graphics card, the driver learns of it only when it shows something. Once more what is there:
+      // the next picture would be cut off.
+      if (state->partialSwap.IsPossible()) SDL_GL_SwapWindow(state->window);
     }
     if (change == SDL_WINDOWEVENT_MINIMIZED || change == SDL_WINDOWEVENT_HIDDEN ||
         event.type == SDL_APP_DIDENTERBACKGROUND) {
