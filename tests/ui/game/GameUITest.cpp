@@ -135,8 +135,8 @@ TEST_F(GameUITest, LongTextsNamesAndOptionsKeepTheirPlaces) {
     const Rect room = Find("choicesView").Area();
     EXPECT_GE(room.y, Find("textBox").Area().Top());
     for (const auto& option : Find("choices").Children()) EXPECT_TRUE(contains(room, option->Area()));
-    if (width > height)
-      EXPECT_GE(Find("choices").Children()[0]->Area().x, 620) << "a face is seen beside them";
+    const float face = width > height ? 620 : 0;
+    EXPECT_GE(Find("choices").Children()[0]->Area().x, face) << "it is seen beside them";
     presenter->ClearQuestions();
   }
 }
