@@ -49,7 +49,7 @@ class Journey : public PlayedScene {
       engine.Jump(std::to_string(i));
       FinishLoading();
       for (int frame = 0; frame < 6; ++frame) {
-        if (Between(0, 12) < 1) ShapeWindow();
+        if (random() % 4 == 0) ShapeWindow();
         pictures.push_back(Shot());
         Frame(0.25F);
       }
@@ -58,7 +58,7 @@ class Journey : public PlayedScene {
   }
 
  private:
-  static constexpr int States = 12;
+  static constexpr int States = 3;
 
   float Between(float least, float most) { return std::uniform_real_distribution(least, most)(random); }
 
@@ -74,7 +74,8 @@ class Journey : public PlayedScene {
       case 0:
       case 1:
         return Do<MoveCameraXY>(time, [&](auto& move) {
-          move.x = x, move.scale = scale, move.time = std::max(0.0F, length), move.easing = Easing::BackInOut;
+          move.x = x, move.scale = scale, move.time = std::max(0.0F, length),
+          move.easing = Easing::ElasticInOut;
         });
       case 2:
         return Do<MoveObjectXY>(time, [&](auto& move) {
@@ -103,7 +104,7 @@ class Journey : public PlayedScene {
 };
 
 TEST(WidePictures, NobodySeesThatNotAllOfThemIsLoaded) {
-  for (unsigned seed = 1; seed <= 4; ++seed) {
+  for (unsigned seed = 1; seed <= 10; ++seed) {
     const std::vector<Image> seen = Journey(seed).Pictures();
     Journey whole(seed);
     whole.LoadPicturesInFull();
