@@ -27,23 +27,28 @@ int GameService::ChapterNumber(const std::optional<std::string>& chapterId) cons
   return place ? static_cast<int>(place->chapter) + 1 : 0;
 }
 
-/// Counts as the latest save of its season from now on.
+/// Takes the next number of its season.
 ApiClient::ProgressPosition GameService::ToApiSave(const SaveData& save) {
   const auto place = FindChapter(save.chapterId);
-  const int season = GetLegacyEpisodeId(save.chapterId), number = saveNotes.Of(season).command_id + 1;
-  const int story = place ? static_cast<int>(place->episode) + 1 : 0, chapter = ChapterNumber(save.chapterId);
-  const std::string data = GameServiceSaves::Write(save);
-  saveNotes.Set(season, {.command_id = number,
-                         .story_id = story,
-                         .chapter_id = chapter,
-                         .digest = GameServiceSaves::Digest(data)});
+  const int season = GetLegacyEpisodeId(save.chapterId);
+  SaveNotes::Note note = saveNotes.Of(season);
+  ++note.command_id;
+  saveNotes.Set(season, note);
   return {.dramaId = dramaId,
           .episodeId = season,
-          .storyId = story,
-          .chapterId = chapter,
-          .commandId = number,
+          .storyId = place ? static_cast<int>(place->episode) + 1 : 0,
+          .chapterId = ChapterNumber(save.chapterId),
+          .commandId = note.command_id,
           .saveSlot = SaveSlot,
-          .data = data};
+          .data = GameServiceSaves::Write(save)};
+}
+
+void GameService::NotePlace(const ApiClient::ProgressPosition& position) {
+  // The number may have been taken by a later save since.
+  saveNotes.Set(position.episodeId, {.command_id = saveNotes.Of(position.episodeId).command_id,
+                                     .story_id = position.storyId,
+                                     .chapter_id = position.chapterId,
+                                     .digest = GameServiceSaves::Digest(position.data)});
 }
 
 const Drama::DramaData::Episode* GameService::FindEpisode(const std::string& id) const {
@@ -66,6 +71,7 @@ Task<Result<SaveData>> GameService::LoadGameProgress(std::string episodeId, std:
   if (!episode) co_return Fail("Unable to load game progress: drama data is not loaded");
   if (!episodes) co_return Fail("Unable to load game progress: episode data is not loaded");
   if (episode->chapters.empty()) co_return Fail("Unable to load game progress: the episode has no chapter");
+  openStep.reset();
   SaveData save{.episodeId = episode->id, .chapterId = episode->chapters.front().id};
 
   episodeInPlay = GetLegacyEpisodeId(save.chapterId);
@@ -82,6 +88,8 @@ Task<Result<SaveData>> GameService::LoadGameProgress(std::string episodeId, std:
     if (const auto stored = co_await ConvertSaveData(*record, save.nickName)) save = *stored;
   }
   if (own && IsLatest(*own, episodeInPlay, record, save)) save = *own;
+  // Whoever stands at the beginning has had the restart that was paid for.
+  if (!save.commandId) payments.FinishStep(RestartPayment(save));
   if (record && record->command_id >= saveNotes.Of(episodeInPlay).command_id) {
     saveNotes.Set(episodeInPlay, NoteOf(*record));
     // Not before the caller has stored the save.
@@ -139,38 +147,58 @@ bool GameService::IsLatest(const SaveData& own, int season,
 Task<Result<>> GameService::SaveGameProgress(SaveData data) {
   if (!dramaData || !dramaData->drama)
     co_return Fail("Unable to save game progress: drama data is not loaded");
-  co_return co_await SendSave(std::move(data), false);
+  const SaveData latest = co_await BehindOpenStep(data);
+  co_return co_await Upload(latest, latest == data);
 }
 
-Task<Result<>> GameService::SendSave(SaveData data, bool isStep) {
-  SetAnalyticsContext(data);
-  const ApiClient::ProgressPosition position = ToApiSave(data);
+Task<Result<>> GameService::Upload(SaveData save, bool isHere) {
+  const ApiClient::ProgressPosition position = ToApiSave(save);
+  if (isHere) NotePlace(position);
   // The program may end before the answer.
-  if (!isStep) saveNotes.Write();
-  const auto answer = co_await InOrder(api.SaveGameProgress(position, data.nickName, 1, 1));
+  saveNotes.Write();
+  co_return co_await SendSave(position, save);
+}
+
+Task<Result<>> GameService::SendSave(ApiClient::ProgressPosition position, SaveData save) {
+  SetAnalyticsContext(save);
+  const auto answer = co_await InOrder(api.SaveGameProgress(std::move(position), save.nickName, 1, 1));
   if (!answer) co_return tl::unexpected(answer.error());
-  if (isStep) environment.scheduler.Post([this] { saveNotes.Write(); });
   co_return Result<>();
 }
 
+/// Where the reader goes on who stands at `data`.
+Task<SaveData> GameService::BehindOpenStep(SaveData data) {
+  const auto isBefore = [&] {
+    return openStep && openStep->from.chapterId == data.chapterId &&
+           openStep->from.commandId == data.commandId;
+  };
+  if (isBefore()) co_await payments.Settle();
+  const bool isDone = isBefore() && (openStep->payment.empty() || payments.IsStepPaid(openStep->payment));
+  if (!isDone) co_return data;
+  SaveData save = openStep->to;
+  save.nickName = data.nickName;
+  co_return save;
+}
+
 Task<Result<>> GameService::SaveIfLatest(SaveData data) {
-  const int season = GetLegacyEpisodeId(data.chapterId);
+  const SaveData latest = co_await BehindOpenStep(data);
+  const int season = GetLegacyEpisodeId(latest.chapterId);
   const auto answer = co_await api.LoadGameProgress(dramaId, season, 1, SaveSlot);
   if (!answer) co_return tl::unexpected(answer.error());
   const auto record = FindRecord(answer->progressRecords, season);
-  SaveData stored = data;
+  SaveData stored = latest;
   if (record) {
     if (const auto found = ReadSave(*record)) stored = *found;
   }
   // The other seasons learn the reader's name from the server.
   const auto hasName = [&](const Records::DramaNickname& entry) {
-    return entry.drama_id == dramaId && entry.nickname == data.nickName;
+    return entry.drama_id == dramaId && entry.nickname == latest.nickName;
   };
   const bool isNamed = std::ranges::any_of(Records::Present(answer->dramaNicknames), hasName);
-  const bool isKnown = record && stored == data && isNamed;
-  if (isKnown || !IsLatest(data, season, record, stored)) co_return Result<>();
+  const bool isKnown = record && stored == latest && isNamed;
+  if (isKnown || !IsLatest(latest, season, record, stored)) co_return Result<>();
   if (record && record->command_id > saveNotes.Of(season).command_id) saveNotes.Set(season, NoteOf(*record));
-  co_return co_await SaveGameProgress(std::move(data));
+  co_return co_await Upload(latest, latest == data);
 }
 
 Task<Result<GameService::NewSave>> GameService::ResetGameProgress(SaveData data) {
@@ -186,14 +214,19 @@ Task<Result<GameService::NewSave>> GameService::ResetGameProgress(SaveData data)
   const auto answer =
       co_await InOrder(api.ResetGameProgress(dramaId, GetLegacyEpisodeId(save.chapterId), SaveSlot));
   if (!answer) co_return tl::unexpected(answer.error());
+  openStep.reset();
   // Another device may still have the old place, and only a newer save leads away from there. If this one
   // fails, the next does.
-  co_await SendSave(save, true);
+  const ApiClient::ProgressPosition position = ToApiSave(save);
+  NotePlace(position);
+  co_await SendSave(position, save);
+  environment.scheduler.Post([this] { saveNotes.Write(); });
   co_return NewSave{save, {}};
 }
 
 Task<Result<GameService::ChapterEnd>> GameService::EndChapter(SaveData data) {
   const ApiClient::ProgressPosition position = ToApiSave(data);
+  NotePlace(position);
   saveNotes.Write();
   // The chapter's bonus may raise a balance.
   const Result<> known = co_await payments.Settle();
@@ -221,6 +254,7 @@ Task<Result<GameService::NewSave>> GameService::NextChapter(SaveData data) {
                 .variables = data.variables,
                 .variablesInit = data.variables};
   const auto payment = Payments::Payment::ForStep(NextChapterPayment(data));
+  openStep = Step{payment.name, data, save};
   const Result<> paid = co_await payments.Pay(
       payment, Take(api.LoadGameProgress(dramaId, GetLegacyEpisodeId(save.chapterId),
                                          ChapterNumber(save.chapterId), SaveSlot, Repeat::IfUnsent)));
@@ -240,16 +274,18 @@ Task<Result<GameService::NewSave>> GameService::JumpToChapter(std::string chapte
   const auto record = FindRecord(answer->progressRecords, season);
   if (record && season != GetLegacyEpisodeId(data.chapterId)) saveNotes.Set(season, NoteOf(*record));
   const SaveData save = AtStart(chapterId, data);
+  openStep = Step{"", data, save};
   co_return co_await FinishStep("", save, *status);
 }
 
 Task<Result<GameService::NewSave>> GameService::RestartChapter(SaveData data) {
   const auto place = FindChapter(data.chapterId);
   const auto payment = Payments::Payment::ForStep(RestartPayment(data));
+  const SaveData save = AtStart(data.chapterId, data);
+  openStep = Step{payment.name, data, save};
   const Result<> paid = co_await payments.Pay(
       payment, Take(InOrder(api.RestartChapter(dramaId, GetLegacyEpisodeId(data.chapterId),
                                                ChapterNumber(data.chapterId), SaveSlot))));
-  const SaveData save = AtStart(data.chapterId, data);
   if (paid) co_return co_await FinishStep(payment.name, save, status);
   const bool isVeryFirst = place && place->episode == 0 && place->chapter == 0;
   if (!isVeryFirst || paid.error().isTakenOver) co_return tl::unexpected(paid.error());
@@ -268,12 +304,16 @@ SaveData GameService::AtStart(const std::optional<std::string>& chapterId, const
 
 Task<Result<GameService::NewSave>> GameService::FinishStep(std::string payment, SaveData save,
                                                            UserStatus status) {
-  const Result<> kept = co_await SendSave(save, true);
+  const ApiClient::ProgressPosition position = ToApiSave(save);
+  const Result<> kept = co_await SendSave(position, save);
   if (!kept) {
     // The next try is paid for, and the player sees that.
     if (onStatusSettled) onStatusSettled(status);
     co_return tl::unexpected(kept.error());
   }
+  openStep.reset();
+  NotePlace(position);
+  environment.scheduler.Post([this] { saveNotes.Write(); });
   payments.FinishStep(payment);
   co_return NewSave{std::move(save), status};
 }

@@ -407,6 +407,49 @@ TEST_F(GameServiceTest, NothingIsPaidTwiceWhateverGetsLost) {
   EXPECT_EQ(balances(), (std::array{points, tickets, rubies + 5}));
 }
 
+TEST_F(GameServiceTest, APaidStepLeadsOnFromEveryDeviceAlsoWhenItsPlaceGetsLost) {
+  const struct {
+    const char *from, *fault, *value;
+    /// The payment's is the first.
+    int answersBefore;
+    Task<Result<GameService::NewSave>> (GameService::*move)(SaveData);
+    /// The window is closed, or hidden.
+    Task<Result<>> (GameService::*leave)(SaveData);
+  } cases[]{{"1-1", "lost", "", 1, &GameService::NextChapter, &GameService::SaveIfLatest},
+            {"1-1", "lost", "", 0, &GameService::NextChapter, &GameService::SaveIfLatest},
+            {"1-1", "lost", "", 1, &GameService::NextChapter, &GameService::SaveGameProgress},
+            {"1-1", "http", "503", 1, &GameService::NextChapter, &GameService::SaveIfLatest},
+            {"1-2", "lost", "", 1, &GameService::RestartChapter, &GameService::SaveIfLatest},
+            {"1-2", "http", "503", 1, &GameService::RestartChapter, &GameService::SaveGameProgress}};
+  int players = 0;
+  for (const auto& [from, fault, value, answersBefore, move, leave] : cases) {
+    const std::string player = "reader " + std::to_string(++players);
+    SCOPED_TRACE(player);
+    const TemporaryFolder here, there;
+    const SaveData end{
+        .nickName = "Mia", .episodeId = "episode-1", .chapterId = from, .commandId = "the last line"};
+    {
+      Device device(server, here, player);
+      device.LogIn();
+      EXPECT_TRUE(device.Wait(device.service.LoadGameProgress("episode-1")));
+      EXPECT_TRUE(device.Wait(device.service.EndChapter(end)));
+      server.Fail("api", fault, value, 100, 1, answersBefore);
+      EXPECT_FALSE(device.Wait((device.service.*move)(end)));
+      server.Control("reset");
+      EXPECT_TRUE(device.Wait((device.service.*leave)(end)));
+    }
+    for (const TemporaryFolder* const folder : {&there, &here}) {
+      Device device(server, *folder, player);
+      device.LogIn();
+      const std::optional<SaveData> own = folder == &here ? std::optional(end) : std::nullopt;
+      const SaveData place = device.Wait(device.service.LoadGameProgress("episode-1", own)).value();
+      EXPECT_EQ(place.chapterId, "1-2");
+      EXPECT_EQ(place.commandId, std::nullopt);
+      EXPECT_FALSE(device.service.IsRestartPaid(place)) << "the next one is another";
+    }
+  }
+}
+
 TEST_F(GameServiceTest, WhatIsPaidIsKnownBeforeABalanceRises) {
   Device device(server, data);
   GameService& service = device.service;
