@@ -49,7 +49,8 @@ class PictureSizes {
     /// Its file can't be read at once: it may have to come from the server once more.
     bool isLate = false;
 
-    bool IsGone() const { return texture && texture->expired(); }
+    /// Whoever waits may have another texture of it.
+    bool IsGone() const { return texture && texture->expired() && waiting.empty(); }
   };
 
   Picture& Widen(const std::string& path, const PictureView& view);

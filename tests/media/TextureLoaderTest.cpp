@@ -219,6 +219,25 @@ TEST_F(TextureLoaderTest, TheRestOfAWidePictureAlsoComesFromAfar) {
   }));
 }
 
+TEST_F(TextureLoaderTest, WhoWaitsForMoreOfAPictureHearsOfItAlsoWhenAnotherTextureOfItGoes) {
+  const TemporaryFolder folder;
+  const std::string name = "wide.png";
+  Files::Write(folder.path / name,
+               EncodePng({.width = 2048, .height = 512, .pixels = Bytes(4 * 2048 * 512)}));
+  FileSystemResourceProvider files(folder.path);
+  Media wide(files, scheduler, workers, mixer, &window->GetGraphics());
+  PictureSizes& sizes = wide.pictureSizes;
+  sizes.Expect(name, {{2048, 512}, {0, 0, 0.1f, 1}});
+  auto one = LoadSeen(wide, name), other = LoadSeen(wide, name);
+  sizes.Expect(name, {{2048, 512}, {0.8f, 0, 0.1f, 1}});
+  bool hasMore = false;
+  one.first->Load(TextureLoader::KeyOfSeen(name), [&] { hasMore = true; });
+  sizes.OnLoaded(name, other.second);
+  other = {};
+  sizes.OnLoaded("some other picture", one.second);
+  EXPECT_TRUE(FramesUntil(scheduler, [&] { return hasMore; }));
+}
+
 TEST_F(TextureLoaderTest, PicturesShareTheMemoryThatTheyMayTake) {
   media.pictureMemory = MemoryBudget(2 * 32 * 16 * 4);
   TexturePtr first = Load("rgba.png"), second = Load("lossless.webp");
