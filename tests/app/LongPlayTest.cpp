@@ -144,6 +144,8 @@ TEST_F(LongPlayTest, ScreenAndServerAgreeWhateverHappens) {
     fs::path device;
   } open;
   bool mayBeBehind = false;
+  // Of their places the server hasn't heard. In the same chapter a device keeps its own.
+  std::set<fs::path> unheard;
   for (int turn = 0; played < 60 * Chosen("MINUTES", 1); ++turn) {
     server.Fail("api", "lost", "", 1000, 10);
     for (int acts = random.Below(5, 80); acts > 0; --acts) {
@@ -164,6 +166,11 @@ TEST_F(LongPlayTest, ScreenAndServerAgreeWhateverHappens) {
     }
     EndFailures();
     const SaveData left = Kept();
+    if (left == sent) {
+      unheard.erase(device);
+    } else {
+      unheard.insert(device);
+    }
     clock.skipped += std::chrono::minutes(random.Below(0, 20));
 
     if (open.app && way != 3 && random.Below(0, 2) == 0) {
@@ -189,7 +196,7 @@ TEST_F(LongPlayTest, ScreenAndServerAgreeWhateverHappens) {
     // Before anything was sent a new device begins anew.
     const bool isNew = !sent.chapterId && !own.chapterId;
     EXPECT_TRUE(isNew ? !now.commandId : now == sent || now == own);
-    if (isLatest) {
+    if (isLatest && !unheard.contains(device)) {
       EXPECT_TRUE(now == left) << "closed at leisure, and nobody has read on elsewhere";
     }
     RememberCalls();
