@@ -5,15 +5,6 @@
 #include "story/Commands.h"
 
 namespace Plotvane::Compile {
-namespace {
-
-/// Beyond the edge of the scene that is nearer.
-std::string Outside(const std::string& x, float width) {
-  constexpr float way = 260;
-  return std::to_string(Number(x) < width / 2 ? -way : width + way);
-}
-
-}  // namespace
 
 void ChapterWriter::ChangePlace(std::string_view part, std::string_view way) {
   const auto facesNow = std::exchange(faces, {});
@@ -22,6 +13,11 @@ void ChapterWriter::ChangePlace(std::string_view part, std::string_view way) {
   WriteCommand("SceneTransition." + std::string(way) + (hasTime ? "" : " time=1"));
   for (const auto& [object, description] : SceneNames::Objects(objects))
     WriteCommand("Scene2D.RemoveObject objectID=" + object);
+  for (const std::string& effect : effects) {
+    const auto gone = std::make_shared<Commands::Scene2D::RemoveObject>();
+    gone->objectID = effect;
+    Store(gone);
+  }
   std::string layers;
   for (const std::string& layer : story.names.Layers()) layers += (layers.empty() ? "" : ",") + layer;
   WriteCommand("Scene2D.CameraColor layers=" + layers);
@@ -66,16 +62,21 @@ void ChapterWriter::WriteEntrance(std::string_view text) {
   const std::string who(TakeWord(text));
   const Place there = places[who];
   const std::string move = "Scene2D.MoveObjectXY objectID=" + who + " y=" + there.y + " scale=" + there.scale;
-  WriteCommand(move + " x=" + Outside(there.x, story.width));
-  WriteCommand("Scene2D.ObjectTransition time=0.3 type=Fade objectID=" + who);
-  WriteCommand(move + " x=" + there.x + " time=0.8 easing=QuadOut");
+  WriteCommand(move + " x=" + OutOfSight(there));
+  // Upright windows show only the last quarter of the way: it begins fast, so that nobody waits for that.
+  WriteCommand(move + " x=" + there.x + " time=1 easing=CubicOut");
 }
 
 void ChapterWriter::WriteExit(std::string_view who) {
-  const Place& from = places[std::string(who)];
-  WriteWalk(std::string(who) + " x=" + Outside(from.x, story.width) + " time=0.5 easing=QuadIn");
-  // A wide window shows more than the scene, and who has gone would stand there.
-  WriteHide(who);
+  const std::string there = OutOfSight(places[std::string(who)]);
+  WriteWalk(std::string(who) + " x=" + there + " time=0.9 easing=QuadIn");
+  WriteRemoval(who);
+}
+
+std::string ChapterWriter::OutOfSight(const Place& place) const {
+  // Windows are up to twice as wide as the scene is high, and people some 400 units.
+  const float way = story.height + 200, x = Number(place.x);
+  return std::to_string(x < story.width / 2 + cameraX ? x - way : x + way);
 }
 
 void ChapterWriter::WriteWalk(std::string_view text) {
@@ -104,6 +105,14 @@ void ChapterWriter::WriteHide(std::string_view text) {
   const bool hasWay = TakeWord(text) == "by";
   WriteCommand("Scene2D.ObjectTransition outTransition=true time=0.5 objectID=" + what +
                " type=" + (hasWay ? std::string(text) : "Fade"));
+  // What slides away would stay where it has got to, in sight.
+  WriteRemoval(what);
+}
+
+void ChapterWriter::WriteRemoval(std::string_view what) {
+  const float start = std::exchange(now, moveEnd);
+  WriteCommand("Scene2D.RemoveObject objectID=" + std::string(what));
+  now = start;
 }
 
 void ChapterWriter::WriteTitle(const Line& line) {

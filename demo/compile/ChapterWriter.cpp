@@ -56,10 +56,12 @@ Chapter ChapterWriter::Write() {
 
 void ChapterWriter::WritePart(const Section& section) {
   count = 0;
-  now = busyUntil = lastWait = readAt = 0;
-  isOver = isChoosing = isAnnounced = false;
+  now = busyUntil = lastWait = beatStart = readAt = cameraX = 0;
+  isOver = isChoosing = isAnnounced = isRead = false;
+  openWait = nullptr;
   faces.clear();
   objects.clear();
+  effects.clear();
   places.clear();
   if (section.lines.empty())
     throw Mistake(script.file.string() + ": The part \"" + section.name + "\" is empty");
@@ -76,13 +78,15 @@ void ChapterWriter::WritePart(const Section& section) {
       for (std::size_t at = written; at < state->commands.size(); ++at) story.Check(*state->commands[at]);
     });
   }
+  const bool isLast = &section == &script.sections.back();
+  if (openWait && !isLast) openWait->nextID = StateId((&section + 1)->name);
   const auto isTouch = [](const CommandPtr& command) {
     return IsAny<Commands::Scene2D::SetObjectClickable>(*command);
   };
   if (std::ranges::any_of(state->commands, isTouch)) return;
   if (isChoosing) script.At(section.lines.back(), [&] { CheckChoices(section.lines.back()); });
   if (isOver || isChoosing) return;
-  if (&section == &script.sections.back()) {
+  if (isLast) {
     script.At(section.lines.back(),
               [] { throw Mistake("Nothing follows this: end the chapter with > UI.ChapterEnd"); });
   }
@@ -117,6 +121,8 @@ void ChapterWriter::WriteLine(const Line& line, bool beforeChoice) {
         std::string(rest));
   }
   if (word == "pause") {
+    // A tap leads to the next command: the pause needs one where it begins, and nothing is to be read in it.
+    if (isRead) Add<Commands::UI::HideText>();
     now += Number(rest);
     return;
   }
@@ -217,7 +223,7 @@ void ChapterWriter::WriteText(std::string_view speaker, const Line& line, std::s
   if (story.names.HasVariable(std::string(speaker), "says", objects)) SetVariable(speaker, "says", "line");
   const std::string text = TextOf(line, textStart);
   CheckLineEnds(line, text, JapaneseLine);
-  if (waits) {
+  if (waits && now == beatStart) {
     auto& content = Add<Commands::Content>();
     content.speaker = name;
     content.text = text;
@@ -226,6 +232,11 @@ void ChapterWriter::WriteText(std::string_view speaker, const Line& line, std::s
   auto& shown = Add<Commands::UI::Text>();
   shown.speaker = name;
   shown.text = text;
+  if (waits) {
+    // The player shows a `Content` at the beginning of its beat, before the pause.
+    Add<Commands::UI::WaitInput>();
+    return EndBeat();
+  }
   // The options appear when the line has been typed out.
   now += 0.3f + static_cast<float>(Utf16Length(text)) / 100;
   readAt = now + 0.5f;
@@ -333,7 +344,8 @@ void ChapterWriter::WriteCommand(std::string_view text) {
   const bool waits = IsAny<InteractiveCommand>(*command);
   if (waits) now = std::max(now, busyUntil);
   // A game's time is no movement.
-  if (!waits) busyUntil = std::max(busyUntil, now + lasts);
+  moveEnd = waits ? now : now + lasts;
+  busyUntil = std::max(busyUntil, moveEnd);
   Put(command);
   now = waits ? now : start;
   if (waits) EndBeat();
@@ -363,24 +375,36 @@ void ChapterWriter::Put(CommandPtr command) {
     objects[add->objectID] = add->descriptionID;
   if (const auto* move = dynamic_cast<const Commands::Scene2D::MoveObjectXY*>(&added))
     places[move->objectID] = {std::to_string(move->x), std::to_string(move->y), std::to_string(move->scale)};
+  if (const auto* camera = dynamic_cast<const Commands::Scene2D::MoveCameraXY*>(&added)) cameraX = camera->x;
   if (const RecordType* type = story.types.Find(typeid(added)))
     story.assets.FilesOf(*type, dynamic_cast<const void*>(&added));
   story.names.Check(added, objects);
 
-  const auto* wait = dynamic_cast<const UI::WaitInput*>(&added);
+  auto* wait = dynamic_cast<UI::WaitInput*>(command.get());
   isOver = (wait && wait->nextID) || IsAny<Commands::Jump, Commands::Condition, UI::PopupYesNo,
                                            UI::ChapterEnd, UI::JumpToChapter, QTE::Count, QTE::Rythm>(added);
   isChoosing = IsAny<UI::Choice>(added);
   if (IsAny<InteractiveCommand, Commands::Content>(added)) isAnnounced = IsAny<UI::Popup>(added);
 
+  if (IsAny<Commands::Content, UI::WaitInput>(added)) isRead = true;
+  if (IsAny<UI::Text, UI::HideText, UI::Choice>(added)) isRead = false;
+
+  Store(command);
+  if (IsAny<Commands::Scene2D::Particles>(added)) effects.push_back("particle_" + added.id);
+  if (IsAny<Commands::Scene2D::Video>(added)) effects.push_back("video_" + added.id);
+  openWait = wait && !wait->nextID ? wait : nullptr;
+}
+
+void ChapterWriter::Store(CommandPtr command) {
   command->id = state->id + "." + std::to_string(++count);
   command->startTime = now;
+  if (auto* wait = std::exchange(openWait, nullptr)) wait->nextID = command->id;
   state->commands.push_back(std::move(command));
 }
 
 void ChapterWriter::EndBeat() {
   lastWait = std::max(now, busyUntil);
-  now = lastWait + 0.01f;
+  now = beatStart = lastWait + 0.01f;
 }
 
 std::string ChapterWriter::StateId(std::string_view name) {

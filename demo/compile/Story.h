@@ -38,7 +38,7 @@ struct Story {
   std::set<std::string, std::less<>> languages;
   std::set<std::string, std::less<>> chapters;
   /// Of the scene.
-  float width = 720;
+  float width = 720, height = 1280;
   /// That of the player.
   std::shared_ptr<const Font> font;
 

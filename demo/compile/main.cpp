@@ -110,6 +110,7 @@ void Run(const fs::path& folder, const fs::path& files, const fs::path& out, std
   const SceneNames names(layout, types, assets);
   Sources sources = ReadSources(folder, types, assets, names);
   sources.story.width = static_cast<float>(layout.data.width);
+  sources.story.height = static_cast<float>(layout.data.height);
   TellUnlisted(sources, told);
   TellHiddenSides(sources, layout.data, told);
   TellLongNames(sources, told);

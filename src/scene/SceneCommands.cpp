@@ -160,8 +160,8 @@ void SceneCommands::Throughout(Act act, int order) {
 template <class Kind>
 void SceneCommands::Place(const char* name) {
   On<Kind>([name](const std::shared_ptr<Kind>& command, CommandTimeline& timeline, const Site& site) {
-    // The same at every replay of the state, so that it comes only once.
-    const std::string objectID = name + NewGuid();
+    // The same at every replay of the state, so that it comes only once. Stories take it away by that name.
+    const std::string objectID = name + (command->id.empty() ? NewGuid() : command->id);
     timeline.AddEvent(command->id, command->startTime, [=](float) {
       site.scene->PlaceOnce(objectID, DescriptionOf(*site.scene, *command), site.resources);
     });

@@ -44,7 +44,7 @@ class SceneCommands {
   /// `act` also gets the part of the time that has passed, at every moment anew.
   template <class Kind, class Act>
   void Throughout(Act act, int order);
-  /// Puts something into the scene that has no name in the story and stays until the state ends.
+  /// Puts something into the scene that the story gives no name: it bears `name` and the command's id.
   template <class Kind>
   void Place(const char* name);
 

@@ -1,16 +1,8 @@
 // What the build says to the mistakes of those who write a story.
 
-#include <fstream>
-
 #include <gmock/gmock.h>
 
-#include "ChapterWriter.h"
-#include "Layout.h"
-#include "TemporaryFolder.h"
-#include "nodes/SceneNodes.h"
-#include "platform/files/Files.h"
-#include "platform/text/DefaultFont.h"
-#include "story/StoryRecords.h"
+#include "Draft.h"
 
 namespace Plotvane {
 namespace {
@@ -20,38 +12,20 @@ using namespace std::string_literals;
 
 /// What the build says about a chapter with that line in it, or about a scene with that node.
 std::string Complaint(const std::string& line, const std::string& node = "") {
-  TemporaryFolder folder;
-  const fs::path chapter = folder.path / "c.txt", scene = folder.path / "scene.xml";
-  std::ofstream(chapter) << "== one\nstage here\ncast ida\nida: Hello.\n"
-                         << line << "\n== two\nstage here\n> UI.ChapterEnd\n";
-  std::ofstream(scene) << "<scene width='720' height='1280'>\n<layer name='cast'/>\n"
-                          "<TransformNode id='ida'><VariantsNode id='look' name='face'>"
-                          "<TransformNode for='calm' id='calm'/><TransformNode for='glad' "
-                          "id='glad'/></VariantsNode></TransformNode>\n"
-                       << node << "</scene>";
-  RecordTypes types;
-  RegisterStoryRecords(types);
-  RegisterNodeDescriptions(types);
-  std::string error;
-  const auto font = LoadDefaultFont(error);
+  Draft draft;
+  const std::size_t folder = draft.folder.path.string().size() + 1;
   try {
-    const Compile::Assets assets(types, SOURCES);
-    const Compile::SceneNames names(Compile::ReadLayout(scene, types, assets), types, assets);
-    const Compile::Story story{.types = types,
-                               .assets = assets,
-                               .names = names,
-                               .stages = {"", {{"here", {{"pause 1"}}}}},
-                               .speakers = {{"ida", {"Ida"}}},
-                               .remembered = {"player", "fun", "look"},
-                               .font = font};
-    const Compile::Script script = Compile::Script::Read(chapter);
-    Compile::ChapterWriter writer(story, script, "ja");
-    writer.Write();
-    if (!writer.reminders.empty()) return writer.reminders.front().substr(folder.path.string().size() + 1);
+    draft.Compile(
+        "== one\nstage later\ncast ida\nida: Hello.\n" + line + "\n== two\nstage here\n> UI.ChapterEnd\n",
+        "<scene width='720' height='1280'>\n<layer name='cast'/>\n"
+        "<TransformNode id='ida'><VariantsNode id='look' name='face'>"
+        "<TransformNode for='calm' id='calm'/><TransformNode for='glad' "
+        "id='glad'/></VariantsNode></TransformNode>\n" +
+            node + "</scene>");
   } catch (const Compile::Mistake& mistake) {
-    return std::string(mistake.what()).substr(folder.path.string().size() + 1);
+    return std::string(mistake.what()).substr(folder);
   }
-  return "";
+  return draft.reminders.empty() ? "" : draft.reminders.front().substr(folder);
 }
 
 TEST(WritersMistakeTest, StopsTheBuildWithItsPlace) {

@@ -1,0 +1,149 @@
+// What readers see of the lines with which a chapter moves people and things.
+
+#include <gmock/gmock.h>
+
+#include "BlankScreen.h"
+#include "Draft.h"
+#include "PlayedScene.h"
+#include "modules/Content.h"
+#include "modules/General.h"
+#include "platform/files/Files.h"
+
+namespace Plotvane {
+namespace {
+
+using namespace Testing;
+
+/// Ida is a red board before a black place, as wide as a person.
+constexpr const char* Scene =
+    "<scene width='720' height='1280'><layer name='cast'/><TransformNode id='ida'>"
+    "<ImageNode id='board' layer='cast' x='-160' w='320' h='900' r='1' g='0' b='0'/></TransformNode></scene>";
+
+/// A reader who notes how long he waits for which words.
+struct Reader : BlankScreen {
+  float seconds = 0;
+  std::vector<std::pair<int, std::string>> words;
+  bool canTap = false;
+
+  void SetText(const std::string&, const std::string& text) override {
+    words.emplace_back(std::lround(seconds), text);
+  }
+  void SetReadyIcon(bool isShown) override { canTap = isShown; }
+};
+
+struct WritersSceneTest : testing::Test {
+  void Read(const std::string& parts) {
+    Draft draft;
+    draft.Compile(parts, Scene);
+    for (const char* name : {"effects/effects.json", "effects/atlas.json", "pictures/effects.webp"})
+      played.files.contents[name] = Files::Read(std::filesystem::path(SOURCES) / name).value();
+    played.layout = draft.layout.data;
+    played.chapter = draft.chapter;
+    content->SetUiHost(&reader);
+    played.engine.RegisterModule(std::make_shared<General>(played.engine));
+    played.engine.RegisterModule(content, false, -100);
+    played.Play();
+  }
+
+  void Pass(float seconds) {
+    played.Frame(seconds);
+    reader.seconds += seconds;
+  }
+
+  /// The columns of the window in which somebody is seen; none when nobody is.
+  std::optional<std::pair<int, int>> FindIda() {
+    const Image shot = played.Shot();
+    std::optional<std::pair<int, int>> seen;
+    for (int x = 0; x < shot.width; ++x) {
+      const Pixel pixel = PixelAt(shot, x, 20);
+      if (pixel.r < 30) continue;
+      EXPECT_THAT(pixel, IsColor({255, 0, 0})) << "at " << x;
+      seen = {seen ? seen->first : x, x};
+    }
+    return seen;
+  }
+
+  Reader reader;
+  PlayedScene played;
+  const std::shared_ptr<Content> content = std::make_shared<Content>(played.engine);
+};
+
+TEST_F(WritersSceneTest, PeopleWalkInAndOutWhateverTheWindowShows) {
+  struct Case {
+    int width;
+    const char *camera, *x;
+  };
+  for (const Case& now :
+       {Case{72, "0", "215"}, {228, "0", "215"}, {228, "0", "500"}, {228, "2000", "2300"}}) {
+    SCOPED_TRACE(testing::Message() << now.width << " pixels, x=" << now.x);
+    played.ResizeWindow(now.width, 128);
+    Read("== one\nstage here\n> Scene2D.MoveCameraXY x=" + std::string(now.camera) +
+         "\nenter ida x=" + now.x + "\npause 2\nleave ida\npause 2\n> UI.ChapterEnd");
+    std::optional<std::pair<int, int>> last;
+    int comings = 0;
+    for (int frame = 0; frame < 250; ++frame, Pass(0.02F)) {
+      const auto seen = FindIda();
+      const auto isAtEdge = [&](const auto& place) {
+        return place->first == 0 || place->second == now.width - 1;
+      };
+      if (seen && !last) {
+        ++comings;
+        EXPECT_TRUE(isAtEdge(seen)) << "she comes at " << seen->first;
+      } else if (last && !seen) {
+        EXPECT_TRUE(isAtEdge(last)) << "she goes at " << last->first;
+      } else if (seen && !isAtEdge(seen)) {
+        EXPECT_LT(std::abs(seen->first - last->first), 12) << "a jump in frame " << frame;
+      }
+      last = seen;
+    }
+    EXPECT_EQ(comings, 1);
+    EXPECT_FALSE(last);
+  }
+}
+
+TEST_F(WritersSceneTest, WhatIsHiddenIsGone) {
+  played.ResizeWindow(228, 128);
+  for (const char* way : {"Fade", "Flip", "PopBottom", "PopLeft", "PopRight"}) {
+    Read("== one\nstage here\ncast ida x=300\nhide ida by " + std::string(way) +
+         "\npause 1\n> UI.ChapterEnd");
+    EXPECT_TRUE(FindIda());
+    Pass(2);
+    EXPECT_FALSE(FindIda()) << way;
+  }
+}
+
+TEST_F(WritersSceneTest, EffectsGoWithTheirPlace) {
+  Read(
+      "== one\nstage here\neffect touch x=360 y=640\npause 1\n-> two by Fade\n== two\nstage here\n: Dark.\n"
+      "> UI.ChapterEnd");
+  const auto isDark = [&] {
+    const Image shot = played.Shot();
+    return std::ranges::all_of(shot.pixels, [](int part) { return part < 20 || part == 255; });
+  };
+  while (reader.seconds < 0.9F) Pass(0.1F);
+  EXPECT_FALSE(isDark());
+  while (reader.seconds < 1.9F) Pass(0.1F);
+  EXPECT_TRUE(isDark());
+}
+
+TEST_F(WritersSceneTest, WordsComeBehindTheirPause) {
+  Read(
+      "== one\nstage here\nida: One.\npause 3\nida: Two.\n> Scene2D.CameraColor layers=cast\npause 2\n"
+      ": Three.\n> UI.WaitInput\ntext: Four.\npause 2\n-> two\n== two\nstage here\npause 1.3\n: Five.\n"
+      "> UI.ChapterEnd");
+  for (int frame = 0, ready = 0; frame < 200; ++frame) {
+    Pass(0.1F);
+    // Between two parts the arrow is there for a moment, too.
+    ready = reader.canTap ? ready + 1 : 0;
+    if (ready < 3) continue;
+    played.engine.QueueTap();
+    reader.seconds = 0;
+    ready = 0;
+  }
+  EXPECT_THAT(reader.words, testing::ElementsAre(testing::Pair(0, "One."), testing::Pair(3, "Two."),
+                                                 testing::Pair(2, "Three."), testing::Pair(0, "Four."),
+                                                 testing::Pair(4, "Five.")));
+}
+
+}  // namespace
+}  // namespace Plotvane
