@@ -23,6 +23,7 @@ namespace {
 
 using namespace Scene2DNodes;
 using Characters = std::vector<Character>;
+constexpr auto PictureBeside = &Skeletons::Dragonbones::DragonbonesLoader::ImagePath;
 
 template <class T>
 const T* As(const RecordTypes& types, const RecordType& type, const void* record) {
@@ -35,15 +36,35 @@ std::string ReadText(const std::filesystem::path& file) {
   return text.str();
 }
 
+Skeletons::Dragonbones::AtlasFile ReadAtlas(const std::filesystem::path& folder, const std::string& file) {
+  std::string error;
+  const auto atlas = Skeletons::Dragonbones::AtlasFile::Read(ReadText(folder / file), error);
+  if (!atlas) throw Mistake(file + " can't be read: " + (error.empty() ? "it has no imagePath" : error));
+  return *atlas;
+}
+
 /// Of a character or of what it puts on.
 template <class Node>
 auto ReadArmatures(const Node& node, const std::filesystem::path& folder) {
   std::string error;
   const auto file = Skeletons::Dragonbones::ArmatureFile::Read(ReadText(folder / node.path), error);
   if (!file || file->armatures.empty()) throw Mistake(node.path + " can't be read: " + error);
+  const auto isThere = [&](const std::string& name) {
+    return std::filesystem::is_regular_file(folder / name);
+  };
+  // An atlas that the node names tells its picture from the story's folder on, any other from its own.
+  for (const std::string& atlas : node.atlasPaths) {
+    const std::string picture = ReadAtlas(folder, atlas).imagePath;
+    if (!isThere(picture)) {
+      throw Mistake("atlasPaths: " + atlas + " names its picture \"" + picture +
+                    "\"; it must name it with its folder, as in \"characters/gull.png\"");
+    }
+  }
+  if (!node.atlasPaths.empty()) return file;
   const std::string atlas = node.path.substr(0, node.path.rfind("_ske.json")) + "_tex.json";
-  if (node.atlasPaths.empty() && !std::filesystem::is_regular_file(folder / atlas))
-    throw Mistake(node.path + " needs \"" + atlas + "\", which isn't there");
+  if (!isThere(atlas)) throw Mistake(node.path + " needs \"" + atlas + "\", which isn't there");
+  const std::string picture = PictureBeside(atlas, ReadAtlas(folder, atlas).imagePath);
+  if (!isThere(picture)) throw Mistake(atlas + " needs the picture \"" + picture + "\", which isn't there");
   return file;
 }
 
@@ -139,13 +160,14 @@ std::optional<Character> ReadCharacter(const RecordTypes& types, const RecordTyp
 }
 
 std::set<std::string> PicturesOfCharacter(const std::filesystem::path& folder, const std::string& file) {
-  using Skeletons::Dragonbones::AtlasFile;
   std::set<std::string> pictures;
-  if (file.ends_with("_tex.json")) {
+  if (file.ends_with(".json")) {
     std::string error;
-    const auto atlas = AtlasFile::Read(ReadText(folder / file), error);
-    if (!error.empty()) throw Mistake(file + " can't be read: " + error);
-    if (atlas) pictures.insert(Skeletons::Dragonbones::DragonbonesLoader::ImagePath(file, atlas->imagePath));
+    const auto atlas = Skeletons::Dragonbones::AtlasFile::Read(ReadText(folder / file), error);
+    if (!atlas) return pictures;
+    const std::string beside = PictureBeside(file, atlas->imagePath);
+    if (std::filesystem::is_regular_file(folder / atlas->imagePath)) pictures.insert(atlas->imagePath);
+    if (pictures.empty() || std::filesystem::is_regular_file(folder / beside)) pictures.insert(beside);
   } else if (file.ends_with(".atlas")) {
     const auto atlas = Skeletons::ReadSpineAtlas(ReadText(folder / file));
     if (!atlas) throw Mistake(file + " can't be read: " + atlas.error().message);
