@@ -117,13 +117,35 @@ void ChapterWriter::WriteRemoval(std::string_view what) {
 
 void ChapterWriter::WriteTitle(const Line& line) {
   WriteCommand("Scene2D.AddObject objectID=title descriptionID=title");
+  WriteWords(line, 5, "title", "words");
+}
+
+/// "> Scene2D.SetObjectVars objectID=sign variables=line:Closed today"
+bool ChapterWriter::WriteSign(const Line& line) {
+  std::string_view rest = std::string_view(line.text).substr(1);
+  if (TakeWord(rest) != "Scene2D.SetObjectVars") return false;
+  constexpr std::string_view objectID = "objectID=", variables = "variables=";
+  const std::string_view object = TakeWord(rest);
+  const auto colon = rest.find(':');
+  const bool isOneWord = rest.find(' ') == rest.npos && line.translations.empty();
+  if (isOneWord || !object.starts_with(objectID) || !rest.starts_with(variables) || colon == rest.npos)
+    return false;
+  const std::string sign(object.substr(objectID.size()));
+  const std::string variable(rest.substr(variables.size(), colon - variables.size()));
+  if (story.names.LetterHeight(sign, variable, objects) == 0) return false;
+  WriteWords(line, static_cast<std::size_t>(rest.data() + colon + 1 - line.text.data()), sign, variable);
+  return true;
+}
+
+void ChapterWriter::WriteWords(const Line& line, std::size_t start, const std::string& object,
+                               const std::string& variable) {
   auto words = std::make_shared<Commands::Scene2D::SetObjectVars>();
-  words->objectID = "title";
-  const std::string text = TextOf(line, 5);
-  const float size = story.names.LetterHeight("title", "words", objects);
+  words->objectID = object;
+  const std::string text = TextOf(line, start);
+  const float size = story.names.LetterHeight(object, variable, objects);
   if (MeasureTextWidth(*story.font, PlainMarkup(text), size) > story.width)
     throw Mistake("This is too wide for the picture; a smaller fontSize in scene.xml helps: " + text);
-  words->variables["words"] = text;
+  words->variables[variable] = text;
   Put(std::move(words));
 }
 

@@ -75,7 +75,10 @@ void ChapterWriter::WritePart(const Section& section) {
     script.At(line, [&] {
       const std::size_t written = state->commands.size();
       WriteLine(line, beforeChoice);
-      for (std::size_t at = written; at < state->commands.size(); ++at) story.Check(*state->commands[at]);
+      if (!line.translations.empty() && readLine != &line)
+        throw Mistake("Nothing is to be read here that could be translated");
+      for (std::size_t at = written; at < state->commands.size(); ++at)
+        story.Check(*state->commands[at], memory);
     });
   }
   const bool isLast = &section == &script.sections.back();
@@ -103,7 +106,10 @@ void ChapterWriter::WriteLine(const Line& line, bool beforeChoice) {
   std::string_view rest = line.text;
   const std::string_view word = TakeWord(rest);
   if (std::ranges::count(Languages, word) > 0) throw Mistake("A translation stands indented below its line");
-  if (word == ">") return WriteCommand(rest);
+  if (word == ">") {
+    if (!WriteSign(line)) WriteCommand(rest);
+    return;
+  }
   if (word == "stage") return WriteStage(rest);
   if (word == "cast") return WriteCast(rest);
   if (word == "enter") return WriteEntrance(rest);
@@ -182,12 +188,14 @@ void ChapterWriter::Remind(const Line& line, const std::string& what) {
 }
 
 std::string ChapterWriter::TextOf(const Line& line, std::size_t start) {
+  readLine = &line;
   const bool isTranslated = line.translations.contains(language);
   if (!isTranslated) untranslated.push_back(script.PlaceOf(line));
   std::string text(Trimmed(std::string_view(line.In(language)).substr(isTranslated ? 0 : start)));
   if (text.empty()) throw Mistake("There is nothing to read here");
   for (std::size_t at; (at = text.find("<br>")) != text.npos;) text.replace(at, 4, "\n");
-  story.CheckText(text);
+  story.CheckText(text, memory);
+  if (text.find(" # ") != text.npos) Remind(line, "The reader sees this remark: it needs a line of its own");
   // Where a text isn't translated, this was told already.
   const bool isNew = isTranslated || language == Languages.front();
   const auto isUnseen = [&](char32_t letter) {
@@ -334,7 +342,8 @@ void ChapterWriter::WriteCommand(std::string_view text) {
       now = busyUntil;
       continue;
     }
-    if (equals == word.npos) throw Mistake("Write: NAME=VALUE, not \"" + std::string(word) + "\"");
+    if (equals == word.npos || field.empty())
+      throw Mistake("Write: NAME=VALUE, without blanks, not \"" + std::string(word) + "\"");
     std::string value(word.substr(equals + 1));
     if (field == "nextID" || field == "failID") value = StateId(value);
     SetMember(*type, made.get(), field, value, story.types);
@@ -361,7 +370,8 @@ void ChapterWriter::Put(CommandPtr command) {
     throw Mistake("The player leaves this out: it lies before the last tap, but stands behind it");
   if (IsAny<UI::EpisodeEnd>(added)) throw Mistake("Nothing follows that: write UI.ChapterEnd");
   if (IsAny<QTE::Count, QTE::Rythm>(added) && !isAnnounced)
-    throw Mistake("A game needs a popup before it, which ends auto mode and is where a restart begins");
+    throw Mistake(
+        "A game needs a popup before it in the same part: it ends auto mode, and a restart begins there");
 
   if (now < readAt && IsAny<UI::Text, UI::HideText, UI::ChapterEnd, UI::JumpToChapter, Commands::Content,
                             Commands::Jump, Commands::Condition>(added)) {

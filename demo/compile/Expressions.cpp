@@ -48,7 +48,7 @@ class Reader {
     if (hasFraction) Fail("it can remember whole numbers only");
   }
 
-  std::set<std::string> names;
+  Question question;
 
  private:
   [[noreturn]] void Fail(const std::string& why = "") const {
@@ -77,7 +77,8 @@ class Reader {
     } else {
       const auto sign =
           std::ranges::find_if(Signs, [&](std::string_view each) { return rest.starts_with(each); });
-      if (sign == Signs.end()) Fail();
+      if (sign == Signs.end())
+        Fail("names have the letters from a to z only, and texts stand in straight quotes: \"rope\"");
       length = sign->size();
     }
     token = rest.substr(0, length);
@@ -100,7 +101,9 @@ class Reader {
 
   void ReadComparison() {
     hasFraction = false;
+    const char* const begin = token.data();
     const bool isText = ReadValue();
+    const std::string_view left = Since(begin);
     const std::string_view sign = token;
     const bool isEquality = sign == "==" || sign == "!=";
     if (!isEquality && sign != "=" && sign != "<" && sign != ">" && sign != "<=" && sign != ">=") {
@@ -108,10 +111,25 @@ class Reader {
       return;
     }
     Next();
+    const char* const next = token.data();
     const bool isOtherText = ReadValue();
+    if (isEquality) NoteComparison(left, Since(next));
     if (!isEquality && (isText || isOtherText))
       Fail(sign == "=" ? "write == to compare" : "a text is compared by == or !=");
     if (isEquality && hasFraction) Fail("== compares whole numbers only");
+  }
+
+  /// What was read from there on.
+  std::string_view Since(const char* begin) const {
+    const char* const end = token.empty() ? all.data() + all.size() : token.data();
+    return Trimmed({begin, static_cast<std::size_t>(end - begin)});
+  }
+
+  void NoteComparison(std::string_view one, std::string_view other) {
+    if (PlainValue(one)) std::swap(one, other);
+    const auto value = PlainValue(other);
+    if (value && question.names.contains(std::string(one)))
+      question.comparisons.emplace_back(std::string(one), *value);
   }
 
   /// Texts joined by "..", or a calculation. Whether a text stands in it.
@@ -137,7 +155,7 @@ class Reader {
         ReadChoices();
         if (!Take(")")) Fail("a bracket stays open");
       } else if (!token.empty() && (IsLetter(token[0]) || IsDigit(token[0]))) {
-        if (IsLetter(token[0])) names.emplace(token);
+        if (IsLetter(token[0])) question.names.emplace(token);
         hasFraction = hasFraction || token.find('.') != token.npos;
         Next();
       } else {
@@ -154,16 +172,25 @@ class Reader {
 
 }  // namespace
 
-std::set<std::string> NamesInCondition(std::string_view text) {
+Question ReadCondition(std::string_view text) {
   Reader reader(text, "condition");
   reader.ReadCondition();
-  return reader.names;
+  return reader.question;
 }
 
-std::set<std::string> NamesInAssignment(std::string_view text) {
+Question ReadAssignment(std::string_view text) {
   Reader reader(text, "line");
   reader.ReadAssignment();
-  return reader.names;
+  return reader.question;
+}
+
+std::optional<std::string> PlainValue(std::string_view text) {
+  text = Trimmed(text);
+  if (text.empty()) return {};
+  if (text.find_first_not_of("0123456789") == text.npos) return std::string(text);
+  const bool isText = text.size() > 1 && text.find('"', 1) == text.size() - 1;
+  if (text[0] != '"' || !isText) return {};
+  return std::string(text.substr(1, text.size() - 2));
 }
 
 }  // namespace Plotvane::Compile

@@ -17,19 +17,62 @@ constexpr std::size_t LongestName = 10;
 /// The room that the text box has for a speaker's name, and the size below which it is cut off.
 constexpr float SpeakerRoom = 320, SmallestSpeaker = 20;
 
-/// "lamp" in "do lamp=1"; empty in any other line.
-std::string_view RememberedIn(const Line& line) {
+/// "lamp=1" in "do lamp=1"; empty in a line that remembers nothing.
+std::string_view AssignmentIn(const Line& line) {
+  constexpr std::string_view command = "Expression expression=";
   std::string_view text = line.text;
-  return TakeWord(text) == "do" ? Trimmed(text.substr(0, text.find_first_of("=+-"))) : "";
+  const std::string_view word = TakeWord(text);
+  if (word == ">" && text.starts_with(command)) return text.substr(command.size());
+  return word == "do" ? text : "";
 }
 
-/// All chapters know what one of them remembers.
-void NoteWhatIsShared(const Script& script, Story& story) {
-  story.chapters.insert(script.file.stem());
-  for (const Section& section : script.sections) {
-    for (const Line& line : section.lines) {
+/// What stands behind "> NAME" in the part, if it has that command.
+std::optional<std::string_view> FindCommand(const Section& part, std::string_view name) {
+  for (const Line& line : part.lines) {
+    std::string_view text = line.text;
+    if (TakeWord(text) == ">" && TakeWord(text) == name) return text;
+  }
+  return {};
+}
+
+/// A chapter knows what the others of its season remember, but for what was decided before a jump.
+void NoteMemories(const std::vector<Episode>& episodes, Story& story) {
+  Memory inStages;
+  for (const Section& stage : story.stages.sections) {
+    for (const Line& line : stage.lines) inStages.Note(AssignmentIn(line));
+  }
+  story.memory = inStages;
+  bool isShared = false;
+  for (const Episode& episode : episodes) {
+    Memory kept = inStages;
+    for (const Script& script : episode.chapters) {
+      const auto ends = [](const Section& part) { return FindCommand(part, "UI.ChapterEnd").has_value(); };
+      const bool isKept = std::ranges::any_of(script.sections, ends);
+      Memory& own = story.memories[script.file.stem()];
+      for (const Section& part : script.sections) {
+        const auto jump = FindCommand(part, "UI.JumpToChapter");
+        const auto isTarget = [&](const Script& other) {
+          return jump == "chapterId=" + other.file.stem().string();
+        };
+        isShared = isShared || (jump && std::ranges::none_of(episode.chapters, isTarget));
+        for (const Line& line : part.lines) {
+          own.Note(AssignmentIn(line));
+          if (isKept && !jump) kept.Note(AssignmentIn(line));
+        }
+      }
+      story.memory.Add(own);
+    }
+    for (const Script& script : episode.chapters) story.memories[script.file.stem()].Add(kept);
+  }
+  // A jump into another season takes along what is known.
+  if (!isShared) return;
+  for (auto& [chapter, memory] : story.memories) memory.Add(story.memory);
+}
+
+void NoteLanguages(const Script& script, Story& story) {
+  for (const Section& part : script.sections) {
+    for (const Line& line : part.lines) {
       for (const auto& [language, text] : line.translations) story.languages.insert(language);
-      if (const auto name = RememberedIn(line); !name.empty()) story.remembered.emplace(name);
     }
   }
 }
@@ -128,10 +171,11 @@ Sources ReadSources(const fs::path& folder, const RecordTypes& types, const Asse
     sources.list.At(episode.title, [&] {
       if (episode.chapters.empty()) throw Mistake("This season has no chapter: nobody could open it");
     });
-    for (const Script& script : episode.chapters) NoteWhatIsShared(script, sources.story);
+    for (const Script& script : episode.chapters) NoteLanguages(script, sources.story);
   }
+  NoteMemories(sources.episodes, sources.story);
   for (const auto& [name, speaker] : sources.story.speakers)
-    sources.list.At(speaker, [&] { sources.story.CheckText(speaker.text); });
+    sources.list.At(speaker, [&] { sources.story.CheckText(speaker.text, sources.story.memory); });
   return sources;
 }
 
@@ -140,7 +184,7 @@ void TellUnlisted(const Sources& sources, std::ostream& out) {
   for (const fs::path& file : files) {
     const std::string name = file.stem();
     if (file.extension() == ".txt" && name != "story" && name != "stages" &&
-        !sources.story.chapters.contains(name))
+        !sources.story.memories.contains(name))
       out << file.string() << ": story.txt doesn't list this chapter, so nobody reads it\n";
   }
 }
@@ -189,7 +233,7 @@ void TellUntranslated(const Sources& sources, const std::string& language,
 void TellUnasked(const Sources& sources, std::ostream& out) {
   std::set<std::string_view> told;
   const auto check = [&](const Script& script, const Line& line) {
-    const std::string_view name = RememberedIn(line);
+    const std::string_view name = Memory::NameIn(AssignmentIn(line));
     if (!name.empty() && !sources.story.asked.contains(name) && told.insert(name).second)
       out << script.PlaceOf(line) << ": Nothing ever asks for \"" << name << "\"\n";
   };

@@ -37,14 +37,17 @@ void Note(std::map<std::string, Offer>& offers, const std::string& name, const O
       .At(offer.file, offer.line);
 }
 
-void Story::Check(const Command& command) const {
+void Story::Check(const Command& command, const Memory& known) const {
   const RecordType& type = *types.Find(typeid(command));
   const std::string condition = TextIn(type, dynamic_cast<const void*>(&command), "condition");
-  if (!condition.empty()) CheckRemembered(NamesInCondition(condition));
-  if (const auto* assignment = dynamic_cast<const Commands::Expression*>(&command))
-    CheckRemembered(NamesInAssignment(assignment->expression));
+  const auto* assignment = dynamic_cast<const Commands::Expression*>(&command);
+  const Question question = assignment          ? ReadAssignment(assignment->expression)
+                            : condition.empty() ? Question()
+                                                : ReadCondition(condition);
+  for (const std::string& name : question.names) CheckName(name, known);
+  for (const auto& [name, value] : question.comparisons) known.Check(name, value);
   const auto* jump = dynamic_cast<const Commands::UI::JumpToChapter*>(&command);
-  if (jump && !chapters.contains(jump->chapterId))
+  if (jump && !memories.contains(jump->chapterId))
     throw Mistake("story.txt has no chapter \"" + jump->chapterId + "\"");
   const auto* change = dynamic_cast<const Commands::SceneTransition::Shader*>(&command);
   if (change && !std::filesystem::is_regular_file(AssetPath("shaders/" + change->name + ".glsl")))
@@ -52,15 +55,18 @@ void Story::Check(const Command& command) const {
   CheckGame(command);
 }
 
-void Story::CheckRemembered(const std::set<std::string>& names) const {
-  for (const std::string& name : names) {
-    asked.insert(name);
-    if (name == "true" || name == "false" || remembered.contains(name)) continue;
-    throw Mistake("Nothing is remembered as " + name + "; a text stands in quotes: \"" + name + "\"");
+void Story::CheckName(const std::string& name, const Memory& known) const {
+  asked.insert(name);
+  if (name == "true" || name == "false" || known.Has(name)) return;
+  if (memory.Has(name)) {
+    throw Mistake(
+        "This chapter never knows " + name +
+        ": each season begins anew, and a jump to another chapter forgets what was decided before it");
   }
+  throw Mistake("Nothing is remembered as " + name + "; a text stands in quotes: \"" + name + "\"");
 }
 
-void Story::CheckText(std::string_view text) const {
+void Story::CheckText(std::string_view text, const Memory& known) const {
   const MarkedText marked = ParseMarkup(std::string(text) + ' ');
   const MarkupSpan& last = marked.spans.back();
   if (last.bold || last.italic || last.size || last.color)
@@ -71,9 +77,8 @@ void Story::CheckText(std::string_view text) const {
     constexpr std::string_view variable = "variable ";
     const std::size_t end = rest.find("/>");
     if (rest.starts_with(variable) && end != rest.npos) {
-      const std::string_view name = Trimmed(rest.substr(variable.size(), end - variable.size()));
-      if (!remembered.contains(name)) throw Mistake("Nothing is remembered as " + std::string(name));
-      asked.emplace(name);
+      const std::string name(Trimmed(rest.substr(variable.size(), end - variable.size())));
+      CheckName(name, known);
     } else if (rest[0] == '/' || std::isalpha(static_cast<unsigned char>(rest[0])) != 0) {
       throw Mistake("The reader would see \"<" + std::string(rest.substr(0, rest.find_first_of(" >"))) +
                     "\": there are <b>, <i>, <size=N>, <color=NAME>, <br> and <variable NAME/>");

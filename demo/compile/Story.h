@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "Assets.h"
+#include "Memory.h"
 #include "SceneNames.h"
 #include "Script.h"
 #include "platform/text/Font.h"
@@ -30,25 +31,25 @@ struct Story {
   const SceneNames& names;
   Script stages;
   std::map<std::string, Line, std::less<>> speakers;
-  /// The names below which something is remembered anywhere in it.
-  std::set<std::string, std::less<>> remembered{"player"};
+  /// What each chapter may know, by its name, and what any of them does.
+  std::map<std::string, Memory, std::less<>> memories;
+  Memory memory;
   /// Those on which anything hangs: a text, or where the story goes on.
   mutable std::set<std::string, std::less<>> asked;
   /// The languages into which any of it is translated.
   std::set<std::string, std::less<>> languages;
-  std::set<std::string, std::less<>> chapters;
   /// Of the scene.
   float width = 720, height = 1280;
   /// That of the player.
   std::shared_ptr<const Font> font;
 
   /// The player passes over what it can't read and names that nobody knows; here they are mistakes.
-  void Check(const Command& command) const;
+  void Check(const Command& command, const Memory& known) const;
   /// The reader would see what is no tag of the player, and variables that nobody sets are empty.
-  void CheckText(std::string_view text) const;
+  void CheckText(std::string_view text, const Memory& known) const;
 
  private:
-  void CheckRemembered(const std::set<std::string>& names) const;
+  void CheckName(const std::string& name, const Memory& known) const;
 };
 
 }  // namespace Plotvane::Compile

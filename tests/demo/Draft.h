@@ -33,12 +33,14 @@ struct Draft {
     const Compile::Assets assets(types, SOURCES);
     layout = Compile::ReadLayout(scene, types, assets);
     const Compile::SceneNames names(layout, types, assets);
+    Compile::Memory memory;
+    for (const char* each : {"fun++", "look=\"glad\"", "look=\"sad\""}) memory.Note(each);
     const Compile::Story story{.types = types,
                                .assets = assets,
                                .names = names,
                                .stages = {"", {{"here", {{"do fun=0"}}}, {"later", {{"pause 1"}}}}},
                                .speakers = {{"ida", {"Ida"}}},
-                               .remembered = {"player", "fun", "look"},
+                               .memories = {{"c", memory}},
                                .font = font};
     const Compile::Script script = Compile::Script::Read(file);
     Compile::ChapterWriter writer(story, script, "ja");

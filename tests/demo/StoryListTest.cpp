@@ -27,6 +27,11 @@ TEST(StoryListTest, TheBuildTellsWhatReadersWouldSuffer) {
            {"player Robin\n", "", "story.txt: Readers who don't name themselves need a name"},
            {"landscape\n", "", "story.txt: The scene is wider than it's high"},
            {"Marta", "<variable plaier/>", "story.txt:5: Nothing is remembered as plaier"},
+           // What the second chapter asks for, the first one remembers.
+           {"chapter 1-2", "episode 2 pictures/episode-1.webp Again\nchapter 1-2",
+            "1-2.txt:4: This chapter never knows rope"},
+           {"-> end\n\n== no", "> UI.JumpToChapter chapterId=1-2\n\n== no",
+            "1-2.txt:4: rope is never \"1\", only \"0\"", "1-1.txt"},
            {"== cove\n", "== cove\nstage cove\n", "stages.txt:2: This stage would never end", "stages.txt"},
        }) {
     const StorySources story;
@@ -43,6 +48,7 @@ TEST(StoryListTest, ASeasonKeepsItsIdWhereverItStands) {
   story.Replace("story.txt", "episode 1 ",
                 "episode 3 pictures/episode-2.webp The Hill\nchapter 1-2\n\nepisode 1 ");
   story.Replace("story.txt", "chapter 1-1\nchapter 1-2", "chapter 1-1");
+  story.Replace("1-2.txt", "if rope", "do rope=1\nif rope");
   EXPECT_EQ(story.Compile(), "");
   RecordTypes types;
   RegisterStoryRecords(types);
