@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdint>
 #include <limits>
+#include <set>
 #include <utility>
 
 #include "engine/Easing.h"
@@ -167,20 +168,23 @@ void CommandTimeline::FireAtOnce(const Segment& segment, std::size_t count, int 
 
 std::vector<int> CommandTimeline::StopsBetween(const Segment& segment, int from, int to) {
   std::vector<int> stops;
+  std::set<int> ends;
   const auto add = [&](int instant) {
     if (instant > from && instant < to) stops.push_back(instant);
   };
-  bool isMoving = false;
   for (const Entry& entry : segment.Entries()) {
     if (entry.start > to) break;
     if (entry.end <= from) continue;
-    isMoving = isMoving || entry.factor != 0;
     add(entry.start);
-    // What goes to something that moves as well looks at where that was a moment ago.
-    if (entry.factor != 0) add(entry.end - 1);
-    add(entry.end);
+    if (entry.factor != 0) ends.insert(entry.end);
   }
-  if (!isMoving) return {};
+  if (ends.empty()) return {};
+  for (const int end : ends) {
+    // What goes to something that moves as well looks at where that was a moment ago.
+    if (!ends.contains(end - 1)) add(end - 1);
+    // What is to end together may end a moment apart by rounding: then one step ends it all.
+    if (end < to && !ends.contains(end + 1)) add(end);
+  }
   std::ranges::sort(stops);
   stops.erase(std::ranges::unique(stops).begin(), stops.end());
   if (stops.size() <= MostStops) return stops;
@@ -312,7 +316,7 @@ void CommandTimeline::SeekToEnd() {
   BeginWalk();
   int end = segments.back().end;
   for (currentSegment = 0;; ++currentSegment) {
-    Advance(segments[currentSegment].start - 1, end);
+    Advance(segments[currentSegment].Before(), end);
     if (currentSegment + 1 == segments.size()) break;
   }
   EndWalk();
@@ -385,8 +389,8 @@ void CommandTimeline::JumpNow(const JumpTarget& id, bool isPlaying) {
     const bool isLast = i == target->segment;
     firedSegment = i;
     pass = isLast ? Pass::None : isOnWay[i] ? Pass::Repeat : Pass::Skip;
-    FireAtOnce(segment, isLast && !isPlaying ? target->entry + 1 : segment.Entries().size(),
-               segment.start - 1, instant);
+    FireAtOnce(segment, isLast && !isPlaying ? target->entry + 1 : segment.Entries().size(), segment.Before(),
+               instant);
   }
   time = instant;
   currentSegment = target->segment;

@@ -41,6 +41,8 @@ class CommandTimeline {
   void AddSegment();
   /// An entry without effect at the start of the last segment, for a jump to lead there.
   void AddMarker(const std::string& id);
+  /// The number of the segment into which entries go.
+  std::size_t LastSegment() const { return segments.size() - 1; }
   bool HasEvent(const std::string& id) const;
   /// Ids of events that were dropped.
   const std::vector<std::string>& Dropped() const { return dropped; }
@@ -105,6 +107,9 @@ class CommandTimeline {
     /// The earlier segment from which the story came here last.
     std::size_t cameFrom = 0;
 
+    /// A step from here has all of it, also what ends when the segment begins: rounding may have cut off its
+    /// last moment.
+    int Before() const { return start - 2; }
     void Add(Entry entry);
     /// Sorted by start; equal ones in the order in which they were added.
     const std::vector<Entry>& Entries() const;

@@ -130,6 +130,17 @@ TEST_F(CommandTimelineTest, JumpPassesWhatLiesOnTheWay) {
   EXPECT_THAT(reached, ElementsAre("c"));
 }
 
+TEST_F(CommandTimelineTest, AJumpTakesAlongWhatEndsWhenItsSegmentBegins) {
+  // In whole milliseconds, one second and half a second end a moment before one and a half.
+  Event("wait", 1.5f);
+  timeline.AddSegment();
+  Lerp("move", 1, 0.5f);
+  Event("next", 1.5f);
+  timeline.Tick(0);
+  timeline.JumpImpl("next", true);
+  EXPECT_THAT(Fired(), ElementsAre("wait", "move", "next"));
+}
+
 TEST_F(CommandTimelineTest, CallbacksMayJumpAndClear) {
   timeline.AddEvent("a", 0, [&](float) {
     fired.push_back("a");
