@@ -101,6 +101,7 @@ void BacklogRecorder::Rewrite() {
 
 void BacklogRecorder::Mark(const Engine::Target& position) {
   FinishLine();
+  shownLine.reset();
   const bool isBehind = position && engine.Timeline().IsCurrent(*position);
   marks.push_back(Pack({position, isBehind, text.substr(markedLength)}));
   markedLength = text.size();
@@ -149,11 +150,12 @@ void BacklogRecorder::Record(const CommandTimeline& timeline,
   // Not read at all, or read before the program was closed.
   if (timeline.IsSkipping() || knownUntil) return;
   if (timeline.IsRepeating() && !(timeline.IsResuming() && lacksState)) return;
-  // A line that is shown again at once, only to change its look, has been read once.
-  if (line->disableTyping && line->text == lastText) return;
+  // A line that is shown again at once, only to change its look, has been read once; so has one of a part
+  // that repeats itself until the reader does something.
+  if ((line->disableTyping && line->text == lastText) || line == shownLine) return;
   FinishLine();
   lastText = line->text;
-  newLine = line;
+  newLine = shownLine = line;
 }
 
 void BacklogRecorder::FinishLine() {
@@ -163,7 +165,10 @@ void BacklogRecorder::FinishLine() {
   std::string words = engine.ReplaceVariables(line->text);
   if (!speaker.empty()) words = speaker + ": " + words;
   if (japaneseMode) words = JapaneseTextWrap::Wrap(RichText(words).GetPlainText(), jpCharsPerLine);
-  text += words + "\n";
+  words += "\n";
+  // The same holds for the last line of the evening before.
+  if (line->disableTyping && (text == words || text.ends_with("\n" + words))) return;
+  text += words;
 }
 
 }  // namespace Plotvane

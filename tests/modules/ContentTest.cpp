@@ -456,6 +456,29 @@ TEST_F(ContentTest, BacklogKeepsWhatWasReadBeforeAPosition) {
   }
 }
 
+TEST_F(ContentTest, ALineThatOnlyStandsThereAgainIsLoggedOnce) {
+  const TemporaryFolder folder;
+  LocalFileStore store(folder.path);
+  auto backlog = std::make_shared<BacklogRecorder>(engine, store);
+  engine.RegisterModule(backlog, true);
+  backlog->Load("en/backlog", {});
+  const auto repeat = [](auto& jump) { jump.nextID = "one"; };
+  const auto look = [](auto& text) { text.text = "Touch the light", text.disableTyping = true; };
+  const std::vector<CommandPtr> lap{Say("a", 0, "Touch the light"), Make<Jump>("b", 1, repeat)};
+  const std::vector<CommandPtr> touched{Make<UI::Text>("c", 0, look)};
+  Play(lap, touched);
+  Frames(5);
+  EXPECT_EQ(backlog->GetText(), "Touch the light\n");
+  backlog->Mark("two");
+  backlog->Save();
+
+  backlog = std::make_shared<BacklogRecorder>(engine, store);
+  engine.RegisterModule(backlog, true);
+  backlog->Load("en/backlog", "two");
+  Play(touched);
+  EXPECT_EQ(backlog->GetText(), "Touch the light\n");
+}
+
 TEST_F(ContentTest, ADamagedBacklogKeepsItsNewestLines) {
   const TemporaryFolder folder;
   LocalFileStore store(folder.path);
