@@ -96,7 +96,14 @@ void Content::OfferChoice(const UI::Choice& choice) {
 void Content::SelectChoice(const UI::Choice& choice) {
   if (!engine.IsPlaying() || !choice.nextID || choice.nextID->empty()) return;
   if (!listener->OnChoice(choice.id, *choice.nextID, choice.purchaseID)) return;
-  ContinueAt(*choice.nextID);
+  // The start of the next state takes the answers away. Within this one, nothing else does.
+  const std::string target = *choice.nextID;
+  if (engine.Timeline().HasEvent(target)) {
+    waitTarget.reset();
+    choicesShown = false;
+    uiHost->ClearQuestions();
+  }
+  ContinueAt(target);
   ContinueAutoMode();
 }
 

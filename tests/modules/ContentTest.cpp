@@ -221,6 +221,17 @@ TEST_F(ContentTest, ChoiceLeadsOnWhenAccepted) {
   EXPECT_THAT(listener.Heard(), ElementsAre("choice c two key", "choice c two key"));
 }
 
+TEST_F(ContentTest, AnswersMayLeadOnWithinTheirPart) {
+  Play({Say("ask", 0, "Where?"), Option("a", "left"), Option("b", "right"), Make<UI::WaitInput>("wait", 0),
+        Line("left", 0, "Left"), Line("right", 0, "Right"), Line("last", 0, "On")});
+  ASSERT_EQ(screen.questions.size(), 2u);
+  screen.questions[0].second();
+  EXPECT_EQ(screen.text, "Mira: Left");
+  EXPECT_THAT(screen.questions, IsEmpty());
+  for (int i = 0; i < 2; ++i) Tap();
+  EXPECT_EQ(screen.text, "Mira: Right");
+}
+
 TEST_F(ContentTest, PopupContinuesBehindAllThatItStops) {
   // Something is placed later than the pop-up, and playback pauses while the pop-up is open.
   Play({Assign("late", 2, "late = 1"), Make<UI::Popup>("popup", 0), Line("a", 2, "After")});
