@@ -10,6 +10,10 @@ namespace Plotvane {
 PlaySessionController::PlaySessionController(Environment environment) : environment(environment) {
   environment.stage.player.content->SetListener(this);
   environment.stage.presenter->SetListener(this);
+  environment.stage.player.engine.onDecision = [this](const Engine::Target& next) {
+    Reach(next, false);
+    uploadSave();
+  };
   environment.saves.beforeWrite = [&player = environment.stage.player] {
     if (player.backlog) player.backlog->Save();
   };
@@ -24,6 +28,7 @@ PlaySessionController::PlaySessionController(Environment environment) : environm
 PlaySessionController::~PlaySessionController() {
   environment.stage.player.content->SetListener(nullptr);
   environment.stage.presenter->SetListener(nullptr);
+  environment.stage.player.engine.onDecision = {};
   environment.saves.beforeWrite = environment.saves.onFailure = {};
 }
 
@@ -81,11 +86,6 @@ bool PlaySessionController::OnChoice(const std::string& commandId, const std::st
   uploadSave();
   environment.analytics.SendMetric("choice", {commandId});
   return true;
-}
-
-void PlaySessionController::OnAnswer(const std::string& nextCommandId) {
-  Reach(nextCommandId, false);
-  uploadSave();
 }
 
 void PlaySessionController::OnPause(bool paused) {

@@ -47,7 +47,6 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   void OnInput(const Engine::Target& nextCommandId) override;
   bool OnChoice(const std::string& commandId, const std::string& nextCommandId,
                 const std::string& purchaseId) override;
-  void OnAnswer(const std::string& nextCommandId) override;
   void OnChapterEnd(const std::string& commandId) override;
   void OnJumpToChapter(const std::string& commandId, const std::string& nextChapterId) override;
   void OnPause(bool paused) override;

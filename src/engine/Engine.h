@@ -99,6 +99,10 @@ class Engine {
   /// Goes to a state or to a command of the present one; none restarts the chapter's first state. A jump that
   /// a timeline event asks for runs once the timeline's step has ended.
   void Jump(const Target& id, bool isPlaying = true, Callback done = {});
+  /// The same for a place to which the reader has decided to go: by a touch, or by how he plays a game.
+  void Decide(const Target& id);
+  /// Hears of a decision before the story goes on, to keep it.
+  std::function<void(const Target& id)> onDecision;
   void Reset();
   /// Plays only a part of the first state.
   void SetSpan(float startTime, float endTime, bool loop, Callback ready = {});
@@ -186,7 +190,8 @@ class Engine {
   /// Installs and starts the state once it is loaded and nobody holds the story.
   void FinishPreparation();
   void Install(const Preparation& state);
-  void FillTimeline(CommandTimeline& newTimeline, const Preparation& state);
+  /// Answers in which segment each command stands.
+  std::vector<std::size_t> FillTimeline(CommandTimeline& newTimeline, const Preparation& state);
   void InstallState(const TimelinePtr& newTimeline);
   void InstallNothing(const TimelinePtr& newTimeline);
   void InstallCommands(const TimelinePtr& newTimeline);

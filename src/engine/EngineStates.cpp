@@ -146,6 +146,12 @@ void Engine::Jump(const Target& id, bool isPlaying, Callback done) {
   RequestJump({.id = id, .isPlaying = isPlaying, .done = std::move(done)});
 }
 
+void Engine::Decide(const Target& id) {
+  if (IsPreparing()) return;
+  if (onDecision) onDecision(id);
+  Jump(id);
+}
+
 void Engine::RequestJump(JumpRequest jump) {
   if (holds == 0) chain = {};
   // What asks for it may be an event, with others behind it.
@@ -296,7 +302,7 @@ void Engine::FinishPreparation() {
 
 void Engine::Install(const Preparation& state) {
   TimelinePtr prepared = NewTimeline();
-  FillTimeline(*prepared, state);
+  const std::vector<std::size_t> segmentOf = FillTimeline(*prepared, state);
   stateID = state.stateID;
   (this->*state.install)(prepared);
   resources = state.resources;
@@ -308,7 +314,7 @@ void Engine::Install(const Preparation& state) {
   };
   if (state.tickAtOnce) tick();
   if (state.resumeAt) {
-    const WayTo way(state.commands, *state.resumeAt,
+    const WayTo way(state.commands, segmentOf, *state.resumeAt,
                     [this](const std::string& condition) { return CheckCondition(condition); });
     for (const CommandPtr& assignment : way.assignments) executed.insert(assignment.get());
     MoveTimeline([&](CommandTimeline& moved) { moved.Resume(*state.resumeAt, way.segments); });
@@ -317,7 +323,7 @@ void Engine::Install(const Preparation& state) {
   if (!state.tickAtOnce) tick();
 }
 
-void Engine::FillTimeline(CommandTimeline& newTimeline, const Preparation& state) {
+std::vector<std::size_t> Engine::FillTimeline(CommandTimeline& newTimeline, const Preparation& state) {
   // This first entry also keeps the modules alive whose events follow.
   newTimeline.AddEvent(
       "", 0,
@@ -326,7 +332,9 @@ void Engine::FillTimeline(CommandTimeline& newTimeline, const Preparation& state
           Guarded("state start", [&] { module->OnStateStart(newTimeline, commands, *resources); });
         }
       });
+  std::vector<std::size_t> segmentOf;
   for (const CommandPtr& command : state.commands) {
+    segmentOf.push_back(newTimeline.LastSegment());
     bool handled = false;
     for (const auto& module : state.modules) {
       Guarded("command", [&] { handled |= module->Apply(newTimeline, command, *state.resources); });
@@ -339,6 +347,7 @@ void Engine::FillTimeline(CommandTimeline& newTimeline, const Preparation& state
     Log::Warning("State " + state.stateID + " leaves out " + std::to_string(dropped.size()) +
                  " events that lie before the wait behind which they stand; the first is " + dropped.front());
   }
+  return segmentOf;
 }
 
 void Engine::InstallState(const TimelinePtr& newTimeline) {

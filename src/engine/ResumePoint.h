@@ -13,12 +13,13 @@ namespace Plotvane {
 struct WayTo {
   using ConditionTest = std::function<bool(const std::string& condition)>;
 
-  WayTo(const CommandList& commands, const std::string& commandID, const ConditionTest& holds);
+  /// `segmentOf` tells in which segment of the timeline each command stands. None is empty.
+  WayTo(const CommandList& commands, const std::vector<std::size_t>& segmentOf, const std::string& commandID,
+        const ConditionTest& holds);
 
   /// Numbers of the timeline's segments, from the first one to the command's own.
   std::vector<std::size_t> segments;
-  /// What the variables of a save hold already: the assignments in the segments before the command's own, and
-  /// those before the command itself if it was reached when it was saved.
+  /// What the variables of a save hold already: the assignments in all that was read until it was saved.
   CommandList assignments;
 };
 

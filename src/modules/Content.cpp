@@ -135,7 +135,7 @@ void Content::ShowYesNo(const UI::PopupYesNo& popup) {
     return [this, target] {
       --openPopups;
       if (!target || target->empty()) return;
-      listener->OnAnswer(*target);
+      if (engine.onDecision) engine.onDecision(target);
       ContinueAt(*target);
     };
   };

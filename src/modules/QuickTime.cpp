@@ -56,7 +56,7 @@ void QuickTime::UpdateModule(CommandTimeline&, float seconds) {
       Log::Info(ok ? "finished! True" : "finished! False");
       const std::optional<std::string> target = ok ? successTarget : failTarget;
       currentGame.emplace<std::monostate>();
-      if (target) engine.Jump(target);
+      if (target) engine.Decide(target);
     }
   };
   std::visit(play, currentGame);

@@ -1,7 +1,9 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
+#include <vector>
 
 #include "base/Fields.h"
 #include "base/Random.h"
@@ -15,6 +17,9 @@ struct Command : Record {
   std::string id = NewId();
   /// Seconds from the start of the state.
   float startTime = 0;
+
+  /// The states and commands to which it may lead, in the order of its fields.
+  virtual std::vector<std::optional<std::string>> Targets() const { return {}; }
 
   static std::string NewId() { return NewGuid(); }
   static constexpr auto Fields() {

@@ -108,18 +108,25 @@ TEST_F(PlacesTest, WhoLooksIntoANewSeasonKeepsThePlaceInTheOldOne) {
   EXPECT_EQ(Shown(), line);
 }
 
-TEST_F(PlacesTest, WhatWasAnsweredIsNotAskedAgain) {
+TEST_F(PlacesTest, WhatWasDecidedIsNotAskedAgain) {
   Begin("points=0&tickets=2&rubies=0");
   TheStage().player.engine.Jump("1-1.ebb");
   ReadToTheEndOfTheChapter();
   TapOn("continue");
   ASSERT_TRUE(Until([&] { return IsReading() && State().starts_with("1-2"); }));
+  const auto expectKept = [&](const std::string& state) {
+    Open();
+    ASSERT_TRUE(Until([&] { return IsReading() || PlaceOf("confirm"); }));
+    EXPECT_EQ(State(), state);
+  };
   TheStage().player.engine.Jump("1-2.hand");
   TapOn("confirm");
   ASSERT_TRUE(Until([&] { return State() == "1-2.together"; }));
-  Open();
-  ASSERT_TRUE(Until([&] { return IsReading() || PlaceOf("confirm"); }));
-  EXPECT_EQ(State(), "1-2.together");
+  expectKept("1-2.together");
+
+  TheStage().player.engine.Jump("1-2.wreck");
+  ReadUntil([&] { return State() != "1-2.wreck"; });
+  expectKept(State());
 }
 
 TEST_F(PlacesTest, AnotherLanguageLeavesNothingOfAChapterThatIsOver) {

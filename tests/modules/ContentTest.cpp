@@ -68,7 +68,6 @@ struct Listener : Content::IListener {
     if (onChoice) onChoice();
     return acceptsChoices;
   }
-  void OnAnswer(const std::string& next) override { heard.push_back("answer " + next); }
   void OnChapterEnd(const std::string& id) override { heard.push_back("chapter end " + id); }
   void OnJumpToChapter(const std::string& id, const std::string& next) override {
     heard.push_back("jump " + id + " " + next);
@@ -89,6 +88,9 @@ struct ContentTest : testing::Test {
     engine.RegisterModule(content, false, -100);
     content->SetUiHost(&screen);
     content->SetListener(&listener);
+    engine.onDecision = [this](const Engine::Target& next) {
+      listener.heard.push_back("answer " + next.value_or("none"));
+    };
   }
 
   /// Fills in what differs from a command's defaults.
@@ -339,6 +341,12 @@ TEST_F(ContentTest, ARestartRepeatsTheWayOfTheReaderAndNothingElse) {
                 "place",
                 "Well?",
                 "2"},
+           Case{"only a later answer leads there",
+                {Say("a", 0, "Hello"), wait("w1", "take"), Assign("take", 0, "n++"), Say("place", 0, "Coins"),
+                 wait("w2", "ask"), Say("ask", 0, "Once more?"), wait("w3", "place")},
+                "place",
+                "Coins",
+                "1"},
            Case{"an open question",
                 {Say("a", 0, "Hello"), Make<Condition>("branch", 0, branch), Say("left", 0, "Left"),
                  wait("w1", "question"), Assign("right", 0, "n = 1"), Say("b", 0, "Right?"),

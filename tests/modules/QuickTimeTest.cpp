@@ -31,6 +31,7 @@ struct QuickTimeTest : testing::Test {
     EXPECT_TRUE(FramesUntil(
         scheduler, [&] { return !engine.IsPreparing(); }, 0));
     EXPECT_FALSE(std::holds_alternative<std::monostate>(games->CurrentGame()));
+    engine.onDecision = [this](const Engine::Target& target) { kept = target; };
   }
 
   template <class Game>
@@ -42,6 +43,7 @@ struct QuickTimeTest : testing::Test {
   std::string Play(const std::function<bool()>& press) {
     for (int i = 0; i < 10'000 && engine.StateID() == "game"; ++i) Frame(press());
     EXPECT_TRUE(std::holds_alternative<std::monostate>(games->CurrentGame()));
+    EXPECT_EQ(kept, engine.StateID());
     return engine.StateID();
   }
   void Frame(bool pressed) { engine.StepFrame({.seconds = FrameTime, .spacePressed = pressed}); }
@@ -52,6 +54,7 @@ struct QuickTimeTest : testing::Test {
   AudioMixer mixer;
   Media media{provider, scheduler, workers, mixer, nullptr};
   Engine engine;
+  Engine::Target kept;
   std::shared_ptr<QuickTime> games = std::make_shared<QuickTime>(engine, media);
 };
 

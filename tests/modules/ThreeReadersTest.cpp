@@ -6,20 +6,24 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/CommandEffects.h"
 #include "modules/Content.h"
 #include "modules/General.h"
 #include "story/commands/General.h"
+#include "story/commands/Scene2D.h"
 
 namespace Plotvane {
 namespace {
 
 namespace UI = Commands::UI;
+using Commands::Scene2D::SetObjectClickable;
 
 constexpr float FrameTime = 0.1f;
 /// So many taps are worth comparing, and a story stands still that does nothing for so many frames.
 constexpr int MostTaps = 40, Patience = 200;
 
-/// A chapter by chance. Its states hold texts, assignments, branches, waits that lead on or far, and options.
+/// A chapter by chance. Its states hold texts, assignments, branches, waits that lead on or far, options, and
+/// things to touch.
 class RandomStory {
  public:
   explicit RandomStory(unsigned seed) : chance(seed) {
@@ -38,7 +42,10 @@ class RandomStory {
         if (dynamic_cast<UI::Popup*>(command.get())) out << "popup";
         if (auto* question = dynamic_cast<UI::PopupYesNo*>(command.get()))
           out << "question, yes > " << *question->nextYesID << ", no > " << *question->nextNoID;
-        if (auto* wait = dynamic_cast<UI::WaitInput*>(command.get())) out << "wait > " << *wait->nextID;
+        if (auto* wait = dynamic_cast<UI::WaitInput*>(command.get()))
+          out << "wait > " << wait->nextID.value_or("none");
+        if (auto* thing = dynamic_cast<SetObjectClickable*>(command.get()))
+          out << "thing > " << *thing->nextID;
         if (auto* option = dynamic_cast<UI::Choice*>(command.get()))
           out << "option " << option->condition << " > " << *option->nextID;
         if (auto* jump = dynamic_cast<Commands::Jump*>(command.get())) out << "> " << *jump->nextID;
@@ -89,7 +96,8 @@ class RandomStory {
           add(Assignment(Command::NewId(), 0));
         }
       }
-      switch (Pick(8)) {
+      // Behind a pop-up something has to follow.
+      switch (const int kind = Pick(9); kind == 6 && segment + 1 == segments ? 3 : kind) {
         case 0:
           add(std::make_shared<Commands::Jump>())->nextID = next(segment);
           break;
@@ -107,6 +115,10 @@ class RandomStory {
           question->nextYesID = next(segment), question->nextNoID = StateID(Pick(States));
           break;
         }
+        case 8:
+          add(std::make_shared<SetObjectClickable>())->nextID = next(segment);
+          add(std::make_shared<UI::WaitInput>());
+          break;
         case 2: {
           // Options lead to states. Whoever answers leaves out what comes behind them.
           for (int i = 0; i < 2; ++i) {
@@ -135,6 +147,27 @@ class RandomStory {
   std::mt19937 chance;
 };
 
+/// A thing that takes a tap when nobody else does.
+struct Thing : Engine::Module, Engine::InputHandler {
+  explicit Thing(Engine& engine) : engine(engine) {
+    effects.On<SetObjectClickable>(CommandEffects::When::Passed,
+                                   [this](const SetObjectClickable& set) { target = set.nextID; });
+  }
+  bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override {
+    return effects.Apply(timeline, command, resources);
+  }
+  void OnStateStart(CommandTimeline&, const CommandList&, IResources&) override { target.reset(); }
+  bool IsBlockingInput() override { return false; }
+  bool OnInput(int, int, int, int) override {
+    if (target) engine.Decide(std::exchange(target, std::nullopt));
+    return true;
+  }
+
+  Engine& engine;
+  CommandEffects effects;
+  Engine::Target target;
+};
+
 /// Somebody who sits in front of the story and notes what stands there whenever it goes on.
 class Reader : Content::IUiHost, Content::IListener {
  public:
@@ -148,8 +181,9 @@ class Reader : Content::IUiHost, Content::IListener {
     while (static_cast<int>(notes.size()) < MostTaps && idle < Patience) {
       const std::size_t before = notes.size();
       engine->StepFrame({.seconds = FrameTime});
-      const bool isAsked = content->IsWaiting() || !options.empty() || !dialog.empty();
-      if (kind != Kind::Waits || (isAsked && content->IsAtRest())) Act();
+      const bool isAsked = content->IsWaiting() || thing->target || !options.empty() || !dialog.empty();
+      const bool isAtRest = content->IsAtRest() && engine->Timeline().GetRemaining() == 0;
+      if (kind != Kind::Waits || (isAsked && isAtRest)) Act();
       idle = notes.size() == before ? idle + 1 : 0;
       if (kind == Kind::Restarts && notes.size() != before) Begin(place, variables);
     }
@@ -165,8 +199,11 @@ class Reader : Content::IUiHost, Content::IListener {
     content = std::make_shared<Content>(*engine);
     content->SetUiHost(this);
     content->SetListener(this);
+    engine->onDecision = [this](const Engine::Target& next) { Note(next); };
     engine->RegisterModule(std::make_shared<General>(*engine));
     engine->RegisterModule(content, false, -100);
+    thing = std::make_shared<Thing>(*engine);
+    engine->RegisterModule(thing);
     engine->SetChapter(chapter);
     engine->GetVariables() = with;
     engine->Load(at);
@@ -196,7 +233,6 @@ class Reader : Content::IUiHost, Content::IListener {
   }
 
   void OnInput(const Engine::Target& next) override { Note(next); }
-  void OnAnswer(const std::string& next) override { Note(next); }
   bool OnChoice(const std::string&, const std::string& next, const std::string&) override {
     Note(next);
     return true;
@@ -221,6 +257,7 @@ class Reader : Content::IUiHost, Content::IListener {
   Kind kind;
   std::unique_ptr<Engine> engine;
   std::shared_ptr<Content> content;
+  std::shared_ptr<Thing> thing;
   std::vector<Action> options;
   std::vector<Action> dialog;
   bool seesQuestion = false;

@@ -11,6 +11,8 @@ namespace Plotvane::Commands {
 struct Jump : Command {
   std::optional<std::string> nextID;
 
+  std::vector<std::optional<std::string>> Targets() const override { return {nextID}; }
+
   using Base = Command;
   static constexpr auto Fields() { return Members(Field{"nextID", &Jump::nextID}); }
 };
@@ -28,6 +30,8 @@ struct Condition : Command {
   std::string condition;
   std::optional<std::string> nextID;
   std::optional<std::string> elseID;
+
+  std::vector<std::optional<std::string>> Targets() const override { return {nextID, elseID}; }
 
   using Base = Command;
   static constexpr auto Fields() {

@@ -17,6 +17,8 @@ struct Count : InteractiveCommand {
   std::optional<std::string> nextID;
   std::optional<std::string> failID;
 
+  std::vector<std::optional<std::string>> Targets() const override { return {nextID, failID}; }
+
   using Base = InteractiveCommand;
   static constexpr auto Fields() {
     return Members(Field{"count", &Count::count}, Field{"time", &Count::time},
@@ -44,6 +46,8 @@ struct Rythm : InteractiveCommand {
   Color frameColor, framePassColor, frameFailColor;
   std::optional<std::string> nextID;
   std::optional<std::string> failID;
+
+  std::vector<std::optional<std::string>> Targets() const override { return {nextID, failID}; }
 
   using Base = InteractiveCommand;
   static constexpr auto Fields() {

@@ -175,6 +175,8 @@ struct SetObjectClickable : Command {
   std::string objectID;
   std::optional<std::string> nextID;
 
+  std::vector<std::optional<std::string>> Targets() const override { return {nextID}; }
+
   using Base = Command;
   static constexpr auto Fields() {
     return Members(Field{"objectID", &SetObjectClickable::objectID},

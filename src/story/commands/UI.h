@@ -25,6 +25,8 @@ struct HideText : Command {};
 struct WaitInput : InteractiveCommand {
   std::optional<std::string> nextID;
 
+  std::vector<std::optional<std::string>> Targets() const override { return {nextID}; }
+
   using Base = InteractiveCommand;
   static constexpr auto Fields() { return Members(Field{"nextID", &WaitInput::nextID}); }
 };
@@ -37,6 +39,8 @@ struct Choice : InteractiveCommand {
   std::string text;
   /// Names the option in purchases and statistics.
   std::string purchaseID;
+
+  std::vector<std::optional<std::string>> Targets() const override { return {nextID}; }
 
   using Base = InteractiveCommand;
   static constexpr auto Fields() {
@@ -63,6 +67,8 @@ struct PopupYesNo : InteractiveCommand {
   std::string text;
   std::optional<std::string> nextYesID;
   std::optional<std::string> nextNoID;
+
+  std::vector<std::optional<std::string>> Targets() const override { return {nextYesID, nextNoID}; }
 
   using Base = InteractiveCommand;
   static constexpr auto Fields() {
