@@ -174,6 +174,10 @@ class Engine {
   /// Whether a chain of jumps has come back to where it was, and would do so for ever.
   bool IsCircle(const Target& id);
   void JumpImpl(JumpRequest jump);
+  /// For a state that only leads on: what was seen and heard before it stays until the next one is there.
+  void PassState(const Chapter::CommandState& state, const Callback& done);
+  /// Whoever waits for a state wants to see something: one that has led on already is no place to see.
+  void CallWhenSeen(const Callback& done);
   /// Lets `move` lead the installed timeline elsewhere.
   template <class Move>
   void MoveTimeline(Move&& move);

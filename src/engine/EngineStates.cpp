@@ -10,6 +10,7 @@
 #include "engine/Module.h"
 #include "engine/ResourceSet.h"
 #include "engine/ResumePoint.h"
+#include "story/commands/General.h"
 #include "story/commands/UI.h"
 
 namespace Plotvane {
@@ -41,6 +42,19 @@ void NameChoices(Chapter& chapter) {
     }
     if (choices > 0) ++statesWithChoices;
   }
+}
+
+/// Whether the state does nothing but to decide, in its first moment, where the story goes on.
+bool OnlyLeadsOn(const Chapter::CommandState& state) {
+  const auto leads = [](const CommandPtr& command) {
+    return dynamic_cast<const Commands::Jump*>(command.get()) ||
+           dynamic_cast<const Commands::Condition*>(command.get());
+  };
+  const auto isUnseen = [&](const CommandPtr& command) {
+    return (leads(command) || dynamic_cast<const Commands::Expression*>(command.get())) &&
+           command->startTime == 0;
+  };
+  return std::ranges::all_of(state.commands, isUnseen) && std::ranges::any_of(state.commands, leads);
 }
 
 }  // namespace
@@ -165,7 +179,8 @@ void Engine::RunJumps() {
   Held held(holds);
   for (int i = 0; waitingJump && i < MaxJumpsInARow; ++i) {
     // What happens behind the jump happens before the reader's eyes, like the start of a state.
-    if (IsHeld() && !FindState(waitingJump->id)) return;
+    const Chapter::CommandState* state = FindState(waitingJump->id);
+    if (IsHeld() && (!state || OnlyLeadsOn(*state))) return;
     JumpRequest jump = std::move(*std::exchange(waitingJump, nullptr));
     if (IsCircle(jump.id)) {
       Log::Error("The story stands still: state " + stateID + " leads back to itself with nothing to read");
@@ -205,6 +220,8 @@ void Engine::JumpImpl(JumpRequest jump) {
     return Call(jump.done);
   }
 
+  if (jump.isPlaying && !jump.resumeAt && OnlyLeadsOn(*state)) return PassState(*state, jump.done);
+
   timeline->Clear();
   bool isLast = state == &chapter->states.back();
   auto next = std::make_shared<Preparation>();
@@ -214,6 +231,26 @@ void Engine::JumpImpl(JumpRequest jump) {
   next->tickAtOnce = jump.tickAtOnce;
   next->done = std::move(jump.done);
   PrepareCommands(next, state->commands, isLast ? Target() : (state + 1)->id);
+}
+
+void Engine::PassState(const Chapter::CommandState& state, const Callback& done) {
+  Preparation passed;
+  passed.stateID = state.id;
+  passed.commands = state.commands;
+  passed.modules = modules;
+  passed.resources = std::make_shared<ResourceSet>();
+  executed.clear();
+  stateID = state.id;
+  timeline = installedTimeline = NewTimeline();
+  FillTimeline(*timeline, passed);
+  Tick(0);
+  CallWhenSeen(done);
+}
+
+void Engine::CallWhenSeen(const Callback& done) {
+  if (!waitingJump || waitingJump->done) return Call(done);
+  waitingJump->done = done;
+  waitingJump->tickAtOnce = true;
 }
 
 template <class Move>
@@ -302,6 +339,14 @@ void Engine::FinishPreparation() {
 
 void Engine::Install(const Preparation& state) {
   TimelinePtr prepared = NewTimeline();
+  // This first entry also keeps the modules alive whose events follow.
+  prepared->AddEvent("", 0,
+                     [&started = *prepared, commands = state.commands, modules = state.modules,
+                      resources = state.resources](float) {
+                       for (const auto& module : modules) {
+                         Guarded("state start", [&] { module->OnStateStart(started, commands, *resources); });
+                       }
+                     });
   const std::vector<std::size_t> segmentOf = FillTimeline(*prepared, state);
   stateID = state.stateID;
   (this->*state.install)(prepared);
@@ -319,19 +364,11 @@ void Engine::Install(const Preparation& state) {
     for (const CommandPtr& assignment : way.assignments) executed.insert(assignment.get());
     MoveTimeline([&](CommandTimeline& moved) { moved.Resume(*state.resumeAt, way.segments); });
   }
-  Call(state.done);
+  CallWhenSeen(state.done);
   if (!state.tickAtOnce) tick();
 }
 
 std::vector<std::size_t> Engine::FillTimeline(CommandTimeline& newTimeline, const Preparation& state) {
-  // This first entry also keeps the modules alive whose events follow.
-  newTimeline.AddEvent(
-      "", 0,
-      [&newTimeline, commands = state.commands, modules = state.modules, resources = state.resources](float) {
-        for (const auto& module : modules) {
-          Guarded("state start", [&] { module->OnStateStart(newTimeline, commands, *resources); });
-        }
-      });
   std::vector<std::size_t> segmentOf;
   for (const CommandPtr& command : state.commands) {
     segmentOf.push_back(newTimeline.LastSegment());

@@ -108,6 +108,26 @@ TEST_F(EngineTest, PlaysAStateOnceItsResourcesAreThere) {
   EXPECT_THAT(witness->Seen(), ElementsAre("b"));
 }
 
+TEST_F(EngineTest, AStateThatOnlyLeadsOnLeavesEverythingAsItIs) {
+  engine.RegisterExtraCommand<Commands::Jump>({}, [&](auto& jump) { engine.Jump(jump.nextID); });
+  const auto jump = Make<Commands::Jump>("jump", 0);
+  jump->nextID = "there";
+  Play({State("branch", {jump}), State("there", {Make("a", 0)})});
+  witness->needsFile = true;
+  bool ready = false;
+  engine.Load({}, [&] { ready = true; });
+  EXPECT_THAT(witness->Seen(), ElementsAre("jump"));
+  EXPECT_FALSE(ready) << "there is nothing to see yet";
+  witness->arrive();
+  EXPECT_THAT(witness->Seen(), ElementsAre("start", "start", "a"));
+  EXPECT_TRUE(ready);
+
+  const Engine::Hold menu = engine.HoldClock();
+  engine.Jump("branch");
+  Frame();
+  EXPECT_THAT(witness->Seen(), IsEmpty()) << "it decides when the reader is back";
+}
+
 TEST_F(EngineTest, GoesOnWhenNobodyHolds) {
   Play({State("one", {Make("a", 0), Make("b", 1), Make("c", 2)}), State("two", {Make("d", 0)})});
   engine.Load({});
