@@ -285,7 +285,7 @@ void ChapterWriter::CheckChoices(const Line& last) {
 
 void ChapterWriter::WritePopup(const Line& line) {
   const bool asks = line.text.starts_with("yesno");
-  if (!asks && lastWait > 0 && !isAnnounced)
+  if (!asks && beatStart > 0 && !isAnnounced)
     throw Mistake("Auto mode ends with the part in which a popup stands: let this begin a part of its own");
   const std::string words = TextOf(line, 5);
   const auto parts = Split(words, '|');

@@ -101,6 +101,8 @@ TEST(WritersMistakeTest, StopsTheBuildWithItsPlace) {
     EXPECT_THAT(Complaint(line), testing::AnyOf(StartsWith("c.txt:5: "), StartsWith("c.txt:6: "))) << line;
   }
   EXPECT_THAT(Complaint("-> two\nida: Nobody hears this."), StartsWith("c.txt:6: "));
+  EXPECT_THAT(Complaint("== more\nstage here\nida: Hello.\npopup Tide table | The sea returns."),
+              StartsWith("c.txt:8: Auto mode ends"));
   EXPECT_THAT(Complaint("-> two\n== lost\nstage here\nida: Hello?"), StartsWith("c.txt:7: Nobody comes"));
   EXPECT_THAT(Complaint("== round\nstage here\n-> again\n== again\nstage here\nif fun>1 -> round else again"),
               StartsWith("c.txt:6: "));
