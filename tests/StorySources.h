@@ -32,8 +32,9 @@ struct StorySources {
   std::string Compile() const {
     std::filesystem::remove_all(published);
     const std::filesystem::path said = folder.path / "said";
-    const std::string command = COMPILE_STORY " '" + sources.native() + "' " SOURCE_FOLDER "/demo '" +
-                                published.native() + "' 2> '" + said.native() + "'";
+    const std::string command = "\"" COMPILE_STORY "\" '" + sources.native() +
+                                "' \"" SOURCE_FOLDER "/demo\" '" + published.native() + "' 2> '" +
+                                said.native() + "'";
     return std::system(command.c_str()) < 0 ? "it can't be run" : Read(said);
   }
 

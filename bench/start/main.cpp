@@ -234,8 +234,8 @@ std::map<std::string, Bench::Times> figures;
 
 void Run(const std::string& program, const std::string& act, const DemoServer& server,
          const std::filesystem::path& folder) {
-  const std::string command = program + " " + act + " " + server.Settings().native() + " " + folder.native() +
-                              " " + std::to_string(Now());
+  const std::string command = "\"" + program + "\" " + act + " " + server.Settings().native() + " " +
+                              folder.native() + " " + std::to_string(Now());
   FILE* const output = popen(command.c_str(), "r");
   for (char line[200]; std::fgets(line, sizeof line, output);) {
     const std::string text = line;
