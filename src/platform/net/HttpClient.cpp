@@ -34,6 +34,12 @@ std::string Origin(const std::string& url) {
   return origin;
 }
 
+/// No proxy reaches a server on this machine.
+bool IsOnThisMachine(const std::string& url) {
+  const std::string origin = Origin(url);
+  return origin.find(" localhost ") != origin.npos || origin.find(" 127.0.0.1 ") != origin.npos;
+}
+
 struct Transfer {
   HttpRequest request;
   HttpClient::Callback callback;
@@ -113,6 +119,7 @@ bool Transfer::Prepare(const HttpClient::Options& options) {
   curl_easy_setopt(handle, CURLOPT_PRIVATE, this);
   curl_easy_setopt(handle, CURLOPT_URL, Escaped(request.url).c_str());
   curl_easy_setopt(handle, CURLOPT_PROTOCOLS_STR, "http,https");
+  if (IsOnThisMachine(Escaped(request.url))) curl_easy_setopt(handle, CURLOPT_PROXY, "");
   curl_easy_setopt(handle, CURLOPT_HTTPHEADER, headerLines);
   curl_easy_setopt(handle, CURLOPT_NOSIGNAL, 1L);
   // Whoever closes the client doesn't wait for a name that nobody looks up.

@@ -62,6 +62,17 @@ TEST_F(HttpClientTest, SendsHeadersAndBodiesAndReceivesAnswers) {
   EXPECT_TRUE(FramesUntil(scheduler, [&] { return twice == "xx"; }));
 }
 
+TEST_F(HttpClientTest, ProxiesAreNotAskedForThisMachine) {
+  server.routes.Get("/", [](const auto&, httplib::Response& response) { response.set_content("here", ""); });
+  const std::string unproxied = getenv("no_proxy") ? getenv("no_proxy") : "";
+  unsetenv("no_proxy");
+  setenv("http_proxy", "http://127.0.0.1:9", 1);
+  for (const char* host : {"localhost", "127.0.0.1"})
+    EXPECT_EQ(Get({.url = server.Url("/", host)}).status, 200);
+  unsetenv("http_proxy");
+  setenv("no_proxy", unproxied.c_str(), 1);
+}
+
 TEST_F(HttpClientTest, EveryFailureHasItsReason) {
   server.routes.Get("/cut", [](const httplib::Request&, httplib::Response& response) {
     response.set_content_provider(1000, "text/plain",
