@@ -32,7 +32,8 @@ class Environment {
 /// A screen in memory that behaves like a real one. Windows open on it while it lives.
 class VirtualDisplay {
  public:
-  VirtualDisplay(int width, int height) {
+  /// `lacking` is an extension of its protocol that it doesn't have.
+  VirtualDisplay(int width, int height, const char* lacking = nullptr) {
     int ends[2];
     if (pipe(ends) != 0) return;
     const std::string size = std::to_string(width) + "x" + std::to_string(height) + "x24";
@@ -42,7 +43,7 @@ class VirtualDisplay {
       const int silence = open("/dev/null", O_WRONLY);
       dup2(silence, 2);
       execlp("Xvfb", "Xvfb", "-displayfd", "3", "-screen", "0", size.c_str(), "-nolisten", "tcp", "-noreset",
-             nullptr);
+             lacking ? "-extension" : nullptr, lacking, nullptr);
       _exit(127);
     }
     close(ends[1]);

@@ -73,9 +73,13 @@ std::string StartVideo(bool headless) {
   SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
   SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
   SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 0);
-  // Keeps the drawing driver loaded from one window to the next.
-  SDL_GL_LoadLibrary(nullptr);
-  return "";
+  // Keeps the drawing driver loaded from one window to the next. Some remote desktops have theirs behind EGL
+  // alone, which is chosen at the start.
+  if (SDL_GL_LoadLibrary(nullptr) == 0 || SDL_GetHintBoolean(SDL_HINT_VIDEO_X11_FORCE_EGL, SDL_FALSE))
+    return "";
+  SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "1");
+  SDL_VideoQuit();
+  return StartVideo(headless);
 }
 
 /// The size that was asked for, enlarged like all else on the display, or the same shape as large as fits
@@ -275,8 +279,8 @@ void Window::PollInput() {
     if (event.type == SDL_QUIT || change == SDL_WINDOWEVENT_CLOSE) state->wantsToClose = true;
     if (change == SDL_WINDOWEVENT_SIZE_CHANGED && !state->headless) {
       SDL_GL_GetDrawableSize(state->window, &state->width, &state->height);
-      // Without a graphics card, the driver learns of it only when it shows something. Once more what is there:
-      // the next picture would be cut off.
+      // Without a graphics card, the driver learns of it only when it shows something. Once more what is
+      // there: the next picture would be cut off.
       if (state->partialSwap.IsPossible()) SDL_GL_SwapWindow(state->window);
     }
     if (change == SDL_WINDOWEVENT_MINIMIZED || change == SDL_WINDOWEVENT_HIDDEN ||

@@ -76,6 +76,14 @@ TEST(FrameLoop, KeepsThePaceAndForgetsStalls) {
   EXPECT_GT(times[2], 0.3f);
 }
 
+TEST(Window, OpensOnRemoteDesktopsThatLackGlx) {
+  const VirtualDisplay screen(800, 600, "GLX");
+  if (!screen.isThere) GTEST_SKIP() << "Xvfb is not installed";
+  std::string error;
+  EXPECT_TRUE(Window::Open({.width = 400, .height = 300}, error)) << error;
+  SDL_ResetHint(SDL_HINT_VIDEO_X11_FORCE_EGL);
+}
+
 TEST(Window, TakesClicksAndTypedTextOnAScreenAndRestsWhileHidden) {
   const VirtualDisplay screen(800, 600);
   if (!screen.isThere) GTEST_SKIP() << "Xvfb is not installed";
