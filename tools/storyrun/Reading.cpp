@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <deque>
 #include <filesystem>
 #include <thread>
 
@@ -31,12 +32,8 @@ constexpr int MostVisits = 3000;
 
 /// The variables at a command as the assignments of its state leave them; those of earlier states are
 /// unknown. None when the chapter has no such command or state.
-std::optional<Engine::Variables> VariablesAt(ResourceProvider& files, const RecordTypes& types,
-                                             const std::string& path, const std::string& id) {
-  std::optional<Chapter> chapter;
-  files.LendData(path, [&](std::optional<ByteView> file) { chapter = DramaLoader(types).LoadChapter(file); });
-  if (!chapter) return Engine::Variables();
-  for (const Chapter::CommandState& state : chapter->states) {
+std::optional<Engine::Variables> VariablesAt(const Chapter& chapter, const std::string& id) {
+  for (const Chapter::CommandState& state : chapter.states) {
     if (state.id == id) return Engine::Variables();
     if (std::ranges::none_of(state.commands, [&](const CommandPtr& c) { return c && c->id == id; })) continue;
     ExpressionEvaluator evaluator;
@@ -53,11 +50,12 @@ std::optional<Engine::Variables> VariablesAt(ResourceProvider& files, const Reco
 /// One evening at the theatre.
 class Evening : public FrameListener, public GameUIPresenter::IListener {
  public:
-  Evening(Window& window, Stage& stage, const Options& options, const std::optional<Script>& script,
-          std::map<std::string, int> prices, std::ostream& out)
+  Evening(Window& window, Stage& stage, InstalledProvider& files, const Options& options,
+          const std::optional<Script>& script, std::map<std::string, int> prices, std::ostream& out)
       : loop(window, {.fixedSeconds = options.window ? std::nullopt : std::optional(FrameSeconds)}),
         window(window),
         stage(stage),
+        files(files),
         options(options),
         prices(std::move(prices)),
         lines(std::make_shared<StoryLines>(stage.player.engine, out)),
@@ -73,10 +71,15 @@ class Evening : public FrameListener, public GameUIPresenter::IListener {
     stage.scheduler.Start(Begin(drama, save));
     if (error.empty()) loop.Run(*this);
     if (!error.empty()) return error;
-    StoryLines::Words last = lines->End().empty() ? StoryLines::Words{"script"} : lines->End();
-    last.insert(last.begin(), "end");
-    lines->Write(last);
+    if (end.empty()) end = {"script"};
+    end.insert(end.begin(), "end");
+    lines->Write(end);
     return "";
+  }
+
+  /// Also reads the parts of the chapter to which the first answers don't lead.
+  void ReadAllOf(const Chapter& chapter) {
+    for (const auto& state : chapter.states) parts.push_back(state.id);
   }
 
   /// From now on a change of that file shows at once.
@@ -86,8 +89,11 @@ class Evening : public FrameListener, public GameUIPresenter::IListener {
 
   void OnFrame(float seconds) override {
     Engine& engine = stage.player.engine;
-    if (auto layout = layoutWatch ? layoutWatch->Changed(stage.scheduler.Now()) : std::nullopt)
+    if (auto layout = layoutWatch ? layoutWatch->Changed(stage.scheduler.Now()) : std::nullopt) {
       stage.scene->LiveUpdateDescriptions(std::move(layout->descriptions));
+      // Pictures may have been redrawn under their old names: the next part reads them anew.
+      files.provider = std::make_shared<FileSystemResourceProvider>(options.folder);
+    }
     if (!isPlayer && lines->Visits() > MostVisits) {
       error = "the story goes in a circle and never leaves state " + engine.StateID();
       return loop.Stop();
@@ -98,6 +104,9 @@ class Evening : public FrameListener, public GameUIPresenter::IListener {
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
       return;
     }
+    const StoryLines::Words ended = lines->TakeEnd();
+    if (end.empty()) end = ended;
+    if (!ended.empty() || (isAside && lines->IsBack())) return GoAside();
     int count = lines->Count();
     stage.Step(seconds, isPlayer ? window.CurrentInput() : hand.Act(time));
     auto shots = hand.TakeShots();
@@ -109,7 +118,7 @@ class Evening : public FrameListener, public GameUIPresenter::IListener {
     if (!isPlayer && time - lastEvent > Patience) {
       error = "the story does not go on from state " + engine.StateID();
     }
-    if (hand.HasLeft() || !lines->End().empty() || !error.empty()) loop.Stop();
+    if (hand.HasLeft() || !error.empty()) loop.Stop();
   }
 
   int GetPremiumPrice(const std::string& id) override { return prices.contains(id) ? prices.at(id) : 0; }
@@ -125,6 +134,15 @@ class Evening : public FrameListener, public GameUIPresenter::IListener {
     if (!played) error = played.error().message;
   }
 
+  /// To a part that was not read yet, with all that is known by now.
+  void GoAside() {
+    while (!parts.empty() && lines->HasBegun(parts.front())) parts.pop_front();
+    if (parts.empty()) return loop.Stop();
+    isAside = true;
+    stage.player.engine.Load(parts.front());
+    parts.pop_front();
+  }
+
   void Save(const std::string& name) {
     Image picture = window.GetGraphics().ReadPixels(*window.Screen());
     std::string problem = SavePng(picture, (options.out.value_or(".") / (name + ".png")).string());
@@ -134,6 +152,7 @@ class Evening : public FrameListener, public GameUIPresenter::IListener {
   FrameLoop loop;
   Window& window;
   Stage& stage;
+  InstalledProvider& files;
   const Options& options;
   /// Of what is still to be bought.
   std::map<std::string, int> prices;
@@ -142,6 +161,11 @@ class Evening : public FrameListener, public GameUIPresenter::IListener {
   /// Someone sits in front of the window.
   bool isPlayer;
   std::optional<LayoutWatch> layoutWatch;
+  /// Those that may still have to be read.
+  std::deque<std::string> parts;
+  /// At one of those.
+  bool isAside = false;
+  StoryLines::Words end;
   std::string error;
   double time = 0;
   double lastEvent = 0;
@@ -153,7 +177,8 @@ std::string Read(const Options& options, const std::optional<Script>& script, st
   RecordTypes types;
   RegisterStoryRecords(types);
   RegisterNodeDescriptions(types);
-  FileSystemResourceProvider files(options.folder);
+  InstalledProvider files;
+  files.provider = std::make_shared<FileSystemResourceProvider>(options.folder);
   auto story = StoryFolder::Read(options.folder, types);
   if (!story) return (options.folder / "drama.dat").string() + " is missing or damaged";
   std::error_code problem;
@@ -168,12 +193,17 @@ std::string Read(const Options& options, const std::optional<Script>& script, st
   if (options.chapter > chapters) return "the last chapter is number " + std::to_string(chapters);
   const auto& chapter = episode.chapters[static_cast<std::size_t>(options.chapter - 1)];
 
+  // What is wrong with it is told by who plays it.
+  Chapter parts;
+  files.LendData(chapter.path, [&](std::optional<ByteView> file) {
+    parts = DramaLoader(types).LoadChapter(file).value_or(Chapter());
+  });
   SaveData save;
   save.episodeId = episode.id;
   save.chapterId = chapter.id;
   if (options.from) {
     save.commandId = options.from;
-    auto variables = VariablesAt(files, types, chapter.path, *options.from);
+    auto variables = VariablesAt(parts, *options.from);
     if (!variables) return "the chapter has no command " + *options.from;
     save.variables = *variables;
   }
@@ -191,7 +221,8 @@ std::string Read(const Options& options, const std::optional<Script>& script, st
       {.language = language, .audible = options.window, .record = options.sound.has_value()}, error);
   if (!stage) return error;
 
-  Evening evening(*window, *stage, options, script, story->prices, out);
+  Evening evening(*window, *stage, files, options, script, story->prices, out);
+  if (options.out && !options.from && !options.window && !script) evening.ReadAllOf(parts);
   const auto layout = chapter.modules.find("Scene2D");
   if (options.window && layout != chapter.modules.end())
     evening.Watch(options.folder / layout->second, types);

@@ -93,6 +93,7 @@ void StoryLines::OnStateStart(CommandTimeline&, const CommandList&, IResources&)
   shownText.reset();
   if (!std::exchange(stateIsNew, false) || engine.StateID().empty()) return;
   if (!std::exchange(started, true)) variables = engine.GetVariables();
+  isBack = !begun.insert(engine.StateID()).second;
   Write({"state", engine.StateID()});
 }
 

@@ -2,6 +2,7 @@
 
 #include <map>
 #include <ostream>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -17,12 +18,15 @@ class StoryLines : public Plotvane::Engine::Module,
 
   StoryLines(Plotvane::Engine& engine, std::ostream& out) : engine(engine), out(out) {}
 
-  /// Why the story is over; empty while it is not.
-  const Words& End() const { return end; }
+  /// Why the story is over, once; empty while it is not.
+  Words TakeEnd() { return std::exchange(end, {}); }
   /// How many lines there are so far.
   int Count() const { return count; }
   /// How often the present state has been prepared.
   int Visits() const { return visits; }
+  bool HasBegun(const std::string& state) const { return begun.contains(state); }
+  /// Whether the present state had begun before.
+  bool IsBack() const { return isBack; }
   /// Writes a line after all that happened before.
   void Write(const Words& words);
 
@@ -62,7 +66,8 @@ class StoryLines : public Plotvane::Engine::Module,
   Words shownWords;
   Words end;
   std::map<std::string, int> visitsOf;
+  std::set<std::string> begun;
   int count = 0, visits = 0;
-  bool stateIsNew = false;
+  bool stateIsNew = false, isBack = false;
   bool started = false;
 };
