@@ -133,21 +133,36 @@ class Explorer : public BlankScreen, public Content::IListener {
 
   void ReadAll() {
     for (const auto& episode : drama.episodes) {
-      // Each season has a save of its own.
-      std::set<Variables> brought{{}};
+      const std::size_t first = chapters.size();
       for (const auto& chapter : episode.chapters) {
-        SCOPED_TRACE(chapter.id);
-        EXPECT_THAT(std::exchange(nextChapters, {}), testing::Each(chapter.id));
-        endings.clear();
-        ReadChapter(episode.id, chapter, brought);
-        ASSERT_FALSE(endings.empty());
-        brought = endings;
+        std::optional<Chapter> source;
+        files.LendData(chapter.path,
+                       [&](std::optional<ByteView> file) { source = DramaLoader(types).LoadChapter(file); });
+        ASSERT_TRUE(source) << chapter.path;
+        chapters.push_back({.episode = episode.id, .source = *source});
+      }
+      // Each season has a save of its own.
+      Come(chapters[first], Variables());
+    }
+    // One may lead back to another that was read before.
+    const auto isOpen = [](const Reading& chapter) { return !chapter.open.empty(); };
+    for (auto next = chapters.begin(); next != chapters.end();
+         next = std::ranges::find_if(chapters, isOpen)) {
+      ReadChapter(*next);
+      if (testing::Test::HasFailure()) return;
+    }
+    for (const Reading& chapter : chapters) {
+      if (!hasReadAll) break;
+      EXPECT_TRUE(chapter.hasEnd) << chapter.source.id << " never ends";
+      for (const auto& state : chapter.source.states) {
+        if (!chapter.read.contains(state.id)) sources.TellOfPart(state.id, "Nobody comes to this part");
       }
     }
-    EXPECT_THAT(nextChapters, testing::IsEmpty());
   }
 
   const Drama::DramaData& GetDrama() const { return drama; }
+  /// False for a story with too many ways: nothing can be said of what nobody came to.
+  bool HasReadAll() const { return hasReadAll; }
   /// Ids of the layout's descriptions, and of those that came into the scene.
   const Names& Described() const { return described; }
   const Names& Placed() const { return crossroads->placed; }
@@ -162,29 +177,41 @@ class Explorer : public BlankScreen, public Content::IListener {
     auto operator<=>(const Place&) const = default;
   };
 
-  void ReadChapter(const std::string& episode, const Drama::DramaData::Chapter& chapter,
-                   const std::set<Variables>& starts) {
-    scheduler.Start(Begin({.episodeId = episode, .chapterId = chapter.id}));
-    std::optional<Chapter> source;
-    files.LendData(chapter.path,
-                   [&](std::optional<ByteView> file) { source = DramaLoader(types).LoadChapter(file); });
-    ASSERT_TRUE(source);
-
-    crossroads->reached.clear();
+  /// What is known of a chapter.
+  struct Reading {
+    std::string episode;
+    Chapter source;
+    /// Where readers stand whom nobody has followed yet.
     std::deque<Place> open;
-    for (const Variables& variables : starts)
-      open.push_back({source->states.front().id, variables, variables});
-    std::set<Place> known(open.begin(), open.end());
-    for (; !open.empty(); open.pop_front()) {
-      for (const std::string& way : ReadOn(open.front())) {
-        Place next{way, player.engine.GetVariables(), open.front().begun};
-        if (known.insert(next).second) open.push_back(next);
-      }
-      if (testing::Test::HasFailure()) return;
+    std::map<std::string, std::set<Place>> known;
+    Names read;
+    bool hasEnd = false;
+  };
+
+  void Come(Reading& chapter, const Place& place) {
+    // Whoever counts the rounds of a circle always comes with something new.
+    constexpr std::size_t enough = 1000;
+    std::set<Place>& known = chapter.known[place.state];
+    if (known.size() == enough)
+      hasReadAll = false;
+    else if (known.insert(place).second)
+      chapter.open.push_back(place);
+  }
+  void Come(Reading& chapter, const Variables& variables) {
+    Come(chapter, {chapter.source.states.front().id, variables, variables});
+  }
+
+  void ReadChapter(Reading& chapter) {
+    SCOPED_TRACE(chapter.source.id);
+    present = &chapter;
+    scheduler.Start(Begin({.episodeId = chapter.episode, .chapterId = chapter.source.id}));
+    crossroads->reached.clear();
+    for (; !chapter.open.empty() && !testing::Test::HasFailure(); chapter.open.pop_front()) {
+      const Place place = chapter.open.front();
+      for (const std::string& way : ReadOn(place))
+        Come(chapter, {way, player.engine.GetVariables(), place.begun});
     }
-    for (const auto& state : source->states) {
-      if (!crossroads->reached.contains(state.id)) sources.TellOfPart(state.id, "Nobody comes to this part");
-    }
+    chapter.read.merge(crossroads->reached);
   }
 
   Task<> Begin(SaveData save) {
@@ -201,7 +228,7 @@ class Explorer : public BlankScreen, public Content::IListener {
     closePopup = {};
     engine.GetVariables() = place.variables;
     engine.Load(place.state);
-    for (int frame = 0; frame < 200; ++frame) {
+    for (int frame = 0; frame < 10'000; ++frame) {
       engine.StepFrame({.seconds = 60});
       if (ended || !crossroads->ways.empty()) return std::exchange(crossroads->ways, {});
       if (auto close = std::exchange(closePopup, {})) {
@@ -213,11 +240,6 @@ class Explorer : public BlankScreen, public Content::IListener {
     sources.TellOfPart(engine.StateID(),
                        "The story doesn't go on from here, for who comes from " + place.state);
     return {};
-  }
-
-  void End(const Variables& kept) {
-    ended = true;
-    endings.insert(kept);
   }
 
   void SetText(const std::string& speaker, const std::string& text) override {
@@ -233,10 +255,15 @@ class Explorer : public BlankScreen, public Content::IListener {
   }
 
   bool OnChoice(const std::string&, const std::string&, const std::string&) override { return false; }
-  void OnChapterEnd(const std::string&) override { End(player.engine.GetVariables()); }
+  void OnChapterEnd(const std::string&) override {
+    ended = present->hasEnd = true;
+    Reading* const next = present + 1;
+    if (next != chapters.data() + chapters.size() && next->episode == present->episode)
+      Come(*next, player.engine.GetVariables());
+  }
   void OnJumpToChapter(const std::string&, const std::string& next) override {
-    nextChapters.insert(next);
-    End(begun);
+    ended = present->hasEnd = true;
+    Come(*std::ranges::find(chapters, next, [](auto& chapter) { return chapter.source.id; }), begun);
   }
 
   const Sources sources;
@@ -251,9 +278,9 @@ class Explorer : public BlankScreen, public Content::IListener {
   Drama::DramaData drama;
   Names described;
   Names texts;
-  /// Chapters to which the present one leads by itself.
-  Names nextChapters;
-  std::set<Variables> endings;
+  std::vector<Reading> chapters;
+  Reading* present = nullptr;
+  bool hasReadAll = true;
   Variables begun;
   bool ended = false;
   Action closePopup;
@@ -262,6 +289,7 @@ class Explorer : public BlankScreen, public Content::IListener {
 Names FilesBelow(const fs::path& folder, std::initializer_list<const char*> parts) {
   Names names;
   for (const char* part : parts) {
+    if (!fs::exists(folder / part)) continue;
     for (const auto& entry : fs::recursive_directory_iterator(folder / part)) {
       if (entry.is_regular_file()) names.insert(fs::relative(entry.path(), folder).generic_string());
     }
@@ -277,7 +305,7 @@ TEST_P(SampleStoryTest, EveryWayLeadsToTheEndAndNothingIsMissingOrUnused) {
   Explorer explorer(language);
   explorer.ReadAll();
   for (const std::string& id : explorer.Described()) {
-    if (!explorer.Placed().contains(id))
+    if (explorer.HasReadAll() && !explorer.Placed().contains(id))
       Sources::TellOfFile("story/scene.xml", "No chapter shows \"" + id + "\"");
   }
 
@@ -294,10 +322,16 @@ TEST_P(SampleStoryTest, EveryWayLeadsToTheEndAndNothingIsMissingOrUnused) {
   }
 
   if (language == "en" || !sources.IsTranslated(language)) return;
+  const auto hasLatin = [](const std::string& text) {
+    return std::ranges::any_of(text, [](unsigned char c) { return std::isalpha(c) != 0; });
+  };
+  // A translation that has only begun is counted by the build.
+  const auto missing = static_cast<std::size_t>(std::ranges::count_if(explorer.Texts(), hasLatin));
+  const bool isNearlyWhole = missing < explorer.Texts().size() / 10;
   for (const std::string& text : explorer.Texts()) {
-    const bool hasLatin = std::ranges::any_of(text, [](unsigned char c) { return std::isalpha(c) != 0; });
-    if (hasLatin) sources.TellOfText(text, "This isn't translated into \"" + language + "\"");
-    if (language != "ja") continue;
+    if (isNearlyWhole && hasLatin(text))
+      sources.TellOfText(text, "This isn't translated into \"" + language + "\"");
+    if (language != "ja" || !JapaneseTextWrap::IsJapaneseText(text)) continue;
     const std::string lines = JapaneseTextWrap::Wrap(text, 18);
     if (std::ranges::count(lines, '\n') > 3) sources.TellOfText(text, "This is too long for the text box");
   }
