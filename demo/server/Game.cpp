@@ -58,6 +58,17 @@ bool IsWhole(ByteView bytes) {
   }
 }
 
+/// A clock that was ahead would let the player wait for hours, or for years: what lies further away than it
+/// ever can is due.
+void ForgetLongWaits(Account& account) {
+  const std::int32_t now = Turn::Now();
+  for (const auto& [time, wait] : {std::pair(&account.status.free_ticket_time_stamp, Turn::TicketWait),
+                                   {&account.status.video_bonus_time_stamp, Turn::VideoWait},
+                                   {&account.nextRoundAt, Turn::RoundWait}}) {
+    if (*time > now + wait) *time = now;
+  }
+}
+
 /// Enough of any command to know which it is.
 struct AnyCommand {
   Text id;
@@ -141,6 +152,7 @@ void Game::SetTicketWait(std::int32_t seconds) {
 
 std::optional<Bytes> Game::Answer(Account& account, ByteView batch) {
   Account changed = account;
+  ForgetLongWaits(changed);
   std::vector<std::pair<std::string, Bytes>> answers;
   try {
     MessagePack::Reader in(batch);

@@ -9,7 +9,7 @@ using namespace Records;
 
 namespace {
 
-constexpr std::int32_t FullTickets = 5, VideoWait = 300, RoundWait = 60;
+constexpr std::int32_t FullTickets = 5;
 
 void RefillTickets(Turn& turn) {
   UserStatus& status = turn.account.status;
@@ -26,7 +26,7 @@ void RewardVideo(Turn& turn) {
   const bool isDue = Turn::Now() >= status.video_bonus_time_stamp;
   if (isDue) {
     status.point += turn.Catalogue<DeepLinkBonus>("010007").bonus;
-    status.video_bonus_time_stamp = Turn::Now() + VideoWait;
+    status.video_bonus_time_stamp = Turn::Now() + Turn::VideoWait;
   }
   turn.Answer(isDue);
 }
@@ -98,7 +98,7 @@ void PlayMinigame(Turn& turn) {
   result.point = points[static_cast<std::size_t>(result.prize)];
   if (result.point > 0 && result.prize % 2 == 1) result.ad = result.prize == 5 ? 2 : 1;
   if (round % 4 == 3) {
-    account.nextRoundAt = Turn::Now() + RoundWait;
+    account.nextRoundAt = Turn::Now() + Turn::RoundWait;
     result.is_available = false;
     result.available_at = account.nextRoundAt;
   }

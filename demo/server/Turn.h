@@ -51,8 +51,9 @@ struct Turn {
   /// The options that the story sells.
   std::vector<Records::PurchasedLocalProduct> Offers() const;
 
-  /// Seconds until tickets come back.
-  static constexpr std::int32_t TicketWait = 3600;
+  /// Seconds until tickets come back, until a video pays again, and of a rest between rounds of the
+  /// mini-game.
+  static constexpr std::int32_t TicketWait = 3600, VideoWait = 300, RoundWait = 60;
   std::int32_t& Balance(Records::AssetGroup group) const;
   void Pay(Records::AssetGroup group, std::int32_t price) const;
 };
