@@ -1,6 +1,6 @@
 #include "Package.h"
 
-#include <fstream>
+#include <sstream>
 
 #include <pugixml.hpp>
 
@@ -12,6 +12,25 @@
 namespace fs = std::filesystem;
 
 namespace Plotvane::Compile {
+namespace {
+
+/// A server may be reading it.
+void Write(const fs::path& file, const std::ostringstream& text) {
+  if (const auto error = Files::Write(file, AsBytes(text.view())))
+    throw Mistake(file.string() + " can't be written: " + error.message());
+}
+
+}  // namespace
+
+void Publish(const fs::path& from, const fs::path& to) {
+  const auto content = Files::Read(from);
+  if (content && content == Files::Read(to)) return;
+  fs::path aside = to;
+  aside += ".new";
+  fs::remove(aside);
+  fs::copy_file(from, aside);
+  fs::rename(aside, to);
+}
 
 Package::Metrics Package::MetricsOf(const Chapter& chapter) {
   Metrics metrics;
@@ -29,7 +48,7 @@ std::string Package::Keep(const fs::path& file) const {
   if (!bytes) throw Mistake(file.string() + " can't be read");
   const std::string hash = Md5Hex(*bytes);
   fs::create_directories(folder);
-  fs::copy_file(file, folder / hash, fs::copy_options::skip_existing);
+  Publish(file, folder / hash);
   return hash;
 }
 
@@ -67,14 +86,16 @@ void Package::Add(const std::string& language, const Drama::DramaData& drama, co
       }
     }
   }
-  const fs::path file = folder / (language + ".xml");
-  if (!document.save_file(file.c_str(), " ")) throw Mistake(file.string() + " can't be written");
+  std::ostringstream text;
+  document.save(text, " ");
+  Write(folder / (language + ".xml"), text);
 }
 
 void Package::Sell(const std::map<std::string, Offer>& offers) const {
-  std::ofstream products(folder / "products.txt");
+  std::ostringstream products;
   for (const auto& [name, offer] : offers)
     products << name << ' ' << offer.rubies << ' ' << offer.file.stem().string() << '\n';
+  Write(folder / "products.txt", products);
 }
 
 }  // namespace Plotvane::Compile

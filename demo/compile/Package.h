@@ -11,6 +11,9 @@
 
 namespace Plotvane::Compile {
 
+/// Copies a file where the content differs, whatever the dates say: whole or, on a full disk, not at all.
+void Publish(const std::filesystem::path& from, const std::filesystem::path& to);
+
 /// A story as a server hands it out: each file under the digest of its content, which languages share where
 /// they can, and a manifest for each language that tells which digest stands for which file.
 class Package {

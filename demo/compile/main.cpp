@@ -93,9 +93,10 @@ void WriteStory(const Sources& sources, const Drama::Scene2DData& layout, const 
   WriteFile(types, out / StoryFile, drama);
   std::ofstream products(out / "products.txt");
   for (const auto& [id, offer] : offers) products << id << ' ' << offer.rubies << '\n';
+  if (!products.flush()) throw Mistake((out / "products.txt").string() + " can't be written");
   for (const std::string& name : allFiles) {
     fs::create_directories((out / name).parent_path());
-    fs::copy_file(files / name, out / name, fs::copy_options::update_existing);
+    Publish(files / name, out / name);
   }
   package.Add(language, drama, out, StoryFile, metrics);
   package.Sell(offers);

@@ -102,15 +102,15 @@ List<EpisodeInfo> ListEpisodes(const Drama::DramaData& story, std::int32_t drama
   return episodes;
 }
 
-/// The package in the player's language; null when there is none.
-const StoryFiles::File* FindManifest(const Turn& turn) {
+/// The package in the player's language; none when there is none.
+std::optional<StoryFiles::File> FindManifest(const Turn& turn) {
   const auto language = FindLanguage(turn, turn.account.status.lang);
   return turn.game.files.FindByName(language ? language->iso.value_or("") + ".xml" : "");
 }
 
 void DescribeStory(Turn& turn) {
   auto story = turn.Catalogue<DramaInfo>("020001");
-  if (const StoryFiles::File* manifest = FindManifest(turn)) {
+  if (const auto manifest = FindManifest(turn)) {
     const ResourceFileEntry entry = turn.game.files.Describe(*manifest);
     story.manifest_list = {
         DramaPackageInfo{.drama_id = story.drama_id, .url = entry.url, .hash = entry.hash, .key = entry.key}};
@@ -123,7 +123,7 @@ void DescribeStory(Turn& turn) {
 void ListFiles(Turn& turn) {
   std::vector<ResourceFileEntry> entries;
   for (const std::string& hash : Present(turn.Read<ResourcesListCommand>().hash_list)) {
-    if (const auto* const file = turn.game.files.FindByHash(hash))
+    if (const auto file = turn.game.files.FindByHash(hash))
       entries.push_back(turn.game.files.Describe(*file));
   }
   turn.Answer(entries);
@@ -132,7 +132,7 @@ void ListFiles(Turn& turn) {
 }  // namespace
 
 std::vector<PurchasedLocalProduct> Turn::Offers() const {
-  const StoryFiles::File *manifest = FindManifest(*this), *list = game.files.FindByName("products.txt");
+  const auto manifest = FindManifest(*this), list = game.files.FindByName("products.txt");
   const auto story = manifest ? game.files.ReadStory(*manifest) : std::nullopt;
   if (!story || !list) return {};
   const std::int32_t dramaId = Catalogue<DramaInfo>("020001").drama_id;

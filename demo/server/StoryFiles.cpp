@@ -10,24 +10,17 @@
 
 namespace Plotvane::Demo {
 
-void StoryFiles::Add(const std::filesystem::path& folder) {
-  for (const std::filesystem::path& path :
-       Files::ListRecursively(folder).value_or(std::vector<std::filesystem::path>())) {
-    const Bytes bytes = Files::Read(path).value_or(Bytes());
-    files.push_back({path, path.lexically_relative(folder).generic_string(), Md5Hex(bytes),
-                     static_cast<std::int32_t>((bytes.size() + 1023) / 1024)});
-  }
+std::optional<StoryFiles::File> StoryFiles::FindByName(std::string_view name) const {
+  const auto path = Files::Inside(folder, name);
+  const auto bytes = path ? Files::Read(*path) : std::nullopt;
+  if (!bytes) return {};
+  return File{*path, std::string(name), Md5Hex(*bytes),
+              static_cast<std::int32_t>((bytes->size() + 1023) / 1024)};
 }
 
-const StoryFiles::File* StoryFiles::FindByName(std::string_view name) const {
-  const auto found =
-      std::find_if(files.begin(), files.end(), [&](const File& file) { return file.name == name; });
-  return found == files.end() ? nullptr : &*found;
-}
-
-const StoryFiles::File* StoryFiles::FindByHash(std::string_view hash) const {
-  const auto found = std::ranges::find(files, hash, &File::hash);
-  return found == files.end() ? nullptr : &*found;
+std::optional<StoryFiles::File> StoryFiles::FindByHash(std::string_view hash) const {
+  auto file = FindByName(hash);
+  return file && file->hash == hash ? file : std::nullopt;
 }
 
 std::optional<Drama::DramaData> StoryFiles::ReadStory(const File& manifest) const {
@@ -37,7 +30,7 @@ std::optional<Drama::DramaData> StoryFiles::ReadStory(const File& manifest) cons
   const std::string_view name = root.attribute("data").value();
   const pugi::xml_node asset =
       root.find_node([&](const pugi::xml_node& node) { return node.attribute("path").value() == name; });
-  const File* const file = FindByHash(asset.attribute("hash").value());
+  const auto file = FindByHash(asset.attribute("hash").value());
   const auto bytes = file ? Files::Read(file->path) : std::nullopt;
   if (!bytes) return {};
   RecordTypes types;

@@ -30,7 +30,7 @@ constexpr const char* Help =
 
   --port      0 takes a free one (the default)
   --data      where accounts, certificates and server.json are kept; the client reads server.json
-  --files     a folder of story files to hand out under /files/
+  --files     the story to hand out: the folder "package" that compile-story makes
   --key       32 characters that a client has to show for every file
   --attached  ends when its standard input ends; the log goes to log.txt beside server.json
 
@@ -41,7 +41,7 @@ header "Authorization: Bearer ...":
   POST /control/reset         fails no more, and forgets what was asked
   POST /control/forget-tokens refuses all tokens given so far
   POST /control/balances?points=...&tickets=...&rubies=...  gives them to every player
-       with &refill=... the tickets come back in so many seconds
+       with &refill=... the tickets come back in so many seconds, 3600 at most
   POST /control/new-day       the next log-in is the day's first for every player
   GET  /control/log           what was asked so far, and what the player had afterwards
 )";
@@ -96,7 +96,12 @@ Server::Server(const Options& options)
       logOutput(attached ? logFile : std::cout),
       certificates(Certificates::Prepare(options.data, std::time(nullptr))),
       http(certificates.server.c_str(), certificates.serverKey.c_str()),
-      settings(ApiSettings::Load(AssetPath("server.json")).value()) {
+      settings(ApiSettings::Load(AssetPath("server.json")).value()),
+      files{.folder = options.files, .key = options.key} {
+  if (!options.files.empty() && !files.FindByName("en.xml")) {
+    throw std::runtime_error("There is no story in " + options.files.string() +
+                             ": it takes the folder \"package\" that compile-story makes");
+  }
   http.set_tcp_nodelay(true);  // small answers would wait 40 ms otherwise
   int port = options.port;
   if (port == 0) port = http.bind_to_any_port("127.0.0.1");
@@ -111,8 +116,6 @@ Server::Server(const Options& options)
   if (attached) logFile.open(options.data / "log.txt");
 
   files.url = url + "/files";
-  files.key = options.key;
-  if (!options.files.empty()) files.Add(options.files);
   const int pagesPort = pages.bind_to_any_port("127.0.0.1");
   if (pagesPort < 0) throw std::runtime_error("There is no free port");
   const std::string pagesUrl = "http://localhost:" + std::to_string(pagesPort);
@@ -283,7 +286,7 @@ void Server::AnswerBatch(const httplib::Request& request, httplib::Response& res
 }
 
 void Server::GiveFile(const httplib::Request& request, httplib::Response& response) {
-  const StoryFiles::File* file = files.FindByName(request.matches[1].str());
+  const auto file = files.FindByName(request.matches[1].str());
   const auto bytes = file ? Files::Read(file->path) : std::nullopt;
   if (!bytes) {
     response.status = 404;

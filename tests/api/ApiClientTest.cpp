@@ -20,7 +20,9 @@ Task<> Keep(Task<T> call, std::optional<T>& result) {
 
 struct ApiClientTest : testing::Test {
   static inline std::unique_ptr<DemoServer> shared;
-  static void SetUpTestSuite() { shared = std::make_unique<DemoServer>(std::vector<std::string>{"--files", SAMPLE_PACKAGE}); }
+  static void SetUpTestSuite() {
+    shared = std::make_unique<DemoServer>(std::vector<std::string>{"--files", SAMPLE_PACKAGE});
+  }
   static void TearDownTestSuite() { shared.reset(); }
 
   DemoServer& server = *shared;
@@ -327,7 +329,8 @@ TEST_F(ApiClientTest, AnAnswerThatRepeatsThePasswordIsNotLogged) {
 TEST(DemoServer, HandsOutTheFilesThatItLists) {
   TemporaryFolder story;
   const std::string key(32, 'k'), hash = Md5Hex(AsBytes("sea"));
-  ASSERT_FALSE(Files::Write(story.path / "pictures/sea.webp", AsBytes("sea")));
+  ASSERT_FALSE(Files::Write(story.path / "en.xml", AsBytes("<manifest/>")));
+  ASSERT_FALSE(Files::Write(story.path / hash, AsBytes("sea")));
   DemoServer server({"--files", story.path, "--key", key});
   Scheduler scheduler;
   const ApiSettings settings = ApiSettings::Load(server.Settings()).value();

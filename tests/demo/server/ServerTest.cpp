@@ -10,6 +10,7 @@
 #include "platform/files/LocalFileStore.h"
 #include "records/Codec.h"
 #include "records/Progress.h"
+#include "records/Shop.h"
 
 namespace Plotvane::Demo {
 namespace {
@@ -19,9 +20,8 @@ namespace fs = std::filesystem;
 struct ServerTest : testing::Test {
   const TemporaryFolder folder;
   const fs::path accounts = folder.path / "accounts.dat";
-  StoryFiles files;
+  const StoryFiles files{.folder = SAMPLE_PACKAGE};
 
-  ServerTest() { files.Add(SAMPLE_PACKAGE); }
   std::unique_ptr<Game> Open() const {
     return std::make_unique<Game>(files, "https://localhost", "http://localhost", accounts);
   }
@@ -79,6 +79,19 @@ TEST_F(ServerTest, AccountsThatCantBeReadAreNotReplaced) {
   fs::remove(LocalFileStore::BackupOf(accounts));
   ASSERT_FALSE(Files::Write(accounts, Records::Encode(std::vector<Account>{{.username = "ida"}})));
   EXPECT_FALSE(Open()->SignIn("ida", "a password that is not hers"));
+}
+
+TEST_F(ServerTest, NobodyWaitsLongerBecauseTheClockWasAhead) {
+  const auto game = Open();
+  Account account;
+  account.status.ticket = 0;
+  const auto refill = [&](int wait) {
+    account.status.free_ticket_time_stamp = Turn::Now() + wait;
+    EXPECT_TRUE(game->Answer(account, Encode(Records::Request050011())));
+    return account.status.ticket;
+  };
+  EXPECT_EQ(refill(Turn::TicketWait - 10), 0);
+  EXPECT_EQ(refill(Turn::TicketWait + 7200), 5);
 }
 
 TEST_F(ServerTest, WhatTheCatalogueLacksIsRefused) {
