@@ -1,8 +1,8 @@
 #include <filesystem>
 
 #include <gtest/gtest.h>
-#include <webp/encode.h>
 
+#include "EncodedPictures.h"
 #include "FramesUntil.h"
 #include "Pixels.h"
 #include "TemporaryFolder.h"
@@ -134,13 +134,8 @@ TEST_F(TextureLoaderTest, OfAWidePictureOnlyWhatIsSeenIsThereAndTheRestComesInTi
       for (const int value : {x / 8, y / 2, 0, 255}) image.pixels.push_back(static_cast<std::uint8_t>(value));
   }
   const TemporaryFolder folder;
-  Files::Write(folder.path / "wide.png", EncodePng(image));
-  std::uint8_t* webp = nullptr;
-  // The format begins with the upper row.
-  const std::size_t size = WebPEncodeLosslessRGBA(&image.pixels[std::size_t{4} * width * (height - 1)], width,
-                                                  height, -4 * width, &webp);
-  Files::Write(folder.path / "wide.webp", ByteView(webp, size));
-  WebPFree(webp);
+  const std::vector<std::string> names{"wide.png", "wide.webp", "wide.jpg"};
+  for (const std::string& name : names) Files::Write(folder.path / name, Testing::EncodePicture(name, image));
   FileSystemResourceProvider files(folder.path);
   Workers worker(scheduler, 1);  // one picture after the other
   const auto expectColors = [&](const TexturePtr& texture, std::initializer_list<Vec2> places) {
@@ -153,7 +148,7 @@ TEST_F(TextureLoaderTest, OfAWidePictureOnlyWhatIsSeenIsThereAndTheRestComesInTi
   constexpr Rect all{0, 0, 1, 1};
   const auto viewOf = [](float left) { return PictureView{{width, height}, {left, -0.5f, 0.1f, 2}}; };
 
-  for (const std::string name : {"wide.png", "wide.webp"}) {
+  for (const std::string& name : names) {
     for (const bool jumps : {false, true}) {
       Media wide(files, scheduler, worker, mixer, &window->GetGraphics());
       PictureSizes& sizes = wide.pictureSizes;
@@ -236,6 +231,27 @@ TEST_F(TextureLoaderTest, WhoWaitsForMoreOfAPictureHearsOfItAlsoWhenAnotherTextu
   other = {};
   sizes.OnLoaded("some other picture", one.second);
   EXPECT_TRUE(FramesUntil(scheduler, [&] { return hasMore; }));
+}
+
+TEST_F(TextureLoaderTest, NobodyWaitsForEverForMoreOfAPicture) {
+  const TemporaryFolder folder;
+  const std::string name = "wide.webp";
+  const Image image{.width = 2048, .height = 512, .pixels = Bytes(4 * 2048 * 512)};
+  Files::Write(folder.path / name, Testing::EncodePicture(name, image));
+  FileSystemResourceProvider files(folder.path);
+  // The second one is so high that no number tells its upper edge.
+  for (const Rect& next : {Rect{0.8F, 0, 0.1F, 1}, {0.8F, -1e10F, 0.1F, 1e10F}}) {
+    Media wide(files, scheduler, workers, mixer, &window->GetGraphics());
+    wide.pictureSizes.Expect(name, {{1024, 256}, {0, 0, 0.1F, 1}});
+    const auto one = LoadSeen(wide, name);
+    // What the first one has is forgotten when the other one goes.
+    LoadSeen(wide, name);
+    wide.pictureSizes.Expect(name, {{2048, 512}, next});
+    bool isThere = false;
+    one.first->Load(TextureLoader::KeyOfSeen(name), [&] { isThere = true; });
+    EXPECT_TRUE(FramesUntil(scheduler, [&] { return isThere; })) << next.y;
+    EXPECT_TRUE(next.y < 0 || one.second->Part().Right() > 0.89F);
+  }
 }
 
 TEST_F(TextureLoaderTest, PicturesShareTheMemoryThatTheyMayTake) {

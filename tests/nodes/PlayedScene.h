@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "EncodedPictures.h"
 #include "FramesUntil.h"
 #include "Pixels.h"
 #include "TemporaryFolder.h"
@@ -48,7 +49,7 @@ class PlayedScene {
           image.pixels.push_back(static_cast<std::uint8_t>(part));
       }
     }
-    files.contents[path] = EncodePng(image);
+    files.contents[path] = EncodePicture(path, image);
   }
 
   template <class Description>
