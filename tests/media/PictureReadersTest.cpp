@@ -180,6 +180,13 @@ TEST(PictureReaders, OfWidePicturesOnlyThePartThatIsSeenIsThere) {
   const Bytes file =
       EncodePng({.width = width, .height = height, .pixels = Bytes(std::size_t{4} * width * height)});
   EXPECT_EQ(TextureLoader::Decode(file, {.part = {0.25F, 0, 0.25F, 1}})->width, width / 4);
+  Bytes bmp{'B', 'M'};
+  for (const std::uint32_t field :
+       {0u, 0u, 54u, 40u, std::uint32_t{width}, std::uint32_t{height}, 32u << 16 | 1u})
+    Add(bmp, field);
+  bmp.resize(54 + std::size_t{4} * width * height);
+  const auto part = TextureLoader::Decode(bmp, {.part = {0.25F, 0, 0.25F, 1}});
+  EXPECT_TRUE(part && part->width == width / 4 && part->makeLevels) << "fine lines would get lost";
   // An absurd story asks for places that no number tells.
   const float none = std::numeric_limits<float>::quiet_NaN(),
               endless = std::numeric_limits<float>::infinity();
