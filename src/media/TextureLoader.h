@@ -29,6 +29,8 @@ class TextureLoader : public LoadableResource<Texture> {
   struct Options {
     /// Smaller levels help what is often shown far below its size.
     bool makeLevels = false;
+    /// Its colours are stored multiplied by alpha: none is brighter than that.
+    bool isPremultiplied = false;
     /// The texture may hold less than the file.
     PictureView view = {};
   };

@@ -97,6 +97,17 @@ TEST_F(SpineNodeTest, OtherNodesMoveAndDressTheirCharacter) {
   ExpectPixels({{35, 50, Green}, {60, 10, Black}});
 }
 
+TEST_F(SpineNodeTest, NothingShinesWhereAPictureShowsNothing) {
+  // Programs that write WebP put any colour there.
+  AddPicture("paint.webp", 20, 10, [](int x, int) { return x < 5 ? Red : Pixel{255, 255, 255, 1}; });
+  files.contents["paint.png"] = files.contents["paint.webp"];
+  AddFile("walker.atlas", std::string(Atlas).insert(sizeof("paint.png"), "pma: true\n"));
+  BeginState("start");
+  Show("hero", {Character("walker")});
+  Play();
+  ExpectPixels({{5, 10, Red}, {15, 10, Black}});
+}
+
 TEST_F(SpineNodeTest, DamagedFilesCostOneCharacterAndOneLine) {
   AddFile("loop.json", R"({"bones": [{"name": "a", "parent": "a"}]})");
   AddFile("blank.atlas", "gone.png\nsize: 20, 10\nred\nbounds: 0, 0, 10, 10\ngreen\nbounds: 10, 0, 10, 10\n");
