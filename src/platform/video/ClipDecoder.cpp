@@ -16,6 +16,8 @@ namespace {
 
 /// A tenth of a second at the usual speed.
 constexpr std::size_t PicturesAhead = 3;
+/// By which sound may begin before the pictures for its decoder alone, in seconds.
+constexpr double LongestLead = 0.02;
 
 }  // namespace
 
@@ -119,8 +121,11 @@ bool ClipDecoder::Decode(MediaStream& stream, PictureConverter& converter, Pictu
     frame = stream.Seek(0) ? stream.Next() : nullptr;
   }
   if (!frame || std::max(frame->width, frame->height) > graphics.MaximumTextureSize()) return false;
-  // Each round begins with its first picture, whatever time that has in the file.
-  picture.time = roundEnd > roundStart ? roundStart + stream.Time() : roundStart;
+  // Each round begins with its first picture, whatever time that has in the file. The lead of the sound must
+  // not make the rounds longer.
+  const bool isFirst = roundEnd <= roundStart;
+  if (isFirst) lead = stream.Time() < LongestLead ? stream.Time() : 0;
+  picture.time = isFirst ? roundStart : roundStart + stream.Time() - lead;
   picture.end = picture.time + stream.Duration();
   roundEnd = std::max(roundEnd, picture.end);
   return converter.Convert(*frame, picture.image);

@@ -76,6 +76,8 @@ class ClipDecoder {
 
   // The thread's own: when the present round of the loop began, and where its latest picture ends.
   double roundStart = 0, roundEnd = 0;
+  /// What doesn't count of the time before the first picture of the file.
+  double lead = 0;
   std::thread thread;
 };
 

@@ -136,6 +136,29 @@ TEST_F(VideoClipTest, SoundFollowsThePictures) {
   EXPECT_LT(Loudness(0.2), 0.001);
 }
 
+TEST_F(VideoClipTest, TheSoundOfALoopHasNoSeams) {
+  for (const auto& [name, codec] : {std::pair{"clip.mp4", "aac"}, {"clip.webm", "libopus"}}) {
+    const auto file = folder.path / name;
+    // The tone fits into a round.
+    MakeClip(file,
+             TwoHalves(70, 50, 1, 0.5) + " -f lavfi -i sine=440:r=44100:d=1 -pix_fmt yuv420p -c:a " + codec);
+    Open(file, true);
+    clip->Play();
+    const std::size_t start = recorder.Samples().size() + static_cast<std::size_t>(mixer.SampleRate() / 5);
+    Run(3.5);
+    int silent = 0, longest = 0;
+    float steepest = 0;
+    for (std::size_t i = start; i < recorder.Samples().size(); i += 2) {
+      const float sample = recorder.Samples()[i];
+      silent = std::abs(sample) < 0.01F ? silent + 1 : 0;
+      longest = std::max(longest, silent);
+      steepest = std::max(steepest, std::abs(sample - recorder.Samples()[i - 2]));
+    }
+    EXPECT_LT(longest, 20) << name;
+    EXPECT_LT(steepest, 0.02F) << name;
+  }
+}
+
 /// The clip as if it had that many pictures: its tables say so.
 std::string WithPictures(std::string clip, std::uint32_t count) {
   const auto write = [&](const char* table, std::size_t place, std::uint32_t value) {
