@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <mutex>
+#include <string_view>
 
 #include <fcntl.h>
 #include <sndfile.h>
@@ -55,7 +56,30 @@ class FileSource : public Source {
 
 using SourcePointer = std::shared_ptr<const Source>;
 
-/// Decodes one source through libsndfile.
+/// How loud a channel of a surround sound is on each side.
+struct Share {
+  float left = 0, right = 0;
+};
+
+/// One for each channel, as films are mixed; none for a sound that has no more than two.
+std::vector<Share> SharesOf(const SF_INFO& info) {
+  if (info.channels < 3) return {};
+  // Left, right and centre; small ones stand behind. A channel for deep tones is left out.
+  constexpr std::string_view usual[] = {"LRC", "LRlr", "LRClr", "LRC-lr", "LRC-clr", "LRC-lrlr"};
+  constexpr std::string_view ogg[] = {"LCR", "LRlr", "LCRlr", "LCRlr-", "LCRlrc-", "LCRlrlr-"};
+  const bool isOgg = (info.format & SF_FORMAT_TYPEMASK) == SF_FORMAT_OGG;
+  const auto row = static_cast<std::size_t>(std::min(info.channels, 8) - 3);
+  const std::string_view places = isOgg ? ogg[row] : usual[row];
+  std::vector<Share> shares(static_cast<std::size_t>(info.channels));
+  for (std::size_t i = 0; i < places.size(); ++i) {
+    const char place = places[i];
+    const float level = place == '-' ? 0 : place == 'L' || place == 'R' ? 1 : 0.7071F;
+    shares[i] = {place == 'R' || place == 'r' ? 0 : level, place == 'L' || place == 'l' ? 0 : level};
+  }
+  return shares;
+}
+
+/// Decodes one source through libsndfile, for one side or both.
 class Decoder : public AudioReader {
  public:
   explicit Decoder(SourcePointer data) : source(std::move(data)) {
@@ -70,6 +94,7 @@ class Decoder : public AudioReader {
         [](const void*, sf_count_t, void*) -> sf_count_t { return 0; },
         [](void* user) -> sf_count_t { return static_cast<Decoder*>(user)->place; }};
     file = sf_open_virtual(&io, SFM_READ, &info, this);
+    shares = SharesOf(info);
   }
   ~Decoder() override {
     if (file) sf_close(file);
@@ -77,10 +102,15 @@ class Decoder : public AudioReader {
 
   bool IsOpen() const { return file; }
   const SF_INFO& Info() const { return info; }
+  int Channels() const { return std::min(info.channels, 2); }
 
   std::size_t Read(float* samples, std::size_t frames) override {
-    return static_cast<std::size_t>(
-        std::max<sf_count_t>(0, sf_readf_float(file, samples, static_cast<sf_count_t>(frames))));
+    surround.resize(frames * shares.size());
+    float* const to = shares.empty() ? samples : surround.data();
+    const auto count = static_cast<std::size_t>(
+        std::max<sf_count_t>(0, sf_readf_float(file, to, static_cast<sf_count_t>(frames))));
+    if (!shares.empty()) Mix(samples, count);
+    return count;
   }
   bool Seek(std::int64_t frame) override { return sf_seek(file, frame, SEEK_SET) == frame; }
 
@@ -96,10 +126,22 @@ class Decoder : public AudioReader {
     place += count;
     return count;
   }
+  void Mix(float* samples, std::size_t frames) const {
+    std::fill_n(samples, 2 * frames, 0.0F);
+    const float* from = surround.data();
+    for (std::size_t i = 0; i < frames; ++i, samples += 2) {
+      for (const Share& share : shares) {
+        samples[0] += share.left * *from;
+        samples[1] += share.right * *from++;
+      }
+    }
+  }
 
   SourcePointer source;
   sf_count_t place = 0;
   SF_INFO info{};
+  std::vector<Share> shares;
+  std::vector<float> surround;
   SNDFILE* file;
 };
 
@@ -141,7 +183,7 @@ std::unique_ptr<Decoder> OpenDecoder(SourcePointer source, AudioFormat format, s
 class StreamedClip : public AudioClip {
  public:
   StreamedClip(std::string name, SourcePointer source, std::unique_ptr<Decoder> first)
-      : AudioClip(std::move(name), first->Info().samplerate, first->Info().channels, first->Info().frames),
+      : AudioClip(std::move(name), first->Info().samplerate, first->Channels(), first->Info().frames),
         source(std::move(source)),
         first(std::move(first)) {}
 
@@ -219,7 +261,7 @@ AudioClip::Pointer AudioClip::Decode(Bytes bytes, AudioFormat format, std::strin
   const auto source = std::make_shared<MemorySource>(std::move(bytes));
   auto decoder = OpenDecoder(source, format, error);
   if (!decoder) return nullptr;
-  const int channels = decoder->Info().channels, sampleRate = decoder->Info().samplerate;
+  const int channels = decoder->Channels(), sampleRate = decoder->Info().samplerate;
   // A few minutes. A small file can hold hours, which then are decoded while they play.
   constexpr std::size_t limit = 32u << 20;
   std::vector<float> samples;

@@ -23,17 +23,17 @@ constexpr Kind Kinds[] = {{"wav", AudioFormat::Wav, SF_FORMAT_WAV | SF_FORMAT_PC
                           {"ogg", AudioFormat::OggVorbis, SF_FORMAT_OGG | SF_FORMAT_VORBIS},
                           {"mp3", AudioFormat::Mp3, SF_FORMAT_MPEG | SF_FORMAT_MPEG_LAYER_III}};
 
-/// A tone that fits into a second, so that it can be looped.
-Bytes Encode(const Kind& kind, int frames = Rate) {
+/// A tone that fits into a second, so that it can be looped; each channel has a level of its own.
+Bytes Encode(const Kind& kind, int frames = Rate, const std::vector<float>& levels = {0.5F, 0.5F}) {
   const std::string path = testing::TempDir() + "clip." + kind.name;
-  SF_INFO info{.samplerate = Rate, .channels = 2, .format = kind.container};
+  SF_INFO info{.samplerate = Rate, .channels = static_cast<int>(levels.size()), .format = kind.container};
   SNDFILE* file = sf_open(path.c_str(), SFM_WRITE, &info);
   EXPECT_TRUE(file) << kind.name << ": " << sf_strerror(nullptr);
   if (!file) return {};
-  std::vector<float> samples(2 * Rate);
-  for (int i = 0; i < 2 * Rate; ++i) {
-    samples[static_cast<std::size_t>(i)] =
-        0.5f * std::sin(2 * std::numbers::pi_v<float> * 220 * static_cast<float>(i / 2) / Rate);
+  std::vector<float> samples;
+  for (int i = 0; i < Rate; ++i) {
+    const float tone = std::sin(2 * std::numbers::pi_v<float> * 220 * static_cast<float>(i) / Rate);
+    for (const float level : levels) samples.push_back(level * tone);
   }
   sf_writef_float(file, samples.data(), frames);
   sf_close(file);
@@ -67,6 +67,25 @@ TEST(AudioClip, EveryFormatLoopsWithoutAGap) {
       }
       EXPECT_LT(worst, 0.05f) << kind.name;
     }
+  }
+}
+
+TEST(AudioClip, AllChannelsOfSurroundSoundAreHeard) {
+  constexpr float left = 0.1F, right = 0.2F, centre = 0.3F, backLeft = 0.15F, backRight = 0.05F, deep = 0.9F;
+  const std::pair<Kind, std::vector<float>> sounds[] = {
+      {Kinds[0], {left, right, centre, deep, backLeft, backRight}},
+      {Kinds[2], {left, centre, right, backLeft, backRight}}};
+  for (const auto& [kind, levels] : sounds) {
+    std::string error;
+    const auto clip = AudioClip::Decode(Encode(kind, Rate, levels), kind.format, "a", error);
+    ASSERT_TRUE(clip) << kind.name << ": " << error;
+    ASSERT_EQ(clip->Channels(), 2);
+    std::vector<float> samples(2 * Rate);
+    ASSERT_EQ(clip->Open()->Read(samples.data(), Rate), Rate);
+    float peaks[2]{};
+    for (std::size_t i = 0; i < samples.size(); ++i) peaks[i % 2] = std::max(peaks[i % 2], samples[i]);
+    EXPECT_NEAR(peaks[0], left + 0.707F * (centre + backLeft), 0.02F) << kind.name;
+    EXPECT_NEAR(peaks[1], right + 0.707F * (centre + backRight), 0.02F) << kind.name;
   }
 }
 
