@@ -59,7 +59,12 @@ void CheckMedia(const std::filesystem::path& folder, const std::string& file, Us
     throw Mistake("\"" + file + "\" can't be read as a " + kind + (error.empty() ? "" : ": " + error));
   };
   const std::atomic<bool> cancelled = false;
-  if (use == Use::Picture && !TextureLoader::Decode(content)) fail("picture");
+  if (use == Use::Picture && !TextureLoader::Decode(content)) {
+    error =
+        "it has to be a whole PNG, JPEG or WebP that doesn't move, of at most 16384 pixels a side and 67 "
+        "million in all";
+    fail("picture");
+  }
   if (use == Use::Sound && !AudioClip::Stream(content, AudioClipLoader::DetectFormat(content), file, error))
     fail("sound");
   if (use == Use::Film && !MediaStream::Open(folder / file, MediaStream::Kind::Pictures, cancelled, error))

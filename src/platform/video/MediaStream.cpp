@@ -76,7 +76,10 @@ std::string MediaStream::Open(const std::filesystem::path& path, Kind kind,
   packet = Av::av_packet_alloc();
   frame = Av::av_frame_alloc();
   if (!decoder || !packet || !frame) return Reason(AVERROR(ENOMEM));
-  result = Av::avcodec_parameters_to_context(decoder, file->streams[index]->codecpar);
+  const AVCodecParameters& parameters = *file->streams[index]->codecpar;
+  if (isVideo && std::int64_t{parameters.width} * parameters.height > MostPixels)
+    return "its pictures are larger than 4096 x 2304";
+  result = Av::avcodec_parameters_to_context(decoder, &parameters);
   decoder->pkt_timebase = file->streams[index]->time_base;
   decoder->max_pixels = MostPixels;
   if (isVideo)
