@@ -6,7 +6,6 @@
 #include "base/Log.h"
 #include "platform/files/LocalFileStore.h"
 #include "platform/text/JapaneseTextWrap.h"
-#include "platform/text/RichText.h"
 
 namespace Plotvane {
 namespace {
@@ -164,7 +163,7 @@ void BacklogRecorder::FinishLine() {
   const std::string speaker = engine.ReplaceVariables(line->speaker);
   std::string words = engine.ReplaceVariables(line->text);
   if (!speaker.empty()) words = speaker + ": " + words;
-  if (japaneseMode) words = JapaneseTextWrap::Wrap(RichText(words).GetPlainText(), jpCharsPerLine);
+  if (japaneseMode) words = JapaneseTextWrap::WrapJapanese(words, jpCharsPerLine).value_or(words);
   words += "\n";
   // The same holds for the last line of the evening before.
   if (line->disableTyping && (text == words || text.ends_with("\n" + words))) return;

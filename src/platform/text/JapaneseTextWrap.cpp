@@ -5,6 +5,7 @@
 #include <hb.h>
 
 #include "base/Utf.h"
+#include "platform/text/RichText.h"
 
 namespace Plotvane::JapaneseTextWrap {
 namespace {
@@ -26,6 +27,26 @@ bool IsPunctuation(char16_t c) {
   const auto category = Category(c);
   return category >= HB_UNICODE_GENERAL_CATEGORY_CONNECT_PUNCTUATION &&
          category <= HB_UNICODE_GENERAL_CATEGORY_OPEN_PUNCTUATION;
+}
+
+struct Letters {
+  int japanese = 0, other = 0;
+};
+
+Letters CountLetters(std::string_view text) {
+  Letters letters;
+  for (char16_t c : ToUtf16(text)) {
+    const auto category = Category(c);
+    const bool number = category >= HB_UNICODE_GENERAL_CATEGORY_DECIMAL_NUMBER &&
+                        category <= HB_UNICODE_GENERAL_CATEGORY_OTHER_NUMBER;
+    const bool separator = category >= HB_UNICODE_GENERAL_CATEGORY_LINE_SEPARATOR &&
+                           category <= HB_UNICODE_GENERAL_CATEGORY_SPACE_SEPARATOR;
+    if (c < 0x21 || c == Marker || number || separator || IsPunctuation(c)) continue;
+    const bool isJapanese =
+        (c >= 0x3000 && c <= 0x30FF) || (c >= 0x4E00 && c <= 0x9FBF) || (c >= 0xFF00 && c <= 0xFFEF);
+    ++(isJapanese ? letters.japanese : letters.other);
+  }
+  return letters;
 }
 
 }  // namespace
@@ -66,6 +87,11 @@ std::string Wrap(std::string_view text, int width) {
   return ToUtf8(wrapped);
 }
 
+std::optional<std::string> WrapJapanese(std::string_view text, int width) {
+  const std::string plain = RichText(text).GetPlainText();
+  return IsJapaneseText(plain) ? std::optional(Wrap(plain, width)) : std::nullopt;
+}
+
 std::vector<std::string> PhraseLines(std::string_view text, std::size_t most) {
   constexpr char16_t WideSpace = 0x3000;
   most = std::max<std::size_t>(most, 2);
@@ -93,19 +119,16 @@ std::vector<std::string> PhraseLines(std::string_view text, std::size_t most) {
 }
 
 bool IsJapaneseText(std::string_view text) {
-  int japanese = 0, other = 0;
-  for (char16_t c : ToUtf16(text)) {
-    const auto category = Category(c);
-    const bool number = category >= HB_UNICODE_GENERAL_CATEGORY_DECIMAL_NUMBER &&
-                        category <= HB_UNICODE_GENERAL_CATEGORY_OTHER_NUMBER;
-    const bool separator = category >= HB_UNICODE_GENERAL_CATEGORY_LINE_SEPARATOR &&
-                           category <= HB_UNICODE_GENERAL_CATEGORY_SPACE_SEPARATOR;
-    if (c < 0x21 || c == Marker || number || separator || IsPunctuation(c)) continue;
-    const bool isJapanese =
-        (c >= 0x3000 && c <= 0x30FF) || (c >= 0x4E00 && c <= 0x9FBF) || (c >= 0xFF00 && c <= 0xFFEF);
-    ++(isJapanese ? japanese : other);
-  }
-  return other < 2 * japanese;
+  const Letters letters = CountLetters(text);
+  return letters.other < 2 * letters.japanese;
+}
+
+bool HasDotsOnLine(std::string_view text) {
+  if (text.find("…") == std::string_view::npos) return false;
+  const Letters letters = CountLetters(text);
+  // Where nobody says a word, only Japanese writes two of them.
+  if (letters.japanese + letters.other == 0) return text.find("……") == std::string_view::npos;
+  return letters.other >= 2 * letters.japanese;
 }
 
 }  // namespace Plotvane::JapaneseTextWrap

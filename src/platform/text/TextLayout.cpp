@@ -52,6 +52,11 @@ bool IsDash(std::string_view text, std::size_t byte) {
   return text.substr(byte, 3) == "\u2014" && byte > 0 && text[byte - 1] == ' ';
 }
 
+/// A hyphen keeps its word together.
+bool IsHyphen(std::string_view text, std::size_t byte) {
+  return text[byte] == '-' || text.substr(byte, 3) == "\u2010";
+}
+
 /// Words of one letter belong to the next word: no line ends with them.
 bool FollowsLoneLetter(std::string_view text, std::size_t byte) {
   if (byte < 2 || text[byte - 1] != ' ') return false;
@@ -63,6 +68,14 @@ bool FollowsLoneLetter(std::string_view text, std::size_t byte) {
   return (isLetter || isLetterOfTwoBytes) && (letter == 0 || IsSpace(text, letter - 1));
 }
 
+/// The text as it is drawn, byte by byte: the font's own "…" is a Japanese one.
+std::string WithDotsOnLine(std::string_view text) {
+  std::string drawn(text);
+  if (!JapaneseTextWrap::HasDotsOnLine(text)) return drawn;
+  for (std::size_t at = 0; (at = drawn.find("…", at)) != std::string::npos;) drawn.replace(at, 3, "...");
+  return drawn;
+}
+
 /// One shaped character group that no line break may part.
 struct Cluster {
   std::size_t firstGlyph = 0, endGlyph = 0;
@@ -70,6 +83,8 @@ struct Cluster {
   float size = 0;
   bool isSpace = false;
   bool mayBreakAfter = false;
+  /// Ends in a hyphen, at which a word may break that is wider than a whole line.
+  bool mayPartAfter = false;
   /// Where its text ends.
   std::size_t endByte = 0;
 };
@@ -77,7 +92,11 @@ struct Cluster {
 class Typesetter {
  public:
   Typesetter(const Font& font, const MarkedText& text, const TextStyle& style)
-      : font(font), text(text), plain(WithoutExcess(text.plain)), style(style) {}
+      : font(font),
+        text(text),
+        plain(WithoutExcess(text.plain)),
+        drawn(WithDotsOnLine(plain)),
+        style(style) {}
 
   TextLayout Run() {
     static const bool ready = (init_linebreak(), true);
@@ -117,7 +136,10 @@ class Typesetter {
       while (span != text.spans.end() && span->begin < end && span->size.value_or(style.size) == size) ++span;
       const std::size_t pieceEnd = span == text.spans.end() ? end : std::min(span->begin, end);
       shaped.clear();
-      font.Shape(plain.substr(begin, pieceEnd - begin), size, shaped);
+      font.Shape(std::string_view(drawn).substr(begin, pieceEnd - begin), size, shaped);
+      for (ShapedGlyph& glyph : shaped) {
+        while (glyph.byte > 0 && (plain[begin + glyph.byte] & 0xC0) == 0x80) --glyph.byte;
+      }
       for (std::size_t i = 0; i < shaped.size(); ++i) {
         const std::size_t byte = begin + shaped[i].byte;
         if (i == 0 || shaped[i].byte != shaped[i - 1].byte) {
@@ -129,8 +151,10 @@ class Typesetter {
         cluster.advance += shaped[i].advance;
         cluster.endGlyph = layout.glyphs.size();
         const std::size_t next = i + 1 < shaped.size() ? begin + shaped[i + 1].byte : pieceEnd;
-        cluster.mayBreakAfter = next > byte && breaks[next - 1] == LINEBREAK_ALLOWBREAK &&
-                                !IsDash(plain, next) && !FollowsLoneLetter(plain, next);
+        const bool isAllowed = next > byte && breaks[next - 1] == LINEBREAK_ALLOWBREAK;
+        cluster.mayPartAfter = isAllowed && IsHyphen(plain, byte);
+        cluster.mayBreakAfter =
+            isAllowed && !cluster.mayPartAfter && !IsDash(plain, next) && !FollowsLoneLetter(plain, next);
         cluster.endByte = next;
       }
       begin = pieceEnd;
@@ -163,14 +187,14 @@ class Typesetter {
   bool BreakLines(float room) {
     lineEnds.clear();
     bool isWhole = true;
-    std::size_t lineBegin = 0, breakAt = 0;
+    std::size_t lineBegin = 0, breakAt = 0, partAt = 0;
     float x = 0;
     for (std::size_t i = 0; i < clusters.size();) {
       if (!clusters[i].isSpace && i > lineBegin && x + clusters[i].advance > room) {
-        // A word that is wider than a whole line breaks where the line ends.
+        // A word that is wider than a whole line breaks at its hyphen, or else where the line ends.
         const bool fits = breakAt > lineBegin;
         isWhole = isWhole && fits;
-        i = fits ? BestBreak(lineBegin, breakAt, i, x, room) : i;
+        i = fits ? BestBreak(lineBegin, breakAt, i, x, room) : partAt > lineBegin ? partAt : i;
         lineEnds.push_back(i);
         lineBegin = i;
         x = 0;
@@ -179,6 +203,7 @@ class Typesetter {
       x += clusters[i].advance;
       ++i;
       if (clusters[i - 1].mayBreakAfter) breakAt = i;
+      if (clusters[i - 1].mayPartAfter) partAt = i;
     }
     lineEnds.push_back(clusters.size());
     return isWhole;
@@ -250,6 +275,7 @@ class Typesetter {
   const Font& font;
   const MarkedText& text;
   const std::string_view plain;
+  const std::string drawn;
   const TextStyle& style;
   std::vector<char> breaks;
   std::vector<ShapedGlyph> shaped;

@@ -1,10 +1,8 @@
 #pragma once
 
 #include <string>
-#include <string_view>
 
 #include "platform/text/JapaneseTextWrap.h"
-#include "platform/text/RichText.h"
 
 namespace Plotvane::NonBreakingText {
 
@@ -15,9 +13,10 @@ inline std::string Apply(std::string text) {
   return text;
 }
 
-/// Japanese in lines of at most that many characters, without its style tags.
-inline std::string WrapJapanese(std::string_view text, int charsPerLine) {
-  return Apply(JapaneseTextWrap::Wrap(RichText(text).GetPlainText(), charsPerLine));
+/// Japanese in lines of at most that many characters, without its style tags. Other texts stay as they are.
+inline std::string WrapJapanese(const std::string& text, int charsPerLine) {
+  const auto lines = JapaneseTextWrap::WrapJapanese(text, charsPerLine);
+  return lines ? Apply(*lines) : text;
 }
 
 }  // namespace Plotvane::NonBreakingText

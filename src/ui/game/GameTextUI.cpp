@@ -47,12 +47,10 @@ void GameTextUI::SetSpeaker(const std::string& name) {
 
 void GameTextUI::SetText(const std::string& newText) {
   typing.reset();
-  if (IsJapaneseMode()) {
-    FitJapaneseFont();
-    typing.emplace(JapaneseTextWrap::Wrap(RichText(newText).GetPlainText(), JapaneseCharsPerLine));
-  } else {
-    typing.emplace(newText);
-  }
+  if (IsJapaneseMode()) FitJapaneseFont();
+  const auto lines =
+      IsJapaneseMode() ? JapaneseTextWrap::WrapJapanese(newText, JapaneseCharsPerLine) : std::nullopt;
+  typing.emplace(lines.value_or(newText));
   typingTime = 0;
   // From the first character on all lines are in their places, and the box has its height.
   Message().SetText(typing->GetVisiblePrefix(1));

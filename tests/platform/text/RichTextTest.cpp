@@ -58,6 +58,8 @@ TEST(JapaneseTextWrap, NoLineBeginsWithAMarkThatMustNot) {
   EXPECT_TRUE(JapaneseTextWrap::IsJapaneseText("Hello こんにちは"));
   EXPECT_FALSE(JapaneseTextWrap::IsJapaneseText("Hello world こ"));
   EXPECT_FALSE(JapaneseTextWrap::IsJapaneseText(""));
+  EXPECT_EQ(JapaneseTextWrap::WrapJapanese("<b>あい</b>うえお", 3), "あいう\nえお");
+  EXPECT_EQ(JapaneseTextWrap::WrapJapanese("The last <b>tram</b>", 3), std::nullopt);
 }
 
 }  // namespace

@@ -61,6 +61,10 @@ TEST_F(TextLayoutTest, BreaksWhereReadersExpectIt) {
               ElementsAre("選択は消えますが、", "ルビーとチケットは", "残ります。"))
       << "a line ends after a mark or a phrase, when that leaves it full enough";
   EXPECT_THAT(Lines("abcdefgh", "abc"), ElementsAre("abc", "def", "gh")) << "a word wider than the line";
+  EXPECT_THAT(Lines("Она ждала по-моему тебя", "Она ждала по-мо"), ElementsAre("Она ждала", "по-моему тебя"))
+      << "a word keeps together at its hyphen";
+  EXPECT_THAT(Lines("my sea-and-storm-lamp", "sea-and-stor"), ElementsAre("my", "sea-and-", "storm-lamp"))
+      << "but for one that is wider than the line";
 }
 
 TEST_F(TextLayoutTest, NoWordIsLeftAlone) {
@@ -111,6 +115,19 @@ TEST_F(TextLayoutTest, OtherFontsLendMissingCharacters) {
   EXPECT_GT(ink(4).size(), 100U);
   EXPECT_NE(ink(4), ink(7)) << "not the box of a missing character";
   EXPECT_EQ(ink(1), ink(2));
+}
+
+TEST_F(TextLayoutTest, DotsStandOnTheLineUnlessTheTextIsJapanese) {
+  const auto widthOf = [&](std::string_view text) { return LayOutText(*font, PlainMarkup(text), {}).width; };
+  const float wide = font->Advance(U'…', 32), low = widthOf("...");
+  ASSERT_GT(wide, low + 1);
+  for (const char* text : {"Well", "Ну", "I", ""})
+    EXPECT_NEAR(widthOf(text + std::string("…")), widthOf(text + std::string("...")), 0.1f) << text;
+  EXPECT_NEAR(widthOf("ええ…"), widthOf("ええ") + wide, 0.1f);
+  EXPECT_NEAR(widthOf("……"), 2 * wide, 0.1f) << "a silence in Japanese";
+  const auto layout = LayOutText(*font, PlainMarkup("So… yes"), {});
+  EXPECT_EQ(layout.glyphs[4].byte, 2U) << "it is still one letter";
+  EXPECT_EQ(layout.glyphs[5].byte, 5U);
 }
 
 TEST_F(TextLayoutTest, FlagsStayWhole) {
