@@ -138,6 +138,13 @@ TEST_F(InputTest, ListsHaveOnlyTheRowsThatAreSeen) {
   const float offset = list.Offset();
   Frame();
   EXPECT_LT(list.Offset(), offset) << "it rolls on";
+  Tap({300, 1000});
+  const float stopped = list.Offset();
+  Frame();
+  EXPECT_EQ(list.Offset(), stopped);
+  EXPECT_EQ(taps, 0) << "the tap only stopped it";
+  Tap({300, 1000});
+  EXPECT_GT(taps, 0);
 
   input.wheel = {0, 1};
   list.ScrollTo(1000);
