@@ -66,8 +66,8 @@ class Canvas {
   /// Draws one layer alone, laid out for the size of the target. The canvas keeps its own size.
   void DrawLayer(Element& layer, const RenderTargetPtr& target);
 
-  /// The topmost element at a pixel that takes taps, or else a control that is barely missed there; null
-  /// where the story lies open. The origin of pixels is the lower left corner.
+  /// The topmost element at a pixel that takes taps, or else a control that a finger barely misses there;
+  /// null where the story lies open. The origin of pixels is the lower left corner.
   Element* ElementAt(Vec2 pixel) const;
   bool IsOverElement(Vec2 pixel) const { return ElementAt(pixel) != nullptr; }
 
@@ -80,6 +80,8 @@ class Canvas {
 
   /// In this frame the pointer was down, wherever, or the space or the Enter key pressed.
   bool IsPressed() const { return isPressed; }
+  /// The same, but for a finger that merely rests: only its coming and its going count.
+  bool IsTapped() const { return isTapped; }
 
   /// The element that takes typed text; null for none.
   void SetFocus(Element* element);
@@ -103,8 +105,8 @@ class Canvas {
   void HandOutPointer(const Input& input);
   /// False when nobody took it.
   bool HandOutKey(EditKey key);
-  /// What a finger at that place means.
-  Element* TouchedAt(Vec2 place) const;
+  /// What is meant there: a mouse hits what it points at, a finger also what it misses by that much.
+  Element* MeantAt(Vec2 place, float miss = 0) const;
   /// What a mouse there lights up.
   Element* LitAt(Vec2 place) const;
   void Hover(Element* element);
@@ -142,6 +144,10 @@ class Canvas {
   std::weak_ptr<Element> held;  ///< got the press and gets what follows until the release
   std::weak_ptr<Element> hovered;
   bool isPressed = false;
+  bool isTapped = false;
+  bool isFinger = false;  ///< what moves the pointer
+  /// Where a finger barely missed a control. Once more there, it means the story.
+  Vec2 missedPlace{-1000, -1000};
   bool isPressTaken = false;
   bool isDragging = false;
   Vec2 pressPlace, lastPlace;

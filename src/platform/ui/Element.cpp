@@ -247,7 +247,7 @@ void Element::RunStartSteps() {
 void Element::Frame(float seconds) {
   shownFor += std::min(seconds, EntranceSeconds);
   if (settledFor < settles)
-    settledFor = GetCanvas()->IsPressed() ? 0 : settledFor + std::min(seconds, LongestLook);
+    settledFor = GetCanvas()->IsTapped() ? 0 : settledFor + std::min(seconds, LongestLook);
   if (onFrame) onFrame(seconds);
   Step(seconds);
   ForActiveChildren([&](Element& child) { child.Frame(seconds); });

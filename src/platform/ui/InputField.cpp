@@ -98,6 +98,10 @@ void InputField::OnComposed(const std::string& newComposed) {
   if (composed == newComposed) return;
   composed = newComposed;
   sinceChange = 0;
+  // Like the text that it will become, it takes the place of what is selected.
+  if (composed.empty() || !std::exchange(allSelected, false)) return;
+  Erase(0, text.size());
+  if (const auto action = onChange) action(text);
 }
 
 void InputField::OnTextEnd() {
@@ -201,9 +205,6 @@ void InputField::Paint(ElementPainter& painter) const {
   std::string shown = showsHint ? hint : text;
   std::size_t shownCaret = showsHint ? 0 : caret;
   if (isComposing) {
-    // Like the text that it will become, it takes the place of what is selected.
-    if (allSelected) shown.clear();
-    if (allSelected) shownCaret = 0;
     shown.insert(shownCaret, composed);
     shownCaret += composed.size();
   }
@@ -220,7 +221,7 @@ void InputField::Paint(ElementPainter& painter) const {
     const float start = CaretX(lines, shownCaret - composed.size());
     painter.DrawBox({room.x - scrolled + start, top - size * 1.25f, caretX - start, 2}, accent, 0);
   }
-  if (allSelected && focused && !isComposing) {
+  if (allSelected && focused) {
     Color marked = accent;
     marked.a *= 0.35f;
     painter.DrawBox({room.x - scrolled, top - size * LineHeight, lines.width, size * LineHeight}, marked, 4);

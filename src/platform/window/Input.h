@@ -36,7 +36,7 @@ enum class EditKey {
 };
 
 /// What the player did up to this frame. Positions are pixels of the window, the origin in its lower left
-/// corner. Taps move the pointer and press it too.
+/// corner. The finger that came last moves the pointer and presses it, too.
 struct Input {
   Vec2 pointer;
   /// Whether the pointer is over the window.

@@ -272,6 +272,15 @@ TEST_F(InputTest, WhatIsComposedStandsAtTheCaret) {
   pictureOf("あ", "い");
   Tap({600, 100});
   EXPECT_EQ(field.GetText(), "あい") << "who goes on to a button keeps what stood there";
+
+  field.AskForText();
+  Frame();
+  for (int frame = 0; frame < 4; ++frame) {
+    input.composed = "う";
+    frame == 1 ? Tap(field) : static_cast<void>(Frame());
+  }
+  Tap({600, 100});
+  EXPECT_EQ(field.GetText(), "う") << "a tap into the field doesn't bring back what it has replaced";
 }
 
 TEST_F(InputTest, TypingEndsWithTheFieldThatTookIt) {
@@ -428,11 +437,32 @@ TEST_F(InputTest, ANearMissIsNotForTheStory) {
       <button name="small" width="50" height="50" x="center" y="center"/></layer>)");
   int taps = 0;
   root.Find<Button>("small")->onClick = [&] { ++taps; };
-  EXPECT_TRUE(Tap({360 + 43, 640 - 43}).pointer);
+  const auto touch = [&](Vec2 place) {
+    input.touches = {{.id = 1, .position = place}};
+    const InputUse use = Press(place);
+    input.touches = {{.id = 1, .phase = TouchPhase::Ended, .position = place}};
+    Release();
+    return use.pointer;
+  };
+  EXPECT_TRUE(touch({360 + 43, 640 - 43}));
   EXPECT_EQ(taps, 1);
-  EXPECT_TRUE(Tap({360 + 55, 640}).pointer);
+  EXPECT_FALSE(touch({360 + 65, 640}));
+  EXPECT_TRUE(touch({360 + 55, 640}));
+  for (int again = 0; again < 3; ++again)
+    EXPECT_FALSE(touch({360 + 55, 640 + 5})) << "who taps there once more means the story";
   EXPECT_EQ(taps, 1);
-  EXPECT_FALSE(Tap({360 + 65, 640}).pointer);
+
+  EXPECT_FALSE(Tap({360 + 30, 640}).pointer) << "a mouse hits what it points at";
+  EXPECT_TRUE(Tap({360 + 20, 640}).pointer);
+  EXPECT_EQ(taps, 2);
+}
+
+TEST_F(InputTest, AThumbThatRestsHoldsNothingUp) {
+  Element& root = Show(R"(<layer width="fill" height="fill">
+      <button name="answer" width="fill" height="200" settles="0.4"/></layer>)");
+  Press({20, 600});
+  for (int i = 0; i < 15; ++i) Frame();
+  EXPECT_TRUE(root.Find("answer")->IsSettled());
 }
 
 TEST_F(InputTest, DropDownsOpenAboveEverything) {

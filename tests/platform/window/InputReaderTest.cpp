@@ -62,6 +62,26 @@ TEST(InputReader, EveryFingerBeginsAndEnds) {
   EXPECT_TRUE(phases().empty());
 }
 
+TEST(InputReader, AThumbThatRestsLeavesThePointerToTheOther) {
+  InputReader reader;
+  const Input& input = reader.input;
+  const auto take = [&](Uint32 type, SDL_FingerID id, float x) {
+    reader.BeginFrame();
+    reader.Take(Finger(type, id, x, 0.25f), Width, Height, 1);
+  };
+  take(SDL_FINGERDOWN, 1, 0);
+  for (int tap = 0; tap < 2; ++tap) {
+    take(SDL_FINGERDOWN, 2, 0.5f);
+    EXPECT_TRUE(input.pointerPressed && input.pointerDown);
+    take(SDL_FINGERMOTION, 1, 0.1f);
+    EXPECT_EQ(input.pointer, (Vec2{100, 75}));
+    take(SDL_FINGERUP, 2, 0.5f);
+    EXPECT_TRUE(input.pointerReleased && !input.pointerDown);
+  }
+  take(SDL_FINGERUP, 1, 0);
+  EXPECT_FALSE(input.pointerReleased);
+}
+
 TEST(InputReader, LeavingTheWindowLetsGoOfEverything) {
   InputReader reader;
   reader.Take(Button(SDL_MOUSEBUTTONDOWN, 1, 1), Width, Height, 1);
@@ -99,20 +119,12 @@ TEST(InputReader, EachPressHasAFrameOfItsOwn) {
     event.key = {.type = SDL_KEYDOWN, .repeat = repeated, .keysym = {.sym = code}};
     return event;
   };
-  const auto touch = [](Uint32 type) {
-    SDL_Event event = Button(type, 5, 5);
-    event.button.which = SDL_TOUCH_MOUSEID;
-    return event;
-  };
-  // Two thumbs: the pointer follows the first one that is alone.
+  // Two thumbs: each comes before the last one has gone.
   std::vector<SDL_Event> events{
-      touch(SDL_MOUSEBUTTONDOWN),
       Finger(SDL_FINGERDOWN, 1, 0, 0),
       Finger(SDL_FINGERDOWN, 2, 1, 1),  // second frame
-      touch(SDL_MOUSEBUTTONUP),
       Finger(SDL_FINGERUP, 1, 0, 0),
-      touch(SDL_MOUSEBUTTONDOWN),  // third
-      Finger(SDL_FINGERDOWN, 3, 0, 0),
+      Finger(SDL_FINGERDOWN, 3, 0, 0),  // third
       key(SDLK_RETURN, true),
       key(SDLK_SPACE),   // fourth
       key(SDLK_RETURN),  // fifth
@@ -132,5 +144,5 @@ TEST(InputReader, EachPressHasAFrameOfItsOwn) {
     if (!input.keys.empty()) presses += "enter ";
     presses += "| ";
   }
-  EXPECT_EQ(presses, "pointer finger1 | finger2 | pointer finger3 | space | enter | ");
+  EXPECT_EQ(presses, "pointer finger1 | pointer finger2 | pointer finger3 | space | enter | ");
 }
