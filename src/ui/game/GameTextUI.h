@@ -24,6 +24,7 @@ class GameTextUI {
   bool IsTyping() const { return typing.has_value(); }
 
   void SetVisible(bool visible);
+  bool IsVisible() const { return root.IsActive(); }
   /// To a place so many units right of its own.
   void MoveSideways(float x) { root.motion.offset.x = x; }
   /// Of the surfaces behind the texts, 0 to 1.

@@ -158,7 +158,7 @@ bool MenuUI::OnBackKey() {
 }
 
 Task<> MenuUI::AskToLeave() {
-  const bool isSure = co_await modal->ShowConfirm("", texts.Get("TXT_CONFIRM_EXIT"));
+  const bool isSure = co_await modal->ShowWarning("", texts.Get("TXT_CONFIRM_EXIT"));
   if (isSure && onExit) onExit();
 }
 

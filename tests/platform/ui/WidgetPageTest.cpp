@@ -29,7 +29,7 @@ class WidgetPageTest : public PlayerTest, public testing::WithParamInterface<std
   }
 
   void Draw() {
-    for (int i = 0; i < 15; ++i) Frame();
+    for (int i = 0; i < 26; ++i) Frame();
     canvas->Draw(window->Screen());
     picture = window->GetGraphics().ReadPixels(*window->Screen());
   }

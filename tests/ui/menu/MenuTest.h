@@ -28,7 +28,7 @@ class MenuTest : public Ui::PlayerTest {
 
   /// Long enough for a new dialog to take taps.
   void Settle() {
-    for (int i = 0; i < 14; ++i) Frame();
+    for (int i = 0; i < 26; ++i) Frame();
     scheduler.Step(FrameSeconds);
   }
   /// The first element of that name that is shown.

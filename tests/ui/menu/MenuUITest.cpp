@@ -60,10 +60,14 @@ TEST_F(MenuUITest, WithoutAMenuTheBackKeyIsTheStorysAndThenAsksToLeave) {
   menu->ShowSeasonSelection(false);
   PressBackKey();
   EXPECT_TRUE(Shows("seasons")) << "it can't be closed";
-  EXPECT_TRUE(Shows("ModalConfirm"));
+  EXPECT_TRUE(menu->Modal().HasOpen());
+  Settle();
+  Type(EditKey::Enter);
+  scheduler.Step(FrameSeconds);
+  EXPECT_FALSE(menu->Modal().HasOpen() || exits) << "who only presses on stays";
   PressBackKey();
-  EXPECT_FALSE(Shows("ModalConfirm"));
-  EXPECT_FALSE(exits);
+  PressBackKey();
+  EXPECT_FALSE(menu->Modal().HasOpen() || exits);
   PressBackKey();
   Press("confirm");
   EXPECT_TRUE(exits);
@@ -136,6 +140,17 @@ TEST_F(MenuUITest, TheMarkedSeasonIsNotOpenedAgain) {
   Settle();
   for (const auto& tile : Get("seasonContent").Children()) Tap(*tile);
   EXPECT_EQ(opened, "1");
+}
+
+TEST_F(MenuUITest, ManySeasonsLeaveTheBalancesFree) {
+  menu->Seasons().SetSeasons(std::vector<SeasonSelectionUI::Season>(5));
+  menu->SetTicketHeaderVisible(true);
+  menu->ShowSeasonSelection(true);
+  for (const auto& [width, height] : {std::pair{1280, 720}, {720, 1280}, {720, 1000}}) {
+    canvas->SetSize(width, height);
+    canvas->LayOutNow();
+    EXPECT_LT(Get("seasons").Area().Top(), Get("tickets").Area().y) << width;
+  }
 }
 
 TEST_F(MenuUITest, CountsDownToTheNextVideoAndTicket) {
