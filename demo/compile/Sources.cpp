@@ -1,6 +1,7 @@
 #include "Sources.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "base/Utf.h"
 #include "platform/files/Files.h"
@@ -35,32 +36,48 @@ std::optional<std::string_view> FindCommand(const Section& part, std::string_vie
   return {};
 }
 
-/// A chapter knows what the others of its season remember, but for what was decided before a jump.
-void NoteMemories(const std::vector<Episode>& episodes, Story& story) {
-  Memory inStages;
-  for (const Section& stage : story.stages.sections) {
-    for (const Line& line : stage.lines) inStages.Note(AssignmentIn(line));
+/// What is remembered in the parts that count.
+Memory MemoryOf(const Script& script, const std::function<bool(const Section&)>& counts) {
+  Memory memory;
+  for (const Section& part : script.sections) {
+    for (const Line& line : part.lines) {
+      if (counts(part)) memory.Note(AssignmentIn(line));
+    }
   }
-  story.memory = inStages;
+  return memory;
+}
+
+/// Whether the part forgets what was decided in the chapter. Whoever touches something doesn't come to its
+/// end.
+bool JumpsAway(const Section& part) {
+  const auto isTouch = [](const Line& line) { return line.text.starts_with("touch "); };
+  return FindCommand(part, "UI.JumpToChapter") && std::ranges::none_of(part.lines, isTouch);
+}
+
+bool JumpsOutOf(const Episode& episode, const Section& part) {
+  const auto jump = FindCommand(part, "UI.JumpToChapter");
+  const auto isTarget = [&](const Script& script) {
+    return jump == "chapterId=" + script.file.stem().string();
+  };
+  return jump && std::ranges::none_of(episode.chapters, isTarget);
+}
+
+/// A chapter knows what it remembers itself, and what the others of its season have kept at their ends.
+void NoteMemories(const std::vector<Episode>& episodes, Story& story) {
+  const auto all = [](const Section&) { return true; };
+  const auto ends = [](const Section& part) { return FindCommand(part, "UI.ChapterEnd").has_value(); };
+  const bool endsInStage = std::ranges::any_of(story.stages.sections, ends);
+  story.memory = MemoryOf(story.stages, all);
   bool isShared = false;
   for (const Episode& episode : episodes) {
-    Memory kept = inStages;
+    Memory kept = MemoryOf(story.stages, all);
     for (const Script& script : episode.chapters) {
-      const auto ends = [](const Section& part) { return FindCommand(part, "UI.ChapterEnd").has_value(); };
-      const bool isKept = std::ranges::any_of(script.sections, ends);
-      Memory& own = story.memories[script.file.stem()];
-      for (const Section& part : script.sections) {
-        const auto jump = FindCommand(part, "UI.JumpToChapter");
-        const auto isTarget = [&](const Script& other) {
-          return jump == "chapterId=" + other.file.stem().string();
-        };
-        isShared = isShared || (jump && std::ranges::none_of(episode.chapters, isTarget));
-        for (const Line& line : part.lines) {
-          own.Note(AssignmentIn(line));
-          if (isKept && !jump) kept.Note(AssignmentIn(line));
-        }
-      }
-      story.memory.Add(own);
+      story.memories[script.file.stem()] = MemoryOf(script, all);
+      story.memory.Add(MemoryOf(script, all));
+      if (endsInStage || std::ranges::any_of(script.sections, ends))
+        kept.Add(MemoryOf(script, std::not_fn(JumpsAway)));
+      isShared =
+          isShared || std::ranges::any_of(script.sections, std::bind_front(JumpsOutOf, std::cref(episode)));
     }
     for (const Script& script : episode.chapters) story.memories[script.file.stem()].Add(kept);
   }

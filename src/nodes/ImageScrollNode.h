@@ -11,8 +11,7 @@ class ImageScrollNode : public ImageNode {
   struct Description : ImageNode::Description {
     /// Widths and heights of the texture per second.
     float speedx = 0, speedy = 0;
-    /// From -1 to 1: how much the upper or lower, and the right or left edge,
-    /// lie farther away.
+    /// From -1 to 1: how much the right or left, and the upper or lower edge, lie farther away.
     float perspx = 0, perspy = 0;
     /// How many textures fit into the picture.
     float scalex = 1, scaley = 1;

@@ -264,7 +264,9 @@ struct Particles : Command {
   std::string atlasPath;
   std::string emitter;
   std::string layer;
-  float x = 0, y = 0, scale = 1, rotation = 0;
+  float x = 0, y = 0, scale = 1;
+  /// Counter-clockwise, in degrees; layouts count in radians.
+  float rotation = 0;
 
   using Base = Command;
   static constexpr auto Fields() {
