@@ -31,11 +31,11 @@ def paint(under, over, amount):
 
 
 def flood():
-    """The sea comes over the road to Hale from both sides."""
-    width, height, seconds = 960, 344, 4
+    """The sea comes over the road to Hale from both sides, as far as the widest window sees."""
+    width, height, seconds = 1440, 344, 4
     y, x = np.mgrid[0:height * 2, 0:width * 2] / 2.0  # each pixel is the mean of four
     near = (y + .5) / height  # 0 on the horizon, 1 at the reader's feet
-    road = (20 + 420 * near ** 1.15) * .6  # half of its width in pixels
+    road = (20 + 420 * near ** 1.15) * width / 3000  # half of its width in pixels, the film being 3000 units wide
     across = (x - width / 2) / road
     side = np.sign(across)
     away = np.log(near + .05)
@@ -53,8 +53,7 @@ def flood():
         trace = np.abs(depth - .13 - .04 * np.sin(9 * away + turn))
         water = paint(water, MIST, .7 * (1 - step(trace, .018, 2 * sharp)))
         water = paint(water, CREAM, 1 - step(depth, .045, 2 * sharp))
-        # Far out at the sides the sea bed looks alike.
-        opaque = step(depth, 0, 2 * sharp) * (1 - step(np.abs(x - width / 2), 410, 130)) * step(near, .03, .05)
+        opaque = step(depth, 0, 2 * sharp) * step(near, .03, .05)
         yield tuple(part.reshape(height, 2, width, 2, -1).mean(axis=(1, 3)) for part in (water, opaque * 255))
 
 
