@@ -96,7 +96,7 @@ class AppTest : public testing::Test, public Tapper {
     if (!balances.empty()) server.Control("balances?" + balances);
     TapOn("ok");  // the language
     TapOn("Take them");
-    TapOn("The Tide Goes Out");
+    TapOn("1. The Tide Goes Out");
     ASSERT_TRUE(Until([] { return SDL_IsTextInputActive(); })) << "the name can't be typed";
     TapOn("ok");
     ASSERT_TRUE(Until([&] { return IsReading(); }));

@@ -40,7 +40,7 @@ TEST_F(AppTest, WhatFailsAtTheStartIsTriedAgainFromThere) {
   TapOn("Русский");
   TapOn("ok");
   ASSERT_TRUE(Until([&] {
-    for (const char* button : {"Отлив", "ok"}) {
+    for (const char* button : {"1. Отлив", "ok"}) {
       if (!PlaceOf(button)) continue;
       if (Find("ModalMessage")) {
         EXPECT_TRUE(Find("Что-то пошло не так. Попробуйте ещё раз позже."));
@@ -102,7 +102,7 @@ TEST_F(AppTest, AnotherDeviceGoesOnAtTheUploadedPlace) {
 
   Open();
   TapOn("ok");  // the language
-  TapOn("The Tide Goes Out");
+  TapOn("1. The Tide Goes Out");
   ASSERT_TRUE(Until([&] { return IsReading(); }));
   EXPECT_EQ(TheStage().player.engine.StateID(), place);
   EXPECT_EQ(TheStage().player.engine.GetVariables(), variables);
@@ -221,11 +221,11 @@ TEST_F(AppTest, ASeasonIsLeftOnlyWhenTheServerHasItsSaveAndThenWhole) {
   TapOn("openMenu");
   TapOn("BtnSeasons");
   server.Fail("api", "status", "1");
-  TapOn("The Bell");
+  TapOn("2. The Bell");
   TapOn("ok");  // what went wrong
   Wait(2);
-  EXPECT_TRUE(PlaceOf("The Bell"));
-  TapOn("The Bell");
+  EXPECT_TRUE(PlaceOf("2. The Bell"));
+  TapOn("2. The Bell");
   ASSERT_TRUE(Until([&] { return IsReading(); }));
   EXPECT_THAT(TheStage().player.engine.StateID(), testing::StartsWith("2-1"));
   EXPECT_FALSE(Find("ModalChapterEnd"));

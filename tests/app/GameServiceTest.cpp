@@ -84,7 +84,7 @@ TEST_F(GameServiceTest, TheStoryComesInTheReadersLanguageAndIsFetchedOnce) {
     server.Fail("files", "http", "404", 5);
     EXPECT_EQ(device.Wait(device.service.Login({}, {})).error().message, "CDN_ERROR");
     const auto login = device.LogIn("Русский");
-    EXPECT_EQ(login.drama->episodes.at(0).name, "Отлив");
+    EXPECT_EQ(login.drama->episodes.at(0).name, "1. Отлив");
     EXPECT_EQ(login.status.language, "Русский");
     EXPECT_EQ(login.constants.maxNameSize, 12);
     EXPECT_GT(login.bonus.rubies, 0) << "the day's first log-in brought no story, but a bonus";
@@ -107,11 +107,11 @@ TEST_F(GameServiceTest, TheStoryComesInTheReadersLanguageAndIsFetchedOnce) {
   const int fetched = server.CountInLog("/files/"), texts = server.CountInLog("070002");
   Device again(server, data);
   EXPECT_THAT(again.service.GetCachedTexts().value(), Contains(Pair("BUTTON_CANCEL", "Отмена")));
-  EXPECT_EQ(again.LogIn("Русский").drama->episodes.at(0).name, "Отлив");
+  EXPECT_EQ(again.LogIn("Русский").drama->episodes.at(0).name, "1. Отлив");
   again.Wait(again.service.DownloadI18N());
   EXPECT_EQ(server.CountInLog("/files/"), fetched);
   EXPECT_EQ(server.CountInLog("070002"), texts);
-  EXPECT_EQ(again.LogIn("English").drama->episodes.at(0).name, "The Tide Goes Out");
+  EXPECT_EQ(again.LogIn("English").drama->episodes.at(0).name, "1. The Tide Goes Out");
 }
 
 TEST_F(GameServiceTest, ThePlaceFollowsTheReaderInEachLanguage) {

@@ -36,7 +36,7 @@ class LongPlayTest : public AppTest {
   /// To the story, whatever stands in the way.
   void Arrive() {
     const bool isThere = Until([&] {
-      for (const char* button : {"Take them", "ok", "The Tide Goes Out"}) {
+      for (const char* button : {"Take them", "ok", "1. The Tide Goes Out"}) {
         if (!PlaceOf(button)) continue;
         TapOn(button);
         break;

@@ -135,12 +135,12 @@ TEST_F(MoneyTest, ASeasonEndsInARestartTheSeasonListOrANewBeginning) {
   TheStage().player.engine.Jump("1-2.meet");
   ReadToTheEndOfTheChapter();
   TapOn("selectSeason");
-  TapOn("The Bell");
+  TapOn("2. The Bell");
   ASSERT_TRUE(Until([&] { return IsReadingIn("2-1"); }));
   EXPECT_FALSE(Find("ModalGameEnd"));
   TapOn("openMenu");
   TapOn("BtnSeasons");
-  TapOn("The Tide Goes Out");
+  TapOn("1. The Tide Goes Out");
   ASSERT_TRUE(Until([&] { return Find("ModalGameEnd") != nullptr; }));
   TapOn("openMenu");
   TapOn("BtnRestart");

@@ -47,7 +47,7 @@ class PlacesTest : public AppTest {
     TakeDevice("second");
     Open();
     TapOn("ok");  // the language
-    TapOn("The Tide Goes Out");
+    TapOn("1. The Tide Goes Out");
     ASSERT_TRUE(Until([&] { return IsReading(); }));
     Wait(3);
   }
@@ -97,12 +97,12 @@ TEST_F(PlacesTest, WhoLooksIntoANewSeasonKeepsThePlaceInTheOldOne) {
   app.reset();
   Settings(folder.path / "data" / "settings").SetInt("ep_count", 1);
   Open();
-  TapOn("The Bell");
+  TapOn("2. The Bell");
   ASSERT_TRUE(Until([&] { return IsReading(); }));
   Wait(2);
   TapOn("openMenu");
   TapOn("BtnSeasons");
-  TapOn("The Tide Goes Out");
+  TapOn("1. The Tide Goes Out");
   ASSERT_TRUE(Until([&] { return IsReading() && State().starts_with("1-1"); }));
   Wait(3);
   EXPECT_EQ(Shown(), line);

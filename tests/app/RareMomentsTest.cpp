@@ -93,7 +93,7 @@ TEST_F(RareMomentsTest, AJumpToAnotherChapterArrivesAlsoWhenItsAnswerGetsLost) {
   Begin();
   TapOn("openMenu");
   TapOn("BtnSeasons");
-  TapOn("The Bell");
+  TapOn("2. The Bell");
   ASSERT_TRUE(Until([&] { return IsReading(); }));
   TheStage().player.engine.Jump("2-1.chapel");
   ReadToTheEndOfTheChapter();
