@@ -382,7 +382,7 @@ def kitchen_then():
     lamp = (line(f"M{x},0 L{x},250", "#2b1a20", 5) + path(f"M{x - 74},318 Q{x - 60},250 {x},246 Q{x + 60},250 {x + 74},318 Z", "#a8433b") +
             f'<ellipse cx="{x}" cy="320" rx="60" ry="12" fill="#fff3c9"/>' + circle(x, 340, 420, "url(#lamp)") +
             path(f"M{x - 70},322 L{x + 70},322 L{x + 330},1000 L{x - 330},1000 Z", "#ffdf9c", 'opacity=".09"'))
-    drawing = re.sub(r'<circle cx="1732" cy="372"[^>]*/>', "", drawing)  # no moon tonight
+    drawing = re.sub(r'<circle cx="1612" cy="358"[^>]*/>', "", drawing)  # no moon tonight
     return drawing.replace("</defs>", LAMP + "</defs>", 1).replace("</svg>", lamp + "</svg>")
 
 
@@ -394,7 +394,7 @@ def village():
         return wall(x, foot - h, w, h, tone, seed) + roof + windows
     row = "".join([house(MID - 1330, 965, 210, 160, "#1a3a55", 8), house(MID - 1640, 985, 230, 170, "#1c3f58", 10), house(MID + 1290, 955, 220, 160, "#1a3a55", 9),
                    house(MID - 1050, 960, 250, 170, "#1c3f58", 1), house(MID - 740, 940, 210, 150, "#1a3a55", 2),
-                   house(MID - 470, 985, 240, 190, "#214a61", 3), house(MID + 420, 970, 230, 180, "#1e435c", 4),
+                   house(MID - 440, 985, 240, 190, "#214a61", 3), house(MID + 420, 970, 230, 180, "#1e435c", 4),
                    house(MID + 720, 945, 220, 150, "#1a3a55", 5), house(MID + 980, 975, 260, 190, "#1c3f58", 6)])
     x = MID + 40
     chapel = (wall(x - 150, 640, 300, 350, "#2a5b70", 7) + wall(x - 62, 330, 124, 330, "#316778", 8) +
@@ -441,7 +441,7 @@ def belfry():
             bricks += rect(f"{bx + 4}", row * 68 + 4, 122, 60, "#5c93a0", f'rx="6" opacity="{.05 + rng.random() * .13:.2f}"')
     return svg(W, H, rect(0, 0, W, H, "#16304a"), bricks, path(arch, "url(#out)"),
                path(f"M{x - 330},760 L{x + 330},760 L{x + 330},1010 L{x - 330},1010 Z", "#1b4258"),
-               circle(x + 190, 420, 44, CREAM), circle(x + 190, 420, 230, "url(#halo)"),
+               circle(x + 178, 420, 40, CREAM), circle(x + 178, 420, 230, "url(#halo)"),
                line(arch.replace(" Z", ""), "#0c1b35", 26),
                line(f"M{x - 250},206 L{x + 250},206", "#2a1f33", 40),
                rect(0, 1010, W, 270, "url(#floor)"), rect(0, 1000, W, 18, "#4d8492", 'opacity=".5"'),
@@ -452,7 +452,7 @@ def kitchen():
     """Number eight: somebody laid the table, and the sea has been careful with it."""
     rng = random.Random(17)
     stripes = "".join(rect(MID + i * 84 - 20, 0, 40, 1000, "#5c93a0", 'opacity=".09"') for i in range(-18, 19))
-    window = (rect(MID + 40, 270, 270, 330, "url(#out)") + circle(MID + 232, 372, 150, "url(#halo)") + circle(MID + 232, 372, 34, CREAM) +
+    window = (rect(MID + 40, 270, 270, 330, "url(#out)") + circle(MID + 112, 358, 150, "url(#halo)") + circle(MID + 112, 358, 34, CREAM) +
               line(f"M{MID + 175},270 L{MID + 175},600 M{MID + 40},430 L{MID + 310},430", "#0c1b35", 11) +
               rect(MID + 40, 270, 270, 330, "none", 'stroke="#0c1b35" stroke-width="20"') + rect(MID + 14, 600, 322, 20, "#3a6b78"))
     light = path(f"M{MID + 60},600 L{MID + 300},600 L{MID + 210},812 L{MID - 120},812 Z", CREAM, 'opacity=".08"')
@@ -469,17 +469,24 @@ def kitchen():
     weed = "".join(line(f"M{x:.0f},-4 q{rng.gauss(0, 12):.0f},{30 + rng.random() * 60:.0f} {rng.gauss(0, 10):.0f},{70 + rng.random() * 120:.0f}", "#2f6b62", 7, 'opacity=".85"')
                    for x in (rng.random() * W for _ in range(80)))
     star = "".join(line(f"M{MID - 8},196 l{38 * math.cos(a):.0f},{38 * math.sin(a):.0f}", EMBER, 17, 'opacity=".8"') for a in (k * 1.2566 + .3 for k in range(5)))
-    chair = (path(f"M{MID + 392},690 L{MID + 470},676 L{MID + 476},900 L{MID + 398},906 Z", "#1a3350") +
-             line(f"M{MID + 396},690 L{MID + 404},1060 M{MID + 470},676 L{MID + 482},1030 M{MID + 330},910 L{MID + 480},896 M{MID + 336},914 L{MID + 332},1070", "#0c1b35", 14))
     table = (rect(MID - 40, 850, 22, 300, "#0c1b35") + rect(MID + 318, 850, 22, 300, "#0c1b35") +
              path(f"M{MID - 88},800 L{MID + 388},800 L{MID + 366},862 L{MID + 300},842 L{MID + 220},872 L{MID + 140},846 L{MID + 60},874 L{MID - 10},848 L{MID - 66},868 Z", "#b9d0cb") +
              f'<ellipse cx="{MID + 150}" cy="802" rx="240" ry="16" fill="#dfeae2"/>' +
              line(f"M{MID + 232},802 l58,-4", "#5c7f8c", 6) + f'<ellipse cx="{MID + 226}" cy="802" rx="13" ry="6" fill="#5c7f8c"/>')
     return svg(W, H, rect(0, 0, W, H, "url(#wall)"), stripes, door, window, clock, shelf, bed, star, light,
                rect(0, 1000, W, 280, "url(#floor)"), "".join(line(f"M0,{1000 + i * i * 9} L{W},{1000 + i * i * 9}", "#0c1b35", 3, 'opacity=".6"') for i in range(6)),
-               chair, table, weed,
+               table, weed,
                defs=linear("wall", (0, "#14304a"), (.6, "#2b5f72"), (1, "#1b3c57")) + linear("floor", (0, "#1f4660"), (1, "#081026")) +
                linear("out", (0, "#0b1533"), (1, "#3b7580")) + HALO)
+
+
+def chair():
+    """Seen from behind, with four notes scratched into its back; grey, for the colours of either time."""
+    notes = "".join(f'<ellipse cx="{x}" cy="{y}" rx="7" ry="5" transform="rotate(-20 {x} {y})" fill="#ffffff"/>' + line(f"M{x + 6},{y - 2} l2,-30", "#ffffff", 3)
+                    for x, y in ((48, 84), (76, 72), (103, 78), (130, 66)))
+    return svg(184, 470, line("M50,262 L54,430 M134,262 L130,430", "#3c3c3c", 12), path("M14,240 L170,240 L166,270 L18,270 Z", "#8c8c8c"),
+               line("M24,26 L20,456 M160,26 L164,456", "#5c5c5c", 17), line("M26,148 L158,148 M26,194 L158,194", "#7a7a7a", 15),
+               path("M14,24 Q92,-8 170,24 L166,112 Q92,100 18,112 Z", "#767676"), line("M20,26 Q92,-2 164,26", "#b4b4b4", 5), notes)
 
 
 def sweep():
@@ -623,11 +630,11 @@ def music_box():
                  line("M112,52 l34,-6 l0,-32", "#e3ad63", 8), circle(146, 10, 10, "#f0bd75"), note(-64, -126, 1), note(34, -152, .8), defs=BRASS)
 
 
-def cup():
+def cup(full=True):
     steam = "".join(line(f"M{x},-74 C{x - 24},-100 {x + 22},-122 {x},-158", CREAM, 8, 'opacity=".35"') for x in (-34, 2, 38))
-    return thing(steam, path("M86,-24 C150,-34 150,60 70,54", "none", 'stroke="#24549c" stroke-width="19"'),
+    return thing(steam if full else "", path("M86,-24 C150,-34 150,60 70,54", "none", 'stroke="#24549c" stroke-width="19"'),
                  path("M-98,-46 L98,-46 C96,50 60,98 34,104 L-34,104 C-60,98 -96,50 -98,-46 Z", "url(#glaze)"),
-                 '<ellipse cx="0" cy="-46" rx="98" ry="22" fill="#8fb6e6"/>', '<ellipse cx="0" cy="-43" rx="86" ry="16" fill="#123a55"/>',
+                 '<ellipse cx="0" cy="-46" rx="98" ry="22" fill="#8fb6e6"/>', '<ellipse cx="0" cy="-43" rx="86" ry="16" fill="#123a55"/>' if full else '<ellipse cx="0" cy="-43" rx="86" ry="16" fill="#5585cf"/><path d="M-80,-38 Q0,-60 80,-38 Q50,-27 0,-27 Q-50,-27 -80,-38 Z" fill="#1b3f7d"/>',
                  path("M-62,-63 l14,14 l14,-18 Z", "#fff6e2"), rect(-40, 100, 80, 13, "#1b3f7d", 'rx="6"'),
                  line("M-78,6 Q0,34 78,6", "#f6ead0", 7, 'opacity=".85"'), defs=linear("glaze", (0, "#5d93dc"), (.5, "#2f63b4"), (1, "#16336b"), across=True))
 
@@ -696,7 +703,7 @@ PICTURES = {
     "sky-dusk": sky_dusk, "sky-night": sky_night, "sky-dawn": sky_dawn, "clouds": clouds, "sea-dusk": sea_dusk, "sea-dawn": sea_dawn,
     "rock": rock, "grass": grass, "beam": beam, "lamp-room": lamp_room, "sweep": sweep, "sea-road": sea_road, "far-light": far_light, "far-steeple": far_steeple,
     "village": village, "kelp": kelp, "effects": effects, "kitchen": kitchen, "belfry": belfry,
-    "spyglass": spyglass, "rope": rope, "whistle": whistle, "music-box": music_box, "cup": cup, "fish": fish,
+    "spyglass": spyglass, "rope": rope, "whistle": whistle, "music-box": music_box, "cup": cup, "empty-cup": lambda: cup(False), "chair": chair, "fish": fish,
     "beat-bar": beat_bar, "beat-mark": beat_mark, "beat-bell": beat_bell,
     "mask-tide": mask_tide, "sway": sway, "letter": letter, "lit-window": lit_window, "tower-door": tower_door,
     "gull-up": lambda: gull(14), "gull-level": lambda: gull(0), "gull-down": lambda: gull(-10),
