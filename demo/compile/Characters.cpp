@@ -56,8 +56,8 @@ auto ReadArmatures(const Node& node, const std::filesystem::path& folder) {
   for (const std::string& atlas : node.atlasPaths) {
     const std::string picture = ReadAtlas(folder, atlas).imagePath;
     if (!isThere(picture)) {
-      throw Mistake("atlasPaths: " + atlas + " names its picture \"" + picture +
-                    "\"; it must name it with its folder, as in \"characters/gull.png\"");
+      throw Mistake("For atlasPaths, " + atlas + " must name its picture with the folder: \"" +
+                    PictureBeside(atlas, picture) + "\", not \"" + picture + "\"");
     }
   }
   if (!node.atlasPaths.empty()) return file;
