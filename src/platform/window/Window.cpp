@@ -88,9 +88,9 @@ std::string StartVideo(bool headless) {
 
 /// The size that was asked for, enlarged like all else on the display, or the same shape as large as fits
 /// there.
-SDL_Point FittingSize(int width, int height) {
+SDL_Point FittingSize(int width, int height, int display) {
   SDL_Rect free;
-  if (SDL_GetDisplayUsableBounds(0, &free) != 0) return {width, height};
+  if (SDL_GetDisplayUsableBounds(display, &free) != 0) return {width, height};
   constexpr int titleBar = 40;
   const double factor = std::min({DesktopScale(), static_cast<double>(free.w) / width,
                                   static_cast<double>(std::max(free.h - titleBar, 1)) / height});
@@ -124,6 +124,13 @@ class SecondContext : public Graphics::SharedContext {
 }  // namespace
 
 struct Window::State {
+  /// Pixels of an unseen window; otherwise points, which stay the same whatever screen it is on.
+  SDL_Point Size() const {
+    SDL_Point size{width, height};
+    if (!headless) SDL_GetWindowSize(window, &size.x, &size.y);
+    return size;
+  }
+
   ~State() {
     screen.reset();
     graphics.reset();
@@ -138,7 +145,7 @@ struct Window::State {
   int width = 0, height = 0;
   /// In points, before it was made to fit.
   SDL_Point asked{};
-  /// The pixels that the program gave it.
+  /// The size that the program gave it.
   SDL_Point given{};
   std::unique_ptr<Graphics> graphics;
   PartialSwap partialSwap;
@@ -165,8 +172,8 @@ std::unique_ptr<Window> Window::Open(const WindowOptions& options, std::string& 
   // It appears with its first picture.
   const Uint32 flags =
       SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI | SDL_WINDOW_HIDDEN;
-  const SDL_Point size =
-      state->headless ? SDL_Point{options.width, options.height} : FittingSize(options.width, options.height);
+  const SDL_Point size = state->headless ? SDL_Point{options.width, options.height}
+                                         : FittingSize(options.width, options.height, 0);
   state->window = SDL_CreateWindow(options.title.c_str(), SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED,
                                    size.x, size.y, flags);
   if (state->window) state->context = SDL_GL_CreateContext(state->window);
@@ -180,7 +187,7 @@ std::unique_ptr<Window> Window::Open(const WindowOptions& options, std::string& 
   state->height = options.height;
   if (!state->headless) SDL_GL_GetDrawableSize(state->window, &state->width, &state->height);
   state->asked = {options.width, options.height};
-  state->given = {state->width, state->height};
+  state->given = state->Size();
   state->graphics = std::make_unique<Graphics>(AssetPath("shaders"));
   if (!state->headless) state->partialSwap = PartialSwap::OfCurrentWindow();
   state->graphics->SetSharedContext(std::make_unique<SecondContext>(state->window, state->context));
@@ -204,27 +211,27 @@ float Window::PixelDensity() const {
 }
 
 void Window::Resize(int width, int height) {
-  state->given = {width, height};
+  const float density = PixelDensity();
+  state->given = {static_cast<int>(static_cast<float>(width) / density),
+                  static_cast<int>(static_cast<float>(height) / density)};
   if (state->headless) {
     state->width = width;
     state->height = height;
   } else {
-    const float density = PixelDensity();
-    SDL_SetWindowSize(state->window, static_cast<int>(static_cast<float>(width) / density),
-                      static_cast<int>(static_cast<float>(height) / density));
+    SDL_SetWindowSize(state->window, state->given.x, state->given.y);
   }
 }
 
 void Window::SetLandscape(bool isLandscape) {
-  const int width = state->width, height = state->height;
+  const auto [width, height] = state->Size();
   if (width != state->given.x || height != state->given.y || (width > height) == isLandscape) return;
   if (state->headless) return Resize(height, width);
+  const int display = std::max(SDL_GetWindowDisplayIndex(state->window), 0);
   std::swap(state->asked.x, state->asked.y);
-  const SDL_Point size = FittingSize(state->asked.x, state->asked.y);
-  const float density = PixelDensity();
-  Resize(static_cast<int>(static_cast<float>(size.x) * density),
-         static_cast<int>(static_cast<float>(size.y) * density));
-  SDL_SetWindowPosition(state->window, SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED);
+  state->given = FittingSize(state->asked.x, state->asked.y, display);
+  SDL_SetWindowSize(state->window, state->given.x, state->given.y);
+  const int middle = SDL_WINDOWPOS_CENTERED_DISPLAY(display);
+  SDL_SetWindowPosition(state->window, middle, middle);
 }
 
 Graphics& Window::GetGraphics() {
