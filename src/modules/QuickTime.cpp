@@ -44,7 +44,7 @@ void QuickTime::OnStateStart(CommandTimeline&, const CommandList&, IResources&) 
 
 void QuickTime::UpdateModule(CommandTimeline&, float seconds) {
   const FrameInput& frame = engine.Frame();
-  // Two thumbs drum faster than one, though only the first moves the pointer.
+  // Each finger counts, whichever of them moves the pointer.
   const bool pressed = (frame.pointerPressed && frame.PointerOnScreen()) || frame.spacePressed ||
                        std::ranges::any_of(frame.fingers, &FrameInput::Finger::isNew);
   const auto play = [&](auto& game) {
