@@ -312,7 +312,7 @@ def sea_road():
     rng = random.Random(31)
     pools = ""
     for _ in range(58):
-        y = 704 + rng.random() ** 1.3 * 550
+        y = 726 + rng.random() ** 1.3 * 528
         x, rx = rng.random() * W, 24 + (y - 670) * .3 * (0.4 + rng.random())
         if abs(x - MID) < (y - 600) * .55 + rx: continue
         pools += (f'<ellipse cx="{x:.0f}" cy="{y:.0f}" rx="{rx:.0f}" ry="{rx * .17:.0f}" fill="#5f9aa6" opacity=".55"/>'
