@@ -74,6 +74,33 @@ TEST_F(RefillTimerTest, AStatusThatComesMeanwhileTakesNoAnswerAway) {
   EXPECT_EQ(tickets, 5);
 }
 
+TEST_F(RefillTimerTest, WhoGetsNoAnswerAsksAgainAMinuteLater) {
+  int asked = 0, tickets = 0;
+  const auto fail = [](Scheduler& scheduler,
+                       bool isTakenOver) -> Task<Result<GameServiceRecords::TicketRefill>> {
+    co_await scheduler.Seconds(30);
+    co_return tl::unexpected<Failure>({.message = "nobody answers", .isTakenOver = isTakenOver});
+  };
+  timer.request = [&] { return ++asked < 3 ? fail(scheduler, false) : Answer({.ticket = 5}); };
+  timer.onAnswered = [&](const GameServiceRecords::UserStatus& status) { tickets = status.ticket; };
+  timer.Await({.freeTicketTime = UnixNow(clock)});
+  Pass(80);
+  EXPECT_EQ(asked, 1);
+  Pass(20);
+  EXPECT_EQ(asked, 2);
+  // Whoever comes back to the program doesn't wait for that.
+  Pass(20);
+  timer.Await({.freeTicketTime = UnixNow(clock)});
+  Pass(10);
+  EXPECT_EQ(tickets, 5);
+
+  asked = 0;
+  timer.request = [&] { return ++asked, fail(scheduler, true); };
+  timer.Await({.freeTicketTime = UnixNow(clock)});
+  Pass(300);
+  EXPECT_EQ(asked, 1) << "maintenance lasts until the next start";
+}
+
 TEST_F(RefillTimerTest, WhoHasLeftIsReminded) {
   reminders.AskBackInAWeek();
   EXPECT_TRUE(board.notes.empty()) << "no texts yet";
