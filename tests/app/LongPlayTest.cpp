@@ -31,7 +31,7 @@ class LongPlayTest : public AppTest {
   }
   bool IsInTheStory() {
     return !IsCovered() && !Find("seasons") && !Find("ModalMessage") && !Find("ModalPrize") &&
-           (!Shown().empty() || Find("ModalChapterEnd") || Find("ModalGameEnd"));
+           (!Shown().empty() || Find("ModalConfirm") || Find("ModalChapterEnd") || Find("ModalGameEnd"));
   }
   /// To the story, whatever stands in the way.
   void Arrive() {
