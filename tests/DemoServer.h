@@ -1,6 +1,7 @@
 #pragma once
 
 #include <csignal>
+#include <cstdint>
 #include <filesystem>
 #include <fstream>
 #include <memory>
@@ -93,6 +94,13 @@ class DemoServer {
                                {"every", std::to_string(every)},
                                {"after", std::to_string(after)}};
     Control(httplib::append_query_params("fail", what));
+  }
+  /// One of the next answers has this body instead of its own.
+  void AnswerWith(const std::vector<std::uint8_t>& body, int after = 0) {
+    std::string hex;
+    for (const std::uint8_t byte : body)
+      for (const int digit : {byte / 16, byte % 16}) hex += "0123456789abcdef"[digit];
+    Fail("api", "body", hex, 1, 1, after);
   }
   void Control(const std::string& action) { Need(client->Post("/control/" + action).value().status == 200); }
 

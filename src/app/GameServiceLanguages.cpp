@@ -92,7 +92,7 @@ Task<Result<GameService::Texts>> GameService::DownloadTexts(int languageId, Text
   const Records::I18nTable& table = *answer->i18nTable;
   Data::I18NData fetched{.languageId = table.language_id, .version = table.version.value_or("")};
   for (const Records::I18nEntry& entry : Records::Present(table.i18n))
-    if (entry.key) fetched.data[*entry.key] = entry.text.value_or("");
+    if (entry.key && entry.text) fetched.data[*entry.key] = *entry.text;
   texts = std::move(fetched);
 
   auto bytes = BinarySerializer(environment.types)

@@ -114,6 +114,16 @@ TEST_F(GameServiceTest, TheStoryComesInTheReadersLanguageAndIsFetchedOnce) {
   EXPECT_EQ(again.LogIn("English").drama->episodes.at(0).name, "1. The Tide Goes Out");
 }
 
+TEST_F(GameServiceTest, ATextThatIsMissingLeavesTheProgramsOwn) {
+  Device device(server, data);
+  device.LogIn();
+  using nlohmann::json;
+  const json texts =
+      json::array({json::array({"a", "A"}), json::array({"b", nullptr}), json::array({"c", ""})});
+  server.AnswerWith(json::to_msgpack({{"070002", {{"language_id", 1}, {"i18n", texts}}}}));
+  EXPECT_THAT(device.Wait(device.service.DownloadI18N()).value(), ElementsAre(Pair("a", "A"), Pair("c", "")));
+}
+
 TEST_F(GameServiceTest, ThePlaceFollowsTheReaderInEachLanguage) {
   Device device(server, data);
   EXPECT_FALSE(device.Wait(device.service.LoadGameProgress("episode-1"))) << "there is no story yet";
