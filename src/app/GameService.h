@@ -177,8 +177,6 @@ class GameService : public GameServiceRecords, private Payments::Account {
   /// That of the present language; `season` is the server's number of the episode.
   std::optional<Records::ProgressRecord> FindRecord(const Records::List<Records::ProgressRecord>& records,
                                                     int season) const;
-  static SaveNotes::Note NoteOf(const Records::ProgressRecord& record);
-  bool IsNoted(const Records::ProgressRecord& record) const;
   bool IsLatest(const SaveData& own, int season, const std::optional<Records::ProgressRecord>& record,
                 const SaveData& stored) const;
   Task<std::optional<SaveData>> ConvertSaveData(Records::ProgressRecord record, Text nickname);
@@ -186,6 +184,8 @@ class GameService : public GameServiceRecords, private Payments::Account {
   std::optional<Drama::DramaData::Place> FindPlace(const Records::ProgressRecord& record) const;
   Task<std::optional<std::string>> FindCommand(std::vector<ResourceEntry> files, std::string path,
                                                int number);
+  /// All that the server knows of a season: the reader's place, products and balances.
+  Task<Result<Records::LoadGameProgressResponse>> AskProgress(int season);
   /// What is reported from now on happens there.
   void SetAnalyticsContext(const SaveData& save);
   /// Keeps a step between chapters, for which the player may have paid, on the server too.

@@ -119,7 +119,7 @@ int GameService::CountOf(const std::string& productId) const {
 /// As an episode's beginning does, which brings balances and products. The save that comes along is not
 /// looked at: the reader stands further on.
 Task<Result<>> GameService::Ask() {
-  const auto answer = co_await api.LoadGameProgress(dramaId, episodeInPlay, 1, 1);
+  const auto answer = co_await AskProgress(episodeInPlay);
   if (!answer) co_return tl::unexpected(answer.error());
   const auto balances = ConvertUserStatus(answer->userStatus);
   if (!balances) co_return tl::unexpected(balances.error());

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <optional>
 #include <string>
 
+#include "records/Progress.h"
 #include "story/AppData.h"
 
 namespace Plotvane {
@@ -27,7 +29,18 @@ class SaveNotes {
   void Set(int season, const Note& note) { record.seasons[std::to_string(season)] = note; }
   void Write() const;
 
+  /// The same for what the server has.
+  void Take(const Records::ProgressRecord& theirs) { Set(theirs.episode_id, NoteOf(theirs)); }
+  /// Whether the server's save is the one that this device got or sent last, and the reader still stands
+  /// there.
+  bool Has(const Records::ProgressRecord& theirs) const;
+  /// Whether the server's save of a season, if there is one, is older than this device's own. `isSameChapter`
+  /// when both stand in one.
+  bool IsOlder(int season, const std::optional<Records::ProgressRecord>& theirs, bool isSameChapter) const;
+
  private:
+  static Note NoteOf(const Records::ProgressRecord& theirs);
+
   const LocalFileStore& files;
   const RecordTypes& types;
   std::string path;

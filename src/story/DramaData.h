@@ -56,6 +56,7 @@ struct DramaData {
   /// Where a chapter stands, counted from 0.
   struct Place {
     std::size_t episode = 0, chapter = 0;
+    bool operator==(const Place&) const = default;
   };
   /// None when the story has no such chapter.
   std::optional<Place> FindChapter(const std::optional<std::string>& chapterId) const {

@@ -283,6 +283,45 @@ TEST_F(GameServiceTest, OfTwoSavesWithOneNumberTheServersIsTheLatest) {
       << "by now this device knows the other's save";
 }
 
+TEST_F(GameServiceTest, AnAnswerWithoutItsListOfPlacesTellsOfNone) {
+  const auto place = [](const char* command) {
+    return SaveData{.nickName = "Mia", .episodeId = "episode-1", .chapterId = "1-2", .commandId = command};
+  };
+  Device device(server, data);
+  device.LogIn();
+  EXPECT_TRUE(device.Wait(device.service.SaveGameProgress(place("far"))));
+  const TemporaryFolder otherData;
+  Device other(server, otherData);
+  other.LogIn();
+  server.Fail("api", "omit", "050005", 2);
+  EXPECT_FALSE(other.Wait(other.service.LoadGameProgress("episode-1")));
+  EXPECT_FALSE(other.Wait(other.service.SaveIfLatest(place("near"))));
+  EXPECT_EQ(other.Wait(other.service.LoadGameProgress("episode-1"))->commandId, "far");
+}
+
+TEST_F(GameServiceTest, WhatTheDiskDidNotTakeComesFromTheServer) {
+  const SaveData first{.nickName = "Mia", .episodeId = "episode-1", .chapterId = "1-1", .commandId = "first"};
+  SaveData later = first;
+  later.commandId = "later";
+  {
+    Device device(server, data);
+    device.LogIn();
+    EXPECT_TRUE(device.Wait(device.service.LoadGameProgress("episode-1")));
+    device.scheduler.Step(0);
+    device.files.Finish();
+    // From here on the disk is full.
+    const std::filesystem::path kept = data.path / "usrdata", full = data.path / "full";
+    std::filesystem::copy(kept, full, std::filesystem::copy_options::recursive);
+    EXPECT_TRUE(device.Wait(device.service.SaveGameProgress(later)));
+    device.files.Finish();
+    std::filesystem::remove_all(kept);
+    std::filesystem::rename(full, kept);
+  }
+  Device device(server, data);
+  device.LogIn();
+  EXPECT_EQ(device.Wait(device.service.LoadGameProgress("episode-1", first))->commandId, "later");
+}
+
 TEST_F(GameServiceTest, TheChapterOfASaveTellsItsSeason) {
   Device device(server, data);
   device.LogIn();
@@ -353,7 +392,7 @@ TEST(GameServiceSavesTest, AChapterThatMovesTakesItsReadersAlong) {
   OldStory story(AllTypes(), {"first", "second"});
   const TemporaryFolder data, otherData;
   DemoServer server({"--files", story.folder.path});
-  const SaveData own{.episodeId = "e", .chapterId = "second", .commandId = "x"};
+  const SaveData own{.nickName = "Mia", .episodeId = "e", .chapterId = "second", .commandId = "x"};
   {
     Device device(server, data);
     device.LogIn();
@@ -370,8 +409,14 @@ TEST(GameServiceSavesTest, AChapterThatMovesTakesItsReadersAlong) {
   EXPECT_EQ(stands(data, own), "second");
   EXPECT_EQ(stands(data, {}), "second") << "the reader comes back from another season";
   EXPECT_EQ(stands(otherData, {}), "new") << "elsewhere only the position is known";
-  story.Publish(AllTypes(), {"first", "new"});
-  EXPECT_EQ(stands(data, own), "new") << "the chapter is gone";
+  {
+    Device device(server, data);
+    device.LogIn();
+    EXPECT_TRUE(device.Wait(device.service.SaveIfLatest(own)));
+  }
+  EXPECT_EQ(stands(otherData, {}), "second") << "once the reader's device was there";
+  story.Publish(AllTypes(), {"first", "new", "last"});
+  EXPECT_EQ(stands(data, own), "last") << "the chapter is gone";
 }
 
 TEST_F(GameServiceTest, NothingIsPaidTwiceWhateverGetsLost) {
@@ -517,11 +562,7 @@ TEST_F(GameServiceTest, APurchaseLeavesTheOptionsOfOtherSeasonsAtTheirPrice) {
   Device device(server, data);
   device.LogIn();
   const nlohmann::json products{{1, "glass", 0, 1, 11, 1, 12, 0, 0}, {2, "bell", 0, 1, 12, 1, 9, 0, 0}};
-  std::string hex;
-  for (const std::uint8_t byte : nlohmann::json::to_msgpack({{"080001", products}})) {
-    for (const int digit : {byte / 16, byte % 16}) hex += "0123456789abcdef"[digit];
-  }
-  server.Fail("api", "body", hex);
+  server.AnswerWith(nlohmann::json::to_msgpack({{"050005", nlohmann::json::array()}, {"080001", products}}));
   device.Wait(device.service.LoadGameProgress("episode-1"));
   const auto bought = device.Wait(device.service.RequestLocalPurchase("glass", 1));
   std::map<std::string, int> counts;
