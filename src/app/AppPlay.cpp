@@ -8,7 +8,7 @@ namespace Plotvane {
 void AppController::StartPlaying(Task<> flow) {
   playing.Stop();
   // A banner that is still on its way would lie under the loading screen, and the story would wait for it.
-  resuming.Stop();
+  banner.Stop();
   playing = stage->scheduler.Start(std::move(flow));
 }
 

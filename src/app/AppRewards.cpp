@@ -41,13 +41,13 @@ Task<> AppController::ShowOfferwall() {
 Task<> AppController::WatchForPoints(int points) {
   Engine& engine = stage->player.engine;
   if (engine.IsPaused()) co_return;
+  const Engine::Hold hold = engine.HoldClock();
   const LocalizedText& texts = stage->texts;
   const AdsManager::Network network = ads->FirstReadyNetwork();
   if (network == AdsManager::Network::None) {
     co_await menu->ShowMessage("", texts.Get("NO_AD_ERROR"));
     co_return;
   }
-  const Engine::Hold hold = engine.HoldClock();
   const std::string offer = texts.Get("GET_ADBONUS_POINT", {points});
   if (!co_await menu->ShowConfirm("", offer)) co_return;
   auto busy = loading->ShowHUD();

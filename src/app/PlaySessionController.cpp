@@ -34,8 +34,7 @@ PlaySessionController::~PlaySessionController() {
 
 void PlaySessionController::TellThatNothingIsSaved() {
   if (std::exchange(toldOfFailure, true)) return;
-  environment.stage.scheduler.Start(
-      environment.menu.ShowMessage("", environment.stage.texts.Get("game.notSaved")));
+  environment.stage.scheduler.Start(showError("game.notSaved"));
 }
 
 void PlaySessionController::Init(std::shared_ptr<const Drama::DramaData> newDrama) {

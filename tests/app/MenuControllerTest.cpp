@@ -183,6 +183,18 @@ TEST_F(MenuControllerTest, ABannerLeadsToItsPage) {
   }
   EXPECT_THAT(browser.opened, ElementsAre("https://story", "https://story"));
 
+  browser.works = false;
+  for (const std::string url : {"", "https://story"}) {
+    controller->adBanners->front().url = url;
+    const auto followed = Ask(controller->ShowAd(Placement::Menu));
+    EXPECT_TRUE(FramesUntil(scheduler, [this] { return menu->Modal().HasOpen(); }));
+    Press("ok");
+    EXPECT_EQ(menu->Modal().HasOpen(), !url.empty()) << "there is only something to say when there is a page";
+    EXPECT_EQ(followed->has_value(), url.empty()) << "whoever holds the story for it does so until the end";
+    if (!url.empty()) Press("ok");
+    EXPECT_THAT(*followed, Optional(true));
+  }
+
   controller->SetRubyHeaderVisible(true);
   EXPECT_THAT(*Ask(controller->ShowAd(Placement::Menu)), Optional(false)) << "the player is about to buy";
   controller->SetRubyHeaderVisible(false);
