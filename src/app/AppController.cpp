@@ -171,11 +171,17 @@ void AppController::ChangeLanguage(const std::string& title) {
   playing.Stop();
   resuming.Stop();
   banner.Stop();
-  storyStarted = false;
+  const bool wasReading = std::exchange(storyStarted, false);
   loading->ShowScreen(true);
   session->Leave();
   start.Stop();
-  start = stage->scheduler.Start(StartSequence());
+  start = stage->scheduler.Start(StartInNewLanguage(wasReading));
+}
+
+Task<> AppController::StartInNewLanguage(bool wasReading) {
+  // The server keeps a place for each language, and takes that of the old one only until it hears of the new.
+  if (wasReading) co_await Upload(&GameService::SaveIfLatest, false);
+  co_await StartSequence();
 }
 
 }  // namespace Plotvane

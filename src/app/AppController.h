@@ -68,6 +68,7 @@ class AppController : public FrameListener {
   /// The same again, up to the reader's present place in the story as it is now.
   void StartAnew();
   void ChangeLanguage(const std::string& title);
+  Task<> StartInNewLanguage(bool wasReading);
 
   // AppErrors.cpp
 

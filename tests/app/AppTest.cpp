@@ -121,6 +121,9 @@ TEST_F(AppTest, EachLanguageHasItsPlace) {
   };
   change("Русский");
   TapOn("season");
+  const std::string log = server.Log();
+  const auto sent = log.find("050004");
+  EXPECT_LT(sent, log.find("050007", sent)) << "other devices know the place in the language that was left";
   ASSERT_TRUE(Until([&] { return IsReading() || PlaceOf("input"); }));
   if (PlaceOf("input")) TapOn("ok");
   ASSERT_TRUE(Until([&] { return IsReading(); }));
@@ -226,8 +229,8 @@ TEST_F(AppTest, ASeasonIsLeftOnlyWhenTheServerHasItsSaveAndThenWhole) {
   Wait(2);
   EXPECT_TRUE(PlaceOf("2. The Bell"));
   TapOn("2. The Bell");
-  ASSERT_TRUE(Until([&] { return IsReading(); }));
-  EXPECT_THAT(TheStage().player.engine.StateID(), testing::StartsWith("2-1"));
+  const Engine& engine = TheStage().player.engine;
+  ASSERT_TRUE(Until([&] { return IsReading() && engine.StateID().starts_with("2-1"); }));
   EXPECT_FALSE(Find("ModalChapterEnd"));
 }
 
