@@ -122,7 +122,7 @@ TEST_F(PlacesTest, WhatWasDecidedIsNotAskedAgain) {
   expectKept("1-2.together");
 
   TheStage().player.engine.Jump("1-2.wreck");
-  ReadUntil([&] { return State() != "1-2.wreck"; });
+  ReadUntil([&] { return State() == "1-2.box" || State() == "1-2.meet"; });
   expectKept(State());
 }
 
