@@ -69,6 +69,8 @@ void PlaySessionController::Show(bool& part, bool visible) {
 // --- The reader's place
 
 void PlaySessionController::Reach(const Engine::Target& position, bool delayed) {
+  // From a place that the chapter doesn't have, nobody could go on.
+  if (position && !environment.stage.player.engine.HasCommand(*position)) return;
   environment.stage.player.backlog->Mark(position);
   environment.saves.SetCommand(position, delayed, {});
 }

@@ -41,8 +41,6 @@ class CommandTimeline {
   void AddSegment();
   /// An entry without effect at the start of the last segment, for a jump to lead there.
   void AddMarker(const std::string& id);
-  /// The number of the segment into which entries go.
-  std::size_t LastSegment() const { return segments.size() - 1; }
   bool HasEvent(const std::string& id) const;
   /// Ids of events that were dropped.
   const std::vector<std::string>& Dropped() const { return dropped; }

@@ -53,7 +53,7 @@ struct FrameInput {
 };
 
 /// Plays a chapter: prepares one state at a time, moves its timeline on and follows jumps (EngineStates.cpp).
-/// It knows no command itself; its modules do.
+/// What commands do is up to its modules.
 class Engine {
  public:
   class Module;
@@ -194,8 +194,7 @@ class Engine {
   /// Installs and starts the state once it is loaded and nobody holds the story.
   void FinishPreparation();
   void Install(const Preparation& state);
-  /// Answers in which segment each command stands.
-  std::vector<std::size_t> FillTimeline(CommandTimeline& newTimeline, const Preparation& state);
+  void FillTimeline(CommandTimeline& newTimeline, const Preparation& state);
   void InstallState(const TimelinePtr& newTimeline);
   void InstallNothing(const TimelinePtr& newTimeline);
   void InstallCommands(const TimelinePtr& newTimeline);

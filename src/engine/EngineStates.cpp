@@ -46,10 +46,7 @@ void NameChoices(Chapter& chapter) {
 
 /// Whether the state does nothing but to decide, in its first moment, where the story goes on.
 bool OnlyLeadsOn(const Chapter::CommandState& state) {
-  const auto leads = [](const CommandPtr& command) {
-    return dynamic_cast<const Commands::Jump*>(command.get()) ||
-           dynamic_cast<const Commands::Condition*>(command.get());
-  };
+  const auto leads = [](const CommandPtr& command) { return command && Commands::IsBranch(*command); };
   const auto isUnseen = [&](const CommandPtr& command) {
     return (leads(command) || dynamic_cast<const Commands::Expression*>(command.get())) &&
            command->startTime == 0;
@@ -347,7 +344,7 @@ void Engine::Install(const Preparation& state) {
                          Guarded("state start", [&] { module->OnStateStart(started, commands, *resources); });
                        }
                      });
-  const std::vector<std::size_t> segmentOf = FillTimeline(*prepared, state);
+  FillTimeline(*prepared, state);
   stateID = state.stateID;
   (this->*state.install)(prepared);
   resources = state.resources;
@@ -359,7 +356,7 @@ void Engine::Install(const Preparation& state) {
   };
   if (state.tickAtOnce) tick();
   if (state.resumeAt) {
-    const WayTo way(state.commands, segmentOf, *state.resumeAt,
+    const WayTo way(state.commands, *state.resumeAt,
                     [this](const std::string& condition) { return CheckCondition(condition); });
     for (const CommandPtr& assignment : way.assignments) executed.insert(assignment.get());
     MoveTimeline([&](CommandTimeline& moved) { moved.Resume(*state.resumeAt, way.segments); });
@@ -368,10 +365,8 @@ void Engine::Install(const Preparation& state) {
   if (!state.tickAtOnce) tick();
 }
 
-std::vector<std::size_t> Engine::FillTimeline(CommandTimeline& newTimeline, const Preparation& state) {
-  std::vector<std::size_t> segmentOf;
+void Engine::FillTimeline(CommandTimeline& newTimeline, const Preparation& state) {
   for (const CommandPtr& command : state.commands) {
-    segmentOf.push_back(newTimeline.LastSegment());
     bool handled = false;
     for (const auto& module : state.modules) {
       Guarded("command", [&] { handled |= module->Apply(newTimeline, command, *state.resources); });
@@ -384,7 +379,6 @@ std::vector<std::size_t> Engine::FillTimeline(CommandTimeline& newTimeline, cons
     Log::Warning("State " + state.stateID + " leaves out " + std::to_string(dropped.size()) +
                  " events that lie before the wait behind which they stand; the first is " + dropped.front());
   }
-  return segmentOf;
 }
 
 void Engine::InstallState(const TimelinePtr& newTimeline) {

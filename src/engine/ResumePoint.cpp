@@ -27,10 +27,22 @@ using Places = std::unordered_map<std::string, std::size_t>;
 /// Whether the reader's place is saved when the story goes on from the command to that target: all but a
 /// branch is his decision.
 bool SavesPlace(const Command& command, const std::string& target) {
-  if (dynamic_cast<const Commands::Jump*>(&command) || dynamic_cast<const Commands::Condition*>(&command))
-    return false;
   const auto targets = command.Targets();
-  return std::ranges::find(targets, target) != targets.end();
+  return !Commands::IsBranch(command) && std::ranges::find(targets, target) != targets.end();
+}
+
+/// In which segment of the timeline each command stands: only a jump leads on behind a branch, and behind
+/// what waits for the reader. Options let the clock run.
+std::vector<std::size_t> SegmentsOf(const CommandList& commands) {
+  std::vector<std::size_t> segments;
+  std::size_t segment = 0;
+  for (const CommandPtr& command : commands) {
+    segments.push_back(segment);
+    const bool waits = dynamic_cast<const InteractiveCommand*>(command.get()) &&
+                       !dynamic_cast<const Commands::UI::Choice*>(command.get());
+    if (waits || Commands::IsBranch(*command)) ++segment;
+  }
+  return segments;
 }
 
 Steps FindSteps(const CommandList& commands, const std::vector<std::size_t>& segmentOf, const Places& places,
@@ -80,8 +92,8 @@ std::vector<std::size_t> FindWay(const Steps& steps, const std::vector<bool>& is
 
 }  // namespace
 
-WayTo::WayTo(const CommandList& commands, const std::vector<std::size_t>& segmentOf,
-             const std::string& commandID, const ConditionTest& holds) {
+WayTo::WayTo(const CommandList& commands, const std::string& commandID, const ConditionTest& holds) {
+  const std::vector<std::size_t> segmentOf = SegmentsOf(commands);
   Places places;
   for (std::size_t i = 0; i < commands.size(); ++i) places.emplace(commands[i]->id, segmentOf[i]);
   const auto place = places.find(commandID);

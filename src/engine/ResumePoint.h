@@ -13,9 +13,8 @@ namespace Plotvane {
 struct WayTo {
   using ConditionTest = std::function<bool(const std::string& condition)>;
 
-  /// `segmentOf` tells in which segment of the timeline each command stands. None is empty.
-  WayTo(const CommandList& commands, const std::vector<std::size_t>& segmentOf, const std::string& commandID,
-        const ConditionTest& holds);
+  /// No command is empty.
+  WayTo(const CommandList& commands, const std::string& commandID, const ConditionTest& holds);
 
   /// Numbers of the timeline's segments, from the first one to the command's own.
   std::vector<std::size_t> segments;

@@ -19,7 +19,6 @@
 #include "story/DramaLoader.h"
 #include "story/StoryRecords.h"
 #include "story/commands/General.h"
-#include "story/commands/UI.h"
 
 using namespace Plotvane;
 
@@ -31,22 +30,6 @@ constexpr double Patience = 120;
 /// One that begins the same state so often goes in a circle.
 constexpr int MostVisits = 3000;
 
-/// In which segment of the state's timeline each command stands: what waits or branches ends one.
-std::vector<std::size_t> SegmentsOf(const CommandList& commands) {
-  std::vector<std::size_t> segments;
-  std::size_t segment = 0;
-  for (const CommandPtr& command : commands) {
-    segments.push_back(segment);
-    const Command* const each = command.get();
-    const bool branches =
-        dynamic_cast<const Commands::Jump*>(each) || dynamic_cast<const Commands::Condition*>(each);
-    const bool waits =
-        dynamic_cast<const InteractiveCommand*>(each) && !dynamic_cast<const Commands::UI::Choice*>(each);
-    if (branches || waits) ++segment;
-  }
-  return segments;
-}
-
 /// The variables at a command as the assignments of its state leave them; those of earlier states are
 /// unknown. None when the chapter has no such command or state.
 std::optional<Engine::Variables> VariablesAt(const Chapter& chapter, const std::string& id) {
@@ -54,8 +37,7 @@ std::optional<Engine::Variables> VariablesAt(const Chapter& chapter, const std::
     if (state.id == id) return Engine::Variables();
     if (std::ranges::none_of(state.commands, [&](const CommandPtr& c) { return c && c->id == id; })) continue;
     ExpressionEvaluator evaluator;
-    const CommandList commands = CommandListRewriter::Rewrite(state.commands, {});
-    const WayTo way(commands, SegmentsOf(commands), id,
+    const WayTo way(CommandListRewriter::Rewrite(state.commands, {}), id,
                     [&](const std::string& condition) { return evaluator.Compare(condition); });
     for (const CommandPtr& assignment : way.assignments) {
       evaluator.Execute(static_cast<const Commands::Expression&>(*assignment).expression);

@@ -40,6 +40,11 @@ struct Condition : Command {
   }
 };
 
+/// Whether the story leads on by itself there.
+inline bool IsBranch(const Command& command) {
+  return dynamic_cast<const Jump*>(&command) || dynamic_cast<const Condition*>(&command);
+}
+
 /// A line of the story: shown as a `UI::Text`, passed by a `UI::WaitInput`.
 struct Content : MetaCommand {
   std::string speaker;
