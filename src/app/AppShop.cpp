@@ -26,7 +26,6 @@ void AppController::InitIAP() {
   const GameService::ShopLists lists = service->GetShopProducts();
   if (!lists.products && !lists.offers) {
     Log::Error("The server sent no shop lists");
-    // The next log-in brings them.
     menu->SetShopProducts({}, [this] { return RefreshShop(); });
     return;
   }
@@ -59,17 +58,13 @@ void AppController::StartShopping(Task<> flow) {
 }
 
 Task<bool> AppController::RefreshShop() {
-  auto busy = loading->ShowHUD();
-  const Result<GameService::LoginResult> login = co_await LoginOnce();
-  storyStarted = hasPlayed;
-  busy.reset();
-  if (!login) co_return false;
-  InitIAP();
-  // The day's first log-in brings a present, whatever it was for.
-  ApplyUserStatus(login->status);
-  co_await menu->ShowLoginBonus(login->bonus.tickets, login->bonus.rubies);
+  const auto busy = loading->ShowHUD();
+  // Not by another log-in: it may bring a newer story than the one that is being read.
+  const Result<> fetched = co_await service->DownloadShopLists();
   const GameService::ShopLists lists = service->GetShopProducts();
-  co_return lists.products || lists.offers;
+  const bool isThere = lists.products || lists.offers;
+  if (fetched && isThere) InitIAP();
+  co_return isThere;
 }
 
 Task<> AppController::Exchange(GameService::ExchangeOffer offer) {

@@ -123,6 +123,8 @@ class GameService : public GameServiceRecords, private Payments::Account {
   Result<std::vector<LocalProduct>> GetLocalProducts() const;
   Task<Result<LocalPurchase>> RequestLocalPurchase(std::string id, int count);
   ShopLists GetShopProducts() const;
+  /// For a log-in that has brought none.
+  Task<Result<>> DownloadShopLists();
   Task<Result<UserStatus>> RequestExchange(std::string id);
 
   // Banners, links, bonuses and mini-games (GameServiceExtras.cpp)

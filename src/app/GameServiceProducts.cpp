@@ -89,6 +89,14 @@ GameService::ShopLists GameService::GetShopProducts() const {
   return lists;
 }
 
+Task<Result<>> GameService::DownloadShopLists() {
+  const auto answer = co_await api.GetShopProducts();
+  if (!answer) co_return tl::unexpected(answer.error());
+  if (answer->shopProducts) shopProducts = Records::Present(answer->shopProducts);
+  if (answer->exchangeItems) exchangeItems = Records::Present(answer->exchangeItems);
+  co_return Result<>();
+}
+
 Task<Result<GameService::UserStatus>> GameService::RequestExchange(std::string id) {
   std::size_t position = 0;
   const auto [end, error] = std::from_chars(id.data(), id.data() + id.size(), position);

@@ -184,17 +184,18 @@ TEST_F(MoneyTest, MaintenanceDuringAPlayIsToldOnce) {
   EXPECT_FALSE(Find("Something went wrong. Please try again later."));
 }
 
-TEST_F(MoneyTest, ALogInForTheShopBringsTheDaysPresent) {
+TEST_F(MoneyTest, AShopWithoutItsListsAsksForThemWhenItIsOpened) {
   for (const char* list : {"060001", "060002"}) server.Fail("api", "omit", list, 1000);
-  Begin("points=0&tickets=5&rubies=20");
-  EXPECT_EQ(TextOf("rubyCount"), "25");
-  server.Control("reset");
-  server.Control("new-day");
+  Begin("points=100&tickets=5&rubies=20");
   TapOn("openMenu");
   TapOn("BtnShop");
-  TapOn("Take them");
-  ASSERT_TRUE(Until([&] { return PlaceOf("exchangeTab").has_value(); }));
-  EXPECT_EQ(TextOf("rubyCount"), "30");
+  TapOn("ok");  // still none
+  server.Control("reset");
+  TapOn("BtnShop");
+  TapOn("exchangeTab");
+  TapOn("100 pt");
+  TapOn("ok");
+  EXPECT_THAT(Balances(), StartsWith("0 points"));
 }
 
 TEST_F(MoneyTest, TheBalancesAfterAPlayAreThoseOfNowAndItsPrizeIsTold) {
