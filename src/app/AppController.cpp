@@ -101,6 +101,7 @@ std::string AppController::OpenScreens() {
                                                                                  .saves = *saves,
                                                                                  .analytics = *analytics});
   session->uploadSave = [this] { uploading = stage->scheduler.Start(UploadSave(true)); };
+  session->fetchNextChapter = [this] { return FetchNextChapter(); };
   session->playFromSave = [this] {
     // The server has set the place itself: the same answer as before is news to it.
     lastUploaded.reset();
@@ -121,6 +122,7 @@ std::string AppController::OpenScreens() {
   minigame->takePrize = [this](const GameService::UserStatus& status) { return TakeUserStatus(status); };
   minigame->watch = [this](AdsManager::Network network) { return Watch(network); };
   minigame->showError = session->showError;
+  service->onLoggedIn = [this](const std::string& userId) { crashData->SetUserId(userId); };
   service->onStatusSettled = [this](const GameService::UserStatus& status) { ApplyUserStatus(status); };
   return "";
 }
@@ -148,7 +150,15 @@ Task<> AppController::StartSequence() {
   userSettings = LocalUserSettings::Read(files, "cfg.dat");
   co_await SettleIdentity();
   std::vector<std::string> languages = co_await Localize();
-  const GameService::LoginResult login = co_await Login();
+  GameService::LoginResult login = co_await Login();
+  while (!login.drama) {
+    co_await ShowError("game.noStory");
+    login = co_await Login();
+    if (login.drama) break;
+    userSettings.language.reset();
+    languages = co_await Localize();
+    login = co_await Login();
+  }
   drama = login.drama;
   LoadLocalSave(login.status.userId);
   service->AskAhead(EpisodeToGoOnIn());

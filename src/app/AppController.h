@@ -74,8 +74,9 @@ class AppController : public FrameListener {
 
   /// A message that is a key of the texts is shown as it stands there, any other one only reaches the log.
   Task<> ShowError(std::string message);
-  /// Tries a step until it succeeds; the player hears each time why it did not. When somebody else has taken
-  /// over, as maintenance does, the flow stands still.
+  /// The same, unless somebody else has taken over, as maintenance does: then the flow stands still.
+  Task<> TellFailure(Failure failure);
+  /// Tries a step until it succeeds; the player hears each time why it did not.
   template <class T>
   static T ValueOf(const Task<Result<T>>& step);
   template <class Step>
@@ -85,7 +86,11 @@ class AppController : public FrameListener {
 
   /// The titles of all languages, once the player's own is settled.
   Task<std::vector<std::string>> Localize();
-  Task<> SetLanguage(std::string title);
+  Task<std::vector<std::string>> ListLanguages();
+  /// `title` if it is there. Otherwise the player is asked, unless there is only one.
+  Task<std::string> ChooseLanguage(std::vector<std::string> titles, std::string title);
+  /// False when the server doesn't take it: it may list others by now.
+  Task<bool> SetLanguage(std::string title);
   /// Those of the program lie below: a text that the server lacks is still a text. They are in the system's
   /// language as long as nobody knows the player's.
   void ShowTexts(const std::string& language, const LocalizedText::Table& fromServer);
@@ -144,15 +149,25 @@ class AppController : public FrameListener {
   // AppResources.cpp
 
   Task<> SetupResourcesProvider();
-  /// False when the server has the files no longer, or not yet: after the next log-in it may.
+  /// By the present list of files; a new one may have more.
+  bool CanBeHad(const Drama::DramaData::Chapter& chapter) const;
+  /// Those without which it can't be opened.
+  static std::vector<std::string> FilesToOpen(const Drama::DramaData::Chapter& chapter);
+  /// Before anything is paid for it. If the story was published anew, the reader goes on from there by
+  /// himself, and the answer is false.
+  Task<bool> FetchNextChapter();
+  /// False when the server has the files no longer, or not yet.
   Task<bool> LoadResources(Drama::DramaData::Chapter chapter);
+  Task<> TellFailedDownload(AssetDownloadProvider::Progress end);
 
   // AppPlay.cpp
 
   /// From the local save on: the chapter's files, then the chapter.
   Task<> PlayFromSave();
-  /// False when the chapter can't be opened, and the reader wants to try again.
   Task<bool> OpenChapter();
+  /// In place of a chapter that can't be opened: there are other seasons, and settings. Over when the reader
+  /// wants to try again.
+  Task<> OfferOtherThings();
   Task<> Play();
   Task<> ShowAdBeforeChapter();
   /// Takes the place of what is played or about to be.
@@ -218,6 +233,10 @@ class AppController : public FrameListener {
   bool hasPlayed = false;
   /// Who reads already is not asked for a season.
   bool isReadingOn = false;
+  /// No chapter has begun since the server has told all that it has: to ask once more brings nothing new.
+  bool isStoryFresh = false;
+  /// Its reader wanted to go on to the next one when the story turned out to be an old one.
+  std::optional<std::string> chapterToLeave;
 
   std::optional<SaveData> lastUploaded;
   Clock::Time lastUploadTime{};

@@ -14,4 +14,12 @@ Task<> AppController::ShowError(std::string message) {
   co_await loading->ShowMessage("", shown);
 }
 
+Task<> AppController::TellFailure(Failure failure) {
+  if (failure.isTakenOver) {
+    const Answer<bool> never;
+    co_await never.Received(stage->scheduler);
+  }
+  co_await ShowError(failure.message);
+}
+
 }  // namespace Plotvane

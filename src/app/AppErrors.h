@@ -18,11 +18,7 @@ auto AppController::Insist(Step step) -> Task<decltype(ValueOf(step()))> {
     } else {
       if (result) co_return std::move(*result);
     }
-    if (result.error().isTakenOver) {
-      const Answer<bool> never;
-      co_await never.Received(stage->scheduler);
-    }
-    co_await ShowError(result.error().message);
+    co_await TellFailure(result.error());
   }
 }
 

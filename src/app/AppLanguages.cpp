@@ -12,13 +12,26 @@ Task<std::vector<std::string>> AppController::Localize() {
   ShowTexts(userSettings.language.value_or(""), service->GetCachedTexts().value_or(LocalizedText::Table()));
   AwaitMaintenance();
 
+  std::string title = userSettings.language.value_or("");
+  while (true) {
+    std::vector<std::string> titles = co_await ListLanguages();
+    title = co_await ChooseLanguage(titles, title);
+    const bool isSet = co_await SetLanguage(title);
+    if (isSet) co_return titles;
+  }
+}
+
+Task<std::vector<std::string>> AppController::ListLanguages() {
   const auto download = [this] { return service->DownloadLanguageList(); };
   std::vector<std::string> titles = co_await Insist(download);
   while (titles.empty()) {
     co_await ShowError("Language list is empty");
     titles = co_await Insist(download);
   }
-  std::string title = userSettings.language.value_or("");
+  co_return titles;
+}
+
+Task<std::string> AppController::ChooseLanguage(std::vector<std::string> titles, std::string title) {
   if (std::ranges::find(titles, title) == titles.end()) title = titles.size() == 1 ? titles.front() : "";
   if (title.empty()) {
     const auto codeOf = [this](const std::string& each) { return service->GetLanguageCode(each); };
@@ -27,19 +40,24 @@ Task<std::vector<std::string>> AppController::Localize() {
     FinishShaders(window.GetGraphics(), stage->workers);  // nobody chooses so fast
     title = co_await loading->ShowList(stage->texts.Get("CHOOSE_LANGUAGE"), titles, marked);
   }
-  co_await SetLanguage(title);
-  co_return titles;
+  co_return title;
 }
 
-Task<> AppController::SetLanguage(std::string title) {
+Task<bool> AppController::SetLanguage(std::string title) {
   session->SetLanguage(title);
   // What goes wrong from now on is told in it.
   ShowTexts(title, {});
   // The server keeps what arrives from now on as a place in the new language.
   const std::function<bool()> isUploaded = [this] { return !service->IsMoving(); };
   if (service->IsMoving()) co_await stage->scheduler.Until(isUploaded);
-  const auto tell = [this, title] { return service->SetLanguage(title); };
-  co_await Insist(tell);
+  for (bool isSecondTry = false;; isSecondTry = true) {
+    const Result<> told = co_await service->SetLanguage(title);
+    if (told) break;
+    co_await TellFailure(told.error());
+    if (!isSecondTry) continue;
+    service->ForgetLanguages();
+    co_return false;
+  }
   if (userSettings.language != title) {
     userSettings.language = title;
     userSettings.Write();
@@ -47,6 +65,7 @@ Task<> AppController::SetLanguage(std::string title) {
   const auto download = [this] { return service->DownloadI18N(); };
   const GameService::Texts texts = co_await Insist(download);
   ShowTexts(title, texts);
+  co_return true;
 }
 
 void AppController::ShowTexts(const std::string& language, const LocalizedText::Table& fromServer) {

@@ -11,7 +11,6 @@ Task<> AppController::SettleIdentity() {
 Task<GameService::LoginResult> AppController::Login() {
   const auto logIn = [this] { return LoginOnce(); };
   GameService::LoginResult login = co_await Insist(logIn);
-  crashData->SetUserId(login.status.userId);
   refill->Await(login.status);
   reminders->AskBackInAWeek();
   analytics->SendLoginEvent();

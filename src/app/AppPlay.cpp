@@ -18,6 +18,10 @@ Task<> AppController::PlayFromSave() {
   menuHold.reset();
   stage->presenter->CloseDialogs();
   stage->player.engine.Reset();
+  if (chapterToLeave && std::exchange(chapterToLeave, {}) == saves->GetSaveData()->chapterId) {
+    const bool isThere = co_await FetchNextChapter();
+    if (isThere) co_await session->GoOn();
+  }
   SaveData& save = *saves->GetSaveData();
   std::optional<Drama::DramaData::Place> place = drama->FindChapter(save.chapterId);
   if (!place) {
@@ -32,16 +36,15 @@ Task<> AppController::PlayFromSave() {
     saves->Save();
   }
   const Drama::DramaData::Chapter chapter = drama->episodes[place->episode].chapters[place->chapter];
-  for (bool isOpen = false; !isOpen;) {
-    const bool isThere = co_await LoadResources(chapter);
-    if (!isThere) {
-      const std::function<bool()> isBonusTaken = [this] { return loginBonus.IsDone(); };
-      co_await stage->scheduler.Until(isBonusTaken);
-      co_return StartAnew();
-    }
-    isOpen = co_await OpenChapter();
-  }
-  co_await Play();
+  bool isOpen = co_await LoadResources(chapter);
+  if (isOpen) isOpen = co_await OpenChapter();
+  if (isOpen) co_return co_await Play();
+
+  const std::function<bool()> isBonusTaken = [this] { return loginBonus.IsDone(); };
+  co_await stage->scheduler.Until(isBonusTaken);
+  // The server may have another story by now. Otherwise the reader decides.
+  if (isStoryFresh || CanBeHad(chapter)) co_await OfferOtherThings();
+  StartAnew();
 }
 
 Task<bool> AppController::OpenChapter() {
@@ -50,17 +53,20 @@ Task<bool> AppController::OpenChapter() {
   storyStarted = true;
   StoryPlayer& player = stage->player;
   const Result<> loaded = co_await player.Load(*drama, *saves->GetSaveData());
-  if (loaded) co_return true;
-  Log::Error(loaded.error().message);
+  if (!loaded) Log::Error(loaded.error().message);
+  co_return loaded.has_value();
+}
+
+Task<> AppController::OfferOtherThings() {
+  menu->SelectSeason(saves->GetSaveData()->episodeId);
   const std::string title = stage->texts.Get("game.notLoaded"), question = stage->texts.Get("game.tryAgain");
   const bool triesAgain = co_await loading->Modal().ShowConfirm(title, question);
-  if (triesAgain) co_return false;
-  // There are other seasons, and settings. Who comes back from there tries again.
+  if (triesAgain) co_return;
   loading->ShowScreen(false);
   menuUI->Show(MenuUI::Screen::Main);
-  const std::function<bool()> isClosed = [this] { return !menuHold; };
-  co_await stage->scheduler.Until(isClosed);
-  co_return false;
+  // A game may take the menu's place, and no chapter begins while anything holds it.
+  const std::function<bool()> isFree = [&engine = stage->player.engine] { return !engine.IsHeld(); };
+  co_await stage->scheduler.Until(isFree);
 }
 
 Task<> AppController::Play() {
@@ -76,6 +82,7 @@ Task<> AppController::Play() {
   // Until the first picture is there, nothing black is seen.
   loading->ShowScreen(true);
   co_await player.Begin();
+  isStoryFresh = false;
   loading->ShowScreen(false);
 }
 

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "app/AppErrors.h"
 #include "base/Log.h"
 #include "platform/files/Files.h"
@@ -34,24 +36,59 @@ Task<> AppController::SetupResourcesProvider() {
   MoveFilesOfOldVersion(options.folders.cache / "app" / "assets" / package, cache);
 
   const auto download = [this] { return service->DownloadResourcesList(); };
-  const std::vector<GameService::ResourceEntry> entries = co_await Insist(download);
+  const std::vector<GameService::ResourceEntry> offered = co_await Insist(download);
+  // What the server lacks for now is no old version: what is here of it stays, and can be read.
+  std::vector<GameService::ResourceEntry> entries = service->ListStoryFiles();
+  entries.insert(entries.end(), offered.begin(), offered.end());
   provider = std::make_shared<AssetDownloadProvider>(
       stage->workers, RequestQueue(*http, AssetDownloadProvider::MostRequests), entries, cache);
   provider->RemoveStaleFiles();
   storyFiles.provider = provider;
+  isStoryFresh = true;
+}
+
+bool AppController::CanBeHad(const Drama::DramaData::Chapter& chapter) const {
+  const auto isThere = [this](const std::string& path) { return provider->Has(path); };
+  if (!std::ranges::all_of(FilesToOpen(chapter), isThere)) return false;
+  // Pictures may be published a little later. Whoever has just asked for them goes on without.
+  const auto isLacking = [this](const std::string& path) { return provider->Lacks(path); };
+  return isStoryFresh || std::ranges::none_of(chapter.assets, isLacking);
+}
+
+std::vector<std::string> AppController::FilesToOpen(const Drama::DramaData::Chapter& chapter) {
+  std::vector<std::string> files{chapter.path};
+  const auto scene = chapter.modules.find("Scene2D");
+  if (scene != chapter.modules.end()) files.push_back(scene->second);
+  return files;
+}
+
+Task<bool> AppController::FetchNextChapter() {
+  const std::optional<std::string> present = saves->GetSaveData()->chapterId;
+  const auto place = drama->FindChapter(present);
+  if (!place || place->chapter + 1 == drama->episodes[place->episode].chapters.size()) co_return false;
+  const Drama::DramaData::Chapter next = drama->episodes[place->episode].chapters[place->chapter + 1];
+  AssetDownloadProvider::Progress end;
+  if (CanBeHad(next)) {
+    const Answer<AssetDownloadProvider::Progress> last;
+    provider->Download(FilesToOpen(next), [last](const AssetDownloadProvider::Progress& progress) {
+      if (progress.finished) last.Set(progress);
+    });
+    end = co_await last.Received(stage->scheduler);
+    if (end.succeeded) co_return true;
+    provider->GiveUp(end.refused);
+  }
+  if (isStoryFresh || CanBeHad(next)) {
+    co_await TellFailedDownload(end);
+  } else {
+    chapterToLeave = present;
+    StartAnew();
+  }
+  co_return false;
 }
 
 Task<bool> AppController::LoadResources(Drama::DramaData::Chapter chapter) {
-  while (true) {
+  for (bool isTold = false; CanBeHad(chapter);) {
     loading->ShowScreen(true);
-    const auto scene = chapter.modules.find("Scene2D");
-    const bool isOffered =
-        provider->Has(chapter.path) && (scene == chapter.modules.end() || provider->Has(scene->second));
-    if (!isOffered) {
-      // The server has only a part of the story yet.
-      co_await ShowError("resource download error");
-      co_return false;
-    }
     const double start = stage->scheduler.Now();
     // Written by the reports, which come until the last one.
     const auto reports = std::make_shared<int>(0);
@@ -72,13 +109,17 @@ Task<bool> AppController::LoadResources(Drama::DramaData::Chapter chapter) {
         analytics->SendAssetDownload(*reports, static_cast<int>((stage->scheduler.Now() - start) * 1000));
       co_return true;
     }
-    if (end.isOutOfSpace) {
-      co_await loading->ShowMessage("", stage->texts.Get("NOT_ENOUGH_AVAILABLE_SPACE"));
-    } else {
-      co_await ShowError("resource download error");
-      if (end.isRefused) co_return false;
-    }
+    provider->GiveUp(end.refused);
+    if (!end.refused.empty()) continue;
+    if (std::exchange(isTold, true)) break;
+    co_await TellFailedDownload(end);
   }
+  co_return false;
+}
+
+Task<> AppController::TellFailedDownload(AssetDownloadProvider::Progress end) {
+  if (end.isOutOfSpace) return loading->ShowMessage("", stage->texts.Get("NOT_ENOUGH_AVAILABLE_SPACE"));
+  return ShowError("resource download error");
 }
 
 }  // namespace Plotvane

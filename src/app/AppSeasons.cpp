@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "app/AppErrors.h"
 #include "engine/ResourceSet.h"
 #include "media/TextureLoader.h"
@@ -25,7 +27,11 @@ std::optional<std::string> AppController::EpisodeToGoOnIn() const {
   if (count == 1) return drama->episodes.front().id;
   const auto& save = saves->GetSaveData();
   const bool isKnown = isReadingOn || settings.GetInt(EpisodeCount, -1) == count;
-  return isKnown && save && !save->episodeId.value_or("").empty() ? save->episodeId : std::nullopt;
+  // The season may have been withdrawn.
+  const auto isSaved = [&](const Drama::DramaData::Episode& episode) {
+    return episode.id == save->episodeId && !episode.chapters.empty();
+  };
+  return isKnown && save && std::ranges::any_of(drama->episodes, isSaved) ? save->episodeId : std::nullopt;
 }
 
 Task<> AppController::SetupSeasons() {
@@ -46,7 +52,10 @@ Task<> AppController::SetupSeasons() {
   co_await loaded.Received(stage->scheduler);
 
   std::vector<SeasonSelectionUI::Season> seasons;
+  int number = 0;
   for (const auto& episode : drama->episodes) {
+    ++number;
+    if (episode.chapters.empty()) continue;  // nobody could open it
     SeasonSelectionUI::Season& season = seasons.emplace_back();
     season.id = episode.id;
     season.title = episode.name;
@@ -55,7 +64,7 @@ Task<> AppController::SetupSeasons() {
     if (season.title.empty() && !season.image) {
       season.title = stage->texts.Get("Season {0}");
       if (const auto at = season.title.find("{0}"); at != season.title.npos)
-        season.title.replace(at, 3, std::to_string(seasons.size()));
+        season.title.replace(at, 3, std::to_string(number));
     }
     season.onClick = [this, id = episode.id] { stage->scheduler.Start(SwitchSeason(id)); };
   }
@@ -67,6 +76,7 @@ Task<> AppController::SetupSeasons() {
     StartPlaying(PlayFromSave());
     co_return;
   }
+  isReadingOn = false;
   loading->ShowScreen(false);
   menu->ShowSeasonSelection(false);
 }
@@ -90,7 +100,10 @@ Task<> AppController::PlaySeason(std::string episodeId) {
 Task<> AppController::SelectEpisode(std::string episodeId) {
   loading->ShowScreen(true);
   const auto load = [this, episodeId] { return service->LoadGameProgress(episodeId, saves->GetSaveData()); };
-  saves->SetProgress(co_await Insist(load));
+  SaveData progress = co_await Insist(load);
+  // The server may not have heard it yet.
+  if (!progress.nickName && saves->GetSaveData()) progress.nickName = saves->GetSaveData()->nickName;
+  saves->SetProgress(progress);
   const int count = static_cast<int>(drama->episodes.size());
   const bool isChosen = !std::exchange(isReadingOn, false);
   if (!isChosen || count == 1 || settings.GetInt(EpisodeCount, -1) == count) co_return;

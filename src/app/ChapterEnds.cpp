@@ -99,6 +99,13 @@ Task<> PlaySessionController::Process(int tickets, std::string titleKey, std::st
   Result<GameService::NewSave> answer = Fail("");
   {
     const auto busy = environment.loading.ShowHUD();
+    // Nothing is paid for a chapter that can't be had.
+    bool isThere = true;
+    if (request == &GameService::NextChapter) isThere = co_await fetchNextChapter();
+    if (!isThere) {
+      Show(chapterEndVisible, true);
+      co_return;
+    }
     answer = co_await Send(request);
   }
   if (!answer) Show(chapterEndVisible, true);
@@ -140,17 +147,27 @@ Task<> PlaySessionController::ResetProgress() {
   co_await Continue(std::move(answer));
 }
 
+Task<> PlaySessionController::GoOn() {
+  auto answer = co_await environment.service.NextChapter(*environment.saves.GetSaveData());
+  co_await Adopt(std::move(answer));
+}
+
 Task<> PlaySessionController::Continue(Result<GameService::NewSave> answer) {
+  const bool isThere = co_await Adopt(std::move(answer));
+  if (isThere) playFromSave();
+}
+
+Task<bool> PlaySessionController::Adopt(Result<GameService::NewSave> answer) {
   if (!answer) {
     co_await TellFailure(answer.error());
-    co_return;
+    co_return false;
   }
   if (answer->status) applyUserStatus(*answer->status);
   environment.saves.GetSaveData() = answer->save;
   environment.saves.Save();
   // There is none yet when the menu was opened in place of a chapter.
   if (const auto& backlog = environment.stage.player.backlog) backlog->Clear();
-  playFromSave();
+  co_return true;
 }
 
 }  // namespace Plotvane

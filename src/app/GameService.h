@@ -65,6 +65,8 @@ class GameService : public GameServiceRecords, private Payments::Account {
   std::optional<Texts> GetCachedTexts();
   Task<Result<std::vector<std::string>>> DownloadLanguageList();
   Task<Result<>> SetLanguage(std::string title);
+  /// The server may have other ones by now.
+  void ForgetLanguages() { languages.reset(); }
   /// As in "ru"; empty while the server's list is not there or lacks the language.
   std::string GetLanguageCode(const std::string& title) const;
   /// The texts of the language that was set. Fetched only when the server has newer ones.
@@ -77,12 +79,17 @@ class GameService : public GameServiceRecords, private Payments::Account {
 
   // Log-in (GameServiceLogin.cpp) and story package (GameServiceStory.cpp)
 
-  /// Brings the story too, from the disk when it is there as the server has it. A language has to be set.
+  /// Brings the story too, from the disk when it is there as the server has it. While a newer one can't be
+  /// had whole, that of the last log-in stays. A language has to be set.
   Task<Result<LoginResult>> Login(std::optional<std::string> accountId, std::optional<std::string> referrer);
+  /// Hears the player's number before the story is fetched.
+  std::function<void(const std::string& userId)> onLoggedIn;
 
   using ResourceEntry = AssetDownloadProvider::ManifestEntry;
   /// Where the story's files lie; asked once for each log-in.
   Task<Result<std::vector<ResourceEntry>>> DownloadResourcesList();
+  /// All that the story names, without addresses.
+  std::vector<ResourceEntry> ListStoryFiles() const;
   /// Sends for what is needed next, which nobody has to wait for yet: that list and then, when it's known
   /// where the reader goes on, the progress in that episode.
   void AskAhead(const std::optional<std::string>& episodeId);

@@ -64,7 +64,8 @@ Task<Result<>> GameService::SetLanguage(std::string title) {
     language = before;
     co_return Fail("Language not found: " + title);
   }
-  // Each language has files and places of its own.
+  // Each language has a story, files and places of its own.
+  if (before != language) dramaData.reset();
   resources.reset();
   earlyResources.Forget();
   earlyProgress.Forget();

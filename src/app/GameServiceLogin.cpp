@@ -1,7 +1,10 @@
+#include <algorithm>
 #include <charconv>
+#include <tuple>
 
 #include "api/DeviceInfo.h"
 #include "app/GameServiceCalls.h"
+#include "base/Log.h"
 #include "storage/BinarySerializer.h"
 
 namespace Plotvane {
@@ -32,6 +35,7 @@ Task<Result<GameService::LoginResult>> GameService::Login(std::optional<std::str
   if (!answer) co_return tl::unexpected(answer.error());
   if (!answer->dramaInfo || !answer->userStatus) co_return Fail("invalid response data");
 
+  const auto earlierStory = std::tuple(dramaId, episodes, dramaData);
   KeepLists(*answer);
   if (answer->constants) KeepConstants(*answer->constants);
   LoginResult result{.constants = ReadGameConstants(), .bonus = ReadBonus(*answer)};
@@ -39,17 +43,26 @@ Task<Result<GameService::LoginResult>> GameService::Login(std::optional<std::str
   result.bonus.rubies += untoldBonus.rubies;
   untoldBonus = result.bonus;
   const UserStatus known = ConvertUserStatus(*answer->userStatus);
+  if (onLoggedIn) onLoggedIn(known.userId);
   saveNotes.Load(*language, known.userId);
   const LoginBonus present = ReadBonus(*answer);
   payments.SettleAtLogin(present.tickets, present.rubies);
 
-  const auto packages = Records::Present(answer->dramaInfo->manifest_list);
-  // Only another log-in can bring what is missing.
-  if (packages.empty() || !episodes) co_return Fail("The server offers no story package");
-  const Result<> story = co_await PrepareStory(packages.front());
-  if (!story) co_return tl::unexpected(story.error());
-  result.drama = std::shared_ptr<const Drama::DramaData>(dramaData, &*dramaData->drama);
   result.status = known;
+
+  const auto packages = Records::Present(answer->dramaInfo->manifest_list);
+  Result<> story = Fail("The server offers no story package");
+  if (!packages.empty() && episodes) story = co_await PrepareStory(packages.front());
+  if (!story) {
+    std::tie(dramaId, episodes, dramaData) = earlierStory;
+    resources.reset();
+    if (!dramaData && packages.empty()) co_return result;
+    if (!dramaData) co_return tl::unexpected(story.error());
+    Log::Warning("The reader stays in the story as it was: " + story.error().message);
+  }
+  const auto hasChapters = [](const Drama::DramaData::Episode& episode) { return !episode.chapters.empty(); };
+  if (std::ranges::none_of(dramaData->drama->episodes, hasChapters)) co_return result;
+  result.drama = std::shared_ptr<const Drama::DramaData>(dramaData, &*dramaData->drama);
   untoldBonus = {};
   co_return result;
 }

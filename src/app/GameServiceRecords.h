@@ -66,6 +66,7 @@ struct GameServiceRecords {
   };
 
   struct LoginResult {
+    /// Null when there is nothing to read in the language.
     std::shared_ptr<const Drama::DramaData> drama;
     GameConstants constants;
     LoginBonus bonus;

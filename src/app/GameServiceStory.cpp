@@ -97,6 +97,13 @@ Task<Result<Records::ResourcesListResponse>> GameService::RequestResourcesList()
   return api.DownloadResourcesList(dramaId, packageName, std::move(hashes));
 }
 
+std::vector<GameService::ResourceEntry> GameService::ListStoryFiles() const {
+  std::vector<ResourceEntry> files;
+  if (!dramaData) return files;
+  for (const auto& [path, hash] : dramaData->assets) files.push_back({.path = path, .hash = hash});
+  return files;
+}
+
 Task<Result<std::vector<GameService::ResourceEntry>>> GameService::DownloadResourcesList() {
   if (resources) co_return *resources;
   if (!dramaData) co_return Fail("Unable to download resources list: drama data is not loaded");

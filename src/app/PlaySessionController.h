@@ -29,6 +29,8 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
 
   // What the application does for it.
   std::function<void()> uploadSave;
+  /// Whether the chapter after the present one is there to be read.
+  std::function<Task<bool>()> fetchNextChapter;
   std::function<void()> playFromSave;
   std::function<void(const GameService::UserStatus&)> applyUserStatus;
   std::function<Task<>(std::string message)> showError;
@@ -39,6 +41,8 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
 
   /// A chapter of the story is about to play.
   void Init(std::shared_ptr<const Drama::DramaData> newDrama);
+  /// Into the next chapter, before anything plays.
+  Task<> GoOn();
   /// Nothing of the chapter stays: no dialog, no counter, no step that is under way.
   void Leave();
 
@@ -90,6 +94,8 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   Task<> Jump(std::string chapterId);
   Task<> ResetProgress();
   Task<> Continue(Result<GameService::NewSave> answer);
+  /// False, and the player knows why, when there is no new save.
+  Task<bool> Adopt(Result<GameService::NewSave> answer);
   void OpenAppList(const char* metric);
 
   const Environment environment;

@@ -122,6 +122,7 @@ class Engine {
   [[nodiscard]] Hold HoldClock() { return Share(clockHold); }
   /// The whole engine is off from the next frame on, its modules too.
   [[nodiscard]] Hold HoldEverything() { return Share(engineHold); }
+  bool IsHeld() const { return !clockHold.expired() || !engineHold.expired(); }
   /// The story's own pause, which any jump ends.
   void SetPaused(bool paused) { playing = !paused; }
 
@@ -159,7 +160,6 @@ class Engine {
   struct Preparation;
 
   static Hold Share(std::weak_ptr<const void>& shared);
-  bool IsHeld() const { return !clockHold.expired() || !engineHold.expired(); }
   void SetActive(bool newActive);
 
   TimelinePtr NewTimeline() const;

@@ -14,6 +14,8 @@ namespace fs = std::filesystem;
 using ManifestEntry = AssetDownloadProvider::ManifestEntry;
 
 constexpr int Retries = 4;
+/// Each of the tries may take so long on a server that says nothing.
+constexpr std::chrono::seconds LongestStall(10);
 constexpr std::size_t LargestKeptBuffer = 4 << 20;
 constexpr std::size_t MostBytesUnderWay = 32 << 20;
 
@@ -30,7 +32,7 @@ bool IsIntact(const ManifestEntry& entry, const HttpResponse& response) {
 
 /// Asks again at once when the file can't be had or arrives damaged.
 HttpRequest AssetRequest(const ManifestEntry& entry, Arrival onArrived, int retries = Retries) {
-  HttpRequest request{.url = entry.url};
+  HttpRequest request{.url = entry.url, .stallTimeout = LongestStall};
   if (!entry.key.empty())
     request.headers = {
         {"x-amz-server-side-encryption-customer-algorithm", "AES256"},
@@ -108,7 +110,8 @@ struct AssetDownloadProvider::BulkDownload : std::enable_shared_from_this<BulkDo
     if (auto request = NextRequest())
       requests.Send(std::move(*request), [self = shared_from_this()](const HttpResponse& last) {
         self->requestsEnded = true;
-        self->progress.isRefused = last.status >= 400 && last.status < 500;
+        const bool isRefused = !last.Succeeded() && last.status > 0 && last.status < 500;
+        if (isRefused) self->progress.refused = self->files[self->next].entry.path;
         self->ReportFailureAtTheEnd();
       });
   }
@@ -200,6 +203,16 @@ const ManifestEntry* AssetDownloadProvider::Find(const std::string& path) const 
   return found == indices.end() ? nullptr : &entries[found->second].second;
 }
 
+bool AssetDownloadProvider::Has(const std::string& path) const {
+  const ManifestEntry* const entry = Find(path);
+  return entry && (!entry->url.empty() || Exists(CacheFilePath(*entry)));
+}
+
+void AssetDownloadProvider::GiveUp(const std::string& path) {
+  const auto found = indices.find(NormalizePath(path));
+  if (found != indices.end()) entries[found->second].second.url.clear();
+}
+
 std::optional<fs::path> AssetDownloadProvider::CacheFilePath(const ManifestEntry& entry) const {
   const std::string name = CacheFileName(entry);
   if (!cacheFolder || !Files::IsPlainName(name)) return std::nullopt;
@@ -244,6 +257,7 @@ void AssetDownloadProvider::LoadAnewImplementation(const std::string& path, cons
 }
 
 void AssetDownloadProvider::Fetch(const ManifestEntry& entry, const BytesCallback& onLoaded) {
+  if (entry.url.empty()) return onLoaded(std::nullopt);
   const auto store = [file = CacheFilePath(entry)](HttpResponse& response) -> std::optional<HttpRequest> {
     const std::error_code error = file ? Files::Write(*file, response.body) : std::error_code();
     if (error) Log::Warning("Can't store " + file->native() + ": " + error.message());
@@ -294,7 +308,7 @@ void AssetDownloadProvider::Download(const std::vector<std::string>& paths, Prog
   Progress progress;
   for (const std::string& path : paths) {
     const ManifestEntry* entry = Find(path);
-    if (!entry || Exists(CacheFilePath(*entry))) continue;
+    if (!entry || entry->url.empty() || Exists(CacheFilePath(*entry))) continue;
     missing.push_back({*entry, CacheFilePath(*entry), !contents.insert(CacheFileName(*entry)).second});
     progress.totalSizeKb += entry->sizeKb;
   }

@@ -27,6 +27,7 @@ class AssetDownloadProvider final : public ResourceProvider {
     std::string path;
     /// MD5 of the content as 32 lower-case hexadecimal digits.
     std::string hash;
+    /// Empty while no server gives the file: then it can be read only if it is in the cache already.
     std::string url;
     /// The storage service needs it to decrypt the file; empty for plain files.
     std::string key;
@@ -40,8 +41,9 @@ class AssetDownloadProvider final : public ResourceProvider {
     std::int64_t downloadedKb = 0;
     std::int64_t totalSizeKb = 0;
     bool isOutOfSpace = false;
-    /// The server gives a file no longer, or no longer at this address: only a new list can help.
-    bool isRefused = false;
+    /// The path of a file that the server gives no longer, or in place of which it has another one: only a
+    /// new list can help.
+    std::string refused;
     /// No further report follows.
     bool finished = false;
     /// Every file is there; only told with the last report.
@@ -56,8 +58,12 @@ class AssetDownloadProvider final : public ResourceProvider {
                         std::optional<std::filesystem::path> cacheFolder,
                         FreeSpace freeMegabytes = Files::FreeMegabytes);
 
-  /// Whether the list names the file.
-  bool Has(const std::string& path) const { return Find(path) != nullptr; }
+  /// Whether the file is in the cache, or a server gives it.
+  bool Has(const std::string& path) const;
+  /// Whether the list names the file, and yet it can't be had.
+  bool Lacks(const std::string& path) const { return Find(path) && !Has(path); }
+  /// No server gives the file any more.
+  void GiveUp(const std::string& path);
 
   /// Deletes what no entry names any more from the cache folder.
   void RemoveStaleFiles() const;

@@ -82,7 +82,11 @@ TEST_F(GameServiceTest, TheStoryComesInTheReadersLanguageAndIsFetchedOnce) {
 
     EXPECT_TRUE(device.Wait(device.service.SetLanguage("Русский")));
     server.Fail("files", "http", "404", 5);
+    std::string player;
+    device.service.onLoggedIn = [&](const std::string& userId) { player = userId; };
     EXPECT_EQ(device.Wait(device.service.Login({}, {})).error().message, "CDN_ERROR");
+    EXPECT_NE(player, "") << "a crash without a story is somebody's, too";
+    device.service.onLoggedIn = {};
     const auto login = device.LogIn("Русский");
     EXPECT_EQ(login.drama->episodes.at(0).name, "1. Отлив");
     EXPECT_EQ(login.status.language, "Русский");

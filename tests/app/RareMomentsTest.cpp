@@ -111,25 +111,43 @@ TEST_F(RareMomentsTest, AJumpToAnotherChapterArrivesAlsoWhenItsAnswerGetsLost) {
   EXPECT_GT(server.CountInLog("050019"), 1);
 }
 
-TEST_F(RareMomentsTest, AStoryOfOneSeasonBeginsWithoutAChoice) {
+/// The sample, in English alone, after a change that no writer could make.
+void ChangeStory(const std::filesystem::path& package, void (*change)(Drama::DramaData&)) {
   RecordTypes types;
   RegisterStoryRecords(types);
   RegisterNodeDescriptions(types);
-  const std::filesystem::path package = folder.path / "package";
   std::filesystem::copy(SAMPLE_PACKAGE, package);
   // The manifest names the file of the story by its sum.
   std::string manifest(AsText(Files::Read(package / "en.xml").value()));
   const std::string sum = manifest.substr(manifest.find("hash=\"") + 6, 32);
   auto story = BinarySerializer(types).Deserialize<Drama::DramaData>(Files::Read(package / sum).value());
   ASSERT_TRUE(story);
-  story->episodes.resize(1);
-  const Bytes shortened = BinarySerializer(types).Serialize(*story, {}).value();
-  const std::string newSum = Md5Hex(shortened);
+  change(*story);
+  const Bytes changed = BinarySerializer(types).Serialize(*story, {}).value();
+  const std::string newSum = Md5Hex(changed);
   for (std::size_t at; (at = manifest.find(sum)) != std::string::npos;)
     manifest.replace(at, sum.size(), newSum);
-  ASSERT_FALSE(Files::Write(package / newSum, shortened));
+  ASSERT_FALSE(Files::Write(package / newSum, changed));
   ASSERT_FALSE(Files::Write(package / "en.xml", AsBytes(manifest)));
+}
 
+TEST_F(RareMomentsTest, ASeasonWithoutChaptersIsNotOffered) {
+  const std::filesystem::path package = folder.path / "package";
+  ChangeStory(package, [](Drama::DramaData& story) { story.episodes.at(0).chapters.clear(); });
+  const DemoServer other({"--files", package});
+  Open(other);
+  TapOn("ok");  // the language
+  TapOn("Take them");
+  ASSERT_TRUE(Until([&] { return PlaceOf("2. The Bell").has_value(); }));
+  EXPECT_FALSE(Find("1. The Tide Goes Out"));
+  TapOn("2. The Bell");
+  TapOn("ok");  // the name
+  EXPECT_TRUE(Until([&] { return IsReading(); }));
+}
+
+TEST_F(RareMomentsTest, AStoryOfOneSeasonBeginsWithoutAChoice) {
+  const std::filesystem::path package = folder.path / "package";
+  ChangeStory(package, [](Drama::DramaData& story) { story.episodes.resize(1); });
   const DemoServer other({"--files", package});
   Open(other);
   TapOn("ok");  // the language

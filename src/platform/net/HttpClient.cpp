@@ -127,7 +127,8 @@ bool Transfer::Prepare(const HttpClient::Options& options) {
   curl_easy_setopt(handle, CURLOPT_ERRORBUFFER, problem);
   curl_easy_setopt(handle, CURLOPT_CONNECTTIMEOUT, static_cast<long>(options.connectTimeout.count()));
   curl_easy_setopt(handle, CURLOPT_LOW_SPEED_LIMIT, 1L);
-  curl_easy_setopt(handle, CURLOPT_LOW_SPEED_TIME, static_cast<long>(options.stallTimeout.count()));
+  const std::chrono::seconds longestStall = request.stallTimeout.value_or(options.stallTimeout);
+  curl_easy_setopt(handle, CURLOPT_LOW_SPEED_TIME, static_cast<long>(longestStall.count()));
   if (request.timeLimit.count() > 0) {
     const auto left = std::max(request.timeLimit - spentBefore, std::chrono::milliseconds(1));
     curl_easy_setopt(handle, CURLOPT_TIMEOUT_MS, static_cast<long>(left.count()));

@@ -47,6 +47,8 @@ struct HttpRequest {
   std::size_t longestAnswer = std::size_t{1} << 30;
   /// For all of it, however steadily bytes keep coming; 0 for no limit.
   std::chrono::milliseconds timeLimit{0};
+  /// How long it may stand still; without it the client's own limit counts.
+  std::optional<std::chrono::seconds> stallTimeout;
   /// Takes a connection of its own. On one that was used before, a request that gets no answer is sent a
   /// second time, and the server may have acted on the first.
   bool isSentOnce = false;
