@@ -100,7 +100,7 @@ void BacklogRecorder::Rewrite() {
 
 void BacklogRecorder::Mark(const Engine::Target& position) {
   FinishLine();
-  shownLine.reset();
+  shownLines.clear();
   const bool isBehind = position && engine.Timeline().IsCurrent(*position);
   marks.push_back(Pack({position, isBehind, text.substr(markedLength)}));
   markedLength = text.size();
@@ -138,9 +138,9 @@ void BacklogRecorder::UpdateModule(CommandTimeline&, float) {
 bool BacklogRecorder::Apply(CommandTimeline& timeline, const CommandPtr& command, IResources&) {
   if (auto line = std::dynamic_pointer_cast<Commands::UI::Text>(command)) {
     timeline.AddEvent("", line->startTime, [this, &timeline, line](float) { Record(timeline, line); });
-  } else if (knownUntil && command->id == *knownUntil) {
-    timeline.AddEvent("", command->startTime, [this](float) { knownUntil.reset(); });
   }
+  if (knownUntil && command->id == *knownUntil)
+    timeline.AddEvent("", command->startTime, [this](float) { knownUntil.reset(); });
   return false;
 }
 
@@ -151,10 +151,10 @@ void BacklogRecorder::Record(const CommandTimeline& timeline,
   if (timeline.IsRepeating() && !(timeline.IsResuming() && lacksState)) return;
   // A line that is shown again at once, only to change its look, has been read once; so has one of a part
   // that repeats itself until the reader does something.
-  if ((line->disableTyping && line->text == lastText) || line == shownLine) return;
+  if ((line->disableTyping && line->text == lastText) || !shownLines.insert(line).second) return;
   FinishLine();
   lastText = line->text;
-  newLine = shownLine = line;
+  newLine = line;
 }
 
 void BacklogRecorder::FinishLine() {

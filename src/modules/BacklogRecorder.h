@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -65,8 +66,8 @@ class BacklogRecorder : public Engine::Module {
   /// Written down once all of its moment has happened, with the variables as the reader sees them.
   std::shared_ptr<Commands::UI::Text> newLine;
   std::string lastText;
-  /// The last line since the reader has done something.
-  std::shared_ptr<Commands::UI::Text> shownLine;
+  /// Since the reader has done something.
+  std::set<std::shared_ptr<Commands::UI::Text>> shownLines;
 };
 
 }  // namespace Plotvane

@@ -483,11 +483,12 @@ TEST_F(ContentTest, ALineThatOnlyStandsThereAgainIsLoggedOnce) {
   backlog->Load("en/backlog", {});
   const auto repeat = [](auto& jump) { jump.nextID = "one"; };
   const auto look = [](auto& text) { text.text = "Touch the light", text.disableTyping = true; };
-  const std::vector<CommandPtr> lap{Say("a", 0, "Touch the light"), Make<Jump>("b", 1, repeat)};
+  const std::vector<CommandPtr> lap{Say("x", 0, "It's dark"), Say("a", 1, "Touch the light"),
+                                    Make<Jump>("b", 2, repeat)};
   const std::vector<CommandPtr> touched{Make<UI::Text>("c", 0, look)};
   Play(lap, touched);
   Frames(5);
-  EXPECT_EQ(backlog->GetText(), "Touch the light\n");
+  EXPECT_EQ(backlog->GetText(), "It's dark\nTouch the light\n");
   backlog->Mark("two");
   backlog->Save();
 
@@ -495,7 +496,7 @@ TEST_F(ContentTest, ALineThatOnlyStandsThereAgainIsLoggedOnce) {
   engine.RegisterModule(backlog, true);
   backlog->Load("en/backlog", "two");
   Play(touched);
-  EXPECT_EQ(backlog->GetText(), "Touch the light\n");
+  EXPECT_EQ(backlog->GetText(), "It's dark\nTouch the light\n");
 }
 
 TEST_F(ContentTest, ADamagedBacklogKeepsItsNewestLines) {
