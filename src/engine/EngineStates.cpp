@@ -214,7 +214,7 @@ void Engine::JumpImpl(JumpRequest jump) {
   const Chapter::CommandState* state = FindState(jump.id);
   if (!state) {
     MoveTimeline([&](CommandTimeline& moved) { moved.JumpImpl(jump.id, jump.isPlaying); });
-    return Call(jump.done);
+    return CallWhenSeen(jump.done);
   }
 
   if (jump.isPlaying && !jump.resumeAt && OnlyLeadsOn(*state)) return PassState(*state, jump.done);

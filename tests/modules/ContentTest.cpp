@@ -316,6 +316,16 @@ TEST_F(ContentTest, ABranchThatIsNotTakenIsNeitherShownNorLogged) {
   EXPECT_EQ(backlog->GetText(), "Before\n");
 }
 
+TEST_F(ContentTest, AChapterThatBeginsWithBranchesIsThereOnceItsFirstTextIs) {
+  const auto to = [](const char* target) { return [=](auto& jump) { jump.nextID = target; }; };
+  const std::vector<CommandPtr> branches{Make<Jump>("a", 0, to("b")), Make<Jump>("b", 0, to("two"))};
+  engine.SetChapter(std::make_shared<Chapter>(Chapter{
+      "chapter", {{.id = "one", .commands = branches}, {.id = "two", .commands = {Say("c", 0, "Hello")}}}}));
+  std::string shown;
+  engine.Load({}, [&] { shown = screen.text; });
+  EXPECT_EQ(shown, ": Hello");
+}
+
 TEST_F(ContentTest, ARestartRepeatsTheWayOfTheReaderAndNothingElse) {
   const auto wait = [](const std::string& id, const std::string& next) {
     return Make<UI::WaitInput>(id, 0, [&](auto& command) { command.nextID = next; });
