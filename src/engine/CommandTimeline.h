@@ -44,7 +44,9 @@ class CommandTimeline {
   bool HasEvent(const std::string& id) const;
   /// Ids of events that were dropped.
   const std::vector<std::string>& Dropped() const { return dropped; }
-  /// Whether the clock is in the segment of that entry.
+  /// The number of the segment in which the clock is.
+  std::size_t CurrentSegment() const { return firedSegment; }
+  /// Whether that entry stands there.
   bool IsCurrent(const std::string& id) const;
   void Clear();
   void Reset() { Clear(); }

@@ -158,7 +158,8 @@ void Engine::Jump(const Target& id, bool isPlaying, Callback done) {
 }
 
 void Engine::Decide(const Target& id) {
-  if (IsPreparing()) return;
+  // A jump within a segment moves nothing: a save from there would repeat what it has counted.
+  if (IsPreparing() || (id && !FindState(id) && timeline->IsCurrent(*id))) return;
   if (onDecision) onDecision(id);
   Jump(id);
 }

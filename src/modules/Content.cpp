@@ -16,7 +16,12 @@ Content::Content(Engine& engine) : engine(engine) {
   effects.On<UI::Text>(Read, [this](const UI::Text& text) { ShowText(text); })
       .On<UI::HideText>(Read, [this](const UI::HideText&) { textShown = false; })
       .On<UI::WaitInput>(
-          Reached, [this](const UI::WaitInput& wait) { waitTarget = wait.nextID; }, Wait)
+          Reached,
+          [this](const UI::WaitInput& wait) {
+            waitTarget = wait.nextID;
+            waitSegment = this->engine.Timeline().CurrentSegment();
+          },
+          Wait)
       .On<UI::Choice>(Reached, [this](const UI::Choice& choice) { OfferChoice(choice); })
       .Place<UI::Popup>(
           [this](CommandTimeline& timeline, const auto& popup, IResources&) { PlacePopup(timeline, popup); })
@@ -99,7 +104,6 @@ void Content::SelectChoice(const UI::Choice& choice) {
   // The start of the next state takes the answers away. Within this one, nothing else does.
   const std::string target = *choice.nextID;
   if (engine.Timeline().HasEvent(target)) {
-    waitTarget.reset();
     choicesShown = false;
     uiHost->ClearQuestions();
   }

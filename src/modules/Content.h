@@ -39,7 +39,7 @@ class Content : public Engine::Module,
   /// Nothing moves and the text is complete: the story expects something of the reader.
   bool IsAtRest() const { return readyIconShown; }
   /// A tap anywhere leads on.
-  bool IsWaiting() const { return waitTarget.has_value(); }
+  bool IsWaiting() const { return waitTarget && waitSegment == engine.Timeline().CurrentSegment(); }
   /// The reader has put everything aside to look at the scene, until the next tap.
   bool IsHeld() const { return held; }
   /// Hides the text box and stops the story until the next tap.
@@ -99,6 +99,8 @@ class Content : public Engine::Module,
 
   /// Where the wait leads that the story has reached. One that leads nowhere is never passed.
   std::optional<std::string> waitTarget;
+  /// Whoever leaves it by a touch or an answer has left the wait, too.
+  std::size_t waitSegment = 0;
   /// Where an answer leads that was given while the engine did not play.
   std::optional<std::string> pendingTarget;
 };

@@ -45,7 +45,7 @@ bool Content::Advance() {
     return true;
   }
   if (moved) return true;
-  if (!waitTarget) return false;
+  if (!IsWaiting()) return false;
   Engine::Target target = std::exchange(waitTarget, std::nullopt);
   listener->OnInput(target);
   engine.Jump(target);

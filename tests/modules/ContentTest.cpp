@@ -234,6 +234,17 @@ TEST_F(ContentTest, AnswersMayLeadOnWithinTheirPart) {
   EXPECT_EQ(screen.text, "Mira: Right");
 }
 
+TEST_F(ContentTest, ATouchLeavesTheWaitBehindInWhichItCame) {
+  const auto next = [](auto& wait) { wait.nextID = "two"; };
+  Play({Say("ask", 0, "Touch it"), Make<UI::WaitInput>("wait", 0, next), Say("drum", 0, "Drum!")});
+  engine.Decide("ask");
+  EXPECT_THAT(listener.Heard(), IsEmpty()) << "it leads nowhere";
+  engine.Decide("drum");
+  for (int i = 0; i < 3; ++i) Tap();
+  EXPECT_THAT(listener.Heard(), testing::Contains("answer drum").Times(1));
+  EXPECT_EQ(screen.text, ": Drum!");
+}
+
 TEST_F(ContentTest, PopupContinuesBehindAllThatItStops) {
   // Something is placed later than the pop-up, and playback pauses while the pop-up is open.
   Play({Assign("late", 2, "late = 1"), Make<UI::Popup>("popup", 0), Line("a", 2, "After")});
