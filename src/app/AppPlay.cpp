@@ -50,7 +50,7 @@ Task<> AppController::PlayFromSave() {
 Task<bool> AppController::OpenChapter() {
   window.SetLandscape(drama->orientation == Drama::DramaData::Orientation::Landscape);
   menu->SelectSeason(saves->GetSaveData()->episodeId);
-  storyStarted = true;
+  upload->isOn = true;
   StoryPlayer& player = stage->player;
   const Result<> loaded = co_await player.Load(*drama, *saves->GetSaveData());
   if (!loaded) Log::Error(loaded.error().message);
