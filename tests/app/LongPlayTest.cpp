@@ -30,12 +30,14 @@ class LongPlayTest : public AppTest {
     played += 1 / 30.0;
   }
   bool IsInTheStory() {
-    return !IsCovered() && !Find("seasons") && !Find("ModalMessage") && !Find("ModalPrize") &&
-           (!Shown().empty() || Find("ModalConfirm") || Find("ModalChapterEnd") || Find("ModalGameEnd"));
+    if (IsCovered() || Find("seasons") || Find("ModalPrize")) return false;
+    // The story's own questions and messages stand there until they are answered.
+    return TheStage().view->Modal().HasOpen() || (!Shown().empty() && !Find("ModalMessage"));
   }
   /// To the story, whatever stands in the way.
   void Arrive() {
     const bool isThere = Until([&] {
+      if (TheStage().view->Modal().HasOpen()) return IsInTheStory();
       for (const char* button : {"Take them", "ok", "1. The Tide Goes Out"}) {
         if (!PlaceOf(button)) continue;
         TapOn(button);
