@@ -171,6 +171,8 @@ Task<> AppController::StartSequence() {
 }
 
 void AppController::StartAnew() {
+  // The end of a chapter may still be in sight, with buttons that pay.
+  loading->ShowScreen(true);
   isReadingOn = true;
   start = stage->scheduler.Start(StartSequence());
 }
