@@ -10,10 +10,7 @@ namespace Plotvane {
 PlaySessionController::PlaySessionController(Environment environment) : environment(environment) {
   environment.stage.player.content->SetListener(this);
   environment.stage.presenter->SetListener(this);
-  environment.stage.player.engine.onDecision = [this](const Engine::Target& next) {
-    Reach(next, false);
-    uploadSave();
-  };
+  environment.stage.player.engine.onDecision = [this](const Engine::Target& next) { KeepDecision(next); };
   environment.saves.beforeWrite = [&player = environment.stage.player] {
     if (player.backlog) player.backlog->Save();
   };
@@ -87,6 +84,11 @@ bool PlaySessionController::OnChoice(const std::string& commandId, const std::st
   uploadSave();
   environment.analytics.SendMetric("choice", {commandId});
   return true;
+}
+
+void PlaySessionController::KeepDecision(const Engine::Target& next) {
+  Reach(next, false);
+  uploadSave();
 }
 
 void PlaySessionController::OnPause(bool paused) {

@@ -51,6 +51,7 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   void OnInput(const Engine::Target& nextCommandId) override;
   bool OnChoice(const std::string& commandId, const std::string& nextCommandId,
                 const std::string& purchaseId) override;
+  void OnAnswer(const std::string& nextCommandId) override { KeepDecision(nextCommandId); }
   void OnChapterEnd(const std::string& commandId) override;
   void OnJumpToChapter(const std::string& commandId, const std::string& nextChapterId) override;
   void OnPause(bool paused) override;
@@ -71,6 +72,7 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   /// Once: the disk may stay full for the whole evening.
   void TellThatNothingIsSaved();
   void Reach(const Engine::Target& position, bool delayed);
+  void KeepDecision(const Engine::Target& next);
   /// None when the option is free or bought.
   std::optional<GameService::LocalProduct> Unpaid(const std::string& purchaseId) const;
   Task<> Buy(std::string purchaseId, std::function<void()> onBought);

@@ -142,6 +142,8 @@ class Content::IListener {
                         const std::string& /*purchaseId*/) {
     return true;
   }
+  /// A question was answered with yes or no; the story goes on at `nextCommandId`.
+  virtual void OnAnswer(const std::string& /*nextCommandId*/) {}
   virtual void OnChapterEnd(const std::string& /*commandId*/) {}
   virtual void OnJumpToChapter(const std::string& /*commandId*/, const std::string& /*nextChapterId*/) {}
   virtual void OnEpisodeEnd(const std::string& /*commandId*/) {}

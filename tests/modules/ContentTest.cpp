@@ -68,6 +68,7 @@ struct Listener : Content::IListener {
     if (onChoice) onChoice();
     return acceptsChoices;
   }
+  void OnAnswer(const std::string& next) override { heard.push_back("answer " + next); }
   void OnChapterEnd(const std::string& id) override { heard.push_back("chapter end " + id); }
   void OnJumpToChapter(const std::string& id, const std::string& next) override {
     heard.push_back("jump " + id + " " + next);
@@ -88,9 +89,7 @@ struct ContentTest : testing::Test {
     engine.RegisterModule(content, false, -100);
     content->SetUiHost(&screen);
     content->SetListener(&listener);
-    engine.onDecision = [this](const Engine::Target& next) {
-      listener.heard.push_back("answer " + next.value_or("none"));
-    };
+    engine.onDecision = [this](const Engine::Target& next) { listener.OnAnswer(next.value_or("none")); };
   }
 
   /// Fills in what differs from a command's defaults.

@@ -233,6 +233,7 @@ class Reader : Content::IUiHost, Content::IListener {
   }
 
   void OnInput(const Engine::Target& next) override { Note(next); }
+  void OnAnswer(const std::string& next) override { Note(next); }
   bool OnChoice(const std::string&, const std::string& next, const std::string&) override {
     Note(next);
     return true;
