@@ -64,7 +64,7 @@ void ChapterWriter::WriteEntrance(std::string_view text) {
   const std::string move = "Scene2D.MoveObjectXY objectID=" + who + " y=" + there.y + " scale=" + there.scale;
   WriteCommand(move + " x=" + OutOfSight(there));
   // Upright windows show only the last quarter of the way: it begins fast, so that nobody waits for that.
-  WriteCommand(move + " x=" + there.x + " time=1 easing=CubicOut");
+  WriteCommand(move + " x=" + there.x + " time=1 easing=ExpoOut");
 }
 
 void ChapterWriter::WriteExit(std::string_view who) {
