@@ -1,6 +1,5 @@
 #include "ui/game/GameModalUI.h"
 
-#include "platform/text/JapaneseTextWrap.h"
 #include "ui/common/NonBreakingText.h"
 
 namespace Plotvane {
@@ -11,13 +10,10 @@ constexpr int JapaneseCharsPerLine = 16;
 }  // namespace
 
 void GameModalUI::ShowMessage(const std::string& title, const std::string& text, Action onClose) {
-  std::string message = text;
-  if (JapaneseTextWrap::IsJapaneseText(text)) {
-    message = NonBreakingText::WrapJapanese(text, JapaneseCharsPerLine);
-  }
-  Push(Message(title, message), [onClose = std::move(onClose)](const std::string& button) {
-    if (!button.empty() && onClose) onClose();
-  });
+  Push(Message(title, NonBreakingText::WrapJapanese(text, JapaneseCharsPerLine)),
+       [onClose = std::move(onClose)](const std::string& button) {
+         if (!button.empty() && onClose) onClose();
+       });
 }
 
 void GameModalUI::ShowYesNoModal(const std::string& title, const std::string& text, Action onYes,
