@@ -5,6 +5,13 @@
 #include "story/Commands.h"
 
 namespace Plotvane::Compile {
+namespace {
+
+/// The player lets things pop up from their own height below their place, which may be the middle of the
+/// picture: these come from below its edge, and go there.
+constexpr const char *FromBelow = "PopBottom", *Below = " y=-600";
+
+}  // namespace
 
 void ChapterWriter::ChangePlace(std::string_view part, std::string_view way) {
   const auto facesNow = std::exchange(faces, {});
@@ -31,14 +38,16 @@ bool ChapterWriter::WriteSetting(const Script& file, const Section& section) {
   for (const Line& line : section.lines) {
     std::string_view rest = line.text;
     const std::string_view word = TakeWord(rest);
-    const bool isScene =
-        word == ">" && rest.starts_with("Scene2D.") && !rest.starts_with("Scene2D.SetObjectClickable");
+    const auto is = [&](const char* command) { return rest.starts_with(command); };
+    // What plays once would play twice.
+    const bool isScene = word == ">" && is("Scene2D.") && !is("Scene2D.SetObjectClickable") &&
+                         !is("Scene2D.Video") && !is("Scene2D.Particles");
     if (word == "stage") {
       const Section* stage = story.stages.Find(rest);
       if (stage && !WriteSetting(story.stages, *stage)) return false;
     } else if (word == "cast" || (isScene && rest.find(" time=") == rest.npos)) {
       file.At(line, [&] { WriteLine(line, false); });
-    } else if (word != "do" && (isScene || word != ">")) {
+    } else if (word != "do" && word != "effect" && (isScene || word != ">")) {
       return false;
     }
   }
@@ -92,7 +101,9 @@ void ChapterWriter::WriteShow(std::string_view text) {
   const std::string place = "Scene2D.MoveObjectXY objectID=" + what + " " + std::string(text.substr(0, by));
   WriteCommand("Scene2D.AddObject objectID=" + what + " descriptionID=" + what);
   if (by != text.npos) {
-    WriteCommand(place);
+    const bool isBelow = text.substr(by + 4).starts_with(FromBelow);
+    WriteCommand(place + (isBelow ? Below : ""));
+    if (isBelow) WriteCommand(place + " time=0.5 easing=CubicOut");
     return WriteCommand("Scene2D.ObjectTransition time=0.5 objectID=" + what +
                         " type=" + std::string(text.substr(by + 4)));
   }
@@ -105,6 +116,8 @@ void ChapterWriter::WriteHide(std::string_view text) {
   const bool hasWay = TakeWord(text) == "by";
   WriteCommand("Scene2D.ObjectTransition outTransition=true time=0.5 objectID=" + what +
                " type=" + (hasWay ? std::string(text) : "Fade"));
+  if (text.starts_with(FromBelow) && places.contains(what))
+    WriteWalk(what + Below + " time=0.5 easing=QuadIn");
   // What slides away would stay where it has got to, in sight.
   WriteRemoval(what);
 }
@@ -132,7 +145,11 @@ bool ChapterWriter::WriteSign(const Line& line) {
     return false;
   const std::string sign(object.substr(objectID.size()));
   const std::string variable(rest.substr(variables.size(), colon - variables.size()));
-  if (story.names.LetterHeight(sign, variable, objects) == 0) return false;
+  if (story.names.LetterHeight(sign, variable, objects) == 0) {
+    // Other fields may stand behind the value.
+    if (rest.find('=', colon) != rest.npos || rest.ends_with(" after")) return false;
+    throw Mistake("\"" + sign + "\" has no TextNode with variable=\"" + variable + "\" in scene.xml");
+  }
   WriteWords(line, static_cast<std::size_t>(rest.data() + colon + 1 - line.text.data()), sign, variable);
   return true;
 }

@@ -145,6 +145,22 @@ TEST_F(WritersSceneTest, WordsComeBehindTheirPause) {
                                                  testing::Pair(4, "Five.")));
 }
 
+TEST(WritersChangeOfPlaceTest, ShowsWhoIsThereAndLeavesFilmsAndEffectsToTheNextPart) {
+  Draft draft;
+  draft.Compile(
+      "== one\nstage here\n-> two by Fade\n== two\nstage here\neffect touch x=360 y=640\n"
+      "> Scene2D.Video path=videos/flood.mp4 layer=cast\ncast ida x=360\n: Here.\n> UI.ChapterEnd",
+      Scene);
+  int people = 0, others = 0;
+  for (const CommandPtr& command : draft.chapter.states[0].commands) {
+    people += dynamic_cast<const Commands::Scene2D::AddObject*>(command.get()) != nullptr;
+    others += dynamic_cast<const Commands::Scene2D::Particles*>(command.get()) ||
+              dynamic_cast<const Commands::Scene2D::Video*>(command.get());
+  }
+  EXPECT_EQ(people, 1);
+  EXPECT_EQ(others, 0);
+}
+
 TEST(WritersSignTest, ShowsSeveralWordsInTheReadersLanguage) {
   Draft draft;
   draft.Compile(
