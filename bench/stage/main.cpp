@@ -3,13 +3,13 @@
 #include <filesystem>
 
 #include "Bench.h"
-#include "PlaceToTap.h"
 #include "nodes/SceneNodes.h"
 #include "platform/files/LocalFileStore.h"
 #include "resources/FileSystemResourceProvider.h"
 #include "storage/BinarySerializer.h"
 #include "story/AppData.h"
 #include "story/StoryRecords.h"
+#include "storyrun/PlaceToTap.h"
 
 namespace {
 

@@ -6,11 +6,11 @@
 
 #include "Bench.h"
 #include "DemoServer.h"
-#include "PlaceToTap.h"
 #include "Tapper.h"
 #include "TemporaryFolder.h"
 #include "VirtualDisplay.h"
 #include "app/AppController.h"
+#include "storyrun/PlaceToTap.h"
 
 namespace {
 

@@ -9,10 +9,10 @@
 
 #include "DemoServer.h"
 #include "Pixels.h"
-#include "PlaceToTap.h"
 #include "Tapper.h"
 #include "TemporaryFolder.h"
 #include "app/AppController.h"
+#include "storyrun/PlaceToTap.h"
 
 namespace Plotvane {
 
@@ -29,8 +29,7 @@ class AppTest : public testing::Test, public Tapper {
     std::string error;
     app = AppController::Open(
         *window, clock,
-        {.server = *settings, .folders = {device / "data", device / "cache"}, .audible = false},
-        error);
+        {.server = *settings, .folders = {device / "data", device / "cache"}, .audible = false}, error);
     ASSERT_TRUE(app) << error;
   }
 

@@ -4,11 +4,11 @@
 
 #include <gmock/gmock.h>
 
-#include "PlaceToTap.h"
 #include "Reader.h"
 #include "TemporaryFolder.h"
 #include "nodes/SceneNodes.h"
 #include "resources/FileSystemResourceProvider.h"
+#include "storyrun/PlaceToTap.h"
 #include "video/AndroidDevice.h"
 
 namespace Plotvane {

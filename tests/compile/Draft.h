@@ -3,9 +3,9 @@
 #include <filesystem>
 #include <fstream>
 
-#include "ChapterWriter.h"
-#include "Layout.h"
 #include "TemporaryFolder.h"
+#include "compile/ChapterWriter.h"
+#include "compile/Layout.h"
 #include "nodes/SceneNodes.h"
 #include "platform/text/DefaultFont.h"
 #include "story/StoryRecords.h"

@@ -8,11 +8,10 @@
 #include <gmock/gmock.h>
 
 #include "BlankScreen.h"
-#include "Story.h"
-#include "StoryFolder.h"
 #include "TemporaryFolder.h"
 #include "app/StoryPlayer.h"
 #include "base/Utf.h"
+#include "compile/Story.h"
 #include "nodes/SceneNodes.h"
 #include "platform/files/LocalFileStore.h"
 #include "platform/text/JapaneseTextWrap.h"
@@ -21,6 +20,7 @@
 #include "story/Commands.h"
 #include "story/DramaLoader.h"
 #include "story/StoryRecords.h"
+#include "storyrun/StoryFolder.h"
 
 namespace Plotvane {
 namespace {

@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
-#include "Certificates.h"
 #include "TemporaryFolder.h"
 #include "platform/files/Files.h"
+#include "server/Certificates.h"
 
 namespace Plotvane::Demo {
 namespace {

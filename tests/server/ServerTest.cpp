@@ -5,12 +5,12 @@
 #include <gtest/gtest.h>
 
 #include "DemoServer.h"
-#include "Turn.h"
 #include "platform/files/Files.h"
 #include "platform/files/LocalFileStore.h"
 #include "records/Codec.h"
 #include "records/Progress.h"
 #include "records/Shop.h"
+#include "server/Turn.h"
 
 namespace Plotvane::Demo {
 namespace {

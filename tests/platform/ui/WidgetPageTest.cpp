@@ -2,7 +2,7 @@
 
 #include "Pixels.h"
 #include "Player.h"
-#include "WidgetPage.h"
+#include "widgetpage/WidgetPage.h"
 
 namespace Plotvane::Ui {
 namespace {
