@@ -61,7 +61,10 @@ class AppController : public FrameListener {
 
  private:
   AppController(Window& window, const Clock& clock, const Options& options);
+  /// Each uses those before: what is seen, what lies outside, and who leads the reader through both.
   std::string OpenScreens();
+  void ConnectServices();
+  void AppointControllers();
 
   // AppController.cpp
 
@@ -170,6 +173,8 @@ class AppController : public FrameListener {
   /// wants to try again.
   Task<> OfferOtherThings();
   Task<> Play();
+  /// Until the present of the log-in is no longer in front of everything.
+  Task<> BonusTaken();
   Task<> ShowAdBeforeChapter();
   /// Takes the place of what is played or about to be.
   void StartPlaying(Task<> flow);

@@ -48,8 +48,7 @@ Task<bool> AppController::SetLanguage(std::string title) {
   // What goes wrong from now on is told in it.
   ShowTexts(title, {});
   // The server keeps what arrives from now on as a place in the new language.
-  const std::function<bool()> isUploaded = [this] { return !service->IsMoving(); };
-  if (service->IsMoving()) co_await stage->scheduler.Until(isUploaded);
+  co_await service->PlaceArrived();
   for (bool isSecondTry = false;; isSecondTry = true) {
     const Result<> told = co_await service->SetLanguage(title);
     if (told) break;

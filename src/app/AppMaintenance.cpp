@@ -41,9 +41,8 @@ void AppController::AwaitMaintenance() {
   service->OnMaintenance([this](int endTime, const std::string& link, const std::string& russianLink) {
     const LocalizedText& texts = stage->texts;
     if (endTime < 1) return ShowServerNotAvailable("", texts.Get("MAINTENANCE_MESSAGE"), "");
-    std::string message = texts.Get("MAINTENANCE_MESSAGE2");
-    if (const auto at = message.find("{0}"); at != message.npos)
-      message.replace(at, 3, NonBreakingText::Apply(LocalTime(endTime)));
+    const std::string message =
+        texts.Get("MAINTENANCE_MESSAGE2", {NonBreakingText::Apply(LocalTime(endTime))});
     const bool isRussian = userSettings.language == Russian && !russianLink.empty();
     ShowServerNotAvailable(texts.Get("MAINTENANCE_TITLE"), message, isRussian ? russianLink : link);
   });

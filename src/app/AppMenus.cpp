@@ -1,4 +1,4 @@
-#include "app/AppErrors.h"
+#include "app/AppController.h"
 
 namespace Plotvane {
 namespace {

@@ -23,7 +23,7 @@ void AppController::EnterName(const std::string& name) {
 }
 
 void AppController::UpdatePlayerName(const std::string& name) {
-  stage->player.engine.GetVariables()["player"] = name;
+  stage->player.engine.GetVariables()[SaveData::NickNameVariable] = name;
   menu->nickname = name;
 }
 

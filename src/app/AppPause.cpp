@@ -1,6 +1,6 @@
 // Out of sight and back, asleep, or gone for good.
 
-#include "app/AppErrors.h"
+#include "app/AppController.h"
 #include "base/Log.h"
 
 namespace Plotvane {

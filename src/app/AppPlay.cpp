@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "app/AppErrors.h"
+#include "app/AppController.h"
 #include "base/Log.h"
 
 namespace Plotvane {
@@ -40,8 +40,7 @@ Task<> AppController::PlayFromSave() {
   if (isOpen) isOpen = co_await OpenChapter();
   if (isOpen) co_return co_await Play();
 
-  const std::function<bool()> isBonusTaken = [this] { return loginBonus.IsDone(); };
-  co_await stage->scheduler.Until(isBonusTaken);
+  co_await BonusTaken();
   // The server may have another story by now. Otherwise the reader decides.
   if (isStoryFresh || CanBeHad(chapter)) co_await OfferOtherThings();
   StartAnew();
@@ -75,8 +74,7 @@ Task<> AppController::Play() {
   if (!position || !player.engine.HasCommand(*position)) saves->SetCommand({}, false, {});
   UpdatePlayerName(saves->GetSaveData()->nickName.value_or(drama->defaultPlayerName));
   session->Init(drama);
-  const std::function<bool()> isBonusTaken = [this] { return loginBonus.IsDone(); };
-  co_await stage->scheduler.Until(isBonusTaken);
+  co_await BonusTaken();
   co_await SetupNickname();
   co_await ShowAdBeforeChapter();
   // Until the first picture is there, nothing black is seen.
@@ -84,6 +82,11 @@ Task<> AppController::Play() {
   co_await player.Begin();
   isStoryFresh = false;
   loading->ShowScreen(false);
+}
+
+Task<> AppController::BonusTaken() {
+  const std::function<bool()> isTaken = [this] { return loginBonus.IsDone(); };
+  co_await stage->scheduler.Until(isTaken);
 }
 
 Task<> AppController::ShowAdBeforeChapter() {

@@ -1,6 +1,6 @@
 // What the player can earn beside the story: offers and videos.
 
-#include "app/AppErrors.h"
+#include "app/AppController.h"
 #include "base/Log.h"
 
 namespace Plotvane {

@@ -61,11 +61,7 @@ Task<> AppController::SetupSeasons() {
     season.title = episode.name;
     if (!episode.thumbnail.empty())
       season.image = static_cast<IResources&>(pictures).Get<Texture>({episode.thumbnail});
-    if (season.title.empty() && !season.image) {
-      season.title = stage->texts.Get("Season {0}");
-      if (const auto at = season.title.find("{0}"); at != season.title.npos)
-        season.title.replace(at, 3, std::to_string(number));
-    }
+    if (season.title.empty() && !season.image) season.title = stage->texts.Get("Season {0}", {number});
     season.onClick = [this, id = episode.id] { stage->scheduler.Start(SwitchSeason(id)); };
   }
   menu->SetSeasons(std::move(seasons));

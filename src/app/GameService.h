@@ -115,8 +115,8 @@ class GameService : public GameServiceRecords, private Payments::Account {
   /// Costs a ticket from the second chapter on.
   Task<Result<NewSave>> RestartChapter(SaveData data);
   bool IsRestartPaid(const SaveData& data) const;
-  /// The server is being told a new place; the next one has to wait.
-  bool IsMoving() const { return moves.IsTaken(); }
+  /// Until the server knows the new place of which it is just being told.
+  Task<> PlaceArrived();
 
   /// The server's number of the episode that has the chapter; 0 when it knows none.
   int GetLegacyEpisodeId(const std::optional<std::string>& chapterId) const;

@@ -132,6 +132,11 @@ bool GameService::IsLatest(const SaveData& own, int season,
   return saveNotes.IsOlder(season, record, own.chapterId == stored.chapterId);
 }
 
+Task<> GameService::PlaceArrived() {
+  const std::function<bool()> isFree = [this] { return !moves.IsTaken(); };
+  if (moves.IsTaken()) co_await environment.scheduler.Until(isFree);
+}
+
 Task<Result<>> GameService::SaveGameProgress(SaveData data) {
   if (!dramaData || !dramaData->drama)
     co_return Fail("Unable to save game progress: drama data is not loaded");

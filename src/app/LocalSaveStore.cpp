@@ -13,8 +13,6 @@ constexpr float Delay = 2;
 /// So many positions in a row are worth a write, although the reader doesn't rest.
 constexpr int MostRequests = 6;
 constexpr const char* FileName = "save.data";
-/// The reader's name has a place of its own in the save.
-constexpr const char* PlayerVariable = "player";
 
 }  // namespace
 
@@ -39,8 +37,8 @@ void LocalSaveStore::Save() {
   countdown = -1;
   if (path.empty() || !record.data) return;
   if (beforeWrite) beforeWrite();
-  record.data->variables.erase(PlayerVariable);
-  record.data->variablesInit.erase(PlayerVariable);
+  record.data->variables.erase(SaveData::NickNameVariable);
+  record.data->variablesInit.erase(SaveData::NickNameVariable);
   auto bytes =
       BinarySerializer(types).Serialize(record, {.compression = BinarySerializer::Compression::Deflate});
   const auto fail = [path = path, hasFailed = hasFailed] {
@@ -76,7 +74,7 @@ void LocalSaveStore::SetCommand(const std::optional<std::string>& id, bool delay
   // Taken now, not at the write: by then the story has moved on, and would count its changes twice when
   // resumed.
   Engine::Variables variables = engine.GetVariables();
-  variables.erase(PlayerVariable);
+  variables.erase(SaveData::NickNameVariable);
   // A part of the story that leads back to itself is a new position when something has changed.
   if (delayed && record.data->commandId == id && record.data->variables == variables) return;
   record.data->commandId = id;

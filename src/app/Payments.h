@@ -15,9 +15,9 @@
 
 namespace Plotvane {
 
-/// Money moves once: a call that costs or pays is sent a single time. When it gets no answer, what the player
-/// has afterwards tells whether it was carried out, and until that is known nothing else moves. Steps between
-/// chapters are kept on the device too, since the program may end at any moment.
+/// Money moves once: when a call that costs or pays gets no answer, what the player has afterwards tells
+/// whether it was carried out, and until that is known nothing else moves and nothing is sent again. Steps
+/// between chapters are kept on the device too, since the program may end at any moment.
 class Payments {
  public:
   using Currency = GameServiceRecords::Currency;

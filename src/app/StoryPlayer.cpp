@@ -67,7 +67,7 @@ Task<Result<>> StoryPlayer::Load(const Drama::DramaData& drama, SaveData save) {
   const bool isLost = position && !engine.HasCommand(*position);
   if (isLost) position.reset();
   engine.GetVariables() = isLost ? save.variablesInit : save.variables;
-  engine.GetVariables()["player"] = playerName;
+  engine.GetVariables()[SaveData::NickNameVariable] = playerName;
 
   backlog = std::make_shared<BacklogRecorder>(engine, services.store);
   backlog->japaneseMode = japaneseMode;

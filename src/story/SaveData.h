@@ -11,6 +11,8 @@ namespace Plotvane {
 /// Where the player is in a story.
 struct SaveData {
   std::optional<std::string> nickName;
+  /// By this variable the story calls the reader so. It isn't among those that are saved.
+  static constexpr const char* NickNameVariable = "player";
   std::optional<std::string> episodeId;
   std::optional<std::string> chapterId;
   /// The last command reached; absent at the start of a chapter.

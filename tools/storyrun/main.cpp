@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <fstream>
 #include <iostream>
 
@@ -5,8 +6,13 @@
 #include "Reading.h"
 
 int main(int count, char** arguments) {
+  const std::vector<std::string> words(arguments + 1, arguments + count);
+  if (std::ranges::find(words, "--help") != words.end()) {
+    std::cout << Options::Usage;
+    return 0;
+  }
   std::string error;
-  auto options = Options::Parse({arguments + 1, arguments + count}, error);
+  auto options = Options::Parse(words, error);
   if (!options) {
     std::cerr << "storyrun: " << error << "\n" << Options::Usage;
     return 2;

@@ -30,8 +30,4 @@ void Material::SetKeyword(PropertyId name, bool enabled) {
   if (!enabled && present) keywords.erase(place);
 }
 
-bool Material::HasKeyword(PropertyId name) const {
-  return std::binary_search(keywords.begin(), keywords.end(), name);
-}
-
 }  // namespace Plotvane

@@ -77,7 +77,6 @@ class Material {
   const MaterialValue* Find(PropertyId name) const;
 
   void SetKeyword(PropertyId name, bool enabled = true);
-  bool HasKeyword(PropertyId name) const;
 
   bool operator==(const Material&) const = default;
 

@@ -47,12 +47,6 @@ void Text::SetBestFit(bool enabled) {
   Forget();
 }
 
-void Text::SetBestFitSizes(float smallest, float largest) {
-  smallestSize = smallest;
-  largestSize = largest;
-  if (bestFit) Forget();
-}
-
 const Font* Text::GetFont() const {
   const Canvas* canvas = GetCanvas();
   return canvas ? canvas->GetFont().get() : nullptr;

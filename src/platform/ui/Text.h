@@ -19,8 +19,6 @@ class Text : public Element {
   /// With best fit, the text takes the largest size between the two at which it fits into the element. A line
   /// that may not break and is too long even then ends with "…".
   void SetBestFit(bool enabled);
-  void SetBestFitSizes(float smallest, float largest);
-  bool IsBestFit() const { return bestFit; }
   float SmallestSize() const { return smallestSize; }
   float LargestSize() const { return largestSize; }
 

@@ -11,14 +11,13 @@ std::string LocalizedText::Get(const std::string& key) const {
   return found == table.end() ? key : found->second;
 }
 
-std::string LocalizedText::Get(const std::string& key, std::initializer_list<int> values) const {
+std::string LocalizedText::Get(const std::string& key, std::initializer_list<Value> values) const {
   std::string text = Get(key);
   int index = 0;
-  for (const int value : values) {
+  for (const Value& value : values) {
     const std::string place = "{" + std::to_string(index++) + "}";
-    const std::string number = std::to_string(value);
-    for (std::size_t at = 0; (at = text.find(place, at)) != std::string::npos; at += number.size())
-      text.replace(at, place.size(), number);
+    for (std::size_t at = 0; (at = text.find(place, at)) != std::string::npos; at += value.text.size())
+      text.replace(at, place.size(), value.text);
   }
   return text;
 }

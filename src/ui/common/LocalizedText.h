@@ -5,6 +5,7 @@
 #include <map>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "platform/ui/Text.h"
@@ -17,10 +18,15 @@ namespace Plotvane {
 class LocalizedText {
  public:
   using Table = std::map<std::string, std::string>;
+  struct Value {
+    Value(int number) : text(std::to_string(number)) {}
+    Value(std::string text) : text(std::move(text)) {}
+    std::string text;
+  };
 
   std::string Get(const std::string& key) const;
   /// The text with "{0}", "{1}" and so on replaced by the values.
-  std::string Get(const std::string& key, std::initializer_list<int> values) const;
+  std::string Get(const std::string& key, std::initializer_list<Value> values) const;
   bool Has(const std::string& key) const { return table.contains(key); }
 
   void Register(Ui::Text& text);
