@@ -113,7 +113,9 @@ void ChapterWriter::WriteShow(std::string_view text) {
 
 void ChapterWriter::WriteHide(std::string_view text) {
   const std::string what(TakeWord(text));
-  const bool hasWay = TakeWord(text) == "by";
+  const std::string_view by = TakeWord(text);
+  const bool hasWay = by == "by";
+  if (!hasWay && !by.empty()) throw Mistake("Write: hide THING, or hide THING by Flip");
   WriteCommand("Scene2D.ObjectTransition outTransition=true time=0.5 objectID=" + what +
                " type=" + (hasWay ? std::string(text) : "Fade"));
   if (text.starts_with(FromBelow) && places.contains(what))

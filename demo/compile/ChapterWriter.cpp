@@ -183,14 +183,24 @@ ChapterWriter::Fork ChapterWriter::ReadFork(std::string_view text, const char* u
 
 // --- What is said and asked
 
+std::string ChapterWriter::PlaceOf(const Line& line) const {
+  const auto has = [&](const Section& part) {
+    return std::ranges::any_of(part.lines, [&](const Line& each) { return &each == &line; });
+  };
+  return (std::ranges::any_of(script.sections, has) ? script : story.stages).PlaceOf(line);
+}
+
 void ChapterWriter::Remind(const Line& line, const std::string& what) {
-  reminders.push_back(script.PlaceOf(line) + ": " + what);
+  reminders.push_back(PlaceOf(line) + ": " + what);
 }
 
 std::string ChapterWriter::TextOf(const Line& line, std::size_t start) {
   readLine = &line;
   const bool isTranslated = line.translations.contains(language);
-  if (!isTranslated) untranslated.push_back(script.PlaceOf(line));
+  if (!isTranslated) untranslated.push_back(PlaceOf(line));
+  const std::string head = line.text.substr(0, start);
+  if (isTranslated && line.In(language).starts_with(head + ' '))
+    throw Mistake("The reader would see \"" + head + "\": a translation has the text alone");
   std::string text(Trimmed(std::string_view(line.In(language)).substr(isTranslated ? 0 : start)));
   if (text.empty()) throw Mistake("There is nothing to read here");
   for (std::size_t at; (at = text.find("<br>")) != text.npos;) text.replace(at, 4, "\n");
@@ -203,7 +213,7 @@ std::string ChapterWriter::TextOf(const Line& line, std::size_t start) {
     const bool isSign = letter == U'\n' || (letter >= 0xFE00 && letter <= 0xFE0F);
     return !isSign && !story.font->Has(letter);
   };
-  if (isNew && std::ranges::any_of(ToUtf32(text), isUnseen)) unseen.push_back(script.PlaceOf(line));
+  if (isNew && std::ranges::any_of(ToUtf32(text), isUnseen)) unseen.push_back(PlaceOf(line));
   return text;
 }
 

@@ -50,6 +50,8 @@ class ChapterWriter {
   /// What is shown of the line; "<br>" begins a new one there. Its first language has a head before `start`,
   /// translations have none.
   std::string TextOf(const Line& line, std::size_t start);
+  /// In the chapter, or in the stage that it uses.
+  std::string PlaceOf(const Line& line) const;
   void Remind(const Line& line, const std::string& what);
   /// Japanese is shown in lines of a fixed length: only other words let them end elsewhere.
   void CheckLineEnds(const Line& line, std::string_view text, int width);

@@ -31,7 +31,7 @@ class Reader {
 
   void ReadCondition() {
     ReadChoices();
-    if (!token.empty()) Fail();
+    if (!token.empty()) Fail(token == "and" || token == "or" ? AndOr : "");
     if (hasText && all.find('(') != all.npos) Fail("brackets and a \"text\" don't go together");
   }
 
@@ -51,6 +51,8 @@ class Reader {
   Question question;
 
  private:
+  static constexpr const char* AndOr = "write && for \"and\", || for \"or\"";
+
   [[noreturn]] void Fail(const std::string& why = "") const {
     throw Mistake("This " + kind + " can't be read: " + std::string(Trimmed(all)) +
                   (why.empty() ? "" : "; " + why));
@@ -77,6 +79,7 @@ class Reader {
     } else {
       const auto sign =
           std::ranges::find_if(Signs, [&](std::string_view each) { return rest.starts_with(each); });
+      if (sign == Signs.end() && (rest[0] == '&' || rest[0] == '|')) Fail(AndOr);
       if (sign == Signs.end())
         Fail("names have the letters from a to z only, and texts stand in straight quotes: \"rope\"");
       length = sign->size();

@@ -266,7 +266,9 @@ void TellUnasked(const Sources& sources, std::ostream& out) {
 void TellFirst(const std::vector<std::string>& places, const std::string& what, std::ostream& out) {
   if (places.empty()) return;
   out << places.front() << ": " << what;
-  if (places.size() > 1) out << "; so are " << places.size() - 1 << " more";
+  // Some lines are written for several parts.
+  const std::size_t count = std::set(places.begin(), places.end()).size();
+  if (count > 1) out << "; so are " << count - 1 << " more";
   out << '\n';
 }
 

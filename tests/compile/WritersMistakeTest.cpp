@@ -65,6 +65,8 @@ TEST(WritersMistakeTest, StopsTheBuildWithItsPlace) {
            "do look=„glad“",
            "> Scene2D.MoveObjectXY objectID=ida x = 1",
            "walk ida x=100\n  ru Она идёт.",
+           "ida: Hello.\n  ja ida: こんにちは。",
+           "hide ida Flip",
            "ida: Hello. # softly",
            "do fun 1",
            "do fun=",
