@@ -45,9 +45,11 @@ bool ChapterWriter::WriteSetting(const Script& file, const Section& section) {
     if (word == "stage") {
       const Section* stage = story.stages.Find(rest);
       if (stage && !WriteSetting(story.stages, *stage)) return false;
+    } else if (rest.ends_with(" after")) {
+      return false;
     } else if (word == "cast" || (isScene && rest.find(" time=") == rest.npos)) {
       file.At(line, [&] { WriteLine(line, false); });
-    } else if (word != "do" && word != "effect" && (isScene || word != ">")) {
+    } else if (word != "do" && word != "effect" && word != ">") {
       return false;
     }
   }

@@ -85,7 +85,7 @@ class ChapterWriter {
 
   /// Ends a part on the way that the transition says: the scene becomes what the next part begins with.
   void ChangePlace(std::string_view part, std::string_view way);
-  /// What stands there when the part begins, up to the first thing that takes time. Whether that was all.
+  /// What stands there when the part begins, up to the first line that waits. Whether that was all.
   bool WriteSetting(const Script& file, const Section& section);
 
   template <class T>

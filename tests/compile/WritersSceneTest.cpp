@@ -149,7 +149,8 @@ TEST(WritersChangeOfPlaceTest, ShowsWhoIsThereAndLeavesFilmsAndEffectsToTheNextP
   Draft draft;
   draft.Compile(
       "== one\nstage here\n-> two by Fade\n== two\nstage here\neffect touch x=360 y=640\n"
-      "> Scene2D.Video path=videos/flood.mp4 layer=cast\ncast ida x=360\n: Here.\n> UI.ChapterEnd",
+      "> Scene2D.Video path=videos/flood.mp4 layer=cast\n> Scene2D.MoveCameraXY x=9 time=1\n"
+      "cast ida x=360\n: Here.\n> UI.ChapterEnd",
       Scene);
   int people = 0, others = 0;
   for (const CommandPtr& command : draft.chapter.states[0].commands) {
