@@ -396,6 +396,9 @@ void ChapterWriter::Put(CommandPtr command) {
   if (const auto* move = dynamic_cast<const Commands::Scene2D::MoveObjectXY*>(&added))
     places[move->objectID] = {std::to_string(move->x), std::to_string(move->y), std::to_string(move->scale)};
   if (const auto* camera = dynamic_cast<const Commands::Scene2D::MoveCameraXY*>(&added)) cameraX = camera->x;
+  if (const auto* camera = dynamic_cast<const Commands::Scene2D::MoveCameraID*>(&added))
+    cameraX = Number(places[camera->targetID].x) - story.width / 2 +
+              story.names.AnchorX(camera->targetID, camera->anchor, objects);
   if (const RecordType* type = story.types.Find(typeid(added)))
     story.assets.FilesOf(*type, dynamic_cast<const void*>(&added));
   story.names.Check(added, objects);

@@ -4,13 +4,14 @@
 
 #include "nodes/ImageNode.h"
 #include "nodes/TextNode.h"
+#include "scene/AnchorNode.h"
 #include "story/Commands.h"
 
 namespace Plotvane::Compile {
 namespace {
 
 using namespace Commands::Scene2D;
-using Scene2DNodes::ImageNode, Scene2DNodes::TextNode;
+using Scene2DNodes::AnchorNode, Scene2DNodes::ImageNode, Scene2DNodes::TextNode;
 
 std::string Quoted(const std::string& text) {
   return "\"" + text + "\"";
@@ -89,7 +90,11 @@ void SceneNames::AddThing(const NodeDescriptionPtr& description, const Layout& l
       const auto& picture = *static_cast<const ImageNode::Description*>(record);
       if (picture.w == 0 || picture.h == 0) throw Mistake("This is never seen: write its size, w and h");
     }
-    if (type.storedName.ends_with("AnchorNode+Description")) thing.anchors.insert(TextIn(type, record, "id"));
+    if (type.storedName.ends_with("AnchorNode+Description")) {
+      const bool isFixed = types.Find(typeid(AnchorNode::Description)) == &type;
+      thing.anchors[TextIn(type, record, "id")] =
+          isFixed ? static_cast<const AnchorNode::Description*>(record)->x : 0;
+    }
     const std::string variable = TextIn(type, record, "variable"), chooser = TextIn(type, record, "name");
     if (!variable.empty()) thing.variables[variable];
     if (types.Find(typeid(TextNode::Description)) == &type) {
@@ -129,6 +134,13 @@ float SceneNames::LetterHeight(const std::string& objectID, const std::string& v
   const auto& heights = ThingOf(objectID, objects).letterHeights;
   const auto found = heights.find(variable);
   return found == heights.end() ? 0 : found->second;
+}
+
+float SceneNames::AnchorX(const std::string& objectID, const std::string& anchor,
+                          const Objects& objects) const {
+  const auto& anchors = ThingOf(objectID, objects).anchors;
+  const auto found = anchors.find(anchor);
+  return found == anchors.end() ? 0 : found->second;
 }
 
 void SceneNames::Check(const Command& command, const Objects& objects) const {

@@ -23,12 +23,15 @@ class SceneNames {
   bool HasVariable(const std::string& objectID, const std::string& name, const Objects& objects) const;
   /// Of the text that shows the variable; 0 when none does.
   float LetterHeight(const std::string& objectID, const std::string& variable, const Objects& objects) const;
+  /// How far the anchor is to the right of its object.
+  float AnchorX(const std::string& objectID, const std::string& anchor, const Objects& objects) const;
   /// From back to front.
   const std::vector<std::string>& Layers() const { return layers; }
 
  private:
   struct Thing {
-    std::set<std::string> anchors;
+    /// How far to the right of the thing they are.
+    std::map<std::string, float> anchors;
     /// With the values that mean something; none when all do.
     std::map<std::string, std::set<std::string>> variables;
     std::vector<Character> characters;

@@ -17,7 +17,8 @@ using namespace Testing;
 /// Ida is a red board before a black place, as wide as a person.
 constexpr const char* Scene =
     "<scene width='720' height='1280'><layer name='cast'/><TransformNode id='ida'>"
-    "<ImageNode id='board' layer='cast' x='-160' w='320' h='900' r='1' g='0' b='0'/></TransformNode></scene>";
+    "<ImageNode id='board' layer='cast' x='-160' w='320' h='900' r='1' g='0' b='0'/></TransformNode>"
+    "<TransformNode id='place'><AnchorNode id='far' layer='cast' x='2360' y='640'/></TransformNode></scene>";
 
 /// A reader who notes how long he waits for which words.
 struct Reader : BlankScreen {
@@ -74,10 +75,12 @@ TEST_F(WritersSceneTest, PeopleWalkInAndOutWhateverTheWindowShows) {
     const char *camera, *x;
   };
   for (const Case& now :
-       {Case{72, "0", "215"}, {228, "0", "215"}, {228, "0", "500"}, {228, "2000", "2300"}}) {
+       {Case{72, "XY x=0", "215"}, {228, "XY x=0", "215"}, {228, "XY x=0", "500"}, {228, "XY x=2000", "2300"},
+        {228, "ID targetID=place anchor=far", "1900"}}) {
     SCOPED_TRACE(testing::Message() << now.width << " pixels, x=" << now.x);
     played.ResizeWindow(now.width, 128);
-    Read("== one\nstage here\n> Scene2D.MoveCameraXY x=" + std::string(now.camera) +
+    Read("== one\nstage here\n> Scene2D.AddObject objectID=place descriptionID=place\n> Scene2D.MoveCamera" +
+         std::string(now.camera) +
          "\nenter ida x=" + now.x + "\npause 2\nleave ida\npause 2\n> UI.ChapterEnd");
     std::optional<std::pair<int, int>> last;
     int comings = 0;
