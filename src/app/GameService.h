@@ -190,6 +190,7 @@ class GameService : public GameServiceRecords, private Payments::Account {
                 const SaveData& stored) const;
   Task<std::optional<SaveData>> ConvertSaveData(Records::ProgressRecord record, Text nickname);
   std::optional<SaveData> ReadSave(const Records::ProgressRecord& record) const;
+  const Drama::DramaData::Episode* FindSeason(const Records::ProgressRecord& record) const;
   std::optional<Drama::DramaData::Place> FindPlace(const Records::ProgressRecord& record) const;
   Task<std::optional<std::string>> FindCommand(std::vector<ResourceEntry> files, std::string path,
                                                int number);

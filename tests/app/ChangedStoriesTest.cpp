@@ -160,6 +160,11 @@ TEST_F(ChangedStoriesTest, ReadersOfThreeSeasonsKeepTheirPlacesWhereverThoseStan
 
   story.Write(story.sources / "story.txt", head + wood + cove + hill);
   Publish();
+  TakeDevice("second");
+  Open();
+  TapOn("ok");  // the language
+  EXPECT_EQ(LineAfter("The Cove"), "The boat runs onto the sand.") << "the second season now, not the first";
+  TakeDevice(".");
   Open();
   ASSERT_TRUE(Until([&] { return IsReading(); }));
   Wait(2);

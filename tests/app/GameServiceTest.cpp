@@ -421,6 +421,11 @@ TEST(GameServiceSavesTest, AChapterThatMovesTakesItsReadersAlong) {
   EXPECT_EQ(stands(otherData, {}), "second") << "once the reader's device was there";
   story.Publish(AllTypes(), {"first", "new", "last"});
   EXPECT_EQ(stands(data, own), "last") << "the chapter is gone";
+  const TemporaryFolder newData, newerData;
+  story.Publish(AllTypes(), {"first", "second"});
+  EXPECT_EQ(stands(newData, {}), "second") << "there is no third one any more";
+  story.Publish(AllTypes(), {"first", "new"});
+  EXPECT_EQ(stands(newerData, {}), "new") << "as far as the season goes now";
 }
 
 TEST_F(GameServiceTest, NothingIsPaidTwiceWhateverGetsLost) {
