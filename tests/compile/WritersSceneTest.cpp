@@ -74,14 +74,16 @@ TEST_F(WritersSceneTest, PeopleWalkInAndOutWhateverTheWindowShows) {
     int width;
     const char *camera, *x;
   };
-  for (const Case& now :
-       {Case{72, "XY x=0", "215"}, {228, "XY x=0", "215"}, {228, "XY x=0", "500"}, {228, "XY x=2000", "2300"},
-        {228, "ID targetID=place anchor=far", "1900"}}) {
+  for (const Case& now : {Case{72, "XY x=0", "215"},
+                          {228, "XY x=0", "215"},
+                          {228, "XY x=0", "500"},
+                          {228, "XY x=2000", "2300"},
+                          {228, "ID targetID=place anchor=far", "1900"}}) {
     SCOPED_TRACE(testing::Message() << now.width << " pixels, x=" << now.x);
     played.ResizeWindow(now.width, 128);
     Read("== one\nstage here\n> Scene2D.AddObject objectID=place descriptionID=place\n> Scene2D.MoveCamera" +
-         std::string(now.camera) +
-         "\nenter ida x=" + now.x + "\npause 2\nleave ida\npause 2\n> UI.ChapterEnd");
+         std::string(now.camera) + "\nenter ida x=" + now.x +
+         "\npause 2\nleave ida\npause 2\n> UI.ChapterEnd");
     std::optional<std::pair<int, int>> last;
     int comings = 0;
     for (int frame = 0; frame < 250; ++frame, Pass(0.02F)) {
