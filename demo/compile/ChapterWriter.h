@@ -47,6 +47,27 @@ class ChapterWriter {
   /// Those of a stage, told by the place of their own file.
   void WriteStage(std::string_view name);
   void WriteCommand(std::string_view text);
+  void WriteJump(std::string_view text);
+  void WriteBranch(std::string_view text);
+  Fork ReadFork(std::string_view text, const char* usage) const;
+  void WriteGame(std::string_view command, std::string_view text);
+
+  template <class T>
+  T& Add() {
+    auto command = std::make_shared<T>();
+    T& added = *command;
+    Put(std::move(command));
+    return added;
+  }
+  void Put(CommandPtr command);
+  void Store(CommandPtr command);
+  /// Behind a wait nothing may begin before all that moves has come to its end.
+  void EndBeat();
+  /// Of the part to which something leads.
+  std::string StateId(std::string_view name);
+
+  // ChapterTexts.cpp
+
   /// What is shown of the line; "<br>" begins a new one there. Its first language has a head before `start`,
   /// translations have none.
   std::string TextOf(const Line& line, std::size_t start);
@@ -60,10 +81,9 @@ class ChapterWriter {
   /// Whoever has no rubies must get on, too.
   void CheckChoices(const Line& last);
   void WritePopup(const Line& line);
-  Fork ReadFork(std::string_view text, const char* usage) const;
-  void WriteGame(std::string_view command, std::string_view text);
 
-  // People and things
+  // ChapterScene.cpp
+
   void WriteCast(std::string_view text);
   void WriteEntrance(std::string_view text);
   void WriteExit(std::string_view who);
@@ -87,20 +107,6 @@ class ChapterWriter {
   void ChangePlace(std::string_view part, std::string_view way);
   /// What stands there when the part begins, up to the first line that waits. Whether that was all.
   bool WriteSetting(const Script& file, const Section& section);
-
-  template <class T>
-  T& Add() {
-    auto command = std::make_shared<T>();
-    T& added = *command;
-    Put(std::move(command));
-    return added;
-  }
-  void Put(CommandPtr command);
-  void Store(CommandPtr command);
-  /// Behind a wait nothing may begin before all that moves has come to its end.
-  void EndBeat();
-  /// Of the part to which something leads.
-  std::string StateId(std::string_view name);
 
   const Story& story;
   const Script& script;

@@ -5,6 +5,8 @@
 #include <string>
 #include <string_view>
 
+#include "story/SaveData.h"
+
 namespace Plotvane::Compile {
 
 /// What a chapter may know: the names below which `do` remembers something, with what it may be.
@@ -26,7 +28,7 @@ class Memory {
     bool isCalculated = false;
   };
   /// Readers give themselves a name.
-  std::map<std::string, Values, std::less<>> names{{"player", {{}, true}}};
+  std::map<std::string, Values, std::less<>> names{{SaveData::NickNameVariable, {{}, true}}};
 };
 
 }  // namespace Plotvane::Compile

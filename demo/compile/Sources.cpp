@@ -40,9 +40,8 @@ std::optional<std::string_view> FindCommand(const Section& part, std::string_vie
 Memory MemoryOf(const Script& script, const std::function<bool(const Section&)>& counts) {
   Memory memory;
   for (const Section& part : script.sections) {
-    for (const Line& line : part.lines) {
-      if (counts(part)) memory.Note(AssignmentIn(line));
-    }
+    if (!counts(part)) continue;
+    for (const Line& line : part.lines) memory.Note(AssignmentIn(line));
   }
   return memory;
 }
@@ -72,8 +71,9 @@ void NoteMemories(const std::vector<Episode>& episodes, Story& story) {
   for (const Episode& episode : episodes) {
     Memory kept = MemoryOf(story.stages, all);
     for (const Script& script : episode.chapters) {
-      story.memories[script.file.stem()] = MemoryOf(script, all);
-      story.memory.Add(MemoryOf(script, all));
+      Memory& own = story.memories[script.file.stem()];
+      own = MemoryOf(script, all);
+      story.memory.Add(own);
       if (endsInStage || std::ranges::any_of(script.sections, ends))
         kept.Add(MemoryOf(script, std::not_fn(JumpsAway)));
       isShared =
