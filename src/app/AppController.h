@@ -162,6 +162,9 @@ class AppController : public FrameListener {
   Task<bool> FetchNextChapter();
   /// False when the server has the files no longer, or not yet.
   Task<bool> LoadResources(Drama::DramaData::Chapter chapter);
+  /// Ends with the last report. A file that was refused isn't asked for again.
+  Task<AssetDownloadProvider::Progress> Download(std::vector<std::string> files,
+                                                 AssetDownloadProvider::ProgressHandler onProgress);
   Task<> TellFailedDownload(AssetDownloadProvider::Progress end);
 
   // AppPlay.cpp

@@ -49,11 +49,13 @@ Task<bool> AppController::SetLanguage(std::string title) {
   ShowTexts(title, {});
   // The server keeps what arrives from now on as a place in the new language.
   co_await service->PlaceArrived();
-  for (bool isSecondTry = false;; isSecondTry = true) {
-    const Result<> told = co_await service->SetLanguage(title);
-    if (told) break;
+  Result<> told = co_await service->SetLanguage(title);
+  if (!told) {
     co_await TellFailure(told.error());
-    if (!isSecondTry) continue;
+    told = co_await service->SetLanguage(title);
+  }
+  if (!told) {
+    co_await TellFailure(told.error());
     service->ForgetLanguages();
     co_return false;
   }

@@ -69,13 +69,8 @@ Task<bool> AppController::FetchNextChapter() {
   const Drama::DramaData::Chapter next = drama->episodes[place->episode].chapters[place->chapter + 1];
   AssetDownloadProvider::Progress end;
   if (CanBeHad(next)) {
-    const Answer<AssetDownloadProvider::Progress> last;
-    provider->Download(FilesToOpen(next), [last](const AssetDownloadProvider::Progress& progress) {
-      if (progress.finished) last.Set(progress);
-    });
-    end = co_await last.Received(stage->scheduler);
+    end = co_await Download(FilesToOpen(next), [](const auto&) {});
     if (end.succeeded) co_return true;
-    provider->GiveUp(end.refused);
   }
   if (isStoryFresh || CanBeHad(next)) {
     co_await TellFailedDownload(end);
@@ -92,29 +87,36 @@ Task<bool> AppController::LoadResources(Drama::DramaData::Chapter chapter) {
     const double start = stage->scheduler.Now();
     // Written by the reports, which come until the last one.
     const auto reports = std::make_shared<int>(0);
-    const Answer<AssetDownloadProvider::Progress> last;
-    provider->Download(chapter.assets, [this, reports,
-                                        last](const AssetDownloadProvider::Progress& progress) {
-      if (progress.totalSizeKb > 0) {
-        ++*reports;
-        loading->SetDataSize(static_cast<int>(progress.downloadedKb), static_cast<int>(progress.totalSizeKb));
-        loading->SetProgress(static_cast<float>(progress.downloadedKb) /
-                             static_cast<float>(progress.totalSizeKb));
-      }
-      if (progress.finished) last.Set(progress);
-    });
-    const AssetDownloadProvider::Progress end = co_await last.Received(stage->scheduler);
+    const auto show = [this, reports](const AssetDownloadProvider::Progress& progress) {
+      if (progress.totalSizeKb == 0) return;
+      ++*reports;
+      loading->SetDataSize(static_cast<int>(progress.downloadedKb), static_cast<int>(progress.totalSizeKb));
+      loading->SetProgress(static_cast<float>(progress.downloadedKb) /
+                           static_cast<float>(progress.totalSizeKb));
+    };
+    const AssetDownloadProvider::Progress end = co_await Download(chapter.assets, show);
     if (end.succeeded) {
       if (*reports > 0)
         analytics->SendAssetDownload(*reports, static_cast<int>((stage->scheduler.Now() - start) * 1000));
       co_return true;
     }
-    provider->GiveUp(end.refused);
     if (!end.refused.empty()) continue;
     if (std::exchange(isTold, true)) break;
     co_await TellFailedDownload(end);
   }
   co_return false;
+}
+
+Task<AssetDownloadProvider::Progress> AppController::Download(
+    std::vector<std::string> files, AssetDownloadProvider::ProgressHandler onProgress) {
+  const Answer<AssetDownloadProvider::Progress> last;
+  provider->Download(files, [onProgress, last](const AssetDownloadProvider::Progress& progress) {
+    onProgress(progress);
+    if (progress.finished) last.Set(progress);
+  });
+  const AssetDownloadProvider::Progress end = co_await last.Received(stage->scheduler);
+  provider->GiveUp(end.refused);
+  co_return end;
 }
 
 Task<> AppController::TellFailedDownload(AssetDownloadProvider::Progress end) {

@@ -38,17 +38,15 @@ Task<Result<GameService::LoginResult>> GameService::Login(std::optional<std::str
   const auto earlierStory = std::tuple(dramaId, episodes, dramaData);
   KeepLists(*answer);
   if (answer->constants) KeepConstants(*answer->constants);
-  LoginResult result{.constants = ReadGameConstants(), .bonus = ReadBonus(*answer)};
+  const LoginBonus present = ReadBonus(*answer);
+  LoginResult result{.constants = ReadGameConstants(), .bonus = present};
   result.bonus.tickets += untoldBonus.tickets;
   result.bonus.rubies += untoldBonus.rubies;
   untoldBonus = result.bonus;
-  const UserStatus known = ConvertUserStatus(*answer->userStatus);
-  if (onLoggedIn) onLoggedIn(known.userId);
-  saveNotes.Load(*language, known.userId);
-  const LoginBonus present = ReadBonus(*answer);
+  result.status = ConvertUserStatus(*answer->userStatus);
+  if (onLoggedIn) onLoggedIn(result.status.userId);
+  saveNotes.Load(*language, result.status.userId);
   payments.SettleAtLogin(present.tickets, present.rubies);
-
-  result.status = known;
 
   const auto packages = Records::Present(answer->dramaInfo->manifest_list);
   Result<> story = Fail("The server offers no story package");

@@ -80,8 +80,7 @@ bool PlaySessionController::OnChoice(const std::string& commandId, const std::st
                                      const std::string& purchaseId) {
   if (Unpaid(purchaseId)) return false;
   environment.menu.SetRubyHeaderVisible(false);
-  Reach(nextCommandId, false);
-  uploadSave();
+  KeepDecision(nextCommandId);
   environment.analytics.SendMetric("choice", {commandId});
   return true;
 }
