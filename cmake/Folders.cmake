@@ -53,6 +53,7 @@ endfunction()
 # What starts the local server with the sample story, by tests/DemoServer.h.
 function(plotvane_needs_server name)
   add_dependencies(${name} demo-server story-files)
+  target_link_libraries(${name} PRIVATE Lib::HTTPLIB Lib::SSL)
   target_compile_definitions(${name} PRIVATE DEMO_SERVER="$<TARGET_FILE:demo-server>"
     SAMPLE_PACKAGE="${CMAKE_BINARY_DIR}/story/package")
 endfunction()

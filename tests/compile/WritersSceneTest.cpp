@@ -4,9 +4,9 @@
 
 #include "BlankScreen.h"
 #include "Draft.h"
-#include "PlayedScene.h"
 #include "modules/Content.h"
 #include "modules/General.h"
+#include "nodes/PlayedScene.h"
 #include "platform/files/Files.h"
 
 namespace Plotvane {
