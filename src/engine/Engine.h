@@ -99,7 +99,8 @@ class Engine {
   /// Goes to a state or to a command of the present one; none restarts the chapter's first state. A jump that
   /// a timeline event asks for runs once the timeline's step has ended.
   void Jump(const Target& id, bool isPlaying = true, Callback done = {});
-  /// The same for a place to which the reader has decided to go: by a touch, or by how he plays a game.
+  /// The same for a place to which the reader has decided to go: by a touch, or by how he plays a game. What
+  /// he answers to the text is told by `Content`, which may have to wait with the jump.
   void Decide(const Target& id);
   /// Hears of a decision before the story goes on, to keep it.
   std::function<void(const Target& id)> onDecision;
