@@ -184,8 +184,8 @@ TEST_F(PlacesTest, WhoeverStandsInFrontOfTheStoryHoldsItUntilItIsClosed) {
   server.Fail("api", "delay", "2000");
   lookAway();
   EXPECT_FALSE(readsOn()) << "behind the banner";
-  ASSERT_TRUE(Until([&] { return app->GetService().LatestStatus().point == 7; }));
   TapOn("ok");
+  ASSERT_TRUE(Until([&] { return app->GetService().LatestStatus().point == 7; })) << "the answer comes";
   Wait(1);
   EXPECT_FALSE(Find("ModalAd")) << "a second banner";
 
