@@ -10,6 +10,7 @@
 #include "api/AskedAhead.h"
 #include "app/GameServiceLinks.h"
 #include "app/GameServiceRecords.h"
+#include "app/OfferedStory.h"
 #include "app/Payments.h"
 #include "app/SaveNotes.h"
 #include "base/Random.h"
@@ -118,9 +119,6 @@ class GameService : public GameServiceRecords, private Payments::Account {
   /// Until the server knows the new place of which it is just being told.
   Task<> PlaceArrived();
 
-  /// The server's number of the episode that has the chapter; 0 when it knows none.
-  int GetLegacyEpisodeId(const std::optional<std::string>& chapterId) const;
-
   // Products (GameServiceProducts.cpp). When a call that costs gets no answer, the server is asked what
   // became of it. Only if that fails as well, the failure says `mayHaveHappened`; the next try finds out
   // first, also when the program was ended in between.
@@ -169,11 +167,6 @@ class GameService : public GameServiceRecords, private Payments::Account {
   void Keep(const std::string& file, std::optional<Bytes> content, const std::string& warning);
   std::string DefaultPlayerName() const;
 
-  /// The first one stands in for an unknown one. None while there is no story.
-  const Drama::DramaData::Episode* FindEpisode(const std::string& id) const;
-  std::optional<Drama::DramaData::Place> FindChapter(const std::optional<std::string>& chapterId) const;
-  /// From 1 on; 0 when the story has no such chapter.
-  int ChapterNumber(const std::optional<std::string>& chapterId) const;
   SaveData AtStart(const std::optional<std::string>& chapterId, const SaveData& data) const;
   ApiClient::ProgressPosition ToApiSave(const SaveData& save);
   /// The reader stands there on this device. After a step that is so once the caller has stored the save:
@@ -190,8 +183,6 @@ class GameService : public GameServiceRecords, private Payments::Account {
                 const SaveData& stored) const;
   Task<std::optional<SaveData>> ConvertSaveData(Records::ProgressRecord record, Text nickname);
   std::optional<SaveData> ReadSave(const Records::ProgressRecord& record) const;
-  const Drama::DramaData::Episode* FindSeason(const Records::ProgressRecord& record) const;
-  std::optional<Drama::DramaData::Place> FindPlace(const Records::ProgressRecord& record) const;
   Task<std::optional<std::string>> FindCommand(std::vector<ResourceEntry> files, std::string path,
                                                int number);
   /// All that the server knows of a season: the reader's place, products and balances.
@@ -245,10 +236,8 @@ class GameService : public GameServiceRecords, private Payments::Account {
   std::optional<std::vector<Records::ExchangeItem>> exchangeItems;
   std::optional<std::vector<Records::AdBanner>> adBanners;
 
-  int dramaId = -1;
+  OfferedStory story;
   Records::DramaInfoKind dramaSex{};
-  std::optional<std::vector<Records::EpisodeInfo>> episodes;
-  std::shared_ptr<Data::DramaData> dramaData;
   std::optional<std::vector<ResourceEntry>> resources;
   AskedAhead<Records::ResourcesListResponse> earlyResources{environment.scheduler};
 
