@@ -7,6 +7,7 @@
 namespace Plotvane {
 
 Task<> AppController::ShowError(std::string message) {
+  co_await GameEnded();
   const Engine::Hold hold = stage->player.engine.HoldClock();
   const LocalizedText& texts = stage->texts;
   const std::string shown = texts.Has(message) ? texts.Get(message) : texts.Get("NETWORK_DEFAULT_ERROR");
