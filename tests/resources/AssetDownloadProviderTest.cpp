@@ -165,6 +165,33 @@ TEST_F(AssetDownloadProviderTest, ABulkDownloadReportsEachFileAndGoesOnWithWhatI
   EXPECT_THAT(Download(*broken, {"pics/empty"}), ElementsAre("0/0", "0/0 end")) << "no size, yet a failure";
 }
 
+TEST_F(AssetDownloadProviderTest, OnlyAWholeAnswerRefusesAFile) {
+  server.routes.Get("/half/a", [](const httplib::Request&, httplib::Response& response) {
+    response.set_content_provider(1000, "text/plain",
+                                  [](std::size_t offset, std::size_t, httplib::DataSink& sink) {
+                                    return offset == 0 && sink.write("<a", 2);
+                                  });
+  });
+  server.routes.Get("/portal/a", [](const httplib::Request&, httplib::Response& response) {
+    response.set_redirect("/portal/a");
+  });
+  server.routes.Get("/busy/a",
+                    [](const httplib::Request&, httplib::Response& response) { response.status = 503; });
+  for (const auto& [address, isRefused] : {std::pair("/missing", true),
+                                           {"/another", true},
+                                           {"/half/a", false},
+                                           {"/portal/a", false},
+                                           {"/busy/a", false}}) {
+    Entry entry = File("a");
+    entry.url = server.Url(address);
+    const auto provider = Provider({entry});
+    Progress last;
+    provider->Download({"pics/a"}, [&](const Progress& progress) { last = progress; });
+    EXPECT_TRUE(FramesUntil(scheduler, [&] { return last.finished; }));
+    EXPECT_EQ(!last.refused.empty(), isRefused) << address;
+  }
+}
+
 TEST_F(AssetDownloadProviderTest, ADownloadThatWasStoppedGoesOn) {
   std::vector<Entry> entries;
   std::vector<std::string> paths;

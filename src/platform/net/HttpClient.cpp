@@ -252,6 +252,8 @@ struct HttpClient::Worker : std::enable_shared_from_this<Worker> {
       return Begin(std::move(transfer));
     else if (status >= 400)
       response.error = "The server answered with status " + std::to_string(status);
+    // What breaks off or leads nowhere is no answer, however well it began.
+    if (!response.Succeeded() && status < 400) response.status = 0;
     Finish(std::move(transfer));
   }
 

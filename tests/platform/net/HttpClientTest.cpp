@@ -86,7 +86,9 @@ TEST_F(HttpClientTest, EveryFailureHasItsReason) {
   const HttpResponse missing = Get({.url = server.Url("/missing")});
   EXPECT_EQ(missing.status, 404);
   EXPECT_THAT(missing.error, HasSubstr("404"));
-  EXPECT_FALSE(Get({.url = server.Url("/cut")}).Succeeded());
+  const HttpResponse cut = Get({.url = server.Url("/cut")});
+  EXPECT_FALSE(cut.Succeeded());
+  EXPECT_EQ(cut.status, 0) << "half an answer is none";
   server.routes.Get("/endless", [](const httplib::Request&, httplib::Response& response) {
     response.set_chunked_content_provider(
         "text/plain", [](std::size_t, httplib::DataSink& sink) { return sink.write("again", 5); });
