@@ -77,6 +77,7 @@ class AppController : public FrameListener {
   // AppErrors.cpp
 
   /// A message that is a key of the texts is shown as it stands there, any other one only reaches the log.
+  /// Whoever is in the middle of a game hears of it afterwards.
   Task<> ShowError(std::string message);
   /// The same, unless somebody else has taken over, as maintenance does: then the flow stands still.
   Task<> TellFailure(Failure failure);
@@ -162,6 +163,8 @@ class AppController : public FrameListener {
   Task<bool> FetchNextChapter();
   /// False when the server has the files no longer, or not yet.
   Task<bool> LoadResources(Drama::DramaData::Chapter chapter);
+  /// The loading screen tells how much is there.
+  Task<AssetDownloadProvider::Progress> DownloadInSight(std::vector<std::string> files);
   /// Ends with the last report. A file that was refused isn't asked for again.
   Task<AssetDownloadProvider::Progress> Download(std::vector<std::string> files,
                                                  AssetDownloadProvider::ProgressHandler onProgress);

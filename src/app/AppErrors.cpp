@@ -7,7 +7,8 @@
 namespace Plotvane {
 
 Task<> AppController::ShowError(std::string message) {
-  co_await GameEnded();
+  // Behind a menu or another message the game is lost to the reader already, or stands still.
+  if (!stage->player.engine.IsHeld()) co_await GameEnded();
   const Engine::Hold hold = stage->player.engine.HoldClock();
   const LocalizedText& texts = stage->texts;
   const std::string shown = texts.Has(message) ? texts.Get(message) : texts.Get("NETWORK_DEFAULT_ERROR");

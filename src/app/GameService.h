@@ -89,6 +89,8 @@ class GameService : public GameServiceRecords, private Payments::Account {
   using ResourceEntry = AssetDownloadProvider::ManifestEntry;
   /// Where the story's files lie; asked once for each log-in.
   Task<Result<std::vector<ResourceEntry>>> DownloadResourcesList();
+  /// They may lie elsewhere by now.
+  void ForgetResources() { resources.reset(); }
   /// All that the story names, without addresses.
   std::vector<ResourceEntry> ListStoryFiles() const;
   /// Sends for what is needed next, which nobody has to wait for yet: that list and then, when it's known
