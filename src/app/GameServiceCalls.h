@@ -13,7 +13,9 @@ Task<Result<>> GameService::Take(Task<Result<Response>> call,
   if (!received) co_return tl::unexpected(received.error());
   bool isComplete = received->userStatus.has_value();
   if constexpr (requires { received->purchasedLocalProducts; }) {
-    isComplete = isComplete && received->purchasedLocalProducts;
+    // What was bought shows in the list. A step between chapters needs none.
+    constexpr bool isPurchase = std::is_same_v<Response, Records::LocalPurchaseResponse>;
+    isComplete = isComplete && (received->purchasedLocalProducts || !isPurchase);
     if (isComplete) KeepProducts(received->purchasedLocalProducts, episodeId);
   }
   if (!isComplete)

@@ -46,6 +46,8 @@ std::optional<SaveData> Read(const std::string& text) {
       if (const auto found = json.find(std::string(field.name)); found != json.end())
         ReadMember(*found, save.*field.member);
     });
+    // Who doesn't tell what was decided before the chapter loses nothing of it.
+    if (!json.contains("variablesInit")) save.variablesInit = save.variables;
     const bool hasPlace = !save.episodeId.value_or("").empty() && !save.chapterId.value_or("").empty();
     return hasPlace ? std::optional(save) : std::nullopt;
   } catch (const Json::exception&) {
