@@ -114,6 +114,8 @@ TEST(DemoServerTest, StrangersCantTellItWhatToDoNorEndIt) {
   const std::string nested(800000, '\x91');
   EXPECT_TRUE(stranger.Post("/api", nested, "application/x-msgpack"));
   EXPECT_EQ(server.CountInLog("api"), 1) << "it has gone";
+  EXPECT_TRUE(stranger.Post("/api", "\x92\x90\x90", "application/x-msgpack"));
+  EXPECT_EQ(server.CountInLog("[]"), 0) << "strangers could fill the log";
 }
 
 }  // namespace
