@@ -110,7 +110,9 @@ struct AssetDownloadProvider::BulkDownload : std::enable_shared_from_this<BulkDo
     if (auto request = NextRequest())
       requests.Send(std::move(*request), [self = shared_from_this()](const HttpResponse& last) {
         self->requestsEnded = true;
-        const bool isRefused = !last.Succeeded() && last.status > 0 && last.status < 500;
+        // Some of these only ask for patience.
+        const bool isLate = last.status == 408 || last.status == 429;
+        const bool isRefused = !last.Succeeded() && last.status > 0 && last.status < 500 && !isLate;
         if (isRefused) self->progress.refused = self->files[self->next].entry.path;
         self->ReportFailureAtTheEnd();
       });

@@ -175,13 +175,15 @@ TEST_F(AssetDownloadProviderTest, OnlyAWholeAnswerRefusesAFile) {
   server.routes.Get("/portal/a", [](const httplib::Request&, httplib::Response& response) {
     response.set_redirect("/portal/a");
   });
-  server.routes.Get("/busy/a",
-                    [](const httplib::Request&, httplib::Response& response) { response.status = 503; });
+  server.routes.Get(R"(/busy/(\d+)/a)", [](const httplib::Request& request, httplib::Response& response) {
+    response.status = std::stoi(request.matches[1]);
+  });
   for (const auto& [address, isRefused] : {std::pair("/missing", true),
                                            {"/another", true},
                                            {"/half/a", false},
                                            {"/portal/a", false},
-                                           {"/busy/a", false}}) {
+                                           {"/busy/429/a", false},
+                                           {"/busy/503/a", false}}) {
     Entry entry = File("a");
     entry.url = server.Url(address);
     const auto provider = Provider({entry});
