@@ -16,8 +16,8 @@ constexpr int JapaneseLine = 18, JapanesePopupLine = 16;
 }  // namespace
 
 std::string ChapterWriter::PlaceOf(const Line& line) const {
-  const auto has = [&](const Section& part) {
-    return std::ranges::any_of(part.lines, [&](const Line& each) { return &each == &line; });
+  const auto has = [&](const Section& section) {
+    return std::ranges::any_of(section.lines, [&](const Line& each) { return &each == &line; });
   };
   return (std::ranges::any_of(script.sections, has) ? script : story.stages).PlaceOf(line);
 }
@@ -70,10 +70,11 @@ void ChapterWriter::WriteText(std::string_view speaker, const Line& line, std::s
     name = found->second.In(language);
   }
   // Each setting of it lets the mouth move once more.
-  if (story.names.HasVariable(std::string(speaker), "says", objects)) SetVariable(speaker, "says", "line");
+  if (story.names.HasVariable(std::string(speaker), "says", part.objects))
+    SetVariable(speaker, "says", "line");
   const std::string text = TextOf(line, textStart);
   CheckLineEnds(line, text, JapaneseLine);
-  if (waits && now == beatStart) {
+  if (waits && part.now == part.beatStart) {
     auto& content = Add<Commands::Content>();
     content.speaker = name;
     content.text = text;
@@ -88,8 +89,8 @@ void ChapterWriter::WriteText(std::string_view speaker, const Line& line, std::s
     return EndBeat();
   }
   // The options appear when the line has been typed out.
-  now += 0.3f + static_cast<float>(Utf16Length(text)) / 100;
-  readAt = now + 0.5f;
+  part.now += 0.3f + static_cast<float>(Utf16Length(text)) / 100;
+  part.readAt = part.now + 0.5f;
 }
 
 void ChapterWriter::WriteChoice(const Line& line) {
@@ -127,14 +128,14 @@ void ChapterWriter::CheckChoices(const Line& last) {
 
 void ChapterWriter::WritePopup(const Line& line) {
   const bool asks = line.text.starts_with("yesno");
-  if (!asks && beatStart > 0 && !isAnnounced)
+  if (!asks && part.beatStart > 0 && !part.isAnnounced)
     throw Mistake("Auto mode ends with the part in which a popup stands: let this begin a part of its own");
   const std::string words = TextOf(line, 5);
   const auto parts = Split(words, '|');
   if (parts.size() != 2 || parts[1].empty())
     throw Mistake(asks ? "Write: yesno TITLE | TEXT" : "Write: popup TITLE | TEXT");
   const std::string text(parts[1]);
-  now = std::max(now, busyUntil);
+  part.now = std::max(part.now, part.busyUntil);
   if (asks) {
     auto& question = Add<Commands::UI::PopupYesNo>();
     question.title = parts[0];

@@ -9,44 +9,62 @@
 namespace Plotvane::Compile {
 namespace {
 
-using Targets = std::set<std::string>;
+/// Where each of some parts leads.
+using Ways = std::map<std::string, std::set<std::string>>;
 
-/// Where a part leads that asks nothing of the reader; none when it does.
-std::optional<Targets> WaysOfSilent(const Chapter::CommandState& state) {
-  Targets ways;
-  for (const CommandPtr& command : state.commands) {
-    const Command* each = command.get();
-    if (dynamic_cast<const InteractiveCommand*>(each) || dynamic_cast<const Commands::Content*>(each) ||
-        dynamic_cast<const Commands::Scene2D::SetObjectClickable*>(each))
-      return {};
-    if (const auto* jump = dynamic_cast<const Commands::Jump*>(each)) ways = {*jump->nextID};
-    if (const auto* fork = dynamic_cast<const Commands::Condition*>(each))
-      ways = {*fork->nextID, *fork->elseID};
+template <class... Kinds>
+bool HasAny(const Chapter::CommandState& part) {
+  return std::ranges::any_of(part.commands, [](const CommandPtr& command) {
+    return (dynamic_cast<const Kinds*>(command.get()) || ...);
+  });
+}
+
+/// Those of the parts that count from which nobody gets to any other part.
+template <class Test>
+Ways FindTraps(const Chapter& chapter, const Test& counts) {
+  Ways traps;
+  for (auto part = chapter.states.begin(); part != chapter.states.end(); ++part) {
+    if (!counts(*part)) continue;
+    std::set<std::string>& ways = traps[part->id];
+    for (const CommandPtr& command : part->commands) {
+      for (const auto& target : command->Targets()) {
+        // Others are commands of the part itself.
+        if (target && std::ranges::count(chapter.states, *target, &Chapter::CommandState::id) > 0)
+          ways.insert(*target);
+      }
+    }
+    if (ways.empty() && part + 1 != chapter.states.end()) ways.insert((part + 1)->id);
   }
-  return ways;
+  // Whoever can get out of them takes along all that lead there.
+  const auto leadsOut = [&](const auto& part) {
+    return std::ranges::any_of(part.second, [&](const std::string& way) { return !traps.contains(way); });
+  };
+  while (std::erase_if(traps, leadsOut) > 0) continue;
+  return traps;
 }
 
 }  // namespace
 
 void CheckWays(const Chapter& chapter, const Script& script) {
-  std::map<std::string, Targets> silent;
-  for (auto state = chapter.states.begin(); state != chapter.states.end(); ++state) {
-    std::optional<Targets> ways = WaysOfSilent(*state);
-    if (ways && ways->empty() && state + 1 != chapter.states.end()) ways->insert((state + 1)->id);
-    if (ways) silent[state->id] = *ways;
-  }
-  // Whoever can get out of them takes along all that lead there.
-  const auto leadsOut = [&](const auto& part) {
-    return std::ranges::any_of(part.second, [&](const std::string& way) { return !silent.contains(way); });
-  };
-  while (std::erase_if(silent, leadsOut) > 0) continue;
+  const Ways traps = FindTraps(chapter, [](const Chapter::CommandState& part) {
+    return !HasAny<InteractiveCommand, Commands::Content, Commands::Scene2D::SetObjectClickable>(part);
+  });
   for (const Section& section : script.sections) {
-    if (!silent.contains(chapter.id + "." + section.name)) continue;
+    if (!traps.contains(chapter.id + "." + section.name)) continue;
     script.At(section.lines.front(), [&] {
       throw Mistake("Nobody gets out of \"" + section.name +
                     "\": it leads only to parts without anything to read or do, and back");
     });
   }
+}
+
+const Section* FindEndless(const Chapter& chapter, const Script& script) {
+  const Ways traps = FindTraps(chapter, [](const Chapter::CommandState& part) {
+    return !HasAny<Commands::UI::ChapterEnd, Commands::UI::JumpToChapter>(part);
+  });
+  const auto isEndless = [&](const Section& part) { return traps.contains(chapter.id + "." + part.name); };
+  const auto found = std::ranges::find_if(script.sections, isEndless);
+  return found == script.sections.end() ? nullptr : &*found;
 }
 
 }  // namespace Plotvane::Compile
