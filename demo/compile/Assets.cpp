@@ -6,6 +6,7 @@
 #include <sstream>
 
 #include "Characters.h"
+#include "Letters.h"
 #include "base/JsonRecords.h"
 #include "particles/AtlasData.h"
 #include "particles/BundleData.h"
@@ -94,15 +95,15 @@ Visitor Assets::CollectInto(Names& found) const {
 const Assets::Names& Assets::FilesOf(const std::string& name, Use use) const {
   if (const auto before = known.find({name, use}); before != known.end()) return before->second;
   // It gets the same name in the folders of the finished story.
-  if (Files::Inside(folder, name) != folder / name || !fs::is_regular_file(folder / name))
+  if (Files::Inside(folder, name) != folder / name || !fs::is_regular_file(FileAt(folder, name)))
     throw Mistake("There is no file \"" + name + "\"");
   Names files{name};
   if (name.starts_with("characters/")) files.merge(CharacterFiles(name));
   if (name.starts_with("effects/")) files.merge(EffectFiles(name));
   for (const std::string& file : files) {
-    if (!fs::is_regular_file(folder / file))
+    if (!fs::is_regular_file(FileAt(folder, file)))
       throw Mistake(name + " needs the picture \"" + file + "\", which isn't there");
-    CheckMedia(folder, file, file == name ? use : UsualUse(file));
+    CheckMedia(FileAt(folder, file), file, file == name ? use : UsualUse(file));
   }
   return known[{name, use}] = files;
 }
@@ -110,13 +111,14 @@ const Assets::Names& Assets::FilesOf(const std::string& name, Use use) const {
 /// A character is made of several files that share its name: "ida.json" with "ida.atlas", "ida.png".
 Assets::Names Assets::CharacterFiles(const std::string& name) const {
   const auto shared = [](const fs::path& file) {
-    const std::string whole = file.filename().string();
+    const std::string whole = Composed(file.filename().string());
     return whole.substr(0, whole.find_first_of("._"));
   };
   const fs::path parent = fs::path(name).parent_path();
   Names files;
   for (const auto& entry : fs::directory_iterator(folder / parent)) {
-    if (shared(entry.path()) == shared(name)) files.insert((parent / entry.path().filename()).string());
+    if (shared(entry.path()) == shared(name))
+      files.insert(Composed((parent / entry.path().filename()).string()));
   }
   for (const std::string& file : Names(files)) files.merge(PicturesOfCharacter(folder, file));
   return files;
@@ -124,14 +126,14 @@ Assets::Names Assets::CharacterFiles(const std::string& name) const {
 
 /// The picture that an atlas names.
 Assets::Names Assets::EffectFiles(const std::string& name) const {
-  const std::string text = Read(folder / name);
+  const std::string text = Read(FileAt(folder, name));
   const auto atlas = ReadJson<Particles::AtlasData>(text);
   if (!atlas || !ReadJson<Particles::BundleData>(text)) throw Mistake(name + " can't be read");
   return atlas->meta.image.empty() ? Names() : Names{atlas->meta.image};
 }
 
 void Assets::CheckEmitter(const std::string& bundle, const std::string& emitter) const {
-  const auto data = ReadJson<Particles::BundleData>(Read(folder / bundle));
+  const auto data = ReadJson<Particles::BundleData>(Read(FileAt(folder, bundle)));
   if (!data || std::ranges::count(data->emitters, emitter, &Particles::BundleData::Emitter::name) == 0)
     throw Mistake(bundle + " has no emitter \"" + emitter + "\"");
 }

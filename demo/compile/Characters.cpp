@@ -4,6 +4,7 @@
 #include <fstream>
 #include <sstream>
 
+#include "Letters.h"
 #include "Value.h"
 #include "nodes/AnimationNode.h"
 #include "nodes/DragonbonesAnchorNode.h"
@@ -30,15 +31,15 @@ const T* As(const RecordTypes& types, const RecordType& type, const void* record
   return types.Find(typeid(T)) == &type ? static_cast<const T*>(record) : nullptr;
 }
 
-std::string ReadText(const std::filesystem::path& file) {
+std::string ReadText(const std::filesystem::path& folder, const std::string& file) {
   std::ostringstream text;
-  text << std::ifstream(file).rdbuf();
+  text << std::ifstream(FileAt(folder, file)).rdbuf();
   return text.str();
 }
 
 Skeletons::Dragonbones::AtlasFile ReadAtlas(const std::filesystem::path& folder, const std::string& file) {
   std::string error;
-  const auto atlas = Skeletons::Dragonbones::AtlasFile::Read(ReadText(folder / file), error);
+  const auto atlas = Skeletons::Dragonbones::AtlasFile::Read(ReadText(folder, file), error);
   if (!atlas) throw Mistake(file + " can't be read: " + (error.empty() ? "it has no imagePath" : error));
   return *atlas;
 }
@@ -47,10 +48,10 @@ Skeletons::Dragonbones::AtlasFile ReadAtlas(const std::filesystem::path& folder,
 template <class Node>
 auto ReadArmatures(const Node& node, const std::filesystem::path& folder) {
   std::string error;
-  const auto file = Skeletons::Dragonbones::ArmatureFile::Read(ReadText(folder / node.path), error);
+  const auto file = Skeletons::Dragonbones::ArmatureFile::Read(ReadText(folder, node.path), error);
   if (!file || file->armatures.empty()) throw Mistake(node.path + " can't be read: " + error);
   const auto isThere = [&](const std::string& name) {
-    return std::filesystem::is_regular_file(folder / name);
+    return std::filesystem::is_regular_file(FileAt(folder, name));
   };
   // An atlas that the node names tells its picture from the story's folder on, any other from its own.
   for (const std::string& atlas : node.atlasPaths) {
@@ -76,9 +77,9 @@ Skeletons::ModelPtr Read(const DragonbonesNode::Description& node, const std::fi
 }
 
 Skeletons::ModelPtr Read(const SpineNode::Description& node, const std::filesystem::path& folder) {
-  const auto atlas = Skeletons::ReadSpineAtlas(ReadText(folder / node.atlasPath));
+  const auto atlas = Skeletons::ReadSpineAtlas(ReadText(folder, node.atlasPath));
   if (!atlas) throw Mistake(node.atlasPath + " can't be read: " + atlas.error().message);
-  const auto model = Skeletons::ReadSpineSkeleton(ReadText(folder / node.path), *atlas);
+  const auto model = Skeletons::ReadSpineSkeleton(ReadText(folder, node.path), *atlas);
   if (!model) throw Mistake(node.path + " can't be read: " + model.error().message);
   return *model;
 }
@@ -163,13 +164,13 @@ std::set<std::string> PicturesOfCharacter(const std::filesystem::path& folder, c
   std::set<std::string> pictures;
   if (file.ends_with(".json")) {
     std::string error;
-    const auto atlas = Skeletons::Dragonbones::AtlasFile::Read(ReadText(folder / file), error);
+    const auto atlas = Skeletons::Dragonbones::AtlasFile::Read(ReadText(folder, file), error);
     if (!atlas) return pictures;
     const std::string beside = PictureBeside(file, atlas->imagePath);
-    if (std::filesystem::is_regular_file(folder / atlas->imagePath)) pictures.insert(atlas->imagePath);
-    if (pictures.empty() || std::filesystem::is_regular_file(folder / beside)) pictures.insert(beside);
+    if (std::filesystem::is_regular_file(FileAt(folder, atlas->imagePath))) pictures.insert(atlas->imagePath);
+    if (pictures.empty() || std::filesystem::is_regular_file(FileAt(folder, beside))) pictures.insert(beside);
   } else if (file.ends_with(".atlas")) {
-    const auto atlas = Skeletons::ReadSpineAtlas(ReadText(folder / file));
+    const auto atlas = Skeletons::ReadSpineAtlas(ReadText(folder, file));
     if (!atlas) throw Mistake(file + " can't be read: " + atlas.error().message);
     for (const auto& page : atlas->pages)
       pictures.insert(file.substr(0, file.rfind('/') + 1) + page->name + ".png");

@@ -6,6 +6,8 @@
 
 #include <pugixml.hpp>
 
+#include "Letters.h"
+
 namespace Plotvane::Compile {
 namespace {
 
@@ -14,6 +16,19 @@ constexpr std::string_view KeyAttribute = "for";
 
 using namespace std::string_literals;
 
+/// In plain letters, but for what readers see.
+std::string WithPlainWords(std::string_view file) {
+  constexpr std::string_view text = " text=\"";
+  std::string plain;
+  while (!file.empty()) {
+    const std::size_t begin = std::min(file.find(text), file.size());
+    const std::size_t end = std::min(file.find('"', begin + text.size()), file.size());
+    plain += Plain(file.substr(0, begin)) + Composed(file.substr(begin, end - begin));
+    file.remove_prefix(end);
+  }
+  return plain;
+}
+
 class Reader {
  public:
   Reader(const std::filesystem::path& file, const RecordTypes& types, const Assets& assets)
@@ -21,6 +36,7 @@ class Reader {
     std::ifstream in(file);
     if (!in) throw Mistake(file.string() + " can't be read");
     text.assign(std::istreambuf_iterator<char>(in), {});
+    if (ValidUtf8(text) == text) text = WithPlainWords(text);
     const auto result = document.load_buffer(text.data(), text.size());
     if (!result) throw Mistake(result.description()).At(file, LineAt(result.offset));
   }

@@ -51,9 +51,9 @@ Use UsualUse(const std::string& file) {
   return std::ranges::any_of(std::array{".webp", ".png", ".jpg"}, isEnd) ? Use::Picture : Use::Data;
 }
 
-void CheckMedia(const std::filesystem::path& folder, const std::string& file, Use use) {
+void CheckMedia(const std::filesystem::path& path, const std::string& file, Use use) {
   if (use == Use::Data) return;
-  const Bytes content = Files::Read(folder / file).value_or(Bytes());
+  const Bytes content = Files::Read(path).value_or(Bytes());
   std::string error;
   const auto fail = [&](const char* kind) {
     throw Mistake("\"" + file + "\" can't be read as a " + kind + (error.empty() ? "" : ": " + error));
@@ -67,7 +67,7 @@ void CheckMedia(const std::filesystem::path& folder, const std::string& file, Us
   }
   if (use == Use::Sound && !AudioClip::Stream(content, AudioClipLoader::DetectFormat(content), file, error))
     fail("sound");
-  if (use == Use::Film && !MediaStream::Open(folder / file, MediaStream::Kind::Pictures, cancelled, error))
+  if (use == Use::Film && !MediaStream::Open(path, MediaStream::Kind::Pictures, cancelled, error))
     fail("video");
   if (use != Use::Picture && IsCutOff(content))
     throw Mistake("\"" + file + "\" is cut off, its end is missing: copy or save it once more");

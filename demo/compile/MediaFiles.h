@@ -12,6 +12,6 @@ enum class Use { Data, Picture, Sound, Film };
 Use UsualUse(const std::string& file);
 
 /// The player leaves out what it can't decode, and stops where a file is cut off. Here both are mistakes.
-void CheckMedia(const std::filesystem::path& folder, const std::string& file, Use use);
+void CheckMedia(const std::filesystem::path& path, const std::string& file, Use use);
 
 }  // namespace Plotvane::Compile

@@ -3,7 +3,32 @@
 #include <algorithm>
 #include <fstream>
 
+#include "Letters.h"
+
 namespace Plotvane::Compile {
+namespace {
+
+/// How many words of its own a line has before what readers see. Most have all up to a colon.
+std::size_t OwnWords(std::string_view first) {
+  static const std::map<std::string_view, std::size_t> titles{{"popup", 1},  {"yesno", 1},   {"title", 1},
+                                                              {"player", 1}, {"speaker", 2}, {"episode", 3}};
+  const auto found = titles.find(first);
+  if (found != titles.end()) return found->second;
+  return std::ranges::count(Languages, first) > 0 ? 1 : std::string::npos;
+}
+
+/// The line in plain letters. Where readers see it, other blanks are meant, as before a French question mark.
+std::string WithPlainWords(std::string_view line) {
+  const std::u32string text = ToUtf32(line);
+  std::size_t end = 0, words = 0, own = text.npos;
+  for (; end < text.size() && text[end] != ':' && words != own; ++end) {
+    if (end == 0 || !IsBlank(text[end]) || IsBlank(text[end - 1])) continue;
+    if (++words == 1) own = OwnWords(Trimmed(Plain(ToUtf8(text.substr(0, end)))));
+  }
+  return Plain(ToUtf8(text.substr(0, end))) + Composed(ToUtf8(text.substr(end)));
+}
+
+}  // namespace
 
 const std::string& Line::In(const std::string& language) const {
   const auto found = translations.find(language);
@@ -19,17 +44,17 @@ std::string_view TakeWord(std::string_view& text) {
 }
 
 Script Script::Read(const std::filesystem::path& file) {
-  std::ifstream in(file);
+  std::ifstream in(FileAt(file.parent_path(), file.filename()));
   if (!in) throw Mistake(file.string() + " can't be read");
   Script script{file, {{}}};
   int number = 0;
   for (std::string raw; std::getline(in, raw);) {
-    // Some editors put this mark in front of the first letter.
-    if (++number == 1 && raw.starts_with("\xEF\xBB\xBF")) raw.erase(0, 3);
+    ++number;
     if (ValidUtf8(raw) != raw || raw.find('\0') != raw.npos)
       throw Mistake("This isn't stored as UTF-8: save the file in that encoding").At(file, number);
     std::ranges::replace_if(
         raw, [](unsigned char c) { return c < ' '; }, ' ');
+    raw = WithPlainWords(raw);
     std::string_view text = Trimmed(raw);
     if (text.empty() || text[0] == '#') continue;
     auto& lines = script.sections.back().lines;
@@ -47,7 +72,8 @@ Script Script::Read(const std::filesystem::path& file) {
       if (isLanguage && text.empty()) continue;
       if (!isLanguage && language != "yes" && language != "no")
         throw Mistake("\"" + std::string(language) +
-                      "\" is no language of the player: below a line stand only its translations, ru and ja")
+                      "\" is no language of the player: below a line stand only its translations, ru and ja, "
+                      "or en if it isn't English itself")
             .At(file, number);
       if (!lines.back().translations.emplace(language, text).second)
         throw Mistake("\"" + std::string(language) + "\" stands below this line twice").At(file, number);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <functional>
 
+#include "Letters.h"
 #include "base/Utf.h"
 #include "platform/files/Files.h"
 #include "platform/text/DefaultFont.h"
@@ -199,7 +200,7 @@ Sources ReadSources(const fs::path& folder, const RecordTypes& types, const Asse
 void TellUnlisted(const Sources& sources, std::ostream& out) {
   std::set<fs::path> files(fs::directory_iterator(sources.list.file.parent_path()), {});
   for (const fs::path& file : files) {
-    const std::string name = file.stem();
+    const std::string name = Composed(file.stem().string());
     if (file.extension() == ".txt" && name != "story" && name != "stages" &&
         !sources.story.memories.contains(name))
       out << file.string() << ": story.txt doesn't list this chapter, so nobody reads it\n";

@@ -8,6 +8,7 @@
 #include <sstream>
 
 #include "ChapterWriter.h"
+#include "Letters.h"
 #include "Package.h"
 #include "Sources.h"
 #include "nodes/SceneNodes.h"
@@ -96,7 +97,7 @@ void WriteStory(const Sources& sources, const Drama::Scene2DData& layout, const 
   if (!products.flush()) throw Mistake((out / "products.txt").string() + " can't be written");
   for (const std::string& name : allFiles) {
     fs::create_directories((out / name).parent_path());
-    Publish(files / name, out / name);
+    Publish(FileAt(files, name), out / name);
   }
   package.Add(language, drama, out, StoryFile, metrics);
   package.Sell(offers);

@@ -172,7 +172,8 @@ TEST(WritersSignTest, ShowsSeveralWordsInTheReadersLanguage) {
   draft.Compile(
       "== one\nstage here\n> Scene2D.AddObject objectID=door descriptionID=sign\n"
       "> Scene2D.SetObjectVars objectID=door variables=line:Closed, sorry\n  ja 本日休業\n"
-      "> Scene2D.SetObjectVars objectID=door variables=line:Back at 8\n> UI.ChapterEnd",
+      "> Scene2D.SetObjectVars objectID=door variables=line:Back at 8\n> Scene2D.SetObjectVars objectID=door "
+      "variables=line:Merci\u00A0!\n> UI.ChapterEnd",
       "<scene width='720' height='1280'><layer name='cast'/>"
       "<TextNode id='sign' layer='cast' variable='line' fontSize='16'/></scene>");
   std::vector<std::string> words;
@@ -180,7 +181,7 @@ TEST(WritersSignTest, ShowsSeveralWordsInTheReadersLanguage) {
     const auto* set = dynamic_cast<const Commands::Scene2D::SetObjectVars*>(command.get());
     if (set) words.push_back(set->variables.at("line"));
   }
-  EXPECT_THAT(words, testing::ElementsAre("本日休業", "Back at 8"));
+  EXPECT_THAT(words, testing::ElementsAre("本日休業", "Back at 8", "Merci\u00A0!"));
 }
 
 }  // namespace
