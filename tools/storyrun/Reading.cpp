@@ -27,8 +27,8 @@ namespace {
 constexpr float FrameSeconds = 1 / 30.0f;
 /// A story that does nothing for so long has nowhere to go on, in seconds of played time.
 constexpr double Patience = 120;
-/// One that begins the same state so often goes in a circle.
-constexpr int MostVisits = 3000;
+/// One that begins the same state so often goes in a circle. Fewer rounds are enough for pictures.
+constexpr std::size_t MostVisits = 3000, MostPictured = 100;
 
 /// The variables at a command as the assignments of its state leave them; those of earlier states are
 /// unknown. None when the chapter has no such command or state.
@@ -70,6 +70,7 @@ class Evening : public FrameListener, public GameUIPresenter::IListener {
   std::string Play(const Drama::DramaData& drama, const SaveData& save) {
     stage.scheduler.Start(Begin(drama, save));
     if (error.empty()) loop.Run(*this);
+    if (error.empty()) error = circle;
     if (!error.empty()) return error;
     if (end.empty()) end = {"script"};
     end.insert(end.begin(), "end");
@@ -106,7 +107,7 @@ class Evening : public FrameListener, public GameUIPresenter::IListener {
     }
     const StoryLines::Words ended = lines->TakeEnd();
     if (end.empty()) end = ended;
-    if (!ended.empty() || (isAside && lines->IsBack())) return GoAside();
+    if (!ended.empty() || IsRound()) return GoAside();
     int count = lines->Count();
     stage.Step(seconds, isPlayer ? window.CurrentInput() : hand.Act(time));
     auto shots = hand.TakeShots();
@@ -132,6 +133,16 @@ class Evening : public FrameListener, public GameUIPresenter::IListener {
   Task<> Begin(const Drama::DramaData& drama, SaveData save) {
     const Result<> played = co_await stage.player.Play(drama, save);
     if (!played) error = played.error().message;
+  }
+
+  /// Whether the reader, who always takes the first answers, would read the same again.
+  bool IsRound() {
+    if (isAside) return lines->Visits() > 1;
+    const bool isCounting = options.out && lines->Visits() > MostPictured;
+    if (options.window || options.script || (!lines->IsCircle() && !isCounting)) return false;
+    circle = "the story goes in a circle: it comes back to state " + stage.player.engine.StateID() +
+             " again and again";
+    return true;
   }
 
   /// To a part that was not read yet, with all that is known by now.
@@ -166,7 +177,8 @@ class Evening : public FrameListener, public GameUIPresenter::IListener {
   /// At one of those.
   bool isAside = false;
   StoryLines::Words end;
-  std::string error;
+  /// Where the story goes in one; also what keeps it from an end.
+  std::string circle, error;
   double time = 0;
   double lastEvent = 0;
 };

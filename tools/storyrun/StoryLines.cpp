@@ -83,17 +83,18 @@ void StoryLines::Write(const Words& words) {
   Print(words);
 }
 
-void StoryLines::PrepareResources(const CommandList& commands, IResourceRequests&) {
+void StoryLines::PrepareResources(const CommandList&, IResourceRequests&) {
   stateIsNew = true;
-  // Its first command stands for a state: the engine tells its name only when it is ready.
-  visits = commands.empty() || !commands.front() ? 0 : ++visitsOf[commands.front()->id];
 }
 
 void StoryLines::OnStateStart(CommandTimeline&, const CommandList&, IResources&) {
   shownText.reset();
   if (!std::exchange(stateIsNew, false) || engine.StateID().empty()) return;
   if (!std::exchange(started, true)) variables = engine.GetVariables();
-  isBack = !begun.insert(engine.StateID()).second;
+  auto& beginnings = begun[engine.StateID()];
+  beginnings.insert(engine.GetVariables());
+  visits = beginnings.size();
+  isCircle = beginnings.count(engine.GetVariables()) > 1;
   Write({"state", engine.StateID()});
 }
 

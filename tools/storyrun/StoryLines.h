@@ -22,11 +22,11 @@ class StoryLines : public Plotvane::Engine::Module,
   Words TakeEnd() { return std::exchange(end, {}); }
   /// How many lines there are so far.
   int Count() const { return count; }
-  /// How often the present state has been prepared.
-  int Visits() const { return visits; }
   bool HasBegun(const std::string& state) const { return begun.contains(state); }
-  /// Whether the present state had begun before.
-  bool IsBack() const { return isBack; }
+  /// How often the present state has begun.
+  std::size_t Visits() const { return visits; }
+  /// Whether nothing has changed since an earlier time: who does the same again comes here again.
+  bool IsCircle() const { return isCircle; }
   /// Writes a line after all that happened before.
   void Write(const Words& words);
 
@@ -65,9 +65,10 @@ class StoryLines : public Plotvane::Engine::Module,
   TextPtr shownText;
   Words shownWords;
   Words end;
-  std::map<std::string, int> visitsOf;
-  std::set<std::string> begun;
-  int count = 0, visits = 0;
-  bool stateIsNew = false, isBack = false;
+  /// The variables with which each state has begun.
+  std::map<std::string, std::multiset<Plotvane::Engine::Variables>> begun;
+  std::size_t visits = 0;
+  int count = 0;
+  bool stateIsNew = false, isCircle = false;
   bool started = false;
 };
