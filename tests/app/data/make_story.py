@@ -168,6 +168,12 @@ write("chapters/circle.bin", chapter(
     "circle",
     state("round", command("Jump", "r1", 0, nextID="round"))), "deflate")
 
+write("chapters/again.bin", chapter(
+    "again",
+    state("hall", line("h1", 0, None, "Which door?"), choice("h2", 1, "The left one", "hall"),
+          choice("h3", 1, "The right one", "out")),
+    state("out", command("UI.ChapterEnd", "o1", 0))), "deflate")
+
 
 def package_chapter(id, path):
     return Record("Plotvane.Player.Drama.DramaData+Chapter", id=id, path=path, modules={}, assets=[])
@@ -186,4 +192,5 @@ write("drama.dat", Record(
                              package_chapter("two", "chapters/two.bin")),
                      episode("e2", "Circles", package_chapter("three", "chapters/three.bin"),
                              package_chapter("lost", "chapters/lost.bin"),
-                             package_chapter("circle", "chapters/circle.bin"))])), "plain")
+                             package_chapter("circle", "chapters/circle.bin"),
+                             package_chapter("again", "chapters/again.bin"))])), "plain")

@@ -108,6 +108,8 @@ TEST(StoryrunTest, SaysWhatIsWrong) {
       {STORY " --chapter 3", 1, "the last chapter is number 2"},
       {STORY " --episode 2 --chapter 2", 1, "chapters/lost.bin: chapter data load error"},
       {STORY " --episode 2 --chapter 3", 1, "chapters/circle.bin: the story does not go on from state round"},
+      {STORY " --episode 2 --chapter 4", 1,
+       "chapters/again.bin: the story goes in a circle: it comes back to state hall again and again"},
       {STORY " --from nowhere", 1, "the chapter has no command nowhere"},
   };
   for (const auto& wrong : cases) {
