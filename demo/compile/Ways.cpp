@@ -19,7 +19,7 @@ bool HasAny(const Chapter::CommandState& part) {
   });
 }
 
-/// Those of the parts that count from which nobody gets to any other part.
+/// Those of the parts that count from which no way leads to one that doesn't.
 template <class Test>
 Ways FindTraps(const Chapter& chapter, const Test& counts) {
   Ways traps;
