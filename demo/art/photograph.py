@@ -46,8 +46,8 @@ class Studio:
     def covers(self, names):
         sources, out = self.folder / "sources", self.folder / "story"
         shutil.copytree(DEMO / "story", sources)
-        (sources / "story.txt").write_text("package covers\nplayer P\nepisode pictures/effects.webp Covers\nchapter covers\n")
-        (sources / "covers.txt").write_text("\n".join(f"== {name}\n{COVERS[name]}\n" for name in COVERS))
+        (sources / "story.txt").write_text("package covers\nplayer P\nepisode 1 pictures/effects.webp Covers\nchapter covers\n")
+        (sources / "covers.txt").write_text("\n".join(f"== {name}\n{COVERS[name]}\npause 9\n> UI.ChapterEnd\n" for name in COVERS))
         subprocess.run([self.bin / "compile-story", sources, DEMO, out], check=True)
         for name in names:
             self.play(out / "en", "1280x720", [f"3 shot {name}", "3.1 end"], "--from", f"covers.{name}")
