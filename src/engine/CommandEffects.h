@@ -31,7 +31,8 @@ class CommandEffects {
     /// The first time that it is read since its state was prepared.
     Once,
   };
-  /// Whether the clock stops behind the command until something jumps on.
+  /// Whether the clock stops behind the command until something jumps on. What waits for the reader is an
+  /// `InteractiveCommand`, too: the lines behind it and saved places go by that.
   enum class Then { GoOn, Wait };
 
   /// What an effect may need besides its command.

@@ -357,10 +357,10 @@ void Engine::Install(const Preparation& state) {
   };
   if (state.tickAtOnce) tick();
   if (state.resumeAt) {
-    const WayTo way(state.commands, *state.resumeAt,
-                    [this](const std::string& condition) { return CheckCondition(condition); });
-    for (const CommandPtr& assignment : way.assignments) executed.insert(assignment.get());
-    MoveTimeline([&](CommandTimeline& moved) { moved.Resume(*state.resumeAt, way.segments); });
+    const ResumePoint point(state.commands, *state.resumeAt,
+                            [this](const std::string& condition) { return CheckCondition(condition); });
+    for (const CommandPtr& assignment : point.assignments) executed.insert(assignment.get());
+    MoveTimeline([&](CommandTimeline& moved) { moved.Resume(*state.resumeAt, point.way); });
   }
   CallWhenSeen(state.done);
   if (!state.tickAtOnce) tick();

@@ -5,7 +5,6 @@
 #include <optional>
 #include <queue>
 #include <unordered_map>
-#include <utility>
 
 #include "story/commands/General.h"
 #include "story/commands/UI.h"
@@ -46,7 +45,7 @@ std::vector<std::size_t> SegmentsOf(const CommandList& commands) {
 }
 
 Steps FindSteps(const CommandList& commands, const std::vector<std::size_t>& segmentOf, const Places& places,
-                const WayTo::ConditionTest& holds) {
+                const ResumePoint::ConditionTest& holds) {
   Steps steps(segmentOf.back() + 2);
   for (std::size_t i = 0; i < commands.size(); ++i) {
     const Command& command = *commands[i];
@@ -92,7 +91,8 @@ std::vector<std::size_t> FindWay(const Steps& steps, const std::vector<bool>& is
 
 }  // namespace
 
-WayTo::WayTo(const CommandList& commands, const std::string& commandID, const ConditionTest& holds) {
+ResumePoint::ResumePoint(const CommandList& commands, const std::string& commandID,
+                         const ConditionTest& holds) {
   const std::vector<std::size_t> segmentOf = SegmentsOf(commands);
   Places places;
   for (std::size_t i = 0; i < commands.size(); ++i) places.emplace(commands[i]->id, segmentOf[i]);
@@ -117,8 +117,8 @@ WayTo::WayTo(const CommandList& commands, const std::string& commandID, const Co
     read.resize(wasReached ? own + 1 : own);
     std::iota(read.begin(), read.end(), 0);
   }
-  segments.assign(read.begin(), std::ranges::find(read, own));
-  segments.push_back(own);
+  way.assign(read.begin(), std::ranges::find(read, own));
+  way.push_back(own);
 
   std::vector<bool> isRead(steps.size());
   for (const std::size_t segment : read) isRead[segment] = true;

@@ -37,9 +37,9 @@ std::optional<Engine::Variables> VariablesAt(const Chapter& chapter, const std::
     if (state.id == id) return Engine::Variables();
     if (std::ranges::none_of(state.commands, [&](const CommandPtr& c) { return c && c->id == id; })) continue;
     ExpressionEvaluator evaluator;
-    const WayTo way(CommandListRewriter::Rewrite(state.commands, {}), id,
-                    [&](const std::string& condition) { return evaluator.Compare(condition); });
-    for (const CommandPtr& assignment : way.assignments) {
+    const ResumePoint point(CommandListRewriter::Rewrite(state.commands, {}), id,
+                            [&](const std::string& condition) { return evaluator.Compare(condition); });
+    for (const CommandPtr& assignment : point.assignments) {
       evaluator.Execute(static_cast<const Commands::Expression&>(*assignment).expression);
     }
     return evaluator.variables;
