@@ -44,8 +44,6 @@ class Content : public Engine::Module,
   bool IsHeld() const { return held; }
   /// Hides the text box and stops the story until the next tap.
   void PauseIfRunning();
-  /// What a tap does: completes the text, then passes the wait. Whether it did anything.
-  bool Advance();
 
   bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override;
   void OnStateStart(CommandTimeline& timeline, const CommandList& commands, IResources& resources) override;
@@ -63,6 +61,8 @@ class Content : public Engine::Module,
   bool OnInput(int x, int y, int screenWidth, int screenHeight) override;
 
  private:
+  /// What a tap does: completes the text, then passes the wait. Whether it did anything.
+  bool Advance();
   void ShowText(const Commands::UI::Text& text);
   void OfferChoice(const Commands::UI::Choice& choice);
   void PlacePopup(CommandTimeline& timeline, const std::shared_ptr<Commands::UI::Popup>& popup);

@@ -5,6 +5,17 @@
 #include "scene/NodeFactories.h"
 
 namespace Plotvane::Scene2DNodes {
+namespace {
+
+/// Null when the variable has no value or one that chooses nothing.
+NodeDescriptionPtr Chosen(const VariantsNode::Description& description, const ObjectVariables& variables) {
+  const auto variable = variables.find(description.name);
+  if (variable == variables.end() || variable->second.empty()) return nullptr;
+  const auto chosen = description.values.find(variable->second);
+  return chosen == description.values.end() ? nullptr : chosen->second;
+}
+
+}  // namespace
 
 void VariantsNode::Register(NodeKinds& kinds) {
   kinds.Add<Description>(
@@ -22,13 +33,6 @@ void VariantsNode::Register(NodeKinds& kinds) {
                 return old.name == now.name && std::ranges::equal(old.values, now.values, isSame);
               },
       });
-}
-
-NodeDescriptionPtr VariantsNode::Chosen(const Description& description, const ObjectVariables& variables) {
-  const auto variable = variables.find(description.name);
-  if (variable == variables.end() || variable->second.empty()) return nullptr;
-  const auto chosen = description.values.find(variable->second);
-  return chosen == description.values.end() ? nullptr : chosen->second;
 }
 
 }  // namespace Plotvane::Scene2DNodes

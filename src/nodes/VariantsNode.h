@@ -23,9 +23,6 @@ struct VariantsNode {
   };
 
   static void Register(NodeKinds& kinds);
-
-  /// Null when the variable has no value or one that chooses nothing.
-  static NodeDescriptionPtr Chosen(const Description& description, const ObjectVariables& variables);
 };
 
 }  // namespace Plotvane::Scene2DNodes

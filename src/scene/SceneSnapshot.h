@@ -29,6 +29,8 @@ struct SceneSnapshot {
 
   /// Only a longer side above the limit is shortened, and the other with it.
   static Size Fit(Size wanted, const Device& device);
+
+ private:
   static PixelFormat Format(const Options& options, const Device& device);
 };
 
