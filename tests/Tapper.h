@@ -1,7 +1,6 @@
 #pragma once
 
 #include <string>
-#include <utility>
 
 #include "app/Stage.h"
 #include "platform/ui/Text.h"

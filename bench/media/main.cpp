@@ -1,6 +1,5 @@
 // What pictures and sounds cost: decoding, loading a state full of large pictures, mixing.
 #include <cmath>
-#include <fstream>
 #include <random>
 #include <thread>
 

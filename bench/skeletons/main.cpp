@@ -1,6 +1,5 @@
 // What characters with bones cost: a crowd of them posed and drawn, and the frames while a large file loads.
 #include <algorithm>
-#include <cmath>
 #include <fstream>
 #include <thread>
 

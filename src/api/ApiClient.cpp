@@ -1,6 +1,6 @@
 #include "api/ApiClient.h"
 
-#include <charconv>
+#include <algorithm>
 #include <map>
 #include <memory>
 

@@ -1,7 +1,5 @@
 #include "api/DeviceId.h"
 
-#include <algorithm>
-
 #include "base/Codecs.h"
 #include "base/Random.h"
 

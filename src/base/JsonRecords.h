@@ -3,13 +3,11 @@
 #include <algorithm>
 #include <cmath>
 #include <concepts>
-#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <type_traits>
 #include <utility>
-#include <vector>
 
 #include <nlohmann/json.hpp>
 

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <functional>
-#include <string>
 
 #include "media/Media.h"
 #include "resources/LoadableResource.h"

@@ -1,8 +1,6 @@
 #pragma once
 
-#include <memory>
 #include <string>
-#include <vector>
 
 #include "base/Random.h"
 #include "nodes/ImageNode.h"

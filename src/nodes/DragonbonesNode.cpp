@@ -1,7 +1,6 @@
 #include "nodes/DragonbonesNode.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace Plotvane::Scene2DNodes {
 

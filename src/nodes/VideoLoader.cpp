@@ -1,6 +1,7 @@
 #include "nodes/VideoLoader.h"
 
 #include <filesystem>
+#include <memory>
 
 namespace Plotvane {
 

@@ -1,6 +1,7 @@
 #include "resources/ZipResourceProvider.h"
 
 #include <algorithm>
+#include <memory>
 
 #include <zip.h>
 

@@ -4,7 +4,6 @@
 #include <memory>
 #include <optional>
 #include <string>
-#include <vector>
 
 #include "platform/graphics/Painter.h"
 #include "scene/SceneCamera.h"

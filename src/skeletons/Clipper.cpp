@@ -1,7 +1,6 @@
 #include "skeletons/Clipper.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace Plotvane::Skeletons {
 namespace {

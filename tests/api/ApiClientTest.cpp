@@ -11,7 +11,6 @@ namespace {
 
 using testing::ElementsAre;
 using testing::HasSubstr;
-using testing::StartsWith;
 
 template <class T>
 Task<> Keep(Task<T> call, std::optional<T>& result) {

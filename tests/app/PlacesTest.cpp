@@ -1,6 +1,8 @@
 // No reader loses a place: not to another device, a closed window, a new season or a question answered
 // before.
 
+#include <algorithm>
+
 #include <gmock/gmock.h>
 
 #include "AppFixture.h"

@@ -1,6 +1,6 @@
 #include "DemoServer.h"
+#include "FramesUntil.h"
 #include "Reader.h"
-#include "TestServer.h"
 #include "platform/files/Files.h"
 #include "resources/AssetDownloadProvider.h"
 #include "resources/FileSystemResourceProvider.h"

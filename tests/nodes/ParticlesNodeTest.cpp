@@ -1,4 +1,3 @@
-#include "nodes/ImageNode.h"
 #include "nodes/ParticlesNode.h"
 #include "nodes/PlayedScene.h"
 #include "story/commands/Scene2D.h"

@@ -3,7 +3,6 @@
 #include "nodes/PlayedScene.h"
 #include "nodes/SpineNode.h"
 #include "nodes/SpineSkinNode.h"
-#include "nodes/VariantsNode.h"
 #include "story/commands/Scene2D.h"
 
 namespace Plotvane::Testing {

@@ -1,4 +1,3 @@
-#include <functional>
 
 #include "Pixels.h"
 #include "particles/ParticleRenderer.h"

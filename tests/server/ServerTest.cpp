@@ -1,7 +1,5 @@
 // The local server keeps the reader's rubies.
 
-#include <fstream>
-
 #include <gtest/gtest.h>
 
 #include "DemoServer.h"

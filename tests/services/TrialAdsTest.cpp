@@ -1,6 +1,5 @@
 #include <gmock/gmock.h>
 
-#include "Pixels.h"
 #include "platform/ui/Player.h"
 #include "services/AdsManager.h"
 #include "services/trialads/TrialAds.h"

@@ -1,6 +1,7 @@
 #include "services/desktop/CrashReportFile.h"
 
 #include <array>
+#include <atomic>
 #include <csignal>
 #include <cstring>
 

@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <array>
-#include <string_view>
 #include <utility>
 
 #include "skeletons/DrawOrder.h"

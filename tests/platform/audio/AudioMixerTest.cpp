@@ -13,7 +13,6 @@
 #include "base/Log.h"
 #include "platform/audio/AudioDevice.h"
 #include "platform/audio/AudioMixer.h"
-#include "platform/audio/AudioRecorder.h"
 
 namespace Plotvane {
 namespace {

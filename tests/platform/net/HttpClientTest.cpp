@@ -4,14 +4,12 @@
 
 #include "TemporaryFolder.h"
 #include "TestServer.h"
-#include "platform/files/Files.h"
 #include "platform/net/HttpClient.h"
 #include "platform/net/RequestQueue.h"
 
 namespace Plotvane {
 namespace {
 
-using testing::ElementsAre;
 using testing::HasSubstr;
 
 struct HttpClientTest : testing::Test {
