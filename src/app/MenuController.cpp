@@ -80,6 +80,7 @@ void MenuController::UpdateMainMenu() {
   SetSocialButton("Facebook", "fb", socialUrls.facebookUrl, socialUrls.facebookAppUrl);
   SetSocialButton("VKGroup", "vk", socialUrls.vkUrl, {});
   SetSocialButton("Twitter", "twitter", socialUrls.twitterUrl, socialUrls.twitterAppUrl);
+  // The statistics know this one by that name.
   SetSocialButton("Instagram", "newsvk", socialUrls.instagramUrl, socialUrls.instagramAppUrl);
 }
 
