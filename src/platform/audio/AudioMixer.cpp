@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <mutex>
+#include <vector>
 
 namespace Plotvane {
 namespace {
@@ -33,7 +35,6 @@ class Glide {
     return value;
   }
   float Now() const { return value; }
-  float Target() const { return target; }
 
  private:
   float value, target, step = 0;
@@ -271,10 +272,6 @@ void AudioSource::SetVolume(float volume) {
   } else {
     channel->volume.Jump(volume);
   }
-}
-
-float AudioSource::Volume() const {
-  return channel->volume.Target();
 }
 
 void AudioSource::Play() {

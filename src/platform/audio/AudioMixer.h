@@ -2,8 +2,6 @@
 
 #include <cstddef>
 #include <memory>
-#include <mutex>
-#include <vector>
 
 #include "platform/audio/AudioClip.h"
 
@@ -59,7 +57,6 @@ class AudioSource {
   void SetLoop(bool loop);
   /// Clamped to 0..1.
   void SetVolume(float volume);
-  float Volume() const;
 
   /// Starts the clip at Position(); goes on unchanged when it already plays.
   void Play();

@@ -29,7 +29,6 @@ class Graphics {
   Graphics& operator=(const Graphics&) = delete;
 
   int MaximumTextureSize() const { return maximumTextureSize; }
-  bool CanRenderTo(PixelFormat format) const;
   static int SystemMemoryMegabytes();
 
   /// Null, with one message in the log, when the device cannot take the picture.
@@ -98,6 +97,7 @@ class Graphics {
 
   struct TargetPool;
 
+  bool CanRenderTo(PixelFormat format) const;
   /// Does work in the second context; false where there is none.
   bool RunAside(const std::function<void()>& work);
   std::string ReadShaderFile(const std::string& name) const;

@@ -16,7 +16,6 @@ class ListView : public ScrollView {
   std::size_t Count() const { return count; }
 
   Element* Template() const { return Children().empty() ? nullptr : Children().back().get(); }
-  float RowHeight() const;
 
   void Arrange(const Rect& area) override;
 
@@ -28,6 +27,7 @@ class ListView : public ScrollView {
   void OnScrolled() override;
 
  private:
+  float RowHeight() const;
   void MakeRows(float visibleHeight);
 
   std::size_t count = 0;

@@ -30,8 +30,6 @@ class Window {
   /// In pixels; may change between frames.
   int Width() const;
   int Height() const;
-  /// Pixels for each point of a usual desktop screen: 1 there, 2 or 3 on a phone.
-  float PixelDensity() const;
   /// Headless windows take any size at once, windows on a screen as soon as the system agrees.
   void Resize(int width, int height);
   /// Lays it on its longer or its shorter side, as large as was asked for and the display has room, in the
@@ -67,6 +65,8 @@ class Window {
   struct State;
 
   explicit Window(std::unique_ptr<State> state);
+  /// Pixels for each point of a usual desktop screen: 1 there, 2 or 3 on a phone.
+  float PixelDensity() const;
 
   std::unique_ptr<State> state;
 };

@@ -72,7 +72,7 @@ void GameUIPresenter::ShowReadyIcon() {
 }
 
 bool GameUIPresenter::OnBack() {
-  if (IsBacklogVisible()) {
+  if (view.Backlog().IsVisible()) {
     HideBacklog();
     return true;
   }

@@ -47,7 +47,6 @@ class GameUIPresenter : public Content::IUiHost, public Engine::View {
   /// The story stands while the backlog is open.
   void ShowBacklog();
   void HideBacklog() { view.Backlog().SetVisible(false); }
-  bool IsBacklogVisible() { return view.Backlog().IsVisible(); }
   /// Once per frame, with what can be touched in the scene.
   void ShowThings(const std::vector<ThingsUI::Thing>& things);
   /// Once per frame, with the quick-time game that runs or none.
