@@ -11,7 +11,6 @@
 #include "SceneNames.h"
 #include "Script.h"
 #include "platform/text/Font.h"
-#include "story/Chapter.h"
 
 namespace Plotvane::Compile {
 

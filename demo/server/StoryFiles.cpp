@@ -1,7 +1,5 @@
 #include "StoryFiles.h"
 
-#include <algorithm>
-
 #include <pugixml.hpp>
 
 #include "platform/files/Files.h"

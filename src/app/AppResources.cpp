@@ -1,7 +1,6 @@
 #include <algorithm>
 
 #include "app/AppErrors.h"
-#include "base/Log.h"
 #include "platform/files/Files.h"
 
 namespace Plotvane {

@@ -1,6 +1,5 @@
 #include "app/GameService.h"
 
-#include "app/GameServiceCalls.h"
 #include "base/Log.h"
 
 namespace Plotvane {

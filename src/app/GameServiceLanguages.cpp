@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "app/GameServiceCalls.h"
+#include "app/GameService.h"
 #include "base/Utf.h"
 #include "storage/BinarySerializer.h"
 

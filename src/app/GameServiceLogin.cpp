@@ -2,7 +2,7 @@
 #include <charconv>
 
 #include "api/DeviceInfo.h"
-#include "app/GameServiceCalls.h"
+#include "app/GameService.h"
 #include "base/Log.h"
 #include "storage/BinarySerializer.h"
 

@@ -5,7 +5,7 @@
 
 #include <nlohmann/json.hpp>
 
-#include "app/GameServiceCalls.h"
+#include "app/GameService.h"
 #include "base/Codecs.h"
 #include "storage/BinarySerializer.h"
 

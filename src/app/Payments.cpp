@@ -1,9 +1,9 @@
 #include "app/Payments.h"
 
+#include <map>
 #include <sstream>
 #include <utility>
 
-#include "api/ApiStatus.h"
 #include "api/ServerClock.h"
 #include "base/Log.h"
 #include "storage/BinarySerializer.h"

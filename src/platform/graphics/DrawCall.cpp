@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "platform/graphics/Graphics.h"
-#include "platform/graphics/PixelFormatGl.h"
 #include "platform/graphics/ShaderProgram.h"
 
 namespace Plotvane {

@@ -1,6 +1,7 @@
 #include "platform/graphics/Geometry.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace Plotvane {
 

@@ -1,7 +1,6 @@
 #include "platform/text/Markup.h"
 
 #include <algorithm>
-#include <array>
 #include <charconv>
 #include <utility>
 

@@ -6,8 +6,6 @@
 
 namespace Plotvane::Ui {
 
-class Text;
-
 /// Shows the chosen one of several options in its first text, and opens the list of all of them at a tap. The
 /// list takes its look from the button.
 class DropDown : public Button {

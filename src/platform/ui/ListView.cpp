@@ -1,7 +1,6 @@
 #include "platform/ui/ListView.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace Plotvane::Ui {
 

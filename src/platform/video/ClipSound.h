@@ -8,8 +8,6 @@
 
 namespace Plotvane {
 
-class MediaStream;
-
 /// What sounds with the pictures of a clip, decoded while it plays. It never ends by itself: behind its last
 /// sound it is silent until the pictures begin again.
 class ClipSound : public AudioClip {

@@ -16,7 +16,6 @@
 #include <SDL.h>
 
 #include "base/Assets.h"
-#include "base/Log.h"
 #include "platform/window/Desktop.h"
 #include "platform/window/InputReader.h"
 #include "platform/window/PartialSwap.h"

@@ -6,7 +6,6 @@
 
 #include "platform/ui/InputField.h"
 #include "platform/ui/Picture.h"
-#include "platform/ui/ScrollView.h"
 #include "platform/ui/Toggle.h"
 #include "ui/common/ScreenFile.h"
 
