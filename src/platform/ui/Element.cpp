@@ -14,6 +14,8 @@ namespace {
 
 constexpr float EntranceSeconds = 0.22f;
 constexpr float EntranceWay = 36;
+/// Of the pace of an entrance. Most dialogs that follow one another come before much of it has gone.
+constexpr float VeilPace = 0.5f;
 constexpr float PaleOpacity = 0.4f;
 constexpr float MarkGap = 5, MarkWidth = 5;
 constexpr Color MarkColor{1, 0.97f, 0.9f, 1};
@@ -64,10 +66,26 @@ std::shared_ptr<Element> Element::Copy() const {
 
 void Element::SetActive(bool value) {
   if (active == value) return;
+  if (value) {
+    const float veiled = entrance == Entrance::Veil ? TakeOverVeils() : 0;
+    BeginEntrances();
+    shownFor = veiled;
+  }
   active = value;
-  if (active) BeginEntrances();
   InvalidateLayout();
   if (parent ? parent->IsShown() : canvas != nullptr) TellShown(active);
+}
+
+float Element::TakeOverVeils() {
+  Element* surface = this;
+  while (surface->parent) surface = surface->parent;
+  float most = 0;
+  surface->FindIf([&](Element& element) {
+    const bool isGoing = !element.active && element.entrance == Entrance::Veil;
+    if (isGoing) most = std::max(most, std::exchange(element.shownFor, 0.0f));
+    return false;
+  });
+  return most;
 }
 
 void Element::SetEnabled(bool value) {
@@ -250,6 +268,9 @@ void Element::Frame(float seconds) {
     settledFor = GetCanvas()->IsTapped() ? 0 : settledFor + std::min(seconds, LongestLook);
   if (onFrame) onFrame(seconds);
   Step(seconds);
+  const float gone = std::min(seconds, LongestLook) * VeilPace;
+  for (const auto& child : children)
+    if (!child->active) child->shownFor = std::max(0.0f, std::min(child->shownFor, EntranceSeconds) - gone);
   ForActiveChildren([&](Element& child) { child.Frame(seconds); });
 }
 
@@ -281,10 +302,11 @@ Affine Element::ToCanvas() const {
 }
 
 void Element::PaintTree(ElementPainter& painter) const {
-  if (!active) return;
+  if (!active && entrance != Entrance::Veil) return;
   const float opacity = CurrentMotion().opacity * (enabled ? 1 : PaleOpacity);
   if (opacity <= 0) return;
   const auto state = painter.Enter(MotionMap(), opacity);
+  if (!active) return painter.DrawLook(look, area);
   if (!isMarked) return Paint(painter);
   const Rect part = MarkedPart();
   const float reach = std::clamp(RoomAround(part), 0.0f, MarkGap + MarkWidth);

@@ -41,8 +41,9 @@ struct Motion {
   bool operator==(const Motion&) const = default;
 };
 
-/// How an element comes into view when it is activated.
-enum class Entrance { None, Fade, Rise, Drop, Grow };
+/// How an element comes into view when it is activated. The surface of a veil also fades away, and the next
+/// veil goes on from there: what lies below would flash up between two dialogs.
+enum class Entrance { None, Fade, Rise, Drop, Grow, Veil };
 
 /// What the pointer does to one element. Places are in the units of the canvas.
 struct PointerEvent {
@@ -199,6 +200,8 @@ class Element : public std::enable_shared_from_this<Element> {
   Element* FindIf(const std::function<bool(Element&)>& matches);
   void ForActiveChildren(const std::function<void(Element&)>& visit);
   void BeginEntrances();
+  /// Ends the veil that still fades away. Gives the `shownFor` with which the next one goes on.
+  float TakeOverVeils();
   void TellShown(bool shown);
   void RunStartSteps();
   void Frame(float seconds);
@@ -218,7 +221,7 @@ class Element : public std::enable_shared_from_this<Element> {
   bool started = false;
   bool isMarked = false;
   float settledFor = 0;  ///< seconds, up to `settles`
-  float shownFor = 0;    ///< seconds, for the entrance
+  float shownFor = 0;    ///< seconds, for the entrance; they run back while it is inactive
 };
 
 }  // namespace Plotvane::Ui

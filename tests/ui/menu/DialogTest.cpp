@@ -95,6 +95,31 @@ TEST_F(DialogTest, ATapThatWasMeantForReadingDecidesNothing) {
   EXPECT_THAT(*answer, Optional(true));
 }
 
+TEST_F(DialogTest, TheStoryStaysDarkFromOneDialogOrPageToTheNext) {
+  const auto light = [&] {
+    Painter(window->GetGraphics(), window->Screen(), {}).Clear({1, 1, 1, 1});
+    canvas->Draw(window->Screen());
+    return Testing::PixelAt(window->GetGraphics().ReadPixels(*window->Screen()), 5, 640).r;
+  };
+  const auto ask = [&] { Ask(Modal().ShowConfirm("", "Go on?")); };
+  const auto open = [&] { menu->Show(MenuUI::Screen::Main); };
+  for (const std::function<void()>& show : {std::function<void()>(ask), std::function<void()>(open)}) {
+    show();
+    Settle();
+    PressBackKey();
+    EXPECT_FALSE(canvas->IsOverElement({5, 640})) << "taps are the story's at once";
+    for (int frame = 0; frame < 12; ++frame) {
+      if (frame % 6 == 3) show();
+      EXPECT_LT(light(), 100) << frame;
+      Frame();
+    }
+    Modal().CloseAll();
+    menu->CloseMenu(true);
+    Settle();
+    EXPECT_EQ(light(), 255);
+  }
+}
+
 TEST_F(DialogTest, ANameHasOnlyLettersAndDigits) {
   const auto name = Ask(Modal().ShowNameInput("Who?", "Wilhelmina", 6, true));
   EXPECT_EQ(Get("input").Find<Ui::InputField>("input")->GetText(), "Wilhel");
