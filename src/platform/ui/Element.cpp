@@ -112,10 +112,11 @@ bool Element::IsShown() const {
   return element->active && element->canvas;
 }
 
-bool Element::IsSettled() const {
+bool Element::IsSettled(bool isSought) const {
+  const float patience = isSought ? 1 : Patience;
   const Element* element = this;
   while (element &&
-         (element->settledFor >= element->settles || element->shownFor >= Patience * element->settles))
+         (element->settledFor >= element->settles || element->shownFor >= patience * element->settles))
     element = element->parent;
   return !element;
 }

@@ -90,8 +90,9 @@ class Element : public std::enable_shared_from_this<Element> {
   /// that has just appeared.
   void SetEnabled(bool enabled);
   bool IsEnabled() const { return enabled; }
-  /// False for a moment when it, or what it is a part of, `settles`.
-  bool IsSettled() const;
+  /// False for a moment when it, or what it is a part of, `settles`. Taps make that moment longer, but not
+  /// for a player who has moved to it on purpose.
+  bool IsSettled(bool isSought = false) const;
 
   Element* Parent() const { return parent; }
   const std::vector<std::shared_ptr<Element>>& Children() const { return children; }

@@ -71,7 +71,8 @@ void ThingsUI::Show(const std::vector<Thing>& things) {
 }
 
 bool ThingsUI::AreSettled() const {
-  return std::ranges::all_of(root.Children(), [](const auto& spot) { return spot->IsSettled(); });
+  const bool isSought = root.GetCanvas()->IsSought();
+  return std::ranges::all_of(root.Children(), [=](const auto& spot) { return spot->IsSettled(isSought); });
 }
 
 }  // namespace Plotvane

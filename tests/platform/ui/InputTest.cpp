@@ -465,6 +465,41 @@ TEST_F(InputTest, AThumbThatRestsHoldsNothingUp) {
   EXPECT_TRUE(root.Find("answer")->IsSettled());
 }
 
+TEST_F(InputTest, WhoMovesToSomethingNewIsHeardThereAtTheSecondTap) {
+  Element& root = Show(R"(<layer width="fill" height="fill">
+      <button name="answer" width="fill" height="200" y="bottom" settles="0.8" active="false"/></layer>)");
+  int heard = 0;
+  root.Find<Button>("answer")->onClick = [&] { ++heard; };
+  // Where the player reads, and how often it takes until the answer is taken that appears there; 0 for never.
+  const Vec2 left{100, 100}, right{600, 100};
+  const auto taps = [&](const std::vector<Vec2>& places, float pause, const std::function<void(Vec2)>& tap) {
+    root.Find("answer")->SetActive(false);
+    for (int i = 0; i < 15; ++i) Frame();
+    Tap(left);
+    root.Find("answer")->SetActive(true);
+    heard = 0;
+    for (std::size_t count = 1; count <= 10; ++count) {
+      for (float time = 0; time < pause; time += FrameSeconds) Frame();
+      tap(places[count % places.size()]);
+      if (heard > 0) return count;
+    }
+    return std::size_t{0};
+  };
+  const auto byFinger = [&](Vec2 place) { Tap(place); };
+  EXPECT_EQ(taps({right}, 0.5f, byFinger), 2U);
+  EXPECT_EQ(taps({right}, 0.3f, byFinger), 3U) << "nobody has seen it sooner";
+  EXPECT_EQ(taps({left}, 0.5f, byFinger), 0U) << "a thumb that reads on";
+  EXPECT_EQ(taps({left, right}, 0.5f, byFinger), 0U) << "two of them";
+  const auto byKey = [&](Vec2) { Type(EditKey::Enter); };
+  EXPECT_EQ(taps({left}, 0.5f, byKey), 0U);
+  EXPECT_EQ(taps({left}, 0.5f,
+                 [&](Vec2 place) {
+                   if (!canvas->Root().Find("answer")->IsSettled()) Type(EditKey::Down);
+                   byKey(place);
+                 }),
+            2U);
+}
+
 TEST_F(InputTest, DropDownsOpenAboveEverything) {
   Element& root = Show(
       R"(<layer width="fill" height="fill"><dropdown name="languages" width="300" height="80"><text/></dropdown>

@@ -403,6 +403,14 @@ TEST_F(GameUITest, KeysTouchTheThingsInTheSceneOnceTheyWereSeen) {
   EXPECT_FALSE(canvas->IsOverElement({425, 640})) << "a finger touches the scene itself";
   presenter->ShowThings({});
   EXPECT_TRUE(Find("readyIcon").IsActive());
+
+  Tap(Find("textBg"));
+  presenter->ShowThings(things);
+  for (const bool isHeard : {false, true}) {
+    Frames(15);
+    Tap(*Find("things").Children().front());
+    EXPECT_EQ(view->Things().AreSettled(), isHeard) << "who taps there again means it";
+  }
 }
 
 TEST_F(GameUITest, AQuickTimeGameStandsInFrontOfTheButtons) {
