@@ -15,7 +15,7 @@ class InputReader {
   void BeginFrame();
   /// A frame has room for one press: who drums with two fingers, or on a slow machine, is counted in full
   /// when the next press, and all that follows it, comes in the next frame. So does text that was typed after
-  /// a key which edits it.
+  /// a key which edits it, and a motion of the pointer that was pressed or let go.
   bool MustWait(const SDL_Event& event) const;
   /// `width` and `height` are the window's pixels, `pixelsPerPoint` those of one unit of its mouse events.
   void Take(const SDL_Event& event, int width, int height, float pixelsPerPoint);

@@ -91,6 +91,30 @@ TEST(InputReader, LeavingTheWindowLetsGoOfEverything) {
   EXPECT_EQ(reader.input.touches[0].phase, TouchPhase::Cancelled);
 }
 
+TEST(InputReader, APressAndAReleaseCountWhereTheyWere) {
+  SDL_Event motion{};
+  motion.motion = {.type = SDL_MOUSEMOTION, .x = 90};
+  const std::vector<std::vector<SDL_Event>> ways{
+      {Button(SDL_MOUSEBUTTONDOWN, 10, 0), Button(SDL_MOUSEBUTTONUP, 10, 0), motion},
+      {Button(SDL_MOUSEBUTTONDOWN, 10, 0), motion, Button(SDL_MOUSEBUTTONUP, 90, 0)},
+      {Finger(SDL_FINGERDOWN, 1, 0.1f, 0), Finger(SDL_FINGERMOTION, 1, 0.9f, 0),
+       Finger(SDL_FINGERUP, 1, 0.9f, 0)},
+  };
+  std::string seen;
+  for (const auto& events : ways) {
+    InputReader reader;
+    for (std::size_t next = 0; next < events.size();) {
+      reader.BeginFrame();
+      for (; next < events.size() && !reader.MustWait(events[next]); ++next)
+        reader.Take(events[next], Width, Height, 1);
+      const Input& input = reader.input;
+      seen += (input.pointerPressed ? "down " : "") + std::string(input.pointerReleased ? "up " : "") +
+              std::to_string(static_cast<int>(input.pointer.x)) + ", ";
+    }
+  }
+  EXPECT_EQ(seen, "down up 10, 90, down 10, up 90, down 20, up 180, ");
+}
+
 TEST(InputReader, LettersAndKeysKeepTheirOrder) {
   const auto letter = [](Uint32 type, const char* text) {
     SDL_Event event{};
