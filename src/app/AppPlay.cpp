@@ -13,6 +13,9 @@ void AppController::StartPlaying(Task<> flow) {
 }
 
 Task<> AppController::PlayFromSave() {
+  // The last place stays in sight until the next one is there, unless much has to be loaded.
+  auto lastPlace = stage->transitions->Cover();
+  auto busy = loading->ShowHUD();
   menu->CloseAllModals();
   // A season list that can't be closed was no open menu, so nobody hears of its end.
   menuHold.reset();
@@ -40,6 +43,8 @@ Task<> AppController::PlayFromSave() {
   if (isOpen) isOpen = co_await OpenChapter();
   if (isOpen) co_return co_await Play();
 
+  lastPlace.reset();
+  busy.reset();
   co_await BonusTaken();
   // The server may have another story by now. Otherwise the reader decides.
   if (isStoryFresh || CanBeHad(chapter)) co_await OfferOtherThings();
@@ -77,8 +82,6 @@ Task<> AppController::Play() {
   co_await BonusTaken();
   co_await SetupNickname();
   co_await ShowAdBeforeChapter();
-  // Until the first picture is there, nothing black is seen.
-  loading->ShowScreen(true);
   co_await player.Begin();
   isStoryFresh = false;
   loading->ShowScreen(false);

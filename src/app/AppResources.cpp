@@ -99,13 +99,16 @@ Task<bool> AppController::LoadResources(Drama::DramaData::Chapter chapter) {
 }
 
 Task<AssetDownloadProvider::Progress> AppController::DownloadInSight(std::vector<std::string> files) {
-  loading->ShowScreen(true);
+  // So many kilobytes are there before anybody could read that they come.
+  constexpr int Few = 100;
   const double start = stage->scheduler.Now();
   // Written by the reports, which come until the last one.
   const auto reports = std::make_shared<int>(0);
   const auto show = [this, reports](const AssetDownloadProvider::Progress& progress) {
     if (progress.totalSizeKb == 0) return;
     ++*reports;
+    if (progress.totalSizeKb < Few) return;
+    loading->ShowScreen(true);
     loading->SetDataSize(static_cast<int>(progress.downloadedKb), static_cast<int>(progress.totalSizeKb));
     loading->SetProgress(static_cast<float>(progress.downloadedKb) /
                          static_cast<float>(progress.totalSizeKb));

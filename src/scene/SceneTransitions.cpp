@@ -120,6 +120,7 @@ RenderTargetPtr SceneTransitions::TakePicture() const {
 }
 
 RenderTargetPtr SceneTransitions::Cover() {
+  if (const RenderTargetPtr present = cover.lock()) return present;
   const RenderTargetPtr picture = TakePicture();
   cover = picture;
   return picture;

@@ -111,6 +111,36 @@ TEST_F(RareMomentsTest, AJumpToAnotherChapterArrivesAlsoWhenItsAnswerGetsLost) {
   EXPECT_GT(server.CountInLog("050019"), 1);
 }
 
+struct WatchedTest : AppTest {
+  void Frame() override {
+    AppTest::Frame();
+    if (isWatched) ++(IsCovered() || IsBlack() ? hidden : seen);
+  }
+  /// Wherever the sky is.
+  bool IsBlack() {
+    const Image picture = window->GetGraphics().ReadPixels(*window->Screen());
+    int lightest = 0;
+    for (int y = 900; y < 1150; y += 25)
+      for (int x = 60; x < 660; x += 20) lightest = std::max(lightest, Testing::PixelAt(picture, x, y).r);
+    return lightest < 8;
+  }
+  bool isWatched = false;
+  int hidden = 0, seen = 0;
+};
+
+TEST_F(WatchedTest, AChapterThatIsHereBeginsAnewBeforeItsLastPlaceHasGone) {
+  Begin();
+  const std::string first = Shown();
+  while (Shown() == first) Tap({360, 1000});
+  TapOn("openMenu");
+  TapOn("BtnRestart");
+  isWatched = true;
+  TapOn("confirm");
+  ASSERT_TRUE(Until([&] { return Shown() == first; }));
+  EXPECT_EQ(hidden, 0);
+  EXPECT_GT(seen, 0);
+}
+
 /// The sample, in English alone, after a change that no writer could make.
 void ChangeStory(const std::filesystem::path& package, void (*change)(Drama::DramaData&)) {
   RecordTypes types;
