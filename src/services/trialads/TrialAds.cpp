@@ -52,7 +52,7 @@ void TrialAds::Load(const std::string&) {
 void TrialAds::Show(const std::string&) {
   secondsLeft = Length;
   Count(0);
-  canvas.ShowPopup(card);
+  canvas.ShowPopup(card).SetActive(true);
 }
 
 void TrialAds::Count(float seconds) {
@@ -64,7 +64,7 @@ void TrialAds::Count(float seconds) {
 }
 
 void TrialAds::Close() {
-  card->Remove();
+  card->SetActive(false);
   if (listener) listener->OnShown(secondsLeft <= 0);
 }
 
