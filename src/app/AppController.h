@@ -163,7 +163,7 @@ class AppController : public FrameListener {
   Task<bool> FetchNextChapter();
   /// False when the server has the files no longer, or not yet.
   Task<bool> LoadResources(Drama::DramaData::Chapter chapter);
-  /// The loading screen tells how much is there.
+  /// The loading screen tells how much is there, unless there is next to nothing to wait for.
   Task<AssetDownloadProvider::Progress> DownloadInSight(std::vector<std::string> files);
   /// Ends with the last report. A file that was refused isn't asked for again.
   Task<AssetDownloadProvider::Progress> Download(std::vector<std::string> files,
