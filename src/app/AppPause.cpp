@@ -1,5 +1,7 @@
 // Out of sight and back, asleep, or gone for good.
 
+#include <thread>
+
 #include "app/AppController.h"
 #include "base/Log.h"
 
@@ -86,8 +88,8 @@ Task<> AppController::ShowBackBanner() {
 
 void AppController::Leave() {
   using Time = std::chrono::steady_clock;
-  constexpr std::chrono::milliseconds Longest{1500}, Step{10};
-  const auto end = Time::now() + Longest;
+  constexpr std::chrono::milliseconds Longest{1500}, Step{10}, LastSound{100};
+  const auto end = Time::now() + Longest, silence = Time::now() + LastSound;
   stage->SetPaused(true);
   Write();
   Scheduler::Handle sending;
@@ -100,6 +102,8 @@ void AppController::Leave() {
   }
   // What the upload has noted.
   files.Finish();
+  // What glides out is still on its way to the loudspeakers.
+  if (options.audible) std::this_thread::sleep_until(silence);
 }
 
 }  // namespace Plotvane
