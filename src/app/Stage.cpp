@@ -141,8 +141,7 @@ void Stage::TidyUp(float seconds) {
     untilTidyUp = AfterLoading;
   } else if (untilTidyUp > 0 && (untilTidyUp -= seconds) <= 0) {
     window.GetGraphics().TidyUp();
-    // No worker: those stand back for others, and all wait for as long as it takes.
-    tidying = std::jthread(GiveMemoryBack);
+    workers.Run(GiveMemoryBack, [] {});
   }
 }
 

@@ -2,7 +2,6 @@
 
 #include <memory>
 #include <string>
-#include <thread>
 
 #include "app/StoryPlayer.h"
 #include "base/Random.h"
@@ -69,7 +68,6 @@ class Stage {
 
   bool keepsSound;
   float untilTidyUp = 0;  ///< 0 when there is nothing to do
-  std::jthread tidying;
 
  public:
   // In the order in which they build on each other.

@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include <sys/resource.h>
-
 #include "base/Log.h"
 
 namespace Plotvane {
@@ -33,8 +31,6 @@ void Workers::Run(std::function<void()> job, std::function<void()> done) {
 }
 
 void Workers::Work() {
-  // Frames come first. (Of the calling thread alone, on Linux.)
-  setpriority(PRIO_PROCESS, 0, 10);
   while (true) {
     std::unique_lock lock(mutex);
     wake.wait(lock, [this] { return closing || !jobs.empty(); });

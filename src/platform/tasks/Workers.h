@@ -12,7 +12,8 @@
 namespace Plotvane {
 
 /// Threads for work that would hold up a frame: decoding, hashing. Results come back to the main thread at
-/// the start of a frame.
+/// the start of a frame. They stand back for nobody: the reader waits for them, and frames of the old place
+/// would take all that a weak machine has.
 class Workers {
  public:
   explicit Workers(Scheduler& scheduler, int threads = 0);
