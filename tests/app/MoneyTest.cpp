@@ -134,6 +134,9 @@ TEST_F(MoneyTest, ASeasonEndsInARestartTheSeasonListOrANewBeginning) {
 
   TheStage().player.engine.Jump("1-2.meet");
   ReadToTheEndOfTheChapter();
+  TapOn("restartEpisode");
+  EXPECT_TRUE(Find("ModalWarning")) << "nobody needs a ticket to begin anew";
+  TapOn("cancel");
   TapOn("selectSeason");
   TapOn("2. The Bell");
   ASSERT_TRUE(Until([&] { return IsReadingIn("2-1"); }));
