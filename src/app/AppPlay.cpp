@@ -43,11 +43,13 @@ Task<> AppController::PlayFromSave() {
   if (isOpen) isOpen = co_await OpenChapter();
   if (isOpen) co_return co_await Play();
 
-  lastPlace.reset();
-  busy.reset();
   co_await BonusTaken();
   // The server may have another story by now. Otherwise the reader decides.
-  if (isStoryFresh || CanBeHad(chapter)) co_await OfferOtherThings();
+  if (isStoryFresh || CanBeHad(chapter)) {
+    lastPlace.reset();
+    busy.reset();
+    co_await OfferOtherThings();
+  }
   StartAnew();
 }
 
