@@ -72,8 +72,7 @@ Script Script::Read(const std::filesystem::path& file) {
       if (isLanguage && text.empty()) continue;
       if (!isLanguage && language != "yes" && language != "no")
         throw Mistake("\"" + std::string(language) +
-                      "\" is no language of the player: below a line stand only its translations, ru and ja, "
-                      "or en if it isn't English itself")
+                      "\" is no language of the player: below a line stand only its translations, ru and ja")
             .At(file, number);
       if (!lines.back().translations.emplace(language, text).second)
         throw Mistake("\"" + std::string(language) + "\" stands below this line twice").At(file, number);
