@@ -224,8 +224,8 @@ void Server::Run() {
   if (watch.joinable()) watch.join();
 }
 
-/// Credentials stand in the token's form and in "Authorization", which are left out, as is what strangers
-/// send.
+/// Credentials stand in the token's form and in "Authorization", which are left out. So are bodies that
+/// strangers send: they may be long.
 Server::Line Server::Log(const std::string& at, const httplib::Request& request) {
   const auto line = std::make_shared<std::string>(at);
   for (const auto& [name, value] : request.headers) {
