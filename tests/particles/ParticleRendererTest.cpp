@@ -1,4 +1,3 @@
-
 #include "Pixels.h"
 #include "particles/ParticleRenderer.h"
 #include "particles/SmallBundle.h"
