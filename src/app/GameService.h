@@ -183,11 +183,10 @@ class GameService : public GameServiceRecords, private Payments::Account {
                                                     int season) const;
   bool IsLatest(const SaveData& own, int season, const std::optional<Records::ProgressRecord>& record,
                 const SaveData& stored) const;
-  /// None when nobody can tell where the record stands.
-  Task<Result<std::optional<SaveData>>> ConvertSaveData(Records::ProgressRecord record, Text nickname);
+  Task<std::optional<SaveData>> ConvertSaveData(Records::ProgressRecord record, Text nickname);
   std::optional<SaveData> ReadSave(const Records::ProgressRecord& record) const;
-  Task<Result<std::optional<std::string>>> FindCommand(std::vector<ResourceEntry> files, std::string path,
-                                                       int number);
+  Task<std::optional<std::string>> FindCommand(std::vector<ResourceEntry> files, std::string path,
+                                               int number);
   /// All that the server knows of a season: the reader's place, products and balances.
   Task<Result<Records::LoadGameProgressResponse>> AskProgress(int season);
   /// What is reported from now on happens there.

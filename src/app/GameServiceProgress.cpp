@@ -70,9 +70,7 @@ Task<Result<SaveData>> GameService::LoadGameProgress(std::string episodeId, std:
   }
   const auto record = FindRecord(answer->progressRecords, episodeInPlay);
   if (record) {
-    const auto stored = co_await ConvertSaveData(*record, save.nickName);
-    if (!stored) co_return tl::unexpected(stored.error());
-    if (*stored) save = **stored;
+    if (const auto stored = co_await ConvertSaveData(*record, save.nickName)) save = *stored;
   }
   if (own && IsLatest(*own, episodeInPlay, record, save)) save = *own;
   // Whoever stands at the beginning has had the restart that was paid for.
