@@ -76,6 +76,8 @@ void ChapterWriter::WritePart(const Section& section) {
   const auto isTouch = [](const CommandPtr& command) {
     return IsAny<Commands::Scene2D::SetObjectClickable>(*command);
   };
+  const bool goesOnByTap =
+      !state->commands.empty() && IsAny<Commands::UI::WaitInput, Commands::Content>(*state->commands.back());
   if (std::ranges::any_of(state->commands, isTouch)) return;
   if (part.isChoosing) script.At(section.lines.back(), [&] { CheckChoices(section.lines.back()); });
   if (part.isOver || part.isChoosing) return;
@@ -84,8 +86,8 @@ void ChapterWriter::WritePart(const Section& section) {
               [] { throw Mistake("Nothing follows this: end the chapter with > UI.ChapterEnd"); });
   }
   const std::string next = StateId((&section + 1)->name);
-  // Behind a line a tap leads on; behind what only moves nobody would know where to tap.
-  if (!IsAny<InteractiveCommand, Commands::Content>(*state->commands.back())) {
+  // Behind a popup nothing waits for a tap, and behind what only moves nobody would know where to tap.
+  if (!goesOnByTap) {
     part.now = std::max(part.now, part.busyUntil);
     script.At(section.lines.back(), [&] { Add<Commands::Jump>().nextID = next; });
   }

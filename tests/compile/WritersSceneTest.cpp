@@ -25,14 +25,24 @@ struct Reader : BlankScreen {
   float seconds = 0;
   std::vector<std::pair<int, std::string>> words;
   bool canTap = false;
+  Action closeMessage;
 
   void SetText(const std::string&, const std::string& text) override {
     words.emplace_back(std::lround(seconds), text);
   }
   void SetReadyIcon(bool isShown) override { canTap = isShown; }
+  void ShowMessage(const std::string&, const std::string&, Action onClose) override {
+    closeMessage = std::move(onClose);
+  }
 };
 
 struct WritersSceneTest : testing::Test {
+  WritersSceneTest() {
+    content->SetUiHost(&reader);
+    played.engine.RegisterModule(std::make_shared<General>(played.engine));
+    played.engine.RegisterModule(content, false, -100);
+  }
+
   void Read(const std::string& parts) {
     Draft draft;
     draft.Compile(parts, Scene);
@@ -40,15 +50,23 @@ struct WritersSceneTest : testing::Test {
       played.files.contents[name] = Files::Read(std::filesystem::path(SOURCES) / name).value();
     played.layout = draft.layout.data;
     played.chapter = draft.chapter;
-    content->SetUiHost(&reader);
-    played.engine.RegisterModule(std::make_shared<General>(played.engine));
-    played.engine.RegisterModule(content, false, -100);
     played.Play();
   }
 
   void Pass(float seconds) {
     played.Frame(seconds);
     reader.seconds += seconds;
+  }
+
+  /// A frame, and a tap when the story waits for one. Whether there was a tap.
+  bool ReadOn() {
+    Pass(0.1F);
+    // Between two parts the arrow is there for a moment, too.
+    ready = reader.canTap ? ready + 1 : 0;
+    if (ready < 3) return false;
+    played.engine.QueueTap();
+    ready = 0;
+    return true;
   }
 
   /// The columns of the window in which somebody is seen; none when nobody is.
@@ -65,6 +83,7 @@ struct WritersSceneTest : testing::Test {
   }
 
   Reader reader;
+  int ready = 0;
   PlayedScene played;
   const std::shared_ptr<Content> content = std::make_shared<Content>(played.engine);
 };
@@ -136,18 +155,28 @@ TEST_F(WritersSceneTest, WordsComeBehindTheirPause) {
       "== one\nstage here\nida: One.\npause 3\nida: Two.\n> Scene2D.CameraColor layers=cast\npause 2\n"
       ": Three.\n> UI.WaitInput\ntext: Four.\npause 2\n-> two\n== two\nstage here\npause 1.3\n: Five.\n"
       "> UI.ChapterEnd");
-  for (int frame = 0, ready = 0; frame < 200; ++frame) {
-    Pass(0.1F);
-    // Between two parts the arrow is there for a moment, too.
-    ready = reader.canTap ? ready + 1 : 0;
-    if (ready < 3) continue;
-    played.engine.QueueTap();
-    reader.seconds = 0;
-    ready = 0;
+  for (int frame = 0; frame < 200; ++frame) {
+    if (ReadOn()) reader.seconds = 0;
   }
   EXPECT_THAT(reader.words, testing::ElementsAre(testing::Pair(0, "One."), testing::Pair(3, "Two."),
                                                  testing::Pair(2, "Three."), testing::Pair(0, "Four."),
                                                  testing::Pair(4, "Five.")));
+}
+
+TEST_F(WritersSceneTest, ThePartBelowFollowsWhateverEndsTheOneAbove) {
+  for (const std::string end :
+       {"popup A | One.", "popup A | One.\npopup B | Two.", "popup A | One.\npause 1", "> UI.Popup text=One.",
+        "popup A | One.\ncast ida", "pause 1", ": One.", "text: One.\npause 1", "> UI.WaitInput",
+        "cast ida\ntouch ida -> one\n: One."}) {
+    reader.words.clear();
+    Read("== one\nstage here\n" + end + "\n== two\nstage here\n: Here.\n> UI.ChapterEnd");
+    const auto isThere = [&] { return !reader.words.empty() && reader.words.back().second == "Here."; };
+    for (int frame = 0; frame < 100 && !isThere(); ++frame) {
+      if (const auto close = std::exchange(reader.closeMessage, {})) close();
+      ReadOn();
+    }
+    EXPECT_TRUE(isThere()) << end;
+  }
 }
 
 TEST(WritersChangeOfPlaceTest, ShowsWhoIsThereAndLeavesFilmsAndEffectsToTheNextPart) {
