@@ -78,7 +78,8 @@ void ChapterWriter::WritePart(const Section& section) {
   };
   const bool goesOnByTap =
       !state->commands.empty() && IsAny<Commands::UI::WaitInput, Commands::Content>(*state->commands.back());
-  if (std::ranges::any_of(state->commands, isTouch)) return;
+  // A tap also leads past what can be touched.
+  if (std::ranges::any_of(state->commands, isTouch) && (isLast || !goesOnByTap)) return;
   if (part.isChoosing) script.At(section.lines.back(), [&] { CheckChoices(section.lines.back()); });
   if (part.isOver || part.isChoosing) return;
   if (isLast) {

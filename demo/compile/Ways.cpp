@@ -33,7 +33,9 @@ Ways FindTraps(const Chapter& chapter, const Test& counts) {
           ways.insert(*target);
       }
     }
-    if (ways.empty() && part + 1 != chapter.states.end()) ways.insert((part + 1)->id);
+    // Behind a line a tap leads on, also past what can be touched.
+    const bool goesOn = dynamic_cast<const Commands::Content*>(part->commands.back().get()) != nullptr;
+    if (goesOn && part + 1 != chapter.states.end()) ways.insert((part + 1)->id);
   }
   // Whoever can get out of them takes along all that lead there.
   const auto leadsOut = [&](const auto& part) {

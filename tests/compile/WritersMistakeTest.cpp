@@ -115,14 +115,18 @@ TEST(WritersMistakeTest, StopsTheBuildWithItsPlace) {
               StartsWith("c.txt:6: "));
   EXPECT_THAT(Complaint("? two: Two.\n? round: Round.\n== round\nstage here\nida: Once more!\n-> round"),
               StartsWith("c.txt:8: Nobody gets from here to the end"));
-  for (const char* line : {"if fun=1 && look!=\"glad\" || fun+1>=-2 -> two else two",
-                           "if (fun==1 || fun>3) && fun -> two else two", "do fun=fun*(2+fun)", "do fun--",
-                           "do look=\"so \" .. look", "cast\tida\tglad",
-                           // Not all that looks like a blank is one, and an ö may be stored in two pieces.
-                           "cast\u00A0ida\u202Fglad", "\u200Bida\u00A0glad: Hello.",
-                           "-> zw\u00F6lf\n== zwo\u0308lf\nstage here\n: Hello.",
-                           "> Condition condition=fun>1 nextID=two elseID=two", "text: Hello.\npause 1",
-                           "? two if fun: Two.\n? two: Two, too."}) {
+  for (const char* line :
+       {"if fun=1 && look!=\"glad\" || fun+1>=-2 -> two else two",
+        "if (fun==1 || fun>3) && fun -> two else two", "do fun=fun*(2+fun)", "do fun--",
+        "do look=\"so \" .. look", "cast\tida\tglad",
+        // Not all that looks like a blank is one, and an ö may be stored in two pieces.
+        "cast\u00A0ida\u202Fglad", "\u200Bida\u00A0glad: Hello.",
+        "-> zw\u00F6lf\n== zwo\u0308lf\nstage here\n: Hello.",
+        "> Condition condition=fun>1 nextID=two elseID=two", "text: Hello.\npause 1",
+        "? two if fun: Two.\n? two: Two, too.",
+        // A tap leads past what can be touched.
+        "touch ida -> round\n: Touch her, or go on.\n== past\nstage here\n-> two\n== round\n"
+        "stage here\n: Touched.\n-> one"}) {
     EXPECT_EQ(Complaint(line), "") << line;
   }
   const std::string game = "== game\nstage here\npopup The bolt | Tap!\n";
