@@ -111,14 +111,14 @@ const Assets::Names& Assets::FilesOf(const std::string& name, Use use) const {
 /// A character is made of several files that share its name: "ida.json" with "ida.atlas", "ida.png".
 Assets::Names Assets::CharacterFiles(const std::string& name) const {
   const auto shared = [](const fs::path& file) {
-    const std::string whole = Composed(file.filename().string());
+    const std::string whole = Plain(file.filename().string());
     return whole.substr(0, whole.find_first_of("._"));
   };
   const fs::path parent = fs::path(name).parent_path();
   Names files;
   for (const auto& entry : fs::directory_iterator(folder / parent)) {
     if (shared(entry.path()) == shared(name))
-      files.insert(Composed((parent / entry.path().filename()).string()));
+      files.insert(Plain((parent / entry.path().filename()).string()));
   }
   for (const std::string& file : Names(files)) files.merge(PicturesOfCharacter(folder, file));
   return files;

@@ -41,11 +41,10 @@ bool IsBlank(char32_t letter) {
 }
 
 fs::path FileAt(const fs::path& folder, const std::string& name) {
-  const bool isEnglish = std::ranges::all_of(name, [](unsigned char c) { return c < 0x80; });
-  if (isEnglish || fs::exists(folder / name)) return folder / name;
+  if (fs::exists(folder / name)) return folder / name;
   const auto files = Files::ListRecursively(folder).value_or(std::vector<fs::path>());
   const auto twin = std::ranges::find_if(files, [&](const fs::path& file) {
-    return Composed(file.lexically_relative(folder).string()) == Composed(name);
+    return Plain(file.lexically_relative(folder).string()) == Plain(name);
   });
   return twin == files.end() ? folder / name : *twin;
 }

@@ -200,7 +200,7 @@ Sources ReadSources(const fs::path& folder, const RecordTypes& types, const Asse
 void TellUnlisted(const Sources& sources, std::ostream& out) {
   std::set<fs::path> files(fs::directory_iterator(sources.list.file.parent_path()), {});
   for (const fs::path& file : files) {
-    const std::string name = Composed(file.stem().string());
+    const std::string name = Plain(file.stem().string());
     if (file.extension() == ".txt" && name != "story" && name != "stages" &&
         !sources.story.memories.contains(name))
       out << file.string() << ": story.txt doesn't list this chapter, so nobody reads it\n";

@@ -188,12 +188,14 @@ TEST(WritersMistakeTest, MayBeAFileThatIsCutOff) {
 TEST(WritersMistakeTest, IsNotTheNameThatAMacGivesToAFile) {
   RecordTypes types;
   const TemporaryFolder folder;
-  const std::string composed = "sounds/t\u00FCr.ogg", inPieces = "sounds/tu\u0308r.ogg";
   fs::create_directory(folder.path / "sounds");
-  fs::copy_file(SOURCES "/sounds/chime.ogg", folder.path / inPieces);
   const Compile::Assets assets(types, folder.path);
-  for (const std::string& name : {composed, inPieces})
-    EXPECT_NO_THROW(assets.FilesOf(name, Compile::Use::Sound));
+  const std::string composed = "sounds/t\u00FCr.ogg", inPieces = "sounds/tu\u0308r.ogg",
+                    recording = "sounds/At 10.11\u202FPM.ogg", typed = "sounds/At 10.11 PM.ogg";
+  for (const std::string& stored : {inPieces, recording})
+    fs::copy_file(SOURCES "/sounds/chime.ogg", folder.path / stored);
+  for (const std::string& name : {composed, inPieces, recording, typed})
+    EXPECT_NO_THROW(assets.FilesOf(name, Compile::Use::Sound)) << name;
 }
 
 }  // namespace

@@ -319,7 +319,7 @@ TEST_P(SampleStoryTest, EveryWayLeadsToTheEndAndNothingIsMissingOrUnused) {
   const std::initializer_list<const char*> folders{"pictures", "characters", "effects", "sounds", "videos"};
   EXPECT_EQ(FilesBelow(fs::path(STORY) / language, folders), named);
   for (const std::string& file : FilesBelow(SOURCES, folders)) {
-    if (!named.contains(Compile::Composed(file))) Sources::TellOfFile(file, "The story doesn't use this file");
+    if (!named.contains(Compile::Plain(file))) Sources::TellOfFile(file, "The story doesn't use this file");
   }
 
   if (language == "en" || !sources.IsTranslated(language)) return;
