@@ -10,6 +10,8 @@ namespace {
 
 /// Between two taps, in seconds: as fast as a finger is.
 constexpr double TapPause = 0.15;
+/// For so long what a dialog has darkened may still grow light behind a tap.
+constexpr double DarkSeconds = 0.6;
 
 }  // namespace
 
@@ -77,7 +79,9 @@ void Hand::ReadOn(double time) {
   if (!place) return;
   const Engine& engine = stage.player.engine;
   const std::pair moment(engine.StateID(), engine.Timeline().GetTime());
-  if (keepsPictures && std::exchange(pictured, moment) != moment) {
+  if (keepsPictures && pictured != moment) {
+    if (time - lastTap < DarkSeconds) return;
+    pictured = moment;
     const std::string number = std::to_string(1000 + ++pictures).substr(1);
     return shots.push_back(number + "-" + engine.StateID());
   }
