@@ -75,8 +75,7 @@ void Hand::ReadOn(double time) {
   // At the very end of its time a story rests for one frame although it goes on by itself.
   const bool wasAtRest = std::exchange(atRest, stage.player.content->IsAtRest());
   if (!atRest || !wasAtRest || time - lastTap < TapPause) return;
-  const auto place = PlaceToTap(stage);
-  if (!place) return;
+  if (!PlaceToTap(stage)) return;
   const Engine& engine = stage.player.engine;
   const std::pair moment(engine.StateID(), engine.Timeline().GetTime());
   if (keepsPictures && pictured != moment) {
@@ -86,5 +85,12 @@ void Hand::ReadOn(double time) {
     return shots.push_back(number + "-" + engine.StateID());
   }
   lastTap = time;
-  Tap(*place);
+  Tap(*PlaceToTap(stage, [this](std::size_t count) { return Choose(count); }));
+}
+
+std::size_t Hand::Choose(std::size_t count) {
+  if (!keepsPictures || count < 2) return 0;
+  const std::size_t turn = turns[stage.player.engine.StateID()]++;
+  hasTriedNew = hasTriedNew || turn < count;
+  return turn % count;
 }

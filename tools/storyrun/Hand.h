@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <optional>
 #include <string>
 #include <utility>
@@ -12,7 +13,8 @@
 class Hand {
  public:
   /// Without a script it taps whenever the story waits, and takes the first answer offered. With
-  /// `keepsPictures` it first takes a picture of what it taps at.
+  /// `keepsPictures` it first takes a picture of what it taps at, and where the story comes back to a
+  /// question it takes the next answer.
   Hand(Plotvane::Stage& stage, const std::optional<Script>& script, bool keepsPictures)
       : stage(stage), script(script), keepsPictures(keepsPictures) {}
 
@@ -20,12 +22,16 @@ class Hand {
   Plotvane::Input Act(double time);
   /// Names of the pictures to take of this frame.
   std::vector<std::string> TakeShots() { return std::exchange(shots, {}); }
+  /// Whether it has taken an answer since the last call that it had not taken before.
+  bool HasTriedNew() { return std::exchange(hasTriedNew, false); }
   /// Whether the script has come to its end.
   bool HasLeft() const { return left; }
 
  private:
   void Follow(double time);
   void ReadOn(double time);
+  /// Of so many answers.
+  std::size_t Choose(std::size_t count);
   void Tap(Plotvane::Vec2 pixel);
   void Press(const std::string& key);
 
@@ -35,6 +41,9 @@ class Hand {
   int pictures = 0;
   /// The last moment of which there is one: a state and its second.
   std::pair<std::string, float> pictured;
+  /// How many questions of each state it has answered.
+  std::map<std::string, std::size_t> turns;
+  bool hasTriedNew = false;
   Plotvane::Input input;
   std::size_t next = 0;
   std::vector<std::string> shots;

@@ -1,44 +1,55 @@
 #include "PlaceToTap.h"
 
+#include <algorithm>
+#include <vector>
+
 #include "platform/ui/Button.h"
 
 using namespace Plotvane;
 
 namespace {
 
-template <class Test>
-Ui::Element* FirstButton(Ui::Element& element, const Test& test) {
-  if (!element.IsShown()) return nullptr;
-  if (element.Is<Ui::Button>() && test(element)) return &element;
-  for (const auto& child : element.Children()) {
-    if (Ui::Element* button = FirstButton(*child, test)) return button;
-  }
-  return nullptr;
+void AddButtons(Ui::Element& element, std::vector<Ui::Element*>& found) {
+  if (!element.IsShown()) return;
+  if (element.Is<Ui::Button>()) return found.push_back(&element);
+  for (const auto& child : element.Children()) AddButtons(*child, found);
 }
 
-Ui::Element* FirstAnswer(Stage& stage) {
+std::vector<Ui::Element*> FindAnswers(Stage& stage) {
   Ui::Element& screen = stage.view->Root();
+  std::vector<Ui::Element*> answers;
+  AddButtons(*screen.Find("dialogs"), answers);
   // A question's "no" stands before its "yes".
-  const auto isAnswer = [](auto& element) { return element.name != "cancel"; };
-  if (Ui::Element* button = FirstButton(*screen.Find("dialogs"), isAnswer)) return button;
+  std::ranges::stable_partition(answers, [](auto* answer) { return answer->name != "cancel"; });
+  if (!answers.empty()) return answers;
+  AddButtons(*screen.Find("questions"), answers);
   // A tap on a paid answer has opened its price, and only a tap on that takes it.
-  Ui::Element& questions = *screen.Find("questions");
-  Ui::Element* const price = FirstButton(questions, [](auto& element) { return element.name == "pay"; });
-  return price ? price : FirstButton(questions, isAnswer);
+  const auto price = std::ranges::find(answers, "pay", &Ui::Element::name);
+  return price == answers.end() ? answers : std::vector{*price};
+}
+
+std::vector<Vec2> FindThings(const Stage& stage) {
+  const int width = stage.window.Width(), height = stage.window.Height();
+  std::vector<Vec2> places;
+  for (const auto& thing : stage.scene->Clickables(width, height)) {
+    if (const auto place = stage.scene->PixelToTap(thing.bounds, width, height)) places.push_back(*place);
+  }
+  return places;
 }
 
 }  // namespace
 
-std::optional<Vec2> PlaceToTap(Stage& stage) {
+std::optional<Vec2> PlaceToTap(Stage& stage, const AnswerChoice& choose) {
   const Window& window = stage.window;
-  if (const Ui::Element* answer = FirstAnswer(stage)) {
-    if (!answer->IsSettled()) return {};
+  if (const auto answers = FindAnswers(stage); !answers.empty()) {
+    if (!answers.front()->IsSettled()) return {};
+    const Ui::Element* answer = answers[choose(answers.size())];
     stage.canvas.LayOutNow();
     return answer->ToCanvas().Apply(answer->Area().Center()) * stage.canvas.PixelsPerUnit();
   }
   if (!stage.player.content->IsWaiting()) {
     if (!stage.view->Things().AreSettled()) return {};
-    if (const auto place = stage.scene->FirstClickable(window.Width(), window.Height())) return place;
+    if (const auto things = FindThings(stage); !things.empty()) return things[choose(things.size())];
   }
   Vec2 open{static_cast<float>(window.Width()) / 2, static_cast<float>(window.Height()) - 1};
   while (open.y > 0 && stage.canvas.IsOverElement(open)) open.y -= 10;

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <deque>
 #include <filesystem>
+#include <set>
 #include <thread>
 
 #include "Hand.h"
@@ -19,16 +20,25 @@
 #include "story/DramaLoader.h"
 #include "story/StoryRecords.h"
 #include "story/commands/General.h"
+#include "story/commands/UI.h"
 
 using namespace Plotvane;
 
 namespace {
 
+namespace UI = Commands::UI;
+
 constexpr float FrameSeconds = 1 / 30.0f;
 /// A story that does nothing for so long has nowhere to go on, in seconds of played time.
 constexpr double Patience = 120;
-/// One that begins the same state so often goes in a circle. Fewer rounds are enough for pictures.
+/// One that begins the same state so often goes in a circle, whatever it counts. Fewer rounds are enough for
+/// pictures.
 constexpr std::size_t MostVisits = 3000, MostPictured = 100;
+
+template <class... Kinds>
+bool IsAny(const Command& command) {
+  return (dynamic_cast<const Kinds*>(&command) || ...);
+}
 
 /// The variables at a command as the assignments of its state leave them; those of earlier states are
 /// unknown. None when the chapter has no such command or state.
@@ -45,6 +55,33 @@ std::optional<Engine::Variables> VariablesAt(const Chapter& chapter, const std::
     return evaluator.variables;
   }
   return {};
+}
+
+/// Whether any way leads from that state to an end.
+bool HasWayOut(const Chapter& chapter, const std::string& from) {
+  std::set<std::string> known{from};
+  std::vector<std::string> open{from};
+  const auto lead = [&](const std::string& to) {
+    if (known.insert(to).second) open.push_back(to);
+  };
+  while (!open.empty()) {
+    const std::string id = open.back();
+    open.pop_back();
+    for (auto state = chapter.states.begin(); state != chapter.states.end(); ++state) {
+      const auto isMeant = [&](const CommandPtr& command) { return command && command->id == id; };
+      if (state->id != id && std::ranges::none_of(state->commands, isMeant)) continue;
+      for (const CommandPtr& command : state->commands) {
+        if (!command) continue;
+        if (IsAny<UI::ChapterEnd, UI::JumpToChapter, UI::EpisodeEnd>(*command)) return true;
+        for (const auto& target : command->Targets()) lead(target.value_or(id));
+      }
+      // Behind the last line of a state a tap leads to the next one.
+      const bool goesOn = !state->commands.empty() && state->commands.back() &&
+                          IsAny<Commands::Content>(*state->commands.back());
+      if (goesOn && state + 1 != chapter.states.end()) lead((state + 1)->id);
+    }
+  }
+  return false;
 }
 
 /// One evening at the theatre.
@@ -67,10 +104,16 @@ class Evening : public FrameListener, public GameUIPresenter::IListener {
   }
 
   /// Returns why the story did not come to an end.
-  std::string Play(const Drama::DramaData& drama, const SaveData& save) {
+  std::string Play(const Drama::DramaData& drama, const SaveData& save, const Chapter& chapter) {
     stage.scheduler.Start(Begin(drama, save));
     if (error.empty()) loop.Run(*this);
-    if (error.empty()) error = circle;
+    if (error.empty() && !circle.empty()) {
+      if (options.out && HasWayOut(chapter, circle)) {
+        end = {"round", circle};
+      } else {
+        error = "the story goes in a circle: it comes back to state " + circle + " again and again";
+      }
+    }
     if (!error.empty()) return error;
     if (end.empty()) end = {"script"};
     end.insert(end.begin(), "end");
@@ -95,10 +138,6 @@ class Evening : public FrameListener, public GameUIPresenter::IListener {
       // Pictures may have been redrawn under their old names: the next part reads them anew.
       files.provider = std::make_shared<FileSystemResourceProvider>(options.folder);
     }
-    if (!isPlayer && lines->Visits() > MostVisits) {
-      error = "the story goes in a circle and never leaves state " + engine.StateID();
-      return loop.Stop();
-    }
     if (engine.IsPreparing() && !options.window) {
       // The files come in their own time, which is not the story's.
       stage.Step(0, {});
@@ -110,6 +149,7 @@ class Evening : public FrameListener, public GameUIPresenter::IListener {
     if (!ended.empty() || IsRound()) return GoAside();
     int count = lines->Count();
     stage.Step(seconds, isPlayer ? window.CurrentInput() : hand.Act(time));
+    if (hand.HasTriedNew()) lines->ForgetRounds();
     auto shots = hand.TakeShots();
     if (options.window || !shots.empty()) stage.Draw();
     for (const std::string& name : shots) Save(name);
@@ -135,13 +175,13 @@ class Evening : public FrameListener, public GameUIPresenter::IListener {
     if (!played) error = played.error().message;
   }
 
-  /// Whether the reader, who always takes the first answers, would read the same again.
+  /// Whether the reader would go on to read the same again.
   bool IsRound() {
     if (isAside) return lines->Visits() > 1;
-    const bool isCounting = options.out && lines->Visits() > MostPictured;
-    if (options.window || options.script || (!lines->IsCircle() && !isCounting)) return false;
-    circle = "the story goes in a circle: it comes back to state " + stage.player.engine.StateID() +
-             " again and again";
+    const bool isCircle = !options.script && lines->IsCircle();
+    const std::size_t most = options.out && !options.script ? MostPictured : MostVisits;
+    if (isPlayer || (!isCircle && lines->Visits() <= most)) return false;
+    circle = stage.player.engine.StateID();
     return true;
   }
 
@@ -238,7 +278,7 @@ std::string Read(const Options& options, const std::optional<Script>& script, st
   const auto layout = chapter.modules.find("Scene2D");
   if (options.window && layout != chapter.modules.end())
     evening.Watch(options.folder / layout->second, types);
-  error = evening.Play(drama, save);
+  error = evening.Play(drama, save, parts);
   if (options.sound && !stage->recorder.Save(*options.sound)) return "can't write " + options.sound->string();
   return error.empty() ? "" : chapter.path + ": " + error;
 }

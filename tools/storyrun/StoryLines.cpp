@@ -91,10 +91,8 @@ void StoryLines::OnStateStart(CommandTimeline&, const CommandList&, IResources&)
   shownText.reset();
   if (!std::exchange(stateIsNew, false) || engine.StateID().empty()) return;
   if (!std::exchange(started, true)) variables = engine.GetVariables();
-  auto& beginnings = begun[engine.StateID()];
-  beginnings.insert(engine.GetVariables());
-  visits = beginnings.size();
-  isCircle = beginnings.count(engine.GetVariables()) > 1;
+  visits = ++begun[engine.StateID()];
+  isCircle = !known.emplace(engine.StateID(), engine.GetVariables()).second;
   Write({"state", engine.StateID()});
 }
 

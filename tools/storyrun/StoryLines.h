@@ -27,6 +27,8 @@ class StoryLines : public Plotvane::Engine::Module,
   std::size_t Visits() const { return visits; }
   /// Whether nothing has changed since an earlier time: who does the same again comes here again.
   bool IsCircle() const { return isCircle; }
+  /// The reader does something else than before.
+  void ForgetRounds() { known.clear(); }
   /// Writes a line after all that happened before.
   void Write(const Words& words);
 
@@ -65,8 +67,10 @@ class StoryLines : public Plotvane::Engine::Module,
   TextPtr shownText;
   Words shownWords;
   Words end;
-  /// The variables with which each state has begun.
-  std::map<std::string, std::multiset<Plotvane::Engine::Variables>> begun;
+  /// How often each state has begun.
+  std::map<std::string, std::size_t> begun;
+  /// With which variables they have since the reader last did something new.
+  std::set<std::pair<std::string, Plotvane::Engine::Variables>> known;
   std::size_t visits = 0;
   int count = 0;
   bool stateIsNew = false, isCircle = false;

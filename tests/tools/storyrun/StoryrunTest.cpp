@@ -71,6 +71,14 @@ TEST(StoryrunTest, PlaysOtherChaptersAndFromACommand) {
   EXPECT_EQ(circles.output.substr(circles.output.find("state\tout")), "state\tout\nend\tepisode\n");
 }
 
+TEST(StoryrunTest, TakesTheNextAnswerForPicturesWhereTheStoryComesBack) {
+  const TemporaryFolder folder;
+  const std::string out = " --out " + folder.path.native();
+  const Storyrun hall(STORY " --episode 2 --chapter 4" + out);
+  EXPECT_EQ(hall.exitCode, 0);
+  EXPECT_THAT(hall.output, testing::EndsWith("state\tout\nend\tchapter\n"));
+}
+
 TEST(StoryrunTest, FollowsAScript) {
   TemporaryFolder folder;
   auto script = folder.path / "script";
