@@ -1,6 +1,7 @@
 // How a chapter's lines change what is seen: places, people and things.
 
 #include "ChapterWriter.h"
+#include "Letters.h"
 #include "platform/text/TextLayout.h"
 #include "story/Commands.h"
 
@@ -145,14 +146,15 @@ bool ChapterWriter::WriteSign(const Line& line) {
   constexpr std::string_view objectID = "objectID=", variables = "variables=";
   const std::string_view object = TakeWord(rest);
   const auto colon = rest.find(':');
-  const bool isOneWord = rest.find(' ') == rest.npos && line.translations.empty();
+  const std::string plain = Plain(rest);
+  const bool isOneWord = plain.find(' ') == plain.npos && line.translations.empty();
   if (isOneWord || !object.starts_with(objectID) || !rest.starts_with(variables) || colon == rest.npos)
     return false;
   const std::string sign(object.substr(objectID.size()));
   const std::string variable(rest.substr(variables.size(), colon - variables.size()));
   if (story.names.LetterHeight(sign, variable, part.objects) == 0) {
     // Other fields may stand behind the value.
-    if (rest.find('=', colon) != rest.npos || rest.ends_with(" after")) return false;
+    if (rest.find('=', colon) != rest.npos || plain.ends_with(" after")) return false;
     throw Mistake("\"" + sign + "\" has no TextNode with variable=\"" + variable + "\" in scene.xml");
   }
   WriteWords(line, static_cast<std::size_t>(rest.data() + colon + 1 - line.text.data()), sign, variable);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Letters.h"
 #include "Ways.h"
 #include "story/Commands.h"
 
@@ -100,7 +101,7 @@ void ChapterWriter::WriteLine(const Line& line, bool beforeChoice) {
   const std::string_view word = TakeWord(rest);
   if (std::ranges::count(Languages, word) > 0) throw Mistake("A translation stands indented below its line");
   if (word == ">") {
-    if (!WriteSign(line)) WriteCommand(rest);
+    if (!WriteSign(line)) WriteCommand(Plain(rest));
     return;
   }
   if (word == "stage") return WriteStage(rest);

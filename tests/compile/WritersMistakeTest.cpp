@@ -121,6 +121,7 @@ TEST(WritersMistakeTest, StopsTheBuildWithItsPlace) {
         "do look=\"so \" .. look", "cast\tida\tglad",
         // Not all that looks like a blank is one, and an ö may be stored in two pieces.
         "cast\u00A0ida\u202Fglad", "\u200Bida\u00A0glad: Hello.",
+        "> Scene2D.SetObjectVars objectID=ida variables=face:glad\u00A0after",
         "-> zw\u00F6lf\n== zwo\u0308lf\nstage here\n: Hello.",
         "> Condition condition=fun>1 nextID=two elseID=two", "text: Hello.\npause 1",
         "? two if fun: Two.\n? two: Two, too.",
