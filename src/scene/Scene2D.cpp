@@ -87,13 +87,6 @@ std::optional<Vec2> Scene2D::PixelToTap(const Rect& place, int screenWidth, int 
   return {};
 }
 
-std::optional<Vec2> Scene2D::FirstClickable(int screenWidth, int screenHeight) const {
-  for (const Scene::Clickable& one : Clickables(screenWidth, screenHeight)) {
-    if (const auto pixel = PixelToTap(one.bounds, screenWidth, screenHeight)) return pixel;
-  }
-  return {};
-}
-
 bool Scene2D::OnInput(int x, int y, int screenWidth, int screenHeight) {
   // A tap that comes from no pointer lies nowhere in the picture.
   if (x < 0 || y < 0) return false;

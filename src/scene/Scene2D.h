@@ -48,8 +48,6 @@ class Scene2D : public Engine::Module,
   std::vector<Scene::Clickable> Clickables(int screenWidth, int screenHeight) const;
   /// A pixel of such a place at which a tap arrives.
   std::optional<Vec2> PixelToTap(const Rect& place, int screenWidth, int screenHeight) const;
-  /// The same for the first of them.
-  std::optional<Vec2> FirstClickable(int screenWidth, int screenHeight) const;
 
   int GetDepth() override { return 0; }
   void SetVisible(bool visible) override;

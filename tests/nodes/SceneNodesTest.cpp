@@ -121,12 +121,14 @@ TEST_F(SceneNodesTest, TapsReachWhatCanBeSeen) {
   Tap(20, 50);
   FinishLoading();
   ExpectPixels({{60, 50, Red}, {100, 50, Black}, {20, 50, Black}});
-  const auto place = scene->FirstClickable(Width, Height);
+  const auto things = scene->Clickables(Width, Height);
+  ASSERT_FALSE(things.empty());
+  const auto place = scene->PixelToTap(things.front().bounds, Width, Height);
   ASSERT_TRUE(place);
   Tap(place->x, place->y);
   FinishLoading();
   ExpectPixels({{60, 50, Blue}});
-  EXPECT_FALSE(scene->FirstClickable(Width, Height));
+  EXPECT_TRUE(scene->Clickables(Width, Height).empty());
   Engine::Hold off = engine.HoldEverything();
   engine.StepFrame({});
   ExpectPixels({{60, 50, Black}});
