@@ -148,7 +148,8 @@ class AppTest : public testing::Test, public Tapper {
     std::filesystem::create_directories(device / "data/usrdata");
     std::filesystem::copy(identity, device / "data/usrdata/ug");
   }
-  bool IsReading() { return !Shown().empty() && !IsCovered(); }
+  /// The last place, and what was said there, can stay in sight until the next one is there.
+  bool IsReading() { return !Shown().empty() && !IsCovered() && !Find("hud"); }
 
   TemporaryFolder folder;
   /// Where the program keeps its files.
