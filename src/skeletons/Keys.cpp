@@ -1,6 +1,7 @@
 #include "skeletons/Keys.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace Plotvane::Skeletons {
 namespace {
