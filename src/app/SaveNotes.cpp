@@ -1,6 +1,6 @@
 #include "app/SaveNotes.h"
 
-#include "app/GameServiceSaves.h"
+#include "app/SaveTexts.h"
 #include "base/Log.h"
 #include "platform/files/LocalFileStore.h"
 #include "storage/BinarySerializer.h"
@@ -28,7 +28,7 @@ SaveNotes::Note SaveNotes::NoteOf(const Records::ProgressRecord& theirs) {
   return {.command_id = theirs.command_id,
           .story_id = theirs.story_id,
           .chapter_id = theirs.chapter_id,
-          .digest = GameServiceSaves::Digest(theirs.data.value_or(""))};
+          .digest = SaveTexts::Digest(theirs.data.value_or(""))};
 }
 
 bool SaveNotes::Has(const Records::ProgressRecord& theirs) const {

@@ -6,7 +6,7 @@
 #include "story/SaveData.h"
 
 /// Saves in the forms in which the server keeps them.
-namespace Plotvane::GameServiceSaves {
+namespace Plotvane::SaveTexts {
 
 std::string Write(const SaveData& save);
 /// None when the text is no save, or doesn't tell where it stands.
@@ -18,4 +18,4 @@ std::string Digest(const std::string& text);
 /// nothing when the text can't be read.
 void ReadLegacyVariables(const std::string& text, SaveData& save);
 
-}  // namespace Plotvane::GameServiceSaves
+}  // namespace Plotvane::SaveTexts
