@@ -51,6 +51,7 @@ struct Transfer {
   CURL* handle = curl_easy_init();
   curl_slist* headerLines = nullptr;
   char problem[CURL_ERROR_SIZE] = "";
+  bool hasAllHeaders = false;
 
   Transfer(HttpRequest request, HttpClient::Callback callback)
       : request(std::move(request)), callback(std::move(callback)) {}
@@ -86,18 +87,24 @@ std::size_t TakeBody(char* data, std::size_t, std::size_t size, void* transfer) 
 
 std::size_t TakeHeader(char* data, std::size_t, std::size_t size, void* transfer) {
   const std::string_view line(data, size);
-  std::vector<HttpHeader>& headers = static_cast<Transfer*>(transfer)->response.headers;
+  Transfer& taker = *static_cast<Transfer*>(transfer);
   const std::size_t colon = line.find(':');
-  if (line.starts_with("HTTP/"))
-    headers.clear();  // an interim answer came before
-  else if (colon != std::string_view::npos)
-    headers.push_back({std::string(line.substr(0, colon)), std::string(Trimmed(line.substr(colon + 1)))});
+  if (line.starts_with("HTTP/")) {
+    taker.response.headers.clear();  // an interim answer came before
+    taker.hasAllHeaders = false;
+  } else if (colon != std::string_view::npos) {
+    taker.response.headers.push_back(
+        {std::string(line.substr(0, colon)), std::string(Trimmed(line.substr(colon + 1)))});
+  } else if (Trimmed(line).empty()) {
+    taker.hasAllHeaders = true;
+  }
   return size;
 }
 
 /// Sets up the handle for the request as it stands. False, with a reason, when it can't be sent.
 bool Transfer::Prepare(const HttpClient::Options& options) {
   response = {};
+  hasAllHeaders = false;
   curl_slist_free_all(std::exchange(headerLines, nullptr));
   const auto addLine = [&](const std::string& line) {
     headerLines = curl_slist_append(headerLines, line.c_str());
@@ -248,6 +255,8 @@ struct HttpClient::Worker : std::enable_shared_from_this<Worker> {
       response.error = "The answer is too long";
     else if (result != CURLE_OK)
       response.error = transfer->problem[0] ? transfer->problem : curl_easy_strerror(result);
+    else if (!transfer->hasAllHeaders)
+      response.error = "The answer broke off";
     else if (transfer->FollowRedirect())
       return Begin(std::move(transfer));
     else if (status >= 400)

@@ -120,7 +120,9 @@ TEST_F(HttpClientTest, ARequestThatCostsIsSentOnce) {
         break;
       }
       const std::string_view good = "HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n";
-      send(connection, good.data(), good.size(), MSG_NOSIGNAL);
+      const bool isCut = std::string_view(request).starts_with("GET /cut");
+      send(connection, good.data(), isCut ? good.size() / 2 : good.size(), MSG_NOSIGNAL);
+      if (isCut) break;
     }
     close(connection);
   };
@@ -137,6 +139,7 @@ TEST_F(HttpClientTest, ARequestThatCostsIsSentOnce) {
     EXPECT_FALSE(response.Succeeded());
     EXPECT_GT(response.sentBytes, 0);
     EXPECT_EQ(posts, 1);
+    EXPECT_EQ(Get(client, {.url = url + "cut"}).status, 0) << "not even its headers came whole";
   }
   shutdown(listener, SHUT_RDWR);
   accepting.join();
