@@ -82,11 +82,14 @@ Task<bool> AppController::FetchNextChapter() {
 
 Task<bool> AppController::LoadResources(Drama::DramaData::Chapter chapter) {
   const auto isLacking = [this](const std::string& path) { return provider->Lacks(path); };
+  bool isDamaged = false;
   for (bool isTold = false; CanBeHad(chapter);) {
     const AssetDownloadProvider::Progress end = co_await DownloadInSight(chapter.assets);
+    isDamaged = isDamaged || end.isDamaged;
     if (!end.refused.empty()) continue;  // the others may come
-    // One file may have been withdrawn, and the story can do without it. Who lacks more hears of it once.
-    const bool isEnough = isTold || std::ranges::count_if(chapter.assets, isLacking) < 2;
+    // One file may have been withdrawn, and the story can do without it. Who lacks more, or has got a part of
+    // one, hears of it once.
+    const bool isEnough = isTold || (!isDamaged && std::ranges::count_if(chapter.assets, isLacking) < 2);
     if (end.succeeded && isEnough) co_return true;
     if (std::exchange(isTold, true)) break;
     co_await TellFailedDownload(end);

@@ -110,10 +110,10 @@ struct AssetDownloadProvider::BulkDownload : std::enable_shared_from_this<BulkDo
     if (auto request = NextRequest())
       requests.Send(std::move(*request), [self = shared_from_this()](const HttpResponse& last) {
         self->requestsEnded = true;
-        // Some of these only ask for patience.
-        const bool isLate = last.status == 408 || last.status == 429;
-        const bool isRefused = !last.Succeeded() && last.status > 0 && last.status < 500 && !isLate;
-        if (isRefused) self->progress.refused = self->files[self->next].entry.path;
+        if (IsRefusal(last)) {
+          self->progress.refused = self->files[self->next].entry.path;
+          self->progress.isDamaged = last.status < 300;
+        }
         self->ReportFailureAtTheEnd();
       });
   }
@@ -193,6 +193,16 @@ AssetDownloadProvider::AssetDownloadProvider(Workers& workers, RequestQueue requ
     else
       this->entries[known->second].second = entry;
   }
+}
+
+HttpRequest AssetDownloadProvider::Request(const ManifestEntry& entry) {
+  return AssetRequest(entry, [](const HttpResponse&) { return std::nullopt; });
+}
+
+bool AssetDownloadProvider::IsRefusal(const HttpResponse& answer) {
+  // Some of these only ask for patience.
+  const bool isLate = answer.status == 408 || answer.status == 429;
+  return !answer.Succeeded() && answer.status > 0 && answer.status < 500 && !isLate;
 }
 
 std::string AssetDownloadProvider::NormalizePath(std::string path) {

@@ -44,6 +44,8 @@ class AssetDownloadProvider final : public ResourceProvider {
     /// The path of a file that the server gives no longer, or in place of which it has another one: only a
     /// new list can help.
     std::string refused;
+    /// What came in place of that one may be a part of it.
+    bool isDamaged = false;
     /// No further report follows.
     bool finished = false;
     /// Every file is there; only told with the last report.
@@ -57,6 +59,11 @@ class AssetDownloadProvider final : public ResourceProvider {
   AssetDownloadProvider(Workers& workers, RequestQueue requests, const std::vector<ManifestEntry>& entries,
                         std::optional<std::filesystem::path> cacheFolder,
                         FreeSpace freeMegabytes = Files::FreeMegabytes);
+
+  /// For one file alone, which isn't kept. What arrives was checked, and asked for more than once.
+  static HttpRequest Request(const ManifestEntry& entry);
+  /// Whether the server has no such file, or another one in its place.
+  static bool IsRefusal(const HttpResponse& answer);
 
   /// Whether the file is in the cache, or a server gives it.
   bool Has(const std::string& path) const;

@@ -312,7 +312,10 @@ TEST_F(ChangedStoriesTest, WhatDoesntArriveIsToldAndIsThereAfterwards) {
     bool isTold;
   };
   // The two pictures come behind the story's record, the chapter and the scene, and each is tried five times.
-  for (const Case& now : {Case{"cut", "", 5, true}, {"http", "404", 10, true}, {"http", "404", 5, false}}) {
+  for (const Case& now : {Case{"cut", "", 5, true},
+                          {"hash", "", 5, true},
+                          {"http", "404", 10, true},
+                          {"http", "404", 5, false}}) {
     SCOPED_TRACE(std::string(now.how) + " " + std::to_string(now.times));
     device = folder.path / (now.how + std::to_string(now.times));
     server.Fail("files", now.how, now.value, now.times, 1, 7);
