@@ -163,8 +163,7 @@ class GameService : public GameServiceRecords, private Payments::Account {
   Task<Result<>> PrepareStory(Records::DramaPackageInfo package);
   Task<Result<>> DownloadStory(Records::DramaPackageInfo package);
   Task<Result<Records::ResourcesListResponse>> RequestResourcesList();
-  /// None when it can't be had.
-  Task<std::optional<Bytes>> Download(ResourceEntry entry);
+  Task<HttpResponse> Download(ResourceEntry entry);
   /// Stores what can be fetched again: a failure is no more than a warning.
   void Keep(const std::string& file, std::optional<Bytes> content, const std::string& warning);
   std::string DefaultPlayerName() const;
@@ -183,10 +182,10 @@ class GameService : public GameServiceRecords, private Payments::Account {
                                                     int season) const;
   bool IsLatest(const SaveData& own, int season, const std::optional<Records::ProgressRecord>& record,
                 const SaveData& stored) const;
-  Task<std::optional<SaveData>> ConvertSaveData(Records::ProgressRecord record, Text nickname);
+  /// None when nobody can tell where the record stands.
+  Task<Result<std::optional<SaveData>>> ConvertSaveData(Records::ProgressRecord record, Text nickname);
   std::optional<SaveData> ReadSave(const Records::ProgressRecord& record) const;
-  Task<std::optional<std::string>> FindCommand(std::vector<ResourceEntry> files, std::string path,
-                                               int number);
+  Task<Result<std::optional<std::string>>> FindCommand(std::string path, int number);
   /// All that the server knows of a season: the reader's place, products and balances.
   Task<Result<Records::LoadGameProgressResponse>> AskProgress(int season);
   /// What is reported from now on happens there.
