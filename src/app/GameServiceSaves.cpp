@@ -18,11 +18,7 @@ Task<Result<std::optional<SaveData>>> GameService::ConvertSaveData(Records::Prog
   SaveTexts::ReadLegacyVariables(record.data.value_or(""), save);
   if (record.command_id > 1) {
     const auto command = co_await FindCommand(chapter.path + ".remap", record.command_id);
-    if (!command) {
-      // Another list may help.
-      resources.reset();
-      co_return tl::unexpected(command.error());
-    }
+    if (!command) co_return tl::unexpected(command.error());
     save.commandId = *command;
   }
   co_return save;
@@ -53,6 +49,8 @@ std::optional<SaveData> GameService::ReadSave(const Records::ProgressRecord& rec
 
 /// Older saves counted commands. A file beside the chapter tells which ones these were.
 Task<Result<std::optional<std::string>>> GameService::FindCommand(std::string path, int number) {
+  // Some addresses hold for a while only, and there is no second chance to find the place.
+  ForgetResources();
   const auto files = co_await DownloadResourcesList();
   if (!files) co_return tl::unexpected(files.error());
   if (files->empty()) co_return Fail("The answer lacks its list of files");

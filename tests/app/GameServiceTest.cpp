@@ -409,6 +409,10 @@ TEST(GameServiceSavesTest, SavesOfEveryFormAreUnderstood) {
   EXPECT_EQ(device.Wait(device.service.LoadGameProgress("e"))->commandId, "nine");
   server.Fail("files", "http", "404", 5);
   EXPECT_EQ(device.Wait(device.service.LoadGameProgress("e"))->commandId, std::nullopt) << "it is gone";
+  SaveData further = old;
+  further.commandId = "x";
+  EXPECT_TRUE(device.Wait(device.service.SaveIfLatest(further)));
+  EXPECT_EQ(device.Wait(device.service.LoadGameProgress("e"))->commandId, "x");
   EXPECT_EQ(load(13, "").commandId, std::nullopt);
 
   const SaveData moved =
