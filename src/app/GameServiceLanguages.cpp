@@ -95,6 +95,8 @@ Task<Result<GameService::Texts>> GameService::DownloadTexts(int languageId, Text
   for (const Records::I18nEntry& entry : Records::Present(table.i18n))
     if (entry.key && entry.text) fetched.data[*entry.key] = *entry.text;
   texts = std::move(fetched);
+  // It would stand for this version for good.
+  if (texts->data.empty()) co_return texts->data;
 
   auto bytes = BinarySerializer(environment.types)
                    .Serialize(*texts, {.compression = BinarySerializer::Compression::Deflate});

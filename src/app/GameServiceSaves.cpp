@@ -55,7 +55,7 @@ Task<Result<std::optional<std::string>>> GameService::FindCommand(std::string pa
   if (!files) co_return tl::unexpected(files.error());
   if (files->empty()) co_return Fail("The answer lacks its list of files");
   const auto file = std::ranges::find(*files, path, &ResourceEntry::path);
-  if (file == files->end()) co_return std::nullopt;
+  if (file == files->end() || file->url.empty()) co_return std::nullopt;
   const HttpResponse answer = co_await Download(*file);
   if (AssetDownloadProvider::IsRefusal(answer)) co_return std::nullopt;
   // The reader would begin the chapter anew, and the old place would be gone for good.

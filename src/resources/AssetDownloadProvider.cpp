@@ -110,10 +110,9 @@ struct AssetDownloadProvider::BulkDownload : std::enable_shared_from_this<BulkDo
     if (auto request = NextRequest())
       requests.Send(std::move(*request), [self = shared_from_this()](const HttpResponse& last) {
         self->requestsEnded = true;
-        if (IsRefusal(last)) {
+        self->progress.isDamaged = !last.Succeeded() && last.status > 0 && last.status < 400;
+        if (self->progress.isDamaged || IsRefusal(last))
           self->progress.refused = self->files[self->next].entry.path;
-          self->progress.isDamaged = last.status < 300;
-        }
         self->ReportFailureAtTheEnd();
       });
   }
@@ -202,7 +201,7 @@ HttpRequest AssetDownloadProvider::Request(const ManifestEntry& entry) {
 bool AssetDownloadProvider::IsRefusal(const HttpResponse& answer) {
   // Some of these only ask for patience.
   const bool isLate = answer.status == 408 || answer.status == 429;
-  return !answer.Succeeded() && answer.status > 0 && answer.status < 500 && !isLate;
+  return answer.status >= 400 && answer.status < 500 && !isLate;
 }
 
 std::string AssetDownloadProvider::NormalizePath(std::string path) {

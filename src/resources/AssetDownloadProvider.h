@@ -62,7 +62,7 @@ class AssetDownloadProvider final : public ResourceProvider {
 
   /// For one file alone, which isn't kept. What arrives was checked, and asked for more than once.
   static HttpRequest Request(const ManifestEntry& entry);
-  /// Whether the server has no such file, or another one in its place.
+  /// Whether the server has the file no longer.
   static bool IsRefusal(const HttpResponse& answer);
 
   /// Whether the file is in the cache, or a server gives it.
