@@ -131,6 +131,8 @@ class Canvas {
     std::function<bool()> receive;
   };
 
+  static constexpr Vec2 Nowhere{-1000, -1000};
+
   Graphics& graphics;
   std::shared_ptr<const Font> font;
   std::unique_ptr<GlyphAtlas> atlas;
@@ -151,13 +153,15 @@ class Canvas {
   bool isTapped = false;
   bool isFinger = false;  ///< what moves the pointer
   /// Where a finger barely missed a control. Once more there, it means the story.
-  Vec2 missedPlace{-1000, -1000};
+  Vec2 missedPlace = Nowhere;
   bool isPressTaken = false;
   bool isDragging = false;
   bool isSeeking = false;  ///< the latest press moved to something new, or repeated that, and came too early
   bool isSought = false;
   Vec2 pressPlace{NAN, NAN}, lastPlace;
-  Vec2 restPlace;  ///< of the pointer, when a key was last pressed
+  Vec2 otherThumb = Nowhere;  ///< where it reads on when two take turns
+  int readsHere = 0;          ///< presses in a row at the latest place, since one was for a control
+  Vec2 restPlace;             ///< of the pointer, when a key was last pressed
   /// Since a tap took away what it hit.
   float sinceGone = 60;
   Vec2 gonePlace;

@@ -472,10 +472,11 @@ TEST_F(InputTest, WhoMovesToSomethingNewIsHeardThereAtTheSecondTap) {
   root.Find<Button>("answer")->onClick = [&] { ++heard; };
   // Where the player reads, and how often it takes until the answer is taken that appears there; 0 for never.
   const Vec2 left{100, 100}, right{600, 100};
-  const auto taps = [&](const std::vector<Vec2>& places, float pause, const std::function<void(Vec2)>& tap) {
+  const auto taps = [&](const std::vector<Vec2>& places, float pause, const std::function<void(Vec2)>& tap,
+                        const std::vector<Vec2>& before = {Vec2{100, 100}}) {
     root.Find("answer")->SetActive(false);
     for (int i = 0; i < 15; ++i) Frame();
-    Tap(left);
+    for (const Vec2 place : before) Tap(place);
     root.Find("answer")->SetActive(true);
     heard = 0;
     for (std::size_t count = 1; count <= 10; ++count) {
@@ -490,6 +491,11 @@ TEST_F(InputTest, WhoMovesToSomethingNewIsHeardThereAtTheSecondTap) {
   EXPECT_EQ(taps({right}, 0.3f, byFinger), 3U) << "nobody has seen it sooner";
   EXPECT_EQ(taps({left}, 0.5f, byFinger), 0U) << "a thumb that reads on";
   EXPECT_EQ(taps({left, right}, 0.5f, byFinger), 0U) << "two of them";
+  const std::vector<Vec2> twice{right, left, left, right};  // the second one first
+  EXPECT_EQ(taps(twice, 0.5f, byFinger, {right, right, left, left, right, right}), 0U)
+      << "one tap for the end of a line, one for the next";
+  EXPECT_EQ(taps({right}, 0.5f, byFinger, {right, left, left, left, left}), 2U)
+      << "an earlier answer stood there";
   const auto byKey = [&](Vec2) { Type(EditKey::Enter); };
   EXPECT_EQ(taps({left}, 0.5f, byKey), 0U);
   EXPECT_EQ(taps({left}, 0.5f,

@@ -274,6 +274,12 @@ TEST_F(GameUITest, APaidOptionTakesTwoTapsInTwoPlaces) {
       Frames(1);
       input.pointerReleased = false;
     };
+    tapThere();
+    tapThere();
+    EXPECT_TRUE(price.IsActive()) << "a double click at " << place;
+    Settle();
+    tapThere();
+    Settle();
     for (int i = 0; i < 7; ++i) {
       tapThere();
       EXPECT_EQ(price.IsActive(), i % 2 == 0) << place << ", " << i;
