@@ -16,7 +16,6 @@
 #include "base/Random.h"
 #include "base/Result.h"
 #include "platform/files/LocalFileStore.h"
-#include "platform/tasks/Workers.h"
 #include "resources/AssetDownloadProvider.h"
 #include "services/AnalyticsService.h"
 #include "storage/RecordTypes.h"
@@ -32,7 +31,6 @@ class GameService : public GameServiceRecords, private Payments::Account {
   struct Environment {
     Scheduler& scheduler;
     HttpClient& http;
-    Workers& workers;
     /// Shared by all that fetch the story's files.
     RequestQueue downloads;
     const LocalFileStore& files;

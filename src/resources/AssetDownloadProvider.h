@@ -60,7 +60,7 @@ class AssetDownloadProvider final : public ResourceProvider {
                         std::optional<std::filesystem::path> cacheFolder,
                         FreeSpace freeMegabytes = Files::FreeMegabytes);
 
-  /// For one file alone, which isn't kept. What arrives was checked, and asked for more than once.
+  /// For one file alone, which isn't kept. What doesn't come or arrives damaged is asked for again.
   static HttpRequest Request(const ManifestEntry& entry);
   /// Whether the server has the file no longer.
   static bool IsRefusal(const HttpResponse& answer);

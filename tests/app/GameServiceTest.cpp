@@ -35,7 +35,7 @@ struct Device {
   Device(const DemoServer& server, const TemporaryFolder& data, const std::string& player = "reader")
       : settings(ApiSettings::Load(server.Settings()).value()),
         files(data.path),
-        service({scheduler, http, workers, RequestQueue(http, 5), files, types, clock}, settings,
+        service({scheduler, http, RequestQueue(http, 5), files, types, clock}, settings,
                 {.username = player, .password = "91ab", .appVersion = "1"}) {}
 
   template <class T>
@@ -127,6 +127,14 @@ TEST_F(GameServiceTest, ATextThatIsMissingLeavesTheProgramsOwn) {
       json::array({json::array({"a", "A"}), json::array({"b", nullptr}), json::array({"c", ""})});
   server.AnswerWith(json::to_msgpack({{"070002", {{"language_id", 1}, {"i18n", texts}}}}));
   EXPECT_THAT(device.Wait(device.service.DownloadI18N()).value(), ElementsAre(Pair("a", "A"), Pair("c", "")));
+
+  const TemporaryFolder otherData;
+  for (const bool isEmpty : {true, false}) {
+    Device start(server, otherData);
+    start.LogIn();
+    if (isEmpty) server.AnswerWith(json::to_msgpack({{"070002", {{"i18n", json::array()}}}}));
+    EXPECT_EQ(start.Wait(start.service.DownloadI18N())->empty(), isEmpty) << "none aren't kept";
+  }
 }
 
 TEST_F(GameServiceTest, ThePlaceFollowsTheReaderInEachLanguage) {
@@ -313,10 +321,23 @@ TEST_F(GameServiceTest, AnAnswerWithoutItsListOfPlacesTellsOfNone) {
   // So do seasons, by their order. Without one of them, that of the last log-in stays.
   ApiClient api(other.scheduler, other.http, other.settings, {.username = "reader", .password = "91ab"});
   auto login = other.Wait(api.Login({}, other.settings.packageName, {}, "0", {}, {})).value();
-  login.dramaInfo->episode_list->front().reset();
-  server.AnswerWith(Records::Encode(login), 1);
+  auto hole = login;
+  hole.dramaInfo->episode_list->front().reset();
+  server.AnswerWith(Records::Encode(hole), 1);
   other.LogIn();
   EXPECT_EQ(other.Wait(other.service.LoadGameProgress("episode-1"))->commandId, "far");
+  auto places = other.Wait(api.LoadGameProgress(1, 11, 1, 1)).value();
+  places.progressRecords->front().reset();
+  server.AnswerWith(Records::Encode(places));
+  EXPECT_FALSE(other.Wait(other.service.LoadGameProgress("episode-1")));
+  // A server may list fewer seasons than there are.
+  login.dramaInfo->episode_list->resize(1);
+  server.AnswerWith(Records::Encode(login), 1);
+  other.LogIn();
+  const SaveData beyond{
+      .nickName = "Mia", .episodeId = "episode-2", .chapterId = "2-1", .commandId = "further"};
+  EXPECT_TRUE(other.Wait(other.service.SaveIfLatest(beyond)));
+  EXPECT_EQ(other.Wait(other.service.LoadGameProgress("episode-2"))->commandId, "further");
   // The server may have none for those who have read nothing.
   const TemporaryFolder newData;
   Device newcomer(server, newData, "somebody new");

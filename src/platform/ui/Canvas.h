@@ -160,7 +160,7 @@ class Canvas {
   bool isSought = false;
   Vec2 pressPlace{NAN, NAN}, lastPlace;
   Vec2 otherThumb = Nowhere;  ///< where it reads on when two take turns
-  int readsHere = 0;          ///< presses in a row at the latest place, since one was for a control
+  int readsHere = 0;          ///< presses in a row at the latest place, since one was heard
   Vec2 restPlace;             ///< of the pointer, when a key was last pressed
   /// Since a tap took away what it hit.
   float sinceGone = 60;

@@ -494,8 +494,22 @@ TEST_F(InputTest, WhoMovesToSomethingNewIsHeardThereAtTheSecondTap) {
   const std::vector<Vec2> twice{right, left, left, right};  // the second one first
   EXPECT_EQ(taps(twice, 0.5f, byFinger, {right, right, left, left, right, right}), 0U)
       << "one tap for the end of a line, one for the next";
-  EXPECT_EQ(taps({right}, 0.5f, byFinger, {right, left, left, left, left}), 2U)
-      << "an earlier answer stood there";
+  EXPECT_EQ(taps({right}, 0.5f, byFinger, {right, left, left, left, left, left, left}), 2U)
+      << "one thumb, for a while";
+  // Two lines at the left, then an answer at the right, after a look at it.
+  const auto looks = [&](Vec2 place) {
+    for (float time = 0; time < 1; time += FrameSeconds) Frame();
+    Tap(place);
+  };
+  EXPECT_EQ(taps({right}, 0.1f, looks, {left, left}), 1U);
+  root.Find("answer")->SetActive(false);
+  root.Find("answer")->SetActive(true);
+  heard = 0;
+  for (int count = 0; count < 2; ++count) {
+    for (float time = 0; time < 0.5f; time += FrameSeconds) Frame();
+    Tap(left);
+  }
+  EXPECT_EQ(heard, 1) << "what it brings stands where the player has read";
   const auto byKey = [&](Vec2) { Type(EditKey::Enter); };
   EXPECT_EQ(taps({left}, 0.5f, byKey), 0U);
   EXPECT_EQ(taps({left}, 0.5f,
