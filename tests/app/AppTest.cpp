@@ -30,6 +30,9 @@ TEST_F(AppTest, WhatFailsAtTheStartIsTriedAgainFromThere) {
   const std::vector<int> answered{0, 1, 1, 1, 2, 1};
   std::size_t failures = 0;
   const auto failNext = [&] {
+    // The last one is reported by a request that counts, too.
+    ASSERT_TRUE(
+        Until([&] { return server.CountInLog("[{\"id\":\"011004\"") == static_cast<int>(failures); }));
     if (failures < answered.size()) server.Fail("api", "status", "2", 1, 1, answered[failures++]);
   };
   failNext();
