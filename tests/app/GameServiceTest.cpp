@@ -430,6 +430,8 @@ TEST(GameServiceSavesTest, SavesOfEveryFormAreUnderstood) {
     EXPECT_FALSE(device.Wait(device.service.LoadGameProgress("e"))) << "the place would be lost";
   }
   EXPECT_EQ(device.Wait(device.service.LoadGameProgress("e"))->commandId, "nine");
+  server.Fail("api", "omit", "020002", 1, 1, 1);
+  EXPECT_FALSE(device.Wait(device.service.LoadGameProgress("e"))) << "the addresses may be old: new ones";
   server.Fail("files", "http", "404", 5);
   EXPECT_EQ(device.Wait(device.service.LoadGameProgress("e"))->commandId, std::nullopt) << "it is gone";
   SaveData further = old;

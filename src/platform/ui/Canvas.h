@@ -115,6 +115,9 @@ class Canvas {
   Element* LitAt(Vec2 place) const;
   void Hover(Element* element);
   void Press(Vec2 place);
+  /// Who reads on taps where he did before, with one thumb or two. Who moves to something new and taps there
+  /// again has seen it. `meant` is what the press is for.
+  void NoteThumb(Vec2 place, bool isHasty, const Element* meant);
   /// The second tap of a hasty finger, meant for what the first one has taken away.
   bool IsHasty(Vec2 place) const;
   void Drag(Vec2 place);
