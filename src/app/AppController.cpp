@@ -143,7 +143,6 @@ AppController::~AppController() {
 }
 
 void AppController::OnFrame(float seconds) {
-  NoticeSleep();
   saves->Tick(seconds);
   stage->Step(seconds, window.CurrentInput());
   stage->Draw();
@@ -190,7 +189,6 @@ void AppController::ChangeLanguage(const std::string& title) {
   userSettings.Write();
   menu->CloseAllModals();
   playing.Stop();
-  resuming.Stop();
   banner.Stop();
   const bool wasReading = std::exchange(upload->isOn, false);
   loading->ShowScreen(true);
