@@ -178,8 +178,6 @@ class GameService : public GameServiceRecords, private Payments::Account {
   /// That of the present language; `season` is the server's number of the episode.
   std::optional<Records::ProgressRecord> FindRecord(const Records::List<Records::ProgressRecord>& records,
                                                     int season) const;
-  bool IsLatest(const SaveData& own, int season, const std::optional<Records::ProgressRecord>& record,
-                const SaveData& stored) const;
   /// None when nobody can tell where the record stands.
   Task<Result<std::optional<SaveData>>> ConvertSaveData(Records::ProgressRecord record, Text nickname);
   std::optional<SaveData> ReadSave(const Records::ProgressRecord& record) const;

@@ -285,16 +285,6 @@ TEST_F(GameServiceTest, OfTwoSavesWithOneNumberTheServersIsTheLatest) {
   }
   EXPECT_EQ(start(otherData, place("lines further")), "lines further");
 
-  // Earlier programs have noted nothing but number and position: nobody seems to have moved the reader.
-  const RecordTypes types = AllTypes();
-  const LocalFileStore files(data.path);
-  const Bytes notes = files.Read("English/save.notes").value();
-  auto old = BinarySerializer(types).Deserialize<Data::SaveNotes>(notes).value();
-  for (auto& [season, note] : old.seasons) note.digest.clear();
-  ASSERT_TRUE(files.Write("English/save.notes", BinarySerializer(types).Serialize(old).value()));
-  EXPECT_EQ(start(data, place("a")), "a");
-
-  ASSERT_TRUE(files.Write("English/save.notes", notes));
   EXPECT_EQ(start(data, place("a")), "b");
   EXPECT_EQ(start(data, place("lines further")), "lines further")
       << "by now this device knows the other's save";
