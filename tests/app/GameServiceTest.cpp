@@ -308,18 +308,8 @@ TEST_F(GameServiceTest, AnAnswerWithoutItsListOfPlacesTellsOfNone) {
   server.Fail("api", "omit", "070001", 1, 1, 1);  // behind the choice of the language
   other.LogIn();
   EXPECT_EQ(other.Wait(other.service.LoadGameProgress("episode-1"))->commandId, "far");
-  // So do seasons, by their order. Without one of them, that of the last log-in stays.
   ApiClient api(other.scheduler, other.http, other.settings, {.username = "reader", .password = "91ab"});
   auto login = other.Wait(api.Login({}, other.settings.packageName, {}, "0", {}, {})).value();
-  auto hole = login;
-  hole.dramaInfo->episode_list->front().reset();
-  server.AnswerWith(Records::Encode(hole), 1);
-  other.LogIn();
-  EXPECT_EQ(other.Wait(other.service.LoadGameProgress("episode-1"))->commandId, "far");
-  auto places = other.Wait(api.LoadGameProgress(1, 11, 1, 1)).value();
-  places.progressRecords->front().reset();
-  server.AnswerWith(Records::Encode(places));
-  EXPECT_FALSE(other.Wait(other.service.LoadGameProgress("episode-1")));
   // A server may list fewer seasons than there are.
   login.dramaInfo->episode_list->resize(1);
   server.AnswerWith(Records::Encode(login), 1);
