@@ -161,8 +161,6 @@ Task<> AppController::StartSequence() {
   GameService::LoginResult login = co_await Login();
   while (!login.drama) {
     co_await ShowError("game.noStory");
-    login = co_await Login();
-    if (login.drama) break;
     userSettings.language.reset();
     languages = co_await Localize();
     login = co_await Login();

@@ -94,8 +94,7 @@ class AppController : public FrameListener {
   Task<std::vector<std::string>> ListLanguages();
   /// `title` if it is there. Otherwise the player is asked, unless there is only one.
   Task<std::string> ChooseLanguage(std::vector<std::string> titles, std::string title);
-  /// False when the server doesn't take it: it may list others by now.
-  Task<bool> SetLanguage(std::string title);
+  Task<> SetLanguage(std::string title);
   /// Those of the program lie below: a text that the server lacks is still a text. They are in the system's
   /// language as long as nobody knows the player's.
   void ShowTexts(const std::string& language, const LocalizedText::Table& fromServer);

@@ -64,8 +64,6 @@ class GameService : public GameServiceRecords, private Payments::Account {
   std::optional<Texts> GetCachedTexts();
   Task<Result<std::vector<std::string>>> DownloadLanguageList();
   Task<Result<>> SetLanguage(std::string title);
-  /// The server may have other ones by now.
-  void ForgetLanguages() { languages.reset(); }
   /// As in "ru"; empty while the server's list is not there or lacks the language.
   std::string GetLanguageCode(const std::string& title) const;
   /// The texts of the language that was set. Fetched only when the server has newer ones.
