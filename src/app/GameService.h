@@ -200,7 +200,6 @@ class GameService : public GameServiceRecords, private Payments::Account {
 
   int Balance(Currency currency) const override { return status.Balance(currency); }
   int CountOf(const std::string& productId) const override;
-  int NextTicketsAt() const override { return status.freeTicketTime; }
   Task<Result<>> Ask() override;
 
   template <class Response>

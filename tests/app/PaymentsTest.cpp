@@ -17,7 +17,6 @@ enum class Fate { Done, AnswerLost, NeverArrived, Refused };
 /// The server's side.
 struct Bank {
   int tickets = 3, points = 100;
-  int ticketsAt = 0;
   bool isAway = false;
   int calls = 0;
 };
@@ -33,7 +32,6 @@ struct Session : Payments::Account {
     return currency == Currency::Ticket ? known.tickets : known.points;
   }
   int CountOf(const std::string&) const override { return 0; }
-  int NextTicketsAt() const override { return known.ticketsAt; }
   Task<Result<>> Ask() override {
     if (bank.isAway) co_return Fail("the server is away");
     known = bank;
@@ -117,13 +115,12 @@ TEST_F(PaymentsTest, WhatTheLastRunHasPaidIsKnownOrGivenInDoubt) {
        {Case{"paid", Fate::AnswerLost, 0, hours(0), false, true},
         Case{"not paid", Fate::NeverArrived, 0, hours(0), false, false},
         Case{"paid, and tickets were bought elsewhere", Fate::AnswerLost, 3, hours(0), false, true},
-        Case{"paid, and one ticket was bought elsewhere", Fate::AnswerLost, 1, hours(0), false, true},
         Case{"paid, and one ticket came back", Fate::AnswerLost, 1, hours(5), false, true},
         Case{"paid, and the file is damaged", Fate::AnswerLost, 0, hours(0), true, true},
         Case{"not paid, and the file is damaged", Fate::NeverArrived, 0, hours(0), true, false}}) {
     SCOPED_TRACE(now.what);
     const TemporaryFolder device;
-    Bank server{.ticketsAt = static_cast<int>(std::time(nullptr)) + 4 * 3600};
+    Bank server;
     {
       // Something was paid before: the older version of the file knows nothing of this payment.
       Session first(server, device.path);
@@ -135,25 +132,13 @@ TEST_F(PaymentsTest, WhatTheLastRunHasPaidIsKnownOrGivenInDoubt) {
     }
     server.isAway = false;
     server.tickets += now.ticketsSince;
-    if (now.later == hours(0)) server.points -= 10 * now.ticketsSince;
     const auto file = device.path / "usrdata" / "payments.dat";
     if (now.isDamaged) std::filesystem::resize_file(file, std::filesystem::file_size(file) - 1);
 
     Session next(server, device.path, now.later);
-    next.payments.SettleAtLogin(0, 0);
+    next.payments.SettleAtLogin(0);
     EXPECT_EQ(next.payments.IsStepPaid("next"), now.hasStep);
   }
-}
-
-TEST_F(PaymentsTest, ATicketThatComesBackJustThenHidesNoPayment) {
-  bank.ticketsAt = static_cast<int>(std::time(nullptr)) - 1;
-  Session run(bank, folder.path);
-  bank.isAway = true;
-  EXPECT_FALSE(run.PayStep(Fate::AnswerLost));
-  bank.isAway = false;
-  ++bank.tickets;
-  EXPECT_TRUE(run.PayStep(Fate::Done));
-  EXPECT_EQ(bank.calls, 1);
 }
 
 TEST_F(PaymentsTest, AFilmsRewardIsAskedForAgainOnlyWhenItDidNotCome) {
