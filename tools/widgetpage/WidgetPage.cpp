@@ -1,7 +1,6 @@
 #include "WidgetPage.h"
 
 #include "base/Assets.h"
-#include "platform/ui/DropDown.h"
 #include "platform/ui/ListView.h"
 #include "platform/ui/Picture.h"
 #include "platform/ui/Slider.h"
@@ -44,14 +43,12 @@ std::string WidgetPage::Bind(Canvas& canvas) {
   Picture* picture = nullptr;
   Text* subtitle = nullptr;
   Slider* slider = nullptr;
-  DropDown* languages = nullptr;
   ListView* list = nullptr;
   Element* dialog = nullptr;
   Binder binder(root);
   binder.Bind("picture", picture)
       .Bind("subtitle", subtitle)
       .Bind("slider", slider)
-      .Bind("dropdown", languages)
       .Bind("list", list)
       .Bind("dialog", dialog)
       .OnClick("primary", [subtitle] { subtitle->SetText("Continue was tapped"); })
@@ -65,7 +62,6 @@ std::string WidgetPage::Bind(Canvas& canvas) {
   slider->onChange = [subtitle](float value) {
     subtitle->SetText("Volume " + std::to_string(static_cast<int>(value * 100 + 0.5f)) + " %");
   };
-  languages->SetOptions({"English", "Русский", "日本語"});
   list->Rebuild(ListedLines, [](Element& row, std::size_t index) {
     row.Find<Text>("number")->SetText(std::to_string(index + 1));
     row.Find<Text>("line")->SetText(index % 3 == 0   ? "The sea was quiet."

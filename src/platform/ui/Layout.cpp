@@ -7,7 +7,6 @@
 #include <pugixml.hpp>
 
 #include "platform/ui/Attribute.h"
-#include "platform/ui/DropDown.h"
 #include "platform/ui/InputField.h"
 #include "platform/ui/ListView.h"
 #include "platform/ui/Picture.h"
@@ -45,7 +44,6 @@ std::shared_ptr<Element> NewElement(std::string_view tag) {
   if (tag == "toggle") return std::make_shared<Toggle>();
   if (tag == "slider") return std::make_shared<Slider>();
   if (tag == "input") return std::make_shared<InputField>();
-  if (tag == "dropdown") return std::make_shared<DropDown>();
   if (tag == "scroll") return std::make_shared<ScrollView>();
   if (tag == "list") return std::make_shared<ListView>();
   return nullptr;

@@ -1,7 +1,6 @@
 #include <gmock/gmock.h>
 
 #include "Player.h"
-#include "platform/ui/DropDown.h"
 #include "platform/ui/InputField.h"
 #include "platform/ui/ListView.h"
 #include "platform/ui/Slider.h"
@@ -518,33 +517,6 @@ TEST_F(InputTest, WhoMovesToSomethingNewIsHeardThereAtTheSecondTap) {
                    byKey(place);
                  }),
             2U);
-}
-
-TEST_F(InputTest, DropDownsOpenAboveEverything) {
-  Element& root = Show(
-      R"(<layer width="fill" height="fill"><dropdown name="languages" width="300" height="80"><text/></dropdown>
-      <button name="below" width="300" height="400" y="top" margin="0 80 0 0"/></layer>)");
-  auto& languages = *root.Find<DropDown>("languages");
-  std::vector<int> heard;
-  languages.onChange = [&](int index) { heard.push_back(index); };
-  root.Find<Button>("below")->onClick = [] { FAIL() << "the list covers it"; };
-  languages.SetOptions({"English", "Русский", "日本語"});
-  EXPECT_EQ(languages.FindKind<Text>()->GetText(), "English");
-
-  Tap(languages);
-  Tap({150, 1200 - 8 - 8 - 80 * 1.5f});
-  EXPECT_THAT(heard, ElementsAre(1));
-  EXPECT_EQ(languages.FindKind<Text>()->GetText(), "Русский");
-
-  Tap(languages);
-  EXPECT_TRUE(PressBack()) << "closes the list";
-  EXPECT_FALSE(PressBack());
-  Tap(languages);
-  Tap({600, 300});
-  EXPECT_FALSE(canvas->IsOverElement({600, 300})) << "a tap beside the list closes it";
-  EXPECT_EQ(heard.size(), 1U);
-  languages.SetOptions({"English"});
-  EXPECT_EQ(languages.Selected(), 1);
 }
 
 }  // namespace

@@ -78,7 +78,6 @@ TEST_P(WidgetPageTest, LooksFinishedOnEveryScreen) {
   EXPECT_THAT(At("slider", {0.9f, 0.5f}), IsColor(Raised));
   EXPECT_THAT(At("slider", {0.9f, 0.1f}), IsColor(Panel));
   EXPECT_THAT(At("input", {0.9f, 0.5f}), IsColor(Night));
-  EXPECT_THAT(At("dropdown", {0.6f, 0.5f}), IsColor(Raised));
 
   // A dialog darkens the page and keeps taps from it.
   Tap(Get("secondary"));
