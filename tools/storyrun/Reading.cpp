@@ -4,7 +4,6 @@
 #include <chrono>
 #include <deque>
 #include <filesystem>
-#include <set>
 #include <thread>
 
 #include "Hand.h"
@@ -20,13 +19,10 @@
 #include "story/DramaLoader.h"
 #include "story/StoryRecords.h"
 #include "story/commands/General.h"
-#include "story/commands/UI.h"
 
 using namespace Plotvane;
 
 namespace {
-
-namespace UI = Commands::UI;
 
 constexpr float FrameSeconds = 1 / 30.0f;
 /// A story that does nothing for so long has nowhere to go on, in seconds of played time.
@@ -34,11 +30,6 @@ constexpr double Patience = 120;
 /// One that begins the same state so often goes in a circle, whatever it counts. Fewer rounds are enough for
 /// pictures.
 constexpr std::size_t MostVisits = 3000, MostPictured = 100;
-
-template <class... Kinds>
-bool IsAny(const Command& command) {
-  return (dynamic_cast<const Kinds*>(&command) || ...);
-}
 
 /// The variables at a command as the assignments of its state leave them; those of earlier states are
 /// unknown. None when the chapter has no such command or state.
@@ -55,33 +46,6 @@ std::optional<Engine::Variables> VariablesAt(const Chapter& chapter, const std::
     return evaluator.variables;
   }
   return {};
-}
-
-/// Whether any way leads from that state to an end.
-bool HasWayOut(const Chapter& chapter, const std::string& from) {
-  std::set<std::string> known{from};
-  std::vector<std::string> open{from};
-  const auto lead = [&](const std::string& to) {
-    if (known.insert(to).second) open.push_back(to);
-  };
-  while (!open.empty()) {
-    const std::string id = open.back();
-    open.pop_back();
-    for (auto state = chapter.states.begin(); state != chapter.states.end(); ++state) {
-      const auto isMeant = [&](const CommandPtr& command) { return command && command->id == id; };
-      if (state->id != id && std::ranges::none_of(state->commands, isMeant)) continue;
-      for (const CommandPtr& command : state->commands) {
-        if (!command) continue;
-        if (IsAny<UI::ChapterEnd, UI::JumpToChapter, UI::EpisodeEnd>(*command)) return true;
-        for (const auto& target : command->Targets()) lead(target.value_or(id));
-      }
-      // Behind the last line of a state a tap leads to the next one.
-      const bool goesOn = !state->commands.empty() && state->commands.back() &&
-                          IsAny<Commands::Content>(*state->commands.back());
-      if (goesOn && state + 1 != chapter.states.end()) lead((state + 1)->id);
-    }
-  }
-  return false;
 }
 
 /// One evening at the theatre.
@@ -104,11 +68,11 @@ class Evening : public FrameListener, public GameUIPresenter::IListener {
   }
 
   /// Returns why the story did not come to an end.
-  std::string Play(const Drama::DramaData& drama, const SaveData& save, const Chapter& chapter) {
+  std::string Play(const Drama::DramaData& drama, const SaveData& save) {
     stage.scheduler.Start(Begin(drama, save));
     if (error.empty()) loop.Run(*this);
     if (error.empty() && !circle.empty()) {
-      if (options.out && HasWayOut(chapter, circle)) {
+      if (options.out) {
         end = {"round", circle};
       } else {
         error = "the story goes in a circle: it comes back to state " + circle + " again and again";
@@ -278,7 +242,7 @@ std::string Read(const Options& options, const std::optional<Script>& script, st
   const auto layout = chapter.modules.find("Scene2D");
   if (options.window && layout != chapter.modules.end())
     evening.Watch(options.folder / layout->second, types);
-  error = evening.Play(drama, save, parts);
+  error = evening.Play(drama, save);
   if (options.sound && !stage->recorder.Save(*options.sound)) return "can't write " + options.sound->string();
   return error.empty() ? "" : chapter.path + ": " + error;
 }
