@@ -131,18 +131,7 @@ class CommandTimeline {
   std::optional<Place> Find(const std::string& id) const;
   int Clamp(int instant) const;
   /// Gives the first `count` entries of the segment their step.
-  void FireStep(const Segment& segment, std::size_t count, int from, int to) {
-    Fire(segment, count, from, to, to);
-  }
-  /// The same for a reader who doesn't wait. He comes to see what one sees who does: the step stops wherever
-  /// something begins or ends.
-  void FireAtOnce(const Segment& segment, std::size_t count, int from, int to);
-  static std::vector<int> StopsBetween(const Segment& segment, int from, int to);
-  /// Part of a step that ends `now`.
-  void Fire(const Segment& segment, std::size_t count, int from, int to, int now);
-  using Firing = void (CommandTimeline::*)(const Segment&, std::size_t count, int from, int to);
-  /// Moves the clock on in the present segment.
-  void Walk(int from, int to, Firing fire);
+  void Fire(const Segment& segment, std::size_t count, int from, int to);
   void FireOrderedLerps(const Segment& segment, int from, int to);
   void JumpNow(const JumpTarget& id, bool isPlaying);
   void BeginWalk() { ++walks; }
