@@ -101,7 +101,8 @@ TEST(InputReader, APressAndAReleaseCountWhereTheyWere) {
        Finger(SDL_FINGERUP, 1, 0.9f, 0)},
   };
   std::string seen;
-  for (const auto& events : ways) {
+  for (auto events : ways) {
+    for (SDL_Event& event : events) event.common.timestamp = SDL_GetTicks();
     InputReader reader;
     for (std::size_t next = 0; next < events.size();) {
       reader.BeginFrame();
