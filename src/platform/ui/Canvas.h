@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cmath>
 #include <functional>
 #include <memory>
 #include <string>
@@ -84,9 +83,6 @@ class Canvas {
   /// The same, but for a finger that merely rests: only its coming and its going count.
   bool IsTapped() const { return isTapped; }
 
-  /// The latest press repeats one with which the player had moved to something new.
-  bool IsSought() const { return isSought; }
-
   /// The element that takes typed text; null for none.
   void SetFocus(Element* element);
   bool HasFocus(const Element& element) const { return focus.lock().get() == &element; }
@@ -115,9 +111,6 @@ class Canvas {
   Element* LitAt(Vec2 place) const;
   void Hover(Element* element);
   void Press(Vec2 place);
-  /// Who reads on taps where he did before, with one thumb or two. Who moves to something new and taps there
-  /// again has seen it. `meant` is what the press is for.
-  void NoteThumb(Vec2 place, bool isHasty, const Element* meant);
   /// The second tap of a hasty finger, meant for what the first one has taken away.
   bool IsHasty(Vec2 place) const;
   void Drag(Vec2 place);
@@ -133,8 +126,6 @@ class Canvas {
     std::weak_ptr<Element> owner;
     std::function<bool()> receive;
   };
-
-  static constexpr Vec2 Nowhere{-1000, -1000};
 
   Graphics& graphics;
   std::shared_ptr<const Font> font;
@@ -156,15 +147,11 @@ class Canvas {
   bool isTapped = false;
   bool isFinger = false;  ///< what moves the pointer
   /// Where a finger barely missed a control. Once more there, it means the story.
-  Vec2 missedPlace = Nowhere;
+  Vec2 missedPlace{-1000, -1000};
   bool isPressTaken = false;
   bool isDragging = false;
-  bool isSeeking = false;  ///< the latest press moved to something new, or repeated that, and came too early
-  bool isSought = false;
-  Vec2 pressPlace{NAN, NAN}, lastPlace;
-  Vec2 otherThumb = Nowhere;  ///< where it reads on when two take turns
-  int readsHere = 0;          ///< presses in a row at the latest place, since one was heard
-  Vec2 restPlace;             ///< of the pointer, when a key was last pressed
+  Vec2 pressPlace, lastPlace;
+  Vec2 restPlace;  ///< of the pointer, when a key was last pressed
   /// Since a tap took away what it hit.
   float sinceGone = 60;
   Vec2 gonePlace;

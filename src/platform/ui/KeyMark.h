@@ -47,7 +47,6 @@ class KeyMark {
   Element& surface;
   std::weak_ptr<Element> marked;
   bool isUsed = false;
-  bool isSought = false;  ///< the player has moved the mark to where it is
   /// What was marked below the covers that have opened since; the mark returns there.
   std::vector<std::weak_ptr<Element>> left;
 };

@@ -71,8 +71,7 @@ void ThingsUI::Show(const std::vector<Thing>& things) {
 }
 
 bool ThingsUI::AreSettled() const {
-  const bool isSought = root.GetCanvas()->IsSought();
-  return std::ranges::all_of(root.Children(), [=](const auto& spot) { return spot->IsSettled(isSought); });
+  return std::ranges::all_of(root.Children(), [](const auto& spot) { return spot->IsSettled(); });
 }
 
 }  // namespace Plotvane

@@ -354,21 +354,6 @@ TEST_F(GameUITest, KeysLeadThroughAChoiceAndADialog) {
   EXPECT_EQ(press({Enter}), "ok");
 }
 
-TEST_F(GameUITest, WhoeverTapsWithoutAPauseIsHeardOnceTheQuestionWasSeen) {
-  int answers = 0;
-  presenter->ShowMessage("", "Ready?", [&] { ++answers; });
-  const auto tapFor = [&](float seconds) {
-    for (float time = 0; time < seconds; time += 0.2f) {
-      Tap(Find("ok"));
-      Frames(6);
-    }
-  };
-  tapFor(6);
-  EXPECT_EQ(answers, 0);
-  tapFor(3);
-  EXPECT_EQ(answers, 1);
-}
-
 TEST_F(GameUITest, ABacklogShowsWhereJapaneseLinesGoOn) {
   listener.backlog =
       "マルタ: 潮が引く前に着いたね。けっ\nこう。今夜は、海が遠くまで引くよ。\nどうして今夜なんです？\n";
