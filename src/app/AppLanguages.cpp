@@ -2,7 +2,6 @@
 
 #include "api/DeviceInfo.h"
 #include "app/AppErrors.h"
-#include "app/FirstShaders.h"
 #include "base/Assets.h"
 #include "platform/files/Files.h"
 
@@ -34,7 +33,6 @@ Task<std::string> AppController::ChooseLanguage(std::vector<std::string> titles,
     const auto codeOf = [this](const std::string& each) { return service->GetLanguageCode(each); };
     const auto ofSystem = std::ranges::find(titles, DeviceInfo::GetLanguage(), codeOf);
     const std::string marked = ofSystem == titles.end() ? titles.front() : *ofSystem;
-    FinishShaders(window.GetGraphics(), stage->workers);  // nobody chooses so fast
     title = co_await loading->ShowList(stage->texts.Get("CHOOSE_LANGUAGE"), titles, marked);
   }
   co_return title;

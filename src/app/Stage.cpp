@@ -4,7 +4,6 @@
 #include <malloc.h>
 #endif
 
-#include "app/FirstShaders.h"
 #include "base/Assets.h"
 #include "modules/Audio.h"
 #include "nodes/SceneNodes.h"
@@ -68,7 +67,6 @@ Stage::Stage(Window& window, const StoryPlayer::Services& services, const Option
     // The old place stays in sight until the new one is ready.
     const RenderTargetPtr last = transitions->Cover();
     scene->SetLayout(layout);
-    media.RunSoon([this] { DrawTextBoxOnce(canvas.GetGraphics()); });
     return last;
   };
   if (options.audible) loudspeakers = std::make_unique<AudioDevice>(mixer);
