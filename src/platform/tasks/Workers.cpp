@@ -9,7 +9,7 @@ namespace Plotvane {
 
 Workers::Workers(Scheduler& scheduler, int count) : scheduler(scheduler) {
   // One core stays free for the frame. More threads would save little time, and each holds a picture.
-  if (count <= 0) count = std::clamp(static_cast<int>(std::thread::hardware_concurrency()) - 1, 1, 2);
+  if (count <= 0) count = std::clamp(static_cast<int>(std::thread::hardware_concurrency()) - 1, 1, 4);
   for (int i = 0; i < count; ++i) threads.emplace_back([this] { Work(); });
 }
 
