@@ -228,15 +228,13 @@ TEST(AudioDevice, ASilentSoundServerHoldsNobody) {
     setenv("SDL_AUDIODRIVER", "pulseaudio", 1);
     setenv("PULSE_SERVER", ("unix:" + (folder.path / "sound").native()).c_str(), 1);
     const auto start = std::chrono::steady_clock::now();
-    {
-      AudioMixer mixer(Rate);
-      AudioDevice device(mixer);
-      const bool isAsked = server.AwaitCaller();
-      device.SetPaused(true);
-      device.SetPaused(false);
-      while (device.IsPlaying()) std::this_thread::sleep_for(std::chrono::milliseconds(10));
-      if (!isAsked) std::_Exit(1);
-    }
+    AudioMixer mixer(Rate);
+    AudioDevice device(mixer);
+    const bool isAsked = server.AwaitCaller();
+    device.SetPaused(true);
+    device.SetPaused(false);
+    while (device.IsPlaying()) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    if (!isAsked) std::_Exit(1);
     std::_Exit(std::chrono::steady_clock::now() - start < std::chrono::seconds(20) ? 0 : 2);
   };
   EXPECT_EXIT(listen(), testing::ExitedWithCode(0), "");
