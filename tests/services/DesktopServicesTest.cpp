@@ -10,7 +10,6 @@
 #include <unistd.h>
 
 #include "FramesUntil.h"
-#include "SilentServer.h"
 #include "TemporaryFolder.h"
 #include "services/CrashReportMetadata.h"
 #include "services/LocalNotifications.h"
@@ -104,19 +103,6 @@ TEST(DesktopServices, NotificationsAreShownWhenTheyAreDue) {
   EXPECT_TRUE(desktop.Sees(4));
   EXPECT_THAT(desktop.log, ElementsAre("0 Come back: &lt;Tea&gt; &amp; rubies", "41 Come back: again",
                                        "0 Later: soon", "close 41"));
-}
-
-TEST(DesktopServices, ASilentDesktopHoldsNobody) {
-  TemporaryFolder folder;
-  const SilentServer desktop(folder.path / "bus");
-  setenv("DBUS_SESSION_BUS_ADDRESS", ("unix:path=" + (folder.path / "bus").native()).c_str(), 1);
-  const auto start = std::chrono::steady_clock::now();
-  {
-    const OutsideServices services = DesktopServices({.data = folder.path, .cache = folder.path});
-    services.notifications->Schedule({.id = 1, .time = Clock().Now()}, "");
-    EXPECT_TRUE(desktop.AwaitCaller());
-  }
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30));
 }
 
 TEST(DesktopServices, OnlyLinksOfTheWebAreOpened) {

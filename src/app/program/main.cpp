@@ -44,7 +44,6 @@ std::string Play(const std::filesystem::path& serverFile) {
   if (!server) return "The settings of the server can't be read: " + serverFile.string();
 
   PrepareShaderCache(folders.cache);
-  AvoidSilentDesktop();
   std::string problem;
   const auto window = Window::Open({.title = "Plotvane", .width = 540, .height = 960}, problem);
   if (!window) return problem;

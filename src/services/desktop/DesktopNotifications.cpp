@@ -3,8 +3,9 @@
 #include <algorithm>
 #include <cstring>
 
+#include <systemd/sd-bus.h>
+
 #include "base/Log.h"
-#include "services/desktop/DesktopBus.h"
 
 namespace Plotvane {
 namespace {
@@ -35,8 +36,7 @@ class DesktopNotifications::Connection {
   std::optional<std::uint32_t> Ask(const char* method, const char* types, Arguments... arguments) {
     constexpr const char* Service = "org.freedesktop.Notifications";
 
-    int status = bus ? 0 : OpenDesktopBus(bus);
-    if (status >= 0) status = sd_bus_set_method_call_timeout(bus, DesktopPatience.count());
+    int status = bus ? 0 : sd_bus_open_user(&bus);
     // What the desktop tells of earlier ones is of no interest.
     while (status >= 0 && sd_bus_process(bus, nullptr) > 0) continue;
     sd_bus_message* reply = nullptr;

@@ -1,11 +1,6 @@
 #include "services/desktop/DesktopServices.h"
 
-#include <cerrno>
-#include <cstdlib>
-
-#include "base/Log.h"
 #include "services/desktop/CrashReportFile.h"
-#include "services/desktop/DesktopBus.h"
 #include "services/desktop/DesktopLinks.h"
 #include "services/desktop/DesktopNotifications.h"
 
@@ -17,15 +12,6 @@ OutsideServices DesktopServices(const Folders& folders) {
   services.notifications = std::make_shared<DesktopNotifications>();
   services.links = std::make_shared<DesktopLinks>();
   return services;
-}
-
-void AvoidSilentDesktop() {
-  sd_bus* bus = nullptr;
-  const bool isSilent = OpenDesktopBus(bus) == -ETIMEDOUT;
-  sd_bus_close_unref(bus);
-  if (!isSilent) return;
-  Log::Warning("The desktop doesn't answer: the game does without it");
-  setenv("DBUS_SESSION_BUS_ADDRESS", "disabled:", 1);
 }
 
 }  // namespace Plotvane

@@ -9,8 +9,4 @@ namespace Plotvane {
 /// The rest is silent.
 OutsideServices DesktopServices(const Folders& folders);
 
-/// Before the window opens: its library would wait for good for a desktop that takes the call and says
-/// nothing. It finds none then.
-void AvoidSilentDesktop();
-
 }  // namespace Plotvane
