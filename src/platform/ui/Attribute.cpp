@@ -54,7 +54,6 @@ Color Attribute::AsColor() const {
 Length Attribute::AsLength() const {
   if (value == "content") return {};
   if (value == "fill") return Length::Fill();
-  if (value.starts_with("fill*")) return Length::Fill(ToNumber(value.substr(5)));
   if (value.ends_with('%')) return Length::Share(ToNumber(value.substr(0, value.size() - 1)) / 100);
   return Length::Units(ToNumber(value));
 }
@@ -130,7 +129,6 @@ bool Element::ReadAttribute(const Attribute& attribute) {
     entrance = attribute.OneOf<Entrance>({{"none", Entrance::None},
                                           {"fade", Entrance::Fade},
                                           {"rise", Entrance::Rise},
-                                          {"drop", Entrance::Drop},
                                           {"grow", Entrance::Grow},
                                           {"veil", Entrance::Veil}});
     return true;

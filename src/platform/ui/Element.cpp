@@ -273,7 +273,6 @@ Motion Element::CurrentMotion() const {
     const float way = left * left * left;
     current.opacity *= 1 - way;
     if (entrance == Entrance::Rise) current.offset.y -= EntranceWay * way;
-    if (entrance == Entrance::Drop) current.offset.y += EntranceWay * way;
     if (entrance == Entrance::Grow) current.scale = current.scale * (1 - 0.08f * way);
   }
   return current;

@@ -47,7 +47,7 @@ class ElementPainter {
                    const Color& color);
   /// The first line begins below the origin. Colours of the markup replace `color`, but for its alpha.
   void DrawText(const TextLayout& layout, const MarkedText& text, Vec2 origin, const Color& color,
-                bool bold = false, bool italic = false);
+                bool bold = false);
 
   void PushClip(const Rect& area);
   void PopClip();

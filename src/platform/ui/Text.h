@@ -51,7 +51,7 @@ class Text : public Element {
   bool bestFit = false;
   float fittedSize = 32, smallestSize = 16, largestSize = 40;
   float lineSpacing = 1.35f;
-  bool bold = false, italic = false;
+  bool bold = false;
   bool wraps = true;
   bool readsMarkup = true;
   TextAlign align = TextAlign::Left;
