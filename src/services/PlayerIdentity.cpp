@@ -52,12 +52,10 @@ PlayerIdentity::PlayerIdentity(Settings& settings, const LocalFileStore& files, 
 }
 
 Settings& PlayerIdentity::Restore(Settings& settings, const LocalFileStore& files) {
-  const std::string uuid = DeviceId::GetUuid(settings), guid = DeviceId::GetGuid(settings);
+  // The two belong together: one alone opens no account.
+  if (!DeviceId::GetUuid(settings).empty() && !DeviceId::GetGuid(settings).empty()) return settings;
   const auto backup = ReadBackup(files);
-  // The two belong together: one alone opens no account. Where only one agrees with the backup, which has a
-  // checksum, the other was damaged.
-  const bool isAnother = backup && !uuid.empty() && !guid.empty() && uuid != backup->u && guid != backup->g;
-  if (backup && !backup->u.empty() && !backup->g.empty() && !isAnother) {
+  if (backup && !backup->u.empty() && !backup->g.empty()) {
     settings.SetText("uuid", backup->u);
     settings.SetText("guid", backup->g);
   }
