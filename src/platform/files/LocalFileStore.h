@@ -44,8 +44,6 @@ class LocalFileStore {
   void RunSoon(std::function<void()> work) const;
   /// Waits until all that was handed over is done.
   void Finish() const;
-  /// The same for flows.
-  Task<> Finished(Scheduler& scheduler) const;
 
   /// The form of a stored file: three 32-bit numbers, the lowest byte first (lengths of the packed and the
   /// plain data, checksum of the plain data), then the packed data.
