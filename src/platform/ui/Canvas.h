@@ -135,7 +135,6 @@ class Canvas {
   bool isPressTaken = false;
   bool isDragging = false;
   Vec2 pressPlace, lastPlace;
-  Vec2 restPlace;  ///< of the pointer, when a key was last pressed
   /// Since a tap took away what it hit.
   float sinceGone = 60;
   Vec2 gonePlace;
