@@ -56,8 +56,6 @@ struct Particle {
 
   const Emitter* emitter;
   float framesPerSecond;
-  /// Some particles stay for days.
-  double exactAge = 0;
   float life = 0;
   Vec2 startPosition;
   /// With gravity, the way in a sixtieth of a second; otherwise the whole way.
