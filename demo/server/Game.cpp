@@ -141,10 +141,6 @@ bool Game::SetBalances(std::int32_t points, std::int32_t tickets, std::int32_t r
   return Save();
 }
 
-void Game::BeginDay() {
-  for (auto& [name, account] : accounts) account.lastBonusDay = 0;
-}
-
 void Game::SetTicketWait(std::int32_t seconds) {
   for (auto& [name, account] : accounts) account.status.free_ticket_time_stamp = Turn::Now() + seconds;
   Save();

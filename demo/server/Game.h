@@ -54,8 +54,6 @@ class Game {
 
   /// Gives every player these balances. False when they can't be kept.
   bool SetBalances(std::int32_t points, std::int32_t tickets, std::int32_t rubies);
-  /// Every player gets the present of a day's first log-in once more.
-  void BeginDay();
   /// All players' tickets come back in so many seconds.
   void SetTicketWait(std::int32_t seconds);
 

@@ -8,6 +8,7 @@
 #include "records/Codec.h"
 #include "records/Progress.h"
 #include "records/Shop.h"
+#include "server/Certificate.h"
 #include "server/Turn.h"
 
 namespace Plotvane::Demo {
@@ -99,6 +100,23 @@ TEST_F(ServerTest, WhatTheCatalogueLacksIsRefused) {
   const Turn turn{*game, account, "010003", {}, answers};
   EXPECT_FALSE(turn.Catalogue<Records::Pairs<Records::Text>>("links").empty());
   EXPECT_THROW(turn.Catalogue<Records::Pairs<Records::Text>>("of a newer version"), Refused);
+}
+
+TEST(DemoServerTest, HasOneCertificateForEver) {
+  const TemporaryFolder folder;
+  const auto read = [&] { return Files::Read(Certificate::In(folder.path).file); };
+  const auto first = read();
+  ASSERT_TRUE(first);
+  EXPECT_EQ(read(), first) << "a game that is open knows no other";
+}
+
+TEST(DemoServerTest, AnswersAlsoWhenNobodyReadsWhatItPrints) {
+  DemoServer server;
+  httplib::SSLClient player("localhost", std::stoi(server.url.substr(server.url.rfind(':') + 1)));
+  player.enable_server_certificate_verification(false);
+  player.set_keep_alive(true);
+  const std::string page = "/files/" + std::string(4000, 'a');
+  for (int i = 0; i < 40; ++i) ASSERT_TRUE(player.Get(page)) << i;
 }
 
 TEST(DemoServerTest, StrangersCantTellItWhatToDoNorEndIt) {
