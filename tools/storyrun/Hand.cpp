@@ -90,7 +90,5 @@ void Hand::ReadOn(double time) {
 
 std::size_t Hand::Choose(std::size_t count) {
   if (!keepsPictures || count < 2) return 0;
-  const std::size_t turn = turns[stage.player.engine.StateID()]++;
-  hasTriedNew = hasTriedNew || turn < count;
-  return turn % count;
+  return turns[stage.player.engine.StateID()]++ % count;
 }

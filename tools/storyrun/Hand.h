@@ -22,8 +22,6 @@ class Hand {
   Plotvane::Input Act(double time);
   /// Names of the pictures to take of this frame.
   std::vector<std::string> TakeShots() { return std::exchange(shots, {}); }
-  /// Whether it has taken an answer since the last call that it had not taken before.
-  bool HasTriedNew() { return std::exchange(hasTriedNew, false); }
   /// Whether the script has come to its end.
   bool HasLeft() const { return left; }
 
@@ -43,7 +41,6 @@ class Hand {
   std::pair<std::string, float> pictured;
   /// How many questions of each state it has answered.
   std::map<std::string, std::size_t> turns;
-  bool hasTriedNew = false;
   Plotvane::Input input;
   std::size_t next = 0;
   std::vector<std::string> shots;

@@ -2,23 +2,23 @@
 
 #include <algorithm>
 #include <charconv>
+#include <functional>
+#include <map>
 
 namespace {
 
-std::optional<int> PositiveNumber(std::string_view text) {
-  int number = 0;
-  auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-  if (error != std::errc() || end != text.data() + text.size() || number < 1) return {};
-  return number;
+bool ReadPositive(std::string_view text, int& number) {
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+  return error == std::errc() && end == text.data() + text.size() && number > 0;
 }
 
-std::optional<std::pair<int, int>> Size(std::string_view text) {
-  auto cross = text.find('x');
-  if (cross == text.npos) return {};
-  auto width = PositiveNumber(text.substr(0, cross));
-  auto height = PositiveNumber(text.substr(cross + 1));
-  if (!width || !height || *width > 16384 || *height > 16384) return {};
-  return std::pair(*width, *height);
+std::optional<std::pair<int, int>> ReadSize(std::string_view text) {
+  const auto cross = text.find('x');
+  int width = 0, height = 0;
+  if (cross == text.npos || !ReadPositive(text.substr(0, cross), width) ||
+      !ReadPositive(text.substr(cross + 1), height) || std::max(width, height) > 16384)
+    return {};
+  return std::pair(width, height);
 }
 
 }  // namespace
@@ -30,51 +30,38 @@ const char* const Options::Usage =
 
 std::optional<Options> Options::Parse(const std::vector<std::string>& arguments, std::string& error) {
   Options options;
+  using Value = const std::string&;
+  // Each tells whether it can use its value.
+  const std::map<std::string, std::function<bool(Value)>> known{
+      {"--episode", [&](Value value) { return ReadPositive(value, options.episode); }},
+      {"--chapter", [&](Value value) { return ReadPositive(value, options.chapter); }},
+      {"--size", [&](Value value) { return (options.size = ReadSize(value)).has_value(); }},
+      {"--from", [&](Value value) { return !(options.from = value)->empty(); }},
+      {"--script", [&](Value value) { return !(options.script = value)->empty(); }},
+      {"--out", [&](Value value) { return !(options.out = value)->empty(); }},
+      {"--sound", [&](Value value) { return !(options.sound = value)->empty(); }}};
   for (std::size_t i = 0; i < arguments.size(); ++i) {
     const std::string& name = arguments[i];
+    const auto option = known.find(name);
     if (name == "--window") {
       options.window = true;
-      continue;
-    }
-    if (!name.starts_with("--")) {
-      if (!options.folder.empty()) {
-        error = "only one folder can be played, not also \"" + name + "\"";
+    } else if (option != known.end()) {
+      if (i + 1 == arguments.size()) {
+        error = name + " needs a value";
         return {};
       }
-      options.folder = name;
-      continue;
-    }
-    const char* const withValue[] = {"--episode", "--chapter", "--from", "--size",
-                                     "--script",  "--out",     "--sound"};
-    if (std::ranges::find(withValue, name) == std::end(withValue)) {
+      if (!option->second(arguments[++i])) {
+        error = "\"" + arguments[i] + "\" is no value for " + name;
+        return {};
+      }
+    } else if (name.starts_with("--")) {
       error = "unknown option " + name;
       return {};
-    }
-    if (i + 1 == arguments.size()) {
-      error = name + " needs a value";
+    } else if (!options.folder.empty()) {
+      error = "only one folder can be played, not also \"" + name + "\"";
       return {};
-    }
-    const std::string& value = arguments[++i];
-    bool usable = true;
-    if (name == "--episode" || name == "--chapter") {
-      auto number = PositiveNumber(value);
-      usable = number.has_value();
-      (name == "--episode" ? options.episode : options.chapter) = number.value_or(1);
-    } else if (name == "--from") {
-      options.from = value;
-    } else if (name == "--size") {
-      options.size = Size(value);
-      usable = options.size.has_value();
-    } else if (name == "--script") {
-      options.script = value;
-    } else if (name == "--sound") {
-      options.sound = value;
     } else {
-      options.out = value;
-    }
-    if (!usable) {
-      error = "\"" + value + "\" is no value for " + name;
-      return {};
+      options.folder = name;
     }
   }
   if (options.folder.empty()) {

@@ -27,9 +27,8 @@ namespace {
 constexpr float FrameSeconds = 1 / 30.0f;
 /// A story that does nothing for so long has nowhere to go on, in seconds of played time.
 constexpr double Patience = 120;
-/// One that begins the same state so often goes in a circle, whatever it counts. Fewer rounds are enough for
-/// pictures.
-constexpr std::size_t MostVisits = 3000, MostPictured = 100;
+/// One that comes back to a state so often goes in a circle.
+constexpr int MostVisits = 10;
 
 /// The variables at a command as the assignments of its state leave them; those of earlier states are
 /// unknown. None when the chapter has no such command or state.
@@ -61,7 +60,8 @@ class Evening : public FrameListener, public GameUIPresenter::IListener {
         prices(std::move(prices)),
         lines(std::make_shared<StoryLines>(stage.player.engine, out)),
         hand(stage, script, options.out.has_value()),
-        isPlayer(options.window && !script) {
+        isPlayer(options.window && !script),
+        readsAlone(!options.window && !script) {
     stage.player.engine.RegisterModule(lines, false, -1);
     stage.player.content->SetListener(lines.get());
     stage.presenter->SetListener(this);
@@ -71,13 +71,6 @@ class Evening : public FrameListener, public GameUIPresenter::IListener {
   std::string Play(const Drama::DramaData& drama, const SaveData& save) {
     stage.scheduler.Start(Begin(drama, save));
     if (error.empty()) loop.Run(*this);
-    if (error.empty() && !circle.empty()) {
-      if (options.out) {
-        end = {"round", circle};
-      } else {
-        error = "the story goes in a circle: it comes back to state " + circle + " again and again";
-      }
-    }
     if (!error.empty()) return error;
     if (end.empty()) end = {"script"};
     end.insert(end.begin(), "end");
@@ -108,12 +101,13 @@ class Evening : public FrameListener, public GameUIPresenter::IListener {
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
       return;
     }
-    const StoryLines::Words ended = lines->TakeEnd();
+    StoryLines::Words ended = lines->TakeEnd();
+    if (ended.empty() && readsAlone && lines->Visits() > (isAside ? 1 : MostVisits))
+      ended = {"round", engine.StateID()};
     if (end.empty()) end = ended;
-    if (!ended.empty() || IsRound()) return GoAside();
+    if (!ended.empty()) return GoAside();
     int count = lines->Count();
     stage.Step(seconds, isPlayer ? window.CurrentInput() : hand.Act(time));
-    if (hand.HasTriedNew()) lines->ForgetRounds();
     auto shots = hand.TakeShots();
     if (options.window || !shots.empty()) stage.Draw();
     for (const std::string& name : shots) Save(name);
@@ -137,16 +131,6 @@ class Evening : public FrameListener, public GameUIPresenter::IListener {
   Task<> Begin(const Drama::DramaData& drama, SaveData save) {
     const Result<> played = co_await stage.player.Play(drama, save);
     if (!played) error = played.error().message;
-  }
-
-  /// Whether the reader would go on to read the same again.
-  bool IsRound() {
-    if (isAside) return lines->Visits() > 1;
-    const bool isCircle = !options.script && lines->IsCircle();
-    const std::size_t most = options.out && !options.script ? MostPictured : MostVisits;
-    if (isPlayer || (!isCircle && lines->Visits() <= most)) return false;
-    circle = stage.player.engine.StateID();
-    return true;
   }
 
   /// To a part that was not read yet, with all that is known by now.
@@ -173,16 +157,16 @@ class Evening : public FrameListener, public GameUIPresenter::IListener {
   std::map<std::string, int> prices;
   std::shared_ptr<StoryLines> lines;
   Hand hand;
-  /// Someone sits in front of the window.
-  bool isPlayer;
+  /// Someone sits in front of the window; or nobody tells what to do.
+  bool isPlayer, readsAlone;
   std::optional<LayoutWatch> layoutWatch;
   /// Those that may still have to be read.
   std::deque<std::string> parts;
   /// At one of those.
   bool isAside = false;
   StoryLines::Words end;
-  /// Where the story goes in one; also what keeps it from an end.
-  std::string circle, error;
+  /// What keeps the story from one.
+  std::string error;
   double time = 0;
   double lastEvent = 0;
 };

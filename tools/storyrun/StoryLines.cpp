@@ -92,7 +92,6 @@ void StoryLines::OnStateStart(CommandTimeline&, const CommandList&, IResources&)
   if (!std::exchange(stateIsNew, false) || engine.StateID().empty()) return;
   if (!std::exchange(started, true)) variables = engine.GetVariables();
   visits = ++begun[engine.StateID()];
-  isCircle = !known.emplace(engine.StateID(), engine.GetVariables()).second;
   Write({"state", engine.StateID()});
 }
 

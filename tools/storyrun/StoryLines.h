@@ -2,7 +2,6 @@
 
 #include <map>
 #include <ostream>
-#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -24,11 +23,7 @@ class StoryLines : public Plotvane::Engine::Module,
   int Count() const { return count; }
   bool HasBegun(const std::string& state) const { return begun.contains(state); }
   /// How often the present state has begun.
-  std::size_t Visits() const { return visits; }
-  /// Whether nothing has changed since an earlier time: who does the same again comes here again.
-  bool IsCircle() const { return isCircle; }
-  /// The reader does something else than before.
-  void ForgetRounds() { known.clear(); }
+  int Visits() const { return visits; }
   /// Writes a line after all that happened before.
   void Write(const Words& words);
 
@@ -68,11 +63,8 @@ class StoryLines : public Plotvane::Engine::Module,
   Words shownWords;
   Words end;
   /// How often each state has begun.
-  std::map<std::string, std::size_t> begun;
-  /// With which variables they have since the reader last did something new.
-  std::set<std::pair<std::string, Plotvane::Engine::Variables>> known;
-  std::size_t visits = 0;
-  int count = 0;
-  bool stateIsNew = false, isCircle = false;
+  std::map<std::string, int> begun;
+  int visits = 0, count = 0;
+  bool stateIsNew = false;
   bool started = false;
 };

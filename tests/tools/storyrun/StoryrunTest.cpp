@@ -72,6 +72,7 @@ TEST(StoryrunTest, PlaysOtherChaptersAndFromACommand) {
 }
 
 TEST(StoryrunTest, TakesTheNextAnswerForPicturesWhereTheStoryComesBack) {
+  EXPECT_THAT(Storyrun(STORY " --episode 2 --chapter 4").output, testing::EndsWith("end\tround\thall\n"));
   const TemporaryFolder folder;
   const std::string out = " --out " + folder.path.native();
   const Storyrun hall(STORY " --episode 2 --chapter 4" + out);
@@ -116,8 +117,6 @@ TEST(StoryrunTest, SaysWhatIsWrong) {
       {STORY " --chapter 3", 1, "the last chapter is number 2"},
       {STORY " --episode 2 --chapter 2", 1, "chapters/lost.bin: chapter data load error"},
       {STORY " --episode 2 --chapter 3", 1, "chapters/circle.bin: the story does not go on from state round"},
-      {STORY " --episode 2 --chapter 4", 1,
-       "chapters/again.bin: the story goes in a circle: it comes back to state hall again and again"},
       {STORY " --from nowhere", 1, "the chapter has no command nowhere"},
   };
   for (const auto& wrong : cases) {
