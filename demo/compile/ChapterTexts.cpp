@@ -4,16 +4,9 @@
 
 #include "ChapterWriter.h"
 #include "base/Utf.h"
-#include "platform/text/JapaneseTextWrap.h"
 #include "story/Commands.h"
 
 namespace Plotvane::Compile {
-namespace {
-
-/// How many characters the player shows in a line of Japanese.
-constexpr int JapaneseLine = 18, JapanesePopupLine = 16;
-
-}  // namespace
 
 std::string ChapterWriter::PlaceOf(const Line& line) const {
   const auto has = [&](const Section& section) {
@@ -49,19 +42,6 @@ std::string ChapterWriter::TextOf(const Line& line, std::size_t start) {
   return text;
 }
 
-void ChapterWriter::CheckLineEnds(const Line& line, std::string_view text, int width) {
-  // There every text is shown, translated or not.
-  if (language != "ja") return;
-  const bool isKnown = text.find("<variable") == text.npos;
-  if (!isKnown || !JapaneseTextWrap::IsJapaneseText(text)) return;
-  const std::u16string lines = ToUtf16(JapaneseTextWrap::Wrap(text, width));
-  for (std::size_t at = 0; (at = lines.find(u'\n', at + 1)) != lines.npos;) {
-    if (JapaneseTextWrap::LineEndBetween(lines[at - 1], lines[at + 1]) != JapaneseTextWrap::LineEnd::InPhrase)
-      continue;
-    Remind(line, "A line of this ends within a phrase, here: " + ToUtf8(lines.substr(0, at)));
-  }
-}
-
 void ChapterWriter::WriteText(std::string_view speaker, const Line& line, std::size_t textStart, bool waits) {
   std::string name;
   if (!speaker.empty()) {
@@ -73,7 +53,6 @@ void ChapterWriter::WriteText(std::string_view speaker, const Line& line, std::s
   if (story.names.HasVariable(std::string(speaker), "says", part.objects))
     SetVariable(speaker, "says", "line");
   const std::string text = TextOf(line, textStart);
-  CheckLineEnds(line, text, JapaneseLine);
   if (waits && part.now == part.beatStart) {
     auto& content = Add<Commands::Content>();
     content.speaker = name;
@@ -110,7 +89,6 @@ void ChapterWriter::WriteChoice(const Line& line) {
     choice.condition = head;
   }
   choice.text = TextOf(line, colon + 1);
-  CheckLineEnds(line, choice.text, JapaneseLine);
   if (price > 0) Note(offers, choice.purchaseID, {price, script.file, line.number});
 }
 
@@ -148,7 +126,6 @@ void ChapterWriter::WritePopup(const Line& line) {
     auto& popup = Add<Commands::UI::Popup>();
     popup.title = parts[0];
     popup.text = text;
-    CheckLineEnds(line, text, JapanesePopupLine);
   }
   EndBeat();
 }

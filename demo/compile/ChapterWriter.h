@@ -105,8 +105,6 @@ class ChapterWriter {
   /// In the chapter, or in the stage that it uses.
   std::string PlaceOf(const Line& line) const;
   void Remind(const Line& line, const std::string& what);
-  /// Japanese is shown in lines of a fixed length: only other words let them end elsewhere.
-  void CheckLineEnds(const Line& line, std::string_view text, int width);
   void WriteText(std::string_view speaker, const Line& line, std::size_t textStart, bool waits);
   void WriteChoice(const Line& line);
   /// Whoever has no rubies must get on, too.

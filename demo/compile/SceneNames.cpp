@@ -97,11 +97,7 @@ void SceneNames::AddThing(const NodeDescriptionPtr& description, const Layout& l
     }
     const std::string variable = TextIn(type, record, "variable"), chooser = TextIn(type, record, "name");
     if (!variable.empty()) thing.variables[variable];
-    if (types.Find(typeid(TextNode::Description)) == &type) {
-      const auto& text = *static_cast<const TextNode::Description*>(record);
-      // 16 is a twenty-fifth of the picture's height.
-      thing.letterHeights[variable] = static_cast<float>(text.fontSize * layout.data.height) / 400;
-    }
+    if (types.Find(typeid(TextNode::Description)) == &type) thing.texts.insert(variable);
     if (const auto* values = type.Find("values"); values && !chooser.empty())
       thing.variables[chooser].merge(ValuesIn(*values, record));
     if (auto character = ReadCharacter(types, type, record, assets.folder))
@@ -129,11 +125,9 @@ bool SceneNames::HasVariable(const std::string& objectID, const std::string& nam
   return objects.contains(objectID) && ThingOf(objectID, objects).variables.contains(name);
 }
 
-float SceneNames::LetterHeight(const std::string& objectID, const std::string& variable,
-                               const Objects& objects) const {
-  const auto& heights = ThingOf(objectID, objects).letterHeights;
-  const auto found = heights.find(variable);
-  return found == heights.end() ? 0 : found->second;
+bool SceneNames::ShowsText(const std::string& objectID, const std::string& variable,
+                           const Objects& objects) const {
+  return ThingOf(objectID, objects).texts.contains(variable);
 }
 
 float SceneNames::AnchorX(const std::string& objectID, const std::string& anchor,

@@ -21,8 +21,8 @@ class SceneNames {
   void Check(const Command& command, const Objects& objects) const;
   /// Whether the object looks at that variable.
   bool HasVariable(const std::string& objectID, const std::string& name, const Objects& objects) const;
-  /// Of the text that shows the variable; 0 when none does.
-  float LetterHeight(const std::string& objectID, const std::string& variable, const Objects& objects) const;
+  /// Whether what is set there is read in the picture.
+  bool ShowsText(const std::string& objectID, const std::string& variable, const Objects& objects) const;
   /// How far the anchor is to the right of its object.
   float AnchorX(const std::string& objectID, const std::string& anchor, const Objects& objects) const;
   /// From back to front.
@@ -35,8 +35,8 @@ class SceneNames {
     /// With the values that mean something; none when all do.
     std::map<std::string, std::set<std::string>> variables;
     std::vector<Character> characters;
-    /// By the variables that are shown as texts.
-    std::map<std::string, float> letterHeights;
+    /// The variables that are shown as such.
+    std::set<std::string> texts;
   };
   void AddThing(const NodeDescriptionPtr& description, const Layout& layout, const Assets& assets);
   const Thing& ThingOf(const std::string& objectID, const Objects& objects) const;

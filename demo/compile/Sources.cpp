@@ -7,7 +7,6 @@
 #include "base/Utf.h"
 #include "platform/files/Files.h"
 #include "platform/text/DefaultFont.h"
-#include "platform/text/TextLayout.h"
 
 namespace fs = std::filesystem;
 
@@ -16,8 +15,6 @@ namespace {
 
 /// The letters for which the dialog that asks for the reader's name has room.
 constexpr std::size_t LongestName = 10;
-/// The room that the text box has for a speaker's name, and the size below which it is cut off.
-constexpr float SpeakerRoom = 320, SmallestSpeaker = 20;
 
 /// "lamp=1" in "do lamp=1"; empty in a line that remembers nothing.
 std::string_view AssignmentIn(const Line& line) {
@@ -214,22 +211,13 @@ void TellHiddenSides(const Sources& sources, const Drama::Scene2DData& scene, st
 }
 
 void TellLongNames(const Sources& sources, std::ostream& out) {
-  const auto check = [&](const Line& line, const auto& fits, const std::string& reason) {
-    for (const std::string_view language : Languages) {
-      const std::string& name = line.In(std::string(language));
-      if (fits(name)) continue;
-      out << sources.list.PlaceOf(line) << ": " << reason << ": " << name << '\n';
-      if (line.translations.empty()) return;
-    }
-  };
-  check(
-      sources.player, [](const std::string& name) { return Utf16Length(name) <= LongestName; },
-      "The reader is offered only the first 10 letters of this name");
-  const auto fitsBox = [&](const std::string& name) {
-    return MeasureTextWidth(*sources.story.font, ParseMarkup(name), SmallestSpeaker) <= SpeakerRoom;
-  };
-  for (const auto& [name, speaker] : sources.story.speakers)
-    check(speaker, fitsBox, "The text box has no room for all of this name");
+  for (const std::string_view language : Languages) {
+    const std::string& name = sources.player.In(std::string(language));
+    if (Utf16Length(name) <= LongestName) continue;
+    out << sources.list.PlaceOf(sources.player)
+        << ": The reader is offered only the first 10 letters of this name: " << name << '\n';
+    return;
+  }
 }
 
 void TellUntranslated(const Sources& sources, const std::string& language,

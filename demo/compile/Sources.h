@@ -36,7 +36,7 @@ Sources ReadSources(const std::filesystem::path& folder, const RecordTypes& type
 void TellUnlisted(const Sources& sources, std::ostream& out);
 /// A scene for the long side of the screen, of which the short one shows a part.
 void TellHiddenSides(const Sources& sources, const Drama::Scene2DData& scene, std::ostream& out);
-/// Names of which the game shows only a part.
+/// Names for readers of which the game offers only a part.
 void TellLongNames(const Sources& sources, std::ostream& out);
 /// What is remembered in vain: perhaps its name is spelt in two ways.
 void TellUnasked(const Sources& sources, std::ostream& out);

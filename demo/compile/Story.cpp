@@ -1,32 +1,11 @@
 #include "Story.h"
 
-#include <algorithm>
-
 #include "Expressions.h"
 #include "base/Assets.h"
-#include "base/Codecs.h"
 #include "platform/text/Markup.h"
 #include "story/Commands.h"
 
 namespace Plotvane::Compile {
-namespace {
-
-/// Whoever plays must be able to win and to lose.
-void CheckGame(const Command& command) {
-  // Faster than thumbs, and the shortest time in which one can hit a beat.
-  constexpr float TapsPerSecond = 12, ShortestBeat = 0.1f;
-  const auto* taps = dynamic_cast<const Commands::QTE::Count*>(&command);
-  if (taps && taps->count < 1)
-    throw Mistake("This game is won before it begins: write how many taps it takes");
-  if (taps && static_cast<float>(taps->count) > TapsPerSecond * taps->time)
-    throw Mistake("Nobody taps " + std::to_string(taps->count) + " times in " + DecimalText(taps->time) +
-                  " seconds: write fewer taps or more time=SECONDS");
-  const auto* beats = dynamic_cast<const Commands::QTE::Rythm*>(&command);
-  if (beats && (beats->speed < 0 || beats->speed * ShortestBeat > std::max(beats->height, 100.f)))
-    throw Mistake("Nobody hits beats at speed=" + DecimalText(beats->speed) + ": 200 is usual");
-}
-
-}  // namespace
 
 void Note(std::map<std::string, Offer>& offers, const std::string& name, const Offer& offer) {
   const Offer& first = offers.emplace(name, offer).first->second;
@@ -52,7 +31,9 @@ void Story::Check(const Command& command, const Memory& known) const {
   const auto* change = dynamic_cast<const Commands::SceneTransition::Shader*>(&command);
   if (change && !std::filesystem::is_regular_file(AssetPath("shaders/" + change->name + ".glsl")))
     throw Mistake("The player has no shader \"" + change->name + "\"");
-  CheckGame(command);
+  const auto* taps = dynamic_cast<const Commands::QTE::Count*>(&command);
+  if (taps && (taps->count < 1 || taps->time <= 0))
+    throw Mistake("This game is over before it begins: write taps 12 time=5 -> WON else LOST");
 }
 
 void Story::CheckName(const std::string& name, const Memory& known) const {

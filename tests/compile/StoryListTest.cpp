@@ -17,8 +17,6 @@ TEST(StoryListTest, TheBuildTellsWhatReadersWouldSuffer) {
   for (const Case& now : std::vector<Case>{
            {"player Robin", "player Maximiliane",
             "story.txt:4: The reader is offered only the first 10 letters"},
-           {"speaker marta Marta", "speaker marta The Right Honourable Lady Wilhelmina Featherstonehaugh",
-            "story.txt:5: The text box has no room"},
            {"chapter 1-1\nchapter 1-2\n", "", "story.txt:7: This season has no chapter"},
            {"episode 1 ", "episode ", "story.txt:7: Write: episode NUMBER PICTURE TITLE"},
            {"chapter 1-2", "episode 1 pictures/episode-1.webp Twice\nchapter 1-2",

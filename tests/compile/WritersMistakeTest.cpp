@@ -103,7 +103,6 @@ TEST(WritersMistakeTest, StopsTheBuildWithItsPlace) {
            "> UI.EpisodeEnd",
            // Auto mode would end long before it.
            "popup Tide table | The sea returns.",
-           "ida: 魚があなたを見る。人にものを頼むのは、生まれて初めてらしい。",
        }) {
     EXPECT_THAT(Complaint(line), testing::AnyOf(StartsWith("c.txt:5: "), StartsWith("c.txt:6: "))) << line;
   }
@@ -131,7 +130,7 @@ TEST(WritersMistakeTest, StopsTheBuildWithItsPlace) {
     EXPECT_EQ(Complaint(line), "") << line;
   }
   const std::string game = "== game\nstage here\npopup The bolt | Tap!\n";
-  for (const char* line : {"taps 0 time=5", "taps 12", "taps 500 time=5", "beats 0", "beats 9 speed=5000"})
+  for (const char* line : {"taps 0 time=5", "taps 12", "beats 0"})
     EXPECT_THAT(Complaint(game + line + " -> two else two"), StartsWith("c.txt:8: ")) << line;
   for (const char* line : {"taps 12 time=5", "beats 9"})
     EXPECT_EQ(Complaint(game + line + " -> two else two"), "") << line;
@@ -169,21 +168,6 @@ TEST(WritersMistakeTest, StopsTheBuildWithItsPlace) {
 TEST(WritersMistakeTest, IsToldOfEachPart) {
   EXPECT_THAT(Complaint("ida clam: Yes.\n== more\nstage here\nida: No.\nira: Perhaps."),
               testing::AllOf(testing::StartsWith("c.txt:5: "), testing::HasSubstr("c.txt:9: ")));
-}
-
-TEST(WritersMistakeTest, MayBeAFileThatIsCutOff) {
-  RecordTypes types;
-  const std::pair<const char*, Compile::Use> media[] = {{"sounds/chime.ogg", Compile::Use::Sound},
-                                                        {"videos/flood.mp4", Compile::Use::Film}};
-  for (const auto& [name, use] : media) {
-    const TemporaryFolder folder;
-    const fs::path copy = folder.path / name;
-    fs::create_directory(copy.parent_path());
-    fs::copy_file(SOURCES / fs::path(name), copy);
-    EXPECT_NO_THROW(Compile::Assets(types, folder.path).FilesOf(name, use)) << name;
-    fs::resize_file(copy, fs::file_size(copy) * 9 / 10);
-    EXPECT_THROW(Compile::Assets(types, folder.path).FilesOf(name, use), Compile::Mistake) << name;
-  }
 }
 
 TEST(WritersMistakeTest, IsNotTheNameThatAMacGivesToAFile) {
