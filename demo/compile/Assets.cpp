@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <fstream>
-#include <sstream>
 
 #include "Characters.h"
 #include "Letters.h"
@@ -45,12 +43,6 @@ constexpr std::array FileFields{
     FileField{"", "path", Use::Data, false},
     FileField{"", "atlasPath", Use::Data, false},
 };
-
-std::string Read(const fs::path& file) {
-  std::ostringstream text;
-  text << std::ifstream(file).rdbuf();
-  return text.str();
-}
 
 }  // namespace
 
@@ -126,14 +118,14 @@ Assets::Names Assets::CharacterFiles(const std::string& name) const {
 
 /// The picture that an atlas names.
 Assets::Names Assets::EffectFiles(const std::string& name) const {
-  const std::string text = Read(FileAt(folder, name));
+  const std::string text = ReadText(folder, name);
   const auto atlas = ReadJson<Particles::AtlasData>(text);
   if (!atlas || !ReadJson<Particles::BundleData>(text)) throw Mistake(name + " can't be read");
   return atlas->meta.image.empty() ? Names() : Names{atlas->meta.image};
 }
 
 void Assets::CheckEmitter(const std::string& bundle, const std::string& emitter) const {
-  const auto data = ReadJson<Particles::BundleData>(Read(FileAt(folder, bundle)));
+  const auto data = ReadJson<Particles::BundleData>(ReadText(folder, bundle));
   if (!data || std::ranges::count(data->emitters, emitter, &Particles::BundleData::Emitter::name) == 0)
     throw Mistake(bundle + " has no emitter \"" + emitter + "\"");
 }

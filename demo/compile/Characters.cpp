@@ -1,8 +1,6 @@
 #include "Characters.h"
 
 #include <algorithm>
-#include <fstream>
-#include <sstream>
 
 #include "Letters.h"
 #include "Value.h"
@@ -29,12 +27,6 @@ constexpr auto PictureBeside = &Skeletons::Dragonbones::DragonbonesLoader::Image
 template <class T>
 const T* As(const RecordTypes& types, const RecordType& type, const void* record) {
   return types.Find(typeid(T)) == &type ? static_cast<const T*>(record) : nullptr;
-}
-
-std::string ReadText(const std::filesystem::path& folder, const std::string& file) {
-  std::ostringstream text;
-  text << std::ifstream(FileAt(folder, file)).rdbuf();
-  return text.str();
 }
 
 Skeletons::Dragonbones::AtlasFile ReadAtlas(const std::filesystem::path& folder, const std::string& file) {

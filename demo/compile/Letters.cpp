@@ -49,4 +49,8 @@ fs::path FileAt(const fs::path& folder, const std::string& name) {
   return twin == files.end() ? folder / name : *twin;
 }
 
+std::string ReadText(const fs::path& folder, const std::string& name) {
+  return std::string(AsText(Files::Read(FileAt(folder, name)).value_or(Bytes())));
+}
+
 }  // namespace Plotvane::Compile

@@ -19,5 +19,7 @@ bool IsBlank(char32_t letter);
 
 /// Where the file of that name is, however its letters are stored.
 std::filesystem::path FileAt(const std::filesystem::path& folder, const std::string& name);
+/// What stands in it; nothing when it can't be read.
+std::string ReadText(const std::filesystem::path& folder, const std::string& name);
 
 }  // namespace Plotvane::Compile

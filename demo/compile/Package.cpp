@@ -12,15 +12,11 @@
 namespace fs = std::filesystem;
 
 namespace Plotvane::Compile {
-namespace {
 
-/// A server may be reading it.
-void Write(const fs::path& file, const std::ostringstream& text) {
-  if (const auto error = Files::Write(file, AsBytes(text.view())))
+void Write(const fs::path& file, ByteView bytes) {
+  if (const auto error = Files::Write(file, bytes))
     throw Mistake(file.string() + " can't be written: " + error.message());
 }
-
-}  // namespace
 
 void Publish(const fs::path& from, const fs::path& to) {
   const auto content = Files::Read(from);
@@ -88,14 +84,14 @@ void Package::Add(const std::string& language, const Drama::DramaData& drama, co
   }
   std::ostringstream text;
   document.save(text, " ");
-  Write(folder / (language + ".xml"), text);
+  Write(folder / (language + ".xml"), AsBytes(text.view()));
 }
 
 void Package::Sell(const std::map<std::string, Offer>& offers) const {
-  std::ostringstream products;
+  std::string products;
   for (const auto& [name, offer] : offers)
-    products << name << ' ' << offer.rubies << ' ' << offer.file.stem().string() << '\n';
-  Write(folder / "products.txt", products);
+    products += name + ' ' + std::to_string(offer.rubies) + ' ' + offer.file.stem().string() + '\n';
+  Write(folder / "products.txt", AsBytes(products));
 }
 
 }  // namespace Plotvane::Compile

@@ -11,6 +11,8 @@
 
 namespace Plotvane::Compile {
 
+/// Writes a file, with its folders: whole or, on a full disk, not at all.
+void Write(const std::filesystem::path& file, ByteView bytes);
 /// Copies a file where the content differs, whatever the dates say: whole or, on a full disk, not at all.
 void Publish(const std::filesystem::path& from, const std::filesystem::path& to);
 

@@ -3,7 +3,6 @@
 // folder "package" there has the same for a server to hand out.
 
 #include <filesystem>
-#include <fstream>
 #include <iostream>
 #include <sstream>
 
@@ -26,13 +25,10 @@ constexpr const char* StoryFile = "story.dat";
 constexpr const char* SceneFile = "scene.dat";
 
 template <class T>
-void WriteFile(const RecordTypes& types, const fs::path& path, const T& root) {
+void WriteRecord(const RecordTypes& types, const fs::path& file, const T& root) {
   const auto bytes = BinarySerializer(types).Serialize(root);
-  if (!bytes) throw Mistake(path.string() + " can't be stored");
-  fs::create_directories(path.parent_path());
-  std::ofstream out(path, std::ios::binary);
-  out.write(reinterpret_cast<const char*>(bytes->data()), static_cast<std::streamsize>(bytes->size()));
-  if (!out.flush()) throw Mistake(path.string() + " can't be written");
+  if (!bytes) throw Mistake(file.string() + " can't be stored");
+  Write(file, *bytes);
 }
 
 /// Writes the story in one language, with copies of the files that it needs. `told` gets what its writer may
@@ -81,7 +77,7 @@ void WriteStory(const Sources& sources, const Drama::Scene2DData& layout, const 
       entry.assets = {entry.path, SceneFile};
       entry.assets.insert(entry.assets.end(), needed.begin(), needed.end());
       allFiles.merge(needed);
-      WriteFile(types, out / entry.path, chapter);
+      WriteRecord(types, out / entry.path, chapter);
       metrics.push_back(Package::MetricsOf(chapter));
     };
     for (const Script& script : episode.chapters) mistakes.Note([&] { write(script); });
@@ -89,12 +85,12 @@ void WriteStory(const Sources& sources, const Drama::Scene2DData& layout, const 
   mistakes.Tell();
   TellUntranslated(sources, language, untranslated, told);
   TellFirst(unseen, "This has letters that the player can't draw: they are shown as empty boxes", told);
-  WriteFile(types, out / SceneFile, layout);
-  WriteFile(types, out / "drama.dat", data);
-  WriteFile(types, out / StoryFile, drama);
-  std::ofstream products(out / "products.txt");
-  for (const auto& [id, offer] : offers) products << id << ' ' << offer.rubies << '\n';
-  if (!products.flush()) throw Mistake((out / "products.txt").string() + " can't be written");
+  WriteRecord(types, out / SceneFile, layout);
+  WriteRecord(types, out / "drama.dat", data);
+  WriteRecord(types, out / StoryFile, drama);
+  std::string products;
+  for (const auto& [id, offer] : offers) products += id + ' ' + std::to_string(offer.rubies) + '\n';
+  Write(out / "products.txt", AsBytes(products));
   for (const std::string& name : allFiles) {
     fs::create_directories((out / name).parent_path());
     Publish(FileAt(files, name), out / name);
