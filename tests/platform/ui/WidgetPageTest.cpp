@@ -2,7 +2,7 @@
 
 #include "Pixels.h"
 #include "Player.h"
-#include "widgetpage/WidgetPage.h"
+#include "platform/ui/Picture.h"
 
 namespace Plotvane::Ui {
 namespace {
@@ -23,8 +23,16 @@ class WidgetPageTest : public PlayerTest, public testing::WithParamInterface<std
     window->Resize(width, height);
     canvas->SetSize(width, height);
     std::string error;
-    page = WidgetPage::Open(*canvas, layouts, error);
+    auto page = layouts.Read(TEST_DATA "/widgetpage.xml", error);
     ASSERT_TRUE(page) << error;
+    canvas->Root().Add(std::move(page));
+    const Image lamp{.width = 1, .height = 1, .pixels = {240, 180, 125, 255}};
+    canvas->Root().Find<Picture>("picture")->SetTexture(window->GetGraphics().CreateTexture(lamp, {}));
+    Binder binder(canvas->Root());
+    binder.OnClick("secondary", [this] { Get("dialog").SetActive(true); }).OnClick("stay", [this] {
+      Get("dialog").SetActive(false);
+    });
+    ASSERT_EQ(binder.Missing(), "");
     Draw();
   }
 
@@ -54,7 +62,6 @@ class WidgetPageTest : public PlayerTest, public testing::WithParamInterface<std
     return static_cast<float>(light) / 10000;
   }
 
-  std::unique_ptr<WidgetPage> page;
   Image picture;
 };
 
