@@ -112,6 +112,12 @@ class DemoServer {
     for (std::size_t at = log.find(text); at != std::string::npos; at = log.find(text, at + 1)) ++count;
     return count;
   }
+  /// What the player had after the latest request, as "200 points, 5 tickets, 30 rubies".
+  std::string Balances() {
+    const std::string log = Log(), mark = " -> ";
+    const auto at = log.rfind(mark);
+    return at == log.npos ? "" : log.substr(at + mark.size(), log.find('\n', at) - at - mark.size());
+  }
 
   std::string url;
 

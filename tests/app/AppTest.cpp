@@ -147,17 +147,12 @@ TEST_F(AppTest, TheNextChapterCostsOneTicketWhateverGetsLost) {
   Wait(1);
   ASSERT_TRUE(Until([&] { return IsReading(); }));
   EXPECT_THAT(TheStage().player.engine.StateID(), testing::StartsWith("1-2"));
-  const std::string log = server.Log();
-  EXPECT_THAT(log.substr(log.rfind("\napi")), testing::HasSubstr(" 1 tickets"));
+  EXPECT_THAT(server.Balances(), testing::HasSubstr(" 1 tickets"));
 }
 
 TEST_F(AppTest, TheJackpotAndTheServerAgreeOnThePoints) {
   Begin();
   server.Control("balances?points=0&tickets=2&rubies=90");
-  const auto lastBalance = [&] {
-    const std::string log = server.Log();
-    return log.substr(log.rfind("\napi"));
-  };
   const auto leave = [&] {
     input.backPressed = true;
     Frame();
@@ -197,14 +192,14 @@ TEST_F(AppTest, TheJackpotAndTheServerAgreeOnThePoints) {
   TapOn("ok");
   TapOn("ok");  // the points
   EXPECT_EQ(JackpotPoints(), "50");
-  EXPECT_THAT(lastBalance(), testing::HasSubstr(" 50 points"));
+  EXPECT_THAT(server.Balances(), testing::StartsWith("50 points"));
 
   // The fourth play wins 20 points, which only the balance tells.
   server.Fail("api", "lost");
   PlayJackpot();
   TapOn("ok");  // the points
   EXPECT_EQ(JackpotPoints(), "70");
-  EXPECT_THAT(lastBalance(), testing::HasSubstr(" 70 points"));
+  EXPECT_THAT(server.Balances(), testing::StartsWith("70 points"));
   EXPECT_TRUE(Find("available"));
   Skip(1);
   leave();

@@ -27,12 +27,6 @@ class MoneyTest : public AppTest {
     server.Fail("api", "lost");
     server.Fail("api", "status", "2", 1, 1, 1);
   }
-  /// What the player had after the latest request.
-  std::string Balances() {
-    const std::string log = server.Log();
-    const auto at = log.rfind(" -> ");
-    return at == log.npos ? log : log.substr(at + 4, log.find('\n', at) - at - 4);
-  }
   std::string Item() { return TheStage().player.engine.GetVariables()["item"]; }
   std::string StateID() { return TheStage().player.engine.StateID(); }
   bool IsReadingIn(const std::string& chapter) { return IsReading() && StateID().starts_with(chapter); }
@@ -59,7 +53,7 @@ TEST_F(MoneyTest, AnOptionIsPaidOnceHoweverOftenItIsTapped) {
   ASSERT_TRUE(Until([&] { return Item() == "glass"; }));
   Wait(1);
   EXPECT_EQ(server.CountInLog("080002"), 1);
-  EXPECT_THAT(Balances(), HasSubstr(" 18 rubies"));
+  EXPECT_THAT(server.Balances(), HasSubstr(" 18 rubies"));
   EXPECT_EQ(TextOf("rubyCount"), "18");
 }
 
@@ -79,7 +73,7 @@ TEST_F(MoneyTest, AnOptionPaidWithTheLastRubiesIsThereAtTheNextContact) {
   Buy(Spyglass);
   TapOn("ok");  // nobody knows yet
   EXPECT_EQ(Item(), "");
-  EXPECT_THAT(Balances(), HasSubstr(" 0 rubies"));
+  EXPECT_THAT(server.Balances(), HasSubstr(" 0 rubies"));
   Buy(Spyglass);
   ASSERT_TRUE(Until([&] { return Item() == "glass"; }));
   EXPECT_EQ(server.CountInLog("080002"), 1);
@@ -105,7 +99,7 @@ TEST_F(MoneyTest, AChapterPaidWithTheLastTicketOpensAtTheNextTry) {
   EXPECT_EQ(TextOf("ticketCount"), "0");
   TapOn("continue");
   ASSERT_TRUE(Until([&] { return IsReadingIn("1-2"); }));
-  EXPECT_THAT(Balances(), HasSubstr(" 0 tickets, 22 rubies"));
+  EXPECT_THAT(server.Balances(), HasSubstr(" 0 tickets, 22 rubies"));
 }
 
 TEST_F(MoneyTest, ASeasonEndsInARestartTheSeasonListOrANewBeginning) {
@@ -124,7 +118,7 @@ TEST_F(MoneyTest, ASeasonEndsInARestartTheSeasonListOrANewBeginning) {
   server.Fail("api", "delay", "5000", 1, 1, 1);
   TapOn("restartChapter");
   TapOn("confirm");
-  ASSERT_TRUE(Until([&] { return Balances().find(" 0 tickets") != std::string::npos; }));
+  ASSERT_TRUE(Until([&] { return server.Balances().find(" 0 tickets") != std::string::npos; }));
   Open();
   TapOn("restartChapter");
   TapOn("confirm");
@@ -160,7 +154,7 @@ TEST_F(MoneyTest, AWatchedVideoBringsItsPointsOnce) {
   server.Fail("api", "lost");
   Tap({654, 1214});  // closes the advert
   ASSERT_TRUE(Until([&] { return Find("Points earned: 50") != nullptr; }));
-  EXPECT_THAT(Balances(), HasSubstr("50 points"));
+  EXPECT_THAT(server.Balances(), HasSubstr("50 points"));
   EXPECT_EQ(TextOf("points"), "50");
   EXPECT_EQ(server.CountInLog("050018"), 1);
   TapOn("ok");
@@ -198,7 +192,7 @@ TEST_F(MoneyTest, AShopWithoutItsListsAsksForThemWhenItIsOpened) {
   TapOn("exchangeTab");
   TapOn("100 pt");
   TapOn("ok");
-  EXPECT_THAT(Balances(), StartsWith("0 points"));
+  EXPECT_THAT(server.Balances(), StartsWith("0 points"));
 }
 
 TEST_F(MoneyTest, TheBalancesAfterAPlayAreThoseOfNowAndItsPrizeIsTold) {
