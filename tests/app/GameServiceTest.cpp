@@ -151,14 +151,16 @@ TEST_F(GameServiceTest, ThePlaceFollowsTheReaderInEachLanguage) {
   save.commandId = "1-1.arrive.2";
   save.variables = {{"lamp", "1"}};
   EXPECT_TRUE(device.Wait(device.service.SaveGameProgress(save)));
+  save.commandId = "1-1.arrive.3";
   EXPECT_TRUE(device.Wait(device.service.SaveGameProgress(save)));
 
   TemporaryFolder otherData;
   Device other(server, otherData);
   other.LogIn();
-  const SaveData found = other.Wait(other.service.LoadGameProgress("episode-1")).value();
+  SaveData found = other.Wait(other.service.LoadGameProgress("episode-1")).value();
   EXPECT_TRUE(found.Compare(save));
   EXPECT_EQ(found.variables, save.variables);
+  found.commandId = "1-1.arrive.4";
   EXPECT_TRUE(other.Wait(other.service.SaveGameProgress(found)));
   EXPECT_THAT(server.Log(), HasSubstr(R"("command_id":"3")")) << "the count of saves goes on";
 
@@ -280,6 +282,44 @@ TEST_F(GameServiceTest, OfTwoSavesWithOneNumberTheServersIsTheLatest) {
   EXPECT_EQ(start(data, place("a")), "b");
   EXPECT_EQ(start(data, place("lines further")), "lines further")
       << "by now this device knows the other's save";
+}
+
+TEST_F(GameServiceTest, WhoTellsAPlaceAgainHasReadNoFurther) {
+  const TemporaryFolder otherData;
+  const auto place = [](const char* command) {
+    return SaveData{.nickName = "Mia", .episodeId = "episode-1", .chapterId = "1-1", .commandId = command};
+  };
+  const auto start = [&](Device& device, const std::optional<SaveData>& own) {
+    device.LogIn();
+    return device.Wait(device.service.LoadGameProgress("episode-1", own))->commandId.value_or("");
+  };
+  {
+    Device here(server, data);
+    here.LogIn();
+    EXPECT_TRUE(here.Wait(here.service.SaveGameProgress(place("a"))));
+    server.Fail("api", "status", "2", 1000);
+    EXPECT_FALSE(here.Wait(here.service.SaveGameProgress(place("b"))));
+    server.Control("reset");
+  }
+  {
+    Device there(server, otherData);
+    EXPECT_EQ(start(there, {}), "a");
+    EXPECT_TRUE(there.Wait(there.service.SaveIfLatest(place("a")))) << "closed without a tap";
+  }
+  {
+    Device here(server, data);
+    EXPECT_EQ(start(here, place("b")), "b");
+    server.Fail("api", "status", "2", 1000);
+    for (int i = 0; i < 5; ++i) EXPECT_FALSE(here.Wait(here.service.SaveGameProgress(place("b"))));
+    server.Control("reset");
+  }
+  {
+    Device there(server, otherData);
+    EXPECT_EQ(start(there, place("a")), "a");
+    for (const char* next : {"c", "d"}) EXPECT_TRUE(there.Wait(there.service.SaveGameProgress(place(next))));
+  }
+  Device here(server, data);
+  EXPECT_EQ(start(here, place("b")), "d");
 }
 
 TEST_F(GameServiceTest, AnAnswerWithoutItsListOfPlacesTellsOfNone) {
