@@ -21,7 +21,6 @@ class AskedAhead {
   void Ask(int subject, Call call) {
     asked = std::make_unique<Asked>();
     asked->subject = subject;
-    asked->time = scheduler.Now();
     asked->call = scheduler.Start(Receive(std::move(call), asked->answer));
   }
   void Forget() { asked.reset(); }
@@ -36,25 +35,20 @@ class AskedAhead {
   }
 
   /// The answer to what was asked ahead, if that was the same; otherwise `call` is sent once that is over. So
-  /// it is when the earlier call failed before anybody waited for it, or was answered long ago: things may be
-  /// better now, and the player may have read on elsewhere.
+  /// it is when the earlier call failed before anybody waited for it: things may be better now.
   Call Take(int subject, Call call) {
     if (const auto earlier = std::move(asked)) {
-      const bool isOver = earlier->answer.IsSet(), isOld = scheduler.Now() > earlier->time + Lifetime;
+      const bool isOver = earlier->answer.IsSet();
       const Result<Response> received = co_await earlier->answer.Received(scheduler);
-      if (earlier->subject == subject && (!isOver || (received && !isOld))) co_return received;
+      if (earlier->subject == subject && (!isOver || received)) co_return received;
     }
     co_return co_await std::move(call);
   }
 
  private:
-  /// A start that meets no trouble takes less, in seconds.
-  static constexpr double Lifetime = 30;
-
   /// The call goes with whoever waits for it.
   struct Asked {
     int subject = 0;
-    double time = 0;
     Answer<Result<Response>> answer;
     Scheduler::Handle call;
     ~Asked() { call.Stop(); }

@@ -25,13 +25,11 @@ TEST(AskedAhead, OneCallIsEnoughUnlessItWasAnotherOrFailedEarly) {
     bool isEarly;
     std::string outcome;
     int calls;
-    double wait = 0;
   } const cases[] = {{"answered before it is needed", here, good, true, "early", 1},
                      {"answered while somebody waits", here, good, false, "early", 1},
                      {"failed before it is needed", here, bad, true, "late", 2},
                      {"failed while somebody waits", here, bad, false, "no server", 1},
-                     {"another one", elsewhere, good, false, "late", 2},
-                     {"answered long before it is needed", here, good, true, "late", 2, 60}};
+                     {"another one", elsewhere, good, false, "late", 2}};
   for (const auto& each : cases) {
     SCOPED_TRACE(each.what);
     Scheduler scheduler;
@@ -45,7 +43,6 @@ TEST(AskedAhead, OneCallIsEnoughUnlessItWasAnotherOrFailedEarly) {
     ahead.Ask(each.asked, Call(scheduler, early, calls));
     if (each.isEarly) early.Set(each.reply);
     step();
-    scheduler.Step(each.wait);
     std::optional<Reply> result;
     scheduler.Start(Keep(ahead.Take(here, Call(scheduler, late, calls)), result));
     step();
