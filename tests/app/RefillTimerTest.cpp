@@ -59,6 +59,11 @@ TEST_F(RefillTimerTest, TicketsAreAskedForWhenTheyAreDue) {
   EXPECT_EQ(tickets, 5);
   Pass(100);
   EXPECT_EQ(asked, 2);
+
+  timer.Await({.freeTicketTime = UnixNow(clock) + 3600});
+  clock.now += std::chrono::hours(8);
+  Pass(1);
+  EXPECT_EQ(asked, 3) << "no frames come while the computer sleeps";
 }
 
 TEST_F(RefillTimerTest, AStatusThatComesMeanwhileTakesNoAnswerAway) {
