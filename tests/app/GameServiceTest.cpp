@@ -151,16 +151,14 @@ TEST_F(GameServiceTest, ThePlaceFollowsTheReaderInEachLanguage) {
   save.commandId = "1-1.arrive.2";
   save.variables = {{"lamp", "1"}};
   EXPECT_TRUE(device.Wait(device.service.SaveGameProgress(save)));
-  save.commandId = "1-1.arrive.3";
   EXPECT_TRUE(device.Wait(device.service.SaveGameProgress(save)));
 
   TemporaryFolder otherData;
   Device other(server, otherData);
   other.LogIn();
-  SaveData found = other.Wait(other.service.LoadGameProgress("episode-1")).value();
+  const SaveData found = other.Wait(other.service.LoadGameProgress("episode-1")).value();
   EXPECT_TRUE(found.Compare(save));
   EXPECT_EQ(found.variables, save.variables);
-  found.commandId = "1-1.arrive.4";
   EXPECT_TRUE(other.Wait(other.service.SaveGameProgress(found)));
   EXPECT_THAT(server.Log(), HasSubstr(R"("command_id":"3")")) << "the count of saves goes on";
 
