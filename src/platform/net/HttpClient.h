@@ -68,8 +68,7 @@ class HttpClient {
   };
   using Callback = std::function<void(HttpResponse)>;
 
-  explicit HttpClient(Scheduler& scheduler);
-  HttpClient(Scheduler& scheduler, Options options);
+  explicit HttpClient(Scheduler& scheduler, Options options = {});
   /// Drops what is still in flight without calling back.
   ~HttpClient();
   HttpClient(const HttpClient&) = delete;
