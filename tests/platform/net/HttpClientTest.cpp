@@ -1,4 +1,6 @@
+#include <dlfcn.h>
 #include <gmock/gmock.h>
+#include <netdb.h>
 #include <openssl/pem.h>
 #include <openssl/x509v3.h>
 
@@ -11,6 +13,25 @@ namespace Plotvane {
 namespace {
 
 using testing::HasSubstr;
+
+/// Names that end in ".silent" are looked up until it is opened.
+Gate silentNames;
+
+}  // namespace
+}  // namespace Plotvane
+
+/// Takes the place of the system's.
+int getaddrinfo(const char* name, const char* service, const addrinfo* hints, addrinfo** found) {
+  if (name && std::string_view(name).ends_with(".silent")) {
+    Plotvane::silentNames.Pass();
+    return EAI_AGAIN;
+  }
+  static const auto lookUp = reinterpret_cast<decltype(&getaddrinfo)>(dlsym(RTLD_NEXT, "getaddrinfo"));
+  return lookUp(name, service, hints, found);
+}
+
+namespace Plotvane {
+namespace {
 
 struct HttpClientTest : testing::Test {
   TestServer<> server;
@@ -58,6 +79,14 @@ TEST_F(HttpClientTest, SendsHeadersAndBodiesAndReceivesAnswers) {
   std::string twice;
   scheduler.Start(FetchTwice(client, {.url = server.Url("/echo"), .body = Bytes{'x'}}, twice));
   EXPECT_TRUE(FramesUntil(scheduler, [&] { return twice == "xx"; }));
+}
+
+TEST_F(HttpClientTest, ASilentNameServerHoldsNobodyElseUp) {
+  EXPECT_FALSE(Get({.url = "http://game.silent/", .timeLimit = std::chrono::milliseconds(100)}).Succeeded());
+  EXPECT_EQ(silentNames.Waiting(), 1);
+  EXPECT_EQ(Get({.url = server.Url("/missing")}).status, 404);
+  silentNames.Open(1);
+  EXPECT_TRUE(FramesUntil(scheduler, [] { return silentNames.Waiting() == 0; }));
 }
 
 TEST_F(HttpClientTest, EveryFailureHasItsReason) {
