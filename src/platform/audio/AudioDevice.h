@@ -12,6 +12,7 @@ class AudioMixer;
 class AudioDevice {
  public:
   explicit AudioDevice(AudioMixer& mixer);
+  /// Waits for a server that hangs: a program that ends leaves the object behind.
   ~AudioDevice();
   AudioDevice(const AudioDevice&) = delete;
   AudioDevice& operator=(const AudioDevice&) = delete;
