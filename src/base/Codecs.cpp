@@ -85,11 +85,8 @@ std::string Md5Hex(ByteView data) {
   return text;
 }
 
-namespace {
-constexpr std::string_view Alphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
-}
-
 std::string ToBase64(ByteView data) {
+  constexpr std::string_view Alphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
   std::string out;
   out.reserve((data.size() + 2) / 3 * 4);
   for (std::size_t i = 0; i < data.size(); i += 3) {
@@ -98,25 +95,6 @@ std::string ToBase64(ByteView data) {
     for (std::size_t k = 0; k < 3; ++k) group = group << 8 | (k < count ? data[i + k] : 0u);
     for (std::size_t k = 0; k < 4; ++k) out += k <= count ? Alphabet[group >> (18 - 6 * k) & 63] : '=';
   }
-  return out;
-}
-
-std::optional<Bytes> FromBase64(std::string_view text) {
-  if (text.size() % 4 != 0) return std::nullopt;
-  std::size_t padding = 0;
-  while (padding < 2 && padding < text.size() && text[text.size() - 1 - padding] == '=') ++padding;
-  Bytes out;
-  out.reserve(text.size() / 4 * 3);
-  std::uint32_t group = 0;
-  for (std::size_t i = 0; i < text.size(); ++i) {
-    const std::size_t digit = i < text.size() - padding ? Alphabet.find(text[i]) : 0;
-    if (digit == std::string_view::npos) return std::nullopt;
-    group = group << 6 | static_cast<std::uint32_t>(digit);
-    if (i % 4 != 3) continue;
-    for (int shift : {16, 8, 0}) out.push_back(static_cast<std::uint8_t>(group >> shift));
-    group = 0;
-  }
-  out.resize(out.size() - padding);
   return out;
 }
 

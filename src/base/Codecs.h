@@ -38,7 +38,6 @@ std::string Md5Hex(ByteView data);
 
 /// The standard alphabet, padded.
 std::string ToBase64(ByteView data);
-std::optional<Bytes> FromBase64(std::string_view text);
 
 /// For addresses and forms: every byte that `isKept` refuses becomes a "%" with two digits.
 std::string PercentEncode(std::string_view text, bool (*isKept)(char));

@@ -229,7 +229,7 @@ struct HttpClient::Worker : std::enable_shared_from_this<Worker> {
   }
 };
 
-HttpClient::HttpClient(Scheduler& scheduler, Options options) : scheduler(scheduler) {
+HttpClient::HttpClient(Scheduler& scheduler, Options options) {
   static const CURLcode initialised = curl_global_init(CURL_GLOBAL_DEFAULT);
   static_cast<void>(initialised);
   worker = std::make_shared<Worker>(scheduler, std::move(options));
@@ -249,12 +249,6 @@ void HttpClient::Send(HttpRequest request, Callback callback) {
     worker->added.push_back(std::move(transfer));
   }
   curl_multi_wakeup(worker->multi);
-}
-
-Task<HttpResponse> HttpClient::Fetch(HttpRequest request) {
-  const Answer<HttpResponse> answer;
-  Send(std::move(request), [answer](HttpResponse response) { answer.Set(std::move(response)); });
-  return answer.Received(scheduler);
 }
 
 }  // namespace Plotvane

@@ -77,12 +77,8 @@ class HttpClient {
   /// The callback runs exactly once, in a later frame.
   void Send(HttpRequest request, Callback callback);
 
-  /// The same for tasks: `HttpResponse response = co_await client.Fetch(request);`
-  Task<HttpResponse> Fetch(HttpRequest request);
-
  private:
   struct Worker;
-  Scheduler& scheduler;
   std::shared_ptr<Worker> worker;
 };
 

@@ -48,13 +48,6 @@ struct HttpClientTest : testing::Test {
   }
 };
 
-Task<> FetchTwice(HttpClient& client, HttpRequest request, std::string& out) {
-  for (int i = 0; i < 2; ++i) {
-    const HttpResponse response = co_await client.Fetch(request);
-    out += AsText(response.body);
-  }
-}
-
 TEST_F(HttpClientTest, SendsHeadersAndBodiesAndReceivesAnswers) {
   server.routes.Get("/a ж", [](const httplib::Request& request, httplib::Response& response) {
     response.set_header("X-Status", request.get_header_value("x-key"));
@@ -75,10 +68,6 @@ TEST_F(HttpClientTest, SendsHeadersAndBodiesAndReceivesAnswers) {
       Get({.url = server.Url("/echo"), .headers = {{"Content-Type", "application/x-msgpack"}}, .body = body});
   EXPECT_EQ(echo.body, body);
   EXPECT_EQ(echo.Header("Content-Type"), "application/x-msgpack");
-
-  std::string twice;
-  scheduler.Start(FetchTwice(client, {.url = server.Url("/echo"), .body = Bytes{'x'}}, twice));
-  EXPECT_TRUE(FramesUntil(scheduler, [&] { return twice == "xx"; }));
 }
 
 TEST_F(HttpClientTest, ASilentNameServerHoldsNobodyElseUp) {
