@@ -15,8 +15,6 @@ namespace {
 constexpr float MsToSeconds = 0.001f;
 /// The largest number below 1000: stories were timed with it, so one second is 999 ms.
 constexpr float SecondsToMs = 999.99994f;
-/// Jumps that lead to jumps end here instead of holding the program for ever.
-constexpr int MaxChainedJumps = 1000;
 
 constexpr int MinInt = std::numeric_limits<int>::min();
 constexpr int MaxInt = std::numeric_limits<int>::max();
@@ -155,27 +153,23 @@ int CommandTimeline::Clamp(int instant) const {
 }
 
 void CommandTimeline::Fire(const Segment& segment, std::size_t count, int from, int to) {
-  // Interpolations that look at others have the last word when they end: after those that ran beside them,
-  // before what begins then. They may look at others of their kind that go on.
+  // Interpolations that look at others have the last word: at the end of the step, and before anything begins
+  // behind the end of one of them.
   std::vector<const Entry*> looking;
-  int nextEnd = MaxInt;
-  const auto finish = [&](int until) {
-    while (!looking.empty() && nextEnd <= until) {
-      const int end = std::exchange(nextEnd, MaxInt);
-      std::ranges::stable_sort(looking, {}, &Entry::order);
-      for (const Entry* entry : looking) {
-        if (!isCut) Guarded("interpolation", [&] { entry->callback(entry->ProgressAt(end)); });
-        if (entry->end > end) nextEnd = std::min(nextEnd, entry->end);
-      }
-      std::erase_if(looking, [&](const Entry* entry) { return entry->end <= end; });
+  const auto lookAgain = [&](int now) {
+    std::ranges::stable_sort(looking, {}, &Entry::order);
+    for (const Entry* entry : looking) {
+      if (!isCut) Guarded("interpolation", [&] { entry->callback(entry->ProgressAt(to)); });
     }
+    std::erase_if(looking, [now](const Entry* entry) { return entry->end <= now; });
   };
 
   const auto& entries = segment.Entries();
   for (std::size_t i = 0; i < count && !isCut; ++i) {
     const Entry& entry = entries[i];
     if (entry.start > to) break;
-    finish(entry.start);
+    if (std::ranges::any_of(looking, [&](const Entry* other) { return other->end <= entry.start; }))
+      lookAgain(entry.start);
     if (entry.factor == 0) {
       if (entry.start > from) {
         Guarded("event", [&] { entry.callback(static_cast<float>(to - entry.start) * MsToSeconds); });
@@ -183,26 +177,10 @@ void CommandTimeline::Fire(const Segment& segment, std::size_t count, int from, 
     } else if (entry.end > from) {
       // A step that begins at the end leaves the object alone: something else may have placed it since.
       Guarded("interpolation", [&] { entry.callback(entry.ProgressAt(to)); });
-      if (entry.order > 0) {
-        looking.push_back(&entry);
-        nextEnd = std::min(nextEnd, entry.end);
-      }
+      if (entry.order > 0) looking.push_back(&entry);
     }
   }
-  finish(to);
-}
-
-void CommandTimeline::FireOrderedLerps(const Segment& segment, int from, int to) {
-  std::vector<const Entry*> lerps;
-  for (const Entry& entry : segment.Entries()) {
-    if (entry.start > to) break;
-    if (entry.order > 0 && entry.end > std::max(from, to)) lerps.push_back(&entry);
-  }
-  std::ranges::stable_sort(lerps, {}, &Entry::order);
-  for (const Entry* entry : lerps) {
-    if (isCut) return;
-    Guarded("interpolation", [&] { entry->callback(entry->ProgressAt(to)); });
-  }
+  lookAgain(to);
 }
 
 void CommandTimeline::Advance(int from, int to) {
@@ -210,7 +188,6 @@ void CommandTimeline::Advance(int from, int to) {
   firedSegment = currentSegment;
   const Segment& segment = segments[currentSegment];
   Fire(segment, segment.Entries().size(), from, to);
-  FireOrderedLerps(segment, from, to);
   time = to;
   EndWalk();
 }
@@ -284,19 +261,12 @@ void CommandTimeline::JumpImpl(const JumpTarget& id, bool isPlaying) {
     pendingJump = {id, isPlaying};
     return;
   }
-  JumpTarget target = id;
-  for (int i = 0; i < MaxChainedJumps; ++i) {
-    ++walks;
-    JumpNow(target, isPlaying);
-    --walks;
-    resumes = false;
-    pass = Pass::None;
-    if (clearWanted) return Clear();
-    isCut = false;
-    auto next = std::exchange(pendingJump, std::nullopt);
-    if (!next || next->id == target) return;
-    target = next->id;
-  }
+  BeginWalk();
+  JumpNow(id, isPlaying);
+  resumes = false;
+  // Whoever is there needs no second jump.
+  if (pendingJump && pendingJump->id == id) pendingJump.reset();
+  EndWalk();
 }
 
 void CommandTimeline::Resume(const std::string& id, const std::vector<std::size_t>& way) {

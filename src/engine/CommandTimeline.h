@@ -132,7 +132,6 @@ class CommandTimeline {
   int Clamp(int instant) const;
   /// Gives the first `count` entries of the segment their step.
   void Fire(const Segment& segment, std::size_t count, int from, int to);
-  void FireOrderedLerps(const Segment& segment, int from, int to);
   void JumpNow(const JumpTarget& id, bool isPlaying);
   void BeginWalk() { ++walks; }
   void EndWalk();

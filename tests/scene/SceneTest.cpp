@@ -337,6 +337,23 @@ TEST_F(SceneTest, FollowersStopWhereTheirTargetStops) {
   EXPECT_EQ(scene->camera.Arrived().x, 7);
 }
 
+TEST_F(SceneTest, ATapEndsAllMovementsTogether) {
+  for (const char* id : {"hero", "lantern", "ball"}) Place(id, "ball");
+  // The camera looks at a lantern that a walking hero carries, and stops before both do.
+  Add<CameraFollow>(0, [](auto& follow) { follow.targetID = "lantern", follow.time = 0.5F; });
+  Add<FollowObject>(
+      0, [](auto& follow) { follow.objectID = "lantern", follow.targetID = "hero", follow.time = 1; });
+  Add<MoveObjectXY>(0, [](auto& move) { move.objectID = "hero", move.x = 300, move.time = 1; });
+  Add<MoveObjectID>(0.75F, [](auto& move) { move.objectID = "ball", move.targetID = "lantern"; });
+  // What is sent elsewhere behind that stays there.
+  Add<MoveObjectXY>(2, [](auto& move) { move.objectID = "lantern", move.x = 7; });
+  Play(0);
+  timeline.FinishSpan();
+  EXPECT_EQ(scene->camera.Arrived().x, 300 - 500);
+  EXPECT_EQ(At("ball").x, 300);
+  EXPECT_EQ(At("lantern").x, 7);
+}
+
 TEST_F(SceneTest, TheCameraLooksAtObjectsAndAnchorsAsLargeAsTheyAre) {
   SceneObject& hero = Place("hero", "hero");
   hero.Arrive({200, 100, 2});
