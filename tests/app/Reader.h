@@ -66,7 +66,8 @@ struct Reader : BlankScreen, Content::IListener {
     player.backlog->Save();
     store.Finish();
     const auto copy = data / ("place" + std::to_string(places.size()));
-    std::filesystem::create_directories(copy);
+    // Nothing is kept before the first part was left.
+    for (const auto& folder : {data, copy}) std::filesystem::create_directories(folder / "usrdata");
     std::filesystem::copy(data / "usrdata", copy / "usrdata", std::filesystem::copy_options::recursive);
     places.push_back({save, copy, texts.size()});
   }
