@@ -29,8 +29,6 @@ class EffectInstance {
   bool adoptRotation = false;
   /// The effect then forgets it.
   bool finished = false;
-  /// How many have started one another within one update, up to this one.
-  int nesting = 0;
 };
 
 }  // namespace Plotvane::Particles

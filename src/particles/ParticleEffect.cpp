@@ -11,14 +11,11 @@ ParticleEffect::ParticleEffect(const ParticleBundle& bundle, const Emitter& emit
 }
 
 void ParticleEffect::Update(float seconds) {
-  for (const auto& instance : instances) instance->nesting = 0;
   // What starts meanwhile joins the list and takes its turn.
   for (std::size_t i = 0; i < instances.size(); ++i) {
     const std::shared_ptr<EffectInstance> instance = instances[i];
-    nesting = instance->nesting;
     instance->Update(seconds, *this);
   }
-  nesting = 0;
   for (Particle& particle : particles) particle.Update(seconds, *this);
   std::erase_if(instances, [](const auto& instance) { return instance->finished; });
   std::erase_if(particles, [](const Particle& particle) { return particle.dead; });
@@ -32,7 +29,7 @@ std::shared_ptr<EffectInstance> ParticleEffect::Spawn(const BundleData::Spawn& s
   instance->adoptRotation = spawn.adoptRotation;
   instance->baseRotation = instance->rotation;
   instance->Follow(position, rotation);
-  instance->nesting = ++nesting;
+  ++nesting;
   instance->Init(*this);
   --nesting;
   instances.push_back(instance);

@@ -33,14 +33,14 @@ class ParticleEffect {
  private:
   // Far more than a device can show: a faulty bundle must not take all memory.
   static constexpr int MostParticles = 50'000, MostInstances = 5'000;
-  /// Emitters may start one another in a circle.
+  /// Emitters may be each other's children.
   static constexpr int MostNesting = 8;
 
   std::shared_ptr<EffectInstance> Make(const BundleData::Spawn&) const;
 
   const ParticleBundle& bundle;
   std::vector<std::shared_ptr<EffectInstance>> instances;
-  /// Of what is updated or started now.
+  /// Of those that are started now with their children.
   int nesting = 0;
 };
 
