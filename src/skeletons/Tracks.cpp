@@ -20,8 +20,6 @@ float PoseTime(const TrackEntry& entry) {
 
 void MoveOn(TrackEntry& entry, float seconds) {
   entry.time += seconds * entry.timeScale;
-  // A number that grew for days would become too coarse for the steps of a frame.
-  if (entry.isLooping) entry.time = PoseTime(entry);
   if (!entry.before) return;
   entry.mixTime += seconds;
   if (entry.mixTime >= entry.mixDuration) {

@@ -14,7 +14,7 @@ struct TrackEntry {
   bool isLooping = false;
   /// 0 holds it still.
   float timeScale = 1;
-  /// Of what loops, within the round; of anything else, also beyond the end, where its last pose stays.
+  /// Also beyond the end, where what loops begins anew and anything else keeps its last pose.
   float time = 0;
   /// Seconds in which it takes over from what played on the track before.
   float mixDuration = 0;

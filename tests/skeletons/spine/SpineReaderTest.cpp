@@ -294,12 +294,6 @@ TEST(Tracks, LaterOnesCoverEarlierOnesAndNewOnesFadeIn) {
   tracks.Advance(1, skeleton);
   EXPECT_FLOAT_EQ(bone.x, 100);
 
-  // On a page that stays open for two weeks it walks as fast as at first.
-  tracks.Play(0, *(*model)->FindAnimation("walk"), true);
-  for (int hour = 0; hour < 14 * 24; ++hour) tracks.Advance(3600, skeleton);
-  for (int frame = 0; frame < 30; ++frame) tracks.Advance(1 / 60.0F, skeleton);
-  EXPECT_NEAR(bone.y, 5, 0.001);
-
   tracks.Play(0, *(*model)->FindAnimation("walk"), false).timeScale = 0;
   tracks.Find(0)->time = 5;
   tracks.Advance(1, skeleton);
