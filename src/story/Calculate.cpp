@@ -30,9 +30,7 @@ class Calculation {
   }
 
  private:
-  /// Stands for a word that is no variable name: it equals nothing.
-  struct Nothing {};
-  using Value = std::variant<double, bool, std::string, Nothing>;
+  using Value = std::variant<double, bool, std::string>;
 
   Value Equality() {
     Value left = Relation();
@@ -46,10 +44,7 @@ class Calculation {
   Value Relation() {
     Value left = Sum();
     for (;;) {
-      const auto compare = [&](auto holds) {
-        const Value right = Sum();
-        left = IsNothing(left) || IsNothing(right) ? false : holds(ToNumber(left), ToNumber(right));
-      };
+      const auto compare = [&](auto holds) { left = holds(ToNumber(left), ToNumber(Sum())); };
       if (Take("<=")) {
         compare(std::less_equal<double>());
       } else if (Take("<")) {
@@ -113,8 +108,9 @@ class Calculation {
     }
     const std::string_view word = rest.substr(0, rest.find_first_of(" \t\r\n=!<>+-*/%()\"'&|,"));
     valid = !word.empty();
-    const bool name = std::ranges::any_of(word, [](char c) { return static_cast<signed char>(c) < 0; });
-    if (name) return TakeFront(word.size()), Nothing();
+    // A word that is no variable name is no number, and smaller, larger or equal to none.
+    const bool isForeign = std::ranges::any_of(word, [](char c) { return static_cast<signed char>(c) < 0; });
+    if (isForeign) return TakeFront(word.size()), std::nan("");
     const double number = ParseNumber(word);
     valid = valid && !std::isnan(number);
     TakeFront(word.size());
@@ -123,15 +119,12 @@ class Calculation {
 
   template <class Holds>
   static bool Compare(const Value& a, const Value& b, const Holds& holds) {
-    if (IsNothing(a) || IsNothing(b)) return false;
     if (std::holds_alternative<bool>(a) || std::holds_alternative<bool>(b))
       return holds(ToBool(a), ToBool(b));
     if (std::holds_alternative<double>(a) || std::holds_alternative<double>(b))
       return holds(ToNumber(a), ToNumber(b));
     return holds(std::get<std::string>(a), std::get<std::string>(b));
   }
-
-  static bool IsNothing(const Value& value) { return std::holds_alternative<Nothing>(value); }
 
   static bool ToBool(const Value& value) {
     if (const auto* text = std::get_if<std::string>(&value)) return !text->empty();
@@ -142,11 +135,8 @@ class Calculation {
   static double ToNumber(const Value& value) {
     if (const auto* number = std::get_if<double>(&value)) return *number;
     if (const auto* truth = std::get_if<bool>(&value)) return *truth;
-    if (const auto* text = std::get_if<std::string>(&value)) {
-      const std::string_view digits = Trimmed(*text);
-      return digits.starts_with('-') ? -ParseNumber(digits.substr(1)) : ParseNumber(digits);
-    }
-    return std::nan("");
+    const std::string_view digits = Trimmed(std::get<std::string>(value));
+    return digits.starts_with('-') ? -ParseNumber(digits.substr(1)) : ParseNumber(digits);
   }
 
   /// Digits with at most one decimal point.
