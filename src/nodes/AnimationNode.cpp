@@ -1,6 +1,7 @@
 #include "nodes/AnimationNode.h"
 
 #include "nodes/SpineNode.h"
+#include "scene/OtherNode.h"
 
 namespace Plotvane::Scene2DNodes {
 
@@ -12,7 +13,7 @@ void AnimationNode::Register(NodeKinds& kinds) {
 
 void AnimationNode::SetActive(bool value) {
   Node::SetActive(value);
-  SpineNode* target = value ? character.Find(*this) : nullptr;
+  SpineNode* target = value ? FindOther<SpineNode>(*this, description.targetID) : nullptr;
   if (!target) return;
   target->PlayAnimation(description.animation, description.track, description.speed, description.mix,
                         description.loop);

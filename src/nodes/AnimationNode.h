@@ -1,7 +1,6 @@
 #pragma once
 
 #include "scene/NodeFactories.h"
-#include "scene/NodeReference.h"
 
 namespace Plotvane::Scene2DNodes {
 
@@ -29,14 +28,12 @@ class AnimationNode : public Node {
 
   static void Register(NodeKinds& kinds);
 
-  explicit AnimationNode(const Description& description)
-      : description(description), character(description.targetID) {}
+  explicit AnimationNode(const Description& description) : description(description) {}
 
   void SetActive(bool value) override;
 
  private:
   Description description;
-  NodeReference<SpineNode> character;
 };
 
 }  // namespace Plotvane::Scene2DNodes

@@ -7,6 +7,7 @@
 
 #include "media/TextureLoader.h"
 #include "platform/graphics/FirstDraw.h"
+#include "scene/OtherNode.h"
 
 namespace Plotvane::Scene2DNodes {
 namespace {
@@ -65,7 +66,7 @@ BreathNode::BreathNode(const Description& description, ShaderPtr shader, Texture
 void BreathNode::SetActive(bool value) {
   Node::SetActive(value);
   if (!value || materials) return;
-  ImageNode* picture = target.Find(*this);
+  ImageNode* picture = FindOther<ImageNode>(*this, target);
   if (!picture) return;
   picture->ReplaceShader(shader, Reach(weightsRG) + Reach(weightsBA));
   materials = picture->Materials();

@@ -4,7 +4,6 @@
 
 #include "base/Random.h"
 #include "nodes/ImageNode.h"
-#include "scene/NodeReference.h"
 
 namespace Plotvane::Scene2DNodes {
 
@@ -44,7 +43,8 @@ class BreathNode : public Node {
   void Update(float seconds) override;
 
  private:
-  NodeReference<ImageNode> target;
+  /// The id of the picture.
+  std::string target;
   ShaderPtr shader;
   TexturePtr heightmap;
   Vec4 weightsRG, weightsBA;

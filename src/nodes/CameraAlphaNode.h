@@ -3,8 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "nodes/ImageNode.h"
-#include "scene/NodeReference.h"
+#include "scene/NodeFactories.h"
 
 namespace Plotvane::Scene2DNodes {
 
@@ -32,16 +31,12 @@ class CameraAlphaNode : public Node {
 
   explicit CameraAlphaNode(const Description& description) : description(description) {}
 
-  /// Both look for the pictures anew.
+  /// A page of a flip-book is shown and hidden, but never updated.
   void SetActive(bool value) override;
-  void SetVariables(const ObjectVariables&) override;
   void Update(float seconds) override;
 
  private:
-  void FindPictures();
-
   Description description;
-  std::vector<NodePointer<ImageNode>> pictures;
 };
 
 }  // namespace Plotvane::Scene2DNodes

@@ -2,6 +2,8 @@
 
 #include <cmath>
 
+#include "scene/OtherNode.h"
+
 namespace Plotvane::Scene2DNodes {
 
 void DragonbonesAnchorNode::Register(NodeKinds& kinds) {
@@ -17,12 +19,12 @@ DragonbonesAnchorNode::DragonbonesAnchorNode(const Description& description)
 }
 
 const SceneLayer* DragonbonesAnchorNode::GetLayer() const {
-  const DragonbonesNode* character = target.Find(*this);
+  const DragonbonesNode* character = FindOther<DragonbonesNode>(*this, target);
   return character ? character->layer : nullptr;
 }
 
 Vec2 DragonbonesAnchorNode::GetWorldPosition() const {
-  const DragonbonesNode* character = target.Find(*this);
+  const DragonbonesNode* character = FindOther<DragonbonesNode>(*this, target);
   return character ? character->GetBonePosition(bone) : Vec2{};
 }
 

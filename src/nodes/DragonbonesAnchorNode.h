@@ -4,7 +4,6 @@
 
 #include "nodes/DragonbonesNode.h"
 #include "scene/AnchorNode.h"
-#include "scene/NodeReference.h"
 
 namespace Plotvane::Scene2DNodes {
 
@@ -35,8 +34,8 @@ class DragonbonesAnchorNode : public AnchorNode {
   float GetWorldScale() const override;
 
  private:
-  NodeReference<DragonbonesNode> target;
-  std::string bone;
+  /// The id of the character, and the name of its bone.
+  std::string target, bone;
 };
 
 }  // namespace Plotvane::Scene2DNodes

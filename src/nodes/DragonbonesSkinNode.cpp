@@ -1,5 +1,7 @@
 #include "nodes/DragonbonesSkinNode.h"
 
+#include "scene/OtherNode.h"
+
 namespace Plotvane::Scene2DNodes {
 
 using Skeletons::Dragonbones::DragonbonesLoader;
@@ -24,7 +26,7 @@ void DragonbonesSkinNode::Register(NodeKinds& kinds,
 
 void DragonbonesSkinNode::SetActive(bool value) {
   Node::SetActive(value);
-  DragonbonesNode* character = value ? target.Find(*this) : nullptr;
+  DragonbonesNode* character = value ? FindOther<DragonbonesNode>(*this, target) : nullptr;
   if (character) character->ApplySkin(data);
 }
 

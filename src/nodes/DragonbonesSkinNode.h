@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "nodes/DragonbonesNode.h"
-#include "scene/NodeReference.h"
 
 namespace Plotvane::Scene2DNodes {
 
@@ -38,7 +37,8 @@ class DragonbonesSkinNode : public Node {
   void SetActive(bool value) override;
 
  private:
-  NodeReference<DragonbonesNode> target;
+  /// The id of the character.
+  std::string target;
   std::shared_ptr<const DragonBonesData> data;
 };
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "scene/OtherNode.h"
+
 namespace Plotvane::Scene2DNodes {
 namespace {
 
@@ -25,8 +27,7 @@ void DragonbonesTagsNode::Register(NodeKinds& kinds) {
 }
 
 DragonbonesTagsNode::DragonbonesTagsNode(const Description& description)
-    : takesAny(!description.dragonbonesID),
-      target(description.dragonbonesID.value_or("")),
+    : target(description.dragonbonesID),
       tags(Parse(description.tags)),
       ignoreSlots(description.ignoreSlots) {}
 
@@ -50,7 +51,7 @@ std::vector<DragonbonesTagsNode::Tag> DragonbonesTagsNode::Parse(std::string_vie
 }
 
 DragonbonesNode* DragonbonesTagsNode::FindTarget() const {
-  return takesAny ? FindAnyDB(parent->Root()) : target.Find(*this);
+  return target ? FindOther<DragonbonesNode>(*this, *target) : FindAnyDB(parent->Root());
 }
 
 void DragonbonesTagsNode::SetActive(bool value) {

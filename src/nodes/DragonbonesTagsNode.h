@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "nodes/DragonbonesNode.h"
-#include "scene/NodeReference.h"
 
 namespace Plotvane::Scene2DNodes {
 
@@ -45,8 +44,7 @@ class DragonbonesTagsNode : public Node {
  private:
   DragonbonesNode* FindTarget() const;
 
-  bool takesAny;
-  NodeReference<DragonbonesNode> target;
+  std::optional<std::string> target;
   std::vector<Tag> tags;
   std::vector<std::string> ignoreSlots;
 };

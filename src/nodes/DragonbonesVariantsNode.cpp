@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "scene/OtherNode.h"
+
 namespace Plotvane::Scene2DNodes {
 namespace {
 
@@ -36,7 +38,7 @@ bool DragonbonesVariantsNode::Conditions::Check(const ObjectVariables& variables
 }
 
 void DragonbonesVariantsNode::SetVariables(const ObjectVariables& variables) {
-  DragonbonesNode* character = target.Find(*this);
+  DragonbonesNode* character = FindOther<DragonbonesNode>(*this, description.dragonbonesID);
   if (!character) return;
   for (const auto& [slot, displays] : description.slots) {
     const std::string* display = Choose(displays, variables);

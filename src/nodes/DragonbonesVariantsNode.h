@@ -5,7 +5,6 @@
 
 #include "base/OrderedMap.h"
 #include "nodes/DragonbonesNode.h"
-#include "scene/NodeReference.h"
 
 namespace Plotvane::Scene2DNodes {
 
@@ -56,14 +55,12 @@ class DragonbonesVariantsNode : public Node {
 
   static void Register(NodeKinds& kinds);
 
-  explicit DragonbonesVariantsNode(const Description& description)
-      : description(description), target(description.dragonbonesID) {}
+  explicit DragonbonesVariantsNode(const Description& description) : description(description) {}
 
   void SetVariables(const ObjectVariables& variables) override;
 
  private:
   Description description;
-  NodeReference<DragonbonesNode> target;
 };
 
 }  // namespace Plotvane::Scene2DNodes

@@ -1,6 +1,7 @@
 #include "nodes/SpineSkinNode.h"
 
 #include "nodes/SpineNode.h"
+#include "scene/OtherNode.h"
 
 namespace Plotvane::Scene2DNodes {
 
@@ -12,7 +13,7 @@ void SpineSkinNode::Register(NodeKinds& kinds) {
 
 void SpineSkinNode::SetActive(bool value) {
   Node::SetActive(value);
-  SpineNode* target = value ? character.Find(*this) : nullptr;
+  SpineNode* target = value ? FindOther<SpineNode>(*this, description.spineID) : nullptr;
   if (target) target->SetSkin(description.skin);
 }
 

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "scene/NodeFactories.h"
-#include "scene/NodeReference.h"
 
 namespace Plotvane::Scene2DNodes {
 
@@ -21,14 +20,12 @@ class SpineSkinNode : public Node {
 
   static void Register(NodeKinds& kinds);
 
-  explicit SpineSkinNode(const Description& description)
-      : description(description), character(description.spineID) {}
+  explicit SpineSkinNode(const Description& description) : description(description) {}
 
   void SetActive(bool value) override;
 
  private:
   Description description;
-  NodeReference<SpineNode> character;
 };
 
 }  // namespace Plotvane::Scene2DNodes

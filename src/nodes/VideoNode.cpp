@@ -60,8 +60,8 @@ bool VideoNode::Load(const VideoSource& source) {
 /// The copy that was kept on the disk may be a damaged one.
 void VideoNode::LoadAnew() {
   if (std::exchange(wasLoadedAnew, true)) return;
-  files.LoadAnew(description.path, [this, node = Life()](std::optional<Bytes> file) {
-    if (node.expired() || !file) return;
+  files.LoadAnew(description.path, [this, alive = std::weak_ptr(life)](std::optional<Bytes> file) {
+    if (alive.expired() || !file) return;
     player.LoadData(*file, description.loop, [this] { OnVideoLoad(); });
     if (isSeen) player.Play();
   });

@@ -36,6 +36,7 @@ class VideoNode : public Node {
   ResourceProvider& files;
   bool isSeen = false, wasLoadedAnew = false;
   NativeVideoPlayer player;
+  std::shared_ptr<char> life = std::make_shared<char>();
 };
 
 }  // namespace Plotvane::Scene2DNodes

@@ -22,7 +22,7 @@ using ObjectVariables = std::map<std::string, std::string>;
 /// as the container that holds it. Nodes are drawn in the order of the tree, later ones over earlier ones,
 /// and what is hidden is neither drawn nor hit.
 ///
-/// A node that acts on another one of its object holds a `NodeReference`: the other may be gone by then.
+/// A node that acts on another one of its object looks for it with `FindOther`.
 class Node {
  public:
   Node() = default;
@@ -62,12 +62,6 @@ class Node {
   /// Paints what the node has on that layer; `toWorld` maps the coordinates of its container.
   virtual void Draw(Painter&, const SceneLayer&, const Affine& /*toWorld*/) const {}
 
-  /// Expires with the node.
-  std::weak_ptr<const void> Life() const {
-    if (!life) life = std::make_shared<char>();
-    return life;
-  }
-
   /// Tells the node whether it is seen now, if that has changed.
   virtual void Settle(bool isSeen) {
     if (isSeen != wasSeen) OnSeen(wasSeen = isSeen);
@@ -78,8 +72,6 @@ class Node {
 
  private:
   bool active = true;
-  /// Made for the first who asks.
-  mutable std::shared_ptr<const void> life;
 };
 
 }  // namespace Plotvane
