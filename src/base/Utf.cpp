@@ -1,6 +1,7 @@
 #include "base/Utf.h"
 
 #include <algorithm>
+#include <charconv>
 #include <iterator>
 
 #include <locale.h>
@@ -148,6 +149,15 @@ std::string_view Trimmed(std::string_view text) {
     space = first || last ? std::begin(spaces) : space + 1;
   }
   return text;
+}
+
+std::optional<int> ToInt(std::string_view text) {
+  text = Trimmed(text);
+  if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
+  int number = 0;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+  if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
+  return number;
 }
 
 }  // namespace Plotvane

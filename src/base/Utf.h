@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -25,6 +26,9 @@ bool SameButForCase(std::string_view a, std::string_view b);
 
 /// The text without white space at both ends, that of any script.
 std::string_view Trimmed(std::string_view utf8);
+
+/// The whole number that the text is; it may have a sign, and white space around it.
+std::optional<int> ToInt(std::string_view utf8);
 
 /// How many 16-bit units the text has.
 std::size_t Utf16Length(std::string_view utf8);

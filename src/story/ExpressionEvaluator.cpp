@@ -1,8 +1,6 @@
 #include "story/ExpressionEvaluator.h"
 
 #include <algorithm>
-#include <charconv>
-#include <optional>
 
 #include <hb.h>
 
@@ -41,15 +39,6 @@ void ReplaceAll(std::string& text, std::string_view from, std::string_view to) {
     text.replace(at, from.size(), to);
 }
 
-std::optional<int> ParseInt(std::string_view text) {
-  text = Trimmed(text);
-  if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
-  int number = 0;
-  auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-  if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
-  return number;
-}
-
 /// The first ".." outside quotes.
 std::size_t FindConcatenation(std::string_view text) {
   bool quoted = false;
@@ -76,7 +65,7 @@ std::string ExpressionEvaluator::GetValue(std::string_view name) const {
 }
 
 int ExpressionEvaluator::GetInt(std::string_view name) const {
-  return ParseInt(GetValue(name)).value_or(IsTrue(name) ? 1 : 0);
+  return ToInt(GetValue(name)).value_or(IsTrue(name) ? 1 : 0);
 }
 
 std::string ExpressionEvaluator::Eval(std::string_view text) const {

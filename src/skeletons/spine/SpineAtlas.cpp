@@ -4,15 +4,10 @@
 #include <charconv>
 #include <optional>
 
+#include "base/Utf.h"
+
 namespace Plotvane::Skeletons {
 namespace {
-
-std::string_view Trim(std::string_view text) {
-  constexpr std::string_view blanks = " \t\r";
-  const std::size_t first = text.find_first_not_of(blanks);
-  if (first == std::string_view::npos) return {};
-  return text.substr(first, text.find_last_not_of(blanks) - first + 1);
-}
 
 /// What stands before the separator, which goes away with it.
 std::string_view Cut(std::string_view& text, char separator) {
@@ -28,7 +23,7 @@ using Numbers = std::array<float, 4>;
 Numbers ReadNumbers(std::string_view text) {
   Numbers numbers{};
   for (float& number : numbers) {
-    const std::string_view part = Trim(Cut(text, ','));
+    const std::string_view part = Trimmed(Cut(text, ','));
     int whole = 0;
     std::from_chars(part.data(), part.data() + part.size(), whole);
     number = static_cast<float>(whole);
@@ -75,7 +70,7 @@ class Reader {
  public:
   Result<SpineAtlas> Read(std::string_view text) {
     while (!text.empty()) {
-      const std::string_view raw = Cut(text, '\n'), line = Trim(raw);
+      const std::string_view raw = Cut(text, '\n'), line = Trimmed(raw);
       const std::size_t colon = line.find(':');
       if (line.empty()) {
         EndPage();
@@ -85,7 +80,8 @@ class Reader {
       } else if (colon == std::string_view::npos) {
         EndRegion();
         region.emplace().name = line;
-      } else if (const auto key = Trim(line.substr(0, colon)), value = Trim(line.substr(colon + 1)); region) {
+      } else if (const auto key = Trimmed(line.substr(0, colon)), value = Trimmed(line.substr(colon + 1));
+                 region) {
         region->Read(key, value);
       } else {
         ReadPage(key, value);
@@ -102,7 +98,7 @@ class Reader {
   /// The pages lie beside the atlas, and blanks behind a name have always kept its file from being found.
   bool BeginPage(std::string_view line) {
     while (line.ends_with('\r')) line.remove_suffix(1);
-    const std::string_view name = Trim(line);
+    const std::string_view name = Trimmed(line);
     if (!line.ends_with(".png") || name.find('/') != std::string_view::npos) return false;
     page = atlas.pages.emplace_back(std::make_shared<Page>());
     page->name = name.substr(0, name.size() - 4);
