@@ -38,6 +38,9 @@ GameUIView::GameUIView(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> root, st
   backlog.emplace(*log, missing);
   modal.emplace(*dialogs);
   tapEffect->SetActive(false);
+  afterGame->onFrame = [this](float) {
+    if (afterGame->IsSettled()) afterGame->SetActive(false);
+  };
   canvas.onPress = [this](Vec2 pixel) {
     ShowTapEffect(pixel);
     questions->NotePress(pixel * (1 / this->canvas.PixelsPerUnit()));

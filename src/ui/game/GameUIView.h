@@ -29,7 +29,7 @@ class GameUIView {
   GameModalUI& Modal() { return *modal; }
   BacklogUI& Backlog() { return *backlog; }
   ThingsUI& Things() { return *things; }
-  /// Lies over the story after a quick-time game, for fingers that still go.
+  /// Lies over the story for a moment once it is activated: after a quick-time game fingers still go.
   Ui::Element& AfterGame() { return *afterGame; }
 
   /// Draws the screen once, laid out for the size of the target, with its whole text.

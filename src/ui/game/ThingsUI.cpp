@@ -17,7 +17,7 @@ constexpr int LightDiscs = 24;
 class ThingsUI::Spot : public Ui::Element {
  public:
   explicit Spot(ThingsUI& owner) : owner(owner) {
-    settles = 0.8f;
+    settles = true;
     look.radius = 20;
   }
 
