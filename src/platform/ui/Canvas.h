@@ -99,8 +99,8 @@ class Canvas {
   Element* LitAt(Vec2 place) const;
   void Hover(Element* element);
   void Press(Vec2 place);
-  /// The second tap of a hasty finger, meant for what the first one has taken away.
-  bool IsHasty(Vec2 place) const;
+  /// Who clicks twice means once: the second click is neither for the same control nor for what lay below it.
+  bool IsDoubleClick(Vec2 place) const;
   void Drag(Vec2 place);
   /// `phase` is Release or Cancel.
   void LetGo(Vec2 place, PointerEvent::Phase phase);
@@ -135,9 +135,8 @@ class Canvas {
   bool isPressTaken = false;
   bool isDragging = false;
   Vec2 pressPlace, lastPlace;
-  /// Since a tap took away what it hit.
-  float sinceGone = 60;
-  Vec2 gonePlace;
+  float sinceClick = 60;  ///< on a control, in seconds
+  Vec2 clickPlace;
   std::weak_ptr<Element> focus;
   bool isTyping = false;  ///< until its end is told, also when the element is gone
   KeyMark mark;

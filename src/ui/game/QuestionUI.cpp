@@ -40,8 +40,6 @@ void QuestionUI::AddChoice(const std::string& text, int price, std::function<voi
     added.Find<Ui::Button>("pay")->onClick = std::move(onClick);
     added.Find<Ui::Button>("answer")->onClick = [this, &added, text] {
       const bool wasOpen = opened.lock().get() == &added;
-      // The second tap of a double click means the same as the first.
-      if (wasOpen && !added.Find("pay")->IsSettled()) return;
       ClosePrice();
       if (!wasOpen) OpenPrice(added, text);
     };

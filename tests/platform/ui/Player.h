@@ -63,6 +63,10 @@ class PlayerTest : public testing::Test {
     return element.ToCanvas().Apply(element.Area().Center()) * canvas->PixelsPerUnit();
   }
   void Tap(const Element& element) { Tap(Middle(element)); }
+  /// Longer than between the two clicks of a double click.
+  void Pause() {
+    for (int i = 0; i < 10; ++i) Frame();
+  }
   bool PressBack() {
     input.backPressed = true;
     return Frame().back;

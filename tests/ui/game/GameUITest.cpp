@@ -264,16 +264,17 @@ TEST_F(GameUITest, APaidOptionTakesTwoTapsInTwoPlaces) {
   Settle();
   canvas->LayOutNow();
   const Rect area = option.Area();
+  const auto tapAt = [&](float place) {
+    input.pointer = {area.x + place * area.width, area.Center().y};
+    input.pointerInside = input.pointerPressed = input.pointerDown = true;
+    Frames(1);
+    input.pointerPressed = input.pointerDown = false;
+    input.pointerReleased = true;
+    Frames(1);
+    input.pointerReleased = false;
+  };
   for (const float place : {0.05f, 0.2f, 0.5f, 0.8f, 0.95f}) {
-    const auto tapThere = [&] {
-      input.pointer = {area.x + place * area.width, area.Center().y};
-      input.pointerInside = input.pointerPressed = input.pointerDown = true;
-      Frames(1);
-      input.pointerPressed = input.pointerDown = false;
-      input.pointerReleased = true;
-      Frames(1);
-      input.pointerReleased = false;
-    };
+    const auto tapThere = [&] { tapAt(place); };
     tapThere();
     tapThere();
     EXPECT_TRUE(price.IsActive()) << "a double click at " << place;
@@ -290,6 +291,13 @@ TEST_F(GameUITest, APaidOptionTakesTwoTapsInTwoPlaces) {
     EXPECT_FALSE(price.IsActive()) << "a tap beside it closes it";
     Settle();
   }
+  for (int i = 0; i < 20; ++i) {
+    tapAt(i % 2 ? 0.1f : 0.9f);
+    Frames(9);
+  }
+  EXPECT_TRUE(listener.purchases.empty()) << "two thumbs that take turns";
+  if (price.IsActive()) presenter->OnBack();
+  Settle();
 
   const auto press = [&](std::initializer_list<EditKey> keys) {
     for (const EditKey key : keys) {
