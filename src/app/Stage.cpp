@@ -15,8 +15,8 @@ namespace {
 std::vector<FrameInput::Finger> FingersOf(const Input& input) {
   std::vector<FrameInput::Finger> fingers;
   for (const Touch& touch : input.touches) {
-    if (touch.phase == TouchPhase::Ended || touch.phase == TouchPhase::Cancelled) continue;
-    fingers.push_back({touch.id, touch.position.x, touch.position.y, touch.phase == TouchPhase::Began});
+    if (touch.isLifted && !touch.isNew) continue;
+    fingers.push_back({touch.id, touch.position.x, touch.position.y, touch.isNew});
   }
   return fingers;
 }

@@ -1,7 +1,5 @@
 #include "modules/QuickTime.h"
 
-#include <algorithm>
-
 #include "base/Log.h"
 #include "media/TextureLoader.h"
 
@@ -44,9 +42,7 @@ void QuickTime::OnStateStart(CommandTimeline&, const CommandList&, IResources&) 
 
 void QuickTime::UpdateModule(CommandTimeline&, float seconds) {
   const FrameInput& frame = engine.Frame();
-  // Each finger counts, whichever of them moves the pointer.
-  const bool pressed = (frame.pointerPressed && frame.PointerOnScreen()) || frame.spacePressed ||
-                       std::ranges::any_of(frame.fingers, &FrameInput::Finger::isNew);
+  const bool pressed = (frame.pointerPressed && frame.PointerOnScreen()) || frame.spacePressed;
   const auto play = [&](auto& game) {
     if constexpr (!std::is_same_v<decltype(game), std::monostate&>) {
       game.Update(seconds, pressed);

@@ -89,11 +89,6 @@ TEST_F(QuickTimeTest, OnePressCountsPerFrameAndOnlyOnTheScreen) {
   input.pointerX = 100;
   engine.StepFrame(input);
   EXPECT_EQ(Running<CountGame>().pressCount, 2);
-  // The second thumb does not move the pointer.
-  input.pointerPressed = false;
-  input.fingers = {{.id = 1}, {.id = 2, .isNew = true}};
-  engine.StepFrame(input);
-  EXPECT_EQ(Running<CountGame>().pressCount, 3);
   EXPECT_LT(Running<CountGame>().timeLeft, 1) << "it goes on in a pause";
   EXPECT_EQ(Play([] { return false; }), "won");
   EXPECT_TRUE(engine.IsPlaying());

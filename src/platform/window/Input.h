@@ -8,12 +8,12 @@
 
 namespace Plotvane {
 
-enum class TouchPhase { Began, Moved, Stationary, Ended, Cancelled };
-
+/// A finger. After a quick tap it is new and lifted in the same frame.
 struct Touch {
   std::int64_t id = 0;
-  TouchPhase phase = TouchPhase::Began;
   Vec2 position;
+  bool isNew = true;      ///< came in this frame
+  bool isLifted = false;  ///< went in this frame
 };
 
 /// Keys that edit a text or move through a page; letters arrive as text.

@@ -1,6 +1,5 @@
 #include "platform/window/InputReader.h"
 
-#include <algorithm>
 #include <optional>
 
 namespace Plotvane {
@@ -85,13 +84,8 @@ void InputReader::BeginFrame() {
   input.wheel = {};
   input.text.clear();
   input.keys.clear();
-  std::erase_if(input.touches, [](const Touch& touch) {
-    return touch.phase == TouchPhase::Ended || touch.phase == TouchPhase::Cancelled;
-  });
-  for (Touch& touch : input.touches) {
-    const bool wasLifted = std::erase(liftedAtOnce, touch.id) > 0;
-    touch.phase = wasLifted ? TouchPhase::Ended : TouchPhase::Stationary;
-  }
+  std::erase_if(input.touches, [](const Touch& touch) { return touch.isLifted; });
+  for (Touch& touch : input.touches) touch.isNew = false;
 }
 
 void InputReader::Take(const SDL_Event& event, int width, int height, float pixelsPerPoint) {
@@ -159,10 +153,8 @@ void InputReader::TakeKey(const SDL_KeyboardEvent& event) {
 
 void InputReader::TakeTouch(const SDL_TouchFingerEvent& event, int width, int height) {
   const Vec2 position{event.x * static_cast<float>(width), (1 - event.y) * static_cast<float>(height)};
-  const auto known = std::find_if(input.touches.begin(), input.touches.end(),
-                                  [&](const Touch& touch) { return touch.id == event.fingerId; });
   if (event.type == SDL_FINGERDOWN) {
-    input.touches.push_back({event.fingerId, TouchPhase::Began, position});
+    input.touches.push_back({event.fingerId, position});
     input.pointer = position;
     input.pointerInside = input.pointerDown = input.pointerPressed = true;
     pointing = event.fingerId;
@@ -176,15 +168,10 @@ void InputReader::TakeTouch(const SDL_TouchFingerEvent& event, int width, int he
       pointing.reset();
     }
   }
-  if (known == input.touches.end()) return;
-  known->position = position;
-  const bool isNew = known->phase == TouchPhase::Began;
-  if (event.type == SDL_FINGERMOTION) {
-    if (!isNew) known->phase = TouchPhase::Moved;
-  } else if (isNew) {
-    liftedAtOnce.push_back(event.fingerId);
-  } else {
-    known->phase = TouchPhase::Ended;
+  for (Touch& touch : input.touches) {
+    if (touch.id != event.fingerId || touch.isLifted) continue;
+    touch.position = position;
+    touch.isLifted = event.type == SDL_FINGERUP;
   }
 }
 
@@ -192,8 +179,7 @@ void InputReader::Release() {
   input.pointerReleased = input.pointerDown;
   input.pointerDown = false;
   pointing.reset();
-  for (Touch& touch : input.touches) touch.phase = TouchPhase::Cancelled;
-  liftedAtOnce.clear();
+  for (Touch& touch : input.touches) touch.isLifted = true;
 }
 
 }  // namespace Plotvane

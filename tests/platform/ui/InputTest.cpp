@@ -357,7 +357,7 @@ TEST_F(InputTest, OnlyAMouseLightsWhereItLeavesThePointer) {
     return Testing::PixelAt(seen, static_cast<int>(answer.x), static_cast<int>(answer.y)).r > 20;
   };
   Press({300, 100});
-  input.touches = {{.id = 1, .phase = TouchPhase::Ended, .position = answer}};
+  input.touches = {{.id = 1, .position = answer, .isNew = false, .isLifted = true}};
   input.pointer = answer;
   Release();
   Frame();
@@ -440,7 +440,7 @@ TEST_F(InputTest, AFingerAlsoHitsWhatIsSmallerThanItself) {
   const auto touch = [&](Vec2 place) {
     input.touches = {{.id = 1, .position = place}};
     const InputUse use = Press(place);
-    input.touches = {{.id = 1, .phase = TouchPhase::Ended, .position = place}};
+    input.touches = {{.id = 1, .position = place, .isNew = false, .isLifted = true}};
     Release();
     Pause();
     return use.pointer;

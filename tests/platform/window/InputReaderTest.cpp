@@ -37,29 +37,33 @@ TEST(InputReader, PointerCountsFromTheLowerLeft) {
 
 TEST(InputReader, EveryFingerBeginsAndEnds) {
   InputReader reader;
-  const auto phases = [&] {
-    std::vector<TouchPhase> result;
-    for (const Touch& touch : reader.input.touches) result.push_back(touch.phase);
-    return result;
+  const auto fingers = [&] {
+    std::string seen;
+    for (const Touch& touch : reader.input.touches)
+      seen += std::to_string(touch.id) + (touch.isNew ? " comes" : "") + (touch.isLifted ? " goes" : "") + ", ";
+    return seen;
   };
-  using enum TouchPhase;
 
   reader.Take(Finger(SDL_FINGERDOWN, 7, 0.5f, 0.25f), Width, Height, 1);
   // A second finger comes and goes within the frame.
   reader.Take(Finger(SDL_FINGERDOWN, 8, 0, 0), Width, Height, 1);
   reader.Take(Finger(SDL_FINGERUP, 8, 0, 0), Width, Height, 1);
-  EXPECT_EQ(phases(), (std::vector{Began, Began}));
+  EXPECT_EQ(fingers(), "7 comes, 8 comes goes, ");
   EXPECT_EQ(reader.input.touches[0].position, (Vec2{100, 75}));
 
   reader.BeginFrame();
-  reader.Take(Finger(SDL_FINGERMOTION, 7, 0.6f, 0.25f), Width, Height, 1);
-  EXPECT_EQ(phases(), (std::vector{Moved, Ended}));
+  reader.Take(Finger(SDL_FINGERMOTION, 7, 0.75f, 0.25f), Width, Height, 1);
+  EXPECT_EQ(fingers(), "7, ");
+  EXPECT_EQ(reader.input.touches[0].position, (Vec2{150, 75}));
+  reader.Take(Finger(SDL_FINGERUP, 7, 0.75f, 0.25f), Width, Height, 1);
+  // The system gives its number to the next finger.
+  reader.Take(Finger(SDL_FINGERDOWN, 7, 0, 0), Width, Height, 1);
+  EXPECT_EQ(fingers(), "7 goes, 7 comes, ");
   reader.BeginFrame();
-  EXPECT_EQ(phases(), (std::vector{Stationary}));
-  reader.Take(Finger(SDL_FINGERUP, 7, 0.6f, 0.25f), Width, Height, 1);
-  EXPECT_EQ(phases(), (std::vector{Ended}));
+  reader.Take(Finger(SDL_FINGERUP, 7, 0, 0), Width, Height, 1);
+  EXPECT_EQ(fingers(), "7 goes, ");
   reader.BeginFrame();
-  EXPECT_TRUE(phases().empty());
+  EXPECT_EQ(fingers(), "");
 }
 
 TEST(InputReader, AThumbThatRestsLeavesThePointerToTheOther) {
@@ -88,7 +92,7 @@ TEST(InputReader, LeavingTheWindowLetsGoOfEverything) {
   reader.Take(Finger(SDL_FINGERDOWN, 7, 0, 0), Width, Height, 1);
   reader.Release();
   EXPECT_TRUE(reader.input.pointerReleased && !reader.input.pointerDown);
-  EXPECT_EQ(reader.input.touches[0].phase, TouchPhase::Cancelled);
+  EXPECT_TRUE(reader.input.touches[0].isLifted);
 }
 
 TEST(InputReader, APressAndAReleaseCountWhereTheyWere) {
@@ -164,7 +168,7 @@ TEST(InputReader, EachPressHasAFrameOfItsOwn) {
     const Input& input = reader.input;
     if (input.pointerPressed) presses += "pointer ";
     for (const Touch& one : input.touches)
-      if (one.phase == TouchPhase::Began) presses += "finger" + std::to_string(one.id) + " ";
+      if (one.isNew) presses += "finger" + std::to_string(one.id) + " ";
     if (input.spacePressed) presses += "space ";
     if (!input.keys.empty()) presses += "enter ";
     presses += "| ";
