@@ -10,6 +10,8 @@ namespace {
 /// Small windows never fill more than the first.
 constexpr int FirstSide = 1024, LargestSide = 2048;
 constexpr int Gap = 1;  // so that filtering never mixes neighbours
+/// Larger letters are stretched: they are sharp enough.
+constexpr float LargestLetter = 512;
 
 Image EmptyImage(int side) {
   Image image{.format = PixelFormat::Alpha8, .width = side, .height = side};
@@ -29,24 +31,19 @@ const GlyphAtlas::Entry* GlyphAtlas::Find(std::uint32_t glyph, const GlyphLook& 
   const Key key{glyph, size << 4 | shift << 2 | (look.bold ? 2U : 0U) | (look.italic ? 1U : 0U)};
   if (const auto found = entries.find(key); found != entries.end()) return &found->second;
 
-  GlyphBitmap bitmap = font->Draw(glyph, look);
+  const float stretch = std::max(1.0f, look.pixelSize / LargestLetter);
+  GlyphLook drawn = look;
+  drawn.pixelSize /= stretch;
+  drawn.shiftX /= stretch;
+  GlyphBitmap bitmap = font->Draw(glyph, drawn);
   const int side = texture->Width();
-  const auto isTooLarge = [&] { return std::max(bitmap.width, bitmap.height) + Gap > side; };
-  if (isTooLarge() && side < LargestSide) return nullptr;
-  // Even larger ones are stretched: nobody misses sharpness in a letter that fills the screen.
-  float stretch = 1;
-  for (GlyphLook smaller = look; isTooLarge(); bitmap = font->Draw(glyph, smaller)) {
-    smaller.pixelSize /= 2;
-    smaller.shiftX /= 2;
-    stretch *= 2;
-  }
   Entry entry;
   if (bitmap.width > 0 && bitmap.height > 0) {
     if (shelfX + bitmap.width + Gap > side) {
       shelfY += shelfHeight;
       shelfX = shelfHeight = 0;
     }
-    if (shelfY + bitmap.height + Gap > side) return nullptr;
+    if (std::max(shelfX + bitmap.width, shelfY + bitmap.height) + Gap > side) return nullptr;
     texture->AddPart(shelfX, shelfY,
                      {.format = PixelFormat::Alpha8,
                       .width = bitmap.width,
