@@ -63,8 +63,6 @@ TEST_F(TextLayoutTest, BreaksWhereReadersExpectIt) {
   EXPECT_THAT(Lines("abcdefgh", "abc"), ElementsAre("abc", "def", "gh")) << "a word wider than the line";
   EXPECT_THAT(Lines("Она ждала по-моему тебя", "Она ждала по-мо"), ElementsAre("Она ждала", "по-моему тебя"))
       << "a word keeps together at its hyphen";
-  EXPECT_THAT(Lines("my sea-and-storm-lamp", "sea-and-stor"), ElementsAre("my", "sea-and-", "storm-lamp"))
-      << "but for one that is wider than the line";
 }
 
 TEST_F(TextLayoutTest, NoWordIsLeftAlone) {
