@@ -28,8 +28,8 @@ std::string_view WithoutExcess(std::string_view text) {
   return text.substr(0, end);
 }
 
-/// The packaged line breaker ends the program at the letters of which flags are made. In its copy of the text a
-/// flag is another symbol with a mark that belongs to it, of as many bytes.
+/// The packaged line breaker ends the program at the letters of which flags are made. In its copy of the text
+/// a flag is another symbol with a mark that belongs to it, of as many bytes.
 std::string ForLineBreaker(std::string_view text) {
   constexpr std::string_view symbol = "\U0001F600", mark = "\U000E0100";
   std::string copy(text);
@@ -101,7 +101,8 @@ class Typesetter {
     static_cast<void>(ready);
     breaks.resize(plain.size());
     const std::string readable = ForLineBreaker(plain);
-    set_linebreaks_utf8(reinterpret_cast<const utf8_t*>(readable.data()), readable.size(), "ja", breaks.data());
+    set_linebreaks_utf8(reinterpret_cast<const utf8_t*>(readable.data()), readable.size(), "ja",
+                        breaks.data());
 
     std::size_t begin = 0;
     for (;;) {

@@ -40,7 +40,8 @@ TEST(InputReader, EveryFingerBeginsAndEnds) {
   const auto fingers = [&] {
     std::string seen;
     for (const Touch& touch : reader.input.touches)
-      seen += std::to_string(touch.id) + (touch.isNew ? " comes" : "") + (touch.isLifted ? " goes" : "") + ", ";
+      seen +=
+          std::to_string(touch.id) + (touch.isNew ? " comes" : "") + (touch.isLifted ? " goes" : "") + ", ";
     return seen;
   };
 
