@@ -65,10 +65,7 @@ class Canvas {
   /// one returns true. A receiver leaves with its owner.
   void AddBackReceiver(Element& owner, std::function<bool()> receiver);
 
-  /// Shows an element above all layers, as lists of choices are. `Element::Remove` takes it away.
-  Element& ShowPopup(std::shared_ptr<Element> popup);
-
-  /// In this frame the pointer was down, wherever, or the space or the Enter key pressed.
+  /// Whether the pointer is down, wherever.
   bool IsPressed() const { return isPressed; }
 
   /// The element that takes typed text; null for none.
@@ -119,9 +116,7 @@ class Canvas {
   std::shared_ptr<const Font> font;
   std::unique_ptr<GlyphAtlas> atlas;
   std::unique_ptr<ElementMaterials> materials;
-  std::shared_ptr<Element> surface;  ///< holds the root, and the popups above it
   std::shared_ptr<Element> root;
-  std::shared_ptr<Element> popups;
   int pixelWidth = 1, pixelHeight = 1;
   float pixelsPerUnit = 1;
   bool layoutIsOld = true;

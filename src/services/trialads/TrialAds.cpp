@@ -52,7 +52,7 @@ void TrialAds::Load(const std::string&) {
 void TrialAds::Show(const std::string&) {
   secondsLeft = Length;
   Count(0);
-  canvas.ShowPopup(card).SetActive(true);
+  canvas.Root().Add(card).SetActive(true);  // on top
 }
 
 void TrialAds::Count(float seconds) {
