@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "base/Log.h"
+#include "base/Utf.h"
 #include "records/Codec.h"
 
 namespace Plotvane {
@@ -132,7 +133,7 @@ Failure ApiClient::HandleFailure(const ApiTransport::Outcome& outcome, const Cal
   const Failure takenOver{.message = outcome.message, .isTakenOver = true};
   if (outcome.status == ApiStatus::Maintenance && maintenanceHandler) {
     const HttpResponse& response = outcome.response;
-    if (const auto till = ParseNumber(response.Header("X-MaintenanceTill").value_or(""))) {
+    if (const auto till = ToInt(response.Header("X-MaintenanceTill").value_or(""))) {
       maintenanceHandler(*till, response.Header("X-MaintenanceFb"), response.Header("X-MaintenanceVk"));
     } else {
       maintenanceHandler(0, {}, {});

@@ -1,9 +1,6 @@
 #pragma once
 
-#include <charconv>
 #include <cstdint>
-#include <optional>
-#include <string_view>
 
 namespace Plotvane {
 
@@ -17,13 +14,5 @@ enum class ApiStatus : std::int32_t {
   ConnectionFailed = 126,
   BadResponse = 127,
 };
-
-/// The number that the server wrote as text; none unless the whole text is one.
-inline std::optional<std::int32_t> ParseNumber(std::string_view text) {
-  std::int32_t number = 0;
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-  if (error != std::errc() || end != text.data() + text.size()) return std::nullopt;
-  return number;
-}
 
 }  // namespace Plotvane

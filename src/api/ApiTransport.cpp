@@ -7,6 +7,7 @@
 #include <nlohmann/json.hpp>
 
 #include "base/Log.h"
+#include "base/Utf.h"
 
 namespace Plotvane {
 namespace {
@@ -60,7 +61,7 @@ std::string ReadToken(ByteView body) {
   if (const auto error = answer.find("error"); error != answer.end())
     throw std::runtime_error(OauthError(*error));
   const auto checkNumber = [](const nlohmann::json& value) {
-    if (!value.is_number_integer() && !ParseNumber(value.get<std::string>()))
+    if (!value.is_number_integer() && !ToInt(value.get<std::string>()))
       throw std::runtime_error("The answer to the token request holds a text in place of a number");
   };
   if (answer.contains("is_init")) checkNumber(answer["is_init"]);
@@ -137,7 +138,7 @@ ApiTransport::Outcome ApiTransport::CheckStatus(HttpResponse response) {
   const std::string text = response.Header("X-Status").value_or("");
   if (text.empty()) return {ApiStatus::Ok, "", std::move(response)};
 
-  const auto status = static_cast<ApiStatus>(ParseNumber(text).value_or(0));
+  const auto status = static_cast<ApiStatus>(ToInt(text).value_or(0));
   if (!NameOf(status)) {
     return {ApiStatus::BadResponse, "Incorrect X_RESPONSE_STATUS: " + text, std::move(response), true};
   }

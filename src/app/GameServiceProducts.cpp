@@ -1,7 +1,7 @@
 #include <algorithm>
-#include <charconv>
 
 #include "app/GameServiceCalls.h"
+#include "base/Utf.h"
 
 namespace Plotvane {
 namespace {
@@ -98,10 +98,8 @@ Task<Result<>> GameService::DownloadShopLists() {
 }
 
 Task<Result<GameService::UserStatus>> GameService::RequestExchange(std::string id) {
-  std::size_t position = 0;
-  const auto [end, error] = std::from_chars(id.data(), id.data() + id.size(), position);
-  const bool isNumber = error == std::errc() && end == id.data() + id.size();
-  if (!isNumber || !exchangeItems || position >= exchangeItems->size())
+  const auto position = static_cast<std::size_t>(ToInt(id).value_or(-1));
+  if (!exchangeItems || position >= exchangeItems->size())
     co_return Fail("Product with id " + id + " not Found");
   const Records::ExchangeItem item = (*exchangeItems)[position];
   const Payments::Payment payment{

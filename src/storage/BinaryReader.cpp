@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <bit>
-#include <charconv>
 #include <cmath>
 #include <cstring>
 #include <limits>
@@ -31,14 +30,11 @@ int EnumValue(const ValueType& type, std::string_view text) {
     const std::size_t end = std::min(text.find(',', start), text.size());
     const std::string_view name = Trimmed(text.substr(start, end - start));
     const auto same = [&](std::string_view other) { return SameButForCase(name, other); };
-    int number = 0;
-    if (auto known = std::ranges::find_if(type.names, same); known != type.names.end()) {
-      number = static_cast<int>(known - type.names.begin());
-    } else if (auto [tail, error] = std::from_chars(name.data(), name.data() + name.size(), number);
-               error != std::errc() || tail != name.data() + name.size()) {
-      throw Damage("unknown enumeration value " + std::string(text));
-    }
-    value |= number;
+    const auto known = std::ranges::find_if(type.names, same);
+    const std::optional<int> number =
+        known == type.names.end() ? ToInt(name) : static_cast<int>(known - type.names.begin());
+    if (!number) throw Damage("unknown enumeration value " + std::string(text));
+    value |= *number;
     start = end + 1;
   }
   return value;

@@ -1,15 +1,15 @@
 #include "Options.h"
 
 #include <algorithm>
-#include <charconv>
 #include <functional>
 #include <map>
+
+#include "base/Utf.h"
 
 namespace {
 
 bool ReadPositive(std::string_view text, int& number) {
-  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-  return error == std::errc() && end == text.data() + text.size() && number > 0;
+  return (number = Plotvane::ToInt(text).value_or(0)) > 0;
 }
 
 std::optional<std::pair<int, int>> ReadSize(std::string_view text) {
