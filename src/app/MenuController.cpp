@@ -359,7 +359,7 @@ Task<bool> MenuController::ShowAd(BannerPlacement placement) {
 
 Task<TexturePtr> MenuController::LoadBanner(std::string address) {
   // Anything else would be opened as a file of this machine.
-  if (!Media::IsWebAddress(address)) co_return nullptr;
+  if (!IsWebAddress(address)) co_return nullptr;
   if (!bannerProvider) {
     bannerProvider.emplace(RequestQueue(environment.http, BannersAtOnce), environment.bannerFolder);
   }

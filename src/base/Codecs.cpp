@@ -98,6 +98,10 @@ std::string ToBase64(ByteView data) {
   return out;
 }
 
+bool IsWebAddress(std::string_view path) {
+  return path.starts_with("http://") || path.starts_with("https://");
+}
+
 std::string PercentEncode(std::string_view text, bool (*isKept)(char)) {
   std::string out;
   for (const char c : text) {

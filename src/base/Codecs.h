@@ -43,6 +43,8 @@ std::string ToBase64(ByteView data);
 std::string PercentEncode(std::string_view text, bool (*isKept)(char));
 /// Keeps the letters, digits and signs that mean themselves everywhere in an address.
 std::string PercentEncode(std::string_view text);
+/// Whether the path leads to the web. Any other is one of this machine.
+bool IsWebAddress(std::string_view path);
 
 /// With a point and up to seven digits, whatever the language of the system.
 std::string DecimalText(float number);

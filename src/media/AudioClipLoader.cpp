@@ -59,7 +59,7 @@ void AudioClipLoader::Load(const KeyParts& keyParts, std::function<void()> onLoa
   });
 
   const std::string path = media.provider.TryGetPath(name).value_or("");
-  const bool isOnTheWeb = Media::IsWebAddress(path);
+  const bool isOnTheWeb = IsWebAddress(path);
   if (isOnTheWeb && media.http) {
     media.http->Send({.url = path},
                      [&workers = media.workers, open, finish, result, path](HttpResponse response) {

@@ -7,7 +7,6 @@
 #include <memory>
 #include <optional>
 #include <string>
-#include <string_view>
 
 #include "media/PictureSizes.h"
 #include "platform/audio/AudioMixer.h"
@@ -66,9 +65,6 @@ class Media {
   /// Hands the bytes of a file, or none, to `job` beside the main thread, where local files are read too, and
   /// runs `done` on the main thread afterwards. A job that was given a damaged copy gets the file once more.
   void WorkOnFile(ResourceProvider& from, const std::string& name, FileJob job, std::function<void()> done);
-  static bool IsWebAddress(std::string_view path) {
-    return path.starts_with("http://") || path.starts_with("https://");
-  }
 
   /// Runs work that must be done on the main thread, as much as fits into a frame and the rest in later ones.
   void RunSoon(std::function<void()> work);

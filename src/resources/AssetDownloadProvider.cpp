@@ -292,9 +292,7 @@ std::optional<std::string> AssetDownloadProvider::TryGetPathImplementation(const
   if (!entry) return std::nullopt;
   if (const auto file = CacheFilePath(*entry); Exists(file)) return file->native();
   // Whoever is given anything else takes it for a file of this machine.
-  const bool isOnTheWeb = entry->url.starts_with("http://") || entry->url.starts_with("https://");
-  if (entry->key.empty() && isOnTheWeb) return entry->url;
-  return std::nullopt;
+  return entry->key.empty() && IsWebAddress(entry->url) ? std::optional(entry->url) : std::nullopt;
 }
 
 void AssetDownloadProvider::RemoveStaleFiles() const {

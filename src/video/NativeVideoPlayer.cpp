@@ -30,7 +30,7 @@ bool NativeVideoPlayer::Load(const std::string& path, bool loop, std::function<v
     if (whenLoaded) whenLoaded();
     return false;
   };
-  const bool isAddress = path.starts_with("http://") || path.starts_with("https://");
+  const bool isAddress = IsWebAddress(path);
   std::error_code unreadable;
   if (!isAddress && !std::filesystem::exists(path, unreadable)) return fail();
   auto opened = players.CreateBackend();
