@@ -4,11 +4,6 @@
 
 namespace Plotvane {
 
-/// Whole seconds since 1970, as all times that the server tells.
-inline int UnixNow(const Clock& clock) {
-  return static_cast<int>(std::chrono::floor<std::chrono::seconds>(clock.Now()).time_since_epoch().count());
-}
-
 /// The time as the server has it. A device's own clock may be wrong by days, while what the server promises
 /// for ten o'clock comes at ten by its clock.
 class ServerClock : public Clock {

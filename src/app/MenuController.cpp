@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "api/ServerClock.h"
+#include "base/Clock.h"
 #include "base/Log.h"
 #include "media/TextureLoader.h"
 

@@ -4,7 +4,7 @@
 #include <sstream>
 #include <utility>
 
-#include "api/ServerClock.h"
+#include "base/Clock.h"
 #include "base/Log.h"
 #include "storage/BinarySerializer.h"
 

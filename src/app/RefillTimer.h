@@ -2,9 +2,9 @@
 
 #include <functional>
 
-#include "api/ServerClock.h"
 #include "app/GameServiceRecords.h"
 #include "app/Reminders.h"
+#include "base/Clock.h"
 #include "base/Result.h"
 #include "platform/tasks/Scheduler.h"
 

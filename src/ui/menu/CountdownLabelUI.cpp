@@ -5,17 +5,13 @@
 
 namespace Plotvane {
 
-std::int64_t CountdownLabelUI::Now() const {
-  return std::chrono::floor<std::chrono::seconds>(clock.Now()).time_since_epoch().count();
-}
-
 void CountdownLabelUI::StartCountdown(int seconds) {
-  endTime = Now() + seconds;
+  endTime = UnixNow(clock) + std::int64_t{seconds};
   UpdateTimer();
 }
 
 int CountdownLabelUI::SecondsLeft() const {
-  return static_cast<int>(std::max<std::int64_t>(0, endTime - Now()));
+  return static_cast<int>(std::max<std::int64_t>(0, endTime - UnixNow(clock)));
 }
 
 void CountdownLabelUI::UpdateTimer() {

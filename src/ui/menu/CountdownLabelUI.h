@@ -18,8 +18,6 @@ class CountdownLabelUI {
   void UpdateTimer();
 
  private:
-  std::int64_t Now() const;
-
   Ui::Text& text;
   const Clock& clock;
   std::int64_t endTime = 0;
