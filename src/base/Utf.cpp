@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <iterator>
 
 #include <locale.h>
 #include <wctype.h>
@@ -137,18 +136,20 @@ bool SameButForCase(std::string_view a, std::string_view b) {
   return std::ranges::equal(a, b, {}, lower, lower);
 }
 
+bool IsSpace(char32_t c) {
+  constexpr std::u32string_view others = U" \u0085\u00A0\u1680\u2028\u2029\u202F\u205F\u3000";
+  return (c >= 0x09 && c <= 0x0D) || (c >= 0x2000 && c <= 0x200A) || others.find(c) != others.npos;
+}
+
 std::string_view Trimmed(std::string_view text) {
-  static constexpr std::string_view spaces[] = {
-      " ",      "\t",     "\n",     "\v",     "\f",     "\r",     "\u0085", "\u00A0", "\u1680",
-      "\u2000", "\u2001", "\u2002", "\u2003", "\u2004", "\u2005", "\u2006", "\u2007", "\u2008",
-      "\u2009", "\u200A", "\u2028", "\u2029", "\u202F", "\u205F", "\u3000"};
-  for (const std::string_view* space = std::begin(spaces); space != std::end(spaces);) {
-    const bool first = text.starts_with(*space), last = !first && text.ends_with(*space);
-    if (first) text.remove_prefix(space->size());
-    if (last) text.remove_suffix(space->size());
-    space = first || last ? std::begin(spaces) : space + 1;
+  std::size_t begin = text.size(), end = begin;
+  for (std::string_view rest = text; !rest.empty();) {
+    const std::size_t at = text.size() - rest.size();
+    if (IsSpace(Take(rest))) continue;
+    begin = std::min(begin, at);
+    end = text.size() - rest.size();
   }
-  return text;
+  return text.substr(begin, end - begin);
 }
 
 std::optional<int> ToInt(std::string_view text) {

@@ -24,7 +24,10 @@ std::string ToLower(std::string_view utf8);
 /// Whether two names differ at most in the case of English letters.
 bool SameButForCase(std::string_view a, std::string_view b);
 
-/// The text without white space at both ends, that of any script.
+/// White space of any script.
+bool IsSpace(char32_t c);
+
+/// The text without white space at both ends.
 std::string_view Trimmed(std::string_view utf8);
 
 /// The whole number that the text is; it may have a sign, and white space around it.

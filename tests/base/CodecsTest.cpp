@@ -43,6 +43,16 @@ TEST(Utf, ConvertsBothWaysAndReplacesWhatIsInvalid) {
   }
 }
 
+TEST(Utf, TextsAreTrimmedAndReadAsWholeNumbers) {
+  EXPECT_EQ(Trimmed("\u3000\t a\u00A0日 \n"), "a\u00A0日");
+  EXPECT_EQ(Trimmed(" \u2003 "), "");
+  EXPECT_EQ(Trimmed("\x80 \x80"), "\x80 \x80");
+  EXPECT_EQ(ToInt(" -12\n"), -12);
+  EXPECT_EQ(ToInt("+7"), 7);
+  for (const char* text : {"", " ", "+", "+-7", "7 8", "7.0", "0x7", "2147483648"})
+    EXPECT_FALSE(ToInt(text)) << text;
+}
+
 TEST(Random, RepeatsWithItsSeedAndKeepsItsBounds) {
   Random a(7), b(7);
   for (int i = 0; i < 1000; ++i) {

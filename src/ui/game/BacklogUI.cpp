@@ -26,12 +26,6 @@ bool IsStyleTag(std::string_view name) {
   return name == "b" || name == "i" || name.starts_with("size") || name.starts_with("color");
 }
 
-bool IsSpace(char16_t c) {
-  return c == u' ' || (c >= 0x09 && c <= 0x0D) || c == 0x85 || c == 0xA0 || c == 0x1680 ||
-         (c >= 0x2000 && c <= 0x200A) || c == 0x2028 || c == 0x2029 || c == 0x202F || c == 0x205F ||
-         c == 0x3000;
-}
-
 /// Japanese is recorded in lines, with nothing that tells them from passages: the second line belongs to the
 /// first where both together would break between them. A third one is rare after a full stop.
 bool GoesOn(const std::string& first, bool isSecond, const std::string& second) {
