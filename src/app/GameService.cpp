@@ -28,7 +28,7 @@ Task<Result<GameService::UserStatus>> GameService::GetUserStatus() {
 Task<Result<GameService::TicketRefill>> GameService::RequestTicketRefill() {
   // New tickets would hide whether the last one was taken.
   const std::function<bool()> isSettled = [this] { return !payments.IsOpen(); };
-  if (payments.IsOpen()) co_await environment.scheduler.Until(isSettled);
+  co_await environment.scheduler.Until(isSettled);
   const auto answer = co_await api.RequestTicketRefill();
   if (!answer) co_return tl::unexpected(answer.error());
   const auto status = ConvertUserStatus(answer->userStatus);

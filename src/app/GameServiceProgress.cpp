@@ -97,7 +97,7 @@ std::optional<Records::ProgressRecord> GameService::FindRecord(
 
 Task<> GameService::PlaceArrived() {
   const std::function<bool()> isFree = [this] { return !moves.IsTaken(); };
-  if (moves.IsTaken()) co_await environment.scheduler.Until(isFree);
+  co_await environment.scheduler.Until(isFree);
 }
 
 Task<Result<>> GameService::SaveGameProgress(SaveData data) {

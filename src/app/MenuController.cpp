@@ -368,7 +368,7 @@ Task<TexturePtr> MenuController::LoadBanner(std::string address) {
                       [loaded](TexturePtr texture) { loaded.Set(std::move(texture)); }, *bannerProvider, {});
   const double end = environment.scheduler.Now() + BannerSeconds;
   const std::function<bool()> isOver = [&] { return loaded.IsSet() || environment.scheduler.Now() >= end; };
-  if (!isOver()) co_await environment.scheduler.Until(isOver);
+  co_await environment.scheduler.Until(isOver);
   if (!loaded.IsSet()) co_return nullptr;
   co_return co_await loaded.Received(environment.scheduler);
 }

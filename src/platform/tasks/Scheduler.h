@@ -59,8 +59,8 @@ class Scheduler {
   Wait NextFrame();
   Wait Seconds(double seconds);
   Wait EndOfFrame();
-  /// Asked once per frame. The condition has to be a named variable of the task: GCC 12 destroys a lambda
-  /// that is written inside an awaiting expression twice.
+  /// At once when it holds already, otherwise asked in each frame. The condition has to be a named variable of
+  /// the task: GCC 12 destroys a lambda that is written inside an awaiting expression twice.
   Wait Until(const std::function<bool()>& ready);
   Wait Until(std::function<bool()>&& ready) = delete;
 
@@ -89,7 +89,7 @@ class Scheduler::Wait {
   Wait(const Wait&) = delete;
   Wait& operator=(const Wait&) = delete;
 
-  bool await_ready() const { return false; }
+  bool await_ready() const { return ready && ready(); }
   void await_suspend(std::coroutine_handle<> waiter);
   void await_resume() const {}
 
@@ -121,10 +121,8 @@ class Answer {
  private:
   using State = std::shared_ptr<std::optional<T>>;
   static Task<T> WaitFor(Scheduler& scheduler, State state) {
-    if (!*state) {
-      const std::function<bool()> isKnown = [state] { return state->has_value(); };
-      co_await scheduler.Until(isKnown);
-    }
+    const std::function<bool()> isKnown = [state] { return state->has_value(); };
+    co_await scheduler.Until(isKnown);
     co_return **state;
   }
   State state = std::make_shared<std::optional<T>>();

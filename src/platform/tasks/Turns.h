@@ -14,7 +14,7 @@ class Turns {
   bool IsTaken() const { return !taken.expired(); }
   Task<Turn> Next(Scheduler& scheduler) {
     const std::function<bool()> isFree = [this] { return !IsTaken(); };
-    while (IsTaken()) co_await scheduler.Until(isFree);
+    co_await scheduler.Until(isFree);
     const Turn turn = std::make_shared<char>();
     taken = turn;
     co_return turn;
