@@ -52,9 +52,7 @@ GameService::UserStatus GameService::ConvertUserStatus(const Records::UserStatus
 }
 
 void GameService::Keep(const std::string& file, std::optional<Bytes> content, const std::string& warning) {
-  const auto warn = [warning] { Log::Warning(warning); };
-  if (!content) return warn();
-  environment.files.WriteSoon(file, std::move(*content), warn);
+  environment.files.WriteSoon(file, std::move(content), [warning] { Log::Warning(warning); });
 }
 
 Result<GameService::UserStatus> GameService::ConvertUserStatus(

@@ -39,14 +39,13 @@ void LocalSaveStore::Save() {
   if (beforeWrite) beforeWrite();
   record.data->variables.erase(SaveData::NickNameVariable);
   record.data->variablesInit.erase(SaveData::NickNameVariable);
-  auto bytes =
-      BinarySerializer(types).Serialize(record, {.compression = BinarySerializer::Compression::Deflate});
-  const auto fail = [path = path, hasFailed = hasFailed] {
-    Log::Error("Unable to write save data " + path);
-    *hasFailed = true;
-  };
-  if (!bytes) return fail();
-  files.WriteSoon(path, std::move(*bytes), fail);
+  files.WriteSoon(
+      path,
+      BinarySerializer(types).Serialize(record, {.compression = BinarySerializer::Compression::Deflate}),
+      [path = path, hasFailed = hasFailed] {
+        Log::Error("Unable to write save data " + path);
+        *hasFailed = true;
+      });
 }
 
 void LocalSaveStore::Tick(float seconds) {

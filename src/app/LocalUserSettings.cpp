@@ -35,11 +35,10 @@ LocalUserSettings LocalUserSettings::Read(const LocalFileStore& files, const std
 
 void LocalUserSettings::Write() const {
   if (!files) return;
-  auto bytes =
-      BinarySerializer(Types()).Serialize(*this, {.compression = BinarySerializer::Compression::Deflate});
-  const auto warn = [] { Log::Warning("The settings can't be kept"); };
-  if (!bytes) return warn();
-  files->WriteSoon(path, std::move(*bytes), warn);
+  files->WriteSoon(
+      path,
+      BinarySerializer(Types()).Serialize(*this, {.compression = BinarySerializer::Compression::Deflate}),
+      [] { Log::Warning("The settings can't be kept"); });
 }
 
 }  // namespace Plotvane

@@ -148,11 +148,10 @@ Task<> AnalyticsService::WriteAfter1s() {
 
 void AnalyticsService::Flush() {
   if (std::exchange(isStored, true)) return;
-  auto bytes =
-      BinarySerializer(types).Serialize(queue, {.compression = BinarySerializer::Compression::Deflate});
-  const auto warn = [] { Log::Warning("The analytics queue could not be stored"); };
-  if (!bytes) return warn();
-  files.WriteSoon(QueueFile, std::move(*bytes), warn);
+  files.WriteSoon(
+      QueueFile,
+      BinarySerializer(types).Serialize(queue, {.compression = BinarySerializer::Compression::Deflate}),
+      [] { Log::Warning("The analytics queue could not be stored"); });
 }
 
 std::string AnalyticsService::TakePendingAnalytics() {

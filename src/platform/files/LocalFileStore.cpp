@@ -148,8 +148,10 @@ bool LocalFileStore::Write(const std::string& path, ByteView data) const {
   return WriteNow(path, data);
 }
 
-void LocalFileStore::WriteSoon(const std::string& path, Bytes data, std::function<void()> onFailure) const {
-  const auto content = std::make_shared<const Bytes>(std::move(data));
+void LocalFileStore::WriteSoon(const std::string& path, std::optional<Bytes> data,
+                               std::function<void()> onFailure) const {
+  if (!data) return onFailure();
+  const auto content = std::make_shared<const Bytes>(std::move(*data));
   writer->Announce(path, content);
   RunSoon([this, path, content, onFailure = std::move(onFailure)] {
     if (!WriteNow(path, *content)) onFailure();
