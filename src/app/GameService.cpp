@@ -1,7 +1,5 @@
 #include "app/GameService.h"
 
-#include "base/Log.h"
-
 namespace Plotvane {
 
 GameService::GameService(Environment environment, ApiSettings settings, ApiClient::Identity identity,
@@ -49,10 +47,6 @@ GameService::UserStatus GameService::ConvertUserStatus(const Records::UserStatus
     break;
   }
   return status;
-}
-
-void GameService::Keep(const std::string& file, std::optional<Bytes> content, const std::string& warning) {
-  environment.files.WriteSoon(file, std::move(content), [warning] { Log::Warning(warning); });
 }
 
 Result<GameService::UserStatus> GameService::ConvertUserStatus(

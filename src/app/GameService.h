@@ -152,7 +152,6 @@ class GameService : public GameServiceRecords, private Payments::Account {
   Task<Result<Texts>> DownloadTexts(int languageId, Text version);
 
   void KeepLists(const Records::LoginResponse& answer);
-  void ReadConstants();
   void KeepConstants(const Records::Pairs<Text>& received);
   GameConstants ReadGameConstants() const;
   static LoginBonus ReadBonus(const Records::LoginResponse& answer);
@@ -160,8 +159,11 @@ class GameService : public GameServiceRecords, private Payments::Account {
   Task<Result<>> DownloadStory(Records::DramaPackageInfo package);
   Task<Result<Records::ResourcesListResponse>> RequestResourcesList();
   Task<HttpResponse> Download(ResourceEntry entry);
-  /// Stores what can be fetched again: a failure is no more than a warning.
-  void Keep(const std::string& file, std::optional<Bytes> content, const std::string& warning);
+  /// For what can be fetched again: a failure is no more than a warning.
+  template <class Record>
+  void Keep(const std::string& file, const Record& record, const std::string& warning) const;
+  template <class Record>
+  std::optional<Record> ReadKept(const std::string& file) const;
   std::string DefaultPlayerName() const;
 
   SaveData AtStart(const std::optional<std::string>& chapterId, const SaveData& data) const;

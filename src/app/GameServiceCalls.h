@@ -1,9 +1,25 @@
 #pragma once
 
 #include "app/GameService.h"
+#include "base/Log.h"
+#include "storage/BinarySerializer.h"
 
 // For the service's own source files.
 namespace Plotvane {
+
+template <class Record>
+std::optional<Record> GameService::ReadKept(const std::string& file) const {
+  const auto bytes = environment.files.Read(file);
+  return bytes ? BinarySerializer(environment.types).Deserialize<Record>(*bytes) : std::nullopt;
+}
+
+template <class Record>
+void GameService::Keep(const std::string& file, const Record& record, const std::string& warning) const {
+  environment.files.WriteSoon(file,
+                              BinarySerializer(environment.types)
+                                  .Serialize(record, {.compression = BinarySerializer::Compression::Deflate}),
+                              [warning] { Log::Warning(warning); });
+}
 
 /// Sends a call that moves money, and takes over what the player has after it. `answer` gets the rest.
 template <class Response>

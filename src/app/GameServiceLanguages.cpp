@@ -1,8 +1,7 @@
 #include <algorithm>
 
-#include "app/GameService.h"
+#include "app/GameServiceCalls.h"
 #include "base/Utf.h"
-#include "storage/BinarySerializer.h"
 
 namespace Plotvane {
 namespace {
@@ -19,9 +18,7 @@ std::optional<GameService::Texts> GameService::GetCachedTexts() {
 }
 
 void GameService::ReadTexts() {
-  if (texts) return;
-  if (const auto bytes = environment.files.Read(LangFileName))
-    texts = BinarySerializer(environment.types).Deserialize<Data::I18NData>(*bytes);
+  if (!texts) texts = ReadKept<Data::I18NData>(LangFileName);
 }
 
 void GameService::OnMaintenance(MaintenanceHandler handler) {
@@ -98,9 +95,7 @@ Task<Result<GameService::Texts>> GameService::DownloadTexts(int languageId, Text
   // It would stand for this version for good.
   if (texts->data.empty()) co_return texts->data;
 
-  auto bytes = BinarySerializer(environment.types)
-                   .Serialize(*texts, {.compression = BinarySerializer::Compression::Deflate});
-  Keep(LangFileName, std::move(bytes), "The texts can't be kept");
+  Keep(LangFileName, *texts, "The texts can't be kept");
   co_return texts->data;
 }
 

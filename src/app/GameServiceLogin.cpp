@@ -2,9 +2,7 @@
 #include <charconv>
 
 #include "api/DeviceInfo.h"
-#include "app/GameService.h"
-#include "base/Log.h"
-#include "storage/BinarySerializer.h"
+#include "app/GameServiceCalls.h"
 
 namespace Plotvane {
 namespace {
@@ -27,7 +25,7 @@ Task<Result<GameService::LoginResult>> GameService::Login(std::optional<std::str
                                                           std::optional<std::string> referrer) {
   if (!language) co_return Fail("Language not set before login");
   resources.reset();
-  if (constants.empty()) ReadConstants();
+  if (constants.empty()) constants = ReadKept<Constants>(ConstantsFileName).value_or(Constants());
   const std::string version = constants.contains(ConstantsVersionKey) ? constants[ConstantsVersionKey] : "0";
   const Result<Records::LoginResponse> answer = co_await api.Login(
       accountId, packageName, referrer, version, DeviceInfo::GetDeviceName(), DeviceInfo::GetCountryCode());
@@ -100,19 +98,12 @@ GameService::LoginBonus GameService::ReadBonus(const Records::LoginResponse& ans
   return bonus;
 }
 
-void GameService::ReadConstants() {
-  if (const auto bytes = environment.files.Read(ConstantsFileName))
-    constants = BinarySerializer(environment.types).Deserialize<Constants>(*bytes).value_or(Constants());
-}
-
 /// Without a version they hold for this run only.
 void GameService::KeepConstants(const Records::Pairs<Text>& received) {
   constants.clear();
   for (const auto& [key, value] : received) constants.emplace(key, value.value_or(""));
   if (!constants.contains(ConstantsVersionKey)) return;
-  auto bytes = BinarySerializer(environment.types)
-                   .Serialize(constants, {.compression = BinarySerializer::Compression::Deflate});
-  Keep(ConstantsFileName, std::move(bytes), "The server's constants can't be kept");
+  Keep(ConstantsFileName, constants, "The server's constants can't be kept");
 }
 
 GameService::GameConstants GameService::ReadGameConstants() const {
