@@ -1,7 +1,5 @@
 // What comes after a chapter: its bonus, the next one, the same one again.
 
-#include <algorithm>
-
 #include "app/PlaySessionController.h"
 #include "base/Log.h"
 

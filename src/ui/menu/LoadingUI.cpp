@@ -55,7 +55,6 @@ std::string LoadingUI::Bind(Ui::Canvas& canvas) {
                                   .Bind("screen", screen)
                                   .Bind("hud", hud)
                                   .Bind("mark", mark)
-                                  .Bind("download", download)
                                   .Bind("progressBar", progressBar)
                                   .Bind("progress", progress)
                                   .Bind("dataSize", dataSize)

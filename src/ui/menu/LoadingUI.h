@@ -46,8 +46,7 @@ class LoadingUI {
 
   const std::shared_ptr<Ui::Element> root;
   std::unique_ptr<MenuModalUI> modal;
-  Ui::Element *screen = nullptr, *hud = nullptr, *download = nullptr, *progressBar = nullptr,
-              *progress = nullptr;
+  Ui::Element *screen = nullptr, *hud = nullptr, *progressBar = nullptr, *progress = nullptr;
   Ui::Text *dataSize = nullptr, *version = nullptr;
   bool isScreenShown = false;
   /// How far the screen has gone, from 0 to 1.

@@ -205,7 +205,7 @@ TEST_F(DialogTest, TheLoadingScreenTellsHowFarItIs) {
   EXPECT_TRUE(Shows("progressBar"));
   loading->ShowScreen(false);
   Frame();
-  EXPECT_TRUE(Shows("download")) << "it fades";
+  EXPECT_TRUE(Shows("progressBar")) << "it fades";
   EXPECT_FALSE(canvas->IsOverElement({360, 640})) << "and lets taps through";
   loading->ShowScreen(true);
   EXPECT_FALSE(Shows("progressBar"));
