@@ -71,7 +71,6 @@ void AppController::ConnectServices() {
   service = std::make_unique<GameService>(
       GameService::Environment{.scheduler = scheduler,
                                .http = *http,
-                               .downloads = RequestQueue(*http, AssetDownloadProvider::MostRequests),
                                .files = files,
                                .types = types,
                                .clock = clock},

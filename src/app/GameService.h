@@ -31,8 +31,6 @@ class GameService : public GameServiceRecords, private Payments::Account {
   struct Environment {
     Scheduler& scheduler;
     HttpClient& http;
-    /// Shared by all that fetch the story's files.
-    RequestQueue downloads;
     const LocalFileStore& files;
     /// Those of stories and of the application.
     const RecordTypes& types;

@@ -73,9 +73,8 @@ Task<Result<>> GameService::DownloadStory(Records::DramaPackageInfo package) {
 
 Task<HttpResponse> GameService::Download(ResourceEntry entry) {
   const Answer<HttpResponse> loaded;
-  RequestQueue(environment.downloads)
-      .Send(AssetDownloadProvider::Request(entry),
-            [loaded](HttpResponse answer) { loaded.Set(std::move(answer)); });
+  environment.http.Send(AssetDownloadProvider::Request(entry),
+                        [loaded](HttpResponse answer) { loaded.Set(std::move(answer)); });
   co_return co_await loaded.Received(environment.scheduler);
 }
 

@@ -35,7 +35,7 @@ struct Device {
   Device(const DemoServer& server, const TemporaryFolder& data, const std::string& player = "reader")
       : settings(ApiSettings::Load(server.Settings()).value()),
         files(data.path),
-        service({scheduler, http, RequestQueue(http, 5), files, types, clock}, settings,
+        service({scheduler, http, files, types, clock}, settings,
                 {.username = player, .password = "91ab", .appVersion = "1"}) {}
 
   template <class T>
