@@ -27,7 +27,7 @@ struct ApiSettings {
                    Field{"certificateAuthority", &ApiSettings::certificateAuthority});
   }
 
-  /// None when the file is missing or incomplete; the log says which it was.
+  /// None when the file can't be read or its addresses are not encrypted ones; the log says so.
   static std::optional<ApiSettings> Load(const std::filesystem::path& file);
 };
 
