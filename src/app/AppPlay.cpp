@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "app/AppController.h"
 #include "base/Log.h"
 
@@ -25,20 +23,9 @@ Task<> AppController::PlayFromSave() {
     const bool isThere = co_await FetchNextChapter();
     if (isThere) co_await session->GoOn();
   }
-  SaveData& save = *saves->GetSaveData();
-  std::optional<Drama::DramaData::Place> place = drama->FindChapter(save.chapterId);
-  if (!place) {
-    // Another version of the story, or a damaged save: the episode's first chapter is always there.
-    const auto episode = std::ranges::find(drama->episodes, save.episodeId, &Drama::DramaData::Episode::id);
-    place = {.episode = episode == drama->episodes.end()
-                            ? 0
-                            : static_cast<std::size_t>(episode - drama->episodes.begin())};
-    save.episodeId = drama->episodes[place->episode].id;
-    save.chapterId = drama->episodes[place->episode].chapters.front().id;
-    save.commandId.reset();
-    saves->Save();
-  }
-  const Drama::DramaData::Chapter chapter = drama->episodes[place->episode].chapters[place->chapter];
+  // The save comes from the service, which knows the same story.
+  const Drama::DramaData::Place place = drama->FindChapter(saves->GetSaveData()->chapterId).value();
+  const Drama::DramaData::Chapter chapter = drama->episodes[place.episode].chapters[place.chapter];
   bool isOpen = co_await LoadResources(chapter);
   if (isOpen) isOpen = co_await OpenChapter();
   if (isOpen) co_return co_await Play();

@@ -1,6 +1,5 @@
 #include "app/StoryPlayer.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "modules/General.h"
@@ -44,12 +43,10 @@ Task<std::optional<Record>> StoryPlayer::Read(
 }
 
 Task<Result<>> StoryPlayer::Load(const Drama::DramaData& drama, SaveData save) {
-  const auto episode = std::ranges::find(drama.episodes, save.episodeId, &Drama::DramaData::Episode::id);
-  if (episode == drama.episodes.end()) co_return Fail("The story has no such episode");
-  const auto found = std::ranges::find(episode->chapters, save.chapterId, &Drama::DramaData::Chapter::id);
-  if (found == episode->chapters.end()) co_return Fail("The episode has no such chapter");
-  const Drama::DramaData::Chapter record = *found;
-  const auto number = episode - drama.episodes.begin() + 1;
+  const auto place = drama.FindChapter(save.chapterId);
+  if (!place) co_return Fail("The story has no such chapter");
+  const Drama::DramaData::Chapter record = drama.episodes[place->episode].chapters[place->chapter];
+  const std::size_t number = place->episode + 1;
   const std::string backlogPath = language + "/backlog" + (number > 1 ? std::to_string(number) : "");
   const std::string playerName = save.nickName.value_or(drama.defaultPlayerName);
 
