@@ -96,8 +96,7 @@ std::optional<Records::ProgressRecord> GameService::FindRecord(
 }
 
 Task<> GameService::PlaceArrived() {
-  const std::function<bool()> isFree = [this] { return !moves.IsTaken(); };
-  co_await environment.scheduler.Until(isFree);
+  const Turns::Turn turn = co_await moves.Next(environment.scheduler);
 }
 
 Task<Result<>> GameService::SaveGameProgress(SaveData data) {

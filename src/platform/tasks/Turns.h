@@ -11,9 +11,8 @@ class Turns {
  public:
   using Turn = std::shared_ptr<const void>;
 
-  bool IsTaken() const { return !taken.expired(); }
   Task<Turn> Next(Scheduler& scheduler) {
-    const std::function<bool()> isFree = [this] { return !IsTaken(); };
+    const std::function<bool()> isFree = [this] { return taken.expired(); };
     co_await scheduler.Until(isFree);
     const Turn turn = std::make_shared<char>();
     taken = turn;
