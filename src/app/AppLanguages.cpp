@@ -2,8 +2,6 @@
 
 #include "api/DeviceInfo.h"
 #include "app/AppErrors.h"
-#include "base/Assets.h"
-#include "platform/files/Files.h"
 
 namespace Plotvane {
 
@@ -56,13 +54,8 @@ Task<> AppController::SetLanguage(std::string title) {
 }
 
 void AppController::ShowTexts(const std::string& language, const LocalizedText::Table& fromServer) {
-  LocalizedText::Table texts = LocalizedText::ReadTable(AssetPath("texts/en.txt"));
-  std::string code = service->GetLanguageCode(language);
-  if (code.empty()) code = DeviceInfo::GetLanguage();
-  const auto own = AssetPath("texts/" + code + ".txt");
-  if (code != "en" && Files::IsPlainName(code) && std::filesystem::exists(own)) {
-    for (auto& [key, text] : LocalizedText::ReadTable(own)) texts[key] = text;
-  }
+  const std::string code = service->GetLanguageCode(language);
+  LocalizedText::Table texts = LocalizedText::OwnTexts(code.empty() ? DeviceInfo::GetLanguage() : code);
   for (const auto& [key, text] : fromServer) texts[key] = text;
   stage->texts.SetI18N(texts);
 }

@@ -4,7 +4,6 @@
 #include <malloc.h>
 #endif
 
-#include "base/Assets.h"
 #include "modules/Audio.h"
 #include "nodes/SceneNodes.h"
 #include "platform/text/DefaultFont.h"
@@ -78,9 +77,7 @@ Stage::~Stage() {
 
 std::string Stage::OpenScreens(const Options& options) {
   canvas.TakeTextsFrom(window);
-  // Stories come in more languages than the program's own texts.
-  const auto own = AssetPath("texts/" + options.language + ".txt");
-  texts.SetI18N(LocalizedText::ReadTable(std::filesystem::exists(own) ? own : AssetPath("texts/en.txt")));
+  texts.SetI18N(LocalizedText::OwnTexts(options.language));
   std::string error;
   view = GameUIView::Create(canvas, texts, error);
   if (!view) return error;

@@ -20,7 +20,7 @@ struct TrialAdsTest : Ui::PlayerTest {
 
   void SetUp() override {
     PlayerTest::SetUp();
-    texts.SetI18N(LocalizedText::ReadTable(AssetPath("texts/en.txt")));
+    texts.SetI18N(LocalizedText::OwnTexts("en"));
     std::string error;
     outside.rewardedVideos = TrialAds::Create(*canvas, texts, error);
     ASSERT_EQ(error, "");

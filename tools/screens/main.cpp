@@ -149,7 +149,7 @@ int main(int count, char** arguments) {
   Ui::Canvas canvas(graphics, LoadDefaultFont(error));
   canvas.SetSize(window->Width(), window->Height());
   LocalizedText texts;
-  texts.SetI18N(LocalizedText::ReadTable(AssetPath("texts/" + language + ".txt")));
+  texts.SetI18N(LocalizedText::OwnTexts(language));
   Scheduler scheduler;
   const Clock clock;
   auto story = std::make_shared<Ui::Picture>();

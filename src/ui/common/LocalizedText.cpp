@@ -2,7 +2,8 @@
 
 #include <fstream>
 
-#include "base/Log.h"
+#include "base/Assets.h"
+#include "platform/files/Files.h"
 
 namespace Plotvane {
 
@@ -48,10 +49,12 @@ void LocalizedText::SetI18N(const Table& translations) {
   }
 }
 
-LocalizedText::Table LocalizedText::ReadTable(const std::filesystem::path& file) {
+LocalizedText::Table LocalizedText::OwnTexts(const std::string& language) {
+  // The name may come from a server.
+  const auto own = AssetPath("texts/" + language + ".txt");
+  const bool isThere = Files::IsPlainName(language) && std::filesystem::exists(own);
   Table table;
-  std::ifstream in(file);
-  if (!in) Log::Warning("The program's own texts are missing: " + file.string());
+  std::ifstream in(isThere ? own : AssetPath("texts/en.txt"));
   for (std::string line; std::getline(in, line);) {
     const auto equals = line.find(" = ");
     if (equals != std::string::npos) table[line.substr(0, equals)] = line.substr(equals + 3);

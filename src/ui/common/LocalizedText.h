@@ -1,6 +1,5 @@
 #pragma once
 
-#include <filesystem>
 #include <initializer_list>
 #include <map>
 #include <memory>
@@ -38,8 +37,8 @@ class LocalizedText {
   /// Replaces the whole table. "\n" in a text becomes a line break.
   void SetI18N(const Table& translations);
 
-  /// Lines of "key = text"; an absent file gives an empty table.
-  static Table ReadTable(const std::filesystem::path& file);
+  /// What ships with the program, as in "ja"; in English when it has nothing in that language.
+  static Table OwnTexts(const std::string& language);
 
  private:
   struct Binding {

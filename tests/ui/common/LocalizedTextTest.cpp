@@ -1,4 +1,6 @@
+#include <algorithm>
 #include <fstream>
+#include <ranges>
 
 #include <gmock/gmock.h>
 
@@ -21,10 +23,14 @@ TEST(LocalizedText, WhatTheProgramSaysIsThereInEveryLanguage) {
     }
   }
   EXPECT_GT(keys.size(), 20u);
-  for (const char* language : {"en", "ru", "ja"}) {
-    const auto texts = LocalizedText::ReadTable(AssetPath("texts/" + std::string(language) + ".txt"));
-    for (const std::string& key : keys) EXPECT_TRUE(texts.contains(key)) << language << ": " << key;
+  const auto english = LocalizedText::OwnTexts("en");
+  for (const std::string& key : keys) EXPECT_TRUE(english.contains(key)) << key;
+  for (const char* language : {"ru", "ja"}) {
+    const auto texts = LocalizedText::OwnTexts(language);
+    EXPECT_NE(texts, english) << language;
+    EXPECT_TRUE(std::ranges::equal(std::views::keys(texts), std::views::keys(english))) << language;
   }
+  for (const char* other : {"", "eo", "../texts/ru"}) EXPECT_EQ(LocalizedText::OwnTexts(other), english);
 }
 
 }  // namespace

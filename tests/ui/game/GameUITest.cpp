@@ -1,5 +1,4 @@
 #include "Pixels.h"
-#include "base/Assets.h"
 #include "ui/game/GameUIPresenter.h"
 
 namespace Plotvane {
@@ -32,7 +31,7 @@ class GameUITest : public testing::Test {
     ASSERT_TRUE(font) << error;
     canvas.emplace(window->GetGraphics(), font);
     canvas->SetSize(720, 1280);
-    texts.SetI18N(LocalizedText::ReadTable(AssetPath("texts/en.txt")));
+    texts.SetI18N(LocalizedText::OwnTexts("en"));
     view = GameUIView::Create(*canvas, texts, error);
     ASSERT_TRUE(view) << error;
     presenter.emplace(*view, engine, *content);

@@ -17,7 +17,7 @@ class MenuTest : public Ui::PlayerTest {
  protected:
   void SetUp() override {
     PlayerTest::SetUp();
-    texts.SetI18N(LocalizedText::ReadTable(AssetPath("texts/en.txt")));
+    texts.SetI18N(LocalizedText::OwnTexts("en"));
     std::string error;
     menu = MenuUI::Create(*canvas, texts, scheduler, clock, error);
     ASSERT_TRUE(menu) << error;

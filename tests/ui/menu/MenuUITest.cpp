@@ -229,7 +229,7 @@ TEST_F(MenuUITest, AllIsReadAndReachedInEveryLanguageAndShape) {
   menu->VideoButton().SetVisible(true);
   MenuModalUI& modal = menu->Modal();
   for (const char* language : {"en", "ru", "ja"}) {
-    texts.SetI18N(LocalizedText::ReadTable(AssetPath("texts/" + std::string(language) + ".txt")));
+    texts.SetI18N(LocalizedText::OwnTexts(language));
     for (const auto& [width, height] :
          {std::pair{720, 1280}, {1280, 720}, {360, 640}, {960, 720}, {800, 900}}) {
       canvas->SetSize(width, height);

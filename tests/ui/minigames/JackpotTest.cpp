@@ -20,7 +20,7 @@ class JackpotTest : public Ui::PlayerTest {
  protected:
   void SetUp() override {
     PlayerTest::SetUp();
-    texts.SetI18N(LocalizedText::ReadTable(AssetPath("texts/en.txt")));
+    texts.SetI18N(LocalizedText::OwnTexts("en"));
     Build();
     games.SetPoints(120);
     games.SetAvailable(true);
