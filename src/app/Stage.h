@@ -24,8 +24,7 @@ namespace Plotvane {
 
 /// All that is seen and heard of a story in a window, from back to front: the scene, what still covers it of
 /// older pictures, then the layers of one canvas in the order of their layouts. Whoever plays chapters owns
-/// one, answers what the story reports
-/// (`player.content`) and what the reader asks for (`presenter`).
+/// one, answers what the story reports (`player.content`) and what the reader asks for (`presenter`).
 class Stage {
  public:
   struct Options {
