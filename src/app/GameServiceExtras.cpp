@@ -17,7 +17,7 @@ constexpr int RussianLanguageId = 6;
 constexpr int RewardTries = 5;
 
 BannerPlacement ConvertPlacement(const std::string& text) {
-  constexpr std::array names{"launch", "start", "menu", "back", "slot"};
+  constexpr auto& names = GameService::PlacementNames;
   return static_cast<BannerPlacement>(std::ranges::find(names, text) - names.begin());
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <memory>
 #include <optional>
 #include <string>
@@ -128,6 +129,8 @@ struct GameServiceRecords {
 
   /// Where a banner may be shown.
   enum class BannerPlacement { Launch, Start, Menu, Back, Slot, Other };
+  /// As the server calls them.
+  static constexpr std::array PlacementNames{"launch", "start", "menu", "back", "slot"};
 
   struct AdBanner {
     std::string url, image, packageName;

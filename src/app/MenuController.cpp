@@ -19,11 +19,6 @@ constexpr int BannersAtOnce = 2;
 /// Nobody waits longer for an advert: it stays in the cache for the next time.
 constexpr double BannerSeconds = 2;
 
-const char* NameOf(MenuController::BannerPlacement placement) {
-  constexpr const char* Names[] = {"launch", "start", "menu", "back", "slot", ""};
-  return Names[static_cast<std::size_t>(placement)];
-}
-
 bool IsFor(const MenuController::AdBanner& banner, MenuController::BannerPlacement placement) {
   return std::ranges::find(banner.placements, placement) != banner.placements.end();
 }
@@ -343,9 +338,8 @@ Task<bool> MenuController::ShowAd(BannerPlacement placement) {
   const bool isBeforeChapter = placement == BannerPlacement::Launch || placement == BannerPlacement::Start;
   MenuModalUI& modal = isBeforeChapter ? environment.loading.Modal() : menu.Modal();
   const bool isFollowed = co_await modal.ShowAd(picture);
-  const auto send = [&](const char* what) {
-    if (environment.analytics)
-      environment.analytics->SendMetric("ad", {banner.packageName, what, NameOf(placement)});
+  const auto send = [&, name = PlacementNames.at(static_cast<std::size_t>(placement))](const char* what) {
+    if (environment.analytics) environment.analytics->SendMetric("ad", {banner.packageName, what, name});
   };
   send("disp");
   if (isFollowed) {
