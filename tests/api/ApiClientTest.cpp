@@ -294,6 +294,21 @@ TEST_F(ApiClientTest, NothingIsPaidTwice) {
   }
 }
 
+TEST(ApiSettingsTest, ThePasswordGoesToEncryptedAddressesOnly) {
+  const TemporaryFolder folder;
+  const auto load = [&](const std::string& api, const std::string& token) {
+    const std::string text =
+        R"({"apiUrl": ")" + api + R"(", "tokenUrl": ")" + token + R"(", "certificateAuthority": "a.pem"})";
+    EXPECT_FALSE(Files::Write(folder.path / "server.json", AsBytes(text)));
+    return ApiSettings::Load(folder.path / "server.json");
+  };
+  EXPECT_FALSE(load("http://a/api", "https://a/token"));
+  EXPECT_FALSE(load("https://a/api", "http://a/token"));
+  EXPECT_FALSE(load("https://a/api", ""));
+  EXPECT_EQ(load("https://a/api", "https://a/token").value().certificateAuthority, folder.path / "a.pem");
+  EXPECT_FALSE(ApiSettings::Load(folder.path / "missing.json"));
+}
+
 TEST(ApiTransportTest, ACallEndsHoweverSteadilyItsAnswerTrickles) {
   TestServer<> server;
   server.routes.Post("/token", [](const httplib::Request&, httplib::Response& response) {
