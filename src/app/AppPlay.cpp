@@ -24,7 +24,7 @@ Task<> AppController::PlayFromSave() {
     if (isThere) co_await session->GoOn();
   }
   // The save comes from the service, which knows the same story.
-  const Drama::DramaData::Place place = drama->FindChapter(saves->GetSaveData()->chapterId).value();
+  const auto place = drama->FindChapter(saves->GetSaveData()->chapterId).value_or(Drama::DramaData::Place());
   const Drama::DramaData::Chapter chapter = drama->episodes[place.episode].chapters[place.chapter];
   bool isOpen = co_await LoadResources(chapter);
   if (isOpen) isOpen = co_await OpenChapter();
