@@ -38,6 +38,7 @@ class Game : public Tapper, FrameListener {
                             {.server = *settings, .folders = {folder / "data", folder / "cache"}}, error),
         error);
     loop.emplace(*window);
+    app->AwaitNearServer();
   }
 
   void Frame() override {

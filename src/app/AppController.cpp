@@ -153,6 +153,11 @@ void AppController::OnRest(std::chrono::steady_clock::time_point until) {
   while (loading->IsScreenVisible() && stage->scheduler.AwaitWork(until)) stage->scheduler.Step(0);
 }
 
+void AppController::AwaitNearServer() {
+  stage->Step(0, {});  // tells the story how large the window is, and so its pictures
+  OnRest(std::chrono::steady_clock::now() + std::chrono::milliseconds(50));
+}
+
 Task<> AppController::StartSequence() {
   userSettings = LocalUserSettings::Read(files, "cfg.dat");
   co_await SettleIdentity();

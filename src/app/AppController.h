@@ -45,6 +45,9 @@ class AppController : public FrameListener {
   /// All that is to outlive the program is on the disk afterwards.
   void Write();
 
+  /// Before the first frame: a near server answers before the loading screen is drawn, and pictures are
+  /// decoded meanwhile.
+  void AwaitNearServer();
   void OnFrame(float seconds) override;
   void OnPause(bool paused) override;
   void OnRest(std::chrono::steady_clock::time_point until) override;
