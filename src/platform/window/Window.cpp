@@ -73,6 +73,9 @@ std::string StartVideo(bool headless) {
   SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
   SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
   SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 0);
+  // Nobody needs room for depth, and with it Mesa takes three times as long to show a picture without a
+  // graphics card.
+  SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 0);
   // Keeps the drawing driver loaded from one window to the next. Some remote desktops have theirs behind EGL
   // alone, which is chosen at the start.
   if (SDL_GL_LoadLibrary(nullptr) == 0 || SDL_GetHintBoolean(SDL_HINT_VIDEO_X11_FORCE_EGL, SDL_FALSE))
