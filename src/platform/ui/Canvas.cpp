@@ -156,6 +156,10 @@ InputUse Canvas::Update(float seconds, const Input& input) {
   if (use.readsOn) mark.Rest();
   isPressed = input.pointerDown;
   sinceClick += seconds;
+  sinceUncovered += seconds;
+  const bool isPressing =
+      input.pointerPressed || input.spacePressed || std::ranges::count(input.keys, EditKey::Enter) > 0;
+  sincePress = isPressing ? 0 : sincePress + seconds;
   root->RunStartSteps();
   root->Frame(seconds);
   return use;
@@ -257,8 +261,13 @@ void Canvas::LetGo(Vec2 place, PointerEvent::Phase phase) {
       clickPlace = place;
     }
     Send(*target, phase, place);
+    if (phase == PointerEvent::Phase::Release) NoteTapped(*target);
   }
   isPressTaken = false;
+}
+
+void Canvas::NoteTapped(const Element& element) {
+  if (!element.IsShown()) sinceUncovered = 0;
 }
 
 void Canvas::Send(Element& element, PointerEvent::Phase phase, Vec2 place, Vec2 movement) {

@@ -65,6 +65,13 @@ class Canvas {
   /// one returns true. A receiver leaves with its owner.
   void AddBackReceiver(Element& owner, std::function<bool()> receiver);
 
+  /// A tap may take away what it hits: whatever lay below that is as new as what the tap brings.
+  void NoteTapped(const Element& element);
+  /// So many seconds ago, one did.
+  float UncoveredFor() const { return sinceUncovered; }
+  /// So many seconds before this frame somebody last tapped or pressed Enter, wherever.
+  float PausedFor() const { return sincePress; }
+
   /// Whether the pointer is down, wherever.
   bool IsPressed() const { return isPressed; }
 
@@ -130,6 +137,7 @@ class Canvas {
   bool isPressTaken = false;
   bool isDragging = false;
   Vec2 pressPlace, lastPlace;
+  float sinceUncovered = 60, sincePress = 60;
   float sinceClick = 60;  ///< on a control, in seconds
   Vec2 clickPlace;
   std::weak_ptr<Element> focus;

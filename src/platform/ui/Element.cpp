@@ -42,6 +42,7 @@ Element::Element(const Element& other)
       entrance(other.entrance),
       blocks(other.blocks),
       settles(other.settles),
+      pays(other.pays),
       isMain(other.isMain),
       box(other.box),
       landscapeBox(other.landscapeBox),
@@ -111,8 +112,15 @@ bool Element::IsShown() const {
 }
 
 bool Element::IsSettled() const {
+  const Canvas* const surface = GetCanvas();
+  const float uncovered = surface ? surface->UncoveredFor() : 0;
+  const float paused = surface ? surface->PausedFor() : 0;
+  const auto isEarly = [=](const Element& element) {
+    return (element.settles && std::min(element.shownFor, uncovered) < SettleSeconds) ||
+           (element.pays && paused < SettleSeconds);
+  };
   const Element* element = this;
-  while (element && (!element->settles || element->shownFor >= SettleSeconds)) element = element->parent;
+  while (element && !isEarly(*element)) element = element->parent;
   return !element;
 }
 

@@ -194,6 +194,7 @@ bool KeyMark::Press(Element* element) {
   for (const auto phase : {PointerEvent::Phase::Press, PointerEvent::Phase::Release}) {
     keep->OnPointer({.phase = phase, .position = keep->Area().Center(), .inside = true});
   }
+  surface.GetCanvas()->NoteTapped(*keep);
   if (!keep->isMarked || keep->IsShown()) return true;
   // Buttons that take turns at one place share the mark.
   surface.GetCanvas()->LayOutNow();
