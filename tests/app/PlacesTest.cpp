@@ -89,6 +89,27 @@ TEST_F(PlacesTest, AnotherDeviceGoesOnWhereTheReaderHasLeft) {
   EXPECT_EQ(Shown(), last);
 }
 
+TEST_F(PlacesTest, WhatAFullDiskDidNotTakeComesBackFromTheServer) {
+  Begin();
+  // The smaller files still find room.
+  const auto inTheWay = device / "data/usrdata/English/save.data.tmp";
+  std::filesystem::create_directory(inTheWay);
+  ReadOn();
+  Wait(3);
+  TapOn("ok");  // the reader is told
+  TheStage().player.engine.Jump("1-1.offer");
+  ReadUntil([&] { return !Item().empty(); });
+  const std::string state = State();
+  app->Leave();
+  app.reset();
+
+  std::filesystem::remove(inTheWay);
+  Open();
+  ASSERT_TRUE(Until([&] { return IsReading(); }));
+  EXPECT_EQ(State(), state);
+  EXPECT_NE(Item(), "");
+}
+
 TEST_F(PlacesTest, WhoLooksIntoANewSeasonKeepsThePlaceInTheOldOne) {
   Begin();
   ReadOn();

@@ -149,12 +149,15 @@ bool LocalFileStore::Write(const std::string& path, ByteView data) const {
 }
 
 void LocalFileStore::WriteSoon(const std::string& path, std::optional<Bytes> data,
-                               std::function<void()> onFailure) const {
+                               std::function<void()> onFailure, const std::string& belongsTo) const {
   if (!data) return onFailure();
   const auto content = std::make_shared<const Bytes>(std::move(*data));
   writer->Announce(path, content);
-  RunSoon([this, path, content, onFailure = std::move(onFailure)] {
-    if (!WriteNow(path, *content)) onFailure();
+  RunSoon([this, path, content, onFailure = std::move(onFailure), belongsTo] {
+    // A write that has failed leaves only the backup.
+    const auto other = belongsTo.empty() ? std::nullopt : Files::Inside(folder, belongsTo);
+    const bool isOutdated = other && !ReadIntact(*other) && ReadIntact(BackupOf(*other));
+    if (isOutdated || !WriteNow(path, *content)) onFailure();
   });
 }
 

@@ -29,8 +29,10 @@ class LocalFileStore {
 
   /// False when the new version could not be stored; the previous one can still be read then.
   bool Write(const std::string& path, ByteView data) const;
-  /// The same beside the caller. `onFailure` runs there too, or at once for a record that has no form.
-  void WriteSoon(const std::string& path, std::optional<Bytes> data, std::function<void()> onFailure) const;
+  /// The same beside the caller. `onFailure` runs there too, or at once for a record that has no form. What
+  /// belongs to another file fails with the last write of that one.
+  void WriteSoon(const std::string& path, std::optional<Bytes> data, std::function<void()> onFailure,
+                 const std::string& belongsTo = "") const;
   /// The same for flows, which go on once it is on the disk, and in the backup too: no damage to the file
   /// brings back the version before. False when it could not be stored.
   Task<bool> WriteBoth(Scheduler& scheduler, std::string path, Bytes data) const;
