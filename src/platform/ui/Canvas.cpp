@@ -267,7 +267,8 @@ void Canvas::LetGo(Vec2 place, PointerEvent::Phase phase) {
 }
 
 void Canvas::NoteTapped(const Element& element) {
-  if (!element.IsShown()) sinceUncovered = 0;
+  // Buttons that take turns uncover nothing.
+  if (element.Parent() && !element.Parent()->IsShown()) sinceUncovered = 0;
 }
 
 void Canvas::Send(Element& element, PointerEvent::Phase phase, Vec2 place, Vec2 movement) {

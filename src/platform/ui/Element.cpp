@@ -42,7 +42,7 @@ Element::Element(const Element& other)
       entrance(other.entrance),
       blocks(other.blocks),
       settles(other.settles),
-      pays(other.pays),
+      careful(other.careful),
       isMain(other.isMain),
       box(other.box),
       landscapeBox(other.landscapeBox),
@@ -117,7 +117,7 @@ bool Element::IsSettled() const {
   const float paused = surface ? surface->PausedFor() : 0;
   const auto isEarly = [=](const Element& element) {
     return (element.settles && std::min(element.shownFor, uncovered) < SettleSeconds) ||
-           (element.pays && paused < SettleSeconds);
+           (element.careful && paused < SettleSeconds);
   };
   const Element* element = this;
   while (element && !isEarly(*element)) element = element->parent;

@@ -72,8 +72,8 @@ class Element : public std::enable_shared_from_this<Element> {
   /// Takes taps only after a moment, with all its children: one that was meant for what stood there before
   /// decides nothing.
   bool settles = false;
-  /// Takes no tap of somebody who taps on and on, nor his Enter key.
-  bool pays = false;
+  /// Takes no tap of somebody who taps on and on, nor his Enter key: it costs something, or can't be undone.
+  bool careful = false;
   /// What the Enter key presses when nothing is marked.
   bool isMain = false;
 
@@ -92,7 +92,7 @@ class Element : public std::enable_shared_from_this<Element> {
   /// that has just appeared.
   void SetEnabled(bool enabled);
   bool IsEnabled() const { return enabled; }
-  /// False in the first moment of what `settles`, and without a pause for what `pays`.
+  /// False in the first moment of what `settles`, and without a pause for what is `careful`.
   bool IsSettled() const;
 
   Element* Parent() const { return parent; }

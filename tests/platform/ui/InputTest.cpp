@@ -474,9 +474,25 @@ TEST_F(InputTest, SomethingNewIsHeardAfterAMomentHoweverOftenItWasTapped) {
   }
 }
 
+TEST_F(InputTest, ButtonsThatTakeTurnsAreHeardAtOnce) {
+  Element& root = Show(R"(<layer width="fill" height="fill"><row settles="true">
+      <button name="on" width="100" height="100"/><button name="off" width="100" height="100" active="false"/>
+      </row></layer>)");
+  for (float time = 0; time < 1; time += FrameSeconds) Frame();
+  for (const auto& [from, to] : {std::pair{"on", "off"}, {"off", "on"}}) {
+    root.Find<Button>(from)->onClick = [&root, from = from, to = to] {
+      root.Find(from)->SetActive(false);
+      root.Find(to)->SetActive(true);
+    };
+    Tap(*root.Find(from));
+    EXPECT_TRUE(root.Find(to)->IsActive());
+    for (float time = 0; time < 0.5f; time += FrameSeconds) Frame();
+  }
+}
+
 TEST_F(InputTest, WhoTapsOnPaysNothing) {
   Element& root = Show(R"(<layer width="fill" height="fill">
-      <button name="pay" main="true" pays="true" width="fill" height="200"/></layer>)");
+      <button name="pay" main="true" careful="true" width="fill" height="200"/></layer>)");
   int paid = 0;
   root.Find<Button>("pay")->onClick = [&] { ++paid; };
   const std::function<void()> byFinger = [&] { Tap(*root.Find("pay")); };
