@@ -12,7 +12,6 @@ namespace {
 constexpr float Delay = 2;
 /// So many positions in a row are worth a write, although the reader doesn't rest.
 constexpr int MostRequests = 6;
-constexpr const char* FileName = "save.data";
 
 }  // namespace
 

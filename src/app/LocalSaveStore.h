@@ -17,6 +17,9 @@ class RecordTypes;
 /// all else at once. No frame waits for the disk.
 class LocalSaveStore {
  public:
+  /// In the folder of each language.
+  static constexpr const char* FileName = "save.data";
+
   LocalSaveStore(Engine& engine, const LocalFileStore& files, const RecordTypes& types)
       : engine(engine), files(files), types(types) {}
 

@@ -1,5 +1,6 @@
 #include "app/SaveNotes.h"
 
+#include "app/LocalSaveStore.h"
 #include "app/SaveTexts.h"
 #include "base/Log.h"
 #include "platform/files/LocalFileStore.h"
@@ -34,7 +35,7 @@ void SaveNotes::Write() const {
   files.WriteSoon(
       path, BinarySerializer(types).Serialize(record),
       [] { Log::Warning("The number of the last save can't be kept"); },
-      std::filesystem::path(path).replace_filename("save.data"));
+      std::filesystem::path(path).replace_filename(LocalSaveStore::FileName));
 }
 
 }  // namespace Plotvane

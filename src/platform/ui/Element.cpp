@@ -113,11 +113,10 @@ bool Element::IsShown() const {
 
 bool Element::IsSettled() const {
   const Canvas* const surface = GetCanvas();
-  const float uncovered = surface ? surface->UncoveredFor() : 0;
-  const float paused = surface ? surface->PausedFor() : 0;
-  const auto isEarly = [=](const Element& element) {
-    return (element.settles && std::min(element.shownFor, uncovered) < SettleSeconds) ||
-           (element.careful && paused < SettleSeconds);
+  if (!surface) return false;
+  const auto isEarly = [surface](const Element& element) {
+    return (element.settles && std::min(element.shownFor, surface->UncoveredFor()) < SettleSeconds) ||
+           (element.careful && surface->PausedFor() < SettleSeconds);
   };
   const Element* element = this;
   while (element && !isEarly(*element)) element = element->parent;

@@ -51,8 +51,9 @@ class GameUITest : public testing::Test {
     return element.ToCanvas().Apply({area.x + area.width / 2, area.y + area.height / 2}) *
            canvas->PixelsPerUnit();
   }
-  void Tap(const Ui::Element& element) {
-    input.pointer = PlaceOf(element);
+  void Tap(const Ui::Element& element) { TapAt(PlaceOf(element)); }
+  void TapAt(Vec2 place) {
+    input.pointer = place;
     input.pointerInside = input.pointerPressed = input.pointerDown = true;
     Frames(1);
     input.pointerPressed = input.pointerDown = false;
@@ -263,15 +264,7 @@ TEST_F(GameUITest, APaidOptionTakesTwoTapsInTwoPlaces) {
   Settle();
   canvas->LayOutNow();
   const Rect area = option.Area();
-  const auto tapAt = [&](float place) {
-    input.pointer = {area.x + place * area.width, area.Center().y};
-    input.pointerInside = input.pointerPressed = input.pointerDown = true;
-    Frames(1);
-    input.pointerPressed = input.pointerDown = false;
-    input.pointerReleased = true;
-    Frames(1);
-    input.pointerReleased = false;
-  };
+  const auto tapAt = [&](float place) { TapAt({area.x + place * area.width, area.Center().y}); };
   for (const float place : {0.05f, 0.2f, 0.5f, 0.8f, 0.95f}) {
     const auto tapThere = [&] { tapAt(place); };
     tapThere();
