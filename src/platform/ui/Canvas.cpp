@@ -157,9 +157,6 @@ InputUse Canvas::Update(float seconds, const Input& input) {
   isPressed = input.pointerDown;
   sinceClick += seconds;
   sinceUncovered += seconds;
-  const bool isPressing =
-      input.pointerPressed || input.spacePressed || std::ranges::count(input.keys, EditKey::Enter) > 0;
-  sincePress = isPressing ? 0 : sincePress + seconds;
   root->RunStartSteps();
   root->Frame(seconds);
   return use;

@@ -69,8 +69,6 @@ class Canvas {
   void NoteTapped(const Element& element);
   /// So many seconds ago, one did.
   float UncoveredFor() const { return sinceUncovered; }
-  /// So many seconds before this frame somebody last tapped or pressed Enter, wherever.
-  float PausedFor() const { return sincePress; }
 
   /// Whether the pointer is down, wherever.
   bool IsPressed() const { return isPressed; }
@@ -137,7 +135,7 @@ class Canvas {
   bool isPressTaken = false;
   bool isDragging = false;
   Vec2 pressPlace, lastPlace;
-  float sinceUncovered = 60, sincePress = 60;
+  float sinceUncovered = 60;
   float sinceClick = 60;  ///< on a control, in seconds
   Vec2 clickPlace;
   std::weak_ptr<Element> focus;

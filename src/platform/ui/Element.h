@@ -71,9 +71,7 @@ class Element : public std::enable_shared_from_this<Element> {
   bool blocks = false;
   /// Takes taps only after a moment, with all its children: one that was meant for what stood there before
   /// decides nothing.
-  bool settles = false;
-  /// Takes no tap of somebody who taps on and on, nor his Enter key: it costs something, or can't be undone.
-  bool careful = false;
+  float settles = 0;
   /// What the Enter key presses when nothing is marked.
   bool isMain = false;
 
@@ -92,7 +90,7 @@ class Element : public std::enable_shared_from_this<Element> {
   /// that has just appeared.
   void SetEnabled(bool enabled);
   bool IsEnabled() const { return enabled; }
-  /// False in the first moment of what `settles`, and without a pause for what is `careful`.
+  /// False in the first moment of what `settles`.
   bool IsSettled() const;
 
   Element* Parent() const { return parent; }

@@ -17,7 +17,7 @@ constexpr int LightDiscs = 24;
 class ThingsUI::Spot : public Ui::Element {
  public:
   explicit Spot(ThingsUI& owner) : owner(owner) {
-    settles = true;
+    settles = 0.8f;
     look.radius = 20;
   }
 
