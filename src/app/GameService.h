@@ -232,8 +232,6 @@ class GameService : public GameServiceRecords, private Payments::Account {
   int episodeInPlay = 0;
   AskedAhead<Records::LoadGameProgressResponse> earlyProgress{environment.scheduler};
   SaveNotes saveNotes{environment.files, environment.types};
-  /// The server has not confirmed the last one yet.
-  bool hasOpenSave = false;
   Turns moves;
   std::optional<std::vector<ProductEntry>> localProducts;
   Payments payments;
