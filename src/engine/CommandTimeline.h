@@ -78,7 +78,6 @@ class CommandTimeline {
   bool IsSkipping() const { return pass == Pass::Skip; }
   /// Whether the reader has read that segment on the way to the jump's target.
   bool IsRepeating() const { return pass == Pass::Repeat; }
-  bool IsResuming() const { return resumes; }
 
   // All in seconds but for GetEnd.
   int GetEnd() const;
