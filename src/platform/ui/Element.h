@@ -69,8 +69,8 @@ class Element : public std::enable_shared_from_this<Element> {
   Entrance entrance = Entrance::None;
   /// Swallows taps, so that they don't reach what lies below.
   bool blocks = false;
-  /// Takes taps only after a moment, with all its children: one that was meant for what stood there before
-  /// decides nothing.
+  /// Takes taps only after so many seconds, with all its children: one that was meant for what stood there
+  /// before decides nothing.
   float settles = 0;
   /// What the Enter key presses when nothing is marked.
   bool isMain = false;

@@ -239,8 +239,10 @@ TEST_F(GameUITest, AnOptionIsTakenOnceItIsPaidFor) {
   Tap(*options[0]);
   EXPECT_EQ(taken, 1);
   Tap(Find("answer"));
-  Settle();
-  Tap(Find("pay"));
+  for (int tap = 0; tap < 2; ++tap) {  // a moment too early, and then again as people do
+    Frames(18);
+    Tap(Find("pay"));
+  }
   ASSERT_EQ(listener.purchases.size(), 1u);
   listener.purchases[0]();
   EXPECT_EQ(taken, 1) << "still to be paid for, and nothing was bought again";
