@@ -8,8 +8,8 @@ namespace Plotvane {
 
 Task<> AppController::ShowError(std::string message) {
   // Behind a menu or another message the game is lost to the reader already, or stands still.
-  if (!stage->player.engine.IsHeld()) co_await GameEnded();
-  const Engine::Hold hold = stage->player.engine.HoldClock();
+  if (!stage->player.engine.HasPauseLock()) co_await GameEnded();
+  const Engine::PauseLock hold = stage->player.engine.PauseClock();
   const LocalizedText& texts = stage->texts;
   const std::string shown = texts.Has(message) ? texts.Get(message) : texts.Get("NETWORK_DEFAULT_ERROR");
   Log::Error(texts.Has(message) ? shown : message);

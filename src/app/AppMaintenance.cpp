@@ -55,7 +55,7 @@ void AppController::ShowServerNotAvailable(std::string caption, std::string mess
 }
 
 Task<> AppController::Block(std::string caption, std::string message, std::string link) {
-  const Engine::Hold hold = stage->player.engine.HoldEverything();
+  const Engine::PauseLock hold = stage->player.engine.PauseEngine();
   loading->ShowScreen(true);
   while (true) {
     co_await loading->ShowMessage(caption, message);

@@ -25,7 +25,7 @@ void AppController::InitUI(const GameService::LoginResult& login, std::vector<st
     stage->player.engine.ApplyPlaybackSettings(changed);
   };
   menu->onLanguageSelected = [this](const std::string& title) { ChangeLanguage(title); };
-  menu->onMenuOpened = [this] { menuHold = stage->player.engine.HoldClock(); };
+  menu->onMenuOpened = [this] { menuHold = stage->player.engine.PauseClock(); };
   menu->onMenuClosed = [this](bool byPlayer) {
     if (!byPlayer) return menuHold.reset();
     stage->scheduler.Start(FinishMenu());

@@ -57,7 +57,7 @@ Task<> AppController::ShowBackBanner() {
   // Behind the loading screen nobody could close it, and the story would wait for that.
   const bool isLoading = !start.IsDone() || !playing.IsDone();
   if (!hasPlayed || isLoading || engine.IsPaused()) co_return;
-  const Engine::Hold hold = engine.HoldClock();
+  const Engine::PauseLock hold = engine.PauseClock();
   co_await menu->ShowAd(GameService::BannerPlacement::Back);
 }
 

@@ -58,7 +58,7 @@ Task<> AppController::OfferOtherThings() {
   loading->ShowScreen(false);
   menuUI->Show(MenuUI::Screen::Main);
   // A game may take the menu's place, and no chapter begins while anything holds it.
-  const std::function<bool()> isFree = [&engine = stage->player.engine] { return !engine.IsHeld(); };
+  const std::function<bool()> isFree = [&engine = stage->player.engine] { return !engine.HasPauseLock(); };
   co_await stage->scheduler.Until(isFree);
 }
 

@@ -13,7 +13,7 @@ void AppController::InitRewards(const GameService::LoginBonus& bonus) {
 }
 
 Task<bool> AppController::Watch(AdsManager::Network network) {
-  const Engine::Hold off = stage->player.engine.HoldEverything();
+  const Engine::PauseLock off = stage->player.engine.PauseEngine();
   const Answer<bool> watched;
   ads->Show(
       network, [watched] { watched.Set(true); }, [watched] { watched.Set(false); });
@@ -25,7 +25,7 @@ Task<> AppController::ShowOfferwall() {
   const Answer<bool> closed;
   bool wasShown = false;
   {
-    const Engine::Hold off = stage->player.engine.HoldEverything();
+    const Engine::PauseLock off = stage->player.engine.PauseEngine();
     ads->ShowOfferwall([closed] { closed.Set(true); }, [closed] { closed.Set(false); });
     wasShown = co_await closed.Received(stage->scheduler);
   }
@@ -41,7 +41,7 @@ Task<> AppController::ShowOfferwall() {
 Task<> AppController::WatchForPoints(int points) {
   Engine& engine = stage->player.engine;
   if (engine.IsPaused()) co_return;
-  const Engine::Hold hold = engine.HoldClock();
+  const Engine::PauseLock hold = engine.PauseClock();
   const LocalizedText& texts = stage->texts;
   const AdsManager::Network network = ads->FirstReadyNetwork();
   if (network == AdsManager::Network::None) {

@@ -64,7 +64,7 @@ class MinigameFlow {
   LateMinigame jackpot;
   Minigames games;
   /// While one stands in front of the story.
-  Engine::Hold hold;
+  Engine::PauseLock hold;
 
   /// What the last play has changed, for when the player has seen it.
   struct {

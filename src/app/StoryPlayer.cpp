@@ -13,7 +13,7 @@ StoryPlayer::StoryPlayer(const Services& services, Scheduler& scheduler)
       experimental(std::make_shared<Experimental>()),
       services(services),
       scheduler(scheduler) {
-  engine.findOrigin = [&files = services.files] { return files.Origin(); };
+  engine.getResourceOrigin = [&files = services.files] { return files.Origin(); };
   engine.RegisterModule(std::make_shared<General>(engine));
   engine.RegisterModule(experimental);
   // First to be offered taps.

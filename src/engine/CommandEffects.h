@@ -6,7 +6,6 @@
 #include <type_traits>
 #include <typeindex>
 #include <unordered_map>
-#include <utility>
 #include <vector>
 
 #include "engine/CommandTimeline.h"
@@ -15,91 +14,108 @@
 
 namespace Plotvane {
 
-/// What a module does for each kind of command. It says so once, in its constructor; `Apply` puts the effect
-/// of a command on a timeline.
+/// Dispatch table of a module: maps each type of command that the module handles to its effect.
+///
+/// Modules register their effects in the constructor and forward `Engine::Module::Apply` to `Apply`.
 class CommandEffects {
  public:
-  /// Jumps fire what lies on their way, so that the scene comes to look as if all of it had played. Not every
-  /// command may act then.
-  enum class When {
-    /// Whenever the clock or a jump passes it.
-    Passed,
-    /// Not in a part of the story that a jump leaves out: the branch that was not taken.
-    Read,
-    /// Only where the story goes on from there.
-    Reached,
-    /// The first time that it is read since its state was prepared.
-    Once,
+  /// Condition for running an effect. A jump fast-forwards through the commands before its target, so that
+  /// the scene looks as if they had been played; some effects must not run then.
+  enum class RunPolicy {
+    /// During normal playback and whenever a jump fast-forwards through the command.
+    Always,
+    /// Not in segments that the player never reads, such as the branch that a condition doesn't take.
+    UnlessSkipped,
+    /// Only if playback continues after the command.
+    UnlessFastForwarding,
+    /// Like `UnlessSkipped`, but only once per prepared state, even if its timeline is replayed.
+    OncePerState,
   };
-  /// Whether the clock stops behind the command until something jumps on. What waits for the reader is an
-  /// `InteractiveCommand`, too: the lines behind it and saved places go by that.
-  enum class Then { GoOn, Wait };
+  /// `StopClock` closes the timeline's segment after the command, so that only a jump continues the story.
+  /// Commands that wait for the player must also derive from `InteractiveCommand`: dialogue lines and saved
+  /// positions depend on that type.
+  enum class Afterwards { KeepPlaying, StopClock };
 
-  /// What an effect may need besides its command.
-  struct Moment {
+  struct EventContext {
     IResources& resources;
-    /// Seconds by which the clock has passed the command's time.
+    /// How long ago the command was due, in seconds.
     float late;
   };
 
-  /// `effect` receives the command and, if it wants one, the moment. Kinds are tried in the order in which
-  /// they were named, derived ones included.
+  /// Registers an effect that runs at the start time of each command of type `Kind`. `effect` takes the
+  /// command and, optionally, an `EventContext`. If several registered types match a command, the first one
+  /// is used; derived types match, too.
   template <class Kind, class Effect>
-  CommandEffects& On(When when, Effect effect, Then then = Then::GoOn) {
-    return Place<Kind>(
+  CommandEffects& On(RunPolicy policy, Effect effect, Afterwards afterwards = Afterwards::KeepPlaying) {
+    return OnPrepare<Kind>(
         [=](CommandTimeline& timeline, const std::shared_ptr<Kind>& command, IResources& resources) {
-          const auto act = [=, &timeline, &resources, ran = false](float late) mutable {
-            if (!IsDue(when, timeline) || std::exchange(ran, when == When::Once)) return;
+          const auto run = [=, &timeline, &resources, hasRun = false](float late) mutable {
+            if (!IsAllowed(policy, timeline)) return;
+            if (policy == RunPolicy::OncePerState && hasRun) return;
+            hasRun = true;
             if constexpr (std::is_invocable_v<Effect, Kind&>) {
               effect(*command);
             } else {
-              effect(*command, Moment{resources, late});
+              effect(*command, EventContext{resources, late});
             }
           };
-          timeline.AddEvent(command->id, command->startTime, act);
-          if (then == Then::Wait) timeline.AddSegment();
+          timeline.AddEvent(command->id, command->startTime, run);
+          if (afterwards == Afterwards::StopClock) timeline.AddSegment();
         });
   }
 
-  /// For a command that is more than one event: `place` puts it all on the timeline.
-  template <class Kind, class Placing>
-  CommandEffects& Place(Placing place) {
-    entries.push_back({[](const Command& command) { return dynamic_cast<const Kind*>(&command) != nullptr; },
-                       [=](CommandTimeline& timeline, const CommandPtr& command, IResources& resources) {
-                         place(timeline, std::dynamic_pointer_cast<Kind>(command), resources);
-                       }});
+  /// Registers a function that adds all timeline entries of a command itself, while the command's state is
+  /// being prepared. For commands that need more than one event.
+  template <class Kind, class AddEntries>
+  CommandEffects& OnPrepare(AddEntries addEntries) {
+    handlers.push_back({[](const Command& command) { return dynamic_cast<const Kind*>(&command) != nullptr; },
+                        [=](CommandTimeline& timeline, const CommandPtr& command, IResources& resources) {
+                          addEntries(timeline, std::dynamic_pointer_cast<Kind>(command), resources);
+                        }});
     return *this;
   }
 
-  /// Whether the command is of a known kind.
+  /// Adds the effect of a command to the timeline. Returns false if no effect is registered for its type.
   bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) const {
-    const Command& given = *command;
-    const auto [found, isNew] = known.try_emplace(typeid(given), entries.size());
-    if (isNew) {
-      const auto first =
-          std::ranges::find_if(entries, [&](const Entry& entry) { return entry.isKind(given); });
-      found->second = static_cast<std::size_t>(first - entries.begin());
-    }
-    if (found->second == entries.size()) return false;
-    entries[found->second].place(timeline, command, resources);
+    const std::size_t index = FindHandler(*command);
+    if (index == handlers.size()) return false;
+    handlers[index].addEntries(timeline, command, resources);
     return true;
   }
 
  private:
-  struct Entry {
-    bool (*isKind)(const Command&);
-    std::function<void(CommandTimeline&, const CommandPtr&, IResources&)> place;
+  struct Handler {
+    bool (*matches)(const Command&);
+    std::function<void(CommandTimeline&, const CommandPtr&, IResources&)> addEntries;
   };
 
-  static bool IsDue(When when, const CommandTimeline& timeline) {
-    if (when == When::Read || when == When::Once) return !timeline.IsSkipping();
-    return when != When::Reached || !timeline.IsPassing();
+  static bool IsAllowed(RunPolicy policy, const CommandTimeline& timeline) {
+    switch (policy) {
+      case RunPolicy::UnlessSkipped:
+      case RunPolicy::OncePerState:
+        return !timeline.IsSkipping();
+      case RunPolicy::UnlessFastForwarding:
+        return !timeline.IsFastForwarding();
+      case RunPolicy::Always:
+        break;
+    }
+    return true;
   }
 
-  std::vector<Entry> entries;
-  /// Which entry is for a type of command; their number for none. Long states hold thousands of commands, and
-  /// every module is offered each.
-  mutable std::unordered_map<std::type_index, std::size_t> known;
+  /// Returns the index of the command's handler, or the number of handlers if there is none.
+  std::size_t FindHandler(const Command& command) const {
+    const auto [cached, isNew] = handlerByType.try_emplace(typeid(command), handlers.size());
+    if (isNew) {
+      const auto handler =
+          std::ranges::find_if(handlers, [&](const Handler& each) { return each.matches(command); });
+      cached->second = static_cast<std::size_t>(handler - handlers.begin());
+    }
+    return cached->second;
+  }
+
+  std::vector<Handler> handlers;
+  /// Cache for `FindHandler`: long states have thousands of commands, and each is offered to every module.
+  mutable std::unordered_map<std::type_index, std::size_t> handlerByType;
 };
 
 }  // namespace Plotvane

@@ -8,14 +8,14 @@
 
 namespace Plotvane {
 
-/// Gives one kind of command an effect without a module of its own: see `Engine::RegisterExtraCommand`.
+/// Module for a single type of command, built from two functions. See `Engine::RegisterExtraCommand`.
 template <class T>
 class Engine::CommandHandler : public Engine::Module {
  public:
   using Action = std::function<void(T&)>;
 
   CommandHandler(Action newPrepare, const Action& run) : prepare(std::move(newPrepare)) {
-    effects.On<T>(CommandEffects::When::Once, [run](T& command) {
+    effects.On<T>(CommandEffects::RunPolicy::OncePerState, [run](T& command) {
       if (run) run(command);
     });
   }
@@ -23,7 +23,7 @@ class Engine::CommandHandler : public Engine::Module {
   void PrepareResources(const CommandList& commands, IResourceRequests&) override {
     if (!prepare) return;
     for (const CommandPtr& command : commands) {
-      if (auto* known = dynamic_cast<T*>(command.get())) prepare(*known);
+      if (auto* handled = dynamic_cast<T*>(command.get())) prepare(*handled);
     }
   }
   bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override {

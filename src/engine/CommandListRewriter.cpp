@@ -6,37 +6,54 @@
 #include "story/commands/UI.h"
 
 namespace Plotvane::CommandListRewriter {
+namespace {
 
-CommandList Rewrite(const CommandList& commands, const std::optional<std::string>& nextStateID) {
-  CommandList source;
+/// Returns the commands without null entries, with legacy commands updated to the current format.
+CommandList UpdateLegacyCommands(const CommandList& commands) {
+  CommandList updated;
   for (const CommandPtr& command : commands) {
     if (!command) continue;
     if (auto* legacy = dynamic_cast<LegacyCommand*>(command.get())) legacy->LegacyFix();
-    source.push_back(command);
+    updated.push_back(command);
   }
+  return updated;
+}
 
+CommandPtr MakeText(const Commands::Content& content, float startTime) {
+  auto text = std::make_shared<Commands::UI::Text>();
+  text->speaker = content.speaker;
+  text->text = content.text;
+  text->startTime = startTime;
+  return text;
+}
+
+CommandPtr MakeWait(const Commands::Content& content, const std::optional<std::string>& nextID) {
+  auto wait = std::make_shared<Commands::UI::WaitInput>();
+  wait->id = content.id;
+  wait->startTime = content.startTime;
+  wait->nextID = nextID;
+  return wait;
+}
+
+}  // namespace
+
+CommandList Rewrite(const CommandList& commands, const std::optional<std::string>& nextStateID) {
+  const CommandList source = UpdateLegacyCommands(commands);
   CommandList result;
+  // Index in `result` of the first command after the last wait.
   std::size_t beatStart = 0;
   for (std::size_t i = 0; i < source.size(); ++i) {
     const CommandPtr& command = source[i];
-    auto* content = dynamic_cast<const Commands::Content*>(command.get());
+    const auto* content = dynamic_cast<const Commands::Content*>(command.get());
     if (!content) {
       result.push_back(command);
       if (dynamic_cast<const InteractiveCommand*>(command.get())) beatStart = result.size();
       continue;
     }
 
-    auto text = std::make_shared<Commands::UI::Text>();
-    text->speaker = content->speaker;
-    text->text = content->text;
-    text->startTime = (beatStart < result.size() ? result[beatStart] : command)->startTime;
-    result.insert(result.begin() + static_cast<std::ptrdiff_t>(beatStart), text);
-
-    auto wait = std::make_shared<Commands::UI::WaitInput>();
-    wait->id = content->id;
-    wait->startTime = content->startTime;
-    wait->nextID = i + 1 < source.size() ? source[i + 1]->id : nextStateID;
-    result.push_back(wait);
+    const float textTime = beatStart < result.size() ? result[beatStart]->startTime : content->startTime;
+    result.insert(result.begin() + static_cast<std::ptrdiff_t>(beatStart), MakeText(*content, textTime));
+    result.push_back(MakeWait(*content, i + 1 < source.size() ? source[i + 1]->id : nextStateID));
     beatStart = result.size();
   }
   return result;

@@ -7,10 +7,13 @@
 
 namespace Plotvane::CommandListRewriter {
 
-/// The commands of a state as they are prepared: old forms brought up to date, empty entries left out, and
-/// every `Content` line taken apart. Its text appears where its beat begins, right after the wait before it;
-/// at the line's own time and under its own id the story waits for the reader. The last wait leads to
-/// `nextStateID`.
+/// Converts the commands of a state, as stored in the chapter file, into those that modules handle:
+/// - legacy commands are updated to the current format,
+/// - null entries are removed,
+/// - each `Content` line becomes a `UI::Text` and a `UI::WaitInput`. The text is shown right after the
+/// previous
+///   wait. The new wait has the id and the start time of the line and leads to the next command; after the
+///   last command it leads to `nextStateID`.
 CommandList Rewrite(const CommandList& commands, const std::optional<std::string>& nextStateID);
 
 }  // namespace Plotvane::CommandListRewriter

@@ -12,26 +12,37 @@ namespace {
 
 using namespace Curves;
 
-/// In the order of their numbers, from 1 on.
+/// Curve families in the order of the codes of `Easing` from `QuadIn` on. Each family has three codes: in,
+/// out and in-out.
 constexpr Family Families[] = {
     FamilyOf<Polynomial<2>>, FamilyOf<Polynomial<3>>, FamilyOf<Expo>,   FamilyOf<Back, FartherBack>,
     FamilyOf<Sine>,          FamilyOf<Elastic<30>>,   FamilyOf<Bounce>,
 };
 
+/// Damped oscillation around 1 that overshoots at first.
 float Spring(float t) {
-  const float c = std::clamp(t, 0.0f, 1.0f), rest = 1 - c;
-  return (1 + 1.2f * rest) *
-         (c + std::pow(rest, 2.2f) * std::sin(std::numbers::pi_v<float> * c * (2.5f * c * c * c + 0.2f)));
+  const float progress = std::clamp(t, 0.0f, 1.0f);
+  const float remaining = 1 - progress;
+  const float angle = std::numbers::pi_v<float> * progress * (2.5f * progress * progress * progress + 0.2f);
+  return (1 + 1.2f * remaining) * (progress + std::pow(remaining, 2.2f) * std::sin(angle));
 }
 
 }  // namespace
 
-float Ease(Easing easing, float t) {
-  if (easing == Easing::Spring) return Spring(t);
-  const auto number = static_cast<std::size_t>(easing) - 1;
-  if (number >= 3 * std::size(Families)) return t;
-  const auto& [in, out, inOut] = Families[number / 3];
-  return (number % 3 == 0 ? in : number % 3 == 1 ? out : inOut)(t);
+float Ease(Easing easing, float progress) {
+  if (easing == Easing::Spring) return Spring(progress);
+  const auto index = static_cast<std::size_t>(easing) - static_cast<std::size_t>(Easing::QuadIn);
+  const std::size_t family = index / 3;
+  if (family >= std::size(Families)) return progress;
+  const auto& [in, out, inOut] = Families[family];
+  switch (index % 3) {
+    case 0:
+      return in(progress);
+    case 1:
+      return out(progress);
+    default:
+      return inOut(progress);
+  }
 }
 
 }  // namespace Plotvane

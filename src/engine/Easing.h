@@ -4,7 +4,8 @@
 
 namespace Plotvane {
 
-/// The curve's value for a progress from 0 to 1. Some curves leave that range on the way.
+/// Applies an easing curve to a linear progress from 0 to 1. Curves that overshoot return values outside of
+/// that range. Unknown codes are treated as linear.
 float Ease(Easing easing, float progress);
 
 }  // namespace Plotvane

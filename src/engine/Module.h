@@ -11,32 +11,35 @@ namespace Plotvane {
 class RenderTarget;
 struct PlaybackSettings;
 
-/// Gives commands their effect. Every module is offered every command of a state.
+/// Implements the effects of commands. Every module is offered every command of a state.
 ///
-/// Modules are shared, because the events that they put on a timeline may outlive their registration.
+/// The timeline of a state shares ownership of the modules, so a module can outlive its registration.
 class Engine::Module {
  public:
   virtual ~Module() = default;
+  /// Called when `PauseEngine` stops the engine (false) and when the engine continues (true).
   virtual void SetActive(bool /*active*/) {}
-  /// Asks for the files that the commands of the state need. Commands may hold empty entries.
+  /// Called first when a state is being prepared. Requests the resources that the commands need.
   virtual void PrepareResources(const CommandList& /*commands*/, IResourceRequests& /*requests*/) {}
-  /// Puts the effect of a command on the timeline. Whether the module knows the command.
+  /// Adds the effect of a command to the timeline. Returns false if the module doesn't handle this type of
+  /// command.
   virtual bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) = 0;
-  /// The state begins. Comes twice for every state, and again whenever its timeline is replayed.
+  /// Called twice at the start of each state, and again whenever its timeline is replayed from the start.
   virtual void OnStateStart(CommandTimeline& /*timeline*/, const CommandList& /*commands*/,
                             IResources& /*resources*/) {}
-  /// Once per frame, after the timeline has moved. `seconds` is story time: 0 in the frames after a jump.
+  /// Called once per frame, after the timeline has advanced. `seconds` is 0 in the first frames after a jump.
   virtual void UpdateModule(CommandTimeline& /*timeline*/, float /*seconds*/) {}
 };
 
-// What a module may be besides.
+// Optional interfaces of modules.
 
 class Engine::InputHandler {
  public:
   virtual ~InputHandler() = default;
-  /// While any handler answers true, taps reach nobody.
+  /// If any module returns true, taps are ignored.
   virtual bool IsBlockingInput() = 0;
-  /// A tap, in pixels from the lower left corner; (-1, -1) when it comes from no pointer. True takes it.
+  /// Handles a tap. The position is in pixels from the lower left corner, or (-1, -1) for a tap simulated by
+  /// `QueueTap`. Returns true if the tap must not be passed on to other modules.
   virtual bool OnInput(int x, int y, int screenWidth, int screenHeight) = 0;
 };
 
@@ -46,10 +49,10 @@ class Engine::VariablesListener {
   virtual void OnVariablesChanged(const Variables& variables) = 0;
 };
 
-/// Told before a position is loaded and when the engine is emptied.
 class Engine::Resettable {
  public:
   virtual ~Resettable() = default;
+  /// Called before a state is loaded with `Engine::Load` and when the engine is reset.
   virtual void Reset() = 0;
 };
 
@@ -59,6 +62,7 @@ class Engine::PlaybackSettingsListener {
   virtual void ApplyPlaybackSettings(const PlaybackSettings& settings) = 0;
 };
 
+/// A module that draws something.
 class Engine::View {
  public:
   virtual ~View() = default;
@@ -67,14 +71,14 @@ class Engine::View {
   virtual void SetVisible(bool visible) = 0;
 };
 
-/// Keeps what the text box's buttons and the back key decide about auto mode.
 class Engine::TextSettingsListener {
  public:
   virtual ~TextSettingsListener() = default;
+  /// See `Engine::ApplyTextSettings`.
   virtual void ApplyTextSettings(bool autoMode, bool stopAutoOnTap, bool keepAutoOffAfterChoice) = 0;
 };
 
-/// Each module that can be put back derives its snapshot from this.
+/// Base class for the snapshots of `StateSaver` modules.
 struct Engine::ModuleState {
   virtual ~ModuleState() = default;
 };
@@ -83,7 +87,7 @@ class Engine::StateSaver {
  public:
   virtual ~StateSaver() = default;
   virtual std::unique_ptr<ModuleState> GetState() = 0;
-  /// Ignores the snapshot of another kind of module.
+  /// Ignores snapshots of other types of modules.
   virtual void RestoreState(const ModuleState& state) = 0;
 };
 

@@ -11,8 +11,8 @@
 
 namespace Plotvane {
 
-/// The resources of one state: requested, then loaded together, then handed out. What the next state also
-/// needs moves over to its set.
+/// The resources of one state. They are requested first, then loaded together, then used. Resources that the
+/// next state needs, too, are moved to its set instead of being loaded again.
 class ResourceSet : public IResources, public IResourceRequests {
  public:
   ResourceSet() = default;
@@ -20,13 +20,13 @@ class ResourceSet : public IResources, public IResourceRequests {
   ResourceSet& operator=(const ResourceSet&) = delete;
   ~ResourceSet() override { Release(); }
 
-  /// Calls `onLoaded` once all resources have loaded; before it returns when they have already.
-  /// Requests are ignored and nothing is handed out until then.
+  /// Loads all requested resources and then calls `onLoaded`, which can happen before `Load` returns. Until
+  /// then, new requests are ignored and no resource is available.
   void Load(std::function<void()> onLoaded);
-  /// Takes from the set of the state before what was requested here, and with `keepCached` also what that
-  /// set's caches keep, together with the caches. What still loads there is left to it.
+  /// Moves loaded resources from the previous state's set into this one: those that were requested here and,
+  /// if `keepCached` is true, those in the previous set's caches. Call it between the requests and `Load`.
   void TakeOver(ResourceSet* previous, bool keepCached);
-  /// Releases every resource and forgets it.
+  /// Releases and removes all resources.
   void Release();
 
  private:
@@ -34,29 +34,40 @@ class ResourceSet : public IResources, public IResourceRequests {
     KeyParts keyParts;
     bool started = false;
     bool isLoaded = false;
-    /// In the cache of its type.
+    /// Whether the resource is in the cache of its type, and so remains loaded after a change of state.
     bool keep = false;
     std::unique_ptr<LoadableResourceBase> resource;
   };
+  /// Cache of the most recently used resources of one type.
   struct TypeCache {
+    /// Unlimited if below 1.
     int capacity = 0;
-    /// The last used first.
+    /// Most recently used first.
     std::vector<std::string> keys;
   };
-  struct Progress {
-    std::size_t left;
+  struct LoadProgress {
+    std::size_t remaining;
     std::function<void()> onLoaded;
   };
 
   void RequestResource(const KeyParts& keyParts, const Maker& make) override;
   void SetTypeCapacity(std::type_index loader, int count) override;
   LoadableResourceBase* GetResource(const KeyParts& keyParts) override;
+  /// Marks a resource as the most recently used one of its type.
   void Touch(TypeCache& cache, const std::string& key);
+
+  void LoadEntry(const std::string& key, Entry& entry);
+  void FinishEntry(const std::string& key);
+
+  void TakeOverCached(ResourceSet& previous);
+  void TakeOverRequested(ResourceSet& previous);
+  /// Lets `Load` load a resource again if the new state needs more of it than the previous one.
+  static void ReloadIfIncomplete(Entry& entry);
 
   std::map<std::string, Entry> entries;
   std::map<std::type_index, TypeCache> typeCaches;
-  /// While loading.
-  std::shared_ptr<Progress> progress;
+  /// Null if no resources are being loaded.
+  std::shared_ptr<LoadProgress> progress;
 };
 
 }  // namespace Plotvane

@@ -33,32 +33,32 @@ Audio::Audio(Engine& engine, Media& media)
       sounds(media.mixer),
       voices(media.mixer) {
   using namespace Commands::Audio;
-  using enum CommandEffects::When;
-  using Moment = CommandEffects::Moment;
+  using enum CommandEffects::RunPolicy;
+  using EventContext = CommandEffects::EventContext;
   const auto loop = [](FadingChannel& channel) {
-    return [&channel](const auto& play, const Moment& moment) {
-      channel.Play(moment.resources.Get<const AudioClip>({play.name}), play.fadeTime);
+    return [&channel](const auto& play, const EventContext& context) {
+      channel.Play(context.resources.Get<const AudioClip>({play.name}), play.fadeTime);
     };
   };
   const auto fadeOut = [](FadingChannel& channel) {
     return [&channel](const auto& stop) { channel.Stop(stop.fadeTime); };
   };
   const auto playOnce = [](AudioSource& source) {
-    return [&source](const PlayCommand& play, const Moment& moment) {
-      const auto clip = moment.resources.Get<const AudioClip>({play.name});
-      if (clip && clip->Length() > moment.late) source.PlayOnce(clip);
+    return [&source](const PlayCommand& play, const EventContext& context) {
+      const auto clip = context.resources.Get<const AudioClip>({play.name});
+      if (clip && clip->Length() > context.late) source.PlayOnce(clip);
     };
   };
   const auto silence = [](AudioSource& source) { return [&source](const Command&) { source.Stop(); }; };
 
-  effects.On<PlayAmbient>(Passed, loop(ambient))
-      .On<PlayBGM>(Passed, loop(music))
-      .On<StopAmbient>(Passed, fadeOut(ambient))
-      .On<StopBGM>(Passed, fadeOut(music))
-      .On<PlaySFX>(Once, playOnce(sounds))
-      .On<PlayVoice>(Once, playOnce(voices))
-      .On<StopAllSFX>(Once, silence(sounds))
-      .On<StopAllVoices>(Once, silence(voices));
+  effects.On<PlayAmbient>(Always, loop(ambient))
+      .On<PlayBGM>(Always, loop(music))
+      .On<StopAmbient>(Always, fadeOut(ambient))
+      .On<StopBGM>(Always, fadeOut(music))
+      .On<PlaySFX>(OncePerState, playOnce(sounds))
+      .On<PlayVoice>(OncePerState, playOnce(voices))
+      .On<StopAllSFX>(OncePerState, silence(sounds))
+      .On<StopAllVoices>(OncePerState, silence(voices));
 }
 
 void Audio::SetActive(bool active) {

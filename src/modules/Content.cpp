@@ -11,43 +11,43 @@ namespace UI = Commands::UI;
 
 Content::Content(Engine& engine) : engine(engine) {
   SetListener(nullptr);
-  using enum CommandEffects::When;
-  using enum CommandEffects::Then;
-  effects.On<UI::Text>(Read, [this](const UI::Text& text) { ShowText(text); })
-      .On<UI::HideText>(Read, [this](const UI::HideText&) { textShown = false; })
+  using enum CommandEffects::RunPolicy;
+  using enum CommandEffects::Afterwards;
+  effects.On<UI::Text>(UnlessSkipped, [this](const UI::Text& text) { ShowText(text); })
+      .On<UI::HideText>(UnlessSkipped, [this](const UI::HideText&) { textShown = false; })
       .On<UI::WaitInput>(
-          Reached,
+          UnlessFastForwarding,
           [this](const UI::WaitInput& wait) {
             waitTarget = wait.nextID;
             waitSegment = this->engine.Timeline().CurrentSegment();
           },
-          Wait)
-      .On<UI::Choice>(Reached, [this](const UI::Choice& choice) { OfferChoice(choice); })
-      .Place<UI::Popup>(
+          StopClock)
+      .On<UI::Choice>(UnlessFastForwarding, [this](const UI::Choice& choice) { OfferChoice(choice); })
+      .OnPrepare<UI::Popup>(
           [this](CommandTimeline& timeline, const auto& popup, IResources&) { PlacePopup(timeline, popup); })
       .On<UI::PopupYesNo>(
-          Reached, [this](const UI::PopupYesNo& question) { ShowYesNo(question); }, Wait)
+          UnlessFastForwarding, [this](const UI::PopupYesNo& question) { ShowYesNo(question); }, StopClock)
       .On<UI::ChapterEnd>(
-          Reached,
+          UnlessFastForwarding,
           [this](const UI::ChapterEnd& end) {
             SetAutoMode(false);
             listener->OnChapterEnd(end.id);
           },
-          Wait)
+          StopClock)
       .On<UI::JumpToChapter>(
-          Reached,
+          UnlessFastForwarding,
           [this](const UI::JumpToChapter& jump) {
             SetAutoMode(false);
             listener->OnJumpToChapter(jump.id, jump.chapterId);
           },
-          Wait)
+          StopClock)
       .On<UI::EpisodeEnd>(
-          Reached,
+          UnlessFastForwarding,
           [this](const UI::EpisodeEnd& end) {
             SetAutoMode(false);
             listener->OnEpisodeEnd(end.id);
           },
-          Wait);
+          StopClock);
 }
 
 std::shared_ptr<Engine::Module> Content::Clone() const {
@@ -86,7 +86,7 @@ void Content::ShowText(const UI::Text& text) {
   uiHost->SetTextBoxVisible(true);
   autoMode.Begin(Utf16Length(shownText));
   typingBegins =
-      !text.disableTyping && engine.IsPlaying() && typingEnabled && !engine.Timeline().IsRepeating();
+      !text.disableTyping && engine.IsPlaying() && typingEnabled && !engine.Timeline().IsReplaying();
   if (!typingBegins) uiHost->CompleteTyping();
 }
 
@@ -116,7 +116,7 @@ void Content::PlacePopup(CommandTimeline& timeline, const std::shared_ptr<UI::Po
   // Behind all that the pop-up stops.
   const std::string afterPopup = Command::NewId();
   timeline.AddEvent(popup->id, popup->startTime, [this, &timeline, popup, afterPopup](float) {
-    if (!timeline.IsPassing()) ShowPopup(*popup, afterPopup);
+    if (!timeline.IsFastForwarding()) ShowPopup(*popup, afterPopup);
   });
   timeline.AddSegment();
   timeline.AddMarker(afterPopup);

@@ -6,7 +6,7 @@ namespace Plotvane {
 
 Experimental::Experimental() {
   using Commands::Experimental::TextBoxLeftMargin;
-  effects.On<TextBoxLeftMargin>(CommandEffects::When::Passed, [this](const TextBoxLeftMargin& margin) {
+  effects.On<TextBoxLeftMargin>(CommandEffects::RunPolicy::Always, [this](const TextBoxLeftMargin& margin) {
     if (moveTextBox) moveTextBox(margin.value);
   });
 }

@@ -5,21 +5,21 @@
 namespace Plotvane {
 
 General::General(Engine& engine) {
-  using enum CommandEffects::When;
-  using enum CommandEffects::Then;
+  using enum CommandEffects::RunPolicy;
+  using enum CommandEffects::Afterwards;
   const auto jump = [&engine](const Engine::Target& target) {
     if (!engine.IsPaused()) engine.Jump(target);
   };
   effects
       .On<Commands::Jump>(
-          Reached, [=](const Commands::Jump& command) { jump(command.nextID); }, Wait)
+          UnlessFastForwarding, [=](const Commands::Jump& command) { jump(command.nextID); }, StopClock)
       .On<Commands::Condition>(
-          Reached,
+          UnlessFastForwarding,
           [=, &engine](const Commands::Condition& branch) {
             jump(engine.CheckCondition(branch.condition) ? branch.nextID : branch.elseID);
           },
-          Wait)
-      .On<Commands::Expression>(Read, [&engine](const Commands::Expression& command) {
+          StopClock)
+      .On<Commands::Expression>(UnlessSkipped, [&engine](const Commands::Expression& command) {
         if (!engine.IsPaused()) engine.ExecuteOnce(command, command.expression);
       });
 }

@@ -8,8 +8,8 @@ namespace Plotvane {
 using Commands::QTE::Count, Commands::QTE::Rythm;
 
 QuickTime::QuickTime(Engine& engine, Media& media) : engine(engine), media(media) {
-  using enum CommandEffects::When;
-  using enum CommandEffects::Then;
+  using enum CommandEffects::RunPolicy;
+  using enum CommandEffects::Afterwards;
   const auto begin = [this](const auto& command, QuickTimeGame game) {
     currentGame = std::move(game);
     successTarget = command.nextID;
@@ -17,13 +17,13 @@ QuickTime::QuickTime(Engine& engine, Media& media) : engine(engine), media(media
   };
   effects
       .On<Count>(
-          Reached, [=](const Count& command) { begin(command, CountGame(command)); }, Wait)
+          UnlessFastForwarding, [=](const Count& command) { begin(command, CountGame(command)); }, StopClock)
       .On<Rythm>(
-          Reached,
-          [=](const Rythm& command, const CommandEffects::Moment& moment) {
-            begin(command, RhythmGame(command, moment.resources));
+          UnlessFastForwarding,
+          [=](const Rythm& command, const CommandEffects::EventContext& context) {
+            begin(command, RhythmGame(command, context.resources));
           },
-          Wait);
+          StopClock);
 }
 
 void QuickTime::PrepareResources(const CommandList& commands, IResourceRequests& requests) {
@@ -42,7 +42,7 @@ void QuickTime::OnStateStart(CommandTimeline&, const CommandList&, IResources&) 
 
 void QuickTime::UpdateModule(CommandTimeline&, float seconds) {
   const FrameInput& frame = engine.Frame();
-  const bool pressed = (frame.pointerPressed && frame.PointerOnScreen()) || frame.spacePressed;
+  const bool pressed = (frame.pointerPressed && frame.CursorWithinScreen()) || frame.spacePressed;
   const auto play = [&](auto& game) {
     if constexpr (!std::is_same_v<decltype(game), std::monostate&>) {
       game.Update(seconds, pressed);
@@ -52,7 +52,7 @@ void QuickTime::UpdateModule(CommandTimeline&, float seconds) {
       Log::Info(ok ? "finished! True" : "finished! False");
       const std::optional<std::string> target = ok ? successTarget : failTarget;
       currentGame.emplace<std::monostate>();
-      if (target) engine.Decide(target);
+      if (target) engine.JumpByDecision(target);
     }
   };
   std::visit(play, currentGame);

@@ -114,7 +114,7 @@ void DragonbonesNode::UpdateTouch(float seconds) {
   if (IsActive()) {
     for (const auto& [id, x, y, isNew] : input.fingers) add(id, isNew, {x, y});
     if (input.fingers.empty() && input.pointerDown)
-      add(0, input.pointerPressed && input.PointerOnScreen(), {input.pointerX, input.pointerY});
+      add(0, input.pointerPressed && input.CursorWithinScreen(), {input.pointerX, input.pointerY});
   }
   touch.Update(seconds, pointers, *armature);
 }

@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "engine/Guarded.h"
+#include "engine/CatchAndLog.h"
 #include "engine/ResourceSet.h"
 
 namespace Plotvane {
@@ -31,9 +31,9 @@ void LiveUpdate::Update() {
   const std::vector<Change> changes = UpdateInPlace();
   if (!resources) return Finish();
   // Also for what the state is still to add.
-  Guarded("preparation", [&] { sceneCommands.PlanObjects(commands, resources); });
+  CatchAndLog("preparation", [&] { sceneCommands.PlanObjects(commands, resources); });
   loading = std::make_shared<char>();
-  resources->Load([this, changes, mine = std::weak_ptr(loading), hold = scene->services.engine.HoldClock()] {
+  resources->Load([this, changes, mine = std::weak_ptr(loading), hold = scene->services.engine.PauseClock()] {
     if (mine.expired()) return;
     loading.reset();
     // The next state has taken the files, and builds its objects itself.
@@ -65,7 +65,7 @@ void LiveUpdate::Rebuild(const std::vector<Change>& changes) {
   for (const Change& change : changes) {
     SceneObject* object = scene->FindObject(change.objectID);
     if (!object || object->description != change.from) continue;
-    Guarded("object", [&] { scene->Rebuild(*object, change.to, *resources); });
+    CatchAndLog("object", [&] { scene->Rebuild(*object, change.to, *resources); });
   }
 }
 

@@ -11,7 +11,7 @@ void ObjectDragging::Update(Scene& scene, const FrameInput& input) {
     dragged->root.position = pointer - hold;
     if (onObjectMoved) onObjectMoved(dragged->id, dragged->root.position);
   }
-  if (!input.pointerPressed || !input.PointerOnScreen()) return;
+  if (!input.pointerPressed || !input.CursorWithinScreen()) return;
   if (SceneObject* touched = scene.FindObjectAt(world)) {
     draggedID = touched->id;
     hold = pointer - touched->root.position;

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "engine/Guarded.h"
+#include "engine/CatchAndLog.h"
 #include "scene/Imposter.h"
 
 namespace Plotvane {
@@ -129,7 +129,7 @@ void Scene::ApplyColor(const SceneLayer& layer) {
 
 void Scene::Update(float seconds) {
   for (const auto& object : objects) {
-    Guarded("object", [&] { object->root.Update(seconds); });
+    CatchAndLog("object", [&] { object->root.Update(seconds); });
   }
 }
 

@@ -72,7 +72,7 @@ void SceneTransitions::On(WayOf wayOf) {
     const auto* known = dynamic_cast<const Kind*>(&command);
     return known ? std::optional(wayOf(*known)) : std::nullopt;
   });
-  effects.Place<Kind>(
+  effects.OnPrepare<Kind>(
       [this, wayOf](CommandTimeline& timeline, const std::shared_ptr<Kind>& command, IResources& resources) {
         Way way = wayOf(*command);
         if (!way.mask.empty()) {
@@ -84,7 +84,7 @@ void SceneTransitions::On(WayOf wayOf) {
         const auto run = std::make_shared<Run>(*this, std::move(way));
         timeline.AddEvent("", command->startTime, [run, &timeline](float) {
           // What a jump passes is over before anybody sees it.
-          if (!timeline.IsPassing()) run->Begin();
+          if (!timeline.IsFastForwarding()) run->Begin();
         });
         timeline.AddLerp(command->id, command->startTime, command->time,
                          [run, easing = command->easing](float progress) {

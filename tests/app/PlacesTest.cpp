@@ -146,7 +146,7 @@ TEST_F(PlacesTest, WhatWasDecidedIsNotAskedAgain) {
 
   TheStage().player.engine.Jump("1-2.wreck");
   ReadUntil([&] { return State() == "1-2.box" || State() == "1-2.meet"; });
-  TheStage().player.engine.Decide("nowhere");
+  TheStage().player.engine.JumpByDecision("nowhere");
   expectKept(State());
 }
 

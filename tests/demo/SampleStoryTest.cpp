@@ -94,7 +94,7 @@ struct Crossroads : Engine::Module {
     using namespace Commands;
     const auto offer = [&](const std::string& condition, std::vector<Engine::Target> targets) {
       timeline.AddEvent(command->id, command->startTime, [this, &timeline, condition, targets](float) {
-        if (timeline.IsPassing() || (!condition.empty() && !engine.CheckCondition(condition))) return;
+        if (timeline.IsFastForwarding() || (!condition.empty() && !engine.CheckCondition(condition))) return;
         for (const auto& target : targets) ways.insert(target.value_or("nowhere"));
       });
       return true;

@@ -24,51 +24,51 @@ std::shared_ptr<T> Make(const std::string& id, float time) {
   return command;
 }
 
-/// A resource that is there when the test says so.
-struct SlowFile : LoadableResource<int> {
-  explicit SlowFile(std::function<void()>& arrive) : arrive(arrive) {}
-  void Load(const KeyParts&, std::function<void()> onLoaded) override { arrive = std::move(onLoaded); }
-  std::function<void()>& arrive;
+/// Resource that finishes loading when the test calls `finishLoading`.
+struct DelayedResource : LoadableResource<int> {
+  explicit DelayedResource(std::function<void()>& finishLoading) : finishLoading(finishLoading) {}
+  void Load(const KeyParts&, std::function<void()> onLoaded) override { finishLoading = std::move(onLoaded); }
+  std::function<void()>& finishLoading;
 };
 
-/// Writes down everything that the engine tells it.
-struct Witness : Engine::Module, Engine::InputHandler, Engine::VariablesListener {
-  std::vector<std::string> seen;
-  std::function<void()> arrive;
-  bool needsFile = false;
-  bool blocks = false;
+/// Records all calls of the engine.
+struct RecordingModule : Engine::Module, Engine::InputHandler, Engine::VariablesListener {
+  std::vector<std::string> events;
+  std::function<void()> finishLoading;
+  bool needsResource = false;
+  bool blocksInput = false;
   float storyTime = 0;
 
-  std::vector<std::string> Seen() { return std::exchange(seen, {}); }
+  std::vector<std::string> TakeEvents() { return std::exchange(events, {}); }
 
   void PrepareResources(const CommandList&, IResourceRequests& requests) override {
-    if (needsFile) requests.Request<SlowFile>({"file"}, arrive);
+    if (needsResource) requests.Request<DelayedResource>({"file"}, finishLoading);
   }
   bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources&) override {
     std::string id = command->id;
     if (id == "broken") throw std::runtime_error("expected by this test");
     if (id == "marker") return false;
-    timeline.AddEvent(id, command->startTime, [this, id](float) { seen.push_back(id); });
+    timeline.AddEvent(id, command->startTime, [this, id](float) { events.push_back(id); });
     if (dynamic_cast<const InteractiveCommand*>(command.get())) timeline.AddSegment();
     return true;
   }
-  void OnStateStart(CommandTimeline&, const CommandList&, IResources&) override { seen.push_back("start"); }
+  void OnStateStart(CommandTimeline&, const CommandList&, IResources&) override { events.push_back("start"); }
   void UpdateModule(CommandTimeline&, float seconds) override { storyTime += seconds; }
-  bool IsBlockingInput() override { return blocks; }
+  bool IsBlockingInput() override { return blocksInput; }
   bool OnInput(int x, int y, int, int) override {
-    seen.push_back("tap " + std::to_string(x) + " " + std::to_string(y));
+    events.push_back("tap " + std::to_string(x) + " " + std::to_string(y));
     return true;
   }
   void OnVariablesChanged(const Engine::Variables& variables) override {
-    for (const auto& [name, value] : variables) seen.push_back(name + "=" + value);
+    for (const auto& [name, value] : variables) events.push_back(name + "=" + value);
   }
 };
 
 struct EngineTest : testing::Test {
   Engine engine;
-  std::shared_ptr<Witness> witness = std::make_shared<Witness>();
+  std::shared_ptr<RecordingModule> module = std::make_shared<RecordingModule>();
 
-  EngineTest() { engine.RegisterModule(witness); }
+  EngineTest() { engine.RegisterModule(module); }
   void Frame(FrameInput input = {}) {
     input.seconds = 1;
     input.screenWidth = input.screenHeight = 100;
@@ -79,132 +79,132 @@ struct EngineTest : testing::Test {
   }
   void Play(std::vector<Chapter::CommandState> states) {
     engine.SetChapter(std::make_shared<Chapter>(Chapter{"chapter", std::move(states)}));
-    witness->seen.clear();
+    module->events.clear();
   }
 };
 
-TEST_F(EngineTest, PlaysAStateOnceItsResourcesAreThere) {
+TEST_F(EngineTest, PlaysStateAfterResourcesHaveLoaded) {
   Play({State("one", {Make("a", 0), nullptr, Make("broken", 1), Make("marker", 1), Make("b", 1.5f)})});
-  witness->needsFile = true;
+  module->needsResource = true;
   bool ready = false;
   engine.Load({}, [&] { ready = true; });
-  engine.Jump("one");  // refused
+  engine.Jump("one");  // ignored while a state is being prepared
   for (int i = 0; i < 3; ++i) Frame();
   EXPECT_TRUE(engine.IsPreparing());
-  EXPECT_THAT(witness->Seen(), IsEmpty());
+  EXPECT_THAT(module->TakeEvents(), IsEmpty());
 
-  witness->arrive();
+  module->finishLoading();
   EXPECT_TRUE(ready);
-  EXPECT_THAT(witness->Seen(), ElementsAre("start", "start", "a"));
+  EXPECT_THAT(module->TakeEvents(), ElementsAre("start", "start", "a"));
   EXPECT_TRUE(engine.Timeline().HasEvent("broken"));
   EXPECT_TRUE(engine.Timeline().HasEvent("marker"));
 
-  witness->storyTime = 0;
+  module->storyTime = 0;
   Frame();
   Frame();
-  EXPECT_EQ(witness->storyTime, 0);  // time stands still after a jump
+  EXPECT_EQ(module->storyTime, 0);  // the clock stands still for two frames after a jump
   Frame();
   Frame();
-  EXPECT_THAT(witness->Seen(), ElementsAre("b"));
+  EXPECT_THAT(module->TakeEvents(), ElementsAre("b"));
 }
 
-TEST_F(EngineTest, AStateThatOnlyLeadsOnLeavesEverythingAsItIs) {
+TEST_F(EngineTest, RoutingStateOnlyJumpsToNextState) {
   engine.RegisterExtraCommand<Commands::Jump>({}, [&](auto& jump) { engine.Jump(jump.nextID); });
   const auto jump = Make<Commands::Jump>("jump", 0);
   jump->nextID = "there";
   Play({State("branch", {jump}), State("there", {Make("a", 0)})});
-  witness->needsFile = true;
+  module->needsResource = true;
   bool ready = false;
   engine.Load({}, [&] { ready = true; });
-  EXPECT_THAT(witness->Seen(), ElementsAre("jump"));
-  EXPECT_FALSE(ready) << "there is nothing to see yet";
-  witness->arrive();
-  EXPECT_THAT(witness->Seen(), ElementsAre("start", "start", "a"));
+  EXPECT_THAT(module->TakeEvents(), ElementsAre("jump"));
+  EXPECT_FALSE(ready) << "the next state is still loading";
+  module->finishLoading();
+  EXPECT_THAT(module->TakeEvents(), ElementsAre("start", "start", "a"));
   EXPECT_TRUE(ready);
 
-  const Engine::Hold menu = engine.HoldClock();
+  const Engine::PauseLock menu = engine.PauseClock();
   engine.Jump("branch");
   Frame();
-  EXPECT_THAT(witness->Seen(), IsEmpty()) << "it decides when the reader is back";
+  EXPECT_THAT(module->TakeEvents(), IsEmpty()) << "it must not run during a pause";
 }
 
-TEST_F(EngineTest, GoesOnWhenNobodyHolds) {
+TEST_F(EngineTest, ContinuesWhenAllPauseLocksAreReleased) {
   Play({State("one", {Make("a", 0), Make("b", 1), Make("c", 2)}), State("two", {Make("d", 0)})});
   engine.Load({});
   for (int i = 0; i < 2; ++i) Frame();
-  witness->Seen();
-  Engine::Hold menu = engine.HoldClock(), backlog = engine.HoldClock();
+  module->TakeEvents();
+  Engine::PauseLock menu = engine.PauseClock(), backlog = engine.PauseClock();
   menu.reset();
   for (int i = 0; i < 3; ++i) Frame();
-  EXPECT_THAT(witness->Seen(), IsEmpty());
+  EXPECT_THAT(module->TakeEvents(), IsEmpty());
   engine.SetPaused(true);
   backlog.reset();
   Frame();
-  EXPECT_THAT(witness->Seen(), IsEmpty()) << "the story's own pause is another matter";
+  EXPECT_THAT(module->TakeEvents(), IsEmpty()) << "SetPaused is independent of pause locks";
   engine.SetPaused(false);
   Frame();
-  EXPECT_THAT(witness->Seen(), ElementsAre("b"));
+  EXPECT_THAT(module->TakeEvents(), ElementsAre("b"));
 
-  // What happens at the start of a state happens before the reader's eyes.
-  witness->needsFile = true;
+  // A state that has loaded during a pause starts after the pause.
+  module->needsResource = true;
   engine.Jump("two");
-  menu = engine.HoldClock();
-  witness->arrive();
+  menu = engine.PauseClock();
+  module->finishLoading();
   Frame();
-  EXPECT_THAT(witness->Seen(), IsEmpty());
+  EXPECT_THAT(module->TakeEvents(), IsEmpty());
   menu.reset();
   Frame();
-  EXPECT_THAT(witness->Seen(), ElementsAre("start", "start", "d"));
+  EXPECT_THAT(module->TakeEvents(), ElementsAre("start", "start", "d"));
 }
 
-TEST_F(EngineTest, TellsWhatAStateLeavesOut) {
-  std::string said;
-  const auto before = Log::SetSink([&](Log::Level, std::string_view message) { said += message; });
+TEST_F(EngineTest, WarnsAboutIgnoredCommands) {
+  std::string warnings;
+  const auto before = Log::SetSink([&](Log::Level, std::string_view message) { warnings += message; });
   Play({State("one", {Make("a", 1), Make<InteractiveCommand>("wait", 2), Make("lost", 1), Make("b", 2)})});
   engine.Load({});
   Log::SetSink(before);
-  EXPECT_THAT(said, testing::AllOf(testing::HasSubstr("State one"), testing::HasSubstr("lost")));
+  EXPECT_THAT(warnings, testing::AllOf(testing::HasSubstr("State one"), testing::HasSubstr("lost")));
 }
 
-TEST_F(EngineTest, ResetAbandonsAStateThatStillLoads) {
+TEST_F(EngineTest, ResetCancelsLoadingOfState) {
   Play({State("one", {Make("a", 0)})});
-  witness->needsFile = true;
+  module->needsResource = true;
   bool done = false;
   engine.Load("a", [&] { done = true; });
-  auto arrive = witness->arrive;
-  witness->needsFile = false;
+  auto finishLoading = module->finishLoading;
+  module->needsResource = false;
   Play({State("two", {Make("b", 0)})});
   engine.Load({});
-  witness->Seen();
-  arrive();
+  module->TakeEvents();
+  finishLoading();
   EXPECT_TRUE(done);
-  EXPECT_THAT(witness->Seen(), IsEmpty());
+  EXPECT_THAT(module->TakeEvents(), IsEmpty());
   EXPECT_EQ(engine.StateID(), "two");
 }
 
-TEST_F(EngineTest, MayDieWhileAStateLoads) {
+TEST_F(EngineTest, CanBeDestroyedWhileStateLoads) {
   {
     Engine other;
-    other.RegisterModule(witness);
-    witness->needsFile = true;
+    other.RegisterModule(module);
+    module->needsResource = true;
     other.SetCommands({Make("a", 0)});
   }
-  witness->arrive();
-  EXPECT_THAT(witness->Seen(), IsEmpty());
+  module->finishLoading();
+  EXPECT_THAT(module->TakeEvents(), IsEmpty());
 }
 
-TEST_F(EngineTest, LoadsAtACommandOfALaterState) {
+TEST_F(EngineTest, LoadsStateThatContainsCommand) {
   Play({State("one", {Make("a", 0)}),
         State("two", {Make("b", 0), Make<Commands::UI::WaitInput>("wait", 1), Make("c", 2), Make("d", 3)})});
   engine.Load("c");
   EXPECT_EQ(engine.StateID(), "two");
-  EXPECT_THAT(witness->Seen(), ElementsAre("start", "start", "b", "wait", "c"));
+  EXPECT_THAT(module->TakeEvents(), ElementsAre("start", "start", "b", "wait", "c"));
 }
 
-TEST_F(EngineTest, TapsReachModulesUnlessSomethingIsInTheWay) {
+TEST_F(EngineTest, SendsTapsToModulesUnlessBlocked) {
   FrameInput tap{.pointerX = 30.7f, .pointerY = 99, .pointerPressed = true};
   Frame(tap);
-  EXPECT_THAT(witness->Seen(), ElementsAre("tap 30 99"));
+  EXPECT_THAT(module->TakeEvents(), ElementsAre("tap 30 99"));
 
   FrameInput outside = tap;
   outside.pointerY = 100;
@@ -212,31 +212,31 @@ TEST_F(EngineTest, TapsReachModulesUnlessSomethingIsInTheWay) {
   overUi.pointerOverUi = true;
   Frame(outside);
   Frame(overUi);
-  witness->blocks = true;
+  module->blocksInput = true;
   Frame(tap);
-  EXPECT_THAT(witness->Seen(), IsEmpty());
+  EXPECT_THAT(module->TakeEvents(), IsEmpty());
 
-  witness->blocks = false;
+  module->blocksInput = false;
   engine.QueueTap();
   Frame(overUi);
-  EXPECT_THAT(witness->Seen(), ElementsAre("tap -1 -1"));
+  EXPECT_THAT(module->TakeEvents(), ElementsAre("tap -1 -1"));
 }
 
-TEST_F(EngineTest, TellsOfChangedVariablesOnce) {
+TEST_F(EngineTest, NotifiesListenersOncePerVariableChange) {
   engine.GetVariables()["name"] = "Ann";
   Frame();
-  EXPECT_THAT(witness->Seen(), ElementsAre("name=Ann"));
+  EXPECT_THAT(module->TakeEvents(), ElementsAre("name=Ann"));
   engine.GetVariables();
   Frame();
-  EXPECT_THAT(witness->Seen(), IsEmpty());
+  EXPECT_THAT(module->TakeEvents(), IsEmpty());
   const Commands::Expression command;
   engine.ExecuteOnce(command, "n++");
   engine.ExecuteOnce(command, "n++");
   Frame();
-  EXPECT_THAT(witness->Seen(), ElementsAre("n=1", "name=Ann"));
+  EXPECT_THAT(module->TakeEvents(), ElementsAre("n=1", "name=Ann"));
 }
 
-TEST_F(EngineTest, FillsVariablesIntoTexts) {
+TEST_F(EngineTest, ReplacesVariableTagsInTexts) {
   engine.GetVariables() = {{"player", "Ann"}, {"nested", "<variable player/>"}};
   const std::pair<const char*, const char*> cases[] = {
       {"Hello <variable player/>!", "Hello Ann!"},
@@ -249,7 +249,7 @@ TEST_F(EngineTest, FillsVariablesIntoTexts) {
   for (auto [text, filled] : cases) EXPECT_EQ(engine.ReplaceVariables(text), filled) << text;
 }
 
-TEST_F(EngineTest, NamesChoicesThatHaveNoKey) {
+TEST_F(EngineTest, AssignsMissingPurchaseIDs) {
   auto choice = [](const std::string& key) {
     auto command = std::make_shared<Commands::UI::Choice>();
     command->purchaseID = key;
@@ -263,22 +263,22 @@ TEST_F(EngineTest, NamesChoicesThatHaveNoKey) {
   EXPECT_EQ(third->purchaseID, "choice_chapter_1_0");
 }
 
-TEST_F(EngineTest, KeepsOneModuleOfAKindInOrder) {
+TEST_F(EngineTest, RegistersOneModulePerType) {
   struct Other : Engine::Module {
     bool Apply(CommandTimeline&, const CommandPtr&, IResources&) override { return false; }
   };
   auto other = std::make_shared<Other>();
-  auto newer = std::make_shared<Witness>();
+  auto newer = std::make_shared<RecordingModule>();
   engine.RegisterModule(other, false, -100);
   engine.RegisterModule(newer);
-  EXPECT_THAT(engine.GetModules(), ElementsAre(other, witness));
+  EXPECT_THAT(engine.GetModules(), ElementsAre(other, module));
   engine.RegisterModule(newer, true);
   EXPECT_THAT(engine.GetModules(), ElementsAre(other, newer));
-  Engine::Hold off = engine.HoldEverything();
+  Engine::PauseLock pause = engine.PauseEngine();
   Frame();
   engine.UnregisterModule(*other);
   EXPECT_THAT(engine.GetModules(), ElementsAre(other, newer));
-  off.reset();
+  pause.reset();
   Frame();
   engine.UnregisterModule(*other);
   EXPECT_THAT(engine.GetModules(), ElementsAre(newer));
@@ -292,14 +292,14 @@ TEST_F(EngineTest, ExtraCommandRunsOncePerState) {
   Play({State("one", {Make<Glow>("glow", 0), Make<Commands::UI::WaitInput>("wait", 1), Make("after", 2)})});
   engine.Load({});
   engine.Jump("after");
-  engine.Jump("wait");  // back over it
+  engine.Jump("wait");  // replays the command
   EXPECT_EQ(prepared, 1);
   EXPECT_EQ(ran, 1);
   engine.Jump("one");
   EXPECT_EQ(ran, 2);
 }
 
-TEST(CommandListRewriterTest, TakesLinesApart) {
+TEST(CommandListRewriterTest, SplitsContentIntoTextAndWait) {
   using Commands::Content;
   CommandList commands{Make("A", 0),
                        Make("B", 1),

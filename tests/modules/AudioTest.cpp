@@ -251,7 +251,7 @@ TEST_F(AudioTest, VolumePauseAndReset) {
   ExpectLevel(Voice, 6, Now(), 1);  // two of them
   audio->ApplyPlaybackSettings({.mainVolume = 1.5f});
   EXPECT_EQ(heard, 1.5f);
-  Engine::Hold off = engine.HoldEverything();
+  Engine::PauseLock off = engine.PauseEngine();
   Play(1);
   ExpectLevel(Voice, Now() - 20, Now(), 0);
   off.reset();

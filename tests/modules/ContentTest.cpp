@@ -234,9 +234,9 @@ TEST_F(ContentTest, AnswersMayLeadOnWithinTheirPart) {
 TEST_F(ContentTest, ATouchLeavesTheWaitBehindInWhichItCame) {
   const auto next = [](auto& wait) { wait.nextID = "two"; };
   Play({Say("ask", 0, "Touch it"), Make<UI::WaitInput>("wait", 0, next), Say("drum", 0, "Drum!")});
-  engine.Decide("ask");
+  engine.JumpByDecision("ask");
   EXPECT_THAT(listener.Heard(), IsEmpty()) << "it leads nowhere";
-  engine.Decide("drum");
+  engine.JumpByDecision("drum");
   for (int i = 0; i < 3; ++i) Tap();
   EXPECT_THAT(listener.Heard(), testing::Contains("answer drum").Times(1));
   EXPECT_EQ(screen.text, ": Drum!");
@@ -444,7 +444,7 @@ TEST_F(ContentTest, PartsThatLeadOnlyToEachOtherAreToldOnceAndHoldNobody) {
   Tap();
   Frames(1);
   Log::SetSink(before);
-  EXPECT_THAT(told, ElementsAre(testing::HasSubstr("stands still")));
+  EXPECT_THAT(told, ElementsAre(testing::HasSubstr("Endless loop")));
   EXPECT_THAT(listener.Heard(), ElementsAre("in vain"));
 
   // One that counts comes to its end.

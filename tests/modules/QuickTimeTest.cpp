@@ -108,7 +108,7 @@ TEST_F(QuickTimeTest, AGameThatEndsBehindAHoldLeadsOnAfterIt) {
         std::make_shared<Chapter>(Chapter{"chapter", {{"game", {count, assignment, jump}}, {"end", {}}}}));
     engine.Load(std::nullopt);
     {
-      const Engine::Hold hold = isHeld ? engine.HoldClock() : nullptr;
+      const Engine::PauseLock hold = isHeld ? engine.PauseClock() : nullptr;
       for (int i = 0; i < 30; ++i) Frame(false);
       EXPECT_TRUE(std::holds_alternative<std::monostate>(games->CurrentGame())) << "its time runs on";
       EXPECT_EQ(engine.StateID(), isHeld ? "game" : "end");

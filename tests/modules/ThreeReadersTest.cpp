@@ -150,7 +150,7 @@ class RandomStory {
 /// A thing that takes a tap when nobody else does.
 struct Thing : Engine::Module, Engine::InputHandler {
   explicit Thing(Engine& engine) : engine(engine) {
-    effects.On<SetObjectClickable>(CommandEffects::When::Passed,
+    effects.On<SetObjectClickable>(CommandEffects::RunPolicy::Always,
                                    [this](const SetObjectClickable& set) { target = set.nextID; });
   }
   bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override {
@@ -159,7 +159,7 @@ struct Thing : Engine::Module, Engine::InputHandler {
   void OnStateStart(CommandTimeline&, const CommandList&, IResources&) override { target.reset(); }
   bool IsBlockingInput() override { return false; }
   bool OnInput(int, int, int, int) override {
-    if (target) engine.Decide(std::exchange(target, std::nullopt));
+    if (target) engine.JumpByDecision(std::exchange(target, std::nullopt));
     return true;
   }
 

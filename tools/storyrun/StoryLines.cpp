@@ -99,7 +99,7 @@ bool StoryLines::Apply(CommandTimeline& timeline, const CommandPtr& command, IRe
   // What waits for the reader is told only where a jump arrives.
   auto addReached = [&](auto call) {
     timeline.AddEvent("", command->startTime, [&timeline, call](float) {
-      if (!timeline.IsPassing()) call();
+      if (!timeline.IsFastForwarding()) call();
     });
   };
   if (auto text = std::dynamic_pointer_cast<Commands::UI::Text>(command)) {
@@ -122,7 +122,7 @@ bool StoryLines::Apply(CommandTimeline& timeline, const CommandPtr& command, IRe
   } else if (const char* kind = SoundKind(*command)) {
     Words words{"sound", kind, std::static_pointer_cast<Commands::Audio::PlayCommand>(command)->name};
     timeline.AddEvent("", command->startTime, [this, &timeline, words](float) {
-      if (IsLoop(words) || !timeline.IsPassing()) Hold({words, nullptr});
+      if (IsLoop(words) || !timeline.IsFastForwarding()) Hold({words, nullptr});
     });
   }
   return false;

@@ -27,7 +27,7 @@ void GameUIPresenter::SetListener(IListener* newListener) {
 void GameUIPresenter::ShowBacklog() {
   const std::string text = listener->GetBacklogText();
   if (Trimmed(text).empty()) return listener->OnBacklogVisible(false);
-  backlogHold = engine.HoldClock();
+  backlogHold = engine.PauseClock();
   view.Backlog().SetVisible(true);
   view.Backlog().UpdateContent(text);
   // Its lines are made for the width of the window, which may change while they are read.

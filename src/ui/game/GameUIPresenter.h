@@ -81,7 +81,7 @@ class GameUIPresenter : public Content::IUiHost, public Engine::View {
   Engine& engine;
   Content& content;
   IListener* listener;
-  Engine::Hold backlogHold;
+  Engine::PauseLock backlogHold;
   /// Grows when choices are cleared, so that a late purchase takes no answer of a choice that is over.
   int choiceRound = 0;
   bool isReady = false;
