@@ -20,7 +20,7 @@ class Tapper {
   /// Whether the loading screen, which fades away, still hides more than it shows.
   bool IsCovered() {
     const Ui::Element* const screen = Find("screen");
-    return screen && screen->motion.opacity > 0.5F;
+    return screen && screen->transform.opacity > 0.5F;
   }
 
  protected:

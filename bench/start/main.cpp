@@ -77,12 +77,12 @@ class Game : public Tapper, FrameListener {
   }
   bool CloseAdvert() {
     Ui::Element* const advert = Find("ModalAd");
-    if (advert && advert->IsSettled()) TapOn(*advert->Find("close"));
+    if (advert && advert->IsInputDelayOver()) TapOn(*advert->Find("close"));
     return advert;
   }
 
   void TapOn(const std::string& name) {
-    Until([&] { return Find(name) && Find(name)->IsSettled(); });
+    Until([&] { return Find(name) && Find(name)->IsInputDelayOver(); });
     TapOn(*Find(name));
   }
   void TapOn(const Ui::Element& element) { TapAt(MiddleOf(element)); }
@@ -139,10 +139,11 @@ void Begin(Game& game, double) {
   game.TapOn("ok");  // the language
   game.Until([&] {
     if (game.CloseAdvert()) return false;
-    if (Ui::Element* const button = game.Find("ok"); button && button->IsSettled()) game.TapOn(*button);
+    if (Ui::Element* const button = game.Find("ok"); button && button->IsInputDelayOver())
+      game.TapOn(*button);
     Ui::Element* const seasons = game.Find("seasonContent");
     const auto isShown = [](const auto& season) { return season->IsShown(); };
-    if (seasons && seasons->IsSettled()) {
+    if (seasons && seasons->IsInputDelayOver()) {
       const auto first = std::ranges::find_if(seasons->Children(), isShown);
       if (first != seasons->Children().end()) game.TapOn(**first);
     }

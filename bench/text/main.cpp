@@ -45,6 +45,6 @@ int main() {
   Ui::Element& veil = screen.canvas.Root().Add(std::make_shared<Ui::Element>());
   veil.SetWidth(Ui::Length::Fill());
   veil.SetHeight(Ui::Length::Fill());
-  veil.look.fill = {0, 0, 0, 0.5f};
+  veil.background.fill = {0, 0, 0, 0.5f};
   Measure("veil over the whole screen, one frame", 100, draw);
 }

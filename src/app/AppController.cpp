@@ -50,7 +50,7 @@ std::string AppController::OpenScreens() {
   // Each lies above the one before.
   menuUI = MenuUI::Create(stage->canvas, stage->texts, scheduler, clock, error);
   if (!menuUI) return error;
-  stage->canvas.AddBackReceiver(menuUI->GameLayer(), [this] { return minigame && minigame->Back(); });
+  stage->canvas.AddBackHandler(menuUI->GameLayer(), [this] { return minigame && minigame->Back(); });
   loading = LoadingUI::Create(stage->canvas, stage->texts, scheduler, error);
   if (!loading) return error;
   loading->SetVersion(DeviceInfo::GetVersionName());

@@ -76,7 +76,7 @@ Stage::~Stage() {
 }
 
 std::string Stage::OpenScreens(const Options& options) {
-  canvas.TakeTextsFrom(window);
+  canvas.ConnectTextInput(window);
   texts.SetI18N(LocalizedText::OwnTexts(options.language));
   std::string error;
   view = GameUIView::Create(canvas, texts, error);
@@ -84,7 +84,7 @@ std::string Stage::OpenScreens(const Options& options) {
   presenter = std::make_unique<GameUIPresenter>(*view, player.engine, *player.content);
   SetLanguage(options.language);
   player.experimental->moveTextBox = [this](float x) { view->TextBox().MoveSideways(x); };
-  canvas.AddBackReceiver(view->Root(), [this] { return presenter->OnBack(); });
+  canvas.AddBackHandler(view->Root(), [this] { return presenter->OnBack(); });
   return "";
 }
 
@@ -97,10 +97,10 @@ void Stage::SetLanguage(const std::string& language) {
 void Stage::Step(float seconds, const Input& input) {
   scheduler.Step(seconds);
   canvas.SetSize(window.Width(), window.Height());
-  const Ui::InputUse used = canvas.Update(seconds, input);
+  const Ui::InputResult used = canvas.Update(seconds, input);
   // A tap that comes before the things in the scene were seen was meant for reading.
-  const bool isBlind = input.pointerPressed && !used.pointer && !view->Things().AreSettled();
-  if (used.readsOn || isBlind) player.engine.QueueTap();
+  const bool isBlind = input.pointerPressed && !used.isPointerConsumed && !view->Things().AreSettled();
+  if (used.shouldContinueStory || isBlind) player.engine.QueueTap();
   const auto touched = TouchedThing();
   player.engine.StepFrame({.seconds = seconds,
                            .screenWidth = window.Width(),
@@ -110,9 +110,9 @@ void Stage::Step(float seconds, const Input& input) {
                            .pointerDown = input.pointerDown,
                            .pointerPressed = input.pointerPressed || touched,
                            .pointerReleased = input.pointerReleased,
-                           .pointerOverUi = used.pointer && !touched,
-                           .backPressed = input.backPressed && !used.back,
-                           .spacePressed = used.readsOn,
+                           .pointerOverUi = used.isPointerConsumed && !touched,
+                           .backPressed = input.backPressed && !used.isBackConsumed,
+                           .spacePressed = used.shouldContinueStory,
                            .fingers = FingersOf(input)});
   ShowThings();
   TidyUp(seconds);

@@ -71,7 +71,7 @@ class AppTest : public testing::Test, public Tapper {
   void TapOn(const std::string& name) {
     const auto takesTaps = [&] {
       const auto place = PlaceOf(name);
-      return place && TheStage().canvas.ElementAt(*place)->IsSettled();
+      return place && TheStage().canvas.ElementAt(*place)->IsInputDelayOver();
     };
     ASSERT_TRUE(Until(takesTaps)) << "nobody can tap on " << name;
     Wait(0.3f);

@@ -46,7 +46,7 @@ TEST_F(MoneyTest, AnOptionIsPaidOnceHoweverOftenItIsTapped) {
   if (!PlaceOf("pay")) TapOn(Spyglass);
   const auto price = PlaceOf("pay");
   ASSERT_TRUE(price);
-  ASSERT_TRUE(Until([&] { return TheStage().canvas.ElementAt(*price)->IsSettled(); }));
+  ASSERT_TRUE(Until([&] { return TheStage().canvas.ElementAt(*price)->IsInputDelayOver(); }));
   server.Fail("api", "lost");
   Tap(*price, 0);
   Tap(*price, 0);

@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "platform/ui/Player.h"
+#include "platform/ui/CanvasTest.h"
 #include "services/AdsManager.h"
 #include "services/trialads/TrialAds.h"
 
@@ -9,7 +9,7 @@ namespace {
 
 using testing::ElementsAre;
 
-struct TrialAdsTest : Ui::PlayerTest {
+struct TrialAdsTest : Ui::CanvasTest {
   Scheduler scheduler;
   LocalizedText texts;
   CrashReports reports;
@@ -19,7 +19,7 @@ struct TrialAdsTest : Ui::PlayerTest {
   std::vector<std::string> ends;
 
   void SetUp() override {
-    PlayerTest::SetUp();
+    CanvasTest::SetUp();
     texts.SetI18N(LocalizedText::OwnTexts("en"));
     std::string error;
     outside.rewardedVideos = TrialAds::Create(*canvas, texts, error);

@@ -190,7 +190,7 @@ int main(int count, char** arguments) {
          canvas.LayOutNow();
          const auto& answers = game->Root().Find("choices")->Children();
          answers.back()->Find("answer")->OnPointer(
-             {.phase = Ui::PointerEvent::Phase::Release, .inside = true});
+             {.phase = Ui::PointerEvent::Phase::Release, .isInside = true});
        }},
       {"chapter-end", [&] { game->Modal().ShowChapterEnd(false, nothing, nothing, nothing); }},
       {"season-end", [&] { game->Modal().ShowGameEnd(false, nothing, nothing, nothing, nothing); }},

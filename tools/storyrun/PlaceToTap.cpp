@@ -42,7 +42,7 @@ std::vector<Vec2> FindThings(const Stage& stage) {
 std::optional<Vec2> PlaceToTap(Stage& stage, const AnswerChoice& choose) {
   const Window& window = stage.window;
   if (const auto answers = FindAnswers(stage); !answers.empty()) {
-    if (!answers.front()->IsSettled()) return {};
+    if (!answers.front()->IsInputDelayOver()) return {};
     const Ui::Element* answer = answers[choose(answers.size())];
     stage.canvas.LayOutNow();
     return answer->ToCanvas().Apply(answer->Area().Center()) * stage.canvas.PixelsPerUnit();

@@ -8,59 +8,62 @@ namespace Plotvane::Ui {
 
 namespace {
 
-constexpr float YieldSeconds = 0.08f;
-constexpr float YieldScale = 0.03f;
-constexpr float HeldGleam = 0.2f, HoverGleam = 0.16f;
+constexpr float PressSeconds = 0.08f;
+constexpr float PressShrink = 0.03f;
+/// Opacity of the white layer that brightens the button.
+constexpr float PressHighlight = 0.2f, HoverHighlight = 0.16f;
 
 }  // namespace
 
 void Button::OnTap() {
-  const auto action = onClick;  // it may give the button another one, or remove it
-  if (action) action();
+  const auto handler = onClick;  // a copy, as the handler may replace `onClick` or remove the button
+  if (handler) handler();
 }
 
 void Button::OnPointer(const PointerEvent& event) {
   switch (event.phase) {
     case PointerEvent::Phase::Press:
     case PointerEvent::Phase::Drag:
-      pressed = event.inside;
+      isPressed = event.isInside;
       break;
     case PointerEvent::Phase::Release:
-      pressed = false;
-      tappedPlace = event.position;
-      if (event.inside) OnTap();
+      isPressed = false;
+      tapPosition = event.position;
+      if (event.isInside) OnTap();
       break;
     case PointerEvent::Phase::Cancel:
-      pressed = false;
+      isPressed = false;
       break;
     case PointerEvent::Phase::Enter:
+      isHovered = true;
+      break;
     case PointerEvent::Phase::Leave:
-      hovered = event.phase == PointerEvent::Phase::Enter;
+      isHovered = false;
       break;
     case PointerEvent::Phase::Wheel:
       break;
   }
 }
 
-void Button::Step(float seconds) {
-  const float way = seconds / YieldSeconds;
-  yielding = std::clamp(yielding + (pressed ? way : -way), 0.0f, 1.0f);
+void Button::Update(float seconds) {
+  const float step = seconds / PressSeconds;
+  pressProgress = std::clamp(pressProgress + (isPressed ? step : -step), 0.0f, 1.0f);
 }
 
 void Button::Paint(ElementPainter& painter) const {
-  const float scale = 1 - YieldScale * yielding;
-  const Vec2 middle = Area().Center();
-  const auto state = painter.Enter(Affine::Placement(middle * (1 - scale), 0, {scale, scale}), 1);
+  const float scale = 1 - PressShrink * pressProgress;
+  const Vec2 center = Area().Center();
+  const auto state = painter.Enter(Affine::Placement(center * (1 - scale), 0, {scale, scale}), 1);
   PaintSurface(painter);
   PaintChildren(painter);
-  // Above the children, as a picture may cover all of the button.
-  const float gleam = std::max(HeldGleam * yielding, hovered ? HoverGleam : 0);
-  const bool hasSurface = look.fill.a > 0 || look.radius > 0;
-  if (gleam > 0 && hasSurface) painter.DrawBox(Area(), {1, 1, 1, gleam}, look.radius);
+  // The highlight is drawn above the children, as a picture may cover the whole button.
+  const float highlight = std::max(PressHighlight * pressProgress, isHovered ? HoverHighlight : 0);
+  const bool hasSurface = background.fill.a > 0 || background.radius > 0;
+  if (highlight > 0 && hasSurface) painter.DrawBox(Area(), {1, 1, 1, highlight}, background.radius);
 }
 
 void Button::PaintSurface(ElementPainter& painter) const {
-  painter.DrawLook(look, Area());
+  painter.DrawBackground(background, Area());
 }
 
 }  // namespace Plotvane::Ui

@@ -4,16 +4,17 @@
 
 namespace Plotvane::Ui {
 
-/// Runs an action at every tap. Its children are its label; its surface gives way under the finger.
+/// Calls a handler when it's tapped. Its children are its label. While pressed, it shrinks a little and gets
+/// brighter.
 class Button : public Element {
  public:
   std::function<void()> onClick;
-  /// Where the last tap hit it, in the units of `Area`; in its middle when it was pressed by a key.
-  Vec2 TappedPlace() const { return tappedPlace; }
+  /// Position of the last tap, in the coordinates of `Area`. The centre if a key activated the button.
+  Vec2 TapPosition() const { return tapPosition; }
 
   void Paint(ElementPainter& painter) const override;
-  void Step(float seconds) override;
-  bool TakesPointer() const override { return true; }
+  void Update(float seconds) override;
+  bool AcceptsPointer() const override { return true; }
   bool IsControl() const override { return true; }
   void OnPointer(const PointerEvent& event) override;
 
@@ -23,14 +24,14 @@ class Button : public Element {
   Button(const Button& other) : Element(other) {}
   std::shared_ptr<Element> NewCopy() const override { return std::shared_ptr<Element>(new Button(*this)); }
   virtual void OnTap();
-  /// What lies under the label.
+  /// Paints what is behind the label.
   virtual void PaintSurface(ElementPainter& painter) const;
 
  private:
-  Vec2 tappedPlace;
-  bool pressed = false;
-  bool hovered = false;
-  float yielding = 0;  ///< 0 at rest, 1 when held down
+  Vec2 tapPosition;
+  bool isPressed = false;
+  bool isHovered = false;
+  float pressProgress = 0;  ///< of the animation between released (0) and pressed (1)
 };
 
 }  // namespace Plotvane::Ui

@@ -81,19 +81,21 @@ void ElementPainter::AddBox(const Rect& area, const BoxShape& shape, const Color
   }
 }
 
-void ElementPainter::DrawLook(const Look& look, const Rect& area) {
-  if (look.shadow > 0) {
+void ElementPainter::DrawBackground(const Background& background, const Rect& area) {
+  if (background.shadow > 0) {
     // Twice the reach: the shadow fades over its whole edge, half of it below the surface.
-    const float reach = look.shadow;
+    const float reach = background.shadow;
     const Rect spread{area.x - reach, area.y - reach * 1.35f, area.width + 2 * reach,
                       area.height + 2 * reach};
     const Color color{0, 0, 0, 0.45f};
-    AddBox(spread, {.radius = look.radius + reach, .softness = 2 * reach}, color, color);
+    AddBox(spread, {.radius = background.radius + reach, .softness = 2 * reach}, color, color);
   }
-  if (look.fill.a > 0 || (look.fillBelow && look.fillBelow->a > 0)) {
-    AddBox(area, {.radius = look.radius}, look.fill, look.fillBelow.value_or(look.fill));
+  if (background.fill.a > 0 || (background.bottomFill && background.bottomFill->a > 0)) {
+    AddBox(area, {.radius = background.radius}, background.fill,
+           background.bottomFill.value_or(background.fill));
   }
-  if (look.borderWidth > 0 && look.border.a > 0) DrawBox(area, look.border, look.radius, look.borderWidth);
+  if (background.borderWidth > 0 && background.border.a > 0)
+    DrawBox(area, background.border, background.radius, background.borderWidth);
 }
 
 void ElementPainter::DrawBox(const Rect& area, const Color& color, float radius, float border) {

@@ -41,7 +41,7 @@ class ElementPainter {
   };
   [[nodiscard]] State Enter(const Affine& motion, float fading) { return {*this, motion, fading}; }
 
-  void DrawLook(const Look& look, const Rect& area);
+  void DrawBackground(const Background& background, const Rect& area);
   void DrawBox(const Rect& area, const Color& color, float radius = 0, float border = 0);
   void DrawPicture(const TexturePtr& texture, const Rect& area, const Rect& uv, float radius,
                    const Color& color);

@@ -94,7 +94,7 @@ void InputField::OnText(std::string_view typed) {
   if (const auto action = onChange) action(text);
 }
 
-void InputField::OnComposed(const std::string& newComposed) {
+void InputField::OnComposition(const std::string& newComposed) {
   if (composed == newComposed) return;
   composed = newComposed;
   sinceChange = 0;
@@ -104,7 +104,7 @@ void InputField::OnComposed(const std::string& newComposed) {
   if (const auto action = onChange) action(text);
 }
 
-void InputField::OnTextEnd() {
+void InputField::OnFocusLost() {
   // Who goes on to a button has read it as a part of the text.
   if (!composed.empty()) OnText(std::exchange(composed, {}));
 }
@@ -152,7 +152,7 @@ bool InputField::OnKey(EditKey key) {
       break;
     case EditKey::Enter:
       // Meant for what stood there before.
-      if (!IsSettled()) return true;
+      if (!IsInputDelayOver()) return true;
       if (const auto action = onSubmit) return action(), true;
       return false;
     default:
@@ -163,7 +163,7 @@ bool InputField::OnKey(EditKey key) {
 }
 
 void InputField::OnPointer(const PointerEvent& event) {
-  if (event.phase != PointerEvent::Phase::Release || !event.inside) return;
+  if (event.phase != PointerEvent::Phase::Release || !event.isInside) return;
   allSelected = false;
   sinceChange = 0;
   caret = std::min(text.size(), ByteAt(LayOut(text), event.position.x - ContentArea().x + scrolled));
@@ -175,7 +175,7 @@ bool InputField::HasFocus() const {
   return canvas && canvas->HasFocus(*this);
 }
 
-void InputField::Step(float seconds) {
+void InputField::Update(float seconds) {
   sinceChange += seconds;
   if (!std::exchange(asksForText, false)) return;
   allSelected = !text.empty();
@@ -196,8 +196,8 @@ const TextLayout& InputField::LayOut(const std::string& shown) const {
 
 void InputField::Paint(ElementPainter& painter) const {
   const bool focused = HasFocus();
-  painter.DrawLook(look, Area());
-  if (focused) painter.DrawBox(Area(), accent, look.radius, std::max(2.0f, look.borderWidth));
+  painter.DrawBackground(background, Area());
+  if (focused) painter.DrawBox(Area(), accent, background.radius, std::max(2.0f, background.borderWidth));
 
   const Rect room = ContentArea();
   const bool isComposing = focused && !composed.empty();

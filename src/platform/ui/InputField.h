@@ -26,14 +26,14 @@ class InputField : public Element {
   float ContentWidth(float room) const override { return room; }
   float ContentHeight(float width) const override;
   void Paint(ElementPainter& painter) const override;
-  void Step(float seconds) override;
-  bool TakesPointer() const override { return true; }
+  void Update(float seconds) override;
+  bool AcceptsPointer() const override { return true; }
   bool IsControl() const override { return true; }
-  bool TakesText() const override { return true; }
+  bool AcceptsText() const override { return true; }
   void OnPointer(const PointerEvent& event) override;
   void OnText(std::string_view typed) override;
-  void OnComposed(const std::string& text) override;
-  void OnTextEnd() override;
+  void OnComposition(const std::string& text) override;
+  void OnFocusLost() override;
   bool OnKey(EditKey key) override;
   bool ReadAttribute(const Attribute& attribute) override;
 

@@ -101,7 +101,7 @@ class LayoutReader::Builder {
     for (const auto& child : node.children()) {
       if (child.type() == pugi::node_element) element->Add(Build(child));
     }
-    element->OnRead();
+    element->OnLayoutLoaded();
     return element;
   }
 

@@ -6,65 +6,69 @@ namespace Plotvane::Ui {
 
 namespace {
 
+/// Rows beyond those that fit into the view: partly visible rows at both ends, and one above the view.
 constexpr std::size_t SpareRows = 3;
-constexpr std::size_t Nothing = SIZE_MAX;
+constexpr std::size_t NoItem = SIZE_MAX;
 
 }  // namespace
 
 float ListView::RowHeight() const {
   const Element* row = Template();
-  return row ? std::max(1.0f, row->HeightFor(row->WidthIn(ContentArea().width))) : 1;
+  return row ? std::max(1.0f, row->MeasureHeight(row->MeasureWidth(ContentArea().width))) : 1;
 }
 
-void ListView::Rebuild(std::size_t newCount, ShowRow newShowRow) {
-  Element* row = Template();
-  if (!row) return;
-  if (Children().size() == 1) {
-    auto rows = std::make_shared<Element>();
-    rows->SetWidth(Length::Fill());
-    Add(std::move(rows), 0);
-    row->SetActive(false);
-  }
-  count = newCount;
-  showRow = std::move(newShowRow);
+void ListView::Rebuild(std::size_t newItemCount, BindRow newBindRow) {
+  if (!Template()) return;
+  if (!HasRowContainer()) CreateRowContainer();
+  itemCount = newItemCount;
+  bindRow = std::move(newBindRow);
   Content()->RemoveChildren();
-  shownIndices.clear();
-  MakeRows(ContentArea().height);
+  boundItems.clear();
+  CreateMissingRows(ContentArea().height);
 }
 
-void ListView::MakeRows(float visibleHeight) {
-  const float height = RowHeight();
-  const auto wanted = static_cast<std::size_t>(std::max(0.0f, visibleHeight) / height) + SpareRows;
-  Content()->SetHeight(Length::Units(static_cast<float>(count) * height));
-  while (shownIndices.size() < wanted) {
+void ListView::CreateRowContainer() {
+  Element* const rowTemplate = Template();
+  auto container = std::make_shared<Element>();
+  container->SetWidth(Length::Fill());
+  Add(std::move(container), 0);
+  rowTemplate->SetActive(false);
+}
+
+void ListView::CreateMissingRows(float viewHeight) {
+  const float rowHeight = RowHeight();
+  const auto rowCount = static_cast<std::size_t>(std::max(0.0f, viewHeight) / rowHeight) + SpareRows;
+  Content()->SetHeight(Length::Units(static_cast<float>(itemCount) * rowHeight));
+  while (boundItems.size() < rowCount) {
     auto row = Template()->Copy();
-    row->name = std::to_string(shownIndices.size());
+    row->name = std::to_string(boundItems.size());
     row->SetActive(false);
     Content()->Add(std::move(row));
-    shownIndices.push_back(Nothing);
+    boundItems.push_back(NoItem);
   }
   OnScrolled();
 }
 
 void ListView::Arrange(const Rect& area) {
-  if (Children().size() == 2) MakeRows(area.height - GetBox().padding.Height());
+  if (HasRowContainer()) CreateMissingRows(area.height - GetBox().padding.Height());
   ScrollView::Arrange(area);
 }
 
 void ListView::OnScrolled() {
-  const std::size_t rows = shownIndices.size();
-  if (rows == 0) return;
-  const float height = RowHeight();
-  const auto firstSeen = static_cast<std::size_t>(std::min(Offset(), LargestOffset()) / height);
-  const std::size_t first = firstSeen > 0 ? firstSeen - 1 : 0;
-  for (std::size_t index = first; index < first + rows; ++index) {
-    const std::size_t slot = index % rows;
-    Element& row = *Content()->Children()[slot];
-    row.motion.offset.y = -static_cast<float>(index) * height;
-    if (shownIndices[slot] == index) continue;
-    shownIndices[slot] = index;
-    row.SetActive(index < count);
-    if (index < count && showRow) showRow(row, index);
+  const std::size_t rowCount = boundItems.size();
+  if (rowCount == 0) return;
+  const float rowHeight = RowHeight();
+  const auto firstVisible = static_cast<std::size_t>(std::min(Offset(), MaxOffset()) / rowHeight);
+  const std::size_t first = firstVisible > 0 ? firstVisible - 1 : 0;
+  for (std::size_t item = first; item < first + rowCount; ++item) {
+    // Each item always uses the same row element, so rows that stay in view aren't bound again.
+    const std::size_t rowIndex = item % rowCount;
+    Element& row = *Content()->Children()[rowIndex];
+    row.transform.offset.y = -static_cast<float>(item) * rowHeight;
+    if (boundItems[rowIndex] == item) continue;
+    boundItems[rowIndex] = item;
+    row.SetActive(item < itemCount);
+    if (item < itemCount && bindRow) bindRow(row, item);
   }
 }
 

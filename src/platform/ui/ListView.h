@@ -4,16 +4,17 @@
 
 namespace Plotvane::Ui {
 
-/// A list of any length that has only the rows that are seen and a few more: rows that leave one end come
-/// back at the other and are asked to show another line. Its one child in the layout is the template of its
-/// rows, and its height that of every row.
+/// A virtualized list: it has only as many row elements as fit into the view, plus a few spare ones. Rows
+/// that scroll out of view are reused for other items. In the layout file, the only child of the list is the
+/// template of the rows; all rows have its height.
 class ListView : public ScrollView {
  public:
-  using ShowRow = std::function<void(Element& row, std::size_t index)>;
+  /// Fills a row element with the content of the item at `index`.
+  using BindRow = std::function<void(Element& row, std::size_t index)>;
 
-  /// Hides the template, drops the old rows and makes new ones. The place in the list stays.
-  void Rebuild(std::size_t count, ShowRow showRow);
-  std::size_t Count() const { return count; }
+  /// Creates all rows anew, for example after the items have changed. Keeps the scroll position.
+  void Rebuild(std::size_t itemCount, BindRow bindRow);
+  std::size_t Count() const { return itemCount; }
 
   Element* Template() const { return Children().empty() ? nullptr : Children().back().get(); }
 
@@ -27,12 +28,14 @@ class ListView : public ScrollView {
   void OnScrolled() override;
 
  private:
+  bool HasRowContainer() const { return Children().size() == 2; }
+  void CreateRowContainer();
   float RowHeight() const;
-  void MakeRows(float visibleHeight);
+  void CreateMissingRows(float viewHeight);
 
-  std::size_t count = 0;
-  ShowRow showRow;
-  std::vector<std::size_t> shownIndices;  ///< the line that each row shows
+  std::size_t itemCount = 0;
+  BindRow bindRow;
+  std::vector<std::size_t> boundItems;  ///< for each row element, the index of the item that it shows
 };
 
 }  // namespace Plotvane::Ui

@@ -11,40 +11,48 @@ void Picture::SetTexture(TexturePtr newTexture) {
   InvalidateLayout();
 }
 
-Vec2 Picture::PixelSize() const {
+Vec2 Picture::TextureSize() const {
   if (!texture) return {};
-  return {static_cast<float>(texture->Width()) * part.width,
-          static_cast<float>(texture->Height()) * part.height};
+  return {static_cast<float>(texture->Width()), static_cast<float>(texture->Height())};
 }
 
-float Picture::ContentWidth(float /*room*/) const {
-  return PixelSize().x;
+float Picture::ContentWidth(float /*availableWidth*/) const {
+  return TextureSize().x;
 }
 
 float Picture::ContentHeight(float width) const {
-  const Vec2 size = PixelSize();
+  const Vec2 size = TextureSize();
   return size.x > 0 ? width * size.y / size.x : 0;
 }
 
 void Picture::Paint(ElementPainter& painter) const {
-  painter.DrawLook(look, Area());
-  const Vec2 size = PixelSize();
-  if (texture && size.x > 0 && size.y > 0 && Area().width > 0 && Area().height > 0) {
-    Rect place = Area();
-    Rect shown = part;
-    // How much wider the place is than the picture.
-    const float stretch = place.width / place.height * size.y / size.x;
-    const Vec2 keep = stretch > 1 ? Vec2{1, 1 / stretch} : Vec2{stretch, 1};
-    if (fit == Fit::Cover) {
-      shown = {part.x + part.width * (1 - keep.x) / 2, part.y + part.height * (1 - keep.y) / 2,
-               part.width * keep.x, part.height * keep.y};
-    } else if (fit == Fit::Contain) {
-      const Vec2 used{place.width * keep.y, place.height * keep.x};
-      place = {place.x + (place.width - used.x) / 2, place.y + (place.height - used.y) / 2, used.x, used.y};
-    }
-    painter.DrawPicture(texture, place, shown, look.radius, color);
-  }
+  painter.DrawBackground(background, Area());
+  PaintTexture(painter);
   PaintChildren(painter);
+}
+
+void Picture::PaintTexture(ElementPainter& painter) const {
+  const Vec2 size = TextureSize();
+  Rect area = Area();
+  if (size.x <= 0 || size.y <= 0 || area.width <= 0 || area.height <= 0) return;
+
+  // Above 1 if the element is wider than the texture in proportion to its height.
+  const float relativeWidth = area.width / area.height * size.y / size.x;
+  const bool isWiderThanTexture = relativeWidth > 1;
+  // Factor for one side of the texture (Cover) or of the element (Contain) that makes their aspect ratios
+  // equal.
+  const float shrink = isWiderThanTexture ? 1 / relativeWidth : relativeWidth;
+  Rect uv{0, 0, 1, 1};
+  if (fit == Fit::Cover) {
+    const float visibleWidth = isWiderThanTexture ? 1 : shrink;
+    const float visibleHeight = isWiderThanTexture ? shrink : 1;
+    uv = {(1 - visibleWidth) / 2, (1 - visibleHeight) / 2, visibleWidth, visibleHeight};
+  } else if (fit == Fit::Contain) {
+    const float width = isWiderThanTexture ? area.width * shrink : area.width;
+    const float height = isWiderThanTexture ? area.height : area.height * shrink;
+    area = {area.x + (area.width - width) / 2, area.y + (area.height - height) / 2, width, height};
+  }
+  painter.DrawPicture(texture, area, uv, background.radius, color);
 }
 
 bool Picture::ReadAttribute(const Attribute& attribute) {

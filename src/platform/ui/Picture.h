@@ -5,13 +5,15 @@
 
 namespace Plotvane::Ui {
 
-/// Shows a texture, by itself one unit large for each pixel. The radius of `look` rounds its corners.
+/// Shows a texture. Unless the layout sets another size, each pixel of the texture is one canvas unit large.
+/// The radius of the background also rounds the corners of the texture.
 class Picture : public Element {
  public:
+  /// How the texture is scaled if its aspect ratio differs from that of the element.
   enum class Fit {
-    Stretch,
-    Contain,  ///< whole and in its own shape
-    Cover,    ///< in its own shape, as large as needed to leave nothing bare
+    Stretch,  ///< fills the element and distorts the texture
+    Contain,  ///< shows the whole texture and leaves part of the element empty
+    Cover,    ///< fills the element and crops the texture
   };
 
   void SetTexture(TexturePtr newTexture);
@@ -19,10 +21,8 @@ class Picture : public Element {
 
   Color color{1, 1, 1, 1};
   Fit fit = Fit::Stretch;
-  /// The part of the texture to show.
-  Rect part{0, 0, 1, 1};
 
-  float ContentWidth(float room) const override;
+  float ContentWidth(float availableWidth) const override;
   float ContentHeight(float width) const override;
   void Paint(ElementPainter& painter) const override;
   bool ReadAttribute(const Attribute& attribute) override;
@@ -31,7 +31,8 @@ class Picture : public Element {
   std::shared_ptr<Element> NewCopy() const override { return std::make_shared<Picture>(*this); }
 
  private:
-  Vec2 PixelSize() const;
+  Vec2 TextureSize() const;
+  void PaintTexture(ElementPainter& painter) const;
 
   TexturePtr texture;
 };

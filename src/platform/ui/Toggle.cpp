@@ -9,52 +9,56 @@ namespace Plotvane::Ui {
 
 namespace {
 
-constexpr float SwitchWidth = 88, SwitchHeight = 50, KnobGap = 5;
-constexpr float TurnSeconds = 0.14f;
+constexpr float SwitchWidth = 88, SwitchHeight = 50, KnobMargin = 5;
+constexpr float SwitchSeconds = 0.14f;
 
-Color Mix(const Color& a, const Color& b, float part) {
-  const auto mix = [part](float from, float to) { return from + (to - from) * part; };
-  return {mix(a.r, b.r), mix(a.g, b.g), mix(a.b, b.b), mix(a.a, b.a)};
+Color Interpolate(const Color& from, const Color& to, float progress) {
+  const auto mix = [progress](float a, float b) { return a + (b - a) * progress; };
+  return {mix(from.r, to.r), mix(from.g, to.g), mix(from.b, to.b), mix(from.a, to.a)};
 }
 
 }  // namespace
 
 Toggle::Toggle(const Toggle& other)
-    : Button(other), group(other.group), on(other.on), turned(other.turned), onFill(other.onFill) {}
+    : Button(other),
+      group(other.group),
+      isOn(other.isOn),
+      onProgress(other.onProgress),
+      onFill(other.onFill) {}
 
 void Toggle::SetOn(bool value) {
-  if (on == value) return;
+  if (isOn == value) return;
   if (value && !group.empty() && Parent()) {
-    const auto siblings = Parent()->Children();
+    const auto siblings = Parent()->Children();  // a copy, as `onChange` may add or remove elements
     for (const auto& sibling : siblings) {
       auto* other = dynamic_cast<Toggle*>(sibling.get());
       if (other && other != this && other->group == group) other->SetOn(false);
     }
   }
-  on = value;
-  ShowState();
-  const auto action = onChange;
-  if (action) action(on);
+  isOn = value;
+  UpdateVisibleChild();
+  const auto handler = onChange;  // a copy, as the handler may remove the toggle
+  if (handler) handler(isOn);
 }
 
-void Toggle::ShowState() {
-  if (Element* shownOn = Child("on")) shownOn->SetActive(on);
-  if (Element* shownOff = Child("off")) shownOff->SetActive(!on);
+void Toggle::UpdateVisibleChild() {
+  if (Element* onChild = FindChild("on")) onChild->SetActive(isOn);
+  if (Element* offChild = FindChild("off")) offChild->SetActive(!isOn);
 }
 
 void Toggle::OnTap() {
-  if (group.empty() || !on) SetOn(!on);
+  if (group.empty() || !isOn) SetOn(!isOn);
   Button::OnTap();
 }
 
-void Toggle::Step(float seconds) {
-  Button::Step(seconds);
-  const float way = seconds / TurnSeconds;
-  turned = std::clamp(turned + (on ? way : -way), 0.0f, 1.0f);
+void Toggle::Update(float seconds) {
+  Button::Update(seconds);
+  const float step = seconds / SwitchSeconds;
+  onProgress = std::clamp(onProgress + (isOn ? step : -step), 0.0f, 1.0f);
 }
 
-float Toggle::ContentWidth(float room) const {
-  return Children().empty() ? SwitchWidth : Button::ContentWidth(room);
+float Toggle::ContentWidth(float availableWidth) const {
+  return Children().empty() ? SwitchWidth : Button::ContentWidth(availableWidth);
 }
 
 float Toggle::ContentHeight(float width) const {
@@ -62,25 +66,33 @@ float Toggle::ContentHeight(float width) const {
 }
 
 void Toggle::PaintSurface(ElementPainter& painter) const {
-  Look shown = look;
-  shown.fill = Mix(look.fill, onFill, turned);
-  if (!Children().empty()) return painter.DrawLook(shown, Area());
+  Background surface = background;
+  surface.fill = Interpolate(background.fill, onFill, onProgress);
+  if (Children().empty()) {
+    PaintSwitch(painter, surface);
+  } else {
+    painter.DrawBackground(surface, Area());
+  }
+}
 
-  const Vec2 middle = Area().Center();
-  const Rect track{middle.x - SwitchWidth / 2, middle.y - SwitchHeight / 2, SwitchWidth, SwitchHeight};
-  shown.radius = SwitchHeight / 2;
-  painter.DrawLook(shown, track);
-  const float knob = SwitchHeight - 2 * KnobGap;
-  const float way = SwitchWidth - SwitchHeight;
-  Look round{.fill = {1, 1, 1, 0.7f + 0.3f * turned}, .radius = knob / 2, .shadow = 5};
-  painter.DrawLook(round, {track.x + KnobGap + way * turned, track.y + KnobGap, knob, knob});
+void Toggle::PaintSwitch(ElementPainter& painter, Background trackStyle) const {
+  const Vec2 center = Area().Center();
+  const Rect track{center.x - SwitchWidth / 2, center.y - SwitchHeight / 2, SwitchWidth, SwitchHeight};
+  trackStyle.radius = SwitchHeight / 2;
+  painter.DrawBackground(trackStyle, track);
+
+  const float knobSize = SwitchHeight - 2 * KnobMargin;
+  const float knobRange = SwitchWidth - SwitchHeight;
+  const Rect knob{track.x + KnobMargin + knobRange * onProgress, track.y + KnobMargin, knobSize, knobSize};
+  const float knobOpacity = 0.7f + 0.3f * onProgress;
+  painter.DrawBackground({.fill = {1, 1, 1, knobOpacity}, .radius = knobSize / 2, .shadow = 5}, knob);
 }
 
 bool Toggle::ReadAttribute(const Attribute& attribute) {
   if (attribute.landscape) return Button::ReadAttribute(attribute);
   if (attribute.name == "on") {
-    on = attribute.Flag();
-    turned = on ? 1 : 0;
+    isOn = attribute.Flag();
+    onProgress = isOn ? 1 : 0;
     return true;
   }
   if (attribute.name == "on-fill") return onFill = attribute.AsColor(), true;

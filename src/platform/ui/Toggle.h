@@ -4,25 +4,26 @@
 
 namespace Plotvane::Ui {
 
-/// Is on or off. Without children it looks like a switch. With children it is whatever they make of it, a tab
-/// or a star: of those named "on" and "off" one is shown.
+/// A button that is on or off. Without children it's drawn as a switch. With children, such as those of a tab
+/// or a star, the child named "on" is shown while the toggle is on, and the child named "off" while it's off.
 class Toggle : public Button {
  public:
-  bool IsOn() const { return on; }
-  /// Tells `onChange` when the value changes. Within a group the others go off first, so that the newly
-  /// chosen one is heard last.
+  bool IsOn() const { return isOn; }
+  /// Calls `onChange` if the value changes. If the toggle is in a group, the others are turned off first, and
+  /// their `onChange` is called before that of this toggle.
   void SetOn(bool value);
 
   std::function<void(bool)> onChange;
-  /// Toggles with the same parent and the same group: exactly one is on once one was chosen.
+  /// Toggles with the same parent and the same group name work like radio buttons: turning one on turns the
+  /// others off, and a tap can't turn the checked one off.
   std::string group;
 
-  float ContentWidth(float room) const override;
+  float ContentWidth(float availableWidth) const override;
   float ContentHeight(float width) const override;
-  void Step(float seconds) override;
+  void Update(float seconds) override;
   bool ReadAttribute(const Attribute& attribute) override;
-  void OnRead() override { ShowState(); }
-  bool IsChosen() const override { return on && !group.empty(); }
+  void OnLayoutLoaded() override { UpdateVisibleChild(); }
+  bool IsCheckedOption() const override { return isOn && !group.empty(); }
 
   Toggle() = default;
 
@@ -33,10 +34,11 @@ class Toggle : public Button {
   void PaintSurface(ElementPainter& painter) const override;
 
  private:
-  void ShowState();
+  void UpdateVisibleChild();
+  void PaintSwitch(ElementPainter& painter, Background trackStyle) const;
 
-  bool on = false;
-  float turned = 0;  ///< 0 off, 1 on
+  bool isOn = false;
+  float onProgress = 0;  ///< of the animation between off (0) and on (1)
   Color onFill{1, 1, 1, 1};
 };
 

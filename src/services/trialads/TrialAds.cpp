@@ -27,7 +27,7 @@ TrialAds::~TrialAds() {
 }
 
 std::string TrialAds::Bind() {
-  canvas.AddBackReceiver(*card, [this] {
+  canvas.AddBackHandler(*card, [this] {
     Close();
     return true;
   });

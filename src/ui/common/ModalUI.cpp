@@ -78,14 +78,14 @@ bool ModalUI::TryCloseTopmost() {
 
 void ModalUI::Press(const Entry& entry, const std::string& button) {
   if (!entry || !IsOpen(entry)) return;
-  if (entry->dialog.read) entry->dialog.read(*host.Child(entry->dialog.view));
+  if (entry->dialog.read) entry->dialog.read(*host.FindChild(entry->dialog.view));
   if (entry->dialog.closesItself) return Close(entry, button);
   if (entry->onAnswer) entry->onAnswer(button);
 }
 
 void ModalUI::Show(const Entry& entry) {
   const Dialog& dialog = entry->dialog;
-  Ui::Element* view = host.Child(dialog.view);
+  Ui::Element* view = host.FindChild(dialog.view);
   if (!view) {
     Log::Error("There is no dialog \"" + dialog.view + "\"");
     return;
@@ -111,7 +111,7 @@ void ModalUI::Show(const Entry& entry) {
 }
 
 void ModalUI::Hide(const Entry& entry) {
-  if (Ui::Element* view = host.Child(entry->dialog.view)) view->SetActive(false);
+  if (Ui::Element* view = host.FindChild(entry->dialog.view)) view->SetActive(false);
 }
 
 }  // namespace Plotvane

@@ -39,7 +39,7 @@ GameUIView::GameUIView(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> root, st
   modal.emplace(*dialogs);
   tapEffect->SetActive(false);
   afterGame->onFrame = [this](float) {
-    if (afterGame->IsSettled()) afterGame->SetActive(false);
+    if (afterGame->IsInputDelayOver()) afterGame->SetActive(false);
   };
   canvas.onPress = [this](Vec2 pixel) {
     ShowTapEffect(pixel);
@@ -78,9 +78,9 @@ void GameUIView::ShowTapEffect(Vec2 pixel) {
     age += seconds;
     const float k = age / Seconds;
     const Rect area = effect.Area();
-    effect.motion.offset = place - Vec2{area.x + area.width / 2, area.y + area.height / 2};
-    effect.motion.scale = Vec2{1, 1} * (0.3f + 0.9f * k);
-    effect.motion.opacity = 1 - k;
+    effect.transform.offset = place - Vec2{area.x + area.width / 2, area.y + area.height / 2};
+    effect.transform.scale = Vec2{1, 1} * (0.3f + 0.9f * k);
+    effect.transform.opacity = 1 - k;
     if (k >= 1) effect.Remove();
   };
   effect.onFrame(0);

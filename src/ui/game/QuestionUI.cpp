@@ -25,7 +25,7 @@ QuestionUI::QuestionUI(Ui::Element& root, std::string& missing) : root(root) {
   premiumChoice->SetActive(false);
   SetVisible(false);
   root.onFrame = [this](float) {
-    if (closing.expired() || this->root.GetCanvas()->IsPressed()) return;
+    if (closing.expired() || this->root.GetCanvas()->IsPointerDown()) return;
     if (std::exchange(closing, {}).lock() == opened.lock()) ClosePrice();
   };
 }
@@ -44,7 +44,7 @@ void QuestionUI::AddChoice(const std::string& text, int price, std::function<voi
       if (!wasOpen) OpenPrice(added, text);
     };
   } else {
-    added.FindKind<Ui::Button>()->onClick = std::move(onClick);
+    added.FindByType<Ui::Button>()->onClick = std::move(onClick);
   }
   added.SetActive(true);
 }
@@ -59,7 +59,7 @@ void QuestionUI::OpenPrice(Ui::Element& option, const std::string& text) {
   openedText = text;
   SetLabel(option, text, JapaneseCharsBesidePrice);
   const auto& answer = *option.Find<Ui::Button>("answer");
-  const bool isTappedAtRight = answer.TappedPlace().x > answer.Area().Center().x;
+  const bool isTappedAtRight = answer.TapPosition().x > answer.Area().Center().x;
   Ui::Element& pay = option.Add(option.Find("pay")->shared_from_this(), isTappedAtRight ? 0 : 1);
   pay.SetActive(true);
   option.Find("price")->SetActive(false);

@@ -13,13 +13,13 @@ constexpr float FlashSeconds = 0.3f, FlashOpacity = 0.55f;
 
 /// Lights up at once and goes out softly.
 void Flash(Ui::Element& light) {
-  light.motion.opacity = FlashOpacity;
+  light.transform.opacity = FlashOpacity;
 }
 
 void GoOut(Ui::Element& light) {
-  light.motion.opacity = 0;
+  light.transform.opacity = 0;
   light.onFrame = [&light](float seconds) {
-    light.motion.opacity = std::max(0.0f, light.motion.opacity - FlashOpacity * seconds / FlashSeconds);
+    light.transform.opacity = std::max(0.0f, light.transform.opacity - FlashOpacity * seconds / FlashSeconds);
   };
 }
 
@@ -28,7 +28,7 @@ void PlaceOnTrack(Ui::Element& element, const Ui::Element& track, const RhythmGa
   const float scale = track.Area().width / game.width;
   element.SetWidth(Ui::Length::Units(game.height * scale));
   element.SetHeight(Ui::Length::Units(game.height * scale));
-  element.motion.offset.x = (x - game.height / 2) * scale;
+  element.transform.offset.x = (x - game.height / 2) * scale;
 }
 
 }  // namespace
@@ -48,7 +48,7 @@ class QuickTimeUI::Clock : public Ui::Element {
       const auto state = painter.Enter(Affine::Placement(Area().Center(), turn, {1, 1}), 1);
       // The last one to go fades.
       const float lit = std::clamp(left * Strokes - static_cast<float>(Strokes - 1 - i), 0.0f, 1.0f);
-      Color color = look.border;
+      Color color = background.border;
       color.a *= 0.16f + 0.84f * lit;
       painter.DrawBox({-Width / 2, radius - Inset - Length, Width, Length}, color, Width / 2);
     }
@@ -77,7 +77,7 @@ QuickTimeUI::QuickTimeUI(Ui::Element& root, std::string& missing) : root(root) {
   auto strokes = std::make_shared<Clock>();
   strokes->SetWidth(Ui::Length::Fill());
   strokes->SetHeight(Ui::Length::Fill());
-  strokes->look.border = dial->look.border;
+  strokes->background.border = dial->background.border;
   clock = strokes.get();
   dial->Add(std::move(strokes));
   GoOut(*countFlash);
@@ -90,7 +90,7 @@ void QuickTimeUI::Show(const QuickTimeGame& game, float overlap) {
   const auto* rhythm = std::get_if<RhythmGame>(&game);
   const bool begins = !root.IsActive() && (counting || rhythm);
   root.SetActive(counting || rhythm);
-  root.motion.offset.y = -overlap;
+  root.transform.offset.y = -overlap;
   countGame->SetActive(counting);
   rhythmGame->SetActive(rhythm);
   if (begins) {
@@ -130,16 +130,16 @@ void QuickTimeUI::ShowRhythm(const RhythmGame& game) {
     picture.color = {color.r, color.g, color.b, color.a};
     // At the ends of the track a frame comes and goes softly.
     const float inside = std::min(frame.x, game.width - frame.x) / game.height;
-    picture.motion.opacity = std::clamp(4 * inside - 1, 0.0f, 1.0f);
+    picture.transform.opacity = std::clamp(4 * inside - 1, 0.0f, 1.0f);
     PlaceOnTrack(picture, *track, game, frame.x);
     if (frame.outcome == RhythmGame::Outcome::Passed) ++passed;
     if (frame.outcome != RhythmGame::Outcome::Open && ++outcomes > shownOutcomes) {
-      markFlash->look.fill = picture.color;
+      markFlash->background.fill = picture.color;
       Flash(*markFlash);
     }
   }
   shownOutcomes = outcomes;
-  markFlash->look.radius = markFlash->Area().height / 2;
+  markFlash->background.radius = markFlash->Area().height / 2;
   passedCount->SetText(std::to_string(passed) + " / " + std::to_string(game.frames.size()));
 }
 

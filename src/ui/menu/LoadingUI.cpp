@@ -41,7 +41,7 @@ std::unique_ptr<LoadingUI> LoadingUI::Create(Ui::Canvas& canvas, LocalizedText& 
   loading->modal = MenuModalUI::Create(canvas, *loading->root, texts, scheduler, error);
   if (!loading->modal) return nullptr;
   // The screen below is calm enough to stay in sight.
-  loading->root->Children().back()->look.fill.a = VeilOpacity;
+  loading->root->Children().back()->background.fill.a = VeilOpacity;
   return loading;
 }
 
@@ -61,15 +61,16 @@ std::string LoadingUI::Bind(Ui::Canvas& canvas) {
                                   .Bind("version", version)
                                   .Missing();
   if (!missing.empty()) return missing;
-  canvas.AddBackReceiver(*screen, [this] { return isScreenShown; });
-  canvas.AddBackReceiver(*hud, [] { return true; });
+  canvas.AddBackHandler(*screen, [this] { return isScreenShown; });
+  canvas.AddBackHandler(*hud, [] { return true; });
   root->onFrame = [this](float seconds) {
     FadeOut(seconds);
     UpdateHud();
   };
   mark->onFrame = [mark](float seconds) {
-    mark->motion.degrees = std::fmod(mark->motion.degrees - 360 * TurnsPerSecond * seconds, 360.0f);
-    mark->Parent()->motion.opacity = std::min(1.0f, mark->Parent()->motion.opacity + seconds / SecondsUnseen);
+    mark->transform.degrees = std::fmod(mark->transform.degrees - 360 * TurnsPerSecond * seconds, 360.0f);
+    mark->Parent()->transform.opacity =
+        std::min(1.0f, mark->Parent()->transform.opacity + seconds / SecondsUnseen);
   };
   SetVersion("");
   screen->SetActive(false);
@@ -81,9 +82,9 @@ std::string LoadingUI::Bind(Ui::Canvas& canvas) {
 void LoadingUI::ShowScreen(bool visible) {
   if (visible == isScreenShown) return;
   isScreenShown = visible;
-  screen->blocks = visible;
+  screen->blocksPointer = visible;
   if (visible) {
-    screen->motion.opacity = 1;
+    screen->transform.opacity = 1;
     faded = 0;
     screen->SetActive(true);
     dataSize->SetActive(false);
@@ -95,7 +96,7 @@ void LoadingUI::ShowScreen(bool visible) {
 void LoadingUI::FadeOut(float seconds) {
   if (isScreenShown || !screen->IsActive()) return;
   faded = std::min(1.0f, faded + std::min(seconds, LongestStep) / FadeSeconds);
-  screen->motion.opacity = std::pow(1 - faded, 3.0f);
+  screen->transform.opacity = std::pow(1 - faded, 3.0f);
   if (faded >= 1) screen->SetActive(false);
 }
 
@@ -112,7 +113,7 @@ std::shared_ptr<const void> LoadingUI::ShowHUD() {
 void LoadingUI::UpdateHud() {
   const bool visible = !hudHold.expired() && !isScreenShown;
   if (visible == hud->IsActive()) return;
-  hud->Children().front()->motion.opacity = -1;
+  hud->Children().front()->transform.opacity = -1;
   hud->SetActive(visible);
 }
 

@@ -16,7 +16,7 @@ void MainMenuUI::SetButton(const std::string& name, std::function<void()> onClic
   row.SetActive(std::ranges::any_of(row.Children(), &Ui::Element::IsActive));
   if (!onClick) return;
   button->onClick = std::move(onClick);
-  if (auto* badge = button->Child("Badge")) badge->SetActive(hasBadge);
+  if (auto* badge = button->FindChild("Badge")) badge->SetActive(hasBadge);
 }
 
 }  // namespace Plotvane

@@ -23,12 +23,12 @@ bool IsLetterOrDigit(char16_t unit) {
 void ShowOptions(Ui::Element& view, const std::vector<std::string>& options,
                  const std::shared_ptr<int>& selected) {
   Ui::Element& rows = *view.Find("options");
-  const Ui::Element& row = *view.Child("option");  // its copies bear the same name
+  const Ui::Element& row = *view.FindChild("option");  // its copies bear the same name
   rows.RemoveChildren();
   for (int i = 0; i < static_cast<int>(options.size()); ++i) {
     auto& added = static_cast<Ui::Toggle&>(rows.Add(row.Copy()));
     added.SetActive(true);
-    added.FindKind<Ui::Text>()->SetText(options[static_cast<std::size_t>(i)]);
+    added.FindByType<Ui::Text>()->SetText(options[static_cast<std::size_t>(i)]);
     added.SetOn(i == *selected);
     added.onClick = [selected, i] { *selected = i; };
   }
@@ -57,7 +57,7 @@ std::unique_ptr<MenuModalUI> MenuModalUI::Create(Ui::Canvas& canvas, Ui::Element
   if (!read) return nullptr;
   Ui::Element& layer = parent.Add(read);
   std::unique_ptr<MenuModalUI> modal(new MenuModalUI(layer, texts, scheduler));
-  canvas.AddBackReceiver(layer, [modal = modal.get()] {
+  canvas.AddBackHandler(layer, [modal = modal.get()] {
     modal->TryCloseTopmost();
     return true;
   });

@@ -47,7 +47,7 @@ std::string MenuUI::Bind(Ui::Canvas& canvas, const Clock& clock) {
                             .Missing();
   if (!missing.empty()) return missing;
   for (const ScreenEntry& entry : Screens) {
-    Ui::Element* layer = screens->Child(entry.layer);
+    Ui::Element* layer = screens->FindChild(entry.layer);
     if (!layer) return std::string("The menus have no screen \"") + entry.layer + "\"";
     if (auto* back = layer->Find<Ui::Button>("back")) back->onClick = [this] { Close(); };
     missing += Ui::Binder(*layer)
@@ -72,13 +72,13 @@ std::string MenuUI::Bind(Ui::Canvas& canvas, const Clock& clock) {
     if (onShop) onShop(ShopUI::Tab::Tickets);
   };
   shop->onTab = [this](ShopUI::Tab) { UpdateHeader(); };
-  canvas.AddBackReceiver(*root, [this] { return OnBackKey(); });
+  canvas.AddBackHandler(*root, [this] { return OnBackKey(); });
   HideScreens();
   return "";
 }
 
 Ui::Element& MenuUI::LayerOf(Screen screen) const {
-  return *screens->Child(Screens[static_cast<std::size_t>(screen)].layer);
+  return *screens->FindChild(Screens[static_cast<std::size_t>(screen)].layer);
 }
 
 void MenuUI::HideScreens() {

@@ -34,7 +34,7 @@ SettingsUI::SettingsUI(Ui::Element& screen, std::string& missing) {
   profile->onClick = [this] { CopyUserId(); };
   popup->onFrame = [this](float seconds) {
     popupTime -= seconds;
-    popup->motion.opacity = std::clamp(popupTime, 0.0f, 1.0f);
+    popup->transform.opacity = std::clamp(popupTime, 0.0f, 1.0f);
     if (popupTime <= 0) popup->SetActive(false);
   };
   popup->SetActive(false);
@@ -70,7 +70,7 @@ void SettingsUI::CopyUserId() {
   const Ui::Canvas* canvas = profile->GetCanvas();
   if (canvas && canvas->copyText) canvas->copyText(userId);
   popupTime = PopupSeconds;
-  popup->motion.opacity = 1;
+  popup->transform.opacity = 1;
   popup->SetActive(true);
 }
 

@@ -40,7 +40,7 @@ void EffectView::Start() {
   if (emitter) effect = std::make_unique<ParticleEffect>(*bundle, *emitter, random);
 }
 
-void EffectView::Step(float seconds) {
+void EffectView::Update(float seconds) {
   if (effect) effect->Update(seconds);
 }
 

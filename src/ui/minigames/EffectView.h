@@ -26,7 +26,7 @@ class EffectView : public Ui::Element {
   void Start();
   void Stop() { effect.reset(); }
 
-  void Step(float seconds) override;
+  void Update(float seconds) override;
   void Paint(Ui::ElementPainter& painter) const override;
 
  private:

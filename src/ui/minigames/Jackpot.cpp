@@ -17,8 +17,8 @@ constexpr float SlowestSpin = 0.9f, FastestSpin = 1.1f;
 /// Hears the finger as it comes down, as a machine's button does.
 class TapArea : public Ui::Element {
  public:
-  explicit TapArea(std::function<void()> onTap) : onTap(std::move(onTap)) { isMain = true; }
-  bool TakesPointer() const override { return true; }
+  explicit TapArea(std::function<void()> onTap) : onTap(std::move(onTap)) { isDefaultControl = true; }
+  bool AcceptsPointer() const override { return true; }
   void OnPointer(const Ui::PointerEvent& event) override {
     if (event.phase == Ui::PointerEvent::Phase::Press) onTap();
   }
@@ -128,7 +128,7 @@ void Jackpot::StartGame(Host newHost) {
   SetWinGameObjectsVisible(false);
   fade->SetActive(true);
   timeline.Reset();
-  timeline.AddLerp("", 0, FadeSeconds, [this](float k) { fade->motion.opacity = 1 - k; });
+  timeline.AddLerp("", 0, FadeSeconds, [this](float k) { fade->transform.opacity = 1 - k; });
   timeline.AddEvent("", timeline.GetEndSeconds(), [this](float) { fade->SetActive(false); });
   for (const auto& reel : reels) reel->Reset();
   sounds.Open();
@@ -139,7 +139,7 @@ void Jackpot::OnExit() {
   if (timeline.GetRemaining() > 0) return;
   fade->SetActive(true);
   timeline.Reset();
-  timeline.AddLerp("", 0, FadeSeconds, [this](float k) { fade->motion.opacity = k; });
+  timeline.AddLerp("", 0, FadeSeconds, [this](float k) { fade->transform.opacity = k; });
   timeline.AddEvent("", timeline.GetEndSeconds(), [this](float) {
     root->SetActive(false);
     sounds.Close();
@@ -166,9 +166,9 @@ void Jackpot::SetSound(bool on) {
 void Jackpot::Tick(float seconds) {
   time += seconds;
   const float pulse = 0.9f + 0.1f * std::sin(1.5f * time);
-  availableText->motion.scale = {pulse, pulse};
+  availableText->transform.scale = {pulse, pulse};
   const float beat = 1 + 0.2f * std::abs(std::sin(5 * time));
-  for (Ui::Element* knob : knobs) knob->motion.scale = {beat, beat};
+  for (Ui::Element* knob : knobs) knob->transform.scale = {beat, beat};
   timeline.Tick(seconds);
   if (phase == Phase::LastReelStopping) UpdatePhase();
   leverTimeline.Tick(seconds);

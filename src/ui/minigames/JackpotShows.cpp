@@ -19,13 +19,13 @@ Color Shaded(const Color& color, float shade) {
 }
 
 void Turn(Ui::Element& element, float degrees) {
-  element.motion.degrees = std::remainder(element.motion.degrees + degrees, 360.0f);
+  element.transform.degrees = std::remainder(element.transform.degrees + degrees, 360.0f);
 }
 
 /// Makes it higher or lower while it stands on its ground.
 void Stretch(Ui::Element& element, float scale) {
-  element.motion.scale.y = scale;
-  element.motion.offset.y = (scale - 1) / 2 * element.Area().height;
+  element.transform.scale.y = scale;
+  element.transform.offset.y = (scale - 1) / 2 * element.Area().height;
 }
 
 }  // namespace
@@ -34,17 +34,17 @@ void Jackpot::PullLever() {
   // It points at the player half-way, where it is seen shortened to nothing.
   leverTimeline.Reset();
   leverTimeline.AddLerp("", 0, 0.33f, Easing::QuadIn,
-                        [this](float k) { lever->motion.scale.y = std::cos(0.8f * Pi * k); });
+                        [this](float k) { lever->transform.scale.y = std::cos(0.8f * Pi * k); });
   leverTimeline.AddLerp("", 0.45f, 0.7f, Easing::BackOut,
-                        [this](float k) { lever->motion.scale.y = std::cos(0.8f * Pi * (1 - k)); });
+                        [this](float k) { lever->transform.scale.y = std::cos(0.8f * Pi * (1 - k)); });
 }
 
 void Jackpot::Rotate(float seconds) {
   if (!glows[0]->IsActive()) return;
   Turn(*glows[0], GlowTurn * seconds);
   Turn(*glows[1], CounterTurn * seconds);
-  glows[2]->motion.degrees = glows[0]->motion.degrees;
-  glows[3]->motion.degrees = glows[1]->motion.degrees;
+  glows[2]->transform.degrees = glows[0]->transform.degrees;
+  glows[3]->transform.degrees = glows[1]->transform.degrees;
 }
 
 void Jackpot::BlinkLamps() {
@@ -54,8 +54,8 @@ void Jackpot::BlinkLamps() {
                         : phase == Phase::ShowingResult ? 0.6f
                                                         : 5.0f;
   const bool isFirst = std::fmod(time * changes, 2.0f) < 1;
-  lamps[0]->motion.opacity = isFirst ? 1 : DarkLamp;
-  lamps[1]->motion.opacity = isFirst ? DarkLamp : 1;
+  lamps[0]->transform.opacity = isFirst ? 1 : DarkLamp;
+  lamps[1]->transform.opacity = isFirst ? DarkLamp : 1;
 }
 
 void Jackpot::SetWinGameObjectsVisible(bool visible) {
@@ -109,11 +109,11 @@ void Jackpot::WinFX() {
   then(1.3f, Easing::Linear, [this](float k) {
     const float counted = static_cast<float>(play.points) * k;
     winPoints->SetText(std::to_string(std::lrint(counted)) + " pts");
-    winPoints->motion.scale.y = 1 + 0.1f * std::abs(std::sin(Pi * counted));
+    winPoints->transform.scale.y = 1 + 0.1f * std::abs(std::sin(Pi * counted));
   });
-  then(1, Easing::ExpoIn, [this](float k) { winPoints->motion.scale.y = 1 + 0.5f * k; });
+  then(1, Easing::ExpoIn, [this](float k) { winPoints->transform.scale.y = 1 + 0.5f * k; });
   now([this] { sounds.PlaySFX("click002"); });
-  then(1, Easing::ExpoOut, [this](float k) { winPoints->motion.scale.y = 1.5f - 0.5f * k; });
+  then(1, Easing::ExpoOut, [this](float k) { winPoints->transform.scale.y = 1.5f - 0.5f * k; });
   now([this] {
     sounds.PlaySFX("win003");
     stars->SetActive(true);
@@ -126,7 +126,7 @@ void Jackpot::LostFX() {
   timeline.AddEvent("", 0, [this](float) { loseText->SetActive(true); });
   // It turns in about its upright axis.
   timeline.AddLerp("", 0, 3, Easing::BackOut,
-                   [this](float k) { loseText->motion.scale.x = std::cos(Pi / 2 * (1 - k)); });
+                   [this](float k) { loseText->transform.scale.x = std::cos(Pi / 2 * (1 - k)); });
 }
 
 }  // namespace Plotvane

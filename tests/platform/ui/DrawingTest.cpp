@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
+#include "CanvasTest.h"
 #include "Pixels.h"
-#include "Player.h"
 #include "platform/ui/Picture.h"
 #include "platform/ui/Text.h"
 
@@ -12,7 +12,7 @@ using Testing::IsColor;
 using Testing::Pixel;
 using Testing::PixelAt;
 
-class DrawingTest : public PlayerTest {
+class DrawingTest : public CanvasTest {
  protected:
   Image Draw(Canvas& drawn) {
     window->GetGraphics().BeginFrame();
@@ -23,30 +23,30 @@ class DrawingTest : public PlayerTest {
   }
 };
 
-TEST_F(DrawingTest, ClipsFadesAndMovesWithTheParents) {
+TEST_F(DrawingTest, DrawsWithClippingOpacityAndTransform) {
   Element& root = Show(R"(<layer width="fill" height="fill">
       <scroll name="scroll" width="100" height="100"><layer width="100" height="300" fill="#FF0000"/></scroll>
       <layer name="moved" width="100" height="100" fill="#00FF00" opacity="0.5" margin="200 0"/></layer>)");
   Element& moved = *root.Find("moved");
-  moved.motion.offset = {0, -100};
-  moved.motion.scale = {0.5f, 0.5f};
+  moved.transform.offset = {0, -100};
+  moved.transform.scale = {0.5f, 0.5f};
   Frame();
   const Image picture = Draw(*canvas);
   EXPECT_THAT(PixelAt(picture, 50, 1200), IsColor(Pixel{255, 0, 0}));
-  EXPECT_THAT(PixelAt(picture, 50, 1170), IsColor(Pixel{0, 0, 0})) << "below the view";
+  EXPECT_THAT(PixelAt(picture, 50, 1170), IsColor(Pixel{0, 0, 0})) << "clipped by the scroll view";
   EXPECT_THAT(PixelAt(picture, 250, 1130), IsColor(Pixel{0, 128, 0}));
-  EXPECT_THAT(PixelAt(picture, 220, 1130), IsColor(Pixel{0, 0, 0})) << "it is half as large";
+  EXPECT_THAT(PixelAt(picture, 220, 1130), IsColor(Pixel{0, 0, 0})) << "the scale has halved the element";
   EXPECT_TRUE(canvas->ElementAt({50, 1200}));
-  EXPECT_FALSE(canvas->ElementAt({50, 1100})) << "what is not seen can't be tapped";
+  EXPECT_FALSE(canvas->ElementAt({50, 1100})) << "clipped parts can't be tapped";
 }
 
-TEST_F(DrawingTest, PicturesKeepTheirShape) {
-  // Left half red, right half blue, twice as wide as high.
+TEST_F(DrawingTest, KeepsAspectRatioOfPictures) {
+  // The left half is red, the right half blue.
   Image image{.width = 4, .height = 2};
   for (int i = 0; i < 8; ++i) {
-    const bool left = i % 4 < 2;
-    for (const int part : {left ? 255 : 0, 0, left ? 0 : 255, 255})
-      image.pixels.push_back(static_cast<std::uint8_t>(part));
+    const bool isLeft = i % 4 < 2;
+    for (const int channel : {isLeft ? 255 : 0, 0, isLeft ? 0 : 255, 255})
+      image.pixels.push_back(static_cast<std::uint8_t>(channel));
   }
   const auto texture =
       window->GetGraphics().CreateTexture(image, {.wrap = WrapMode::Clamp, .filter = FilterMode::Nearest});
@@ -63,7 +63,7 @@ TEST_F(DrawingTest, PicturesKeepTheirShape) {
   EXPECT_THAT(PixelAt(picture, 175, 1185), IsColor(Pixel{0, 0, 255}));
 }
 
-TEST_F(DrawingTest, OneLayerIsDrawnForAnotherSize) {
+TEST_F(DrawingTest, DrawsSingleLayerAtTargetSize) {
   Element& layer = Show(
       R"(<layer width="fill" height="fill"><layer name="corner" x="right" y="bottom" width="72" height="72"
       fill="#FF0000"/></layer>)");
@@ -78,10 +78,10 @@ TEST_F(DrawingTest, OneLayerIsDrawnForAnotherSize) {
   EXPECT_EQ(layer.Find("corner")->Area(), (Rect{648, 0, 72, 72}));
 }
 
-TEST_F(DrawingTest, ALineThatIsTooLongEndsInItsRoom) {
+TEST_F(DrawingTest, CutsOffTextWithoutWrappingAtElementWidth) {
   Element& root = Show(R"(<layer width="fill" height="fill">
       <text name="name" best-fit="20 30" width="200" height="40" wrap="false">Lady Wilhelmina Featherstonehaugh</text></layer>)");
-  const auto isInked = [&](int from, int to) {
+  const auto hasText = [&](int from, int to) {
     const Image picture = Draw(*canvas);
     for (int y = 1240; y < 1280; ++y) {
       for (int x = from; x < to; ++x)
@@ -89,41 +89,41 @@ TEST_F(DrawingTest, ALineThatIsTooLongEndsInItsRoom) {
     }
     return false;
   };
-  EXPECT_TRUE(isInked(170, 200));
-  EXPECT_FALSE(isInked(201, 720));
+  EXPECT_TRUE(hasText(170, 200));
+  EXPECT_FALSE(hasText(201, 720));
   root.Find("name")->SetWidth(Length::Units(600));
   canvas->LayOutNow();
-  EXPECT_TRUE(isInked(300, 400)) << "there is room for all of it now";
+  EXPECT_TRUE(hasText(300, 400)) << "the whole text fits now";
 }
 
-/// So many Chinese letters from that one on.
-std::string LettersFrom(char32_t first, char32_t count) {
-  std::string letters;
+/// Returns consecutive Chinese characters as UTF-8.
+std::string CharactersFrom(char32_t first, char32_t count) {
+  std::string characters;
   for (char32_t letter = first; letter < first + count; ++letter) {
-    letters += {static_cast<char>(0xE0 | letter >> 12), static_cast<char>(0x80 | (letter >> 6 & 63)),
-                static_cast<char>(0x80 | (letter & 63))};
+    characters += {static_cast<char>(0xE0 | letter >> 12), static_cast<char>(0x80 | (letter >> 6 & 63)),
+                   static_cast<char>(0x80 | (letter & 63))};
   }
-  return letters;
+  return characters;
 }
 
-TEST_F(DrawingTest, TextsSurviveAFullAtlas) {
+TEST_F(DrawingTest, RedrawsTextAfterGlyphAtlasOverflow) {
   auto& text = static_cast<Text&>(Show(R"(<text width="fill" color="#FFFFFF"/>)"));
   const auto show = [&](Canvas& drawn, char32_t first, float size) {
-    text.SetText(LettersFrom(first, 60));
+    text.SetText(CharactersFrom(first, 60));
     text.SetFontSize(size);
     return Draw(drawn);
   };
-  const Image fresh = show(*canvas, U'一', 30);
-  // Together far more than the atlas holds.
+  const Image before = show(*canvas, U'一', 30);
+  // These glyphs exceed the capacity of the atlas several times.
   for (char32_t first = U'丙'; first < U'丙' + 600; first += 60) show(*canvas, first, 200);
-  const Image later = show(*canvas, U'一', 30);
-  EXPECT_EQ(fresh.pixels, later.pixels);
+  const Image after = show(*canvas, U'一', 30);
+  EXPECT_EQ(before.pixels, after.pixels);
 }
 
-TEST_F(DrawingTest, TheAtlasMayGrowInTheMiddleOfAPicture) {
+TEST_F(DrawingTest, DrawsTextCorrectlyWhenAtlasGrowsDuringFrame) {
   for (char32_t i = 0; i < 4; ++i) {
     auto& text = static_cast<Text&>(Show(R"(<text width="fill" color="#FFFFFF60"/>)"));
-    text.SetText(LettersFrom(U'一' + 40 * i, 18));
+    text.SetText(CharactersFrom(U'一' + 40 * i, 18));
     text.SetFontSize(180);
   }
   const Image first = Draw(*canvas);
@@ -132,7 +132,7 @@ TEST_F(DrawingTest, TheAtlasMayGrowInTheMiddleOfAPicture) {
   EXPECT_EQ(first.pixels, Draw(*canvas).pixels);
 }
 
-TEST_F(DrawingTest, LettersMayBeLargerThanTheirAtlas) {
+TEST_F(DrawingTest, ScalesGlyphsThatExceedAtlasSize) {
   std::string error;
   const auto font = LoadDefaultFont(error);
   std::vector<ShapedGlyph> letters;
@@ -152,13 +152,13 @@ TEST_F(DrawingTest, LettersMayBeLargerThanTheirAtlas) {
     EXPECT_NEAR(heightAt(200 * times) / small, times, 0.02F * times);
 }
 
-TEST_F(DrawingTest, WithoutAFontEverythingElseIsShown) {
-  Canvas silent(window->GetGraphics(), nullptr);
-  silent.SetSize(720, 1280);
+TEST_F(DrawingTest, DrawsOtherElementsWithoutFont) {
+  Canvas fontless(window->GetGraphics(), nullptr);
+  fontless.SetSize(720, 1280);
   std::string error;
-  silent.Root().Add(
+  fontless.Root().Add(
       layouts.ReadText("<button fill='#FF0000' width='100' height='100' text='?'/>", "test", error));
-  EXPECT_THAT(PixelAt(Draw(silent), 50, 1230), IsColor(Pixel{255, 0, 0}));
+  EXPECT_THAT(PixelAt(Draw(fontless), 50, 1230), IsColor(Pixel{255, 0, 0}));
 }
 
 }  // namespace

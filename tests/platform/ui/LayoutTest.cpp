@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "Player.h"
+#include "CanvasTest.h"
 #include "platform/ui/Layout.h"
 #include "platform/ui/Text.h"
 
@@ -9,14 +9,14 @@ namespace {
 
 using testing::HasSubstr;
 
-using LayoutTest = PlayerTest;
+using LayoutTest = CanvasTest;
 
-TEST_F(LayoutTest, PlacesChildrenAsTheBoxSays) {
+TEST_F(LayoutTest, ArrangesChildrenByBoxSettings) {
   struct Case {
     const char* xml;
     Rect a, b;
   };
-  // In a screen of 720 x 1280, y up.
+  // The canvas has 720 x 1280 units, and y points up.
   const Case cases[] = {
       {R"(<row width="fill" height="100" padding="10" spacing="20"><layer name="a" width="100" height="fill"/>
           <layer name="b" width="fill" height="50%" y="bottom"/></row>)",
@@ -53,7 +53,7 @@ TEST_F(LayoutTest, PlacesChildrenAsTheBoxSays) {
   }
 }
 
-TEST_F(LayoutTest, HoldsOnEveryScreen) {
+TEST_F(LayoutTest, AdaptsToScreenSizeAndOrientation) {
   Element& root = Show(R"(<column name="root" width="fill" height="fill" landscape.arrange="row">
       <layer name="a" width="fill" height="fill"/><layer name="b" width="fill" height="fill" landscape.width="200"/></column>)");
   canvas->SetSize(360, 640);
@@ -64,7 +64,7 @@ TEST_F(LayoutTest, HoldsOnEveryScreen) {
   EXPECT_EQ(root.Find("b")->Area(), (Rect{1080, 0, 200, 720}));
 }
 
-TEST_F(LayoutTest, TextsTakeTheRoomOfTheirLines) {
+TEST_F(LayoutTest, TextHeightFollowsNumberOfLines) {
   Element& root =
       Show(R"(<column width="400" spacing="0"><text name="long" size="30" line-spacing="1.5" width="fill">
       one two three four five six seven eight nine ten</text><layer name="below" height="10" width="fill"/>
@@ -83,7 +83,7 @@ TEST_F(LayoutTest, TextsTakeTheRoomOfTheirLines) {
   EXPECT_GT(fitted->PreferredWidth(), 200);
 }
 
-TEST_F(LayoutTest, SaysWhatIsWrongAndWhere) {
+TEST_F(LayoutTest, ReportsErrorsInLayoutFilesWithLine) {
   const std::pair<const char*, const char*> cases[] = {
       {"<column>\n<txt/></column>", "test:2: there is no element <txt>"},
       {"<column>\n\n<layer width='wide'/></column>", "test:3: <layer> width=\"wide\": expected a number"},

@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
+#include "CanvasTest.h"
 #include "Pixels.h"
-#include "Player.h"
 #include "platform/ui/Picture.h"
 
 namespace Plotvane::Ui {
@@ -14,11 +14,11 @@ using Testing::PixelAt;
 constexpr Pixel Panel{30, 32, 43}, Raised{43, 46, 61}, Lamp{237, 187, 120}, Night{18, 19, 27},
     White{255, 255, 255};
 
-/// The page with every widget, looked at pixel by pixel.
-class WidgetPageTest : public PlayerTest, public testing::WithParamInterface<std::pair<int, int>> {
+/// Draws a page with every type of widget and checks single pixels of it.
+class WidgetPageTest : public CanvasTest, public testing::WithParamInterface<std::pair<int, int>> {
  protected:
   void SetUp() override {
-    PlayerTest::SetUp();
+    CanvasTest::SetUp();
     const auto [width, height] = GetParam();
     window->Resize(width, height);
     canvas->SetSize(width, height);
@@ -44,16 +44,17 @@ class WidgetPageTest : public PlayerTest, public testing::WithParamInterface<std
 
   Element& Get(const char* name) { return *canvas->Root().Find(name); }
 
-  /// The pixel at a place in an element: (0, 0) is its lower left corner, (1, 1) the upper right one.
-  Pixel At(const char* name, Vec2 part, Vec2 units = {}) {
+  /// Returns the pixel at a relative position in an element, from (0, 0) in the lower left corner to (1, 1)
+  /// in the upper right one, moved by `units`.
+  Pixel At(const char* name, Vec2 position, Vec2 units = {}) {
     const Rect area = Get(name).Area();
-    const Vec2 place{area.x + area.width * part.x + units.x, area.y + area.height * part.y + units.y};
+    const Vec2 place{area.x + area.width * position.x + units.x, area.y + area.height * position.y + units.y};
     const Vec2 pixel = Get(name).ToCanvas().Apply(place) * canvas->PixelsPerUnit();
     return PixelAt(picture, static_cast<int>(pixel.x), static_cast<int>(pixel.y));
   }
 
-  /// How much of an element is covered by light text.
-  float Ink(const char* name) {
+  /// Returns the part of an element's area that light text covers, from 0 to 1.
+  float TextCoverage(const char* name) {
     int light = 0;
     for (int i = 0; i < 10000; ++i) {
       const Vec2 part{static_cast<float>(i % 100) / 100, static_cast<float>(i / 100) / 100};
@@ -65,15 +66,15 @@ class WidgetPageTest : public PlayerTest, public testing::WithParamInterface<std
   Image picture;
 };
 
-TEST_P(WidgetPageTest, LooksFinishedOnEveryScreen) {
+TEST_P(WidgetPageTest, DrawsEveryWidget) {
   for (const char* script : {"latin", "cyrillic", "japanese"}) {
-    EXPECT_GT(Ink(script), 0.04f) << script;
-    EXPECT_LT(Ink(script), 0.3f) << script;
+    EXPECT_GT(TextCoverage(script), 0.04f) << script;
+    EXPECT_LT(TextCoverage(script), 0.3f) << script;
   }
   const Vec2 inset{10, 0};
   EXPECT_THAT(At("picture", {0.5f, 0.5f}), IsColor(Pixel{240, 180, 125}, 20));
   EXPECT_THAT(At("picture", {0, 0}, {3, 3}), IsColor(At("picture", {0, 0}, {-6, 0})))
-      << "its corners are round";
+      << "rounded corners leave the panel visible";
   EXPECT_THAT(At("primary", {0, 0.5f}, inset), IsColor(Pixel{230, 177, 107}));
   EXPECT_THAT(At("secondary", {0, 0.5f}, inset), IsColor(Raised));
   EXPECT_THAT(At("tabStory", {0, 0.5f}, inset), IsColor(Raised));
@@ -86,15 +87,15 @@ TEST_P(WidgetPageTest, LooksFinishedOnEveryScreen) {
   EXPECT_THAT(At("slider", {0.9f, 0.1f}), IsColor(Panel));
   EXPECT_THAT(At("input", {0.9f, 0.5f}), IsColor(Night));
 
-  // A dialog darkens the page and keeps taps from it.
+  // The backdrop of the dialog darkens the page.
   Tap(Get("secondary"));
   Draw();
   EXPECT_THAT(At("picture", {0.5f, 0.5f}), IsColor(Pixel{73, 57, 46}, 12));
-  EXPECT_GT(Ink("stay"), 0.01f);
+  EXPECT_GT(TextCoverage("stay"), 0.01f);
   const Pixel before = At("stay", {0, 0.5f}, inset);
-  Press(Middle(Get("stay")));
+  Press(CenterPixel(Get("stay")));
   Draw();
-  EXPECT_GT(At("stay", {0, 0.5f}, {20, 0}).r, before.r + 12) << "a pressed button gleams";
+  EXPECT_GT(At("stay", {0, 0.5f}, {20, 0}).r, before.r + 12) << "a pressed button is highlighted";
   Release();
   EXPECT_FALSE(Get("dialog").IsActive());
 }

@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "platform/ui/Player.h"
+#include "platform/ui/CanvasTest.h"
 #include "ui/common/DynamicImage.h"
 
 namespace Plotvane {
@@ -22,7 +22,7 @@ TEST(BuiltInSource, HasTheProgramsOwnFilesOnly) {
     EXPECT_EQ(Has(path), false) << path;
 }
 
-class DynamicImageTest : public Ui::PlayerTest {
+class DynamicImageTest : public Ui::CanvasTest {
  protected:
   DynamicImage& Show(const std::string& path) {
     const auto image = std::make_shared<DynamicImage>(window->GetGraphics());

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/ui/Player.h"
+#include "platform/ui/CanvasTest.h"
 #include "ui/menu/LoadingUI.h"
 #include "ui/menu/MenuUI.h"
 
@@ -13,10 +13,10 @@ struct StoppedClock : Clock {
 };
 
 /// The menus and the loading screen over a story, and somebody who taps.
-class MenuTest : public Ui::PlayerTest {
+class MenuTest : public Ui::CanvasTest {
  protected:
   void SetUp() override {
-    PlayerTest::SetUp();
+    CanvasTest::SetUp();
     texts.SetI18N(LocalizedText::OwnTexts("en"));
     std::string error;
     menu = MenuUI::Create(*canvas, texts, scheduler, clock, error);

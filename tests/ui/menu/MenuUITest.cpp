@@ -162,8 +162,8 @@ TEST_F(MenuUITest, CountsDownToTheNextVideoAndTicket) {
   menu->SetTicketHeaderVisible(true);
   Press("video");
   EXPECT_EQ(videos, 0);
-  EXPECT_EQ(Get("videoTimer").FindKind<Ui::Text>()->GetText(), "01:01:01");
-  EXPECT_EQ(Get("ticketTimer").FindKind<Ui::Text>()->GetText(), "01:00:00") << "days are left out";
+  EXPECT_EQ(Get("videoTimer").FindByType<Ui::Text>()->GetText(), "01:01:01");
+  EXPECT_EQ(Get("ticketTimer").FindByType<Ui::Text>()->GetText(), "01:00:00") << "days are left out";
   clock.now += std::chrono::seconds(3661);
   Press("video");
   EXPECT_EQ(videos, 1);

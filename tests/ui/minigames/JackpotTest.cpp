@@ -5,7 +5,7 @@
 
 #include "TemporaryFolder.h"
 #include "base/Log.h"
-#include "platform/ui/Player.h"
+#include "platform/ui/CanvasTest.h"
 #include "ui/minigames/Jackpot.h"
 #include "ui/minigames/LateMinigame.h"
 #include "ui/minigames/Minigames.h"
@@ -16,10 +16,10 @@ namespace {
 using Phase = Jackpot::Phase;
 
 /// A machine, its host with a server that answers when the test says so, and somebody who plays.
-class JackpotTest : public Ui::PlayerTest {
+class JackpotTest : public Ui::CanvasTest {
  protected:
   void SetUp() override {
-    PlayerTest::SetUp();
+    CanvasTest::SetUp();
     texts.SetI18N(LocalizedText::OwnTexts("en"));
     Build();
     games.SetPoints(120);

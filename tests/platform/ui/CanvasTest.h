@@ -8,8 +8,9 @@
 
 namespace Plotvane::Ui {
 
-/// A canvas of 720 x 1280 units and pixels, and somebody who taps on it.
-class PlayerTest : public testing::Test {
+/// Fixture with a canvas of 720 x 1280 units and pixels, and functions that simulate input. Each of these
+/// runs at least one frame.
+class CanvasTest : public testing::Test {
  protected:
   static constexpr float FrameSeconds = 1 / 30.0f;
 
@@ -24,6 +25,7 @@ class PlayerTest : public testing::Test {
     ASSERT_EQ(error, "");
   }
 
+  /// Adds a layout to the canvas, on top of the previous ones.
   Element& Show(std::string_view xml) {
     std::string error;
     auto layout = layouts.ReadText(xml, "test", error);
@@ -33,45 +35,50 @@ class PlayerTest : public testing::Test {
     return shown;
   }
 
-  InputUse Frame() {
-    const InputUse use = canvas->Update(FrameSeconds, input);
+  /// Runs a frame with the current `input`, and prepares `input` for the next one.
+  InputResult Frame() {
+    const InputResult result = canvas->Update(FrameSeconds, input);
     canvas->LayOutNow();
     input = {.pointer = input.pointer, .pointerInside = true, .pointerDown = input.pointerDown};
-    return use;
+    return result;
   }
-  InputUse Press(Vec2 place) {
-    input.pointer = place;
+  InputResult Press(Vec2 pixel) {
+    input.pointer = pixel;
     input.pointerInside = input.pointerDown = input.pointerPressed = true;
     return Frame();
   }
-  InputUse Move(Vec2 place) {
-    input.pointer = place;
+  InputResult Move(Vec2 pixel) {
+    input.pointer = pixel;
     return Frame();
   }
-  InputUse Release() {
+  InputResult Release() {
     input.pointerDown = false;
     input.pointerReleased = true;
     return Frame();
   }
-  InputUse Tap(Vec2 place) {
-    const InputUse use = Press(place);
+  /// Returns the result of the press.
+  InputResult Tap(Vec2 pixel) {
+    const InputResult result = Press(pixel);
     Release();
-    return use;
+    return result;
   }
-  /// In pixels.
-  Vec2 Middle(const Element& element) const {
+  void Tap(const Element& element) { Tap(CenterPixel(element)); }
+  Vec2 CenterPixel(const Element& element) const {
     return element.ToCanvas().Apply(element.Area().Center()) * canvas->PixelsPerUnit();
   }
-  void Tap(const Element& element) { Tap(Middle(element)); }
-  /// Longer than between the two clicks of a double click.
-  void Pause() {
+  /// Waits until the next tap no longer counts as the second click of a double click.
+  void WaitForDoubleClickEnd() {
     for (int i = 0; i < 10; ++i) Frame();
   }
+  void Wait(float seconds) {
+    for (float time = 0; time < seconds; time += FrameSeconds) Frame();
+  }
+  /// Returns whether a back handler handled the key.
   bool PressBack() {
     input.backPressed = true;
-    return Frame().back;
+    return Frame().isBackConsumed;
   }
-  InputUse PressSpace() {
+  InputResult PressSpace() {
     input.spacePressed = true;
     return Frame();
   }
@@ -79,9 +86,9 @@ class PlayerTest : public testing::Test {
     input.text = std::move(text);
     Frame();
   }
-  void Type(EditKey key) {
+  InputResult Type(EditKey key) {
     input.keys = {key};
-    Frame();
+    return Frame();
   }
 
   Window* const window = Testing::SharedWindow(720, 1280);

@@ -1,0 +1,326 @@
+#include "platform/ui/KeyboardNavigation.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/ui/Canvas.h"
+
+namespace Plotvane::Ui {
+
+namespace {
+
+// Distances are in canvas units.
+
+constexpr float ScrollPerKey = 160;
+/// Distance that a selected control keeps from the edge of its scroll view, if possible.
+constexpr float ScrollMargin = 30;
+/// How much a sideways gap counts compared to a gap in the direction of the arrow key.
+constexpr float SidewaysGapWeight = 3;
+/// How much a sideways distance between two centres counts. This prefers controls in the same row or column.
+constexpr float MisalignmentWeight = 0.1f;
+/// If two controls are almost equally close, the default control wins.
+constexpr float DefaultControlBonus = 1;
+
+std::optional<Vec2> ArrowDirection(EditKey key) {
+  switch (key) {
+    case EditKey::Left:
+      return Vec2{-1, 0};
+    case EditKey::Right:
+      return Vec2{1, 0};
+    case EditKey::Up:
+      return Vec2{0, 1};
+    case EditKey::Down:
+      return Vec2{0, -1};
+    default:
+      return {};
+  }
+}
+
+Rect CanvasArea(const Element& element) {
+  return element.ToCanvas().Bounds(element.Area());
+}
+
+Element* FindClippingAncestor(const Element& element) {
+  Element* view = element.Parent();
+  while (view && !view->ClipsChildren()) view = view->Parent();
+  return view;
+}
+
+/// The part of the element's area that no ancestor clips.
+Rect VisibleCanvasArea(const Element& element) {
+  Rect area = CanvasArea(element);
+  for (const Element* view = FindClippingAncestor(element); view; view = FindClippingAncestor(*view))
+    area = area.Intersect(CanvasArea(*view));
+  return area;
+}
+
+bool IsWithin(const Element* element, const Element* ancestor) {
+  while (element && element != ancestor) element = element->Parent();
+  return element != nullptr;
+}
+
+/// Rates how well an arrow key in this direction leads from one area to another: the lower, the better.
+/// Returns nothing if `to` doesn't lie in that direction.
+std::optional<float> NavigationCost(const Rect& from, const Rect& to, Vec2 direction) {
+  const Vec2 offset = to.Center() - from.Center();
+  const bool isHorizontal = direction.x != 0;
+  const float forwardDistance = isHorizontal ? offset.x * direction.x : offset.y * direction.y;
+  const float sidewaysDistance = std::abs(isHorizontal ? offset.y : offset.x);
+  // Two areas touch when the distance between their centres is half the sum of their sizes.
+  const float halfWidths = (from.width + to.width) / 2;
+  const float halfHeights = (from.height + to.height) / 2;
+  const float forwardTouch = isHorizontal ? halfWidths : halfHeights;
+  const float forwardGap = forwardDistance - forwardTouch;
+  const float sidewaysGap = sidewaysDistance - (isHorizontal ? halfHeights : halfWidths);
+
+  const bool isAhead = forwardDistance >= 1 && forwardGap >= -forwardTouch / 2;
+  // For example, a wide button above or below is not "to the right", even if its centre is further right.
+  const bool isBeside = forwardGap < -1 && sidewaysGap > 0;
+  if (!isAhead || isBeside) return {};
+  return std::max(0.0f, forwardGap) + SidewaysGapWeight * std::max(0.0f, sidewaysGap) +
+         MisalignmentWeight * sidewaysDistance;
+}
+
+struct Candidate {
+  Element* control;
+  Rect area;
+};
+
+Element* FindBestCandidate(const std::vector<Candidate>& candidates, const Rect& from, Vec2 direction) {
+  Element* best = nullptr;
+  float lowestCost = INFINITY;
+  for (const auto& [control, area] : candidates) {
+    const auto baseCost = NavigationCost(from, area, direction);
+    if (!baseCost) continue;
+    const float cost = *baseCost - (control->isDefaultControl ? DefaultControlBonus : 0.0f);
+    if (cost >= lowestCost) continue;
+    best = control;
+    lowestCost = cost;
+  }
+  return best;
+}
+
+/// Finds the control to which an arrow key leads. Controls in the same scroll view come first, even if they
+/// have to be scrolled into view; outside of it, only visible controls count.
+Element* FindNeighbour(const std::vector<Element*>& controls, const Element& from, Vec2 direction) {
+  if (const Element* const view = FindClippingAncestor(from)) {
+    std::vector<Candidate> inSameView;
+    for (Element* control : controls) {
+      if (control != &from && IsWithin(control, view)) inSameView.push_back({control, CanvasArea(*control)});
+    }
+    if (Element* best = FindBestCandidate(inSameView, CanvasArea(from), direction)) return best;
+  }
+  std::vector<Candidate> visible;
+  for (Element* control : controls) {
+    const Rect area = VisibleCanvasArea(*control);
+    if (control != &from && area.width > 0 && area.height > 0) visible.push_back({control, area});
+  }
+  return FindBestCandidate(visible, VisibleCanvasArea(from), direction);
+}
+
+/// Scrolls towards the end of the view's content by this distance; a negative one scrolls back.
+void Scroll(Element& view, float distance) {
+  view.OnPointer(
+      {.phase = PointerEvent::Phase::Wheel, .position = view.Area().Center(), .movement = {0, distance}});
+}
+
+void ScrollIntoView(const Element& element) {
+  for (Element* view = FindClippingAncestor(element); view; view = FindClippingAncestor(*view)) {
+    const Rect visible = CanvasArea(*view), area = CanvasArea(element);
+    const float hiddenBelow = visible.y + ScrollMargin - area.y;
+    const float hiddenAbove = area.Top() + ScrollMargin - visible.Top();
+    if (hiddenBelow > 0)
+      Scroll(*view, hiddenBelow);
+    else if (hiddenAbove > 0)
+      Scroll(*view, -hiddenAbove);
+  }
+}
+
+}  // namespace
+
+Element* KeyboardNavigation::Selected() const {
+  const auto element = selected.lock();
+  return element && element->IsShown() ? element.get() : nullptr;
+}
+
+void KeyboardNavigation::Stop() {
+  isActive = false;
+  previouslySelected.clear();
+  Select(nullptr);
+}
+
+void KeyboardNavigation::Select(Element* element) {
+  if (const auto previous = selected.lock()) previous->isSelected = false;
+  selected.reset();
+  if (!element) return;
+  element->isSelected = true;
+  selected = element->weak_from_this();
+  element->GetCanvas()->SetFocus(element->AcceptsText() ? element : nullptr);
+  ScrollIntoView(*element);
+}
+
+KeyboardNavigation::Scope KeyboardNavigation::FindScope() const {
+  Scope scope;
+  CollectScope(root, scope);
+  // Until the input delay of an overlay is over, keys are probably meant for the previous screen.
+  if (scope.overlay && !scope.overlay->IsInputDelayOver()) return {.overlay = scope.overlay};
+  std::ranges::reverse(scope.controls);
+  return scope;
+}
+
+void KeyboardNavigation::CollectScope(Element& element, Scope& scope) const {
+  if (!element.IsActive() || !element.IsEnabled()) return;
+  const std::size_t controlsBefore = scope.controls.size();
+  const auto& children = element.Children();
+  for (auto child = children.rbegin(); child != children.rend() && !scope.overlay; ++child) {
+    CollectScope(**child, scope);
+  }
+  if (scope.overlay) return;
+
+  const Rect screen = root.Area();
+  const bool fillsScreen = CanvasArea(element).Intersect(screen) == screen;
+  if (element.AcceptsPointer() && fillsScreen) scope.overlay = &element;
+  if (element.isDefaultControl && element.AcceptsPointer() && !scope.defaultControl) {
+    scope.defaultControl = &element;
+  }
+  if (element.IsControl() && !scope.overlay) scope.controls.push_back(&element);
+  const bool canScroll = element.WantsDrag({0, 1}) || element.WantsDrag({0, -1});
+  const bool hasControls = scope.controls.size() != controlsBefore;
+  if (canScroll && !hasControls && !scope.scrollView) scope.scrollView = &element;
+}
+
+Element* KeyboardNavigation::FindInitialControl(const Scope& scope) const {
+  const auto checked = std::ranges::find_if(scope.controls, &Element::IsCheckedOption);
+  if (checked != scope.controls.end()) return *checked;
+  // The default control may be the overlay, which can't be selected.
+  const bool isSelectable = std::ranges::count(scope.controls, scope.defaultControl) > 0;
+  return isSelectable ? scope.defaultControl : nullptr;
+}
+
+Element* KeyboardNavigation::FindCurrentControl(const Scope& scope) const {
+  const auto current = std::ranges::find(scope.controls, Selected());
+  if (current != scope.controls.end()) return *current;
+  const Canvas& canvas = *root.GetCanvas();
+  const auto focused =
+      std::ranges::find_if(scope.controls, [&](const Element* control) { return canvas.HasFocus(*control); });
+  return focused != scope.controls.end() ? *focused : nullptr;
+}
+
+void KeyboardNavigation::UpdateSelection() {
+  if (!isActive) return;
+  const Scope scope = FindScope();
+  if (FindCurrentControl(scope)) return;
+  if (!scope.overlay) {
+    previouslySelected.clear();
+    return Select(nullptr);
+  }
+  if (!selected.expired()) previouslySelected.push_back(selected);
+  if (RestoreSelection(scope)) return;
+  Element* initial = FindInitialControl(scope);
+  if (!initial && !scope.defaultControl && !scope.controls.empty()) initial = scope.controls.front();
+  Select(initial);
+}
+
+bool KeyboardNavigation::RestoreSelection(const Scope& scope) {
+  const auto isInScope = [&](const std::weak_ptr<Element>& element) {
+    return std::ranges::count(scope.controls, element.lock().get()) > 0;
+  };
+  const auto latest = std::find_if(previouslySelected.rbegin(), previouslySelected.rend(), isInScope);
+  if (latest == previouslySelected.rend()) return false;
+  Select(latest->lock().get());
+  // Later entries belong to overlays that have closed.
+  previouslySelected.erase(std::prev(latest.base()), previouslySelected.end());
+  return true;
+}
+
+bool KeyboardNavigation::HandleKey(EditKey key) {
+  const auto direction = ArrowDirection(key);
+  const bool isTab = key == EditKey::Tab || key == EditKey::BackTab;
+  const bool isEnter = key == EditKey::Enter;
+  if (!direction && !isTab && !isEnter) return false;
+
+  const Scope scope = FindScope();
+  Element* const current = FindCurrentControl(scope);
+  if (isEnter) return HandleEnter(scope, current);
+
+  // The Down key scrolls like a drag upwards: the directions are opposite.
+  if (direction && scope.scrollView && scope.scrollView->WantsDrag(*direction * -1)) {
+    Scroll(*scope.scrollView, -direction->y * ScrollPerKey);
+    return true;
+  }
+  if (scope.controls.empty()) return false;
+  isActive = true;
+  if (!current) {
+    SelectFirst(scope, direction);
+  } else if (isTab) {
+    SelectNextInTabOrder(scope, *current, key == EditKey::BackTab);
+  } else if (Element* const neighbour = FindNeighbour(scope.controls, *current, *direction)) {
+    Select(neighbour);
+  }
+  return true;
+}
+
+bool KeyboardNavigation::HandleEnter(const Scope& scope, Element* current) {
+  // In a text field or on an option that is already checked, Enter means the default control, such as "OK".
+  const bool isConfirming =
+      !current || current->AcceptsText() || (current->IsCheckedOption() && scope.defaultControl);
+  Element* const target = isConfirming ? scope.defaultControl : current;
+  if (target) {
+    Activate(*target);
+    return true;
+  }
+  // Without a default control, the first Enter only selects a control, to show what the next one will
+  // activate.
+  if (!scope.overlay || scope.controls.empty()) return false;
+  Select(scope.controls.front());
+  return true;
+}
+
+void KeyboardNavigation::SelectFirst(const Scope& scope, std::optional<Vec2> direction) {
+  Element* const initial = FindInitialControl(scope);
+  if (!initial) return Select(scope.controls.front());
+  // The initial control stands out already, so an arrow key moves on from there.
+  Element* const neighbour = direction ? FindNeighbour(scope.controls, *initial, *direction) : nullptr;
+  Select(neighbour ? neighbour : initial);
+}
+
+void KeyboardNavigation::SelectNextInTabOrder(const Scope& scope, const Element& current, bool isBackwards) {
+  const std::size_t count = scope.controls.size();
+  const auto index =
+      static_cast<std::size_t>(std::ranges::find(scope.controls, &current) - scope.controls.begin());
+  Select(scope.controls[(index + (isBackwards ? count - 1 : 1)) % count]);
+}
+
+void KeyboardNavigation::Activate(Element& element) {
+  if (!element.IsInputDelayOver()) return;
+  const auto keepAlive = element.shared_from_this();  // the element's handlers may remove it
+  for (const auto phase : {PointerEvent::Phase::Press, PointerEvent::Phase::Release}) {
+    element.OnPointer({.phase = phase, .position = element.Area().Center(), .isInside = true});
+  }
+  root.GetCanvas()->RestartInputDelaysIfHidden(element);
+  if (element.isSelected && !element.IsShown()) SelectReplacement(element);
+}
+
+void KeyboardNavigation::SelectReplacement(const Element& hidden) {
+  // A button may hide itself and show another one at the same place, such as "Sound on" and "Sound off".
+  root.GetCanvas()->LayOutNow();
+  const Vec2 center = hidden.Area().Center();
+  const Scope scope = FindScope();
+  const auto replacement = std::ranges::find_if(scope.controls, [&](const Element* control) {
+    return control->Parent() == hidden.Parent() && control->Area().Contains(center);
+  });
+  if (replacement != scope.controls.end()) Select(*replacement);
+}
+
+bool KeyboardNavigation::ActivateOverlay() {
+  const Scope scope = FindScope();
+  if (!scope.overlay) return false;
+  if (scope.overlay->isDefaultControl) {
+    Activate(*scope.overlay);
+  } else if (scope.controls.size() == 1 && !scope.scrollView) {
+    Activate(*scope.controls.front());
+  }
+  return true;
+}
+
+}  // namespace Plotvane::Ui

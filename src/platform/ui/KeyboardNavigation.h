@@ -1,0 +1,69 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "platform/ui/Element.h"
+
+namespace Plotvane::Ui {
+
+/// Operates the UI with the keyboard: the arrow keys and Tab move a selection among the controls, and Enter
+/// activates the selected control, or else the default control. Nothing is selected until one of these keys
+/// is pressed.
+class KeyboardNavigation {
+ public:
+  explicit KeyboardNavigation(Element& root) : root(root) {}
+
+  /// Returns false if the key has no effect on the current screen.
+  bool HandleKey(EditKey key);
+  /// Returns null if nothing is selected, or if the selected control is hidden.
+  Element* Selected() const;
+  /// Ends keyboard navigation when the player uses the mouse or a finger.
+  void Stop();
+  /// Clears the selection when the story continues. The next Enter then continues the story, too, instead of
+  /// activating a control.
+  void Deselect() { Select(nullptr); }
+  /// Call after a layout change. If an overlay has opened, one of its controls is selected; if an overlay has
+  /// closed, the control that was selected before.
+  void UpdateSelection();
+
+  /// Call when Space or Enter is pressed to continue the story. If an overlay covers the story, this
+  /// activates the overlay itself when it's the default control, or else its only control, unless the arrow
+  /// keys can scroll the overlay. Returns false if the story isn't covered.
+  bool ActivateOverlay();
+
+ private:
+  /// The elements that the keyboard can reach: everything above the topmost overlay, and the overlay itself.
+  struct Scope {
+    std::vector<Element*> controls;  ///< in the order of the layout
+    Element* defaultControl = nullptr;
+    Element* scrollView = nullptr;  ///< one without controls, which the arrow keys scroll
+    Element* overlay = nullptr;     ///< fills the screen and blocks input to everything below it
+  };
+
+  Scope FindScope() const;
+  /// Adds an element and its descendants to the scope, from the topmost one down. `scope.controls` is filled
+  /// in reverse order.
+  void CollectScope(Element& element, Scope& scope) const;
+  /// The control at which navigation begins: the checked option of a group or the default control, if any.
+  Element* FindInitialControl(const Scope& scope) const;
+  /// The selected control or the text field with the focus; null if there's neither.
+  Element* FindCurrentControl(const Scope& scope) const;
+
+  bool HandleEnter(const Scope& scope, Element* current);
+  void SelectFirst(const Scope& scope, std::optional<Vec2> direction);
+  void SelectNextInTabOrder(const Scope& scope, const Element& current, bool isBackwards);
+  bool RestoreSelection(const Scope& scope);
+  void SelectReplacement(const Element& hidden);
+  void Select(Element* element);
+  void Activate(Element& element);
+
+  Element& root;
+  std::weak_ptr<Element> selected;
+  bool isActive = false;  ///< from the first navigation key until `Stop`
+  /// Controls that were selected when an overlay opened above them, the latest one last.
+  std::vector<std::weak_ptr<Element>> previouslySelected;
+};
+
+}  // namespace Plotvane::Ui
