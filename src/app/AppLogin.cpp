@@ -18,7 +18,7 @@ Task<GameService::LoginResult> AppController::Login() {
 }
 
 Task<Result<GameService::LoginResult>> AppController::LoginOnce() {
-  upload->isOn = false;
+  upload->isEnabled = false;
   const Answer<std::optional<std::string>> account;
   identity->SignIn([account](std::optional<std::string> playerId) { account.Set(std::move(playerId)); });
   const std::optional<std::string> accountId = co_await account.Received(stage->scheduler);

@@ -21,7 +21,7 @@ Task<> AppController::PlayFromSave() {
   stage->player.engine.Reset();
   if (chapterToLeave && std::exchange(chapterToLeave, {}) == saves->GetSaveData()->chapterId) {
     const bool isThere = co_await FetchNextChapter();
-    if (isThere) co_await session->GoOn();
+    if (isThere) co_await session->AdvanceToNextChapter();
   }
   // The save comes from the service, which knows the same story.
   const auto place = drama->FindChapter(saves->GetSaveData()->chapterId).value_or(Drama::DramaData::Place());
@@ -43,7 +43,7 @@ Task<> AppController::PlayFromSave() {
 Task<bool> AppController::OpenChapter() {
   window.SetLandscape(drama->orientation == Drama::DramaData::Orientation::Landscape);
   menu->SelectSeason(saves->GetSaveData()->episodeId);
-  upload->isOn = true;
+  upload->isEnabled = true;
   StoryPlayer& player = stage->player;
   const Result<> loaded = co_await player.Load(*drama, *saves->GetSaveData());
   if (!loaded) Log::Error(loaded.error().message);

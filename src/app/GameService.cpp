@@ -12,26 +12,26 @@ GameService::GameService(Environment environment, ApiSettings settings, ApiClien
       api(environment.scheduler, environment.http, std::move(settings), std::move(identity), analytics,
           &clock),
       payments({environment.scheduler, environment.files, environment.types, clock}, *this) {
-  payments.onSettled = [this] {
-    if (onStatusSettled) onStatusSettled(status);
+  payments.onBalancesRefreshed = [this] {
+    if (onStatusUpdated) onStatusUpdated(status);
   };
 }
 
 Task<Result<GameService::UserStatus>> GameService::GetUserStatus() {
-  const auto answer = co_await api.GetUserStatus();
-  if (!answer) co_return tl::unexpected(answer.error());
-  co_return ConvertUserStatus(answer->userStatus);
+  const auto response = co_await api.GetUserStatus();
+  if (!response) co_return tl::unexpected(response.error());
+  co_return ConvertUserStatus(response->userStatus);
 }
 
 Task<Result<GameService::TicketRefill>> GameService::RequestTicketRefill() {
-  // New tickets would hide whether the last one was taken.
-  const std::function<bool()> isSettled = [this] { return !payments.IsOpen(); };
-  co_await environment.scheduler.Until(isSettled);
-  const auto answer = co_await api.RequestTicketRefill();
-  if (!answer) co_return tl::unexpected(answer.error());
-  const auto status = ConvertUserStatus(answer->userStatus);
+  // Wait for the outcome of a pending payment: new tickets would hide whether it was charged.
+  const std::function<bool()> isResolved = [this] { return !payments.HasPending(); };
+  co_await environment.scheduler.Until(isResolved);
+  const auto response = co_await api.RequestTicketRefill();
+  if (!response) co_return tl::unexpected(response.error());
+  const auto status = ConvertUserStatus(response->userStatus);
   if (!status) co_return tl::unexpected(status.error());
-  co_return TicketRefill{answer->refill, *status};
+  co_return TicketRefill{response->refill, *status};
 }
 
 GameService::UserStatus GameService::ConvertUserStatus(const Records::UserStatus& record) {

@@ -4,49 +4,52 @@
 #include "base/Log.h"
 #include "storage/BinarySerializer.h"
 
-// For the service's own source files.
+// Templates used by GameService's own source files.
 namespace Plotvane {
 
 template <class Record>
-std::optional<Record> GameService::ReadKept(const std::string& file) const {
+std::optional<Record> GameService::ReadCache(const std::string& file) const {
   const auto bytes = environment.files.Read(file);
   return bytes ? BinarySerializer(environment.types).Deserialize<Record>(*bytes) : std::nullopt;
 }
 
 template <class Record>
-void GameService::Keep(const std::string& file, const Record& record, const std::string& warning) const {
+void GameService::WriteCache(const std::string& file, const Record& record,
+                             const std::string& warning) const {
   environment.files.WriteSoon(file,
                               BinarySerializer(environment.types)
                                   .Serialize(record, {.compression = BinarySerializer::Compression::Deflate}),
                               [warning] { Log::Warning(warning); });
 }
 
-/// Sends a call that moves money, and takes over what the player has after it. `answer` gets the rest.
+/// Whether the response contains the balances and, after a purchase in the story, the list of products:
+/// without that list, the purchase wouldn't show.
 template <class Response>
-Task<Result<>> GameService::Take(Task<Result<Response>> call,
-                                 std::type_identity_t<std::optional<Response>>* answer, int episodeId) {
-  Result<Response> received = co_await std::move(call);
-  if (!received) co_return tl::unexpected(received.error());
-  bool isComplete = received->userStatus.has_value();
-  if constexpr (requires { received->purchasedLocalProducts; }) {
-    // What was bought shows in the list. A step between chapters needs none.
-    constexpr bool isPurchase = std::is_same_v<Response, Records::LocalPurchaseResponse>;
-    isComplete = isComplete && (received->purchasedLocalProducts || !isPurchase);
-    if (isComplete) KeepProducts(received->purchasedLocalProducts, episodeId);
-  }
-  if (!isComplete)
+bool IsPaymentResponseComplete(const Response& response) {
+  if constexpr (std::is_same_v<Response, Records::LocalPurchaseResponse>)
+    return response.userStatus && response.purchasedLocalProducts;
+  return response.userStatus.has_value();
+}
+
+template <class Response>
+Task<Result<>> GameService::SendPayment(Task<Result<Response>> request,
+                                        std::type_identity_t<std::optional<Response>>* details,
+                                        int seasonId) {
+  Result<Response> response = co_await std::move(request);
+  if (!response) co_return tl::unexpected(response.error());
+  if (!IsPaymentResponseComplete(*response))
     co_return tl::unexpected<Failure>({.message = "invalid response data", .mayHaveHappened = true});
-  ConvertUserStatus(*received->userStatus);
-  if (answer) *answer = std::move(*received);
+  if constexpr (requires { response->purchasedLocalProducts; })
+    UpdateLocalProducts(response->purchasedLocalProducts, seasonId);
+  ConvertUserStatus(*response->userStatus);
+  if (details) *details = std::move(*response);
   co_return Result<>();
 }
 
-/// Sends a call that moves the reader on the server once the one before has arrived. Repeated after a newer
-/// one, it would take the reader back.
 template <class Response>
-Task<Result<Response>> GameService::InOrder(Task<Result<Response>> call) {
-  const Turns::Turn turn = co_await moves.Next(environment.scheduler);
-  co_return co_await std::move(call);
+Task<Result<Response>> GameService::SendInOrder(Task<Result<Response>> request) {
+  const Turns::Turn turn = co_await progressRequests.Next(environment.scheduler);
+  co_return co_await std::move(request);
 }
 
 }  // namespace Plotvane

@@ -11,37 +11,36 @@ namespace {
 
 using BannerPlacement = GameService::BannerPlacement;
 
-/// The reader of Russian gets a page in another network.
+/// The server's ID of Russian. Players who use it get a link to VK instead of Facebook.
 constexpr int RussianLanguageId = 6;
-/// How often the reward for a watched film is asked for.
-constexpr int RewardTries = 5;
+constexpr int MaxAdRewardAttempts = 5;
 
 BannerPlacement ConvertPlacement(const std::string& text) {
   constexpr auto& names = GameService::PlacementNames;
   return static_cast<BannerPlacement>(std::ranges::find(names, text) - names.begin());
 }
 
-/// Which picture stands for a prize. Some have two.
-std::optional<std::string> ConvertPrize(int prize, Random& random) {
+/// Returns the symbol of a jackpot prize, chosen at random if the prize has two. None if nothing was won.
+std::optional<std::string> ChoosePrizeSymbol(int prize, Random& random) {
   constexpr std::array<std::array<const char*, 2>, 5> symbols{
       {{"cherry", "heart"}, {"lemon", "rabbit"}, {"Quorin", "Quorin"}, {"kun", "chan"}, {"seven", "seven"}}};
   if (prize < 1 || prize > static_cast<int>(symbols.size())) return {};
   return symbols[prize - 1][random.Below(0, 2)];
 }
 
-std::optional<std::string> IfAny(const std::string& address) {
-  return address.empty() ? std::nullopt : std::optional(address);
+std::optional<std::string> NoneIfEmpty(const std::string& url) {
+  return url.empty() ? std::nullopt : std::optional(url);
 }
-/// None when nobody's page is meant.
-std::optional<std::string> PageOf(const std::string& link, const std::string& account) {
-  return account.empty() ? std::nullopt : std::optional(link + PercentEncode(account));
+/// Returns `prefix` + `account`, or none if the account is empty.
+std::optional<std::string> AccountUrl(const std::string& prefix, const std::string& account) {
+  return account.empty() ? std::nullopt : std::optional(prefix + PercentEncode(account));
 }
 
 }  // namespace
 
 LinkSettings LinkSettings::Load(const std::filesystem::path& file) {
   const auto settings = ReadJson<LinkSettings>(AsText(Files::Read(file).value_or(Bytes())));
-  if (!settings) Log::Warning("No links: " + file.string() + " can't be read");
+  if (!settings) Log::Warning("Unable to read " + file.string() + ": links to web pages are missing");
   return settings.value_or(LinkSettings());
 }
 
@@ -68,55 +67,66 @@ std::optional<std::vector<GameService::AdBanner>> GameService::GetAdBanners() co
   return banners;
 }
 
+std::optional<std::string> GameService::GetAppListUrl() const {
+  const bool isMale = dramaSex == Records::DramaInfoKind::Male;
+  const char* const textKey = isMale ? "APP_LIST_MALE_URL" : "APP_LIST_FEMALE_URL";
+  if (!texts || !texts->data.contains(textKey)) return {};
+  const Records::LanguageEntry* const entry = CurrentLanguage();
+  const auto languageId = entry ? std::optional(std::to_string(entry->id)) : std::nullopt;
+  return UrlBuilder(texts->data.at(textKey))
+      .Add("appname", packageName)
+      .Add("userid", status.userId)
+      .Add("lang", languageId)
+      .ToString();
+}
+
 GameService::SocialUrls GameService::GetSocialUrls() const {
   const bool isMale = dramaSex == Records::DramaInfoKind::Male;
   const LinkSettings::Audience& audience = isMale ? links.male : links.female;
   const Records::LanguageEntry* const entry = CurrentLanguage();
   SocialUrls urls;
 
-  const char* const listKey = isMale ? "APP_LIST_MALE_URL" : "APP_LIST_FEMALE_URL";
-  if (texts && texts->data.contains(listKey)) {
-    urls.appListUrl = UrlBuilder(texts->data.at(listKey))
-                          .Add("appname", packageName)
-                          .Add("userid", status.userId)
-                          .Add("lang", entry ? std::optional(std::to_string(entry->id)) : std::nullopt)
-                          .ToString();
-  }
-  urls.facebookUrl = IfAny(audience.facebookUrl);
-  urls.facebookAppUrl = PageOf("fb://page/", audience.facebookPageId);
-  urls.instagramUrl = IfAny(audience.instagramUrl);
-  urls.twitterUrl = IfAny(audience.twitterUrl);
+  urls.appListUrl = GetAppListUrl();
+  urls.facebookUrl = NoneIfEmpty(audience.facebookUrl);
+  urls.facebookAppUrl = AccountUrl("fb://page/", audience.facebookPageId);
+  urls.instagramUrl = NoneIfEmpty(audience.instagramUrl);
+  urls.twitterUrl = NoneIfEmpty(audience.twitterUrl);
   if (isMale) {
-    urls.instagramAppUrl = PageOf("instagram://user?username=", audience.instagramAccount);
-    urls.twitterAppUrl = PageOf("twitter:///user?screen_name=", audience.twitterAccount);
+    urls.instagramAppUrl = AccountUrl("instagram://user?username=", audience.instagramAccount);
+    urls.twitterAppUrl = AccountUrl("twitter:///user?screen_name=", audience.twitterAccount);
   }
   const bool isRussian = entry && entry->id == RussianLanguageId;
-  if (isRussian) urls.vkUrl = IfAny(links.vkUrl);
+  if (isRussian) urls.vkUrl = NoneIfEmpty(links.vkUrl);
   urls.mainSocialUrl = isRussian ? urls.vkUrl : urls.facebookUrl;
-  if (!links.storeUrl.empty()) urls.storeUrl = PageOf(links.storeUrl + "?id=", packageName);
+  if (!links.storeUrl.empty()) urls.storeUrl = AccountUrl(links.storeUrl + "?id=", packageName);
   return urls;
 }
 
-// --- What pays points
+// --- Rewards in points
 
 Task<Result<GameService::VideoBonus>> GameService::RequestVideoBonus() {
-  std::optional<Records::VideoBonusResponse> answer;
-  const Payments::Call ask = [this, &answer] { return Take(api.RequestVideoBonus(), &answer); };
-  const Result<int> earned = co_await payments.Earn(ask, RewardTries);
-  if (!earned) co_return tl::unexpected(earned.error());
-  co_return VideoBonus{.granted = answer ? answer->hasBonus : *earned > 0, .status = status};
+  std::optional<Records::VideoBonusResponse> response;
+  const Payments::Request request = [this, &response] {
+    return SendPayment(api.RequestVideoBonus(), &response);
+  };
+  const Result<int> points = co_await payments.RequestReward(request, MaxAdRewardAttempts);
+  if (!points) co_return tl::unexpected(points.error());
+  // If the response was lost, the balance still shows whether the bonus was granted.
+  co_return VideoBonus{.granted = response ? response->hasBonus : *points > 0, .status = status};
 }
 
 Task<Result<GameService::MinigameRound>> GameService::RequestMinigameStart() {
-  std::optional<Records::MinigameStartResponse> answer;
-  const Payments::Call play = [this, &answer] { return Take(api.RequestMinigameStart(), &answer); };
-  const Result<int> earned = co_await payments.Earn(play, 1);
-  if (!earned) co_return tl::unexpected(earned.error());
-  // Without the answer only the prize is known.
-  if (!answer) co_return MinigameRound{{.point = *earned, .isAvailable = true}, status};
-  const Records::MinigameResult played = answer->minigameResult.value_or(Records::MinigameResult());
+  std::optional<Records::MinigameStartResponse> response;
+  const Payments::Request request = [this, &response] {
+    return SendPayment(api.RequestMinigameStart(), &response);
+  };
+  const Result<int> points = co_await payments.RequestReward(request, 1);
+  if (!points) co_return tl::unexpected(points.error());
+  // If the response was lost, the balance still shows how many points were won.
+  if (!response) co_return MinigameRound{{.point = *points, .isAvailable = true}, status};
+  const Records::MinigameResult played = response->minigameResult.value_or(Records::MinigameResult());
   MinigameStartResult result{.point = std::max(played.point, 0),
-                             .symbol = ConvertPrize(played.prize, random),
+                             .symbol = ChoosePrizeSymbol(played.prize, random),
                              .ad = played.ad,
                              .adNetwork = played.adnetwork.value_or(""),
                              .isAvailable = played.is_available,
@@ -125,9 +135,9 @@ Task<Result<GameService::MinigameRound>> GameService::RequestMinigameStart() {
 }
 
 Task<Result<GameService::UserStatus>> GameService::RequestMinigameAdBonus() {
-  const Payments::Call ask = [this] { return Take(api.RequestMinigameAdBonus()); };
-  const Result<int> earned = co_await payments.Earn(ask, RewardTries);
-  if (!earned) co_return tl::unexpected(earned.error());
+  const Payments::Request request = [this] { return SendPayment(api.RequestMinigameAdBonus()); };
+  const Result<int> points = co_await payments.RequestReward(request, MaxAdRewardAttempts);
+  if (!points) co_return tl::unexpected(points.error());
   co_return status;
 }
 

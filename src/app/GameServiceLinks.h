@@ -8,9 +8,10 @@
 
 namespace Plotvane {
 
-/// The makers' pages around the game. Ship with the program as a file; an empty address stands for none.
+/// The publisher's pages about the game, read from a file that ships with the program. Empty strings stand
+/// for pages that don't exist.
 struct LinkSettings {
-  /// Stories for women and for men have pages of their own.
+  /// Stories for women and stories for men have separate pages.
   struct Audience {
     std::string facebookUrl, facebookPageId;
     std::string instagramUrl, instagramAccount;
@@ -26,9 +27,9 @@ struct LinkSettings {
   };
 
   Audience female, male;
-  /// For readers of Russian.
+  /// Shown to players who use Russian.
   std::string vkUrl;
-  /// The page of an application in the store, up to its name.
+  /// The store's page for an application, without the query that names the application.
   std::string storeUrl;
 
   static constexpr auto Fields() {
@@ -36,16 +37,16 @@ struct LinkSettings {
                    Field{"vkUrl", &LinkSettings::vkUrl}, Field{"storeUrl", &LinkSettings::storeUrl});
   }
 
-  /// What the file lacks is empty.
+  /// Logs a warning and returns empty settings if the file can't be read.
   static LinkSettings Load(const std::filesystem::path& file);
 };
 
-/// An address that grows by what it has to tell. The pages read name and value without a sign between them.
+/// Appends parameters to a URL in the format of the app list page: "&" + key + value, without a "=".
 class UrlBuilder {
  public:
   explicit UrlBuilder(std::string base) : text(std::move(base)) {}
 
-  /// Nothing without a value.
+  /// Does nothing if there is no value.
   UrlBuilder& Add(const std::string& key, const std::optional<std::string>& value);
   const std::string& ToString() const { return text; }
 

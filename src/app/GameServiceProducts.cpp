@@ -6,7 +6,7 @@
 namespace Plotvane {
 namespace {
 
-GameService::Currency Convert(Records::AssetGroup group) {
+GameService::Currency ConvertCurrency(Records::AssetGroup group) {
   using Currency = GameService::Currency;
   return group == Records::AssetGroup::Ruby     ? Currency::Ruby
          : group == Records::AssetGroup::Ticket ? Currency::Ticket
@@ -18,15 +18,15 @@ GameService::Currency Convert(Records::AssetGroup group) {
 
 // --- Products in the story
 
-/// An absent list leaves the old one: without any, options would be free.
-void GameService::KeepProducts(const Records::List<Records::PurchasedLocalProduct>& products, int episodeId) {
+void GameService::UpdateLocalProducts(const Records::List<Records::PurchasedLocalProduct>& products,
+                                      int seasonId) {
   if (!products) return;
   if (!localProducts) localProducts.emplace();
-  std::erase_if(*localProducts, [episodeId](const ProductEntry& entry) {
-    return episodeId == 0 || entry.episodeId == episodeId;
+  std::erase_if(*localProducts, [seasonId](const LocalProductEntry& entry) {
+    return seasonId == 0 || entry.episodeId == seasonId;
   });
   for (const Records::PurchasedLocalProduct& product : Records::Present(products)) {
-    ProductEntry& entry = localProducts->emplace_back();
+    LocalProductEntry& entry = localProducts->emplace_back();
     entry.id = product.product_key.value_or("");
     entry.price = product.ruby_price;
     entry.ticketPrice = product.ticket_price;
@@ -37,9 +37,9 @@ void GameService::KeepProducts(const Records::List<Records::PurchasedLocalProduc
   }
 }
 
-const GameService::ProductEntry* GameService::FindProduct(const std::string& id) const {
+const GameService::LocalProductEntry* GameService::FindLocalProduct(const std::string& id) const {
   if (!localProducts) return nullptr;
-  const auto found = std::ranges::find(*localProducts, id, &ProductEntry::id);
+  const auto found = std::ranges::find(*localProducts, id, &LocalProductEntry::id);
   return found == localProducts->end() ? nullptr : &*found;
 }
 
@@ -49,14 +49,14 @@ Result<std::vector<GameService::LocalProduct>> GameService::GetLocalProducts() c
 }
 
 Task<Result<GameService::LocalPurchase>> GameService::RequestLocalPurchase(std::string id, int count) {
-  const ProductEntry* const found = FindProduct(id);
+  const LocalProductEntry* const found = FindLocalProduct(id);
   if (!found) co_return Fail("Local product not found");
-  const ProductEntry product = *found;
+  const LocalProductEntry product = *found;
   const Payments::Payment payment{.name = "product " + id, .productId = id};
   const Result<> paid = co_await payments.Pay(
       payment,
-      Take(api.RequestLocalPurchase(id, count, product.dramaId, product.episodeId, product.chapterId),
-           nullptr, product.episodeId));
+      SendPayment(api.RequestLocalPurchase(id, count, product.dramaId, product.episodeId, product.chapterId),
+                  nullptr, product.episodeId));
   if (!paid) co_return tl::unexpected(paid.error());
   co_return LocalPurchase{*GetLocalProducts(), status};
 }
@@ -68,7 +68,7 @@ GameService::ShopLists GameService::GetShopProducts() const {
   if (shopProducts) lists.products.emplace();
   for (const Records::ShopProduct& product : shopProducts.value_or(std::vector<Records::ShopProduct>())) {
     lists.products->push_back({.productId = product.store_product_id.value_or(""),
-                               .currency = Convert(product.asset_group_id),
+                               .currency = ConvertCurrency(product.asset_group_id),
                                .amount = product.amount,
                                .bonus = product.bonus,
                                .title = product.title.value_or(""),
@@ -79,9 +79,9 @@ GameService::ShopLists GameService::GetShopProducts() const {
   if (exchangeItems) lists.offers.emplace();
   for (const Records::ExchangeItem& item : exchangeItems.value_or(std::vector<Records::ExchangeItem>())) {
     lists.offers->push_back({.id = std::to_string(lists.offers->size()),
-                             .currency = Convert(item.asset_group_id),
+                             .currency = ConvertCurrency(item.asset_group_id),
                              .amount = item.asset_num,
-                             .costCurrency = Convert(item.ex_asset_group_id),
+                             .costCurrency = ConvertCurrency(item.ex_asset_group_id),
                              .cost = item.ex_asset_num,
                              .title = item.title.value_or(""),
                              .desc = item.desc.value_or("")});
@@ -90,10 +90,10 @@ GameService::ShopLists GameService::GetShopProducts() const {
 }
 
 Task<Result<>> GameService::DownloadShopLists() {
-  const auto answer = co_await api.GetShopProducts();
-  if (!answer) co_return tl::unexpected(answer.error());
-  if (answer->shopProducts) shopProducts = Records::Present(answer->shopProducts);
-  if (answer->exchangeItems) exchangeItems = Records::Present(answer->exchangeItems);
+  const auto response = co_await api.GetShopProducts();
+  if (!response) co_return tl::unexpected(response.error());
+  if (response->shopProducts) shopProducts = Records::Present(response->shopProducts);
+  if (response->exchangeItems) exchangeItems = Records::Present(response->exchangeItems);
   co_return Result<>();
 }
 
@@ -102,34 +102,35 @@ Task<Result<GameService::UserStatus>> GameService::RequestExchange(std::string i
   if (!exchangeItems || position >= exchangeItems->size())
     co_return Fail("Product with id " + id + " not Found");
   const Records::ExchangeItem item = (*exchangeItems)[position];
-  const Payments::Payment payment{
-      .name = "exchange " + id, .currency = Convert(item.ex_asset_group_id), .cost = item.ex_asset_num};
-  const int paidWith = static_cast<int>(item.ex_asset_group_id);
+  const Payments::Payment payment{.name = "exchange " + id,
+                                  .currency = ConvertCurrency(item.ex_asset_group_id),
+                                  .cost = item.ex_asset_num};
+  const int costGroup = static_cast<int>(item.ex_asset_group_id);
   const Result<> paid = co_await payments.Pay(
-      payment, Take(api.RequestExchange(item.asset_id, item.asset_num, paidWith, item.ex_asset_num)));
+      payment, SendPayment(api.RequestExchange(item.asset_id, item.asset_num, costGroup, item.ex_asset_num)));
   if (!paid) co_return tl::unexpected(paid.error());
   co_return status;
 }
 
-// --- What the payments ask
-
-Task<Result<>> GameService::SettleEarlierPayment() {
-  return payments.Settle();
+Task<Result<>> GameService::ResolvePendingPayment() {
+  return payments.ResolvePending();
 }
 
-int GameService::CountOf(const std::string& productId) const {
-  const ProductEntry* const product = FindProduct(productId);
+// --- Payments::Account
+
+int GameService::PurchaseCount(const std::string& productId) const {
+  const LocalProductEntry* const product = FindLocalProduct(productId);
   return product ? product->count : 0;
 }
 
-/// As an episode's beginning does, which brings balances and products. The save that comes along is not
-/// looked at: the reader stands further on.
-Task<Result<>> GameService::Ask() {
-  const auto answer = co_await AskProgress(episodeInPlay);
-  if (!answer) co_return tl::unexpected(answer.error());
-  const auto balances = ConvertUserStatus(answer->userStatus);
+Task<Result<>> GameService::Refresh() {
+  // Loading a season's progress is free, and also returns balances and products. The returned saves are
+  // ignored: the player may have read on since the last upload.
+  const auto response = co_await RequestProgress(currentSeasonId);
+  if (!response) co_return tl::unexpected(response.error());
+  const auto balances = ConvertUserStatus(response->userStatus);
   if (!balances) co_return tl::unexpected(balances.error());
-  KeepProducts(answer->purchasedLocalProducts);
+  UpdateLocalProducts(response->purchasedLocalProducts);
   co_return Result<>();
 }
 

@@ -12,20 +12,20 @@
 
 namespace Plotvane {
 
-/// What the game's service tells the rest of the application, free of the server's own records: as
-/// GameService::UserStatus and so on.
+/// The types that GameService passes to the rest of the application, which uses them as
+/// GameService::UserStatus and so on. They don't depend on the server's records.
 struct GameServiceRecords {
   enum class Currency { None = -1, Ruby, Ticket, Point };
 
-  /// What the next chapter costs, and another round from the second chapter on.
+  /// The price of opening the next chapter, and of restarting any but an episode's first one.
   static constexpr int TicketsPerChapter = 1;
 
-  /// Times are Unix seconds, 0 for none.
   struct UserStatus {
     std::string userId;
-    /// The title of the language; none when the server lists no such language.
+    /// The language's title. None if the server's language list lacks it.
     std::optional<std::string> language;
     int point = 0, ticket = 0, ruby = 0;
+    /// When the next free ticket and the next video bonus are available, in Unix seconds. 0 for none.
     int freeTicketTime = 0, videoBonusTime = 0;
 
     int Balance(Currency currency) const {
@@ -36,9 +36,9 @@ struct GameServiceRecords {
     }
   };
 
-  /// What the server can set for all players, each under a name of its own there.
+  /// Settings that the server can change for all players.
   struct GameConstants {
-    /// Seconds to wait for another application to open.
+    /// How long to wait for another application to open, in seconds.
     float appOpenTimeout = 1;
     int maxNameSize = 10;
     int downloadLimit = 0;
@@ -54,12 +54,12 @@ struct GameServiceRecords {
     }
   };
 
-  /// What the player got by logging in, and what else there is to win.
+  /// Rewards granted by the log-in, and the state of those that the player can earn.
   struct LoginBonus {
     int tickets = 0, rubies = 0;
-    /// For a watched video; 0 when there are none to watch.
+    /// Points for watching a video. 0 if no video is available.
     int videoBonus = 0;
-    /// The name of the mini-game on offer; may be empty.
+    /// The name of the available mini-game. Empty if there is none.
     std::string minigame;
     int minigameBadge = 0;
     bool minigameAvailable = false;
@@ -67,7 +67,7 @@ struct GameServiceRecords {
   };
 
   struct LoginResult {
-    /// Null when there is nothing to read in the language.
+    /// Null if there is no story in the selected language.
     std::shared_ptr<const Drama::DramaData> drama;
     GameConstants constants;
     LoginBonus bonus;
@@ -84,17 +84,19 @@ struct GameServiceRecords {
     UserStatus status;
   };
 
-  /// Where the player goes on after a step between chapters.
+  /// The result of starting, restarting or jumping to a chapter.
   struct NewSave {
     SaveData save;
-    /// None when the step brings no balances.
+    /// None if the response contained no balances.
     std::optional<UserStatus> status;
   };
 
-  /// What a premium option costs. Owned when `count` is 1 or more.
+  /// A premium choice in the story.
   struct LocalProduct {
     std::string id;
+    /// `price` is in rubies.
     int price = 0, ticketPrice = 0;
+    /// How many times it was bought. The player owns it if this is at least 1.
     int count = 0;
   };
 
@@ -111,8 +113,8 @@ struct GameServiceRecords {
     bool featured = false;
   };
 
-  /// `id` holds until the next log-in.
   struct ExchangeOffer {
+    /// Valid until the next log-in.
     std::string id;
     Currency currency = Currency::None;
     int amount = 0;
@@ -121,15 +123,15 @@ struct GameServiceRecords {
     std::string title, desc;
   };
 
-  /// Absent lists did not come from the server.
+  /// A list is none if the server hasn't sent it.
   struct ShopLists {
     std::optional<std::vector<ShopProduct>> products;
     std::optional<std::vector<ExchangeOffer>> offers;
   };
 
-  /// Where a banner may be shown.
+  /// The occasions on which a banner may be shown.
   enum class BannerPlacement { Launch, Start, Menu, Back, Slot, Other };
-  /// As the server calls them.
+  /// The server's names of all placements but `Other`, in the order of the enumeration.
   static constexpr std::array PlacementNames{"launch", "start", "menu", "back", "slot"};
 
   struct AdBanner {
@@ -138,7 +140,7 @@ struct GameServiceRecords {
     std::vector<BannerPlacement> placements;
   };
 
-  /// Pages around the game. The "app" ones open in the network's own application.
+  /// Links to pages about the game. The "App" ones open in the social network's own application.
   struct SocialUrls {
     std::optional<std::string> appListUrl, mainSocialUrl, facebookUrl, facebookAppUrl, instagramUrl,
         instagramAppUrl, twitterUrl, twitterAppUrl, vkUrl, storeUrl;
@@ -151,9 +153,9 @@ struct GameServiceRecords {
 
   struct MinigameStartResult {
     int point = 0;
-    /// Which one the reels show; none when the player wins nothing.
+    /// The symbol that all reels show. None if the player wins nothing.
     std::optional<std::string> symbol;
-    /// By how much an advert can multiply the prize, less one.
+    /// Watching an ad multiplies the prize by `ad` + 1.
     int ad = 0;
     std::string adNetwork;
     bool isAvailable = false;

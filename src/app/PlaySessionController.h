@@ -12,8 +12,8 @@
 
 namespace Plotvane {
 
-/// Answers what a story reports and what its screen asks: keeps the reader's place, sells options, and leads
-/// from chapter to chapter.
+/// Connects the running story to the rest of the application. Saves the player's position, sells premium
+/// choices, and starts the next chapter. Listens to the story's `Content` module and to the game UI.
 class PlaySessionController : private Content::IListener, private GameUIPresenter::IListener {
  public:
   struct Environment {
@@ -27,86 +27,102 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   explicit PlaySessionController(Environment environment);
   ~PlaySessionController() override;
 
-  // What the application does for it.
+  // Callbacks, to be set before the first chapter starts.
+
   std::function<void()> uploadSave;
-  /// Whether the chapter after the present one is there to be read.
+  /// Downloads the next chapter's files. Returns false if the chapter can't be started.
   std::function<Task<bool>()> fetchNextChapter;
   std::function<void()> playFromSave;
   std::function<void(const GameService::UserStatus&)> applyUserStatus;
   std::function<Task<>(std::string message)> showError;
 
-  /// The player's, by its title, as in "日本語".
+  /// `title` is the language's title, as in "日本語".
   void SetLanguage(const std::string& title) { environment.stage.SetLanguage(title); }
   bool IsJapaneseMode() const { return environment.stage.presenter->IsJapaneseMode(); }
 
-  /// A chapter of the story is about to play.
+  /// Call this before a chapter starts to play.
   void Init(std::shared_ptr<const Drama::DramaData> newDrama);
-  /// Into the next chapter, before anything plays.
-  Task<> GoOn();
-  /// Nothing of the chapter stays: no dialog, no counter, no step that is under way.
-  void Leave();
+  /// Makes the next chapter the current one without playing it.
+  Task<> AdvanceToNextChapter();
+  /// Stops the chapter, including its dialogs and any request in progress.
+  void Close();
 
  private:
-  void HideAll();
+  // Content::IListener
+
   void OnInput(const Engine::Target& nextCommandId) override;
   bool OnChoice(const std::string& commandId, const std::string& nextCommandId,
                 const std::string& purchaseId) override;
-  void OnAnswer(const std::string& nextCommandId) override { KeepDecision(nextCommandId); }
+  void OnAnswer(const std::string& nextCommandId) override { SaveDecision(nextCommandId); }
   void OnChapterEnd(const std::string& commandId) override;
   void OnJumpToChapter(const std::string& commandId, const std::string& nextChapterId) override;
   void OnPause(bool paused) override;
-  /// The story may have come to a place without a way out: then the menu has one.
-  void OnTapInVain() override { Show(tappedInVain, true); }
+  /// Shows the home buttons: if the story is stuck, the menu is the only way out.
+  void OnTapInVain() override { SetVisible(wasTapIgnored, true); }
+
+  // GameUIPresenter::IListener
 
   int GetPremiumPrice(const std::string& purchaseId) override;
   void BuyPremium(const std::string& purchaseId, std::function<void()> onBought) override;
   std::string GetBacklogText() override;
-  void OnTextBoxVisible(bool visible) override { Show(textBoxVisible, visible); }
-  void OnChoicesVisible(bool visible) override { Show(choicesVisible, visible); }
-  void OnBacklogVisible(bool visible) override { Show(backlogVisible, visible); }
-  void OnQuickTimeVisible(bool visible) override { Show(quickTimeVisible, visible); }
+  void OnTextBoxVisible(bool visible) override { SetVisible(textBoxVisible, visible); }
+  void OnChoicesVisible(bool visible) override { SetVisible(choicesVisible, visible); }
+  void OnBacklogVisible(bool visible) override { SetVisible(backlogVisible, visible); }
+  void OnQuickTimeVisible(bool visible) override { SetVisible(quickTimeVisible, visible); }
 
-  /// The buttons over the story are there while the reader has something to read or to decide, but
-  /// no clock runs.
-  void Show(bool& part, bool visible);
-  /// Once: the disk may stay full for the whole evening.
-  void TellThatNothingIsSaved();
-  void Reach(const Engine::Target& position, bool delayed);
-  void KeepDecision(const Engine::Target& next);
-  /// None when the option is free or bought.
-  std::optional<GameService::LocalProduct> Unpaid(const std::string& purchaseId) const;
-  Task<> Buy(std::string purchaseId, std::function<void()> onBought);
-  /// What the player can pay depends on a payment that had no answer. False when its outcome stays unknown.
-  Task<bool> KnowBalances();
-  /// Unless somebody else has told the player already.
-  Task<> TellFailure(Failure failure);
+  void HideAll();
+  /// Sets one of the visibility flags below, then updates the home buttons.
+  void SetVisible(bool& flag, bool visible);
+  /// Shows the home buttons while the player reads or chooses, but not during a quick-time event.
+  void UpdateHomeButtons();
 
-  // What comes after a chapter (ChapterEnds.cpp)
+  /// Saves the position on the device. `delayed` combines the writes of several positions.
+  void SavePosition(const Engine::Target& position, bool delayed);
+  /// Saves the position at once, on the device and on the server.
+  void SaveDecision(const Engine::Target& next);
+  /// Shows an error once per session: while the disk is full, every save fails.
+  void ReportSaveFailure();
 
-  Task<> EndChapter();
-  /// In tickets.
+  /// Returns none if the choice is free or already bought.
+  std::optional<GameService::LocalProduct> FindUnpaidProduct(const std::string& purchaseId) const;
+  Task<> BuyProduct(std::string purchaseId, std::function<void()> onBought);
+  /// Updates the balances after a payment without a response. Shows an error and returns false if this fails.
+  Task<bool> ResolvePendingPayment();
+  /// Does nothing if the failure was already shown, as during maintenance.
+  Task<> ShowFailure(Failure failure);
+
+  // Chapter end, restart and jump (ChapterEnds.cpp)
+
+  Task<> ProcessEndChapter();
+  /// The number of tickets needed to restart the current chapter.
   int RestartPrice() const;
-  void ShowChapterEnd();
-  void ShowEpisodeEnd(bool isLast);
-  using Request = Task<Result<GameService::NewSave>> (GameService::*)(SaveData);
-  /// Goes on with the save that the request brings. It may cost tickets, and is asked about when there is a
-  /// text.
-  Task<> Process(int tickets, std::string titleKey, std::string textKey, Request request);
-  Task<Result<GameService::NewSave>> Send(Request request);
-  Task<> Jump(std::string chapterId);
-  Task<> ResetProgress();
-  Task<> Continue(Result<GameService::NewSave> answer);
-  /// False, and the player knows why, when there is no new save.
-  Task<bool> Adopt(Result<GameService::NewSave> answer);
+  void ShowChapterEndMenu();
+  void ShowEpisodeEndMenu(bool isLastEpisode);
   void OpenAppList(const char* metric);
+
+  /// A request to the server that returns a new save.
+  using Request = Task<Result<GameService::NewSave>> (GameService::*)(SaveData);
+  /// Checks that the player has enough tickets and, if `textKey` isn't empty, asks for confirmation. Then
+  /// sends the request and plays from the new save.
+  Task<> Process(int tickets, std::string titleKey, std::string textKey, Request request);
+  Task<> ConfirmedProcess(Request request);
+  bool IsPaid(Request request) const;
+  Task<Result<GameService::NewSave>> SendRequest(Request request);
+  Task<> JumpToChapter(std::string chapterId);
+  Task<> ResetProgress();
+  Task<> PlayFromNewSave(Result<GameService::NewSave> newSave);
+  /// Replaces the local save. If the request has failed, shows the error and returns false.
+  Task<bool> AdoptNewSave(Result<GameService::NewSave> newSave);
 
   const Environment environment;
   std::shared_ptr<const Drama::DramaData> drama;
   bool textBoxVisible = false, choicesVisible = false, backlogVisible = false, chapterEndVisible = false,
-       quickTimeVisible = false, tappedInVain = false;
-  /// What the present chapter has set going.
+       quickTimeVisible = false;
+  /// Whether the last tap had no effect. Reset when anything else is shown or hidden.
+  bool wasTapIgnored = false;
+  bool hasReportedSaveFailure = false;
+  /// The purchase or the change of chapter in progress.
   Scheduler::Handle flow;
-  bool toldOfFailure = false;
 };
 
 }  // namespace Plotvane

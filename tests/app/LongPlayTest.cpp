@@ -8,7 +8,7 @@
 #include <nlohmann/json.hpp>
 
 #include "AppFixture.h"
-#include "app/SaveTexts.h"
+#include "app/SaveDataJson.h"
 #include "base/Random.h"
 #include "storage/BinarySerializer.h"
 #include "story/StoryRecords.h"
@@ -96,7 +96,7 @@ class LongPlayTest : public AppTest {
       for (const auto& command : nlohmann::json::parse(line.substr(start, end + 1 - start))) {
         if (!command.is_object()) continue;
         const std::string id = command["id"];
-        if (id == "050004") sent = SaveTexts::Read(command["data"]).value_or(SaveData());
+        if (id == "050004") sent = SaveDataJson::Read(command["data"]).value_or(SaveData());
         if (id == "050017") finished.insert("1-" + command["chapter_id"].get<std::string>());
         hasSecondChapter |= id == "050008" && command["chapter_id"] == "2";
         hasGlass |= id == "080002";

@@ -1,7 +1,7 @@
 #include <cstdlib>
 
 #include "app/AssetManifest.h"
-#include "app/SaveTexts.h"
+#include "app/SaveDataJson.h"
 #include "resources/ResourceProvider.h"
 #include "services/DeepLink.h"
 
@@ -12,12 +12,12 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   const std::string text(AsText({data, size}));
   if (const auto manifest = AssetManifest::Parse(ResourceProvider::DecodeText({data, size})))
     manifest->Assets();
-  if (const auto save = SaveTexts::Read(text)) {
-    const auto again = SaveTexts::Read(SaveTexts::Write(*save));
+  if (const auto save = SaveDataJson::Read(text)) {
+    const auto again = SaveDataJson::Read(SaveDataJson::Write(*save));
     if (!again || again->variables != save->variables) std::abort();
   }
   SaveData save;
-  SaveTexts::ReadLegacyVariables(text, save);
+  SaveDataJson::ReadLegacyVariables(text, save);
   DeepLink::Read(text);
   return 0;
 }

@@ -1,0 +1,55 @@
+#include "app/SaveVersions.h"
+
+#include "app/LocalSaveStore.h"
+#include "app/SaveDataJson.h"
+#include "base/Log.h"
+#include "platform/files/LocalFileStore.h"
+#include "storage/BinarySerializer.h"
+
+namespace Plotvane {
+
+void SaveVersions::Load(const std::string& language, const std::string& userId) {
+  const std::string file = language + "/save.notes";
+  if (path == file && record.userId == userId) return;
+  path = file;
+  record = {};
+  if (const auto bytes = files.Read(path))
+    record = BinarySerializer(types).Deserialize<Data::SaveNotes>(*bytes).value_or(Data::SaveNotes());
+  // Each account has its own numbering.
+  if (record.userId != userId) record = {.userId = userId};
+}
+
+SaveVersions::Version SaveVersions::Get(int seasonId) const {
+  const auto found = record.seasons.find(std::to_string(seasonId));
+  return found == record.seasons.end() ? Version() : found->second;
+}
+
+SaveVersions::Version SaveVersions::VersionOf(const Records::ProgressRecord& serverSave) {
+  return {.command_id = serverSave.command_id, .digest = SaveDataJson::Digest(serverSave.data.value_or(""))};
+}
+
+void SaveVersions::SetReceived(const Records::ProgressRecord& serverSave) {
+  Set(serverSave.episode_id, VersionOf(serverSave));
+}
+
+bool SaveVersions::IsLastSynced(const Records::ProgressRecord& serverSave) const {
+  return Get(serverSave.episode_id) == VersionOf(serverSave);
+}
+
+bool SaveVersions::IsLocalSaveNewest(const std::optional<Records::ProgressRecord>& serverSave) const {
+  if (!serverSave) return true;
+  return serverSave->command_id < Get(serverSave->episode_id).command_id || IsLastSynced(*serverSave);
+}
+
+void SaveVersions::Write() const {
+  if (path.empty()) return;
+  // On a nearly full disk, there may be room for this small file but not for the save. Storing the new
+  // version beside the old save would make that save look current. Passing the save's name makes this write
+  // fail too if the save's last write has failed; the server's copy is then used at the next start.
+  const auto savePath = std::filesystem::path(path).replace_filename(LocalSaveStore::FileName);
+  files.WriteSoon(
+      path, BinarySerializer(types).Serialize(record),
+      [] { Log::Warning("Unable to store the version of the last uploaded save"); }, savePath);
+}
+
+}  // namespace Plotvane

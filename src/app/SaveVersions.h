@@ -1,0 +1,52 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "records/Progress.h"
+#include "story/AppData.h"
+
+namespace Plotvane {
+
+class LocalFileStore;
+class RecordTypes;
+
+/// Decides whether the local or the server's save is newer. The server keeps one save per season, with a
+/// number that grows each time the player reaches a new position on any device. This class remembers the
+/// number and the digest of the last save that this device sent or received. The local save is the newest if
+/// the server still has that same save, or one with a lower number. If two devices were used at the same
+/// time, the one that uploaded more positions wins.
+class SaveVersions {
+ public:
+  using Version = Data::SaveNote;
+
+  SaveVersions(const LocalFileStore& files, const RecordTypes& types) : files(files), types(types) {}
+
+  /// Switches to the versions of another player or language. Does nothing if they are already loaded.
+  void Load(const std::string& language, const std::string& userId);
+
+  // `seasonId` is the server's `episode_id`.
+
+  /// The last version sent or received. Its number is 0 if there is none.
+  Version Get(int seasonId) const;
+  /// Changes the version in memory only: call `Write` to store it.
+  void Set(int seasonId, const Version& version) { record.seasons[std::to_string(seasonId)] = version; }
+  void Write() const;
+
+  /// Remembers the server's save as the last one received.
+  void SetReceived(const Records::ProgressRecord& serverSave);
+  /// Whether the server's save is the last one that this device sent or received.
+  bool IsLastSynced(const Records::ProgressRecord& serverSave) const;
+  /// Whether the server has no newer save than this device, or none at all.
+  bool IsLocalSaveNewest(const std::optional<Records::ProgressRecord>& serverSave) const;
+
+ private:
+  static Version VersionOf(const Records::ProgressRecord& serverSave);
+
+  const LocalFileStore& files;
+  const RecordTypes& types;
+  std::string path;
+  Data::SaveNotes record;
+};
+
+}  // namespace Plotvane
