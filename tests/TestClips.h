@@ -14,8 +14,9 @@ inline void MakeClip(const std::filesystem::path& file, const std::string& argum
   ASSERT_EQ(std::system(command.c_str()), 0) << command;
 }
 
-/// A picture of that size: blue below, and above it red, from `change` on green. 10 pictures a second.
-inline std::string TwoHalves(int width, int height, double seconds, double change) {
+/// Arguments for a clip with 10 frames per second. The lower half is blue. The upper half is red, and green
+/// from `change` on.
+inline std::string TwoColorClip(int width, int height, double seconds, double change) {
   const std::string half = std::to_string(height / 2);
   return "-f lavfi -i \"color=red:s=" + std::to_string(width) + "x" + std::to_string(height) +
          ":r=10:d=" + std::to_string(seconds) + ",drawbox=y=" + half + ":c=blue:t=fill,drawbox=h=" + half +

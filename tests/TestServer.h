@@ -7,7 +7,7 @@
 
 #include <httplib.h>
 
-#include "FramesUntil.h"
+#include "RunFramesUntil.h"
 
 namespace Plotvane {
 

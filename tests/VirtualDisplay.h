@@ -50,7 +50,7 @@ class VirtualDisplay {
     // To the end of its line: the server would die of a pipe that is closed before.
     std::string number;
     for (char next; read(ends[0], &next, 1) == 1 && next != '\n';) number += next;
-    isThere = !number.empty();
+    isAvailable = !number.empty();
     close(ends[0]);
     environment.Set("SDL_VIDEODRIVER", nullptr);
     environment.Set("WAYLAND_DISPLAY", nullptr);
@@ -64,7 +64,7 @@ class VirtualDisplay {
   VirtualDisplay& operator=(const VirtualDisplay&) = delete;
 
   /// False where Xvfb is not installed.
-  bool isThere = false;
+  bool isAvailable = false;
 
  private:
   pid_t server = -1;

@@ -31,7 +31,7 @@ void Measure(Window& window, const Scene& scene) {
   std::vector<TexturePtr> textures;
   for (int i = 0; i < scene.textures; ++i) textures.push_back(SoftDisc(graphics));
   const Material picture(graphics.FindShader("Picture"));
-  const RenderTargetPtr target = graphics.TakeTarget(Width, Height, scene.format);
+  const RenderTargetPtr target = graphics.AcquireTarget(Width, Height, scene.format);
 
   int frame = 0, drawCalls = 0;
   const auto draw = [&] {

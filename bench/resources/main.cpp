@@ -71,7 +71,7 @@ int main() {
   Scheduler scheduler;
   Workers workers(scheduler);
   HttpClient client(scheduler);
-  AssetDownloadProvider provider(workers, RequestQueue(client, AssetDownloadProvider::MostRequests), entries,
+  AssetDownloadProvider provider(workers, RequestQueue(client, AssetDownloadProvider::MaxRequests), entries,
                                  folder.path / "cache");
   AssetDownloadProvider::Progress progress;
   Bench::Times frames;

@@ -93,7 +93,7 @@ void MeasureCrowd(Window& window) {
   auto atlas = Bench::Need(ReadSpineAtlas(Atlas), "The atlas is damaged");
   atlas->pages[0]->texture = window.GetGraphics().CreateTexture(Net());
   const auto model = Bench::Need(ReadSpineSkeleton(MakeCharacter({}), *atlas), "The skeleton is damaged");
-  const Paints paints(window.GetGraphics().FindShader("Skeleton"));
+  const SkeletonMaterials materials(window.GetGraphics().FindShader("Skeleton"));
   struct Character {
     Skeleton skeleton;
     Tracks tracks;
@@ -123,7 +123,7 @@ void MeasureCrowd(Window& window) {
         for (int i = 0; i < Characters; ++i) {
           const Vec2 place{90.0F + 180.0F * static_cast<float>(i % 4),
                            3.0F + 250.0F * static_cast<float>(i / 4)};
-          crowd[i]->mesh.Draw(painter, paints, Affine::Translation(place));
+          crowd[i]->mesh.Draw(painter, materials, Affine::Translation(place));
         }
       }
       window.GetGraphics().ReadPixels(*window.Screen(), 0, 0, 1, 1);  // waits for the drawing

@@ -35,7 +35,7 @@ int main(int count, char** arguments) {
   RegisterStoryRecords(types);
   RegisterNodeDescriptions(types);
   std::optional<Data::DramaData> story;
-  files.LendData("drama.dat", [&](std::optional<ByteView> file) {
+  files.LoadDataView("drama.dat", [&](std::optional<ByteView> file) {
     if (file) story = BinarySerializer(types).Deserialize<Data::DramaData>(*file);
   });
   const auto drama = Bench::Need(story ? story->drama : std::nullopt, "there is no story");

@@ -106,12 +106,12 @@ class Game : public Tapper, FrameListener {
 
  private:
   Stage& TheStage() override { return app->GetStage(); }
-  void OnRest(Time::time_point until) override {
+  void OnIdle(Time::time_point until) override {
     if (timesFrames) {
       window->GetGraphics().ReadPixels(*window->Screen(), 0, 0, 1, 1);  // waits for the drawing
       longest = std::max(longest, std::chrono::duration<double, std::milli>(Time::now() - due).count());
     }
-    app->OnRest(until);
+    app->OnIdle(until);
     rested = Time::now();
     due = std::min(until, rested);
   }
@@ -261,7 +261,7 @@ int main(int count, char** arguments) {
   }
 
   const VirtualDisplay display(1280, 1100);
-  Bench::Need(display.isThere, "Xvfb is not installed");
+  Bench::Need(display.isAvailable, "Xvfb is not installed");
   const int runs = count > 1 ? std::atoi(arguments[1]) : 5;
   const std::string program = arguments[0];
   DemoServer sample({"--files", SAMPLE_PACKAGE}), still({"--files", STILL_PACKAGE});

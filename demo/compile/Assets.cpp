@@ -87,7 +87,7 @@ Visitor Assets::CollectInto(Names& found) const {
 const Assets::Names& Assets::FilesOf(const std::string& name, Use use) const {
   if (const auto before = known.find({name, use}); before != known.end()) return before->second;
   // It gets the same name in the folders of the finished story.
-  if (Files::Inside(folder, name) != folder / name || !fs::is_regular_file(FileAt(folder, name)))
+  if (Files::ResolveInside(folder, name) != folder / name || !fs::is_regular_file(FileAt(folder, name)))
     throw Mistake("There is no file \"" + name + "\"");
   Names files{name};
   if (name.starts_with("characters/")) files.merge(CharacterFiles(name));

@@ -35,7 +35,7 @@ class Reader {
     std::ifstream in(file);
     if (!in) throw Mistake(file.string() + " can't be read");
     text.assign(std::istreambuf_iterator<char>(in), {});
-    if (ValidUtf8(text) == text) text = WithPlainWords(text);
+    if (SanitizeUtf8(text) == text) text = WithPlainWords(text);
     const auto result = document.load_buffer(text.data(), text.size());
     if (!result) throw Mistake(result.description()).At(file, LineAt(result.offset));
   }

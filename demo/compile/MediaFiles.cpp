@@ -33,8 +33,7 @@ void CheckMedia(const std::filesystem::path& path, const std::string& file, Use 
   }
   if (use == Use::Sound && !AudioClip::Stream(content, AudioClipLoader::DetectFormat(content), file, error))
     fail("sound");
-  if (use == Use::Film && !MediaStream::Open(path, MediaStream::Kind::Pictures, cancelled, error))
-    fail("video");
+  if (use == Use::Film && !MediaStream::Open(path, MediaStream::Kind::Video, cancelled, error)) fail("video");
 }
 
 }  // namespace Plotvane::Compile

@@ -50,7 +50,7 @@ Script Script::Read(const std::filesystem::path& file) {
   int number = 0;
   for (std::string raw; std::getline(in, raw);) {
     ++number;
-    if (ValidUtf8(raw) != raw || raw.find('\0') != raw.npos)
+    if (SanitizeUtf8(raw) != raw || raw.find('\0') != raw.npos)
       throw Mistake("This isn't stored as UTF-8: save the file in that encoding").At(file, number);
     std::ranges::replace_if(
         raw, [](unsigned char c) { return c < ' '; }, ' ');

@@ -52,7 +52,7 @@ bool IsWhole(ByteView bytes) {
   try {
     MessagePack::Reader in(bytes);
     in.Skip();
-    return in.Left() == 0;
+    return in.BytesLeft() == 0;
   } catch (const MessagePack::Error&) {
     return false;
   }
@@ -180,10 +180,10 @@ std::optional<Bytes> Game::Answer(Account& account, ByteView batch) {
   // Some calls want an array and some a map when there is nothing to say: an empty array serves both.
   if (answers.empty()) {
     out.Array(0);
-    return out.Take();
+    return out.TakeBytes();
   }
   out.Map(answers.size());
-  Bytes body = out.Take();
+  Bytes body = out.TakeBytes();
   for (const auto& [code, value] : answers) {
     const Bytes key = Encode(code);
     body.insert(body.end(), key.begin(), key.end());

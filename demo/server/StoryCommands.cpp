@@ -122,7 +122,7 @@ void DescribeStory(Turn& turn) {
 
 void ListFiles(Turn& turn) {
   std::vector<ResourceFileEntry> entries;
-  for (const std::string& hash : Present(turn.Read<ResourcesListCommand>().hash_list)) {
+  for (const std::string& hash : NonNullElements(turn.Read<ResourcesListCommand>().hash_list)) {
     if (const auto file = turn.game.files.FindByHash(hash))
       entries.push_back(turn.game.files.Describe(*file));
   }

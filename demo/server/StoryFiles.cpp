@@ -9,7 +9,7 @@
 namespace Plotvane::Demo {
 
 std::optional<StoryFiles::File> StoryFiles::FindByName(std::string_view name) const {
-  const auto path = Files::Inside(folder, name);
+  const auto path = Files::ResolveInside(folder, name);
   const auto bytes = path ? Files::Read(*path) : std::nullopt;
   if (!bytes) return {};
   return File{*path, std::string(name), Md5Hex(*bytes),

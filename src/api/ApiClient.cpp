@@ -23,7 +23,7 @@ Task<Result<Response>> Expect(bool (*isComplete)(const Response&), const char* p
                               Task<Result<Response>> call) {
   Result<Response> reply = co_await call;
   if (reply && !isComplete(*reply)) {
-    reply = tl::unexpected<Failure>({.message = problem, .mayHaveHappened = true});
+    reply = tl::unexpected<Failure>({.message = problem, .mayHaveBeenProcessed = true});
   }
   co_return reply;
 }
@@ -64,8 +64,8 @@ std::vector<HttpHeader> ApiClient::FillHeaders(HeaderNames names, const HeaderVa
 
 template <class Response, class Request>
 ApiClient::Reply<Response> ApiClient::SendRequest(std::vector<HttpHeader> headers, Request request,
-                                                  Repeat repeat) {
-  Call call{.headers = std::move(headers), .repeat = repeat};
+                                                  RetryPolicy retryPolicy) {
+  Call call{.headers = std::move(headers), .retryPolicy = retryPolicy};
   if constexpr (requires { request.analyticsCommand; }) request.analyticsCommand = LoadAnalytics(call);
   call.request = Encode(request);
   return Receive<Response>(std::move(call));
@@ -88,7 +88,7 @@ ApiClient::Reply<Response> ApiClient::Receive(Call call) {
   if (outcome.status == ApiStatus::Ok) answer = Decode<Response>(outcome.response.body, error);
   if constexpr (requires { answer->userStatus; }) {
     // What was paid has to show in the balance.
-    if (answer && call.repeat == Repeat::IfUnsent && !answer->userStatus) {
+    if (answer && call.retryPolicy == RetryPolicy::OnlyIfUnsent && !answer->userStatus) {
       answer.reset();
       error = "the user's status is missing";
     }
@@ -104,11 +104,12 @@ ApiClient::Reply<Response> ApiClient::Receive(Call call) {
 
 /// `call` stays until the answer is there.
 Task<ApiTransport::Outcome> ApiClient::Send(const Call& call) {
-  ApiTransport::Outcome outcome = co_await transport.SendRequest(call.headers, call.request, call.repeat);
+  ApiTransport::Outcome outcome =
+      co_await transport.SendRequest(call.headers, call.request, call.retryPolicy);
   const bool isRefused = outcome.status == ApiStatus::AuthFailed && outcome.response.status != 0;
   if (!isRefused) co_return outcome;
   // The token is too old for the server, which has done nothing: any call may go again with a new one.
-  co_return co_await transport.SendRequest(call.headers, call.request, call.repeat);
+  co_return co_await transport.SendRequest(call.headers, call.request, call.retryPolicy);
 }
 
 /// None after a good answer.
@@ -120,17 +121,17 @@ std::optional<Failure> ApiClient::Finish(Call& call, ApiTransport::Outcome& outc
     if (outcome.status == ApiStatus::Ok) {
       outcome.status = ApiStatus::BadResponse;
       outcome.message = "Error: unable to decode server response: " + error;
-      outcome.mayHaveHappened = true;
+      outcome.mayHaveBeenProcessed = true;
     }
     return HandleFailure(outcome, call);
   }
-  if (carriedAnalytics) analyticsSink->Remove(Present(std::move(analyticsAnswers)));
+  if (carriedAnalytics) analyticsSink->Remove(NonNullElements(std::move(analyticsAnswers)));
   if (analyticsSink && outcome.response.Header("X-analytics") == "0") analyticsSink->DisableAnalytics();
   return {};
 }
 
 Failure ApiClient::HandleFailure(const ApiTransport::Outcome& outcome, const Call& call) {
-  const Failure takenOver{.message = outcome.message, .isTakenOver = true};
+  const Failure takenOver{.message = outcome.message, .isHandled = true};
   if (outcome.status == ApiStatus::Maintenance && maintenanceHandler) {
     const HttpResponse& response = outcome.response;
     if (const auto till = ToInt(response.Header("X-MaintenanceTill").value_or(""))) {
@@ -153,7 +154,7 @@ Failure ApiClient::HandleFailure(const ApiTransport::Outcome& outcome, const Cal
     std::erase_if(reports, [](const Scheduler::Handle& report) { return report.IsDone(); });
     reports.push_back(scheduler.Start(Report(text, outcome.message)));
   }
-  return {.message = outcome.message, .mayHaveHappened = outcome.mayHaveHappened};
+  return {.message = outcome.message, .mayHaveBeenProcessed = outcome.mayHaveBeenProcessed};
 }
 
 Task<> ApiClient::Report(std::string request, std::string response) {
@@ -187,7 +188,7 @@ ApiClient::Reply<UserStatusResponse> ApiClient::GetUserStatus() {
 
 ApiClient::Reply<LoadGameProgressResponse> ApiClient::LoadGameProgress(int dramaId, int episodeId,
                                                                        int chapterId, int saveSlot,
-                                                                       Repeat repeat) {
+                                                                       RetryPolicy retryPolicy) {
   const std::string drama = std::to_string(dramaId);
   return SendRequest<LoadGameProgressResponse>(
       FillHeaders({"X-appVersion", "X-osType", "X-referrer", "X-versionCheck"}),
@@ -198,7 +199,7 @@ ApiClient::Reply<LoadGameProgressResponse> ApiClient::LoadGameProgress(int drama
           .localProductsCommand = LocalProductsCommand{.drama_id = drama, .episode_id = "0"},
           .progressListCommand = ProgressListCommand{drama},
           .command050014 = Command050014{drama}},
-      repeat);
+      retryPolicy);
 }
 
 namespace {
@@ -228,8 +229,8 @@ ApiClient::Reply<SaveGameProgressResponse> ApiClient::SaveGameProgress(ProgressP
           .volumeSettingsCommand = VolumeSettingsCommand{.drama_id = save.drama_id,
                                                          .episode_id = save.episode_id,
                                                          .chapter_id = save.chapter_id,
-                                                         .systemvol = DecimalText(systemVolume),
-                                                         .appvol = DecimalText(appVolume)}});
+                                                         .systemvol = FormatFloat(systemVolume),
+                                                         .appvol = FormatFloat(appVolume)}});
 }
 
 ApiClient::Reply<EndChapterResponse> ApiClient::EndChapter(ProgressPosition position) {
@@ -249,7 +250,7 @@ ApiClient::Reply<Response050009> ApiClient::RestartChapter(int dramaId, int epis
                                                    std::to_string(chapterId), std::to_string(saveSlot)},
                     .progressListCommand = ProgressListCommand{drama},
                     .command050014 = Command050014{drama}},
-      Repeat::IfUnsent);
+      RetryPolicy::OnlyIfUnsent);
 }
 
 ApiClient::Reply<JumpToChapterResponse> ApiClient::JumpToChapter(int dramaId, int episodeId, int chapterId,
@@ -290,7 +291,7 @@ ApiClient::Reply<LocalPurchaseResponse> ApiClient::RequestLocalPurchase(std::str
                                                            .chapter_id = std::to_string(chapterId),
                                                            .product_num = std::to_string(productNum)},
               .localProductsCommand = LocalProductsCommand{drama, episode}},
-          Repeat::IfUnsent));
+          RetryPolicy::OnlyIfUnsent));
 }
 
 ApiClient::Reply<ExchangeResponse> ApiClient::RequestExchange(int assetId, int assetNum,
@@ -303,7 +304,7 @@ ApiClient::Reply<ExchangeResponse> ApiClient::RequestExchange(int assetId, int a
                                           .asset_num = std::to_string(assetNum),
                                           .exchange_asset_group_id = std::to_string(exchangeAssetGroupId),
                                           .exchange_asset_num = std::to_string(exchangeAssetNum)}},
-      Repeat::IfUnsent);
+      RetryPolicy::OnlyIfUnsent);
 }
 
 ApiClient::Reply<Response050011> ApiClient::RequestTicketRefill() {
@@ -311,18 +312,18 @@ ApiClient::Reply<Response050011> ApiClient::RequestTicketRefill() {
 }
 
 ApiClient::Reply<VideoBonusResponse> ApiClient::RequestVideoBonus() {
-  return SendRequest<VideoBonusResponse>({}, VideoBonusRequest{}, Repeat::IfUnsent);
+  return SendRequest<VideoBonusResponse>({}, VideoBonusRequest{}, RetryPolicy::OnlyIfUnsent);
 }
 
 ApiClient::Reply<MinigameStartResponse> ApiClient::RequestMinigameStart() {
   return Expect<MinigameStartResponse>(
       [](const MinigameStartResponse& round) { return round.minigameResult.has_value(); },
       "Error: the server does not tell how the game ended",
-      SendRequest<MinigameStartResponse>({}, MinigameStartRequest{}, Repeat::IfUnsent));
+      SendRequest<MinigameStartResponse>({}, MinigameStartRequest{}, RetryPolicy::OnlyIfUnsent));
 }
 
 ApiClient::Reply<MinigameAdBonusResponse> ApiClient::RequestMinigameAdBonus() {
-  return SendRequest<MinigameAdBonusResponse>({}, MinigameAdBonusRequest{}, Repeat::IfUnsent);
+  return SendRequest<MinigameAdBonusResponse>({}, MinigameAdBonusRequest{}, RetryPolicy::OnlyIfUnsent);
 }
 
 ApiClient::Reply<LanguageListResponse> ApiClient::DownloadLanguageList(std::string packageName) {
@@ -356,7 +357,7 @@ ApiClient::Reply<ErrorReportResponse> ApiClient::SendErrorReport(std::string req
 }
 
 ApiClient::Reply<Response050008> ApiClient::Send050008(int dramaId, int episodeId, int chapterId,
-                                                       int saveSlot, Repeat repeat) {
+                                                       int saveSlot, RetryPolicy retryPolicy) {
   const std::string drama = std::to_string(dramaId);
   return SendRequest<Response050008>(
       FillHeaders({"X-appVersion", "X-osType", "X-versionCheck"}),
@@ -364,7 +365,7 @@ ApiClient::Reply<Response050008> ApiClient::Send050008(int dramaId, int episodeI
                                                    std::to_string(chapterId), std::to_string(saveSlot)},
                     .progressListCommand = ProgressListCommand{drama},
                     .command050014 = Command050014{drama}},
-      repeat);
+      retryPolicy);
 }
 
 ApiClient::Reply<DramaDataResponse> ApiClient::GetDramaData(int dramaId) {

@@ -13,7 +13,8 @@
 namespace Plotvane {
 
 /// The game's only way to its server: one operation per call. Those that cost are never sent a second time
-/// once they may have reached the server; `Failure::mayHaveHappened` then asks for a look at the balance.
+/// once they may have reached the server; `Failure::mayHaveBeenProcessed` then asks for a look at the
+/// balance.
 class ApiClient {
  public:
   /// Analytics records that wait to ride along with a call.
@@ -45,7 +46,7 @@ class ApiClient {
   /// Whoever awaits a reply lets go of it before.
   ~ApiClient();
 
-  /// They take over (`Failure::isTakenOver`) when the server asks for an update or is under maintenance:
+  /// They take over (`Failure::isHandled`) when the server asks for an update or is under maintenance:
   /// until when, in Unix seconds or 0, and two links to read more.
   std::function<void()> forceUpdateHandler;
   std::function<void(int timeTill, Records::Text linkEn, Records::Text linkRu)> maintenanceHandler;
@@ -58,9 +59,11 @@ class ApiClient {
                                       std::string constantsVersion, Text deviceName, Text countryCode);
   Reply<Records::UserStatusResponse> GetUserStatus();
 
-  /// Opening the next chapter costs a ticket: `Repeat::IfUnsent`. Loading again where the reader is doesn't.
+  /// Opening the next chapter costs a ticket: `RetryPolicy::OnlyIfUnsent`. Loading again where the reader is
+  /// doesn't.
   Reply<Records::LoadGameProgressResponse> LoadGameProgress(int dramaId, int episodeId, int chapterId,
-                                                            int saveSlot, Repeat repeat = Repeat::Freely);
+                                                            int saveSlot,
+                                                            RetryPolicy retryPolicy = RetryPolicy::Always);
   Reply<Records::SaveGameProgressResponse> SaveGameProgress(ProgressPosition position, Text nickname,
                                                             float systemVolume, float appVolume);
   Reply<Records::EndChapterResponse> EndChapter(ProgressPosition position);
@@ -88,7 +91,7 @@ class ApiClient {
 
   // The server answers these too; the game itself does not need them.
   Reply<Records::Response050008> Send050008(int dramaId, int episodeId, int chapterId, int saveSlot,
-                                            Repeat repeat = Repeat::Freely);
+                                            RetryPolicy retryPolicy = RetryPolicy::Always);
   Reply<Records::DramaDataResponse> GetDramaData(int dramaId);
   Reply<Records::DramaManifestResponse> GetDramaManifest(int dramaId, int serial);
   Reply<Records::DramaSearchResponse> SearchDramas(std::string keyword);
@@ -114,13 +117,13 @@ class ApiClient {
   struct Call {
     std::vector<HttpHeader> headers;
     Bytes request;
-    Repeat repeat = Repeat::Freely;
+    RetryPolicy retryPolicy = RetryPolicy::Always;
     /// Held while analytics ride along.
     std::shared_ptr<void> analytics;
   };
   template <class Response, class Request>
   Reply<Response> SendRequest(std::vector<HttpHeader> headers, Request request,
-                              Repeat repeat = Repeat::Freely);
+                              RetryPolicy retryPolicy = RetryPolicy::Always);
   std::optional<Records::AnalyticsCommand> LoadAnalytics(Call& call);
   template <class Response>
   Reply<Response> Receive(Call call);

@@ -11,11 +11,11 @@
 
 namespace Plotvane {
 
-/// Whether a call that gets no answer is sent again.
-enum class Repeat {
-  Freely,
-  /// Only while the server can't have seen it: for calls that cost.
-  IfUnsent,
+/// Whether a request without a response is sent again.
+enum class RetryPolicy {
+  Always,
+  /// Only if the server can't have received it: for requests that cost tickets or rubies.
+  OnlyIfUnsent,
 };
 
 /// Posts encoded batches with an access token. Failures of the network are retried after 1, 2, 4, 8 and 16
@@ -28,15 +28,16 @@ class ApiTransport {
     std::string message;
     /// Empty when no answer came.
     HttpResponse response;
-    /// It was sent, and no word came back on what became of it.
-    bool mayHaveHappened = false;
+    /// The request was sent, but no response tells whether the server has processed it.
+    bool mayHaveBeenProcessed = false;
   };
 
   /// The install's two identifiers are the account's name and password.
   ApiTransport(Scheduler& scheduler, HttpClient& client, ApiSettings settings, std::string username,
                std::string password, int appTypeId, ServerClock* clock = nullptr);
 
-  Task<Outcome> SendRequest(std::vector<HttpHeader> headers, Bytes body, Repeat repeat = Repeat::Freely);
+  Task<Outcome> SendRequest(std::vector<HttpHeader> headers, Bytes body,
+                            RetryPolicy retryPolicy = RetryPolicy::Always);
 
   /// For all attempts of a call together, besides the waits between them.
   std::chrono::milliseconds timeLimit = std::chrono::minutes(2);

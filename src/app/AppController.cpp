@@ -147,15 +147,15 @@ void AppController::OnFrame(float seconds) {
   stage->Draw();
 }
 
-void AppController::OnRest(std::chrono::steady_clock::time_point until) {
-  if (!loading->IsScreenVisible()) return FrameListener::OnRest(until);
+void AppController::OnIdle(std::chrono::steady_clock::time_point until) {
+  if (!loading->IsScreenVisible()) return FrameListener::OnIdle(until);
   // While nothing plays, no answer waits for a frame, and the story's first frame waits for nothing.
   while (loading->IsScreenVisible() && stage->scheduler.AwaitWork(until)) stage->scheduler.Step(0);
 }
 
 void AppController::AwaitNearServer() {
   stage->Step(0, {});  // tells the story how large the window is, and so its pictures
-  OnRest(std::chrono::steady_clock::now() + std::chrono::milliseconds(50));
+  OnIdle(std::chrono::steady_clock::now() + std::chrono::milliseconds(50));
 }
 
 Task<> AppController::StartSequence() {

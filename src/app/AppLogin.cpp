@@ -19,9 +19,9 @@ Task<GameService::LoginResult> AppController::Login() {
 
 Task<Result<GameService::LoginResult>> AppController::LoginOnce() {
   upload->isEnabled = false;
-  const Answer<std::optional<std::string>> account;
+  const Promise<std::optional<std::string>> account;
   identity->SignIn([account](std::optional<std::string> playerId) { account.Set(std::move(playerId)); });
-  const std::optional<std::string> accountId = co_await account.Received(stage->scheduler);
+  const std::optional<std::string> accountId = co_await account.Wait(stage->scheduler);
   const std::string referrer = analytics->GetReferrer();
   co_return co_await service->Login(accountId, referrer);
 }

@@ -10,9 +10,9 @@ namespace Plotvane {
 void AppController::Write() {
   saves->Save();
   if (userSettings.language) userSettings.Write();
-  settings.FlushSoon();
+  settings.FlushAsync();
   analytics->Flush();
-  files.Finish();
+  files.WaitUntilDone();
 }
 
 void AppController::OnPause(bool paused) {
@@ -76,7 +76,7 @@ void AppController::Leave() {
     last = now;
   }
   // What the upload has noted.
-  files.Finish();
+  files.WaitUntilDone();
   // What glides out is still on its way to the loudspeakers.
   if (options.audible) std::this_thread::sleep_until(silence);
 }

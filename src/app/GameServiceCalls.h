@@ -16,10 +16,11 @@ std::optional<Record> GameService::ReadCache(const std::string& file) const {
 template <class Record>
 void GameService::WriteCache(const std::string& file, const Record& record,
                              const std::string& warning) const {
-  environment.files.WriteSoon(file,
-                              BinarySerializer(environment.types)
-                                  .Serialize(record, {.compression = BinarySerializer::Compression::Deflate}),
-                              [warning] { Log::Warning(warning); });
+  environment.files.WriteAsync(
+      file,
+      BinarySerializer(environment.types)
+          .Serialize(record, {.compression = BinarySerializer::Compression::Deflate}),
+      [warning] { Log::Warning(warning); });
 }
 
 /// Whether the response contains the balances and, after a purchase in the story, the list of products:
@@ -38,7 +39,7 @@ Task<Result<>> GameService::SendPayment(Task<Result<Response>> request,
   Result<Response> response = co_await std::move(request);
   if (!response) co_return tl::unexpected(response.error());
   if (!IsPaymentResponseComplete(*response))
-    co_return tl::unexpected<Failure>({.message = "invalid response data", .mayHaveHappened = true});
+    co_return tl::unexpected<Failure>({.message = "invalid response data", .mayHaveBeenProcessed = true});
   if constexpr (requires { response->purchasedLocalProducts; })
     UpdateLocalProducts(response->purchasedLocalProducts, seasonId);
   ConvertUserStatus(*response->userStatus);
@@ -48,7 +49,7 @@ Task<Result<>> GameService::SendPayment(Task<Result<Response>> request,
 
 template <class Response>
 Task<Result<Response>> GameService::SendInOrder(Task<Result<Response>> request) {
-  const Turns::Turn turn = co_await progressRequests.Next(environment.scheduler);
+  const AsyncMutex::Guard turn = co_await progressRequests.Lock(environment.scheduler);
   co_return co_await std::move(request);
 }
 

@@ -25,7 +25,7 @@ std::optional<std::string> ChoosePrizeSymbol(int prize, Random& random) {
   constexpr std::array<std::array<const char*, 2>, 5> symbols{
       {{"cherry", "heart"}, {"lemon", "rabbit"}, {"Quorin", "Quorin"}, {"kun", "chan"}, {"seven", "seven"}}};
   if (prize < 1 || prize > static_cast<int>(symbols.size())) return {};
-  return symbols[prize - 1][random.Below(0, 2)];
+  return symbols[prize - 1][random.NextInt(0, 2)];
 }
 
 std::optional<std::string> NoneIfEmpty(const std::string& url) {
@@ -59,7 +59,7 @@ std::optional<std::vector<GameService::AdBanner>> GameService::GetAdBanners() co
     banner.image = record.image.value_or("");
     banner.packageName = record.package_name.value_or("");
     banner.weight = record.weight;
-    for (const std::string& text : Records::Present(record.at)) {
+    for (const std::string& text : Records::NonNullElements(record.at)) {
       const BannerPlacement placement = ConvertPlacement(text);
       if (placement != BannerPlacement::Other) banner.placements.push_back(placement);
     }

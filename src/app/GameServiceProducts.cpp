@@ -25,7 +25,7 @@ void GameService::UpdateLocalProducts(const Records::List<Records::PurchasedLoca
   std::erase_if(*localProducts, [seasonId](const LocalProductEntry& entry) {
     return seasonId == 0 || entry.episodeId == seasonId;
   });
-  for (const Records::PurchasedLocalProduct& product : Records::Present(products)) {
+  for (const Records::PurchasedLocalProduct& product : Records::NonNullElements(products)) {
     LocalProductEntry& entry = localProducts->emplace_back();
     entry.id = product.product_key.value_or("");
     entry.price = product.ruby_price;
@@ -92,8 +92,8 @@ GameService::ShopLists GameService::GetShopProducts() const {
 Task<Result<>> GameService::DownloadShopLists() {
   const auto response = co_await api.GetShopProducts();
   if (!response) co_return tl::unexpected(response.error());
-  if (response->shopProducts) shopProducts = Records::Present(response->shopProducts);
-  if (response->exchangeItems) exchangeItems = Records::Present(response->exchangeItems);
+  if (response->shopProducts) shopProducts = Records::NonNullElements(response->shopProducts);
+  if (response->exchangeItems) exchangeItems = Records::NonNullElements(response->exchangeItems);
   co_return Result<>();
 }
 

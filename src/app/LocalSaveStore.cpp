@@ -38,7 +38,7 @@ void LocalSaveStore::Save() {
   if (beforeWrite) beforeWrite();
   record.data->variables.erase(SaveData::NickNameVariable);
   record.data->variablesInit.erase(SaveData::NickNameVariable);
-  files.WriteSoon(
+  files.WriteAsync(
       path,
       BinarySerializer(types).Serialize(record, {.compression = BinarySerializer::Compression::Deflate}),
       [path = path, hasFailed = hasFailed] {

@@ -35,7 +35,7 @@ LocalUserSettings LocalUserSettings::Read(const LocalFileStore& files, const std
 
 void LocalUserSettings::Write() const {
   if (!files) return;
-  files->WriteSoon(
+  files->WriteAsync(
       path,
       BinarySerializer(Types()).Serialize(*this, {.compression = BinarySerializer::Compression::Deflate}),
       [] { Log::Warning("The settings can't be kept"); });

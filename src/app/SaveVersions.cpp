@@ -47,7 +47,7 @@ void SaveVersions::Write() const {
   // version beside the old save would make that save look current. Passing the save's name makes this write
   // fail too if the save's last write has failed; the server's copy is then used at the next start.
   const auto savePath = std::filesystem::path(path).replace_filename(LocalSaveStore::FileName);
-  files.WriteSoon(
+  files.WriteAsync(
       path, BinarySerializer(types).Serialize(record),
       [] { Log::Warning("Unable to store the version of the last uploaded save"); }, savePath);
 }

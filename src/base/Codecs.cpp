@@ -13,8 +13,8 @@ namespace {
 constexpr std::size_t Piece = 64 * 1024;
 constexpr std::size_t MostInput = std::numeric_limits<uInt>::max();
 
-int WindowBits(Stream form) {
-  return form == Stream::Zlib ? MAX_WBITS : -MAX_WBITS;
+int WindowBits(DeflateFormat form) {
+  return form == DeflateFormat::Zlib ? MAX_WBITS : -MAX_WBITS;
 }
 
 /// Hands the stream its next input; zlib counts in 32 bits, files may be longer.
@@ -28,7 +28,7 @@ void Feed(z_stream& stream, ByteView& rest) {
 
 }  // namespace
 
-Bytes Deflate(ByteView data, Stream form, int level) {
+Bytes Deflate(ByteView data, DeflateFormat form, int level) {
   z_stream stream{};
   if (deflateInit2(&stream, level, Z_DEFLATED, WindowBits(form), 8, Z_DEFAULT_STRATEGY) != Z_OK) return {};
   Bytes out;
@@ -46,7 +46,7 @@ Bytes Deflate(ByteView data, Stream form, int level) {
   return out;
 }
 
-std::optional<Bytes> Inflate(ByteView data, Stream form, std::size_t limit) {
+std::optional<Bytes> Inflate(ByteView data, DeflateFormat form, std::size_t limit) {
   z_stream stream{};
   if (inflateInit2(&stream, WindowBits(form)) != Z_OK) return std::nullopt;
   Bytes out;
@@ -122,7 +122,7 @@ std::string PercentEncode(std::string_view text) {
   });
 }
 
-std::string DecimalText(float number) {
+std::string FormatFloat(float number) {
   char text[32];
   return {text, std::to_chars(std::begin(text), std::end(text), number, std::chars_format::general, 7).ptr};
 }

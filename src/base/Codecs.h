@@ -20,13 +20,13 @@ inline std::string_view AsText(ByteView bytes) {
   return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
-/// The two forms of a deflated stream: with the zlib header and checksum, or bare.
-enum class Stream { Zlib, RawDeflate };
+/// Whether deflated data has the header and checksum of zlib.
+enum class DeflateFormat { Zlib, Raw };
 
-Bytes Deflate(ByteView data, Stream form, int level = 9);
+Bytes Deflate(ByteView data, DeflateFormat form, int level = 9);
 
 /// None when the stream is damaged, ends early or would give more than `limit` bytes.
-std::optional<Bytes> Inflate(ByteView data, Stream form, std::size_t limit);
+std::optional<Bytes> Inflate(ByteView data, DeflateFormat form, std::size_t limit);
 
 /// `before` is the checksum of what stands in front of the data.
 std::uint32_t Crc32(ByteView data, std::uint32_t before = 0);
@@ -46,7 +46,7 @@ std::string PercentEncode(std::string_view text);
 /// Whether the path leads to the web. Any other is one of this machine.
 bool IsWebAddress(std::string_view path);
 
-/// With a point and up to seven digits, whatever the language of the system.
-std::string DecimalText(float number);
+/// Formats with a decimal point and up to seven digits, whatever the system's locale.
+std::string FormatFloat(float number);
 
 }  // namespace Plotvane

@@ -57,7 +57,8 @@ float Elastic(float t) {
 inline float Back(float t) {
   return t * t * (2.70158F * t - 1.70158F);
 }
-inline float FartherBack(float t) {
+/// Overshoots more than `Back`, for the curve that combines in and out.
+inline float BackForInOut(float t) {
   return t * t * (3.5949094F * t - 2.5949094F);
 }
 

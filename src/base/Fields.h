@@ -31,19 +31,19 @@ constexpr auto Members(Member... members) {
 ///
 /// A record that extends another names it with `using Base = Command;` and lists only its own members.
 template <class Record>
-concept Described = requires {
+concept HasFields = requires {
   Record::Fields();
 };
 
 template <class Record>
-concept DescribedWithBase = Described<Record> && requires {
+concept HasFieldsAndBase = HasFields<Record> && requires {
   typename Record::Base;
 };
 
 /// Calls visit(field) for every field of the record, those of its base first.
-template <Described Record, class Visit>
+template <HasFields Record, class Visit>
 constexpr void ForEachField(Visit&& visit) {
-  if constexpr (DescribedWithBase<Record>) ForEachField<typename Record::Base>(visit);
+  if constexpr (HasFieldsAndBase<Record>) ForEachField<typename Record::Base>(visit);
   Record::Fields()(visit);
 }
 

@@ -20,7 +20,7 @@ namespace Plotvane {
 /// are passed over, and missing ones leave the field as it is, as `null` does for texts, records and lists. A
 /// value of any other kind than the field's makes the whole text unreadable. An enumeration with `NamesOf` is
 /// stored by name, where an unknown one counts as the first; others by number.
-template <Described Record>
+template <HasFields Record>
 std::optional<Record> ReadJson(std::string_view text);
 
 namespace JsonValues {
@@ -31,7 +31,7 @@ inline const Json* FindKey(const Json& object, std::string_view name) {
   const auto exact = object.find(name);
   if (exact != object.end()) return &*exact;
   for (const auto& [key, value] : object.items()) {
-    if (SameButForCase(key, name)) return &value;
+    if (EqualsIgnoreCase(key, name)) return &value;
   }
   return nullptr;
 }
@@ -76,7 +76,7 @@ bool Read(const Json& json, T& value) {
     if (!json.is_string()) return false;
     const auto& name = json.get_ref<const std::string&>();
     if (!name.empty()) value = T::FromName(name);
-  } else if constexpr (Described<T>) {
+  } else if constexpr (HasFields<T>) {
     if (!json.is_object()) return false;
     bool isReadable = true;
     ForEachField<T>([&](const auto& field) {
@@ -100,7 +100,7 @@ bool Read(const Json& json, T& value) {
 
 }  // namespace JsonValues
 
-template <Described Record>
+template <HasFields Record>
 std::optional<Record> ReadJson(std::string_view text) {
   const auto json = nlohmann::json::parse(text, nullptr, false);
   Record record;

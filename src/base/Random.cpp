@@ -17,7 +17,7 @@ float Random::Between(float a, float b) {
   return std::clamp(a + (b - a) * k, std::min(a, b), std::max(a, b));
 }
 
-int Random::Below(int low, int high) {
+int Random::NextInt(int low, int high) {
   if (low == high) return low;
   if (low > high) std::swap(low, high);
   return std::uniform_int_distribution<int>(low, high - 1)(engine);

@@ -15,8 +15,8 @@ class Random {
 
   /// Both ends may come out; the bounds stand in either order.
   float Between(float a, float b);
-  /// The upper end never comes out, unless both are equal.
-  int Below(int low, int high);
+  /// The upper bound is excluded, unless both are equal. The bounds may be in either order.
+  int NextInt(int low, int high);
 
  private:
   std::mt19937_64 engine;

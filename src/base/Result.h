@@ -9,11 +9,12 @@ namespace Plotvane {
 /// Why something could not be done.
 struct Failure {
   std::string message;
-  /// Somebody else has told the reader already and holds what comes next, as the dialog of maintenance does:
-  /// the flow ends here, without a message of its own and without another try.
-  bool isTakenOver = false;
-  /// It was asked for and may have been done: whoever pays for it looks at the balance before asking again.
-  bool mayHaveHappened = false;
+  /// Another part of the application has informed the player and decides what happens next, as the
+  /// maintenance dialog does. The caller shows no message and doesn't retry.
+  bool isHandled = false;
+  /// The server may have processed the request, although no response arrived. Before a payment is retried,
+  /// the balance must be checked.
+  bool mayHaveBeenProcessed = false;
 };
 
 /// A value, or what went wrong. `co_return tl::unexpected(result.error())` passes a failure on.

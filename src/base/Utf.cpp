@@ -106,7 +106,7 @@ std::string ToUtf8(std::u32string_view utf32) {
   return out;
 }
 
-std::string ValidUtf8(std::string_view utf8) {
+std::string SanitizeUtf8(std::string_view utf8) {
   char seen = 0;
   for (const char c : utf8) seen |= c;
   if (!(seen & 0x80)) return std::string(utf8);
@@ -131,7 +131,7 @@ std::size_t Utf16Length(std::string_view utf8) {
   return units;
 }
 
-bool SameButForCase(std::string_view a, std::string_view b) {
+bool EqualsIgnoreCase(std::string_view a, std::string_view b) {
   const auto lower = [](char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c + ('a' - 'A')) : c; };
   return std::ranges::equal(a, b, {}, lower, lower);
 }

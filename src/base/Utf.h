@@ -15,14 +15,14 @@ std::string ToUtf8(std::u16string_view utf16);
 std::u32string ToUtf32(std::string_view utf8);
 std::string ToUtf8(std::u32string_view utf32);
 
-/// The text with every invalid sequence replaced.
-std::string ValidUtf8(std::string_view utf8);
+/// Replaces every invalid sequence with U+FFFD.
+std::string SanitizeUtf8(std::string_view utf8);
 
 /// In lower case, whatever the script and the user's language.
 std::string ToLower(std::string_view utf8);
 
-/// Whether two names differ at most in the case of English letters.
-bool SameButForCase(std::string_view a, std::string_view b);
+/// Ignores the case of English letters only.
+bool EqualsIgnoreCase(std::string_view a, std::string_view b);
 
 /// White space of any script.
 bool IsSpace(char32_t c);
@@ -36,8 +36,8 @@ std::optional<int> ToInt(std::string_view utf8);
 /// How many 16-bit units the text has.
 std::size_t Utf16Length(std::string_view utf8);
 
-/// Whether cutting before `at` would tear a character in two.
-inline bool SplitsPair(std::u16string_view text, std::size_t at) {
+/// Whether cutting the text before `at` would split a surrogate pair.
+inline bool SplitsSurrogatePair(std::u16string_view text, std::size_t at) {
   return at > 0 && at < text.size() && (text[at - 1] & 0xFC00) == 0xD800;
 }
 

@@ -15,7 +15,7 @@ using namespace Curves;
 /// Curve families in the order of the codes of `Easing` from `QuadIn` on. Each family has three codes: in,
 /// out and in-out.
 constexpr Family Families[] = {
-    FamilyOf<Polynomial<2>>, FamilyOf<Polynomial<3>>, FamilyOf<Expo>,   FamilyOf<Back, FartherBack>,
+    FamilyOf<Polynomial<2>>, FamilyOf<Polynomial<3>>, FamilyOf<Expo>,   FamilyOf<Back, BackForInOut>,
     FamilyOf<Sine>,          FamilyOf<Elastic<30>>,   FamilyOf<Bounce>,
 };
 

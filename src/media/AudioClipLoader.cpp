@@ -52,7 +52,7 @@ void AudioClipLoader::Load(const KeyParts& keyParts, std::function<void()> onLoa
     result->clip = streamed ? AudioClip::Stream(std::move(file), format, name, result->error)
                             : AudioClip::Decode(std::move(file), format, name, result->error);
   };
-  const auto finish = IfWanted([this, result, name, onLoaded = std::move(onLoaded)] {
+  const auto finish = IfAlive([this, result, name, onLoaded = std::move(onLoaded)] {
     if (!result->clip) Log::Warning("No sound \"" + name + "\": " + result->error);
     value = std::move(result->clip);
     onLoaded();
@@ -79,7 +79,7 @@ void AudioClipLoader::Load(const KeyParts& keyParts, std::function<void()> onLoa
       open(std::move(*file), format);
       return result->clip != nullptr;
     };
-    media.WorkOnFile(media.provider, name, detectAndOpen, finish);
+    media.ProcessFile(media.provider, name, detectAndOpen, finish);
   };
   if (!streamed || path.empty() || isOnTheWeb) return openBytes();
   media.workers.Run([result, path, name] { result->clip = StreamFile(path, name, result->error); },
@@ -88,7 +88,7 @@ void AudioClipLoader::Load(const KeyParts& keyParts, std::function<void()> onLoa
 }
 
 void AudioClipLoader::Release() {
-  if (value) media.mixer.Silence(*value);
+  if (value) media.mixer.RemoveClip(*value);
   value.reset();
 }
 

@@ -2,7 +2,7 @@
 #include <array>
 #include <bit>
 
-#include "media/PictureReaders.h"
+#include "media/ImageReaders.h"
 
 namespace Plotvane::BmpReader {
 namespace {
@@ -28,26 +28,26 @@ struct Header {
 
   bool Read(ByteView file) {
     if (file.size() < FileHeaderSize + 12) return false;
-    pixels = Pictures::Number(file, 10);
-    size = Pictures::Number(file, 14);
+    pixels = Images::Number(file, 10);
+    size = Images::Number(file, 14);
     palette = FileHeaderSize + size;
     if (size == 12) {  // the first kind of header: narrow numbers, no alpha
-      width = Pictures::Number(file, 18, 2);
-      height = Pictures::Number(file, 20, 2);
-      bits = Pictures::Number(file, 24, 2);
+      width = Images::Number(file, 18, 2);
+      height = Images::Number(file, 20, 2);
+      bits = Images::Number(file, 24, 2);
       return true;
     }
     if (size < 40 || size > 256 || file.size() < palette) return false;
-    width = static_cast<std::int32_t>(Pictures::Number(file, 18));
-    height = static_cast<std::int32_t>(Pictures::Number(file, 22));
-    bits = Pictures::Number(file, 28, 2);
-    compression = Pictures::Number(file, 30);
-    colors = Pictures::Number(file, 46);
+    width = static_cast<std::int32_t>(Images::Number(file, 18));
+    height = static_cast<std::int32_t>(Images::Number(file, 22));
+    bits = Images::Number(file, 28, 2);
+    compression = Images::Number(file, 30);
+    colors = Images::Number(file, 46);
     if (compression == BitMasks) {
       // They follow the shortest header and are part of the others.
       if (size == 40) palette += 12;
       if (file.size() < FileHeaderSize + 52) return false;
-      for (std::size_t i = 0; i < 3; ++i) masks[i] = Pictures::Number(file, 54 + 4 * i);
+      for (std::size_t i = 0; i < 3; ++i) masks[i] = Images::Number(file, 54 + 4 * i);
     }
     return compression == Plain || (compression == BitMasks && (bits == 16 || bits == 32));
   }
@@ -65,7 +65,7 @@ std::optional<Image> Decode(ByteView file) {
   const bool topRowFirst = header.height < 0;
   const std::int64_t width = header.width, height = topRowFirst ? -header.height : header.height;
   const std::uint32_t bits = header.bits;
-  if (!Pictures::IsSize(width, height) ||
+  if (!Images::IsValidSize(width, height) ||
       (bits != 1 && bits != 4 && bits != 8 && bits != 16 && bits != 24 && bits != 32)) {
     return std::nullopt;
   }
@@ -97,8 +97,8 @@ std::optional<Image> Decode(ByteView file) {
     }
   }
 
-  Image image = Pictures::Make(PixelFormat::RGBA8, static_cast<int>(width), static_cast<int>(height));
-  image.makeLevels = true;
+  Image image = Images::Make(PixelFormat::RGBA8, static_cast<int>(width), static_cast<int>(height));
+  image.generateMipmaps = true;
   bool hasAlpha = false;
   std::uint8_t* out = image.pixels.data();
   for (std::int64_t y = 0; y < height; ++y) {
@@ -110,7 +110,7 @@ std::optional<Image> Decode(ByteView file) {
         const std::size_t bit = x * bits;
         color = palette[(row[bit / 8] >> (8 - bits - bit % 8)) & ((1u << bits) - 1)];
       } else {
-        const std::uint32_t pixel = Pictures::Number(row, x * bits / 8, static_cast<int>(bits / 8));
+        const std::uint32_t pixel = Images::Number(row, x * bits / 8, static_cast<int>(bits / 8));
         for (std::size_t i = 0; i < 4; ++i) color[i] = Channel(pixel, header.masks[i], 0);
       }
       std::ranges::copy(color, out);

@@ -2,7 +2,7 @@
 #include <cstring>
 #include <string_view>
 
-#include "media/PictureReaders.h"
+#include "media/ImageReaders.h"
 
 namespace Plotvane::DdsReader {
 namespace {
@@ -20,9 +20,9 @@ struct Layout {
 };
 
 std::optional<Layout> FindLayout(ByteView file) {
-  const std::uint32_t flags = Pictures::Number(file, 80), bits = Pictures::Number(file, 88);
-  const std::uint32_t red = Pictures::Number(file, 92), green = Pictures::Number(file, 96);
-  const std::uint32_t blue = Pictures::Number(file, 100), alpha = Pictures::Number(file, 104);
+  const std::uint32_t flags = Images::Number(file, 80), bits = Images::Number(file, 88);
+  const std::uint32_t red = Images::Number(file, 92), green = Images::Number(file, 96);
+  const std::uint32_t blue = Images::Number(file, 100), alpha = Images::Number(file, 104);
   const auto masks = [&](std::uint32_t r, std::uint32_t g, std::uint32_t b) {
     return red == r && green == g && blue == b;
   };
@@ -55,12 +55,12 @@ bool IsDds(ByteView file) {
 }
 
 std::optional<Image> Decode(ByteView file, int skipLevels) {
-  if (!IsDds(file) || file.size() < HeaderSize || Pictures::Number(file, 4) != 124) return std::nullopt;
+  if (!IsDds(file) || file.size() < HeaderSize || Images::Number(file, 4) != 124) return std::nullopt;
   const auto layout = FindLayout(file);
-  const auto height = Pictures::Number(file, 12), width = Pictures::Number(file, 16);
+  const auto height = Images::Number(file, 12), width = Images::Number(file, 16);
   const std::uint32_t levels =
-      Pictures::Number(file, 8) & HasLevels ? std::max(1u, Pictures::Number(file, 28)) : 1;
-  if (!layout || !Pictures::IsSize(width, height) || levels > Pictures::MostLevels(width, height))
+      Images::Number(file, 8) & HasLevels ? std::max(1u, Images::Number(file, 28)) : 1;
+  if (!layout || !Images::IsValidSize(width, height) || levels > Images::MaxMipLevels(width, height))
     return std::nullopt;
 
   const int skipped = std::clamp(skipLevels, 0, static_cast<int>(levels) - 1);
@@ -70,8 +70,8 @@ std::optional<Image> Decode(ByteView file, int skipLevels) {
   image.format = layout->format;
   image.width = std::max(1, static_cast<int>(width) >> skipped);
   image.height = std::max(1, static_cast<int>(height) >> skipped);
-  image.levels = static_cast<int>(levels) - skipped;
-  const std::size_t size = ImageBytes(image.format, image.width, image.height, image.levels);
+  image.mipLevels = static_cast<int>(levels) - skipped;
+  const std::size_t size = ImageBytes(image.format, image.width, image.height, image.mipLevels);
   if (file.size() < start || file.size() - start < size) return std::nullopt;
   const ByteView data = file.subspan(start, size);
   image.pixels.assign(data.begin(), data.end());

@@ -2,7 +2,7 @@
 #include <string_view>
 
 #include "base/Log.h"
-#include "media/PictureReaders.h"
+#include "media/ImageReaders.h"
 
 namespace Plotvane::HeicReader {
 namespace {

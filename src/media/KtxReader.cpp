@@ -2,7 +2,7 @@
 #include <array>
 #include <utility>
 
-#include "media/PictureReaders.h"
+#include "media/ImageReaders.h"
 
 namespace Plotvane::KtxReader {
 namespace {
@@ -32,15 +32,14 @@ bool IsKtx(ByteView file) {
 }
 
 std::optional<Image> Decode(ByteView file) {
-  if (!IsKtx(file) || file.size() < HeaderSize || Pictures::Number(file, 12) != 0x04030201)
-    return std::nullopt;
+  if (!IsKtx(file) || file.size() < HeaderSize || Images::Number(file, 12) != 0x04030201) return std::nullopt;
   const auto format =
-      std::ranges::find(Formats, Pictures::Number(file, 28), &std::pair<std::uint32_t, PixelFormat>::first);
-  const auto width = Pictures::Number(file, 36), height = Pictures::Number(file, 40);
+      std::ranges::find(Formats, Images::Number(file, 28), &std::pair<std::uint32_t, PixelFormat>::first);
+  const auto width = Images::Number(file, 36), height = Images::Number(file, 40);
   // 0 asks for levels to be made from the one that is there.
-  const auto levels = std::max(1u, Pictures::Number(file, 56)), extra = Pictures::Number(file, 60);
-  if (format == std::end(Formats) || !Pictures::IsSize(width, height) ||
-      levels > Pictures::MostLevels(width, height) || extra > file.size() - HeaderSize) {
+  const auto levels = std::max(1u, Images::Number(file, 56)), extra = Images::Number(file, 60);
+  if (format == std::end(Formats) || !Images::IsValidSize(width, height) ||
+      levels > Images::MaxMipLevels(width, height) || extra > file.size() - HeaderSize) {
     return std::nullopt;
   }
 
@@ -48,16 +47,16 @@ std::optional<Image> Decode(ByteView file) {
   image.format = format->second;
   image.width = static_cast<int>(width);
   image.height = static_cast<int>(height);
-  image.levels = static_cast<int>(levels);
+  image.mipLevels = static_cast<int>(levels);
   ByteView rest = file.subspan(HeaderSize + extra);
   for (std::uint32_t level = 0; level < levels; ++level) {
     const int levelWidth = std::max(1, image.width >> level),
               levelHeight = std::max(1, image.height >> level);
-    const std::size_t size = LevelBytes(image.format, levelWidth, levelHeight);
+    const std::size_t size = MipLevelBytes(image.format, levelWidth, levelHeight);
     // Rows of plain pixels are filled up to whole words.
     const std::size_t rows = HasRows(image.format) ? static_cast<std::size_t>(levelHeight) : 1;
     const std::size_t row = size / rows, stored = HasRows(image.format) ? (row + 3) / 4 * 4 : row;
-    if (rest.size() < 4 || Pictures::Number(rest, 0) != rows * stored || rest.size() - 4 < rows * stored) {
+    if (rest.size() < 4 || Images::Number(rest, 0) != rows * stored || rest.size() - 4 < rows * stored) {
       return std::nullopt;
     }
     rest = rest.subspan(4);

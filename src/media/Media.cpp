@@ -6,7 +6,7 @@
 
 namespace Plotvane {
 
-std::shared_ptr<const void> MemoryBudget::Take(std::size_t bytes) const {
+std::shared_ptr<const void> MemoryBudget::Reserve(std::size_t bytes) const {
   const auto size = static_cast<std::int64_t>(bytes);
   const auto giveBack = [left = left, size](const void*) { *left += size; };
   const bool isEnough = (*left -= size) >= 0;
@@ -18,8 +18,8 @@ Media::~Media() {
   working.Stop();
 }
 
-void Media::WorkOnFile(ResourceProvider& from, const std::string& name, FileJob job,
-                       std::function<void()> done) {
+void Media::ProcessFile(ResourceProvider& from, const std::string& name, FileJob job,
+                        std::function<void()> done) {
   const auto isUseless = std::make_shared<bool>(false);
   const auto work = [job, isUseless](std::optional<Bytes> file) {
     const bool isThere = file.has_value();
@@ -31,7 +31,7 @@ void Media::WorkOnFile(ResourceProvider& from, const std::string& name, FileJob 
   };
   const auto finish = [&from, name, job, isUseless, workOnBytes, done = std::move(done)] {
     if (!*isUseless) return done();
-    from.LoadAnew(name, [job, workOnBytes, done](std::optional<Bytes> file) {
+    from.ReloadData(name, [job, workOnBytes, done](std::optional<Bytes> file) {
       file ? workOnBytes(job, std::move(file), done) : done();
     });
   };
@@ -44,7 +44,7 @@ void Media::WorkOnFile(ResourceProvider& from, const std::string& name, FileJob 
   });
 }
 
-void Media::RunSoon(std::function<void()> work) {
+void Media::QueueMainThreadWork(std::function<void()> work) {
   waiting.push_back(std::move(work));
   if (working.IsDone()) working = scheduler.Start(WorkOff(*this));
 }

@@ -8,7 +8,7 @@
 #include <optional>
 #include <string>
 
-#include "media/PictureSizes.h"
+#include "media/TextureStreamer.h"
 #include "platform/audio/AudioMixer.h"
 #include "platform/graphics/Graphics.h"
 #include "platform/net/HttpClient.h"
@@ -17,13 +17,14 @@
 
 namespace Plotvane {
 
-/// Memory that is given out in shares. Any thread may take and return them.
+/// A limit for the memory of all objects of a kind. Thread-safe.
 class MemoryBudget {
  public:
   explicit MemoryBudget(std::size_t bytes) : left(std::make_shared<std::atomic<std::int64_t>>(bytes)) {}
 
-  /// Null when there is not enough left. The share goes back with its last owner.
-  std::shared_ptr<const void> Take(std::size_t bytes) const;
+  /// Returns null if too little memory is left. Otherwise the memory stays reserved as long as the result has
+  /// an owner.
+  std::shared_ptr<const void> Reserve(std::size_t bytes) const;
 
  private:
   std::shared_ptr<std::atomic<std::int64_t>> left;
@@ -55,19 +56,20 @@ class Media {
   /// May lower the size of every picture by its name; without it pictures keep theirs.
   std::function<void(const std::string& name, int& width, int& height)> sizeHook;
 
-  PictureSizes pictureSizes{*this};
+  TextureStreamer textureStreamer{*this};
 
-  /// How much memory all pictures together may take.
-  MemoryBudget pictureMemory{std::size_t{1} << 30};
+  /// Limits the memory of all images together.
+  MemoryBudget imageMemory{std::size_t{1} << 30};
 
-  /// Whether it could use what it got.
+  /// Returns false if it can't use the bytes.
   using FileJob = std::function<bool(std::optional<Bytes>)>;
-  /// Hands the bytes of a file, or none, to `job` beside the main thread, where local files are read too, and
-  /// runs `done` on the main thread afterwards. A job that was given a damaged copy gets the file once more.
-  void WorkOnFile(ResourceProvider& from, const std::string& name, FileJob job, std::function<void()> done);
+  /// Reads a file and passes its bytes, if any, to `job` on a worker thread. Then calls `done` on the main
+  /// thread. If `job` can't use the bytes and the cached file is damaged, the file is downloaded and passed
+  /// to `job` again.
+  void ProcessFile(ResourceProvider& from, const std::string& name, FileJob job, std::function<void()> done);
 
-  /// Runs work that must be done on the main thread, as much as fits into a frame and the rest in later ones.
-  void RunSoon(std::function<void()> work);
+  /// Queues work that must run on the main thread. Each frame runs as much of it as fits.
+  void QueueMainThreadWork(std::function<void()> work);
 
  private:
   static Task<> WorkOff(Media& media);

@@ -4,7 +4,7 @@
 
 #include <png.h>
 
-#include "media/PictureReaders.h"
+#include "media/ImageReaders.h"
 
 namespace Plotvane::PngReader {
 namespace {
@@ -40,7 +40,7 @@ bool Read(Reader& reader, ByteView file, Image& image, std::vector<png_bytep>& r
   const png_uint_32 width = png_get_image_width(reader.png, reader.info);
   const png_uint_32 height = png_get_image_height(reader.png, reader.info);
   // Deflate packs a thousandfold at best, and a pixel takes a bit or more.
-  if (!Pictures::IsSize(width, height) ||
+  if (!Images::IsValidSize(width, height) ||
       std::uint64_t{width} * height / 8 > 1040 * std::uint64_t{file.size()}) {
     return false;
   }
@@ -52,7 +52,7 @@ bool Read(Reader& reader, ByteView file, Image& image, std::vector<png_bytep>& r
   png_set_interlace_handling(reader.png);
   png_read_update_info(reader.png, reader.info);
 
-  image = Pictures::Make(PixelFormat::RGBA8, static_cast<int>(width), static_cast<int>(height));
+  image = Images::Make(PixelFormat::RGBA8, static_cast<int>(width), static_cast<int>(height));
   rows.resize(height);
   for (std::size_t y = 0; y < height; ++y) rows[height - 1 - y] = image.pixels.data() + y * width * 4;
   png_read_image(reader.png, rows.data());

@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "media/PictureReaders.h"
+#include "media/ImageReaders.h"
 
 namespace Plotvane::TgaReader {
 namespace {
@@ -32,17 +32,17 @@ bool IsTga(ByteView file) {
 
 std::optional<Image> Decode(ByteView file) {
   if (!IsTga(file) || file[16] == 8) return std::nullopt;
-  const int width = static_cast<int>(Pictures::Number(file, 12, 2));
-  const int height = static_cast<int>(Pictures::Number(file, 14, 2));
+  const int width = static_cast<int>(Images::Number(file, 12, 2));
+  const int height = static_cast<int>(Images::Number(file, 14, 2));
   const std::size_t pixelBytes = file[16] / 8u, start = HeaderSize + file[0];
   const bool topRowFirst = file[17] & 0x20, runs = file[2] >= 9 && file[2] <= 11;
-  if (!Pictures::IsSize(width, height) || file.size() < start) return std::nullopt;
+  if (!Images::IsValidSize(width, height) || file.size() < start) return std::nullopt;
 
   const ByteView data = file.subspan(start);
-  const std::size_t size = LevelBytes(PixelFormat::BGRA8, width, height) / 4 * pixelBytes;
+  const std::size_t size = MipLevelBytes(PixelFormat::BGRA8, width, height) / 4 * pixelBytes;
   // A run packs 128 pixels.
   if (data.size() < (runs ? size / 128 : size)) return std::nullopt;
-  Image image = Pictures::Make(pixelBytes == 4 ? PixelFormat::BGRA8 : PixelFormat::RGB8, width, height);
+  Image image = Images::Make(pixelBytes == 4 ? PixelFormat::BGRA8 : PixelFormat::RGB8, width, height);
   if (!runs) {
     std::copy_n(data.begin(), size, image.pixels.begin());
   } else if (!ReadRuns(data, pixelBytes, image.pixels)) {

@@ -58,7 +58,7 @@ void BoneTouch::Update(float seconds, std::span<const Pointer> pointers, Armatur
     } else if (holder->place) {
       Drag(bone, *holder->place, armature);
     }
-    armature.SetPush({bone.bone, bone.offset, bone.turn / RadiansPerDegree});
+    armature.SetBoneOffset({bone.bone, bone.offset, bone.turn / RadiansPerDegree});
   }
 }
 

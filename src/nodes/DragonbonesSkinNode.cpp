@@ -7,7 +7,7 @@ namespace Plotvane::Scene2DNodes {
 using Skeletons::Dragonbones::DragonbonesLoader;
 
 void DragonbonesSkinNode::Register(NodeKinds& kinds,
-                                   const std::shared_ptr<DragonbonesNode::FileShelf>& files) {
+                                   const std::shared_ptr<DragonbonesNode::ParsedFileCache>& files) {
   kinds.Add<Description>(
       "Plotvane.Player.Scene2DNodes.DragonbonesSkinNode+Description",
       {

@@ -39,7 +39,7 @@ class ImageNode : public Node {
 
   /// With `sizes`, these learn what is seen of the picture, and the texture may hold no more than that.
   ImageNode(Graphics& graphics, const Description& description, TexturePtr texture,
-            PictureSizes* sizes = nullptr);
+            TextureStreamer* sizes = nullptr);
 
   using MaterialsPtr = std::shared_ptr<std::vector<Material>>;
   /// One for each pass in which the picture is drawn.
@@ -68,7 +68,7 @@ class ImageNode : public Node {
   void ShowAll(Painter& painter, const Affine& toWorld) const;
 
   Graphics& graphics;
-  PictureSizes* const sizes;
+  TextureStreamer* const sizes;
   Rect place;
   Color color;
   bool isNormal;

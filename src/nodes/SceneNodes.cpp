@@ -32,7 +32,7 @@ void RegisterNodes(NodeKinds kinds) {
   AnchorNode::Register(kinds);
   BreathNode::Register(kinds);
   CameraAlphaNode::Register(kinds);
-  const auto characters = std::make_shared<DragonbonesNode::FileShelf>();
+  const auto characters = std::make_shared<DragonbonesNode::ParsedFileCache>();
   DragonbonesNode::Register(kinds, characters);
   DragonbonesSkinNode::Register(kinds, characters);
   DragonbonesAnchorNode::Register(kinds);

@@ -52,7 +52,7 @@ void SpineNode::Advance(float seconds) {
 void SpineNode::SetSkin(const std::string& name) {
   const int skin = character->model->FindSkin(name);
   if (skin < 0) return Log::Info("Unable to set spine skin " + name + " The character has no such skin");
-  skeleton.Wear(skin);
+  skeleton.SetSkin(skin);
   skeleton.ResetSlots();
   skeleton.Update();
   Advance(0.001F);
@@ -89,7 +89,7 @@ void SpineNode::Animate(const std::string& name, float progress) {
 }
 
 void SpineNode::ApplyLayerColor(const SceneLayer&, const Tint& tint) {
-  character->paints.SetTint({tint.color.r, tint.color.g, tint.color.b, 1}, tint.saturation);
+  character->materials.SetTint({tint.color.r, tint.color.g, tint.color.b, 1}, tint.saturation);
 }
 
 std::optional<Rect> SpineNode::GetBounds() const {
@@ -108,7 +108,7 @@ void SpineNode::Settle(bool isSeen) {
 }
 
 void SpineNode::Draw(Painter& painter, const SceneLayer&, const Affine& toWorld) const {
-  mesh.Draw(painter, character->paints, toWorld);
+  mesh.Draw(painter, character->materials, toWorld);
 }
 
 }  // namespace Plotvane::Scene2DNodes

@@ -20,7 +20,7 @@ Image DrawText(const TextLayout& layout, const Font& font, float size) {
   Image image{.format = PixelFormat::Alpha8,
               .width = static_cast<int>(std::ceil(layout.width)),
               .height = static_cast<int>(std::ceil(layout.height)),
-              .makeLevels = true};
+              .generateMipmaps = true};
   image.pixels.resize(static_cast<std::size_t>(image.width) * image.height);
   for (const TextLayout::Glyph& glyph : layout.glyphs) {
     const GlyphBitmap bitmap = font.Draw(glyph.glyph, {.pixelSize = size});
@@ -49,7 +49,7 @@ void TextNode::Register(NodeKinds& kinds) {
 
 TextNode::TextNode(const SceneServices& services, const Description& described)
     : graphics(services.graphics),
-      memory(services.media.pictureMemory),
+      memory(services.media.imageMemory),
       font(services.font),
       description(described),
       material(graphics.FindShader("Picture")) {
@@ -70,11 +70,11 @@ void TextNode::SetText(std::string newText) {
   };
   if (std::max(layout.width, layout.height) > static_cast<float>(graphics.MaximumTextureSize()))
     return refuse("it is too large");
-  auto share = memory.Take(static_cast<std::size_t>(std::ceil(layout.width) * std::ceil(layout.height)));
+  auto share = memory.Reserve(static_cast<std::size_t>(std::ceil(layout.width) * std::ceil(layout.height)));
   if (!share) return refuse("all pictures together take too much memory");
   picture = graphics.CreateTexture(DrawText(layout, *font, size),
                                    {.name = description.id, .wrap = WrapMode::Clamp});
-  if (picture) picture->memory = std::move(share);
+  if (picture) picture->memoryShare = std::move(share);
 }
 
 void TextNode::SetVariables(const ObjectVariables& variables) {

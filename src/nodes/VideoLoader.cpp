@@ -15,13 +15,13 @@ void VideoLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded)
     return onLoaded();
   }
   const auto loaded = std::make_shared<std::shared_ptr<VideoSource>>();
-  media.WorkOnFile(
+  media.ProcessFile(
       media.provider, name,
       [loaded](std::optional<Bytes> file) {
         if (file) *loaded = std::make_shared<VideoSource>("", std::move(*file));
         return true;
       },
-      IfWanted([this, loaded, onLoaded = std::move(onLoaded)] {
+      IfAlive([this, loaded, onLoaded = std::move(onLoaded)] {
         value = std::move(*loaded);
         onLoaded();
       }));

@@ -60,7 +60,7 @@ bool VideoNode::Load(const VideoSource& source) {
 /// The copy that was kept on the disk may be a damaged one.
 void VideoNode::LoadAnew() {
   if (std::exchange(wasLoadedAnew, true)) return;
-  files.LoadAnew(description.path, [this, alive = std::weak_ptr(life)](std::optional<Bytes> file) {
+  files.ReloadData(description.path, [this, alive = std::weak_ptr(life)](std::optional<Bytes> file) {
     if (alive.expired() || !file) return;
     player.LoadData(*file, description.loop, [this] { OnVideoLoad(); });
     if (isSeen) player.Play();
@@ -102,7 +102,7 @@ bool VideoNode::HitTest(Vec2 point) {
 void VideoNode::Draw(Painter& painter, const SceneLayer&, const Affine& toWorld) const {
   if (!picture) return;
   if (description.separateAlpha == Description::SeparateAlpha::Interleaved) {
-    painter.DrawPicture(material, picture, toWorld, place, window, {}, description.a >= 1);
+    painter.DrawTexture(material, picture, toWorld, place, window, {}, description.a >= 1);
   } else {
     painter.DrawQuad(material, picture, toWorld, place, window);
   }

@@ -27,7 +27,7 @@ constexpr Named Families[] = {
     {"Expo", FamilyOf<Exact<Expo>>},
     {"Circ", FamilyOf<Circ>},
     {"Elastic", FamilyOf<Exact<Elastic<30>>, Exact<Elastic<45>>>},
-    {"Back", FamilyOf<Back, FartherBack>},
+    {"Back", FamilyOf<Back, BackForInOut>},
     {"Bounce", FamilyOf<Bounce>},
 };
 

@@ -57,7 +57,7 @@ void Write(Writer& out, const T& value) {
       out.Text("id");
       out.Text(T::code);
     }
-    if constexpr (Described<T>) {
+    if constexpr (HasFields<T>) {
       ForEachField<T>([&](const auto& field) {
         out.Text(field.name);
         Write(out, value.*field.member);
@@ -84,14 +84,14 @@ void Read(Reader& in, T& value) {
   } else if constexpr (std::is_same_v<T, std::int32_t> || std::is_enum_v<T>) {
     value = static_cast<T>(in.Int());
   } else if constexpr (std::is_same_v<T, std::string>) {
-    value = ValidUtf8(in.Text());
+    value = SanitizeUtf8(in.Text());
   } else if constexpr (IsOptional<T>) {
     value.reset();
     if (!in.Nil()) Read(in, value.emplace());
   } else if constexpr (IsPairs<T>) {
     std::unordered_set<std::string> keys;
     for (std::size_t count = in.Map(); count > 0; --count) {
-      const std::string key = ValidUtf8(in.Text());
+      const std::string key = SanitizeUtf8(in.Text());
       if (!keys.insert(key).second) throw MessagePack::Error("a key comes twice: " + key);
       Read(in, value.emplace_back(key, typename T::value_type::second_type{}).second);
     }
@@ -115,7 +115,7 @@ void Read(Reader& in, T& value) {
         known = true;
         if (!in.Nil()) in.Text();
       }
-      if constexpr (Described<T>) {
+      if constexpr (HasFields<T>) {
         ForEachField<T>([&](const auto& field) {
           if (known || key != field.name) return;
           known = true;
@@ -126,7 +126,7 @@ void Read(Reader& in, T& value) {
     }
   } else {
     const std::size_t count = in.Array();
-    in.Claim(count, sizeof(value[0]));
+    in.ReserveMemory(count, sizeof(value[0]));
     value = T(count);
     for (auto& element : value) Read(in, element);
   }
@@ -138,7 +138,7 @@ template <class R>
 Bytes Encode(const R& record) {
   MessagePack::Writer out;
   Codec::Write(out, record);
-  return out.Take();
+  return out.TakeBytes();
 }
 
 /// None when the bytes hold no such record, with `error` telling why, or when they hold nil.

@@ -167,9 +167,9 @@ std::size_t Reader::Map() {
   return Number(lead == Map16 ? 2 : 4);
 }
 
-void Reader::Claim(std::size_t count, std::size_t elementSize) {
+void Reader::ReserveMemory(std::size_t count, std::size_t elementSize) {
   // Every element takes a byte at least.
-  if (count > Left()) throw Error("the data ends within a list");
+  if (count > BytesLeft()) throw Error("the data ends within a list");
   if (count * elementSize > memoryLeft) throw Error("the lists are too long");
   memoryLeft -= count * elementSize;
 }
@@ -240,7 +240,7 @@ std::uint64_t Reader::Number(int size) {
 }
 
 const std::uint8_t* Reader::Take(std::size_t size) {
-  if (size > Left()) throw Error("the data ends within a value");
+  if (size > BytesLeft()) throw Error("the data ends within a value");
   return std::exchange(next, next + size);
 }
 

@@ -23,7 +23,7 @@ class Writer {
   /// The keys and values follow in turn.
   void Map(std::size_t size);
 
-  Bytes Take() { return std::move(bytes); }
+  Bytes TakeBytes() { return std::move(bytes); }
 
  private:
   void Put(std::uint8_t lead, std::uint32_t value, int size);
@@ -51,14 +51,14 @@ class Reader {
   /// The number of elements as it was claimed: there may be fewer.
   std::size_t Array();
   std::size_t Map();
-  /// Asks for the memory of a list. Throws when all lists together would take far more than the data
-  /// explains: a false count, or a flood of absent elements.
-  void Claim(std::size_t count, std::size_t elementSize);
+  /// Call before memory for a list is allocated. Throws if all lists together need far more memory than the
+  /// size of the data justifies: the count is wrong, or nearly all elements are null.
+  void ReserveMemory(std::size_t count, std::size_t elementSize);
   /// Takes the next value with all that is in it.
   void Skip();
 
   std::size_t Position() const { return next - begin; }
-  std::size_t Left() const { return end - next; }
+  std::size_t BytesLeft() const { return end - next; }
 
  private:
   std::uint8_t Lead();

@@ -18,7 +18,7 @@ namespace Plotvane::Records {
 /// An absent text and an empty one differ on the wire.
 using Text = std::optional<std::string>;
 
-/// Any element may be absent: see Present.
+/// Any element may be null: see `NonNullElements`.
 template <class T>
 using List = std::optional<std::vector<std::optional<T>>>;
 
@@ -28,9 +28,9 @@ using Pairs = std::vector<std::pair<std::string, T>>;
 template <class T>
 using Dict = std::optional<Pairs<T>>;
 
-/// The elements that a list holds; none when there is no list.
+/// The elements of a list, without those that are null. Empty if the list itself is null.
 template <class T>
-std::vector<T> Present(List<T> list) {
+std::vector<T> NonNullElements(List<T> list) {
   std::vector<T> elements;
   if (list) {
     for (std::optional<T>& element : *list) {
@@ -46,7 +46,7 @@ concept ArrayRecord = requires {
 };
 /// Records without any member travel as an empty map.
 template <class R>
-concept KeyedRecord = !ArrayRecord<R> && (Described<R> || requires { R::code; } ||
+concept KeyedRecord = !ArrayRecord<R> && (HasFields<R> || requires { R::code; } ||
                                           (std::is_empty_v<R> && std::is_aggregate_v<R>));
 
 /// Calls visit(member pointer) for every member.
@@ -54,7 +54,7 @@ template <class R, class Visit>
 constexpr void ForEachMember(Visit&& visit) {
   if constexpr (ArrayRecord<R>) {
     R::Elements()(visit);
-  } else if constexpr (Described<R>) {
+  } else if constexpr (HasFields<R>) {
     ForEachField<R>([&](const auto& field) { visit(field.member); });
   }
 }

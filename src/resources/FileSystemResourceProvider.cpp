@@ -18,7 +18,7 @@ void FileSystemResourceProvider::LoadDataImplementation(const std::string& path,
 
 std::optional<std::vector<std::string>> FileSystemResourceProvider::ListImplementation(
     const std::string& subPath) {
-  const auto folder = Files::Inside(rootPath, subPath);
+  const auto folder = Files::ResolveInside(rootPath, subPath);
   const auto files = folder ? Files::ListRecursively(*folder) : std::nullopt;
   if (!files) return std::nullopt;
   std::vector<std::string> names;
@@ -28,7 +28,7 @@ std::optional<std::vector<std::string>> FileSystemResourceProvider::ListImplemen
 }
 
 std::optional<std::string> FileSystemResourceProvider::TryGetPathImplementation(const std::string& path) {
-  const auto file = Files::Inside(rootPath, path);
+  const auto file = Files::ResolveInside(rootPath, path);
   std::error_code missing;
   if (!file || !std::filesystem::is_regular_file(*file, missing)) return std::nullopt;
   return file->native();

@@ -42,18 +42,18 @@ void ResourceProvider::LoadData(const std::string& path, const BytesCallback& on
   LoadDataImplementation(path, onLoaded);
 }
 
-void ResourceProvider::LendData(const std::string& path, const ViewCallback& onLoaded) {
+void ResourceProvider::LoadDataView(const std::string& path, const ViewCallback& onLoaded) {
   if (path.empty()) return onLoaded(std::nullopt);
-  LendDataImplementation(path, onLoaded);
+  LoadDataViewImplementation(path, onLoaded);
 }
 
-void ResourceProvider::LoadAnew(const std::string& path, const BytesCallback& onLoaded) {
+void ResourceProvider::ReloadData(const std::string& path, const BytesCallback& onLoaded) {
   if (path.empty()) return onLoaded(std::nullopt);
-  LoadAnewImplementation(path, onLoaded);
+  ReloadDataImplementation(path, onLoaded);
 }
 
 void ResourceProvider::LoadText(const std::string& path, const TextCallback& onLoaded) {
-  LendData(path, [onLoaded](std::optional<ByteView> data) {
+  LoadDataView(path, [onLoaded](std::optional<ByteView> data) {
     onLoaded(data ? std::optional(DecodeText(*data)) : std::nullopt);
   });
 }
@@ -79,7 +79,7 @@ std::string ResourceProvider::DecodeText(ByteView data) {
   if (StartsWith(data, "\xFE\xFF"sv))
     return ToUtf8(WithoutTrailingZeros(Units<char16_t>(data.subspan(2), true)));
   if (StartsWith(data, "\xEF\xBB\xBF"sv)) data = data.subspan(3);
-  return ValidUtf8(WithoutTrailingZeros(std::string(AsText(data))));
+  return SanitizeUtf8(WithoutTrailingZeros(std::string(AsText(data))));
 }
 
 std::string ResourceProvider::JoinPath(const std::string& folder, const std::string& name) {
@@ -88,13 +88,13 @@ std::string ResourceProvider::JoinPath(const std::string& folder, const std::str
   return folder.ends_with('/') ? folder + name : folder + '/' + name;
 }
 
-void ResourceProvider::LendDataImplementation(const std::string& path, const ViewCallback& onLoaded) {
+void ResourceProvider::LoadDataViewImplementation(const std::string& path, const ViewCallback& onLoaded) {
   LoadDataImplementation(path, [onLoaded](std::optional<Bytes> data) {
     onLoaded(data ? std::optional<ByteView>(*data) : std::nullopt);
   });
 }
 
-void ResourceProvider::LoadAnewImplementation(const std::string&, const BytesCallback& onLoaded) {
+void ResourceProvider::ReloadDataImplementation(const std::string&, const BytesCallback& onLoaded) {
   onLoaded(std::nullopt);
 }
 
@@ -112,13 +112,13 @@ void InstalledProvider::LoadDataImplementation(const std::string& path, const By
   onLoaded(std::nullopt);
 }
 
-void InstalledProvider::LendDataImplementation(const std::string& path, const ViewCallback& onLoaded) {
-  if (const auto current = provider) return current->LendData(path, onLoaded);
+void InstalledProvider::LoadDataViewImplementation(const std::string& path, const ViewCallback& onLoaded) {
+  if (const auto current = provider) return current->LoadDataView(path, onLoaded);
   onLoaded(std::nullopt);
 }
 
-void InstalledProvider::LoadAnewImplementation(const std::string& path, const BytesCallback& onLoaded) {
-  if (const auto current = provider) return current->LoadAnew(path, onLoaded);
+void InstalledProvider::ReloadDataImplementation(const std::string& path, const BytesCallback& onLoaded) {
+  if (const auto current = provider) return current->ReloadData(path, onLoaded);
   onLoaded(std::nullopt);
 }
 

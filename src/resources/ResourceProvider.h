@@ -27,12 +27,12 @@ class ResourceProvider {
   /// Bytes that the receiver owns.
   void LoadData(const std::string& path, const BytesCallback& onLoaded);
 
-  /// Bytes that are lent until the callback returns: spares a copy to those who decode at once.
-  void LendData(const std::string& path, const ViewCallback& onLoaded);
+  /// Loads bytes that are valid only until the callback returns. Saves a copy if they're decoded immediately.
+  void LoadDataView(const std::string& path, const ViewCallback& onLoaded);
 
-  /// For those who can't make sense of what they got: the file once more, when a damaged copy of it was kept.
-  /// None when it would be the same again.
-  void LoadAnew(const std::string& path, const BytesCallback& onLoaded);
+  /// Loads a file again whose bytes couldn't be decoded. Without a value if the cached copy is intact:
+  /// another download would bring the same bytes.
+  void ReloadData(const std::string& path, const BytesCallback& onLoaded);
 
   /// Stands for the place that the files come from; null when there is none. Who keeps what was read asks
   /// again before using it: another place may have other files under the same names.
@@ -58,9 +58,9 @@ class ResourceProvider {
  protected:
   /// Paths arrive as given, but never empty.
   virtual void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) = 0;
-  /// For providers that can lend bytes without making a copy first.
-  virtual void LendDataImplementation(const std::string& path, const ViewCallback& onLoaded);
-  virtual void LoadAnewImplementation(const std::string& path, const BytesCallback& onLoaded);
+  /// Override if the provider can pass on bytes without copying them first.
+  virtual void LoadDataViewImplementation(const std::string& path, const ViewCallback& onLoaded);
+  virtual void ReloadDataImplementation(const std::string& path, const BytesCallback& onLoaded);
   virtual std::optional<std::vector<std::string>> ListImplementation(const std::string& subPath);
   virtual std::optional<std::string> TryGetPathImplementation(const std::string& path);
 
@@ -79,8 +79,8 @@ class InstalledProvider final : public ResourceProvider {
 
  protected:
   void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override;
-  void LendDataImplementation(const std::string& path, const ViewCallback& onLoaded) override;
-  void LoadAnewImplementation(const std::string& path, const BytesCallback& onLoaded) override;
+  void LoadDataViewImplementation(const std::string& path, const ViewCallback& onLoaded) override;
+  void ReloadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override;
   std::optional<std::vector<std::string>> ListImplementation(const std::string& subPath) override;
   std::optional<std::string> TryGetPathImplementation(const std::string& path) override;
 };

@@ -10,8 +10,9 @@ namespace Plotvane {
 /// Fetches each resource anew. Paths are relative to a base address, or full addresses.
 class WebResourceProvider : public ResourceProvider {
  public:
-  /// How many requests all providers of this kind may have in flight: the size of the queue that they share.
-  static constexpr int MostRequests = 9;
+  /// Maximum number of simultaneous requests of all providers of this type: the size of the queue that they
+  /// share.
+  static constexpr int MaxRequests = 9;
 
   /// A base that is no full address counts as none: then every path is taken as an address. Full addresses
   /// outside the base are refused unless `allowAnyUrl`.

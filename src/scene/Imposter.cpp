@@ -55,7 +55,7 @@ Imposter::Imposter(TransformNode& object, const Material& effect, float room, Gr
                                                static_cast<int>(pixels.height), {.withAlpha = true});
     const RenderTargetPtr canvas = picture->Format() == format
                                        ? picture
-                                       : graphics.TakeTarget(picture->Width(), picture->Height(), format);
+                                       : graphics.AcquireTarget(picture->Width(), picture->Height(), format);
     {
       Painter painter(graphics, canvas, Camera::Showing(world));
       painter.Clear({0, 0, 0, 0});

@@ -4,7 +4,7 @@
 #include <map>
 #include <numbers>
 
-#include "platform/graphics/FirstDraw.h"
+#include "platform/graphics/ShaderWarmUp.h"
 #include "scene/Imposter.h"
 #include "scene/SceneSnapshot.h"
 #include "scene/ShaderLoader.h"
@@ -134,8 +134,8 @@ void RequestObjectTransition(const ObjectTransition& command, IResourceRequests&
   ShaderLoader::Request(way.shader, requests, services.media,
                         [](Graphics& graphics, const ShaderPtr& shader) {
                           constexpr int side = 5;  // as most are, no power of two
-                          DrawUnseen(graphics, Material(shader, BlendState::Premultiplied()),
-                                     SceneSnapshot::Create(graphics, side, side, {.withAlpha = true}));
+                          WarmUpShader(graphics, Material(shader, BlendState::Premultiplied()),
+                                       SceneSnapshot::Create(graphics, side, side, {.withAlpha = true}));
                         });
 }
 

@@ -168,15 +168,15 @@ Outlook::Parts Outlook::SeenFrom(const std::vector<Placement>& places) const {
   return parts;
 }
 
-PictureView Outlook::ViewOf(const std::string& objectID, const std::string& layer, const Affine& toObject,
-                            const Rect& place) const {
+ImageVisibility Outlook::ViewOf(const std::string& objectID, const std::string& layer, const Affine& toObject,
+                                const Rect& place) const {
   const float scale = pixelsPerUnit * std::hypot(toObject.a, toObject.b);
-  PictureView view{.pixels = {std::abs(place.width) * scale, std::abs(place.height) * scale}};
+  ImageVisibility view{.sizeOnScreen = {std::abs(place.width) * scale, std::abs(place.height) * scale}};
   const auto moved = objects.find(objectID);
   const Parts& parts = moved == objects.end() ? layers : moved->second;
   const auto seen = parts.find(layer);
   const auto toPicture = (toObject * Affine{place.width, 0, 0, place.height, place.x, place.y}).Inverse();
-  if (seen != parts.end() && toPicture) view.part = toPicture->Bounds(seen->second);
+  if (seen != parts.end() && toPicture) view.area = toPicture->Bounds(seen->second);
   return view;
 }
 

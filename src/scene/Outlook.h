@@ -16,8 +16,8 @@ class Outlook {
   Outlook(const Scene& scene, const CommandList& commands);
 
   /// Of a picture in an object, which has its place in coordinates that `toObject` leads from.
-  PictureView ViewOf(const std::string& objectID, const std::string& layer, const Affine& toObject,
-                     const Rect& place) const;
+  ImageVisibility ViewOf(const std::string& objectID, const std::string& layer, const Affine& toObject,
+                         const Rect& place) const;
 
  private:
   /// By layer; of those that aren't here anything may be seen.

@@ -28,7 +28,7 @@ struct SceneServices {
   VideoPlayers* videos = nullptr;
   /// While a node asks for its files: what will be seen of a picture that has that place on a layer, as far
   /// as the story tells. Without it, anything may be.
-  std::function<PictureView(const std::string& layer, const Rect& place)> foresee;
+  std::function<ImageVisibility(const std::string& layer, const Rect& place)> foresee;
 };
 
 }  // namespace Plotvane

@@ -32,7 +32,7 @@ PixelFormat SceneSnapshot::Format(const Options& options, const Device& device) 
 RenderTargetPtr SceneSnapshot::Create(Graphics& graphics, int width, int height, const Options& options) {
   const Device device{graphics.MaximumTextureSize(), Graphics::SystemMemoryMegabytes()};
   const Size size = Fit({width, height}, device);
-  return graphics.TakeTarget(size.width, size.height, Format(options, device));
+  return graphics.AcquireTarget(size.width, size.height, Format(options, device));
 }
 
 void SceneSnapshot::Fill(Graphics& graphics, const RenderTargetPtr& target, const RenderTargetPtr& picture) {

@@ -13,13 +13,13 @@ void ShaderLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded
     if (shader) draw(device, shader);
     return shader;
   };
-  const auto finish = IfWanted([this, &graphics, drawOnce, onLoaded = std::move(onLoaded)] {
+  const auto finish = IfAlive([this, &graphics, drawOnce, onLoaded = std::move(onLoaded)] {
     value = drawOnce(graphics);
     onLoaded();
   });
   // What the driver has made beside the main thread it finds again there.
-  media.workers.Run([&graphics, drawOnce] { graphics.DrawAside(drawOnce); },
-                    [&media = media, finish] { media.RunSoon(finish); });
+  media.workers.Run([&graphics, drawOnce] { graphics.DrawInBackground(drawOnce); },
+                    [&media = media, finish] { media.QueueMainThreadWork(finish); });
 }
 
 }  // namespace Plotvane

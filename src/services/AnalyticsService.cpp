@@ -148,7 +148,7 @@ Task<> AnalyticsService::WriteAfter1s() {
 
 void AnalyticsService::Flush() {
   if (std::exchange(isStored, true)) return;
-  files.WriteSoon(
+  files.WriteAsync(
       QueueFile,
       BinarySerializer(types).Serialize(queue, {.compression = BinarySerializer::Compression::Deflate}),
       [] { Log::Warning("The analytics queue could not be stored"); });

@@ -10,7 +10,7 @@ std::string AnalyticsData::NewId(int length) {
   static thread_local Random random;
   std::string id;
   while (static_cast<int>(id.size()) < length)
-    id += symbols[random.Below(0, static_cast<int>(symbols.size()))];
+    id += symbols[random.NextInt(0, static_cast<int>(symbols.size()))];
   return id;
 }
 

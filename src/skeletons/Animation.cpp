@@ -14,7 +14,7 @@ void Move(const std::vector<Channel<Part>>& channels, float time, std::vector<Pa
   }
 }
 
-void Add(const DeformChannel::Moved& key, float share, std::vector<Vec2>& deform) {
+void Add(const DeformChannel::DeformKey& key, float share, std::vector<Vec2>& deform) {
   if (share == 0 || key.first >= deform.size()) return;
   const std::size_t count = std::min(key.offsets.size(), deform.size() - key.first);
   for (std::size_t i = 0; i < count; ++i) {

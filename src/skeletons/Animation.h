@@ -34,14 +34,14 @@ struct AttachmentChannel {
 /// Moves the points of a shape while the slot shows it.
 struct DeformChannel {
   /// Its value is 0; that of the next key counts as 1.
-  struct Moved : Key {
+  struct DeformKey : Key {
     /// From this influence on.
     std::size_t first = 0;
     std::vector<Vec2> offsets;
   };
   int slot = 0;
   int deformId = 0;
-  std::vector<Moved> keys;
+  std::vector<DeformKey> keys;
 };
 
 struct DrawOrder {
@@ -53,8 +53,8 @@ struct DrawOrder {
 struct Animation {
   std::string name;
   float duration = 0;
-  /// How often it plays by itself; 0 for ever.
-  int plays = 0;
+  /// How often the animation plays by default; 0 for an endless loop.
+  int playCount = 0;
   std::vector<Channel<BonePose>> bones;
   std::vector<Channel<SlotPose>> slots;
   std::vector<Channel<ConstraintPose>> constraints;

@@ -16,8 +16,8 @@ struct Page {
   bool isPremultiplied = false;
   FilterMode filter = FilterMode::Bilinear;
   WrapMode wrap = WrapMode::Clamp;
-  /// Wants smaller levels of itself, for characters far away.
-  bool hasLevels = false;
+  /// Whether the texture needs mipmaps, for characters that are drawn small.
+  bool hasMipmaps = false;
   TexturePtr texture;
 };
 

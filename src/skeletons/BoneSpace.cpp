@@ -20,7 +20,7 @@ Affine Stretch(const Affine& parent) {
 /// Turned as the parent turns that direction, and of size 1.
 Affine Unscaled(const Affine& parent, float rotation, bool mayMirror) {
   const Vec2 own = Direction(rotation);
-  Vec2 x = Turned(parent, own);
+  Vec2 x = TransformDirection(parent, own);
   const float length = Length(x);
   x = length > 0 ? x * (1 / length) : own;
   const float side = mayMirror && Determinant(parent) < 0 ? -1.0F : 1.0F;
@@ -35,7 +35,7 @@ Affine Axes(const BonePose& pose) {
   return {x.x, x.y, y.x, y.y, 0, 0};
 }
 
-Vec2 Turned(const Affine& map, Vec2 vector) {
+Vec2 TransformDirection(const Affine& map, Vec2 vector) {
   return {map.a * vector.x + map.c * vector.y, map.b * vector.x + map.d * vector.y};
 }
 
@@ -78,7 +78,7 @@ BonePose Decompose(const Bone& bone, const Affine& parent, const Affine& placed,
   Affine axes = Inherited(bone, parent);
   float turned = 0;
   if (KeepsOwnSize(bone.inherit)) {
-    turned = AngleOf(Turned(*toParent, AxisX(placed) * (before.scaleX < 0 ? -1.0F : 1.0F)));
+    turned = AngleOf(TransformDirection(*toParent, AxisX(placed) * (before.scaleX < 0 ? -1.0F : 1.0F)));
     axes = Unscaled(parent, turned, bone.inherit == Inherit::NoScale);
   }
   const std::optional<Affine> toOwn = axes.Inverse();
@@ -98,7 +98,7 @@ BonePose Decompose(const Bone& bone, const Affine& parent, const Affine& placed,
   const float rotation = AngleOf(x);
   pose.rotation = turned + rotation;
   pose.shearX = 0;
-  pose.shearY = ShortTurn(AngleOf(y) - rotation - 90);
+  pose.shearY = WrapDegrees(AngleOf(y) - rotation - 90);
   return pose;
 }
 

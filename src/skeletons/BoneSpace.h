@@ -18,8 +18,8 @@ inline float AngleOf(Vec2 direction) {
 inline float Length(Vec2 vector) {
   return std::hypot(vector.x, vector.y);
 }
-/// The same turn between -180 and 180 degrees.
-inline float ShortTurn(float degrees) {
+/// The same angle between -180 and 180 degrees.
+inline float WrapDegrees(float degrees) {
   return std::remainder(degrees, 360.0F);
 }
 inline Vec2 AxisX(const Affine& map) {
@@ -32,8 +32,8 @@ inline float Determinant(const Affine& map) {
   return map.a * map.d - map.b * map.c;
 }
 
-/// The vector through the map, without its shift.
-Vec2 Turned(const Affine& map, Vec2 vector);
+/// Applies the transform to a vector, without the translation.
+Vec2 TransformDirection(const Affine& map, Vec2 vector);
 /// The axes of a bone by its own pose alone.
 Affine Axes(const BonePose& pose);
 

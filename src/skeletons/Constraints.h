@@ -9,8 +9,10 @@ void Constrain(const Constraint& constraint, const ConstraintPose& pose, const s
                Rig& rig);
 
 // The kinds, each in a file of its own.
-void Apply(const Reach&, const Constraint&, const ConstraintPose&, const std::vector<SlotPose>&, Rig&);
-void Apply(const Follow&, const Constraint&, const ConstraintPose&, const std::vector<SlotPose>&, Rig&);
-void Apply(const AlongPath&, const Constraint&, const ConstraintPose&, const std::vector<SlotPose>&, Rig&);
+void Apply(const IkConstraint&, const Constraint&, const ConstraintPose&, const std::vector<SlotPose>&, Rig&);
+void Apply(const TransformConstraint&, const Constraint&, const ConstraintPose&, const std::vector<SlotPose>&,
+           Rig&);
+void Apply(const PathConstraint&, const Constraint&, const ConstraintPose&, const std::vector<SlotPose>&,
+           Rig&);
 
 }  // namespace Plotvane::Skeletons

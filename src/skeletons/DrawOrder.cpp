@@ -4,7 +4,8 @@
 
 namespace Plotvane::Skeletons {
 
-std::vector<std::uint16_t> MovedOrder(std::size_t slotCount, const std::vector<std::pair<int, int>>& moves) {
+std::vector<std::uint16_t> ReorderSlots(std::size_t slotCount,
+                                        const std::vector<std::pair<int, int>>& moves) {
   constexpr int free = -1;
   std::vector<int> order(slotCount, free);
   std::vector<char> isMoved(slotCount);

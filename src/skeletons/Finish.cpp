@@ -69,7 +69,7 @@ void CheckParts(const Model& model) {
   }
   for (const Slot& slot : model.slots) {
     Expect(IsIn(model.bones, slot.bone), "slot", slot.name, "hangs on a bone that isn't there");
-    Expect(slot.shown == -1 || IsIn(slot.attachments, slot.shown), "slot", slot.name,
+    Expect(slot.setupAttachment == -1 || IsIn(slot.attachments, slot.setupAttachment), "slot", slot.name,
            "shows something that isn't there");
   }
   for (const Constraint& constraint : model.constraints) {
@@ -78,10 +78,10 @@ void CheckParts(const Model& model) {
     };
     expect(std::ranges::all_of(constraint.bones, [&](int bone) { return IsIn(model.bones, bone); }),
            "moves a bone that isn't there");
-    const bool isPath = std::holds_alternative<AlongPath>(constraint.kind);
+    const bool isPath = std::holds_alternative<PathConstraint>(constraint.kind);
     expect(isPath ? IsIn(model.slots, constraint.target) : IsIn(model.bones, constraint.target),
            "has a target that isn't there");
-    if (std::holds_alternative<Reach>(constraint.kind))
+    if (std::holds_alternative<IkConstraint>(constraint.kind))
       expect(constraint.bones.size() == 1 || constraint.bones.size() == 2,
              "reaches with neither 1 nor 2 bones");
   }
@@ -165,7 +165,7 @@ class Sorter {
 
  private:
   void PlaceTarget(const Constraint& constraint) {
-    if (!std::holds_alternative<AlongPath>(constraint.kind)) return Place(constraint.target);
+    if (!std::holds_alternative<PathConstraint>(constraint.kind)) return Place(constraint.target);
     Place(model.slots[constraint.target].bone);
     for (const Skin& skin : model.skins) {
       for (const Skin::Entry& entry : skin.entries) {

@@ -20,8 +20,8 @@ float Between(const Key& from, float endTime, float endValue, float time) {
     return from.value + (endValue - from.value) * (time - from.time) / (endTime - from.time);
 
   // Inner points outside the two times would make the curve turn back.
-  const float leaving = std::clamp(from.leaving.x, from.time, endTime);
-  const float arriving = std::clamp(from.arriving.x, from.time, endTime);
+  const float leaving = std::clamp(from.control1.x, from.time, endTime);
+  const float arriving = std::clamp(from.control2.x, from.time, endTime);
   float low = 0, high = 1, s = (time - from.time) / (endTime - from.time);
   for (int i = 0; i < 20; ++i) {
     const float error = Cubic(from.time, leaving, arriving, endTime, s) - time;
@@ -33,7 +33,7 @@ float Between(const Key& from, float endTime, float endValue, float time) {
     const float next = s - error / slope;
     s = next > low && next < high ? next : (low + high) / 2;
   }
-  return Cubic(from.value, from.leaving.y, from.arriving.y, endValue, s);
+  return Cubic(from.value, from.control1.y, from.control2.y, endValue, s);
 }
 
 float ValueAt(const std::vector<Key>& keys, float time) {

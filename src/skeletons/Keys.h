@@ -13,8 +13,8 @@ enum class Ease : unsigned char { Linear, Hold, Curve };
 struct Key {
   float time = 0, value = 0;
   Ease ease = Ease::Linear;
-  /// For a curve, the inner points of a cubic Bezier: x is a time, y a value.
-  Vec2 leaving, arriving;
+  /// For a curve, the control points of a cubic Bezier: x is a time, y a value.
+  Vec2 control1, control2;
 };
 
 /// The value between a key and the next one, which stands at (endTime, endValue).

@@ -35,12 +35,12 @@ struct Slot {
   std::string name;
   int bone = 0;
   BlendMode blend = BlendMode::Normal;
-  /// Colours alone: what it shows follows from `shown` and the skin.
+  /// Colours alone: what it shows follows from `setupAttachment` and the skin.
   SlotPose setup;
   /// Names under which skins hold what it can show.
   std::vector<std::string> attachments;
-  /// In `attachments`; below 0, nothing.
-  int shown = -1;
+  /// The attachment in the setup pose, as an index in `attachments`; below 0 for none.
+  int setupAttachment = -1;
 };
 
 struct Skin {
@@ -56,14 +56,14 @@ struct Skin {
   std::vector<int> bones, constraints;
 };
 
-/// Turns one or two bones so that they reach for the target bone.
-struct Reach {
+/// Inverse kinematics: rotates one or two bones so that they reach for the target bone.
+struct IkConstraint {
   /// Stretching and compressing change the height as well.
   bool isUniform = false;
 };
 
-/// Makes bones follow the target bone.
-struct Follow {
+/// Makes bones copy the transform of the target bone.
+struct TransformConstraint {
   /// Added to what the target has; the position is a point that the target sees.
   BonePose offset{.scaleX = 0, .scaleY = 0};
   bool isLocal = false;
@@ -71,8 +71,8 @@ struct Follow {
   bool isRelative = false;
 };
 
-/// Lines bones up along the path that the target slot shows.
-struct AlongPath {
+/// Aligns bones along the path that the target slot shows.
+struct PathConstraint {
   enum class Position { Fixed, Percent };
   enum class Spacing { Length, Fixed, Percent };
   enum class Rotation { Tangent, Chain, ChainScale };
@@ -90,7 +90,7 @@ struct Constraint {
   int target = 0;
   bool needsSkin = false;
   ConstraintPose setup;
-  std::variant<Reach, Follow, AlongPath> kind;
+  std::variant<IkConstraint, TransformConstraint, PathConstraint> kind;
 };
 
 /// All that a skeleton file says, for any number of skeletons. It never changes once it is finished.

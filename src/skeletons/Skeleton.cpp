@@ -7,12 +7,12 @@
 namespace Plotvane::Skeletons {
 
 Skeleton::Skeleton(ModelPtr newModel) : model(std::move(newModel)), rig(*model) {
-  Wear(0);
+  SetSkin(0);
   ResetPose();
   Update();
 }
 
-void Skeleton::Wear(int skin) {
+void Skeleton::SetSkin(int skin) {
   outfit.resize(model->slots.size());
   for (std::size_t i = 0; i < outfit.size(); ++i)
     outfit[i].assign(model->slots[i].attachments.size(), nullptr);
@@ -47,7 +47,7 @@ void Skeleton::ResetSlots() {
   for (std::size_t i = 0; i < pose.slots.size(); ++i) {
     const Slot& slot = model->slots[i];
     pose.slots[i] = slot.setup;
-    if (slot.shown >= 0) pose.slots[i].attachment = outfit[i][slot.shown];
+    if (slot.setupAttachment >= 0) pose.slots[i].attachment = outfit[i][slot.setupAttachment];
   }
   pose.drawOrder = nullptr;
 }

@@ -21,8 +21,8 @@ class Skeleton {
   /// To be changed by animations and others; `Update` makes it count.
   Pose pose;
 
-  /// Puts on a skin of the model over the first one. What the slots show stays until they are reset.
-  void Wear(int skin);
+  /// Combines a skin of the model with the default skin. Slots keep their attachments until they are reset.
+  void SetSkin(int skin);
   const Outfit& GetOutfit() const { return outfit; }
 
   void ResetPose();
@@ -33,9 +33,9 @@ class Skeleton {
   void Update();
   /// From the coordinates of a bone to those of the skeleton, as of the last `Update`.
   const Affine& ToSkeleton(int bone) const { return rig.placed[bone]; }
-  const std::vector<Affine>& Places() const { return rig.placed; }
-  /// Whether the worn skin lets the bone take part.
-  bool HasBone(int bone) const { return activeBones[bone]; }
+  const std::vector<Affine>& BoneTransforms() const { return rig.placed; }
+  /// Some bones are active only with certain skins.
+  bool IsBoneActive(int bone) const { return activeBones[bone]; }
 
  private:
   ModelPtr model;

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "skeletons/Points.h"
+#include "skeletons/TransformPoints.h"
 
 namespace Plotvane::Skeletons {
 namespace {
@@ -27,7 +27,7 @@ BlendState StateOf(BlendMode mode) {
 
 }  // namespace
 
-Paints::Paints(const ShaderPtr& shader) {
+SkeletonMaterials::SkeletonMaterials(const ShaderPtr& shader) {
   for (const BlendMode mode :
        {BlendMode::Normal, BlendMode::Additive, BlendMode::Multiply, BlendMode::Screen}) {
     materials.emplace_back(shader, StateOf(mode));
@@ -35,7 +35,7 @@ Paints::Paints(const ShaderPtr& shader) {
   }
 }
 
-void Paints::SetTint(const Color& color, float saturation) {
+void SkeletonMaterials::SetTint(const Color& color, float saturation) {
   for (Material& material : materials) {
     material.Set("_Color", color);
     material.Set("_Saturation", saturation);
@@ -56,10 +56,10 @@ void SkeletonMesh::Add(const Skeleton& skeleton, const Affine& placed, const Col
     const int slot = order ? (*order)[i] : static_cast<int>(i);
     const Attachment* shown = skeleton.pose.slots[slot].attachment;
     if (shown && shown->kind == Attachment::Kind::Clipping && !clipper.IsActive() &&
-        skeleton.HasBone(skeleton.GetModel().slots[slot].bone)) {
+        skeleton.IsBoneActive(skeleton.GetModel().slots[slot].bone)) {
       polygon.clear();
-      PlacePoints(*shown->shape, skeleton.pose.slots[slot].deform, skeleton.Places(),
-                  [&](Vec2 point) { polygon.push_back(placed.Apply(point)); });
+      TransformPoints(*shown->shape, skeleton.pose.slots[slot].deform, skeleton.BoneTransforms(),
+                      [&](Vec2 point) { polygon.push_back(placed.Apply(point)); });
       clipper.SetPolygon(polygon);
       lastClipped = shown->lastClipped;
     } else {
@@ -74,14 +74,15 @@ void SkeletonMesh::AddSlot(const Skeleton& skeleton, int slot, const Affine& pla
   const SlotPose& pose = skeleton.pose.slots[slot];
   const Slot& model = skeleton.GetModel().slots[slot];
   const Attachment* shown = pose.attachment;
-  if (!shown || shown->kind != Attachment::Kind::Picture || !shown->page || !skeleton.HasBone(model.bone))
+  if (!shown || shown->kind != Attachment::Kind::Picture || !shown->page ||
+      !skeleton.IsBoneActive(model.bone))
     return;
   const Color color = Color{pose.r, pose.g, pose.b, pose.a} * shown->color * tint;
   if (color.a <= 0) return;
 
   const Vertex look{.color = color, .extra = {pose.darkR, pose.darkG, pose.darkB, 0}};
   uncut.clear();
-  PlacePoints(*shown->shape, pose.deform, skeleton.Places(), [&](Vec2 point) {
+  TransformPoints(*shown->shape, pose.deform, skeleton.BoneTransforms(), [&](Vec2 point) {
     Vertex& vertex = uncut.emplace_back(look);
     vertex.position = placed.Apply(point);
     vertex.uv = shown->uvs[uncut.size() - 1];
@@ -115,13 +116,13 @@ std::optional<Rect> SkeletonMesh::Bounds() const {
   return Rect{low.x, low.y, high.x - low.x, high.y - low.y};
 }
 
-void SkeletonMesh::Draw(Painter& painter, const Paints& paints, const Affine& toWorld) const {
+void SkeletonMesh::Draw(Painter& painter, const SkeletonMaterials& materials, const Affine& toWorld) const {
   for (std::size_t i = 0; i < parts.size(); ++i) {
     const Part& part = parts[i];
     const bool isLast = i + 1 == parts.size();
     const std::size_t endVertex = isLast ? vertices.size() : parts[i + 1].firstVertex;
     const std::size_t endIndex = isLast ? indices.size() : parts[i + 1].firstIndex;
-    painter.Draw(paints.Find(part.blend, part.page->isPremultiplied), part.page->texture, toWorld,
+    painter.Draw(materials.Find(part.blend, part.page->isPremultiplied), part.page->texture, toWorld,
                  std::span(vertices).subspan(part.firstVertex, endVertex - part.firstVertex),
                  std::span(indices).subspan(part.firstIndex, endIndex - part.firstIndex));
   }

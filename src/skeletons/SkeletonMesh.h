@@ -9,10 +9,10 @@
 
 namespace Plotvane::Skeletons {
 
-/// The materials in which skeletons are drawn, all of one tint.
-class Paints {
+/// The materials that draw skeletons, one for each blend mode. All have the same tint.
+class SkeletonMaterials {
  public:
-  explicit Paints(const ShaderPtr& shader);
+  explicit SkeletonMaterials(const ShaderPtr& shader);
 
   /// The colour's alpha counts, too: leave it at 1 for a tint alone.
   void SetTint(const Color& color, float saturation);
@@ -36,7 +36,7 @@ class SkeletonMesh {
 
   /// The box around it; none when nothing is shown.
   std::optional<Rect> Bounds() const;
-  void Draw(Painter& painter, const Paints& paints, const Affine& toWorld) const;
+  void Draw(Painter& painter, const SkeletonMaterials& materials, const Affine& toWorld) const;
 
  private:
   struct Part {

@@ -12,13 +12,13 @@
 namespace Plotvane {
 
 /// The file can't be read any further.
-struct Damage : std::runtime_error {
+struct CorruptDataError : std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
-class Input {
+class BinaryInput {
  public:
-  explicit Input(ByteView bytes) : rest(bytes) {}
+  explicit BinaryInput(ByteView bytes) : rest(bytes) {}
 
   std::uint32_t Number(int size = 4) {
     ByteView bytes = Take(size);
@@ -31,14 +31,14 @@ class Input {
   /// The number of things to come, each of which takes a byte or more.
   std::size_t Count(const char* what) {
     const auto count = CountOrNone();
-    if (!count) throw Damage(std::string("negative number of ") + what);
+    if (!count) throw CorruptDataError(std::string("negative number of ") + what);
     return *count;
   }
   /// A negative number of things stands for none at all, not even an empty list.
   std::optional<std::size_t> CountOrNone() {
     const auto count = static_cast<std::int32_t>(Number());
     if (count < 0) return std::nullopt;
-    if (static_cast<std::size_t>(count) > rest.size()) throw Damage("data ends early");
+    if (static_cast<std::size_t>(count) > rest.size()) throw CorruptDataError("data ends early");
     return static_cast<std::size_t>(count);
   }
 
@@ -46,18 +46,18 @@ class Input {
     std::uint32_t length = 0;
     for (int shift = 0;; shift += 7) {
       const std::uint8_t byte = Byte();
-      if (shift == 28 && byte > 0x07) throw Damage("impossible text length");
+      if (shift == 28 && byte > 0x07) throw CorruptDataError("impossible text length");
       length |= std::uint32_t{byte & 0x7Fu} << shift;
       if (byte < 0x80) break;
     }
     const std::string_view text = AsText(Take(length));
     const bool ascii = std::ranges::all_of(text, [](char c) { return static_cast<signed char>(c) >= 0; });
-    return ascii ? std::string(text) : ValidUtf8(text);
+    return ascii ? std::string(text) : SanitizeUtf8(text);
   }
 
  private:
   ByteView Take(std::size_t size) {
-    if (size > rest.size()) throw Damage("data ends early");
+    if (size > rest.size()) throw CorruptDataError("data ends early");
     ByteView taken = rest.first(size);
     rest = rest.subspan(size);
     return taken;

@@ -29,11 +29,11 @@ int EnumValue(const ValueType& type, std::string_view text) {
   for (std::size_t start = 0; start <= text.size();) {
     const std::size_t end = std::min(text.find(',', start), text.size());
     const std::string_view name = Trimmed(text.substr(start, end - start));
-    const auto same = [&](std::string_view other) { return SameButForCase(name, other); };
+    const auto same = [&](std::string_view other) { return EqualsIgnoreCase(name, other); };
     const auto known = std::ranges::find_if(type.names, same);
     const std::optional<int> number =
         known == type.names.end() ? ToInt(name) : static_cast<int>(known - type.names.begin());
-    if (!number) throw Damage("unknown enumeration value " + std::string(text));
+    if (!number) throw CorruptDataError("unknown enumeration value " + std::string(text));
     value |= *number;
     start = end + 1;
   }
@@ -135,7 +135,7 @@ class Reader {
 
   template <class Part>
   Found Nested(const Part& part) {
-    if (++depth > MaxDepth) throw Damage("nested too deep");
+    if (++depth > MaxDepth) throw CorruptDataError("nested too deep");
     const Found found = part();
     --depth;
     return found;
@@ -272,7 +272,7 @@ class Reader {
       map.keys = {{"$type"}};
       map.values = {{types[tag].name}};
       for (const std::string& name : types[tag].memberNames) {
-        if (std::ranges::count(map.keys, AnyValue{name})) throw Damage("repeated member " + name);
+        if (std::ranges::count(map.keys, AnyValue{name})) throw CorruptDataError("repeated member " + name);
         Spend(sizeof(AnyValue) + name.size());
         map.keys.push_back({name});
         map.values.push_back(ReadAnyElement());
@@ -303,7 +303,7 @@ class Reader {
         auto& map = target.emplace<AnyValue::Map>();
         for (std::size_t left = input.CountOrNone().value_or(0); left > 0; --left) {
           map.keys.push_back(ReadAnyElement());
-          if (map.keys.back() == AnyValue()) throw Damage("entry without a key");
+          if (map.keys.back() == AnyValue()) throw CorruptDataError("entry without a key");
           map.values.push_back(ReadAnyElement());
         }
         return {};
@@ -323,12 +323,12 @@ class Reader {
 
   const std::string& PooledText() {
     const std::size_t index = input.Number(pool.size() <= 0xFF ? 1 : pool.size() <= 0xFFFF ? 2 : 4);
-    if (index >= pool.size()) throw Damage("text missing from the pool");
+    if (index >= pool.size()) throw CorruptDataError("text missing from the pool");
     return pool[index];
   }
 
   void Spend(std::size_t size) {
-    if (size > memoryLeft) throw Damage("too much data");
+    if (size > memoryLeft) throw CorruptDataError("too much data");
     memoryLeft -= size;
   }
 
@@ -352,7 +352,7 @@ class Reader {
 
   const RecordTypes& registry;
   const BinarySerializer::ReadOptions& options;
-  Input input;
+  BinaryInput input;
   std::vector<StoredType> types;
   std::vector<std::string> pool;
   std::size_t memoryLeft;

@@ -25,7 +25,7 @@ std::optional<ByteView> BinarySerializer::CreateReadStream(ByteView file, Bytes&
   const auto compression = static_cast<Compression>(file[5]);
   if (compression == Compression::None) return payload;
   if (compression > Compression::Deflate) return fail("unsupported compression " + std::to_string(file[5]));
-  const Stream form = compression == Compression::Zlib ? Stream::Zlib : Stream::RawDeflate;
+  const DeflateFormat form = compression == Compression::Zlib ? DeflateFormat::Zlib : DeflateFormat::Raw;
   std::optional<Bytes> unpacked = Inflate(payload, form, options.memoryLimit);
   if (!unpacked) return fail("unable to decompress data");
   inflated = std::move(*unpacked);

@@ -232,10 +232,10 @@ std::optional<Bytes> BinarySerializer::Write(const ValueType& type, const void* 
       file.Raw(*body);
       break;
     case Compression::Zlib:
-      file.Raw(Deflate(*body, Stream::Zlib, 9));
+      file.Raw(Deflate(*body, DeflateFormat::Zlib, 9));
       break;
     case Compression::Deflate:
-      file.Raw(Deflate(*body, Stream::RawDeflate, 6));
+      file.Raw(Deflate(*body, DeflateFormat::Raw, 6));
       break;
   }
   return std::move(file.bytes);

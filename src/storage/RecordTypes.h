@@ -44,7 +44,7 @@ struct RecordType {
 class RecordTypes {
  public:
   /// The stored name is the full one, with "+" before a nested type.
-  template <Described T>
+  template <HasFields T>
   void Add(std::string storedName) {
     RecordType type{.storedName = std::move(storedName),
                     .size = sizeof(T),

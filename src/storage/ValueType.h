@@ -148,7 +148,7 @@ ValueType Make() {
     };
     made.pointee = [](const void* pointer) -> const Record* { return static_cast<const T*>(pointer)->get(); };
   } else {
-    static_assert(Described<T>, "a stored value of this type has no place in files");
+    static_assert(HasFields<T>, "a stored value of this type has no place in files");
   }
   return made;
 }

@@ -53,14 +53,14 @@ struct DramaData {
   Orientation orientation = Orientation::Portrait;
   std::vector<Episode> episodes;
 
-  /// Where a chapter stands, counted from 0.
-  struct Place {
+  /// Index of an episode and of a chapter in it.
+  struct ChapterPosition {
     std::size_t episode = 0, chapter = 0;
-    bool operator==(const Place&) const = default;
+    bool operator==(const ChapterPosition&) const = default;
   };
   /// None when the story has no such chapter.
-  std::optional<Place> FindChapter(const std::optional<std::string>& chapterId) const {
-    for (Place place; place.episode < episodes.size(); ++place.episode) {
+  std::optional<ChapterPosition> FindChapter(const std::optional<std::string>& chapterId) const {
+    for (ChapterPosition place; place.episode < episodes.size(); ++place.episode) {
       const auto& chapters = episodes[place.episode].chapters;
       for (place.chapter = 0; place.chapter < chapters.size(); ++place.chapter) {
         if (chapters[place.chapter].id == chapterId) return place;

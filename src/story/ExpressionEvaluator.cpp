@@ -77,7 +77,7 @@ std::string ExpressionEvaluator::Eval(std::string_view text) const {
     if (value.size() > LongestValue) {
       Log::Warning("A value of more than " + std::to_string(LongestValue) + " characters is cut");
       value.resize(LongestValue);
-      return ValidUtf8(value);
+      return SanitizeUtf8(value);
     }
     if (at == text.npos) return value;
     text.remove_prefix(at + 2);

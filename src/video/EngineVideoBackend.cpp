@@ -22,7 +22,7 @@ bool EngineVideoBackend::LoadLocal(const std::string& path, bool loop) {
   name = path;
   const auto bytes = Files::Read(path);
   if (!bytes || bytes->empty()) return false;
-  const auto copy = StoreTemporaryClip(machine.cacheFolder, *bytes);
+  const auto copy = StoreTemporaryClip(dependencies.cacheFolder, *bytes);
   if (!copy) {
     Log::Error("EngineVideoBackend unable to copy video " + path);
     return false;
@@ -32,23 +32,24 @@ bool EngineVideoBackend::LoadLocal(const std::string& path, bool loop) {
 }
 
 bool EngineVideoBackend::LoadUrl(const std::string& url, bool loop) {
-  if (!machine.http || !IsMp4(url)) return false;
+  if (!dependencies.http || !IsMp4(url)) return false;
   isReady = false;
   name = url;
-  machine.http->Send({.url = url}, [this, loop, alive = std::weak_ptr(alive)](const HttpResponse& response) {
-    if (alive.expired()) return;
-    const auto copy =
-        response.Succeeded() ? StoreTemporaryClip(machine.cacheFolder, response.body) : std::nullopt;
-    if (copy) return Open(*copy, loop);
-    Fail("can't fetch " + name + ": " + (response.Succeeded() ? "it can't be stored" : response.error));
-  });
+  dependencies.http->Send(
+      {.url = url}, [this, loop, alive = std::weak_ptr(alive)](const HttpResponse& response) {
+        if (alive.expired()) return;
+        const auto copy =
+            response.Succeeded() ? StoreTemporaryClip(dependencies.cacheFolder, response.body) : std::nullopt;
+        if (copy) return Open(*copy, loop);
+        Fail("can't fetch " + name + ": " + (response.Succeeded() ? "it can't be stored" : response.error));
+      });
   return true;
 }
 
 void EngineVideoBackend::Open(const std::filesystem::path& file, bool loop) {
   isReady = false;
   if (name.empty()) name = file.native();
-  clip.emplace(machine.output, file, loop);
+  clip.emplace(dependencies.output, file, loop);
   clip->SetVolume(volume);
 }
 

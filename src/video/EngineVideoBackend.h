@@ -9,7 +9,7 @@ namespace Plotvane {
 /// The program's own decoder: works everywhere.
 class EngineVideoBackend : public NativeVideoPlayer::IBackend {
  public:
-  explicit EngineVideoBackend(const VideoPlayers::Machine& machine) : machine(machine) {}
+  explicit EngineVideoBackend(const VideoPlayers::Dependencies& dependencies) : dependencies(dependencies) {}
 
   std::string_view TypeName() const override { return "EngineVideoBackend"; }
   TexturePtr GetTexture() override { return texture; }
@@ -31,7 +31,7 @@ class EngineVideoBackend : public NativeVideoPlayer::IBackend {
   void Open(const std::filesystem::path& file, bool loop);
   void Fail(const std::string& reason);
 
-  const VideoPlayers::Machine& machine;
+  const VideoPlayers::Dependencies& dependencies;
   /// For the log.
   std::string name;
   std::optional<VideoClip> clip;

@@ -53,9 +53,9 @@ bool NativeVideoPlayer::LoadData(ByteView bytes, bool loop, std::function<void()
     }
     LogFallback("LoadData", *opened);
     opened->Release();
-    if (const auto file = StoreTemporaryClip(players.machine.cacheFolder, bytes))
+    if (const auto file = StoreTemporaryClip(players.dependencies.cacheFolder, bytes))
       return Load(file->native(), loop, std::move(whenLoaded));
-    Log::Error("NativeVideoPlayer unable to copy a video to " + players.machine.cacheFolder.native());
+    Log::Error("NativeVideoPlayer unable to copy a video to " + players.dependencies.cacheFolder.native());
   }
   if (whenLoaded) whenLoaded();
   return false;

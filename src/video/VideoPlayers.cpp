@@ -14,17 +14,17 @@ VideoPlayers::~VideoPlayers() {
 }
 
 void VideoPlayers::StaticInit() {
-  if (AndroidVideoBackend::IsAvailable(machine.android.get())) {
+  if (AndroidVideoBackend::IsAvailable(dependencies.android.get())) {
     Log::Info("NativeVideoPlayer: using Android implementation");
     creator = [this] {
-      return std::make_unique<AndroidVideoBackend>(*machine.android, machine.output.graphics);
+      return std::make_unique<AndroidVideoBackend>(*dependencies.android, dependencies.output.graphics);
     };
   } else if (VlcVideoBackend::IsAvailable()) {
     Log::Info("NativeVideoPlayer: using VLC implementation");
-    creator = [this] { return std::make_unique<VlcVideoBackend>(machine.output.graphics); };
+    creator = [this] { return std::make_unique<VlcVideoBackend>(dependencies.output.graphics); };
   } else {
     Log::Info("NativeVideoPlayer: using Engine implementation");
-    creator = [this] { return std::make_unique<EngineVideoBackend>(machine); };
+    creator = [this] { return std::make_unique<EngineVideoBackend>(dependencies); };
   }
 }
 
@@ -34,7 +34,7 @@ VideoPlayers::Backend VideoPlayers::CreateSelectedBackend() {
 }
 
 VideoPlayers::Backend VideoPlayers::CreateBackend() {
-  return forceEngine ? std::make_unique<EngineVideoBackend>(machine) : CreateSelectedBackend();
+  return forceEngine ? std::make_unique<EngineVideoBackend>(dependencies) : CreateSelectedBackend();
 }
 
 void VideoPlayers::SetGlobalVolume(float volume) {
@@ -42,7 +42,7 @@ void VideoPlayers::SetGlobalVolume(float volume) {
   for (NativeVideoPlayer* player : openPlayers) player->ApplyVolume();
 }
 
-bool VideoPlayers::IsShowingFilm() const {
+bool VideoPlayers::IsPlayingNonLoopingVideo() const {
   return std::ranges::any_of(openPlayers, [](const NativeVideoPlayer* player) {
     return player->IsPlaying() && !player->isRepeated;
   });

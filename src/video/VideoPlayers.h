@@ -16,8 +16,8 @@ class AndroidDevice;
 /// All videos of the program. Chooses what decodes them, sets their common volume and moves them on.
 class VideoPlayers {
  public:
-  /// What videos are played with.
-  struct Machine {
+  /// What all videos need for playing.
+  struct Dependencies {
     VideoClip::Output output;
     /// For copies of videos that were in memory. Its files are closed to other users, so each has a folder of
     /// their own.
@@ -28,7 +28,7 @@ class VideoPlayers {
     std::shared_ptr<AndroidDevice> android;
   };
 
-  explicit VideoPlayers(Machine machine) : machine(std::move(machine)) {}
+  explicit VideoPlayers(Dependencies dependencies) : dependencies(std::move(dependencies)) {}
   /// After the last player.
   ~VideoPlayers();
   VideoPlayers(const VideoPlayers&) = delete;
@@ -41,8 +41,8 @@ class VideoPlayers {
   void SetGlobalVolume(float volume);
   float GlobalVolume() const { return globalVolume; }
 
-  /// Whether one plays that is not merely repeated.
-  bool IsShowingFilm() const;
+  /// Whether a video is playing that ends by itself.
+  bool IsPlayingNonLoopingVideo() const;
 
   /// Once per frame, with the time that it took.
   void Update(double seconds);
@@ -65,7 +65,7 @@ class VideoPlayers {
   void Add(NativeVideoPlayer& player) { openPlayers.push_back(&player); }
   void Remove(NativeVideoPlayer& player, Backend backend);
 
-  const Machine machine;
+  const Dependencies dependencies;
   std::function<Backend()> creator;
   bool forceEngine = false;
   float globalVolume = 1;

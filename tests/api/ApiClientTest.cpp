@@ -53,7 +53,7 @@ struct ApiClientTest : testing::Test {
       Task<Result<Response>> call, const std::function<void()>& eachFrame = [] {}, double frameTime = 1) {
     std::optional<Result<Response>> reply;
     scheduler.Start(Keep(std::move(call), reply));
-    EXPECT_TRUE(FramesUntil(scheduler, [&] {
+    EXPECT_TRUE(RunFramesUntil(scheduler, [&] {
       scheduler.Step(frameTime);
       eachFrame();
       return reply.has_value();
@@ -145,7 +145,7 @@ TEST_F(ApiClientTest, TheServersVerdictReachesTheRightPlace) {
   EXPECT_FALSE(Wait(client.SaveGameProgress({.data = "a\xFF"}, {}, 1, 1)));
   // Only the plain errors were reported.
   EXPECT_EQ(server.CountInLog("token"), 3);
-  EXPECT_TRUE(FramesUntil(scheduler, [&] { return server.CountInLog("011004") == 2; }));
+  EXPECT_TRUE(RunFramesUntil(scheduler, [&] { return server.CountInLog("011004") == 2; }));
   EXPECT_THAT(server.Log(), HasSubstr(R"("request":"[{\"id\":\"050001\")"));
 
   // A report goes with its client.
@@ -163,12 +163,12 @@ TEST_F(ApiClientTest, TheServersVerdictReachesTheRightPlace) {
     handled.push_back(std::to_string(till) + en.value_or("-") + ru.value_or("-"));
   };
   server.Fail("api", "status", "3");
-  EXPECT_TRUE(Wait(client.GetUserStatus()).error().isTakenOver);
+  EXPECT_TRUE(Wait(client.GetUserStatus()).error().isHandled);
   server.Fail("api", "status", "100", 2);
   server.Fail("api", "header", "X-MaintenanceTill: 1900000000");
   server.Fail("api", "header", "X-MaintenanceFb: here");
-  EXPECT_TRUE(Wait(client.GetUserStatus()).error().isTakenOver);
-  EXPECT_TRUE(Wait(client.GetUserStatus()).error().isTakenOver);
+  EXPECT_TRUE(Wait(client.GetUserStatus()).error().isHandled);
+  EXPECT_TRUE(Wait(client.GetUserStatus()).error().isHandled);
   EXPECT_THAT(handled, ElementsAre("update", "1900000000here-", "0--"));
 }
 
@@ -194,7 +194,7 @@ TEST_F(ApiClientTest, FailuresOnTheWayAreRetriedAfterDoublingWaits) {
                    Identity());
 
   // The client says when it begins to wait: from then on only the clock counts.
-  const auto comes = [&](auto condition) { return FramesUntil(scheduler, condition, 0); };
+  const auto comes = [&](auto condition) { return RunFramesUntil(scheduler, condition, 0); };
   std::optional<Result<Records::UserStatusResponse>> reply;
   scheduler.Start(Keep(client.GetUserStatus(), reply));
   for (int made = 1; made < 6; ++made) {
@@ -267,13 +267,13 @@ TEST_F(ApiClientTest, NothingIsPaidTwice) {
   for (const auto& [how, value] : losses) {
     ApiClient reader(scheduler, http, settings, {.username = how + std::string(value), .password = "91ab"});
     server.Fail("api", how, value);
-    EXPECT_TRUE(buy(reader).error().mayHaveHappened) << how << value;
+    EXPECT_TRUE(buy(reader).error().mayHaveBeenProcessed) << how << value;
     EXPECT_EQ(server.CountInLog("080002"), ++asked) << how << value;
   }
 
   // A refusal is none of these; a refused token or an absent server lets the call begin anew.
   server.Fail("api", "status", "2");
-  EXPECT_FALSE(buy(client).error().mayHaveHappened);
+  EXPECT_FALSE(buy(client).error().mayHaveBeenProcessed);
   server.Control("forget-tokens");
   EXPECT_TRUE(buy(client));
   server.Fail("api", "http", "401");
@@ -281,11 +281,14 @@ TEST_F(ApiClientTest, NothingIsPaidTwice) {
   EXPECT_TRUE(buy(client));
 
   const std::pair<const char*, std::function<bool()>> others[] = {
-      {"060004", [&] { return Wait(client.RequestExchange(1, 1, 2, 10)).error().mayHaveHappened; }},
-      {"013001", [&] { return Wait(client.RequestMinigameStart()).error().mayHaveHappened; }},
-      {"050009", [&] { return Wait(client.RestartChapter(1, 11, 1, 1)).error().mayHaveHappened; }},
-      {"050008",
-       [&] { return Wait(client.LoadGameProgress(1, 11, 2, 1, Repeat::IfUnsent)).error().mayHaveHappened; }}};
+      {"060004", [&] { return Wait(client.RequestExchange(1, 1, 2, 10)).error().mayHaveBeenProcessed; }},
+      {"013001", [&] { return Wait(client.RequestMinigameStart()).error().mayHaveBeenProcessed; }},
+      {"050009", [&] { return Wait(client.RestartChapter(1, 11, 1, 1)).error().mayHaveBeenProcessed; }},
+      {"050008", [&] {
+         return Wait(client.LoadGameProgress(1, 11, 2, 1, RetryPolicy::OnlyIfUnsent))
+             .error()
+             .mayHaveBeenProcessed;
+       }}};
   for (const auto& [code, call] : others) {
     const int before = server.CountInLog(code);
     server.Fail("api", "cut");
@@ -323,7 +326,7 @@ TEST(ApiTransportTest, ACallEndsHoweverSteadilyItsAnswerTrickles) {
   transport.timeLimit = std::chrono::milliseconds(300);
   std::optional<ApiTransport::Outcome> outcome;
   scheduler.Start(Keep(transport.SendRequest({}, {}), outcome));
-  EXPECT_TRUE(FramesUntil(scheduler, [&] { return outcome.has_value(); }));
+  EXPECT_TRUE(RunFramesUntil(scheduler, [&] { return outcome.has_value(); }));
   EXPECT_EQ(outcome.value().status, ApiStatus::AuthFailed);
   EXPECT_LT(scheduler.Now(), 1) << "tried again";
 }
@@ -353,8 +356,8 @@ TEST(DemoServer, HandsOutTheFilesThatItLists) {
 
   std::optional<Result<Records::ResourcesListResponse>> list;
   scheduler.Start(Keep(client.DownloadResourcesList(1, "gull-rock", {hash, "unknown"}), list));
-  ASSERT_TRUE(FramesUntil(scheduler, [&] { return list.has_value(); }));
-  const auto files = Records::Present((*list)->resourceFileEntries);
+  ASSERT_TRUE(RunFramesUntil(scheduler, [&] { return list.has_value(); }));
+  const auto files = Records::NonNullElements((*list)->resourceFileEntries);
   ASSERT_EQ(files.size(), 1u);
   EXPECT_EQ(files[0].hash, hash);
 
@@ -367,7 +370,7 @@ TEST(DemoServer, HandsOutTheFilesThatItLists) {
   for (const auto& headers : {std::vector{proof}, {proof}, {}}) {
     const std::size_t before = hashes.size();
     http.Send({.url = *files[0].url, .headers = headers}, keep);
-    ASSERT_TRUE(FramesUntil(scheduler, [&] { return hashes.size() > before; }));
+    ASSERT_TRUE(RunFramesUntil(scheduler, [&] { return hashes.size() > before; }));
   }
   EXPECT_THAT(hashes, ElementsAre(std::string(32, '0'), hash, ""));
 }
@@ -393,7 +396,7 @@ TEST_F(ApiClientTest, AnalyticsRideAlongUntilALogInAcknowledgesThem) {
   std::optional<Result<Records::UserStatusResponse>> other;
   scheduler.Start(Keep(client.GetUserStatus(), other));
   EXPECT_FALSE(Wait(login()));
-  EXPECT_TRUE(FramesUntil(scheduler, [&] { return other.has_value(); }));
+  EXPECT_TRUE(RunFramesUntil(scheduler, [&] { return other.has_value(); }));
   EXPECT_EQ(queue.ids.size(), 2u);
   EXPECT_EQ(server.CountInLog("X-analytics=1"), 1);
 

@@ -2,7 +2,7 @@
 #include <nlohmann/json.hpp>
 
 #include "DemoServer.h"
-#include "FramesUntil.h"
+#include "RunFramesUntil.h"
 #include "app/GameService.h"
 #include "platform/files/Files.h"
 #include "records/Codec.h"
@@ -42,7 +42,7 @@ struct Device {
   T Wait(Task<T> task) {
     std::optional<T> result;
     scheduler.Start(StoreResult(std::move(task), result));
-    EXPECT_TRUE(FramesUntil(
+    EXPECT_TRUE(RunFramesUntil(
         scheduler, [&] { return result.has_value(); }, 0.5));
     return result.value();
   }
@@ -104,7 +104,7 @@ TEST_F(GameServiceTest, DownloadsStoryInSelectedLanguageOnce) {
     AssetDownloadProvider files(device.workers, RequestQueue(device.http, 5), list, data.path / "cache");
     AssetDownloadProvider::Progress progress;
     files.Download(needed, [&](const AssetDownloadProvider::Progress& report) { progress = report; });
-    EXPECT_TRUE(FramesUntil(device.scheduler, [&] { return progress.finished; }));
+    EXPECT_TRUE(RunFramesUntil(device.scheduler, [&] { return progress.finished; }));
     EXPECT_TRUE(progress.succeeded);
     device.Wait(device.service.DownloadResourcesList());
     EXPECT_EQ(server.CountInLog("020002"), 1);
@@ -400,12 +400,12 @@ TEST_F(GameServiceTest, LoadsServerSaveIfLocalWritesFailed) {
     device.LogIn();
     EXPECT_TRUE(device.Wait(device.service.LoadGameProgress("episode-1")));
     device.scheduler.Step(0);
-    device.files.Finish();
+    device.files.WaitUntilDone();
     // Simulate a full disk by discarding all later writes.
     const std::filesystem::path stored = data.path / "usrdata", snapshot = data.path / "snapshot";
     std::filesystem::copy(stored, snapshot, std::filesystem::copy_options::recursive);
     EXPECT_TRUE(device.Wait(device.service.SaveGameProgress(later)));
-    device.files.Finish();
+    device.files.WaitUntilDone();
     std::filesystem::remove_all(stored);
     std::filesystem::rename(snapshot, stored);
   }
@@ -561,7 +561,7 @@ TEST_F(GameServiceTest, ChargesOnceIfResponsesAreLost) {
   server.Fail("api", "http", "503", 100, 1, 1);
   const auto next = device.Wait(service.NextChapter(save));
   ASSERT_FALSE(next);
-  EXPECT_TRUE(next.error().mayHaveHappened);
+  EXPECT_TRUE(next.error().mayHaveBeenProcessed);
   server.Control("reset");
   EXPECT_EQ(device.Wait(service.NextChapter(save)).value().status->ticket, tickets -= 1);
   EXPECT_EQ(balances(), (std::array{points, tickets, rubies + 5}));
@@ -570,7 +570,7 @@ TEST_F(GameServiceTest, ChargesOnceIfResponsesAreLost) {
   server.Fail("api", "http", "503");
   const auto failed = device.Wait(service.RequestExchange("0"));
   ASSERT_FALSE(failed);
-  EXPECT_FALSE(failed.error().mayHaveHappened);
+  EXPECT_FALSE(failed.error().mayHaveBeenProcessed);
   EXPECT_EQ(balances(), (std::array{points, tickets, rubies + 5}));
 }
 
@@ -618,7 +618,7 @@ TEST_F(GameServiceTest, ResolvesPendingPaymentBeforeReward) {
   // The exchange is charged, but its outcome is unknown until the next request. The mini-game wins nothing.
   server.Fail("api", "lost");
   server.Fail("api", "http", "503", 6, 1, 1);
-  EXPECT_TRUE(device.Wait(service.RequestExchange("1")).error().mayHaveHappened);
+  EXPECT_TRUE(device.Wait(service.RequestExchange("1")).error().mayHaveBeenProcessed);
   EXPECT_EQ(device.Wait(service.RequestMinigameStart())->status.point, 200);
   // The first exchange is resolved, so this is a new one.
   EXPECT_EQ(device.Wait(service.RequestExchange("1"))->ruby, 10);
@@ -628,7 +628,7 @@ TEST_F(GameServiceTest, ResolvesPendingPaymentBeforeReward) {
   std::optional<GameService::UserStatus> updated;
   service.onStatusUpdated = [&](const GameService::UserStatus& status) { updated = status; };
   EXPECT_FALSE(device.Wait(service.RequestExchange("1")));
-  ASSERT_TRUE(FramesUntil(device.scheduler, [&] { return updated.has_value(); }));
+  ASSERT_TRUE(RunFramesUntil(device.scheduler, [&] { return updated.has_value(); }));
   EXPECT_EQ(updated->point, 0);
 }
 
@@ -684,7 +684,7 @@ TEST_F(GameServiceTest, RetriedUploadDoesNotOverwriteNewerProgress) {
   std::optional<Result<>> uploaded;
   device.scheduler.Start(StoreResult(device.service.SaveGameProgress(save), uploaded));
   ASSERT_TRUE(device.Wait(device.service.ResetGameProgress(save)));
-  EXPECT_TRUE(FramesUntil(
+  EXPECT_TRUE(RunFramesUntil(
       device.scheduler, [&] { return uploaded.has_value(); }, 0.5));
   EXPECT_THAT(device.Wait(device.service.LoadGameProgress("episode-1"))->variables, IsEmpty());
 }

@@ -73,7 +73,7 @@ TEST_F(LocalSaveStoreTest, TellsInALaterFrameThatNothingIsSaved) {
   std::filesystem::create_directories(folder.path / "usrdata/en/save.data/in the way");
   Reach("1");
   saves.Save();
-  files.Finish();
+  files.WaitUntilDone();
   EXPECT_EQ(failures, 0) << "this may be anywhere in a frame";
   Rest(0.5f);
   EXPECT_EQ(failures, 1);

@@ -5,7 +5,7 @@
 #include <gmock/gmock.h>
 
 #include "AppFixture.h"
-#include "FramesUntil.h"
+#include "RunFramesUntil.h"
 #include "platform/files/Files.h"
 #include "records/Codec.h"
 
@@ -29,7 +29,7 @@ class ProgressTest : public AppTest {
                   {.username = identity.GetText("uuid"), .password = identity.GetText("guid")});
     std::optional<Result<Records::LoginResponse>> login;
     scheduler.Start(StoreResult(api.Login({}, settings.packageName, {}, "0", {}, {}), login));
-    ASSERT_TRUE(FramesUntil(scheduler, [&] { return login.has_value(); }));
+    ASSERT_TRUE(RunFramesUntil(scheduler, [&] { return login.has_value(); }));
     const auto isWebP = [](const auto& file) {
       return AsText(Files::Read(file.path()).value()).find("WEBP") == 8;
     };

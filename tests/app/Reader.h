@@ -64,7 +64,7 @@ struct Reader : BlankScreen, Content::IListener {
     save.variables = player.engine.GetVariables();
     player.backlog->Mark(commandId);
     player.backlog->Save();
-    store.Finish();
+    store.WaitUntilDone();
     const auto copy = data / ("place" + std::to_string(places.size()));
     // Nothing is kept before the first part was left.
     for (const auto& folder : {data, copy}) std::filesystem::create_directories(folder / "usrdata");

@@ -67,9 +67,9 @@ TEST_F(RefillTimerTest, TicketsAreAskedForWhenTheyAreDue) {
 }
 
 TEST_F(RefillTimerTest, AStatusThatComesMeanwhileTakesNoAnswerAway) {
-  const Plotvane::Answer<Result<GameServiceRecords::TicketRefill>> answer;
+  const Plotvane::Promise<Result<GameServiceRecords::TicketRefill>> answer;
   int tickets = 0;
-  timer.request = [&] { return answer.Received(scheduler); };
+  timer.request = [&] { return answer.Wait(scheduler); };
   timer.onAnswered = [&](const GameServiceRecords::UserStatus& status) { tickets = status.ticket; };
   // As a start with tickets that are due: the log-in tells of them, then the menus.
   timer.Await({.freeTicketTime = UnixNow(clock)});
@@ -82,9 +82,9 @@ TEST_F(RefillTimerTest, AStatusThatComesMeanwhileTakesNoAnswerAway) {
 TEST_F(RefillTimerTest, WhoGetsNoAnswerAsksAgainAMinuteLater) {
   int asked = 0, tickets = 0;
   const auto fail = [](Scheduler& scheduler,
-                       bool isTakenOver) -> Task<Result<GameServiceRecords::TicketRefill>> {
+                       bool isHandled) -> Task<Result<GameServiceRecords::TicketRefill>> {
     co_await scheduler.Seconds(30);
-    co_return tl::unexpected<Failure>({.message = "nobody answers", .isTakenOver = isTakenOver});
+    co_return tl::unexpected<Failure>({.message = "nobody answers", .isHandled = isHandled});
   };
   timer.request = [&] { return ++asked < 3 ? fail(scheduler, false) : Answer({.ticket = 5}); };
   timer.onAnswered = [&](const GameServiceRecords::UserStatus& status) { tickets = status.ticket; };

@@ -1,6 +1,6 @@
 #include "DemoServer.h"
-#include "FramesUntil.h"
 #include "Reader.h"
+#include "RunFramesUntil.h"
 #include "platform/files/Files.h"
 #include "resources/AssetDownloadProvider.h"
 #include "resources/FileSystemResourceProvider.h"
@@ -37,11 +37,11 @@ TEST(StoryFromServerTest, PlaysToItsEndThenAgainWithoutTheServer) {
     Workers workers(scheduler);
     HttpClient client(scheduler,
                       {.certificateAuthorityFile = server.Settings().replace_filename("authority.pem")});
-    AssetDownloadProvider files(workers, RequestQueue(client, AssetDownloadProvider::MostRequests), entries,
+    AssetDownloadProvider files(workers, RequestQueue(client, AssetDownloadProvider::MaxRequests), entries,
                                 folder.path / "cache");
     AssetDownloadProvider::Progress progress;
     files.Download(paths, [&](const AssetDownloadProvider::Progress& report) { progress = report; });
-    EXPECT_TRUE(FramesUntil(scheduler, [&] { return progress.finished; }));
+    EXPECT_TRUE(RunFramesUntil(scheduler, [&] { return progress.finished; }));
     EXPECT_TRUE(progress.succeeded);
     return read(files, data);
   };

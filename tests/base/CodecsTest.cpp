@@ -18,7 +18,7 @@ TEST(Codecs, KnownValues) {
 TEST(Codecs, StreamsComeBackAndDamageIsNoticed) {
   Bytes data(300'000);
   for (std::size_t i = 0; i < data.size(); ++i) data[i] = static_cast<std::uint8_t>(i * i >> 7);
-  for (Stream form : {Stream::Zlib, Stream::RawDeflate}) {
+  for (DeflateFormat form : {DeflateFormat::Zlib, DeflateFormat::Raw}) {
     Bytes packed = Deflate(data, form);
     EXPECT_EQ(Inflate(packed, form, data.size()), data);
     EXPECT_FALSE(Inflate(packed, form, data.size() - 1)) << "more than the limit";
@@ -36,7 +36,7 @@ TEST(Utf, ConvertsBothWaysAndReplacesWhatIsInvalid) {
   EXPECT_EQ(ToLower("AÉЖ日.PNG"), "aéж日.png");
   EXPECT_EQ(ToUtf8(std::u16string(1, 0xD83D)), "\uFFFD");
   for (const char* bad : {"\xC0\x80", "\xED\xA0\x80", "\xF5", "\xE3\x81", "\x80"}) {
-    const std::string valid = ValidUtf8(std::string("a") + bad + "b");
+    const std::string valid = SanitizeUtf8(std::string("a") + bad + "b");
     EXPECT_EQ(valid.front(), 'a');
     EXPECT_EQ(valid.back(), 'b');
     EXPECT_NE(valid.find("\uFFFD"), std::string::npos);
@@ -59,11 +59,11 @@ TEST(Random, RepeatsWithItsSeedAndKeepsItsBounds) {
     const float value = a.Between(3, -2);
     EXPECT_EQ(value, b.Between(3, -2));
     EXPECT_TRUE(value >= -2 && value <= 3);
-    const int whole = a.Below(1, 3);
-    EXPECT_EQ(whole, b.Below(1, 3));
+    const int whole = a.NextInt(1, 3);
+    EXPECT_EQ(whole, b.NextInt(1, 3));
     EXPECT_TRUE(whole == 1 || whole == 2);
   }
-  EXPECT_EQ(a.Below(5, 5), 5);
+  EXPECT_EQ(a.NextInt(5, 5), 5);
 }
 
 }  // namespace

@@ -137,8 +137,9 @@ class Explorer : public BlankScreen, public Content::IListener {
       const std::size_t first = chapters.size();
       for (const auto& chapter : episode.chapters) {
         std::optional<Chapter> source;
-        files.LendData(chapter.path,
-                       [&](std::optional<ByteView> file) { source = DramaLoader(types).LoadChapter(file); });
+        files.LoadDataView(chapter.path, [&](std::optional<ByteView> file) {
+          source = DramaLoader(types).LoadChapter(file);
+        });
         ASSERT_TRUE(source) << chapter.path;
         chapters.push_back({.episode = episode.id, .source = *source});
       }

@@ -18,11 +18,11 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   SkeletonMesh mesh;
   for (const auto& model : file->armatures) {
     Armature armature(all, model);
-    armature.Dress(all);
+    armature.ReplaceSkin(all);
     for (const Animation& animation : model->model->animations) {
       for (const float part : {0.0F, 0.4F, 1.0F}) {
-        armature.Show(animation, part);
-        armature.Pose();
+        armature.PoseAt(animation, part);
+        armature.UpdatePose();
         mesh.Clear();
         armature.AddTo(mesh);
       }

@@ -15,7 +15,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   Skeleton skeleton(*model);
   SkeletonMesh mesh;
   for (int skin = 0; skin < static_cast<int>((*model)->skins.size()); ++skin) {
-    skeleton.Wear(skin);
+    skeleton.SetSkin(skin);
     for (const Animation& animation : (*model)->animations) {
       for (const float part : {0.0F, 0.4F, 1.0F}) {
         skeleton.ResetPose();

@@ -43,7 +43,7 @@ class AudioClipLoaderTest : public testing::Test {
   void Load(AudioClipLoader& loader, const std::string& name) {
     bool done = false;
     loader.Load({name, "variant"}, [&] { done = true; });
-    ASSERT_TRUE(FramesUntil(scheduler, [&] { return done; }));
+    ASSERT_TRUE(RunFramesUntil(scheduler, [&] { return done; }));
   }
 
   bool IsOpen(const std::string& name) const {
@@ -98,7 +98,7 @@ TEST_F(AudioClipLoaderTest, ADamagedCopyIsHadOnceMore) {
       onLoaded(Files::Read(copy));
     }
     std::optional<std::string> TryGetPathImplementation(const std::string&) override { return copy; }
-    void LoadAnewImplementation(const std::string&, const BytesCallback& onLoaded) override {
+    void ReloadDataImplementation(const std::string&, const BytesCallback& onLoaded) override {
       onLoaded(song);
     }
   } cache;

@@ -7,7 +7,7 @@
 #include <gmock/gmock.h>
 #include <sndfile.h>
 
-#include "FramesUntil.h"
+#include "RunFramesUntil.h"
 #include "TemporaryFolder.h"
 #include "base/Log.h"
 #include "engine/Engine.h"
@@ -82,7 +82,7 @@ class AudioTest : public testing::Test {
   }
 
   void WaitForFiles() {
-    ASSERT_TRUE(FramesUntil(
+    ASSERT_TRUE(RunFramesUntil(
         scheduler, [&] { return !engine.IsPreparing(); }, 0));
   }
 

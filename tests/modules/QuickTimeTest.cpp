@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "FramesUntil.h"
+#include "RunFramesUntil.h"
 #include "modules/General.h"
 #include "modules/QuickTime.h"
 #include "resources/FileSystemResourceProvider.h"
@@ -28,7 +28,7 @@ struct QuickTimeTest : testing::Test {
     chapter->states = {{"game", {command}}, {"won", {}}, {"lost", {}}};
     engine.SetChapter(chapter);
     engine.Load(std::nullopt);
-    EXPECT_TRUE(FramesUntil(
+    EXPECT_TRUE(RunFramesUntil(
         scheduler, [&] { return !engine.IsPreparing(); }, 0));
     EXPECT_FALSE(std::holds_alternative<std::monostate>(games->CurrentGame()));
     engine.onDecision = [this](const Engine::Target& target) { kept = target; };

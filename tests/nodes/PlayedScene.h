@@ -5,9 +5,9 @@
 #include <string>
 #include <vector>
 
-#include "EncodedPictures.h"
-#include "FramesUntil.h"
+#include "EncodeImage.h"
 #include "Pixels.h"
+#include "RunFramesUntil.h"
 #include "TemporaryFolder.h"
 #include "media/Media.h"
 #include "nodes/SceneNodes.h"
@@ -49,7 +49,7 @@ class PlayedScene {
           image.pixels.push_back(static_cast<std::uint8_t>(part));
       }
     }
-    files.contents[path] = EncodePicture(path, image);
+    files.contents[path] = EncodeImage(path, image);
   }
 
   template <class Description>
@@ -96,7 +96,7 @@ class PlayedScene {
 
   /// A state takes its time to load, and its clock stands still in the first two frames.
   void FinishLoading() {
-    ASSERT_TRUE(FramesUntil(
+    ASSERT_TRUE(RunFramesUntil(
         scheduler, [&] { return !engine.IsPreparing(); }, 0));
     Frame(0);
     Frame(0);
@@ -128,7 +128,7 @@ class PlayedScene {
   void ResizeWindow(int width, int height) { window->Resize(width, height); }
 
   /// In bytes, of all pictures together.
-  void LimitPictures(std::size_t memory) { media.pictureMemory = MemoryBudget(memory); }
+  void LimitPictures(std::size_t memory) { media.imageMemory = MemoryBudget(memory); }
 
   int TargetsInUse() { return window->GetGraphics().TargetsInUse(); }
 
@@ -139,7 +139,7 @@ class PlayedScene {
     std::vector<std::string> loaded;
 
    protected:
-    void LoadAnewImplementation(const std::string& path, const BytesCallback& onLoaded) override {
+    void ReloadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override {
       const auto file = intact.find(path);
       onLoaded(file == intact.end() ? std::nullopt : std::optional(file->second));
     }

@@ -59,7 +59,7 @@ class VideoNodeTest : public testing::Test {
 };
 
 TEST_F(VideoNodeTest, PlaysOnlyWhileItIsSeen) {
-  AddFile("clip.mp4", TwoHalves(64, 64, 1, 0.5));
+  AddFile("clip.mp4", TwoColorClip(64, 64, 1, 0.5));
   Describe("clip", [](auto& video) {
     video.path = "clip.mp4";
     video.loop = true;
@@ -141,7 +141,7 @@ TEST_F(VideoNodeTest, TheBackgroundShinesThroughWhatIsTranslucent) {
 }
 
 TEST_F(VideoNodeTest, ACommandFillsTheHeightOfTheScene) {
-  AddFile("clip.mp4", TwoHalves(64, 64, 0.2, 1));
+  AddFile("clip.mp4", TwoColorClip(64, 64, 0.2, 1));
   story.Do<Video>(0.1F, [](Video& video) {
     video.path = "clip.mp4";
     video.layer = "near";
@@ -176,7 +176,7 @@ TEST_F(VideoNodeTest, ADamagedClipCostsOneLineInTheLog) {
 }
 
 TEST_F(VideoNodeTest, ADamagedCopyGivesWayToAnIntactOne) {
-  AddFile("clip.mp4", TwoHalves(64, 64, 1, 0.5));
+  AddFile("clip.mp4", TwoColorClip(64, 64, 1, 0.5));
   story.files.intact["clip.mp4"] = std::exchange(story.files.contents["clip.mp4"], Bytes(1000, 7));
   Describe("clip", [](auto& video) {
     video.path = "clip.mp4";
@@ -212,7 +212,7 @@ TEST(VideoLoaderTest, LeavesAFileWhereItIsUnlessItLoops) {
     VideoLoader loader(media, loop);
     bool loaded = false;
     loader.Load({name}, [&] { loaded = true; });
-    EXPECT_TRUE(FramesUntil(scheduler, [&] { return loaded; }));
+    EXPECT_TRUE(RunFramesUntil(scheduler, [&] { return loaded; }));
     return loader.value;
   };
   EXPECT_EQ(load(local, "clip.mp4", false)->path, folder.path / "clip.mp4");

@@ -129,7 +129,7 @@ TEST(WidePictures, AStateReadsThemOnceAlsoWhenItsWindowIsSmall) {
   constexpr int width = 3001, height = 1281;
   const Image plain{.width = width, .height = height, .pixels = Bytes(std::size_t{4} * width * height, 255)};
   for (const std::string path : {"place.jpg", "place.webp"}) {
-    const Bytes file = EncodePicture(path, plain);
+    const Bytes file = EncodeImage(path, plain);
     for (const auto& [x, scale] : {std::pair{-100.0F, 1.2F}, {60.0F, 1.5F}, {200.0F, 1.2F}, {500.0F, 2.0F}}) {
       PlayedScene story;
       story.ResizeWindow(405, 720);

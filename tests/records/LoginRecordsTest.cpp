@@ -1,4 +1,4 @@
-#include "Travel.h"
+#include "RoundTrip.h"
 #include "records/Login.h"
 
 // The bytes were written by other encoders: they are what the server takes and sends.
@@ -6,11 +6,11 @@ namespace Plotvane::Records {
 namespace {
 
 TEST(Records, Login) {
-  Check("81 A2'id' A6'010004'", AdBannersCommand{});
-  Check("82 A2'id' A6'010005' AC'package_name' C0", NewsCommand{});
-  Check("81 A2'id' A6'010007'", DeepLinkBonusCommand{});
-  Check("81 A2'id' A6'020004'", DramaCatalogCommand{});
-  Check(
+  CheckRoundTrip("81 A2'id' A6'010004'", AdBannersCommand{});
+  CheckRoundTrip("82 A2'id' A6'010005' AC'package_name' C0", NewsCommand{});
+  CheckRoundTrip("81 A2'id' A6'010007'", DeepLinkBonusCommand{});
+  CheckRoundTrip("81 A2'id' A6'020004'", DramaCatalogCommand{});
+  CheckRoundTrip(
       "9C 82 A2'id' A6'010001' AA'account_id' A2't2' 82 A2'id' A6'020001' AC'package_name' A2't4' 81 A2'id' "
       "A6'010004' 82 A2'id' A6'010006' A7'version' A2't7' 82 A2'id' A6'050001' A6'011002' C0 81 A2'id' "
       "A6'013003' 82 A2'id' A6'070001' AB'app_type_id' C0 81 A2'id' A6'060001' 81 A2'id' A6'060002' 82 "
@@ -18,15 +18,16 @@ TEST(Records, Login) {
       LoginRequest{.loginCommand = LoginCommand{.account_id = "t2"},
                    .dramaByPackageCommand = DramaByPackageCommand{.package_name = "t4"},
                    .constantsCommand = ConstantsCommand{.version = "t7"}});
-  Check("82 A6'ticket' 03 A4'ruby' CC96", Wallet{.ticket = 3, .ruby = 150});
-  Check("81 A5'bonus' 82 A6'ticket' 00 A4'ruby' 05", LoginBonus{.bonus = Wallet{.ruby = 5}});
-  Check("81 A5'bonus' C0", LoginBonus{});
-  Check("85 A3'url' C0 A5'image' C0 AC'package_name' C0 A6'weight' 00 A2'at' 90", AdBanner{});
-  Check("83 A4'name' C0 A4'type' 00 AB'banner_list' C0", DramaGroup{});
-  Check("82 AB'drama_group' C0 A8'dmd_list' C0", DramaCatalog{});
-  Check("85 A5'title' C0 A7'message' C0 AB'action_text' C0 A8'deeplink' C0 A8'referrer' C0", NewsMessage{});
-  Check("82 A5'bonus' 05 A8'deeplink' A1'x'", DeepLinkBonus{.bonus = 5, .deeplink = "x"});
-  Check(
+  CheckRoundTrip("82 A6'ticket' 03 A4'ruby' CC96", Wallet{.ticket = 3, .ruby = 150});
+  CheckRoundTrip("81 A5'bonus' 82 A6'ticket' 00 A4'ruby' 05", LoginBonus{.bonus = Wallet{.ruby = 5}});
+  CheckRoundTrip("81 A5'bonus' C0", LoginBonus{});
+  CheckRoundTrip("85 A3'url' C0 A5'image' C0 AC'package_name' C0 A6'weight' 00 A2'at' 90", AdBanner{});
+  CheckRoundTrip("83 A4'name' C0 A4'type' 00 AB'banner_list' C0", DramaGroup{});
+  CheckRoundTrip("82 AB'drama_group' C0 A8'dmd_list' C0", DramaCatalog{});
+  CheckRoundTrip("85 A5'title' C0 A7'message' C0 AB'action_text' C0 A8'deeplink' C0 A8'referrer' C0",
+                 NewsMessage{});
+  CheckRoundTrip("82 A5'bonus' 05 A8'deeplink' A1'x'", DeepLinkBonus{.bonus = 5, .deeplink = "x"});
+  CheckRoundTrip(
       "8D A6'010001' 81 A5'bonus' C0 A6'010004' 81 A6'dramas' 91 85 A3'url' C0 A5'image' C0 AC'package_name' "
       "C0 A6'weight' 00 A2'at' 90 A6'020004' 82 AB'drama_group' C0 A8'dmd_list' C0 A6'020001' 8B "
       "A8'drama_id' 00 A7'version' C0 A6'serial' 00 A5'title' C0 AC'package_name' C0 A7'comment' C0 A4'desc' "

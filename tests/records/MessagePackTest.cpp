@@ -1,6 +1,6 @@
 #include <climits>
 
-#include "Travel.h"
+#include "RoundTrip.h"
 #include "records/Login.h"
 #include "records/MessagePack.h"
 #include "records/Progress.h"
@@ -13,7 +13,7 @@ namespace {
 template <class R>
 std::optional<R> Read(std::string_view text) {
   std::string error;
-  auto record = Decode<R>(Parse(text), error);
+  auto record = Decode<R>(ParseHex(text), error);
   EXPECT_NE(record.has_value(), !error.empty());
   return record;
 }
@@ -36,7 +36,7 @@ TEST(MessagePack, NumbersHaveTheShortestForm) {
                                                         {-32768, "D18000"},
                                                         {-32769, "D2FFFF7FFF"},
                                                         {INT_MIN, "D280000000"}};
-  for (const auto& [value, text] : forms) Check(text, value);
+  for (const auto& [value, text] : forms) CheckRoundTrip(text, value);
 }
 
 TEST(MessagePack, NumbersAreReadFromEveryFormOf32Bits) {
@@ -61,18 +61,18 @@ TEST(MessagePack, TextsListsAndMapsGrowTheirHeaders) {
                                      {256, "DA0100"},
                                      {65536, "DB00010000"}}) {
     const std::string text(size, 'x');
-    Check(std::string(header) + "'" + text + "'", text);
+    CheckRoundTrip(std::string(header) + "'" + text + "'", text);
   }
   std::string nils;
   for (int i = 0; i < 16; ++i) nils += "C0";
-  Check("DC0010" + nils, List<std::string>{std::vector<Text>(16)});
+  CheckRoundTrip("DC0010" + nils, List<std::string>{std::vector<Text>(16)});
   Dict<Text> map = Pairs<Text>{};
   std::string entries;
   for (char c = 'a'; c < 'a' + 16; ++c) {
     map->emplace_back(std::string(1, c), std::nullopt);
     entries += std::string("A1'") + c + "'C0";
   }
-  Check("DE0010" + entries, map);
+  CheckRoundTrip("DE0010" + entries, map);
 }
 
 TEST(Records, ReadWhatOtherServersWrite) {
@@ -120,7 +120,7 @@ TEST(Records, RefuseWhatIsDamaged) {
 TEST(MessagePack, OnlyWhatAStackCanHoldIsShownAsText) {
   const auto nested = [](std::size_t depth) { return MessagePack::ToJson(Bytes(depth, 0x91)); };
   EXPECT_EQ(nested(800000), "");
-  EXPECT_EQ(MessagePack::ToJson(Parse("82 A1'a' 92 C0 91 07 A1'b' 90")), R"({"a":[null,[7]],"b":[]})");
+  EXPECT_EQ(MessagePack::ToJson(ParseHex("82 A1'a' 92 C0 91 07 A1'b' 90")), R"({"a":[null,[7]],"b":[]})");
   Bytes deep(90, 0x91);
   deep.push_back(1);
   EXPECT_EQ(MessagePack::ToJson(deep), std::string(90, '[') + "1" + std::string(90, ']'));

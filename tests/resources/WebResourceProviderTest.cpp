@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
-#include "FetchingTest.h"
 #include "TemporaryFolder.h"
+#include "WebProviderTest.h"
 #include "resources/CachedWebResourceProvider.h"
 
 namespace Plotvane {
@@ -9,12 +9,12 @@ namespace {
 
 namespace fs = std::filesystem;
 
-struct WebResourceProviderTest : FetchingTest {
-  RequestQueue requests{client, WebResourceProvider::MostRequests};
+struct WebResourceProviderTest : WebProviderTest {
+  RequestQueue requests{client, WebResourceProvider::MaxRequests};
 
   WebResourceProviderTest() {
     server.routes.Get("/assets/(.*)", [this](const httplib::Request& request, httplib::Response& response) {
-      ++asked;
+      ++requestCount;
       if (request.matches[1] == "missing") response.status = 404;
       response.set_content(request.matches[1].str(), "text/plain");
     });
@@ -41,7 +41,7 @@ TEST_F(WebResourceProviderTest, PathsAreRelativeToTheBase) {
 
 TEST_F(WebResourceProviderTest, NineRequestsAtOnceThenTheTenth) {
   // All providers of the kind share the limit.
-  ExpectAtOnce(9, [&](const auto& onLoaded) {
+  ExpectParallelRequests(9, [&](const auto& onLoaded) {
     WebResourceProvider(requests, server.Url("/assets")).LoadData("x", onLoaded);
   });
 }
@@ -65,7 +65,7 @@ TEST_F(WebResourceProviderTest, TheCacheAnswersForGood) {
   EXPECT_EQ(Load(provider, slash), "");
   EXPECT_EQ(Load(provider, tooLong), std::string(400, 'l'));
   EXPECT_EQ(Load(provider, server.Url("/assets/A?size=1")), "none") << "letter case counts";
-  EXPECT_EQ(asked, 4);
+  EXPECT_EQ(requestCount, 4);
 }
 
 }  // namespace

@@ -182,7 +182,7 @@ TEST_F(SceneTest, AStateAddsNoMoreThanAScreenCanShow) {
 }
 
 TEST_F(SceneTest, NodesKnowWhatWillBeSeenOfThemWhenTheyAskForTheirFiles) {
-  PictureView known;
+  ImageVisibility known;
   NodeFactories factories;
   factories.Register<TransformNode::Description>(
       {.getChildDescriptions = [](auto& description, auto&) { return description.children; }});
@@ -242,15 +242,15 @@ TEST_F(SceneTest, NodesKnowWhatWillBeSeenOfThemWhenTheyAskForTheirFiles) {
               [](auto& look) { look.targetID = "tower", look.anchor = "hand"; }),
          8000, -1000, 3000}}) {
     SceneCommands(large).PlanObjects({add, command}, &requests);
-    EXPECT_FLOAT_EQ(known.pixels.x, pixels) << what;
-    EXPECT_NEAR(4000 * known.part.x - 1000, left, 0.1F) << what;
-    EXPECT_NEAR(4000 * known.part.Right() - 1000, right, 0.1F) << what;
+    EXPECT_FLOAT_EQ(known.sizeOnScreen.x, pixels) << what;
+    EXPECT_NEAR(4000 * known.area.x - 1000, left, 0.1F) << what;
+    EXPECT_NEAR(4000 * known.area.Right() - 1000, right, 0.1F) << what;
   }
   // The higher the screen, the more lies just beyond its edges.
   scene->services.engine.StepFrame({.screenWidth = 400, .screenHeight = 1000});
   SceneCommands(large).PlanObjects({add}, &requests);
-  EXPECT_NEAR(500 * known.part.y, -62.5F, 0.1F);
-  EXPECT_NEAR(4000 * known.part.x - 1000, 125, 0.1F);
+  EXPECT_NEAR(500 * known.area.y, -62.5F, 0.1F);
+  EXPECT_NEAR(4000 * known.area.x - 1000, 125, 0.1F);
 }
 
 TEST_F(SceneTest, LooksThatAreTheSameAskForTheirFilesOnce) {

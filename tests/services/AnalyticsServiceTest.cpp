@@ -3,7 +3,7 @@
 
 #include "CrashNotes.h"
 #include "DemoServer.h"
-#include "FramesUntil.h"
+#include "RunFramesUntil.h"
 #include "base/Log.h"
 #include "services/AnalyticsService.h"
 #include "services/PlayerIdentity.h"
@@ -55,7 +55,7 @@ TEST_F(AnalyticsServiceTest, TenRecordsAreOneWriteASecondLater) {
     scheduler.Step(0.9);
     EXPECT_FALSE(std::filesystem::exists(file));
   }
-  EXPECT_TRUE(FramesUntil(
+  EXPECT_TRUE(RunFramesUntil(
       scheduler, [&] { return Stored() == 10; }, 0.2));
   EXPECT_FALSE(std::filesystem::exists(file.native() + ".backup")) << "a second write";
 
@@ -250,7 +250,7 @@ TEST_F(AnalyticsServiceTest, TheServerGetsEveryRecordOnceFromTheSameAccount) {
     const auto wait = [&](auto call) {
       std::optional<decltype(call.await_resume())> reply;
       const auto task = scheduler.Start(Keep(std::move(call), reply));
-      EXPECT_TRUE(FramesUntil(scheduler, [&] { return reply.has_value(); }));
+      EXPECT_TRUE(RunFramesUntil(scheduler, [&] { return reply.has_value(); }));
       EXPECT_TRUE(reply.value()) << "the call failed";
       return *reply;
     };

@@ -65,7 +65,7 @@ TEST(Skeleton, APoseIsFoundAgainFromTheBonesPlace) {
     const Bone bone{.inherit = inherit};
     const BonePose found = Decompose(bone, parent, Compose(bone, parent, pose), pose);
     EXPECT_THAT((Vec2{found.x, found.y}), IsAt(pose.x, pose.y));
-    EXPECT_NEAR(ShortTurn(found.rotation - pose.rotation), 0, 0.01) << static_cast<int>(inherit);
+    EXPECT_NEAR(WrapDegrees(found.rotation - pose.rotation), 0, 0.01) << static_cast<int>(inherit);
     EXPECT_THAT((Vec2{found.scaleX, found.scaleY}), IsAt(pose.scaleX, pose.scaleY));
     EXPECT_NEAR(found.shearY, pose.shearY, 0.01);
   }
@@ -77,7 +77,8 @@ Model Arm(Vec2 target, const ConstraintPose& setup, const BonePose& upper = {}) 
                     {.name = "lower", .parent = 0, .length = 40, .setup = {30}},
                     {.name = "hand", .parent = 1, .setup = {40}},
                     {.name = "target", .setup = {target.x, target.y}}},
-          .constraints = {{.name = "reach", .bones = {0, 1}, .target = 3, .setup = setup, .kind = Reach{}}}};
+          .constraints = {
+              {.name = "reach", .bones = {0, 1}, .target = 3, .setup = setup, .kind = IkConstraint{}}}};
 }
 
 TEST(Skeleton, AnArmReachesForItsTarget) {
@@ -101,11 +102,12 @@ TEST(Skeleton, AnArmReachesForItsTarget) {
 
 TEST(Skeleton, OneBoneLooksAtItsTargetAndMayStretch) {
   const auto place = [](float targetX, const ConstraintPose& setup) {
-    const Skeleton skeleton(Finished(
-        {.bones = {{.name = "body", .setup = {0, 10, 90}},
-                   {.name = "eye", .parent = 0, .length = 20},
-                   {.name = "target", .setup = {targetX, 10}}},
-         .constraints = {{.name = "look", .bones = {1}, .target = 2, .setup = setup, .kind = Reach{}}}}));
+    const Skeleton skeleton(
+        Finished({.bones = {{.name = "body", .setup = {0, 10, 90}},
+                            {.name = "eye", .parent = 0, .length = 20},
+                            {.name = "target", .setup = {targetX, 10}}},
+                  .constraints = {
+                      {.name = "look", .bones = {1}, .target = 2, .setup = setup, .kind = IkConstraint{}}}}));
     return PlaceOf(skeleton, 1, {20, 0});
   };
   EXPECT_THAT(place(50, {}), IsAt(20, 10));
@@ -115,7 +117,7 @@ TEST(Skeleton, OneBoneLooksAtItsTargetAndMayStretch) {
 }
 
 TEST(Skeleton, ABoneFollowsAnother) {
-  const auto follow = [](const Follow& kind, const ConstraintPose& setup) {
+  const auto follow = [](const TransformConstraint& kind, const ConstraintPose& setup) {
     return Skeleton(Finished(
         {.bones = {{.name = "leader", .setup = {100, 0, 90, 3}},
                    {.name = "follower", .setup = {0, 50, 30}},
@@ -140,10 +142,10 @@ TEST(Skeleton, BonesLieAlongAPath) {
   for (const float y : {-10.0F, 0.0F, 30.0F, 60.0F, 90.0F, 100.0F})
     shape.influences.push_back({.position = {20, y}});
   path.shape = std::make_shared<const Shape>(shape);
-  const auto lay = [&](const AlongPath& kind, const ConstraintPose& setup) {
+  const auto lay = [&](const PathConstraint& kind, const ConstraintPose& setup) {
     return Skeleton(Finished(
         {.bones = {{.name = "root"}, {.name = "a", .length = 30}, {.name = "b", .parent = 1, .length = 30}},
-         .slots = {{.name = "rail", .attachments = {"path"}, .shown = 0}},
+         .slots = {{.name = "rail", .attachments = {"path"}, .setupAttachment = 0}},
          .skins = {{.name = "default", .entries = {{0, 0, std::make_shared<const Attachment>(path)}}}},
          .constraints = {{.name = "lay", .bones = {1, 2}, .target = 0, .setup = setup, .kind = kind}}}));
   };
@@ -152,12 +154,12 @@ TEST(Skeleton, BonesLieAlongAPath) {
   EXPECT_THAT(PlaceOf(start, 2), IsAt(20, 30));
   EXPECT_THAT(PlaceOf(start, 2, {30, 0}), IsAt(20, 60));
   const Skeleton later =
-      lay({.spacingMode = AlongPath::Spacing::Percent}, {.position = 0.5F, .spacing = 0.25F});
+      lay({.spacingMode = PathConstraint::Spacing::Percent}, {.position = 0.5F, .spacing = 0.25F});
   EXPECT_THAT(PlaceOf(later, 1), IsAt(20, 45));
   EXPECT_THAT(PlaceOf(later, 2), IsAt(20, 67.5F));
-  const Skeleton scaled = lay({.positionMode = AlongPath::Position::Fixed,
-                               .spacingMode = AlongPath::Spacing::Fixed,
-                               .rotationMode = AlongPath::Rotation::ChainScale},
+  const Skeleton scaled = lay({.positionMode = PathConstraint::Position::Fixed,
+                               .spacingMode = PathConstraint::Spacing::Fixed,
+                               .rotationMode = PathConstraint::Rotation::ChainScale},
                               {.position = 10, .spacing = 45});
   EXPECT_THAT(PlaceOf(scaled, 1, {30, 0}), IsAt(20, 55));
   EXPECT_THAT(PlaceOf(scaled, 2), IsAt(20, 55));
@@ -169,9 +171,9 @@ TEST(Skeleton, BonesOfASkinWorkWhileItIsWorn) {
                         {.name = "tip", .parent = 1, .needsSkin = true}},
               .skins = {{.name = "default"}, {.name = "fox", .bones = {2}}}};
   Skeleton skeleton(Finished(std::move(model)));
-  EXPECT_FALSE(skeleton.HasBone(1));
-  skeleton.Wear(1);
-  EXPECT_TRUE(skeleton.HasBone(1) && skeleton.HasBone(2));
+  EXPECT_FALSE(skeleton.IsBoneActive(1));
+  skeleton.SetSkin(1);
+  EXPECT_TRUE(skeleton.IsBoneActive(1) && skeleton.IsBoneActive(2));
 }
 
 TEST(Skeleton, TrianglesAreCutAlongAPolygonWithADent) {

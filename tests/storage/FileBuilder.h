@@ -43,7 +43,7 @@ struct FileBuilder {
   Bytes File(int compression = 0) const {
     Bytes file = {'T', 'B', 'S', 'D', 2, static_cast<std::uint8_t>(compression), 1, 2, 3, 4, 5, 6, 7, 8};
     const Bytes packed =
-        compression ? Deflate(body, compression == 1 ? Stream::Zlib : Stream::RawDeflate) : body;
+        compression ? Deflate(body, compression == 1 ? DeflateFormat::Zlib : DeflateFormat::Raw) : body;
     file.insert(file.end(), packed.begin(), packed.end());
     return file;
   }

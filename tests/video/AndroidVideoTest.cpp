@@ -107,8 +107,8 @@ class AndroidVideoTest : public VideoTest {
 
   Device device;
   VideoPlayers players{[this] {
-    machine.android = {std::shared_ptr<void>(), &device};
-    return machine;
+    dependencies.android = {std::shared_ptr<void>(), &device};
+    return dependencies;
   }()};
   NativeVideoPlayer player{players};
 };
@@ -125,10 +125,10 @@ TEST_F(AndroidVideoTest, ShowsWhatTheDevicePlays) {
   ASSERT_TRUE(player.Texture());
   EXPECT_EQ(player.Width(), 8);
   EXPECT_EQ(player.Height(), 4);
-  EXPECT_THAT(Half(player.Texture(), true), IsColor(Red));
+  EXPECT_THAT(HalfColor(player.Texture(), true), IsColor(Red));
   device.color = 0xff00ff00;
   Frames(1);
-  EXPECT_THAT(Half(player.Texture(), true), IsColor(Green));
+  EXPECT_THAT(HalfColor(player.Texture(), true), IsColor(Green));
   player.Pause();
   EXPECT_THAT(device.calls, ElementsAre("videoWithData", "createGLESTexture", "playVideo", "pauseVideo"));
 
@@ -162,7 +162,7 @@ TEST_F(AndroidVideoTest, NothingIsLeftWhenItEndsBeforeItsFirstPicture) {
 
 TEST_F(AndroidVideoTest, FilesCanBeKeptFromTheDevice) {
   const auto file = folder.path / "clip.mp4";
-  MakeClip(file, TwoHalves(70, 50, 0.2, 1) + " -pix_fmt yuv420p");
+  MakeClip(file, TwoColorClip(70, 50, 0.2, 1) + " -pix_fmt yuv420p");
   players.ForceEngineBackend(true);
   ASSERT_TRUE(player.Load(file, true, {}));
   Frames(1);

@@ -15,7 +15,7 @@ class EngineVideoTest : public VideoTest {
  protected:
   std::string Clip(const std::string& name, const std::string& options = "-pix_fmt yuv420p") {
     const auto file = folder.path / name;
-    MakeClip(file, TwoHalves(70, 50, 1, 0.5) + " -f lavfi -i sine=440:d=1 " + options);
+    MakeClip(file, TwoColorClip(70, 50, 1, 0.5) + " -f lavfi -i sine=440:d=1 " + options);
     return file;
   }
   std::function<void()> Count() {
@@ -23,15 +23,15 @@ class EngineVideoTest : public VideoTest {
   }
   std::vector<std::string> Copies() {
     std::vector<std::string> names;
-    for (const auto& file : std::filesystem::directory_iterator(machine.cacheFolder))
+    for (const auto& file : std::filesystem::directory_iterator(dependencies.cacheFolder))
       names.push_back(file.path().filename());
     return names;
   }
 
   HttpClient http{scheduler};
   VideoPlayers players{[this] {
-    machine.http = &http;
-    return machine;
+    dependencies.http = &http;
+    return dependencies;
   }()};
   NativeVideoPlayer player{players};
   int loads = 0;
@@ -47,20 +47,20 @@ TEST_F(EngineVideoTest, PlaysFilesBytesAndAddresses) {
     ASSERT_TRUE(loaded);
     player.Play();
     EXPECT_FALSE(player.IsPlaying());
-    ASSERT_TRUE(FramesUntil(scheduler, [&] {
+    ASSERT_TRUE(RunFramesUntil(scheduler, [&] {
       players.Update(0);
       return player.IsPlaying();
     }));
     EXPECT_EQ(loads, 1);
     EXPECT_EQ(player.Width(), 70);
     EXPECT_EQ(player.Height(), 50);
-    EXPECT_THAT(Half(player.Texture(), true), IsColor(Red, 12));
-    EXPECT_THAT(Half(player.Texture(), false), IsColor(Blue, 12));
+    EXPECT_THAT(HalfColor(player.Texture(), true), IsColor(Red, 12));
+    EXPECT_THAT(HalfColor(player.Texture(), false), IsColor(Blue, 12));
     Run(players, 0.7);
-    EXPECT_THAT(Half(player.Texture(), true), IsColor(Green, 12));
+    EXPECT_THAT(HalfColor(player.Texture(), true), IsColor(Green, 12));
     player.Stop();
     Run(players, 0.7);
-    EXPECT_THAT(Half(player.Texture(), true), IsColor(Red, 12));
+    EXPECT_THAT(HalfColor(player.Texture(), true), IsColor(Red, 12));
     player.Release();
     EXPECT_FALSE(player.IsLoaded());
     EXPECT_EQ(loads, 1);
@@ -74,7 +74,7 @@ TEST_F(EngineVideoTest, PlaysFilesBytesAndAddresses) {
   EXPECT_EQ(Copies().size(), 2) << "what has another name is played from a copy";
 
   // A copy that was damaged meanwhile is written again.
-  ASSERT_FALSE(Files::Write(machine.cacheFolder / (Md5Hex(bytes) + ".mp4"), AsBytes("damaged")));
+  ASSERT_FALSE(Files::Write(dependencies.cacheFolder / (Md5Hex(bytes) + ".mp4"), AsBytes("damaged")));
   expectPlays(player.LoadData(bytes, false, Count()));
   EXPECT_THAT(problems, IsEmpty());
 }
@@ -82,7 +82,7 @@ TEST_F(EngineVideoTest, PlaysFilesBytesAndAddresses) {
 TEST_F(EngineVideoTest, CopiesThatNobodyNeedsMakeRoomAndOnesThatFailAreTold) {
   const Bytes clip = *Files::Read(Clip("clip.mp4"));
   const auto old = [&](const std::string& name) {
-    const auto file = machine.cacheFolder / (name + ".mp4");
+    const auto file = dependencies.cacheFolder / (name + ".mp4");
     EXPECT_FALSE(Files::Write(file, name == "other" ? AsBytes("other") : ByteView(clip)));
     std::filesystem::last_write_time(file,
                                      std::filesystem::file_time_type::clock::now() - std::chrono::days(50));
@@ -95,8 +95,8 @@ TEST_F(EngineVideoTest, CopiesThatNobodyNeedsMakeRoomAndOnesThatFailAreTold) {
   EXPECT_TRUE(player.LoadData(AsBytes("new"), true, {}));
   EXPECT_THAT(Copies(), UnorderedElementsAre(name + ".mp4", Md5Hex(AsBytes("new")) + ".mp4"));
 
-  std::filesystem::remove_all(machine.cacheFolder);
-  ASSERT_FALSE(Files::Write(machine.cacheFolder, AsBytes("somebody's file")));
+  std::filesystem::remove_all(dependencies.cacheFolder);
+  ASSERT_FALSE(Files::Write(dependencies.cacheFolder, AsBytes("somebody's file")));
   EXPECT_FALSE(player.LoadData(clip, true, Count()));
   EXPECT_EQ(loads, 1);
   EXPECT_THAT(problems, ElementsAre(HasSubstr("unable to copy")));
@@ -124,7 +124,7 @@ TEST_F(EngineVideoTest, ReportsOnceWhatCannotBePlayed) {
 
   problems.clear();
   EXPECT_TRUE(player.Load("http://127.0.0.1:1/clip.mp4", true, Count()));
-  ASSERT_TRUE(FramesUntil(scheduler, [&] {
+  ASSERT_TRUE(RunFramesUntil(scheduler, [&] {
     players.Update(0);
     return loads == 2;
   }));

@@ -3,8 +3,8 @@
 #include <string>
 #include <vector>
 
-#include "FramesUntil.h"
 #include "Pixels.h"
+#include "RunFramesUntil.h"
 #include "TemporaryFolder.h"
 #include "TestClips.h"
 #include "base/Log.h"
@@ -33,8 +33,8 @@ class VideoTest : public testing::Test {
     }
   }
 
-  /// The colour in the middle of the upper or the lower half.
-  Pixel Half(const TexturePtr& texture, bool upper) {
+  /// The color at the center of the upper or the lower half.
+  Pixel HalfColor(const TexturePtr& texture, bool upper) {
     const Color c = window->GetGraphics().ReadTexel(texture, {0.5F, upper ? 0.75F : 0.25F});
     const auto part = [](float value) { return static_cast<int>(std::lround(value * 255)); };
     return {part(c.r), part(c.g), part(c.b), part(c.a)};
@@ -45,8 +45,8 @@ class VideoTest : public testing::Test {
   Scheduler scheduler;
   AudioMixer mixer;
   AudioRecorder recorder{mixer};
-  VideoPlayers::Machine machine{.output = {window->GetGraphics(), mixer, true},
-                                .cacheFolder = folder.path / "cache"};
+  VideoPlayers::Dependencies dependencies{.output = {window->GetGraphics(), mixer, true},
+                                          .cacheFolder = folder.path / "cache"};
   std::vector<std::string> problems;
 };
 

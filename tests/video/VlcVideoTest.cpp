@@ -15,14 +15,14 @@ class VlcVideoTest : public VideoTest {
 /// It keeps its own time: the test only waits for what must come.
 TEST_F(VlcVideoTest, PlaysInItsOwnTime) {
   const auto file = folder.path / "clip.mp4";
-  MakeClip(file, TwoHalves(70, 50, 2, 1) + " -pix_fmt yuv420p");
+  MakeClip(file, TwoColorClip(70, 50, 2, 1) + " -pix_fmt yuv420p");
   VlcVideoBackend backend(window->GetGraphics());
   EXPECT_FALSE(backend.LoadUrl("http://127.0.0.1/clip.mp4", false));
   EXPECT_FALSE(backend.LoadData(AsBytes("clip"), false));
   ASSERT_TRUE(backend.LoadLocal(file, true));
   backend.SetVolume(0);
   const auto until = [&](auto condition) {
-    return FramesUntil(scheduler, [&] {
+    return RunFramesUntil(scheduler, [&] {
       backend.Update(0);
       return condition();
     });
@@ -32,12 +32,12 @@ TEST_F(VlcVideoTest, PlaysInItsOwnTime) {
   const TexturePtr texture = backend.GetTexture();
   EXPECT_EQ(texture->Width(), 70);
   EXPECT_EQ(texture->Height(), 50);
-  EXPECT_THAT(Half(texture, false), IsColor(Blue, 12));
-  EXPECT_THAT(Half(texture, true), IsColor(Red, 12));
+  EXPECT_THAT(HalfColor(texture, false), IsColor(Blue, 12));
+  EXPECT_THAT(HalfColor(texture, true), IsColor(Red, 12));
 
   backend.Play();
   const auto shows = [&](const Pixel& color) {
-    return [&] { return testing::Value(Half(texture, true), IsColor(color, 12)); };
+    return [&] { return testing::Value(HalfColor(texture, true), IsColor(color, 12)); };
   };
   EXPECT_TRUE(until(shows(Green)));
   EXPECT_TRUE(until(shows(Red))) << "it loops";
@@ -49,7 +49,7 @@ TEST_F(VlcVideoTest, PlaysInItsOwnTime) {
 
 TEST_F(VlcVideoTest, CanBeReleasedBeforeItsFirstPicture) {
   const auto file = folder.path / "clip.mp4";
-  MakeClip(file, TwoHalves(70, 50, 1, 0.5) + " -pix_fmt yuv420p");
+  MakeClip(file, TwoColorClip(70, 50, 1, 0.5) + " -pix_fmt yuv420p");
   VlcVideoBackend backend(window->GetGraphics());
   ASSERT_TRUE(backend.LoadLocal(file, false));
   backend.Release();

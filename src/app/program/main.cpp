@@ -52,7 +52,7 @@ std::string Play(const std::filesystem::path& serverFile) {
   if (!app) return problem;
   FrameLoop loop(*window);
   app->onQuit = [&loop] { loop.Stop(); };
-  AwaitEndOfDesktop([&app] { app->Write(); });
+  SetDisplayLostHandler([&app] { app->Write(); });
   app->AwaitNearServer();
   loop.Run(*app);
   window->Hide();

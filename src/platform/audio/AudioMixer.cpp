@@ -178,7 +178,7 @@ void AudioMixer::SetMasterLevel(float decibels) {
   state->master.Set(std::pow(10.0f, decibels / 20), state->glideFrames);
 }
 
-void AudioMixer::Silence(const AudioClip& clip) {
+void AudioMixer::RemoveClip(const AudioClip& clip) {
   // Voices close their readers here, after the lock is released.
   std::vector<std::unique_ptr<Voice>> ended;
   std::vector<AudioClip::Pointer> dropped;

@@ -25,8 +25,8 @@ class AudioMixer {
   /// One level over all sources that follow it; 0 leaves them as they are.
   void SetMasterLevel(float decibels);
 
-  /// Ends every sound of this clip and takes it from all sources, so that its file can be closed.
-  void Silence(const AudioClip& clip);
+  /// Stops the clip and removes it from all sources, so that its file can be closed.
+  void RemoveClip(const AudioClip& clip);
 
   /// Writes the next `frames` frames: left and right in turn, within -1..1.
   void Render(float* stereo, std::size_t frames);

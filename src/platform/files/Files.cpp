@@ -111,7 +111,7 @@ std::error_code Write(const fs::path& file, ByteView bytes, Access access) {
   return error;
 }
 
-std::optional<fs::path> Inside(const fs::path& folder, std::string_view relative) {
+std::optional<fs::path> ResolveInside(const fs::path& folder, std::string_view relative) {
   const fs::path name(relative);
   if (name.is_absolute() || relative.find('\0') != std::string_view::npos) return std::nullopt;
   std::error_code error;

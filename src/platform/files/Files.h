@@ -26,9 +26,10 @@ bool Read(const std::filesystem::path& file, Bytes& into);
 /// is full.
 std::error_code Write(const std::filesystem::path& file, ByteView bytes, Access access = Access::Default);
 
-/// `folder` joined with `relative`; none when `relative` is absolute or its ".." steps lead out of the
-/// folder. Every name that comes from a story, a setting or a server passes through here.
-std::optional<std::filesystem::path> Inside(const std::filesystem::path& folder, std::string_view relative);
+/// Joins `folder` and `relative`. Without a value if `relative` is absolute or leads out of the folder with
+/// "..". Every file name from a story, a setting or a server must pass through this function.
+std::optional<std::filesystem::path> ResolveInside(const std::filesystem::path& folder,
+                                                   std::string_view relative);
 
 /// Whether the text names one file directly in a folder: no separator, no "." or "..", not too long.
 bool IsPlainName(std::string_view name);

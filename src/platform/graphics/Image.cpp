@@ -50,7 +50,7 @@ const char* NameOf(PixelFormat format) {
   return Describe(format).name;
 }
 
-std::size_t LevelBytes(PixelFormat format, int width, int height) {
+std::size_t MipLevelBytes(PixelFormat format, int width, int height) {
   if (width <= 0 || height <= 0) return 0;
   const FormatInfo& info = Describe(format);
   const auto blocks = [&](int pixels, int side) {
@@ -63,7 +63,7 @@ std::size_t LevelBytes(PixelFormat format, int width, int height) {
 std::size_t ImageBytes(PixelFormat format, int width, int height, int levels) {
   std::size_t sum = 0;
   for (int level = 0; level < levels && level < 32; ++level) {
-    sum += LevelBytes(format, width, height);
+    sum += MipLevelBytes(format, width, height);
     width = std::max(1, width / 2);
     height = std::max(1, height / 2);
   }
@@ -71,8 +71,8 @@ std::size_t ImageBytes(PixelFormat format, int width, int height, int levels) {
 }
 
 bool IsComplete(const Image& image) {
-  return image.width > 0 && image.height > 0 && image.levels > 0 && image.levels < 32 &&
-         image.pixels.size() == ImageBytes(image.format, image.width, image.height, image.levels);
+  return image.width > 0 && image.height > 0 && image.mipLevels > 0 && image.mipLevels < 32 &&
+         image.pixels.size() == ImageBytes(image.format, image.width, image.height, image.mipLevels);
 }
 
 Bytes EncodePng(const Image& image) {
@@ -102,7 +102,7 @@ Bytes EncodePng(const Image& image) {
                PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
   png_write_info(png, info);
   if (image.format == PixelFormat::BGRA8) png_set_bgr(png);
-  const std::size_t rowBytes = LevelBytes(image.format, image.width, 1);
+  const std::size_t rowBytes = MipLevelBytes(image.format, image.width, 1);
   for (int row = image.height - 1; row >= 0; --row) {
     png_write_row(png, image.pixels.data() + static_cast<std::size_t>(row) * rowBytes);
   }

@@ -33,7 +33,7 @@ enum class PixelFormat {
 
 const char* NameOf(PixelFormat format);
 
-/// Pixels in memory. Rows are tightly packed, row 0 is the bottom row, and the levels follow one another,
+/// Pixels in memory. Rows are tightly packed, row 0 is the bottom row, and the mip levels follow one another,
 /// each half the size of the one before, rounded down but at least 1.
 struct Image {
   PixelFormat format = PixelFormat::RGBA8;
@@ -42,16 +42,16 @@ struct Image {
   /// The size of the picture of which this is a smaller copy; 0 for its own.
   int fullWidth = 0;
   int fullHeight = 0;
-  /// The part of that picture which is here, from 0 to 1.
-  Rect part{0, 0, 1, 1};
-  int levels = 1;
-  /// Asks for the smaller levels to be made when the picture becomes a texture.
-  bool makeLevels = false;
+  /// The area of the full image that is stored here, from 0 to 1.
+  Rect cropArea{0, 0, 1, 1};
+  int mipLevels = 1;
+  /// Whether a texture made of this image gets smaller mip levels.
+  bool generateMipmaps = false;
   Bytes pixels;
 };
 
-/// Bytes of one level of that size; 0 when a side is not positive.
-std::size_t LevelBytes(PixelFormat format, int width, int height);
+/// Size of one mip level in bytes; 0 if a side isn't positive.
+std::size_t MipLevelBytes(PixelFormat format, int width, int height);
 
 /// Bytes of a whole picture with all its levels.
 std::size_t ImageBytes(PixelFormat format, int width, int height, int levels);

@@ -127,7 +127,7 @@ void ShaderProgram::Use(const Material& material, const TexturePtr& mainTexture,
 
     Vec4 v = given ? AsVector(*given) : value.initial;
     if (value.name == PartOfMain && mainTexture) {
-      const Rect& part = mainTexture->Part();
+      const Rect& part = mainTexture->CropArea();
       v = {part.x, part.y, part.width, part.height};
     }
     if (value.location < 0) {

@@ -106,17 +106,18 @@ class Scheduler::Wait {
   Root* root = nullptr;
 };
 
-/// Something that will be known later: whoever will know it keeps a copy and calls Set, a task awaits
-/// Received(). Only the first value counts.
+/// A value that is set later. Copies share the value: a callback keeps one and calls `Set`, a task awaits
+/// `Wait`. Only the first value counts.
 template <class T>
-class Answer {
+class Promise {
  public:
   void Set(T value) const {
     if (!*state) *state = std::move(value);
   }
   bool IsSet() const { return state->has_value(); }
-  /// Seen by the task at the start of a later frame, never inside Set; at once when it is known already.
-  Task<T> Received(Scheduler& scheduler) const { return WaitFor(scheduler, state); }
+  /// Resumes the task at the start of a later frame, never inside `Set`. Doesn't wait if the value is already
+  /// set.
+  Task<T> Wait(Scheduler& scheduler) const { return WaitFor(scheduler, state); }
 
  private:
   using State = std::shared_ptr<std::optional<T>>;

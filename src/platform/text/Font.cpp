@@ -144,7 +144,7 @@ void Font::ShapePiece(std::string_view text, std::size_t begin, std::size_t end,
   }
 }
 
-GlyphBitmap Font::Draw(std::uint32_t glyph, const GlyphLook& look) const {
+GlyphBitmap Font::Draw(std::uint32_t glyph, const GlyphStyle& look) const {
   GlyphBitmap bitmap;
   const FT_Face outlines = faces[glyph >> FaceShift]->outlines;
   if (FT_Set_Char_Size(outlines, 0, std::lround(look.pixelSize * 64), 72, 72) ||

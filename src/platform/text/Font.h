@@ -26,9 +26,9 @@ struct GlyphBitmap {
   std::vector<std::uint8_t> coverage;
 };
 
-/// Bold and italic are drawn from the one outline and keep the advances of the plain letters, so
-/// that a word keeps its place when only its emphasis changes.
-struct GlyphLook {
+/// How a glyph is drawn. Bold and italic are derived from the regular outline and keep its advance width, so
+/// that a change of emphasis doesn't move the text.
+struct GlyphStyle {
   float pixelSize = 16;
   bool bold = false;
   bool italic = false;
@@ -55,7 +55,7 @@ class Font {
 
   /// Appends the glyphs of one line of UTF-8 text.
   void Shape(std::string_view text, float size, std::vector<ShapedGlyph>& glyphs) const;
-  GlyphBitmap Draw(std::uint32_t glyph, const GlyphLook& look) const;
+  GlyphBitmap Draw(std::uint32_t glyph, const GlyphStyle& look) const;
 
  private:
   struct Face;

@@ -25,14 +25,14 @@ GlyphAtlas::GlyphAtlas(Graphics& graphics, std::shared_ptr<const Font> font) : f
   texture = graphics.CreateTexture(EmptyImage(FirstSide), {.name = "glyphs", .wrap = WrapMode::Clamp});
 }
 
-const GlyphAtlas::Entry* GlyphAtlas::Find(std::uint32_t glyph, const GlyphLook& look) {
+const GlyphAtlas::Entry* GlyphAtlas::Find(std::uint32_t glyph, const GlyphStyle& look) {
   const auto size = static_cast<std::uint32_t>(std::lround(look.pixelSize * 16));
   const auto shift = static_cast<std::uint32_t>(std::lround(look.shiftX * 4)) & 3;
   const Key key{glyph, size << 4 | shift << 2 | (look.bold ? 2U : 0U) | (look.italic ? 1U : 0U)};
   if (const auto found = entries.find(key); found != entries.end()) return &found->second;
 
   const float stretch = std::max(1.0f, look.pixelSize / LargestLetter);
-  GlyphLook drawn = look;
+  GlyphStyle drawn = look;
   drawn.pixelSize /= stretch;
   drawn.shiftX /= stretch;
   GlyphBitmap bitmap = font->Draw(glyph, drawn);
@@ -44,11 +44,11 @@ const GlyphAtlas::Entry* GlyphAtlas::Find(std::uint32_t glyph, const GlyphLook& 
       shelfX = shelfHeight = 0;
     }
     if (std::max(shelfX + bitmap.width, shelfY + bitmap.height) + Gap > side) return nullptr;
-    texture->AddPart(shelfX, shelfY,
-                     {.format = PixelFormat::Alpha8,
-                      .width = bitmap.width,
-                      .height = bitmap.height,
-                      .pixels = std::move(bitmap.coverage)});
+    texture->UpdateUnusedPart(shelfX, shelfY,
+                              {.format = PixelFormat::Alpha8,
+                               .width = bitmap.width,
+                               .height = bitmap.height,
+                               .pixels = std::move(bitmap.coverage)});
     const auto part = [&](int pixels) { return static_cast<float>(pixels) / static_cast<float>(side); };
     entry = {{part(shelfX), part(shelfY), part(bitmap.width), part(bitmap.height)},
              stretch * static_cast<float>(bitmap.left),

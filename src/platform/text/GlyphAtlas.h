@@ -20,7 +20,7 @@ class GlyphAtlas {
   GlyphAtlas(Graphics& graphics, std::shared_ptr<const Font> font);
 
   /// Null when the texture is full or too small: draw what is waiting, call `Clear`, and ask again.
-  const Entry* Find(std::uint32_t glyph, const GlyphLook& look);
+  const Entry* Find(std::uint32_t glyph, const GlyphStyle& look);
   void Clear();
   /// "_AtlasTex" of the shader "UI".
   const TexturePtr& GetTexture() const { return texture; }

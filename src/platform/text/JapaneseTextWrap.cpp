@@ -78,7 +78,7 @@ std::string Wrap(std::string_view text, int width) {
     std::size_t length = full;
     while (length > 0 && !CanStartLine(line[start + length])) --length;
     if (length < full / 2 || length == 0) length = full;
-    if (SplitsPair(line, start + length)) length += length > 1 ? -1 : 1;
+    if (SplitsSurrogatePair(line, start + length)) length += length > 1 ? -1 : 1;
     wrapped.append(line, start, length);
     if (start + length < line.size()) wrapped += u'\n';
     start += length;
@@ -92,14 +92,14 @@ std::optional<std::string> WrapJapanese(std::string_view text, int width) {
   return IsJapaneseText(plain) ? std::optional(Wrap(plain, width)) : std::nullopt;
 }
 
-std::vector<std::string> PhraseLines(std::string_view text, std::size_t most) {
+std::vector<std::string> WrapAtPhrases(std::string_view text, std::size_t most) {
   constexpr char16_t WideSpace = 0x3000;
   most = std::max<std::size_t>(most, 2);
   const std::u16string all = ToUtf16(text);
   View rest = all;
   std::vector<std::string> lines;
   const auto mayEnd = [&rest](std::size_t at) {
-    return CanStartLine(rest[at]) && rest[at] != WideSpace && !SplitsPair(rest, at);
+    return CanStartLine(rest[at]) && rest[at] != WideSpace && !SplitsSurrogatePair(rest, at);
   };
   while (rest.size() > most) {
     std::size_t end = most;

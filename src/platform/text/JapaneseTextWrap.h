@@ -19,9 +19,9 @@ bool CanStartLine(char16_t character);
 enum class LineEnd { InPhrase, AfterPhrase, AfterMark };
 LineEnd LineEndBetween(char16_t last, char16_t next);
 
-/// Lines of at most so many characters, which end after a mark or a phrase where that leaves them full
-/// enough.
-std::vector<std::string> PhraseLines(std::string_view text, std::size_t most);
+/// Breaks the text into lines of at most `most` characters. Lines end after a punctuation mark or a phrase
+/// unless that would make them too short.
+std::vector<std::string> WrapAtPhrases(std::string_view text, std::size_t most);
 
 /// Whether the text is mostly Japanese.
 bool IsJapaneseText(std::string_view text);

@@ -93,7 +93,7 @@ void AddSpan(MarkedText& marked, MarkupSpan span) {
 
 /// Those who lay a text out read on behind a torn character, and take U+FFFF for its end.
 std::string Showable(std::string_view text) {
-  std::string showable = ValidUtf8(text);
+  std::string showable = SanitizeUtf8(text);
   for (std::size_t at = 0; (at = showable.find("\uFFFF", at)) != std::string::npos;)
     showable.replace(at, 3, "\uFFFD");
   return showable;

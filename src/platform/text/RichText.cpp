@@ -31,7 +31,7 @@ bool IsLetterOrDigit(char16_t c) {
 /// all.
 std::size_t Shown(View run, int position, int count) {
   const std::size_t shown = std::clamp<std::ptrdiff_t>(count - position, 0, run.size());
-  return SplitsPair(run, shown) ? shown - 1 : shown;
+  return SplitsSurrogatePair(run, shown) ? shown - 1 : shown;
 }
 
 /// Whether a closing tag names the same element as the opening one, whose value does not matter.

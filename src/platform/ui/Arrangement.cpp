@@ -102,9 +102,10 @@ void SetColumnHeights(const Box& box, std::vector<Slot>& slots, float room) {
 /// Puts the slot into a room that is at least as large, placed as the child or else the parent says.
 void PutInto(const Box& parent, const Slot& slot, const Rect& room) {
   const Edges& margin = slot.box->margin;
-  const float x = room.x + RoomBefore(slot.box->placeX.value_or(parent.childrenX), room.width - slot.width);
-  const float top =
-      room.Top() - RoomBefore(slot.box->placeY.value_or(parent.childrenY), room.height - slot.height);
+  const float x =
+      room.x + AlignmentOffset(slot.box->alignX.value_or(parent.alignChildrenX), room.width - slot.width);
+  const float top = room.Top() - AlignmentOffset(slot.box->alignY.value_or(parent.alignChildrenY),
+                                                 room.height - slot.height);
   slot.element->Arrange({x + margin.left, top - slot.height + margin.bottom, slot.width - margin.Width(),
                          slot.height - margin.Height()});
 }
@@ -137,8 +138,8 @@ std::vector<std::vector<Slot>> BreakIntoRows(const Box& box, std::vector<Slot> s
 }
 
 void ArrangeRow(const Box& box, const std::vector<Slot>& slots, const Rect& room) {
-  float x = room.x + RoomBefore(box.childrenX,
-                                room.width - Sum(slots, &Slot::width) - TotalSpacing(box, slots.size()));
+  float x = room.x + AlignmentOffset(box.alignChildrenX,
+                                     room.width - Sum(slots, &Slot::width) - TotalSpacing(box, slots.size()));
   for (const Slot& slot : slots) {
     PutInto(box, slot, {x, room.y, slot.width, room.height});
     x += slot.width + box.spacing;
@@ -204,7 +205,7 @@ void ArrangeChildren(const Box& box, const Children& children, const Rect& room)
       SetWidths(slots, room.width);
       SetColumnHeights(box, slots, room.height);
       const float used = Sum(slots, &Slot::height) + TotalSpacing(box, slots.size());
-      float top = room.Top() - RoomBefore(box.childrenY, room.height - used);
+      float top = room.Top() - AlignmentOffset(box.alignChildrenY, room.height - used);
       for (const Slot& slot : slots) {
         PutInto(box, slot, {room.x, top - slot.height, room.width, slot.height});
         top -= slot.height + box.spacing;

@@ -73,8 +73,8 @@ Edges Attribute::AsEdges() const {
   }
 }
 
-TexturePtr Attribute::AsPicture() const {
-  TexturePtr texture = names.findPicture ? names.findPicture(std::string(value)) : nullptr;
+TexturePtr Attribute::AsTexture() const {
+  TexturePtr texture = names.findTexture ? names.findTexture(std::string(value)) : nullptr;
   if (!texture) throw AttributeError("there is no such picture");
   return texture;
 }
@@ -82,12 +82,12 @@ TexturePtr Attribute::AsPicture() const {
 bool Element::ReadAttribute(const Attribute& attribute) {
   const std::string_view key = attribute.name;
   Box& target = attribute.landscape ? landscapeBox ? *landscapeBox : landscapeBox.emplace(box) : box;
-  constexpr std::pair<std::string_view, Place> across[] = {
-      {"left", Place::Start}, {"center", Place::Center}, {"right", Place::End}};
-  constexpr std::pair<std::string_view, Place> along[] = {
-      {"top", Place::Start}, {"center", Place::Center}, {"bottom", Place::End}};
-  const auto placeX = [&] { return attribute.OneOf<Place>({across[0], across[1], across[2]}); };
-  const auto placeY = [&] { return attribute.OneOf<Place>({along[0], along[1], along[2]}); };
+  constexpr std::pair<std::string_view, Alignment> across[] = {
+      {"left", Alignment::Start}, {"center", Alignment::Center}, {"right", Alignment::End}};
+  constexpr std::pair<std::string_view, Alignment> along[] = {
+      {"top", Alignment::Start}, {"center", Alignment::Center}, {"bottom", Alignment::End}};
+  const auto alignX = [&] { return attribute.OneOf<Alignment>({across[0], across[1], across[2]}); };
+  const auto alignY = [&] { return attribute.OneOf<Alignment>({along[0], along[1], along[2]}); };
 
   if (key == "width") return target.width = attribute.AsLength(), true;
   if (key == "height") return target.height = attribute.AsLength(), true;
@@ -96,13 +96,13 @@ bool Element::ReadAttribute(const Attribute& attribute) {
   if (key == "min-height") return target.minimumHeight = attribute.Number(), true;
   if (key == "max-height") return target.maximumHeight = attribute.Number(), true;
   if (key == "aspect") return target.aspect = attribute.Number(), true;
-  if (key == "x") return target.placeX = placeX(), true;
-  if (key == "y") return target.placeY = placeY(), true;
+  if (key == "x") return target.alignX = alignX(), true;
+  if (key == "y") return target.alignY = alignY(), true;
   if (key == "margin") return target.margin = attribute.AsEdges(), true;
   if (key == "padding") return target.padding = attribute.AsEdges(), true;
   if (key == "spacing") return target.spacing = attribute.Number(), true;
-  if (key == "children-x") return target.childrenX = placeX(), true;
-  if (key == "children-y") return target.childrenY = placeY(), true;
+  if (key == "children-x") return target.alignChildrenX = alignX(), true;
+  if (key == "children-y") return target.alignChildrenY = alignY(), true;
   if (key == "arrange") {
     target.arrangement = attribute.OneOf<Arrangement>({{"layers", Arrangement::Layers},
                                                        {"row", Arrangement::Row},

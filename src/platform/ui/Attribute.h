@@ -27,7 +27,7 @@ std::vector<std::string_view> Words(std::string_view text);
 struct LayoutNames {
   /// Named colours: their values.
   std::map<std::string, std::string, std::less<>> colors;
-  std::function<TexturePtr(const std::string& path)> findPicture;
+  std::function<TexturePtr(const std::string& path)> findTexture;
 };
 
 /// One attribute of a layout file. The readers throw an AttributeError when the value is no such thing.
@@ -45,7 +45,7 @@ struct Attribute {
   Length AsLength() const;
   /// One number for all sides, two for left and right, top and bottom, or four: left top right bottom.
   Edges AsEdges() const;
-  TexturePtr AsPicture() const;
+  TexturePtr AsTexture() const;
 
   template <class T>
   T OneOf(std::initializer_list<std::pair<std::string_view, T>> choices) const {

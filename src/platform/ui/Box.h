@@ -33,12 +33,12 @@ struct Edges {
   bool operator==(const Edges&) const = default;
 };
 
-/// Start is left and top.
-enum class Place { Start, Center, End };
+/// Start means left or top.
+enum class Alignment { Start, Center, End };
 
-/// How much of the room that is left lies in front of what stands at that place.
-constexpr float RoomBefore(Place place, float left) {
-  return place == Place::Start ? 0 : place == Place::Center ? left / 2 : left;
+/// Returns the free space in front of an aligned element.
+constexpr float AlignmentOffset(Alignment alignment, float freeSpace) {
+  return alignment == Alignment::Start ? 0 : alignment == Alignment::Center ? freeSpace / 2 : freeSpace;
 }
 
 /// How an element arranges its children.
@@ -56,14 +56,15 @@ struct Box {
   float minimumHeight = 0, maximumHeight = std::numeric_limits<float>::infinity();
   /// Width by height; above 0 it gives the side that is left to the content.
   float aspect = 0;
-  /// Place in the room that the parent gives; absent = as the parent places its children.
-  std::optional<Place> placeX, placeY;
+  /// Alignment in the available space. Without a value, the parent's `alignChildrenX` or `alignChildrenY`
+  /// applies.
+  std::optional<Alignment> alignX, alignY;
   Edges margin;
 
   Arrangement arrangement = Arrangement::Layers;
   Edges padding;
   float spacing = 0;
-  Place childrenX = Place::Start, childrenY = Place::Start;
+  Alignment alignChildrenX = Alignment::Start, alignChildrenY = Alignment::Start;
 
   bool operator==(const Box&) const = default;
 };

@@ -53,7 +53,7 @@ void Button::Update(float seconds) {
 void Button::Paint(ElementPainter& painter) const {
   const float scale = 1 - PressShrink * pressProgress;
   const Vec2 center = Area().Center();
-  const auto state = painter.Enter(Affine::Placement(center * (1 - scale), 0, {scale, scale}), 1);
+  const auto state = painter.ScopedTransform(Affine::Placement(center * (1 - scale), 0, {scale, scale}), 1);
   PaintSurface(painter);
   PaintChildren(painter);
   // The highlight is drawn above the children, as a picture may cover the whole button.

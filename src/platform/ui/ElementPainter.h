@@ -25,25 +25,27 @@ class ElementPainter {
   ElementPainter(const ElementPainter&) = delete;
   ElementPainter& operator=(const ElementPainter&) = delete;
 
-  /// Moves and fades everything until the returned object ends.
-  class State {
+  /// Applies a transform and an opacity to everything that is drawn while the object exists.
+  class TransformScope {
    public:
-    ~State();
-    State(const State&) = delete;
-    State& operator=(const State&) = delete;
+    ~TransformScope();
+    TransformScope(const TransformScope&) = delete;
+    TransformScope& operator=(const TransformScope&) = delete;
 
    private:
     friend class ElementPainter;
-    State(ElementPainter& painter, const Affine& motion, float fading);
+    TransformScope(ElementPainter& painter, const Affine& motion, float fading);
     ElementPainter& painter;
     Affine map;
     float opacity;
   };
-  [[nodiscard]] State Enter(const Affine& motion, float fading) { return {*this, motion, fading}; }
+  [[nodiscard]] TransformScope ScopedTransform(const Affine& motion, float fading) {
+    return {*this, motion, fading};
+  }
 
   void DrawBackground(const Background& background, const Rect& area);
   void DrawBox(const Rect& area, const Color& color, float radius = 0, float border = 0);
-  void DrawPicture(const TexturePtr& texture, const Rect& area, const Rect& uv, float radius,
+  void DrawTexture(const TexturePtr& texture, const Rect& area, const Rect& uv, float radius,
                    const Color& color);
   /// The first line begins below the origin. Colours of the markup replace `color`, but for its alpha.
   void DrawText(const TextLayout& layout, const MarkedText& text, Vec2 origin, const Color& color,

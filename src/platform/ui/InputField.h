@@ -13,8 +13,8 @@ class InputField : public Element {
   const std::string& GetText() const { return text; }
   /// In 16-bit units; 0 = none.
   void SetCharacterLimit(std::size_t limit);
-  /// Once it is shown it takes the keys, and the first letter replaces the text.
-  void AskForText() { asksForText = true; }
+  /// Gives the field the focus when it's shown. The first letter then replaces the text.
+  void FocusWhenShown() { asksForText = true; }
 
   /// Asked for every 16-bit unit that is typed, with the text so far and the place; gives back the unit to
   /// take, or 0 to drop it.

@@ -25,12 +25,12 @@ namespace Plotvane::Ui {
 /// Styles are named lists of attributes, colours named values for them; both come from style files.
 class LayoutReader {
  public:
-  /// `findPicture` gives the pictures that layouts name.
-  explicit LayoutReader(std::function<TexturePtr(const std::string& path)> findPicture = {})
-      : names{{}, std::move(findPicture)} {}
+  /// `findTexture` gives the pictures that layouts name.
+  explicit LayoutReader(std::function<TexturePtr(const std::string& path)> findTexture = {})
+      : names{{}, std::move(findTexture)} {}
 
-  /// Another element that layouts may have.
-  void AddKind(std::string tag, std::function<std::shared_ptr<Element>()> create) {
+  /// Registers an element type under its tag.
+  void AddElementType(std::string tag, std::function<std::shared_ptr<Element>()> create) {
     kinds[std::move(tag)] = std::move(create);
   }
 

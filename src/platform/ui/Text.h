@@ -16,11 +16,11 @@ class Text : public Element {
   /// With best fit, the size that the last layout found.
   float FontSize() const { return bestFit ? fittedSize : size; }
 
-  /// With best fit, the text takes the largest size between the two at which it fits into the element. A line
-  /// that may not break and is too long even then ends with "…".
+  /// With best fit, the text gets the largest size from `MinFontSize` to `MaxFontSize` at which it fits into
+  /// the element. A line that may not break and is too long even then ends with "…".
   void SetBestFit(bool enabled);
-  float SmallestSize() const { return smallestSize; }
-  float LargestSize() const { return largestSize; }
+  float MinFontSize() const { return smallestSize; }
+  float MaxFontSize() const { return largestSize; }
 
   /// Width of the widest line at the present size when only line feeds break.
   float PreferredWidth() const;
@@ -55,7 +55,7 @@ class Text : public Element {
   bool wraps = true;
   bool readsMarkup = true;
   TextAlign align = TextAlign::Left;
-  Place placeInside = Place::Start;
+  Alignment placeInside = Alignment::Start;
 
   mutable TextLayout layout;
   mutable float layoutRoom = -1;  ///< the width that `layout` was made for; below 0: none

@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "platform/video/ClipSound.h"
+#include "platform/video/FrameConverter.h"
 #include "platform/video/MediaStream.h"
-#include "platform/video/PictureConverter.h"
 
 extern "C" {
 #include <libavutil/frame.h>
@@ -75,7 +75,7 @@ void ClipDecoder::Restart() {
 
 void ClipDecoder::Work() {
   const auto stream = Open();
-  PictureConverter converter;
+  FrameConverter converter;
   std::unique_lock lock(mutex);
   while (stream) {
     changed.wait(lock, [this] { return closing || restarted || (!ended && ready.size() < PicturesAhead); });
@@ -94,7 +94,7 @@ void ClipDecoder::Work() {
     const bool decoded = Decode(*stream, converter, picture);
     // A new texture takes longer than a frame has.
     if (decoded && !prepared)
-      texture = graphics.CreateTextureAside(picture.image, TextureOfPictures).value_or(nullptr);
+      texture = graphics.CreateTextureInBackground(picture.image, VideoTextureOptions).value_or(nullptr);
     lock.lock();
     if (restarted) continue;  // that was a picture of before
     ended = !decoded;
@@ -108,15 +108,15 @@ void ClipDecoder::Work() {
 }
 
 std::unique_ptr<MediaStream> ClipDecoder::Open() {
-  auto pictures = MediaStream::Open(file, MediaStream::Kind::Pictures, closing, error);
+  auto pictures = MediaStream::Open(file, MediaStream::Kind::Video, closing, error);
   if (pictures) sound = ClipSound::Open(file, closing);
   return pictures;
 }
 
-bool ClipDecoder::Decode(MediaStream& stream, PictureConverter& converter, Picture& picture) {
+bool ClipDecoder::Decode(MediaStream& stream, FrameConverter& converter, Picture& picture) {
   const AVFrame* frame = stream.Next();
   if (!frame && loop && roundEnd > roundStart) {
-    if (sound) sound->SetRoundLength(roundEnd - roundStart);
+    if (sound) sound->SetLoopLength(roundEnd - roundStart);
     roundStart = roundEnd;
     frame = stream.Seek(0) ? stream.Next() : nullptr;
   }

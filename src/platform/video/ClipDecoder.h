@@ -16,10 +16,10 @@ namespace Plotvane {
 
 class ClipSound;
 class MediaStream;
-class PictureConverter;
+class FrameConverter;
 
-/// How a texture for the pictures of a clip is made.
-inline const TextureOptions TextureOfPictures{.name = "video", .wrap = WrapMode::Clamp};
+/// For the texture that shows a clip.
+inline const TextureOptions VideoTextureOptions{.name = "video", .wrap = WrapMode::Clamp};
 
 /// Opens a clip and decodes its pictures on a thread of its own, a few ahead of the one that is shown.
 class ClipDecoder {
@@ -56,7 +56,7 @@ class ClipDecoder {
 
   void Work();
   std::unique_ptr<MediaStream> Open();
-  bool Decode(MediaStream& stream, PictureConverter& converter, Picture& picture);
+  bool Decode(MediaStream& stream, FrameConverter& converter, Picture& picture);
 
   /// Outlives the streams, which look at it.
   std::atomic<bool> closing = false;

@@ -22,11 +22,11 @@ class ClipSound : public AudioClip {
   std::unique_ptr<AudioReader> Open() const override;
 
   // From any thread:
-  /// From now on the sound begins again whenever so many seconds have passed.
-  void SetRoundLength(double seconds) { link->roundLength = seconds; }
-  /// Told where the pictures are, in seconds since the beginning, all rounds included. When the sound has
-  /// lost them it jumps there.
-  void Follow(double pictureTime);
+  /// From now on, the sound starts again whenever this time has passed.
+  void SetLoopLength(double seconds) { link->roundLength = seconds; }
+  /// Reports the position of the images, in seconds since the start of the first loop. The sound jumps there
+  /// if it's out of sync.
+  void SyncTo(double pictureTime);
   void JumpTo(double time) { link->jump = time; }
 
  private:

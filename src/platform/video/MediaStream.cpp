@@ -65,7 +65,7 @@ std::string MediaStream::Open(const std::filesystem::path& path, Kind kind,
   if (result < 0) return Reason(result);
 
   const AVCodec* codec = nullptr;
-  const bool isVideo = kind == Kind::Pictures;
+  const bool isVideo = kind == Kind::Video;
   index = Av::av_find_best_stream(file, isVideo ? AVMEDIA_TYPE_VIDEO : AVMEDIA_TYPE_AUDIO, -1, -1, &codec, 0);
   if (index < 0 || !codec) return isVideo ? "it has no pictures that can be decoded" : "it is silent";
   for (unsigned i = 0; i < file->nb_streams; ++i) {

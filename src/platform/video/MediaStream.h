@@ -15,7 +15,7 @@ namespace Plotvane {
 /// The pictures or the sound of a clip, decoded one frame after the other. Used by one thread at a time.
 class MediaStream {
  public:
-  enum class Kind { Pictures, Sound };
+  enum class Kind { Video, Audio };
 
   /// Null, with the reason, when the file is no clip or has nothing of that kind. Once `cancelled` is true,
   /// whatever the stream is at ends soon; it must outlive the stream.

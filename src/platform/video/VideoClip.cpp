@@ -27,7 +27,7 @@ void VideoClip::Rewind() {
 
 void VideoClip::Update(double seconds) {
   if (!prepared) {
-    if (output.waits) decoder.WaitUntilPrepared();
+    if (output.waitsForDecoder) decoder.WaitUntilPrepared();
     if (!decoder.IsPrepared()) return;
     prepared = true;
     if (!Error().empty()) return;
@@ -37,14 +37,14 @@ void VideoClip::Update(double seconds) {
   } else if (playing) {
     time += seconds;
   }
-  if (decoder.Take(time, output.waits, picture)) {
+  if (decoder.Take(time, output.waitsForDecoder, picture)) {
     if (texture) {
       texture->Update(picture);
     } else {
-      texture = output.graphics.CreateTexture(picture, TextureOfPictures);
+      texture = output.graphics.CreateTexture(picture, VideoTextureOptions);
     }
   }
-  if (playing && decoder.Sound()) decoder.Sound()->Follow(time);
+  if (playing && decoder.Sound()) decoder.Sound()->SyncTo(time);
 }
 
 }  // namespace Plotvane

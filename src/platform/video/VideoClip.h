@@ -15,9 +15,9 @@ class VideoClip {
   struct Output {
     Graphics& graphics;
     AudioMixer& mixer;
-    /// Frames wait for their pictures: for programs whose frames don't follow the real clock, so that they
-    /// show the same each time. Otherwise a clip that is slow to decode falls behind.
-    bool waits = false;
+    /// Whether frames wait until their image is decoded. For programs whose frames don't follow the real
+    /// clock, so that they always draw the same. Otherwise a clip that is slow to decode falls behind.
+    bool waitsForDecoder = false;
   };
 
   /// Begins to prepare the clip, which does not play yet. The output must outlive it.

@@ -26,7 +26,7 @@ double DesktopScale() {
   return std::clamp(scale, 1.0, 4.0);
 }
 
-void AwaitEndOfDesktop(std::function<void()> last) {
+void SetDisplayLostHandler(std::function<void()> last) {
   static std::function<void()> action;
   static std::thread::id caller;
   action = std::move(last);

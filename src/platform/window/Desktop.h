@@ -10,9 +10,9 @@ namespace Plotvane {
 /// enlarges them by itself.
 double DesktopScale();
 
-/// Some displays take the program along when they go, as at log-out. `last` runs before that, with what it
-/// uses still there.
-void AwaitEndOfDesktop(std::function<void()> last);
+/// Sets the function to call when the connection to the display is lost, as at log-out. The program ends
+/// right after it, without destroying any objects.
+void SetDisplayLostHandler(std::function<void()> last);
 
 /// The screen may go blank when nobody touches anything, or is kept on.
 void KeepScreenOn(SDL_Window* window, bool on);

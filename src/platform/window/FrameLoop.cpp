@@ -14,7 +14,7 @@ constexpr float LongestFrame = 0.333f;
 
 }  // namespace
 
-void FrameListener::OnRest(std::chrono::steady_clock::time_point until) {
+void FrameListener::OnIdle(std::chrono::steady_clock::time_point until) {
   std::this_thread::sleep_until(until);
 }
 
@@ -62,7 +62,7 @@ void FrameLoop::RunFrame(FrameListener& listener) {
     const auto interval =
         std::chrono::duration_cast<Time::duration>(std::chrono::duration<float>(usualSeconds));
     nextFrame = std::max(nextFrame + interval, Time::clock::now());
-    listener.OnRest(nextFrame);
+    listener.OnIdle(nextFrame);
   }
 }
 

@@ -15,8 +15,8 @@ class FrameListener {
   virtual void OnFrame(float seconds) = 0;
   /// When another application takes over, and when it gives back. No frames come in between.
   virtual void OnPause(bool /*paused*/) {}
-  /// Between two frames. The next one comes when this returns, and is due at that time.
-  virtual void OnRest(std::chrono::steady_clock::time_point until);
+  /// Called between two frames. The next frame begins when this function returns, and is due at `until`.
+  virtual void OnIdle(std::chrono::steady_clock::time_point until);
 };
 
 struct FrameLoopOptions {

@@ -54,8 +54,8 @@ struct Input {
   bool spacePressed = false;  ///< space went down in this frame
   /// Typed in this frame, UTF-8. Empty unless the window takes text.
   std::string text;
-  /// What an input method has put together so far. It becomes text, or goes.
-  std::string composed;
+  /// Text that an input method (IME) is still composing.
+  std::string composition;
   /// Pressed after the text was typed.
   std::vector<EditKey> keys;
 };

@@ -33,7 +33,7 @@ std::vector<float> ReadTurns(const std::vector<Frame>& frames, const char* membe
       turns.push_back(angle);
       continue;
     }
-    float turn = ShortTurn(angle - turns.back());
+    float turn = WrapDegrees(angle - turns.back());
     const float clockwise = Number(*frames[i - 1].data, "clockwise");
     if (clockwise > 0) turn -= 360 * (clockwise - (turn <= 0 ? 1 : 0));
     if (clockwise < 0) turn -= 360 * (clockwise + (turn >= 0 ? 1 : 0));
@@ -60,7 +60,7 @@ void ArmatureReader::ReadAnimation(const Json& source) {
   Animation& animation = model.animations.emplace_back();
   animation.name = Text(source, "name");
   animation.duration = Number(source, "duration", 1) / rate;
-  animation.plays = Whole(source, "playTimes", 1);
+  animation.playCount = Integer(source, "playTimes", 1);
   ReadBoneFrames(source, animation);
   ReadSlotFrames(source, animation, armature->starts.emplace_back());
   ReadReachFrames(source, animation);
@@ -101,7 +101,7 @@ void ArmatureReader::ReadBoneFrames(const Json& source, Animation& animation) {
     addScale("scX", "scY");
     add(&BonePose::rotation, frames, ReadTurns(frames, "skY", setup.rotation));
     add(&BonePose::shearY, frames, Map(frames, [&](auto& data) {
-      return setup.shearY - ShortTurn(Number(data, "skX") - Number(data, "skY"));
+      return setup.shearY - WrapDegrees(Number(data, "skX") - Number(data, "skY"));
     }));
 
     frames = ReadFrames(List(timeline, "translateFrame"), rate);
@@ -125,7 +125,7 @@ void ArmatureReader::ReadSlotFrames(const Json& source, Animation& animation,
       if (frames.empty()) return;
       const int count = static_cast<int>(armature->displays[slot].size());
       const std::vector<int> shown = Map(frames, [&](const Json& data) {
-        const int display = Whole(data, member);
+        const int display = Integer(data, member);
         return display < count ? std::max(display, -1) : -1;
       });
       if (std::ranges::count(shown, shown[0]) == std::ssize(shown)) {
@@ -192,7 +192,7 @@ void ArmatureReader::ReadMeshFrames(const Json& source, Animation& animation) {
     const std::map<int, Affine>& spaces = meshSpaces[display->mesh->deformId];
 
     const auto moved = Map(frames, [](const Json& data) {
-      const int first = Whole(data, "offset");
+      const int first = Integer(data, "offset");
       Expect(first >= 0, "a mesh is moved before its first point");
       return Moved{static_cast<std::size_t>(first), Numbers(data, "vertices")};
     });
@@ -203,12 +203,12 @@ void ArmatureReader::ReadMeshFrames(const Json& source, Animation& animation) {
       const Moved& now = moved[i];
       const Moved& next = moved[std::min(i + 1, frames.size() - 1)];
       ForEachKey(frames[i], [&](const Key& way, float from, float to) {
-        DeformChannel::Moved& key = channel.keys.emplace_back();
+        DeformChannel::DeformKey& key = channel.keys.emplace_back();
         static_cast<Key&>(key) = way;
         const float part = to - from;
         if (way.ease == Ease::Curve && part != 0) {
-          key.leaving.y = (way.leaving.y - from) / part;
-          key.arriving.y = (way.arriving.y - from) / part;
+          key.control1.y = (way.control1.y - from) / part;
+          key.control2.y = (way.control2.y - from) / part;
         }
         // Only the points from the first to the last one that moves.
         const std::size_t firstPoint = std::min(now.first, from > 0 ? next.first : now.first) / 2;
@@ -222,7 +222,7 @@ void ArmatureReader::ReadMeshFrames(const Json& source, Animation& animation) {
             if (point < firstPoint) continue;
             const auto at = [&](std::size_t place) { return std::lerp(now.At(place), next.At(place), from); };
             const Vec2 offset{at(2 * point), -at(2 * point + 1)};
-            key.offsets.push_back(Turned(spaces.at(shape.influences[influence].bone), offset));
+            key.offsets.push_back(TransformDirection(spaces.at(shape.influences[influence].bone), offset));
           }
         }
         Count(influence);
@@ -245,7 +245,7 @@ void ArmatureReader::ReadDrawOrders(const Json& source, Animation& animation) {
     order.time = frame.time;
     if (moves.empty()) continue;
     Count(model.slots.size());
-    order.slots = MovedOrder(model.slots.size(), moves);
+    order.slots = ReorderSlots(model.slots.size(), moves);
     Expect(!order.slots.empty(), "two slots move to one place");
   }
 }

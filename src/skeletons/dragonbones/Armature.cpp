@@ -4,7 +4,7 @@
 #include <cmath>
 #include <utility>
 
-#include "skeletons/dragonbones/Fitting.h"
+#include "skeletons/dragonbones/Retargeter.h"
 
 namespace Plotvane::Skeletons::Dragonbones {
 
@@ -72,7 +72,7 @@ void Armature::Start(const Animation& started, int count) {
   }
 }
 
-void Armature::Show(const Animation& shown, float progress) {
+void Armature::PoseAt(const Animation& shown, float progress) {
   if (animation != &shown || plays < 1) Start(shown, 1);
   const double target = static_cast<double>(shown.duration) * progress;
   for (const auto& part : parts) part->armature.Advance(static_cast<float>(std::max(target - time, 0.0)));
@@ -107,12 +107,12 @@ void Armature::SetDisplay(int slot, int display) {
   }
 }
 
-void Armature::Dress(const DataPtr& from) {
+void Armature::ReplaceSkin(const DataPtr& from) {
   if (!from->File().first || !from->File().first->hasSkin) return;
   auto worn = std::ranges::find(clothes, from, &Clothes::data);
   if (worn == clothes.end()) {
     const ArmatureModel& source = *from->File().first;
-    const Fitting fitting(*source.model, *model->model);
+    const Retargeter fitting(*source.model, *model->model);
     worn = clothes.insert(worn, std::make_unique<Clothes>());
     (*worn)->data = from;
     const Displays& shown = from->DisplaysOf(source);
@@ -123,7 +123,7 @@ void Armature::Dress(const DataPtr& from) {
           (*worn)->slots.emplace_back(slot, std::vector<const Attachment*>(shown[i].size())).second;
       for (std::size_t display = 0; display < shown[i].size(); ++display) {
         if (!shown[i][display]) continue;
-        (*worn)->attachments.push_back(fitting.Fit(*shown[i][display], model->model->slots[slot].bone));
+        (*worn)->attachments.push_back(fitting.Retarget(*shown[i][display], model->model->slots[slot].bone));
         exchanged[display] = (*worn)->attachments.back().get();
       }
       AddParts(worn->get(), from, source.displays[i], exchanged);
@@ -146,8 +146,8 @@ void Armature::DropTakenOff() {
   });
 }
 
-void Armature::SetPush(const Push& push) {
-  const auto found = std::ranges::find(pushes, push.bone, &Push::bone);
+void Armature::SetBoneOffset(const BoneOffset& push) {
+  const auto found = std::ranges::find(pushes, push.bone, &BoneOffset::bone);
   if (found == pushes.end()) {
     pushes.push_back(push);
   } else if (*found == push) {
@@ -163,7 +163,7 @@ const Attachment* Armature::DisplayAt(std::size_t slot) const {
   return display >= 0 && display < std::ssize(outfit[slot]) ? outfit[slot][display] : nullptr;
 }
 
-bool Armature::Pose() {
+bool Armature::UpdatePose() {
   if (!hasChanged) return false;
   hasChanged = false;
   // Not as soon as others are put on: an object that is built anew puts on all that it wears, one after
@@ -173,7 +173,7 @@ bool Armature::Pose() {
   for (std::size_t slot = 0; slot < outfit.size(); ++slot)
     skeleton.pose.slots[slot].attachment = DisplayAt(slot);
   if (animation) animation->Apply(static_cast<float>(time), outfit, skeleton.pose);
-  for (const Push& push : pushes) {
+  for (const BoneOffset& push : pushes) {
     BonePose& bone = skeleton.pose.bones[push.bone];
     bone.x += push.offset.x;
     bone.y += push.offset.y;
@@ -187,7 +187,7 @@ bool Armature::Pose() {
     // What comes into sight begins.
     if (isShown && !part->isShown && part->armature.animation) part->armature.Play(*part->armature.animation);
     part->isShown = isShown;
-    if (isShown) part->armature.Pose();
+    if (isShown) part->armature.UpdatePose();
   }
   return true;
 }

@@ -22,37 +22,37 @@ class Armature {
 
   // One animation of the model plays at a time.
   /// From its start, as often as the file says.
-  void Play(const Animation& animation) { Start(animation, animation.plays); }
-  /// Stands as it does after a part of the animation, 0 to 1.
-  void Show(const Animation& animation, float progress);
+  void Play(const Animation& animation) { Start(animation, animation.playCount); }
+  /// Moves to a point of the animation, from 0 for its start to 1 for its end.
+  void PoseAt(const Animation& animation, float progress);
   /// The pose stays.
   void Stop() { isPlaying = false; }
-  bool PlaysForEver() const { return animation && plays <= 0; }
+  bool IsLooping() const { return animation && plays <= 0; }
   void Advance(float seconds);
 
   /// Lets a slot show another of its displays; below 0, nothing. An animation that switches the slot itself
   /// goes on to do so. A part that moves by itself begins anew.
   void SetDisplay(int slot, int display);
-  /// Exchanges what the slots show for the displays of the first armature in another file, slot by slot by
-  /// name. Slots that it doesn't have keep theirs.
-  void Dress(const DataPtr& clothes);
+  /// Replaces the displays of the slots with those of the first armature in another file. Slots are matched
+  /// by name; those without a match keep their displays.
+  void ReplaceSkin(const DataPtr& clothes);
 
-  /// A bone's move and turn as its parent sees them, on top of whatever plays.
-  struct Push {
+  /// Moves and rotates a bone relative to its parent, in addition to the animation.
+  struct BoneOffset {
     int bone = 0;
     Vec2 offset;
     /// In degrees, counter-clockwise.
     float turn = 0;
 
-    bool operator==(const Push&) const = default;
+    bool operator==(const BoneOffset&) const = default;
   };
-  void SetPush(const Push& push);
+  void SetBoneOffset(const BoneOffset& push);
 
-  /// Brings the pose up to date. Whether anything has changed since the last time.
-  bool Pose();
-  /// From the coordinates of a bone to those of the armature, as of the last `Pose`.
+  /// Returns whether anything has changed since the last call.
+  bool UpdatePose();
+  /// From the coordinates of a bone to those of the armature, as of the last `UpdatePose`.
   const Affine& ToArmature(int bone) const { return skeleton.ToSkeleton(bone); }
-  /// Adds what is to be seen, as of the last `Pose`.
+  /// Adds what is to be seen, as of the last `UpdatePose`.
   void AddTo(SkeletonMesh& mesh, const Affine& placed = {}, const Color& tint = {}) const;
 
  private:
@@ -83,7 +83,7 @@ class Armature {
   std::vector<int> displays;
   /// Slots for which somebody has chosen.
   std::vector<char> isChosen;
-  std::vector<Push> pushes;
+  std::vector<BoneOffset> pushes;
   /// Armatures that slots can show.
   std::vector<std::unique_ptr<Part>> parts;
   std::vector<std::unique_ptr<Clothes>> clothes;

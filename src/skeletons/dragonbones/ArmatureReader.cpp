@@ -137,7 +137,7 @@ void ArmatureReader::ReadSlots() {
     slot.bone = BoneOf(source, "parent");
     slot.blend = ReadBlendMode(Text(source, "blendMode"));
     if (const Json* color = Find(source, "color")) slot.setup = ReadColor(*color);
-    armature->firstDisplays.push_back(Whole(source, "displayIndex"));
+    armature->firstDisplays.push_back(Integer(source, "displayIndex"));
   }
 }
 
@@ -147,10 +147,10 @@ void ArmatureReader::ReadReaches() {
     reach.name = Text(source, "name");
     reach.target = BoneOf(source, "target");
     const int bone = BoneOf(source, "bone"), parent = model.bones[bone].parent;
-    if (Whole(source, "chain") > 0 && parent >= 0) reach.bones.push_back(parent);
+    if (Integer(source, "chain") > 0 && parent >= 0) reach.bones.push_back(parent);
     reach.bones.push_back(bone);
     reach.setup = ReadReach(source);
-    reach.kind = Reach{};
+    reach.kind = IkConstraint{};
   }
 }
 

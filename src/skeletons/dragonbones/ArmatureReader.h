@@ -20,7 +20,7 @@ class ArmatureReader {
   /// `rate` is how many frames of the file last a second, unless the armature says so.
   ArmatureReader(const Json& data, float rate) : data(data), rate(Number(data, "frameRate", rate)) {}
 
-  /// Throws a FileFault.
+  /// Throws a FileFormatError.
   std::shared_ptr<ArmatureModel> Read();
 
  private:

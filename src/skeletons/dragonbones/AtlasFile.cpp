@@ -1,6 +1,6 @@
 #include "skeletons/dragonbones/AtlasFile.h"
 
-#include "skeletons/FileJson.h"
+#include "skeletons/JsonHelpers.h"
 
 namespace Plotvane::Skeletons::Dragonbones {
 

@@ -5,7 +5,7 @@
 
 #include "base/Log.h"
 #include "media/TextureLoader.h"
-#include "platform/graphics/FirstDraw.h"
+#include "platform/graphics/ShaderWarmUp.h"
 #include "skeletons/SkeletonMesh.h"
 
 namespace Plotvane::Skeletons::Dragonbones {
@@ -16,8 +16,8 @@ constexpr std::string_view SkeletonEnding = "_ske.json", AtlasEnding = "_tex.jso
 /// Reads a file beside the main thread, unless it was read lately. `done` gets null for one that can't be
 /// used.
 template <class File>
-void ReadFile(Media& media, KeyedList<std::shared_ptr<const File>> ReadFiles::*list,
-              const std::shared_ptr<ReadFiles>& files, const std::string& path,
+void ReadFile(Media& media, KeyedList<std::shared_ptr<const File>> ParsedFiles::*list,
+              const std::shared_ptr<ParsedFiles>& files, const std::string& path,
               std::function<void(std::shared_ptr<const File>)> done) {
   if (const auto* known = ((*files).*list).Get(path)) return done(*known);
   struct Result {
@@ -30,7 +30,7 @@ void ReadFile(Media& media, KeyedList<std::shared_ptr<const File>> ReadFiles::*l
     if (!text.empty()) result->file = File::Read(text, result->error);
     return result->file != nullptr;
   };
-  media.WorkOnFile(media.provider, path, read, [=, done = std::move(done)] {
+  media.ProcessFile(media.provider, path, read, [=, done = std::move(done)] {
     if (!result->error.empty()) Log::Info("JSON parse exception " + path + ": " + result->error);
     if (result->file) ((*files).*list).Add(path, result->file);
     done(std::move(result->file));
@@ -40,7 +40,7 @@ void ReadFile(Media& media, KeyedList<std::shared_ptr<const File>> ReadFiles::*l
 /// One character on its way.
 struct Loading {
   Media& media;
-  std::shared_ptr<ReadFiles> files;
+  std::shared_ptr<ParsedFiles> files;
   std::vector<std::string> atlasPaths;
   /// Whether the atlases were named, and so name their pictures in full.
   bool isNamed;
@@ -71,7 +71,9 @@ void LoadAtlas(const std::shared_ptr<Loading>& loading, std::size_t number,
     if (texture) {
       texture->SetWrap(WrapMode::Clamp);
       Graphics& graphics = *loading->media.graphics;
-      DrawUnseen(graphics, Paints(graphics.FindShader("Skeleton")).Find(BlendMode::Normal, false), texture);
+      WarmUpShader(graphics,
+                   SkeletonMaterials(graphics.FindShader("Skeleton")).Find(BlendMode::Normal, false),
+                   texture);
       const auto size = [](float told, int real) { return told < 2 ? static_cast<float>(real) : told; };
       loading->atlases[number] = {
           atlas, texture, {size(atlas->width, texture->Width()), size(atlas->height, texture->Height())}};
@@ -86,16 +88,16 @@ void LoadAtlases(const std::shared_ptr<Loading>& loading, std::shared_ptr<const 
   loading->left = loading->atlasPaths.size();
   loading->atlases.resize(loading->left);
   for (std::size_t i = 0; i < loading->atlasPaths.size(); ++i) {
-    ReadFile<AtlasFile>(loading->media, &ReadFiles::atlases, loading->files, loading->atlasPaths[i],
+    ReadFile<AtlasFile>(loading->media, &ParsedFiles::atlases, loading->files, loading->atlasPaths[i],
                         [loading, i](auto atlas) { LoadAtlas(loading, i, std::move(atlas)); });
   }
 }
 
 }  // namespace
 
-std::shared_ptr<ReadFiles> FileShelf::Files(const ResourceProvider& provider) {
+std::shared_ptr<ParsedFiles> ParsedFileCache::Files(const ResourceProvider& provider) {
   const std::shared_ptr<const void> before = std::exchange(origin, provider.Origin());
-  if (!files || !origin || origin != before) files = std::make_shared<ReadFiles>();
+  if (!files || !origin || origin != before) files = std::make_shared<ParsedFiles>();
   return files;
 }
 
@@ -129,7 +131,7 @@ void DragonbonesLoader::Load(const KeyParts& keyParts, std::function<void()> onL
     atlasPaths = {path.substr(0, ending) + std::string(AtlasEnding)};
   }
 
-  const auto done = IfWanted([this, onLoaded = std::move(onLoaded)](auto data) {
+  const auto done = IfAlive([this, onLoaded = std::move(onLoaded)](auto data) {
     value = std::move(data);
     onLoaded();
   });
@@ -138,7 +140,7 @@ void DragonbonesLoader::Load(const KeyParts& keyParts, std::function<void()> onL
                                                          .atlasPaths = std::move(atlasPaths),
                                                          .isNamed = isNamed,
                                                          .done = done});
-  ReadFile<ArmatureFile>(media, &ReadFiles::skeletons, loading->files, path,
+  ReadFile<ArmatureFile>(media, &ParsedFiles::skeletons, loading->files, path,
                          [loading](auto skeleton) { LoadAtlases(loading, std::move(skeleton)); });
 }
 

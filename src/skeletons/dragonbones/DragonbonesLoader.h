@@ -12,20 +12,22 @@
 
 namespace Plotvane::Skeletons::Dragonbones {
 
-/// What was lately read of skeleton and atlas files, so that characters who come and go are not read again.
-struct ReadFiles {
+/// The skeleton and atlas files that were parsed last, so that characters who leave and return needn't be
+/// parsed again.
+struct ParsedFiles {
   KeyedList<std::shared_ptr<const ArmatureFile>> skeletons{8};
   KeyedList<std::shared_ptr<const AtlasFile>> atlases{32};
 };
 
-/// Keeps the files of one place at a time.
-class FileShelf {
+/// Caches parsed files. Is emptied when the files come from another place, where the same names may belong to
+/// other files.
+class ParsedFileCache {
  public:
   /// Empty when the files come from another place than before.
-  std::shared_ptr<ReadFiles> Files(const ResourceProvider& provider);
+  std::shared_ptr<ParsedFiles> Files(const ResourceProvider& provider);
 
  private:
-  std::shared_ptr<ReadFiles> files;
+  std::shared_ptr<ParsedFiles> files;
   std::shared_ptr<const void> origin;
 };
 
@@ -33,7 +35,8 @@ class FileShelf {
 /// of the atlases; without them "hero_ske.json" goes with "hero_tex.json".
 class DragonbonesLoader : public LoadableResource<const DragonBonesData> {
  public:
-  DragonbonesLoader(Media& media, std::shared_ptr<FileShelf> shelf) : media(media), shelf(std::move(shelf)) {}
+  DragonbonesLoader(Media& media, std::shared_ptr<ParsedFileCache> shelf)
+      : media(media), shelf(std::move(shelf)) {}
 
   static KeyParts Key(const std::string& path, const std::vector<std::string>& atlasPaths);
   void Load(const KeyParts& keyParts, std::function<void()> onLoaded) override;
@@ -43,7 +46,7 @@ class DragonbonesLoader : public LoadableResource<const DragonBonesData> {
 
  private:
   Media& media;
-  std::shared_ptr<FileShelf> shelf;
+  std::shared_ptr<ParsedFileCache> shelf;
 };
 
 }  // namespace Plotvane::Skeletons::Dragonbones

@@ -74,7 +74,8 @@ void ForEachKey(const Frame& frame, const std::function<void(const Key& key, flo
   if (frame.ease != Ease::Curve) return add({.time = frame.time, .ease = frame.ease}, 0, 1);
   const auto inTime = [&](Vec2 point) { return Vec2{frame.time + point.x * frame.duration, point.y}; };
   for (const Stretch& stretch : frame.stretches) {
-    const Key key{inTime(stretch.start).x, 0, Ease::Curve, inTime(stretch.leaving), inTime(stretch.arriving)};
+    const Key key{inTime(stretch.start).x, 0, Ease::Curve, inTime(stretch.control1),
+                  inTime(stretch.control2)};
     add(key, stretch.start.y, stretch.end.y);
   }
 }
@@ -90,8 +91,8 @@ std::vector<Key> MakeKeys(const std::vector<Frame>& frames, const std::vector<fl
     }
     ForEachKey(frames[i], [&](Key key, float from, float) {
       key.value = start + change * from;
-      key.leaving.y = start + change * key.leaving.y;
-      key.arriving.y = start + change * key.arriving.y;
+      key.control1.y = start + change * key.control1.y;
+      key.control2.y = start + change * key.control2.y;
       keys.push_back(key);
     });
   }

@@ -3,14 +3,14 @@
 #include <functional>
 #include <vector>
 
-#include "skeletons/FileJson.h"
+#include "skeletons/JsonHelpers.h"
 #include "skeletons/Keys.h"
 
 namespace Plotvane::Skeletons::Dragonbones {
 
 /// A piece of the way from one frame to the next: a cubic Bezier, both axes counted from 0 to 1.
 struct Stretch {
-  Vec2 start, leaving, arriving, end;
+  Vec2 start, control1, control2, end;
 };
 
 /// An entry of a list of frames, with its place in time.

@@ -70,8 +70,8 @@ class AnimationReader {
     } else if (curve->size() >= 4 * component + 4) {
       const auto number = [&](std::size_t i) { return ToNumber((*curve)[4 * component + i]); };
       key.ease = Ease::Curve;
-      key.leaving = {number(0), whole(number(1))};
-      key.arriving = {number(2), whole(number(3))};
+      key.control1 = {number(0), whole(number(1))};
+      key.control2 = {number(2), whole(number(3))};
     }
     return key;
   }
@@ -210,7 +210,7 @@ class AnimationReader {
     if (keys.empty()) return;
     DeformChannel& channel = Add(animation.deforms, {slot, attachment.deformId});
     for (const Json& json : keys) {
-      DeformChannel::Moved& key = Add(channel.keys, {ReadKey(json, 0, std::identity{})});
+      DeformChannel::DeformKey& key = Add(channel.keys, {ReadKey(json, 0, std::identity{})});
       // Counts numbers, two for each point.
       const auto offset = static_cast<std::size_t>(std::clamp(Number(json, "offset"), 0.0F, 1e7F));
       key.first = offset / 2;
@@ -226,7 +226,7 @@ class AnimationReader {
 
   void ReadDrawOrder(const Json& keys) {
     const std::size_t count = draft.model.slots.size();
-    if (keys.size() * count > MostOrderedSlots) throw FileFault("too many orders of drawing");
+    if (keys.size() * count > MostOrderedSlots) throw FileFormatError("too many orders of drawing");
     std::vector<std::pair<int, int>> moves;
     for (const Json& key : keys) {
       DrawOrder& order = Add(animation.drawOrders, {ReadTime(key)});
@@ -234,8 +234,8 @@ class AnimationReader {
       if (offsets.empty()) continue;
       moves.clear();
       for (const Json& moved : offsets)
-        moves.emplace_back(Find(draft.slots, Text(moved, "slot")), Whole(moved, "offset"));
-      order.slots = MovedOrder(count, moves);
+        moves.emplace_back(Find(draft.slots, Text(moved, "slot")), Integer(moved, "offset"));
+      order.slots = ReorderSlots(count, moves);
       Expect(!order.slots.empty(), "an order of drawing without a place for each slot");
     }
   }

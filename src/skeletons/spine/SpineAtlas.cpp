@@ -113,7 +113,7 @@ class Reader {
     }
     if (key == "pma") page->isPremultiplied = value == "true";
     if (key == "filter") {
-      page->hasLevels = value.starts_with("MipMap");
+      page->hasMipmaps = value.starts_with("MipMap");
       if (!value.starts_with("Nearest")) page->filter = FilterMode::Bilinear;
     }
     if (key == "repeat" && value != "none") page->wrap = WrapMode::Repeat;

@@ -6,7 +6,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "skeletons/FileJson.h"
+#include "skeletons/JsonHelpers.h"
 #include "skeletons/Model.h"
 #include "skeletons/spine/SpineAtlas.h"
 
@@ -25,7 +25,7 @@ using NameNumbers = std::unordered_map<std::string, int>;
 /// Ends the reading when nothing bears the name.
 inline int Find(const NameNumbers& numbers, const std::string& name) {
   const auto found = numbers.find(name);
-  if (found == numbers.end()) throw FileFault("nothing is named \"" + name + "\"");
+  if (found == numbers.end()) throw FileFormatError("nothing is named \"" + name + "\"");
   return found->second;
 }
 

@@ -12,7 +12,7 @@ namespace Plotvane::Skeletons {
 /// What all characters made from the same files share. Their tint, too: it has always been that of the files.
 struct SpineCharacter {
   ModelPtr model;
-  Paints paints;
+  SkeletonMaterials materials;
 };
 
 /// A skeleton file and its atlas, in this order, with the pictures that the atlas names. All of it is read

@@ -53,7 +53,7 @@ void ReadSlots(const Json& slots, SpineDraft& draft) {
     draft.slots.try_emplace(draft.model.slots.back().name, number);
     draft.attachments.emplace_back();
     if (const Json* shown = Find(slot, "attachment"))
-      draft.model.slots.back().shown = draft.NameAttachment(number, shown->get<std::string>());
+      draft.model.slots.back().setupAttachment = draft.NameAttachment(number, shown->get<std::string>());
   }
 }
 
@@ -66,11 +66,11 @@ Constraint ReadReach(const Json& ik, const SpineDraft& draft) {
   setup.stretches = Flag(ik, "stretch", false);
   return {.target = Find(draft.bones, Text(ik, "target")),
           .setup = setup,
-          .kind = Reach{Flag(ik, "uniform", false)}};
+          .kind = IkConstraint{Flag(ik, "uniform", false)}};
 }
 
 Constraint ReadFollow(const Json& transform, const SpineDraft& draft) {
-  Follow follow;
+  TransformConstraint follow;
   follow.offset = {.x = Number(transform, "x"),
                    .y = Number(transform, "y"),
                    .rotation = Number(transform, "rotation"),
@@ -84,14 +84,14 @@ Constraint ReadFollow(const Json& transform, const SpineDraft& draft) {
 }
 
 Constraint ReadAlongPath(const Json& path, const SpineDraft& draft) {
-  AlongPath along;
+  PathConstraint along;
   const std::string position = Text(path, "positionMode"), spacing = Text(path, "spacingMode"),
                     rotation = Text(path, "rotateMode");
-  if (position == "fixed") along.positionMode = AlongPath::Position::Fixed;
-  if (spacing == "fixed") along.spacingMode = AlongPath::Spacing::Fixed;
-  if (spacing == "percent") along.spacingMode = AlongPath::Spacing::Percent;
-  if (rotation == "chain") along.rotationMode = AlongPath::Rotation::Chain;
-  if (rotation == "chainScale") along.rotationMode = AlongPath::Rotation::ChainScale;
+  if (position == "fixed") along.positionMode = PathConstraint::Position::Fixed;
+  if (spacing == "fixed") along.spacingMode = PathConstraint::Spacing::Fixed;
+  if (spacing == "percent") along.spacingMode = PathConstraint::Spacing::Percent;
+  if (rotation == "chain") along.rotationMode = PathConstraint::Rotation::Chain;
+  if (rotation == "chainScale") along.rotationMode = PathConstraint::Rotation::ChainScale;
   along.rotation = Number(path, "rotation");
   ConstraintPose setup = ReadMixes(path);
   setup.position = Number(path, "position");
@@ -128,7 +128,7 @@ void ReadConstraints(const Json& file, SpineDraft& draft) {
 }
 
 Model Read(const Json& file, const SpineAtlas& atlas) {
-  if (!file.is_object()) throw FileFault("not a JSON object");
+  if (!file.is_object()) throw FileFormatError("not a JSON object");
   SpineDraft draft{.atlas = atlas};
   ReadBones(List(file, "bones"), draft);
   ReadSlots(List(file, "slots"), draft);
@@ -146,7 +146,7 @@ Color ToColor(const std::string& text) {
     if (at + 2 > text.size()) return 1.0F;
     int value = 0;
     const auto [end, error] = std::from_chars(text.data() + at, text.data() + at + 2, value, 16);
-    if (end != text.data() + at + 2) throw FileFault("\"" + text + "\" is no colour");
+    if (end != text.data() + at + 2) throw FileFormatError("\"" + text + "\" is no colour");
     return static_cast<float>(value) / 255;
   };
   return {part(0), part(2), part(4), part(6)};

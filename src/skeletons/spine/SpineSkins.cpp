@@ -90,7 +90,8 @@ class SkinReader {
   const SpineAtlas::Region& RegionOf(const Json& json, const std::string& name) const {
     const std::string path = Text(json, "path", name);
     const auto region = draft.atlas.regions.find(path);
-    if (region == draft.atlas.regions.end()) throw FileFault("the atlas has no picture \"" + path + "\"");
+    if (region == draft.atlas.regions.end())
+      throw FileFormatError("the atlas has no picture \"" + path + "\"");
     return region->second;
   }
 
@@ -144,13 +145,13 @@ class SkinReader {
     auto shape = std::make_shared<Shape>();
     std::size_t at = 0;
     const auto next = [&] {
-      if (at >= numbers.size()) throw FileFault("a shape with too few numbers");
+      if (at >= numbers.size()) throw FileFormatError("a shape with too few numbers");
       return ToNumber(numbers[at++]);
     };
     const bool isWeighted = numbers.size() > 2 * count;
     while (isWeighted && at < numbers.size()) {
       const float influences = next();
-      if (influences < 0 || influences > 1000) throw FileFault("a point with too many bones");
+      if (influences < 0 || influences > 1000) throw FileFormatError("a point with too many bones");
       shape->influenceCounts.push_back(static_cast<std::uint16_t>(influences));
       for (int i = 0; i < shape->influenceCounts.back(); ++i) {
         const float bone = next(), x = next(), y = next(), weight = next();
@@ -161,7 +162,7 @@ class SkinReader {
       const float x = next(), y = next();
       shape->influences.push_back({.bone = draft.model.slots[slot].bone, .position = {x, y}});
     }
-    if (shape->PointCount() != count) throw FileFault("a shape with too few or too many points");
+    if (shape->PointCount() != count) throw FileFormatError("a shape with too few or too many points");
     Count(count);
     return shape;
   }
@@ -182,7 +183,8 @@ class SkinReader {
         const auto found = draft.worn.find(link.parent);
         if (found == draft.worn.end()) return false;
         const auto uvs = pictureUvs.find(found->second->shape.get());
-        if (uvs == pictureUvs.end()) throw FileFault("mesh \"" + link.mesh->name + "\" is linked to no mesh");
+        if (uvs == pictureUvs.end())
+          throw FileFormatError("mesh \"" + link.mesh->name + "\" is linked to no mesh");
         Count(uvs->second.size());
         link.mesh->shape = found->second->shape;
         if (link.followsDeform) link.mesh->deformId = found->second->deformId;
@@ -191,12 +193,12 @@ class SkinReader {
         return true;
       });
     }
-    if (!links.empty()) throw FileFault("mesh \"" + links.front().mesh->name + "\" is linked to none");
+    if (!links.empty()) throw FileFormatError("mesh \"" + links.front().mesh->name + "\" is linked to none");
   }
 
   void Count(std::size_t more) {
     points += more;
-    if (points > MostPoints) throw FileFault("too many points");
+    if (points > MostPoints) throw FileFormatError("too many points");
   }
 
   const Json& skins;

@@ -9,17 +9,17 @@ namespace Plotvane {
 
 void DynamicImage::BuiltInSource::LoadDataImplementation(const std::string& path,
                                                          const BytesCallback& onLoaded) {
-  const auto file = Files::Inside(AssetPath(""), path);
+  const auto file = Files::ResolveInside(AssetPath(""), path);
   onLoaded(file ? Files::Read(*file) : std::nullopt);
 }
 
 TexturePtr DynamicImage::LoadPicture(Graphics& graphics, const std::string& path) {
   std::optional<Image> image;
-  BuiltInSource().LendData(path, [&](std::optional<ByteView> file) {
+  BuiltInSource().LoadDataView(path, [&](std::optional<ByteView> file) {
     if (file) image = TextureLoader::Decode(*file);
   });
   if (!image) return nullptr;
-  image->makeLevels = true;  // drawn in many sizes
+  image->generateMipmaps = true;  // drawn in many sizes
   return graphics.CreateTexture(*image, {.name = path, .wrap = WrapMode::Clamp});
 }
 
@@ -31,7 +31,7 @@ void DynamicImage::OnShown(bool shown) {
 bool DynamicImage::ReadAttribute(const Ui::Attribute& attribute) {
   if (attribute.name == "path") return path = attribute.value, true;
   if (attribute.name == "keep-aspect") return fit = attribute.Flag() ? Fit::Contain : Fit::Stretch, true;
-  return Picture::ReadAttribute(attribute);
+  return ImageView::ReadAttribute(attribute);
 }
 
 }  // namespace Plotvane

@@ -3,14 +3,14 @@
 #include <string>
 
 #include "platform/graphics/Graphics.h"
-#include "platform/ui/Picture.h"
+#include "platform/ui/ImageView.h"
 #include "resources/ResourceProvider.h"
 
 namespace Plotvane {
 
 /// A picture of the program's own that takes memory only while it is shown: for large ones on screens that
 /// are rarely open. One that is missing or damaged is black.
-class DynamicImage : public Ui::Picture {
+class DynamicImage : public Ui::ImageView {
  public:
   /// The files that ship with the program, by their paths below `assets/`. Answers within the call.
   class BuiltInSource : public ResourceProvider {

@@ -37,9 +37,9 @@ ModalUI::Entry ModalUI::Push(Dialog dialog, OnAnswer onAnswer) {
 }
 
 Task<std::string> ModalUI::Ask(Scheduler& scheduler, Dialog dialog) {
-  const Answer<std::string> answer;
+  const Promise<std::string> answer;
   Push(std::move(dialog), [answer](const std::string& button) { answer.Set(button); });
-  return answer.Received(scheduler);
+  return answer.Wait(scheduler);
 }
 
 bool ModalUI::IsOpen(const Entry& entry) const {

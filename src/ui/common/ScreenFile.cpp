@@ -14,7 +14,8 @@ std::shared_ptr<Ui::Element> ReadScreen(Ui::Canvas& canvas, LocalizedText& texts
     if (isNew) known->second = DynamicImage::LoadPicture(canvas.GetGraphics(), path);
     return known->second;
   });
-  reader.AddKind("dynamic-image", [&] { return std::make_shared<DynamicImage>(canvas.GetGraphics()); });
+  reader.AddElementType("dynamic-image",
+                        [&] { return std::make_shared<DynamicImage>(canvas.GetGraphics()); });
   error = reader.ReadStyles(AssetPath("layouts/styles.xml"));
   if (!error.empty()) return nullptr;
   auto root = reader.Read(AssetPath("layouts/" + name + ".xml"), error);

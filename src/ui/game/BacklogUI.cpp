@@ -59,11 +59,11 @@ void BacklogUI::UpdateContent(const std::string& text) {
   const int width = static_cast<int>(list->Area().width / 1.5f / advance);
   // Japanese characters are as wide as they are high.
   const auto japaneseWidth =
-      static_cast<std::size_t>((list->Area().width - Indent - BarRoom) / label->LargestSize());
+      static_cast<std::size_t>((list->Area().width - Indent - BarRoom) / label->MaxFontSize());
   lines.clear();
   const auto add = [&](const std::string& passage, bool goesOn) {
     for (std::string& line : JapaneseTextWrap::IsJapaneseText(passage)
-                                 ? JapaneseTextWrap::PhraseLines(passage, japaneseWidth)
+                                 ? JapaneseTextWrap::WrapAtPhrases(passage, japaneseWidth)
                                  : WrapLines(passage, width)) {
       lines.push_back({std::move(line), std::exchange(goesOn, true)});
     }
@@ -95,14 +95,14 @@ void BacklogUI::UpdateContent(const std::string& text) {
 void BacklogUI::FitFont() {
   auto* label = list->Template()->FindByType<Ui::Text>();
   const float room = list->Area().width - Indent - BarRoom;
-  fontSize = label->LargestSize();
+  fontSize = label->MaxFontSize();
   // The longest lines decide, and there is no need to look at more than the last pages.
   const std::size_t first = lines.size() > 200 ? lines.size() - 200 : 0;
   for (std::size_t i = first; i < lines.size(); ++i) {
     label->SetText(lines[i].text);
     label->SetFontSize(fontSize);
     const float width = label->PreferredWidth();
-    if (width >= room) fontSize = std::max(label->SmallestSize(), std::floor(fontSize * room / width));
+    if (width >= room) fontSize = std::max(label->MinFontSize(), std::floor(fontSize * room / width));
   }
   label->SetText("");
 }
@@ -131,7 +131,7 @@ std::vector<std::string> BacklogUI::WrapLines(std::string_view utf8, int width) 
       while (space > at && !IsSpace(text[space])) --space;
       if (space > at)
         end = space;
-      else if (SplitsPair(text, end) && end > at + 1)
+      else if (SplitsSurrogatePair(text, end) && end > at + 1)
         --end;  // never inside a character
     }
     std::size_t last = end;

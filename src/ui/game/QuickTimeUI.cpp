@@ -45,7 +45,7 @@ class QuickTimeUI::Clock : public Ui::Element {
     const float radius = Area().width / 2;
     for (int i = 0; i < Strokes; ++i) {
       const float turn = -2 * std::numbers::pi_v<float> * (static_cast<float>(i) + 0.5f) / Strokes;
-      const auto state = painter.Enter(Affine::Placement(Area().Center(), turn, {1, 1}), 1);
+      const auto state = painter.ScopedTransform(Affine::Placement(Area().Center(), turn, {1, 1}), 1);
       // The last one to go fades.
       const float lit = std::clamp(left * Strokes - static_cast<float>(Strokes - 1 - i), 0.0f, 1.0f);
       Color color = background.border;
@@ -119,12 +119,12 @@ void QuickTimeUI::ShowRhythm(const RhythmGame& game) {
   mark->SetTexture(game.mark);
   PlaceOnTrack(*mark, *track, game, game.markX);
   PlaceOnTrack(*markFlash, *track, game, game.markX);
-  while (frames->Children().size() < game.frames.size()) frames->Add(std::make_shared<Ui::Picture>());
+  while (frames->Children().size() < game.frames.size()) frames->Add(std::make_shared<Ui::ImageView>());
   while (frames->Children().size() > game.frames.size()) frames->Children().back()->Remove();
   std::size_t outcomes = 0, passed = 0;
   for (std::size_t i = 0; i < game.frames.size(); ++i) {
     const RhythmGame::Frame& frame = game.frames[i];
-    auto& picture = static_cast<Ui::Picture&>(*frames->Children()[i]);
+    auto& picture = static_cast<Ui::ImageView&>(*frames->Children()[i]);
     const auto& color = game.ColorOf(frame);
     picture.SetTexture(frame.picture);
     picture.color = {color.r, color.g, color.b, color.a};

@@ -3,8 +3,8 @@
 #include <string>
 
 #include "modules/QuickTimeGames.h"
+#include "platform/ui/ImageView.h"
 #include "platform/ui/Layout.h"
-#include "platform/ui/Picture.h"
 #include "platform/ui/Text.h"
 
 namespace Plotvane {
@@ -34,8 +34,8 @@ class QuickTimeUI {
   Ui::Element* reached = nullptr;
   Clock* clock = nullptr;
   Ui::Element* rhythmGame = nullptr;
-  Ui::Picture* track = nullptr;
-  Ui::Picture* mark = nullptr;
+  Ui::ImageView* track = nullptr;
+  Ui::ImageView* mark = nullptr;
   Ui::Element* markFlash = nullptr;
   Ui::Element* frames = nullptr;
   Ui::Text* passedCount = nullptr;

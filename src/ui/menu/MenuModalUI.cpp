@@ -4,8 +4,8 @@
 
 #include <hb.h>
 
+#include "platform/ui/ImageView.h"
 #include "platform/ui/InputField.h"
-#include "platform/ui/Picture.h"
 #include "platform/ui/Toggle.h"
 #include "ui/common/ScreenFile.h"
 
@@ -116,7 +116,7 @@ Task<std::optional<std::string>> MenuModalUI::ShowNameInput(std::string message,
     };
     input.SetCharacterLimit(static_cast<std::size_t>(std::max(0, limit)));
     input.SetText(text);
-    input.AskForText();
+    input.FocusWhenShown();
     input.onSubmit = view.Find<Ui::Button>("ok")->onClick;
   };
   dialog.read = [typed](Ui::Element& view) { *typed = view.Find<Ui::InputField>("input")->GetText(); };
@@ -176,14 +176,14 @@ Task<bool> MenuModalUI::ShowAd(TexturePtr picture) {
   if (!picture) co_return false;
   Dialog dialog{.view = "ModalAd", .buttons = {"ok", "close"}, .back = "close"};
   dialog.fill = [picture](Ui::Element& view) {
-    auto& shown = *view.Find<Ui::Picture>("picture");
+    auto& shown = *view.Find<Ui::ImageView>("picture");
     shown.SetTexture(picture);
     shown.ChangeBox([&](Ui::Box& box) {
       box.aspect = static_cast<float>(picture->Width()) / static_cast<float>(picture->Height());
     });
   };
   // The view lets go of the picture, which nobody else keeps.
-  dialog.read = [](Ui::Element& view) { view.Find<Ui::Picture>("picture")->SetTexture(nullptr); };
+  dialog.read = [](Ui::Element& view) { view.Find<Ui::ImageView>("picture")->SetTexture(nullptr); };
   co_return co_await AskForOk(std::move(dialog));
 }
 

@@ -1,8 +1,8 @@
 #include "ui/menu/SeasonSelectionUI.h"
 
 #include "platform/ui/Button.h"
+#include "platform/ui/ImageView.h"
 #include "platform/ui/Layout.h"
-#include "platform/ui/Picture.h"
 #include "platform/ui/Text.h"
 #include "ui/common/NonBreakingText.h"
 
@@ -24,7 +24,7 @@ void SeasonSelectionUI::SetSeasons(const std::vector<Season>& seasons) {
     tile.SetActive(true);
     tile.Find("titlePlate")->SetActive(!season.title.empty());
     tile.Find<Ui::Text>("title")->SetText(NonBreakingText::Apply(season.title));
-    tile.Find<Ui::Picture>("image")->SetTexture(season.image);
+    tile.Find<Ui::ImageView>("image")->SetTexture(season.image);
     dynamic_cast<Ui::Button&>(tile).onClick = [this, id = season.id, onClick = season.onClick] {
       if (onClick && selectedId != id) onClick();
     };

@@ -3,15 +3,15 @@
 #include <algorithm>
 #include <limits>
 
+#include "platform/ui/ImageView.h"
 #include "platform/ui/Layout.h"
-#include "platform/ui/Picture.h"
 #include "ui/common/NonBreakingText.h"
 
 namespace Plotvane {
 namespace {
 
 TexturePtr PictureAt(const Ui::Element& icons, std::size_t index) {
-  return dynamic_cast<const Ui::Picture&>(*icons.Children()[index]).GetTexture();
+  return dynamic_cast<const Ui::ImageView&>(*icons.Children()[index]).GetTexture();
 }
 
 }  // namespace
@@ -85,9 +85,9 @@ void ShopUI::UpdateProducts() {
 void ShopUI::Fill(Ui::Element& tile, const Product& product, int index) {
   const Ui::Element& icons = product.isTicket ? *ticketIcons : *rubyIcons;
   const auto last = static_cast<int>(icons.Children().size()) - 1;
-  tile.Find<Ui::Picture>("icon")->SetTexture(
+  tile.Find<Ui::ImageView>("icon")->SetTexture(
       PictureAt(icons, static_cast<std::size_t>(std::min(index, last))));
-  if (auto* const paidWith = tile.Find<Ui::Picture>("paidWith")) {
+  if (auto* const paidWith = tile.Find<Ui::ImageView>("paidWith")) {
     paidWith->SetActive(product.paidWith.has_value());
     if (product.paidWith)
       paidWith->SetTexture(PictureAt(*currencyIcons, static_cast<std::size_t>(*product.paidWith)));

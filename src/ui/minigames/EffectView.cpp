@@ -51,8 +51,9 @@ void EffectView::Paint(Ui::ElementPainter& painter) const {
   for (const Particle& particle : effect->particles) {
     const ParticleQuad quad(particle);
     const Rect& frame = quad.frame;
-    const auto state = painter.Enter(Affine::Placement(Area().Center() + quad.center, quad.angle, {1, 1}), 1);
-    painter.DrawPicture(
+    const auto state =
+        painter.ScopedTransform(Affine::Placement(Area().Center() + quad.center, quad.angle, {1, 1}), 1);
+    painter.DrawTexture(
         bundle->texture, {-quad.halfSize.x, -quad.halfSize.y, 2 * quad.halfSize.x, 2 * quad.halfSize.y},
         {frame.x / width, frame.y / height, frame.width / width, frame.height / height}, 0, particle.color);
   }

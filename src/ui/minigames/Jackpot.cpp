@@ -91,7 +91,7 @@ std::string Jackpot::Bind(const Environment& environment) {
   coins = Put(*coinPlace, std::make_shared<EffectView>(bundle, "coins", random));
   stars = Put(*starPlace, std::make_shared<EffectView>(bundle, "stars", random));
   Put(*play, std::make_shared<TapArea>([this] { OnInput(); }));
-  std::ranges::transform(glows, glowColors.begin(), &Ui::Picture::color);
+  std::ranges::transform(glows, glowColors.begin(), &Ui::ImageView::color);
   buttonColor = muteIcon->color;
   root->onFrame = [this](float seconds) { Tick(seconds); };
   root->SetActive(false);
@@ -109,7 +109,7 @@ std::string Jackpot::BuildReels() {
 
   std::vector<TexturePtr> pictures;
   for (const auto& child : list->Children()) {
-    const auto* picture = dynamic_cast<Ui::Picture*>(child.get());
+    const auto* picture = dynamic_cast<Ui::ImageView*>(child.get());
     if (!picture || !picture->GetTexture()) continue;
     symbolNames.push_back(picture->name);
     pictures.push_back(picture->GetTexture());
@@ -245,7 +245,7 @@ int Jackpot::ChooseSymbol(int index) {
   const auto count = static_cast<int>(symbolNames.size());
   const auto any = [&] {
     int symbol = previous;
-    while (symbol == previous) symbol = random.Below(0, count);
+    while (symbol == previous) symbol = random.NextInt(0, count);
     return symbol;
   };
   if (play.points < 1) return any();

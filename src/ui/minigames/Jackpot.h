@@ -9,7 +9,7 @@
 #include "engine/CommandTimeline.h"
 #include "platform/ui/Button.h"
 #include "platform/ui/Canvas.h"
-#include "platform/ui/Picture.h"
+#include "platform/ui/ImageView.h"
 #include "platform/ui/Text.h"
 #include "ui/common/LocalizedText.h"
 #include "ui/minigames/EffectView.h"
@@ -94,10 +94,10 @@ class Jackpot : public IMinigameScreen {
   Ui::Element *exitButton = nullptr, *availableText = nullptr, *unavailableText = nullptr,
               *loseText = nullptr, *fade = nullptr, *lever = nullptr;
   Ui::Text *pointsText = nullptr, *winPoints = nullptr;
-  Ui::Picture *background = nullptr, *chestClosed = nullptr, *chestOpened = nullptr;
+  Ui::ImageView *background = nullptr, *chestClosed = nullptr, *chestOpened = nullptr;
   Ui::Element *muteButton = nullptr, *unmuteButton = nullptr;
-  Ui::Picture *muteIcon = nullptr, *unmuteIcon = nullptr;
-  std::array<Ui::Picture*, GlowCount> glows{};
+  Ui::ImageView *muteIcon = nullptr, *unmuteIcon = nullptr;
+  std::array<Ui::ImageView*, GlowCount> glows{};
   std::array<Color, GlowCount> glowColors;
   std::array<Ui::Element*, 2> lamps{};
   /// Each lies below its reel and is lit when that one is the next to stop.

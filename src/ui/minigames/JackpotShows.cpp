@@ -62,7 +62,7 @@ void Jackpot::SetWinGameObjectsVisible(bool visible) {
   const float shade = visible ? Shade : 1;
   background->color = Shaded({}, shade);
   muteIcon->color = unmuteIcon->color = Shaded(buttonColor, shade);
-  for (Ui::Picture* glow : glows) glow->SetActive(visible);
+  for (Ui::ImageView* glow : glows) glow->SetActive(visible);
   chestClosed->SetActive(false);
   chestOpened->SetActive(false);
   winPoints->SetActive(false);

@@ -57,7 +57,7 @@ void JackpotSounds::SetSound(bool on) {
     Close();
   }
   settings.SetInt(MuteSetting, isOn ? 0 : 1);
-  settings.FlushSoon();
+  settings.FlushAsync();
 }
 
 void JackpotSounds::PlaySFX(const std::string& name) {

@@ -79,7 +79,7 @@ void Reel::DrawSymbols(Ui::ElementPainter& painter, float shift, float opacity) 
     const float height =
         size * static_cast<float>(symbols[i]->Height()) / static_cast<float>(symbols[i]->Width());
     const Vec2 middle = Area().Center();
-    painter.DrawPicture(symbols[i], {middle.x - size / 2, middle.y + y - height / 2, size, height},
+    painter.DrawTexture(symbols[i], {middle.x - size / 2, middle.y + y - height / 2, size, height},
                         {0, 0, 1, 1}, 0, {1, 1, 1, opacity});
   }
 }

@@ -52,10 +52,10 @@ TEST(Files, NamesFromOutsideStayInside) {
                             {"../root/b", "root/b"},
                             {"pics/", "root/pics/"},
                             {"", "root"}})
-    EXPECT_EQ(Files::Inside("root", name).value(), path) << name;
+    EXPECT_EQ(Files::ResolveInside("root", name).value(), path) << name;
   for (std::string_view name : {"../a", "/etc/passwd", "a/../../root2/b", ".."})
-    EXPECT_FALSE(Files::Inside("root", name)) << name;
-  EXPECT_FALSE(Files::Inside("root", std::string_view("a\0b", 3)));
+    EXPECT_FALSE(Files::ResolveInside("root", name)) << name;
+  EXPECT_FALSE(Files::ResolveInside("root", std::string_view("a\0b", 3)));
 
   EXPECT_TRUE(Files::IsPlainName("0123abcd.mp4"));
   for (const std::string& name :

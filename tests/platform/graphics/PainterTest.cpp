@@ -75,7 +75,7 @@ TEST_F(PainterTest, OnlyWhatIsSeenOfAPictureIsDrawn) {
   }
   const TexturePtr texture = graphics.CreateTexture(image);
   float area = 0;
-  for (const auto& parts : {texture->Shape().opaque, texture->Shape().translucent}) {
+  for (const auto& parts : {texture->Coverage().opaque, texture->Coverage().translucent}) {
     EXPECT_FALSE(parts.empty());
     for (const auto& [from, to] : parts) area += (to.x - from.x) * (to.y - from.y);
   }
@@ -89,7 +89,7 @@ TEST_F(PainterTest, OnlyWhatIsSeenOfAPictureIsDrawn) {
       if (whole) {
         painter.DrawQuad(plain, texture, turned, {-10, 0, 30, 20}, uv);
       } else {
-        painter.DrawPicture(plain, texture, turned, {-10, 0, 30, 20}, uv, {}, true);
+        painter.DrawTexture(plain, texture, turned, {-10, 0, 30, 20}, uv, {}, true);
       }
     }
     return graphics.ReadPixels(*window->Screen());
@@ -122,7 +122,7 @@ TEST_F(PainterTest, ClipsWithinClips) {
 TEST_F(PainterTest, SnapshotsTakenWhileDrawing) {
   Painter painter(graphics, window->Screen(), pixels);
   painter.Clear({0, 0, 1, 1});
-  const RenderTargetPtr snapshot = graphics.TakeTarget(4, 2, PixelFormat::RGB565);
+  const RenderTargetPtr snapshot = graphics.AcquireTarget(4, 2, PixelFormat::RGB565);
   painter.DrawQuad(plain, nullptr, {}, {0, 0, 20, 20}, {}, {1, 0, 0, 1});
   graphics.Blit(window->Screen(), snapshot);
   painter.DrawQuad(plain, nullptr, {}, {0, 0, 40, 20}, {}, {0, 1, 0, 1});
@@ -134,7 +134,7 @@ TEST_F(PainterTest, SnapshotsTakenWhileDrawing) {
 
 TEST_F(PainterTest, TransparentTargetsKeepAUsableAlpha) {
   // Half a white veil drawn into a target and from there onto black looks like one drawn onto it directly.
-  const RenderTargetPtr target = graphics.TakeTarget(40, 20);
+  const RenderTargetPtr target = graphics.AcquireTarget(40, 20);
   {
     Painter painter(graphics, target, pixels);
     painter.Clear({0, 0, 0, 0});
@@ -148,18 +148,18 @@ TEST_F(PainterTest, TransparentTargetsKeepAUsableAlpha) {
 
 TEST_F(PainterTest, TargetsReturnToThePoolWhenNobodyShowsThem) {
   const int before = graphics.TargetsInUse();
-  RenderTargetPtr target = graphics.TakeTarget(30, 30, PixelFormat::RGBA4444);
+  RenderTargetPtr target = graphics.AcquireTarget(30, 30, PixelFormat::RGBA4444);
   const Texture* first = target.get();
   Material material(plain.shader);
   material.Set("_MainTex", TexturePtr(target));
   target.reset();
   EXPECT_EQ(graphics.TargetsInUse(), before + 1);
-  const Texture* second = graphics.TakeTarget(30, 30, PixelFormat::RGBA4444).get();
+  const Texture* second = graphics.AcquireTarget(30, 30, PixelFormat::RGBA4444).get();
   EXPECT_NE(second, first);
   material = {};
   EXPECT_EQ(graphics.TargetsInUse(), before);
-  EXPECT_THAT(graphics.TakeTarget(30, 30, PixelFormat::RGBA4444).get(), testing::AnyOf(first, second));
-  EXPECT_NE(graphics.TakeTarget(30, 30).get(), first);
+  EXPECT_THAT(graphics.AcquireTarget(30, 30, PixelFormat::RGBA4444).get(), testing::AnyOf(first, second));
+  EXPECT_NE(graphics.AcquireTarget(30, 30).get(), first);
 }
 
 TEST_F(PainterTest, ShadersOfOnesOwn) {
@@ -288,7 +288,7 @@ TEST_F(PainterTest, TintedGreyedAndScrolledPictures) {
   for (const float green : {1.0F, 0.5F}) {
     Material solid(graphics.FindShader("Picture"));
     solid.Set("_Color", Color{1, green, 1, 1});
-    painter.DrawPicture(solid, orange, {}, {0, 0, 40, 20}, {0, 0, 1, 1}, {}, true);
+    painter.DrawTexture(solid, orange, {}, {0, 0, 40, 20}, {0, 0, 1, 1}, {}, true);
     EXPECT_THAT(Shown(5, 5), IsColor({250, static_cast<std::uint8_t>(150 * green), 50}));
   }
 

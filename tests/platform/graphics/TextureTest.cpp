@@ -65,7 +65,7 @@ Bytes Stored(PixelFormat format, const Pixel& c) {
 }
 
 Image FourColors(PixelFormat format) {
-  const int size = LevelBytes(format, 1, 1) == LevelBytes(format, 4, 4) ? 8 : 2;
+  const int size = MipLevelBytes(format, 1, 1) == MipLevelBytes(format, 4, 4) ? 8 : 2;
   Image image{.format = format, .width = size, .height = size};
   for (const Pixel& corner : Corners) {
     const Bytes stored = Stored(format, corner);
@@ -121,16 +121,16 @@ TEST_F(TextureTest, OneChannelPicturesAreWhiteWithThatAlpha) {
 
 TEST_F(TextureTest, StoredAndMadeLevelsServeSmallPictures) {
   // The stored small level is blue although the large one is red.
-  Image stored{.format = PixelFormat::RGB8, .width = 2, .height = 2, .levels = 2};
+  Image stored{.format = PixelFormat::RGB8, .width = 2, .height = 2, .mipLevels = 2};
   for (int i = 0; i < 4; ++i) stored.pixels.insert(stored.pixels.end(), {255, 0, 0});
   stored.pixels.insert(stored.pixels.end(), {0, 0, 255});
   // Black and white columns.
-  Image made{.format = PixelFormat::RGBA8, .width = 64, .height = 64, .makeLevels = true};
+  Image made{.format = PixelFormat::RGBA8, .width = 64, .height = 64, .generateMipmaps = true};
   for (int i = 0; i < 64 * 64; ++i) {
     const std::uint8_t grey = i % 2 ? 255 : 0;
     made.pixels.insert(made.pixels.end(), {grey, grey, grey, 255});
   }
-  const RenderTargetPtr dot = graphics.TakeTarget(1, 1);
+  const RenderTargetPtr dot = graphics.AcquireTarget(1, 1);
   graphics.Blit(graphics.CreateTexture(stored), dot);
   EXPECT_THAT(PixelAt(graphics.ReadPixels(*dot), 0, 0), IsColor(Blue));
   graphics.Blit(graphics.CreateTexture(made), dot);

@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include "FramesUntil.h"
+#include "RunFramesUntil.h"
 #include "base/Log.h"
 #include "platform/tasks/Scheduler.h"
 #include "platform/tasks/Workers.h"
@@ -86,11 +86,11 @@ TEST(Scheduler, TasksMayStopOthersAndThemselves) {
   EXPECT_EQ(otherSteps, 0);
 }
 
-Task<> Receives(Scheduler& scheduler, Answer<std::string> answer, std::string& out) {
-  out = co_await answer.Received(scheduler);
+Task<> Receives(Scheduler& scheduler, Promise<std::string> answer, std::string& out) {
+  out = co_await answer.Wait(scheduler);
 }
-Task<> Passes(Scheduler& scheduler, Answer<std::string> from, Answer<std::string> to) {
-  to.Set(co_await from.Received(scheduler));
+Task<> Passes(Scheduler& scheduler, Promise<std::string> from, Promise<std::string> to) {
+  to.Set(co_await from.Wait(scheduler));
 }
 Task<> Fails(Scheduler& scheduler) {
   co_await scheduler.NextFrame();
@@ -99,7 +99,7 @@ Task<> Fails(Scheduler& scheduler) {
 
 TEST(Scheduler, AnswersWorkersAndFailures) {
   Scheduler scheduler;
-  Answer<std::string> answer;
+  Promise<std::string> answer;
   std::string out, logged;
   auto before = Log::SetSink([&](Log::Level, std::string_view text) { logged = text; });
   scheduler.Start(Receives(scheduler, answer, out));
@@ -108,7 +108,7 @@ TEST(Scheduler, AnswersWorkersAndFailures) {
     Workers workers(scheduler, 2);
     auto text = std::make_shared<std::string>();
     workers.Run([text] { *text = "done"; }, [text, answer] { answer.Set(*text); });
-    EXPECT_TRUE(FramesUntil(scheduler, [&] { return answer.IsSet(); }));
+    EXPECT_TRUE(RunFramesUntil(scheduler, [&] { return answer.IsSet(); }));
   }
   scheduler.Step(0.01);
   scheduler.Step(0.01);
@@ -118,7 +118,7 @@ TEST(Scheduler, AnswersWorkersAndFailures) {
     Workers workers(scheduler, 1);
     bool isOver = false;
     workers.Run([] { throw std::bad_alloc(); }, [&] { isOver = true; });
-    EXPECT_TRUE(FramesUntil(scheduler, [&] { return isOver; })) << "the one who waits hears of it";
+    EXPECT_TRUE(RunFramesUntil(scheduler, [&] { return isOver; })) << "the one who waits hears of it";
   }
   Log::SetSink(before);
 }
@@ -131,7 +131,7 @@ TEST(Scheduler, WorkIsAwaitedBetweenFrames) {
   EXPECT_GE(now(), soon);
 
   const auto late = now() + std::chrono::hours(1);
-  Answer<std::string> first, second;
+  Promise<std::string> first, second;
   std::string out;
   scheduler.Start(Receives(scheduler, second, out));
   scheduler.Start(Passes(scheduler, first, second));

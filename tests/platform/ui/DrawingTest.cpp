@@ -2,7 +2,7 @@
 
 #include "CanvasTest.h"
 #include "Pixels.h"
-#include "platform/ui/Picture.h"
+#include "platform/ui/ImageView.h"
 #include "platform/ui/Text.h"
 
 namespace Plotvane::Ui {
@@ -52,7 +52,7 @@ TEST_F(DrawingTest, KeepsAspectRatioOfPictures) {
       window->GetGraphics().CreateTexture(image, {.wrap = WrapMode::Clamp, .filter = FilterMode::Nearest});
   Element& root = Show(R"(<row><picture name="whole" width="100" height="100" fit="contain"/>
       <picture name="filled" width="100" height="100" fit="cover"/><picture name="free" width="100"/></row>)");
-  for (const char* name : {"whole", "filled", "free"}) root.Find<Picture>(name)->SetTexture(texture);
+  for (const char* name : {"whole", "filled", "free"}) root.Find<ImageView>(name)->SetTexture(texture);
   Frame();
   EXPECT_FLOAT_EQ(root.Find("free")->Area().height, 50);
   const Image picture = Draw(*canvas);
@@ -68,7 +68,7 @@ TEST_F(DrawingTest, DrawsSingleLayerAtTargetSize) {
       R"(<layer width="fill" height="fill"><layer name="corner" x="right" y="bottom" width="72" height="72"
       fill="#FF0000"/></layer>)");
   Show(R"(<layer width="fill" height="fill" fill="#00FF00"/>)");
-  const auto target = window->GetGraphics().TakeTarget(400, 200);
+  const auto target = window->GetGraphics().AcquireTarget(400, 200);
   Painter(window->GetGraphics(), target, {}).Clear({0, 0, 0, 0});
   canvas->DrawLayer(layer, target);
   const Image picture = window->GetGraphics().ReadPixels(*target);

@@ -261,7 +261,7 @@ TEST_F(InputTest, ShowsTextOfInputMethodAtCaret) {
   auto& field = *root.Find<InputField>("field");
   const auto draw = [&](const std::string& text, const std::string& composed) {
     field.SetText(text);
-    input.composed = composed;
+    input.composition = composed;
     Frame();
     Painter(window->GetGraphics(), window->Screen(), {}).Clear({0, 0, 0, 1});
     canvas->Draw(window->Screen());
@@ -278,10 +278,10 @@ TEST_F(InputTest, ShowsTextOfInputMethodAtCaret) {
   Tap({600, 100});
   EXPECT_EQ(field.GetText(), "あい") << "losing the focus commits the composition";
 
-  field.AskForText();
+  field.FocusWhenShown();
   Frame();
   for (int frame = 0; frame < 4; ++frame) {
-    input.composed = "う";
+    input.composition = "う";
     frame == 1 ? Tap(field) : static_cast<void>(Frame());
   }
   Tap({600, 100});
@@ -293,7 +293,7 @@ TEST_F(InputTest, EndsTextInputWhenFieldIsHiddenOrRemoved) {
   canvas->onTextInput = [&](const Rect* area) { isTextInputActive = area != nullptr; };
   for (const bool isRemoved : {false, true}) {
     Element& root = Show(R"(<column width="fill"><input name="field" width="fill"/></column>)");
-    root.Find<InputField>("field")->AskForText();
+    root.Find<InputField>("field")->FocusWhenShown();
     Frame();
     EXPECT_TRUE(isTextInputActive);
     isRemoved ? root.RemoveChildren() : root.SetActive(false);

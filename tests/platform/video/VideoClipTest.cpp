@@ -57,7 +57,7 @@ class VideoClipTest : public testing::Test {
 
 TEST_F(VideoClipTest, ShowsPicturesOfAnySizeInTheirTime) {
   const auto file = folder.path / "clip.webm";
-  MakeClip(file, TwoHalves(71, 49, 0.6, 0.3) + " -c:v libvpx-vp9 -b:v 1M");
+  MakeClip(file, TwoColorClip(71, 49, 0.6, 0.3) + " -c:v libvpx-vp9 -b:v 1M");
   Open(file, false);
   EXPECT_EQ(clip->Texture()->Width(), 71);
   EXPECT_EQ(clip->Texture()->Height(), 49);
@@ -82,7 +82,7 @@ TEST_F(VideoClipTest, ShowsPicturesOfAnySizeInTheirTime) {
 
 TEST_F(VideoClipTest, FallsBehindRatherThanHoldingUpFrames) {
   const auto file = folder.path / "clip.mp4";
-  MakeClip(file, TwoHalves(70, 50, 1, 0.5) + " -pix_fmt yuv420p");
+  MakeClip(file, TwoColorClip(70, 50, 1, 0.5) + " -pix_fmt yuv420p");
   clip = std::make_unique<VideoClip>(VideoClip::Output{window->GetGraphics(), mixer, false}, file, false);
   clip->Play();
   // Frames come faster than anybody decodes: no picture is left out for it.
@@ -96,7 +96,7 @@ TEST_F(VideoClipTest, FallsBehindRatherThanHoldingUpFrames) {
 
 TEST_F(VideoClipTest, LoopsAndStandsStillWhilePaused) {
   const auto file = folder.path / "clip.mp4";
-  MakeClip(file, TwoHalves(70, 50, 0.6, 0.3) + " -pix_fmt yuv420p");
+  MakeClip(file, TwoColorClip(70, 50, 0.6, 0.3) + " -pix_fmt yuv420p");
   Open(file, true);
   clip->Play();
   for (int round = 0; round < 3; ++round) {
@@ -115,7 +115,7 @@ TEST_F(VideoClipTest, LoopsAndStandsStillWhilePaused) {
 TEST_F(VideoClipTest, SoundFollowsThePictures) {
   // A tone in the first half of each round.
   const auto file = folder.path / "clip.mp4";
-  MakeClip(file, TwoHalves(70, 50, 1, 0.5) + " -f lavfi -i sine=440:r=44100:d=0.5 -pix_fmt yuv420p");
+  MakeClip(file, TwoColorClip(70, 50, 1, 0.5) + " -f lavfi -i sine=440:r=44100:d=0.5 -pix_fmt yuv420p");
   Open(file, true);
   Run(0.3);
   EXPECT_EQ(Loudness(0.3), 0) << "it does not play yet";
@@ -140,8 +140,8 @@ TEST_F(VideoClipTest, TheSoundOfALoopHasNoSeams) {
   for (const auto& [name, codec] : {std::pair{"clip.mp4", "aac"}, {"clip.webm", "libopus"}}) {
     const auto file = folder.path / name;
     // The tone fits into a round.
-    MakeClip(file,
-             TwoHalves(70, 50, 1, 0.5) + " -f lavfi -i sine=440:r=44100:d=1 -pix_fmt yuv420p -c:a " + codec);
+    MakeClip(file, TwoColorClip(70, 50, 1, 0.5) + " -f lavfi -i sine=440:r=44100:d=1 -pix_fmt yuv420p -c:a " +
+                       codec);
     Open(file, true);
     clip->Play();
     const std::size_t start = recorder.Samples().size() + static_cast<std::size_t>(mixer.SampleRate() / 5);
@@ -180,7 +180,7 @@ long MostMegabytes() {
 
 TEST_F(VideoClipTest, DamagedClipsSayWhyTheyShowNothing) {
   const auto whole = folder.path / "clip.mp4";
-  MakeClip(whole, TwoHalves(70, 50, 1, 0.5) + " -pix_fmt yuv420p -movflags faststart");
+  MakeClip(whole, TwoColorClip(70, 50, 1, 0.5) + " -pix_fmt yuv420p -movflags faststart");
   std::ifstream in(whole, std::ios::binary);
   const std::string clipBytes{std::istreambuf_iterator<char>(in), {}};
   const std::size_t pictures = clipBytes.find("mdat") + 4;

@@ -24,9 +24,9 @@ SDL_Event Button(Uint32 type, int x, int y) {
 
 TEST(InputReader, PointerCountsFromTheLowerLeft) {
   InputReader reader;
-  reader.Take(Button(SDL_MOUSEBUTTONDOWN, 3, 0), Width, Height, 1);
+  reader.HandleEvent(Button(SDL_MOUSEBUTTONDOWN, 3, 0), Width, Height, 1);
   EXPECT_EQ(reader.input.pointer, (Vec2{3, 99}));
-  reader.Take(Button(SDL_MOUSEBUTTONUP, 3, 99), Width, Height, 1);
+  reader.HandleEvent(Button(SDL_MOUSEBUTTONUP, 3, 99), Width, Height, 1);
   EXPECT_EQ(reader.input.pointer, (Vec2{3, 0}));
 
   // A quick click is seen whole, and only once.
@@ -45,23 +45,23 @@ TEST(InputReader, EveryFingerBeginsAndEnds) {
     return seen;
   };
 
-  reader.Take(Finger(SDL_FINGERDOWN, 7, 0.5f, 0.25f), Width, Height, 1);
+  reader.HandleEvent(Finger(SDL_FINGERDOWN, 7, 0.5f, 0.25f), Width, Height, 1);
   // A second finger comes and goes within the frame.
-  reader.Take(Finger(SDL_FINGERDOWN, 8, 0, 0), Width, Height, 1);
-  reader.Take(Finger(SDL_FINGERUP, 8, 0, 0), Width, Height, 1);
+  reader.HandleEvent(Finger(SDL_FINGERDOWN, 8, 0, 0), Width, Height, 1);
+  reader.HandleEvent(Finger(SDL_FINGERUP, 8, 0, 0), Width, Height, 1);
   EXPECT_EQ(fingers(), "7 comes, 8 comes goes, ");
   EXPECT_EQ(reader.input.touches[0].position, (Vec2{100, 75}));
 
   reader.BeginFrame();
-  reader.Take(Finger(SDL_FINGERMOTION, 7, 0.75f, 0.25f), Width, Height, 1);
+  reader.HandleEvent(Finger(SDL_FINGERMOTION, 7, 0.75f, 0.25f), Width, Height, 1);
   EXPECT_EQ(fingers(), "7, ");
   EXPECT_EQ(reader.input.touches[0].position, (Vec2{150, 75}));
-  reader.Take(Finger(SDL_FINGERUP, 7, 0.75f, 0.25f), Width, Height, 1);
+  reader.HandleEvent(Finger(SDL_FINGERUP, 7, 0.75f, 0.25f), Width, Height, 1);
   // The system gives its number to the next finger.
-  reader.Take(Finger(SDL_FINGERDOWN, 7, 0, 0), Width, Height, 1);
+  reader.HandleEvent(Finger(SDL_FINGERDOWN, 7, 0, 0), Width, Height, 1);
   EXPECT_EQ(fingers(), "7 goes, 7 comes, ");
   reader.BeginFrame();
-  reader.Take(Finger(SDL_FINGERUP, 7, 0, 0), Width, Height, 1);
+  reader.HandleEvent(Finger(SDL_FINGERUP, 7, 0, 0), Width, Height, 1);
   EXPECT_EQ(fingers(), "7 goes, ");
   reader.BeginFrame();
   EXPECT_EQ(fingers(), "");
@@ -72,7 +72,7 @@ TEST(InputReader, AThumbThatRestsLeavesThePointerToTheOther) {
   const Input& input = reader.input;
   const auto take = [&](Uint32 type, SDL_FingerID id, float x) {
     reader.BeginFrame();
-    reader.Take(Finger(type, id, x, 0.25f), Width, Height, 1);
+    reader.HandleEvent(Finger(type, id, x, 0.25f), Width, Height, 1);
   };
   take(SDL_FINGERDOWN, 1, 0);
   for (int tap = 0; tap < 2; ++tap) {
@@ -89,9 +89,9 @@ TEST(InputReader, AThumbThatRestsLeavesThePointerToTheOther) {
 
 TEST(InputReader, LeavingTheWindowLetsGoOfEverything) {
   InputReader reader;
-  reader.Take(Button(SDL_MOUSEBUTTONDOWN, 1, 1), Width, Height, 1);
-  reader.Take(Finger(SDL_FINGERDOWN, 7, 0, 0), Width, Height, 1);
-  reader.Release();
+  reader.HandleEvent(Button(SDL_MOUSEBUTTONDOWN, 1, 1), Width, Height, 1);
+  reader.HandleEvent(Finger(SDL_FINGERDOWN, 7, 0, 0), Width, Height, 1);
+  reader.ReleaseAll();
   EXPECT_TRUE(reader.input.pointerReleased && !reader.input.pointerDown);
   EXPECT_TRUE(reader.input.touches[0].isLifted);
 }
@@ -111,8 +111,8 @@ TEST(InputReader, APressAndAReleaseCountWhereTheyWere) {
     InputReader reader;
     for (std::size_t next = 0; next < events.size();) {
       reader.BeginFrame();
-      for (; next < events.size() && !reader.MustWait(events[next]); ++next)
-        reader.Take(events[next], Width, Height, 1);
+      for (; next < events.size() && !reader.BelongsToNextFrame(events[next]); ++next)
+        reader.HandleEvent(events[next], Width, Height, 1);
       const Input& input = reader.input;
       seen += (input.pointerPressed ? "down " : "") + std::string(input.pointerReleased ? "up " : "") +
               std::to_string(static_cast<int>(input.pointer.x)) + ", ";
@@ -136,8 +136,8 @@ TEST(InputReader, LettersAndKeysKeepTheirOrder) {
   std::string typed;
   for (std::size_t next = 0; next < events.size();) {
     reader.BeginFrame();
-    for (; next < events.size() && !reader.MustWait(events[next]); ++next)
-      reader.Take(events[next], Width, Height, 1);
+    for (; next < events.size() && !reader.BelongsToNextFrame(events[next]); ++next)
+      reader.HandleEvent(events[next], Width, Height, 1);
     typed += reader.input.text + std::string(reader.input.keys.size(), '<') + "|";
   }
   EXPECT_EQ(typed, "nx<|a<|");
@@ -164,8 +164,8 @@ TEST(InputReader, EachPressHasAFrameOfItsOwn) {
   std::string presses;
   for (std::size_t next = 0; next < events.size();) {
     reader.BeginFrame();
-    for (; next < events.size() && !reader.MustWait(events[next]); ++next)
-      reader.Take(events[next], Width, Height, 1);
+    for (; next < events.size() && !reader.BelongsToNextFrame(events[next]); ++next)
+      reader.HandleEvent(events[next], Width, Height, 1);
     const Input& input = reader.input;
     if (input.pointerPressed) presses += "pointer ";
     for (const Touch& one : input.touches)

@@ -78,7 +78,7 @@ TEST(FrameLoop, KeepsThePaceAndForgetsStalls) {
 
 TEST(Window, OpensOnRemoteDesktopsThatLackGlx) {
   const VirtualDisplay screen(800, 600, "GLX");
-  if (!screen.isThere) GTEST_SKIP() << "Xvfb is not installed";
+  if (!screen.isAvailable) GTEST_SKIP() << "Xvfb is not installed";
   std::string error;
   EXPECT_TRUE(Window::Open({.width = 400, .height = 300}, error)) << error;
   SDL_ResetHint(SDL_HINT_VIDEO_X11_FORCE_EGL);
@@ -86,7 +86,7 @@ TEST(Window, OpensOnRemoteDesktopsThatLackGlx) {
 
 TEST(Window, TakesClicksAndTypedTextOnAScreenAndRestsWhileHidden) {
   const VirtualDisplay screen(800, 600);
-  if (!screen.isThere) GTEST_SKIP() << "Xvfb is not installed";
+  if (!screen.isAvailable) GTEST_SKIP() << "Xvfb is not installed";
   std::string error;
   const auto window = Window::Open({.width = 400, .height = 300}, error);
   ASSERT_TRUE(window) << error;
@@ -136,7 +136,7 @@ TEST(Window, TakesClicksAndTypedTextOnAScreenAndRestsWhileHidden) {
 
 TEST(Window, ThePictureIsShownAgainWhateverHappensToTheWindow) {
   const VirtualDisplay screen(800, 600);
-  if (!screen.isThere) GTEST_SKIP() << "Xvfb is not installed";
+  if (!screen.isAvailable) GTEST_SKIP() << "Xvfb is not installed";
   std::string error;
   const auto window = Window::Open({.width = 400, .height = 300}, error);
   ASSERT_TRUE(window) << error;
@@ -191,7 +191,7 @@ TEST(Window, ThePictureIsShownAgainWhateverHappensToTheWindow) {
 
 TEST(Window, IsAsMuchLargerAsAllElseOnTheDesktop) {
   const VirtualDisplay screen(800, 600);
-  if (!screen.isThere) GTEST_SKIP() << "Xvfb is not installed";
+  if (!screen.isAvailable) GTEST_SKIP() << "Xvfb is not installed";
   const TemporaryFolder folder;
   std::ofstream(folder.path / "settings") << "Xft.dpi: 192\n";
   Environment environment;
@@ -211,14 +211,14 @@ TEST(Window, ClosesWithTheTerminal) {
 }
 
 TEST(Window, ADisplayThatGoesLeavesTimeForALastAction) {
-  if (!VirtualDisplay(800, 600).isThere) GTEST_SKIP() << "Xvfb is not installed";
+  if (!VirtualDisplay(800, 600).isAvailable) GTEST_SKIP() << "Xvfb is not installed";
   constexpr int Done = 7;
   const auto play = [] {
     alarm(60);
     auto screen = std::make_unique<VirtualDisplay>(800, 600);
     std::string error;
     const auto window = Window::Open({.width = 400, .height = 300}, error);
-    AwaitEndOfDesktop([] { std::_Exit(Done); });
+    SetDisplayLostHandler([] { std::_Exit(Done); });
     screen.reset();
     while (true) window->PollInput();
   };
@@ -229,7 +229,7 @@ TEST(Window, ADisplayThatGoesLeavesTimeForALastAction) {
 
 TEST(Window, AScreenThatWasKeptOnGoesBlankLater) {
   const VirtualDisplay screen(800, 600);
-  if (!screen.isThere) GTEST_SKIP() << "Xvfb is not installed";
+  if (!screen.isAvailable) GTEST_SKIP() << "Xvfb is not installed";
   Environment environment;
   environment.Set("DBUS_SESSION_BUS_ADDRESS", "disabled:");
   std::string error;
@@ -248,7 +248,7 @@ TEST(Window, AScreenThatWasKeptOnGoesBlankLater) {
 
 TEST(Window, KeepsItsShapeOnASmallScreen) {
   const VirtualDisplay screen(800, 600);
-  if (!screen.isThere) GTEST_SKIP() << "Xvfb is not installed";
+  if (!screen.isAvailable) GTEST_SKIP() << "Xvfb is not installed";
   std::string error;
   const auto window = Window::Open({.width = 600, .height = 1200}, error);
   ASSERT_TRUE(window) << error;

@@ -1,7 +1,7 @@
 #include <map>
 
-#include "FramesUntil.h"
 #include "Pixels.h"
+#include "RunFramesUntil.h"
 #include "skeletons/dragonbones/DragonbonesLoader.h"
 
 namespace Plotvane::Skeletons::Dragonbones {
@@ -44,7 +44,7 @@ class DragonbonesLoaderTest : public testing::Test {
     DragonbonesLoader loader(media, shelf);
     bool done = false;
     loader.Load(key, [&] { done = true; });
-    EXPECT_TRUE(FramesUntil(scheduler, [&] { return done; }));
+    EXPECT_TRUE(RunFramesUntil(scheduler, [&] { return done; }));
     wasLoaded = loader.value != nullptr;
     if (coat && loader.value) {
       const Displays& displays = loader.value->DisplaysOf(*loader.value->File().armatures.front());
@@ -60,7 +60,7 @@ class DragonbonesLoaderTest : public testing::Test {
   InstalledProvider provider;
   AudioMixer mixer;
   Media media{provider, scheduler, workers, mixer, &window->GetGraphics()};
-  std::shared_ptr<FileShelf> shelf = std::make_shared<FileShelf>();
+  std::shared_ptr<ParsedFileCache> shelf = std::make_shared<ParsedFileCache>();
   bool wasLoaded = false;
 };
 

@@ -55,7 +55,7 @@ class Ida : public testing::Test {
     {
       Painter painter(window->GetGraphics(), window->Screen(), Camera::Pixels(Width, Height));
       painter.Clear({0, 0, 0, 1});
-      mesh.Draw(painter, Paints(window->GetGraphics().FindShader("Skeleton")),
+      mesh.Draw(painter, SkeletonMaterials(window->GetGraphics().FindShader("Skeleton")),
                 {0.5F, 0, 0, 0.5F, Width / 2, 0});
     }
     const Image shot = window->GetGraphics().ReadPixels(*window->Screen());
@@ -110,7 +110,7 @@ TEST_F(Ida, WearsTwoCoats) {
   const Vec2 cloak{-120, 300};
   const Pixel yellow = PixelAt(cloak);
   EXPECT_GT(yellow.r, yellow.b);
-  ida->Wear(ida->GetModel().FindSkin("sea"));
+  ida->SetSkin(ida->GetModel().FindSkin("sea"));
   ida->ResetSlots();
   const Pixel blue = PixelAt(cloak);
   EXPECT_GT(blue.b, blue.r);

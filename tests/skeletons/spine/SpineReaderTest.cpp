@@ -1,7 +1,7 @@
 #include "Pixels.h"
-#include "skeletons/Points.h"
 #include "skeletons/SkeletonMesh.h"
 #include "skeletons/Tracks.h"
+#include "skeletons/TransformPoints.h"
 #include "skeletons/spine/SpineReader.h"
 
 namespace Plotvane::Skeletons {
@@ -41,7 +41,7 @@ TEST(SpineAtlas, RegionsAreTurnedAndTrimmed) {
   EXPECT_TRUE(atlas->pages[0]->isPremultiplied);
   EXPECT_EQ(atlas->pages[0]->filter, FilterMode::Bilinear);
   EXPECT_EQ(atlas->pages[1]->filter, FilterMode::Nearest);
-  EXPECT_TRUE(atlas->pages[0]->hasLevels && !atlas->pages[1]->hasLevels);
+  EXPECT_TRUE(atlas->pages[0]->hasMipmaps && !atlas->pages[1]->hasMipmaps);
   // Pixel (3, 4) of the whole picture is the upper left one of what was kept.
   const auto& arm = atlas->regions.at("arm");
   const Vec2 corner = arm.toPage.Apply({3 / 120.0F, 4 / 100.0F});
@@ -99,7 +99,7 @@ class DrawnSkeleton : public testing::Test {
     {
       Painter painter(window->GetGraphics(), window->Screen(), Camera::Pixels(Width, Height));
       painter.Clear({0, 0, 0, 1});
-      mesh.Draw(painter, Paints(window->GetGraphics().FindShader("Skeleton")), {});
+      mesh.Draw(painter, SkeletonMaterials(window->GetGraphics().FindShader("Skeleton")), {});
     }
     const Image shot = window->GetGraphics().ReadPixels(*window->Screen());
     for (const auto& [x, y, color] : expected)
@@ -169,7 +169,7 @@ TEST_F(DrawnSkeleton, AnimationsChangeAllThatIsSeen) {
   ExpectPixels({{45, 10, {0, 0, 128}}, {55, 10, {0, 128, 128}}, {65, 14, Green}, {55, 17, Black}});
   Pose("all", 1.5F);
   ExpectPixels({{45, 10, Black}, {55, 10, Green}});
-  skeleton->Wear(skeleton->GetModel().FindSkin("snow"));
+  skeleton->SetSkin(skeleton->GetModel().FindSkin("snow"));
   Pose("all", 1);
   ExpectPixels({{65, 14, White}});
 }
@@ -185,8 +185,8 @@ TEST(SpineReader, CurvesAndWeightsGiveTheValuesOfTheFormat) {
   ASSERT_TRUE(model) << model.error().message;
   Skeleton skeleton(*model);
   std::vector<Vec2> points;
-  PlacePoints(*skeleton.pose.slots[0].attachment->shape, {}, skeleton.Places(),
-              [&](Vec2 point) { points.push_back(point); });
+  TransformPoints(*skeleton.pose.slots[0].attachment->shape, {}, skeleton.BoneTransforms(),
+                  [&](Vec2 point) { points.push_back(point); });
   EXPECT_NEAR(points[0].x, 13.75, 0.01);
   EXPECT_NEAR(points[0].y, 51.495, 0.01);
   (*model)->animations[0].Apply(0.25F, skeleton.GetOutfit(), skeleton.pose);

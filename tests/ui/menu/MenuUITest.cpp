@@ -1,5 +1,5 @@
 #include "MenuTest.h"
-#include "platform/ui/Picture.h"
+#include "platform/ui/ImageView.h"
 
 namespace Plotvane {
 namespace {
@@ -113,8 +113,8 @@ TEST_F(MenuUITest, TheShopShowsWhatItWasGiven) {
   Tap(*tiles[1]);
   Tap(Get("hotDeal"));
   EXPECT_EQ(bought, "20 30 ") << "of several hot deals the last one";
-  EXPECT_EQ(tiles[2]->Find<Ui::Picture>("icon")->GetTexture(),
-            tiles[3]->Find<Ui::Picture>("icon")->GetTexture());
+  EXPECT_EQ(tiles[2]->Find<Ui::ImageView>("icon")->GetTexture(),
+            tiles[3]->Find<Ui::ImageView>("icon")->GetTexture());
   EXPECT_FALSE(Shows("earnPoints"));
 
   menu->ShowShop(Tab::Exchange);

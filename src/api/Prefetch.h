@@ -8,38 +8,38 @@
 
 namespace Plotvane {
 
-/// Sends a call before the step that needs its answer has its turn, so that others can be under way
-/// meanwhile.
+/// Sends a request before its response is needed, so that other requests can run at the same time.
 template <class Response>
-class AskedAhead {
+class Prefetch {
  public:
   using Call = Task<Result<Response>>;
 
-  explicit AskedAhead(Scheduler& scheduler) : scheduler(scheduler) {}
+  explicit Prefetch(Scheduler& scheduler) : scheduler(scheduler) {}
 
-  /// `subject` tells what it asks for.
-  void Ask(int subject, Call call) {
+  /// `subject` identifies what is requested.
+  void Start(int subject, Call call) {
     asked = std::make_unique<Asked>();
     asked->subject = subject;
     asked->call = scheduler.Start(Receive(std::move(call), asked->answer));
   }
-  void Forget() { asked.reset(); }
-  /// Sends `next` when that is answered.
+  void Discard() { asked.reset(); }
+  /// Sends `next` after the response to the prefetch has arrived; immediately if there's no prefetch.
   template <class Next>
-  Task<Result<Next>> Before(Task<Result<Next>> next) const {
+  Task<Result<Next>> RunAfter(Task<Result<Next>> next) const {
     if (asked) {
       const auto answer = asked->answer;
-      co_await answer.Received(scheduler);
+      co_await answer.Wait(scheduler);
     }
     co_return co_await std::move(next);
   }
 
-  /// The answer to what was asked ahead, if that was the same; otherwise `call` is sent once that is over. So
-  /// it is when the earlier call failed before anybody waited for it: things may be better now.
-  Call Take(int subject, Call call) {
+  /// Returns the response to the prefetch if the subject is the same. Otherwise sends `call` when the
+  /// prefetch has finished. Also sends `call` if the prefetch had failed before this function was called: the
+  /// connection may be better now.
+  Call GetOrRequest(int subject, Call call) {
     if (const auto earlier = std::move(asked)) {
       const bool isOver = earlier->answer.IsSet();
-      const Result<Response> received = co_await earlier->answer.Received(scheduler);
+      const Result<Response> received = co_await earlier->answer.Wait(scheduler);
       if (earlier->subject == subject && (!isOver || received)) co_return received;
     }
     co_return co_await std::move(call);
@@ -49,12 +49,12 @@ class AskedAhead {
   /// The call goes with whoever waits for it.
   struct Asked {
     int subject = 0;
-    Answer<Result<Response>> answer;
+    Promise<Result<Response>> answer;
     Scheduler::Handle call;
     ~Asked() { call.Stop(); }
   };
 
-  static Task<> Receive(Call call, Answer<Result<Response>> answer) {
+  static Task<> Receive(Call call, Promise<Result<Response>> answer) {
     Result<Response> received = co_await std::move(call);
     answer.Set(std::move(received));
   }

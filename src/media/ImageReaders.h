@@ -6,7 +6,7 @@
 #include <optional>
 
 #include "base/Codecs.h"
-#include "media/PictureView.h"
+#include "media/ImageVisibility.h"
 #include "platform/graphics/Image.h"
 
 // One reader per picture format: a test on the first bytes, and a decoder that gives none for whatever is
@@ -21,14 +21,14 @@ std::optional<Image> Decode(ByteView file);
 namespace JpegReader {
 bool IsJpeg(ByteView file);
 /// With fewer pixels where it is shown in fewer.
-std::optional<Image> Decode(ByteView file, const PictureView& view = {});
+std::optional<Image> Decode(ByteView file, const ImageVisibility& view = {});
 }  // namespace JpegReader
 
 namespace WebpReader {
 bool IsWebp(ByteView file);
 /// Pictures that do not move; with fewer pixels where they are shown in fewer, and only the part that is
 /// seen.
-std::optional<Image> Decode(ByteView file, const PictureView& view = {});
+std::optional<Image> Decode(ByteView file, const ImageVisibility& view = {});
 }  // namespace WebpReader
 
 /// Known, so that no other reader takes such a file, but not decoded.
@@ -62,7 +62,7 @@ bool IsTga(ByteView file);
 std::optional<Image> Decode(ByteView file);
 }  // namespace TgaReader
 
-namespace Pictures {
+namespace Images {
 
 /// Little-endian number of 1 to 4 bytes; the caller has checked that they are there.
 inline std::uint32_t Number(ByteView file, std::size_t at, int bytes = 4) {
@@ -71,23 +71,24 @@ inline std::uint32_t Number(ByteView file, std::size_t at, int bytes = 4) {
   return value;
 }
 
-/// Whether a picture may have this size: a damaged or hostile header must not claim all memory.
-inline bool IsSize(std::int64_t width, std::int64_t height) {
+/// Whether images of this size are accepted. Without a limit, a damaged or malicious header could exhaust the
+/// memory.
+inline bool IsValidSize(std::int64_t width, std::int64_t height) {
   constexpr std::int64_t side = 16384, pixels = 64 << 20;
   return width > 0 && height > 0 && width <= side && height <= side && width * height <= pixels;
 }
 
-/// How many levels such a picture can have, down to a single pixel.
-inline std::uint32_t MostLevels(std::uint32_t width, std::uint32_t height) {
+/// Number of mip levels from the full size down to a single pixel.
+inline std::uint32_t MaxMipLevels(std::uint32_t width, std::uint32_t height) {
   return static_cast<std::uint32_t>(std::bit_width(std::max(width, height)));
 }
 
 /// An empty picture to be filled.
 Image Make(PixelFormat format, int width, int height, int levels = 1);
 
-/// The part of a decoded picture that is seen, where that saves much and its pixels can be taken apart.
-Image CutOut(Image image, const Rect& seen);
+/// Crops a decoded image to its visible area if that saves much memory and the pixel format allows it.
+Image Crop(Image image, const Rect& seen);
 
-}  // namespace Pictures
+}  // namespace Images
 
 }  // namespace Plotvane

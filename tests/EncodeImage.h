@@ -9,8 +9,8 @@
 
 namespace Plotvane::Testing {
 
-/// The file of a picture, as the end of its name says: JPEG, WebP or else PNG.
-inline Bytes EncodePicture(std::string_view name, const Image& image) {
+/// Encodes an image in the format of the name's extension: JPEG, WebP or otherwise PNG.
+inline Bytes EncodeImage(std::string_view name, const Image& image) {
   const int row = 4 * image.width;
   if (name.ends_with(".webp")) {
     // The format begins with the upper row.

@@ -1,10 +1,10 @@
-#include "skeletons/dragonbones/Fitting.h"
+#include "skeletons/dragonbones/Retargeter.h"
 
 #include "skeletons/BoneSpace.h"
 
 namespace Plotvane::Skeletons::Dragonbones {
 
-Fitting::Fitting(const Model& from, const Model& to) {
+Retargeter::Retargeter(const Model& from, const Model& to) {
   for (const Bone& bone : from.bones) {
     const int same = to.FindBone(bone.name);
     if (same >= 0) {
@@ -16,7 +16,7 @@ Fitting::Fitting(const Model& from, const Model& to) {
   }
 }
 
-AttachmentPtr Fitting::Fit(const Attachment& attachment, int bone) const {
+AttachmentPtr Retargeter::Retarget(const Attachment& attachment, int bone) const {
   const auto fitted = std::make_shared<Attachment>(attachment);
   // The animations that move single points know only those of their own file.
   fitted->deformId = -1;

@@ -1,21 +1,22 @@
-#include "media/PictureReaders.h"
+#include "media/ImageReaders.h"
 
 #include <algorithm>
 
-namespace Plotvane::Pictures {
+namespace Plotvane::Images {
 
 Image Make(PixelFormat format, int width, int height, int levels) {
   Image image;
   image.format = format;
   image.width = width;
   image.height = height;
-  image.levels = levels;
+  image.mipLevels = levels;
   image.pixels.resize(ImageBytes(format, width, height, levels));
   return image;
 }
 
-Image CutOut(Image image, const Rect& seen) {
-  if (image.format != PixelFormat::RGBA8 || image.levels > 1 || image.part != Rect{0, 0, 1, 1}) return image;
+Image Crop(Image image, const Rect& seen) {
+  if (image.format != PixelFormat::RGBA8 || image.mipLevels > 1 || image.cropArea != Rect{0, 0, 1, 1})
+    return image;
   // The same part however small the picture was decoded, so that one with more pixels can take its place.
   const int width = image.fullWidth > 0 ? image.fullWidth : image.width;
   const int height = image.fullHeight > 0 ? image.fullHeight : image.height;
@@ -29,8 +30,8 @@ Image CutOut(Image image, const Rect& seen) {
                    std::min(PartOfSide(part.height, sixteenths), image.height - top));
   cut.fullWidth = width;
   cut.fullHeight = height;
-  cut.part = part.In(width, height);
-  cut.makeLevels = image.makeLevels;
+  cut.cropArea = part.In(width, height);
+  cut.generateMipmaps = image.generateMipmaps;
   const int bottom = image.height - top - cut.height;
   for (int y = 0; y < cut.height; ++y) {
     const auto* row = &image.pixels[4 * (static_cast<std::size_t>(bottom + y) * image.width + left)];
@@ -39,4 +40,4 @@ Image CutOut(Image image, const Rect& seen) {
   return cut;
 }
 
-}  // namespace Plotvane::Pictures
+}  // namespace Plotvane::Images

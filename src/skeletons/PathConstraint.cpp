@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "skeletons/Constraints.h"
-#include "skeletons/Points.h"
+#include "skeletons/TransformPoints.h"
 
 namespace Plotvane::Skeletons {
 namespace {
@@ -16,7 +16,8 @@ class Path {
   Path(const Attachment& attachment, const SlotPose& slot, Rig& rig)
       : points(rig.path), ends(rig.pathEnds), isClosed(attachment.isClosed) {
     points.clear();
-    PlacePoints(*attachment.shape, slot.deform, rig.placed, [this](Vec2 point) { points.push_back(point); });
+    TransformPoints(*attachment.shape, slot.deform, rig.placed,
+                    [this](Vec2 point) { points.push_back(point); });
     curves = points.size() / 3 - (isClosed ? 0 : 1);
     ends.clear();
     if (attachment.hasConstantSpeed) {
@@ -77,30 +78,30 @@ class Path {
 
 }  // namespace
 
-void Apply(const AlongPath& along, const Constraint& constraint, const ConstraintPose& pose,
+void Apply(const PathConstraint& along, const Constraint& constraint, const ConstraintPose& pose,
            const std::vector<SlotPose>& slots, Rig& rig) {
   const SlotPose& slot = slots[constraint.target];
   if (!slot.attachment || slot.attachment->kind != Attachment::Kind::Path) return;
   const Path path(*slot.attachment, slot, rig);
 
   float distance = pose.position;
-  if (along.positionMode == AlongPath::Position::Percent) distance *= path.Length();
+  if (along.positionMode == PathConstraint::Position::Percent) distance *= path.Length();
   Path::Spot spot = path.At(distance);
   for (const int bone : constraint.bones) {
     Affine& placed = rig.placed[bone];
     const float length = rig.bones[bone].length * Length(AxisX(placed));
     float step = pose.spacing;
-    if (along.spacingMode == AlongPath::Spacing::Length) step += length;
-    if (along.spacingMode == AlongPath::Spacing::Percent) step *= path.Length();
+    if (along.spacingMode == PathConstraint::Spacing::Length) step += length;
+    if (along.spacingMode == PathConstraint::Spacing::Percent) step *= path.Length();
     distance += step;
     const Path::Spot next = path.At(distance);
 
-    const bool isChain = along.rotationMode != AlongPath::Rotation::Tangent;
+    const bool isChain = along.rotationMode != PathConstraint::Rotation::Tangent;
     const Vec2 toNext = next.place - spot.place;
     const float angle = AngleOf(isChain && toNext != Vec2{} ? toNext : spot.direction) + along.rotation;
-    const float turn = ShortTurn(angle - AngleOf(AxisX(placed))) * pose.mixRotate;
+    const float turn = WrapDegrees(angle - AngleOf(AxisX(placed))) * pose.mixRotate;
     Vec2 size{1, 1};
-    if (along.rotationMode == AlongPath::Rotation::ChainScale && length > 0)
+    if (along.rotationMode == PathConstraint::Rotation::ChainScale && length > 0)
       size.x = 1 + (Length(toNext) / length - 1) * pose.mixRotate;
     const Vec2 place{placed.x + (spot.place.x - placed.x) * pose.mixX,
                      placed.y + (spot.place.y - placed.y) * pose.mixY};

@@ -6,9 +6,9 @@
 
 namespace Plotvane::Skeletons {
 
-/// Calls `add(point)` with the place of each point of a shape.
-void PlacePoints(const Shape& shape, std::span<const Vec2> deform, std::span<const Affine> placed,
-                 auto&& add) {
+/// Calls `add(point)` with the position of each point of a shape.
+void TransformPoints(const Shape& shape, std::span<const Vec2> deform, std::span<const Affine> placed,
+                     auto&& add) {
   const Vec2* moved = deform.size() == shape.influences.size() ? deform.data() : nullptr;
   const auto place = [&](const Influence& influence) {
     const Vec2 position =

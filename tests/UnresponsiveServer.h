@@ -13,30 +13,30 @@
 
 namespace Plotvane {
 
-/// Takes every connection and says nothing, for as long as it lives.
-class SilentServer {
+/// Accepts all connections, but never responds.
+class UnresponsiveServer {
  public:
-  /// At a free port of this machine.
-  SilentServer() : listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+  /// Listens on a free port of this machine.
+  UnresponsiveServer() : listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
     sockaddr_in address{AF_INET, 0, {htonl(INADDR_LOOPBACK)}, {}};
     Listen(address);
     socklen_t size = sizeof address;
     getsockname(listener, reinterpret_cast<sockaddr*>(&address), &size);
     url = "http://127.0.0.1:" + std::to_string(ntohs(address.sin_port)) + "/";
   }
-  /// At a place in the file system, as the services of a desktop have it.
-  explicit SilentServer(const std::filesystem::path& path)
+  /// Listens on a Unix domain socket, like the services of a desktop.
+  explicit UnresponsiveServer(const std::filesystem::path& path)
       : listener(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
     sockaddr_un address{AF_UNIX, {}};
     std::strncpy(address.sun_path, path.c_str(), sizeof address.sun_path - 1);
     Listen(address);
   }
-  ~SilentServer() { close(listener); }
-  SilentServer(const SilentServer&) = delete;
-  SilentServer& operator=(const SilentServer&) = delete;
+  ~UnresponsiveServer() { close(listener); }
+  UnresponsiveServer(const UnresponsiveServer&) = delete;
+  UnresponsiveServer& operator=(const UnresponsiveServer&) = delete;
 
-  /// False when nobody has called after a minute.
-  [[nodiscard]] bool AwaitCaller() const {
+  /// Returns false if nobody connects within a minute.
+  [[nodiscard]] bool WaitForConnection() const {
     pollfd waiting{listener, POLLIN, 0};
     return poll(&waiting, 1, 60'000) == 1;
   }

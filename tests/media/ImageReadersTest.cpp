@@ -5,7 +5,7 @@
 
 #include <gtest/gtest.h>
 
-#include "media/PictureReaders.h"
+#include "media/ImageReaders.h"
 #include "media/TextureLoader.h"
 
 namespace Plotvane {
@@ -94,7 +94,7 @@ Bytes MakeKtx(std::uint32_t glFormat, std::uint32_t levels, const std::array<Byt
 
 const std::array<Bytes, 4> Rgb{{{255, 0, 0}, {0, 255, 0}, {0, 0, 255}, {255, 255, 0}}};
 
-TEST(PictureReaders, EveryFormatShowsTheSamePicture) {
+TEST(ImageReaders, EveryFormatShowsTheSamePicture) {
   for (const auto& path : Samples()) {
     const auto image = TextureLoader::Decode(ReadFile(path));
     ASSERT_TRUE(image) << path;
@@ -118,19 +118,19 @@ TEST(PictureReaders, EveryFormatShowsTheSamePicture) {
   EXPECT_FALSE(TextureLoader::Decode(MakeKtx(0x83F0, 1, Rgb)));  // DXT1 without alpha
 }
 
-TEST(PictureReaders, LevelsOfBlockFormats) {
+TEST(ImageReaders, LevelsOfBlockFormats) {
   const Bytes file = ReadFile(std::filesystem::path(TEST_DATA) / "dxt1.dds");
   const auto all = DdsReader::Decode(file), small = DdsReader::Decode(file, 2);
   ASSERT_TRUE(all && small);
   EXPECT_EQ(all->format, PixelFormat::BC1);
-  EXPECT_GT(all->levels, 2);
-  EXPECT_EQ(small->levels, all->levels - 2);
+  EXPECT_GT(all->mipLevels, 2);
+  EXPECT_EQ(small->mipLevels, all->mipLevels - 2);
   EXPECT_EQ(small->width, 8);
   EXPECT_TRUE(std::equal(small->pixels.rbegin(), small->pixels.rend(), all->pixels.rbegin()));
-  EXPECT_EQ(DdsReader::Decode(file, 99)->levels, 1);
+  EXPECT_EQ(DdsReader::Decode(file, 99)->mipLevels, 1);
 }
 
-TEST(PictureReaders, DamagedFilesGiveNoneAndNeverCrash) {
+TEST(ImageReaders, DamagedFilesGiveNoneAndNeverCrash) {
   auto files = Samples();
   std::vector<Bytes> samples{MakeKtx(0x1907, 3, Rgb)};
   for (const auto& path : files) samples.push_back(ReadFile(path));
@@ -157,7 +157,7 @@ TEST(PictureReaders, DamagedFilesGiveNoneAndNeverCrash) {
   }
 }
 
-TEST(PictureReaders, OddFiles) {
+TEST(ImageReaders, OddFiles) {
   // Flaws of JPEG files that are harmless and common.
   const Bytes jpeg = ReadFile(std::filesystem::path(TEST_DATA) / "baseline.jpg");
   Bytes filled = jpeg, newer = jpeg, narrow = jpeg;
@@ -175,24 +175,24 @@ TEST(PictureReaders, OddFiles) {
   EXPECT_FALSE(TextureLoader::Decode({}));
 }
 
-TEST(PictureReaders, OfWidePicturesOnlyThePartThatIsSeenIsThere) {
+TEST(ImageReaders, OfWidePicturesOnlyThePartThatIsSeenIsThere) {
   constexpr int width = 4096, height = 256;
   const Bytes file =
       EncodePng({.width = width, .height = height, .pixels = Bytes(std::size_t{4} * width * height)});
-  EXPECT_EQ(TextureLoader::Decode(file, {.part = {0.25F, 0, 0.25F, 1}})->width, width / 4);
+  EXPECT_EQ(TextureLoader::Decode(file, {.area = {0.25F, 0, 0.25F, 1}})->width, width / 4);
   Bytes bmp{'B', 'M'};
   for (const std::uint32_t field :
        {0u, 0u, 54u, 40u, std::uint32_t{width}, std::uint32_t{height}, 32u << 16 | 1u})
     Add(bmp, field);
   bmp.resize(54 + std::size_t{4} * width * height);
-  const auto part = TextureLoader::Decode(bmp, {.part = {0.25F, 0, 0.25F, 1}});
-  EXPECT_TRUE(part && part->width == width / 4 && part->makeLevels) << "fine lines would get lost";
+  const auto part = TextureLoader::Decode(bmp, {.area = {0.25F, 0, 0.25F, 1}});
+  EXPECT_TRUE(part && part->width == width / 4 && part->generateMipmaps) << "fine lines would get lost";
   // An absurd story asks for places that no number tells.
   const float none = std::numeric_limits<float>::quiet_NaN(),
               endless = std::numeric_limits<float>::infinity();
   for (const Rect& part :
        {Rect{none, 0, 1, 1}, {0, none, 1, none}, {-endless, 0, endless, 1}, {3e38F, 0, endless, 1}})
-    EXPECT_EQ(TextureLoader::Decode(file, {.part = part})->width, width) << part.x << ", " << part.width;
+    EXPECT_EQ(TextureLoader::Decode(file, {.area = part})->width, width) << part.x << ", " << part.width;
 }
 
 }  // namespace

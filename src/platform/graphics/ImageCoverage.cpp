@@ -1,4 +1,4 @@
-#include "platform/graphics/PictureShape.h"
+#include "platform/graphics/ImageCoverage.h"
 
 #include <algorithm>
 #include <cstdint>
@@ -63,7 +63,7 @@ std::vector<Block> Join(const std::vector<Cell>& cells, int columns, const auto&
 
 }  // namespace
 
-PictureShape PictureShape::Of(const Image& image) {
+ImageCoverage ImageCoverage::Of(const Image& image) {
   const std::vector<Part> whole{{{0, 0}, {1, 1}}};
   switch (image.format) {
     case PixelFormat::RGB8:
@@ -78,7 +78,7 @@ PictureShape PictureShape::Of(const Image& image) {
       return {{}, whole};
   }
   // Smaller levels mix more texels.
-  if (image.levels > 1 || image.makeLevels || !IsComplete(image)) return {{}, whole};
+  if (image.mipLevels > 1 || image.generateMipmaps || !IsComplete(image)) return {{}, whole};
 
   const int columns = (image.width + CellSide - 1) / CellSide,
             rows = (image.height + CellSide - 1) / CellSide;
@@ -94,7 +94,7 @@ PictureShape PictureShape::Of(const Image& image) {
                 {place(block.right, image.width), place(block.top, image.height)}};
   };
 
-  PictureShape shape{{}, {}};
+  ImageCoverage shape{{}, {}};
   for (const Block& block : Join(cells, columns, [](Cell cell) { return cell == Cell::Opaque; })) {
     const bool isAll = block.right - block.left == columns && block.top - block.bottom == rows;
     if (!isAll && (block.right - block.left) * (block.top - block.bottom) < LeastOpaqueArea) continue;

@@ -6,20 +6,20 @@
 
 namespace Plotvane {
 
-/// What is seen of a picture.
-struct PictureView {
-  /// How many pixels of the screen the whole picture takes. Any number, when nobody knows.
-  Vec2 pixels{HUGE_VALF, HUGE_VALF};
-  /// Where what is seen of it lies, from 0 to 1.
-  Rect part{0, 0, 1, 1};
+/// How large an image appears on screen, and which area of it is visible.
+struct ImageVisibility {
+  /// Size of the whole image on screen, in pixels. Infinite if unknown.
+  Vec2 sizeOnScreen{HUGE_VALF, HUGE_VALF};
+  /// The visible area of the image, from 0 to 1.
+  Rect area{0, 0, 1, 1};
 
-  /// For somebody who sees both.
-  PictureView Unite(const PictureView& other) const;
+  /// The larger size, and an area that contains both.
+  ImageVisibility Unite(const ImageVisibility& other) const;
 };
 
-/// How many sixteenths of its width and height a picture needs that is shown in so many pixels: whoever sees
-/// it must not miss the rest.
-int SixteenthsFor(int width, int height, Vec2 pixels);
+/// The scale, in sixteenths of its width and height, at which an image can be loaded without looking blurred
+/// in this size on screen.
+int ScaleInSixteenths(int width, int height, Vec2 pixels);
 /// That part of a side, in whole pixels.
 constexpr int PartOfSide(int side, int sixteenths) {
   return (side * sixteenths + 15) / 16;

@@ -6,8 +6,8 @@
 
 namespace Plotvane::Records {
 
-/// Bytes in hexadecimal, with the texts among them in quotes.
-inline Bytes Parse(std::string_view text) {
+/// Parses hexadecimal bytes. Texts among them stand in single quotes.
+inline Bytes ParseHex(std::string_view text) {
   Bytes bytes;
   for (std::size_t i = 0; i < text.size(); ++i) {
     if (text[i] == ' ') continue;
@@ -22,19 +22,19 @@ inline Bytes Parse(std::string_view text) {
 
 inline void Compare(std::string_view text, const Bytes& written, bool isReadBack, std::size_t left) {
   SCOPED_TRACE(text);
-  EXPECT_EQ(written, Parse(text));
+  EXPECT_EQ(written, ParseHex(text));
   EXPECT_TRUE(isReadBack);
   EXPECT_EQ(left, 0u);
 }
 
-/// The value has this form, and comes back from it.
+/// Expects that the value is encoded to these bytes and decoded from them.
 template <class R>
-void Check(std::string_view text, const R& value) {
-  const Bytes bytes = Parse(text);
+void CheckRoundTrip(std::string_view text, const R& value) {
+  const Bytes bytes = ParseHex(text);
   R decoded;
   MessagePack::Reader in(bytes);
   Codec::Read(in, decoded);
-  Compare(text, Encode(value), decoded == value, in.Left());
+  Compare(text, Encode(value), decoded == value, in.BytesLeft());
 }
 
 }  // namespace Plotvane::Records

@@ -1,4 +1,4 @@
-#include "platform/video/PictureConverter.h"
+#include "platform/video/FrameConverter.h"
 
 #include <cstring>
 
@@ -15,11 +15,11 @@ int ColorMatrix(const AVFrame& frame) {
 
 }  // namespace
 
-PictureConverter::~PictureConverter() {
+FrameConverter::~FrameConverter() {
   if (converter) Av::sws_freeContext(converter);
 }
 
-void PictureConverter::Prepare(const Kind& wanted) {
+void FrameConverter::Prepare(const Kind& wanted) {
   if (kind == wanted) return;
   kind = wanted;
   Av::sws_freeContext(converter);
@@ -27,11 +27,12 @@ void PictureConverter::Prepare(const Kind& wanted) {
                                  kind.height, AV_PIX_FMT_BGRA, SWS_BILINEAR, nullptr, nullptr, nullptr);
   if (!converter) return;
   constexpr int one = 1 << 16;
-  Av::sws_setColorspaceDetails(converter, Av::sws_getCoefficients(kind.matrix), kind.range == AVCOL_RANGE_JPEG,
-                           Av::sws_getCoefficients(SWS_CS_DEFAULT), 1, 0, one, one);
+  Av::sws_setColorspaceDetails(converter, Av::sws_getCoefficients(kind.matrix),
+                               kind.range == AVCOL_RANGE_JPEG, Av::sws_getCoefficients(SWS_CS_DEFAULT), 1, 0,
+                               one, one);
 }
 
-bool PictureConverter::Convert(const AVFrame& frame, Image& image) {
+bool FrameConverter::Convert(const AVFrame& frame, Image& image) {
   Prepare({frame.width, frame.height, frame.format, ColorMatrix(frame), frame.color_range});
   if (!converter) return false;
 

@@ -11,13 +11,13 @@ namespace Plotvane::Skeletons {
 
 using Json = nlohmann::json;
 
-/// What is wrong with a skeleton file. Readers end with it; it never leaves them.
-struct FileFault : std::runtime_error {
+/// Thrown by the readers of skeleton files, and caught before they return.
+struct FileFormatError : std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
 inline void Expect(bool isRight, const std::string& fault) {
-  if (!isRight) throw FileFault(fault);
+  if (!isRight) throw FileFormatError(fault);
 }
 
 /// A finite number; a damaged one would spread over the whole picture.
@@ -40,7 +40,7 @@ inline float Number(const Json& object, std::string_view name, float otherwise =
   return member ? ToNumber(*member) : otherwise;
 }
 
-inline int Whole(const Json& object, std::string_view name, int otherwise = 0) {
+inline int Integer(const Json& object, std::string_view name, int otherwise = 0) {
   const float number = Number(object, name, static_cast<float>(otherwise));
   Expect(std::abs(number) < 1e9F, "a number is too large");
   return static_cast<int>(number);

@@ -7,7 +7,7 @@ namespace Plotvane::Ui {
 
 /// Shows a texture. Unless the layout sets another size, each pixel of the texture is one canvas unit large.
 /// The radius of the background also rounds the corners of the texture.
-class Picture : public Element {
+class ImageView : public Element {
  public:
   /// How the texture is scaled if its aspect ratio differs from that of the element.
   enum class Fit {
@@ -28,7 +28,7 @@ class Picture : public Element {
   bool ReadAttribute(const Attribute& attribute) override;
 
  protected:
-  std::shared_ptr<Element> NewCopy() const override { return std::make_shared<Picture>(*this); }
+  std::shared_ptr<Element> NewCopy() const override { return std::make_shared<ImageView>(*this); }
 
  private:
   Vec2 TextureSize() const;

@@ -6,7 +6,7 @@ namespace Plotvane::Skeletons {
 namespace {
 
 void TurnTowards(BonePose& bone, float rotation, float mix) {
-  bone.rotation += ShortTurn(rotation - bone.rotation) * mix;
+  bone.rotation += WrapDegrees(rotation - bone.rotation) * mix;
 }
 
 /// The rotation at which a bone's x axis looks that way.
@@ -18,7 +18,7 @@ float RotationFor(const BonePose& bone, float angle) {
 Vec2 WayTo(Vec2 target, int bone, const Rig& rig) {
   const std::optional<Affine> toOwn = Inherited(rig.bones[bone], rig.ParentOf(bone)).Inverse();
   const Affine& placed = rig.placed[bone];
-  return toOwn ? Turned(*toOwn, target - Vec2{placed.x, placed.y}) : Vec2{};
+  return toOwn ? TransformDirection(*toOwn, target - Vec2{placed.x, placed.y}) : Vec2{};
 }
 
 void ReachWithOne(int bone, Vec2 target, const ConstraintPose& pose, bool isUniform, Rig& rig) {
@@ -111,7 +111,7 @@ void ReachWithTwo(int upper, int lower, Vec2 target, const ConstraintPose& pose,
 
 }  // namespace
 
-void Apply(const Reach& reach, const Constraint& constraint, const ConstraintPose& pose,
+void Apply(const IkConstraint& reach, const Constraint& constraint, const ConstraintPose& pose,
            const std::vector<SlotPose>&, Rig& rig) {
   if (pose.mix == 0) return;
   const Affine& at = rig.placed[constraint.target];

@@ -7,10 +7,9 @@
 
 namespace Plotvane {
 
-/// Runs frames until the condition holds, as long as other threads or programs take for their part. False
-/// after a minute, which not even a busy machine needs.
+/// Runs frames until the condition is true. Returns false if that takes longer than a minute.
 template <class Condition>
-bool FramesUntil(Scheduler& scheduler, const Condition& condition, double frameTime = 0.001) {
+bool RunFramesUntil(Scheduler& scheduler, const Condition& condition, double frameTime = 0.001) {
   const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1);
   while (!condition()) {
     if (std::chrono::steady_clock::now() > end) return false;

@@ -6,13 +6,14 @@
 
 namespace Plotvane::Skeletons::Dragonbones {
 
-/// Makes what was drawn for one skeleton hang on the bones of another.
-class Fitting {
+/// Transfers attachments from one skeleton to the bones of another.
+class Retargeter {
  public:
-  Fitting(const Model& from, const Model& to);
+  Retargeter(const Model& from, const Model& to);
 
-  /// A shape with bones of its own finds them by name; any other hangs on `bone`, that of its new slot.
-  AttachmentPtr Fit(const Attachment& attachment, int bone) const;
+  /// A shape with bones of its own finds them by name. Any other is attached to `bone`, the bone of its new
+  /// slot.
+  AttachmentPtr Retarget(const Attachment& attachment, int bone) const;
 
  private:
   /// For a bone that the other skeleton lacks, the next one above that it has.

@@ -1,37 +1,37 @@
-#include "platform/ui/Picture.h"
+#include "platform/ui/ImageView.h"
 
 #include "platform/ui/Attribute.h"
 #include "platform/ui/ElementPainter.h"
 
 namespace Plotvane::Ui {
 
-void Picture::SetTexture(TexturePtr newTexture) {
+void ImageView::SetTexture(TexturePtr newTexture) {
   if (texture == newTexture) return;
   texture = std::move(newTexture);
   InvalidateLayout();
 }
 
-Vec2 Picture::TextureSize() const {
+Vec2 ImageView::TextureSize() const {
   if (!texture) return {};
   return {static_cast<float>(texture->Width()), static_cast<float>(texture->Height())};
 }
 
-float Picture::ContentWidth(float /*availableWidth*/) const {
+float ImageView::ContentWidth(float /*availableWidth*/) const {
   return TextureSize().x;
 }
 
-float Picture::ContentHeight(float width) const {
+float ImageView::ContentHeight(float width) const {
   const Vec2 size = TextureSize();
   return size.x > 0 ? width * size.y / size.x : 0;
 }
 
-void Picture::Paint(ElementPainter& painter) const {
+void ImageView::Paint(ElementPainter& painter) const {
   painter.DrawBackground(background, Area());
   PaintTexture(painter);
   PaintChildren(painter);
 }
 
-void Picture::PaintTexture(ElementPainter& painter) const {
+void ImageView::PaintTexture(ElementPainter& painter) const {
   const Vec2 size = TextureSize();
   Rect area = Area();
   if (size.x <= 0 || size.y <= 0 || area.width <= 0 || area.height <= 0) return;
@@ -52,12 +52,12 @@ void Picture::PaintTexture(ElementPainter& painter) const {
     const float height = isWiderThanTexture ? area.height : area.height * shrink;
     area = {area.x + (area.width - width) / 2, area.y + (area.height - height) / 2, width, height};
   }
-  painter.DrawPicture(texture, area, uv, background.radius, color);
+  painter.DrawTexture(texture, area, uv, background.radius, color);
 }
 
-bool Picture::ReadAttribute(const Attribute& attribute) {
+bool ImageView::ReadAttribute(const Attribute& attribute) {
   if (attribute.landscape) return Element::ReadAttribute(attribute);
-  if (attribute.name == "picture") return texture = attribute.AsPicture(), true;
+  if (attribute.name == "picture") return texture = attribute.AsTexture(), true;
   if (attribute.name == "color") return color = attribute.AsColor(), true;
   if (attribute.name == "fit") {
     fit = attribute.OneOf<Fit>({{"stretch", Fit::Stretch}, {"contain", Fit::Contain}, {"cover", Fit::Cover}});

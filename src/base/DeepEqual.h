@@ -7,13 +7,14 @@
 
 namespace Plotvane {
 
-/// Whether two values hold the same. `same` compares what they only point to.
+/// Compares records, lists, maps and optional values element by element. `same` compares the types that it
+/// accepts, such as pointers, instead of `==`.
 template <class Value, class Same>
-bool SameValues(const Value& a, const Value& b, const Same& same) {
-  const auto compare = [&](const auto& x, const auto& y) { return SameValues(x, y, same); };
+bool DeepEqual(const Value& a, const Value& b, const Same& same) {
+  const auto compare = [&](const auto& x, const auto& y) { return DeepEqual(x, y, same); };
   if constexpr (requires { same(a, b); }) {
     return same(a, b);
-  } else if constexpr (Described<Value>) {
+  } else if constexpr (HasFields<Value>) {
     bool isSame = true;
     ForEachField<Value>(
         [&](const auto& field) { isSame = isSame && compare(a.*field.member, b.*field.member); });

@@ -1,4 +1,4 @@
-#include "media/PictureView.h"
+#include "media/ImageVisibility.h"
 
 #include <algorithm>
 #include <cstdint>
@@ -23,12 +23,12 @@ Span WholeBlocks(float from, float length, int side) {
 
 }  // namespace
 
-PictureView PictureView::Unite(const PictureView& other) const {
+ImageVisibility ImageVisibility::Unite(const ImageVisibility& other) const {
   const auto isSeen = [](const Rect& part) { return part.width > 0 && part.height > 0; };
-  return {{std::max(pixels.x, other.pixels.x), std::max(pixels.y, other.pixels.y)},
-          !isSeen(part)         ? other.part
-          : !isSeen(other.part) ? part
-                                : part.Unite(other.part)};
+  return {{std::max(sizeOnScreen.x, other.sizeOnScreen.x), std::max(sizeOnScreen.y, other.sizeOnScreen.y)},
+          !isSeen(area)         ? other.area
+          : !isSeen(other.area) ? area
+                                : area.Unite(other.area)};
 }
 
 Rect PixelPart::In(int pictureWidth, int pictureHeight) const {
@@ -37,7 +37,7 @@ Rect PixelPart::In(int pictureWidth, int pictureHeight) const {
           static_cast<float>(width) / across, static_cast<float>(height) / down};
 }
 
-int SixteenthsFor(int width, int height, Vec2 pixels) {
+int ScaleInSixteenths(int width, int height, Vec2 pixels) {
   // Below a quarter there is little left to save, and what is tiny now often grows.
   constexpr float least = 4, all = 16, rounding = 0.01F;
   const float part = std::max(pixels.x / static_cast<float>(width), pixels.y / static_cast<float>(height));

@@ -1,21 +1,21 @@
 #include <gtest/gtest.h>
 
-#include "api/AskedAhead.h"
+#include "api/Prefetch.h"
 
 namespace Plotvane {
 namespace {
 
 using Reply = Result<std::string>;
 
-Task<Reply> Call(Scheduler& scheduler, Answer<Reply> reply, int& sent) {
+Task<Reply> Call(Scheduler& scheduler, Promise<Reply> reply, int& sent) {
   ++sent;
-  co_return co_await reply.Received(scheduler);
+  co_return co_await reply.Wait(scheduler);
 }
 Task<> Keep(Task<Reply> call, std::optional<Reply>& result) {
   result = co_await std::move(call);
 }
 
-TEST(AskedAhead, OneCallIsEnoughUnlessItWasAnotherOrFailedEarly) {
+TEST(Prefetch, OneCallIsEnoughUnlessItWasAnotherOrFailedEarly) {
   constexpr int here = 1, elsewhere = 2;
   const Reply good = "early", bad = Fail("no server");
   struct {
@@ -33,18 +33,18 @@ TEST(AskedAhead, OneCallIsEnoughUnlessItWasAnotherOrFailedEarly) {
   for (const auto& each : cases) {
     SCOPED_TRACE(each.what);
     Scheduler scheduler;
-    AskedAhead<std::string> ahead(scheduler);
+    Prefetch<std::string> ahead(scheduler);
     int calls = 0;
-    Answer<Reply> early, late;
+    Promise<Reply> early, late;
     late.Set("late");
     const auto step = [&] {
       for (int i = 0; i < 5; ++i) scheduler.Step(0);
     };
-    ahead.Ask(each.asked, Call(scheduler, early, calls));
+    ahead.Start(each.asked, Call(scheduler, early, calls));
     if (each.isEarly) early.Set(each.reply);
     step();
     std::optional<Reply> result;
-    scheduler.Start(Keep(ahead.Take(here, Call(scheduler, late, calls)), result));
+    scheduler.Start(Keep(ahead.GetOrRequest(here, Call(scheduler, late, calls)), result));
     step();
     EXPECT_EQ(calls, each.isEarly ? each.calls : 1) << "one after the other";
     early.Set(each.reply);

@@ -7,9 +7,9 @@
 
 namespace Plotvane {
 
-/// Where something is to be seen in a picture. Most pictures of a scene are cut out and largely transparent,
-/// and every pixel that isn't drawn saves time, above all without a graphics card.
-struct PictureShape {
+/// The opaque and the translucent areas of an image. Most images of a scene are largely transparent, and
+/// skipping transparent pixels saves time, above all without a graphics card.
+struct ImageCoverage {
   /// In texture coordinates. Neighbours share their edges exactly.
   struct Part {
     Vec2 from, to;
@@ -21,7 +21,7 @@ struct PictureShape {
 
   /// A pixel on screen is mixed from texels up to one beyond its place, so these count too. Beyond its edges
   /// the picture is taken to go on as it ends.
-  static PictureShape Of(const Image& image);
+  static ImageCoverage Of(const Image& image);
 };
 
 }  // namespace Plotvane

@@ -7,13 +7,13 @@ struct SwsContext;
 
 namespace Plotvane {
 
-/// Turns decoded frames into pictures that can be drawn.
-class PictureConverter {
+/// Converts decoded video frames into images that can be drawn.
+class FrameConverter {
  public:
-  PictureConverter() = default;
-  ~PictureConverter();
-  PictureConverter(const PictureConverter&) = delete;
-  PictureConverter& operator=(const PictureConverter&) = delete;
+  FrameConverter() = default;
+  ~FrameConverter();
+  FrameConverter(const FrameConverter&) = delete;
+  FrameConverter& operator=(const FrameConverter&) = delete;
 
   /// False for a kind of frame that can't be converted.
   bool Convert(const AVFrame& frame, Image& image);

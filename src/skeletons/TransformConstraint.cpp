@@ -12,15 +12,16 @@ void SetAxes(Affine& placed, Vec2 x, Vec2 y) {
   placed = {x.x, x.y, y.x, y.y, placed.x, placed.y};
 }
 
-void FollowInWorld(const Follow& follow, const Affine& target, const ConstraintPose& pose, Affine& placed) {
+void FollowInWorld(const TransformConstraint& follow, const Affine& target, const ConstraintPose& pose,
+                   Affine& placed) {
   const BonePose& offset = follow.offset;
   const bool adds = follow.isRelative;
   // A mirrored target turns the other way.
   const float side = Determinant(target) < 0 ? -1.0F : 1.0F;
 
   const float turn = AngleOf(AxisX(target)) + offset.rotation * side - (adds ? 0 : AngleOf(AxisX(placed)));
-  const Affine turned = Affine::Placement({}, ShortTurn(turn) * pose.mixRotate * RadiansPerDegree, {1, 1});
-  SetAxes(placed, Turned(turned, AxisX(placed)), Turned(turned, AxisY(placed)));
+  const Affine turned = Affine::Placement({}, WrapDegrees(turn) * pose.mixRotate * RadiansPerDegree, {1, 1});
+  SetAxes(placed, TransformDirection(turned, AxisX(placed)), TransformDirection(turned, AxisY(placed)));
 
   const Vec2 goal = target.Apply({offset.x, offset.y});
   placed.x += (goal.x - (adds ? 0 : placed.x)) * pose.mixX;
@@ -33,11 +34,13 @@ void FollowInWorld(const Follow& follow, const Affine& target, const ConstraintP
   };
   Vec2 y = scale(AxisY(placed), AxisY(target), offset.scaleY, pose.mixScaleY);
   const float slant = AngleBetween(target) + offset.shearY * side - (adds ? 90 : AngleBetween(placed));
-  y = Turned(Affine::Placement({}, ShortTurn(slant) * pose.mixShearY * RadiansPerDegree, {1, 1}), y);
+  y = TransformDirection(
+      Affine::Placement({}, WrapDegrees(slant) * pose.mixShearY * RadiansPerDegree, {1, 1}), y);
   SetAxes(placed, scale(AxisX(placed), AxisX(target), offset.scaleX, pose.mixScaleX), y);
 }
 
-void FollowLocally(const Follow& follow, const BonePose& target, const ConstraintPose& pose, BonePose& bone) {
+void FollowLocally(const TransformConstraint& follow, const BonePose& target, const ConstraintPose& pose,
+                   BonePose& bone) {
   const BonePose& offset = follow.offset;
   if (follow.isRelative) {
     bone.rotation += (target.rotation + offset.rotation) * pose.mixRotate;
@@ -47,18 +50,18 @@ void FollowLocally(const Follow& follow, const BonePose& target, const Constrain
     bone.scaleY *= 1 + (target.scaleY - 1 + offset.scaleY) * pose.mixScaleY;
     bone.shearY += (target.shearY + offset.shearY) * pose.mixShearY;
   } else {
-    bone.rotation += ShortTurn(target.rotation + offset.rotation - bone.rotation) * pose.mixRotate;
+    bone.rotation += WrapDegrees(target.rotation + offset.rotation - bone.rotation) * pose.mixRotate;
     bone.x += (target.x + offset.x - bone.x) * pose.mixX;
     bone.y += (target.y + offset.y - bone.y) * pose.mixY;
     bone.scaleX += (target.scaleX + offset.scaleX - bone.scaleX) * pose.mixScaleX;
     bone.scaleY += (target.scaleY + offset.scaleY - bone.scaleY) * pose.mixScaleY;
-    bone.shearY += ShortTurn(target.shearY + offset.shearY - bone.shearY) * pose.mixShearY;
+    bone.shearY += WrapDegrees(target.shearY + offset.shearY - bone.shearY) * pose.mixShearY;
   }
 }
 
 }  // namespace
 
-void Apply(const Follow& follow, const Constraint& constraint, const ConstraintPose& pose,
+void Apply(const TransformConstraint& follow, const Constraint& constraint, const ConstraintPose& pose,
            const std::vector<SlotPose>&, Rig& rig) {
   for (const int bone : constraint.bones) {
     if (follow.isLocal) {
