@@ -35,7 +35,7 @@ function(plotvane_library)
 endfunction()
 
 # plotvane_program(storyrun USES app)
-# All of it but main.cpp is a library that tests can use, too: storyrun-parts, with "storyrun/PlaceToTap.h".
+# All of it but main.cpp is a library that tests can use, too: storyrun-parts, with "storyrun/FindNextTap.h".
 function(plotvane_program name)
   cmake_parse_arguments(ARG "" "" "USES;LIBS" ${ARGN})
   file(GLOB parts CONFIGURE_DEPENDS *.cpp)

@@ -59,7 +59,7 @@ class DemoServer {
     port = std::stoi(url.substr(url.rfind(':') + 1));
     client = std::make_unique<httplib::SSLClient>("localhost", port);
     client->set_ca_cert_path((folder.path / "authority.pem").c_str());
-    std::ifstream settings(Settings());
+    std::ifstream settings(SettingsFile());
     const std::string text(std::istreambuf_iterator<char>(settings), {});
     const std::string mark = "\"controlSecret\": \"";
     const std::size_t secret = text.find(mark) + mark.size();
@@ -78,15 +78,16 @@ class DemoServer {
     process = 0;
   }
 
-  /// From now on, until it is stopped, it takes every connection and says nothing.
-  void FallSilent() { kill(process, SIGSTOP); }
+  /// Accepts connections but doesn't respond any more, until the server is stopped.
+  void StopResponding() { kill(process, SIGSTOP); }
 
-  /// The file that a client needs to find and trust the server.
-  std::filesystem::path Settings() const { return folder.path / "server.json"; }
+  /// File with the server's address and certificate, for clients.
+  std::filesystem::path SettingsFile() const { return folder.path / "server.json"; }
 
-  /// Makes the next answers fail, or each so many-th one, or those after some; see `demo-server --help`.
-  void Fail(const std::string& at, const std::string& how, const std::string& value = "", int times = 1,
-            int every = 1, int after = 0) {
+  /// Makes requests to `at` fail `times` times: every one, or only each `every`-th. The first `after`
+  /// requests succeed. See `demo-server --help` for the types of faults.
+  void InjectFault(const std::string& at, const std::string& how, const std::string& value = "",
+                   int times = 1, int every = 1, int after = 0) {
     const httplib::Params what{{"at", at},
                                {"how", how},
                                {"value", value},
@@ -95,12 +96,12 @@ class DemoServer {
                                {"after", std::to_string(after)}};
     Control(httplib::append_query_params("fail", what));
   }
-  /// One of the next answers has this body instead of its own.
-  void AnswerWith(const std::vector<std::uint8_t>& body, int after = 0) {
+  /// Replaces the body of the next API response, or of the one after `after` others.
+  void RespondWith(const std::vector<std::uint8_t>& body, int after = 0) {
     std::string hex;
     for (const std::uint8_t byte : body)
       for (const int digit : {byte / 16, byte % 16}) hex += "0123456789abcdef"[digit];
-    Fail("api", "body", hex, 1, 1, after);
+    InjectFault("api", "body", hex, 1, 1, after);
   }
   void Control(const std::string& action) { Need(client->Post("/control/" + action).value().status == 200); }
 

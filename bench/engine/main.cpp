@@ -1,6 +1,6 @@
 // What the reader waits for when a state changes, and what every frame costs.
 #include "Bench.h"
-#include "BlankScreen.h"
+#include "NullUiHost.h"
 #include "modules/Content.h"
 #include "modules/Experimental.h"
 #include "modules/General.h"
@@ -27,7 +27,7 @@ CommandList Lines(int count) {
 
 int main() {
   Engine engine;
-  BlankScreen screen;
+  NullUiHost screen;
   auto content = std::make_shared<Content>(engine);
   content->SetUiHost(&screen);
   engine.RegisterModule(std::make_shared<General>(engine));

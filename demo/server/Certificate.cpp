@@ -53,7 +53,7 @@ void Write(const std::filesystem::path& file, const Print& print) {
 
 }  // namespace
 
-Certificate Certificate::In(const std::filesystem::path& folder) {
+Certificate Certificate::LoadOrCreate(const std::filesystem::path& folder) {
   Certificate files{folder / "authority.pem", folder / "key.pem"};
   // The key comes last: where it is, both are.
   if (exists(files.file) && exists(files.key)) return files;

@@ -4,13 +4,13 @@
 
 namespace Plotvane::Demo {
 
-/// By which a client knows the server of this machine.
+/// Self-signed TLS certificate of the local server.
 struct Certificate {
   std::filesystem::path file, key;
 
-  /// That of the folder, which is made once and has no end. Throws std::runtime_error when the folder can't
-  /// be written.
-  static Certificate In(const std::filesystem::path& folder);
+  /// Returns the folder's certificate. Creates one that never expires if the folder has none. Throws
+  /// std::runtime_error if the folder can't be written.
+  static Certificate LoadOrCreate(const std::filesystem::path& folder);
 };
 
 }  // namespace Plotvane::Demo

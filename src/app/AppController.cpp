@@ -6,13 +6,13 @@
 #include "nodes/SceneNodes.h"
 #include "services/ServiceRecords.h"
 #include "services/desktop/DesktopServices.h"
-#include "services/trialads/TrialAds.h"
+#include "services/simulatedads/SimulatedAdNetwork.h"
 #include "story/StoryRecords.h"
 
 namespace Plotvane {
 
-std::unique_ptr<AppController> AppController::Open(Window& window, const Clock& clock, const Options& options,
-                                                   std::string& error) {
+std::unique_ptr<AppController> AppController::Create(Window& window, const Clock& clock,
+                                                     const Options& options, std::string& error) {
   std::unique_ptr<AppController> app(new AppController(window, clock, options));
   error = app->OpenScreens();
   if (!error.empty()) return nullptr;
@@ -36,13 +36,13 @@ AppController::AppController(Window& window, const Clock& clock, const Options& 
 std::string AppController::OpenScreens() {
   std::string error;
   const std::string language = DeviceInfo::GetLanguage();
-  outside = DesktopServices(options.folders);
-  stage = Stage::Open(window, {storyFiles, types, files},
-                      {.language = language,
-                       .audible = options.audible,
-                       .cacheFolder = options.folders.cache / "videos",
-                       .videoPlayer = outside.videoPlayer},
-                      error);
+  externalServices = DesktopServices(options.folders);
+  stage = Stage::Create(window, {storyFiles, types, files},
+                        {.language = language,
+                         .useAudioDevice = options.useAudioDevice,
+                         .cacheFolder = options.folders.cache / "videos",
+                         .videoPlayer = externalServices.videoPlayer},
+                        error);
   if (!stage) return error;
   Scheduler& scheduler = stage->scheduler;
   http = std::make_unique<HttpClient>(
@@ -50,39 +50,37 @@ std::string AppController::OpenScreens() {
   // Each lies above the one before.
   menuUI = MenuUI::Create(stage->canvas, stage->texts, scheduler, clock, error);
   if (!menuUI) return error;
-  stage->canvas.AddBackHandler(menuUI->GameLayer(), [this] { return minigame && minigame->Back(); });
+  stage->canvas.AddBackHandler(menuUI->MinigameLayer(), [this] { return minigame && minigame->Back(); });
   loading = LoadingUI::Create(stage->canvas, stage->texts, scheduler, error);
   if (!loading) return error;
   loading->SetVersion(DeviceInfo::GetVersionName());
-  outside.rewardedVideos = TrialAds::Create(stage->canvas, stage->texts, error);
+  externalServices.rewardedVideos = SimulatedAdNetwork::Create(stage->canvas, stage->texts, error);
   return error;
 }
 
 void AppController::ConnectServices() {
   Scheduler& scheduler = stage->scheduler;
   const ServiceSettings serviceSettings = ServiceSettings::Load(AssetPath("services.json"));
-  crashData = std::make_unique<CrashReportMetadata>(*outside.crashReports);
+  crashData = std::make_unique<CrashReportMetadata>(*externalServices.crashReports);
   BuildInfo::Initialize(BuildInfo::File(), *crashData);
-  identity = std::make_unique<PlayerIdentity>(settings, files, *outside.gameServices,
+  identity = std::make_unique<PlayerIdentity>(settings, files, *externalServices.gameServices,
                                               serviceSettings.gameServicesId, *crashData);
-  ads = std::make_unique<AdsManager>(scheduler, outside, serviceSettings, *crashData, identity->uuid);
-  analytics = std::make_unique<AnalyticsService>(scheduler, files, types, outside, serviceSettings,
+  ads =
+      std::make_unique<AdsManager>(scheduler, externalServices, serviceSettings, *crashData, identity->uuid);
+  analytics = std::make_unique<AnalyticsService>(scheduler, files, types, externalServices, serviceSettings,
                                                  options.server.packageName, *crashData);
   service = std::make_unique<GameService>(
-      GameService::Environment{.scheduler = scheduler,
-                               .http = *http,
-                               .files = files,
-                               .types = types,
-                               .clock = clock},
+      GameService::Environment{
+          .scheduler = scheduler, .http = *http, .files = files, .types = types, .clock = clock},
       options.server,
       ApiClient::Identity{
           .username = identity->uuid, .password = identity->guid, .appVersion = DeviceInfo::GetVersionName()},
       LinkSettings::Load(AssetPath("links.json")), analytics.get());
-  notifications = std::make_unique<LocalNotifications>(*outside.notifications, clock);
+  notifications = std::make_unique<LocalNotifications>(*externalServices.notifications, clock);
   reminders = std::make_unique<Reminders>(*notifications, stage->texts);
   refill = std::make_unique<RefillTimer>(scheduler, service->GetClock(), *reminders);
-  refill->request = [this] { return service->RequestTicketRefill(); };
-  refill->onAnswered = [this](const GameService::UserStatus& status) { ApplyUserStatus(status); };
+  refill->requestRefill = [this] { return service->RequestTicketRefill(); };
+  refill->onStatusReceived = [this](const GameService::UserStatus& status) { ApplyUserStatus(status); };
   service->onLoggedIn = [this](const std::string& userId) { crashData->SetUserId(userId); };
   service->onStatusUpdated = [this](const GameService::UserStatus& status) { ApplyUserStatus(status); };
 }
@@ -99,7 +97,7 @@ void AppController::AppointControllers() {
                                            .media = stage->media,
                                            .http = *http,
                                            .bannerFolder = options.folders.cache / "adbanners",
-                                           .links = *outside.links,
+                                           .links = *externalServices.links,
                                            .clock = service->GetClock(),
                                            .random = stage->random,
                                            .analytics = analytics.get(),
@@ -121,7 +119,7 @@ void AppController::AppointControllers() {
   session->applyUserStatus = [this](const GameService::UserStatus& status) { ApplyUserStatus(status); };
   session->showError = [this](std::string message) { return ShowError(std::move(message)); };
   minigame = std::make_unique<MinigameFlow>(MinigameFlow::Environment{.stage = *stage,
-                                                                      .layer = menuUI->GameLayer(),
+                                                                      .layer = menuUI->MinigameLayer(),
                                                                       .service = *service,
                                                                       .menu = *menu,
                                                                       .loading = *loading,
@@ -153,7 +151,7 @@ void AppController::OnIdle(std::chrono::steady_clock::time_point until) {
   while (loading->IsScreenVisible() && stage->scheduler.AwaitWork(until)) stage->scheduler.Step(0);
 }
 
-void AppController::AwaitNearServer() {
+void AppController::RunBeforeFirstFrame() {
   stage->Step(0, {});  // tells the story how large the window is, and so its pictures
   OnIdle(std::chrono::steady_clock::now() + std::chrono::milliseconds(50));
 }

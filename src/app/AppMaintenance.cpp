@@ -59,7 +59,7 @@ Task<> AppController::Block(std::string caption, std::string message, std::strin
   loading->ShowScreen(true);
   while (true) {
     co_await loading->ShowMessage(caption, message);
-    if (!link.empty()) outside.links->Open(link);
+    if (!link.empty()) externalServices.links->Open(link);
   }
 }
 

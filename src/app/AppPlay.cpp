@@ -12,7 +12,7 @@ void AppController::StartPlaying(Task<> flow) {
 
 Task<> AppController::PlayFromSave() {
   // The last place stays in sight until the next one is there, unless much has to be loaded.
-  auto lastPlace = stage->transitions->Cover();
+  auto lastPlace = stage->transitions->FreezeFrame();
   auto busy = loading->ShowHUD();
   menu->CloseAllModals();
   // A season list that can't be closed was no open menu, so nobody hears of its end.

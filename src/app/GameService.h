@@ -10,9 +10,9 @@
 #include "api/Prefetch.h"
 #include "app/GameServiceLinks.h"
 #include "app/GameServiceRecords.h"
-#include "app/OfferedStory.h"
 #include "app/Payments.h"
 #include "app/SaveVersions.h"
+#include "app/StoryPackage.h"
 #include "base/Random.h"
 #include "base/Result.h"
 #include "platform/files/LocalFileStore.h"
@@ -265,7 +265,7 @@ class GameService : public GameServiceRecords, private Payments::Account {
   std::optional<std::vector<Records::ExchangeItem>> exchangeItems;
   std::optional<std::vector<Records::AdBanner>> adBanners;
 
-  OfferedStory story;
+  StoryPackage story;
   Records::DramaInfoKind dramaSex{};
   std::optional<std::vector<ResourceEntry>> resources;
   Prefetch<Records::ResourcesListResponse> prefetchedResources{environment.scheduler};

@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <array>
 
-#include "app/GameServiceCalls.h"
+#include "app/GameServiceTemplates.h"
 #include "base/JsonRecords.h"
 #include "base/Log.h"
 #include "platform/files/Files.h"

@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "app/GameServiceCalls.h"
+#include "app/GameServiceTemplates.h"
 #include "base/Utf.h"
 
 namespace Plotvane {

@@ -4,7 +4,7 @@
 #include <unordered_set>
 
 #include "app/AssetManifest.h"
-#include "app/GameServiceCalls.h"
+#include "app/GameServiceTemplates.h"
 
 namespace Plotvane {
 namespace {

@@ -41,8 +41,8 @@ void MenuController::BindMenu() {
     if (onExit) onExit();
   };
   menu.onBack = [this] { return onBack && onBack(); };
-  menu.onShop = [this](ShopUI::Tab tab) { ShowShop(tab); };
-  menu.onScreen = [this](std::string_view id) {
+  menu.onShopRequested = [this](ShopUI::Tab tab) { ShowShop(tab); };
+  menu.onScreenChanged = [this](std::string_view id) {
     if (environment.crashData) environment.crashData->SetScreen(id);
   };
   menu.Shop().onEarnPoints = [this] {

@@ -53,12 +53,12 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   void OnInput(const Engine::Target& nextCommandId) override;
   bool OnChoice(const std::string& commandId, const std::string& nextCommandId,
                 const std::string& purchaseId) override;
-  void OnAnswer(const std::string& nextCommandId) override { SaveDecision(nextCommandId); }
+  void OnYesNoAnswer(const std::string& nextCommandId) override { SaveDecision(nextCommandId); }
   void OnChapterEnd(const std::string& commandId) override;
   void OnJumpToChapter(const std::string& commandId, const std::string& nextChapterId) override;
   void OnPause(bool paused) override;
   /// Shows the home buttons: if the story is stuck, the menu is the only way out.
-  void OnTapInVain() override { SetVisible(wasTapIgnored, true); }
+  void OnTapIgnored() override { SetVisible(wasTapIgnored, true); }
 
   // GameUIPresenter::IListener
 

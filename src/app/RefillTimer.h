@@ -10,7 +10,7 @@
 
 namespace Plotvane {
 
-/// Tickets come back with time, but only when the server is asked for them.
+/// Requests a ticket refill when it is due: the server refills tickets over time, but only on request.
 class RefillTimer {
  public:
   using UserStatus = GameServiceRecords::UserStatus;
@@ -23,13 +23,14 @@ class RefillTimer {
     asking.Stop();
   }
 
-  /// Asks the server. It may be too early.
-  std::function<Task<Result<GameServiceRecords::TicketRefill>>()> request;
-  /// Hears of the balances after that, and is expected to call `Await` with them.
-  std::function<void(const UserStatus&)> onAnswered;
+  /// Sends the request. The server refills nothing if it is too early.
+  std::function<Task<Result<GameServiceRecords::TicketRefill>>()> requestRefill;
+  /// Called with the balances after each request. Must call `Schedule` with them.
+  std::function<void(const UserStatus&)> onStatusReceived;
 
-  /// Each status tells anew when tickets are due.
-  void Await(const UserStatus& status);
+  /// Schedules a request and a notification for the time at which `status` says that tickets are refilled.
+  /// Cancels the previously scheduled request.
+  void Schedule(const UserStatus& status);
 
  private:
   Task<> AskAt(int time);

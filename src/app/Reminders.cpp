@@ -9,11 +9,11 @@ constexpr int Week = 7 * 24 * 60 * 60;
 
 }  // namespace
 
-void Reminders::TellOfTickets(int delay) {
+void Reminders::ScheduleTicketRefillNotification(int delay) {
   if (delay > 0) Schedule(Tickets, "TICKET_REFILL_TITLE", "TICKET_REFILL_MESSAGE", delay);
 }
 
-void Reminders::AskBackInAWeek() {
+void Reminders::ScheduleWeeklyReminder() {
   Schedule(Story, "REMIND_USER_IN_A_WEEK_TITLE", "REMIND_USER_IN_A_WEEK", Week);
 }
 

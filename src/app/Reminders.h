@@ -7,16 +7,17 @@
 
 namespace Plotvane {
 
-/// Notifications for a player who has left the game. Each replaces the one before of its kind, and needs the
-/// server's texts.
+/// Schedules notifications for players who have left the game. Each replaces the previous one of its kind.
+/// Does nothing until the server's texts are loaded.
 class Reminders {
  public:
   Reminders(LocalNotifications& notifications, const LocalizedText& texts)
       : notifications(notifications), texts(texts) {}
 
-  /// Tickets have come back, after so many seconds.
-  void TellOfTickets(int delay);
-  void AskBackInAWeek();
+  /// Says that the tickets are refilled. `delay` is in seconds.
+  void ScheduleTicketRefillNotification(int delay);
+  /// Invites the player back after a week.
+  void ScheduleWeeklyReminder();
 
  private:
   void Schedule(int id, const std::string& textKey, const std::string& titleKey, int delay);

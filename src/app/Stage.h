@@ -30,20 +30,20 @@ class Stage {
   struct Options {
     /// Of the program's own texts and of the backlog.
     std::string language = "en";
-    /// Otherwise sounds are played for nobody, in step with the frames.
-    bool audible = false;
-    /// Keeps what is played for nobody in `recorder`.
-    bool record = false;
+    /// If false, sounds are mixed in step with the frames but not heard.
+    bool useAudioDevice = false;
+    /// Without an audio device: keeps the mixed sound in `audioRecorder`.
+    bool recordAudio = false;
     /// For copies of videos, which may be deleted at any time.
     std::filesystem::path cacheFolder = Folders::OfUser().cache / "videos";
     /// The device's own video player, if it has one.
     std::shared_ptr<AndroidDevice> videoPlayer = {};
   };
 
-  /// Null and a message for the player when something that ships with the program is missing. The services
-  /// and the window must outlive it; the types must know the nodes of scenes.
-  static std::unique_ptr<Stage> Open(Window& window, const StoryPlayer::Services& services,
-                                     const Options& options, std::string& error);
+  /// Returns null and sets `error` to a message for the player if a file of the application is missing. The
+  /// services and the window must outlive the stage. The record types must include the scene's nodes.
+  static std::unique_ptr<Stage> Create(Window& window, const StoryPlayer::Services& services,
+                                       const Options& options, std::string& error);
   ~Stage();
 
   /// Of the story, as in "ja" or "日本語": it names the folder of the backlog and tells how lines are broken.
@@ -61,9 +61,9 @@ class Stage {
         std::shared_ptr<const Font> font);
   std::string OpenScreens(const Options& options);
   void TidyUp(float seconds);
-  void ShowThings();
-  /// A pixel of what the reader has touched by the keys.
-  std::optional<Vec2> TouchedThing();
+  void ShowClickables();
+  /// Returns a pixel of the clickable object that the player has activated by keyboard, if any.
+  std::optional<Vec2> ActivatedClickable();
 
   bool keepsSound;
   float untilTidyUp = 0;  ///< 0 when there is nothing to do
@@ -86,10 +86,10 @@ class Stage {
   /// The story screen.
   std::unique_ptr<GameUIView> view;
   std::unique_ptr<GameUIPresenter> presenter;
-  AudioRecorder recorder;
+  AudioRecorder audioRecorder;
 
  private:
-  std::unique_ptr<AudioDevice> loudspeakers;
+  std::unique_ptr<AudioDevice> audioDevice;
 };
 
 }  // namespace Plotvane

@@ -97,7 +97,7 @@ void Audio::UpdateModule(CommandTimeline&, float) {
 void Audio::ApplyPlaybackSettings(const PlaybackSettings& settings) {
   constexpr float least = std::numeric_limits<float>::denorm_min();
   media.mixer.SetMasterLevel(20 * std::log10(std::max(least, std::min(settings.mainVolume, 1.0f))));
-  if (onMainVolume) onMainVolume(settings.mainVolume);
+  if (onMainVolumeChanged) onMainVolumeChanged(settings.mainVolume);
 }
 
 void Audio::Reset() {

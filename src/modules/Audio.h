@@ -15,8 +15,8 @@ class Audio : public Engine::Module, public Engine::PlaybackSettingsListener, pu
  public:
   Audio(Engine& engine, Media& media);
 
-  /// Hears the main volume as the player set it: for videos, which have a mixer of their own.
-  std::function<void(float volume)> onMainVolume;
+  /// Called when the player changes the main volume. Videos need it, as they have a mixer of their own.
+  std::function<void(float volume)> onMainVolumeChanged;
 
   void SetActive(bool active) override;
   void PrepareResources(const CommandList& commands, IResourceRequests& requests) override;

@@ -139,7 +139,7 @@ void Content::ShowYesNo(const UI::PopupYesNo& popup) {
     return [this, target] {
       --openPopups;
       if (!target || target->empty()) return;
-      listener->OnAnswer(*target);
+      listener->OnYesNoAnswer(*target);
       ContinueAt(*target);
     };
   };

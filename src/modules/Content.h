@@ -36,12 +36,12 @@ class Content : public Engine::Module,
 
   void SetAutoMode(bool on);
   bool IsAutoMode() const { return autoMode.IsOn(); }
-  /// Nothing moves and the text is complete: the story expects something of the reader.
-  bool IsAtRest() const { return readyIconShown; }
-  /// A tap anywhere leads on.
-  bool IsWaiting() const { return waitTarget && waitSegment == engine.Timeline().CurrentSegment(); }
-  /// The reader has put everything aside to look at the scene, until the next tap.
-  bool IsHeld() const { return held; }
+  /// Whether the text is complete and the story needs a tap or a choice to continue.
+  bool IsWaitingForPlayer() const { return readyIconShown; }
+  /// Whether a tap anywhere continues the story.
+  bool IsWaitingForTap() const { return waitTarget && waitSegment == engine.Timeline().CurrentSegment(); }
+  /// Whether the player has hidden the text box to look at the scene. The story is paused until the next tap.
+  bool IsPausedByPlayer() const { return held; }
   /// Hides the text box and stops the story until the next tap.
   void PauseIfRunning();
 
@@ -142,15 +142,15 @@ class Content::IListener {
                         const std::string& /*purchaseId*/) {
     return true;
   }
-  /// A question was answered with yes or no; the story goes on at `nextCommandId`.
-  virtual void OnAnswer(const std::string& /*nextCommandId*/) {}
+  /// The player has answered a yes-no dialog of the story, which continues at `nextCommandId`.
+  virtual void OnYesNoAnswer(const std::string& /*nextCommandId*/) {}
   virtual void OnChapterEnd(const std::string& /*commandId*/) {}
   virtual void OnJumpToChapter(const std::string& /*commandId*/, const std::string& /*nextChapterId*/) {}
   virtual void OnEpisodeEnd(const std::string& /*commandId*/) {}
   /// The text box was hidden to look at the scene, or comes back.
   virtual void OnPause(bool /*paused*/) {}
-  /// There is nothing to read or to answer, and the tap led nowhere.
-  virtual void OnTapInVain() {}
+  /// A tap had no effect, as there was nothing to continue or to choose.
+  virtual void OnTapIgnored() {}
 };
 
 }  // namespace Plotvane

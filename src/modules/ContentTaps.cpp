@@ -20,7 +20,7 @@ bool Content::OnInput(int, int, int, int) {
     if (!held) return true;
   }
   if (Advance()) return true;
-  if (!textShown && !IsAnswerDue()) listener->OnTapInVain();
+  if (!textShown && !IsAnswerDue()) listener->OnTapIgnored();
   return false;
 }
 
@@ -45,7 +45,7 @@ bool Content::Advance() {
     return true;
   }
   if (moved) return true;
-  if (!IsWaiting()) return false;
+  if (!IsWaitingForTap()) return false;
   Engine::Target target = std::exchange(waitTarget, std::nullopt);
   listener->OnInput(target);
   engine.Jump(target);

@@ -38,7 +38,7 @@ RhythmGame::RhythmGame(const Commands::QTE::Rythm& newCommand, IResources& resou
 
 void RhythmGame::Update(float seconds, bool pressed) {
   // The player pressed at what the last picture showed.
-  const auto next = std::ranges::find(frames, Outcome::Open, &Frame::outcome);
+  const auto next = std::ranges::find(frames, Outcome::Pending, &Frame::outcome);
   if (pressed && next != frames.end()) {
     const float distance = next->x - markX;
     if (distance <= height / 2) {
@@ -49,7 +49,7 @@ void RhythmGame::Update(float seconds, bool pressed) {
   }
   for (Frame& frame : frames) {
     frame.x -= speed * seconds;
-    if (frame.outcome == Outcome::Open && frame.x < markX - height / 2) frame.outcome = Outcome::Failed;
+    if (frame.outcome == Outcome::Pending && frame.x < markX - height / 2) frame.outcome = Outcome::Failed;
   }
 }
 
@@ -69,7 +69,7 @@ const Commands::QTE::Rythm::Color& RhythmGame::ColorOf(const Frame& frame) const
       return command.framePassColor;
     case Outcome::Failed:
       return command.frameFailColor;
-    case Outcome::Open:
+    case Outcome::Pending:
       break;
   }
   return command.frameColor;

@@ -32,12 +32,12 @@ class CountGame {
 /// that fails it, and so does none at all. Most frames have to pass.
 class RhythmGame {
  public:
-  enum class Outcome { Open, Passed, Failed };
+  enum class Outcome { Pending, Passed, Failed };
   struct Frame {
-    TexturePtr picture;
+    TexturePtr texture;
     /// Where its middle is.
     float x;
-    Outcome outcome = Outcome::Open;
+    Outcome outcome = Outcome::Pending;
   };
 
   /// Takes the pictures from the resources that `Request` has asked for.

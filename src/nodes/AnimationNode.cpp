@@ -1,19 +1,19 @@
 #include "nodes/AnimationNode.h"
 
 #include "nodes/SpineNode.h"
-#include "scene/OtherNode.h"
+#include "scene/FindInSameObject.h"
 
 namespace Plotvane::Scene2DNodes {
 
-void AnimationNode::Register(NodeKinds& kinds) {
-  kinds.Add<Description>(
+void AnimationNode::Register(NodeRegistry& registry) {
+  registry.Add<Description>(
       "Plotvane.Player.Scene2DNodes.AnimationNode+Description",
       {.createNode = [](auto& description, auto&) { return std::make_unique<AnimationNode>(description); }});
 }
 
 void AnimationNode::SetActive(bool value) {
   Node::SetActive(value);
-  SpineNode* target = value ? FindOther<SpineNode>(*this, description.targetID) : nullptr;
+  SpineNode* target = value ? FindInSameObject<SpineNode>(*this, description.targetID) : nullptr;
   if (!target) return;
   target->PlayAnimation(description.animation, description.track, description.speed, description.mix,
                         description.loop);

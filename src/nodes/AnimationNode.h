@@ -26,7 +26,7 @@ class AnimationNode : public Node {
     }
   };
 
-  static void Register(NodeKinds& kinds);
+  static void Register(NodeRegistry& registry);
 
   explicit AnimationNode(const Description& description) : description(description) {}
 

@@ -34,7 +34,7 @@ class BreathNode : public Node {
     }
   };
 
-  static void Register(NodeKinds& kinds);
+  static void Register(NodeRegistry& registry);
 
   BreathNode(const Description& description, ShaderPtr shader, TexturePtr heightmap, Random& random);
 

@@ -4,14 +4,14 @@
 #include <cmath>
 
 #include "nodes/ImageNode.h"
-#include "scene/OtherNode.h"
+#include "scene/FindInSameObject.h"
 
 namespace Plotvane::Scene2DNodes {
 namespace {
 
 /// Only pictures fade.
 void Fade(Node* node, float alpha) {
-  const auto* picture = As<ImageNode>(node);
+  const auto* picture = ExactCast<ImageNode>(node);
   if (!picture) return;
   constexpr PropertyId color = "_Color";
   for (Material& material : *picture->Materials()) {
@@ -23,11 +23,11 @@ void Fade(Node* node, float alpha) {
 
 }  // namespace
 
-void CameraAlphaNode::Register(NodeKinds& kinds) {
-  kinds.Add<Description>("Plotvane.Player.Scene2DNodes.Legacy.CameraAlphaNode+Description",
-                         {.createNode = [](auto& description, auto&) {
-                           return std::make_unique<CameraAlphaNode>(description);
-                         }});
+void CameraAlphaNode::Register(NodeRegistry& registry) {
+  registry.Add<Description>("Plotvane.Player.Scene2DNodes.Legacy.CameraAlphaNode+Description",
+                            {.createNode = [](auto& description, auto&) {
+                              return std::make_unique<CameraAlphaNode>(description);
+                            }});
 }
 
 void CameraAlphaNode::SetActive(bool value) {

@@ -27,7 +27,7 @@ class CameraAlphaNode : public Node {
     }
   };
 
-  static void Register(NodeKinds& kinds);
+  static void Register(NodeRegistry& registry);
 
   explicit CameraAlphaNode(const Description& description) : description(description) {}
 

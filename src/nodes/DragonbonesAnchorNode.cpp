@@ -2,15 +2,15 @@
 
 #include <cmath>
 
-#include "scene/OtherNode.h"
+#include "scene/FindInSameObject.h"
 
 namespace Plotvane::Scene2DNodes {
 
-void DragonbonesAnchorNode::Register(NodeKinds& kinds) {
-  kinds.Add<Description>("Plotvane.Player.Scene2DNodes.DragonbonesAnchorNode+Description",
-                         {.createNode = [](auto& description, auto&) {
-                           return std::make_unique<DragonbonesAnchorNode>(description);
-                         }});
+void DragonbonesAnchorNode::Register(NodeRegistry& registry) {
+  registry.Add<Description>("Plotvane.Player.Scene2DNodes.DragonbonesAnchorNode+Description",
+                            {.createNode = [](auto& description, auto&) {
+                              return std::make_unique<DragonbonesAnchorNode>(description);
+                            }});
 }
 
 DragonbonesAnchorNode::DragonbonesAnchorNode(const Description& description)
@@ -19,12 +19,12 @@ DragonbonesAnchorNode::DragonbonesAnchorNode(const Description& description)
 }
 
 const SceneLayer* DragonbonesAnchorNode::GetLayer() const {
-  const DragonbonesNode* character = FindOther<DragonbonesNode>(*this, target);
+  const DragonbonesNode* character = FindInSameObject<DragonbonesNode>(*this, target);
   return character ? character->layer : nullptr;
 }
 
 Vec2 DragonbonesAnchorNode::GetWorldPosition() const {
-  const DragonbonesNode* character = FindOther<DragonbonesNode>(*this, target);
+  const DragonbonesNode* character = FindInSameObject<DragonbonesNode>(*this, target);
   return character ? character->GetBonePosition(bone) : Vec2{};
 }
 

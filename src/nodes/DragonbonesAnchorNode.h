@@ -24,7 +24,7 @@ class DragonbonesAnchorNode : public AnchorNode {
     }
   };
 
-  static void Register(NodeKinds& kinds);
+  static void Register(NodeRegistry& registry);
 
   explicit DragonbonesAnchorNode(const Description& description);
 

@@ -1,18 +1,18 @@
 #include "nodes/DragonbonesSkinNode.h"
 
-#include "scene/OtherNode.h"
+#include "scene/FindInSameObject.h"
 
 namespace Plotvane::Scene2DNodes {
 
 using Skeletons::Dragonbones::DragonbonesLoader;
 
-void DragonbonesSkinNode::Register(NodeKinds& kinds,
+void DragonbonesSkinNode::Register(NodeRegistry& registry,
                                    const std::shared_ptr<DragonbonesNode::ParsedFileCache>& files) {
-  kinds.Add<Description>(
+  registry.Add<Description>(
       "Plotvane.Player.Scene2DNodes.DragonbonesSkinNode+Description",
       {
-          .createNode = [](auto& description, auto& site) -> std::unique_ptr<Node> {
-            auto data = site.resources.template Get<const DragonBonesData>(
+          .createNode = [](auto& description, auto& context) -> std::unique_ptr<Node> {
+            auto data = context.resources.template Get<const DragonBonesData>(
                 DragonbonesLoader::Key(description.path, description.atlasPaths));
             return data ? std::make_unique<DragonbonesSkinNode>(description, std::move(data)) : nullptr;
           },
@@ -26,7 +26,7 @@ void DragonbonesSkinNode::Register(NodeKinds& kinds,
 
 void DragonbonesSkinNode::SetActive(bool value) {
   Node::SetActive(value);
-  DragonbonesNode* character = value ? FindOther<DragonbonesNode>(*this, target) : nullptr;
+  DragonbonesNode* character = value ? FindInSameObject<DragonbonesNode>(*this, target) : nullptr;
   if (character) character->ApplySkin(data);
 }
 

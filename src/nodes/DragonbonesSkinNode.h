@@ -29,7 +29,8 @@ class DragonbonesSkinNode : public Node {
 
   using DragonBonesData = DragonbonesNode::DragonBonesData;
 
-  static void Register(NodeKinds& kinds, const std::shared_ptr<DragonbonesNode::ParsedFileCache>& files);
+  static void Register(NodeRegistry& registry,
+                       const std::shared_ptr<DragonbonesNode::ParsedFileCache>& files);
 
   DragonbonesSkinNode(const Description& description, std::shared_ptr<const DragonBonesData> data)
       : target(description.dragonbonesID), data(std::move(data)) {}

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "scene/OtherNode.h"
+#include "scene/FindInSameObject.h"
 
 namespace Plotvane::Scene2DNodes {
 namespace {
@@ -10,7 +10,7 @@ namespace {
 /// The first character below a container.
 DragonbonesNode* FindAnyDB(const TransformNode& container) {
   for (const auto& child : container.Children()) {
-    if (auto* character = As<DragonbonesNode>(child.get())) return character;
+    if (auto* character = ExactCast<DragonbonesNode>(child.get())) return character;
     const auto* inner = dynamic_cast<const TransformNode*>(child.get());
     if (DragonbonesNode* found = inner ? FindAnyDB(*inner) : nullptr) return found;
   }
@@ -19,11 +19,11 @@ DragonbonesNode* FindAnyDB(const TransformNode& container) {
 
 }  // namespace
 
-void DragonbonesTagsNode::Register(NodeKinds& kinds) {
-  kinds.Add<Description>("Plotvane.Player.Scene2DNodes.Legacy.DragonbonesTagsNode+Description",
-                         {.createNode = [](auto& description, auto&) {
-                           return std::make_unique<DragonbonesTagsNode>(description);
-                         }});
+void DragonbonesTagsNode::Register(NodeRegistry& registry) {
+  registry.Add<Description>("Plotvane.Player.Scene2DNodes.Legacy.DragonbonesTagsNode+Description",
+                            {.createNode = [](auto& description, auto&) {
+                              return std::make_unique<DragonbonesTagsNode>(description);
+                            }});
 }
 
 DragonbonesTagsNode::DragonbonesTagsNode(const Description& description)
@@ -51,7 +51,7 @@ std::vector<DragonbonesTagsNode::Tag> DragonbonesTagsNode::Parse(std::string_vie
 }
 
 DragonbonesNode* DragonbonesTagsNode::FindTarget() const {
-  return target ? FindOther<DragonbonesNode>(*this, *target) : FindAnyDB(parent->Root());
+  return target ? FindInSameObject<DragonbonesNode>(*this, *target) : FindAnyDB(parent->Root());
 }
 
 void DragonbonesTagsNode::SetActive(bool value) {

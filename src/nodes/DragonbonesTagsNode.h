@@ -35,7 +35,7 @@ class DragonbonesTagsNode : public Node {
   };
   static std::vector<Tag> Parse(std::string_view tags);
 
-  static void Register(NodeKinds& kinds);
+  static void Register(NodeRegistry& registry);
 
   explicit DragonbonesTagsNode(const Description& description);
 

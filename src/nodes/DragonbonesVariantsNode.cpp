@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "scene/OtherNode.h"
+#include "scene/FindInSameObject.h"
 
 namespace Plotvane::Scene2DNodes {
 namespace {
@@ -16,13 +16,13 @@ const std::string* Choose(const DragonbonesVariantsNode::Choices& choices, const
 
 }  // namespace
 
-void DragonbonesVariantsNode::Register(NodeKinds& kinds) {
+void DragonbonesVariantsNode::Register(NodeRegistry& registry) {
   const std::string name = "Plotvane.Player.Scene2DNodes.DragonbonesVariantsNode";
-  kinds.types.Add<Condition>(name + "+Condition");
-  kinds.types.Add<Conditions>(name + "+Conditions");
-  kinds.Add<Description>(name + "+Description", {.createNode = [](auto& description, auto&) {
-                           return std::make_unique<DragonbonesVariantsNode>(description);
-                         }});
+  registry.types.Add<Condition>(name + "+Condition");
+  registry.types.Add<Conditions>(name + "+Conditions");
+  registry.Add<Description>(name + "+Description", {.createNode = [](auto& description, auto&) {
+                              return std::make_unique<DragonbonesVariantsNode>(description);
+                            }});
 }
 
 bool DragonbonesVariantsNode::Condition::Check(const ObjectVariables& variables) const {
@@ -38,7 +38,7 @@ bool DragonbonesVariantsNode::Conditions::Check(const ObjectVariables& variables
 }
 
 void DragonbonesVariantsNode::SetVariables(const ObjectVariables& variables) {
-  DragonbonesNode* character = FindOther<DragonbonesNode>(*this, description.dragonbonesID);
+  DragonbonesNode* character = FindInSameObject<DragonbonesNode>(*this, description.dragonbonesID);
   if (!character) return;
   for (const auto& [slot, displays] : description.slots) {
     const std::string* display = Choose(displays, variables);

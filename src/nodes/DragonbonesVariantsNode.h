@@ -53,7 +53,7 @@ class DragonbonesVariantsNode : public Node {
     }
   };
 
-  static void Register(NodeKinds& kinds);
+  static void Register(NodeRegistry& registry);
 
   explicit DragonbonesVariantsNode(const Description& description) : description(description) {}
 

@@ -20,18 +20,19 @@ float FractionOf(double turns) {
 
 }  // namespace
 
-void ImageScrollNode::Register(NodeKinds& kinds) {
-  kinds.Add<Description>(
+void ImageScrollNode::Register(NodeRegistry& registry) {
+  registry.Add<Description>(
       "Plotvane.Player.Scene2DNodes.ImageScrollNode+Description",
       {
-          .createNode = [](auto& description, auto& site) -> std::unique_ptr<Node> {
-            const TexturePtr texture = FindTexture({description.path}, site);
+          .createNode = [](auto& description, auto& context) -> std::unique_ptr<Node> {
+            const TexturePtr texture = FindTexture({description.path}, context);
             if (!texture) return nullptr;
-            return site.OnLayer(description.layer, std::make_unique<ImageScrollNode>(site.services.graphics,
-                                                                                     description, texture));
+            return context.PutOnLayer(
+                description.layer,
+                std::make_unique<ImageScrollNode>(context.services.graphics, description, texture));
           },
           .requestResources = [](auto& description, auto& requests,
-                                 auto& services) { RequestPicture({description.path}, requests, services); },
+                                 auto& services) { RequestTexture({description.path}, requests, services); },
       });
 }
 

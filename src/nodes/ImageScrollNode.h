@@ -24,7 +24,7 @@ class ImageScrollNode : public ImageNode {
     }
   };
 
-  static void Register(NodeKinds& kinds);
+  static void Register(NodeRegistry& registry);
 
   ImageScrollNode(Graphics& graphics, const Description& description, TexturePtr texture);
 

@@ -16,7 +16,7 @@ class ParticlesNode : public Node {
  public:
   using Description = ParticlesDescription;
 
-  static void Register(NodeKinds& kinds);
+  static void Register(NodeRegistry& registry);
 
   /// The emitter belongs to the bundle.
   ParticlesNode(const SceneServices& services, std::shared_ptr<const Particles::ParticleBundle> bundle,

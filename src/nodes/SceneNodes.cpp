@@ -25,27 +25,27 @@ namespace {
 using namespace Scene2DNodes;
 
 /// Every kind of node there is.
-void RegisterNodes(NodeKinds kinds) {
-  TransformNode::Register(kinds);
-  VariantsNode::Register(kinds);
-  SequenceNode::Register(kinds);
-  AnchorNode::Register(kinds);
-  BreathNode::Register(kinds);
-  CameraAlphaNode::Register(kinds);
+void RegisterNodes(NodeRegistry registry) {
+  TransformNode::Register(registry);
+  VariantsNode::Register(registry);
+  SequenceNode::Register(registry);
+  AnchorNode::Register(registry);
+  BreathNode::Register(registry);
+  CameraAlphaNode::Register(registry);
   const auto characters = std::make_shared<DragonbonesNode::ParsedFileCache>();
-  DragonbonesNode::Register(kinds, characters);
-  DragonbonesSkinNode::Register(kinds, characters);
-  DragonbonesAnchorNode::Register(kinds);
-  DragonbonesVariantsNode::Register(kinds);
-  DragonbonesTagsNode::Register(kinds);
-  ImageNode::Register(kinds);
-  ImageScrollNode::Register(kinds);
-  VideoNode::Register(kinds);
-  TextNode::Register(kinds);
-  ParticlesNode::Register(kinds);
-  SpineNode::Register(kinds);
-  SpineSkinNode::Register(kinds);
-  AnimationNode::Register(kinds);
+  DragonbonesNode::Register(registry, characters);
+  DragonbonesSkinNode::Register(registry, characters);
+  DragonbonesAnchorNode::Register(registry);
+  DragonbonesVariantsNode::Register(registry);
+  DragonbonesTagsNode::Register(registry);
+  ImageNode::Register(registry);
+  ImageScrollNode::Register(registry);
+  VideoNode::Register(registry);
+  TextNode::Register(registry);
+  ParticlesNode::Register(registry);
+  SpineNode::Register(registry);
+  SpineSkinNode::Register(registry);
+  AnimationNode::Register(registry);
 }
 
 }  // namespace

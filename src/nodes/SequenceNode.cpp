@@ -7,9 +7,9 @@
 
 namespace Plotvane::Scene2DNodes {
 
-void SequenceNode::Register(NodeKinds& kinds) {
-  kinds.types.Add<Frame>("Plotvane.Player.Scene2DNodes.SequenceNode+Frame");
-  kinds.Add<Description>(
+void SequenceNode::Register(NodeRegistry& registry) {
+  registry.types.Add<Frame>("Plotvane.Player.Scene2DNodes.SequenceNode+Frame");
+  registry.Add<Description>(
       "Plotvane.Player.Scene2DNodes.SequenceNode+Description",
       {
           .createNode = [](auto& description, auto&) { return std::make_unique<SequenceNode>(description); },

@@ -27,7 +27,7 @@ class SequenceNode : public TransformNode {
     }
   };
 
-  static void Register(NodeKinds& kinds);
+  static void Register(NodeRegistry& registry);
 
   explicit SequenceNode(const Description& description);
 

@@ -16,18 +16,18 @@ constexpr int KeptCharacters = 3;
 
 }  // namespace
 
-void SpineNode::Register(NodeKinds& kinds) {
-  kinds.Add<Description>(
+void SpineNode::Register(NodeRegistry& registry) {
+  registry.Add<Description>(
       "Plotvane.Player.Scene2DNodes.SpineNode+Description",
       {
-          .createNode = [](auto& description, auto& site) -> std::unique_ptr<Node> {
+          .createNode = [](auto& description, auto& context) -> std::unique_ptr<Node> {
             auto character =
-                site.resources.template Get<SpineCharacter>({description.path, description.atlasPath});
+                context.resources.template Get<SpineCharacter>({description.path, description.atlasPath});
             if (!character) return nullptr;
-            auto node = std::make_unique<SpineNode>(site.services.engine, std::move(character));
+            auto node = std::make_unique<SpineNode>(context.services.engine, std::move(character));
             if (!description.skin.empty()) node->SetSkin(description.skin);
             node->Animate(description.animation, -1);
-            return site.OnLayer(description.layer, std::move(node));
+            return context.PutOnLayer(description.layer, std::move(node));
           },
           .requestResources =
               [](auto& description, auto& requests, auto& services) {
@@ -102,9 +102,9 @@ bool SpineNode::HitTest(Vec2 point) {
   return box && box->Contains(point);
 }
 
-void SpineNode::Settle(bool isSeen) {
-  Node::Settle(isSeen);
-  if (isSeen) Advance(engine.Frame().seconds);
+void SpineNode::UpdateVisibility(bool isVisible) {
+  Node::UpdateVisibility(isVisible);
+  if (isVisible) Advance(engine.Frame().seconds);
 }
 
 void SpineNode::Draw(Painter& painter, const SceneLayer&, const Affine& toWorld) const {

@@ -25,7 +25,7 @@ class SpineNode : public Node {
 
   using SpineCharacter = Skeletons::SpineCharacter;
 
-  static void Register(NodeKinds& kinds);
+  static void Register(NodeRegistry& registry);
 
   SpineNode(const Engine& engine, std::shared_ptr<SpineCharacter> character);
 
@@ -39,7 +39,7 @@ class SpineNode : public Node {
   void Animate(const std::string& animation, float progress) override;
   std::optional<Rect> GetBounds() const override;
   bool HitTest(Vec2 point) override;
-  void Settle(bool isSeen) override;
+  void UpdateVisibility(bool isVisible) override;
   void Draw(Painter&, const SceneLayer&, const Affine& toWorld) const override;
 
  private:

@@ -18,7 +18,7 @@ class SpineSkinNode : public Node {
     }
   };
 
-  static void Register(NodeKinds& kinds);
+  static void Register(NodeRegistry& registry);
 
   explicit SpineSkinNode(const Description& description) : description(description) {}
 

@@ -38,13 +38,14 @@ Image DrawText(const TextLayout& layout, const Font& font, float size) {
 
 }  // namespace
 
-void TextNode::Register(NodeKinds& kinds) {
-  kinds.Add<Description>("Plotvane.Player.Scene2DNodes.TextNode+Description",
-                         {.createNode = [](auto& description, auto& site) -> std::unique_ptr<Node> {
-                           if (description.fontSize < 1) return nullptr;
-                           return site.OnLayer(description.layer,
-                                               std::make_unique<TextNode>(site.services, description));
-                         }});
+void TextNode::Register(NodeRegistry& registry) {
+  registry.Add<Description>("Plotvane.Player.Scene2DNodes.TextNode+Description",
+                            {.createNode = [](auto& description, auto& context) -> std::unique_ptr<Node> {
+                              if (description.fontSize < 1) return nullptr;
+                              return context.PutOnLayer(
+                                  description.layer,
+                                  std::make_unique<TextNode>(context.services, description));
+                            }});
 }
 
 TextNode::TextNode(const SceneServices& services, const Description& described)
@@ -89,7 +90,7 @@ void TextNode::ApplyLayerColor(const SceneLayer&, const Tint& tint) {
 }
 
 Rect TextNode::Place() const {
-  const float unitsPerPixel = WorldPerPoint / PixelsPerPoint / layer->worldUnit;
+  const float unitsPerPixel = WorldPerPoint / PixelsPerPoint / layer->designToWorldScale;
   const float width = static_cast<float>(picture->Width()) * unitsPerPixel;
   const float height = static_cast<float>(picture->Height()) * unitsPerPixel;
   const float left = description.alignment == TextAlignment::Left     ? 0

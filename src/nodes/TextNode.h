@@ -40,7 +40,7 @@ class TextNode : public Node {
     }
   };
 
-  static void Register(NodeKinds& kinds);
+  static void Register(NodeRegistry& registry);
 
   TextNode(const SceneServices& services, const Description& description);
 

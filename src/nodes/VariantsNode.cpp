@@ -17,8 +17,8 @@ NodeDescriptionPtr Chosen(const VariantsNode::Description& description, const Ob
 
 }  // namespace
 
-void VariantsNode::Register(NodeKinds& kinds) {
-  kinds.Add<Description>(
+void VariantsNode::Register(NodeRegistry& registry) {
+  registry.Add<Description>(
       "Plotvane.Player.Scene2DNodes.VariantsNode+Description",
       {
           .createNode = [](auto&, auto&) { return std::make_unique<TransformNode>(); },

@@ -22,7 +22,7 @@ struct VariantsNode {
     }
   };
 
-  static void Register(NodeKinds& kinds);
+  static void Register(NodeRegistry& registry);
 };
 
 }  // namespace Plotvane::Scene2DNodes

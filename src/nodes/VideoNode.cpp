@@ -16,17 +16,17 @@ Rect Window(int width, int height) {
 
 }  // namespace
 
-void VideoNode::Register(NodeKinds& kinds) {
-  kinds.Add<Description>(
+void VideoNode::Register(NodeRegistry& registry) {
+  registry.Add<Description>(
       "Plotvane.Player.Scene2DNodes.VideoNode+Description",
       {
-          .createNode = [](auto& description, auto& site) -> std::unique_ptr<Node> {
-            const auto source = site.resources.template Get<VideoSource>({description.path});
-            if (!source || !site.services.videos) return nullptr;
-            auto node = std::make_unique<VideoNode>(site.services.graphics, *site.services.videos,
-                                                    site.services.media.provider, description);
+          .createNode = [](auto& description, auto& context) -> std::unique_ptr<Node> {
+            const auto source = context.resources.template Get<VideoSource>({description.path});
+            if (!source || !context.services.videos) return nullptr;
+            auto node = std::make_unique<VideoNode>(context.services.graphics, *context.services.videos,
+                                                    context.services.media.provider, description);
             if (!node->Load(*source)) return nullptr;
-            return site.OnLayer(description.layer, std::move(node));
+            return context.PutOnLayer(description.layer, std::move(node));
           },
           .requestResources =
               [](auto& description, auto& requests, auto& services) {
@@ -63,7 +63,7 @@ void VideoNode::LoadAnew() {
   files.ReloadData(description.path, [this, alive = std::weak_ptr(life)](std::optional<Bytes> file) {
     if (alive.expired() || !file) return;
     player.LoadData(*file, description.loop, [this] { OnVideoLoad(); });
-    if (isSeen) player.Play();
+    if (isVisible) player.Play();
   });
 }
 
@@ -84,9 +84,9 @@ void VideoNode::OnVideoLoad() {
   window = Window(picture->Width(), picture->Height());
 }
 
-void VideoNode::OnSeen(bool seen) {
-  isSeen = seen;
-  seen ? player.Play() : player.Pause();
+void VideoNode::OnVisibilityChanged(bool visible) {
+  isVisible = visible;
+  visible ? player.Play() : player.Pause();
 }
 
 std::optional<Rect> VideoNode::GetBounds() const {

@@ -12,14 +12,14 @@ class VideoNode : public Node {
  public:
   using Description = VideoDescription;
 
-  static void Register(NodeKinds& kinds);
+  static void Register(NodeRegistry& registry);
 
   VideoNode(Graphics& graphics, VideoPlayers& players, ResourceProvider& files,
             const Description& description);
   /// False when the video can't be played.
   bool Load(const VideoSource& source);
 
-  void OnSeen(bool seen) override;
+  void OnVisibilityChanged(bool visible) override;
   std::optional<Rect> GetBounds() const override;
   bool HitTest(Vec2 point) override;
   void Draw(Painter&, const SceneLayer&, const Affine& toWorld) const override;
@@ -34,7 +34,7 @@ class VideoNode : public Node {
   TexturePtr picture;
   Rect place, window;
   ResourceProvider& files;
-  bool isSeen = false, wasLoadedAnew = false;
+  bool isVisible = false, wasLoadedAnew = false;
   NativeVideoPlayer player;
   std::shared_ptr<char> life = std::make_shared<char>();
 };

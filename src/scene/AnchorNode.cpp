@@ -6,21 +6,22 @@
 
 namespace Plotvane::Scene2DNodes {
 
-void AnchorNode::Register(NodeKinds& kinds) {
-  kinds.Add<Description>("Plotvane.Player.Scene2DNodes.AnchorNode+Description",
-                         {.createNode =
-                              [](auto& description, auto& site) {
-                                auto node = std::make_unique<AnchorNode>();
-                                node->position = {description.x, description.y};
-                                node->scale = description.scale;
-                                return site.OnLayer(description.layer, std::move(node));
-                              },
-                          .update =
-                              [](auto& old, auto& now, Node* node, auto&) {
-                                if (old.layer != now.layer) return false;
-                                if (auto* anchor = dynamic_cast<AnchorNode*>(node)) anchor->Follow(old, now);
-                                return true;
-                              }});
+void AnchorNode::Register(NodeRegistry& registry) {
+  registry.Add<Description>("Plotvane.Player.Scene2DNodes.AnchorNode+Description",
+                            {.createNode =
+                                 [](auto& description, auto& context) {
+                                   auto node = std::make_unique<AnchorNode>();
+                                   node->position = {description.x, description.y};
+                                   node->scale = description.scale;
+                                   return context.PutOnLayer(description.layer, std::move(node));
+                                 },
+                             .update =
+                                 [](auto& old, auto& now, Node* node, auto&) {
+                                   if (old.layer != now.layer) return false;
+                                   if (auto* anchor = dynamic_cast<AnchorNode*>(node))
+                                     anchor->Follow(old, now);
+                                   return true;
+                                 }});
 }
 
 Vec2 AnchorNode::GetWorldPosition() const {

@@ -20,7 +20,7 @@ class AnchorNode : public TransformNode {
     }
   };
 
-  static void Register(NodeKinds& kinds);
+  static void Register(NodeRegistry& registry);
 
   /// The layer on which the point lies; null when there is none for the moment.
   virtual const SceneLayer* GetLayer() const { return layer; }

@@ -46,7 +46,7 @@ Imposter::Imposter(TransformNode& object, const Material& effect, float room, Gr
       {pixels.x - margin, pixels.y - margin, pixels.width + 2 * margin, pixels.height + 2 * margin});
   const Rect world = toScreen.Inverse()->Bounds(pixels);
 
-  const PixelFormat format = object.NeedsWideColors() ? PixelFormat::RGBA16F : PixelFormat::RGBA8;
+  const PixelFormat format = object.NeedsFloatTarget() ? PixelFormat::RGBA16F : PixelFormat::RGBA8;
   for (const SceneLayer& layer : camera.Layers()) {
     if (std::ranges::find(parts, &layer, &Node::layer) == parts.end()) continue;
     const auto toLayer = camera.ToWorld(layer).Inverse();

@@ -31,7 +31,7 @@ void LiveUpdate::Update() {
   const std::vector<Change> changes = UpdateInPlace();
   if (!resources) return Finish();
   // Also for what the state is still to add.
-  CatchAndLog("preparation", [&] { sceneCommands.PlanObjects(commands, resources); });
+  CatchAndLog("preparation", [&] { sceneCommands.PrepareObjects(commands, resources); });
   loading = std::make_shared<char>();
   resources->Load([this, changes, mine = std::weak_ptr(loading), hold = scene->services.engine.PauseClock()] {
     if (mine.expired()) return;

@@ -9,7 +9,7 @@
 
 namespace Plotvane {
 
-struct NodeKinds;
+struct NodeRegistry;
 namespace Scene2DNodes {
 class TransformNode;
 }
@@ -21,7 +21,7 @@ using ObjectVariables = std::map<std::string, std::string>;
 /// as the container that holds it. Nodes are drawn in the order of the tree, later ones over earlier ones,
 /// and what is hidden is neither drawn nor hit.
 ///
-/// A node that acts on another one of its object looks for it with `FindOther`.
+/// A node that acts on another one of its object looks for it with `FindInSameObject`.
 class Node {
  public:
   Node() = default;
@@ -43,9 +43,9 @@ class Node {
   /// is to be shown hears `true`, in the order of the tree: what acts on other nodes does so then, and what
   /// plays once begins anew.
   virtual void SetActive(bool value) { active = value; }
-  /// Comes at the end of a frame in which the node has come into sight or gone out of it, together with the
-  /// containers around it: for what runs only while it is seen, such as a video. A new node is out of sight.
-  virtual void OnSeen(bool /*seen*/) {}
+  /// Called at the end of a frame in which the node was shown or hidden, by itself or with one of its
+  /// containers. For nodes that run only while they are visible, such as videos. New nodes are invisible.
+  virtual void OnVisibilityChanged(bool /*isVisible*/) {}
   /// Called only for the node's own layer.
   virtual void ApplyLayerColor(const SceneLayer&, const Tint&) {}
   /// Plays an animation from its start, or with a progress of 0 or more shows the pose at that part of it.
@@ -56,18 +56,19 @@ class Node {
   /// Whether something shown lies at that point of the world.
   virtual bool HitTest(Vec2 /*point*/) { return false; }
   virtual void Update(float /*seconds*/) {}
-  /// Whether what is shown has to be painted on a target that holds colours beyond black and white.
-  virtual bool NeedsWideColors() const { return false; }
+  /// Whether the node must be drawn to a floating-point target, because its blend mode produces color values
+  /// outside of 0 to 1.
+  virtual bool NeedsFloatTarget() const { return false; }
   /// Paints what the node has on that layer; `toWorld` maps the coordinates of its container.
   virtual void Draw(Painter&, const SceneLayer&, const Affine& /*toWorld*/) const {}
 
-  /// Tells the node whether it is seen now, if that has changed.
-  virtual void Settle(bool isSeen) {
-    if (isSeen != wasSeen) OnSeen(wasSeen = isSeen);
+  /// Calls `OnVisibilityChanged` if the visibility differs from that of the last call.
+  virtual void UpdateVisibility(bool isVisible) {
+    if (isVisible != wasVisible) OnVisibilityChanged(wasVisible = isVisible);
   }
 
  protected:
-  bool wasSeen = false;
+  bool wasVisible = false;
 
  private:
   bool active = true;

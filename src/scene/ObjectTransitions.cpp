@@ -26,7 +26,7 @@ void Turn(const Scene&, SceneObject& object, float there) {
 /// How large the object looks, in units of the design.
 Vec2 SizeOf(const Scene& scene, const SceneObject& object) {
   const Rect bounds = object.root.GetBounds().value_or(Rect{});
-  return Vec2{bounds.width, bounds.height} * (1 / scene.camera.WorldUnit());
+  return Vec2{bounds.width, bounds.height} * (1 / scene.camera.DesignToWorldScale());
 }
 
 void RiseFromBelow(const Scene& scene, SceneObject& object, float there) {

@@ -35,14 +35,14 @@ NodeDescriptionPtr Scene::FindDescription(const std::string& id) const {
   return found == descriptions.end() ? nullptr : found->second;
 }
 
-void Scene::StartState(const std::vector<Plan>& plans) {
+void Scene::StartState(const std::vector<PreparedObject>& plans) {
   std::erase_if(drawOrder, [&](const SceneObject* object) {
-    return std::ranges::find(plans, object->id, &Plan::objectID) == plans.end();
+    return std::ranges::find(plans, object->id, &PreparedObject::objectID) == plans.end();
   });
   std::erase_if(objects, [&](const auto& object) {
     return std::ranges::find(drawOrder, object.get()) == drawOrder.end();
   });
-  for (const Plan& plan : plans) {
+  for (const PreparedObject& plan : plans) {
     if (SceneObject* object = FindObject(plan.objectID)) {
       object->Show(false);
       object->isAdded = false;
@@ -55,7 +55,7 @@ void Scene::StartState(const std::vector<Plan>& plans) {
     layer.tint.Set({});
     ApplyColor(layer);
   }
-  camera.Arrive({});
+  camera.MoveTo({});
 }
 
 SceneObject* Scene::FindObject(const std::string& id) const {
@@ -108,8 +108,9 @@ void Scene::BringToFront(SceneObject& object) {
   std::rotate(place, place + 1, drawOrder.end());
 }
 
-void Scene::PlaceOnce(const std::string& id, const NodeDescriptionPtr& description, IResources& resources) {
-  if (FindObject(id) || objects.size() >= MostObjects) return;
+void Scene::AddUnnamedObject(const std::string& id, const NodeDescriptionPtr& description,
+                             IResources& resources) {
+  if (FindObject(id) || objects.size() >= MaxObjects) return;
   SceneObject& object = CreateObject(id);
   object.root.SetActive(true);
   factories.CreateNodeTree(description, {}, {object.root, resources, services});
@@ -133,13 +134,13 @@ void Scene::Update(float seconds) {
   }
 }
 
-void Scene::Settle(bool isShown) {
-  for (const auto& object : objects) object->root.Settle(isShown && object->root.IsActive());
+void Scene::UpdateVisibility(bool isShown) {
+  for (const auto& object : objects) object->root.UpdateVisibility(isShown && object->root.IsActive());
 }
 
-bool Scene::NeedsWideColors() const {
+bool Scene::NeedsFloatTarget() const {
   return std::ranges::any_of(
-      objects, [](const auto& object) { return object->root.IsActive() && object->root.NeedsWideColors(); });
+      objects, [](const auto& object) { return object->root.IsActive() && object->root.NeedsFloatTarget(); });
 }
 
 void Scene::Draw(Painter& painter) const {

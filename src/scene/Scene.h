@@ -20,11 +20,11 @@ class Scene {
   const SceneServices services;
   const NodeFactories factories;
 
-  /// No screen can show more, and they would only hold up the frames.
-  static constexpr std::size_t MostObjects = 2000;
+  /// Limit for a state. No screen can show more objects, and more would only slow down the frames.
+  static constexpr std::size_t MaxObjects = 2000;
 
-  /// An object that a state adds, and the ids of all nodes that it uses there.
-  struct Plan {
+  /// An object that the next state adds, and the ids of all nodes that the object uses there.
+  struct PreparedObject {
     std::string objectID;
     NodeDescriptionPtr description;
     ObjectVariables variables;
@@ -42,7 +42,7 @@ class Scene {
 
   /// Keeps the objects that the next state uses, hidden until it adds them, and removes all others. Layers
   /// and camera return to rest.
-  void StartState(const std::vector<Plan>& plans);
+  void StartState(const std::vector<PreparedObject>& plans);
 
   /// In the order in which they came.
   const std::vector<std::unique_ptr<SceneObject>>& Objects() const { return objects; }
@@ -56,8 +56,8 @@ class Scene {
   /// Lets the object be what the description says, wherever it stands and whatever the story has made of it.
   void Rebuild(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources);
   void BringToFront(SceneObject& object);
-  /// Shows in front of all others what has no name in the story, unless it is there already.
-  void PlaceOnce(const std::string& id, const NodeDescriptionPtr& description, IResources& resources);
+  /// Adds an object that the story can't address, in front of all others. Does nothing if the id exists.
+  void AddUnnamedObject(const std::string& id, const NodeDescriptionPtr& description, IResources& resources);
 
   /// Passes the colours of the layers and of the object on to its nodes.
   void ApplyColor(SceneObject& object);
@@ -65,9 +65,9 @@ class Scene {
   void ApplyColor(const SceneLayer& layer);
 
   void Update(float seconds);
-  /// Tells nodes that have come into sight or gone out of it. Nothing is seen of a scene that isn't shown.
-  void Settle(bool isShown);
-  bool NeedsWideColors() const;
+  /// Notifies nodes whose visibility has changed. If `isShown` is false, all nodes are invisible.
+  void UpdateVisibility(bool isShown);
+  bool NeedsFloatTarget() const;
   void Draw(Painter& painter) const;
   /// The foremost object that is seen at that point of the world.
   SceneObject* FindObjectAt(Vec2 point) const;

@@ -10,7 +10,7 @@ SceneCamera::SceneCamera(int designWidth, int designHeight, std::vector<SceneLay
     : width(static_cast<float>(designWidth)),
       height(static_cast<float>(designHeight)),
       layers(std::move(layers)) {
-  for (SceneLayer& layer : this->layers) layer.worldUnit = WorldUnit();
+  for (SceneLayer& layer : this->layers) layer.designToWorldScale = DesignToWorldScale();
 }
 
 const SceneLayer* SceneCamera::FindLayer(std::string_view name) const {
@@ -27,22 +27,22 @@ std::vector<SceneLayer*> SceneCamera::FindLayers(std::span<const std::string> na
   return found;
 }
 
-void SceneCamera::Place(const Placement& target) {
+void SceneCamera::SetPlacement(const Placement& target) {
   if (!(target.scale > 0)) return;
   zoom = target.scale;
   position = {(1 - zoom) / 2 * width - target.x * zoom, (1 - zoom) / 2 * height - target.y * zoom};
   for (SceneLayer& layer : layers) layer.shake = {};
 }
 
-void SceneCamera::Travel(const Placement& target, float way, bool arrives) {
-  if (arrives) return Arrive(target);
-  Place(MixCamera(arrived, target, way));
+void SceneCamera::MoveTowards(const Placement& target, float way, bool arrives) {
+  if (arrives) return MoveTo(target);
+  SetPlacement(LerpCamera(lastTarget, target, way));
 }
 
-void SceneCamera::Arrive(const Placement& target) {
+void SceneCamera::MoveTo(const Placement& target) {
   if (!(target.scale > 0)) return;
-  arrived = target;
-  Place(target);
+  lastTarget = target;
+  SetPlacement(target);
 }
 
 void SceneCamera::Shake(std::span<const std::string> names, Vec2 push) {
@@ -57,7 +57,7 @@ void SceneCamera::Shake(std::span<const std::string> names, Vec2 most, Random& r
 }
 
 Affine SceneCamera::ToWorld(const SceneLayer& layer) const {
-  const float unit = layer.worldUnit;
+  const float unit = layer.designToWorldScale;
   const Affine design{unit, 0, 0, unit, -unit * width / 2, -unit * height / 2};
   const float scale = 1 + (zoom - 1) * std::clamp(layer.influence, 0.0F, 1.0F);
   const Vec2 offset = position * layer.influence + layer.shake;
@@ -65,10 +65,10 @@ Affine SceneCamera::ToWorld(const SceneLayer& layer) const {
 }
 
 Vec2 SceneCamera::ToDesign(Vec2 world) const {
-  return world * (1 / WorldUnit()) + Vec2{width / 2, height / 2};
+  return world * (1 / DesignToWorldScale()) + Vec2{width / 2, height / 2};
 }
 
-Placement MixCamera(const Placement& from, const Placement& to, float progress) {
+Placement LerpCamera(const Placement& from, const Placement& to, float progress) {
   if (!(from.scale > 0 && to.scale > 0)) return from;
   float scale = std::lerp(from.scale, to.scale, progress);
   float way = progress;

@@ -32,13 +32,15 @@ class SceneCamera {
   float DesignWidth() const { return width; }
   float DesignHeight() const { return height; }
 
-  /// Shows the design's centre moved by (x, y) in the middle of the view, `scale` times as large, and ends
-  /// the present step of a shake. A scale of 0 or less is ignored.
-  void Place(const Placement& target);
-  /// Goes a part of the way to `target`. With `arrives` the next way starts there.
-  void Travel(const Placement& target, float way, bool arrives);
-  void Arrive(const Placement& target);
-  const Placement& Arrived() const { return arrived; }
+  /// Centers the view on the design's center plus (x, y) and zooms by `scale`. Ends the current step of a
+  /// shake. Does nothing if `scale` isn't above 0.
+  void SetPlacement(const Placement& target);
+  /// Interpolates from the last target to `target`. Call it with `arrives` at the end of a move: the next one
+  /// then starts from there.
+  void MoveTowards(const Placement& target, float way, bool arrives);
+  void MoveTo(const Placement& target);
+  /// End of the last finished move.
+  const Placement& LastTarget() const { return lastTarget; }
   /// How many times as large as at rest things are shown.
   float Zoom() const { return zoom; }
   /// One step of a shake: pushes the named layers off the place that the camera gives them, until the next
@@ -51,8 +53,8 @@ class SceneCamera {
   Affine ToWorld(const SceneLayer& layer) const;
   /// The point of the design that lies there while the camera rests.
   Vec2 ToDesign(Vec2 world) const;
-  /// How much of the world one unit of the design covers.
-  float WorldUnit() const { return height > 0 ? 2 * view.size / height : 1; }
+  /// World units per unit of the design.
+  float DesignToWorldScale() const { return height > 0 ? 2 * view.size / height : 1; }
   /// What the view shows of the world.
   const Camera& View() const { return view; }
 
@@ -61,12 +63,12 @@ class SceneCamera {
   std::vector<SceneLayer> layers;
   Vec2 position;
   float zoom = 1;
-  Placement arrived;
+  Placement lastTarget;
   Camera view;
 };
 
-/// Between two places of the camera. The zoom changes by equal factors in equal times, and the position with
-/// it, so that a travel into the picture neither rushes nor drags.
-Placement MixCamera(const Placement& from, const Placement& to, float progress);
+/// Interpolates between two placements of the camera. The zoom is interpolated exponentially and the position
+/// along with it, so that zooming in looks steady.
+Placement LerpCamera(const Placement& from, const Placement& to, float progress);
 
 }  // namespace Plotvane

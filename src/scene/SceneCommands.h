@@ -14,8 +14,10 @@ class SceneCommands {
  public:
   explicit SceneCommands(std::shared_ptr<Scene> scene);
 
-  /// What the commands of a state will put into the scene. With `requests`, the files for it are asked for.
-  std::vector<Scene::Plan> PlanObjects(const CommandList& commands, IResourceRequests* requests) const;
+  /// Returns the objects that the commands of a state add. Also requests their resources if `requests` isn't
+  /// null.
+  std::vector<Scene::PreparedObject> PrepareObjects(const CommandList& commands,
+                                                    IResourceRequests* requests) const;
   /// False for a command that is not the scene's.
   bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) const;
 

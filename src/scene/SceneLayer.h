@@ -15,8 +15,8 @@ struct SceneLayer {
   ChangingTint tint;
   /// The push that the present step of a shake gives the layer.
   Vec2 shake;
-  /// How much of the world one unit of the design covers.
-  float worldUnit = 1;
+  /// World units per unit of the design.
+  float designToWorldScale = 1;
 };
 
 }  // namespace Plotvane

@@ -23,7 +23,7 @@ void SceneObject::Show(bool isShown) {
   root.SetActive(isShown);
 }
 
-void SceneObject::Move(const Placement& target, float way, bool arrives) {
+void SceneObject::MoveTowards(const Placement& target, float way, bool arrives) {
   root.position = {std::lerp(placement.x, target.x, way), std::lerp(placement.y, target.y, way)};
   root.scale = std::lerp(placement.scale, target.scale, way);
   if (arrives) placement = target;

@@ -36,9 +36,10 @@ struct SceneObject {
 
   /// Also ends a transition that is on its way.
   void Show(bool isShown);
-  /// Goes a part of the way to `target`. With `arrives` the next way starts there.
-  void Move(const Placement& target, float way, bool arrives);
-  void Arrive(const Placement& target) { Move(target, 1, true); }
+  /// Interpolates from the end of the last move to `target`. Call it with `arrives` at the end of a move: the
+  /// next one then starts from there.
+  void MoveTowards(const Placement& target, float way, bool arrives);
+  void MoveTo(const Placement& target) { MoveTowards(target, 1, true); }
 
   std::string id;
   ObjectRootNode root;

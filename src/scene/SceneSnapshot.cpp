@@ -9,7 +9,7 @@ constexpr int LittleMemory = 1900;
 
 }  // namespace
 
-SceneSnapshot::Size SceneSnapshot::Fit(Size wanted, const Device& device) {
+SceneSnapshot::Size SceneSnapshot::LimitSize(Size wanted, const Device& device) {
   const int limit = device.memoryMegabytes < LittleMemory ? 1024 : std::min(device.maximumTextureSize, 2048);
   const auto shorten = [limit](int& longer, int& shorter) {
     if (longer <= limit) return;
@@ -31,7 +31,7 @@ PixelFormat SceneSnapshot::Format(const Options& options, const Device& device) 
 
 RenderTargetPtr SceneSnapshot::Create(Graphics& graphics, int width, int height, const Options& options) {
   const Device device{graphics.MaximumTextureSize(), Graphics::SystemMemoryMegabytes()};
-  const Size size = Fit({width, height}, device);
+  const Size size = LimitSize({width, height}, device);
   return graphics.AcquireTarget(size.width, size.height, Format(options, device));
 }
 

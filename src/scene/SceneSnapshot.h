@@ -27,8 +27,8 @@ struct SceneSnapshot {
   /// add up what it rounds off.
   static void Fill(Graphics& graphics, const RenderTargetPtr& target, const RenderTargetPtr& picture);
 
-  /// Only a longer side above the limit is shortened, and the other with it.
-  static Size Fit(Size wanted, const Device& device);
+  /// Reduces the size to what the device supports. Keeps the aspect ratio.
+  static Size LimitSize(Size wanted, const Device& device);
 
  private:
   static PixelFormat Format(const Options& options, const Device& device);

@@ -23,8 +23,9 @@ class SceneTransitions : public Engine::Module, public Engine::Resettable {
   /// Draws what is still to be seen of old pictures over the scene that the target holds.
   void Draw(const RenderTargetPtr& target);
 
-  /// Keeps the scene in sight as it looks now, whatever becomes of it, as long as somebody holds the picture.
-  RenderTargetPtr Cover();
+  /// Shows a snapshot of the scene in place of the scene until the returned image is released. Hides the
+  /// loading of the next state.
+  RenderTargetPtr FreezeFrame();
 
   void SetActive(bool active) override { isVisible = active; }
   void PrepareResources(const CommandList& commands, IResourceRequests& requests) override;

@@ -7,8 +7,8 @@
 
 namespace Plotvane::Scene2DNodes {
 
-void TransformNode::Register(NodeKinds& kinds) {
-  kinds.Add<Description>(
+void TransformNode::Register(NodeRegistry& registry) {
+  registry.Add<Description>(
       "Plotvane.Player.Scene2DNodes.TransformNode+Description",
       {
           .createNode =
@@ -137,9 +137,9 @@ void TransformNode::Update(float seconds) {
   for (const auto& child : children) child->Update(seconds);
 }
 
-bool TransformNode::NeedsWideColors() const {
-  return std::ranges::any_of(children,
-                             [](const auto& child) { return child->IsActive() && child->NeedsWideColors(); });
+bool TransformNode::NeedsFloatTarget() const {
+  return std::ranges::any_of(
+      children, [](const auto& child) { return child->IsActive() && child->NeedsFloatTarget(); });
 }
 
 void TransformNode::Draw(Painter& painter, const SceneLayer& drawn, const Affine& toWorld) const {
@@ -149,11 +149,11 @@ void TransformNode::Draw(Painter& painter, const SceneLayer& drawn, const Affine
   }
 }
 
-void TransformNode::Settle(bool isSeen) {
+void TransformNode::UpdateVisibility(bool isVisible) {
   // What lies in a hidden container has been told when that was hidden.
-  if (!isSeen && !wasSeen) return;
-  Node::Settle(isSeen);
-  for (const auto& child : children) child->Settle(isSeen && child->IsActive());
+  if (!isVisible && !wasVisible) return;
+  Node::UpdateVisibility(isVisible);
+  for (const auto& child : children) child->UpdateVisibility(isVisible && child->IsActive());
 }
 
 }  // namespace Plotvane::Scene2DNodes

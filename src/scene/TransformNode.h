@@ -23,8 +23,8 @@ class TransformNode : public Node {
     }
   };
 
-  /// Makes this kind of node known.
-  static void Register(NodeKinds& kinds);
+  /// Registers this type of node.
+  static void Register(NodeRegistry& registry);
 
   Vec2 position;
   /// Counter-clockwise, in degrees.
@@ -74,9 +74,9 @@ class TransformNode : public Node {
   std::optional<Rect> GetBounds() const override;
   bool HitTest(Vec2 point) override;
   void Update(float seconds) override;
-  bool NeedsWideColors() const override;
+  bool NeedsFloatTarget() const override;
   void Draw(Painter&, const SceneLayer&, const Affine& toWorld) const override;
-  void Settle(bool isSeen) override;
+  void UpdateVisibility(bool isVisible) override;
 
  protected:
   /// From the coordinates of the nodes in here to those of the container around.

@@ -16,8 +16,8 @@ class RewardedVideoNetwork {
     virtual ~IListener() = default;
     virtual void OnInitialized() {}
     virtual void OnLoaded() {}
-    /// The advert is over; `watched` to its end, or left early.
-    virtual void OnShown(bool /*watched*/) {}
+    /// The ad was closed. `watched` is false if the player closed it before its end.
+    virtual void OnFinished(bool /*watched*/) {}
     virtual void OnShowFailed() {}
   };
   IListener* listener = nullptr;

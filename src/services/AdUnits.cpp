@@ -37,7 +37,7 @@ void RewardedVideoUnit::Show() {
   network->Show(VideoPlacement);
 }
 
-void RewardedVideoUnit::OnShown(bool watched) {
+void RewardedVideoUnit::OnFinished(bool watched) {
   onResult(watched);
   network->Load(VideoPlacement);
 }

@@ -40,7 +40,7 @@ class RewardedVideoUnit : public AdUnit, RewardedVideoNetwork::IListener {
   Task<> Initialize(Scheduler& scheduler, std::string gameId);
   void OnInitialized() override;
   void OnLoaded() override { isLoaded = true; }
-  void OnShown(bool watched) override;
+  void OnFinished(bool watched) override;
   void OnShowFailed() override { onResult(false); }
 
   const std::shared_ptr<RewardedVideoNetwork> network;

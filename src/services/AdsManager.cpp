@@ -18,30 +18,34 @@ Task<> AtEndOfFrame(Scheduler& scheduler, AdsManager::Action action) {
 
 }  // namespace
 
-AdsManager::AdsManager(Scheduler& scheduler, const OutsideServices& outside, const ServiceSettings& settings,
-                       CrashReportMetadata& crashData, const std::string& userId)
+AdsManager::AdsManager(Scheduler& scheduler, const ExternalServices& externalServices,
+                       const ServiceSettings& settings, CrashReportMetadata& crashData,
+                       const std::string& userId)
     : scheduler(scheduler), crashData(crashData) {
   const auto resultOf = [this](Network kind) {
     return [this, kind](bool success) { OnVideoResult(kind, success); };
   };
-  if (outside.offerwall && !settings.offerwallKey.empty()) {
-    auto unit = std::make_unique<OfferwallUnit>(outside.offerwall, userId, resultOf(Network::OfferwallVideo),
-                                                [this](bool success) { OnWallResult(success); });
+  if (externalServices.offerwall && !settings.offerwallKey.empty()) {
+    auto unit =
+        std::make_unique<OfferwallUnit>(externalServices.offerwall, userId, resultOf(Network::OfferwallVideo),
+                                        [this](bool success) { OnWallResult(success); });
     offerwall = unit.get();
     Unit(Network::OfferwallVideo) = std::move(unit);
   }
-  if (outside.interstitials && !settings.interstitialKey.empty()) {
+  if (externalServices.interstitials && !settings.interstitialKey.empty()) {
     for (const auto& [kind, id] :
          {std::pair(Network::SegmentedInterstitial, settings.segmentedInterstitialUnitId),
           std::pair(Network::Interstitial, settings.interstitialUnitId)}) {
       if (id.empty()) continue;
-      Unit(kind) = std::make_unique<InterstitialUnit>(scheduler, outside.interstitials, id, resultOf(kind));
+      Unit(kind) =
+          std::make_unique<InterstitialUnit>(scheduler, externalServices.interstitials, id, resultOf(kind));
     }
   }
-  if (outside.rewardedVideos && !settings.rewardedVideoGameId.empty() &&
-      outside.rewardedVideos->IsSupported()) {
-    Unit(Network::RewardedVideo) = std::make_unique<RewardedVideoUnit>(
-        scheduler, outside.rewardedVideos, settings.rewardedVideoGameId, resultOf(Network::RewardedVideo));
+  if (externalServices.rewardedVideos && !settings.rewardedVideoGameId.empty() &&
+      externalServices.rewardedVideos->IsSupported()) {
+    Unit(Network::RewardedVideo) =
+        std::make_unique<RewardedVideoUnit>(scheduler, externalServices.rewardedVideos,
+                                            settings.rewardedVideoGameId, resultOf(Network::RewardedVideo));
   }
 }
 

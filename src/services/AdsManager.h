@@ -22,7 +22,7 @@ class AdsManager {
   using Action = std::function<void()>;
 
   /// `userId` is how the offer wall knows the player.
-  AdsManager(Scheduler& scheduler, const OutsideServices& outside, const ServiceSettings& settings,
+  AdsManager(Scheduler& scheduler, const ExternalServices& externalServices, const ServiceSettings& settings,
              CrashReportMetadata& crashData, const std::string& userId);
   ~AdsManager();
   AdsManager(const AdsManager&) = delete;

@@ -56,17 +56,17 @@ std::string Join(const std::vector<std::string>& values) {
 }  // namespace
 
 AnalyticsService::AnalyticsService(Scheduler& scheduler, const LocalFileStore& files,
-                                   const RecordTypes& types, const OutsideServices& outside,
+                                   const RecordTypes& types, const ExternalServices& externalServices,
                                    const ServiceSettings& settings, const std::string& applicationId,
                                    CrashReportMetadata& crashData)
     : scheduler(scheduler),
       files(files),
       types(types),
-      outside(outside),
+      externalServices(externalServices),
       crashData(crashData),
       queue(ReadQueue()) {
   const auto started =
-      outside.attribution->Start(settings.attributionKey, applicationId, StoreName(applicationId));
+      externalServices.attribution->Start(settings.attributionKey, applicationId, StoreName(applicationId));
   if (!started) Log::Info("Attribution did not start: " + started.error().message);
   InitPushMessaging();
   if (!settings.socialLoginId.empty()) InitSocialLogin(settings.socialLoginId);
@@ -172,7 +172,7 @@ void AnalyticsService::Remove(const std::vector<std::string>& ids) {
 
 void AnalyticsService::SendEvent(const std::string& name,
                                  const std::map<std::string, std::string>& parameters) {
-  const auto sent = outside.attribution->SendEvent(name, parameters);
+  const auto sent = externalServices.attribution->SendEvent(name, parameters);
   if (!sent) Log::Error("Attribution event: " + sent.error().message);
 }
 void AnalyticsService::SendLoginEvent() {
@@ -186,7 +186,7 @@ void AnalyticsService::SendChapterCompleted(const std::string& chapterId) {
 }
 
 std::string AnalyticsService::GetReferrer() {
-  if (!referrer) referrer = outside.installReferrer();
+  if (!referrer) referrer = externalServices.installReferrer();
   return referrer.value_or("");
 }
 
@@ -207,34 +207,35 @@ void AnalyticsService::InitPushMessaging() {
   crashData.SetPushState("in");
   const auto onRegistered = [this, topic] {
     crashData.SetPushState("tr");
-    outside.pushMessaging->Subscribe(topic, [this] { crashData.SetPushState("st"); });
+    externalServices.pushMessaging->Subscribe(topic, [this] { crashData.SetPushState("st"); });
   };
   const auto onMessage = [](const std::string& sender) {
     Log::Info("Received a new message from: " + sender);
   };
-  const auto started = outside.pushMessaging->CheckDependencies([=, this](const std::string& status) {
-    crashData.SetPushState("cw");
-    if (status != PushMessaging::Available) {
-      crashData.SetPushState("er " + status);
-      return Log::Error("The device lacks what push messages need: " + status);
-    }
-    outside.pushMessaging->Listen(onRegistered, onMessage);
-    crashData.SetPushState("rd");
-  });
+  const auto started =
+      externalServices.pushMessaging->CheckDependencies([=, this](const std::string& status) {
+        crashData.SetPushState("cw");
+        if (status != PushMessaging::Available) {
+          crashData.SetPushState("er " + status);
+          return Log::Error("The device lacks what push messages need: " + status);
+        }
+        externalServices.pushMessaging->Listen(onRegistered, onMessage);
+        crashData.SetPushState("rd");
+      });
   if (!started) crashData.SetPushState("ex " + started.error().message);
 }
 
 void AnalyticsService::InitSocialLogin(const std::string& applicationId) {
-  if (outside.socialLogin->IsInitialized()) return FetchDeferredLink();
-  outside.socialLogin->Initialize(applicationId, [this] {
-    if (outside.socialLogin->IsInitialized()) return FetchDeferredLink();
+  if (externalServices.socialLogin->IsInitialized()) return FetchDeferredLink();
+  externalServices.socialLogin->Initialize(applicationId, [this] {
+    if (externalServices.socialLogin->IsInitialized()) return FetchDeferredLink();
     Log::Info("The social log-in did not start");
   });
 }
 
 void AnalyticsService::FetchDeferredLink() {
-  outside.socialLogin->ActivateApp();
-  outside.socialLogin->FetchDeferredLink(
+  externalServices.socialLogin->ActivateApp();
+  externalServices.socialLogin->FetchDeferredLink(
       [this](const std::optional<std::string>& link) { ParseLink(link.value_or("")); });
 }
 

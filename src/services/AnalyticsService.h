@@ -22,7 +22,7 @@ class AnalyticsService : public ApiClient::IAnalyticsSink {
  public:
   /// `types` has the records of services. `applicationId` is as in "net.studio.game".
   AnalyticsService(Scheduler& scheduler, const LocalFileStore& files, const RecordTypes& types,
-                   const OutsideServices& outside, const ServiceSettings& settings,
+                   const ExternalServices& externalServices, const ServiceSettings& settings,
                    const std::string& applicationId, CrashReportMetadata& crashData);
   ~AnalyticsService() override;
   /// Hands all records to the file store, also those of the last second.
@@ -72,7 +72,7 @@ class AnalyticsService : public ApiClient::IAnalyticsSink {
   Scheduler& scheduler;
   const LocalFileStore& files;
   const RecordTypes& types;
-  const OutsideServices outside;
+  const ExternalServices externalServices;
   CrashReportMetadata& crashData;
 
   /// Its records never change.

@@ -3,7 +3,7 @@
 #include <string>
 #include <string_view>
 
-#include "services/OutsideServices.h"
+#include "services/ExternalServices.h"
 
 namespace Plotvane {
 

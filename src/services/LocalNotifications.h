@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "services/OutsideServices.h"
+#include "services/ExternalServices.h"
 
 namespace Plotvane {
 

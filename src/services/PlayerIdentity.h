@@ -16,7 +16,7 @@ namespace Plotvane {
 class PlayerIdentity {
  public:
   /// `gameServicesId` is how the game is known there; empty to do without.
-  PlayerIdentity(Settings& settings, const LocalFileStore& files, GameServices& gameServices,
+  PlayerIdentity(Settings& settings, const LocalFileStore& files, PlatformGameServices& gameServices,
                  std::string gameServicesId, CrashReportMetadata& crashData);
 
   const std::string uuid, guid;
@@ -33,7 +33,7 @@ class PlayerIdentity {
 
   Settings& settings;
   const LocalFileStore& files;
-  GameServices& gameServices;
+  PlatformGameServices& gameServices;
   const std::string gameServicesId;
   CrashReportMetadata& crashData;
 };

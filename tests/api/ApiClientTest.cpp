@@ -26,7 +26,7 @@ struct ApiClientTest : testing::Test {
 
   DemoServer& server = *shared;
   Scheduler scheduler;
-  const ApiSettings settings = ApiSettings::Load(server.Settings()).value();
+  const ApiSettings settings = ApiSettings::Load(server.SettingsFile()).value();
   HttpClient http{scheduler, {.certificateAuthorityFile = settings.certificateAuthority}};
   ApiClient client{scheduler, http, settings, Identity()};
 
@@ -136,12 +136,12 @@ TEST_F(ApiClientTest, TheServersVerdictReachesTheRightPlace) {
       {"5", "Incorrect X_RESPONSE_STATUS: 5"}, {"1x", "Incorrect X_RESPONSE_STATUS: 1x"}};
   for (const auto& [status, failure] : verdicts) {
     // A refused token is replaced, and the call goes again.
-    server.Fail("api", "status", status, status == std::string("4") ? 2 : 1);
+    server.InjectFault("api", "status", status, status == std::string("4") ? 2 : 1);
     EXPECT_EQ(Wait(client.GetUserStatus()).error().message, failure);
     EXPECT_TRUE(Wait(client.GetUserStatus())) << "after " << status;
   }
   // A save that is no valid text can be reported all the same.
-  server.Fail("api", "status", "2");
+  server.InjectFault("api", "status", "2");
   EXPECT_FALSE(Wait(client.SaveGameProgress({.data = "a\xFF"}, {}, 1, 1)));
   // Only the plain errors were reported.
   EXPECT_EQ(server.CountInLog("token"), 3);
@@ -151,7 +151,7 @@ TEST_F(ApiClientTest, TheServersVerdictReachesTheRightPlace) {
   // A report goes with its client.
   {
     ApiClient brief(scheduler, http, settings, Identity());
-    server.Fail("api", "status", "2");
+    server.InjectFault("api", "status", "2");
     EXPECT_FALSE(Wait(brief.GetUserStatus()));
   }
   scheduler.Step(1);
@@ -162,11 +162,11 @@ TEST_F(ApiClientTest, TheServersVerdictReachesTheRightPlace) {
   client.maintenanceHandler = [&](int till, const ApiClient::Text& en, const ApiClient::Text& ru) {
     handled.push_back(std::to_string(till) + en.value_or("-") + ru.value_or("-"));
   };
-  server.Fail("api", "status", "3");
+  server.InjectFault("api", "status", "3");
   EXPECT_TRUE(Wait(client.GetUserStatus()).error().isHandled);
-  server.Fail("api", "status", "100", 2);
-  server.Fail("api", "header", "X-MaintenanceTill: 1900000000");
-  server.Fail("api", "header", "X-MaintenanceFb: here");
+  server.InjectFault("api", "status", "100", 2);
+  server.InjectFault("api", "header", "X-MaintenanceTill: 1900000000");
+  server.InjectFault("api", "header", "X-MaintenanceFb: here");
   EXPECT_TRUE(Wait(client.GetUserStatus()).error().isHandled);
   EXPECT_TRUE(Wait(client.GetUserStatus()).error().isHandled);
   EXPECT_THAT(handled, ElementsAre("update", "1900000000here-", "0--"));
@@ -221,7 +221,7 @@ TEST_F(ApiClientTest, ACallOutlastsAServerThatIsAway) {
 
   // An expired token is replaced on the way.
   server.Control("forget-tokens");
-  server.Fail("api", "http", "401");
+  server.InjectFault("api", "http", "401");
   EXPECT_TRUE(Wait(client.GetUserStatus()));
   EXPECT_EQ(server.CountInLog("token"), 2);
 }
@@ -229,7 +229,7 @@ TEST_F(ApiClientTest, ACallOutlastsAServerThatIsAway) {
 TEST_F(ApiClientTest, NothingIsToldToAServerWithoutTrust) {
   // An authority of the same name, but not the same.
   const DemoServer other;
-  const std::string authority = ApiSettings::Load(other.Settings())->certificateAuthority;
+  const std::string authority = ApiSettings::Load(other.SettingsFile())->certificateAuthority;
   HttpClient trusting{scheduler, {.certificateAuthorityFile = authority}};
   ApiClient client(scheduler, trusting, settings, Identity());
   EXPECT_EQ(Wait(client.GetUserStatus()).error().message, "Oauth failed");
@@ -244,15 +244,15 @@ TEST_F(ApiClientTest, DamagedAnswersAreFailures) {
       {"81A6303530303031DFFFFFFFFF", "the data ends within a value"},
       {"81A6303530303031A178", "byte 8 is not the start of a map"}};
   for (const auto& [body, reason] : answers) {
-    server.Fail("api", "body", body);
+    server.InjectFault("api", "body", body);
     EXPECT_EQ(Wait(client.GetUserStatus()).error().message,
               std::string("Error: unable to decode server response: ") + reason);
   }
-  server.Fail("api", "body", "80");
+  server.InjectFault("api", "body", "80");
   EXPECT_THAT(Wait(client.Login({}, "gull-rock", {}, "0", "", "")).error().message, HasSubstr("no story"));
   // A cut answer was never received: it is asked for again.
   const int before = server.CountInLog("api ");
-  server.Fail("api", "cut");
+  server.InjectFault("api", "cut");
   EXPECT_TRUE(Wait(client.GetUserStatus()));
   EXPECT_EQ(server.CountInLog("api "), before + 2);
 }
@@ -266,18 +266,18 @@ TEST_F(ApiClientTest, NothingIsPaidTwice) {
   int asked = 0;
   for (const auto& [how, value] : losses) {
     ApiClient reader(scheduler, http, settings, {.username = how + std::string(value), .password = "91ab"});
-    server.Fail("api", how, value);
+    server.InjectFault("api", how, value);
     EXPECT_TRUE(buy(reader).error().mayHaveBeenProcessed) << how << value;
     EXPECT_EQ(server.CountInLog("080002"), ++asked) << how << value;
   }
 
   // A refusal is none of these; a refused token or an absent server lets the call begin anew.
-  server.Fail("api", "status", "2");
+  server.InjectFault("api", "status", "2");
   EXPECT_FALSE(buy(client).error().mayHaveBeenProcessed);
   server.Control("forget-tokens");
   EXPECT_TRUE(buy(client));
-  server.Fail("api", "http", "401");
-  server.Fail("token", "http", "503");
+  server.InjectFault("api", "http", "401");
+  server.InjectFault("token", "http", "503");
   EXPECT_TRUE(buy(client));
 
   const std::pair<const char*, std::function<bool()>> others[] = {
@@ -291,7 +291,7 @@ TEST_F(ApiClientTest, NothingIsPaidTwice) {
        }}};
   for (const auto& [code, call] : others) {
     const int before = server.CountInLog(code);
-    server.Fail("api", "cut");
+    server.InjectFault("api", "cut");
     EXPECT_TRUE(call()) << code;
     EXPECT_EQ(server.CountInLog(code), before + 1);
   }
@@ -350,7 +350,7 @@ TEST(DemoServer, HandsOutTheFilesThatItLists) {
   ASSERT_FALSE(Files::Write(story.path / hash, AsBytes("sea")));
   DemoServer server({"--files", story.path, "--key", key});
   Scheduler scheduler;
-  const ApiSettings settings = ApiSettings::Load(server.Settings()).value();
+  const ApiSettings settings = ApiSettings::Load(server.SettingsFile()).value();
   HttpClient http{scheduler, {.certificateAuthorityFile = settings.certificateAuthority}};
   ApiClient client(scheduler, http, settings, {.username = "a", .password = "b", .appVersion = "1"});
 
@@ -366,7 +366,7 @@ TEST(DemoServer, HandsOutTheFilesThatItLists) {
     hashes.push_back(response.Header("x-amz-meta-customhash").value_or(""));
   };
   const HttpHeader proof{"x-amz-server-side-encryption-customer-key", ToBase64(AsBytes(*files[0].key))};
-  server.Fail("files", "hash");
+  server.InjectFault("files", "hash");
   for (const auto& headers : {std::vector{proof}, {proof}, {}}) {
     const std::size_t before = hashes.size();
     http.Send({.url = *files[0].url, .headers = headers}, keep);
@@ -392,7 +392,7 @@ TEST_F(ApiClientTest, AnalyticsRideAlongUntilALogInAcknowledgesThem) {
   const auto login = [&] { return client.Login({}, "gull-rock", {}, "0", "", ""); };
 
   // One call at a time carries them, and a failed one leaves them.
-  server.Fail("api", "status", "5", 2);
+  server.InjectFault("api", "status", "5", 2);
   std::optional<Result<Records::UserStatusResponse>> other;
   scheduler.Start(Keep(client.GetUserStatus(), other));
   EXPECT_FALSE(Wait(login()));
@@ -403,7 +403,7 @@ TEST_F(ApiClientTest, AnalyticsRideAlongUntilALogInAcknowledgesThem) {
   EXPECT_TRUE(Wait(login()));
   EXPECT_TRUE(queue.ids.empty());
   queue.ids = {"c3"};
-  server.Fail("api", "header", "X-analytics: 0");
+  server.InjectFault("api", "header", "X-analytics: 0");
   Wait(client.RequestTicketRefill());
   EXPECT_FALSE(queue.enabled);
   Wait(client.GetUserStatus());

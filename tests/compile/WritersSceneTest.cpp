@@ -2,11 +2,11 @@
 
 #include <gmock/gmock.h>
 
-#include "BlankScreen.h"
 #include "Draft.h"
+#include "NullUiHost.h"
 #include "modules/Content.h"
 #include "modules/General.h"
-#include "nodes/PlayedScene.h"
+#include "nodes/SceneFixture.h"
 #include "platform/files/Files.h"
 
 namespace Plotvane {
@@ -21,7 +21,7 @@ constexpr const char* Scene =
     "<TransformNode id='place'><AnchorNode id='far' layer='cast' x='2360' y='640'/></TransformNode></scene>";
 
 /// A reader who notes how long he waits for which words.
-struct Reader : BlankScreen {
+struct Reader : NullUiHost {
   float seconds = 0;
   std::vector<std::pair<int, std::string>> words;
   bool canTap = false;
@@ -71,7 +71,7 @@ struct WritersSceneTest : testing::Test {
 
   /// The columns of the window in which somebody is seen; none when nobody is.
   std::optional<std::pair<int, int>> FindIda() {
-    const Image shot = played.Shot();
+    const Image shot = played.TakeScreenshot();
     std::optional<std::pair<int, int>> seen;
     for (int x = 0; x < shot.width; ++x) {
       const Pixel pixel = PixelAt(shot, x, 20);
@@ -84,7 +84,7 @@ struct WritersSceneTest : testing::Test {
 
   Reader reader;
   int ready = 0;
-  PlayedScene played;
+  SceneFixture played;
   const std::shared_ptr<Content> content = std::make_shared<Content>(played.engine);
 };
 
@@ -141,7 +141,7 @@ TEST_F(WritersSceneTest, EffectsGoWithTheirPlace) {
       "== one\nstage here\neffect touch x=360 y=640\npause 1\n-> two by Fade\n== two\nstage here\n: Dark.\n"
       "> UI.ChapterEnd");
   const auto isDark = [&] {
-    const Image shot = played.Shot();
+    const Image shot = played.TakeScreenshot();
     return std::ranges::all_of(shot.pixels, [](int part) { return part < 20 || part == 255; });
   };
   while (reader.seconds < 0.9F) Pass(0.1F);

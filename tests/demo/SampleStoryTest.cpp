@@ -7,7 +7,7 @@
 
 #include <gmock/gmock.h>
 
-#include "BlankScreen.h"
+#include "NullUiHost.h"
 #include "TemporaryFolder.h"
 #include "app/StoryPlayer.h"
 #include "base/Utf.h"
@@ -116,7 +116,7 @@ struct Crossroads : Engine::Module {
 };
 
 /// A reader with all the time in the world.
-class Explorer : public BlankScreen, public Content::IListener {
+class Explorer : public NullUiHost, public Content::IListener {
  public:
   explicit Explorer(const std::string& language)
       : files(fs::path(STORY) / language), store(folder.path), player({files, types, store}, scheduler) {

@@ -243,7 +243,7 @@ TEST_F(AudioTest, LoopsAcrossStates) {
 
 TEST_F(AudioTest, VolumePauseAndReset) {
   float heard = 0;
-  audio->onMainVolume = [&](float volume) { heard = volume; };
+  audio->onMainVolumeChanged = [&](float volume) { heard = volume; };
   Start({{At<PlayBGM>(0, "song.ogg"), At<PlaySFX>(0.1f, "voice.wav"), At<PlaySFX>(0.1f, "voice.wav")}});
   audio->ApplyPlaybackSettings({.mainVolume = 0.5f});
   Play(0.3);

@@ -130,13 +130,13 @@ TEST_F(QuickTimeTest, RhythmIsWonByPressingOnTheMark) {
   /// Where the first frame is that the player can still play.
   const auto next = [&] {
     for (const RhythmGame::Frame& frame : Running<RhythmGame>().frames) {
-      if (frame.outcome == Outcome::Open) return frame.x - 150;
+      if (frame.outcome == Outcome::Pending) return frame.x - 150;
     }
     return 1000.f;
   };
 
   Start(rhythm);
-  while (Running<RhythmGame>().frames[1].outcome == Outcome::Open) Frame(next() < 20);
+  while (Running<RhythmGame>().frames[1].outcome == Outcome::Pending) Frame(next() < 20);
   EXPECT_EQ(Running<RhythmGame>().ColorOf(Running<RhythmGame>().frames[0]).r, 0);
   EXPECT_EQ(Play([] { return false; }), "won") << "two of three";
 

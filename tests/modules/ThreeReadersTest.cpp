@@ -181,8 +181,8 @@ class Reader : Content::IUiHost, Content::IListener {
     while (static_cast<int>(notes.size()) < MostTaps && idle < Patience) {
       const std::size_t before = notes.size();
       engine->StepFrame({.seconds = FrameTime});
-      const bool isAsked = content->IsWaiting() || thing->target || !options.empty() || !dialog.empty();
-      const bool isAtRest = content->IsAtRest() && engine->Timeline().GetRemaining() == 0;
+      const bool isAsked = content->IsWaitingForTap() || thing->target || !options.empty() || !dialog.empty();
+      const bool isAtRest = content->IsWaitingForPlayer() && engine->Timeline().GetRemaining() == 0;
       if (kind != Kind::Waits || (isAsked && isAtRest)) Act();
       idle = notes.size() == before ? idle + 1 : 0;
       if (kind == Kind::Restarts && notes.size() != before) Begin(place, variables);
@@ -233,7 +233,7 @@ class Reader : Content::IUiHost, Content::IListener {
   }
 
   void OnInput(const Engine::Target& next) override { Note(next); }
-  void OnAnswer(const std::string& next) override { Note(next); }
+  void OnYesNoAnswer(const std::string& next) override { Note(next); }
   bool OnChoice(const std::string&, const std::string& next, const std::string&) override {
     Note(next);
     return true;

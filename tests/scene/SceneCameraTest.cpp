@@ -28,7 +28,7 @@ TEST(SceneCamera, MovesAndZoomsEachLayerByItsInfluence) {
                                Case{2, {-1400, 0}, 2}, Case{-1, {700, 1000}, 1}}) {
     SCOPED_TRACE(expected.influence);
     SceneCamera camera(1000, 1000, {{"layer", expected.influence}});
-    camera.Place({100, 0, 2});
+    camera.SetPlacement({100, 0, 2});
     const Affine toWorld = camera.ToWorld(camera.Layers()[0]);
     ExpectNear(toWorld.Apply({0, 500}), (expected.left - Vec2{500, 500}) * 0.01F);
     EXPECT_NEAR(toWorld.a, expected.unit * 0.01F, 1e-6);
@@ -44,23 +44,23 @@ TEST(SceneCamera, ShakeNeverAddsUpAndEndsWithTheNextPlacement) {
   ExpectNear(origin(0), {10, -2});
   ExpectNear(origin(1), {5, -1});
   ExpectNear(origin(2), {0, 0});
-  camera.Place({});
+  camera.SetPlacement({});
   ExpectNear(origin(0), {0, 0});
 }
 
 TEST(SceneCamera, ZoomsByEqualFactorsInEqualTimes) {
-  const Placement half = MixCamera({0, 0, 1}, {30, 60, 4}, 0.5F);
+  const Placement half = LerpCamera({0, 0, 1}, {30, 60, 4}, 0.5F);
   EXPECT_NEAR(half.scale, 2, 1e-5);
   EXPECT_NEAR(half.x, 20, 1e-4);
   EXPECT_NEAR(half.y, 40, 1e-4);
-  EXPECT_NEAR(MixCamera({0, 0, 1}, {10, 0, 1.005F}, 0.5F).x, 5, 1e-4);
+  EXPECT_NEAR(LerpCamera({0, 0, 1}, {10, 0, 1.005F}, 0.5F).x, 5, 1e-4);
 }
 
 TEST(SceneCamera, IgnoresAZoomToNothing) {
   SceneCamera camera(100, 100, {{"layer"}});
-  camera.Arrive({10, 0, 2});
-  camera.Arrive({0, 0, 0});
-  EXPECT_EQ(camera.Arrived().scale, 2);
+  camera.MoveTo({10, 0, 2});
+  camera.MoveTo({0, 0, 0});
+  EXPECT_EQ(camera.LastTarget().scale, 2);
   EXPECT_NEAR(camera.ToWorld(camera.Layers()[0]).a, 0.2F, 1e-6);
 }
 

@@ -9,7 +9,7 @@
 #include "records/Progress.h"
 #include "records/Shop.h"
 #include "server/Certificate.h"
-#include "server/Turn.h"
+#include "server/CommandContext.h"
 
 namespace Plotvane::Demo {
 namespace {
@@ -26,13 +26,13 @@ struct ServerTest : testing::Test {
   }
   static std::optional<Bytes> Buy(Game& game, Account& account) {
     using namespace Records;
-    return game.Answer(account, Encode(LocalPurchaseRequest{
-                                    .localPurchaseCommand = LocalPurchaseCommand{.product_key = "glass",
-                                                                                 .drama_id = "1",
-                                                                                 .episode_id = "11",
-                                                                                 .chapter_id = "1",
-                                                                                 .product_num = "1"},
-                                    .localProductsCommand = LocalProductsCommand{"1", "11"}}));
+    return game.HandleBatch(account, Encode(LocalPurchaseRequest{
+                                         .localPurchaseCommand = LocalPurchaseCommand{.product_key = "glass",
+                                                                                      .drama_id = "1",
+                                                                                      .episode_id = "11",
+                                                                                      .chapter_id = "1",
+                                                                                      .product_num = "1"},
+                                         .localProductsCommand = LocalProductsCommand{"1", "11"}}));
   }
 };
 
@@ -85,26 +85,26 @@ TEST_F(ServerTest, NobodyWaitsLongerBecauseTheClockWasAhead) {
   Account account;
   account.status.ticket = 0;
   const auto refill = [&](int wait) {
-    account.status.free_ticket_time_stamp = Turn::Now() + wait;
-    EXPECT_TRUE(game->Answer(account, Encode(Records::Request050011())));
+    account.status.free_ticket_time_stamp = CommandContext::Now() + wait;
+    EXPECT_TRUE(game->HandleBatch(account, Encode(Records::Request050011())));
     return account.status.ticket;
   };
-  EXPECT_EQ(refill(Turn::TicketWait - 10), 0);
-  EXPECT_EQ(refill(Turn::TicketWait + 7200), 5);
+  EXPECT_EQ(refill(CommandContext::TicketRefillSeconds - 10), 0);
+  EXPECT_EQ(refill(CommandContext::TicketRefillSeconds + 7200), 5);
 }
 
 TEST_F(ServerTest, WhatTheCatalogueLacksIsRefused) {
   const auto game = Open();
   Account account;
   std::vector<std::pair<std::string, Bytes>> answers;
-  const Turn turn{*game, account, "010003", {}, answers};
-  EXPECT_FALSE(turn.Catalogue<Records::Pairs<Records::Text>>("links").empty());
-  EXPECT_THROW(turn.Catalogue<Records::Pairs<Records::Text>>("of a newer version"), Refused);
+  const CommandContext context{*game, account, "010003", {}, answers};
+  EXPECT_FALSE(context.ReadCatalog<Records::Pairs<Records::Text>>("links").empty());
+  EXPECT_THROW(context.ReadCatalog<Records::Pairs<Records::Text>>("of a newer version"), Refused);
 }
 
 TEST(DemoServerTest, HasOneCertificateForEver) {
   const TemporaryFolder folder;
-  const auto read = [&] { return Files::Read(Certificate::In(folder.path).file); };
+  const auto read = [&] { return Files::Read(Certificate::LoadOrCreate(folder.path).file); };
   const auto first = read();
   ASSERT_TRUE(first);
   EXPECT_EQ(read(), first) << "a game that is open knows no other";
@@ -125,7 +125,7 @@ TEST(DemoServerTest, StrangersCantTellItWhatToDoNorEndIt) {
   stranger.enable_server_certificate_verification(false);
   EXPECT_EQ(stranger.Get("/control/log")->status, 403);
   EXPECT_EQ(stranger.Post("/control/balances?rubies=1000")->status, 403);
-  EXPECT_EQ(fs::status(server.Settings()).permissions(), fs::perms::owner_read | fs::perms::owner_write);
+  EXPECT_EQ(fs::status(server.SettingsFile()).permissions(), fs::perms::owner_read | fs::perms::owner_write);
 
   const std::string nested(800000, '\x91');
   EXPECT_TRUE(stranger.Post("/api", nested, "application/x-msgpack"));

@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "CrashNotes.h"
+#include "RecordingCrashReports.h"
 #include "services/AdsManager.h"
 
 namespace Plotvane {
@@ -49,11 +49,11 @@ struct Interstitials : InterstitialNetwork {
 
 struct AdsManagerTest : testing::Test {
   Scheduler scheduler;
-  CrashNotes notes;
+  RecordingCrashReports notes;
   std::shared_ptr<Videos> videos = std::make_shared<Videos>();
   std::shared_ptr<Wall> wall = std::make_shared<Wall>();
   std::shared_ptr<Interstitials> interstitials = std::make_shared<Interstitials>();
-  OutsideServices outside;
+  ExternalServices externalServices;
   ServiceSettings settings{.rewardedVideoGameId = "1",
                            .offerwallKey = "2",
                            .interstitialKey = "3",
@@ -63,10 +63,10 @@ struct AdsManagerTest : testing::Test {
   std::vector<std::string> ends;
 
   void Open() {
-    outside.rewardedVideos = videos;
-    outside.offerwall = wall;
-    outside.interstitials = interstitials;
-    ads = std::make_unique<AdsManager>(scheduler, outside, settings, notes.metadata, "mia");
+    externalServices.rewardedVideos = videos;
+    externalServices.offerwall = wall;
+    externalServices.interstitials = interstitials;
+    ads = std::make_unique<AdsManager>(scheduler, externalServices, settings, notes.metadata, "mia");
     Frame();
   }
   void Frame(double seconds = 0.1) {
@@ -106,8 +106,8 @@ TEST_F(AdsManagerTest, ARewardedVideoCountsWhenItWasWatched) {
     EXPECT_EQ(notes.values["ad"].back(), "ua");
     EXPECT_FALSE(ads->IsReady(Network::RewardedVideo));
     EXPECT_THAT(Ends(), ElementsAre());
-    videos->listener->OnShown(watched);
-    videos->listener->OnShown(true);
+    videos->listener->OnFinished(watched);
+    videos->listener->OnFinished(true);
     EXPECT_EQ(notes.values["ad"].back(), "");
     EXPECT_THAT(ends, ElementsAre()) << "only at the end of the frame";
     EXPECT_THAT(Ends(), ElementsAre(watched ? "seen" : "not"));
@@ -124,7 +124,7 @@ TEST_F(AdsManagerTest, ASecondAdvertTakesThePlaceOfTheFirst) {
   videos->listener->OnLoaded();
   Show(Network::RewardedVideo, "first ");
   Show(Network::Interstitial, "second ");
-  videos->listener->OnShown(true);
+  videos->listener->OnFinished(true);
   EXPECT_THAT(Ends(), ElementsAre()) << "the first one's end is not the second one's";
   interstitials->made.back()->listener->OnPaid(*interstitials->made.back());
   EXPECT_THAT(Ends(), ElementsAre("second seen"));

@@ -1,8 +1,8 @@
 #include <gmock/gmock.h>
 #include <nlohmann/json.hpp>
 
-#include "CrashNotes.h"
 #include "DemoServer.h"
+#include "RecordingCrashReports.h"
 #include "RunFramesUntil.h"
 #include "base/Log.h"
 #include "services/AnalyticsService.h"
@@ -20,8 +20,8 @@ struct AnalyticsServiceTest : testing::Test {
   LocalFileStore files{folder.path};
   Scheduler scheduler;
   RecordTypes types;
-  CrashNotes notes;
-  OutsideServices outside;
+  RecordingCrashReports notes;
+  ExternalServices externalServices;
   ServiceSettings settings;
   std::unique_ptr<AnalyticsService> analytics;
 
@@ -31,7 +31,7 @@ struct AnalyticsServiceTest : testing::Test {
   }
   void Start() {
     analytics.reset();
-    analytics = std::make_unique<AnalyticsService>(scheduler, files, types, outside, settings,
+    analytics = std::make_unique<AnalyticsService>(scheduler, files, types, externalServices, settings,
                                                    "net.studio.game", notes.metadata);
   }
   /// What the file holds, as another program would find it after this one was killed.
@@ -139,7 +139,9 @@ TEST_F(AnalyticsServiceTest, LinksTellWhoSentThePlayer) {
   std::string logged;
   const auto usualSink = Log::SetSink([&](Log::Level, std::string_view message) { logged += message; });
   int asked = 0;
-  outside.installReferrer = [&] { return ++asked > 1 ? std::optional<std::string>("store") : std::nullopt; };
+  externalServices.installReferrer = [&] {
+    return ++asked > 1 ? std::optional<std::string>("store") : std::nullopt;
+  };
   Start();
   EXPECT_EQ(analytics->GetReferrer(), "");
   EXPECT_EQ(analytics->GetReferrer(), "store");
@@ -203,9 +205,9 @@ struct Outsiders : Attribution, PushMessaging, SocialLogin {
 
 TEST_F(AnalyticsServiceTest, TheServicesBesideItAreStartedAndTold) {
   const auto outsiders = std::make_shared<Outsiders>();
-  outside.attribution = outsiders;
-  outside.pushMessaging = outsiders;
-  outside.socialLogin = outsiders;
+  externalServices.attribution = outsiders;
+  externalServices.pushMessaging = outsiders;
+  externalServices.socialLogin = outsiders;
   settings.attributionKey = "key";
   Start();
   EXPECT_FALSE(outsiders->onInitialized) << "without an id";
@@ -236,14 +238,14 @@ Task<> Keep(Task<Reply> call, std::optional<Reply>& reply) {
 /// A reader on the sample's server, from one start of the program to the next.
 TEST_F(AnalyticsServiceTest, TheServerGetsEveryRecordOnceFromTheSameAccount) {
   DemoServer server({"--files", SAMPLE_PACKAGE});
-  const auto api = ApiSettings::Load(server.Settings()).value();
+  const auto api = ApiSettings::Load(server.SettingsFile()).value();
   std::string logged;
   const auto usualSink = Log::SetSink([&](Log::Level, std::string_view message) { logged += message; });
   std::vector<std::string> identifiers;
 
   const auto logIn = [&](auto&& between) {
     Settings local(folder.path / "settings");
-    const PlayerIdentity identity(local, files, *outside.gameServices, "", notes.metadata);
+    const PlayerIdentity identity(local, files, *externalServices.gameServices, "", notes.metadata);
     identifiers = {identity.uuid, identity.guid};
     HttpClient http(scheduler, {.certificateAuthorityFile = api.certificateAuthority});
     ApiClient client(scheduler, http, api, {identity.uuid, identity.guid, "1.0"}, analytics.get());

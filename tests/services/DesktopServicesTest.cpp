@@ -89,7 +89,7 @@ class Desktop {
 TEST(DesktopServices, NotificationsAreShownWhenTheyAreDue) {
   Desktop desktop;
   TemporaryFolder folder;
-  const OutsideServices services = DesktopServices({.data = folder.path, .cache = folder.path});
+  const ExternalServices services = DesktopServices({.data = folder.path, .cache = folder.path});
   const Clock clock;
   LocalNotifications notifications(*services.notifications, clock);
   notifications.Schedule(1, "<Tea> & rubies", "Come back", 0);
@@ -113,7 +113,7 @@ TEST(DesktopServices, OnlyLinksOfTheWebAreOpened) {
   const std::string path = getenv("PATH");
   setenv("PATH", (folder.path.native() + ":" + path).c_str(), 1);
 
-  const OutsideServices services = DesktopServices({.data = folder.path, .cache = folder.path});
+  const ExternalServices services = DesktopServices({.data = folder.path, .cache = folder.path});
   for (const char* link :
        {"", "file:///etc/passwd", "javascript:alert(1)", "mailto:a@a.example?attach=/etc/passwd", "--help",
         "/bin/sh", "http", "https://a.example/ --option", "https://a.example/\nx"}) {
@@ -133,7 +133,7 @@ TEST(DesktopServices, OnlyLinksOfTheWebAreOpened) {
 TEST(DesktopServices, ACrashLeavesItsMarks) {
   TemporaryFolder folder;
   const auto crash = [&] {
-    const OutsideServices services = DesktopServices({.data = folder.path, .cache = folder.path});
+    const ExternalServices services = DesktopServices({.data = folder.path, .cache = folder.path});
     CrashReportMetadata metadata(*services.crashReports);
     metadata.SetScreen("sh");
     metadata.SetAdNetwork("ua");

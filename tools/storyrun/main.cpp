@@ -3,7 +3,7 @@
 #include <iostream>
 
 #include "Options.h"
-#include "Reading.h"
+#include "PlayChapter.h"
 
 int main(int count, char** arguments) {
   const std::vector<std::string> words(arguments + 1, arguments + count);
@@ -28,7 +28,7 @@ int main(int count, char** arguments) {
     }
   }
 
-  error = Read(*options, script, std::cout);
+  error = PlayChapter(*options, script, std::cout);
   if (error.empty()) return 0;
   std::cerr << "storyrun: " << error << "\n";
   return 1;

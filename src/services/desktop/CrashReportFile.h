@@ -3,7 +3,7 @@
 #include <filesystem>
 #include <map>
 
-#include "services/OutsideServices.h"
+#include "services/ExternalServices.h"
 
 namespace Plotvane {
 

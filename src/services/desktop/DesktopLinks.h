@@ -1,6 +1,6 @@
 #pragma once
 
-#include "services/OutsideServices.h"
+#include "services/ExternalServices.h"
 
 namespace Plotvane {
 

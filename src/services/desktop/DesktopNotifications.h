@@ -6,7 +6,7 @@
 #include <thread>
 #include <vector>
 
-#include "services/OutsideServices.h"
+#include "services/ExternalServices.h"
 
 namespace Plotvane {
 

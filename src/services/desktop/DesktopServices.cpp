@@ -6,8 +6,8 @@
 
 namespace Plotvane {
 
-OutsideServices DesktopServices(const Folders& folders) {
-  OutsideServices services;
+ExternalServices DesktopServices(const Folders& folders) {
+  ExternalServices services;
   services.crashReports = std::make_shared<CrashReportFile>(folders.data / "crash.txt");
   services.notifications = std::make_shared<DesktopNotifications>();
   services.links = std::make_shared<DesktopLinks>();

@@ -13,7 +13,7 @@ void DynamicImage::BuiltInSource::LoadDataImplementation(const std::string& path
   onLoaded(file ? Files::Read(*file) : std::nullopt);
 }
 
-TexturePtr DynamicImage::LoadPicture(Graphics& graphics, const std::string& path) {
+TexturePtr DynamicImage::LoadTexture(Graphics& graphics, const std::string& path) {
   std::optional<Image> image;
   BuiltInSource().LoadDataView(path, [&](std::optional<ByteView> file) {
     if (file) image = TextureLoader::Decode(*file);
@@ -24,7 +24,7 @@ TexturePtr DynamicImage::LoadPicture(Graphics& graphics, const std::string& path
 }
 
 void DynamicImage::OnShown(bool shown) {
-  const TexturePtr loaded = shown ? LoadPicture(graphics, path) : nullptr;
+  const TexturePtr loaded = shown ? LoadTexture(graphics, path) : nullptr;
   SetTexture(loaded ? loaded : graphics.Black());
 }
 

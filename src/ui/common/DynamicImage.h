@@ -23,8 +23,8 @@ class DynamicImage : public Ui::ImageView {
   /// Counts from the next time that it is shown.
   std::string path;
 
-  /// Null when there is no such picture.
-  static TexturePtr LoadPicture(Graphics& graphics, const std::string& path);
+  /// Loads an image that ships with the application. Returns null if it is missing or damaged.
+  static TexturePtr LoadTexture(Graphics& graphics, const std::string& path);
 
   void OnShown(bool shown) override;
   bool ReadAttribute(const Ui::Attribute& attribute) override;

@@ -49,7 +49,7 @@ void LocalizedText::SetI18N(const Table& translations) {
   }
 }
 
-LocalizedText::Table LocalizedText::OwnTexts(const std::string& language) {
+LocalizedText::Table LocalizedText::BuiltInTexts(const std::string& language) {
   // The name may come from a server.
   const auto own = AssetPath("texts/" + language + ".txt");
   const bool isThere = Files::IsPlainName(language) && std::filesystem::exists(own);

@@ -37,8 +37,9 @@ class LocalizedText {
   /// Replaces the whole table. "\n" in a text becomes a line break.
   void SetI18N(const Table& translations);
 
-  /// What ships with the program, as in "ja"; in English when it has nothing in that language.
-  static Table OwnTexts(const std::string& language);
+  /// Texts that ship with the application. `language` is a code, as in "ja". English if there are none in
+  /// that language.
+  static Table BuiltInTexts(const std::string& language);
 
  private:
   struct Binding {

@@ -12,14 +12,14 @@ ModalUI::Dialog ModalUI::Message(std::string caption, std::string message) {
   return {.view = "ModalMessage",
           .texts = {{"caption", std::move(caption)}, {"message", std::move(message)}},
           .buttons = {"ok"},
-          .back = "ok"};
+          .backButton = "ok"};
 }
 
 ModalUI::Dialog ModalUI::Confirm(std::string caption, std::string message) {
   return {.view = "ModalConfirm",
           .texts = {{"caption", std::move(caption)}, {"message", std::move(message)}},
           .buttons = {"confirm", "cancel"},
-          .back = "cancel"};
+          .backButton = "cancel"};
 }
 
 ModalUI::ModalUI(Ui::Element& host) : host(host) {
@@ -72,14 +72,14 @@ void ModalUI::CloseAll() {
 bool ModalUI::TryCloseTopmost() {
   if (!HasOpen()) return false;
   const Entry topmost = entries.back();
-  if (!topmost->dialog.back.empty()) Press(topmost, topmost->dialog.back);
+  if (!topmost->dialog.backButton.empty()) Press(topmost, topmost->dialog.backButton);
   return !HasOpen() || entries.back() != topmost;
 }
 
 void ModalUI::Press(const Entry& entry, const std::string& button) {
   if (!entry || !IsOpen(entry)) return;
-  if (entry->dialog.read) entry->dialog.read(*host.FindChild(entry->dialog.view));
-  if (entry->dialog.closesItself) return Close(entry, button);
+  if (entry->dialog.onButtonPressed) entry->dialog.onButtonPressed(*host.FindChild(entry->dialog.view));
+  if (entry->dialog.closesOnAnswer) return Close(entry, button);
   if (entry->onAnswer) entry->onAnswer(button);
 }
 
@@ -103,10 +103,10 @@ void ModalUI::Show(const Entry& entry) {
       button->SetActive(true);
     }
   }
-  for (const std::string& name : dialog.hidden) {
+  for (const std::string& name : dialog.hiddenButtons) {
     if (auto* element = view->Find(name)) element->SetActive(false);
   }
-  if (dialog.fill) dialog.fill(*view);
+  if (dialog.prepareView) dialog.prepareView(*view);
   view->SetActive(true);
 }
 

@@ -23,16 +23,16 @@ class ModalUI {
     std::vector<std::pair<std::string, std::string>> texts;
     /// The names of the buttons, which are the possible answers.
     std::vector<std::string> buttons;
-    /// Buttons of the view that this dialog does not offer.
-    std::vector<std::string> hidden;
-    /// The button that the back key stands for; when empty, the key does nothing.
-    std::string back;
-    /// Whatever else the view needs. Runs each time the dialog becomes the topmost one.
-    std::function<void(Ui::Element& view)> fill;
-    /// Takes what the player has entered, while the answered dialog is still in the view.
-    std::function<void(Ui::Element& view)> read;
-    /// Otherwise it stays open after an answer, and can be answered again.
-    bool closesItself = true;
+    /// Buttons of the view that are hidden for this dialog.
+    std::vector<std::string> hiddenButtons;
+    /// The button that the back key activates. If empty, the key does nothing.
+    std::string backButton;
+    /// Called each time before the dialog is shown, to set up the rest of the view.
+    std::function<void(Ui::Element& view)> prepareView;
+    /// Called when the player activates a button, while the view still shows the dialog and its input.
+    std::function<void(Ui::Element& view)> onButtonPressed;
+    /// If false, the dialog stays open after a button was activated.
+    bool closesOnAnswer = true;
   };
   /// Hears the name of the button, after the dialog was closed; an empty one when it was closed unanswered.
   using OnAnswer = std::function<void(const std::string& button)>;

@@ -41,8 +41,9 @@ void GameModalUI::ShowGameEnd(bool isFree, Action onRestartChapter, Action onRes
 }
 
 void GameModalUI::PushMenu(const std::string& view, std::map<std::string, Action> ways) {
-  Dialog dialog{.view = view, .closesItself = false};
-  for (const auto& [button, action] : ways) (action ? dialog.buttons : dialog.hidden).push_back(button);
+  Dialog dialog{.view = view, .closesOnAnswer = false};
+  for (const auto& [button, action] : ways)
+    (action ? dialog.buttons : dialog.hiddenButtons).push_back(button);
   Push(std::move(dialog), [ways = std::move(ways)](const std::string& button) {
     if (!button.empty()) ways.at(button)();
   });

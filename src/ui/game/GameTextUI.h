@@ -25,8 +25,8 @@ class GameTextUI {
 
   void SetVisible(bool visible);
   bool IsVisible() const { return root.IsActive(); }
-  /// To a place so many units right of its own.
-  void MoveSideways(float x) { root.transform.offset.x = x; }
+  /// Moves the box to the right of its position in the layout.
+  void SetOffsetX(float x) { root.transform.offset.x = x; }
   /// Of the surfaces behind the texts, 0 to 1.
   void SetBackgroundAlpha(float alpha);
   void SetAutoIcon(bool on);

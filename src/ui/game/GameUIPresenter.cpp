@@ -38,16 +38,16 @@ void GameUIPresenter::ShowBacklog() {
   listener->OnBacklogVisible(true);
 }
 
-void GameUIPresenter::ShowThings(const std::vector<ThingsUI::Thing>& things) {
-  view.Things().Show(things);
-  const bool asks = !things.empty() && !content.IsWaiting();
+void GameUIPresenter::ShowClickables(const std::vector<ClickablesUI::Clickable>& things) {
+  view.Clickables().Show(things);
+  const bool asks = !things.empty() && !content.IsWaitingForTap();
   if (std::exchange(asksForTouch, asks) != asks) ShowReadyIcon();
 }
 
 void GameUIPresenter::ShowQuickTime(const QuickTimeGame& game) {
   const bool runs = view.ShowQuickTime(game);
   if (std::exchange(hasQuickTime, runs) == runs) return;
-  view.AfterGame().SetActive(!runs);
+  view.TapBlocker().SetActive(!runs);
   ShowReadyIcon();
   listener->OnQuickTimeVisible(runs);
 }
@@ -69,7 +69,7 @@ bool GameUIPresenter::OnBack() {
 void GameUIPresenter::SetTextBoxVisible(bool visible) {
   view.TextBox().SetVisible(visible);
   // Nothing that can't be answered covers the scene.
-  view.Questions().SetVisible(hasChoices && !content.IsHeld());
+  view.Questions().SetVisible(hasChoices && !content.IsPausedByPlayer());
   listener->OnTextBoxVisible(visible);
 }
 

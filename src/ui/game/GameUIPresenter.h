@@ -47,8 +47,8 @@ class GameUIPresenter : public Content::IUiHost, public Engine::View {
   /// The story stands while the backlog is open.
   void ShowBacklog();
   void HideBacklog() { view.Backlog().SetVisible(false); }
-  /// Once per frame, with what can be touched in the scene.
-  void ShowThings(const std::vector<ThingsUI::Thing>& things);
+  /// Call this once per frame with the scene's clickable objects.
+  void ShowClickables(const std::vector<ClickablesUI::Clickable>& things);
   /// Once per frame, with the quick-time game that runs or none.
   void ShowQuickTime(const QuickTimeGame& game);
   /// The back key: closes the backlog, the topmost dialog or an open price. Otherwise it ends auto mode and

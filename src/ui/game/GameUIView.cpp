@@ -1,11 +1,11 @@
 #include "ui/game/GameUIView.h"
 
-#include "ui/common/ScreenFile.h"
+#include "ui/common/ScreenLayout.h"
 
 namespace Plotvane {
 
 std::unique_ptr<GameUIView> GameUIView::Create(Ui::Canvas& canvas, LocalizedText& texts, std::string& error) {
-  const auto root = ReadScreen(canvas, texts, "game", error);
+  const auto root = LoadScreenLayout(canvas, texts, "game", error);
   if (!root) return nullptr;
   canvas.Root().Add(root);
   std::unique_ptr<GameUIView> view(new GameUIView(canvas, root, error));
@@ -24,22 +24,22 @@ GameUIView::GameUIView(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> root, st
                  .Bind("backlog", log)
                  .Bind("dialogs", dialogs)
                  .Bind("tapEffect", tapEffect)
-                 .Bind("afterGame", afterGame)
+                 .Bind("afterGame", tapBlocker)
                  .OnClick("openBacklog",
                           [this] {
                             if (onBacklogButton) onBacklogButton();
                           })
                  .Missing();
   if (!missing.empty()) return;
-  things.emplace(*inScene);
+  clickables.emplace(*inScene);
   textBox.emplace(*box, missing);
   quickTime.emplace(*game, missing);
   questions.emplace(*choices, missing);
   backlog.emplace(*log, missing);
   modal.emplace(*dialogs);
   tapEffect->SetActive(false);
-  afterGame->onFrame = [this](float) {
-    if (afterGame->IsInputDelayOver()) afterGame->SetActive(false);
+  tapBlocker->onFrame = [this](float) {
+    if (tapBlocker->IsInputDelayOver()) tapBlocker->SetActive(false);
   };
   canvas.onPress = [this](Vec2 pixel) {
     ShowTapEffect(pixel);

@@ -7,11 +7,11 @@
 #include "platform/ui/Canvas.h"
 #include "ui/common/LocalizedText.h"
 #include "ui/game/BacklogUI.h"
+#include "ui/game/ClickablesUI.h"
 #include "ui/game/GameModalUI.h"
 #include "ui/game/GameTextUI.h"
 #include "ui/game/QuestionUI.h"
 #include "ui/game/QuickTimeUI.h"
-#include "ui/game/ThingsUI.h"
 
 namespace Plotvane {
 
@@ -28,9 +28,10 @@ class GameUIView {
   QuestionUI& Questions() { return *questions; }
   GameModalUI& Modal() { return *modal; }
   BacklogUI& Backlog() { return *backlog; }
-  ThingsUI& Things() { return *things; }
-  /// Lies over the story for a moment once it is activated: after a quick-time game fingers still go.
-  Ui::Element& AfterGame() { return *afterGame; }
+  ClickablesUI& Clickables() { return *clickables; }
+  /// Blocks taps for a moment after it was activated. Used at the end of a quick-time game, as players go on
+  /// tapping.
+  Ui::Element& TapBlocker() { return *tapBlocker; }
 
   /// Draws the screen once, laid out for the size of the target, with its whole text.
   void RenderTo(const RenderTargetPtr& target);
@@ -47,14 +48,14 @@ class GameUIView {
 
   Ui::Canvas& canvas;
   std::shared_ptr<Ui::Element> root;
-  std::optional<ThingsUI> things;
+  std::optional<ClickablesUI> clickables;
   std::optional<GameTextUI> textBox;
   std::optional<QuestionUI> questions;
   std::optional<QuickTimeUI> quickTime;
   std::optional<BacklogUI> backlog;
   std::optional<GameModalUI> modal;
   Ui::Element* tapEffect = nullptr;
-  Ui::Element* afterGame = nullptr;
+  Ui::Element* tapBlocker = nullptr;
 };
 
 }  // namespace Plotvane

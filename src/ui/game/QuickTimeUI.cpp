@@ -126,14 +126,14 @@ void QuickTimeUI::ShowRhythm(const RhythmGame& game) {
     const RhythmGame::Frame& frame = game.frames[i];
     auto& picture = static_cast<Ui::ImageView&>(*frames->Children()[i]);
     const auto& color = game.ColorOf(frame);
-    picture.SetTexture(frame.picture);
+    picture.SetTexture(frame.texture);
     picture.color = {color.r, color.g, color.b, color.a};
     // At the ends of the track a frame comes and goes softly.
     const float inside = std::min(frame.x, game.width - frame.x) / game.height;
     picture.transform.opacity = std::clamp(4 * inside - 1, 0.0f, 1.0f);
     PlaceOnTrack(picture, *track, game, frame.x);
     if (frame.outcome == RhythmGame::Outcome::Passed) ++passed;
-    if (frame.outcome != RhythmGame::Outcome::Open && ++outcomes > shownOutcomes) {
+    if (frame.outcome != RhythmGame::Outcome::Pending && ++outcomes > shownOutcomes) {
       markFlash->background.fill = picture.color;
       Flash(*markFlash);
     }

@@ -6,7 +6,7 @@
 
 #include "platform/ui/Layout.h"
 #include "platform/ui/Text.h"
-#include "ui/common/ScreenFile.h"
+#include "ui/common/ScreenLayout.h"
 
 namespace Plotvane {
 namespace {
@@ -32,7 +32,7 @@ std::string Megabytes(int kilobytes) {
 
 std::unique_ptr<LoadingUI> LoadingUI::Create(Ui::Canvas& canvas, LocalizedText& texts, Scheduler& scheduler,
                                              std::string& error) {
-  auto read = ReadScreen(canvas, texts, "loading", error);
+  auto read = LoadScreenLayout(canvas, texts, "loading", error);
   if (!read) return nullptr;
   std::unique_ptr<LoadingUI> loading(new LoadingUI(std::move(read)));
   canvas.Root().Add(loading->root);

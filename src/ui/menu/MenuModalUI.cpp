@@ -7,7 +7,7 @@
 #include "platform/ui/ImageView.h"
 #include "platform/ui/InputField.h"
 #include "platform/ui/Toggle.h"
-#include "ui/common/ScreenFile.h"
+#include "ui/common/ScreenLayout.h"
 
 namespace Plotvane {
 namespace {
@@ -53,7 +53,7 @@ void ShowStars(Ui::Element& view, const std::shared_ptr<int>& count) {
 std::unique_ptr<MenuModalUI> MenuModalUI::Create(Ui::Canvas& canvas, Ui::Element& parent,
                                                  LocalizedText& texts, Scheduler& scheduler,
                                                  std::string& error) {
-  const auto read = ReadScreen(canvas, texts, "dialogs", error);
+  const auto read = LoadScreenLayout(canvas, texts, "dialogs", error);
   if (!read) return nullptr;
   Ui::Element& layer = parent.Add(read);
   std::unique_ptr<MenuModalUI> modal(new MenuModalUI(layer, texts, scheduler));
@@ -93,9 +93,9 @@ Task<std::optional<std::string>> MenuModalUI::ShowList(std::string message, std:
   const auto selected =
       std::make_shared<int>(found == options.end() ? 0 : static_cast<int>(found - options.begin()));
   Dialog dialog{.view = "ModalList", .texts = {{"message", std::move(message)}}, .buttons = {"ok"}};
-  (closable ? dialog.buttons : dialog.hidden).push_back("close");
-  if (closable) dialog.back = "close";
-  dialog.fill = [options, selected](Ui::Element& view) { ShowOptions(view, options, selected); };
+  (closable ? dialog.buttons : dialog.hiddenButtons).push_back("close");
+  if (closable) dialog.backButton = "close";
+  dialog.prepareView = [options, selected](Ui::Element& view) { ShowOptions(view, options, selected); };
   const bool isChosen = co_await AskForOk(std::move(dialog));
   if (!isChosen || options.empty()) co_return std::nullopt;
   co_return options[static_cast<std::size_t>(*selected)];
@@ -107,9 +107,9 @@ Task<std::optional<std::string>> MenuModalUI::ShowNameInput(std::string message,
   Dialog dialog{.view = "ModalInput",
                 .texts = {{"message", std::move(message)}, {"limit", texts.Get("menu.nameLimit", {limit})}},
                 .buttons = {"ok"}};
-  (closable ? dialog.buttons : dialog.hidden).push_back("close");
-  if (closable) dialog.back = "close";
-  dialog.fill = [text, limit](Ui::Element& view) {
+  (closable ? dialog.buttons : dialog.hiddenButtons).push_back("close");
+  if (closable) dialog.backButton = "close";
+  dialog.prepareView = [text, limit](Ui::Element& view) {
     auto& input = *view.Find<Ui::InputField>("input");
     input.validate = [](const std::u16string&, std::size_t, char16_t unit) {
       return IsLetterOrDigit(unit) ? unit : u'\0';
@@ -119,7 +119,9 @@ Task<std::optional<std::string>> MenuModalUI::ShowNameInput(std::string message,
     input.FocusWhenShown();
     input.onSubmit = view.Find<Ui::Button>("ok")->onClick;
   };
-  dialog.read = [typed](Ui::Element& view) { *typed = view.Find<Ui::InputField>("input")->GetText(); };
+  dialog.onButtonPressed = [typed](Ui::Element& view) {
+    *typed = view.Find<Ui::InputField>("input")->GetText();
+  };
   const bool isEntered = co_await AskForOk(std::move(dialog));
   if (!isEntered) co_return std::nullopt;
   co_return *typed;
@@ -129,7 +131,7 @@ Task<> MenuModalUI::ShowPrize(std::string caption, std::string message) {
   Dialog dialog{.view = "ModalPrize",
                 .texts = {{"caption", std::move(caption)}, {"message", std::move(message)}},
                 .buttons = {"ok"},
-                .back = "ok"};
+                .backButton = "ok"};
   co_await AskForOk(std::move(dialog));
 }
 
@@ -150,7 +152,7 @@ Task<bool> MenuModalUI::ShowNotEnoughRuby(std::string message) {
   return AskForOk({.view = "ModalNotEnoughRuby",
                    .texts = {{"message", std::move(message)}},
                    .buttons = {"ok", "close"},
-                   .back = "close"});
+                   .backButton = "close"});
 }
 
 Task<bool> MenuModalUI::ShowNotEnoughTicket(std::string message) {
@@ -158,13 +160,13 @@ Task<bool> MenuModalUI::ShowNotEnoughTicket(std::string message) {
   return AskForOk({.view = "ModalNotEnoughTicket",
                    .texts = {{"message", std::move(message)}},
                    .buttons = {"ok", "close"},
-                   .back = "close"});
+                   .backButton = "close"});
 }
 
 Task<int> MenuModalUI::ShowReview() {
   const auto stars = std::make_shared<int>(0);
-  Dialog dialog{.view = "ModalReview", .buttons = {"ok", "close"}, .back = "close"};
-  dialog.fill = [stars](Ui::Element& view) {
+  Dialog dialog{.view = "ModalReview", .buttons = {"ok", "close"}, .backButton = "close"};
+  dialog.prepareView = [stars](Ui::Element& view) {
     *stars = 0;
     ShowStars(view, stars);
   };
@@ -174,8 +176,8 @@ Task<int> MenuModalUI::ShowReview() {
 
 Task<bool> MenuModalUI::ShowAd(TexturePtr picture) {
   if (!picture) co_return false;
-  Dialog dialog{.view = "ModalAd", .buttons = {"ok", "close"}, .back = "close"};
-  dialog.fill = [picture](Ui::Element& view) {
+  Dialog dialog{.view = "ModalAd", .buttons = {"ok", "close"}, .backButton = "close"};
+  dialog.prepareView = [picture](Ui::Element& view) {
     auto& shown = *view.Find<Ui::ImageView>("picture");
     shown.SetTexture(picture);
     shown.ChangeBox([&](Ui::Box& box) {
@@ -183,7 +185,9 @@ Task<bool> MenuModalUI::ShowAd(TexturePtr picture) {
     });
   };
   // The view lets go of the picture, which nobody else keeps.
-  dialog.read = [](Ui::Element& view) { view.Find<Ui::ImageView>("picture")->SetTexture(nullptr); };
+  dialog.onButtonPressed = [](Ui::Element& view) {
+    view.Find<Ui::ImageView>("picture")->SetTexture(nullptr);
+  };
   co_return co_await AskForOk(std::move(dialog));
 }
 

@@ -35,8 +35,8 @@ class MenuUI {
   ShopHeaderUI& Header() { return *header; }
   VideoAdsBtnUI& VideoButton() { return *videoButton; }
   MenuModalUI& Modal() { return *modal; }
-  /// For games, above the menus and below their dialogs.
-  Ui::Element& GameLayer() { return *games; }
+  /// Layer for mini-games, above the menus and below their dialogs.
+  Ui::Element& MinigameLayer() { return *games; }
 
   /// The settings lead back to the main menu, wherever they were opened.
   void Show(Screen screen);
@@ -62,10 +62,10 @@ class MenuUI {
   std::function<void()> onExit;
   /// The back key while no menu is open. True takes it.
   std::function<bool()> onBack;
-  /// The player wants to see that part of the shop.
-  std::function<void(ShopUI::Tab)> onShop;
-  /// The short name of the screen that is shown now, for whoever keeps a record; empty for none.
-  std::function<void(std::string_view)> onScreen;
+  /// The player has tapped on a button that leads to the shop.
+  std::function<void(ShopUI::Tab)> onShopRequested;
+  /// Called with the short name of the current screen, for crash reports. Empty if all menus are closed.
+  std::function<void(std::string_view)> onScreenChanged;
 
  private:
   MenuUI(std::shared_ptr<Ui::Element> root, LocalizedText& texts, Scheduler& scheduler)

@@ -25,7 +25,7 @@ EffectView::Bundle EffectView::LoadBundle(Graphics& graphics, const std::string&
   auto data = ReadRecord<BundleData>(name + ".json");
   const auto atlas = ReadRecord<AtlasData>(name + "-atlas.json");
   if (!data || !atlas) return nullptr;
-  TexturePtr texture = DynamicImage::LoadPicture(graphics, atlas->meta.image);
+  TexturePtr texture = DynamicImage::LoadTexture(graphics, atlas->meta.image);
   return texture ? std::make_shared<ParticleBundle>(std::move(*data), *atlas, std::move(texture)) : nullptr;
 }
 

@@ -9,14 +9,14 @@ namespace Plotvane {
 /// A game beside the story. It asks its host for each play, and shows what the server has decided.
 class IMinigameScreen {
  public:
-  struct Play {
+  struct PlayResult {
     /// 0 for a lost play.
     int points = 0;
     /// The one that the game shows; may be empty.
     std::string symbol;
   };
   /// None when there was no play: the game rests again.
-  using PostResult = std::function<void(std::optional<Play>)>;
+  using PostResult = std::function<void(std::optional<PlayResult>)>;
 
   struct Host {
     /// The player starts a play. The answer is given once.

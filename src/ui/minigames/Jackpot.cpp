@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "platform/ui/Layout.h"
-#include "ui/common/ScreenFile.h"
+#include "ui/common/ScreenLayout.h"
 
 namespace Plotvane {
 namespace {
@@ -41,7 +41,7 @@ std::shared_ptr<T> Put(Ui::Element& layer, std::shared_ptr<T> element, std::size
 std::unique_ptr<Jackpot> Jackpot::Create(Ui::Element& layer, const Environment& environment,
                                          std::string& error) {
   std::unique_ptr<Jackpot> jackpot(new Jackpot(environment));
-  jackpot->root = ReadScreen(environment.canvas, environment.texts, "jackpot", error);
+  jackpot->root = LoadScreenLayout(environment.canvas, environment.texts, "jackpot", error);
   if (!jackpot->root) return nullptr;
   error = jackpot->Bind(environment);
   if (!error.empty()) return nullptr;
@@ -218,10 +218,10 @@ void Jackpot::Request() {
   SetPhase(Phase::WaitingForResult);
   exitButton->SetActive(false);
   availableText->SetActive(false);
-  host.onRequestResult([this](const std::optional<Play>& result) { TakeResult(result); });
+  host.onRequestResult([this](const std::optional<PlayResult>& result) { TakeResult(result); });
 }
 
-void Jackpot::TakeResult(const std::optional<Play>& result) {
+void Jackpot::TakeResult(const std::optional<PlayResult>& result) {
   if (phase != Phase::WaitingForResult) return;
   if (!result) return Rest();
   play = *result;

@@ -72,7 +72,7 @@ class Jackpot : public IMinigameScreen {
   void SetPhase(Phase next);
   void UpdatePhase();
   void Request();
-  void TakeResult(const std::optional<Play>& play);
+  void TakeResult(const std::optional<PlayResult>& play);
   void Rest();
   void RollSlot(int index);
   int ChooseSymbol(int index);
@@ -111,7 +111,7 @@ class Jackpot : public IMinigameScreen {
   Host host;
   Phase phase = Phase::Idle;
   bool available = false;
-  Play play;
+  PlayResult play;
   float time = 0;
   /// While anything is left of it, the player's taps are not heard.
   CommandTimeline timeline;

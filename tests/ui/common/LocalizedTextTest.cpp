@@ -23,14 +23,14 @@ TEST(LocalizedText, WhatTheProgramSaysIsThereInEveryLanguage) {
     }
   }
   EXPECT_GT(keys.size(), 20u);
-  const auto english = LocalizedText::OwnTexts("en");
+  const auto english = LocalizedText::BuiltInTexts("en");
   for (const std::string& key : keys) EXPECT_TRUE(english.contains(key)) << key;
   for (const char* language : {"ru", "ja"}) {
-    const auto texts = LocalizedText::OwnTexts(language);
+    const auto texts = LocalizedText::BuiltInTexts(language);
     EXPECT_NE(texts, english) << language;
     EXPECT_TRUE(std::ranges::equal(std::views::keys(texts), std::views::keys(english))) << language;
   }
-  for (const char* other : {"", "eo", "../texts/ru"}) EXPECT_EQ(LocalizedText::OwnTexts(other), english);
+  for (const char* other : {"", "eo", "../texts/ru"}) EXPECT_EQ(LocalizedText::BuiltInTexts(other), english);
 }
 
 }  // namespace

@@ -6,8 +6,8 @@
 
 namespace Plotvane {
 
-/// A day that lasts as long as the test wants.
-struct StoppedClock : Clock {
+/// Clock that advances only when a test changes `now`.
+struct FakeClock : Clock {
   Time now{std::chrono::seconds(1'800'000'000)};
   Time Now() const override { return now; }
 };
@@ -17,7 +17,7 @@ class MenuTest : public Ui::CanvasTest {
  protected:
   void SetUp() override {
     CanvasTest::SetUp();
-    texts.SetI18N(LocalizedText::OwnTexts("en"));
+    texts.SetI18N(LocalizedText::BuiltInTexts("en"));
     std::string error;
     menu = MenuUI::Create(*canvas, texts, scheduler, clock, error);
     ASSERT_TRUE(menu) << error;
@@ -26,8 +26,7 @@ class MenuTest : public Ui::CanvasTest {
     loading->ShowScreen(false);
   }
 
-  /// Long enough for a new dialog to take taps.
-  void Settle() {
+  void WaitForInputDelay() {
     for (int i = 0; i < 26; ++i) Frame();
     scheduler.Step(FrameSeconds);
   }
@@ -38,10 +37,10 @@ class MenuTest : public Ui::CanvasTest {
     ADD_FAILURE() << name << " is not shown";
     return canvas->Root();
   }
-  bool Shows(const char* name) { return FindShown(canvas->Root(), name); }
+  bool IsShown(const char* name) { return FindShown(canvas->Root(), name); }
   /// Waits like a person, taps, and lets the answer arrive.
   void Press(const char* name) {
-    Settle();
+    WaitForInputDelay();
     Tap(Get(name));
     scheduler.Step(FrameSeconds);
   }
@@ -59,7 +58,7 @@ class MenuTest : public Ui::CanvasTest {
   }
 
   LocalizedText texts;
-  StoppedClock clock;
+  FakeClock clock;
   Scheduler scheduler;
   std::unique_ptr<MenuUI> menu;
   std::unique_ptr<LoadingUI> loading;

@@ -14,7 +14,7 @@ class MenuUITest : public MenuTest {
     menu->onMenuClosed = [this](bool byPlayer) { closed += byPlayer ? "player " : "program "; };
     menu->onExit = [this] { exits = true; };
     menu->onBack = [this] { return storyTakesBack; };
-    menu->onScreen = [this](std::string_view id) { screens += std::string(id) + " "; };
+    menu->onScreenChanged = [this](std::string_view id) { screens += std::string(id) + " "; };
   }
 
   std::string closed, screens;
@@ -25,27 +25,27 @@ TEST_F(MenuUITest, BackLeadsWhereThePlayerCameFrom) {
   Press("openMenu");
   menu->Show(Screen::GameSettings);
   PressBackKey();
-  EXPECT_TRUE(Shows("mainMenu"));
+  EXPECT_TRUE(IsShown("mainMenu"));
   PressBackKey();
-  EXPECT_FALSE(Shows("screens"));
+  EXPECT_FALSE(IsShown("screens"));
   EXPECT_EQ(closed, "player ");
 
   menu->ShowShop(Tab::Tickets);
-  EXPECT_FALSE(Shows("back"));
+  EXPECT_FALSE(IsShown("back"));
   Press("closeAll");
-  EXPECT_FALSE(Shows("screens")) << "a shop that was opened in the story leads back to it";
+  EXPECT_FALSE(IsShown("screens")) << "a shop that was opened in the story leads back to it";
 
   Press("openMenu");
   menu->ShowShop(Tab::Rubies);
   menu->ShowShop(Tab::Exchange);
   Press("back");
-  EXPECT_TRUE(Shows("mainMenu"));
+  EXPECT_TRUE(IsShown("mainMenu"));
   menu->Show(Screen::UserSettings);
   Press("closeAll");
-  EXPECT_FALSE(Shows("screens"));
+  EXPECT_FALSE(IsShown("screens"));
   EXPECT_TRUE(menu->IsMenuOpen()) << "it still knows the way back";
   PressBackKey();
-  EXPECT_TRUE(Shows("mainMenu"));
+  EXPECT_TRUE(IsShown("mainMenu"));
   menu->CloseMenu(false);
   menu->CloseMenu(false);
   EXPECT_EQ(closed, "player player player program ");
@@ -59,9 +59,9 @@ TEST_F(MenuUITest, WithoutAMenuTheBackKeyIsTheStorysAndThenAsksToLeave) {
   storyTakesBack = false;
   menu->ShowSeasonSelection(false);
   PressBackKey();
-  EXPECT_TRUE(Shows("seasons")) << "it can't be closed";
+  EXPECT_TRUE(IsShown("seasons")) << "it can't be closed";
   EXPECT_TRUE(menu->Modal().HasOpen());
-  Settle();
+  WaitForInputDelay();
   Type(EditKey::Enter);
   scheduler.Step(FrameSeconds);
   EXPECT_FALSE(menu->Modal().HasOpen() || exits) << "who only presses on stays";
@@ -74,7 +74,7 @@ TEST_F(MenuUITest, WithoutAMenuTheBackKeyIsTheStorysAndThenAsksToLeave) {
 }
 
 TEST_F(MenuUITest, BalancesShowWhereTheyMatter) {
-  const auto balances = [this] { return std::pair(Shows("rubies"), Shows("tickets")); };
+  const auto balances = [this] { return std::pair(IsShown("rubies"), IsShown("tickets")); };
   EXPECT_EQ(balances(), std::pair(false, false));
   menu->SetRubyHeaderVisible(true);
   EXPECT_EQ(balances(), std::pair(true, false));
@@ -89,7 +89,7 @@ TEST_F(MenuUITest, BalancesShowWhereTheyMatter) {
   EXPECT_EQ(balances(), std::pair(true, false));
 
   std::optional<Tab> wanted;
-  menu->onShop = [&](Tab tab) { wanted = tab; };
+  menu->onShopRequested = [&](Tab tab) { wanted = tab; };
   Press("rubies");
   EXPECT_EQ(wanted, Tab::Rubies);
 }
@@ -107,7 +107,7 @@ TEST_F(MenuUITest, TheShopShowsWhatItWasGiven) {
                                     product(Tab::Rubies, 20, true), product(Tab::Rubies, 30, true),
                                     product(Tab::Rubies, 40, false)});
   menu->ShowShop(Tab::Rubies);
-  Settle();
+  WaitForInputDelay();
   const auto& tiles = Get("shopContent").Children();
   ASSERT_EQ(tiles.size(), 4u);
   Tap(*tiles[1]);
@@ -115,11 +115,11 @@ TEST_F(MenuUITest, TheShopShowsWhatItWasGiven) {
   EXPECT_EQ(bought, "20 30 ") << "of several hot deals the last one";
   EXPECT_EQ(tiles[2]->Find<Ui::ImageView>("icon")->GetTexture(),
             tiles[3]->Find<Ui::ImageView>("icon")->GetTexture());
-  EXPECT_FALSE(Shows("earnPoints"));
+  EXPECT_FALSE(IsShown("earnPoints"));
 
   menu->ShowShop(Tab::Exchange);
-  EXPECT_TRUE(Shows("earnPoints"));
-  EXPECT_FALSE(Shows("hotDeal"));
+  EXPECT_TRUE(IsShown("earnPoints"));
+  EXPECT_FALSE(IsShown("hotDeal"));
   menu->Shop().SetProducts(Products{product(Tab::Rubies, 10, false)});
   EXPECT_EQ(tiles.size(), 0u);
   menu->ShowShop(Tab::Rubies);
@@ -137,7 +137,7 @@ TEST_F(MenuUITest, TheMarkedSeasonIsNotOpenedAgain) {
   menu->Seasons().SelectSeason("2");
   menu->Seasons().SetSeasons({season("1"), season("2")});
   menu->ShowSeasonSelection(true);
-  Settle();
+  WaitForInputDelay();
   for (const auto& tile : Get("seasonContent").Children()) Tap(*tile);
   EXPECT_EQ(opened, "1");
 }
@@ -167,10 +167,10 @@ TEST_F(MenuUITest, CountsDownToTheNextVideoAndTicket) {
   clock.now += std::chrono::seconds(3661);
   Press("video");
   EXPECT_EQ(videos, 1);
-  EXPECT_FALSE(Shows("off"));
+  EXPECT_FALSE(IsShown("off"));
   clock.now += std::chrono::hours(24);
   Frame();
-  EXPECT_FALSE(Shows("ticketTimer"));
+  EXPECT_FALSE(IsShown("ticketTimer"));
 }
 
 TEST_F(MenuUITest, SettingsTellOfThePlayersChangesAlone) {
@@ -189,9 +189,9 @@ TEST_F(MenuUITest, SettingsTellOfThePlayersChangesAlone) {
   EXPECT_EQ(changes, "half off ");
   Press("BtnProfile");
   EXPECT_EQ(copied, "1234");
-  EXPECT_TRUE(Shows("copied"));
+  EXPECT_TRUE(IsShown("copied"));
   for (int i = 0; i < 46; ++i) Frame();
-  EXPECT_FALSE(Shows("copied"));
+  EXPECT_FALSE(IsShown("copied"));
 }
 
 /// What an element lacks to be read or tapped, for all that is shown.
@@ -229,7 +229,7 @@ TEST_F(MenuUITest, AllIsReadAndReachedInEveryLanguageAndShape) {
   menu->VideoButton().SetVisible(true);
   MenuModalUI& modal = menu->Modal();
   for (const char* language : {"en", "ru", "ja"}) {
-    texts.SetI18N(LocalizedText::OwnTexts(language));
+    texts.SetI18N(LocalizedText::BuiltInTexts(language));
     for (const auto& [width, height] :
          {std::pair{720, 1280}, {1280, 720}, {360, 640}, {960, 720}, {800, 900}}) {
       canvas->SetSize(width, height);

@@ -7,7 +7,7 @@
 #include "base/Log.h"
 #include "platform/ui/CanvasTest.h"
 #include "ui/minigames/Jackpot.h"
-#include "ui/minigames/LateMinigame.h"
+#include "ui/minigames/LazyMinigame.h"
 #include "ui/minigames/Minigames.h"
 
 namespace Plotvane {
@@ -20,7 +20,7 @@ class JackpotTest : public Ui::CanvasTest {
  protected:
   void SetUp() override {
     CanvasTest::SetUp();
-    texts.SetI18N(LocalizedText::OwnTexts("en"));
+    texts.SetI18N(LocalizedText::BuiltInTexts("en"));
     Build();
     games.SetPoints(120);
     games.SetAvailable(true);
@@ -60,7 +60,7 @@ class JackpotTest : public Ui::CanvasTest {
     return std::ranges::any_of(samples, [](float sample) { return std::abs(sample) > 0.001f; });
   }
   /// From the lever to the last reel at rest.
-  void PlayOnce(IMinigameScreen::Play play) {
+  void PlayOnce(IMinigameScreen::PlayResult play) {
     TapMachine();
     postResult(std::move(play));
     for (int reel = 0; reel < 3; ++reel) TapMachine();
@@ -176,7 +176,7 @@ TEST_F(JackpotTest, PlaysOnlyWhenItIsOpenAndAvailable) {
 TEST_F(JackpotTest, APlayGoesOnAfterTheMachineWasLeft) {
   Open();
   TapMachine();
-  postResult(IMinigameScreen::Play{20, "seven"});
+  postResult(IMinigameScreen::PlayResult{20, "seven"});
   Wait(0.4f);
   games.Back();
   Wait(0.6f);
@@ -208,12 +208,12 @@ TEST_F(JackpotTest, RemembersThatThePlayerWantsSilence) {
 TEST_F(JackpotTest, AGameMayBeBuiltWhenItIsPlayed) {
   jackpot.reset();
   int built = 0;
-  LateMinigame late("late", [&] {
+  LazyMinigame late("late", [&] {
     std::string error;
     ++built;
     return Jackpot::Create(canvas->Root(), {*canvas, texts, mixer, *settings, random}, error);
   });
-  LateMinigame broken("broken", [] { return nullptr; });
+  LazyMinigame broken("broken", [] { return nullptr; });
   Minigames all;
   all.Register(late);
   all.Register(broken);

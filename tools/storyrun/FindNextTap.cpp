@@ -1,4 +1,4 @@
-#include "PlaceToTap.h"
+#include "FindNextTap.h"
 
 #include <algorithm>
 #include <vector>
@@ -32,14 +32,15 @@ std::vector<Vec2> FindThings(const Stage& stage) {
   const int width = stage.window.Width(), height = stage.window.Height();
   std::vector<Vec2> places;
   for (const auto& thing : stage.scene->Clickables(width, height)) {
-    if (const auto place = stage.scene->PixelToTap(thing.bounds, width, height)) places.push_back(*place);
+    if (const auto place = stage.scene->FindTapPosition(thing.bounds, width, height))
+      places.push_back(*place);
   }
   return places;
 }
 
 }  // namespace
 
-std::optional<Vec2> PlaceToTap(Stage& stage, const AnswerChoice& choose) {
+std::optional<Vec2> FindNextTap(Stage& stage, const OptionSelector& choose) {
   const Window& window = stage.window;
   if (const auto answers = FindAnswers(stage); !answers.empty()) {
     if (!answers.front()->IsInputDelayOver()) return {};
@@ -47,8 +48,8 @@ std::optional<Vec2> PlaceToTap(Stage& stage, const AnswerChoice& choose) {
     stage.canvas.LayOutNow();
     return answer->ToCanvas().Apply(answer->Area().Center()) * stage.canvas.PixelsPerUnit();
   }
-  if (!stage.player.content->IsWaiting()) {
-    if (!stage.view->Things().AreSettled()) return {};
+  if (!stage.player.content->IsWaitingForTap()) {
+    if (!stage.view->Clickables().IsInputDelayOver()) return {};
     if (const auto things = FindThings(stage); !things.empty()) return things[choose(things.size())];
   }
   Vec2 open{static_cast<float>(window.Width()) / 2, static_cast<float>(window.Height()) - 1};

@@ -9,21 +9,19 @@
 #include "Script.h"
 #include "app/Stage.h"
 
-/// The reader's hand: what it does in each frame, by a script or by itself.
-class Hand {
+/// Simulates the player's input, from a script or automatically.
+class InputSimulator {
  public:
-  /// Without a script it taps whenever the story waits, and takes the first answer offered. With
-  /// `keepsPictures` it first takes a picture of what it taps at, and where the story comes back to a
-  /// question it takes the next answer.
-  Hand(Plotvane::Stage& stage, const std::optional<Script>& script, bool keepsPictures)
+  /// Without a script, taps whenever the story waits, and chooses the first option. With `keepsPictures`,
+  /// requests a screenshot before each tap, and chooses the next option when the story returns to a choice.
+  InputSimulator(Plotvane::Stage& stage, const std::optional<Script>& script, bool keepsPictures)
       : stage(stage), script(script), keepsPictures(keepsPictures) {}
 
-  /// `time` is the second of played time.
-  Plotvane::Input Act(double time);
-  /// Names of the pictures to take of this frame.
-  std::vector<std::string> TakeShots() { return std::exchange(shots, {}); }
-  /// Whether the script has come to its end.
-  bool HasLeft() const { return left; }
+  /// Returns the input of the next frame. `time` is the played time in seconds.
+  Plotvane::Input NextInput(double time);
+  /// Returns the names of the screenshots to take of this frame.
+  std::vector<std::string> TakeScreenshotNames() { return std::exchange(shots, {}); }
+  bool IsScriptFinished() const { return left; }
 
  private:
   void Follow(double time);

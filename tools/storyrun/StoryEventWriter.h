@@ -8,14 +8,14 @@
 
 #include "modules/Content.h"
 
-/// Writes what happens in a story, one line an event. Register it in front of all other modules.
-class StoryLines : public Plotvane::Engine::Module,
-                   public Plotvane::Engine::VariablesListener,
-                   public Plotvane::Content::IListener {
+/// Writes a line for each event of a story. Must be registered before all other modules.
+class StoryEventWriter : public Plotvane::Engine::Module,
+                         public Plotvane::Engine::VariablesListener,
+                         public Plotvane::Content::IListener {
  public:
   using Words = std::vector<std::string>;
 
-  StoryLines(Plotvane::Engine& engine, std::ostream& out) : engine(engine), out(out) {}
+  StoryEventWriter(Plotvane::Engine& engine, std::ostream& out) : engine(engine), out(out) {}
 
   /// Why the story is over, once; empty while it is not.
   Words TakeEnd() { return std::exchange(end, {}); }

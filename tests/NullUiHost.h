@@ -4,8 +4,8 @@
 
 namespace Plotvane {
 
-/// A story screen on which nothing is seen and nobody answers. Who needs more of it names only that.
-struct BlankScreen : Content::IUiHost {
+/// UI that shows nothing and never responds. Tests override only what they need.
+struct NullUiHost : Content::IUiHost {
   void SetTextBoxVisible(bool) override {}
   void SetText(const std::string&, const std::string&) override {}
   void SetBackgroundAlpha(float) override {}

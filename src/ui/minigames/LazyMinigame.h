@@ -9,12 +9,13 @@
 
 namespace Plotvane {
 
-/// Builds a game when it is played for the first time: many readers never do, and its pictures are large.
-class LateMinigame : public IMinigameScreen {
+/// Creates a game when it is started for the first time: its images are large, and many players never start
+/// it.
+class LazyMinigame : public IMinigameScreen {
  public:
   /// Null when the game can't be built.
   using Maker = std::function<std::unique_ptr<IMinigameScreen>()>;
-  LateMinigame(std::string name, Maker make) : name(std::move(name)), make(std::move(make)) {}
+  LazyMinigame(std::string name, Maker make) : name(std::move(name)), make(std::move(make)) {}
 
   std::string Name() const override { return name; }
   void StartGame(Host host) override {

@@ -12,8 +12,8 @@
 
 namespace Plotvane {
 
-// What devices and companies offer around the game, one narrow interface each. As they stand here they are
-// silent: that is what a machine has that lacks the service. All calls and answers belong to the main thread.
+// Services of the device and of third parties, each with a small interface. The base classes do nothing: they
+// are used on devices that lack the service. All functions and callbacks are called on the main thread.
 
 /// Takes the values along when it tells of a crash.
 class CrashReports {
@@ -22,14 +22,14 @@ class CrashReports {
   virtual void SetValue(const std::string& /*key*/, const std::string& /*value*/) {}
 };
 
-/// The device's own account for games.
-class GameServices {
+/// Player accounts and sign-in of the device's game platform.
+class PlatformGameServices {
  public:
   struct LocalUser {
     std::string id;
     bool isAuthenticated = false;
   };
-  virtual ~GameServices() = default;
+  virtual ~PlatformGameServices() = default;
   virtual void Activate(const std::string& /*gameId*/) {}
   virtual std::optional<LocalUser> GetLocalUser() const { return {}; }
   /// Asks the player to sign in; `onFinished` hears once whether that went well.
@@ -110,10 +110,10 @@ class Links {
 /// The device's own video player; `video/` tells what it offers.
 class AndroidDevice;
 
-/// All that the application finds around itself.
-struct OutsideServices {
+/// All external services that the application uses.
+struct ExternalServices {
   std::shared_ptr<CrashReports> crashReports = std::make_shared<CrashReports>();
-  std::shared_ptr<GameServices> gameServices = std::make_shared<GameServices>();
+  std::shared_ptr<PlatformGameServices> gameServices = std::make_shared<PlatformGameServices>();
   std::shared_ptr<Attribution> attribution = std::make_shared<Attribution>();
   std::shared_ptr<PushMessaging> pushMessaging = std::make_shared<PushMessaging>();
   std::shared_ptr<SocialLogin> socialLogin = std::make_shared<SocialLogin>();

@@ -6,8 +6,8 @@
 
 namespace Plotvane {
 
-/// What a crash report would tell: one key's values in their order.
-struct CrashNotes : CrashReports {
+/// Records all values set for crash reports, by key and in order.
+struct RecordingCrashReports : CrashReports {
   std::map<std::string, std::vector<std::string>> values;
   CrashReportMetadata metadata{*this};
 

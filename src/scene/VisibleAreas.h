@@ -9,13 +9,14 @@
 
 namespace Plotvane {
 
-/// What will be seen of the scene while some commands play, as far as they tell: no more of its pictures
-/// needs to be loaded.
-class Outlook {
+/// Predicts which parts of the scene the camera will show while some commands play, so that only these parts
+/// of images need to be loaded.
+class VisibleAreas {
  public:
-  Outlook(const Scene& scene, const CommandList& commands);
+  VisibleAreas(const Scene& scene, const CommandList& commands);
 
-  /// Of a picture in an object, which has its place in coordinates that `toObject` leads from.
+  /// Returns the visible part of an image in an object, and its size in pixels. `toObject` converts the
+  /// coordinates of `place` to those of the object.
   ImageVisibility ViewOf(const std::string& objectID, const std::string& layer, const Affine& toObject,
                          const Rect& place) const;
 

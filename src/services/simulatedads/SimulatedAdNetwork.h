@@ -9,20 +9,22 @@
 
 namespace Plotvane {
 
-/// Stands in for a network of rewarded videos where there is none: a card of our own covers the screen and
-/// counts down. Whoever closes it before has not watched it. So everything that adverts lead to can be tried.
-class TrialAds : public RewardedVideoNetwork {
+/// Placeholder for a network of rewarded videos, so that all features with ads can be tried without one.
+/// Shows a card with a countdown over the screen. Closing the card early counts as not watching the ad.
+class SimulatedAdNetwork : public RewardedVideoNetwork {
  public:
   /// Null and a message when the card's layout can't be read.
-  static std::shared_ptr<TrialAds> Create(Ui::Canvas& canvas, LocalizedText& texts, std::string& error);
-  ~TrialAds() override;
+  static std::shared_ptr<SimulatedAdNetwork> Create(Ui::Canvas& canvas, LocalizedText& texts,
+                                                    std::string& error);
+  ~SimulatedAdNetwork() override;
 
   void Initialize(const std::string& gameId) override;
   void Load(const std::string& placement) override;
   void Show(const std::string& placement) override;
 
  private:
-  TrialAds(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> card) : canvas(canvas), card(std::move(card)) {}
+  SimulatedAdNetwork(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> card)
+      : canvas(canvas), card(std::move(card)) {}
   std::string Bind();
   void Count(float seconds);
   void Close();

@@ -1,4 +1,4 @@
-#include "ui/common/ScreenFile.h"
+#include "ui/common/ScreenLayout.h"
 
 #include "base/Assets.h"
 #include "platform/ui/Layout.h"
@@ -6,12 +6,12 @@
 
 namespace Plotvane {
 
-std::shared_ptr<Ui::Element> ReadScreen(Ui::Canvas& canvas, LocalizedText& texts, const std::string& name,
-                                        std::string& error) {
+std::shared_ptr<Ui::Element> LoadScreenLayout(Ui::Canvas& canvas, LocalizedText& texts,
+                                              const std::string& name, std::string& error) {
   std::map<std::string, TexturePtr> pictures;
   Ui::LayoutReader reader([&](const std::string& path) {
     const auto [known, isNew] = pictures.try_emplace(path);
-    if (isNew) known->second = DynamicImage::LoadPicture(canvas.GetGraphics(), path);
+    if (isNew) known->second = DynamicImage::LoadTexture(canvas.GetGraphics(), path);
     return known->second;
   });
   reader.AddElementType("dynamic-image",

@@ -2,30 +2,30 @@
 
 #include "platform/ui/CanvasTest.h"
 #include "services/AdsManager.h"
-#include "services/trialads/TrialAds.h"
+#include "services/simulatedads/SimulatedAdNetwork.h"
 
 namespace Plotvane {
 namespace {
 
 using testing::ElementsAre;
 
-struct TrialAdsTest : Ui::CanvasTest {
+struct SimulatedAdNetworkTest : Ui::CanvasTest {
   Scheduler scheduler;
   LocalizedText texts;
   CrashReports reports;
   CrashReportMetadata metadata{reports};
-  OutsideServices outside;
+  ExternalServices externalServices;
   std::unique_ptr<AdsManager> ads;
   std::vector<std::string> ends;
 
   void SetUp() override {
     CanvasTest::SetUp();
-    texts.SetI18N(LocalizedText::OwnTexts("en"));
+    texts.SetI18N(LocalizedText::BuiltInTexts("en"));
     std::string error;
-    outside.rewardedVideos = TrialAds::Create(*canvas, texts, error);
+    externalServices.rewardedVideos = SimulatedAdNetwork::Create(*canvas, texts, error);
     ASSERT_EQ(error, "");
-    ads = std::make_unique<AdsManager>(scheduler, outside, ServiceSettings{.rewardedVideoGameId = "trial"},
-                                       metadata, "mia");
+    ads = std::make_unique<AdsManager>(scheduler, externalServices,
+                                       ServiceSettings{.rewardedVideoGameId = "trial"}, metadata, "mia");
     Wait(0.1f);
   }
   void Wait(float seconds) {
@@ -45,7 +45,7 @@ struct TrialAdsTest : Ui::CanvasTest {
   bool Covers() { return canvas->IsOverElement({5, 5}); }
 };
 
-TEST_F(TrialAdsTest, TheRewardIsForThoseWhoStay) {
+TEST_F(SimulatedAdNetworkTest, TheRewardIsForThoseWhoStay) {
   Show();
   EXPECT_TRUE(Covers());
   Tap({100, 100});

@@ -8,35 +8,34 @@
 
 namespace Plotvane {
 
-/// Somebody in front of the game, who finds things on its screens and taps on them.
-class Tapper {
+/// Finds elements on the application's screens and simulates taps on them.
+class ScreenDriver {
  public:
-  virtual ~Tapper() = default;
+  virtual ~ScreenDriver() = default;
 
-  /// The topmost shown element of that name or with that text.
+  /// Returns the topmost visible element with that name or text, or null.
   Ui::Element* Find(const std::string& name) {
-    return FindIn(TheStage().canvas.Root(), name, NonBreakingText::Apply(name));
+    return FindIn(GetStage().canvas.Root(), name, NonBreakingText::Apply(name));
   }
-  /// Whether the loading screen, which fades away, still hides more than it shows.
-  bool IsCovered() {
+  /// Whether the loading screen is still more than half opaque.
+  bool IsLoadingScreenVisible() {
     const Ui::Element* const screen = Find("screen");
     return screen && screen->transform.opacity > 0.5F;
   }
 
  protected:
-  virtual Stage& TheStage() = 0;
-  /// Runs one, which is told of `TakeInput`.
+  virtual Stage& GetStage() = 0;
+  /// Must run a frame with the input from `ConsumeInput`.
   virtual void Frame() = 0;
 
-  /// What goes down in one frame is only held in the next.
-  Input TakeInput() {
+  /// Returns the input of this frame. Presses and releases last for one frame only.
+  Input ConsumeInput() {
     const Input taken = input;
     input.pointerPressed = input.pointerReleased = input.backPressed = input.spacePressed = false;
     return taken;
   }
-  /// The pixel in its middle.
-  Vec2 MiddleOf(const Ui::Element& element) {
-    Ui::Canvas& canvas = TheStage().canvas;
+  Vec2 CenterPixel(const Ui::Element& element) {
+    Ui::Canvas& canvas = GetStage().canvas;
     canvas.LayOutNow();
     return element.ToCanvas().Apply(element.Area().Center()) * canvas.PixelsPerUnit();
   }

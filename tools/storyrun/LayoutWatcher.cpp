@@ -1,4 +1,4 @@
-#include "LayoutWatch.h"
+#include "LayoutWatcher.h"
 
 #include <fstream>
 #include <iterator>
@@ -11,15 +11,15 @@ constexpr double SecondsBetweenLooks = 0.25;
 
 }  // namespace
 
-LayoutWatch::LayoutWatch(std::filesystem::path path, const RecordTypes& types)
+LayoutWatcher::LayoutWatcher(std::filesystem::path path, const RecordTypes& types)
     : file(std::move(path)), types(types), known(TimeOfFile()) {}
 
-std::filesystem::file_time_type LayoutWatch::TimeOfFile() const {
+std::filesystem::file_time_type LayoutWatcher::TimeOfFile() const {
   std::error_code problem;
   return std::filesystem::last_write_time(file, problem);
 }
 
-std::optional<Drama::Scene2DData> LayoutWatch::Changed(double now) {
+std::optional<Drama::Scene2DData> LayoutWatcher::PollChange(double now) {
   if (now < nextLook) return {};
   nextLook = now + SecondsBetweenLooks;
   const auto time = TimeOfFile();

@@ -1,4 +1,4 @@
-#include "scene/Outlook.h"
+#include "scene/VisibleAreas.h"
 
 #include <algorithm>
 #include <cmath>
@@ -86,7 +86,7 @@ Rect Widen(const Rect& rect, Vec2 margin) {
 
 }  // namespace
 
-Outlook::Outlook(const Scene& scene, const CommandList& commands) {
+VisibleAreas::VisibleAreas(const Scene& scene, const CommandList& commands) {
   Moves camera;
   std::map<std::string, Moves> moved;
   /// Objects at which the camera looks, and the anchors on them, with the time when it first does.
@@ -131,7 +131,8 @@ Outlook::Outlook(const Scene& scene, const CommandList& commands) {
   for (const auto& [id, moves] : moved) objects[id] = moves.goesAnywhere ? Parts() : SeenFrom(moves.places);
 }
 
-void Outlook::Look(const Scene& scene, const std::vector<Placement>& places, const CommandList& commands) {
+void VisibleAreas::Look(const Scene& scene, const std::vector<Placement>& places,
+                        const CommandList& commands) {
   const Vec2 screen = scene.ScreenSize();
   const auto toWorld =
       scene.camera.View().WorldToScreen(static_cast<int>(screen.x), static_cast<int>(screen.y)).Inverse();
@@ -141,20 +142,21 @@ void Outlook::Look(const Scene& scene, const std::vector<Placement>& places, con
 
   SceneCamera camera = scene.camera;
   for (const Placement& place : places) {
-    camera.Arrive(place);
+    camera.MoveTo(place);
     for (const SceneLayer& layer : camera.Layers()) {
       const auto toLayer = camera.ToWorld(layer).Inverse();
       if (!toLayer) continue;
       const auto push = pushes.find(layer.name);
       const Vec2 most = push == pushes.end() ? Vec2() : push->second;
-      const Rect part = toLayer->Bounds(Widen(seen, most * std::abs(layer.influence * layer.worldUnit)));
+      const Rect part =
+          toLayer->Bounds(Widen(seen, most * std::abs(layer.influence * layer.designToWorldScale)));
       const auto [known, isNew] = layers.try_emplace(layer.name, part);
       if (!isNew) known->second = known->second.Unite(part);
     }
   }
 }
 
-Outlook::Parts Outlook::SeenFrom(const std::vector<Placement>& places) const {
+VisibleAreas::Parts VisibleAreas::SeenFrom(const std::vector<Placement>& places) const {
   Parts parts;
   for (const Placement& at : places) {
     const auto toObject = Affine::Placement({at.x, at.y}, 0, {at.scale, at.scale}).Inverse();
@@ -168,8 +170,8 @@ Outlook::Parts Outlook::SeenFrom(const std::vector<Placement>& places) const {
   return parts;
 }
 
-ImageVisibility Outlook::ViewOf(const std::string& objectID, const std::string& layer, const Affine& toObject,
-                                const Rect& place) const {
+ImageVisibility VisibleAreas::ViewOf(const std::string& objectID, const std::string& layer,
+                                     const Affine& toObject, const Rect& place) const {
   const float scale = pixelsPerUnit * std::hypot(toObject.a, toObject.b);
   ImageVisibility view{.sizeOnScreen = {std::abs(place.width) * scale, std::abs(place.height) * scale}};
   const auto moved = objects.find(objectID);

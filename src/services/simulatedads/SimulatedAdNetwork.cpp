@@ -1,10 +1,10 @@
-#include "services/trialads/TrialAds.h"
+#include "services/simulatedads/SimulatedAdNetwork.h"
 
 #include <algorithm>
 #include <cmath>
 
 #include "platform/ui/Layout.h"
-#include "ui/common/ScreenFile.h"
+#include "ui/common/ScreenLayout.h"
 
 namespace Plotvane {
 namespace {
@@ -14,19 +14,20 @@ constexpr float Length = 5;
 
 }  // namespace
 
-std::shared_ptr<TrialAds> TrialAds::Create(Ui::Canvas& canvas, LocalizedText& texts, std::string& error) {
-  auto card = ReadScreen(canvas, texts, "trialad", error);
+std::shared_ptr<SimulatedAdNetwork> SimulatedAdNetwork::Create(Ui::Canvas& canvas, LocalizedText& texts,
+                                                               std::string& error) {
+  auto card = LoadScreenLayout(canvas, texts, "trialad", error);
   if (!card) return nullptr;
-  const std::shared_ptr<TrialAds> ads(new TrialAds(canvas, std::move(card)));
+  const std::shared_ptr<SimulatedAdNetwork> ads(new SimulatedAdNetwork(canvas, std::move(card)));
   error = ads->Bind();
   return error.empty() ? ads : nullptr;
 }
 
-TrialAds::~TrialAds() {
+SimulatedAdNetwork::~SimulatedAdNetwork() {
   card->Remove();
 }
 
-std::string TrialAds::Bind() {
+std::string SimulatedAdNetwork::Bind() {
   canvas.AddBackHandler(*card, [this] {
     Close();
     return true;
@@ -41,21 +42,21 @@ std::string TrialAds::Bind() {
       .Missing();
 }
 
-void TrialAds::Initialize(const std::string&) {
+void SimulatedAdNetwork::Initialize(const std::string&) {
   if (listener) listener->OnInitialized();
 }
 
-void TrialAds::Load(const std::string&) {
+void SimulatedAdNetwork::Load(const std::string&) {
   if (listener) listener->OnLoaded();
 }
 
-void TrialAds::Show(const std::string&) {
+void SimulatedAdNetwork::Show(const std::string&) {
   secondsLeft = Length;
   Count(0);
   canvas.Root().Add(card).SetActive(true);  // on top
 }
 
-void TrialAds::Count(float seconds) {
+void SimulatedAdNetwork::Count(float seconds) {
   secondsLeft = std::max(0.0f, secondsLeft - seconds);
   number->SetText(secondsLeft > 0 ? std::to_string(static_cast<int>(std::ceil(secondsLeft))) : "✓");
   bar->SetWidth(Ui::Length::Share(1 - secondsLeft / Length));
@@ -63,9 +64,9 @@ void TrialAds::Count(float seconds) {
   finished->SetActive(secondsLeft <= 0);
 }
 
-void TrialAds::Close() {
+void SimulatedAdNetwork::Close() {
   card->SetActive(false);
-  if (listener) listener->OnShown(secondsLeft <= 0);
+  if (listener) listener->OnFinished(secondsLeft <= 0);
 }
 
 }  // namespace Plotvane

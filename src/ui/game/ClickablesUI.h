@@ -1,0 +1,37 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "platform/ui/Element.h"
+
+namespace Plotvane {
+
+/// Invisible UI elements over the scene's clickable objects. The scene draws the objects and handles taps on
+/// them; these elements add keyboard selection and an input delay.
+class ClickablesUI {
+ public:
+  struct Clickable {
+    std::string id;
+    Rect area;  ///< In pixels.
+  };
+
+  explicit ClickablesUI(Ui::Element& root) : root(root) {}
+
+  /// Call this once per frame.
+  void Show(const std::vector<Clickable>& things);
+  /// Whether the player had time to see all clickable objects.
+  bool IsInputDelayOver() const;
+  /// Returns the area of the object that was activated by keyboard since the last call, if any.
+  std::optional<Rect> TakeActivated() { return std::exchange(touched, {}); }
+
+ private:
+  class Spot;
+
+  Ui::Element& root;
+  std::optional<Rect> touched;
+};
+
+}  // namespace Plotvane
