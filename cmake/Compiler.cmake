@@ -9,7 +9,8 @@ set(CMAKE_CXX_FLAGS_SANITIZE
 set(CMAKE_C_FLAGS_SANITIZE "${CMAKE_CXX_FLAGS_SANITIZE}")
 set(CMAKE_EXE_LINKER_FLAGS_SANITIZE "-fsanitize=address,undefined")
 
-# Warnings stop our own builds only: whoever packages the program has a compiler that warns of other things.
+# Warnings are errors only in builds for developers: another compiler, or another optimization level, may warn
+# of something harmless, and `./play` must build everywhere.
 set(strict $<OR:$<BOOL:${PLOTVANE_STRICT}>,$<CONFIG:Sanitize>>)
 # Story time is stepped in 32-bit floats whose results are compared with stored ones: no fused operations.
 add_compile_options(-Wall -Wextra $<${strict}:-Werror> -Wno-missing-field-initializers -ffp-contract=off)
