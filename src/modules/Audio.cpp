@@ -11,9 +11,13 @@
 namespace Plotvane {
 namespace {
 
+using EventContext = CommandEffects::EventContext;
+using Commands::Audio::PlayCommand;
+
+/// In seconds. Shorter fades are skipped.
 constexpr float MinFadeTime = 0.05f;
 
-/// Also for times that are no number.
+/// Returns true for NaN, too.
 bool IsInstant(float fadeTime) {
   return !(fadeTime >= MinFadeTime);
 }
@@ -21,6 +25,16 @@ bool IsInstant(float fadeTime) {
 template <class Kind>
 std::shared_ptr<Kind> As(const CommandPtr& command) {
   return std::dynamic_pointer_cast<Kind>(command);
+}
+
+AudioClip::Pointer GetClip(const PlayCommand& command, const EventContext& context) {
+  return context.resources.Get<const AudioClip>({command.name});
+}
+
+void PlayOnce(AudioSource& source, const PlayCommand& command, const EventContext& context) {
+  const AudioClip::Pointer clip = GetClip(command, context);
+  // After a jump, sounds that would be over by now must not play.
+  if (clip && clip->Length() > context.late) source.PlayOnce(clip);
 }
 
 }  // namespace
@@ -34,31 +48,25 @@ Audio::Audio(Engine& engine, Media& media)
       voices(media.mixer) {
   using namespace Commands::Audio;
   using enum CommandEffects::RunPolicy;
-  using EventContext = CommandEffects::EventContext;
-  const auto loop = [](FadingChannel& channel) {
-    return [&channel](const auto& play, const EventContext& context) {
-      channel.Play(context.resources.Get<const AudioClip>({play.name}), play.fadeTime);
-    };
-  };
-  const auto fadeOut = [](FadingChannel& channel) {
-    return [&channel](const auto& stop) { channel.Stop(stop.fadeTime); };
-  };
-  const auto playOnce = [](AudioSource& source) {
-    return [&source](const PlayCommand& play, const EventContext& context) {
-      const auto clip = context.resources.Get<const AudioClip>({play.name});
-      if (clip && clip->Length() > context.late) source.PlayOnce(clip);
-    };
-  };
-  const auto silence = [](AudioSource& source) { return [&source](const Command&) { source.Stop(); }; };
-
-  effects.On<PlayAmbient>(Always, loop(ambient))
-      .On<PlayBGM>(Always, loop(music))
-      .On<StopAmbient>(Always, fadeOut(ambient))
-      .On<StopBGM>(Always, fadeOut(music))
-      .On<PlaySFX>(OncePerState, playOnce(sounds))
-      .On<PlayVoice>(OncePerState, playOnce(voices))
-      .On<StopAllSFX>(OncePerState, silence(sounds))
-      .On<StopAllVoices>(OncePerState, silence(voices));
+  effects
+      .On<PlayAmbient>(Always,
+                       [this](const PlayAmbient& command, const EventContext& context) {
+                         ambient.Play(GetClip(command, context), command.fadeTime);
+                       })
+      .On<PlayBGM>(Always,
+                   [this](const PlayBGM& command, const EventContext& context) {
+                     music.Play(GetClip(command, context), command.fadeTime);
+                   })
+      .On<StopAmbient>(Always, [this](const StopAmbient& command) { ambient.Stop(command.fadeTime); })
+      .On<StopBGM>(Always, [this](const StopBGM& command) { music.Stop(command.fadeTime); })
+      .On<PlaySFX>(OncePerState, [this](const PlaySFX& command,
+                                        const EventContext& context) { PlayOnce(sounds, command, context); })
+      .On<PlayVoice>(OncePerState,
+                     [this](const PlayVoice& command, const EventContext& context) {
+                       PlayOnce(voices, command, context);
+                     })
+      .On<StopAllSFX>(OncePerState, [this](const StopAllSFX&) { sounds.Stop(); })
+      .On<StopAllVoices>(OncePerState, [this](const StopAllVoices&) { voices.Stop(); });
 }
 
 void Audio::SetActive(bool active) {
@@ -70,15 +78,16 @@ void Audio::SetActive(bool active) {
 
 void Audio::PrepareResources(const CommandList& commands, IResourceRequests& requests) {
   for (const CommandPtr& command : commands) {
-    const auto play = As<Commands::Audio::PlayCommand>(command);
+    const auto play = As<PlayCommand>(command);
     if (!play) continue;
-    if (As<Commands::Audio::PlayBGM>(command) || As<Commands::Audio::PlayAmbient>(command)) {
+    const bool isLoop = As<Commands::Audio::PlayBGM>(command) || As<Commands::Audio::PlayAmbient>(command);
+    if (isLoop) {
       requests.Request<AudioResource>({play->name}, media);
     } else {
       requests.Request<AudioClipLoader>({play->name}, media);
     }
   }
-  // What sounds now stays loaded, whether or not the state plays it again.
+  // Keep the current loops loaded: they play until the new state starts, and possibly fade out during it.
   requests.Request<AudioResource>({ambient.ClipName()}, media);
   requests.Request<AudioResource>({music.ClipName()}, media);
 }
@@ -89,14 +98,17 @@ void Audio::OnStateStart(CommandTimeline&, const CommandList&, IResources&) {
 }
 
 void Audio::UpdateModule(CommandTimeline&, float) {
-  // Fades run on while the story's own clock stands still.
+  // Use the frame time instead of the story's clock: fades continue while that is stopped.
   ambient.Update(engine.Frame().seconds);
   music.Update(engine.Frame().seconds);
 }
 
 void Audio::ApplyPlaybackSettings(const PlaybackSettings& settings) {
-  constexpr float least = std::numeric_limits<float>::denorm_min();
-  media.mixer.SetMasterLevel(20 * std::log10(std::max(least, std::min(settings.mainVolume, 1.0f))));
+  // The logarithm of 0 would be minus infinity.
+  constexpr float MinVolume = std::numeric_limits<float>::denorm_min();
+  const float volume = std::max(MinVolume, std::min(settings.mainVolume, 1.0f));
+  const float decibels = 20 * std::log10(volume);
+  media.mixer.SetMasterLevel(decibels);
   if (onMainVolumeChanged) onMainVolumeChanged(settings.mainVolume);
 }
 
@@ -107,67 +119,78 @@ void Audio::Reset() {
   voices.Stop();
 }
 
-void Audio::FadingChannel::Play(AudioClip::Pointer clip, float time) {
-  if (!clip) return Stop(time / 2);
-  Begin(Fade::None, 0);
+void Audio::FadingChannel::Play(AudioClip::Pointer clip, float fadeTime) {
+  if (!clip) return Stop(fadeTime / 2);
+  CancelFade();
   stopPending = false;
   if (clip->Name() == ClipName()) {
-    if (clip != source.Clip()) {
-      const std::int64_t position = source.Position();
-      source.SetClip(std::move(clip));
-      source.SetPosition(position);
-      isPlaying = false;
-    }
-    if (!isPlaying) source.Play();
-    isPlaying = true;
-    if (level >= 1) return;
-    if (IsInstant(time)) return SetLevel(1);
-    return Begin(Fade::In, time);
+    ContinueClip(std::move(clip), fadeTime);
+  } else if (IsInstant(fadeTime)) {
+    StartClip(std::move(clip));
+    SetLevel(1);
+  } else if (isPlaying) {
+    StartFade(Fade::Out, fadeTime / 2);
+    nextClip = std::move(clip);
+  } else {
+    StartClip(std::move(clip));
+    SetLevel(0);
+    StartFade(Fade::In, fadeTime / 2);
   }
-  if (IsInstant(time)) {
-    Start(std::move(clip));
-    return SetLevel(1);
-  }
-  if (isPlaying) {
-    Begin(Fade::Out, time / 2);
-    next = std::move(clip);
-    return;
-  }
-  Start(std::move(clip));
-  SetLevel(0);
-  Begin(Fade::In, time / 2);
 }
 
-void Audio::FadingChannel::Stop(float time) {
+void Audio::FadingChannel::ContinueClip(AudioClip::Pointer clip, float fadeTime) {
+  // The file may have been loaded again since the clip was started.
+  if (clip != source.Clip()) {
+    const std::int64_t position = source.Position();
+    source.SetClip(std::move(clip));
+    source.SetPosition(position);
+    isPlaying = false;
+  }
+  if (!isPlaying) source.Play();
+  isPlaying = true;
+  // An interrupted fade may have left the clip at a lower level.
+  if (level >= 1) return;
+  if (IsInstant(fadeTime)) {
+    SetLevel(1);
+  } else {
+    StartFade(Fade::In, fadeTime);
+  }
+}
+
+void Audio::FadingChannel::Stop(float fadeTime) {
   stopPending = false;
-  Begin(Fade::None, 0);
-  if (IsInstant(time)) return End();
-  Begin(Fade::Out, time);
+  CancelFade();
+  if (IsInstant(fadeTime)) {
+    RemoveClip();
+  } else {
+    StartFade(Fade::Out, fadeTime);
+  }
 }
 
 void Audio::FadingChannel::OnStateStart() {
-  if (fade == Fade::Out && !next) return;
-  Begin(Fade::None, 0);
+  const bool isFadingToSilence = fade == Fade::Out && !nextClip;
+  if (isFadingToSilence) return;
+  CancelFade();
   stopPending = isPlaying;
 }
 
 void Audio::FadingChannel::Update(float seconds) {
   if (stopPending) {
-    // The clip stays, so that the state can still start it again.
+    // Keep the clip: if the state plays it later, it starts at its previous level instead of fading in.
     source.Stop();
     isPlaying = stopPending = false;
   }
-  if (fade == Fade::Out) {
-    if (level > 0) return SetLevel(level - seconds / fadeTime);
-    End();
-    if (!next) return Begin(Fade::None, 0);
-    Start(std::move(next));
-    Begin(Fade::In, fadeTime);
-  }
-  if (fade == Fade::In) {
-    if (level >= 1) return Begin(Fade::None, 0);
-    SetLevel(level + seconds / fadeTime);
-  }
+  if (fade == Fade::Out && level <= 0) FinishFadeOut();
+  if (fade == Fade::In && level >= 1) CancelFade();
+  if (fade == Fade::Out) SetLevel(level - seconds / fadeDuration);
+  if (fade == Fade::In) SetLevel(level + seconds / fadeDuration);
+}
+
+void Audio::FadingChannel::FinishFadeOut() {
+  RemoveClip();
+  if (!nextClip) return CancelFade();
+  StartClip(std::move(nextClip));
+  StartFade(Fade::In, fadeDuration);
 }
 
 std::string Audio::FadingChannel::ClipName() const {
@@ -175,10 +198,10 @@ std::string Audio::FadingChannel::ClipName() const {
   return clip ? clip->Name() : "";
 }
 
-void Audio::FadingChannel::Begin(Fade newFade, float time) {
+void Audio::FadingChannel::StartFade(Fade newFade, float duration) {
   fade = newFade;
-  fadeTime = time;
-  next.reset();
+  fadeDuration = duration;
+  nextClip.reset();
 }
 
 void Audio::FadingChannel::SetLevel(float newLevel) {
@@ -186,13 +209,13 @@ void Audio::FadingChannel::SetLevel(float newLevel) {
   source.SetVolume(level * level * level);
 }
 
-void Audio::FadingChannel::Start(AudioClip::Pointer clip) {
+void Audio::FadingChannel::StartClip(AudioClip::Pointer clip) {
   source.SetClip(std::move(clip));
   source.Play();
   isPlaying = true;
 }
 
-void Audio::FadingChannel::End() {
+void Audio::FadingChannel::RemoveClip() {
   source.Stop();
   source.SetClip(nullptr);
   isPlaying = false;

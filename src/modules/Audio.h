@@ -9,13 +9,14 @@
 
 namespace Plotvane {
 
-/// The sound of a story: music and ambience as loops that fade and go on from state to state when the next
-/// one names them again, effects and voices played once.
+/// Plays the sound of a story: music and ambience as loops that fade, sound effects and voices once.
+///
+/// A loop continues without interruption in the next state if that state plays the same clip at its start.
 class Audio : public Engine::Module, public Engine::PlaybackSettingsListener, public Engine::Resettable {
  public:
   Audio(Engine& engine, Media& media);
 
-  /// Called when the player changes the main volume. Videos need it, as they have a mixer of their own.
+  /// Called when the main volume is set. Videos need it because they have their own mixer.
   std::function<void(float volume)> onMainVolumeChanged;
 
   void SetActive(bool active) override;
@@ -28,36 +29,45 @@ class Audio : public Engine::Module, public Engine::PlaybackSettingsListener, pu
   void ApplyPlaybackSettings(const PlaybackSettings& settings) override;
   void Reset() override;
 
-  /// One loop. Fade times are in seconds; very short ones act at once.
+  /// Plays one looping clip at a time. Fade times are in seconds; very short ones are treated as 0.
   class FadingChannel {
    public:
     explicit FadingChannel(AudioMixer& mixer) : source(mixer) { source.SetLoop(true); }
 
-    /// A clip of the name that sounds already goes on. Another one takes over: first the old one fades, then
-    /// the new one comes up, each in half the time. No clip ends what sounds.
+    /// Plays a clip. If a clip of the same name is already playing, it continues. If another clip is playing,
+    /// that one fades out first and the new one fades in afterwards, each in half of `fadeTime`. If `clip` is
+    /// null, the current clip only fades out.
     void Play(AudioClip::Pointer clip, float fadeTime);
     void Stop(float fadeTime);
-    /// What sounds now ends with this frame, unless it is played again before. A fade to silence goes on.
+    /// Stops the clip at the next `Update`, unless the new state plays it again before. If the clip is
+    /// already fading out to silence, the fade continues instead.
     void OnStateStart();
-    /// Once per frame, with the time that it took.
+    /// Must be called once per frame with the elapsed time.
     void Update(float seconds);
     void SetPaused(bool paused) { source.SetPaused(paused); }
-    /// Empty when no clip is there.
+    /// Returns an empty string if the channel has no clip.
     std::string ClipName() const;
 
    private:
     enum class Fade { None, In, Out };
 
-    void Begin(Fade newFade, float time);
+    void ContinueClip(AudioClip::Pointer clip, float fadeTime);
+    void StartClip(AudioClip::Pointer clip);
+    void RemoveClip();
+    /// Replaces the current fade and forgets the clip that should have followed it.
+    void StartFade(Fade newFade, float duration);
+    void CancelFade() { StartFade(Fade::None, 0); }
+    /// Removes the faded clip and starts the next one, if any.
+    void FinishFadeOut();
     void SetLevel(float newLevel);
-    void Start(AudioClip::Pointer clip);
-    void End();
 
     AudioSource source;
     Fade fade = Fade::None;
-    float fadeTime = 0;
-    AudioClip::Pointer next;  // comes up when the fade to silence is through
-    float level = 1;          // of loudness as it is felt: the volume is its cube
+    float fadeDuration = 0;
+    /// Starts when the current clip has faded out.
+    AudioClip::Pointer nextClip;
+    /// Perceived loudness from 0 to 1. The volume is its cube, so that fades sound even.
+    float level = 1;
     bool isPlaying = false;
     bool stopPending = false;
   };

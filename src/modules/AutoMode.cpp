@@ -1,33 +1,36 @@
 #include "modules/AutoMode.h"
 
 #include <algorithm>
-#include <utility>
 
 namespace Plotvane {
 
 void AutoMode::SetSpeed(float speed) {
-  shortest = -2 * speed + 3;
-  perUnit = -0.04f * speed + 0.05f;
+  minSeconds = 3 - 2 * speed;
+  secondsPerCodeUnit = 0.05f - 0.04f * speed;
 }
 
-void AutoMode::Begin(std::size_t length) {
-  timeLeft = std::max(shortest, perUnit * static_cast<float>(length));
+void AutoMode::StartTimer(std::size_t length) {
+  secondsLeft = std::max(minSeconds, secondsPerCodeUnit * static_cast<float>(length));
 }
 
-bool AutoMode::Wait(float seconds) {
-  if (timeLeft > 0) timeLeft -= seconds;
-  return timeLeft <= 0;
+bool AutoMode::UpdateTimer(float seconds) {
+  if (secondsLeft > 0) secondsLeft -= seconds;
+  return secondsLeft <= 0;
 }
 
 bool AutoMode::Interrupt() {
-  if (!std::exchange(isOn, false)) return false;
-  isInterrupted = !staysOffAfterChoice;
+  if (!isOn) return false;
+  isOn = false;
+  willResume = !staysOffAfterChoice;
   return true;
 }
 
-bool AutoMode::Continue() {
-  if (!std::exchange(isInterrupted, false) || staysOffAfterChoice) return false;
-  return isOn = true;
+bool AutoMode::Resume() {
+  // The setting may have changed since the interruption.
+  const bool resumes = willResume && !staysOffAfterChoice;
+  willResume = false;
+  if (resumes) isOn = true;
+  return resumes;
 }
 
 }  // namespace Plotvane

@@ -4,36 +4,37 @@
 
 namespace Plotvane {
 
-/// Reads on by itself: each text stands for a while, a long one longer, then the story goes on. Choices and
-/// pop-ups interrupt it.
+/// Timer for auto mode, in which the story continues by itself after each text. Long texts stay longer.
+/// Choices and pop-ups interrupt auto mode.
 class AutoMode {
  public:
-  /// A tap only ends it.
+  /// Whether a tap only stops auto mode, without continuing the story.
   bool stopsOnTap = true;
-  /// What a choice or a pop-up has interrupted doesn't come back by itself.
+  /// Whether auto mode stays off after a choice or a pop-up has interrupted it.
   bool staysOffAfterChoice = true;
 
   bool IsOn() const { return isOn; }
-  void Set(bool on) { isOn = on; }
+  void SetOn(bool on) { isOn = on; }
 
-  /// From 0, slow, to 1.
+  /// `speed` goes from 0 (slow) to 1 (fast).
   void SetSpeed(float speed);
-  /// A text of so many 16-bit units stands there now.
-  void Begin(std::size_t length);
-  /// Whether the text has stood long enough. Call once per frame.
-  bool Wait(float seconds);
+  /// Starts the timer for a new text. `length` is in UTF-16 code units.
+  void StartTimer(std::size_t length);
+  /// Must be called once per frame. Returns true when the text has been shown long enough.
+  bool UpdateTimer(float seconds);
 
-  /// The reader is asked something. Whether it was on.
+  /// Call when a choice or a pop-up appears. Returns false if auto mode was already off.
   bool Interrupt();
-  /// The answer is there. Whether it goes on.
-  bool Continue();
+  /// Call when the player has answered. Returns true if this turns auto mode on again.
+  bool Resume();
 
  private:
   bool isOn = false;
-  bool isInterrupted = false;
-  float shortest = 2;
-  float perUnit = 0.03f;
-  float timeLeft = 0;
+  bool willResume = false;
+  /// How long even the shortest text is shown.
+  float minSeconds = 2;
+  float secondsPerCodeUnit = 0.03f;
+  float secondsLeft = 0;
 };
 
 }  // namespace Plotvane

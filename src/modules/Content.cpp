@@ -14,17 +14,13 @@ Content::Content(Engine& engine) : engine(engine) {
   using enum CommandEffects::RunPolicy;
   using enum CommandEffects::Afterwards;
   effects.On<UI::Text>(UnlessSkipped, [this](const UI::Text& text) { ShowText(text); })
-      .On<UI::HideText>(UnlessSkipped, [this](const UI::HideText&) { textShown = false; })
+      .On<UI::HideText>(UnlessSkipped, [this](const UI::HideText&) { hasText = false; })
       .On<UI::WaitInput>(
-          UnlessFastForwarding,
-          [this](const UI::WaitInput& wait) {
-            waitTarget = wait.nextID;
-            waitSegment = this->engine.Timeline().CurrentSegment();
-          },
-          StopClock)
-      .On<UI::Choice>(UnlessFastForwarding, [this](const UI::Choice& choice) { OfferChoice(choice); })
-      .OnPrepare<UI::Popup>(
-          [this](CommandTimeline& timeline, const auto& popup, IResources&) { PlacePopup(timeline, popup); })
+          UnlessFastForwarding, [this](const UI::WaitInput& wait) { StartWait(wait); }, StopClock)
+      .On<UI::Choice>(UnlessFastForwarding, [this](const UI::Choice& option) { AddOption(option); })
+      .OnPrepare<UI::Popup>([this](CommandTimeline& timeline, const auto& popup, IResources&) {
+        PreparePopup(timeline, popup);
+      })
       .On<UI::PopupYesNo>(
           UnlessFastForwarding, [this](const UI::PopupYesNo& question) { ShowYesNo(question); }, StopClock)
       .On<UI::ChapterEnd>(
@@ -67,86 +63,127 @@ void Content::SetUiHost(IUiHost* host) {
 }
 
 void Content::SetListener(IListener* newListener) {
-  static IListener nobody;
-  listener = newListener ? newListener : &nobody;
+  static IListener nullListener;
+  listener = newListener ? newListener : &nullListener;
 }
 
 bool Content::Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) {
   return uiHost && effects.Apply(timeline, command, resources);
 }
 
+void Content::OnStateStart(CommandTimeline&, const CommandList&, IResources&) {
+  isPausedByPlayer = false;
+  hasText = false;
+  waitTarget.reset();
+  currentText.reset();
+  shownSpeaker.clear();
+  shownText.clear();
+  pendingTarget.reset();
+  if (!uiHost) return;
+  const bool hadOptions = std::exchange(hasOptions, false);
+  const bool hadPopups = std::exchange(openPopups, 0) > 0;
+  if (hadOptions) uiHost->ClearQuestions();
+  if (hadPopups) uiHost->CloseDialogs();
+}
+
+// --- Texts and waits
+
 void Content::ShowText(const UI::Text& text) {
   if (!uiHost) return;
-  textShown = true;
+  hasText = true;
   currentText = text;
   shownSpeaker = engine.ReplaceVariables(text.speaker);
   shownText = engine.ReplaceVariables(text.text);
   uiHost->SetText(shownSpeaker, shownText);
-  textBoxVisible = true;
+  isTextBoxVisible = true;
   uiHost->SetTextBoxVisible(true);
-  autoMode.Begin(Utf16Length(shownText));
-  typingBegins =
+  autoMode.StartTimer(Utf16Length(shownText));
+  hasJustStartedTyping =
       !text.disableTyping && engine.IsPlaying() && typingEnabled && !engine.Timeline().IsReplaying();
-  if (!typingBegins) uiHost->CompleteTyping();
+  if (!hasJustStartedTyping) uiHost->CompleteTyping();
 }
 
-void Content::OfferChoice(const UI::Choice& choice) {
-  if (!uiHost || (!choice.condition.empty() && !engine.CheckCondition(choice.condition))) return;
+void Content::OnVariablesChanged(const Engine::Variables&) {
+  if (!uiHost || !currentText || !hasText) return;
+  std::string speaker = engine.ReplaceVariables(currentText->speaker);
+  std::string text = engine.ReplaceVariables(currentText->text);
+  if (speaker == shownSpeaker && text == shownText) return;
+  shownSpeaker = std::move(speaker);
+  shownText = std::move(text);
+  uiHost->SetText(shownSpeaker, shownText);
+  if (!hasJustStartedTyping) uiHost->CompleteTyping();
+}
+
+void Content::StartWait(const UI::WaitInput& wait) {
+  waitTarget = wait.nextID;
+  waitSegment = engine.Timeline().CurrentSegment();
+}
+
+// --- Choices
+
+void Content::AddOption(const UI::Choice& option) {
+  const bool isAvailable = option.condition.empty() || engine.CheckCondition(option.condition);
+  if (!uiHost || !isAvailable) return;
   InterruptAutoMode();
-  choicesShown = true;
-  uiHost->AddQuestion(engine.ReplaceVariables(choice.text), choice.purchaseID,
-                      [this, choice] { SelectChoice(choice); });
+  hasOptions = true;
+  uiHost->AddQuestion(engine.ReplaceVariables(option.text), option.purchaseID,
+                      [this, option] { SelectOption(option); });
 }
 
-void Content::SelectChoice(const UI::Choice& choice) {
-  if (!engine.IsPlaying() || !choice.nextID || choice.nextID->empty()) return;
-  if (!listener->OnChoice(choice.id, *choice.nextID, choice.purchaseID)) return;
-  // The start of the next state takes the answers away. Within this one, nothing else does.
-  const std::string target = *choice.nextID;
-  if (engine.Timeline().HasEvent(target)) {
-    choicesShown = false;
+void Content::SelectOption(const UI::Choice& option) {
+  if (!engine.IsPlaying() || !option.nextID || option.nextID->empty()) return;
+  if (!listener->OnChoice(option.id, *option.nextID, option.purchaseID)) return;
+  // Copy the target: `ClearQuestions` may destroy the action that `option` belongs to.
+  const std::string target = *option.nextID;
+  // The start of another state removes the options. Within the same state, they must be removed here.
+  const bool isInSameState = engine.Timeline().HasEvent(target);
+  if (isInSameState) {
+    hasOptions = false;
     uiHost->ClearQuestions();
   }
-  ContinueAt(target);
-  ContinueAutoMode();
+  JumpWhenPlaying(target);
+  ResumeAutoMode();
 }
 
-void Content::PlacePopup(CommandTimeline& timeline, const std::shared_ptr<UI::Popup>& popup) {
+// --- Pop-ups
+
+void Content::PreparePopup(CommandTimeline& timeline, const std::shared_ptr<UI::Popup>& popup) {
   InterruptAutoMode();
-  // Behind all that the pop-up stops.
-  const std::string afterPopup = Command::NewId();
-  timeline.AddEvent(popup->id, popup->startTime, [this, &timeline, popup, afterPopup](float) {
-    if (!timeline.IsFastForwarding()) ShowPopup(*popup, afterPopup);
+  const std::string nextId = Command::NewId();
+  timeline.AddEvent(popup->id, popup->startTime, [this, &timeline, popup, nextId](float) {
+    if (!timeline.IsFastForwarding()) ShowPopup(*popup, nextId);
   });
+  // Stop the clock after the pop-up. Closing it jumps to the marker at the start of the next segment.
   timeline.AddSegment();
-  timeline.AddMarker(afterPopup);
+  timeline.AddMarker(nextId);
 }
 
-void Content::ShowPopup(const UI::Popup& popup, const std::string& afterPopup) {
+void Content::ShowPopup(const UI::Popup& popup, const std::string& nextId) {
   if (!uiHost) return;
   ++openPopups;
-  uiHost->ShowMessage(popup.title, popup.text, [this, afterPopup] {
+  uiHost->ShowMessage(popup.title, popup.text, [this, nextId] {
     --openPopups;
-    ContinueAt(afterPopup);
-    if (!choicesShown) ContinueAutoMode();
+    JumpWhenPlaying(nextId);
+    if (!hasOptions) ResumeAutoMode();
   });
 }
 
-void Content::ShowYesNo(const UI::PopupYesNo& popup) {
+void Content::ShowYesNo(const UI::PopupYesNo& question) {
   if (!uiHost) return;
   ++openPopups;
-  auto answer = [this](const Engine::Target& target) {
-    return [this, target] {
-      --openPopups;
-      if (!target || target->empty()) return;
-      listener->OnYesNoAnswer(*target);
-      ContinueAt(*target);
-    };
-  };
-  uiHost->ShowYesNoModal(popup.title, popup.text, answer(popup.nextYesID), answer(popup.nextNoID));
+  uiHost->ShowYesNoModal(
+      question.title, question.text, [this, nextId = question.nextYesID] { AnswerYesNo(nextId); },
+      [this, nextId = question.nextNoID] { AnswerYesNo(nextId); });
 }
 
-void Content::ContinueAt(const std::string& target) {
+void Content::AnswerYesNo(const Engine::Target& nextId) {
+  --openPopups;
+  if (!nextId || nextId->empty()) return;
+  listener->OnYesNoAnswer(*nextId);
+  JumpWhenPlaying(*nextId);
+}
+
+void Content::JumpWhenPlaying(const std::string& target) {
   if (engine.IsPlaying()) {
     engine.Jump(target);
   } else {
@@ -154,33 +191,22 @@ void Content::ContinueAt(const std::string& target) {
   }
 }
 
-void Content::OnStateStart(CommandTimeline&, const CommandList&, IResources&) {
-  held = false;
-  textShown = false;
-  waitTarget.reset();
-  currentText.reset();
-  shownSpeaker.clear();
-  shownText.clear();
-  pendingTarget.reset();
-  if (!uiHost) return;
-  if (std::exchange(choicesShown, false)) uiHost->ClearQuestions();
-  if (std::exchange(openPopups, 0) > 0) uiHost->CloseDialogs();
-}
-
 // --- Auto mode and settings
 
 void Content::SetAutoMode(bool on) {
   if (on == autoMode.IsOn()) return;
-  autoMode.Set(on);
+  autoMode.SetOn(on);
   if (uiHost) uiHost->SetAutoIcon(on);
 }
 
 void Content::InterruptAutoMode() {
-  if (autoMode.Interrupt() && uiHost) uiHost->SetAutoIcon(false);
+  const bool wasOn = autoMode.Interrupt();
+  if (wasOn && uiHost) uiHost->SetAutoIcon(false);
 }
 
-void Content::ContinueAutoMode() {
-  if (autoMode.Continue() && uiHost) uiHost->SetAutoIcon(true);
+void Content::ResumeAutoMode() {
+  const bool hasResumed = autoMode.Resume();
+  if (hasResumed && uiHost) uiHost->SetAutoIcon(true);
 }
 
 void Content::ApplyTextSettings(bool isOn, bool stopAutoOnTap, bool keepAutoOffAfterChoice) {
@@ -195,18 +221,7 @@ void Content::ApplyPlaybackSettings(const PlaybackSettings& settings) {
   typingEnabled = settings.textAnimation;
 }
 
-void Content::OnVariablesChanged(const Engine::Variables&) {
-  if (!uiHost || !currentText || !textShown) return;
-  std::string speaker = engine.ReplaceVariables(currentText->speaker);
-  std::string text = engine.ReplaceVariables(currentText->text);
-  if (speaker == shownSpeaker && text == shownText) return;
-  shownSpeaker = std::move(speaker);
-  shownText = std::move(text);
-  uiHost->SetText(shownSpeaker, shownText);
-  if (!typingBegins) uiHost->CompleteTyping();
-}
-
-// --- The story screen as a view
+// --- Drawing, which is left to the UI
 
 int Content::GetDepth() {
   auto* view = dynamic_cast<Engine::View*>(uiHost);

@@ -12,8 +12,10 @@
 
 namespace Plotvane {
 
-/// What the reader deals with: texts, waits, choices, pop-ups and the ends of chapters; taps, auto mode, and
-/// the hold in which the text box is hidden to look at the scene.
+/// Implements everything that the player reads and responds to: texts, choices, pop-ups and the ends of
+/// chapters. Also handles taps, auto mode and the pause in which the text box is hidden.
+///
+/// Taps and the update of each frame are in ContentTaps.cpp.
 class Content : public Engine::Module,
                 public Engine::ModuleCloner,
                 public Engine::View,
@@ -28,20 +30,19 @@ class Content : public Engine::Module,
 
   explicit Content(Engine& engine);
 
-  /// The screen that shows it all; without one the commands have no effect. Its text box and ready icon are
-  /// hidden.
+  /// Sets the UI and hides its text box and ready icon. Without a UI (null), the commands have no effect.
   void SetUiHost(IUiHost* host);
-  /// Who keeps the reader's position; none hears nothing.
+  /// Sets the listener that saves the player's progress. It may be null.
   void SetListener(IListener* newListener);
 
   void SetAutoMode(bool on);
   bool IsAutoMode() const { return autoMode.IsOn(); }
   /// Whether the text is complete and the story needs a tap or a choice to continue.
-  bool IsWaitingForPlayer() const { return readyIconShown; }
+  bool IsWaitingForPlayer() const { return isReadyIconVisible; }
   /// Whether a tap anywhere continues the story.
   bool IsWaitingForTap() const { return waitTarget && waitSegment == engine.Timeline().CurrentSegment(); }
   /// Whether the player has hidden the text box to look at the scene. The story is paused until the next tap.
-  bool IsPausedByPlayer() const { return held; }
+  bool IsPausedByPlayer() const { return isPausedByPlayer; }
   /// Hides the text box and stops the story until the next tap.
   void PauseIfRunning();
 
@@ -61,20 +62,34 @@ class Content : public Engine::Module,
   bool OnInput(int x, int y, int screenWidth, int screenHeight) override;
 
  private:
-  /// What a tap does: completes the text, then passes the wait. Whether it did anything.
-  bool Advance();
+  // Commands.
   void ShowText(const Commands::UI::Text& text);
-  void OfferChoice(const Commands::UI::Choice& choice);
-  void PlacePopup(CommandTimeline& timeline, const std::shared_ptr<Commands::UI::Popup>& popup);
-  void SelectChoice(const Commands::UI::Choice& choice);
-  void ShowPopup(const Commands::UI::Popup& popup, const std::string& afterPopup);
-  void ShowYesNo(const Commands::UI::PopupYesNo& popup);
-  /// Jumps there, or does so as soon as the engine plays again.
-  void ContinueAt(const std::string& target);
-  bool IsAnswerDue() const;
-  void InterruptAutoMode();
-  void ContinueAutoMode();
+  void StartWait(const Commands::UI::WaitInput& wait);
+  /// Shows an option if its condition is true.
+  void AddOption(const Commands::UI::Choice& option);
+  void SelectOption(const Commands::UI::Choice& option);
+  /// Adds the timeline entries of a pop-up.
+  void PreparePopup(CommandTimeline& timeline, const std::shared_ptr<Commands::UI::Popup>& popup);
+  /// `nextId`: where the story continues when the player closes the pop-up.
+  void ShowPopup(const Commands::UI::Popup& popup, const std::string& nextId);
+  void ShowYesNo(const Commands::UI::PopupYesNo& question);
+  void AnswerYesNo(const Engine::Target& nextId);
+  /// Jumps now or, if the engine isn't playing, as soon as it is.
+  void JumpWhenPlaying(const std::string& target);
+
+  // Taps and frames.
+  /// Handles a tap, or continues in auto mode. Ends the player's pause, completes the current text or
+  /// continues after a wait, whichever applies first. Returns true if the tap must not reach other modules.
+  bool AdvanceStory();
+  void ContinueAfterWait();
+  /// Whether the story needs the answer to a choice or a pop-up, or still has to jump to where it leads.
+  bool IsAnswerPending() const;
   void SetPaused(bool paused);
+  void UpdateTextBox();
+  void UpdateReadyIcon(bool isReady);
+
+  void InterruptAutoMode();
+  void ResumeAutoMode();
 
   Engine& engine;
   IUiHost* uiHost = nullptr;
@@ -82,62 +97,67 @@ class Content : public Engine::Module,
   CommandEffects effects;
 
   AutoMode autoMode;
+  /// Player's setting: whether texts are typed out instead of appearing at once.
   bool typingEnabled = true;
-  /// The text began to type out in this frame: a variable that changes with it must not complete it.
-  bool typingBegins = false;
+  /// Whether the text started typing in this frame. If a variable changes in the same frame, the text must be
+  /// replaced without completing it.
+  bool hasJustStartedTyping = false;
 
-  bool held = false;
-  bool textShown = false;
-  bool textBoxVisible = false;
-  bool readyIconShown = false;
-  bool choicesShown = false;
+  bool isPausedByPlayer = false;
+  /// Whether the story shows a text at the moment. The text box is still hidden while the player has paused.
+  bool hasText = false;
+  bool isTextBoxVisible = false;
+  bool isReadyIconVisible = false;
+  bool hasOptions = false;
   int openPopups = 0;
-  /// As it stands in the story, with variables.
+  /// The current text before its variables are replaced.
   std::optional<Commands::UI::Text> currentText;
+  /// Speaker and text as they are shown.
   std::string shownSpeaker;
   std::string shownText;
 
-  /// Where the wait leads that the story has reached. One that leads nowhere is never passed.
+  /// Where the story continues after the wait that it has reached. Without a value, only a choice, a
+  /// clickable object or the like continues it.
   std::optional<std::string> waitTarget;
-  /// Whoever leaves it by a touch or an answer has left the wait, too.
+  /// Timeline segment of the wait. The wait is over when a jump leaves the segment.
   std::size_t waitSegment = 0;
-  /// Where an answer leads that was given while the engine did not play.
+  /// Target of a jump that has to wait until the engine plays again.
   std::optional<std::string> pendingTarget;
 };
 
-/// The story screen as this module drives it. Answers come back through the actions, once each, on the main
-/// thread.
+/// The UI that shows texts, choices and dialogs. It must call actions on the main thread, and only one action
+/// per dialog.
 class Content::IUiHost {
  public:
   using Action = Content::Action;
 
   virtual ~IUiHost() = default;
   virtual void SetTextBoxVisible(bool visible) = 0;
-  /// Begins to type the text out; variables are filled in already.
+  /// Starts typing a text. Its variables are already replaced.
   virtual void SetText(const std::string& speaker, const std::string& text) = 0;
   virtual void SetBackgroundAlpha(float alpha) = 0;
   virtual void CompleteTyping() = 0;
   virtual bool IsTypingDone() = 0;
   virtual void SetAutoIcon(bool on) = 0;
-  /// The mark that a tap leads on.
+  /// Shows or hides the icon for "tap to continue".
   virtual void SetReadyIcon(bool visible) = 0;
   virtual void ClearQuestions() = 0;
-  /// Adds an option to those shown.
+  /// Adds an option to the current choice.
   virtual void AddQuestion(const std::string& text, const std::string& purchaseID, Action onChoice) = 0;
-  /// Closes all dialogs without an answer: their actions must not run.
+  /// Closes all dialogs without calling their actions.
   virtual void CloseDialogs() = 0;
   virtual void ShowMessage(const std::string& title, const std::string& text, Action onClose) = 0;
   virtual void ShowYesNoModal(const std::string& title, const std::string& text, Action onYes,
                               Action onNo) = 0;
 };
 
-/// Hears how far the reader has come. Who listens names only what it needs.
+/// Receives notifications about the player's progress. All functions are optional.
 class Content::IListener {
  public:
   virtual ~IListener() = default;
-  /// A wait is passed; the story goes on at `nextCommandId`.
+  /// The player, or auto mode, has continued after a wait. The story continues at `nextCommandId`.
   virtual void OnInput(const Engine::Target& /*nextCommandId*/) {}
-  /// An option was picked. False refuses it.
+  /// The player has selected an option. Return false to reject it: the choice then stays open.
   virtual bool OnChoice(const std::string& /*commandId*/, const std::string& /*nextCommandId*/,
                         const std::string& /*purchaseId*/) {
     return true;
@@ -147,9 +167,9 @@ class Content::IListener {
   virtual void OnChapterEnd(const std::string& /*commandId*/) {}
   virtual void OnJumpToChapter(const std::string& /*commandId*/, const std::string& /*nextChapterId*/) {}
   virtual void OnEpisodeEnd(const std::string& /*commandId*/) {}
-  /// The text box was hidden to look at the scene, or comes back.
+  /// The player has hidden the text box to look at the scene, or has ended that pause.
   virtual void OnPause(bool /*paused*/) {}
-  /// A tap had no effect, as there was nothing to continue or to choose.
+  /// A tap had no effect because there was nothing to continue or to choose.
   virtual void OnTapIgnored() {}
 };
 

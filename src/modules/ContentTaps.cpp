@@ -1,55 +1,60 @@
-// What taps, the back key and auto mode do while a story is read.
+// Taps, the back key, auto mode and the player's pause.
 
 #include <utility>
 
 #include "modules/Content.h"
 
 namespace Plotvane {
-
 namespace {
 
-/// The clock counts as arrived when less than this is left, in seconds.
-constexpr float NearEnd = 0.01f;
+/// The story waits for the player if the timeline's segment ends in less than this.
+constexpr float MaxRemainingSeconds = 0.01f;
 
 }  // namespace
 
 bool Content::OnInput(int, int, int, int) {
   if (autoMode.IsOn() && autoMode.stopsOnTap) {
     SetAutoMode(false);
-    // Whoever had hidden the text wants it back.
-    if (!held) return true;
+    // If the player has paused, the same tap must also end the pause.
+    if (!isPausedByPlayer) return true;
   }
-  if (Advance()) return true;
-  if (!textShown && !IsAnswerDue()) listener->OnTapIgnored();
+  if (AdvanceStory()) return true;
+  if (!hasText && !IsAnswerPending()) listener->OnTapIgnored();
   return false;
 }
 
 bool Content::IsBlockingInput() {
-  return !held && IsAnswerDue();
+  return !isPausedByPlayer && IsAnswerPending();
 }
 
-bool Content::IsAnswerDue() const {
-  return choicesShown || openPopups > 0 || pendingTarget;
+bool Content::IsAnswerPending() const {
+  return hasOptions || openPopups > 0 || pendingTarget;
 }
 
-bool Content::Advance() {
+bool Content::AdvanceStory() {
   if (engine.IsPreparing()) return false;
-  if (held) {
+  if (isPausedByPlayer) {
     SetPaused(false);
-    return IsAnswerDue();
+    // If no answer is pending, the same tap may also activate an object in the scene.
+    return IsAnswerPending();
   }
-  if (!engine.IsPlaying() || choicesShown || openPopups > 0) return false;
-  bool moved = engine.FinishSpan();
+  if (!engine.IsPlaying() || hasOptions || openPopups > 0) return false;
+
+  const bool hasFastForwarded = engine.FinishSpan();
   if (uiHost && !uiHost->IsTypingDone()) {
     uiHost->CompleteTyping();
     return true;
   }
-  if (moved) return true;
+  if (hasFastForwarded) return true;
   if (!IsWaitingForTap()) return false;
-  Engine::Target target = std::exchange(waitTarget, std::nullopt);
+  ContinueAfterWait();
+  return true;
+}
+
+void Content::ContinueAfterWait() {
+  const Engine::Target target = std::exchange(waitTarget, std::nullopt);
   listener->OnInput(target);
   engine.Jump(target);
-  return true;
 }
 
 void Content::PauseIfRunning() {
@@ -59,28 +64,38 @@ void Content::PauseIfRunning() {
 void Content::SetPaused(bool paused) {
   engine.SetPaused(paused);
   listener->OnPause(paused);
-  held = paused;
+  isPausedByPlayer = paused;
 }
 
 void Content::UpdateModule(CommandTimeline& timeline, float) {
-  typingBegins = false;
-  bool visible = textShown && !held;
-  if (visible != textBoxVisible) {
-    textBoxVisible = visible;
-    if (uiHost) uiHost->SetTextBoxVisible(visible);
-  }
+  hasJustStartedTyping = false;
+  UpdateTextBox();
   if (pendingTarget && engine.IsPlaying()) {
     engine.Jump(std::exchange(pendingTarget, std::nullopt));
     return;
   }
 
-  bool ready = timeline.GetRemaining() < NearEnd && (!uiHost || uiHost->IsTypingDone());
-  if (uiHost && ready != readyIconShown) {
-    readyIconShown = ready;
-    uiHost->SetReadyIcon(ready);
+  const bool isTypingDone = !uiHost || uiHost->IsTypingDone();
+  const bool isReady = isTypingDone && timeline.GetRemaining() < MaxRemainingSeconds;
+  UpdateReadyIcon(isReady);
+  if (autoMode.IsOn() && !engine.IsPaused()) {
+    const bool hasTimePassed = autoMode.UpdateTimer(engine.Frame().seconds);
+    if (hasTimePassed && isReady) AdvanceStory();
   }
-  if (autoMode.IsOn() && !engine.IsPaused() && autoMode.Wait(engine.Frame().seconds) && ready) Advance();
-  if (held && engine.Frame().backPressed) SetPaused(false);
+  if (isPausedByPlayer && engine.Frame().backPressed) SetPaused(false);
+}
+
+void Content::UpdateTextBox() {
+  const bool isVisible = hasText && !isPausedByPlayer;
+  if (isTextBoxVisible == isVisible) return;
+  isTextBoxVisible = isVisible;
+  if (uiHost) uiHost->SetTextBoxVisible(isVisible);
+}
+
+void Content::UpdateReadyIcon(bool isReady) {
+  if (!uiHost || isReadyIconVisible == isReady) return;
+  isReadyIconVisible = isReady;
+  uiHost->SetReadyIcon(isReady);
 }
 
 }  // namespace Plotvane

@@ -7,12 +7,12 @@
 
 namespace Plotvane {
 
-/// Moves the text box sideways.
+/// Handles the experimental command that moves the text box horizontally.
 class Experimental : public Engine::Module {
  public:
   Experimental();
 
-  /// Sets the horizontal position of the text box in its parent; given by the story screen.
+  /// Moves the text box by `x` to the right of its position in the layout. Set by the story screen.
   std::function<void(float x)> moveTextBox;
 
   bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override {

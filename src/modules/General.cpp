@@ -7,16 +7,18 @@ namespace Plotvane {
 General::General(Engine& engine) {
   using enum CommandEffects::RunPolicy;
   using enum CommandEffects::Afterwards;
-  const auto jump = [&engine](const Engine::Target& target) {
-    if (!engine.IsPaused()) engine.Jump(target);
-  };
   effects
       .On<Commands::Jump>(
-          UnlessFastForwarding, [=](const Commands::Jump& command) { jump(command.nextID); }, StopClock)
+          UnlessFastForwarding,
+          [&engine](const Commands::Jump& command) {
+            if (!engine.IsPaused()) engine.Jump(command.nextID);
+          },
+          StopClock)
       .On<Commands::Condition>(
           UnlessFastForwarding,
-          [=, &engine](const Commands::Condition& branch) {
-            jump(engine.CheckCondition(branch.condition) ? branch.nextID : branch.elseID);
+          [&engine](const Commands::Condition& command) {
+            const bool isTrue = engine.CheckCondition(command.condition);
+            if (!engine.IsPaused()) engine.Jump(isTrue ? command.nextID : command.elseID);
           },
           StopClock)
       .On<Commands::Expression>(UnlessSkipped, [&engine](const Commands::Expression& command) {

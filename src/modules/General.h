@@ -5,7 +5,7 @@
 
 namespace Plotvane {
 
-/// Jumps, expressions and conditions: the flow of a story.
+/// Handles the commands that control the flow of a story: jumps, conditions and assignments of variables.
 class General : public Engine::Module {
  public:
   explicit General(Engine& engine);

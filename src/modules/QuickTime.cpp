@@ -10,20 +10,23 @@ using Commands::QTE::Count, Commands::QTE::Rythm;
 QuickTime::QuickTime(Engine& engine, Media& media) : engine(engine), media(media) {
   using enum CommandEffects::RunPolicy;
   using enum CommandEffects::Afterwards;
-  const auto begin = [this](const auto& command, QuickTimeGame game) {
-    currentGame = std::move(game);
-    successTarget = command.nextID;
-    failTarget = command.failID;
-  };
   effects
       .On<Count>(
-          UnlessFastForwarding, [=](const Count& command) { begin(command, CountGame(command)); }, StopClock)
+          UnlessFastForwarding, [this](const Count& command) { StartGame(command, CountGame(command)); },
+          StopClock)
       .On<Rythm>(
           UnlessFastForwarding,
-          [=](const Rythm& command, const CommandEffects::EventContext& context) {
-            begin(command, RhythmGame(command, context.resources));
+          [this](const Rythm& command, const CommandEffects::EventContext& context) {
+            StartGame(command, RhythmGame(command, context.resources));
           },
           StopClock);
+}
+
+template <class Command>
+void QuickTime::StartGame(const Command& command, QuickTimeGame game) {
+  currentGame = std::move(game);
+  successTarget = command.nextID;
+  failTarget = command.failID;
 }
 
 void QuickTime::PrepareResources(const CommandList& commands, IResourceRequests& requests) {
@@ -42,20 +45,27 @@ void QuickTime::OnStateStart(CommandTimeline&, const CommandList&, IResources&) 
 
 void QuickTime::UpdateModule(CommandTimeline&, float seconds) {
   const FrameInput& frame = engine.Frame();
-  const bool pressed = (frame.pointerPressed && frame.CursorWithinScreen()) || frame.spacePressed;
-  const auto play = [&](auto& game) {
-    if constexpr (!std::is_same_v<decltype(game), std::monostate&>) {
-      game.Update(seconds, pressed);
-      // A jump is refused while a state is being prepared: the game asks again in the next frame.
-      if (!game.IsFinished() || engine.IsPreparing()) return;
-      const bool ok = game.Succeeded();
-      Log::Info(ok ? "finished! True" : "finished! False");
-      const std::optional<std::string> target = ok ? successTarget : failTarget;
-      currentGame.emplace<std::monostate>();
-      if (target) engine.JumpByDecision(target);
-    }
-  };
-  std::visit(play, currentGame);
+  const bool isPressed = (frame.pointerPressed && frame.CursorWithinScreen()) || frame.spacePressed;
+  if (auto* const countGame = std::get_if<CountGame>(&currentGame)) {
+    UpdateGame(*countGame, seconds, isPressed);
+  } else if (auto* const rhythmGame = std::get_if<RhythmGame>(&currentGame)) {
+    UpdateGame(*rhythmGame, seconds, isPressed);
+  }
+}
+
+template <class Game>
+void QuickTime::UpdateGame(Game& game, float seconds, bool isPressed) {
+  game.Update(seconds, isPressed);
+  // The engine ignores jumps while it prepares a state. Keep the finished game until the jump is possible.
+  if (game.IsFinished() && !engine.IsPreparing()) FinishGame(game.Succeeded());
+}
+
+void QuickTime::FinishGame(bool hasSucceeded) {
+  Log::Info(hasSucceeded ? "finished! True" : "finished! False");
+  currentGame.emplace<std::monostate>();
+  // Copy the target: the jump may start another game, which replaces the member.
+  const Engine::Target target = hasSucceeded ? successTarget : failTarget;
+  if (target) engine.JumpByDecision(target);
 }
 
 }  // namespace Plotvane

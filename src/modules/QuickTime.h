@@ -1,8 +1,5 @@
 #pragma once
 
-#include <optional>
-#include <string>
-
 #include "engine/CommandEffects.h"
 #include "engine/Module.h"
 #include "media/Media.h"
@@ -10,12 +7,12 @@
 
 namespace Plotvane {
 
-/// Interrupts a story with small games whose outcome decides how it goes on.
+/// Runs quick-time events: small games of skill whose outcome decides how the story continues.
 class QuickTime : public Engine::Module {
  public:
   QuickTime(Engine& engine, Media& media);
 
-  /// What a screen has to show; it moves on with every frame, also while the story is paused.
+  /// The game that the UI has to show. It continues while the story's clock is paused.
   const QuickTimeGame& CurrentGame() const { return currentGame; }
 
   void PrepareResources(const CommandList& commands, IResourceRequests& requests) override;
@@ -26,11 +23,19 @@ class QuickTime : public Engine::Module {
   void UpdateModule(CommandTimeline& timeline, float seconds) override;
 
  private:
+  /// `Command` is `Commands::QTE::Count` or `Rythm`.
+  template <class Command>
+  void StartGame(const Command& command, QuickTimeGame game);
+  template <class Game>
+  void UpdateGame(Game& game, float seconds, bool isPressed);
+  /// Ends the current game and jumps to the command that its outcome leads to.
+  void FinishGame(bool hasSucceeded);
+
   Engine& engine;
   Media& media;
   CommandEffects effects;
   QuickTimeGame currentGame;
-  std::optional<std::string> successTarget, failTarget;
+  Engine::Target successTarget, failTarget;
 };
 
 }  // namespace Plotvane

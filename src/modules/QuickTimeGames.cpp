@@ -5,19 +5,20 @@
 namespace Plotvane {
 namespace {
 
-/// Distance from frame to frame, in frames: close enough to keep a beat, far enough for a press to mean one.
-constexpr float Spacing = 2.5f;
-/// How long an unhurried frame takes over the track, in seconds.
-constexpr float UsualCrossing = 3;
+/// Distance between the centers of two frames, in frame widths. Closer frames would make it unclear which of
+/// them a press is for.
+constexpr float FrameSpacing = 2.5f;
+/// How long a frame takes to cross the track if the story doesn't set a speed.
+constexpr float DefaultCrossingSeconds = 3;
 
-float PositiveOr(float value, float otherwise) {
-  return value > 0 ? value : otherwise;
+float PositiveOr(float value, float fallback) {
+  return value > 0 ? value : fallback;
 }
 
 }  // namespace
 
-void CountGame::Update(float seconds, bool pressed) {
-  if (pressed) ++pressCount;
+void CountGame::Update(float seconds, bool isPressed) {
+  if (isPressed) ++pressCount;
   timeLeft -= seconds;
 }
 
@@ -28,29 +29,39 @@ RhythmGame::RhythmGame(const Commands::QTE::Rythm& newCommand, IResources& resou
       background(resources.Get<Texture>({newCommand.bkgImg})),
       mark(resources.Get<Texture>({newCommand.markImg})),
       command(newCommand),
-      speed(PositiveOr(command.speed, width / UsualCrossing)) {
+      speed(PositiveOr(command.speed, width / DefaultCrossingSeconds)) {
+  // The first frame starts just beyond the right end of the track.
   float x = width + height / 2;
   for (const std::string& path : command.frames) {
     frames.push_back({resources.Get<Texture>({path}), x});
-    x += Spacing * height;
+    x += FrameSpacing * height;
   }
 }
 
-void RhythmGame::Update(float seconds, bool pressed) {
-  // The player pressed at what the last picture showed.
-  const auto next = std::ranges::find(frames, Outcome::Pending, &Frame::outcome);
-  if (pressed && next != frames.end()) {
-    const float distance = next->x - markX;
-    if (distance <= height / 2) {
-      next->outcome = Outcome::Passed;
-    } else if (distance <= height * 3 / 2) {
-      next->outcome = Outcome::Failed;
-    }
-  }
+void RhythmGame::Update(float seconds, bool isPressed) {
+  // Judge the press before the frames move: the player reacted to the positions that were on the screen.
+  if (isPressed) HandlePress();
   for (Frame& frame : frames) {
     frame.x -= speed * seconds;
-    if (frame.outcome == Outcome::Pending && frame.x < markX - height / 2) frame.outcome = Outcome::Failed;
+    if (frame.outcome == Outcome::Pending && HasMissedMark(frame)) frame.outcome = Outcome::Failed;
   }
+}
+
+void RhythmGame::HandlePress() {
+  const auto next = std::ranges::find(frames, Outcome::Pending, &Frame::outcome);
+  if (next == frames.end()) return;
+  const float distance = next->x - markX;
+  const float maxPassDistance = height / 2;
+  const float maxFailDistance = height * 3 / 2;
+  if (distance <= maxPassDistance) {
+    next->outcome = Outcome::Passed;
+  } else if (distance <= maxFailDistance) {
+    next->outcome = Outcome::Failed;
+  }
+}
+
+bool RhythmGame::HasMissedMark(const Frame& frame) const {
+  return frame.x < markX - height / 2;
 }
 
 bool RhythmGame::IsFinished() const {
@@ -58,9 +69,10 @@ bool RhythmGame::IsFinished() const {
 }
 
 bool RhythmGame::Succeeded() const {
-  // A game without frames can't be lost.
-  return frames.empty() || std::ranges::count(frames, Outcome::Passed, &Frame::outcome) >
-                               std::ranges::count(frames, Outcome::Failed, &Frame::outcome);
+  if (frames.empty()) return true;
+  const auto passed = std::ranges::count(frames, Outcome::Passed, &Frame::outcome);
+  const auto failed = std::ranges::count(frames, Outcome::Failed, &Frame::outcome);
+  return passed > failed;
 }
 
 const Commands::QTE::Rythm::Color& RhythmGame::ColorOf(const Frame& frame) const {

@@ -9,59 +9,67 @@
 
 namespace Plotvane {
 
-// The quick-time games. All that a screen has to show of them is public.
+// The rules of the quick-time games. Public members are what the UI shows.
 
-/// Press often enough before the time runs out. It lasts its whole time, however soon the count is reached.
+/// The player has to press a certain number of times before the time runs out. The game always lasts for the
+/// whole time, even if the number is reached earlier.
 class CountGame {
  public:
   explicit CountGame(const Commands::QTE::Count& command)
       : targetCount(command.count), time(command.time), timeLeft(command.time) {}
 
-  void Update(float seconds, bool pressed);
+  void Update(float seconds, bool isPressed);
   bool IsFinished() const { return timeLeft <= 0; }
   bool Succeeded() const { return pressCount >= targetCount; }
 
   int targetCount;
   int pressCount = 0;
-  /// In seconds.
+  /// Duration of the game, in seconds.
   float time;
+  /// In seconds.
   float timeLeft;
 };
 
-/// Frames travel to the left over a track. A press while one lies on the mark passes it; a press just before
-/// that fails it, and so does none at all. Most frames have to pass.
+/// Images ("frames") move to the left along a track. The player has to press whenever the center of a frame
+/// is on the mark. A frame fails if the press comes slightly too early or not at all. To win, more frames
+/// must pass than fail.
 class RhythmGame {
  public:
   enum class Outcome { Pending, Passed, Failed };
   struct Frame {
     TexturePtr texture;
-    /// Where its middle is.
+    /// Center of the frame.
     float x;
     Outcome outcome = Outcome::Pending;
   };
 
-  /// Takes the pictures from the resources that `Request` has asked for.
+  /// `resources` must contain the textures that the command names.
   RhythmGame(const Commands::QTE::Rythm& command, IResources& resources);
 
-  void Update(float seconds, bool pressed);
+  void Update(float seconds, bool isPressed);
   bool IsFinished() const;
   bool Succeeded() const;
 
   const Commands::QTE::Rythm::Color& ColorOf(const Frame& frame) const;
 
-  // In units of the story's pictures, x from the left end of the track. Frames and mark are squares as high
-  // as the track.
+  // Sizes and positions are in the units of the story's images. X positions count from the left end of the
+  // track. The frames and the mark are squares as high as the track.
   float width, height;
+  /// Center of the mark.
   float markX;
   TexturePtr background, mark;
   std::vector<Frame> frames;
 
  private:
+  void HandlePress();
+  bool HasMissedMark(const Frame& frame) const;
+
   Commands::QTE::Rythm command;
+  /// Per second.
   float speed;
 };
 
-/// The game that runs, or none.
+/// The current game, or `std::monostate` if there is none.
 using QuickTimeGame = std::variant<std::monostate, CountGame, RhythmGame>;
 
 }  // namespace Plotvane

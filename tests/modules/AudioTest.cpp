@@ -25,16 +25,17 @@ namespace {
 using namespace Commands::Audio;
 using testing::HasSubstr;
 
-constexpr int Rate = AudioMixer::DefaultSampleRate, FramesPerSecond = 30,
-              FrameSamples = Rate / FramesPerSecond;
-constexpr float Loudness = 0.15f;
+constexpr int SampleRate = AudioMixer::DefaultSampleRate;
+constexpr int FramesPerSecond = 30;
+constexpr int SamplesPerFrame = SampleRate / FramesPerSecond;
+constexpr float Amplitude = 0.15f;
 
-// One pitch for each kind of sound. They are multiples of the frame rate, so that the level of each can be
-// read from the sound of a single frame without the others leaking in.
+// Frequencies of the test sounds, in Hz. All are multiples of the frame rate. A Fourier transform of a single
+// frame can therefore measure each of them without influence from the others.
 constexpr int Wind = 120, Song = 240, OtherSong = 360, Bell = 960, Voice = 1500;
 
 template <class Kind>
-std::shared_ptr<Kind> At(float startTime, const std::string& name = "", float fadeTime = 0) {
+std::shared_ptr<Kind> MakeCommand(float startTime, const std::string& name = "", float fadeTime = 0) {
   auto command = std::make_shared<Kind>();
   command->startTime = startTime;
   if constexpr (requires { command->name; }) command->name = name;
@@ -42,7 +43,7 @@ std::shared_ptr<Kind> At(float startTime, const std::string& name = "", float fa
   return command;
 }
 
-/// A story told in sounds, played frame by frame and recorded.
+/// Plays a story frame by frame and records its sound.
 class AudioTest : public testing::Test {
  protected:
   AudioTest() {
@@ -55,15 +56,15 @@ class AudioTest : public testing::Test {
     engine.RegisterModule(std::make_shared<General>(engine));
     engine.RegisterModule(audio);
   }
-  ~AudioTest() override { Log::SetSink(before); }
+  ~AudioTest() override { Log::SetSink(previousSink); }
 
-  void WriteTone(const std::string& name, int hertz, double seconds) {
-    SF_INFO info{.samplerate = Rate, .channels = 1, .format = SF_FORMAT_WAV | SF_FORMAT_PCM_16};
+  void WriteTone(const std::string& name, int frequency, double seconds) {
+    SF_INFO info{.samplerate = SampleRate, .channels = 1, .format = SF_FORMAT_WAV | SF_FORMAT_PCM_16};
     if (name.ends_with(".ogg")) info.format = SF_FORMAT_OGG | SF_FORMAT_VORBIS;
-    std::vector<float> samples(static_cast<std::size_t>(seconds * Rate));
+    std::vector<float> samples(static_cast<std::size_t>(seconds * SampleRate));
     for (std::size_t i = 0; i < samples.size(); ++i) {
-      samples[i] =
-          Loudness * std::sin(2 * std::numbers::pi_v<float> * static_cast<float>(hertz * i % Rate) / Rate);
+      const float periods = static_cast<float>(frequency * i % SampleRate) / SampleRate;
+      samples[i] = Amplitude * std::sin(2 * std::numbers::pi_v<float> * periods);
     }
     SNDFILE* file = sf_open((folder.path / name).c_str(), SFM_WRITE, &info);
     ASSERT_TRUE(file);
@@ -71,80 +72,86 @@ class AudioTest : public testing::Test {
     sf_close(file);
   }
 
-  void Start(std::vector<std::vector<CommandPtr>> states) {
+  void StartStory(std::vector<std::vector<CommandPtr>> states) {
     auto chapter = std::make_shared<Chapter>();
     for (std::size_t i = 0; i < states.size(); ++i) {
       chapter->states.push_back({std::to_string(i), std::move(states[i])});
     }
     engine.SetChapter(chapter);
-    WaitForFiles();
+    WaitForPreparation();
     engine.Load(std::nullopt);
   }
 
-  void WaitForFiles() {
+  void WaitForPreparation() {
     ASSERT_TRUE(RunFramesUntil(
         scheduler, [&] { return !engine.IsPreparing(); }, 0));
   }
 
   void Play(double seconds) {
     for (int i = 0; i < seconds * FramesPerSecond; ++i) {
-      WaitForFiles();
+      WaitForPreparation();
       engine.StepFrame({.seconds = 1.0f / FramesPerSecond});
       recorder.Advance(1.0 / FramesPerSecond);
     }
   }
 
-  int Now() const { return static_cast<int>(recorder.Samples().size() / 2 / FrameSamples); }
+  /// Number of frames that have been recorded.
+  int FrameCount() const { return static_cast<int>(recorder.Samples().size() / 2 / SamplesPerFrame); }
 
-  /// How loud one pitch was in a frame: 1 when it played at full volume.
-  float Level(int hertz, int frame) const {
+  /// Returns the volume of one test sound in a frame: 1 if it played at full volume.
+  float VolumeOf(int frequency, int frame) const {
     std::complex<double> sum;
-    for (int i = 0; i < FrameSamples; ++i) {
-      sum += std::polar<double>(recorder.Samples()[static_cast<std::size_t>(2 * (frame * FrameSamples + i))],
-                                2 * std::numbers::pi * hertz * i / Rate);
+    for (int i = 0; i < SamplesPerFrame; ++i) {
+      const auto leftSample = static_cast<std::size_t>(2 * (frame * SamplesPerFrame + i));
+      sum += std::polar<double>(recorder.Samples()[leftSample],
+                                2 * std::numbers::pi * frequency * i / SampleRate);
     }
-    return static_cast<float>(2 * std::abs(sum) / FrameSamples / Loudness);
+    return static_cast<float>(2 * std::abs(sum) / SamplesPerFrame / Amplitude);
   }
 
-  /// The first frame, counted from another one, in which a pitch is louder or softer than a level.
-  int When(int hertz, int from, std::function<bool(float)> holds) const {
-    while (from < Now() && !holds(Level(hertz, from))) ++from;
+  /// Returns the first frame, beginning with `from`, in which the volume of a sound fulfills a condition.
+  int FindFrame(int frequency, int from, std::function<bool(float)> isMatch) const {
+    while (from < FrameCount() && !isMatch(VolumeOf(frequency, from))) ++from;
     return from;
   }
-  int Rises(int hertz, int from = 0) const {
-    return When(hertz, from, [](float level) { return level > 0.5f; });
+  int FindStart(int frequency, int from = 0) const {
+    return FindFrame(frequency, from, [](float volume) { return volume > 0.5f; });
   }
-  int Falls(int hertz, int from) const {
-    return When(hertz, from, [](float level) { return level < 0.98f; });
+  int FindDecrease(int frequency, int from) const {
+    return FindFrame(frequency, from, [](float volume) { return volume < 0.98f; });
   }
 
-  void ExpectLevel(int hertz, int from, int to, float level) const {
+  void ExpectVolume(int frequency, int from, int to, float volume) const {
     for (int frame = from; frame < to; ++frame) {
-      ASSERT_NEAR(Level(hertz, frame), level, 0.04f) << hertz << " Hz in frame " << frame;
+      ASSERT_NEAR(VolumeOf(frequency, frame), volume, 0.04f) << frequency << " Hz in frame " << frame;
     }
   }
 
-  /// The volume is the cube of a level that moves evenly from 0 to 1, or back, in this time.
-  void ExpectFade(int hertz, int from, double seconds, bool up) const {
+  /// Expects a fade between 0 and full volume. The volume is the cube of a level that changes linearly.
+  void ExpectFade(int frequency, int from, double seconds, bool isFadeIn) const {
     const int frames = static_cast<int>(seconds * FramesPerSecond);
     for (int i = 0; i < frames; ++i) {
-      const float level = static_cast<float>(up ? i + 0.5f : frames - i - 0.5f) / static_cast<float>(frames);
-      ASSERT_NEAR(Level(hertz, from + i), level * level * level, 0.07f) << hertz << " Hz, step " << i;
+      const float elapsed = static_cast<float>(i + 0.5f) / static_cast<float>(frames);
+      const float level = isFadeIn ? elapsed : 1 - elapsed;
+      ASSERT_NEAR(VolumeOf(frequency, from + i), level * level * level, 0.07f)
+          << frequency << " Hz, frame " << i << " of the fade";
     }
   }
 
-  /// A click bends the curve of the sound more than its tones and their natural ends do.
-  void ExpectNoClick() const {
+  /// Clicks are found by the second difference of the samples: sudden jumps have a larger one than the test
+  /// sounds.
+  void ExpectNoClicks() const {
     const auto& samples = recorder.Samples();
     for (std::size_t i = 4; i < samples.size(); i += 2) {
       ASSERT_LT(std::abs(samples[i] - 2 * samples[i - 2] + samples[i - 4]), 0.03f)
-          << "frame " << i / 2 / FrameSamples;
+          << "click in frame " << i / 2 / SamplesPerFrame;
     }
   }
 
   TemporaryFolder folder;
   std::vector<std::string> log;
-  Log::Sink before = Log::SetSink([this](Log::Level, std::string_view text) { log.emplace_back(text); });
+  Log::Sink previousSink =
+      Log::SetSink([this](Log::Level, std::string_view text) { log.emplace_back(text); });
   Scheduler scheduler;
   Workers workers{scheduler, 2};
   FileSystemResourceProvider provider{folder.path};
@@ -155,114 +162,124 @@ class AudioTest : public testing::Test {
   std::shared_ptr<Audio> audio = std::make_shared<Audio>(engine, media);
 };
 
-TEST_F(AudioTest, AChapterSoundsAsWritten) {
-  auto jump = At<Commands::Jump>(3);
+TEST_F(AudioTest, PlaysAndFadesSoundsAtTheirTimes) {
+  auto jump = MakeCommand<Commands::Jump>(3);
   jump->nextID = "1";
-  Start({{At<PlayBGM>(0, "song.ogg"), At<PlayAmbient>(0, "wind.wav", 2), At<PlaySFX>(1, "bell.wav"),
-          At<PlayVoice>(2, "voice.wav"), jump},
-         {At<PlayBGM>(0, "song.ogg", 1), At<PlayBGM>(1, "other.wav", 2), At<PlaySFX>(2, "missing.wav"),
-          At<PlayVoice>(2, "damaged.ogg"), At<PlayBGM>(4, "missing.ogg", 2)}});
+  StartStory({{MakeCommand<PlayBGM>(0, "song.ogg"), MakeCommand<PlayAmbient>(0, "wind.wav", 2),
+               MakeCommand<PlaySFX>(1, "bell.wav"), MakeCommand<PlayVoice>(2, "voice.wav"), jump},
+              {MakeCommand<PlayBGM>(0, "song.ogg", 1), MakeCommand<PlayBGM>(1, "other.wav", 2),
+               MakeCommand<PlaySFX>(2, "missing.wav"), MakeCommand<PlayVoice>(2, "damaged.ogg"),
+               MakeCommand<PlayBGM>(4, "missing.ogg", 2)}});
   Play(9);
   recorder.Save(testing::TempDir() + "chapter.wav");
 
-  // Two frames of stillness follow the start of a state, and its clock counts whole milliseconds.
-  constexpr int second = FramesPerSecond, slack = 3;
-  EXPECT_EQ(Rises(Song), 0);
+  // The clock stands still for two frames after the start of a state, and counts whole milliseconds.
+  constexpr int second = FramesPerSecond, tolerance = 3;
+  EXPECT_EQ(FindStart(Song), 0);
   ExpectFade(Wind, 0, 1, true);
-  for (const auto& [pitch, start, length] : {std::tuple{Bell, 1, 7}, std::tuple{Voice, 2, 15}}) {
-    const int first = Rises(pitch);
-    EXPECT_NEAR(first, start * second, slack);
-    ExpectLevel(pitch, 0, first, 0);
-    ExpectLevel(pitch, first + 1, first + length, 1);
-    ExpectLevel(pitch, first + length + 1, Now(), 0);
+  for (const auto& [frequency, startSecond, frames] : {std::tuple{Bell, 1, 7}, std::tuple{Voice, 2, 15}}) {
+    const int start = FindStart(frequency);
+    EXPECT_NEAR(start, startSecond * second, tolerance);
+    ExpectVolume(frequency, 0, start, 0);
+    ExpectVolume(frequency, start + 1, start + frames, 1);
+    ExpectVolume(frequency, start + frames + 1, FrameCount(), 0);
   }
-  const int change = Falls(Wind, second + 1);
-  EXPECT_NEAR(change, 3 * second, slack);
-  ExpectLevel(Wind, change + 1, Now(), 0);
+  const int secondState = FindDecrease(Wind, second + 1);
+  EXPECT_NEAR(secondState, 3 * second, tolerance);
+  ExpectVolume(Wind, secondState + 1, FrameCount(), 0);
 
-  // The song goes on over the change of state, until the other one takes over.
-  const int fall = Falls(Song, 1);
-  EXPECT_NEAR(fall, change + second, slack);
-  ExpectLevel(Song, 1, fall, 1);
-  ExpectFade(Song, fall, 1, false);
-  ExpectLevel(Song, fall + second, Now(), 0);
-  const int steady = When(OtherSong, fall, [](float level) { return level > 0.99f; });
-  EXPECT_NEAR(steady, fall + 2 * second, slack);
-  ExpectFade(OtherSong, steady - second, 1, true);
-  // A song that is not there ends the one that is, in half the time.
-  ExpectFade(OtherSong, Falls(OtherSong, steady), 1, false);
-  ExpectLevel(OtherSong, Now() - second / 2, Now(), 0);
+  // The song continues in the second state until the other song replaces it.
+  const int fadeOut = FindDecrease(Song, 1);
+  EXPECT_NEAR(fadeOut, secondState + second, tolerance);
+  ExpectVolume(Song, 1, fadeOut, 1);
+  ExpectFade(Song, fadeOut, 1, false);
+  ExpectVolume(Song, fadeOut + second, FrameCount(), 0);
+  const int fullVolume = FindFrame(OtherSong, fadeOut, [](float volume) { return volume > 0.99f; });
+  EXPECT_NEAR(fullVolume, fadeOut + 2 * second, tolerance);
+  ExpectFade(OtherSong, fullVolume - second, 1, true);
+  // Playing a missing song fades out the current one in half of the fade time.
+  ExpectFade(OtherSong, FindDecrease(OtherSong, fullVolume), 1, false);
+  ExpectVolume(OtherSong, FrameCount() - second / 2, FrameCount(), 0);
 
-  ExpectNoClick();
+  ExpectNoClicks();
   EXPECT_THAT(log, testing::UnorderedElementsAre(HasSubstr("missing.wav"), HasSubstr("missing.ogg"),
                                                  HasSubstr("damaged.ogg")));
 }
 
-TEST_F(AudioTest, ABranchThatIsNotTakenIsSilent) {
-  const auto branch = At<Commands::Condition>(0);
+TEST_F(AudioTest, PlaysOnlyLoopsOfSkippedBranches) {
+  const auto branch = MakeCommand<Commands::Condition>(0);
   branch->condition = "n == 1", branch->nextID = "left", branch->elseID = "right";
-  const auto voice = At<PlayVoice>(0, "voice.wav");
+  const auto voice = MakeCommand<PlayVoice>(0, "voice.wav");
   voice->id = "left";
-  const auto right = At<PlayAmbient>(0, "wind.wav");
+  const auto right = MakeCommand<PlayAmbient>(0, "wind.wav");
   right->id = "right";
-  Start({{branch, voice, At<PlaySFX>(0, "bell.wav"), At<PlayBGM>(0, "song.ogg"), At<Commands::Jump>(0),
-          right}});
+  StartStory({{branch, voice, MakeCommand<PlaySFX>(0, "bell.wav"), MakeCommand<PlayBGM>(0, "song.ogg"),
+               MakeCommand<Commands::Jump>(0), right}});
   Play(0.5);
-  ExpectLevel(Voice, 0, Now(), 0);
-  ExpectLevel(Bell, 0, Now(), 0);
-  ExpectLevel(Song, 1, Now(), 1);
+  ExpectVolume(Voice, 0, FrameCount(), 0);
+  ExpectVolume(Bell, 0, FrameCount(), 0);
+  ExpectVolume(Song, 1, FrameCount(), 1);
 }
 
-TEST_F(AudioTest, LoopsAcrossStates) {
+TEST_F(AudioTest, StopsOrContinuesLoopsInNewStates) {
   const auto jumpTo = [](float time, const std::string& state) {
-    auto jump = At<Commands::Jump>(time);
+    auto jump = MakeCommand<Commands::Jump>(time);
     jump->nextID = state;
     return jump;
   };
-  // The second state starts the song late: it stops, and comes back from its beginning at full volume. The
-  // third cuts a fade to silence short, and the last knows nothing of the song, but lets such a fade end.
-  Start({{At<PlayBGM>(0, "song.ogg"), jumpTo(1, "1")},
-         {At<PlayBGM>(0.5f, "song.ogg", 1), jumpTo(1, "2")},
-         {At<PlayBGM>(0, "song.ogg"), At<StopBGM>(0.1f, "", 4), At<PlayBGM>(2, "song.ogg", 2),
-          At<StopBGM>(4, "", 2), jumpTo(5, "3")},
-         {}});
+  StartStory({{MakeCommand<PlayBGM>(0, "song.ogg"), jumpTo(1, "1")},
+              // Starts the song late: it stops, then starts again at full volume.
+              {MakeCommand<PlayBGM>(0.5f, "song.ogg", 1), jumpTo(1, "2")},
+              // Interrupts a fade-out with a fade-in.
+              {MakeCommand<PlayBGM>(0, "song.ogg"), MakeCommand<StopBGM>(0.1f, "", 4),
+               MakeCommand<PlayBGM>(2, "song.ogg", 2), MakeCommand<StopBGM>(4, "", 2), jumpTo(5, "3")},
+              // Doesn't mention the song: the fade-out continues.
+              {}});
   Play(10);
-  constexpr int second = FramesPerSecond, slack = 4;
-  const int stop = Falls(Song, 1), again = Rises(Song, stop + 1);
-  EXPECT_NEAR(stop, second, slack);
-  EXPECT_NEAR(again, stop + second / 2, slack);
-  ExpectLevel(Song, stop + 1, again, 0);
-  const int fade = Falls(Song, again + 1), low = When(Song, fade, [](float level) { return level < 0.16f; });
-  EXPECT_NEAR(fade, again + 0.6 * second, 2 * slack);
-  EXPECT_NEAR(low, fade + 1.9 * second, slack);  // the cube of a half is an eighth
-  const int full = When(Song, low, [](float level) { return level > 0.99f; });
-  EXPECT_NEAR(full, low + second, 2 * slack);
-  ExpectFade(Song, Falls(Song, full + 1), 2, false);
-  ExpectNoClick();
+  constexpr int second = FramesPerSecond, tolerance = 4;
+  const int stop = FindDecrease(Song, 1);
+  const int restart = FindStart(Song, stop + 1);
+  EXPECT_NEAR(stop, second, tolerance);
+  EXPECT_NEAR(restart, stop + second / 2, tolerance);
+  ExpectVolume(Song, stop + 1, restart, 0);
+
+  const int fadeOut = FindDecrease(Song, restart + 1);
+  // After half of the fade, the level is 0.5 and the volume 0.125.
+  const int halfLevel = FindFrame(Song, fadeOut, [](float volume) { return volume < 0.16f; });
+  EXPECT_NEAR(fadeOut, restart + 0.6 * second, 2 * tolerance);
+  EXPECT_NEAR(halfLevel, fadeOut + 1.9 * second, tolerance);
+  const int fullVolume = FindFrame(Song, halfLevel, [](float volume) { return volume > 0.99f; });
+  EXPECT_NEAR(fullVolume, halfLevel + second, 2 * tolerance);
+  ExpectFade(Song, FindDecrease(Song, fullVolume + 1), 2, false);
+  ExpectNoClicks();
 }
 
-TEST_F(AudioTest, VolumePauseAndReset) {
-  float heard = 0;
-  audio->onMainVolumeChanged = [&](float volume) { heard = volume; };
-  Start({{At<PlayBGM>(0, "song.ogg"), At<PlaySFX>(0.1f, "voice.wav"), At<PlaySFX>(0.1f, "voice.wav")}});
+TEST_F(AudioTest, AppliesVolumePausesAndResets) {
+  float reportedVolume = 0;
+  audio->onMainVolumeChanged = [&](float volume) { reportedVolume = volume; };
+  // The second voice doubles the amplitude of the first.
+  StartStory({{MakeCommand<PlayBGM>(0, "song.ogg"), MakeCommand<PlaySFX>(0.1f, "voice.wav"),
+               MakeCommand<PlaySFX>(0.1f, "voice.wav")}});
   audio->ApplyPlaybackSettings({.mainVolume = 0.5f});
   Play(0.3);
-  ExpectLevel(Song, 3, Now(), 0.5f);
-  ExpectLevel(Voice, 6, Now(), 1);  // two of them
+  ExpectVolume(Song, 3, FrameCount(), 0.5f);
+  ExpectVolume(Voice, 6, FrameCount(), 1);
+
   audio->ApplyPlaybackSettings({.mainVolume = 1.5f});
-  EXPECT_EQ(heard, 1.5f);
-  Engine::PauseLock off = engine.PauseEngine();
+  EXPECT_EQ(reportedVolume, 1.5f);
+  Engine::PauseLock pause = engine.PauseEngine();
   Play(1);
-  ExpectLevel(Voice, Now() - 20, Now(), 0);
-  off.reset();
+  ExpectVolume(Voice, FrameCount() - 20, FrameCount(), 0);
+  pause.reset();
   Play(0.1);
-  ExpectLevel(Song, Now() - 2, Now(), 1);
-  ExpectLevel(Voice, Now() - 2, Now(), 2);
+  ExpectVolume(Song, FrameCount() - 2, FrameCount(), 1);
+  ExpectVolume(Voice, FrameCount() - 2, FrameCount(), 2);
+
   engine.Reset();
   Play(0.2);
-  ExpectLevel(Song, Now() - 2, Now(), 0);
-  ExpectLevel(Voice, Now() - 2, Now(), 0);
-  ExpectNoClick();
+  ExpectVolume(Song, FrameCount() - 2, FrameCount(), 0);
+  ExpectVolume(Voice, FrameCount() - 2, FrameCount(), 0);
+  ExpectNoClicks();
 }
 
 }  // namespace

@@ -15,38 +15,42 @@ using Commands::QTE::Count;
 using Commands::QTE::Rythm;
 using Outcome = RhythmGame::Outcome;
 
-constexpr float FrameTime = 1.f / 30;
+constexpr float SecondsPerFrame = 1.f / 30;
 
-/// A chapter whose first state holds one game that leads to the state "won" or "lost".
+/// Plays a chapter whose first state contains one game. Its outcome leads to the state "won" or "lost".
 struct QuickTimeTest : testing::Test {
   template <class Command>
-  void Start(std::shared_ptr<Command> command) {
+  void StartGame(std::shared_ptr<Command> command) {
     command->nextID = "won";
     command->failID = "lost";
-    engine.RegisterModule(games);
+    engine.RegisterModule(quickTime);
     auto chapter = std::make_shared<Chapter>();
     chapter->states = {{"game", {command}}, {"won", {}}, {"lost", {}}};
     engine.SetChapter(chapter);
     engine.Load(std::nullopt);
     EXPECT_TRUE(RunFramesUntil(
         scheduler, [&] { return !engine.IsPreparing(); }, 0));
-    EXPECT_FALSE(std::holds_alternative<std::monostate>(games->CurrentGame()));
-    engine.onDecision = [this](const Engine::Target& target) { kept = target; };
+    EXPECT_TRUE(IsGameRunning());
+    engine.onDecision = [this](const Engine::Target& target) { savedTarget = target; };
   }
 
   template <class Game>
-  const Game& Running() {
-    return std::get<Game>(games->CurrentGame());
+  const Game& CurrentGame() {
+    return std::get<Game>(quickTime->CurrentGame());
   }
+  bool IsGameRunning() const { return !std::holds_alternative<std::monostate>(quickTime->CurrentGame()); }
 
-  /// Plays until the game has decided, pressing in the frames for which `press` holds.
-  std::string Play(const std::function<bool()>& press) {
-    for (int i = 0; i < 10'000 && engine.StateID() == "game"; ++i) Frame(press());
-    EXPECT_TRUE(std::holds_alternative<std::monostate>(games->CurrentGame()));
-    EXPECT_EQ(kept, engine.StateID());
+  /// Plays the game until it ends, and returns the state that follows. `shouldPress` is called in each frame.
+  std::string PlayGame(const std::function<bool()>& shouldPress) {
+    constexpr int MaxFrames = 10'000;
+    for (int i = 0; i < MaxFrames && engine.StateID() == "game"; ++i) PlayFrame(shouldPress());
+    EXPECT_FALSE(IsGameRunning());
+    EXPECT_EQ(savedTarget, engine.StateID()) << "the outcome must be saved";
     return engine.StateID();
   }
-  void Frame(bool pressed) { engine.StepFrame({.seconds = FrameTime, .spacePressed = pressed}); }
+  void PlayFrame(bool isPressed) {
+    engine.StepFrame({.seconds = SecondsPerFrame, .spacePressed = isPressed});
+  }
 
   FileSystemResourceProvider provider{"/nowhere"};
   Scheduler scheduler;
@@ -54,28 +58,29 @@ struct QuickTimeTest : testing::Test {
   AudioMixer mixer;
   Media media{provider, scheduler, workers, mixer, nullptr};
   Engine engine;
-  Engine::Target kept;
-  std::shared_ptr<QuickTime> games = std::make_shared<QuickTime>(engine, media);
+  /// The last decision that the engine has reported to be saved.
+  Engine::Target savedTarget;
+  std::shared_ptr<QuickTime> quickTime = std::make_shared<QuickTime>(engine, media);
 };
 
-TEST_F(QuickTimeTest, CountingIsWonByEnoughPresses) {
+TEST_F(QuickTimeTest, CountGameIsWonByEnoughPresses) {
   for (auto [presses, outcome] : {std::pair{3, "won"}, {2, "lost"}, {50, "won"}}) {
     auto count = std::make_shared<Count>();
     count->count = 3;
     count->time = 1;
-    Start(count);
+    StartGame(count);
     int frames = 0;
-    EXPECT_EQ(Play([&] { return frames++ < presses; }), outcome) << presses;
-    EXPECT_GE(frames, 30) << "it never ends early";
+    EXPECT_EQ(PlayGame([&] { return frames++ < presses; }), outcome) << presses << " presses";
+    EXPECT_GE(frames, 30) << "the game must last for its whole time";
   }
 }
 
-TEST_F(QuickTimeTest, OnePressCountsPerFrameAndOnlyOnTheScreen) {
+TEST_F(QuickTimeTest, CountsOnePressPerFrameInsideTheScreen) {
   auto count = std::make_shared<Count>();
   count->time = 1;
-  Start(count);
+  StartGame(count);
   engine.SetPaused(true);
-  FrameInput input{.seconds = FrameTime,
+  FrameInput input{.seconds = SecondsPerFrame,
                    .screenWidth = 100,
                    .screenHeight = 100,
                    .pointerX = 99,
@@ -86,40 +91,42 @@ TEST_F(QuickTimeTest, OnePressCountsPerFrameAndOnlyOnTheScreen) {
   engine.StepFrame(input);
   input.spacePressed = false;
   engine.StepFrame(input);
-  input.pointerX = 100;
+  const float outsideScreen = 100;
+  input.pointerX = outsideScreen;
   engine.StepFrame(input);
-  EXPECT_EQ(Running<CountGame>().pressCount, 2);
-  EXPECT_LT(Running<CountGame>().timeLeft, 1) << "it goes on in a pause";
-  EXPECT_EQ(Play([] { return false; }), "won");
+  EXPECT_EQ(CurrentGame<CountGame>().pressCount, 2);
+  EXPECT_LT(CurrentGame<CountGame>().timeLeft, 1) << "the game must continue while the story is paused";
+  EXPECT_EQ(PlayGame([] { return false; }), "won");
   EXPECT_TRUE(engine.IsPlaying());
 }
 
-TEST_F(QuickTimeTest, AGameThatEndsBehindAHoldLeadsOnAfterIt) {
+TEST_F(QuickTimeTest, ContinuesStoryAfterPauseIfGameEndedMeanwhile) {
   engine.RegisterModule(std::make_shared<General>(engine));
-  for (const bool isHeld : {false, true}) {
+  for (const bool isPaused : {false, true}) {
+    SCOPED_TRACE(isPaused ? "paused" : "not paused");
     const auto count = std::make_shared<Count>();
     count->count = 0, count->time = 0.5f, count->nextID = "target";
     const auto assignment = std::make_shared<Commands::Expression>();
     assignment->id = "target", assignment->expression = "n = 1";
     const auto jump = std::make_shared<Commands::Jump>();
     jump->nextID = "end";
-    engine.RegisterModule(games);
+    engine.RegisterModule(quickTime);
     engine.SetChapter(
         std::make_shared<Chapter>(Chapter{"chapter", {{"game", {count, assignment, jump}}, {"end", {}}}}));
     engine.Load(std::nullopt);
     {
-      const Engine::PauseLock hold = isHeld ? engine.PauseClock() : nullptr;
-      for (int i = 0; i < 30; ++i) Frame(false);
-      EXPECT_TRUE(std::holds_alternative<std::monostate>(games->CurrentGame())) << "its time runs on";
-      EXPECT_EQ(engine.StateID(), isHeld ? "game" : "end");
+      const Engine::PauseLock pause = isPaused ? engine.PauseClock() : nullptr;
+      for (int i = 0; i < 30; ++i) PlayFrame(false);
+      EXPECT_FALSE(IsGameRunning()) << "the game's time must run out during the pause, too";
+      EXPECT_EQ(engine.StateID(), isPaused ? "game" : "end");
     }
-    for (int i = 0; i < 3; ++i) Frame(false);
-    EXPECT_EQ(engine.StateID(), "end") << isHeld;
-    EXPECT_EQ(engine.GetVariables()["n"], "1") << isHeld;
+    for (int i = 0; i < 3; ++i) PlayFrame(false);
+    EXPECT_EQ(engine.StateID(), "end");
+    EXPECT_EQ(engine.GetVariables()["n"], "1");
   }
 }
 
-TEST_F(QuickTimeTest, RhythmIsWonByPressingOnTheMark) {
+TEST_F(QuickTimeTest, RhythmGameIsWonByPressesOnTheMark) {
   auto rhythm = std::make_shared<Rythm>();
   rhythm->speed = 300;
   rhythm->width = 600;
@@ -127,28 +134,30 @@ TEST_F(QuickTimeTest, RhythmIsWonByPressingOnTheMark) {
   rhythm->markX = 150;
   rhythm->frames = {"a.png", "b.png", "c.png"};
   rhythm->framePassColor.r = 0;
-  /// Where the first frame is that the player can still play.
-  const auto next = [&] {
-    for (const RhythmGame::Frame& frame : Running<RhythmGame>().frames) {
-      if (frame.outcome == Outcome::Pending) return frame.x - 150;
+  /// Distance between the mark and the first frame that has not passed or failed yet.
+  const auto nextDistance = [&] {
+    for (const RhythmGame::Frame& frame : CurrentGame<RhythmGame>().frames) {
+      if (frame.outcome == Outcome::Pending) return frame.x - rhythm->markX;
     }
     return 1000.f;
   };
 
-  Start(rhythm);
-  while (Running<RhythmGame>().frames[1].outcome == Outcome::Pending) Frame(next() < 20);
-  EXPECT_EQ(Running<RhythmGame>().ColorOf(Running<RhythmGame>().frames[0]).r, 0);
-  EXPECT_EQ(Play([] { return false; }), "won") << "two of three";
+  StartGame(rhythm);
+  while (CurrentGame<RhythmGame>().frames[1].outcome == Outcome::Pending) PlayFrame(nextDistance() < 20);
+  const RhythmGame& game = CurrentGame<RhythmGame>();
+  EXPECT_EQ(game.ColorOf(game.frames[0]).r, 0) << "a passed frame must have the color for that";
+  EXPECT_EQ(PlayGame([] { return false; }), "won") << "two of three frames have passed";
 
-  Start(rhythm);
-  EXPECT_EQ(Play([] { return false; }), "lost") << "without a press";
-  Start(rhythm);
-  EXPECT_EQ(Play([] { return true; }), "lost") << "pressing all the time";
-  Start(rhythm);
-  EXPECT_EQ(Play([&] { return next() < 130 && next() > 100; }), "lost") << "too early";
+  StartGame(rhythm);
+  EXPECT_EQ(PlayGame([] { return false; }), "lost") << "no press at all";
+  StartGame(rhythm);
+  EXPECT_EQ(PlayGame([] { return true; }), "lost") << "constant presses";
+  StartGame(rhythm);
+  EXPECT_EQ(PlayGame([&] { return nextDistance() > 100 && nextDistance() < 130; }), "lost")
+      << "presses that come too early";
 
-  Start(std::make_shared<Rythm>());
-  EXPECT_EQ(Play([] { return false; }), "won") << "nothing to play";
+  StartGame(std::make_shared<Rythm>());
+  EXPECT_EQ(PlayGame([] { return false; }), "won") << "a game without frames can't be lost";
 }
 
 }  // namespace

@@ -7,39 +7,49 @@
 
 #include "platform/ui/Layout.h"
 #include "platform/ui/ListView.h"
+#include "platform/ui/Text.h"
 
 namespace Plotvane {
 
-/// What was read so far. Opens at its end; a backlog of any length costs one pass over its text.
+/// Shows the texts that the player has already read, scrolled to the end. Only the visible lines become UI
+/// elements, so a long backlog opens quickly.
 class BacklogUI {
  public:
+  /// Appends the names of elements that the layout lacks to `missing`.
   BacklogUI(Ui::Element& root, std::string& missing);
 
   void SetVisible(bool visible);
   bool IsVisible() const { return root.IsActive(); }
+  /// Replaces the text and wraps it for the current width of the list.
   void UpdateContent(const std::string& text);
 
   std::function<void()> onHidden;
 
-  /// The text without its bold, italic, size and colour tags; others stay.
+  /// Removes bold, italic, size and color tags. Other tags stay.
   static std::string StripStyleTags(std::string_view text);
-  /// The text in lines of at most so many 16-bit units, broken at white space where there is some. Blank
-  /// lines go.
+  /// Wraps the text at white space into lines of at most `width` UTF-16 code units. Words that are too long
+  /// are broken. Blank lines are dropped.
   static std::vector<std::string> WrapLines(std::string_view text, int width);
 
  private:
-  void FitFont();
+  struct Line {
+    std::string text;
+    /// Whether the line continues the one above it. Such lines are indented.
+    bool isContinuation;
+  };
+
+  void WrapText(const std::string& text, const Ui::Text& label);
+  /// Chooses the largest font size at which the lines fit into the list.
+  void FitFont(Ui::Text& label);
+  /// Width that a line of text may have.
+  float TextWidth() const;
 
   Ui::Element& root;
   Ui::ListView* list = nullptr;
-  struct Line {
-    std::string text;
-    bool isContinued;  ///< goes on with what the line above says
-  };
   std::vector<Line> lines;
   float fontSize = 0;
-  /// Of one character in the layout's font size; 0 before the first use.
-  float advance = 0;
+  /// Width of the letter T at the layout's font size. 0 until it has been measured.
+  float letterWidth = 0;
 };
 
 }  // namespace Plotvane

@@ -21,17 +21,17 @@ class ClickablesUI {
   explicit ClickablesUI(Ui::Element& root) : root(root) {}
 
   /// Call this once per frame.
-  void Show(const std::vector<Clickable>& things);
+  void Show(const std::vector<Clickable>& clickables);
   /// Whether the player had time to see all clickable objects.
   bool IsInputDelayOver() const;
   /// Returns the area of the object that was activated by keyboard since the last call, if any.
-  std::optional<Rect> TakeActivated() { return std::exchange(touched, {}); }
+  std::optional<Rect> TakeActivated() { return std::exchange(activatedArea, {}); }
 
  private:
-  class Spot;
+  class HitArea;
 
   Ui::Element& root;
-  std::optional<Rect> touched;
+  std::optional<Rect> activatedArea;
 };
 
 }  // namespace Plotvane

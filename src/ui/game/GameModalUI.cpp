@@ -12,15 +12,17 @@ constexpr int JapaneseCharsPerLine = 16;
 void GameModalUI::ShowMessage(const std::string& title, const std::string& text, Action onClose) {
   Push(Message(title, NonBreakingText::WrapJapanese(text, JapaneseCharsPerLine)),
        [onClose = std::move(onClose)](const std::string& button) {
-         if (!button.empty() && onClose) onClose();
+         const bool isAnswered = !button.empty();
+         if (isAnswered && onClose) onClose();
        });
 }
 
 void GameModalUI::ShowYesNoModal(const std::string& title, const std::string& text, Action onYes,
                                  Action onNo) {
   Push(Confirm(title, text), [onYes = std::move(onYes), onNo = std::move(onNo)](const std::string& button) {
+    const bool isAnswered = !button.empty();
     const Action& action = button == "confirm" ? onYes : onNo;
-    if (!button.empty() && action) action();
+    if (isAnswered && action) action();
   });
 }
 
@@ -40,12 +42,15 @@ void GameModalUI::ShowGameEnd(bool isFree, Action onRestartChapter, Action onRes
                             {"dramaList", std::move(onDramaList)}});
 }
 
-void GameModalUI::PushMenu(const std::string& view, std::map<std::string, Action> ways) {
+void GameModalUI::PushMenu(const std::string& view, std::map<std::string, Action> actions) {
   Dialog dialog{.view = view, .closesOnAnswer = false};
-  for (const auto& [button, action] : ways)
-    (action ? dialog.buttons : dialog.hiddenButtons).push_back(button);
-  Push(std::move(dialog), [ways = std::move(ways)](const std::string& button) {
-    if (!button.empty()) ways.at(button)();
+  for (const auto& [button, action] : actions) {
+    auto& buttons = action ? dialog.buttons : dialog.hiddenButtons;
+    buttons.push_back(button);
+  }
+  Push(std::move(dialog), [actions = std::move(actions)](const std::string& button) {
+    const bool isAnswered = !button.empty();
+    if (isAnswered) actions.at(button)();
   });
 }
 

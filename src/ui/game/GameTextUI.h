@@ -10,16 +10,18 @@
 
 namespace Plotvane {
 
-/// The box in which the story is told: types a line out, and shows who speaks, whether the story goes on by
-/// itself and whether a tap leads on.
+/// The text box of the story. Types texts character by character, and shows the speaker and the icons for
+/// auto mode and "tap to continue".
 class GameTextUI {
  public:
+  /// Appends the names of elements that the layout lacks to `missing`.
   GameTextUI(Ui::Element& root, std::string& missing);
 
+  /// An empty name hides the speaker's box.
   void SetSpeaker(const std::string& name);
-  /// Begins to type the text out.
+  /// Starts typing a text.
   void SetText(const std::string& text);
-  /// True when something was still to come.
+  /// Shows the whole text. Returns false if it was already complete.
   bool CompleteTyping();
   bool IsTyping() const { return typing.has_value(); }
 
@@ -27,16 +29,17 @@ class GameTextUI {
   bool IsVisible() const { return root.IsActive(); }
   /// Moves the box to the right of its position in the layout.
   void SetOffsetX(float x) { root.transform.offset.x = x; }
-  /// Of the surfaces behind the texts, 0 to 1.
+  /// Sets the opacity of the backgrounds behind the text and the speaker, from 0 to 1.
   void SetBackgroundAlpha(float alpha);
   void SetAutoIcon(bool on);
   void SetReadyIcon(bool visible);
-  /// The buttons beside the text.
+  /// Shows or hides the buttons above the text.
   void SetButtonsVisible(bool visible);
-  /// Of the line in which they stand; 0 while the box is hidden.
+  /// Height of the row with these buttons. 0 while the text box is hidden.
   float HeaderHeight() const;
 
-  /// Japanese texts are set in lines of equally many characters.
+  /// In Japanese mode, Japanese texts are wrapped at a fixed number of characters, and the font is as large
+  /// as these lines allow.
   void SetJapaneseMode(bool on);
   bool IsJapaneseMode() const { return textJp->IsActive(); }
 
@@ -44,9 +47,11 @@ class GameTextUI {
   std::function<void()> onCloseButton;
 
  private:
-  void Type(float seconds);
+  void AnimateReadyIcon(float seconds);
+  void UpdateTyping(float seconds);
+  /// Chooses the font size at which a full line of Japanese text fills the width of the text box.
   void FitJapaneseFont();
-  Ui::Text& Message() { return IsJapaneseMode() ? *textJp : *text; }
+  Ui::Text& CurrentText() { return IsJapaneseMode() ? *textJp : *text; }
 
   Ui::Element& root;
   Ui::Element* speakerBox = nullptr;
@@ -60,9 +65,12 @@ class GameTextUI {
   Ui::Element* readyIcon = nullptr;
   Ui::Element* tools = nullptr;
 
+  /// The text that is being typed. Without a value: typing is complete.
   std::optional<RichText> typing;
+  /// Seconds since typing started.
   float typingTime = 0;
-  float readyTime = 0;
+  /// Seconds since the icon for "tap to continue" appeared.
+  float readyIconTime = 0;
 };
 
 }  // namespace Plotvane

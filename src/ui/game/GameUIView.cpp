@@ -14,15 +14,19 @@ std::unique_ptr<GameUIView> GameUIView::Create(Ui::Canvas& canvas, LocalizedText
 
 GameUIView::GameUIView(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> root, std::string& missing)
     : canvas(canvas), root(std::move(root)) {
-  Ui::Element *box = nullptr, *game = nullptr, *choices = nullptr, *log = nullptr, *dialogs = nullptr,
-              *inScene = nullptr;
+  Ui::Element* clickablesRoot = nullptr;
+  Ui::Element* textBoxRoot = nullptr;
+  Ui::Element* quickTimeRoot = nullptr;
+  Ui::Element* questionsRoot = nullptr;
+  Ui::Element* backlogRoot = nullptr;
+  Ui::Element* dialogsRoot = nullptr;
   missing += Ui::Binder(*this->root)
-                 .Bind("things", inScene)
-                 .Bind("textBox", box)
-                 .Bind("quickTime", game)
-                 .Bind("questions", choices)
-                 .Bind("backlog", log)
-                 .Bind("dialogs", dialogs)
+                 .Bind("things", clickablesRoot)
+                 .Bind("textBox", textBoxRoot)
+                 .Bind("quickTime", quickTimeRoot)
+                 .Bind("questions", questionsRoot)
+                 .Bind("backlog", backlogRoot)
+                 .Bind("dialogs", dialogsRoot)
                  .Bind("tapEffect", tapEffect)
                  .Bind("afterGame", tapBlocker)
                  .OnClick("openBacklog",
@@ -31,19 +35,20 @@ GameUIView::GameUIView(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> root, st
                           })
                  .Missing();
   if (!missing.empty()) return;
-  clickables.emplace(*inScene);
-  textBox.emplace(*box, missing);
-  quickTime.emplace(*game, missing);
-  questions.emplace(*choices, missing);
-  backlog.emplace(*log, missing);
-  modal.emplace(*dialogs);
+  clickables.emplace(*clickablesRoot);
+  textBox.emplace(*textBoxRoot, missing);
+  quickTime.emplace(*quickTimeRoot, missing);
+  questions.emplace(*questionsRoot, missing);
+  backlog.emplace(*backlogRoot, missing);
+  modal.emplace(*dialogsRoot);
   tapEffect->SetActive(false);
   tapBlocker->onFrame = [this](float) {
     if (tapBlocker->IsInputDelayOver()) tapBlocker->SetActive(false);
   };
   canvas.onPress = [this](Vec2 pixel) {
-    ShowTapEffect(pixel);
-    questions->NotePress(pixel * (1 / this->canvas.PixelsPerUnit()));
+    const Vec2 position = pixel * (1 / this->canvas.PixelsPerUnit());
+    ShowTapEffect(position);
+    questions->HandlePress(position);
   };
 }
 
@@ -63,26 +68,25 @@ void GameUIView::SetJapaneseMode(bool on) {
 }
 
 bool GameUIView::ShowQuickTime(const QuickTimeGame& game) {
-  const bool runs = !std::holds_alternative<std::monostate>(game);
-  textBox->SetButtonsVisible(!runs);
+  const bool isRunning = !std::holds_alternative<std::monostate>(game);
+  textBox->SetButtonsVisible(!isRunning);
   quickTime->Show(game, textBox->HeaderHeight());
-  return runs;
+  return isRunning;
 }
 
-void GameUIView::ShowTapEffect(Vec2 pixel) {
-  constexpr float Seconds = 0.45f;
+void GameUIView::ShowTapEffect(Vec2 position) {
+  constexpr float DurationSeconds = 0.45f;
   Ui::Element& effect = root->Add(tapEffect->Copy());
-  const Vec2 place = pixel * (1 / canvas.PixelsPerUnit());
   effect.SetActive(true);
-  effect.onFrame = [&effect, place, age = 0.0f](float seconds) mutable {
+  effect.onFrame = [&effect, position, age = 0.0f](float seconds) mutable {
     age += seconds;
-    const float k = age / Seconds;
-    const Rect area = effect.Area();
-    effect.transform.offset = place - Vec2{area.x + area.width / 2, area.y + area.height / 2};
-    effect.transform.scale = Vec2{1, 1} * (0.3f + 0.9f * k);
-    effect.transform.opacity = 1 - k;
-    if (k >= 1) effect.Remove();
+    const float progress = age / DurationSeconds;
+    effect.transform.offset = position - effect.Area().Center();
+    effect.transform.scale = Vec2{1, 1} * (0.3f + 0.9f * progress);
+    effect.transform.opacity = 1 - progress;
+    if (progress >= 1) effect.Remove();
   };
+  // Set the initial position and size before the effect is drawn.
   effect.onFrame(0);
 }
 

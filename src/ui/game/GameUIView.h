@@ -15,10 +15,10 @@
 
 namespace Plotvane {
 
-/// The story screen: text box, choices, backlog and dialogs, as one layer of the canvas.
+/// The story screen: text box, choices, backlog and dialogs in one layer of the canvas.
 class GameUIView {
  public:
-  /// Null and a message when the layout can't be read or lacks something.
+  /// Returns null and sets `error` if the layout can't be read or lacks an element.
   static std::unique_ptr<GameUIView> Create(Ui::Canvas& canvas, LocalizedText& texts, std::string& error);
   ~GameUIView();
 
@@ -29,22 +29,24 @@ class GameUIView {
   GameModalUI& Modal() { return *modal; }
   BacklogUI& Backlog() { return *backlog; }
   ClickablesUI& Clickables() { return *clickables; }
-  /// Blocks taps for a moment after it was activated. Used at the end of a quick-time game, as players go on
-  /// tapping.
+  /// Blocks taps for a moment after it was activated. Used at the end of a quick-time game, because players
+  /// are still tapping then.
   Ui::Element& TapBlocker() { return *tapBlocker; }
 
-  /// Draws the screen once, laid out for the size of the target, with its whole text.
+  /// Completes the current text and draws the screen once, with a layout for the size of the target.
   void RenderTo(const RenderTargetPtr& target);
   void SetVisible(bool visible) { root->SetActive(visible); }
   void SetJapaneseMode(bool on);
-  /// Once per frame. True while a game runs, which stands in front of the buttons beside the text.
+  /// Call this once per frame. Hides the buttons above the text while a game is running, because the game is
+  /// shown in their place. Returns whether a game is running.
   bool ShowQuickTime(const QuickTimeGame& game);
 
   std::function<void()> onBacklogButton;
 
  private:
   GameUIView(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> root, std::string& missing);
-  void ShowTapEffect(Vec2 pixel);
+  /// Shows an expanding circle where the player has tapped. `position` is in canvas units.
+  void ShowTapEffect(Vec2 position);
 
   Ui::Canvas& canvas;
   std::shared_ptr<Ui::Element> root;

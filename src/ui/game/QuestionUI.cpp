@@ -9,7 +9,8 @@
 namespace Plotvane {
 namespace {
 
-constexpr int JapaneseCharsPerLine = 18, JapaneseCharsBesidePrice = 13;
+constexpr int JapaneseCharsPerLine = 18;
+constexpr int JapaneseCharsBesidePrice = 13;
 
 }  // namespace
 
@@ -24,29 +25,22 @@ QuestionUI::QuestionUI(Ui::Element& root, std::string& missing) : root(root) {
   choice->SetActive(false);
   premiumChoice->SetActive(false);
   SetVisible(false);
-  root.onFrame = [this](float) {
-    if (closing.expired() || this->root.GetCanvas()->IsPointerDown()) return;
-    if (std::exchange(closing, {}).lock() == opened.lock()) ClosePrice();
-  };
+  root.onFrame = [this](float) { ClosePriceAfterRelease(); };
 }
 
-void QuestionUI::AddChoice(const std::string& text, int price, std::function<void()> onClick) {
-  const bool isPaid = price >= 1;
-  Ui::Element& added = content->Add((isPaid ? premiumChoice : choice)->Copy());
-  SetLabel(added, text, JapaneseCharsPerLine);
-  if (isPaid) {
+void QuestionUI::AddChoice(const std::string& text, int price, std::function<void()> onSelect) {
+  const bool isPremium = price >= 1;
+  Ui::Element& option = content->Add((isPremium ? premiumChoice : choice)->Copy());
+  SetLabel(option, text, JapaneseCharsPerLine);
+  if (isPremium) {
     for (const char* name : {"priceText", "payText"})
-      added.Find<Ui::Text>(name)->SetText(std::to_string(price));
-    added.Find<Ui::Button>("pay")->onClick = std::move(onClick);
-    added.Find<Ui::Button>("answer")->onClick = [this, &added, text] {
-      const bool wasOpen = opened.lock().get() == &added;
-      ClosePrice();
-      if (!wasOpen) OpenPrice(added, text);
-    };
+      option.Find<Ui::Text>(name)->SetText(std::to_string(price));
+    option.Find<Ui::Button>("answer")->onClick = [this, &option, text] { TogglePrice(option, text); };
+    option.Find<Ui::Button>("pay")->onClick = std::move(onSelect);
   } else {
-    added.FindByType<Ui::Button>()->onClick = std::move(onClick);
+    option.FindByType<Ui::Button>()->onClick = std::move(onSelect);
   }
-  added.SetActive(true);
+  option.SetActive(true);
 }
 
 void QuestionUI::SetLabel(Ui::Element& option, const std::string& text, int japaneseCharsPerLine) const {
@@ -54,33 +48,54 @@ void QuestionUI::SetLabel(Ui::Element& option, const std::string& text, int japa
       ->SetText(japaneseMode ? NonBreakingText::WrapJapanese(text, japaneseCharsPerLine) : text);
 }
 
+void QuestionUI::TogglePrice(Ui::Element& option, const std::string& text) {
+  const bool wasOpen = openOption.lock().get() == &option;
+  ClosePrice();
+  if (!wasOpen) OpenPrice(option, text);
+}
+
 void QuestionUI::OpenPrice(Ui::Element& option, const std::string& text) {
-  opened = option.weak_from_this();
-  openedText = text;
+  openOption = option.weak_from_this();
+  openOptionText = text;
   SetLabel(option, text, JapaneseCharsBesidePrice);
+
+  // Place the button that buys the option at the end that the player has not tapped.
   const auto& answer = *option.Find<Ui::Button>("answer");
-  const bool isTappedAtRight = answer.TapPosition().x > answer.Area().Center().x;
-  Ui::Element& pay = option.Add(option.Find("pay")->shared_from_this(), isTappedAtRight ? 0 : 1);
+  const bool isTappedOnRight = answer.TapPosition().x > answer.Area().Center().x;
+  const std::size_t payIndex = isTappedOnRight ? 0 : 1;
+  Ui::Element& pay = option.Add(option.Find("pay")->shared_from_this(), payIndex);
   pay.SetActive(true);
   option.Find("price")->SetActive(false);
-  // Beside the price its text may need another line, for which a full list has to move.
+
+  // Next to the button, the text may need another line. Scroll if the option now extends below the list.
   root.GetCanvas()->LayOutNow();
-  const float hidden = view->Area().y - option.ToCanvas().Bounds(option.Area()).y;
-  if (hidden > 0) view->ScrollTo(view->Offset() + hidden);
+  const float hiddenHeight = view->Area().y - option.ToCanvas().Bounds(option.Area()).y;
+  if (hiddenHeight > 0) view->ScrollTo(view->Offset() + hiddenHeight);
 }
 
 bool QuestionUI::ClosePrice() {
-  const auto option = std::exchange(opened, {}).lock();
+  const auto option = openOption.lock();
+  openOption.reset();
   if (!option) return false;
-  SetLabel(*option, openedText, JapaneseCharsPerLine);
+  SetLabel(*option, openOptionText, JapaneseCharsPerLine);
   option->Find("pay")->SetActive(false);
   option->Find("price")->SetActive(true);
   return true;
 }
 
-void QuestionUI::NotePress(Vec2 place) {
-  const auto option = opened.lock();
-  if (option && !option->ToCanvas().Bounds(option->Area()).Contains(place)) closing = option;
+void QuestionUI::HandlePress(Vec2 position) {
+  const auto option = openOption.lock();
+  if (!option) return;
+  const bool isInside = option->ToCanvas().Bounds(option->Area()).Contains(position);
+  if (!isInside) closingOption = option;
+}
+
+void QuestionUI::ClosePriceAfterRelease() {
+  if (closingOption.expired() || root.GetCanvas()->IsPointerDown()) return;
+  // The same tap may already have opened the price of another option.
+  const bool isStillOpen = closingOption.lock() == openOption.lock();
+  closingOption.reset();
+  if (isStillOpen) ClosePrice();
 }
 
 void QuestionUI::Clear() {

@@ -9,41 +9,50 @@
 
 namespace Plotvane {
 
-/// The options of a choice. One that costs rubies takes two taps in two places, so that nobody buys it by
-/// tapping on: the first opens its price, away from the finger, and a tap on that buys.
+/// Shows the options of a choice.
+///
+/// An option that costs rubies takes two taps at different positions, so that nobody buys it by tapping
+/// quickly: the first tap opens its price at the other end of the option, a tap on the price buys it.
 class QuestionUI {
  public:
+  /// Appends the names of elements that the layout lacks to `missing`.
   QuestionUI(Ui::Element& root, std::string& missing);
 
-  /// A tap, or for an option with a price the second one, runs the action, every time: whoever takes the
-  /// answer clears the list.
-  void AddChoice(const std::string& text, int price, std::function<void()> onClick);
+  /// `onSelect` is called whenever the player selects the option, or buys it if `price` is at least 1. The
+  /// options stay until `Clear` is called.
+  void AddChoice(const std::string& text, int price, std::function<void()> onSelect);
   void Clear();
   void SetVisible(bool visible) { root.SetActive(visible); }
 
-  /// False when none was open.
+  /// Closes the open price. Returns false if none is open.
   bool ClosePrice();
-  /// Somebody presses there, in units of the canvas. Beside an option with an open price that closes it.
-  void NotePress(Vec2 place);
+  /// Call this for every press on the canvas. A press outside the option with the open price closes the
+  /// price. `position` is in canvas units.
+  void HandlePress(Vec2 position);
 
+  /// Whether Japanese texts are wrapped at a fixed number of characters.
   bool japaneseMode = false;
 
  private:
   void SetLabel(Ui::Element& option, const std::string& text, int japaneseCharsPerLine) const;
+  void TogglePrice(Ui::Element& option, const std::string& text);
   void OpenPrice(Ui::Element& option, const std::string& text);
+  /// Closes the price after a press outside its option, once the pointer is released.
+  void ClosePriceAfterRelease();
 
   Ui::Element& root;
   Ui::ScrollView* view = nullptr;
   Ui::Element* content = nullptr;
+  /// Templates that are copied for each option.
   Ui::Element* choice = nullptr;
   Ui::Element* premiumChoice = nullptr;
 
-  /// The option whose price is open, and what it says.
-  std::weak_ptr<Ui::Element> opened;
-  std::string openedText;
-  /// The same option once somebody has pressed beside it. It closes when he lets go: nothing moves under a
-  /// finger.
-  std::weak_ptr<Ui::Element> closing;
+  /// The option whose price is open.
+  std::weak_ptr<Ui::Element> openOption;
+  std::string openOptionText;
+  /// The option whose price closes when the pointer is released. Closing it earlier could move the options
+  /// under the player's finger.
+  std::weak_ptr<Ui::Element> closingOption;
 };
 
 }  // namespace Plotvane

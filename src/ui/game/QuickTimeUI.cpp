@@ -9,21 +9,23 @@
 namespace Plotvane {
 namespace {
 
-constexpr float FlashSeconds = 0.3f, FlashOpacity = 0.55f;
+constexpr float FlashSeconds = 0.3f;
+constexpr float FlashOpacity = 0.55f;
 
-/// Lights up at once and goes out softly.
-void Flash(Ui::Element& light) {
-  light.transform.opacity = FlashOpacity;
+void Flash(Ui::Element& element) {
+  element.transform.opacity = FlashOpacity;
 }
 
-void GoOut(Ui::Element& light) {
-  light.transform.opacity = 0;
-  light.onFrame = [&light](float seconds) {
-    light.transform.opacity = std::max(0.0f, light.transform.opacity - FlashOpacity * seconds / FlashSeconds);
+/// Hides the element and lets it fade out after each `Flash`.
+void PrepareFlash(Ui::Element& element) {
+  element.transform.opacity = 0;
+  element.onFrame = [&element](float seconds) {
+    const float change = FlashOpacity * seconds / FlashSeconds;
+    element.transform.opacity = std::max(0.0f, element.transform.opacity - change);
   };
 }
 
-/// Puts a square element of the track's height with its middle at `x`, in the game's units.
+/// Makes an element a square as high as the track and centers it at `x`, which is in the game's units.
 void PlaceOnTrack(Ui::Element& element, const Ui::Element& track, const RhythmGame& game, float x) {
   const float scale = track.Area().width / game.width;
   element.SetWidth(Ui::Length::Units(game.height * scale));
@@ -31,26 +33,35 @@ void PlaceOnTrack(Ui::Element& element, const Ui::Element& track, const RhythmGa
   element.transform.offset.x = (x - game.height / 2) * scale;
 }
 
+Color ToColor(const Commands::QTE::Rythm::Color& color) {
+  return {color.r, color.g, color.b, color.a};
+}
+
 }  // namespace
 
-/// A ring of strokes that go out one by one, as the time does.
-class QuickTimeUI::Clock : public Ui::Element {
+/// A ring of strokes that are dimmed one after the other as time passes.
+class QuickTimeUI::CountdownRing : public Ui::Element {
  public:
-  /// 1 = all of the time.
-  float left = 1;
+  /// From 1 (all of the time is left) to 0.
+  float remaining = 1;
 
   void Paint(Ui::ElementPainter& painter) const override {
-    constexpr int Strokes = 40;
-    constexpr float Length = 17, Width = 7, Inset = 9;
+    constexpr int StrokeCount = 40;
+    constexpr float StrokeLength = 17, StrokeWidth = 7;
+    constexpr float Inset = 9;
+    constexpr float DimmedOpacity = 0.16f;
     const float radius = Area().width / 2;
-    for (int i = 0; i < Strokes; ++i) {
-      const float turn = -2 * std::numbers::pi_v<float> * (static_cast<float>(i) + 0.5f) / Strokes;
-      const auto state = painter.ScopedTransform(Affine::Placement(Area().Center(), turn, {1, 1}), 1);
-      // The last one to go fades.
-      const float lit = std::clamp(left * Strokes - static_cast<float>(Strokes - 1 - i), 0.0f, 1.0f);
+    for (int i = 0; i < StrokeCount; ++i) {
+      const float angle = -2 * std::numbers::pi_v<float> * (static_cast<float>(i) + 0.5f) / StrokeCount;
+      const auto strokeTransform =
+          painter.ScopedTransform(Affine::Placement(Area().Center(), angle, {1, 1}), 1);
+      // 1 for strokes that are still lit, 0 for dimmed ones, and in between for the one that fades.
+      const float brightness =
+          std::clamp(remaining * StrokeCount - static_cast<float>(StrokeCount - 1 - i), 0.0f, 1.0f);
       Color color = background.border;
-      color.a *= 0.16f + 0.84f * lit;
-      painter.DrawBox({-Width / 2, radius - Inset - Length, Width, Length}, color, Width / 2);
+      color.a *= DimmedOpacity + (1 - DimmedOpacity) * brightness;
+      painter.DrawBox({-StrokeWidth / 2, radius - Inset - StrokeLength, StrokeWidth, StrokeLength}, color,
+                      StrokeWidth / 2);
     }
   }
 };
@@ -74,73 +85,91 @@ QuickTimeUI::QuickTimeUI(Ui::Element& root, std::string& missing) : root(root) {
                                    .Missing();
   missing += notFound;
   if (!notFound.empty()) return;
-  auto strokes = std::make_shared<Clock>();
-  strokes->SetWidth(Ui::Length::Fill());
-  strokes->SetHeight(Ui::Length::Fill());
-  strokes->background.border = dial->background.border;
-  clock = strokes.get();
-  dial->Add(std::move(strokes));
-  GoOut(*countFlash);
-  GoOut(*markFlash);
+  auto ring = std::make_shared<CountdownRing>();
+  ring->SetWidth(Ui::Length::Fill());
+  ring->SetHeight(Ui::Length::Fill());
+  ring->background.border = dial->background.border;
+  countdownRing = ring.get();
+  dial->Add(std::move(ring));
+  PrepareFlash(*countFlash);
+  PrepareFlash(*markFlash);
   root.SetActive(false);
 }
 
 void QuickTimeUI::Show(const QuickTimeGame& game, float overlap) {
-  const auto* counting = std::get_if<CountGame>(&game);
-  const auto* rhythm = std::get_if<RhythmGame>(&game);
-  const bool begins = !root.IsActive() && (counting || rhythm);
-  root.SetActive(counting || rhythm);
+  const auto* const countState = std::get_if<CountGame>(&game);
+  const auto* const rhythmState = std::get_if<RhythmGame>(&game);
+  const bool isRunning = countState || rhythmState;
+  const bool hasStarted = isRunning && !root.IsActive();
+  root.SetActive(isRunning);
   root.transform.offset.y = -overlap;
-  countGame->SetActive(counting);
-  rhythmGame->SetActive(rhythm);
-  if (begins) {
+  countGame->SetActive(countState);
+  rhythmGame->SetActive(rhythmState);
+  if (hasStarted) {
     shownPresses = 0;
     shownOutcomes = 0;
-    // Its pictures take their sizes from the track.
+    // The sizes of the frames are computed from the width of the track.
     if (Ui::Canvas* canvas = root.GetCanvas()) canvas->LayOutNow();
   }
-  if (counting) ShowCount(*counting);
-  if (rhythm) ShowRhythm(*rhythm);
+  if (countState) ShowCountGame(*countState);
+  if (rhythmState) ShowRhythmGame(*rhythmState);
 }
 
-void QuickTimeUI::ShowCount(const CountGame& game) {
-  if (std::exchange(shownPresses, game.pressCount) != game.pressCount) Flash(*countFlash);
+void QuickTimeUI::ShowCountGame(const CountGame& game) {
+  if (game.pressCount != shownPresses) Flash(*countFlash);
+  shownPresses = game.pressCount;
   count->SetText(std::to_string(game.pressCount));
   targetCount->SetText("/ " + std::to_string(game.targetCount));
   countHint->SetActive(!game.Succeeded());
   counts->SetActive(!game.Succeeded());
   reached->SetActive(game.Succeeded());
-  clock->left = std::clamp(game.timeLeft / game.time, 0.0f, 1.0f);
+  countdownRing->remaining = std::clamp(game.timeLeft / game.time, 0.0f, 1.0f);
 }
 
-void QuickTimeUI::ShowRhythm(const RhythmGame& game) {
+void QuickTimeUI::ShowRhythmGame(const RhythmGame& game) {
+  ShowTrack(game);
+  ShowFrames(game);
+  FlashOnNewOutcome(game);
+  const auto passed =
+      std::ranges::count(game.frames, RhythmGame::Outcome::Passed, &RhythmGame::Frame::outcome);
+  passedCount->SetText(std::to_string(passed) + " / " + std::to_string(game.frames.size()));
+}
+
+void QuickTimeUI::ShowTrack(const RhythmGame& game) {
   track->SetTexture(game.background);
   track->SetHeight(Ui::Length::Units(track->Area().width * game.height / game.width));
   mark->SetTexture(game.mark);
   PlaceOnTrack(*mark, *track, game, game.markX);
   PlaceOnTrack(*markFlash, *track, game, game.markX);
-  while (frames->Children().size() < game.frames.size()) frames->Add(std::make_shared<Ui::ImageView>());
-  while (frames->Children().size() > game.frames.size()) frames->Children().back()->Remove();
-  std::size_t outcomes = 0, passed = 0;
+  markFlash->background.radius = markFlash->Area().height / 2;
+}
+
+void QuickTimeUI::ShowFrames(const RhythmGame& game) {
+  const auto& images = frames->Children();
+  while (images.size() < game.frames.size()) frames->Add(std::make_shared<Ui::ImageView>());
+  while (images.size() > game.frames.size()) images.back()->Remove();
   for (std::size_t i = 0; i < game.frames.size(); ++i) {
     const RhythmGame::Frame& frame = game.frames[i];
-    auto& picture = static_cast<Ui::ImageView&>(*frames->Children()[i]);
-    const auto& color = game.ColorOf(frame);
-    picture.SetTexture(frame.texture);
-    picture.color = {color.r, color.g, color.b, color.a};
-    // At the ends of the track a frame comes and goes softly.
-    const float inside = std::min(frame.x, game.width - frame.x) / game.height;
-    picture.transform.opacity = std::clamp(4 * inside - 1, 0.0f, 1.0f);
-    PlaceOnTrack(picture, *track, game, frame.x);
-    if (frame.outcome == RhythmGame::Outcome::Passed) ++passed;
-    if (frame.outcome != RhythmGame::Outcome::Pending && ++outcomes > shownOutcomes) {
-      markFlash->background.fill = picture.color;
-      Flash(*markFlash);
-    }
+    auto& image = static_cast<Ui::ImageView&>(*images[i]);
+    image.SetTexture(frame.texture);
+    image.color = ToColor(game.ColorOf(frame));
+    PlaceOnTrack(image, *track, game, frame.x);
+    // Frames fade in and out at the ends of the track.
+    const float distanceFromEnd = std::min(frame.x, game.width - frame.x) / game.height;
+    image.transform.opacity = std::clamp(4 * distanceFromEnd - 1, 0.0f, 1.0f);
+  }
+}
+
+void QuickTimeUI::FlashOnNewOutcome(const RhythmGame& game) {
+  // Frames pass or fail in the order in which they are on the track.
+  const auto firstPending =
+      std::ranges::find(game.frames, RhythmGame::Outcome::Pending, &RhythmGame::Frame::outcome);
+  const auto outcomes = static_cast<std::size_t>(firstPending - game.frames.begin());
+  if (outcomes > shownOutcomes) {
+    markFlash->background.fill = ToColor(game.ColorOf(game.frames[outcomes - 1]));
+    Flash(*markFlash);
   }
   shownOutcomes = outcomes;
-  markFlash->background.radius = markFlash->Area().height / 2;
-  passedCount->SetText(std::to_string(passed) + " / " + std::to_string(game.frames.size()));
 }
 
 }  // namespace Plotvane

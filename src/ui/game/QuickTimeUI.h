@@ -9,37 +9,49 @@
 
 namespace Plotvane {
 
-/// Shows the quick-time game that runs: how it stands, and how long it lasts. It takes no taps: they are for
-/// the game.
+/// Shows the state of the current quick-time game. Doesn't react to taps, which control the game itself.
 class QuickTimeUI {
  public:
+  /// Appends the names of elements that the layout lacks to `missing`.
   QuickTimeUI(Ui::Element& root, std::string& missing);
 
-  /// Once per frame. The display reaches that far down over what stands below it.
+  /// Call this once per frame. `overlap` is how far the display extends down over the element below it, in
+  /// canvas units.
   void Show(const QuickTimeGame& game, float overlap);
 
  private:
-  class Clock;
+  class CountdownRing;
 
-  void ShowCount(const CountGame& game);
-  void ShowRhythm(const RhythmGame& game);
+  void ShowCountGame(const CountGame& game);
+  void ShowRhythmGame(const RhythmGame& game);
+  void ShowTrack(const RhythmGame& game);
+  void ShowFrames(const RhythmGame& game);
+  /// Flashes the mark if a frame has passed or failed since the last call.
+  void FlashOnNewOutcome(const RhythmGame& game);
 
   Ui::Element& root;
+
+  // Elements of the game in which the player has to press often.
   Ui::Element* countGame = nullptr;
   Ui::Element* countHint = nullptr;
   Ui::Element* dial = nullptr;
   Ui::Element* countFlash = nullptr;
   Ui::Element* counts = nullptr;
-  Ui::Text *count = nullptr, *targetCount = nullptr;
+  Ui::Text* count = nullptr;
+  Ui::Text* targetCount = nullptr;
   Ui::Element* reached = nullptr;
-  Clock* clock = nullptr;
+  CountdownRing* countdownRing = nullptr;
+  /// Number of presses at the last update.
+  int shownPresses = 0;
+
+  // Elements of the game in which the player has to press in time.
   Ui::Element* rhythmGame = nullptr;
   Ui::ImageView* track = nullptr;
   Ui::ImageView* mark = nullptr;
   Ui::Element* markFlash = nullptr;
   Ui::Element* frames = nullptr;
   Ui::Text* passedCount = nullptr;
-  int shownPresses = 0;
+  /// Number of frames that had passed or failed at the last update.
   std::size_t shownOutcomes = 0;
 };
 
