@@ -10,8 +10,7 @@
 namespace Plotvane {
 namespace {
 
-/// Files from the web are told apart by their names.
-AudioFormat FormatOfUrl(const std::string& url) {
+AudioFormat DetectFormatByExtension(const std::string& url) {
   const std::filesystem::path path(url.substr(0, url.find_first_of("?#")));
   const std::string extension = ToLower(path.extension().native());
   if (extension == ".wav") return AudioFormat::Wav;
@@ -20,17 +19,33 @@ AudioFormat FormatOfUrl(const std::string& url) {
   return AudioFormat::OggVorbis;
 }
 
-AudioClip::Pointer StreamFile(const std::string& path, const std::string& name, std::string& error) {
-  std::array<std::uint8_t, 4> start{};
-  std::ifstream file(path, std::ios::binary);
-  if (!file.read(reinterpret_cast<char*>(start.data()), start.size())) {
-    error = "the file cannot be read";
-    return nullptr;
-  }
-  return AudioClip::Stream(path, AudioClipLoader::DetectFormat(start), name, error);
-}
-
 }  // namespace
+
+/// A clip that is being opened on a worker thread. The main thread reads the result afterwards.
+struct AudioClipLoader::PendingClip {
+  const std::string name;
+  const bool isStreamed;
+
+  /// Null until the clip is open, or if that fails.
+  AudioClip::Pointer clip;
+  std::string error = "there is no such file";
+
+  void Open(Bytes file, AudioFormat format) {
+    clip = isStreamed ? AudioClip::Stream(std::move(file), format, name, error)
+                      : AudioClip::Decode(std::move(file), format, name, error);
+  }
+
+  /// Streams the clip from the disk instead of holding its file in memory.
+  void StreamFromDisk(const std::string& path) {
+    std::array<std::uint8_t, 4> firstBytes{};
+    std::ifstream file(path, std::ios::binary);
+    if (!file.read(reinterpret_cast<char*>(firstBytes.data()), firstBytes.size())) {
+      error = "the file cannot be read";
+      return;
+    }
+    clip = AudioClip::Stream(path, DetectFormat(firstBytes), name, error);
+  }
+};
 
 AudioFormat AudioClipLoader::DetectFormat(ByteView file) {
   const std::string_view text = AsText(file);
@@ -41,50 +56,53 @@ AudioFormat AudioClipLoader::DetectFormat(ByteView file) {
 }
 
 void AudioClipLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded) {
-  const std::string name = keyParts.front();
-  // Filled beside the main thread, taken over on it.
-  struct Result {
-    AudioClip::Pointer clip;
-    std::string error = "there is no such file";
-  };
-  const auto result = std::make_shared<Result>();
-  const auto open = [result, name, streamed = streamed](Bytes file, AudioFormat format) {
-    result->clip = streamed ? AudioClip::Stream(std::move(file), format, name, result->error)
-                            : AudioClip::Decode(std::move(file), format, name, result->error);
-  };
-  const auto finish = IfAlive([this, result, name, onLoaded = std::move(onLoaded)] {
-    if (!result->clip) Log::Warning("No sound \"" + name + "\": " + result->error);
-    value = std::move(result->clip);
+  const std::string& name = keyParts.front();
+  const PendingClipPtr pending(new PendingClip{.name = name, .isStreamed = streamed});
+  const Callback onOpened = IfAlive([this, pending, onLoaded = std::move(onLoaded)] {
+    if (!pending->clip) Log::Warning("No sound \"" + pending->name + "\": " + pending->error);
+    value = std::move(pending->clip);
     onLoaded();
   });
 
   const std::string path = media.provider.TryGetPath(name).value_or("");
-  const bool isOnTheWeb = IsWebAddress(path);
-  if (isOnTheWeb && media.http) {
-    media.http->Send({.url = path},
-                     [&workers = media.workers, open, finish, result, path](HttpResponse response) {
-                       if (!response.Succeeded()) {
-                         result->error = response.error;
-                         return finish();
-                       }
-                       const auto file = std::make_shared<Bytes>(std::move(response.body));
-                       workers.Run([=] { open(std::move(*file), FormatOfUrl(path)); }, finish);
-                     });
-    return;
-  }
-  const auto openBytes = [&media = media, name, open, result, finish] {
-    const auto detectAndOpen = [open, result](std::optional<Bytes> file) {
-      if (!file) return false;
-      const AudioFormat format = DetectFormat(*file);
-      open(std::move(*file), format);
-      return result->clip != nullptr;
-    };
-    media.ProcessFile(media.provider, name, detectAndOpen, finish);
+  const bool isUrl = IsWebAddress(path), isLocalFile = !path.empty() && !isUrl;
+  if (isUrl && media.http) return Download(media, pending, path, onOpened);
+  if (isLocalFile && streamed) return OpenLocalFile(media, pending, path, onOpened);
+  OpenFromProvider(media, pending, onOpened);
+}
+
+void AudioClipLoader::Download(Media& media, const PendingClipPtr& pending, const std::string& url,
+                               const Callback& onOpened) {
+  media.http->Send({.url = url}, [&workers = media.workers, pending, url, onOpened](HttpResponse response) {
+    if (!response.Succeeded()) {
+      pending->error = response.error;
+      return onOpened();
+    }
+    const auto file = std::make_shared<Bytes>(std::move(response.body));
+    workers.Run([pending, url, file] { pending->Open(std::move(*file), DetectFormatByExtension(url)); },
+                onOpened);
+  });
+}
+
+void AudioClipLoader::OpenLocalFile(Media& media, const PendingClipPtr& pending, const std::string& path,
+                                    const Callback& onOpened) {
+  media.workers.Run([pending, path] { pending->StreamFromDisk(path); },
+                    [&media, pending, onOpened] {
+                      if (pending->clip) return onOpened();
+                      // The cached file may be damaged: the provider can download it again.
+                      OpenFromProvider(media, pending, onOpened);
+                    });
+}
+
+void AudioClipLoader::OpenFromProvider(Media& media, const PendingClipPtr& pending,
+                                       const Callback& onOpened) {
+  const auto open = [pending](std::optional<Bytes> file) {
+    if (!file) return false;
+    const AudioFormat format = DetectFormat(*file);
+    pending->Open(std::move(*file), format);
+    return pending->clip != nullptr;
   };
-  if (!streamed || path.empty() || isOnTheWeb) return openBytes();
-  media.workers.Run([result, path, name] { result->clip = StreamFile(path, name, result->error); },
-                    // A damaged copy can't be streamed, and may be had once more.
-                    [result, finish, openBytes] { result->clip ? finish() : openBytes(); });
+  media.ProcessFile(media.provider, pending->name, open, onOpened);
 }
 
 void AudioClipLoader::Release() {

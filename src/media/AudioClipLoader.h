@@ -7,29 +7,42 @@
 
 namespace Plotvane {
 
-/// A sound file as a clip that bears its path as its name, decoded into memory before the story needs it: for
-/// effects and voices. Fetched with `resources.Get<const AudioClip>({path})`.
+/// Loads a sound file and decodes it into memory: for sound effects and voices, which must start without
+/// delay. The clip's name is its path. Get it with `resources.Get<const AudioClip>({path})`.
 class AudioClipLoader : public LoadableResource<const AudioClip> {
  public:
   explicit AudioClipLoader(Media& media) : AudioClipLoader(media, false) {}
   ~AudioClipLoader() override { AudioClipLoader::Release(); }
 
   void Load(const KeyParts& keyParts, std::function<void()> onLoaded) override;
-  /// Silences the clip wherever it sounds, then closes its file.
+  /// Stops the clip wherever it plays and closes its file.
   void Release() override;
 
-  /// The container as the first bytes tell it.
+  /// Detects the format of a sound file by its first bytes.
   static AudioFormat DetectFormat(ByteView file);
 
  protected:
   AudioClipLoader(Media& media, bool streamed) : media(media), streamed(streamed) {}
 
  private:
+  struct PendingClip;
+  using PendingClipPtr = std::shared_ptr<PendingClip>;
+  using Callback = std::function<void()>;
+
+  // Each calls `onOpened` on the main thread, also after an error. They are static because the loader may be
+  // destroyed in the meantime.
+  static void Download(Media& media, const PendingClipPtr& pending, const std::string& url,
+                       const Callback& onOpened);
+  static void OpenLocalFile(Media& media, const PendingClipPtr& pending, const std::string& path,
+                            const Callback& onOpened);
+  static void OpenFromProvider(Media& media, const PendingClipPtr& pending, const Callback& onOpened);
+
   Media& media;
   bool streamed;
 };
 
-/// The same, decoded from its file while it plays: for music and ambience.
+/// Like `AudioClipLoader`, but the clip is decoded while it plays: for music and ambience, which would take
+/// up much memory.
 class AudioResource : public AudioClipLoader {
  public:
   explicit AudioResource(Media& media) : AudioClipLoader(media, true) {}

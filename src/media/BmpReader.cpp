@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <cstdlib>
 
 #include "media/ImageReaders.h"
 
@@ -8,50 +9,150 @@ namespace Plotvane::BmpReader {
 namespace {
 
 constexpr std::size_t FileHeaderSize = 14;
-constexpr std::uint32_t Plain = 0, BitMasks = 3;
+/// Size of the oldest image header: 16-bit numbers, no compression, no alpha.
+constexpr std::size_t CoreHeaderSize = 12;
+/// Size of the header that most files have. Later versions append fields to it.
+constexpr std::size_t InfoHeaderSize = 40;
+constexpr std::size_t MaxHeaderSize = 256;
 
+// Values of `Header::compression`.
+constexpr std::uint32_t Uncompressed = 0;
+/// Uncompressed as well, but the file says which bits belong to which channel.
+constexpr std::uint32_t BitFields = 3;
+
+/// Red, green, blue and alpha.
 using Color = std::array<std::uint8_t, 4>;
 
-/// One channel of a pixel, stretched to 8 bits. A channel without bits is `missing`.
-std::uint8_t Channel(std::uint32_t pixel, std::uint32_t mask, std::uint8_t missing) {
-  if (mask == 0) return missing;
-  const int shift = std::countr_zero(mask);
-  const std::uint64_t most = mask >> shift;
-  return static_cast<std::uint8_t>(((pixel & mask) >> shift) * std::uint64_t{255} / most);
+struct Header {
+  std::size_t headerSize = 0;
+  // Positions in the file.
+  std::size_t paletteOffset = 0, pixelsOffset = 0;
+  std::int64_t width = 0;
+  /// Negative if the file begins with the top row instead of the bottom row.
+  std::int64_t height = 0;
+  std::uint32_t bitsPerPixel = 0, compression = Uncompressed;
+  /// Number of colors. 0 means the maximum for `bitsPerPixel`.
+  std::uint32_t paletteSize = 0;
+  /// The bits of each channel in a pixel without palette.
+  std::array<std::uint32_t, 4> channelMasks{};
+
+  bool HasPalette() const { return bitsPerPixel <= 8; }
+  /// Rows are padded to multiples of 4 bytes.
+  std::size_t RowBytes() const { return (static_cast<std::size_t>(width) * bitsPerPixel + 31) / 32 * 4; }
+};
+
+std::optional<Header> ReadHeader(ByteView file) {
+  if (file.size() < FileHeaderSize + CoreHeaderSize) return std::nullopt;
+  Header header;
+  header.pixelsOffset = Images::ReadNumber(file, 10);
+  header.headerSize = Images::ReadNumber(file, 14);
+  header.paletteOffset = FileHeaderSize + header.headerSize;
+  if (header.headerSize == CoreHeaderSize) {
+    header.width = Images::ReadNumber(file, 18, 2);
+    header.height = Images::ReadNumber(file, 20, 2);
+    header.bitsPerPixel = Images::ReadNumber(file, 24, 2);
+    return header;
+  }
+
+  if (header.headerSize < InfoHeaderSize || header.headerSize > MaxHeaderSize) return std::nullopt;
+  if (file.size() < header.paletteOffset) return std::nullopt;
+  header.width = static_cast<std::int32_t>(Images::ReadNumber(file, 18));
+  header.height = static_cast<std::int32_t>(Images::ReadNumber(file, 22));
+  header.bitsPerPixel = Images::ReadNumber(file, 28, 2);
+  header.compression = Images::ReadNumber(file, 30);
+  header.paletteSize = Images::ReadNumber(file, 46);
+  if (header.compression == Uncompressed) return header;
+
+  const bool hasMasks =
+      header.compression == BitFields && (header.bitsPerPixel == 16 || header.bitsPerPixel == 32);
+  constexpr std::size_t MasksOffset = FileHeaderSize + InfoHeaderSize, MasksSize = 3 * 4;
+  if (!hasMasks || file.size() < MasksOffset + MasksSize) return std::nullopt;
+  for (std::size_t i = 0; i < 3; ++i) header.channelMasks[i] = Images::ReadNumber(file, MasksOffset + 4 * i);
+  // Later headers include the masks. After this one, they take up space of their own.
+  if (header.headerSize == InfoHeaderSize) header.paletteOffset += MasksSize;
+  return header;
 }
 
-struct Header {
-  std::size_t size = 0, palette = 0, pixels = 0;
-  std::int64_t width = 0, height = 0;
-  std::uint32_t bits = 0, compression = Plain, colors = 0;
-  std::array<std::uint32_t, 4> masks{};
-
-  bool Read(ByteView file) {
-    if (file.size() < FileHeaderSize + 12) return false;
-    pixels = Images::Number(file, 10);
-    size = Images::Number(file, 14);
-    palette = FileHeaderSize + size;
-    if (size == 12) {  // the first kind of header: narrow numbers, no alpha
-      width = Images::Number(file, 18, 2);
-      height = Images::Number(file, 20, 2);
-      bits = Images::Number(file, 24, 2);
-      return true;
-    }
-    if (size < 40 || size > 256 || file.size() < palette) return false;
-    width = static_cast<std::int32_t>(Images::Number(file, 18));
-    height = static_cast<std::int32_t>(Images::Number(file, 22));
-    bits = Images::Number(file, 28, 2);
-    compression = Images::Number(file, 30);
-    colors = Images::Number(file, 46);
-    if (compression == BitMasks) {
-      // They follow the shortest header and are part of the others.
-      if (size == 40) palette += 12;
-      if (file.size() < FileHeaderSize + 52) return false;
-      for (std::size_t i = 0; i < 3; ++i) masks[i] = Images::Number(file, 54 + 4 * i);
-    }
-    return compression == Plain || (compression == BitMasks && (bits == 16 || bits == 32));
+/// Sets the masks that the file doesn't specify.
+void CompleteChannelMasks(Header& header) {
+  auto& [red, green, blue, alpha] = header.channelMasks;
+  const bool has16Bits = header.bitsPerPixel == 16;
+  if (header.compression == Uncompressed) {
+    red = has16Bits ? 0x7C00 : 0xFF0000;
+    green = has16Bits ? 0x3E0 : 0xFF00;
+    blue = has16Bits ? 0x1F : 0xFF;
   }
-};
+  // Alpha is stored in the bits that the colors don't use.
+  const std::uint32_t allBits = 0xFFFFFFFF >> (32 - header.bitsPerPixel);
+  alpha = allBits & ~(red | green | blue);
+}
+
+/// Reads the palette, and extends it to all indices that a pixel can have: missing colors are transparent.
+std::optional<std::vector<Color>> ReadPalette(ByteView file, const Header& header) {
+  const std::uint32_t indexCount = 1u << header.bitsPerPixel;
+  const std::size_t colorCount =
+      header.paletteSize == 0 ? indexCount : std::min(header.paletteSize, indexCount);
+  const bool hasAlpha = header.headerSize != CoreHeaderSize;
+  const std::size_t colorBytes = hasAlpha ? 4 : 3;
+  if (header.paletteOffset + colorCount * colorBytes > file.size()) return std::nullopt;
+
+  std::vector<Color> palette(indexCount);
+  for (std::size_t i = 0; i < colorCount; ++i) {
+    const std::uint8_t* bgra = &file[header.paletteOffset + i * colorBytes];
+    palette[i] = {bgra[2], bgra[1], bgra[0], hasAlpha ? bgra[3] : std::uint8_t{0}};
+  }
+  return palette;
+}
+
+/// Reads a pixel of 1 to 8 bits. The leftmost pixel is in the highest bits of a byte.
+std::size_t ReadPaletteIndex(ByteView row, std::size_t x, std::uint32_t bitsPerPixel) {
+  const std::size_t firstBit = x * bitsPerPixel;
+  const std::size_t shift = 8 - bitsPerPixel - firstBit % 8;
+  return (row[firstBit / 8] >> shift) & ((1u << bitsPerPixel) - 1);
+}
+
+/// Extracts a channel of a pixel and scales it to 0..255. Returns 0 if there's no such channel.
+std::uint8_t ExtractChannel(std::uint32_t pixel, std::uint32_t mask) {
+  if (mask == 0) return 0;
+  const int shift = std::countr_zero(mask);
+  const std::uint64_t value = (pixel & mask) >> shift, maxValue = mask >> shift;
+  return static_cast<std::uint8_t>(value * 255 / maxValue);
+}
+
+/// Reads a pixel of 16, 24 or 32 bits.
+Color ReadColor(ByteView row, std::size_t x, const Header& header) {
+  const std::size_t pixelBytes = header.bitsPerPixel / 8;
+  const std::uint32_t pixel = Images::ReadNumber(row, x * pixelBytes, static_cast<int>(pixelBytes));
+  Color color;
+  for (std::size_t i = 0; i < color.size(); ++i) color[i] = ExtractChannel(pixel, header.channelMasks[i]);
+  return color;
+}
+
+/// Reads all pixels into an RGBA8 image of the same size. The file must be long enough.
+void ReadPixels(ByteView file, const Header& header, const std::vector<Color>& palette, Image& image) {
+  const std::size_t rowBytes = header.RowBytes();
+  const bool isTopRowFirst = header.height < 0;
+  std::uint8_t* output = image.pixels.data();
+  for (int y = 0; y < image.height; ++y) {
+    const auto storedRow = static_cast<std::size_t>(isTopRowFirst ? image.height - 1 - y : y);
+    const ByteView row = file.subspan(header.pixelsOffset + storedRow * rowBytes, rowBytes);
+    for (std::size_t x = 0; x < static_cast<std::size_t>(image.width); ++x) {
+      const Color color = header.HasPalette() ? palette[ReadPaletteIndex(row, x, header.bitsPerPixel)]
+                                              : ReadColor(row, x, header);
+      output = std::ranges::copy(color, output).out;
+    }
+  }
+}
+
+bool IsTransparent(const Image& image) {
+  for (std::size_t alpha = 3; alpha < image.pixels.size(); alpha += 4)
+    if (image.pixels[alpha] != 0) return false;
+  return true;
+}
+
+void MakeOpaque(Image& image) {
+  for (std::size_t alpha = 3; alpha < image.pixels.size(); alpha += 4) image.pixels[alpha] = 0xFF;
+}
 
 }  // namespace
 
@@ -60,67 +161,30 @@ bool IsBmp(ByteView file) {
 }
 
 std::optional<Image> Decode(ByteView file) {
-  Header header;
-  if (!IsBmp(file) || !header.Read(file)) return std::nullopt;
-  const bool topRowFirst = header.height < 0;
-  const std::int64_t width = header.width, height = topRowFirst ? -header.height : header.height;
-  const std::uint32_t bits = header.bits;
-  if (!Images::IsValidSize(width, height) ||
-      (bits != 1 && bits != 4 && bits != 8 && bits != 16 && bits != 24 && bits != 32)) {
-    return std::nullopt;
-  }
-  const std::size_t stored = (static_cast<std::size_t>(width) * bits + 31) / 32 * 4;
-  if (header.pixels > file.size() ||
-      (file.size() - header.pixels) / stored < static_cast<std::size_t>(height)) {
-    return std::nullopt;
-  }
-
-  // Alpha lies in the bits that the colours leave free.
-  if (header.compression == Plain) {
-    header.masks = bits == 16 ? std::array<std::uint32_t, 4>{0x7C00, 0x3E0, 0x1F}
-                              : std::array<std::uint32_t, 4>{0xFF0000, 0xFF00, 0xFF};
-  }
-  const std::uint32_t all = bits == 32 ? 0xFFFFFFFF : bits == 16 ? 0xFFFF : 0xFFFFFF;
-  header.masks[3] = all & ~(header.masks[0] | header.masks[1] | header.masks[2]);
+  std::optional<Header> header = IsBmp(file) ? ReadHeader(file) : std::nullopt;
+  if (!header) return std::nullopt;
+  const std::int64_t width = header->width, height = std::abs(header->height);
+  constexpr std::uint32_t SupportedBits[] = {1, 4, 8, 16, 24, 32};
+  const bool isSupported = std::ranges::find(SupportedBits, header->bitsPerPixel) != std::end(SupportedBits);
+  if (!isSupported || !Images::IsValidSize(width, height)) return std::nullopt;
+  if (header->pixelsOffset > file.size()) return std::nullopt;
+  const std::size_t storedRows = (file.size() - header->pixelsOffset) / header->RowBytes();
+  if (storedRows < static_cast<std::size_t>(height)) return std::nullopt;
 
   std::vector<Color> palette;
-  if (bits <= 8) {
-    const std::size_t entry = header.size == 12 ? 3 : 4;
-    const std::size_t count =
-        header.colors == 0 ? std::size_t{1} << bits : std::min(header.colors, 1u << bits);
-    if (header.palette + count * entry > file.size()) return std::nullopt;
-    // An index beyond the palette is transparent black.
-    palette.resize(std::size_t{1} << bits);
-    for (std::size_t i = 0; i < count; ++i) {
-      const std::uint8_t* color = &file[header.palette + i * entry];
-      palette[i] = {color[2], color[1], color[0], entry == 4 ? color[3] : std::uint8_t{0}};
-    }
+  if (header->HasPalette()) {
+    auto storedPalette = ReadPalette(file, *header);
+    if (!storedPalette) return std::nullopt;
+    palette = std::move(*storedPalette);
+  } else {
+    CompleteChannelMasks(*header);
   }
 
-  Image image = Images::Make(PixelFormat::RGBA8, static_cast<int>(width), static_cast<int>(height));
+  Image image = Images::CreateImage(PixelFormat::RGBA8, static_cast<int>(width), static_cast<int>(height));
   image.generateMipmaps = true;
-  bool hasAlpha = false;
-  std::uint8_t* out = image.pixels.data();
-  for (std::int64_t y = 0; y < height; ++y) {
-    const ByteView row = file.subspan(
-        header.pixels + static_cast<std::size_t>(topRowFirst ? height - 1 - y : y) * stored, stored);
-    for (std::size_t x = 0; x < static_cast<std::size_t>(width); ++x, out += 4) {
-      Color color;
-      if (bits <= 8) {
-        const std::size_t bit = x * bits;
-        color = palette[(row[bit / 8] >> (8 - bits - bit % 8)) & ((1u << bits) - 1)];
-      } else {
-        const std::uint32_t pixel = Images::Number(row, x * bits / 8, static_cast<int>(bits / 8));
-        for (std::size_t i = 0; i < 4; ++i) color[i] = Channel(pixel, header.masks[i], 0);
-      }
-      std::ranges::copy(color, out);
-      hasAlpha = hasAlpha || color[3] != 0;
-    }
-  }
-  // Most files leave those bits empty and mean an opaque picture.
-  if (!hasAlpha) {
-    for (std::size_t i = 3; i < image.pixels.size(); i += 4) image.pixels[i] = 0xFF;
-  }
+  ReadPixels(file, *header, palette, image);
+  // Most files have zeros in the alpha channel although the image is meant to be opaque.
+  if (IsTransparent(image)) MakeOpaque(image);
   return image;
 }
 

@@ -7,82 +7,121 @@
 namespace Plotvane::DdsReader {
 namespace {
 
-constexpr std::size_t HeaderSize = 128;
-constexpr std::uint32_t HasLevels = 0x20000;  // in the flags of the file
-constexpr std::uint32_t AlphaPixels = 1, AlphaOnly = 2, FourCc = 4, Rgb = 0x40,
-                        Luminance = 0x20000;  // of its pixels
+constexpr std::size_t SignatureSize = 4, HeaderSize = 124;
+/// The largest mip level comes first.
+constexpr std::size_t PixelsOffset = SignatureSize + HeaderSize;
 
-struct Layout {
-  PixelFormat format;
-  int bits = 0;  // per stored pixel; 0 for blocks
-  bool isBgr = false;
-  bool isOpaque = false;
+/// The header fields that matter for decoding.
+struct Header {
+  std::uint32_t headerSize, flags, height, width, mipLevels;
+  std::uint32_t pixelFlags;
+  /// Name of the compression, such as "DXT1".
+  std::string_view fourCc;
+  std::uint32_t bitsPerPixel, redMask, greenMask, blueMask, alphaMask;
+
+  bool HasMasks(std::uint32_t red, std::uint32_t green, std::uint32_t blue) const {
+    return redMask == red && greenMask == green && blueMask == blue;
+  }
 };
 
-std::optional<Layout> FindLayout(ByteView file) {
-  const std::uint32_t flags = Images::Number(file, 80), bits = Images::Number(file, 88);
-  const std::uint32_t red = Images::Number(file, 92), green = Images::Number(file, 96);
-  const std::uint32_t blue = Images::Number(file, 100), alpha = Images::Number(file, 104);
-  const auto masks = [&](std::uint32_t r, std::uint32_t g, std::uint32_t b) {
-    return red == r && green == g && blue == b;
-  };
-  if (flags & FourCc) {
-    const std::string_view name = AsText(file.subspan(84, 4));
-    if (name == "DXT1") return Layout{PixelFormat::BC1};
-    if (name == "DXT5") return Layout{PixelFormat::BC3};
-    return std::nullopt;
-  }
-  if (flags & Rgb) {
-    const bool isBgr = masks(0xFF0000, 0xFF00, 0xFF), isRgb = masks(0xFF, 0xFF00, 0xFF0000);
-    if ((isBgr || isRgb) && bits == 24) return Layout{PixelFormat::RGB8, 24, isBgr};
-    if ((isBgr || isRgb) && bits == 32) return Layout{PixelFormat::RGBA8, 32, isBgr, !(flags & AlphaPixels)};
-    if (bits != 16) return std::nullopt;
-    if (masks(0xF800, 0x7E0, 0x1F)) return Layout{PixelFormat::RGB565, 16};
-    if (!(flags & AlphaPixels)) return std::nullopt;
-    if (masks(0xF00, 0xF0, 0xF) && alpha == 0xF000) return Layout{PixelFormat::ARGB4444, 16};
-    if (masks(0xF000, 0xF00, 0xF0) && alpha == 0xF) return Layout{PixelFormat::RGBA4444, 16};
-    return std::nullopt;
-  }
-  const bool isAlpha = flags & AlphaOnly, isLuminance = flags & Luminance;
-  if (isAlpha != isLuminance && bits == 8) return Layout{PixelFormat::Alpha8, 8};
+// Bits of `Header::flags`.
+constexpr std::uint32_t HasMipLevels = 0x20000;
+// Bits of `Header::pixelFlags`.
+constexpr std::uint32_t HasAlpha = 1, IsAlphaOnly = 2, HasFourCc = 4, IsRgb = 0x40, IsLuminance = 0x20000;
+
+Header ReadHeader(ByteView file) {
+  const auto field = [&](std::size_t offset) { return Images::ReadNumber(file, offset); };
+  return {.headerSize = field(4),
+          .flags = field(8),
+          .height = field(12),
+          .width = field(16),
+          .mipLevels = field(28),
+          .pixelFlags = field(80),
+          .fourCc = AsText(file.subspan(84, 4)),
+          .bitsPerPixel = field(88),
+          .redMask = field(92),
+          .greenMask = field(96),
+          .blueMask = field(100),
+          .alphaMask = field(104)};
+}
+
+/// The pixel format of the decoded image, and what has to be converted.
+struct StoredFormat {
+  PixelFormat format;
+  /// Whether the file stores blue before red.
+  bool isBgr = false;
+  /// Whether the fourth byte of each pixel is undefined. The image must be opaque then.
+  bool hasUndefinedAlpha = false;
+};
+
+std::optional<StoredFormat> FindCompressedFormat(const Header& header) {
+  if (header.fourCc == "DXT1") return StoredFormat{PixelFormat::BC1};
+  if (header.fourCc == "DXT5") return StoredFormat{PixelFormat::BC3};
   return std::nullopt;
+}
+
+std::optional<StoredFormat> FindRgbFormat(const Header& header) {
+  const bool hasAlpha = header.pixelFlags & HasAlpha;
+  const bool isBgr = header.HasMasks(0xFF0000, 0xFF00, 0xFF);
+  const bool hasWholeBytes = isBgr || header.HasMasks(0xFF, 0xFF00, 0xFF0000);
+  if (hasWholeBytes && header.bitsPerPixel == 24) return StoredFormat{PixelFormat::RGB8, isBgr};
+  if (hasWholeBytes && header.bitsPerPixel == 32) return StoredFormat{PixelFormat::RGBA8, isBgr, !hasAlpha};
+
+  if (header.bitsPerPixel != 16) return std::nullopt;
+  if (header.HasMasks(0xF800, 0x7E0, 0x1F)) return StoredFormat{PixelFormat::RGB565};
+  if (hasAlpha && header.HasMasks(0xF00, 0xF0, 0xF) && header.alphaMask == 0xF000)
+    return StoredFormat{PixelFormat::ARGB4444};
+  if (hasAlpha && header.HasMasks(0xF000, 0xF00, 0xF0) && header.alphaMask == 0xF)
+    return StoredFormat{PixelFormat::RGBA4444};
+  return std::nullopt;
+}
+
+std::optional<StoredFormat> FindFormat(const Header& header) {
+  if (header.pixelFlags & HasFourCc) return FindCompressedFormat(header);
+  if (header.pixelFlags & IsRgb) return FindRgbFormat(header);
+  const bool isAlphaOnly = header.pixelFlags & IsAlphaOnly, isLuminance = header.pixelFlags & IsLuminance;
+  const bool hasOneChannel = isAlphaOnly != isLuminance;
+  if (hasOneChannel && header.bitsPerPixel == 8) return StoredFormat{PixelFormat::Alpha8};
+  return std::nullopt;
+}
+
+void SwapRedAndBlue(Bytes& pixels, std::size_t pixelBytes) {
+  for (std::size_t red = 0; red < pixels.size(); red += pixelBytes) std::swap(pixels[red], pixels[red + 2]);
 }
 
 }  // namespace
 
 bool IsDds(ByteView file) {
-  return file.size() >= 4 && std::memcmp(file.data(), "DDS ", 4) == 0;
+  return file.size() >= SignatureSize && std::memcmp(file.data(), "DDS ", SignatureSize) == 0;
 }
 
-std::optional<Image> Decode(ByteView file, int skipLevels) {
-  if (!IsDds(file) || file.size() < HeaderSize || Images::Number(file, 4) != 124) return std::nullopt;
-  const auto layout = FindLayout(file);
-  const auto height = Images::Number(file, 12), width = Images::Number(file, 16);
-  const std::uint32_t levels =
-      Images::Number(file, 8) & HasLevels ? std::max(1u, Images::Number(file, 28)) : 1;
-  if (!layout || !Images::IsValidSize(width, height) || levels > Images::MaxMipLevels(width, height))
+std::optional<Image> Decode(ByteView file, int skippedMipLevels) {
+  if (!IsDds(file) || file.size() < PixelsOffset) return std::nullopt;
+  const Header header = ReadHeader(file);
+  const auto stored = FindFormat(header);
+  if (header.headerSize != HeaderSize || !stored) return std::nullopt;
+  const std::uint32_t mipLevels = header.flags & HasMipLevels ? std::max(1u, header.mipLevels) : 1;
+  if (!Images::IsValidSize(header.width, header.height) ||
+      mipLevels > Images::MaxMipLevels(header.width, header.height)) {
     return std::nullopt;
+  }
 
-  const int skipped = std::clamp(skipLevels, 0, static_cast<int>(levels) - 1);
-  const std::size_t start =
-      HeaderSize + ImageBytes(layout->format, static_cast<int>(width), static_cast<int>(height), skipped);
+  const int width = static_cast<int>(header.width), height = static_cast<int>(header.height);
+  const int skipped = std::clamp(skippedMipLevels, 0, static_cast<int>(mipLevels) - 1);
   Image image;
-  image.format = layout->format;
-  image.width = std::max(1, static_cast<int>(width) >> skipped);
-  image.height = std::max(1, static_cast<int>(height) >> skipped);
-  image.mipLevels = static_cast<int>(levels) - skipped;
+  image.format = stored->format;
+  image.width = std::max(1, width >> skipped);
+  image.height = std::max(1, height >> skipped);
+  image.mipLevels = static_cast<int>(mipLevels) - skipped;
+  const std::size_t start = PixelsOffset + ImageBytes(image.format, width, height, skipped);
   const std::size_t size = ImageBytes(image.format, image.width, image.height, image.mipLevels);
   if (file.size() < start || file.size() - start < size) return std::nullopt;
-  const ByteView data = file.subspan(start, size);
-  image.pixels.assign(data.begin(), data.end());
+  const ByteView pixels = file.subspan(start, size);
+  image.pixels.assign(pixels.begin(), pixels.end());
 
-  const auto step = static_cast<std::size_t>(layout->bits / 8);
-  if (layout->isBgr) {
-    for (std::size_t i = 0; i < size; i += step) std::swap(image.pixels[i], image.pixels[i + 2]);
-  }
-  if (layout->isOpaque) {
-    for (std::size_t i = 3; i < size; i += 4) image.pixels[i] = 0xFF;
-  }
+  if (stored->isBgr) SwapRedAndBlue(image.pixels, header.bitsPerPixel / 8);
+  if (stored->hasUndefinedAlpha)
+    for (std::size_t alpha = 3; alpha < size; alpha += 4) image.pixels[alpha] = 0xFF;
   return image;
 }
 

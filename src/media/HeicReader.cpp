@@ -4,31 +4,39 @@
 #include "base/Log.h"
 #include "media/ImageReaders.h"
 
+// A HEIC file consists of nested boxes. Each begins with its total size and a type of four letters.
 namespace Plotvane::HeicReader {
 namespace {
 
-std::uint32_t BigEndian(ByteView file, std::size_t at) {
-  return std::uint32_t{file[at]} << 24 | std::uint32_t{file[at + 1]} << 16 |
-         std::uint32_t{file[at + 2]} << 8 | file[at + 3];
+std::uint32_t ReadBigEndian(ByteView file, std::size_t offset) {
+  return std::uint32_t{file[offset]} << 24 | std::uint32_t{file[offset + 1]} << 16 |
+         std::uint32_t{file[offset + 2]} << 8 | file[offset + 3];
 }
 
-/// What stands in the first box of a type; empty when there is none.
-ByteView Find(ByteView boxes, std::string_view type) {
-  while (boxes.size() > 8) {
-    const std::uint32_t size = BigEndian(boxes, 0);
-    if (size < 8 || size > boxes.size()) return {};
-    if (AsText(boxes.subspan(4, 4)) == type) return boxes.subspan(8, size - 8);
+/// Returns the content of the first box of a type. Empty if there is none.
+ByteView FindBox(ByteView boxes, std::string_view type) {
+  constexpr std::size_t BoxHeaderSize = 8;
+  while (boxes.size() > BoxHeaderSize) {
+    const std::uint32_t size = ReadBigEndian(boxes, 0);
+    if (size < BoxHeaderSize || size > boxes.size()) return {};
+    if (AsText(boxes.subspan(4, 4)) == type) return boxes.subspan(BoxHeaderSize, size - BoxHeaderSize);
     boxes = boxes.subspan(size);
   }
   return {};
 }
 
-/// Whether it is a whole picture that another device would show.
-bool HasSize(ByteView file) {
-  const ByteView meta = Find(file, "meta");
-  if (meta.size() <= 4) return false;
-  const ByteView extent = Find(Find(Find(meta.subspan(4), "iprp"), "ipco"), "ispe");
-  return extent.size() >= 12 && BigEndian(extent, 4) > 0 && BigEndian(extent, 8) > 0;
+/// Whether the file contains an image that a device with a HEIC decoder could show.
+bool HasImageSize(ByteView file) {
+  // The content of these boxes begins with a version and flags.
+  constexpr std::size_t VersionSize = 4;
+  const ByteView metadata = FindBox(file, "meta");
+  if (metadata.size() <= VersionSize) return false;
+  const ByteView properties = FindBox(FindBox(metadata.subspan(VersionSize), "iprp"), "ipco");
+  const ByteView imageSize = FindBox(properties, "ispe");
+  if (imageSize.size() < VersionSize + 8) return false;
+  const std::uint32_t width = ReadBigEndian(imageSize, VersionSize);
+  const std::uint32_t height = ReadBigEndian(imageSize, VersionSize + 4);
+  return width > 0 && height > 0;
 }
 
 }  // namespace
@@ -40,7 +48,7 @@ bool IsHeic(ByteView file) {
 }
 
 std::optional<Image> Decode(ByteView file) {
-  if (HasSize(file)) Log::Error("HEIC is not supported on this platform");
+  if (HasImageSize(file)) Log::Error("HEIC is not supported on this platform");
   return std::nullopt;
 }
 

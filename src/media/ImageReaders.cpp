@@ -4,40 +4,55 @@
 
 namespace Plotvane::Images {
 
-Image Make(PixelFormat format, int width, int height, int levels) {
+Image CreateImage(PixelFormat format, int width, int height) {
   Image image;
   image.format = format;
   image.width = width;
   image.height = height;
-  image.mipLevels = levels;
-  image.pixels.resize(ImageBytes(format, width, height, levels));
+  image.pixels.resize(MipLevelBytes(format, width, height));
   return image;
 }
 
-Image Crop(Image image, const Rect& seen) {
-  if (image.format != PixelFormat::RGBA8 || image.mipLevels > 1 || image.cropArea != Rect{0, 0, 1, 1})
-    return image;
-  // The same part however small the picture was decoded, so that one with more pixels can take its place.
-  const int width = image.fullWidth > 0 ? image.fullWidth : image.width;
-  const int height = image.fullHeight > 0 ? image.fullHeight : image.height;
-  const PixelPart part = PixelsOf(seen, width, height);
-  if (part.width == width && part.height == height) return image;
-  // Whole blocks stay whole pixels.
-  const int longest = std::max(width, height);
-  const int sixteenths = (16 * std::max(image.width, image.height) + longest / 2) / longest;
-  const int left = part.left * sixteenths / 16, top = part.top * sixteenths / 16;
-  Image cut = Make(image.format, std::min(PartOfSide(part.width, sixteenths), image.width - left),
-                   std::min(PartOfSide(part.height, sixteenths), image.height - top));
-  cut.fullWidth = width;
-  cut.fullHeight = height;
-  cut.cropArea = part.In(width, height);
-  cut.generateMipmaps = image.generateMipmaps;
-  const int bottom = image.height - top - cut.height;
-  for (int y = 0; y < cut.height; ++y) {
-    const auto* row = &image.pixels[4 * (static_cast<std::size_t>(bottom + y) * image.width + left)];
-    std::copy_n(row, 4 * cut.width, &cut.pixels[4 * static_cast<std::size_t>(y) * cut.width]);
+namespace {
+
+/// Copies an area of an RGBA8 image.
+Image CopyArea(const Image& image, const PixelArea& area) {
+  Image copy = CreateImage(image.format, area.width, area.height);
+  // The image begins with the bottom row, but `area.top` counts from the upper edge.
+  const int bottom = image.height - area.top - area.height;
+  for (int y = 0; y < area.height; ++y) {
+    const std::size_t firstPixel = static_cast<std::size_t>(bottom + y) * image.width + area.left;
+    const std::size_t firstCopiedPixel = static_cast<std::size_t>(y) * area.width;
+    std::copy_n(&image.pixels[4 * firstPixel], 4 * area.width, &copy.pixels[4 * firstCopiedPixel]);
   }
-  return cut;
+  return copy;
+}
+
+}  // namespace
+
+Image Crop(Image image, const Rect& visibleArea) {
+  const bool isCropped = image.cropArea != Rect{0, 0, 1, 1};
+  if (image.format != PixelFormat::RGBA8 || image.mipLevels > 1 || isCropped) return image;
+
+  // The decoder may have scaled the image down. Compute the crop from the full size, so that it's the same at
+  // any scale: the texture streamer can then replace the pixels by those of a larger scale.
+  const int fullWidth = image.fullWidth > 0 ? image.fullWidth : image.width;
+  const int fullHeight = image.fullHeight > 0 ? image.fullHeight : image.height;
+  const PixelArea crop = ComputeCrop(visibleArea, fullWidth, fullHeight);
+  if (crop.width == fullWidth && crop.height == fullHeight) return image;
+
+  // Crops begin at multiples of 16 pixels. After scaling by sixteenths, they still begin at a whole pixel.
+  const int longerSide = std::max(fullWidth, fullHeight);
+  const int sixteenths = (16 * std::max(image.width, image.height) + longerSide / 2) / longerSide;
+  const int left = crop.left * sixteenths / 16, top = crop.top * sixteenths / 16;
+  const int width = std::min(ScaleSide(crop.width, sixteenths), image.width - left);
+  const int height = std::min(ScaleSide(crop.height, sixteenths), image.height - top);
+  Image cropped = CopyArea(image, {left, top, width, height});
+  cropped.fullWidth = fullWidth;
+  cropped.fullHeight = fullHeight;
+  cropped.cropArea = crop.ToRelative(fullWidth, fullHeight);
+  cropped.generateMipmaps = image.generateMipmaps;
+  return cropped;
 }
 
 }  // namespace Plotvane::Images

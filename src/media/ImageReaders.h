@@ -9,8 +9,8 @@
 #include "media/ImageVisibility.h"
 #include "platform/graphics/Image.h"
 
-// One reader per picture format: a test on the first bytes, and a decoder that gives none for whatever is
-// damaged. They have no state, so any thread may call them.
+// One reader for each image format. `Is...` recognizes a file by its first bytes. `Decode` returns no value
+// if the file is damaged or uses an unsupported variant of the format. All functions are thread-safe.
 namespace Plotvane {
 
 namespace PngReader {
@@ -20,62 +20,65 @@ std::optional<Image> Decode(ByteView file);
 
 namespace JpegReader {
 bool IsJpeg(ByteView file);
-/// With fewer pixels where it is shown in fewer.
-std::optional<Image> Decode(ByteView file, const ImageVisibility& view = {});
+/// Scales the image down if it appears smaller on screen.
+std::optional<Image> Decode(ByteView file, const ImageVisibility& visibility = {});
 }  // namespace JpegReader
 
 namespace WebpReader {
 bool IsWebp(ByteView file);
-/// Pictures that do not move; with fewer pixels where they are shown in fewer, and only the part that is
-/// seen.
-std::optional<Image> Decode(ByteView file, const ImageVisibility& view = {});
+/// Scales the image down if it appears smaller on screen, and crops it to its visible area. Animations aren't
+/// supported.
+std::optional<Image> Decode(ByteView file, const ImageVisibility& visibility = {});
 }  // namespace WebpReader
 
-/// Known, so that no other reader takes such a file, but not decoded.
+/// Recognizes HEIC files, so that no other reader tries to decode them, but can't decode them itself.
 namespace HeicReader {
 bool IsHeic(ByteView file);
 std::optional<Image> Decode(ByteView file);
 }  // namespace HeicReader
 
-/// KTX 1. Rows are used in the order in which they are stored.
+/// KTX 1. The first row of the file becomes the bottom row of the image.
 namespace KtxReader {
 bool IsKtx(ByteView file);
 std::optional<Image> Decode(ByteView file);
 }  // namespace KtxReader
 
-/// DXT1, DXT5 and plain pixels. Rows are used in the order in which they are stored.
+/// DXT1, DXT5 and uncompressed pixels. The first row of the file becomes the bottom row of the image.
 namespace DdsReader {
 bool IsDds(ByteView file);
-/// Leaves out the `skipLevels` largest levels, but never the last.
-std::optional<Image> Decode(ByteView file, int skipLevels = -1);
+/// Leaves out the `skippedMipLevels` largest mip levels, but never the smallest one.
+std::optional<Image> Decode(ByteView file, int skippedMipLevels = 0);
 }  // namespace DdsReader
 
-/// Palettes and plain pixels of 16, 24 and 32 bits.
+/// Uncompressed files with a palette or with 16, 24 or 32 bits per pixel.
 namespace BmpReader {
 bool IsBmp(ByteView file);
 std::optional<Image> Decode(ByteView file);
 }  // namespace BmpReader
 
-/// 24 and 32 bits, plain or run-length encoded. The format has no mark of its own: ask this reader last.
+/// 24 and 32 bits per pixel, uncompressed or run-length encoded. TGA files have no signature, so `IsTga` may
+/// also accept other files: check for all other formats first.
 namespace TgaReader {
 bool IsTga(ByteView file);
 std::optional<Image> Decode(ByteView file);
 }  // namespace TgaReader
 
+/// Functions that the readers share.
 namespace Images {
 
-/// Little-endian number of 1 to 4 bytes; the caller has checked that they are there.
-inline std::uint32_t Number(ByteView file, std::size_t at, int bytes = 4) {
+/// Reads a little-endian number of 1 to 4 bytes. The file must be long enough.
+inline std::uint32_t ReadNumber(ByteView file, std::size_t offset, int bytes = 4) {
   std::uint32_t value = 0;
-  for (int i = 0; i < bytes; ++i) value |= std::uint32_t{file[at + static_cast<std::size_t>(i)]} << (8 * i);
+  for (int i = 0; i < bytes; ++i)
+    value |= std::uint32_t{file[offset + static_cast<std::size_t>(i)]} << (8 * i);
   return value;
 }
 
 /// Whether images of this size are accepted. Without a limit, a damaged or malicious header could exhaust the
 /// memory.
 inline bool IsValidSize(std::int64_t width, std::int64_t height) {
-  constexpr std::int64_t side = 16384, pixels = 64 << 20;
-  return width > 0 && height > 0 && width <= side && height <= side && width * height <= pixels;
+  constexpr std::int64_t MaxSide = 16384, MaxPixels = 64 << 20;
+  return width > 0 && height > 0 && width <= MaxSide && height <= MaxSide && width * height <= MaxPixels;
 }
 
 /// Number of mip levels from the full size down to a single pixel.
@@ -83,11 +86,11 @@ inline std::uint32_t MaxMipLevels(std::uint32_t width, std::uint32_t height) {
   return static_cast<std::uint32_t>(std::bit_width(std::max(width, height)));
 }
 
-/// An empty picture to be filled.
-Image Make(PixelFormat format, int width, int height, int levels = 1);
+/// Creates an image whose pixels are all 0.
+Image CreateImage(PixelFormat format, int width, int height);
 
 /// Crops a decoded image to its visible area if that saves much memory and the pixel format allows it.
-Image Crop(Image image, const Rect& seen);
+Image Crop(Image image, const Rect& visibleArea);
 
 }  // namespace Images
 

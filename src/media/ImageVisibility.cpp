@@ -6,54 +6,75 @@
 namespace Plotvane {
 namespace {
 
-constexpr int Block = 16;
+/// Image files store their pixels in blocks of up to this width and height.
+constexpr int BlockSize = 16;
 
-/// From and length, along one side.
-struct Span {
-  int from, length;
+/// Pixels along one side of an image.
+struct PixelRange {
+  int start, length;
 };
 
-Span WholeBlocks(float from, float length, int side) {
-  const auto size = static_cast<float>(side);
-  const int first = static_cast<int>(std::clamp(from * size, 0.0F, size - 1)) / Block * Block;
-  const int last = static_cast<int>(std::ceil(std::clamp((from + length) * size, 0.0F, size)));
-  const int end = std::max(first + Block, (last + Block - 1) / Block * Block);
-  return {first, std::min(end, side) - first};
+/// Converts a range of a side (from 0 to 1) to pixels, and extends it to whole blocks.
+PixelRange ExtendToBlocks(float start, float length, int side) {
+  const auto sideLength = static_cast<float>(side);
+  const int firstPixel = static_cast<int>(std::clamp(start * sideLength, 0.0F, sideLength - 1));
+  const int endPixel =
+      static_cast<int>(std::ceil(std::clamp((start + length) * sideLength, 0.0F, sideLength)));
+  const int blockStart = firstPixel / BlockSize * BlockSize;
+  const int blockEnd = (endPixel + BlockSize - 1) / BlockSize * BlockSize;
+  const int end = std::min(std::max(blockEnd, blockStart + BlockSize), side);
+  return {blockStart, end - blockStart};
+}
+
+bool HasSize(const Rect& area) {
+  return area.width > 0 && area.height > 0;
 }
 
 }  // namespace
 
 ImageVisibility ImageVisibility::Unite(const ImageVisibility& other) const {
-  const auto isSeen = [](const Rect& part) { return part.width > 0 && part.height > 0; };
-  return {{std::max(sizeOnScreen.x, other.sizeOnScreen.x), std::max(sizeOnScreen.y, other.sizeOnScreen.y)},
-          !isSeen(area)         ? other.area
-          : !isSeen(other.area) ? area
-                                : area.Unite(other.area)};
+  const Vec2 largerSize{std::max(sizeOnScreen.x, other.sizeOnScreen.x),
+                        std::max(sizeOnScreen.y, other.sizeOnScreen.y)};
+  if (!HasSize(area)) return {largerSize, other.area};
+  if (!HasSize(other.area)) return {largerSize, area};
+  return {largerSize, area.Unite(other.area)};
 }
 
-Rect PixelPart::In(int pictureWidth, int pictureHeight) const {
-  const auto across = static_cast<float>(pictureWidth), down = static_cast<float>(pictureHeight);
-  return {static_cast<float>(left) / across, static_cast<float>(pictureHeight - top - height) / down,
-          static_cast<float>(width) / across, static_cast<float>(height) / down};
+int ScaleInSixteenths(int width, int height, Vec2 sizeOnScreen) {
+  constexpr float FullScale = 16;
+  // A scale below a quarter would save little more memory, and images that are tiny now often grow.
+  constexpr float MinScale = 4;
+  // Without this tolerance, a rounding error could select the next larger scale.
+  constexpr float RoundingError = 0.01F;
+
+  const float scale =
+      std::max(sizeOnScreen.x / static_cast<float>(width), sizeOnScreen.y / static_cast<float>(height));
+  const bool isShownSmaller = scale < 1;
+  if (!isShownSmaller) return 16;
+  return static_cast<int>(std::clamp(std::ceil(FullScale * scale - RoundingError), MinScale, FullScale));
 }
 
-int ScaleInSixteenths(int width, int height, Vec2 pixels) {
-  // Below a quarter there is little left to save, and what is tiny now often grows.
-  constexpr float least = 4, all = 16, rounding = 0.01F;
-  const float part = std::max(pixels.x / static_cast<float>(width), pixels.y / static_cast<float>(height));
-  return part < 1 ? static_cast<int>(std::clamp(std::ceil(all * part - rounding), least, all)) : 16;
+Rect PixelArea::ToRelative(int imageWidth, int imageHeight) const {
+  const auto fullWidth = static_cast<float>(imageWidth), fullHeight = static_cast<float>(imageHeight);
+  const int bottom = imageHeight - top - height;
+  return {static_cast<float>(left) / fullWidth, static_cast<float>(bottom) / fullHeight,
+          static_cast<float>(width) / fullWidth, static_cast<float>(height) / fullHeight};
 }
 
-PixelPart PixelsOf(const Rect& part, int width, int height) {
-  // Of what stands nowhere or everywhere, as an absurd story may want it, anything may be seen.
-  if (!std::isfinite(part.x + part.width + part.y + part.height)) return {0, 0, width, height};
-  const Span across = WholeBlocks(part.x, part.width, width);
-  const Span down = WholeBlocks(1 - part.Top(), part.height, height);
-  // A megabyte.
-  constexpr std::int64_t little = 1 << 18;
-  const std::int64_t all = std::int64_t{width} * height;
-  if (all - std::int64_t{across.length} * down.length < little) return {0, 0, width, height};
-  return {across.from, down.from, across.length, down.length};
+PixelArea ComputeCrop(const Rect& visibleArea, int imageWidth, int imageHeight) {
+  const PixelArea wholeImage{0, 0, imageWidth, imageHeight};
+  // If a story moves an image to absurd coordinates, the visible area can be infinite or not a number.
+  const bool isFinite = std::isfinite(visibleArea.x + visibleArea.width + visibleArea.y + visibleArea.height);
+  if (!isFinite) return wholeImage;
+
+  const PixelRange columns = ExtendToBlocks(visibleArea.x, visibleArea.width, imageWidth);
+  const PixelRange rows = ExtendToBlocks(1 - visibleArea.Top(), visibleArea.height, imageHeight);
+  // One megabyte, with 4 bytes per pixel.
+  constexpr std::int64_t MinSavedPixels = 1 << 18;
+  const std::int64_t savedPixels =
+      std::int64_t{imageWidth} * imageHeight - std::int64_t{columns.length} * rows.length;
+  if (savedPixels < MinSavedPixels) return wholeImage;
+  return {columns.start, rows.start, columns.length, rows.length};
 }
 
 }  // namespace Plotvane

@@ -19,20 +19,23 @@ struct ImageVisibility {
 
 /// The scale, in sixteenths of its width and height, at which an image can be loaded without looking blurred
 /// in this size on screen.
-int ScaleInSixteenths(int width, int height, Vec2 pixels);
-/// That part of a side, in whole pixels.
-constexpr int PartOfSide(int side, int sixteenths) {
+int ScaleInSixteenths(int width, int height, Vec2 sizeOnScreen);
+
+/// Length of an image's side after scaling, rounded up to whole pixels.
+constexpr int ScaleSide(int side, int sixteenths) {
   return (side * sixteenths + 15) / 16;
 }
 
-/// The whole pixels of a picture that hold the part, counted from its upper left corner. They are cut along
-/// the blocks in which files store pixels. All of it, where little would be left out.
-struct PixelPart {
+/// An area of an image in whole pixels, counted from the image's upper left corner.
+struct PixelArea {
   int left, top, width, height;
 
-  /// From 0 to 1, with y counted from below.
-  Rect In(int pictureWidth, int pictureHeight) const;
+  /// The same area from 0 to 1, counted from the lower left corner.
+  Rect ToRelative(int imageWidth, int imageHeight) const;
 };
-PixelPart PixelsOf(const Rect& part, int width, int height);
+
+/// The area of an image that has to be loaded if only `visibleArea` (from 0 to 1) is visible. Returns the
+/// whole image if a crop would hardly save memory.
+PixelArea ComputeCrop(const Rect& visibleArea, int imageWidth, int imageHeight);
 
 }  // namespace Plotvane

@@ -7,11 +7,13 @@
 namespace Plotvane::KtxReader {
 namespace {
 
-constexpr std::array<std::uint8_t, 12> Identifier{0xAB, 'K',  'T',  'X',  ' ',  '1',
-                                                  '1',  0xBB, '\r', '\n', 0x1A, '\n'};
+constexpr std::array<std::uint8_t, 12> Signature{0xAB, 'K',  'T',  'X',  ' ',  '1',
+                                                 '1',  0xBB, '\r', '\n', 0x1A, '\n'};
 constexpr std::size_t HeaderSize = 64;
+/// Value of the header's byte order field in little-endian files.
+constexpr std::uint32_t LittleEndian = 0x04030201;
 
-// By the numbers that OpenGL has for its internal formats.
+/// OpenGL's numbers of internal formats.
 constexpr std::pair<std::uint32_t, PixelFormat> Formats[] = {
     {0x1907, PixelFormat::RGB8},       {0x1908, PixelFormat::RGBA8},      {0x8D62, PixelFormat::RGB565},
     {0x8056, PixelFormat::RGBA4444},   {0x83F1, PixelFormat::BC1},        {0x83F3, PixelFormat::BC3},
@@ -20,50 +22,68 @@ constexpr std::pair<std::uint32_t, PixelFormat> Formats[] = {
     {0x8C02, PixelFormat::PVRTC4RGBA}, {0x8C03, PixelFormat::PVRTC2RGBA},
 };
 
-bool HasRows(PixelFormat format) {
-  return format == PixelFormat::RGB8 || format == PixelFormat::RGBA8 || format == PixelFormat::RGB565 ||
-         format == PixelFormat::RGBA4444;
+std::optional<PixelFormat> FindFormat(std::uint32_t glInternalFormat) {
+  for (const auto& [number, format] : Formats)
+    if (number == glInternalFormat) return format;
+  return std::nullopt;
+}
+
+bool IsCompressed(PixelFormat format) {
+  return format != PixelFormat::RGB8 && format != PixelFormat::RGBA8 && format != PixelFormat::RGB565 &&
+         format != PixelFormat::RGBA4444;
+}
+
+/// Appends a mip level to the pixels and removes it from the front of `file`. Returns false if it's damaged.
+bool ReadMipLevel(ByteView& file, PixelFormat format, int width, int height, Bytes& pixels) {
+  const std::size_t levelBytes = MipLevelBytes(format, width, height);
+  // Uncompressed rows are padded to multiples of 4 bytes. Compressed levels are copied as a whole.
+  const std::size_t rows = IsCompressed(format) ? 1 : static_cast<std::size_t>(height);
+  const std::size_t rowBytes = levelBytes / rows;
+  const std::size_t storedRowBytes = IsCompressed(format) ? rowBytes : (rowBytes + 3) / 4 * 4;
+  const std::size_t storedBytes = rows * storedRowBytes;
+
+  constexpr std::size_t SizeFieldBytes = 4;
+  if (file.size() < SizeFieldBytes || Images::ReadNumber(file, 0) != storedBytes) return false;
+  file = file.subspan(SizeFieldBytes);
+  if (file.size() < storedBytes) return false;
+  for (std::size_t i = 0; i < rows; ++i) {
+    const ByteView row = file.first(rowBytes);
+    pixels.insert(pixels.end(), row.begin(), row.end());
+    file = file.subspan(storedRowBytes);
+  }
+  return true;
 }
 
 }  // namespace
 
 bool IsKtx(ByteView file) {
-  return file.size() >= Identifier.size() && std::equal(Identifier.begin(), Identifier.end(), file.begin());
+  return file.size() >= Signature.size() && std::equal(Signature.begin(), Signature.end(), file.begin());
 }
 
 std::optional<Image> Decode(ByteView file) {
-  if (!IsKtx(file) || file.size() < HeaderSize || Images::Number(file, 12) != 0x04030201) return std::nullopt;
-  const auto format =
-      std::ranges::find(Formats, Images::Number(file, 28), &std::pair<std::uint32_t, PixelFormat>::first);
-  const auto width = Images::Number(file, 36), height = Images::Number(file, 40);
-  // 0 asks for levels to be made from the one that is there.
-  const auto levels = std::max(1u, Images::Number(file, 56)), extra = Images::Number(file, 60);
-  if (format == std::end(Formats) || !Images::IsValidSize(width, height) ||
-      levels > Images::MaxMipLevels(width, height) || extra > file.size() - HeaderSize) {
+  if (!IsKtx(file) || file.size() < HeaderSize) return std::nullopt;
+  const auto headerField = [&](std::size_t offset) { return Images::ReadNumber(file, offset); };
+  const std::uint32_t byteOrder = headerField(12);
+  const auto format = FindFormat(headerField(28));
+  const std::uint32_t width = headerField(36), height = headerField(40);
+  // 0 means that the file has one level, from which the program should generate the others.
+  const std::uint32_t mipLevels = std::max(1u, headerField(56));
+  const std::uint32_t metadataBytes = headerField(60);
+  if (byteOrder != LittleEndian || !format || !Images::IsValidSize(width, height) ||
+      mipLevels > Images::MaxMipLevels(width, height) || metadataBytes > file.size() - HeaderSize) {
     return std::nullopt;
   }
 
   Image image;
-  image.format = format->second;
+  image.format = *format;
   image.width = static_cast<int>(width);
   image.height = static_cast<int>(height);
-  image.mipLevels = static_cast<int>(levels);
-  ByteView rest = file.subspan(HeaderSize + extra);
-  for (std::uint32_t level = 0; level < levels; ++level) {
+  image.mipLevels = static_cast<int>(mipLevels);
+  ByteView levels = file.subspan(HeaderSize + metadataBytes);
+  for (int level = 0; level < image.mipLevels; ++level) {
     const int levelWidth = std::max(1, image.width >> level),
               levelHeight = std::max(1, image.height >> level);
-    const std::size_t size = MipLevelBytes(image.format, levelWidth, levelHeight);
-    // Rows of plain pixels are filled up to whole words.
-    const std::size_t rows = HasRows(image.format) ? static_cast<std::size_t>(levelHeight) : 1;
-    const std::size_t row = size / rows, stored = HasRows(image.format) ? (row + 3) / 4 * 4 : row;
-    if (rest.size() < 4 || Images::Number(rest, 0) != rows * stored || rest.size() - 4 < rows * stored) {
-      return std::nullopt;
-    }
-    rest = rest.subspan(4);
-    for (std::size_t i = 0; i < rows; ++i) {
-      image.pixels.insert(image.pixels.end(), rest.begin(), rest.begin() + static_cast<std::ptrdiff_t>(row));
-      rest = rest.subspan(stored);
-    }
+    if (!ReadMipLevel(levels, image.format, levelWidth, levelHeight, image.pixels)) return std::nullopt;
   }
   return image;
 }

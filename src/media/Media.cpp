@@ -8,56 +8,96 @@ namespace Plotvane {
 
 std::shared_ptr<const void> MemoryBudget::Reserve(std::size_t bytes) const {
   const auto size = static_cast<std::int64_t>(bytes);
-  const auto giveBack = [left = left, size](const void*) { *left += size; };
-  const bool isEnough = (*left -= size) >= 0;
-  std::shared_ptr<const void> share(this, giveBack);
-  return isEnough ? share : nullptr;
+  const std::int64_t remainingBytes = *availableBytes -= size;
+  if (remainingBytes < 0) {
+    *availableBytes += size;
+    return nullptr;
+  }
+  const auto release = [availableBytes = availableBytes, size](const void*) { *availableBytes += size; };
+  // Only `release` matters here. The pointer is never used, but must not be null.
+  return std::shared_ptr<const void>(this, release);
 }
 
+/// One call of `ProcessFile`. The callbacks of its steps keep the object alive.
+class Media::FileProcess : public std::enable_shared_from_this<FileProcess> {
+ public:
+  FileProcess(Workers& workers, ResourceProvider& provider, std::string name, FileJob job,
+              std::function<void()> done)
+      : workers(workers),
+        provider(provider),
+        name(std::move(name)),
+        job(std::move(job)),
+        done(std::move(done)) {}
+
+  void Start() {
+    const std::string path = provider.TryGetPath(name).value_or("");
+    const bool isLocalFile = !path.empty() && !IsWebAddress(path);
+    if (isLocalFile) {
+      // Reading a large file on the main thread would delay a frame.
+      workers.Run([self = shared_from_this(), path] { self->RunJob(Files::Read(path)); },
+                  [self = shared_from_this()] { self->FinishFirstRun(); });
+      return;
+    }
+    provider.LoadData(name, [self = shared_from_this()](std::optional<Bytes> file) {
+      self->RunJobOnWorker(std::move(file), [self] { self->FinishFirstRun(); });
+    });
+  }
+
+ private:
+  void RunJobOnWorker(std::optional<Bytes> file, std::function<void()> onFinished) {
+    // A `std::function` must be copyable: share the bytes instead of copying them.
+    const auto bytes = std::make_shared<std::optional<Bytes>>(std::move(file));
+    workers.Run([self = shared_from_this(), bytes] { self->RunJob(std::move(*bytes)); },
+                std::move(onFinished));
+  }
+
+  /// Called on a worker thread.
+  void RunJob(std::optional<Bytes> file) {
+    const bool isFileFound = file.has_value();
+    const bool isFileUsable = job(std::move(file));
+    mayBeDamaged = isFileFound && !isFileUsable;
+  }
+
+  void FinishFirstRun() {
+    if (!mayBeDamaged) return done();
+    provider.ReloadData(name, [self = shared_from_this()](std::optional<Bytes> file) {
+      if (!file) return self->done();
+      self->RunJobOnWorker(std::move(file), [self] { self->done(); });
+    });
+  }
+
+  Workers& workers;
+  ResourceProvider& provider;
+  const std::string name;
+  const FileJob job;
+  const std::function<void()> done;
+  /// Written by the worker thread. The main thread reads it when the job has finished.
+  bool mayBeDamaged = false;
+};
+
 Media::~Media() {
-  working.Stop();
+  queueTask.Stop();
 }
 
 void Media::ProcessFile(ResourceProvider& from, const std::string& name, FileJob job,
                         std::function<void()> done) {
-  const auto isUseless = std::make_shared<bool>(false);
-  const auto work = [job, isUseless](std::optional<Bytes> file) {
-    const bool isThere = file.has_value();
-    *isUseless = !job(std::move(file)) && isThere;
-  };
-  const auto workOnBytes = [this](const auto& task, std::optional<Bytes> file, std::function<void()> then) {
-    const auto bytes = std::make_shared<std::optional<Bytes>>(std::move(file));
-    workers.Run([task, bytes] { task(std::move(*bytes)); }, std::move(then));
-  };
-  const auto finish = [&from, name, job, isUseless, workOnBytes, done = std::move(done)] {
-    if (!*isUseless) return done();
-    from.ReloadData(name, [job, workOnBytes, done](std::optional<Bytes> file) {
-      file ? workOnBytes(job, std::move(file), done) : done();
-    });
-  };
-
-  const std::string path = from.TryGetPath(name).value_or("");
-  if (!path.empty() && !IsWebAddress(path))
-    return workers.Run([path, work] { work(Files::Read(path)); }, finish);
-  from.LoadData(name, [work, workOnBytes, finish](std::optional<Bytes> file) {
-    workOnBytes(work, std::move(file), finish);
-  });
+  std::make_shared<FileProcess>(workers, from, name, std::move(job), std::move(done))->Start();
 }
 
 void Media::QueueMainThreadWork(std::function<void()> work) {
-  waiting.push_back(std::move(work));
-  if (working.IsDone()) working = scheduler.Start(WorkOff(*this));
+  queuedWork.push_back(std::move(work));
+  if (queueTask.IsDone()) queueTask = scheduler.Start(RunQueuedWork());
 }
 
-Task<> Media::WorkOff(Media& media) {
+Task<> Media::RunQueuedWork() {
   using Clock = std::chrono::steady_clock;
-  constexpr std::chrono::milliseconds share{12};
-  while (!media.waiting.empty()) {
-    co_await media.scheduler.NextFrame();
+  constexpr std::chrono::milliseconds MaxTimePerFrame{12};
+  while (!queuedWork.empty()) {
+    co_await scheduler.NextFrame();
     const auto start = Clock::now();
-    while (!media.waiting.empty() && Clock::now() - start < share) {
-      const auto work = std::move(media.waiting.front());
-      media.waiting.pop_front();
+    while (!queuedWork.empty() && Clock::now() - start < MaxTimePerFrame) {
+      const auto work = std::move(queuedWork.front());
+      queuedWork.pop_front();
       work();
     }
   }

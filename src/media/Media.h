@@ -20,21 +20,23 @@ namespace Plotvane {
 /// A limit for the memory of all objects of a kind. Thread-safe.
 class MemoryBudget {
  public:
-  explicit MemoryBudget(std::size_t bytes) : left(std::make_shared<std::atomic<std::int64_t>>(bytes)) {}
+  explicit MemoryBudget(std::size_t bytes)
+      : availableBytes(std::make_shared<std::atomic<std::int64_t>>(bytes)) {}
 
   /// Returns null if too little memory is left. Otherwise the memory stays reserved as long as the result has
   /// an owner.
   std::shared_ptr<const void> Reserve(std::size_t bytes) const;
 
  private:
-  std::shared_ptr<std::atomic<std::int64_t>> left;
+  std::shared_ptr<std::atomic<std::int64_t>> availableBytes;
 };
 
-/// What pictures and sounds are loaded with. The application owns one, and whoever asks for a picture or a
-/// sound passes it on: `requests.Request<TextureLoader>({path}, media)`.
+/// Everything that loaders of images and sounds need. The application owns one object and passes it to each
+/// loader: `requests.Request<TextureLoader>({path}, media)`.
 class Media {
  public:
-  /// Without `graphics` pictures load as none, without `http` the provider fetches what is on the web.
+  /// Without `graphics`, all images load as null. Without `http`, sounds at web addresses are downloaded by
+  /// the provider.
   Media(ResourceProvider& provider, Scheduler& scheduler, Workers& workers, AudioMixer& mixer,
         Graphics* graphics, HttpClient* http = nullptr)
       : provider(provider),
@@ -53,7 +55,7 @@ class Media {
   Graphics* graphics;
   HttpClient* http;
 
-  /// May lower the size of every picture by its name; without it pictures keep theirs.
+  /// Can reduce the size of each texture, depending on the image's name. May be empty.
   std::function<void(const std::string& name, int& width, int& height)> sizeHook;
 
   TextureStreamer textureStreamer{*this};
@@ -72,11 +74,14 @@ class Media {
   void QueueMainThreadWork(std::function<void()> work);
 
  private:
-  static Task<> WorkOff(Media& media);
+  class FileProcess;
+
+  Task<> RunQueuedWork();
 
   Scheduler& scheduler;
-  std::deque<std::function<void()>> waiting;
-  Scheduler::Handle working;
+  std::deque<std::function<void()>> queuedWork;
+  /// Runs while there is queued work.
+  Scheduler::Handle queueTask;
 };
 
 }  // namespace Plotvane

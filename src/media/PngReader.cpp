@@ -9,53 +9,61 @@
 namespace Plotvane::PngReader {
 namespace {
 
-struct Reader {
+/// Owns libpng's objects and passes the file's bytes to them.
+struct Decoder {
   png_structp png = nullptr;
   png_infop info = nullptr;
-  ByteView rest;
+  ByteView unreadBytes;
 
-  Reader() {
-    png = png_create_read_struct(
-        PNG_LIBPNG_VER_STRING, nullptr, [](png_structp png, png_const_charp) { png_longjmp(png, 1); },
-        [](png_structp, png_const_charp) {});
+  explicit Decoder(ByteView file) : unreadBytes(file) {
+    const auto onError = [](png_structp png, png_const_charp) { png_longjmp(png, 1); };
+    const auto ignoreWarning = [](png_structp, png_const_charp) {};
+    png = png_create_read_struct(PNG_LIBPNG_VER_STRING, nullptr, onError, ignoreWarning);
     if (png) info = png_create_info_struct(png);
   }
-  ~Reader() { png_destroy_read_struct(&png, &info, nullptr); }
-  Reader(const Reader&) = delete;
-  Reader& operator=(const Reader&) = delete;
+  ~Decoder() { png_destroy_read_struct(&png, &info, nullptr); }
+  Decoder(const Decoder&) = delete;
+  Decoder& operator=(const Decoder&) = delete;
 
-  static void Read(png_structp png, png_bytep out, size_t count) {
-    auto& reader = *static_cast<Reader*>(png_get_io_ptr(png));
-    if (count > reader.rest.size()) png_error(png, "cut short");
-    std::memcpy(out, reader.rest.data(), count);
-    reader.rest = reader.rest.subspan(count);
+  static void ReadBytes(png_structp png, png_bytep output, size_t count) {
+    auto& decoder = *static_cast<Decoder*>(png_get_io_ptr(png));
+    if (count > decoder.unreadBytes.size()) png_error(png, "unexpected end of file");
+    std::memcpy(output, decoder.unreadBytes.data(), count);
+    decoder.unreadBytes = decoder.unreadBytes.subspan(count);
   }
 };
 
-/// Errors jump out of libpng back into this function: it must own nothing that needs a destructor.
-bool Read(Reader& reader, ByteView file, Image& image, std::vector<png_bytep>& rows) {
-  if (setjmp(png_jmpbuf(reader.png))) return false;
-  png_set_read_fn(reader.png, &reader, Reader::Read);
-  png_read_info(reader.png, reader.info);
-  const png_uint_32 width = png_get_image_width(reader.png, reader.info);
-  const png_uint_32 height = png_get_image_height(reader.png, reader.info);
-  // Deflate packs a thousandfold at best, and a pixel takes a bit or more.
-  if (!Images::IsValidSize(width, height) ||
-      std::uint64_t{width} * height / 8 > 1040 * std::uint64_t{file.size()}) {
-    return false;
-  }
+/// Whether a file of this length can contain that many pixels. Without this limit, a tiny damaged file could
+/// take up hundreds of megabytes.
+bool IsPlausibleSize(std::uint64_t width, std::uint64_t height, std::size_t fileBytes) {
+  constexpr std::uint64_t MaxCompression = 1040;  // of the Deflate algorithm
+  constexpr std::uint64_t MaxPixelsPerByte = 8;
+  return width * height / MaxPixelsPerByte <= MaxCompression * fileBytes;
+}
 
-  png_set_expand(reader.png);
-  png_set_scale_16(reader.png);
-  png_set_gray_to_rgb(reader.png);
-  png_set_add_alpha(reader.png, 0xFF, PNG_FILLER_AFTER);
-  png_set_interlace_handling(reader.png);
-  png_read_update_info(reader.png, reader.info);
+/// libpng reports errors by a long jump back into this function. That skips destructors, so objects that have
+/// one must belong to the caller: `image` and `rows`.
+bool DecodeInto(Decoder& decoder, std::size_t fileBytes, Image& image, std::vector<png_bytep>& rows) {
+  if (setjmp(png_jmpbuf(decoder.png))) return false;
+  png_set_read_fn(decoder.png, &decoder, Decoder::ReadBytes);
+  png_read_info(decoder.png, decoder.info);
+  const png_uint_32 width = png_get_image_width(decoder.png, decoder.info);
+  const png_uint_32 height = png_get_image_height(decoder.png, decoder.info);
+  if (!Images::IsValidSize(width, height) || !IsPlausibleSize(width, height, fileBytes)) return false;
 
-  image = Images::Make(PixelFormat::RGBA8, static_cast<int>(width), static_cast<int>(height));
+  // Convert all variants of the format to 8 bits per channel with alpha.
+  png_set_expand(decoder.png);
+  png_set_scale_16(decoder.png);
+  png_set_gray_to_rgb(decoder.png);
+  png_set_add_alpha(decoder.png, 0xFF, PNG_FILLER_AFTER);
+  png_set_interlace_handling(decoder.png);
+  png_read_update_info(decoder.png, decoder.info);
+
+  image = Images::CreateImage(PixelFormat::RGBA8, static_cast<int>(width), static_cast<int>(height));
+  // The file begins with the top row, the image with the bottom row.
   rows.resize(height);
   for (std::size_t y = 0; y < height; ++y) rows[height - 1 - y] = image.pixels.data() + y * width * 4;
-  png_read_image(reader.png, rows.data());
+  png_read_image(decoder.png, rows.data());
   return true;
 }
 
@@ -66,11 +74,11 @@ bool IsPng(ByteView file) {
 }
 
 std::optional<Image> Decode(ByteView file) {
-  Reader reader;
-  reader.rest = file;
+  Decoder decoder(file);
+  if (!decoder.info) return std::nullopt;
   Image image;
   std::vector<png_bytep> rows;
-  if (!reader.info || !Read(reader, file, image, rows)) return std::nullopt;
+  if (!DecodeInto(decoder, file.size(), image, rows)) return std::nullopt;
   return image;
 }
 

@@ -23,45 +23,54 @@ class TextureStreamer {
 
   /// Announces that the image will also be visible like this. If the loaded texture isn't sufficient, the
   /// image is loaded again, and the texture gets the new pixels when they're ready.
-  void ExpectVisible(const std::string& path, const ImageVisibility& view);
+  void ExpectVisible(const std::string& path, const ImageVisibility& visibility);
   /// Whether the texture contains the whole area that is expected to be visible, in whatever resolution.
   bool HasExpectedPart(const Texture& texture) const;
   /// Calls `onFetched` when the texture contains that area, or when it can't be loaded.
   void LoadExpectedPart(const TexturePtr& texture, std::function<void()> onFetched);
   /// Call when the image is visible like this now. Loads in advance what may become visible soon. Returns
   /// false if an area is already visible, but not loaded: call `LoadWhole` then.
-  bool UpdateVisibility(const TexturePtr& texture, const ImageVisibility& view);
+  bool UpdateVisibility(const TexturePtr& texture, const ImageVisibility& visibility);
   /// Loads the whole image before it returns.
   void LoadWhole(const TexturePtr& texture);
 
   /// What `ExpectVisible` has announced for an image.
   ImageVisibility ExpectedVisibility(const std::string& path) const;
+  /// Call when a texture of the image has been loaded. It then gets all pixels that are loaded later.
   void OnLoaded(const std::string& path, const TexturePtr& texture);
 
  private:
-  struct Picture {
-    ImageVisibility view{{}, {}};
-    /// None before it was loaded.
+  struct StreamedImage {
+    ImageVisibility expected{{}, {}};
+    /// Without a value until the image has been loaded for the first time.
     std::optional<std::weak_ptr<Texture>> texture;
-    bool comesAnew = false;
-    /// No more of it is to be had: until the next state expects it, nobody asks for it again.
-    bool isMissing = false;
-    std::vector<std::function<void()>> waiting;
-    /// Its file can't be read at once: it may have to come from the server once more.
-    bool isLate = false;
+    /// Whether more pixels are being loaded for the texture.
+    bool isLoading = false;
+    /// Called when that has finished, also after an error.
+    std::vector<std::function<void()>> callbacks;
+    /// Whether loading didn't bring the expected pixels. The next `ExpectVisible` tries again.
+    bool hasFailed = false;
+    /// Whether `LoadWhole` couldn't load the image immediately, for example because it must be downloaded
+    /// again. Missing areas are then loaded in the background.
+    bool isUnavailableNow = false;
 
-    /// Whoever waits may have another texture of it.
-    bool IsGone() const { return texture && texture->expired() && waiting.empty(); }
+    /// Whether the texture has been destroyed, and nobody waits for more pixels. Several textures of one
+    /// image can exist, so a caller may wait although this texture is gone.
+    bool IsUnused() const { return texture && texture->expired() && callbacks.empty(); }
   };
 
-  Picture& Widen(const std::string& path, const ImageVisibility& view);
-  /// Loads the picture anew when it has less than is expected of it.
-  void Fetch(const std::string& path);
-  void Exchange(const std::string& path, const std::weak_ptr<Texture>& old, const ImageVisibility& asked,
-                const TexturePtr& better);
+  StreamedImage* Find(const std::string& path);
+  StreamedImage& ExtendExpected(const std::string& path, const ImageVisibility& visibility);
+  /// Starts to load the image again if its texture has less than the expected pixels.
+  void LoadMissingPixels(const std::string& path);
+  /// Called when the image has been loaded again. `requested`: what was expected when that began.
+  void ReplacePixels(const std::string& path, const std::weak_ptr<Texture>& oldTexture,
+                     const ImageVisibility& requested, const TexturePtr& newTexture);
+  /// Loads more pixels if the image is about to show an area that isn't loaded, or has grown.
+  void LoadInAdvance(const TexturePtr& texture, const ImageVisibility& visibility);
 
   Media& media;
-  std::map<std::string, Picture> pictures;
+  std::map<std::string, StreamedImage> images;
 };
 
 }  // namespace Plotvane

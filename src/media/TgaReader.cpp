@@ -7,58 +7,89 @@ namespace {
 
 constexpr std::size_t HeaderSize = 18;
 
-/// Fills the pixels from packets, each one pixel repeated or some in a row. False when they end early.
-bool ReadRuns(ByteView packets, std::size_t pixelBytes, Bytes& pixels) {
-  for (std::size_t done = 0; done < pixels.size();) {
+struct Header {
+  /// Length of a text between the header and the pixels.
+  std::size_t commentBytes;
+  int width, height;
+  std::size_t bitsPerPixel;
+  bool isRunLengthEncoded, isTopRowFirst;
+};
+
+Header ReadHeader(ByteView file) {
+  const int imageType = file[2];
+  return {.commentBytes = file[0],
+          .width = static_cast<int>(Images::ReadNumber(file, 12, 2)),
+          .height = static_cast<int>(Images::ReadNumber(file, 14, 2)),
+          .bitsPerPixel = file[16],
+          .isRunLengthEncoded = imageType >= 9 && imageType <= 11,
+          .isTopRowFirst = (file[17] & 0x20) != 0};
+}
+
+constexpr std::size_t MaxPixelsPerPacket = 128;
+
+/// Decodes run-length encoded pixels. Each packet has either one pixel that is repeated, or several different
+/// pixels. Returns false if the packets end too early.
+bool DecodePackets(ByteView packets, std::size_t pixelBytes, Bytes& pixels) {
+  std::size_t decodedBytes = 0;
+  while (decodedBytes < pixels.size()) {
     if (packets.empty()) return false;
-    const bool isRun = packets[0] & 0x80;
-    const std::size_t bytes = ((packets[0] & 0x7Fu) + 1) * pixelBytes, stored = isRun ? pixelBytes : bytes;
-    if (packets.size() - 1 < stored || pixels.size() - done < bytes) return false;
-    for (std::size_t i = 0; i < bytes; ++i) pixels[done + i] = packets[1 + i % stored];
-    done += bytes;
-    packets = packets.subspan(1 + stored);
+    const bool isRepeated = packets[0] & 0x80;
+    const std::size_t pixelCount = (packets[0] & 0x7Fu) + 1;
+    packets = packets.subspan(1);
+    const std::size_t bytes = pixelCount * pixelBytes, storedBytes = isRepeated ? pixelBytes : bytes;
+    if (packets.size() < storedBytes || pixels.size() - decodedBytes < bytes) return false;
+    for (std::size_t i = 0; i < bytes; ++i) pixels[decodedBytes + i] = packets[i % storedBytes];
+    decodedBytes += bytes;
+    packets = packets.subspan(storedBytes);
   }
   return true;
+}
+
+void FlipRows(Bytes& pixels, int height) {
+  const auto rowBytes = static_cast<std::ptrdiff_t>(pixels.size() / static_cast<std::size_t>(height));
+  auto low = pixels.begin(), high = pixels.end() - rowBytes;
+  while (low < high) {
+    std::swap_ranges(low, low + rowBytes, high);
+    low += rowBytes;
+    high -= rowBytes;
+  }
 }
 
 }  // namespace
 
 bool IsTga(ByteView file) {
-  if (file.size() < HeaderSize || file[1] != 0) return false;
-  const bool hasColorMap =
-      std::any_of(file.begin() + 3, file.begin() + 8, [](int byte) { return byte != 0; });
-  return !hasColorMap && (file[16] == 8 || file[16] == 24 || file[16] == 32);
+  if (file.size() < HeaderSize) return false;
+  // Files with a palette aren't supported. In all others, the palette's fields are 0.
+  const bool hasPalette = std::any_of(file.begin() + 3, file.begin() + 8, [](int byte) { return byte != 0; });
+  const int paletteType = file[1], bitsPerPixel = file[16];
+  return paletteType == 0 && !hasPalette && (bitsPerPixel == 8 || bitsPerPixel == 24 || bitsPerPixel == 32);
 }
 
 std::optional<Image> Decode(ByteView file) {
-  if (!IsTga(file) || file[16] == 8) return std::nullopt;
-  const int width = static_cast<int>(Images::Number(file, 12, 2));
-  const int height = static_cast<int>(Images::Number(file, 14, 2));
-  const std::size_t pixelBytes = file[16] / 8u, start = HeaderSize + file[0];
-  const bool topRowFirst = file[17] & 0x20, runs = file[2] >= 9 && file[2] <= 11;
-  if (!Images::IsValidSize(width, height) || file.size() < start) return std::nullopt;
+  if (!IsTga(file)) return std::nullopt;
+  const Header header = ReadHeader(file);
+  const std::size_t pixelsOffset = HeaderSize + header.commentBytes;
+  const bool isGrayscale = header.bitsPerPixel == 8;
+  if (isGrayscale || !Images::IsValidSize(header.width, header.height) || file.size() < pixelsOffset)
+    return std::nullopt;
 
-  const ByteView data = file.subspan(start);
-  const std::size_t size = MipLevelBytes(PixelFormat::BGRA8, width, height) / 4 * pixelBytes;
-  // A run packs 128 pixels.
-  if (data.size() < (runs ? size / 128 : size)) return std::nullopt;
-  Image image = Images::Make(pixelBytes == 4 ? PixelFormat::BGRA8 : PixelFormat::RGB8, width, height);
-  if (!runs) {
+  const ByteView data = file.subspan(pixelsOffset);
+  const bool hasAlpha = header.bitsPerPixel == 32;
+  const PixelFormat format = hasAlpha ? PixelFormat::BGRA8 : PixelFormat::RGB8;
+  const std::size_t size = MipLevelBytes(format, header.width, header.height);
+  const std::size_t minDataBytes = header.isRunLengthEncoded ? size / MaxPixelsPerPacket : size;
+  if (data.size() < minDataBytes) return std::nullopt;
+  Image image = Images::CreateImage(format, header.width, header.height);
+  if (!header.isRunLengthEncoded) {
     std::copy_n(data.begin(), size, image.pixels.begin());
-  } else if (!ReadRuns(data, pixelBytes, image.pixels)) {
+  } else if (!DecodePackets(data, header.bitsPerPixel / 8, image.pixels)) {
     return std::nullopt;
   }
 
-  if (topRowFirst) {
-    const auto row = static_cast<std::ptrdiff_t>(size / static_cast<std::size_t>(height));
-    for (auto low = image.pixels.begin(), high = image.pixels.end() - row; low < high;
-         low += row, high -= row) {
-      std::swap_ranges(low, low + row, high);
-    }
-  }
-  if (pixelBytes == 3) {
-    for (std::size_t i = 0; i < size; i += 3) std::swap(image.pixels[i], image.pixels[i + 2]);
-  }
+  if (header.isTopRowFirst) FlipRows(image.pixels, header.height);
+  // The file stores blue first. For pixels with alpha, there's an image format with that order.
+  if (!hasAlpha)
+    for (std::size_t blue = 0; blue < size; blue += 3) std::swap(image.pixels[blue], image.pixels[blue + 2]);
   return image;
 }
 

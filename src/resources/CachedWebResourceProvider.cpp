@@ -5,10 +5,10 @@
 namespace Plotvane {
 namespace {
 
-/// The address itself where it makes a valid name, else a digest of it.
+/// The URL in Base64, or its MD5 hash if that would be too long for a file name or contain a slash.
 std::string CacheFileName(const std::string& url) {
-  std::string name = ToBase64(AsBytes(url));
-  return Files::IsPlainName(name) ? name : Md5Hex(AsBytes(url));
+  std::string base64 = ToBase64(AsBytes(url));
+  return Files::IsPlainName(base64) ? base64 : Md5Hex(AsBytes(url));
 }
 
 }  // namespace
@@ -20,7 +20,7 @@ void CachedWebResourceProvider::LoadDataImplementation(const std::string& path,
                                                        const BytesCallback& onLoaded) {
   const std::filesystem::path file = cacheFolder / CacheFileName(path);
   if (auto data = Files::Read(file)) return onLoaded(std::move(data));
-  // A file that can't be kept is fetched again next time.
+  // Errors while writing are ignored: the file is downloaded again next time.
   const auto store = [file](const HttpResponse& response) -> std::optional<HttpRequest> {
     if (response.Succeeded()) Files::Write(file, response.body);
     return std::nullopt;

@@ -6,7 +6,7 @@
 
 namespace Plotvane {
 
-/// Keeps what it fetched in a folder and answers from there for good. Paths are full addresses.
+/// Downloads files and caches them in a folder. Cached files never expire. Paths are full URLs.
 class CachedWebResourceProvider final : public WebResourceProvider {
  public:
   CachedWebResourceProvider(RequestQueue requests, std::filesystem::path cacheFolder);

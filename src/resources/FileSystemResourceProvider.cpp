@@ -29,8 +29,8 @@ std::optional<std::vector<std::string>> FileSystemResourceProvider::ListImplemen
 
 std::optional<std::string> FileSystemResourceProvider::TryGetPathImplementation(const std::string& path) {
   const auto file = Files::ResolveInside(rootPath, path);
-  std::error_code missing;
-  if (!file || !std::filesystem::is_regular_file(*file, missing)) return std::nullopt;
+  std::error_code ignoredError;
+  if (!file || !std::filesystem::is_regular_file(*file, ignoredError)) return std::nullopt;
   return file->native();
 }
 

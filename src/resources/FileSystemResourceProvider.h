@@ -6,17 +6,18 @@
 
 namespace Plotvane {
 
-/// The files of one local folder, answered at once. Paths that lead out of the folder name nothing.
+/// Reads files from a local folder. Callbacks are called before each function returns. Files outside the
+/// folder can't be read, not even with "..".
 class FileSystemResourceProvider final : public ResourceProvider {
  public:
   explicit FileSystemResourceProvider(std::filesystem::path rootPath);
-  /// Over the files that ship with the program.
+  /// Reads the files that ship with the program.
   FileSystemResourceProvider();
 
  protected:
   void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override;
-  /// All files at any depth, a folder's own before those of its sub-folders. A name keeps the slash that
-  /// follows the listed folder, unless that folder was given with one.
+  /// Lists the files of a folder before those of its subfolders. Removes only `subPath` from the start of
+  /// each path: "pics" gives "/a.png", "pics/" gives "a.png".
   std::optional<std::vector<std::string>> ListImplementation(const std::string& subPath) override;
   std::optional<std::string> TryGetPathImplementation(const std::string& path) override;
 

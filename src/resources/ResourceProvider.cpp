@@ -7,32 +7,31 @@
 namespace Plotvane {
 namespace {
 
-/// Reads whole code units of `Unit`, least significant byte first unless `bigEndian`.
+/// Converts bytes to the code units of UTF-16 or UTF-32.
 template <class Unit>
-std::basic_string<Unit> Units(ByteView data, bool bigEndian) {
-  constexpr std::size_t width = sizeof(Unit);
+std::basic_string<Unit> ReadCodeUnits(ByteView data, bool isBigEndian) {
+  constexpr std::size_t UnitBytes = sizeof(Unit);
   std::basic_string<Unit> units;
-  for (std::size_t i = 0; i + width <= data.size(); i += width) {
+  for (; data.size() >= UnitBytes; data = data.subspan(UnitBytes)) {
     std::uint32_t unit = 0;
-    for (std::size_t k = 0; k < width; ++k)
-      unit |= std::uint32_t{data[i + k]} << 8 * (bigEndian ? width - 1 - k : k);
+    for (std::size_t i = 0; i < UnitBytes; ++i) unit = unit << 8 | data[isBigEndian ? i : UnitBytes - 1 - i];
     units += static_cast<Unit>(unit);
   }
-  // An incomplete unit at the end stands for something that got lost, unless it is padding.
-  const ByteView rest = data.last(data.size() % width);
-  if (std::ranges::any_of(rest, [](std::uint8_t byte) { return byte != 0; }))
-    units += static_cast<Unit>(0xFFFD);
+  // The text ends in the middle of a character. That's an error, unless the remaining bytes are padding.
+  constexpr Unit ReplacementCharacter = 0xFFFD;
+  const bool isPadding = std::ranges::all_of(data, [](std::uint8_t byte) { return byte == 0; });
+  if (!isPadding) units += ReplacementCharacter;
   return units;
 }
 
 template <class Text>
-Text WithoutTrailingZeros(Text text) {
+Text TrimTrailingZeros(Text text) {
   while (!text.empty() && text.back() == 0) text.pop_back();
   return text;
 }
 
-bool StartsWith(ByteView data, std::string_view mark) {
-  return AsText(data).starts_with(mark);
+bool StartsWith(ByteView data, std::string_view byteOrderMark) {
+  return AsText(data).starts_with(byteOrderMark);
 }
 
 }  // namespace
@@ -72,14 +71,15 @@ std::optional<std::string> ResourceProvider::TryGetPath(const std::string& path)
 
 std::string ResourceProvider::DecodeText(ByteView data) {
   using namespace std::string_view_literals;
+  // The mark of UTF-32 must be checked before that of UTF-16, with which it begins.
   if (StartsWith(data, "\xFF\xFE\0\0"sv))
-    return ToUtf8(WithoutTrailingZeros(Units<char32_t>(data.subspan(4), false)));
+    return ToUtf8(TrimTrailingZeros(ReadCodeUnits<char32_t>(data.subspan(4), false)));
   if (StartsWith(data, "\xFF\xFE"sv))
-    return ToUtf8(WithoutTrailingZeros(Units<char16_t>(data.subspan(2), false)));
+    return ToUtf8(TrimTrailingZeros(ReadCodeUnits<char16_t>(data.subspan(2), false)));
   if (StartsWith(data, "\xFE\xFF"sv))
-    return ToUtf8(WithoutTrailingZeros(Units<char16_t>(data.subspan(2), true)));
+    return ToUtf8(TrimTrailingZeros(ReadCodeUnits<char16_t>(data.subspan(2), true)));
   if (StartsWith(data, "\xEF\xBB\xBF"sv)) data = data.subspan(3);
-  return SanitizeUtf8(WithoutTrailingZeros(std::string(AsText(data))));
+  return SanitizeUtf8(TrimTrailingZeros(std::string(AsText(data))));
 }
 
 std::string ResourceProvider::JoinPath(const std::string& folder, const std::string& name) {
@@ -107,7 +107,7 @@ std::optional<std::string> ResourceProvider::TryGetPathImplementation(const std:
 }
 
 void InstalledProvider::LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) {
-  // Held for the call: the callback may install another one.
+  // A copy of the pointer: the callback may install another provider while this one is still running.
   if (const auto current = provider) return current->LoadData(path, onLoaded);
   onLoaded(std::nullopt);
 }

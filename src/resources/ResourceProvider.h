@@ -10,12 +10,12 @@
 
 namespace Plotvane {
 
-/// The files of a story. A provider maps a relative path to bytes; where they come from (a folder, an
-/// archive, a server with a cache) is its own business. Workers read large ones themselves, from the place
-/// that `TryGetPath` names.
+/// Gives access to the files of a story by their relative paths. Each kind of provider has another source: a
+/// folder, an archive or a server. To read a large file on a worker thread, open the location that
+/// `TryGetPath` returns.
 ///
-/// Callbacks run on the main thread, exactly once, either before the call returns or in a later frame:
-/// callers handle both. Every failure arrives as an absent value.
+/// Callbacks are called exactly once, on the main thread, before the function returns or in a later frame:
+/// callers must handle both. After any error they get no value.
 class ResourceProvider {
  public:
   using BytesCallback = std::function<void(std::optional<Bytes>)>;
@@ -24,7 +24,6 @@ class ResourceProvider {
 
   virtual ~ResourceProvider() = default;
 
-  /// Bytes that the receiver owns.
   void LoadData(const std::string& path, const BytesCallback& onLoaded);
 
   /// Loads bytes that are valid only until the callback returns. Saves a copy if they're decoded immediately.
@@ -34,29 +33,30 @@ class ResourceProvider {
   /// another download would bring the same bytes.
   void ReloadData(const std::string& path, const BytesCallback& onLoaded);
 
-  /// Stands for the place that the files come from; null when there is none. Who keeps what was read asks
-  /// again before using it: another place may have other files under the same names.
+  /// Identifies the current source of the files; null if there is none. Anything cached from another source
+  /// is stale, because a path can refer to another file there.
   virtual std::shared_ptr<const void> Origin() const { return origin; }
 
-  /// Text in UTF-8, whatever encoding the file is in.
+  /// Converts the text to UTF-8. See `DecodeText`.
   void LoadText(const std::string& path, const TextCallback& onLoaded);
 
-  /// Names of the resources below a folder, relative to it; with `fullPaths` each joined to it. None when
-  /// the provider can't list.
+  /// Lists the files in a folder and its subfolders, with paths relative to the folder. `fullPaths`: joins
+  /// each path with `subPath`, see `JoinPath`. Without a value if the provider can't list files.
   std::optional<std::vector<std::string>> List(const std::string& subPath, bool fullPaths = false);
 
-  /// Where the resource could be read without this provider: a local file or a web address. None when
-  /// there is no such place; the bytes may be had all the same.
+  /// Returns the path or URL at which the file can be read without this provider. Without a value if there is
+  /// none; `LoadData` may work nevertheless.
   std::optional<std::string> TryGetPath(const std::string& path);
 
-  /// Trailing zero characters are dropped; a byte-order mark decides the encoding, else it is UTF-8.
+  /// Converts text to UTF-8 and removes zero characters at its end. A byte order mark determines the
+  /// encoding; without one, the text must be UTF-8.
   static std::string DecodeText(ByteView data);
 
-  /// Joins with one slash. A name that begins with a slash stands alone.
+  /// Joins both with exactly one slash. Returns only `name` if it begins with a slash.
   static std::string JoinPath(const std::string& folder, const std::string& name);
 
  protected:
-  /// Paths arrive as given, but never empty.
+  // `path` is never empty, and otherwise unchanged.
   virtual void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) = 0;
   /// Override if the provider can pass on bytes without copying them first.
   virtual void LoadDataViewImplementation(const std::string& path, const ViewCallback& onLoaded);
@@ -68,9 +68,8 @@ class ResourceProvider {
   const std::shared_ptr<const void> origin = std::make_shared<char>();
 };
 
-/// Stands for whichever provider is installed at the moment of a call. Loaders are given this one, so the
-/// application can install the story's provider once it is known, and replace it later; until then every
-/// load answers none.
+/// Forwards all calls to another provider, which can be replaced at any time. Loaders can get this one before
+/// the provider of the story exists. Until then, nothing can be loaded.
 class InstalledProvider final : public ResourceProvider {
  public:
   std::shared_ptr<ResourceProvider> provider;

@@ -7,23 +7,23 @@
 
 namespace Plotvane {
 
-/// Fetches each resource anew. Paths are relative to a base address, or full addresses.
+/// Downloads each file again whenever it's loaded. Paths are URLs, or relative to a base URL.
 class WebResourceProvider : public ResourceProvider {
  public:
   /// Maximum number of simultaneous requests of all providers of this type: the size of the queue that they
   /// share.
   static constexpr int MaxRequests = 9;
 
-  /// A base that is no full address counts as none: then every path is taken as an address. Full addresses
-  /// outside the base are refused unless `allowAnyUrl`.
+  /// `baseUrl`: if it's empty or not a full URL, all paths must be URLs. `allowAnyUrl`: paths may also be
+  /// URLs that don't begin with the base URL; otherwise these aren't loaded.
   explicit WebResourceProvider(RequestQueue requests, std::string baseUrl = {}, bool allowAnyUrl = false);
 
  protected:
   void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override;
-  /// The address that would be asked.
+  /// Returns the URL from which the file is downloaded.
   std::optional<std::string> TryGetPathImplementation(const std::string& path) override;
 
-  /// `inspect` as in HttpRequest.
+  /// `inspect`: see `HttpRequest`.
   void Fetch(const std::string& url, std::function<std::optional<HttpRequest>(HttpResponse&)> inspect,
              const BytesCallback& onLoaded);
 

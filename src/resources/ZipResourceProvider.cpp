@@ -11,40 +11,46 @@
 namespace Plotvane {
 namespace {
 
-constexpr std::size_t Piece = 1 << 20;
-/// A few kilobytes of an archive can claim to hold all memory.
-constexpr std::size_t LongestFile = 256 << 20;
+constexpr std::size_t ChunkBytes = 1 << 20;
+/// Larger files aren't extracted. Without this limit, an archive of a few kilobytes could fill the memory.
+constexpr std::size_t MaxFileBytes = 256 << 20;
 
-std::string Message(zip_error_t& error) {
+/// Returns the error's text and frees the error.
+std::string ConsumeError(zip_error_t& error) {
   std::string message = zip_error_strerror(&error);
   zip_error_fini(&error);
   return message;
 }
 
-/// None when the entry is damaged, encrypted or not as long as the archive says.
+/// Reads a compressed file to its end. Without a value if it's damaged, encrypted or longer than expected.
+std::optional<Bytes> ReadToEnd(zip_file_t* file, std::uint64_t expectedBytes) {
+  Bytes data;
+  while (true) {
+    // Allocate memory in chunks, because the archive may give a wrong size. Always request at least one byte
+    // more than expected: the library compares the checksum only when it reaches the end of the file.
+    const std::size_t oldBytes = data.size();
+    const std::uint64_t remainingBytes = expectedBytes - oldBytes + 1;
+    data.resize(oldBytes + std::min<std::uint64_t>(remainingBytes, ChunkBytes));
+    const zip_int64_t readBytes = zip_fread(file, data.data() + oldBytes, data.size() - oldBytes);
+    if (readBytes < 0) return std::nullopt;
+    data.resize(oldBytes + static_cast<std::size_t>(readBytes));
+    if (data.size() > expectedBytes) return std::nullopt;
+    if (readBytes == 0) return data;
+  }
+}
+
 std::optional<Bytes> Extract(zip_t* archive, std::uint64_t index) {
-  zip_stat_t about;
-  if (zip_stat_index(archive, index, 0, &about) != 0 || !(about.valid & ZIP_STAT_SIZE)) return std::nullopt;
-  if (about.size > LongestFile) {
-    Log::Warning(std::string(about.name) + " is too large to be taken out of its archive");
+  zip_stat_t info;
+  if (zip_stat_index(archive, index, 0, &info) != 0 || !(info.valid & ZIP_STAT_SIZE)) return std::nullopt;
+  if (info.size > MaxFileBytes) {
+    Log::Warning(std::string(info.name) + " is too large to be extracted from its archive");
     return std::nullopt;
   }
   const std::unique_ptr<zip_file_t, decltype(&zip_fclose)> file(zip_fopen_index(archive, index, 0),
                                                                 zip_fclose);
   if (!file) return std::nullopt;
-  Bytes data;
-  while (true) {
-    // The claimed length is believed piece by piece. One byte more than it makes the reader see the end,
-    // where it compares the checksum.
-    const std::size_t length = data.size();
-    data.resize(length + std::min<std::uint64_t>(about.size - length + 1, Piece));
-    const zip_int64_t got = zip_fread(file.get(), data.data() + length, data.size() - length);
-    if (got < 0) return std::nullopt;
-    data.resize(length + static_cast<std::size_t>(got));
-    if (data.size() > about.size) return std::nullopt;
-    if (got == 0) break;
-  }
-  return data.size() == about.size ? std::optional(std::move(data)) : std::nullopt;
+  auto data = ReadToEnd(file.get(), info.size);
+  return data && data->size() == info.size ? std::move(data) : std::nullopt;
 }
 
 }  // namespace
@@ -55,9 +61,9 @@ ZipResourceProvider::ZipResourceProvider(const std::filesystem::path& file) {
   if (!archive) {
     zip_error_t error;
     zip_error_init_with_code(&error, code);
-    Log::Error("Unable to read zip file " + file.native() + " error: " + Message(error));
+    Log::Error("Unable to read zip file " + file.native() + " error: " + ConsumeError(error));
   }
-  IndexEntries();
+  IndexFiles();
 }
 
 ZipResourceProvider::ZipResourceProvider(Bytes bytes) : memory(std::move(bytes)) {
@@ -67,37 +73,39 @@ ZipResourceProvider::ZipResourceProvider(Bytes bytes) : memory(std::move(bytes))
   if (source) archive = zip_open_from_source(source, ZIP_RDONLY, &error);
   if (!archive) {
     zip_source_free(source);
-    Log::Error("Unable to read zip, error: " + Message(error));
+    Log::Error("Unable to read zip, error: " + ConsumeError(error));
   }
-  IndexEntries();
+  IndexFiles();
 }
 
 ZipResourceProvider::~ZipResourceProvider() {
   if (archive) zip_discard(archive);
 }
 
-void ZipResourceProvider::IndexEntries() {
+void ZipResourceProvider::IndexFiles() {
   const zip_int64_t count = archive ? zip_get_num_entries(archive, 0) : 0;
   for (zip_int64_t i = 0; i < count; ++i) {
     const auto index = static_cast<std::uint64_t>(i);
-    const char* stored = zip_get_name(archive, index, ZIP_FL_ENC_RAW);
-    if (!stored || std::string_view(stored).ends_with('/')) continue;
-    std::string name = ToLower(stored);
-    if (entryIndex.try_emplace(name, index).second) names.push_back(std::move(name));
+    const char* const storedPath = zip_get_name(archive, index, ZIP_FL_ENC_RAW);
+    const bool isFile = storedPath && !std::string_view(storedPath).ends_with('/');
+    if (!isFile) continue;
+    std::string path = ToLower(storedPath);
+    const bool isNew = indices.try_emplace(path, index).second;
+    if (isNew) paths.push_back(std::move(path));
   }
 }
 
 void ZipResourceProvider::LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) {
-  const auto entry = entryIndex.find(ToLower(path));
-  onLoaded(entry == entryIndex.end() ? std::nullopt : Extract(archive, entry->second));
+  const auto found = indices.find(ToLower(path));
+  onLoaded(found == indices.end() ? std::nullopt : Extract(archive, found->second));
 }
 
 std::optional<std::vector<std::string>> ZipResourceProvider::ListImplementation(const std::string& subPath) {
   if (!IsOpen()) return std::nullopt;
   const std::string prefix = ToLower(subPath);
   std::vector<std::string> found;
-  for (const std::string& name : names)
-    if (name.starts_with(prefix)) found.push_back(name.substr(prefix.size()));
+  for (const std::string& path : paths)
+    if (path.starts_with(prefix)) found.push_back(path.substr(prefix.size()));
   return found;
 }
 

@@ -11,8 +11,8 @@ struct zip;
 
 namespace Plotvane {
 
-/// The files in one zip archive, found without regard to letter case. An archive that can't be read is
-/// reported once and then holds nothing.
+/// Reads files from a zip archive. Paths aren't case-sensitive. If the archive can't be opened, this is
+/// logged once, and no file can be loaded.
 class ZipResourceProvider final : public ResourceProvider {
  public:
   explicit ZipResourceProvider(const std::filesystem::path& file);
@@ -23,16 +23,19 @@ class ZipResourceProvider final : public ResourceProvider {
 
  protected:
   void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override;
-  /// Lower-case names: what follows `subPath` in every name that begins with it.
+  /// Removes `subPath` from the start of each path. It can also end in the middle of a name.
   std::optional<std::vector<std::string>> ListImplementation(const std::string& subPath) override;
 
  private:
-  void IndexEntries();
+  void IndexFiles();
 
+  /// The archive's bytes, if it isn't read from a file.
   Bytes memory;
   ::zip* archive = nullptr;
-  std::vector<std::string> names;
-  std::unordered_map<std::string, std::uint64_t> entryIndex;
+  /// Lower-case paths in the order of the archive.
+  std::vector<std::string> paths;
+  /// The archive's number of each file, by lower-case path.
+  std::unordered_map<std::string, std::uint64_t> indices;
 };
 
 }  // namespace Plotvane

@@ -14,10 +14,10 @@
 namespace Plotvane {
 namespace {
 
-/// Knows every resource by a web address.
-class WebAddresses : public ResourceProvider {
+/// Returns a URL for every path, and `content` as the bytes of every file.
+class WebAddressProvider : public ResourceProvider {
  public:
-  std::string base;
+  std::string baseUrl;
   std::optional<Bytes> content;
 
  protected:
@@ -25,31 +25,49 @@ class WebAddresses : public ResourceProvider {
     onLoaded(content);
   }
   std::optional<std::string> TryGetPathImplementation(const std::string& path) override {
-    return base + path;
+    return baseUrl + path;
+  }
+};
+
+/// A provider whose only file is cached at `cachePath`. `ReloadData` returns the original file.
+class CachingProvider : public ResourceProvider {
+ public:
+  std::string cachePath;
+  Bytes originalFile;
+
+ protected:
+  void LoadDataImplementation(const std::string&, const BytesCallback& onLoaded) override {
+    onLoaded(Files::Read(cachePath));
+  }
+  std::optional<std::string> TryGetPathImplementation(const std::string&) override { return cachePath; }
+  void ReloadDataImplementation(const std::string&, const BytesCallback& onLoaded) override {
+    onLoaded(originalFile);
   }
 };
 
 class AudioClipLoaderTest : public testing::Test {
  protected:
   AudioClipLoaderTest() {
-    AudioMixer recorded;
-    AudioSource source(recorded);
-    source.PlayOnce(AudioClip::FromSamples("", recorded.SampleRate(), 1, std::vector<float>(20000, 0.5f)));
-    AudioRecorder recorder(recorded);
+    AudioMixer songMixer;
+    AudioSource source(songMixer);
+    source.PlayOnce(AudioClip::FromSamples("", songMixer.SampleRate(), 1, std::vector<float>(20000, 0.5f)));
+    AudioRecorder recorder(songMixer);
     recorder.Advance(0.5);
     recorder.Save(folder.path / "song.wav");
   }
 
   void Load(AudioClipLoader& loader, const std::string& name) {
-    bool done = false;
-    loader.Load({name, "variant"}, [&] { done = true; });
-    ASSERT_TRUE(RunFramesUntil(scheduler, [&] { return done; }));
+    bool isLoaded = false;
+    loader.Load({name, "variant"}, [&] { isLoaded = true; });
+    ASSERT_TRUE(RunFramesUntil(scheduler, [&] { return isLoaded; }));
   }
 
+  /// Whether this process has the file open.
   bool IsOpen(const std::string& name) const {
-    return std::ranges::any_of(std::filesystem::directory_iterator("/proc/self/fd"), [&](const auto& entry) {
-      std::error_code gone;
-      return std::filesystem::read_symlink(entry.path(), gone) == folder.path / name;
+    const std::filesystem::directory_iterator openFiles("/proc/self/fd");
+    return std::ranges::any_of(openFiles, [&](const auto& entry) {
+      std::error_code ignoredError;
+      return std::filesystem::read_symlink(entry.path(), ignoredError) == folder.path / name;
     });
   }
 
@@ -61,7 +79,7 @@ class AudioClipLoaderTest : public testing::Test {
   AudioMixer mixer;
 };
 
-TEST_F(AudioClipLoaderTest, AReleasedClipIsSilentAndItsFileClosed) {
+TEST_F(AudioClipLoaderTest, StopsClipAndClosesFileOnRelease) {
   Media media(files, scheduler, workers, mixer, nullptr);
   AudioClipLoader inMemory(media);
   Load(inMemory, "song.wav");
@@ -89,61 +107,51 @@ TEST_F(AudioClipLoaderTest, AReleasedClipIsSilentAndItsFileClosed) {
   streamed.Release();
 }
 
-TEST_F(AudioClipLoaderTest, ADamagedCopyIsHadOnceMore) {
-  struct Cache : ResourceProvider {
-    std::string copy;
-    Bytes song;
-
-    void LoadDataImplementation(const std::string&, const BytesCallback& onLoaded) override {
-      onLoaded(Files::Read(copy));
-    }
-    std::optional<std::string> TryGetPathImplementation(const std::string&) override { return copy; }
-    void ReloadDataImplementation(const std::string&, const BytesCallback& onLoaded) override {
-      onLoaded(song);
-    }
-  } cache;
-  cache.copy = folder.path / "copy";
-  cache.song = Files::Read(folder.path / "song.wav").value();
-  Media media(cache, scheduler, workers, mixer, nullptr);
+TEST_F(AudioClipLoaderTest, ReloadsDamagedCachedFile) {
+  CachingProvider provider;
+  provider.cachePath = folder.path / "cached";
+  provider.originalFile = Files::Read(folder.path / "song.wav").value();
+  Media media(provider, scheduler, workers, mixer, nullptr);
   AudioResource streamed(media);
   AudioClipLoader inMemory(media);
   for (AudioClipLoader* const loader : {static_cast<AudioClipLoader*>(&streamed), &inMemory}) {
-    ASSERT_FALSE(Files::Write(cache.copy, ByteView(cache.song).first(20)));
+    const ByteView damagedFile = ByteView(provider.originalFile).first(20);
+    ASSERT_FALSE(Files::Write(provider.cachePath, damagedFile));
     Load(*loader, "song.wav");
     ASSERT_TRUE(loader->value);
     EXPECT_FLOAT_EQ(loader->value->Length(), 0.5f);
   }
 }
 
-TEST_F(AudioClipLoaderTest, ClipsFromTheWebBearTheirPathToo) {
+TEST_F(AudioClipLoaderTest, DownloadsClipsFromWebAddresses) {
   TestServer<> server;
   const Bytes song = Files::Read(folder.path / "song.wav").value();
   server.routes.Get("/a/song.WAV", [&](const auto&, auto& response) {
     response.set_content(std::string(AsText(song)), "audio/wav");
   });
-  WebAddresses web;
-  web.base = server.Url("/");
-  Media media(web, scheduler, workers, mixer, nullptr, &http);
+  WebAddressProvider provider;
+  provider.baseUrl = server.Url("/");
+  Media media(provider, scheduler, workers, mixer, nullptr, &http);
   std::string logged;
-  const auto before = Log::SetSink([&](Log::Level, std::string_view text) { logged += text; });
+  const auto previousSink = Log::SetSink([&](Log::Level, std::string_view text) { logged += text; });
   AudioResource found(media), missing(media);
   Load(found, "a/song.WAV");
   EXPECT_EQ(logged, "");
   Load(missing, "missing.ogg");
-  Log::SetSink(before);
+  Log::SetSink(previousSink);
   ASSERT_TRUE(found.value);
-  EXPECT_EQ(found.value->Name(), "a/song.WAV");
+  EXPECT_EQ(found.value->Name(), "a/song.WAV") << "the name is the path, not the URL";
   EXPECT_FALSE(missing.value);
   EXPECT_THAT(logged, testing::HasSubstr("missing.ogg"));
 
-  web.content = song;
-  Media plain(web, scheduler, workers, mixer, nullptr);
-  AudioResource provided(plain);
+  provider.content = song;
+  Media mediaWithoutHttp(provider, scheduler, workers, mixer, nullptr);
+  AudioResource provided(mediaWithoutHttp);
   Load(provided, "a/song.WAV");
-  EXPECT_TRUE(provided.value) << "without a client the provider fetches it";
+  EXPECT_TRUE(provided.value) << "without an HTTP client, the provider must load the file";
 }
 
-TEST(AudioFormat, IsToldByTheFirstBytes) {
+TEST(AudioFormat, IsDetectedByFirstBytes) {
   EXPECT_EQ(AudioClipLoader::DetectFormat(AsBytes("OggS...")), AudioFormat::OggVorbis);
   EXPECT_EQ(AudioClipLoader::DetectFormat(AsBytes("RIFF")), AudioFormat::Wav);
   EXPECT_EQ(AudioClipLoader::DetectFormat(AsBytes("FORM")), AudioFormat::Aiff);

@@ -12,64 +12,61 @@ using testing::ElementsAre;
 using testing::UnorderedElementsAre;
 using namespace std::string_literals;
 
-struct Named final : ResourceProvider {
-  std::vector<std::string> names, asked;
+/// Records the paths of all loads. Each file contains "ok".
+struct FakeProvider final : ResourceProvider {
+  std::vector<std::string> listedNames, loadedPaths;
 
   void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override {
-    asked.push_back(path);
+    loadedPaths.push_back(path);
     onLoaded(Bytes{'o', 'k', 0});
   }
-  std::optional<std::vector<std::string>> ListImplementation(const std::string&) override { return names; }
+  std::optional<std::vector<std::string>> ListImplementation(const std::string&) override {
+    return listedNames;
+  }
 };
 
-TEST(ResourceProvider, TextsOfAllEncodings) {
-  for (const auto& [data, text] :
-       std::vector<std::pair<std::string, std::string>>{{"Aж", "Aж"},
-                                                        {"A\0\0"s, "A"},
-                                                        {"\0\0"s, ""},
-                                                        {"", ""},
-                                                        {"\xEF\xBB\xBF"
-                                                         "A\0"s,
-                                                         "A"},
-                                                        {"\xFF\xFE"
-                                                         "A\0b\0"s,
-                                                         "Ab"},
-                                                        {"\xFF\xFE"
-                                                         "A\0\0\0"s,
-                                                         "A"},
-                                                        {"\xFF\xFE"
-                                                         "A\0\0"s,
-                                                         "A"},
-                                                        {"\xFE\xFF\0A\x04\x36"s, "Aж"},
-                                                        {"\xFF\xFE\0\0A\0\0\0"s, "A"},
-                                                        {"\xFF\xFE"
-                                                         "A\0\x3D\xD8"s,
-                                                         "A\uFFFD"},
-                                                        {"a\xC3(", "a\uFFFD("}})
+TEST(ResourceProvider, DecodesTextsOfAllEncodings) {
+  const std::string utf8Mark = "\xEF\xBB\xBF", utf16Mark = "\xFF\xFE", utf16BigEndianMark = "\xFE\xFF",
+                    utf32Mark = "\xFF\xFE\0\0"s;
+  struct Case {
+    std::string data, text;
+  };
+  for (const auto& [data, text] : std::vector<Case>{{"Aж", "Aж"},
+                                                    {"A\0\0"s, "A"},
+                                                    {"\0\0"s, ""},
+                                                    {"", ""},
+                                                    {utf8Mark + "A\0"s, "A"},
+                                                    {utf16Mark + "A\0b\0"s, "Ab"},
+                                                    {utf16Mark + "A\0\0\0"s, "A"},
+                                                    {utf16Mark + "A\0\0"s, "A"},
+                                                    {utf16BigEndianMark + "\0A\x04\x36"s, "Aж"},
+                                                    {utf32Mark + "A\0\0\0"s, "A"},
+                                                    {utf16Mark + "A\0\x3D\xD8"s, "A\uFFFD"},
+                                                    {"a\xC3(", "a\uFFFD("}})
     EXPECT_EQ(ResourceProvider::DecodeText(AsBytes(data)), text) << testing::PrintToString(data);
 }
 
-TEST(ResourceProvider, TheInstalledOneServesEveryLoad) {
-  InstalledProvider resources;
-  std::optional<std::string> text = "none yet";
-  const auto keep = [&](std::optional<std::string> loaded) { text = std::move(loaded); };
-  resources.LoadText("a", keep);
+TEST(InstalledProvider, ForwardsCallsToCurrentProvider) {
+  InstalledProvider installed;
+  std::optional<std::string> text = "callback not called";
+  const auto onLoaded = [&](std::optional<std::string> loaded) { text = std::move(loaded); };
+  installed.LoadText("a", onLoaded);
   EXPECT_EQ(text, std::nullopt);
-  EXPECT_EQ(resources.List(""), std::nullopt);
+  EXPECT_EQ(installed.List(""), std::nullopt);
 
-  const auto named = std::make_shared<Named>();
-  named->names = {"b/c.png", "/d.png"};
-  resources.provider = named;
-  resources.LoadText("Dir\\A", keep);
+  const auto fake = std::make_shared<FakeProvider>();
+  fake->listedNames = {"b/c.png", "/d.png"};
+  installed.provider = fake;
+  installed.LoadText("Dir\\A", onLoaded);
   EXPECT_EQ(text, "ok");
-  resources.LoadText("", keep);
+  installed.LoadText("", onLoaded);
   EXPECT_EQ(text, std::nullopt);
-  EXPECT_THAT(named->asked, ElementsAre("Dir\\A"));
-  EXPECT_THAT(resources.List("a").value(), ElementsAre("b/c.png", "/d.png"));
-  EXPECT_THAT(resources.List("a", true).value(), ElementsAre("a/b/c.png", "/d.png"));
+  EXPECT_THAT(fake->loadedPaths, ElementsAre("Dir\\A"));
+  EXPECT_THAT(installed.List("a").value(), ElementsAre("b/c.png", "/d.png"));
+  EXPECT_THAT(installed.List("a", true).value(), ElementsAre("a/b/c.png", "/d.png"));
 }
 
-TEST(FileSystemResourceProvider, ServesOneFolderAndNothingAround) {
+TEST(FileSystemResourceProvider, ReadsOnlyFilesInItsFolder) {
   const TemporaryFolder folder;
   const std::filesystem::path root = folder.path / "stories";
   for (const char* name : {"stories/pics/a.png", "stories/pics/faces/b.png", "stories/empty", "secret"})
@@ -77,7 +74,7 @@ TEST(FileSystemResourceProvider, ServesOneFolderAndNothingAround) {
   FileSystemResourceProvider provider(root);
 
   const auto load = [&](const std::string& path) {
-    std::optional<std::string> text = "no answer";
+    std::optional<std::string> text = "callback not called";
     provider.LoadText(path, [&](std::optional<std::string> loaded) { text = std::move(loaded); });
     return text;
   };

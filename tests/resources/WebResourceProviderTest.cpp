@@ -9,6 +9,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
+/// The server has files of any name in /assets, except for "missing". Each contains its own name.
 struct WebResourceProviderTest : WebProviderTest {
   RequestQueue requests{client, WebResourceProvider::MaxRequests};
 
@@ -21,7 +22,7 @@ struct WebResourceProviderTest : WebProviderTest {
   }
 };
 
-TEST_F(WebResourceProviderTest, PathsAreRelativeToTheBase) {
+TEST_F(WebResourceProviderTest, LoadsPathsRelativeToBaseUrl) {
   for (const char* base : {"/assets", "/assets/"}) {
     WebResourceProvider provider(requests, server.Url(base));
     EXPECT_EQ(provider.TryGetPath("a/b.png"), server.Url("/assets/a/b.png"));
@@ -29,42 +30,46 @@ TEST_F(WebResourceProviderTest, PathsAreRelativeToTheBase) {
     EXPECT_EQ(Load(provider, server.Url("/assets/c")), "c");
     EXPECT_EQ(Load(provider, "missing"), "none");
     EXPECT_EQ(provider.TryGetPath(server.Url("/other")), std::nullopt);
-    EXPECT_EQ(Load(provider, server.Url("/other")), "none");
+    EXPECT_EQ(Load(provider, server.Url("/other")), "none") << "this URL doesn't begin with the base URL";
     EXPECT_EQ(provider.List(""), std::nullopt);
   }
-  WebResourceProvider anywhere(requests, "http://127.0.0.1:1/", true);
-  EXPECT_EQ(Load(anywhere, server.Url("/assets/c")), "c");
-  WebResourceProvider baseless(requests, "no address");
-  EXPECT_EQ(baseless.TryGetPath("a"), "a");
-  EXPECT_EQ(Load(baseless, server.Url("/assets/c")), "c");
 }
 
-TEST_F(WebResourceProviderTest, NineRequestsAtOnceThenTheTenth) {
-  // All providers of the kind share the limit.
+TEST_F(WebResourceProviderTest, LoadsAnyUrlIfAllowedOrWithoutBaseUrl) {
+  WebResourceProvider unrestricted(requests, "http://127.0.0.1:1/", true);
+  EXPECT_EQ(Load(unrestricted, server.Url("/assets/c")), "c");
+  WebResourceProvider withInvalidBase(requests, "not a URL");
+  EXPECT_EQ(withInvalidBase.TryGetPath("a"), "a");
+  EXPECT_EQ(Load(withInvalidBase, server.Url("/assets/c")), "c");
+}
+
+TEST_F(WebResourceProviderTest, AllProvidersShareLimitOfNineRequests) {
   ExpectParallelRequests(9, [&](const auto& onLoaded) {
     WebResourceProvider(requests, server.Url("/assets")).LoadData("x", onLoaded);
   });
 }
 
-TEST_F(WebResourceProviderTest, TheCacheAnswersForGood) {
+TEST_F(WebResourceProviderTest, LoadsCachedFilesWithoutServer) {
   const TemporaryFolder folder;
-  // Plain name, one whose Base64 text has a slash, one too long for a name.
-  const std::string plain = server.Url("/assets/a?size=1"), slash = server.Url("/assets/\?\?\?\?\?\?"),
-                    tooLong = server.Url("/assets/" + std::string(400, 'l'));
+  const fs::path cacheFolder = folder.path / "adbanners";
+  // The Base64 text of a URL is the name of its cache file, unless it has a slash or is too long.
+  const std::string simpleUrl = server.Url("/assets/a?size=1");
+  const std::string urlWithSlash = server.Url("/assets/\?\?\?\?\?\?");
+  const std::string longUrl = server.Url("/assets/" + std::string(400, 'l'));
+  EXPECT_NE(ToBase64(AsBytes(urlWithSlash)).find('/'), std::string::npos);
   {
-    CachedWebResourceProvider provider(requests, folder.path / "adbanners");
+    CachedWebResourceProvider provider(requests, cacheFolder);
     EXPECT_EQ(Load(provider, server.Url("/assets/missing")), "none");
-    EXPECT_FALSE(fs::exists(folder.path / "adbanners"));
-    for (const std::string& url : {plain, slash, tooLong}) Load(provider, url);
-    EXPECT_TRUE(fs::exists(folder.path / "adbanners" / ToBase64(AsBytes(plain))));
+    EXPECT_FALSE(fs::exists(cacheFolder)) << "failed downloads must not be cached";
+    for (const std::string& url : {simpleUrl, urlWithSlash, longUrl}) Load(provider, url);
+    EXPECT_TRUE(fs::exists(cacheFolder / ToBase64(AsBytes(simpleUrl))));
   }
-  EXPECT_NE(ToBase64(AsBytes(slash)).find('/'), std::string::npos);
   server.Stop();
-  CachedWebResourceProvider provider(requests, folder.path / "adbanners");
-  EXPECT_EQ(Load(provider, plain), "a");
-  EXPECT_EQ(Load(provider, slash), "");
-  EXPECT_EQ(Load(provider, tooLong), std::string(400, 'l'));
-  EXPECT_EQ(Load(provider, server.Url("/assets/A?size=1")), "none") << "letter case counts";
+  CachedWebResourceProvider provider(requests, cacheFolder);
+  EXPECT_EQ(Load(provider, simpleUrl), "a");
+  EXPECT_EQ(Load(provider, urlWithSlash), "");
+  EXPECT_EQ(Load(provider, longUrl), std::string(400, 'l'));
+  EXPECT_EQ(Load(provider, server.Url("/assets/A?size=1")), "none") << "URLs are case-sensitive";
   EXPECT_EQ(requestCount, 4);
 }
 

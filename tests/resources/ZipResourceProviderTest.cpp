@@ -15,7 +15,7 @@ using testing::ElementsAre;
 using testing::StartsWith;
 
 std::optional<std::string> Load(ResourceProvider& provider, const std::string& path) {
-  std::optional<std::string> text = "no answer";
+  std::optional<std::string> text = "callback not called";
   provider.LoadText(path, [&](std::optional<std::string> loaded) { text = std::move(loaded); });
   return text;
 }
@@ -23,10 +23,13 @@ std::optional<std::string> Load(ResourceProvider& provider, const std::string& p
 struct ZipResourceProviderTest : testing::Test {
   TemporaryFolder folder;
   std::string logged;
-  Log::Sink before = Log::SetSink([this](Log::Level, std::string_view text) { logged += text; });
-  ~ZipResourceProviderTest() override { Log::SetSink(before); }
+  Log::Sink previousSink = Log::SetSink([this](Log::Level, std::string_view text) { logged += text; });
+  ~ZipResourceProviderTest() override { Log::SetSink(previousSink); }
 
-  std::filesystem::path Archive(const std::vector<std::pair<const char*, std::string>>& files, int method) {
+  /// Creates an archive with these files and an empty folder "images", and returns its path. `method` is one
+  /// of libzip's compression methods.
+  std::filesystem::path CreateArchive(const std::vector<std::pair<const char*, std::string>>& files,
+                                      int method) {
     const auto path = folder.path / "story.zip";
     zip_t* archive = zip_open(path.c_str(), ZIP_CREATE | ZIP_TRUNCATE, nullptr);
     zip_dir_add(archive, "images", 0);
@@ -40,15 +43,15 @@ struct ZipResourceProviderTest : testing::Test {
   }
 };
 
-TEST_F(ZipResourceProviderTest, FindsFilesWhateverTheLetterCase) {
-  const std::string large(3'000'000, 'x');
-  const auto path = Archive({{"Images/Bg.PNG", "picture"}, {"images/ui/Ж.png", large}, {"imagesX/c.png", ""}},
-                            ZIP_CM_DEFLATE);
+TEST_F(ZipResourceProviderTest, FindsFilesIgnoringCase) {
+  const std::string largeFile(3'000'000, 'x');
+  const auto path = CreateArchive(
+      {{"Images/Bg.PNG", "picture"}, {"images/ui/Ж.png", largeFile}, {"imagesX/c.png", ""}}, ZIP_CM_DEFLATE);
   ZipResourceProvider fromFile(path), fromMemory(Files::Read(path).value());
   for (ZipResourceProvider* provider : {&fromFile, &fromMemory}) {
     EXPECT_TRUE(provider->IsOpen());
     EXPECT_EQ(Load(*provider, "images/bg.png"), "picture");
-    EXPECT_EQ(Load(*provider, "IMAGES/UI/ж.PNG"), large);
+    EXPECT_EQ(Load(*provider, "IMAGES/UI/ж.PNG"), largeFile);
     EXPECT_EQ(Load(*provider, "imagesx/c.png"), "");
     for (const char* missing : {"/images/bg.png", "images", "images/"})
       EXPECT_EQ(Load(*provider, missing), std::nullopt);
@@ -58,37 +61,42 @@ TEST_F(ZipResourceProviderTest, FindsFilesWhateverTheLetterCase) {
   }
 }
 
-TEST_F(ZipResourceProviderTest, ASmallArchiveDoesNotFillTheMemory) {
+TEST_F(ZipResourceProviderTest, RejectsFilesThatWouldFillTheMemory) {
   ZipResourceProvider provider(
-      Archive({{"zeros", std::string(260 << 20, '\0')}, {"b", "x"}}, ZIP_CM_DEFLATE));
+      CreateArchive({{"zeros", std::string(260 << 20, '\0')}, {"b", "x"}}, ZIP_CM_DEFLATE));
   EXPECT_EQ(Load(provider, "zeros"), std::nullopt);
   EXPECT_EQ(Load(provider, "b"), "x");
   EXPECT_THAT(logged, StartsWith("zeros is too large"));
 }
 
-TEST_F(ZipResourceProviderTest, DamageAnswersNothing) {
-  const auto path = Archive({{"a", "picture"}, {"b", "sound"}}, ZIP_CM_STORE);
-  Bytes bytes = Files::Read(path).value();
-  bytes[AsText(bytes).find("picture")] ^= 1;
-  ZipResourceProvider damaged(bytes);
+TEST_F(ZipResourceProviderTest, RejectsOnlyDamagedFiles) {
+  Bytes archive = Files::Read(CreateArchive({{"a", "picture"}, {"b", "sound"}}, ZIP_CM_STORE)).value();
+  archive[AsText(archive).find("picture")] ^= 1;
+  ZipResourceProvider damaged(archive);
   EXPECT_EQ(Load(damaged, "a"), std::nullopt);
   EXPECT_EQ(Load(damaged, "b"), "sound");
   EXPECT_EQ(logged, "");
+}
 
-  for (std::size_t length = 0; length < bytes.size(); length += 7)
-    Load(*std::make_unique<ZipResourceProvider>(
-             Bytes(bytes.begin(), bytes.begin() + static_cast<long>(length))),
-         "b");
-  logged.clear();
-  ZipResourceProvider none(Bytes{1, 2, 3});
+TEST_F(ZipResourceProviderTest, ReadsTruncatedArchivesWithoutCrash) {
+  const Bytes archive = Files::Read(CreateArchive({{"a", "picture"}, {"b", "sound"}}, ZIP_CM_STORE)).value();
+  for (std::size_t length = 0; length < archive.size(); length += 7) {
+    ZipResourceProvider truncated(Bytes(archive.begin(), archive.begin() + static_cast<long>(length)));
+    Load(truncated, "b");
+  }
+}
+
+TEST_F(ZipResourceProviderTest, LogsArchivesThatCannotBeOpened) {
+  ZipResourceProvider invalid(Bytes{1, 2, 3});
   EXPECT_THAT(logged, StartsWith("Unable to read zip, error: "));
-  EXPECT_FALSE(none.IsOpen());
-  EXPECT_EQ(Load(none, "a"), std::nullopt);
-  EXPECT_EQ(none.List(""), std::nullopt);
+  EXPECT_FALSE(invalid.IsOpen());
+  EXPECT_EQ(Load(invalid, "a"), std::nullopt);
+  EXPECT_EQ(invalid.List(""), std::nullopt);
+
   logged.clear();
-  ZipResourceProvider missing(folder.path / "none.zip");
-  EXPECT_THAT(logged,
-              StartsWith("Unable to read zip file " + (folder.path / "none.zip").native() + " error: "));
+  const std::filesystem::path missingPath = folder.path / "none.zip";
+  ZipResourceProvider missing(missingPath);
+  EXPECT_THAT(logged, StartsWith("Unable to read zip file " + missingPath.native() + " error: "));
 }
 
 }  // namespace
