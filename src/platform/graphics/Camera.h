@@ -4,21 +4,23 @@
 
 namespace Plotvane {
 
-/// What part of the world a picture shows, without perspective. x goes right, y up.
+/// An orthographic camera: the area of the world that an image shows. The x axis points right, the y axis up.
 struct Camera {
   Vec2 position;
-  /// Half the height that is seen, in world units; the width follows from the picture's shape.
+  /// Half the height of the visible area, in world units. The width follows from the image's aspect ratio.
   float size = 5;
   float rotation = 0;
 
-  /// A camera that sees the rectangle from edge to edge when the target has its shape.
+  /// Returns a camera that shows the whole height of the rectangle, and exactly the rectangle if the render
+  /// target has the same aspect ratio.
   static Camera Showing(const Rect& rect) { return {rect.Center(), rect.height / 2}; }
-  /// World units are the target's pixels, with the origin in its lower left corner.
+  /// Returns a camera whose world units are pixels of the render target, counted from its lower left corner.
   static Camera Pixels(int width, int height) {
     return Showing({0, 0, static_cast<float>(width), static_cast<float>(height)});
   }
 
-  /// From the world to the pixels of a target of that size, the origin in its lower left corner.
+  /// Returns the transform from world units to pixels of a render target with this size, counted from its
+  /// lower left corner.
   Affine WorldToScreen(int width, int height) const;
   Vec2 WorldToScreen(Vec2 world, int width, int height) const {
     return WorldToScreen(width, height).Apply(world);

@@ -22,35 +22,35 @@ Affine Affine::Placement(Vec2 position, float radians, Vec2 scale) {
 }
 
 Affine Affine::operator*(const Affine& inner) const {
-  const Vec2 shift = Apply({inner.x, inner.y});
+  const Vec2 translation = Apply({inner.x, inner.y});
   return {a * inner.a + c * inner.b,
           b * inner.a + d * inner.b,
           a * inner.c + c * inner.d,
           b * inner.c + d * inner.d,
-          shift.x,
-          shift.y};
+          translation.x,
+          translation.y};
 }
 
 std::optional<Affine> Affine::Inverse() const {
   const float determinant = a * d - b * c;
   if (determinant == 0 || !std::isfinite(1 / determinant)) return std::nullopt;
   const float factor = 1 / determinant;
-  Affine result{d * factor, -b * factor, -c * factor, a * factor, 0, 0};
-  const Vec2 shift = result.Apply({x, y});
-  result.x = -shift.x;
-  result.y = -shift.y;
-  return result;
+  Affine inverse{d * factor, -b * factor, -c * factor, a * factor, 0, 0};
+  const Vec2 translation = inverse.Apply({x, y});
+  inverse.x = -translation.x;
+  inverse.y = -translation.y;
+  return inverse;
 }
 
 Rect Affine::Bounds(const Rect& rect) const {
   const Vec2 corners[] = {Apply({rect.x, rect.y}), Apply({rect.Right(), rect.y}), Apply({rect.x, rect.Top()}),
                           Apply({rect.Right(), rect.Top()})};
-  Vec2 low = corners[0], high = corners[0];
+  Vec2 min = corners[0], max = corners[0];
   for (const Vec2 corner : corners) {
-    low = {std::min(low.x, corner.x), std::min(low.y, corner.y)};
-    high = {std::max(high.x, corner.x), std::max(high.y, corner.y)};
+    min = {std::min(min.x, corner.x), std::min(min.y, corner.y)};
+    max = {std::max(max.x, corner.x), std::max(max.y, corner.y)};
   }
-  return {low.x, low.y, high.x - low.x, high.y - low.y};
+  return {min.x, min.y, max.x - min.x, max.y - min.y};
 }
 
 }  // namespace Plotvane

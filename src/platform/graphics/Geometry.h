@@ -19,7 +19,7 @@ struct Vec4 {
   bool operator==(const Vec4&) const = default;
 };
 
-/// Red, green, blue and alpha as stored in pictures, 0 to 1, not premultiplied.
+/// Red, green, blue and alpha from 0 to 1. The colors aren't premultiplied by alpha.
 struct Color {
   float r = 1, g = 1, b = 1, a = 1;
 
@@ -27,7 +27,7 @@ struct Color {
   bool operator==(const Color&) const = default;
 };
 
-/// x and y are the lower left corner.
+/// `x` and `y` are the lower left corner.
 struct Rect {
   float x = 0, y = 0, width = 0, height = 0;
 
@@ -37,28 +37,29 @@ struct Rect {
   bool Contains(Vec2 point) const {
     return point.x >= x && point.x < Right() && point.y >= y && point.y < Top();
   }
-  /// The common part; without one, a rectangle of no size.
+  /// Returns the overlap of both rectangles. Its width or height is 0 if they don't overlap.
   Rect Intersect(const Rect& other) const;
-  /// The smallest rectangle that holds both.
+  /// Returns the bounding box of both rectangles.
   Rect Unite(const Rect& other) const;
   bool operator==(const Rect&) const = default;
 };
 
-/// An affine map of the plane: first column (a, b), second column (c, d), then the shift (x, y).
+/// A two-dimensional affine transform. (a, b) and (c, d) are the columns of its matrix, (x, y) is the
+/// translation.
 struct Affine {
   float a = 1, b = 0, c = 0, d = 1, x = 0, y = 0;
 
   static Affine Translation(Vec2 offset) { return {1, 0, 0, 1, offset.x, offset.y}; }
   static Affine Scaling(Vec2 factors) { return {factors.x, 0, 0, factors.y, 0, 0}; }
-  /// Scales first, then turns counter-clockwise, then shifts.
+  /// Scales first, then rotates counterclockwise, then translates.
   static Affine Placement(Vec2 position, float radians, Vec2 scale);
 
   Vec2 Apply(Vec2 point) const { return {a * point.x + c * point.y + x, b * point.x + d * point.y + y}; }
   /// `(outer * inner).Apply(p)` is `outer.Apply(inner.Apply(p))`.
   Affine operator*(const Affine& inner) const;
-  /// Absent when the map flattens the plane, as a scale of 0 does.
+  /// Without a value if the transform can't be inverted, for example because its scale is 0.
   std::optional<Affine> Inverse() const;
-  /// The box around the mapped rectangle.
+  /// Returns the bounding box of the transformed rectangle.
   Rect Bounds(const Rect& rect) const;
   bool operator==(const Affine&) const = default;
 };

@@ -11,11 +11,17 @@ namespace Plotvane {
 
 namespace {
 
+/// Limits the work for damaged files. Even the largest possible image has fewer mip levels.
+constexpr int MaxMipLevels = 32;
+
 struct FormatInfo {
   PixelFormat format;
   const char* name;
-  int blockWidth, blockHeight, blockBytes;
-  int minimumBlocks = 1;  // along each side
+  /// Size of a block in pixels. Uncompressed formats have blocks of one pixel.
+  int blockWidth, blockHeight;
+  int blockBytes;
+  /// Minimum number of blocks horizontally and vertically.
+  int minBlocks = 1;
 };
 
 constexpr FormatInfo Formats[] = {
@@ -44,6 +50,12 @@ const FormatInfo& Describe(PixelFormat format) {
                        [&](const FormatInfo& info) { return info.format == format; });
 }
 
+/// Callback of libpng: appends data to the `Bytes` that were passed to `png_set_write_fn`.
+void AppendToFile(png_structp png, png_bytep data, std::size_t size) {
+  auto& file = *static_cast<Bytes*>(png_get_io_ptr(png));
+  file.insert(file.end(), data, data + size);
+}
+
 }  // namespace
 
 const char* NameOf(PixelFormat format) {
@@ -53,16 +65,17 @@ const char* NameOf(PixelFormat format) {
 std::size_t MipLevelBytes(PixelFormat format, int width, int height) {
   if (width <= 0 || height <= 0) return 0;
   const FormatInfo& info = Describe(format);
-  const auto blocks = [&](int pixels, int side) {
-    return static_cast<std::size_t>(std::max((pixels - 1) / side + 1, info.minimumBlocks));
+  const auto countBlocks = [&](int pixels, int blockSide) {
+    const int roundedUp = (pixels - 1) / blockSide + 1;
+    return static_cast<std::size_t>(std::max(roundedUp, info.minBlocks));
   };
-  return blocks(width, info.blockWidth) * blocks(height, info.blockHeight) *
+  return countBlocks(width, info.blockWidth) * countBlocks(height, info.blockHeight) *
          static_cast<std::size_t>(info.blockBytes);
 }
 
 std::size_t ImageBytes(PixelFormat format, int width, int height, int levels) {
   std::size_t sum = 0;
-  for (int level = 0; level < levels && level < 32; ++level) {
+  for (int level = 0; level < std::min(levels, MaxMipLevels); ++level) {
     sum += MipLevelBytes(format, width, height);
     width = std::max(1, width / 2);
     height = std::max(1, height / 2);
@@ -71,38 +84,33 @@ std::size_t ImageBytes(PixelFormat format, int width, int height, int levels) {
 }
 
 bool IsComplete(const Image& image) {
-  return image.width > 0 && image.height > 0 && image.mipLevels > 0 && image.mipLevels < 32 &&
+  return image.width > 0 && image.height > 0 && image.mipLevels > 0 && image.mipLevels < MaxMipLevels &&
          image.pixels.size() == ImageBytes(image.format, image.width, image.height, image.mipLevels);
 }
 
 Bytes EncodePng(const Image& image) {
-  const bool withAlpha = image.format != PixelFormat::RGB8;
-  if (!IsComplete(image) ||
-      (withAlpha && image.format != PixelFormat::RGBA8 && image.format != PixelFormat::BGRA8)) {
-    return {};
-  }
+  const bool hasAlpha = image.format == PixelFormat::RGBA8 || image.format == PixelFormat::BGRA8;
+  const bool isSupported = hasAlpha || image.format == PixelFormat::RGB8;
+  if (!isSupported || !IsComplete(image)) return {};
 
   Bytes file;
   png_structp png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
   png_infop info = png ? png_create_info_struct(png) : nullptr;
+  // After an error, libpng jumps back to this `setjmp`, which then returns a value other than 0.
   if (!info || setjmp(png_jmpbuf(png))) {
     png_destroy_write_struct(&png, &info);
     return {};
   }
-  png_set_write_fn(
-      png, &file,
-      [](png_structp writer, png_bytep data, std::size_t size) {
-        auto& target = *static_cast<Bytes*>(png_get_io_ptr(writer));
-        target.insert(target.end(), data, data + size);
-      },
-      nullptr);
-  png_set_compression_level(png, 3);
+  png_set_write_fn(png, &file, AppendToFile, nullptr);
+  constexpr int FastCompression = 3;
+  png_set_compression_level(png, FastCompression);
   png_set_IHDR(png, info, static_cast<png_uint_32>(image.width), static_cast<png_uint_32>(image.height), 8,
-               withAlpha ? PNG_COLOR_TYPE_RGBA : PNG_COLOR_TYPE_RGB, PNG_INTERLACE_NONE,
+               hasAlpha ? PNG_COLOR_TYPE_RGBA : PNG_COLOR_TYPE_RGB, PNG_INTERLACE_NONE,
                PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
   png_write_info(png, info);
   if (image.format == PixelFormat::BGRA8) png_set_bgr(png);
   const std::size_t rowBytes = MipLevelBytes(image.format, image.width, 1);
+  // PNG files begin with the top row, images in memory with the bottom row.
   for (int row = image.height - 1; row >= 0; --row) {
     png_write_row(png, image.pixels.data() + static_cast<std::size_t>(row) * rowBytes);
   }
@@ -113,11 +121,12 @@ Bytes EncodePng(const Image& image) {
 
 std::string SavePng(const Image& image, const std::string& path) {
   const Bytes file = EncodePng(image);
-  if (file.empty()) return "This picture can't be stored as PNG";
+  if (file.empty()) return "This image can't be stored as PNG";
   std::FILE* output = std::fopen(path.c_str(), "wb");
-  const bool written = output && std::fwrite(file.data(), 1, file.size(), output) == file.size();
-  const bool closed = output && std::fclose(output) == 0;
-  return written && closed ? "" : path + ": " + std::strerror(errno);
+  const bool isWritten = output && std::fwrite(file.data(), 1, file.size(), output) == file.size();
+  // Closing can fail, too: only then the last bytes are written.
+  const bool isClosed = output && std::fclose(output) == 0;
+  return isWritten && isClosed ? "" : path + ": " + std::strerror(errno);
 }
 
 }  // namespace Plotvane

@@ -7,108 +7,143 @@
 namespace Plotvane {
 namespace {
 
-constexpr int CellSide = 32;         // texels
-constexpr int LeastOpaqueArea = 16;  // cells
-/// More of them cost more than they save.
-constexpr std::size_t MostParts = 500;
+// The image is divided into square cells. Each cell is classified by its alpha channel, and cells of the same
+// kind are then merged into rectangles.
 
-enum class Cell : std::uint8_t { Empty, Translucent, Opaque };
+constexpr int CellSideTexels = 32;
+constexpr int MinOpaqueAreaCells = 16;
+/// With more areas, drawing their triangles costs more time than skipping transparent pixels saves.
+constexpr std::size_t MaxAreas = 500;
 
-struct Block {
-  int left, bottom, right, top;  // cells
+enum class Cell : std::uint8_t { Transparent, Translucent, Opaque };
+
+struct CellGrid {
+  int columns, rows;
+  std::vector<Cell> cells;
+
+  Cell* Row(int row) { return &cells[static_cast<std::size_t>(row) * columns]; }
+  const Cell* Row(int row) const { return &cells[static_cast<std::size_t>(row) * columns]; }
 };
 
-/// What the texels of a cell and those around it have in common.
-Cell Examine(const Image& image, int column, int row) {
-  const int left = std::max(0, column * CellSide - 1),
-            right = std::min(image.width, (column + 1) * CellSide + 1);
-  const int bottom = std::max(0, row * CellSide - 1), top = std::min(image.height, (row + 1) * CellSide + 1);
-  std::uint32_t every = ~0U, any = 0;
+/// A rectangle of cells, from `left` and `bottom` up to but not including `right` and `top`.
+struct CellRect {
+  int left, bottom, right, top;
+
+  int Size() const { return (right - left) * (top - bottom); }
+};
+
+/// Classifies a cell by the alpha values of its texels and of the texels directly around it.
+Cell ClassifyCell(const Image& image, int column, int row) {
+  const int left = std::max(0, column * CellSideTexels - 1);
+  const int right = std::min(image.width, (column + 1) * CellSideTexels + 1);
+  const int bottom = std::max(0, row * CellSideTexels - 1);
+  const int top = std::min(image.height, (row + 1) * CellSideTexels + 1);
+  // Bits that are set in all texels, and bits that are set in at least one.
+  std::uint32_t commonBits = ~0U, usedBits = 0;
   for (int y = bottom; y < top; ++y) {
     const std::uint8_t* texel = image.pixels.data() + (static_cast<std::size_t>(y) * image.width + left) * 4;
     for (int x = left; x < right; ++x, texel += 4) {
       std::uint32_t value;
       std::memcpy(&value, texel, sizeof value);
-      every &= value;
-      any |= value;
+      commonBits &= value;
+      usedBits |= value;
     }
   }
-  constexpr std::uint32_t alpha = 0xFF000000;
-  return (every & alpha) == alpha ? Cell::Opaque : (any & alpha) ? Cell::Translucent : Cell::Empty;
+  constexpr std::uint32_t AlphaBits = 0xFF000000;
+  if ((commonBits & AlphaBits) == AlphaBits) return Cell::Opaque;
+  if ((usedBits & AlphaBits) == 0) return Cell::Transparent;
+  return Cell::Translucent;
 }
 
-/// Rectangles that hold exactly the wanted cells: runs in a row, joined to equal ones in the row below.
-std::vector<Block> Join(const std::vector<Cell>& cells, int columns, const auto& isWanted) {
-  std::vector<Block> blocks;
-  const int rows = static_cast<int>(cells.size()) / columns;
-  for (int row = 0; row < rows; ++row) {
-    const Cell* line = &cells[static_cast<std::size_t>(row) * columns];
-    for (int left = 0; left < columns; ++left) {
-      if (!isWanted(line[left])) continue;
+CellGrid ClassifyCells(const Image& image) {
+  CellGrid grid{.columns = (image.width + CellSideTexels - 1) / CellSideTexels,
+                .rows = (image.height + CellSideTexels - 1) / CellSideTexels,
+                .cells = {}};
+  for (int row = 0; row < grid.rows; ++row) {
+    for (int column = 0; column < grid.columns; ++column)
+      grid.cells.push_back(ClassifyCell(image, column, row));
+  }
+  return grid;
+}
+
+/// Returns rectangles that together contain exactly the cells for which `isWanted` returns true. Each row is
+/// split into runs of wanted cells. A run with the same left and right end as a rectangle below extends it.
+std::vector<CellRect> FindRects(const CellGrid& grid, const auto& isWanted) {
+  std::vector<CellRect> rects;
+  for (int row = 0; row < grid.rows; ++row) {
+    const Cell* const cells = grid.Row(row);
+    for (int left = 0; left < grid.columns; ++left) {
+      if (!isWanted(cells[left])) continue;
       int right = left + 1;
-      while (right < columns && isWanted(line[right])) ++right;
-      const auto below = std::ranges::find_if(blocks, [&](const Block& block) {
-        return block.top == row && block.left == left && block.right == right;
+      while (right < grid.columns && isWanted(cells[right])) ++right;
+      const auto below = std::ranges::find_if(rects, [&](const CellRect& rect) {
+        return rect.top == row && rect.left == left && rect.right == right;
       });
-      if (below == blocks.end()) {
-        blocks.push_back({left, row, right, row + 1});
+      if (below == rects.end()) {
+        rects.push_back({left, row, right, row + 1});
       } else {
         ++below->top;
       }
       left = right;
     }
   }
-  return blocks;
+  return rects;
+}
+
+void ClearCells(CellGrid& grid, const CellRect& rect) {
+  for (int row = rect.bottom; row < rect.top; ++row)
+    std::fill(grid.Row(row) + rect.left, grid.Row(row) + rect.right, Cell::Transparent);
+}
+
+/// Converts cells to texture coordinates. The last cell of a row or column may extend beyond the image.
+ImageCoverage::Area ToTextureArea(const CellRect& rect, const Image& image) {
+  const auto toCoordinate = [](int cell, int imageSide) {
+    return static_cast<float>(std::min(cell * CellSideTexels, imageSide)) / static_cast<float>(imageSide);
+  };
+  return {{toCoordinate(rect.left, image.width), toCoordinate(rect.bottom, image.height)},
+          {toCoordinate(rect.right, image.width), toCoordinate(rect.top, image.height)}};
+}
+
+/// The coverage of an image with an alpha channel of 8 bits.
+ImageCoverage AnalyzeAlpha(const Image& image) {
+  CellGrid grid = ClassifyCells(image);
+  ImageCoverage coverage{{}, {}};
+  for (const CellRect& rect : FindRects(grid, [](Cell cell) { return cell == Cell::Opaque; })) {
+    const bool isWholeImage = rect.Size() == grid.columns * grid.rows;
+    // Small opaque areas remain in the grid and become part of the translucent ones.
+    if (!isWholeImage && rect.Size() < MinOpaqueAreaCells) continue;
+    coverage.opaque.push_back(ToTextureArea(rect, image));
+    ClearCells(grid, rect);
+  }
+  for (const CellRect& rect : FindRects(grid, [](Cell cell) { return cell != Cell::Transparent; }))
+    coverage.translucent.push_back(ToTextureArea(rect, image));
+  return coverage;
 }
 
 }  // namespace
 
-ImageCoverage ImageCoverage::Of(const Image& image) {
-  const std::vector<Part> whole{{{0, 0}, {1, 1}}};
+ImageCoverage ImageCoverage::Analyze(const Image& image) {
+  const std::vector<Area> wholeImage{{{0, 0}, {1, 1}}};
+  const ImageCoverage allOpaque{wholeImage, {}}, allTranslucent{{}, wholeImage};
   switch (image.format) {
     case PixelFormat::RGB8:
     case PixelFormat::RGB565:
     case PixelFormat::ETC1:
     case PixelFormat::ETC2RGB:
-      return {whole, {}};
+      return allOpaque;
     case PixelFormat::RGBA8:
     case PixelFormat::BGRA8:
       break;
     default:
-      return {{}, whole};
+      return allTranslucent;
   }
-  // Smaller levels mix more texels.
-  if (image.mipLevels > 1 || image.generateMipmaps || !IsComplete(image)) return {{}, whole};
+  // A texel of a smaller mip level is a mixture of many texels, so the areas of the full size don't apply.
+  const bool hasMipmaps = image.mipLevels > 1 || image.generateMipmaps;
+  if (hasMipmaps || !IsComplete(image)) return allTranslucent;
 
-  const int columns = (image.width + CellSide - 1) / CellSide,
-            rows = (image.height + CellSide - 1) / CellSide;
-  std::vector<Cell> cells;
-  for (int row = 0; row < rows; ++row) {
-    for (int column = 0; column < columns; ++column) cells.push_back(Examine(image, column, row));
-  }
-  const auto place = [](int line, int size) {
-    return static_cast<float>(std::min(line * CellSide, size)) / static_cast<float>(size);
-  };
-  const auto partOf = [&](const Block& block) {
-    return Part{{place(block.left, image.width), place(block.bottom, image.height)},
-                {place(block.right, image.width), place(block.top, image.height)}};
-  };
-
-  ImageCoverage shape{{}, {}};
-  for (const Block& block : Join(cells, columns, [](Cell cell) { return cell == Cell::Opaque; })) {
-    const bool isAll = block.right - block.left == columns && block.top - block.bottom == rows;
-    if (!isAll && (block.right - block.left) * (block.top - block.bottom) < LeastOpaqueArea) continue;
-    shape.opaque.push_back(partOf(block));
-    for (int row = block.bottom; row < block.top; ++row) {
-      std::fill_n(&cells[static_cast<std::size_t>(row) * columns + block.left], block.right - block.left,
-                  Cell::Empty);
-    }
-  }
-  for (const Block& block : Join(cells, columns, [](Cell cell) { return cell != Cell::Empty; })) {
-    shape.translucent.push_back(partOf(block));
-  }
-  if (shape.opaque.size() + shape.translucent.size() > MostParts) return {{}, whole};
-  return shape;
+  ImageCoverage coverage = AnalyzeAlpha(image);
+  if (coverage.opaque.size() + coverage.translucent.size() > MaxAreas) return allTranslucent;
+  return coverage;
 }
 
 }  // namespace Plotvane

@@ -10,18 +10,20 @@ namespace Plotvane {
 /// The opaque and the translucent areas of an image. Most images of a scene are largely transparent, and
 /// skipping transparent pixels saves time, above all without a graphics card.
 struct ImageCoverage {
-  /// In texture coordinates. Neighbours share their edges exactly.
-  struct Part {
-    Vec2 from, to;
+  /// A rectangle in texture coordinates. Adjacent areas share exactly the same edge coordinates, so that
+  /// there are no gaps between them.
+  struct Area {
+    Vec2 min, max;
   };
-  /// Hides all that lies behind. Only larger parts are worth being drawn apart.
-  std::vector<Part> opaque;
-  /// All else that is not wholly transparent.
-  std::vector<Part> translucent{{{0, 0}, {1, 1}}};
+  /// Large areas that hide everything behind them. Small opaque areas aren't worth a separate draw call and
+  /// count as translucent.
+  std::vector<Area> opaque;
+  /// All other areas that aren't completely transparent.
+  std::vector<Area> translucent{{{0, 0}, {1, 1}}};
 
-  /// A pixel on screen is mixed from texels up to one beyond its place, so these count too. Beyond its edges
-  /// the picture is taken to go on as it ends.
-  static ImageCoverage Of(const Image& image);
+  /// Finds the areas of an image. An area counts as opaque or transparent only if the texels around it do,
+  /// too, because texture filtering mixes them with the texels at its edge.
+  static ImageCoverage Analyze(const Image& image);
 };
 
 }  // namespace Plotvane

@@ -4,15 +4,13 @@
 
 namespace Plotvane {
 
-// Values and keywords are kept in order, so that equal materials compare equal however they were set up.
-
 void Material::Set(PropertyId name, MaterialValue value) {
-  const auto place = std::lower_bound(values.begin(), values.end(), name,
-                                      [](const auto& entry, PropertyId id) { return entry.first < id; });
-  if (place != values.end() && place->first == name) {
-    place->second = std::move(value);
+  const auto entry = std::lower_bound(values.begin(), values.end(), name,
+                                      [](const auto& element, PropertyId id) { return element.first < id; });
+  if (entry != values.end() && entry->first == name) {
+    entry->second = std::move(value);
   } else {
-    values.emplace(place, name, std::move(value));
+    values.emplace(entry, name, std::move(value));
   }
 }
 
@@ -24,10 +22,10 @@ const MaterialValue* Material::Find(PropertyId name) const {
 }
 
 void Material::SetKeyword(PropertyId name, bool enabled) {
-  const auto place = std::lower_bound(keywords.begin(), keywords.end(), name);
-  const bool present = place != keywords.end() && *place == name;
-  if (enabled && !present) keywords.insert(place, name);
-  if (!enabled && present) keywords.erase(place);
+  const auto position = std::lower_bound(keywords.begin(), keywords.end(), name);
+  const bool wasEnabled = position != keywords.end() && *position == name;
+  if (enabled && !wasEnabled) keywords.insert(position, name);
+  if (!enabled && wasEnabled) keywords.erase(position);
 }
 
 }  // namespace Plotvane

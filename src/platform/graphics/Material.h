@@ -15,20 +15,23 @@ namespace Plotvane {
 class Shader;
 using ShaderPtr = std::shared_ptr<const Shader>;
 
-/// The name of a shader value or keyword, hashed. Keep one in a constant where it is used every frame.
+/// The hashed name of a shader property or keyword. Store it in a constant if it's used every frame, so that
+/// the name isn't hashed each time.
 class PropertyId {
  public:
   constexpr PropertyId(const char* name) : PropertyId(std::string_view(name)) {}
   constexpr PropertyId(std::string_view name) {
-    for (const char letter : name) hash = (hash ^ static_cast<unsigned char>(letter)) * 1099511628211ULL;
+    constexpr std::uint64_t FnvPrime = 1099511628211ULL;
+    for (const char character : name) hash = (hash ^ static_cast<unsigned char>(character)) * FnvPrime;
   }
   auto operator<=>(const PropertyId&) const = default;
 
  private:
+  /// FNV-1a hash, starting with the algorithm's offset basis.
   std::uint64_t hash = 14695981039346656037ULL;
 };
 
-/// The numbers are those that stories and scenes store.
+/// Stories and scenes store these numbers, so they must not change.
 enum class BlendFactor {
   Zero = 0,
   One = 1,
@@ -44,18 +47,19 @@ enum class BlendFactor {
 
 enum class BlendOperation { Add = 0, Subtract = 1, ReverseSubtract = 2, Minimum = 3, Maximum = 4 };
 
-/// How colour meets what is already there. Alpha always grows as for a plain picture, apart from colour, so
-/// that a target keeps a usable alpha whatever the blend mode.
+/// How drawn colors are combined with the colors of the render target. This doesn't apply to alpha, which is
+/// always combined as in normal alpha blending. So a target has a correct alpha channel with any blend mode.
 struct BlendState {
   BlendFactor source = BlendFactor::SourceAlpha;
   BlendFactor destination = BlendFactor::OneMinusSourceAlpha;
   BlendOperation operation = BlendOperation::Add;
-  /// Off for the second pass of a picture that is drawn twice.
+  /// False for blend modes that only change the colors behind an image. In a transparent render target, such
+  /// an image must not become opaque.
   bool writesAlpha = true;
 
-  /// For pictures whose colour is already multiplied by their alpha, such as render targets.
+  /// For images whose colors are already multiplied by alpha, such as render targets.
   static constexpr BlendState Premultiplied() { return {.source = BlendFactor::One}; }
-  /// Replaces colour and alpha.
+  /// Disables blending: replaces color and alpha.
   static constexpr BlendState Copy() {
     return {.source = BlendFactor::One, .destination = BlendFactor::Zero};
   }
@@ -64,19 +68,20 @@ struct BlendState {
 
 using MaterialValue = std::variant<float, int, Vec4, TexturePtr, std::vector<Vec4>>;
 
-/// A shader with its blend state, keywords and named values. A plain value: copies are independent.
+/// A shader with its blend state, keywords and properties. Copies are independent of each other.
 class Material {
  public:
   Material() = default;
   explicit Material(ShaderPtr shader, BlendState blend = {}) : shader(std::move(shader)), blend(blend) {}
 
-  /// Values that the shader does not have are kept and do nothing.
+  /// A property that the shader doesn't have is stored, but has no effect.
   void Set(PropertyId name, MaterialValue value);
   void Set(PropertyId name, const Color& color) { Set(name, Vec4{color.r, color.g, color.b, color.a}); }
-  /// Nothing when the value was never set.
+  /// Returns null if the property was never set.
   const MaterialValue* Find(PropertyId name) const;
 
   void SetKeyword(PropertyId name, bool enabled = true);
+  bool HasKeywords() const { return !keywords.empty(); }
 
   bool operator==(const Material&) const = default;
 
@@ -87,6 +92,7 @@ class Material {
   friend class FramePainter;
   friend class Painter;
 
+  // Both lists are sorted, so that equal materials compare equal in whatever order their properties were set.
   std::vector<std::pair<PropertyId, MaterialValue>> values;
   std::vector<PropertyId> keywords;
 };

@@ -10,21 +10,22 @@ std::array<Vertex, 4> QuadCorners(const Rect& position, const Rect& uv, const Co
 }
 
 void AddQuad(Mesh& mesh, const Rect& position, const Rect& uv, const Color& color) {
-  const std::size_t first = mesh.vertices.size();
+  const std::size_t firstVertex = mesh.vertices.size();
   const auto corners = QuadCorners(position, uv, color);
   mesh.vertices.insert(mesh.vertices.end(), corners.begin(), corners.end());
   for (const std::uint16_t index : QuadIndices) {
-    mesh.indices.push_back(static_cast<std::uint16_t>(first + index));
+    mesh.indices.push_back(static_cast<std::uint16_t>(firstVertex + index));
   }
 }
 
 void AddBox(Mesh& mesh, const Rect& position, const BoxShape& shape, const Rect& uv, const Color& color) {
   AddQuad(mesh, position, uv, color);
   const float halfWidth = position.width / 2, halfHeight = position.height / 2;
-  Vertex* corners = &mesh.vertices[mesh.vertices.size() - 4];
+  Vertex* const corners = &mesh.vertices[mesh.vertices.size() - 4];
   for (int i = 0; i < 4; ++i) {
-    corners[i].extra = {i % 2 ? halfWidth : -halfWidth, i / 2 ? halfHeight : -halfHeight, halfWidth,
-                        halfHeight};
+    const bool isRight = i % 2 == 1, isUpper = i / 2 == 1;
+    const Vec2 fromCenter{isRight ? halfWidth : -halfWidth, isUpper ? halfHeight : -halfHeight};
+    corners[i].extra = {fromCenter.x, fromCenter.y, halfWidth, halfHeight};
     corners[i].extra2 = {shape.radius, shape.border, shape.softness, 0};
   }
 }

@@ -10,37 +10,39 @@ namespace Plotvane {
 
 struct Vertex {
   Vec2 position;
-  /// (0, 0) is the lower left corner of the picture.
+  /// Texture coordinates; (0, 0) is the lower left corner of the image.
   Vec2 uv;
   Color color;
-  /// Free for the shader; see there.
+  // Additional attributes. Their meaning is documented in the shader that reads them.
   Vec4 extra;
   Vec4 extra2;
 };
 
-/// Triangles in memory, for whoever keeps shapes from frame to frame.
+/// Indexed triangles in main memory.
 struct Mesh {
   std::vector<Vertex> vertices;
   std::vector<std::uint16_t> indices;
 };
 
-/// The corners of a rectangle: lower left, lower right, upper left, upper right.
+/// Returns the corners of a rectangle: lower left, lower right, upper left, upper right.
 std::array<Vertex, 4> QuadCorners(const Rect& position, const Rect& uv = {0, 0, 1, 1},
                                   const Color& color = {});
+/// The two triangles between the corners that `QuadCorners` returns.
 constexpr std::array<std::uint16_t, 6> QuadIndices{0, 2, 1, 2, 3, 1};
 
 void AddQuad(Mesh& mesh, const Rect& position, const Rect& uv = {0, 0, 1, 1}, const Color& color = {});
 
-/// How the "UI" shader shapes a rectangle, in the units of the rectangle.
+/// The shape that the "UI" shader gives to a rectangle. All lengths have the unit of the rectangle.
 struct BoxShape {
+  /// Corner radius.
   float radius = 0;
-  /// Above 0, only a rim of that width is drawn.
+  /// Width of the border. If it's 0, the whole rectangle is filled; otherwise only the border is drawn.
   float border = 0;
-  /// Width of the edge's fading, for shadows; 0 for a crisp edge.
+  /// Distance over which the edge fades out, for shadows; 0 for a sharp edge.
   float softness = 0;
 };
 
-/// Adds a rectangle that the "UI" shader shapes.
+/// Adds a rectangle that only the "UI" shader can draw, because it has a shape.
 void AddBox(Mesh& mesh, const Rect& position, const BoxShape& shape, const Rect& uv = {0, 0, 1, 1},
             const Color& color = {});
 

@@ -7,27 +7,31 @@
 namespace Plotvane {
 namespace {
 
-/// Mesa's driver for machines without a graphics card draws plain pictures several times as fast when both
-/// they and the target are stored as windows are, blue first. Cards don't care.
-bool PrefersBlueFirst() {
-  const auto text = [](GLenum name) {
-    const auto* answer = reinterpret_cast<const char*>(glGetString(name));
-    return std::string_view(answer ? answer : "");
-  };
-  static const bool answer =
-      text(GL_RENDERER).find("llvmpipe") != std::string_view::npos &&
-      text(GL_EXTENSIONS).find("GL_EXT_texture_format_BGRA8888") != std::string_view::npos;
-  return answer;
+std::string_view GetGlString(GLenum name) {
+  const auto* const text = reinterpret_cast<const char*>(glGetString(name));
+  return text ? text : "";
+}
+
+/// Whether the driver draws BGRA textures faster than RGBA. That's the case for llvmpipe, Mesa's software
+/// renderer: it copies images several times as fast if the texture and the target have the same channel order
+/// as windows. For graphics cards, the order makes no difference.
+bool PrefersBgra() {
+  static const bool prefersBgra =
+      GetGlString(GL_RENDERER).find("llvmpipe") != std::string_view::npos &&
+      GetGlString(GL_EXTENSIONS).find("GL_EXT_texture_format_BGRA8888") != std::string_view::npos;
+  return prefersBgra;
 }
 
 }  // namespace
 
-PixelFormatGl DescribeForGl(PixelFormat format, bool mayBeQuicker) {
-  if ((format == PixelFormat::RGBA8 || format == PixelFormat::BGRA8) && mayBeQuicker && PrefersBlueFirst())
+PixelFormatGl DescribeForGl(PixelFormat format, bool allowBgra) {
+  const bool canBeBgra = format == PixelFormat::RGBA8 || format == PixelFormat::BGRA8;
+  if (canBeBgra && allowBgra && PrefersBgra()) {
     return {.internalFormat = GL_BGRA_EXT,
             .layout = GL_BGRA_EXT,
             .type = GL_UNSIGNED_BYTE,
             .swapsRedAndBlue = format == PixelFormat::RGBA8};
+  }
   switch (format) {
     case PixelFormat::RGB8:
       return {GL_RGB8, GL_RGB, GL_UNSIGNED_BYTE};
@@ -49,7 +53,7 @@ PixelFormatGl DescribeForGl(PixelFormat format, bool mayBeQuicker) {
       return {GL_COMPRESSED_RGBA_S3TC_DXT1_EXT};
     case PixelFormat::BC3:
       return {GL_COMPRESSED_RGBA_S3TC_DXT5_EXT};
-    case PixelFormat::ETC1:  // every ETC1 block is an ETC2 block of the same colours
+    case PixelFormat::ETC1:  // ETC2 is backward compatible with ETC1
     case PixelFormat::ETC2RGB:
       return {GL_COMPRESSED_RGB8_ETC2};
     case PixelFormat::ETC2RGBA1:

@@ -8,23 +8,26 @@
 
 namespace Plotvane {
 
-/// How OpenGL is told of a pixel format.
+/// The OpenGL parameters of a pixel format.
 struct PixelFormatGl {
+  /// 0 if OpenGL ES doesn't support the format.
   GLint internalFormat = 0;
-  GLenum layout = 0;  ///< 0 for block formats
+  /// The order of the channels, which OpenGL calls "format". 0 for compressed formats.
+  GLenum layout = 0;
   GLenum type = 0;
-  /// Which stored channel a shader reads as red, green, blue and alpha.
-  std::array<GLint, 4> channels{GL_RED, GL_GREEN, GL_BLUE, GL_ALPHA};
-  /// Whether the pixels have to arrive with red and blue in each other's place.
+  /// The stored channels that shaders read as red, green, blue and alpha.
+  std::array<GLint, 4> swizzle{GL_RED, GL_GREEN, GL_BLUE, GL_ALPHA};
+  /// Whether red and blue must be swapped in the pixels before the upload.
   bool swapsRedAndBlue = false;
 
-  bool IsBlocks() const { return layout == 0; }
-  /// Only older functions take formats that don't say how large a channel is.
+  bool IsCompressed() const { return layout == 0; }
+  /// Whether the internal format doesn't specify the size of a channel. `glTexStorage2D` doesn't accept such
+  /// formats, only the older `glTexImage2D`.
   bool IsUnsized() const { return static_cast<GLenum>(internalFormat) == layout; }
 };
 
-/// Internal format 0 means that OpenGL ES has none. Some drivers have another format that is quicker to draw,
-/// but doesn't suit every picture.
-PixelFormatGl DescribeForGl(PixelFormat format, bool mayBeQuicker = true);
+/// `allowBgra`: whether RGBA8 and BGRA8 may be stored as unsized BGRA if the driver draws that faster. Such
+/// textures can't have mipmaps.
+PixelFormatGl DescribeForGl(PixelFormat format, bool allowBgra = true);
 
 }  // namespace Plotvane

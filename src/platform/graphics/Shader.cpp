@@ -9,90 +9,126 @@
 
 namespace Plotvane {
 
-Shader::Shader(std::string fileName, const std::string& text, const ReadFile& read) {
+namespace {
+
+constexpr std::size_t MaxFiles = 16;
+/// Number of bits of a variant.
+constexpr std::size_t MaxKeywords = 32;
+
+/// Tells the compiler which line of which file follows, for its error messages.
+std::string LineDirective(int line, std::size_t fileIndex) {
+  return "#line " + std::to_string(line) + " " + std::to_string(fileIndex) + "\n";
+}
+
+}  // namespace
+
+Shader::Shader(std::string fileName, const std::string& fileContent, const ReadFile& readFile) {
   files.push_back(std::move(fileName));
-  AddText(0, text, read);
+  AddFile(0, fileContent, readFile);
 }
 
 Shader::~Shader() = default;
 
-void Shader::AddText(std::size_t file, const std::string& text, const ReadFile& read) {
-  source += "#line 1 " + std::to_string(file) + "\n";
-  std::istringstream lines(text);
-  int number = 0;
+void Shader::AddFile(std::size_t fileIndex, const std::string& content, const ReadFile& readFile) {
+  source += LineDirective(1, fileIndex);
+  std::istringstream lines(content);
+  int lineNumber = 0;
   for (std::string line; std::getline(lines, line);) {
-    ++number;
+    ++lineNumber;
     std::istringstream words(line);
-    std::string first, second, name;
-    words >> first >> second;
+    std::string directive, argument;
+    words >> directive >> argument;
 
-    if (first == "#include" && second.size() > 2 && files.size() < 16) {
-      const std::string included = second.substr(1, second.size() - 2);
-      if (std::find(files.begin(), files.end(), included) == files.end()) {
-        files.push_back(included);
-        AddText(files.size() - 1, read(included), read);
-      }
-      source += "#line " + std::to_string(number + 1) + " " + std::to_string(file) + "\n";
+    if (directive == "#include" && argument.size() > 2 && files.size() < MaxFiles) {
+      const std::string nameWithoutQuotes = argument.substr(1, argument.size() - 2);
+      AddIncludedFile(nameWithoutQuotes, readFile);
+      source += LineDirective(lineNumber + 1, fileIndex);
       continue;
     }
-    if (first == "#pragma" && second == "keywords") {
-      while (words >> name && keywords.size() < 32) keywords.emplace_back(std::string_view(name), name);
-    } else if (first == "#pragma" && second == "default" && words >> name) {
-      Vec4 value;
-      words >> value.x >> value.y >> value.z >> value.w;
-      defaults.push_back({std::string_view(name), value});
-    } else if (first == "uniform") {
-      const std::size_t type = line.find("sampler2D ");
-      if (type != std::string::npos) {
-        const std::string rest = line.substr(type + 10);
-        textures.emplace_back(std::string_view(rest).substr(0, rest.find_first_of(" ;")));
-      }
-    }
+    if (directive == "#pragma") ParsePragma(argument, words);
+    if (directive == "uniform") ParseUniform(line);
     source += line + "\n";
   }
 }
 
+void Shader::AddIncludedFile(const std::string& name, const ReadFile& readFile) {
+  const bool isAlreadyIncluded = std::ranges::find(files, name) != files.end();
+  if (isAlreadyIncluded) return;
+  files.push_back(name);
+  AddFile(files.size() - 1, readFile(name), readFile);
+}
+
+void Shader::ParsePragma(const std::string& pragma, std::istream& arguments) {
+  std::string name;
+  if (pragma == "keywords") {
+    while (arguments >> name && keywords.size() < MaxKeywords)
+      keywords.emplace_back(std::string_view(name), name);
+  } else if (pragma == "default" && arguments >> name) {
+    Vec4 value;
+    arguments >> value.x >> value.y >> value.z >> value.w;
+    defaults.push_back({std::string_view(name), value});
+  }
+}
+
+/// Stores the name if the line declares a texture, as in "uniform sampler2D _MainTex;".
+void Shader::ParseUniform(const std::string& line) {
+  constexpr std::string_view TextureType = "sampler2D ";
+  const std::size_t typeStart = line.find(TextureType);
+  if (typeStart == std::string::npos) return;
+  const std::string_view declaration = std::string_view(line).substr(typeStart + TextureType.size());
+  textures.emplace_back(declaration.substr(0, declaration.find_first_of(" ;")));
+}
+
 bool Shader::HasTexture(PropertyId name) const {
-  return std::find(textures.begin(), textures.end(), name) != textures.end();
+  return std::ranges::find(textures, name) != textures.end();
 }
 
 const ShaderProgram* Shader::Program(const std::vector<PropertyId>& enabledKeywords) const {
   unsigned variant = 0;
   for (std::size_t i = 0; i < keywords.size(); ++i) {
-    const auto enabled = std::find(enabledKeywords.begin(), enabledKeywords.end(), keywords[i].first);
-    if (enabled != enabledKeywords.end()) variant |= 1U << i;
+    const bool isEnabled = std::ranges::find(enabledKeywords, keywords[i].first) != enabledKeywords.end();
+    if (isEnabled) variant |= 1U << i;
   }
-
   std::unique_ptr<ShaderProgram>& program = programs[variant];
-  if (!program) {
-    // A shader that wants more of its textures says so. Mesa's llvmpipe has a fast way for simple ones that
-    // do, and is wrong there about all that do more than to show a texture.
-    std::string head = "precision highp float;\nprecision highp int;\nprecision mediump sampler2D;\n";
-    for (std::size_t i = 0; i < keywords.size(); ++i) {
-      if (variant >> i & 1U) head += "#define " + keywords[i].second + " 1\n";
-    }
-    const std::string version = "#version 300 es\n";
-    std::string message;
-    program =
-        std::make_unique<ShaderProgram>(version + "#define VERTEX 1\n" + head + source,
-                                        version + "#define FRAGMENT 1\n" + head + source, defaults, message);
-    if (!program->IsUsable()) Log::Error("Shader " + files[0] + " has an error:\n" + WithPlaces(message));
-  }
+  if (!program) program = Compile(variant);
   return program->IsUsable() ? program.get() : nullptr;
 }
 
-/// Compilers name a place as "number of the file:line", some with the column in brackets.
-std::string Shader::WithPlaces(const std::string& compilerMessage) const {
+std::unique_ptr<ShaderProgram> Shader::Compile(unsigned variant) const {
+  // Textures have medium precision unless a shader declares them as `highp`. Mesa's software renderer
+  // llvmpipe has a fast path for simple shaders with `highp` textures. But its results are wrong if the
+  // shader does more than return the color of a texture.
+  std::string header = "precision highp float;\nprecision highp int;\nprecision mediump sampler2D;\n";
+  for (std::size_t i = 0; i < keywords.size(); ++i) {
+    const bool isEnabled = (variant >> i & 1U) != 0;
+    if (isEnabled) header += "#define " + keywords[i].second + " 1\n";
+  }
+  const std::string version = "#version 300 es\n";
+  std::string error;
+  auto program =
+      std::make_unique<ShaderProgram>(version + "#define VERTEX 1\n" + header + source,
+                                      version + "#define FRAGMENT 1\n" + header + source, defaults, error);
+  if (!program->IsUsable()) Log::Error("Shader " + files[0] + " has an error:\n" + InsertFileNames(error));
+  return program;
+}
+
+/// Replaces the file indices in compiler messages by file names, for example "0:12" by "Picture.glsl:12".
+/// Some compilers add the column in parentheses, which stays.
+std::string Shader::InsertFileNames(const std::string& compilerMessage) const {
   std::string result;
   std::istringstream lines(compilerMessage);
   for (std::string line; std::getline(lines, line);) {
-    unsigned file = 0, number = 0;
-    int end = 0;
+    unsigned fileIndex = 0, lineNumber = 0;
+    int length = 0;
     const std::size_t start = std::min(line.find_first_of("0123456789"), line.size());
-    if (std::sscanf(line.c_str() + start, "%2u:%6u%n", &file, &number, &end) == 2 && file < files.size()) {
-      line.replace(start, static_cast<std::size_t>(end), files[file] + ":" + std::to_string(number));
+    const bool hasPosition =
+        std::sscanf(line.c_str() + start, "%2u:%6u%n", &fileIndex, &lineNumber, &length) == 2;
+    if (hasPosition && fileIndex < files.size()) {
+      const std::string position = files[fileIndex] + ":" + std::to_string(lineNumber);
+      line.replace(start, static_cast<std::size_t>(length), position);
     }
-    result += (result.empty() ? "" : "\n") + line;
+    if (!result.empty()) result += "\n";
+    result += line;
   }
   return result;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <iosfwd>
 #include <map>
 #include <memory>
 #include <string>
@@ -12,42 +13,50 @@ namespace Plotvane {
 
 class ShaderProgram;
 
+/// The value that a shader property has if a material doesn't set it.
 struct ShaderDefault {
   PropertyId name;
   Vec4 value;
 };
 
-/// A shader as written in its file:
+/// A shader in GLSL. Its file contains the vertex and the fragment shader, and may use these directives:
 ///
-///   #pragma keywords SATURATION BLEND_MULTIPLY     names that materials may switch on; seen as #define
-///   #pragma default _Color 1 1 1 1                 what a value is until a material sets it; otherwise 0
-///   #include "include/Common.glsl"                         from the shader folder
-///   #ifdef VERTEX / #ifdef FRAGMENT                the text is compiled once for each
+///   #pragma keywords SATURATION BLEND_MULTIPLY     keywords that materials can enable; defined as macros
+///   then #pragma default _Color 1 1 1 1                 default value of a property; without it, the default
+///   is 0 #include "include/Common.glsl"                 path within the shader folder #ifdef VERTEX / #ifdef
+///   FRAGMENT                code for only one of the two shaders
 ///
-/// Each set of keywords makes a program of its own, compiled when it is first drawn.
+/// For each combination of keywords, a program is compiled when it's first needed.
 class Shader {
  public:
-  /// `read` gives the text of an included file, or nothing.
+  /// Returns the content of an included file, or an empty text if it doesn't exist.
   using ReadFile = std::function<std::string(const std::string& name)>;
-  Shader(std::string fileName, const std::string& text, const ReadFile& read);
+  Shader(std::string fileName, const std::string& fileContent, const ReadFile& readFile);
   ~Shader();
   Shader(const Shader&) = delete;
   Shader& operator=(const Shader&) = delete;
 
-  /// Whether it takes a texture of that name.
+  /// Whether the shader has a texture property with this name.
   bool HasTexture(PropertyId name) const;
-  /// Null when the text has errors: the log then names file and line, once.
+  /// Returns the program for a combination of keywords, or null if it has errors. Errors are logged once.
   const ShaderProgram* Program(const std::vector<PropertyId>& enabledKeywords) const;
 
  private:
-  void AddText(std::size_t file, const std::string& text, const ReadFile& read);
-  std::string WithPlaces(const std::string& compilerMessage) const;
+  /// Appends the content of a file, and of the files that it includes, to the source code.
+  void AddFile(std::size_t fileIndex, const std::string& content, const ReadFile& readFile);
+  void AddIncludedFile(const std::string& name, const ReadFile& readFile);
+  void ParsePragma(const std::string& pragma, std::istream& arguments);
+  void ParseUniform(const std::string& line);
+  std::unique_ptr<ShaderProgram> Compile(unsigned variant) const;
+  std::string InsertFileNames(const std::string& compilerMessage) const;
 
+  /// The main file and all included ones. The compiler identifies them by their index.
   std::vector<std::string> files;
   std::string source;
   std::vector<std::pair<PropertyId, std::string>> keywords;
   std::vector<ShaderDefault> defaults;
   std::vector<PropertyId> textures;
+  /// Compiled programs by variant. A variant has one bit for each keyword, set if the keyword is enabled.
   mutable std::map<unsigned, std::unique_ptr<ShaderProgram>> programs;
 };
 

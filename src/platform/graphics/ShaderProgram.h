@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <vector>
 
@@ -9,41 +10,50 @@
 
 namespace Plotvane {
 
-/// A compiled variant of a shader, with the list of what it wants to be given.
+/// A compiled variant of a shader, with a list of its uniforms.
 class ShaderProgram {
  public:
-  /// `message` receives what the compiler says when the text has errors; the program then draws nothing.
-  ShaderProgram(const std::string& vertexText, const std::string& fragmentText,
-                const std::vector<ShaderDefault>& defaults, std::string& message);
+  /// If the source code has errors, `error` receives the compiler's message and the program isn't usable.
+  ShaderProgram(const std::string& vertexSource, const std::string& fragmentSource,
+                const std::vector<ShaderDefault>& defaults, std::string& error);
   ~ShaderProgram();
   ShaderProgram(const ShaderProgram&) = delete;
   ShaderProgram& operator=(const ShaderProgram&) = delete;
 
   bool IsUsable() const { return handle != 0; }
-  /// Whether the shader places the vertices itself, by the matrix "_Transform".
+  /// Whether the shader transforms the vertices itself, with the matrix "_Transform".
   bool TransformsVertices() const { return transformLocation >= 0; }
 
-  /// Makes it the current program, with the values of the material.
+  /// Makes this the current program and sets its uniforms to the properties of the material. `white` replaces
+  /// missing textures.
   void Use(const Material& material, const TexturePtr& mainTexture, const TexturePtr& white,
-           GLuint valueBuffer) const;
+           GLuint uniformBuffer) const;
   void SetTransform(const Affine& transform) const;
 
  private:
-  struct Value {
+  struct Uniform {
     PropertyId name;
     GLenum type;
-    GLint count;
-    GLint location;  // -1 for members of the uniform block
-    GLint offset;    // in the uniform block
-    Vec4 initial;
+    GLint arraySize;
+    /// -1 for members of the uniform block.
+    GLint location;
+    /// Position in the uniform block, in bytes.
+    GLint blockOffset;
+    Vec4 defaultValue;
   };
+  /// The content of the uniform block.
+  using UniformBlock = std::vector<std::uint8_t>;
 
-  void ListValues(const std::vector<ShaderDefault>& defaults);
+  void Link(GLuint vertexShader, GLuint fragmentShader, std::string& error);
+  void ListUniforms(const std::vector<ShaderDefault>& defaults);
+  static void SetVectorArray(const Uniform& uniform, const std::vector<Vec4>& vectors, UniformBlock& block);
+  static void SetVector(const Uniform& uniform, const Vec4& vector, UniformBlock& block);
 
   GLuint handle = 0;
   GLint transformLocation = -1;
+  /// Size of the uniform block in bytes; 0 if the shader has none.
   GLint blockSize = 0;
-  std::vector<Value> values;
+  std::vector<Uniform> uniforms;
 };
 
 }  // namespace Plotvane

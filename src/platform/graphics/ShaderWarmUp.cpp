@@ -2,18 +2,19 @@
 
 namespace Plotvane {
 
-void WarmUpShader(Graphics& graphics, const Material& material, const TexturePtr& picture) {
-  constexpr int side = 4;
-  Painter(graphics, graphics.AcquireTarget(side, side), {}).Fill(material, picture);
+void WarmUpShader(Graphics& graphics, const Material& material, const TexturePtr& texture) {
+  constexpr int TargetSide = 4;
+  Painter(graphics, graphics.AcquireTarget(TargetSide, TargetSide), {}).Fill(material, texture);
 }
 
-void WarmUpImageShaders(Graphics& graphics, const TexturePtr& picture) {
+void WarmUpImageShaders(Graphics& graphics, const TexturePtr& texture) {
   const ShaderPtr shader = graphics.FindShader("Picture");
-  Material solid(shader, BlendState::Copy());
-  WarmUpShader(graphics, solid, picture);
-  solid.SetKeyword("UNCHANGED");
-  WarmUpShader(graphics, solid, picture);
-  WarmUpShader(graphics, Material(shader), picture);
+  // The same two variants as in `Painter::DrawTexture`, which draws opaque areas without blending.
+  Material opaque(shader, BlendState::Copy());
+  WarmUpShader(graphics, opaque, texture);
+  opaque.SetKeyword("UNCHANGED");
+  WarmUpShader(graphics, opaque, texture);
+  WarmUpShader(graphics, Material(shader), texture);
 }
 
 }  // namespace Plotvane

@@ -13,157 +13,177 @@ namespace {
 class PainterTest : public testing::Test {
  protected:
   PainterTest() {
-    oldSink = Log::SetSink([this](Log::Level, std::string_view text) { messages.emplace_back(text); });
+    previousLogSink =
+        Log::SetSink([this](Log::Level, std::string_view text) { loggedMessages.emplace_back(text); });
   }
-  ~PainterTest() override { Log::SetSink(oldSink); }
+  ~PainterTest() override { Log::SetSink(previousLogSink); }
 
-  Pixel Shown(int x, int y) { return PixelAt(graphics.ReadPixels(*window->Screen()), x, y); }
+  Pixel ScreenPixel(int x, int y) { return PixelAt(graphics.ReadPixels(*window->Screen()), x, y); }
+
+  /// Two pixels, red on the left and blue on the right.
+  TexturePtr RedAndBlueTexture() {
+    return graphics.CreateTexture(
+        {.format = PixelFormat::RGB8, .width = 2, .height = 1, .pixels = {255, 0, 0, 0, 0, 255}},
+        {.wrap = WrapMode::Clamp, .filter = FilterMode::Nearest});
+  }
 
   Window* const window = SharedWindow(40, 20);
   Graphics& graphics = window->GetGraphics();
-  const Camera pixels = Camera::Pixels(40, 20);
-  const Material plain{graphics.FindShader("Copy")};
-  std::vector<std::string> messages;
-  Log::Sink oldSink;
+  const Camera pixelCamera = Camera::Pixels(40, 20);
+  const Material material{graphics.FindShader("Copy")};
+  std::vector<std::string> loggedMessages;
+  Log::Sink previousLogSink;
 };
 
 }  // namespace
 
-TEST_F(PainterTest, FewDrawCallsInTheOrderOfTheCalls) {
-  Painter painter(graphics, window->Screen(), pixels);
+TEST_F(PainterTest, BatchesQuadsWithEqualMaterials) {
+  constexpr int QuadCount = 30000;
+  Painter painter(graphics, window->Screen(), pixelCamera);
   painter.Clear({0, 0, 0, 1});
-  // Equal materials need not be the same one.
-  for (int i = 0; i < 30000; ++i) {
-    Material equal(plain.shader);
-    equal.Set("unknown", 0.5f);
-    painter.DrawQuad(equal, nullptr, {}, {0, 0, 20, 20}, {},
-                     i == 29999 ? Color{0, 1, 0, 1} : Color{1, 0, 0, 1});
+  for (int i = 0; i < QuadCount; ++i) {
+    Material equalMaterial(material.shader);
+    equalMaterial.Set("unknown", 0.5f);
+    const bool isLast = i == QuadCount - 1;
+    painter.DrawQuad(equalMaterial, nullptr, {}, {0, 0, 20, 20}, {},
+                     isLast ? Color{0, 1, 0, 1} : Color{1, 0, 0, 1});
   }
   painter.Flush();
-  EXPECT_EQ(painter.DrawCalls(), 2) << "16-bit indices reach 16384 rectangles";
-
-  painter.DrawQuad(plain, graphics.Black(), {}, {0, 0, 10, 20});
-  painter.DrawQuad(plain, graphics.White(), {}, {0, 0, 5, 20});
-  EXPECT_THAT(Shown(2, 10), IsColor({255, 255, 255}));
-  EXPECT_THAT(Shown(7, 10), IsColor({0, 0, 0}));
-  EXPECT_THAT(Shown(15, 10), IsColor({0, 255, 0}));
+  EXPECT_EQ(painter.DrawCalls(), 2) << "16-bit indices allow 16384 quads per draw call";
+  EXPECT_THAT(ScreenPixel(15, 10), IsColor({0, 255, 0})) << "the last quad is on top";
 }
 
-TEST_F(PainterTest, TransformsCamerasAndMirroredPictures) {
-  Painter painter(graphics, window->Screen(),
-                  Camera{.position = {100, 50}, .size = 1});  // 4 x 2 units are seen
+TEST_F(PainterTest, DrawsInTheOrderOfTheCalls) {
+  Painter painter(graphics, window->Screen(), pixelCamera);
+  painter.Clear({0, 1, 0, 1});
+  painter.DrawQuad(material, graphics.Black(), {}, {0, 0, 10, 20});
+  painter.DrawQuad(material, graphics.White(), {}, {0, 0, 5, 20});
+  EXPECT_THAT(ScreenPixel(2, 10), IsColor({255, 255, 255}));
+  EXPECT_THAT(ScreenPixel(7, 10), IsColor({0, 0, 0}));
+  EXPECT_THAT(ScreenPixel(15, 10), IsColor({0, 255, 0}));
+}
+
+TEST_F(PainterTest, AppliesCameraRotationAndMirroring) {
+  Painter painter(graphics, window->Screen(), Camera{.position = {100, 50}, .size = 1});  // shows 4 x 2 units
   painter.Clear({0, 0, 0, 1});
-  // A quarter turn puts the unit square left of its corner, the mirror image right of it again.
-  painter.DrawQuad(plain, nullptr, Affine::Placement({99, 49}, std::numbers::pi_v<float> / 2, {1, 1}),
+  // A rotation by 90 degrees moves a unit square to the left of its lower left corner.
+  painter.DrawQuad(material, nullptr, Affine::Placement({99, 49}, std::numbers::pi_v<float> / 2, {1, 1}),
                    {0, 0, 1, 1}, {}, {1, 0, 0, 1});
-  painter.DrawQuad(plain, nullptr, Affine::Placement({102, 50}, 0, {-1, 1}), {0, 0, 1, 1}, {}, {0, 0, 1, 1});
-  EXPECT_THAT(Shown(5, 5), IsColor({255, 0, 0}));
-  EXPECT_THAT(Shown(15, 5), IsColor({0, 0, 0}));
-  EXPECT_THAT(Shown(35, 15), IsColor({0, 0, 255}));
-  EXPECT_THAT(Shown(25, 15), IsColor({0, 0, 0}));
+  // So does a horizontal reflection.
+  painter.DrawQuad(material, nullptr, Affine::Placement({102, 50}, 0, {-1, 1}), {0, 0, 1, 1}, {},
+                   {0, 0, 1, 1});
+  EXPECT_THAT(ScreenPixel(5, 5), IsColor({255, 0, 0}));
+  EXPECT_THAT(ScreenPixel(15, 5), IsColor({0, 0, 0}));
+  EXPECT_THAT(ScreenPixel(35, 15), IsColor({0, 0, 255}));
+  EXPECT_THAT(ScreenPixel(25, 15), IsColor({0, 0, 0}));
 }
 
-TEST_F(PainterTest, OnlyWhatIsSeenOfAPictureIsDrawn) {
-  // A disc with a soft rim that leaves most of the picture empty, and a solid block.
+TEST_F(PainterTest, DrawsTexturesWithoutTheirTransparentAreas) {
+  // A disc with a soft edge, an opaque rectangle, and otherwise transparent pixels.
   Image image{.width = 300, .height = 260};
   for (int i = 0; i < image.width * image.height; ++i) {
     const int x = i % image.width, y = i / image.width;
-    const int rim = 40 * 40 - (x - 60) * (x - 60) - (y - 90) * (y - 90);
-    const int alpha = x >= 130 && x < 290 && y >= 10 && y < 200 ? 255 : std::clamp(rim / 4, 0, 255);
+    const bool isInRectangle = x >= 130 && x < 290 && y >= 10 && y < 200;
+    const int squaredDistance = (x - 60) * (x - 60) + (y - 90) * (y - 90);
+    const int discAlpha = std::clamp((40 * 40 - squaredDistance) / 4, 0, 255);
+    const int alpha = isInRectangle ? 255 : discAlpha;
     image.pixels.insert(image.pixels.end(), {static_cast<std::uint8_t>(x / 2), static_cast<std::uint8_t>(y),
                                              90, static_cast<std::uint8_t>(alpha)});
   }
   const TexturePtr texture = graphics.CreateTexture(image);
-  float area = 0;
-  for (const auto& parts : {texture->Coverage().opaque, texture->Coverage().translucent}) {
-    EXPECT_FALSE(parts.empty());
-    for (const auto& [from, to] : parts) area += (to.x - from.x) * (to.y - from.y);
+  float drawnFraction = 0;
+  for (const auto& areas : {texture->Coverage().opaque, texture->Coverage().translucent}) {
+    EXPECT_FALSE(areas.empty());
+    for (const auto& [min, max] : areas) drawnFraction += (max.x - min.x) * (max.y - min.y);
   }
-  EXPECT_LT(area, 0.7F);
+  EXPECT_LT(drawnFraction, 0.7F);
 
-  const Affine turned = Affine::Placement({20, 0}, 0.3F, {1, 1});
-  const auto draw = [&](const Rect& uv, bool whole) {
+  const Affine rotated = Affine::Placement({20, 0}, 0.3F, {1, 1});
+  const Rect area{-10, 0, 30, 20};
+  const auto drawOnRed = [&](const auto& draw) {
     {
-      Painter painter(graphics, window->Screen(), pixels);
+      Painter painter(graphics, window->Screen(), pixelCamera);
       painter.Clear({1, 0, 0, 1});
-      if (whole) {
-        painter.DrawQuad(plain, texture, turned, {-10, 0, 30, 20}, uv);
-      } else {
-        painter.DrawTexture(plain, texture, turned, {-10, 0, 30, 20}, uv, {}, true);
-      }
+      draw(painter);
     }
     return graphics.ReadPixels(*window->Screen());
   };
-  // As it is, repeated, and backwards.
-  for (const Rect& uv : {Rect{0, 0, 1, 1}, Rect{0.3F, 0.8F, 2, 1.5F}, Rect{0.9F, 0, -1.2F, 1}}) {
-    const Image expected = draw(uv, true), drawn = draw(uv, false);
-    for (int i = 0; i < 40 * 20; ++i) {
-      ASSERT_THAT(PixelAt(drawn, i % 40, i / 40), IsColor(PixelAt(expected, i % 40, i / 40)))
-          << i % 40 << " " << i / 40;
+  const Rect unchanged{0, 0, 1, 1}, repeated{0.3F, 0.8F, 2, 1.5F}, mirrored{0.9F, 0, -1.2F, 1};
+  for (const Rect& uv : {unchanged, repeated, mirrored}) {
+    const Image expected =
+        drawOnRed([&](Painter& painter) { painter.DrawQuad(material, texture, rotated, area, uv); });
+    const Image drawn = drawOnRed(
+        [&](Painter& painter) { painter.DrawTexture(material, texture, rotated, area, uv, {}, true); });
+    for (int y = 0; y < 20; ++y) {
+      for (int x = 0; x < 40; ++x) {
+        ASSERT_THAT(PixelAt(drawn, x, y), IsColor(PixelAt(expected, x, y)))
+            << "at " << x << ", " << y << ", compared with the whole texture";
+      }
     }
   }
 }
 
-TEST_F(PainterTest, ClipsWithinClips) {
-  Painter painter(graphics, window->Screen(), pixels);
+TEST_F(PainterTest, NestedClipsLimitDrawingToTheirOverlap) {
+  Painter painter(graphics, window->Screen(), pixelCamera);
   painter.Clear({0, 0, 0, 1});
   painter.PushClip({}, {10, 0, 20, 20});
   painter.PushClip(Affine::Translation({20, 0}), {0, 10, 20, 20});
-  painter.Fill(plain);
+  painter.Fill(material);
   painter.PopClip();
   painter.PopClip();
-  EXPECT_THAT(Shown(25, 15), IsColor({255, 255, 255}));
-  EXPECT_THAT(Shown(35, 15), IsColor({0, 0, 0})) << "outside the outer one";
-  EXPECT_THAT(Shown(15, 15), IsColor({0, 0, 0})) << "outside the inner one";
-  painter.Fill(plain);
-  EXPECT_THAT(Shown(0, 0), IsColor({255, 255, 255}));
+  EXPECT_THAT(ScreenPixel(25, 15), IsColor({255, 255, 255}));
+  EXPECT_THAT(ScreenPixel(35, 15), IsColor({0, 0, 0})) << "outside the outer clip";
+  EXPECT_THAT(ScreenPixel(15, 15), IsColor({0, 0, 0})) << "outside the inner clip";
+  painter.Fill(material);
+  EXPECT_THAT(ScreenPixel(0, 0), IsColor({255, 255, 255})) << "PopClip removes the clips";
 }
 
-TEST_F(PainterTest, SnapshotsTakenWhileDrawing) {
-  Painter painter(graphics, window->Screen(), pixels);
+TEST_F(PainterTest, BlitIncludesEarlierDrawCalls) {
+  Painter painter(graphics, window->Screen(), pixelCamera);
   painter.Clear({0, 0, 1, 1});
   const RenderTargetPtr snapshot = graphics.AcquireTarget(4, 2, PixelFormat::RGB565);
-  painter.DrawQuad(plain, nullptr, {}, {0, 0, 20, 20}, {}, {1, 0, 0, 1});
+  painter.DrawQuad(material, nullptr, {}, {0, 0, 20, 20}, {}, {1, 0, 0, 1});
   graphics.Blit(window->Screen(), snapshot);
-  painter.DrawQuad(plain, nullptr, {}, {0, 0, 40, 20}, {}, {0, 1, 0, 1});
-  painter.DrawQuad(plain, snapshot, {}, {0, 0, 20, 10});
-  EXPECT_THAT(Shown(5, 5), IsColor({255, 0, 0}));
-  EXPECT_THAT(Shown(15, 5), IsColor({0, 0, 255}));
-  EXPECT_THAT(Shown(15, 15), IsColor({0, 255, 0}));
+  painter.DrawQuad(material, nullptr, {}, {0, 0, 40, 20}, {}, {0, 1, 0, 1});
+  painter.DrawQuad(material, snapshot, {}, {0, 0, 20, 10});
+  EXPECT_THAT(ScreenPixel(5, 5), IsColor({255, 0, 0}));
+  EXPECT_THAT(ScreenPixel(15, 5), IsColor({0, 0, 255}));
+  EXPECT_THAT(ScreenPixel(15, 15), IsColor({0, 255, 0}));
 }
 
-TEST_F(PainterTest, TransparentTargetsKeepAUsableAlpha) {
-  // Half a white veil drawn into a target and from there onto black looks like one drawn onto it directly.
+TEST_F(PainterTest, TransparentTargetsStorePremultipliedColors) {
+  // Half-transparent white looks the same on black whether it's drawn directly or through a render target.
   const RenderTargetPtr target = graphics.AcquireTarget(40, 20);
   {
-    Painter painter(graphics, target, pixels);
+    Painter painter(graphics, target, pixelCamera);
     painter.Clear({0, 0, 0, 0});
-    painter.DrawQuad(plain, nullptr, {}, {0, 0, 40, 20}, {}, {1, 1, 1, 0.5f});
+    painter.DrawQuad(material, nullptr, {}, {0, 0, 40, 20}, {}, {1, 1, 1, 0.5f});
   }
-  Painter painter(graphics, window->Screen(), pixels);
+  Painter painter(graphics, window->Screen(), pixelCamera);
   painter.Clear({0, 0, 0, 1});
-  painter.Fill(Material(plain.shader, BlendState::Premultiplied()), target);
-  EXPECT_THAT(Shown(5, 5), IsColor({128, 128, 128}));
+  painter.Fill(Material(material.shader, BlendState::Premultiplied()), target);
+  EXPECT_THAT(ScreenPixel(5, 5), IsColor({128, 128, 128}));
 }
 
-TEST_F(PainterTest, TargetsReturnToThePoolWhenNobodyShowsThem) {
-  const int before = graphics.TargetsInUse();
+TEST_F(PainterTest, ReusesTargetsAfterTheirLastOwnerReleasedThem) {
+  const int targetsBefore = graphics.TargetsInUse();
   RenderTargetPtr target = graphics.AcquireTarget(30, 30, PixelFormat::RGBA4444);
-  const Texture* first = target.get();
-  Material material(plain.shader);
-  material.Set("_MainTex", TexturePtr(target));
+  const Texture* const firstTarget = target.get();
+  Material owner(material.shader);
+  owner.Set("_MainTex", TexturePtr(target));
   target.reset();
-  EXPECT_EQ(graphics.TargetsInUse(), before + 1);
-  const Texture* second = graphics.AcquireTarget(30, 30, PixelFormat::RGBA4444).get();
-  EXPECT_NE(second, first);
-  material = {};
-  EXPECT_EQ(graphics.TargetsInUse(), before);
-  EXPECT_THAT(graphics.AcquireTarget(30, 30, PixelFormat::RGBA4444).get(), testing::AnyOf(first, second));
-  EXPECT_NE(graphics.AcquireTarget(30, 30).get(), first);
+  EXPECT_EQ(graphics.TargetsInUse(), targetsBefore + 1) << "the material still uses the target";
+  const Texture* const secondTarget = graphics.AcquireTarget(30, 30, PixelFormat::RGBA4444).get();
+  EXPECT_NE(secondTarget, firstTarget);
+  owner = {};
+  EXPECT_EQ(graphics.TargetsInUse(), targetsBefore);
+  EXPECT_THAT(graphics.AcquireTarget(30, 30, PixelFormat::RGBA4444).get(),
+              testing::AnyOf(firstTarget, secondTarget));
+  EXPECT_NE(graphics.AcquireTarget(30, 30).get(), firstTarget) << "its format is different";
 }
 
-TEST_F(PainterTest, ShadersOfOnesOwn) {
-  const ShaderPtr shader = graphics.CreateShader("Own.glsl", R"(
+TEST_F(PainterTest, CustomShadersReadPropertiesKeywordsAndUniformBlocks) {
+  const ShaderPtr shader = graphics.CreateShader("Custom.glsl", R"(
 #pragma keywords INVERTED
 #pragma default _Blue 1
 uniform mat3 _Transform;
@@ -194,121 +214,128 @@ void main() {
   EXPECT_TRUE(shader->HasTexture("_ToTexture"));
   EXPECT_FALSE(shader->HasTexture("_MainTex"));
 
-  Material material(shader);
-  material.Set("_Offsets", std::vector<Vec4>{{}, {}, {10, 0, 0, 0}});
-  material.Set("_More", std::vector<Vec4>{{}, {}, {1, 0, 0, 0}});
+  Material custom(shader);
+  custom.Set("_Offsets", std::vector<Vec4>{{}, {}, {10, 0, 0, 0}});
+  custom.Set("_More", std::vector<Vec4>{{}, {}, {1, 0, 0, 0}});
+  // The first component of `extra` selects the third element of both arrays.
   Mesh square;
   AddQuad(square, {0, 0, 10, 10});
   for (Vertex& vertex : square.vertices) vertex.extra.x = 2;
 
-  Painter painter(graphics, window->Screen(), pixels);
+  Painter painter(graphics, window->Screen(), pixelCamera);
   painter.Clear({0, 0, 0, 1});
-  painter.Draw(material, nullptr, {}, square);
-  material.Set("_Blue", 0.0f);
-  material.SetKeyword("INVERTED");
-  painter.Draw(material, nullptr, Affine::Translation({10, 0}), square);
-  EXPECT_THAT(Shown(5, 5), IsColor({0, 0, 0}));
-  EXPECT_THAT(Shown(15, 5), IsColor({255, 0, 255}));
-  EXPECT_THAT(Shown(25, 5), IsColor({0, 255, 255}));
+  painter.Draw(custom, nullptr, {}, square);
+  custom.Set("_Blue", 0.0f);
+  custom.SetKeyword("INVERTED");
+  painter.Draw(custom, nullptr, Affine::Translation({10, 0}), square);
+  EXPECT_THAT(ScreenPixel(5, 5), IsColor({0, 0, 0})) << "the offset moves the square to the right";
+  EXPECT_THAT(ScreenPixel(15, 5), IsColor({255, 0, 255}));
+  EXPECT_THAT(ScreenPixel(25, 5), IsColor({0, 255, 255})) << "inverted red, without blue";
 }
 
-TEST_F(PainterTest, ShaderErrorsNameFileAndLine) {
+TEST_F(PainterTest, LogsFileAndLineOfShaderErrors) {
   EXPECT_FALSE(graphics.CreateShader("Broken.glsl", R"(// line 1
 #include "include/Common.glsl"
 #ifdef FRAGMENT
 void main() {
-  result = vec4(colour, 1.0);
+  result = vec4(undeclared, 1.0);
 }
 #endif
 )"));
-  ASSERT_THAT(messages, testing::SizeIs(1));
-  EXPECT_THAT(messages[0], testing::HasSubstr("Broken.glsl:5"));
+  ASSERT_THAT(loggedMessages, testing::SizeIs(1));
+  EXPECT_THAT(loggedMessages[0], testing::HasSubstr("Broken.glsl:5"));
 }
 
-TEST_F(PainterTest, ShadersAreFoundByNameAndNowhereElse) {
-  EXPECT_EQ(graphics.FindShader("Copy"), graphics.FindShader("Copy"));
+TEST_F(PainterTest, FindsShadersOnlyInTheShaderFolder) {
+  EXPECT_TRUE(graphics.FindShader("Copy"));
+  EXPECT_EQ(graphics.FindShader("Copy"), graphics.FindShader("Copy")) << "shaders are cached";
   EXPECT_FALSE(graphics.FindShader("No such shader"));
   EXPECT_FALSE(graphics.FindShader("UI/../Copy"));
   EXPECT_FALSE(graphics.FindShader(AssetPath("shaders/Copy").string()));
   EXPECT_FALSE(graphics.FindShader(""));
 }
 
-TEST_F(PainterTest, EveryShaderFileCompiles) {
+TEST_F(PainterTest, CompilesAllShaderFiles) {
   const std::filesystem::path folder = AssetPath("shaders");
   for (const auto& entry : std::filesystem::recursive_directory_iterator(folder)) {
     const std::filesystem::path path = entry.path().lexically_relative(folder);
     if (path.extension() != ".glsl" || *path.begin() == "include") continue;
     EXPECT_TRUE(graphics.FindShader((path.parent_path() / path.stem()).string())) << path;
   }
-  EXPECT_THAT(messages, testing::IsEmpty());
+  EXPECT_THAT(loggedMessages, testing::IsEmpty());
 }
 
-TEST_F(PainterTest, BoxesGlyphsAndPlainColoursInOneDrawCall) {
+TEST_F(PainterTest, DrawsBoxesGlyphsAndBordersInOneDrawCall) {
   Material ui(graphics.FindShader("UI"));
   ui.Set("_AtlasTex",
          graphics.CreateTexture({.format = PixelFormat::Alpha8, .width = 1, .height = 1, .pixels = {0}}));
-  const auto fill = [](Mesh& mesh, float kind) {
-    for (Vertex& vertex : mesh.vertices) vertex.extra2.w = kind;
+  // What the "UI" shader fills a rectangle with.
+  constexpr float Glyph = 1, PlainColor = 2;
+  const auto setFill = [](Mesh& mesh, float fill) {
+    for (Vertex& vertex : mesh.vertices) vertex.extra2.w = fill;
   };
-  Mesh picture, glyph, rim;
-  AddBox(picture, {0, 0, 20, 20}, {.radius = 8}, {0, 0, 1, 1}, {1, 0, 0, 1});
+  Mesh image, glyph, border;
+  AddBox(image, {0, 0, 20, 20}, {.radius = 8}, {0, 0, 1, 1}, {1, 0, 0, 1});
   AddQuad(glyph, {0, 0, 40, 20});
-  fill(glyph, 1);
-  AddBox(rim, {20, 0, 20, 20}, {.border = 3}, {}, {0, 0, 1, 1});
-  fill(rim, 2);
+  setFill(glyph, Glyph);
+  AddBox(border, {20, 0, 20, 20}, {.border = 3}, {}, {0, 0, 1, 1});
+  setFill(border, PlainColor);
 
-  Painter painter(graphics, window->Screen(), pixels);
+  Painter painter(graphics, window->Screen(), pixelCamera);
   painter.Clear({0, 0, 0, 1});
-  for (const Mesh* mesh : {&picture, &glyph, &rim}) painter.Draw(ui, graphics.White(), {}, *mesh);
+  for (const Mesh* mesh : {&image, &glyph, &border}) painter.Draw(ui, graphics.White(), {}, *mesh);
   painter.Flush();
   EXPECT_EQ(painter.DrawCalls(), 1);
-  EXPECT_THAT(Shown(0, 0), IsColor({0, 0, 0})) << "a rounded corner";
-  EXPECT_THAT(Shown(0, 10), IsColor({255, 0, 0})) << "a straight edge";
-  EXPECT_THAT(Shown(10, 10), IsColor({255, 0, 0}));
-  EXPECT_THAT(Shown(22, 10), IsColor({0, 0, 255}));
-  EXPECT_THAT(Shown(30, 10), IsColor({0, 0, 0})) << "inside the rim";
+  EXPECT_THAT(ScreenPixel(0, 0), IsColor({0, 0, 0})) << "outside the rounded corner";
+  EXPECT_THAT(ScreenPixel(0, 10), IsColor({255, 0, 0})) << "at the straight edge";
+  EXPECT_THAT(ScreenPixel(10, 10), IsColor({255, 0, 0}));
+  EXPECT_THAT(ScreenPixel(22, 10), IsColor({0, 0, 255}));
+  EXPECT_THAT(ScreenPixel(30, 10), IsColor({0, 0, 0})) << "inside the border";
 }
 
-TEST_F(PainterTest, TintedGreyedAndScrolledPictures) {
-  const TexturePtr halves = graphics.CreateTexture(
-      {.format = PixelFormat::RGB8, .width = 2, .height = 1, .pixels = {255, 0, 0, 0, 0, 255}},
-      {.wrap = WrapMode::Clamp, .filter = FilterMode::Nearest});
-  Painter painter(graphics, window->Screen(), pixels);
+TEST_F(PainterTest, PictureShaderAppliesSaturationAndTint) {
+  Painter painter(graphics, window->Screen(), pixelCamera);
+  Material desaturated(graphics.FindShader("Picture"));
+  desaturated.Set("_Saturation", 0.0f);
+  desaturated.SetKeyword("SATURATION");
+  desaturated.Set("_Color", Color{1, 0.5f, 1, 1});
+  painter.Fill(desaturated, RedAndBlueTexture());
+  EXPECT_THAT(ScreenPixel(5, 5), IsColor({76, 38, 76})) << "red has a luminance of 0.299";
+}
 
-  Material picture(graphics.FindShader("Picture"));
-  picture.Set("_Saturation", 0.0f);
-  picture.SetKeyword("SATURATION");
-  picture.Set("_Color", Color{1, 0.5f, 1, 1});
-  painter.Fill(picture, halves);
-  EXPECT_THAT(Shown(5, 5), IsColor({76, 38, 76})) << "red is 0.299 bright";
-
-  // Pictures that hide what lies behind them are drawn in a shorter way, unless they have a tint.
+TEST_F(PainterTest, TintsOpaqueTextures) {
+  // Without a tint, opaque textures are drawn by a faster variant of the shader.
   const TexturePtr orange = graphics.CreateTexture({.width = 1, .height = 1, .pixels = {250, 150, 50, 255}},
                                                    {.wrap = WrapMode::Clamp});
+  Painter painter(graphics, window->Screen(), pixelCamera);
   for (const float green : {1.0F, 0.5F}) {
-    Material solid(graphics.FindShader("Picture"));
-    solid.Set("_Color", Color{1, green, 1, 1});
-    painter.DrawTexture(solid, orange, {}, {0, 0, 40, 20}, {0, 0, 1, 1}, {}, true);
-    EXPECT_THAT(Shown(5, 5), IsColor({250, static_cast<std::uint8_t>(150 * green), 50}));
+    Material tinted(graphics.FindShader("Picture"));
+    tinted.Set("_Color", Color{1, green, 1, 1});
+    painter.DrawTexture(tinted, orange, {}, {0, 0, 40, 20}, {0, 0, 1, 1}, {}, true);
+    EXPECT_THAT(ScreenPixel(5, 5), IsColor({250, static_cast<std::uint8_t>(150 * green), 50}));
   }
-
-  // A quarter to the left, over and over.
-  Material scrolling(graphics.FindShader("Scrolling"));
-  scrolling.Set("_Offset", Vec4{0.25f, 0, 0, 0});
-  painter.Fill(scrolling, halves);
-  EXPECT_THAT(Shown(5, 5), IsColor({255, 0, 0}));
-  EXPECT_THAT(Shown(15, 5), IsColor({0, 0, 255}));
-  EXPECT_THAT(Shown(35, 5), IsColor({255, 0, 0}));
 }
 
-TEST(Geometry, InvertsOnlyWhatCanBeInverted) {
-  const Affine map = Affine::Placement({3, -4}, 0.7f, {-2, 5});
-  const Vec2 there = map.Apply({11, 13});
-  const Vec2 back = map.Inverse()->Apply(there);
-  EXPECT_NEAR(back.x, 11, 1e-3);
-  EXPECT_NEAR(back.y, 13, 1e-3);
-  EXPECT_FALSE(Affine::Placement({3, -4}, 0.7f, {0, 5}).Inverse());
+TEST_F(PainterTest, ScrollingShaderRepeatsTheTexture) {
+  Material scrolling(graphics.FindShader("Scrolling"));
+  scrolling.Set("_Offset", Vec4{0.25f, 0, 0, 0});
+  Painter painter(graphics, window->Screen(), pixelCamera);
+  painter.Fill(scrolling, RedAndBlueTexture());
+  EXPECT_THAT(ScreenPixel(5, 5), IsColor({255, 0, 0}));
+  EXPECT_THAT(ScreenPixel(15, 5), IsColor({0, 0, 255})) << "moved a quarter to the left";
+  EXPECT_THAT(ScreenPixel(35, 5), IsColor({255, 0, 0})) << "the left edge follows the right one";
+}
 
+TEST(Geometry, InverseUndoesATransform) {
+  const Affine transform = Affine::Placement({3, -4}, 0.7f, {-2, 5});
+  const Vec2 transformed = transform.Apply({11, 13});
+  const Vec2 restored = transform.Inverse()->Apply(transformed);
+  EXPECT_NEAR(restored.x, 11, 1e-3);
+  EXPECT_NEAR(restored.y, 13, 1e-3);
+  EXPECT_FALSE(Affine::Placement({3, -4}, 0.7f, {0, 5}).Inverse()) << "a scale of 0 can't be undone";
+}
+
+TEST(Camera, ScreenToWorldUndoesWorldToScreen) {
   const Camera camera{.position = {7, 8}, .size = 3, .rotation = 0.5f};
   const Vec2 world = camera.ScreenToWorld(camera.WorldToScreen({9, 6}, 640, 360), 640, 360);
   EXPECT_NEAR(world.x, 9, 1e-3);
