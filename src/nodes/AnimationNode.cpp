@@ -13,10 +13,11 @@ void AnimationNode::Register(NodeRegistry& registry) {
 
 void AnimationNode::SetActive(bool value) {
   Node::SetActive(value);
-  SpineNode* target = value ? FindInSameObject<SpineNode>(*this, description.targetID) : nullptr;
-  if (!target) return;
-  target->PlayAnimation(description.animation, description.track, description.speed, description.mix,
-                        description.loop);
+  if (!value) return;
+  SpineNode* const character = FindInSameObject<SpineNode>(*this, description.targetID);
+  if (!character) return;
+  character->PlayAnimation(description.animation, description.track, description.speed, description.mix,
+                           description.loop);
 }
 
 }  // namespace Plotvane::Scene2DNodes

@@ -6,15 +6,18 @@ namespace Plotvane::Scene2DNodes {
 
 class SpineNode;
 
-/// Lets a character of the same object play an animation whenever that object is built or brought in line.
+/// Plays an animation of a `SpineNode` in the same object, each time that the object is built or updated.
 class AnimationNode : public Node {
  public:
   struct Description : NodeDescription {
+    /// Id of the `SpineNode`, and the name of its animation.
     std::string targetID, animation;
     std::int32_t track = 0;
-    /// Stored, but without effect: a track plays wholly.
+    /// Stored in story files, but has no effect: animations are always applied with full weight.
     float weight = 1;
-    float speed = 1, mix = 0;
+    float speed = 1;
+    /// Seconds in which the animation fades in from the previous one on its track.
+    float mix = 0;
     bool loop = true;
 
     using Base = NodeDescription;

@@ -9,22 +9,36 @@ namespace Plotvane::Scene2DNodes {
 namespace {
 
 constexpr float RadiansPerDegree = std::numbers::pi_v<float> / 180;
-/// Limits and radii up to here count as none.
-constexpr float Least = 0.01F;
+/// Limits and radii up to this value are treated as 0.
+constexpr float ZeroTolerance = 0.01F;
+/// How far a bone with a weight of 1 moves when the pointer moves by 1.
+constexpr float MovementPerPointerMovement = 0.3F;
+constexpr float SpringStepSeconds = 1 / 60.0F;
 
-/// The same angle, between half a turn clockwise and half a turn counter-clockwise.
+/// Returns the same angle within -pi to pi.
 float NormalizeAngle(float radians) {
   return std::remainder(radians, 2 * std::numbers::pi_v<float>);
 }
 
-Vec2 Rotate(Vec2 vector, float sine, float cosine) {
+Vec2 RotateVector(Vec2 vector, float sine, float cosine) {
   return {vector.x * cosine - vector.y * sine, vector.x * sine + vector.y * cosine};
 }
 
-/// A push grows weaker towards the limit.
-float Push(float offset, float way, float limit) {
+/// Adds a movement to an offset between -limit and limit. The closer the offset is to the limit, the smaller
+/// is the part of the movement that is added.
+float MoveWithinLimit(float offset, float movement, float limit) {
   const float gain = limit > 0 ? 1 - std::abs(offset / limit) : 0;
-  return std::clamp(offset + gain * way, -limit, limit);
+  return std::clamp(offset + gain * movement, -limit, limit);
+}
+
+/// `position`: relative to the bone.
+bool IsInTouchArea(Vec2 position, const BoneTouch::Interaction& settings) {
+  const auto& area = settings.interactArea;
+  const bool isInRectangle =
+      area && Rect{area->x - area->w / 2, area->y - area->h / 2, area->w, area->h}.Contains(position);
+  const float radius = settings.interactRadius;
+  const bool isInCircle = radius > ZeroTolerance && std::hypot(position.x, position.y) < radius;
+  return isInRectangle || isInCircle;
 }
 
 }  // namespace
@@ -32,90 +46,104 @@ float Push(float offset, float way, float limit) {
 BoneTouch::BoneTouch(const std::vector<Interaction>& interactions, const Armature& armature) {
   const Skeletons::Model& model = *armature.GetModel().model;
   for (const Interaction& interaction : interactions) {
-    const int bone = model.FindBone(interaction.bone);
-    if (bone < 0 || model.bones[bone].parent < 0) continue;
-    Bone& touched = bones.emplace_back();
-    touched.settings = interaction;
-    touched.settings.limitX = std::max(interaction.limitX, 0.0F);
-    touched.settings.limitY = std::max(interaction.limitY, 0.0F);
-    touched.bone = bone;
-    touched.parent = model.bones[bone].parent;
+    const int index = model.FindBone(interaction.bone);
+    if (index < 0 || model.bones[index].parent < 0) continue;
+    Bone& bone = bones.emplace_back();
+    bone.settings = interaction;
+    bone.settings.limitX = std::max(interaction.limitX, 0.0F);
+    bone.settings.limitY = std::max(interaction.limitY, 0.0F);
+    bone.index = index;
+    bone.parentIndex = model.bones[index].parent;
   }
   std::ranges::reverse(bones);
 }
 
 void BoneTouch::Update(float seconds, std::span<const Pointer> pointers, Armature& armature) {
   for (const Pointer& pointer : pointers) {
-    // A step may come more than once in a frame: the press that has taken a bone takes no second one.
-    const bool isBusy = std::ranges::find(bones, pointer.id, &Bone::holder) != bones.end();
-    if (pointer.isPressed && pointer.place && !isBusy) Take(pointer, armature);
+    // There can be several updates in a frame. A press that has already grabbed a bone must not grab another.
+    const bool isDragging = std::ranges::find(bones, pointer.id, &Bone::pointerId) != bones.end();
+    if (pointer.isPressed && pointer.position && !isDragging) GrabBone(pointer, armature);
   }
   for (Bone& bone : bones) {
-    const auto holder = std::ranges::find(pointers, bone.holder, &Pointer::id);
-    if (holder == pointers.end()) {
-      bone.holder.reset();
-      Swing(bone, seconds);
-    } else if (holder->place) {
-      Drag(bone, *holder->place, armature);
+    const auto pointer = std::ranges::find(pointers, bone.pointerId, &Pointer::id);
+    if (pointer == pointers.end()) {
+      bone.pointerId.reset();
+      SwingBack(bone, seconds);
+    } else if (pointer->position) {
+      Drag(bone, *pointer->position, armature);
     }
-    armature.SetBoneOffset({bone.bone, bone.offset, bone.turn / RadiansPerDegree});
+    armature.SetBoneOffset({bone.index, bone.offset, bone.rotation / RadiansPerDegree});
   }
 }
 
-void BoneTouch::Take(const Pointer& pointer, const Armature& armature) {
+void BoneTouch::GrabBone(const Pointer& pointer, const Armature& armature) {
   for (Bone& bone : bones) {
-    if (bone.holder) continue;
-    const Affine& placed = armature.ToArmature(bone.bone);
-    const Interaction& settings = bone.settings;
-    const Vec2 way = *pointer.place - Vec2{placed.x, placed.y};
-    const auto& area = settings.interactArea;
-    const bool isInArea =
-        area && Rect{area->x - area->w / 2, area->y - area->h / 2, area->w, area->h}.Contains(way);
-    const float radius = settings.interactRadius;
-    if (isInArea || (radius > Least && std::hypot(way.x, way.y) < radius)) {
-      bone.holder = pointer.id;
-      bone.held = *pointer.place;
-      return;
-    }
+    if (bone.pointerId) continue;
+    const Affine& boneToArmature = armature.ToArmature(bone.index);
+    const Vec2 bonePosition{boneToArmature.x, boneToArmature.y};
+    if (!IsInTouchArea(*pointer.position - bonePosition, bone.settings)) continue;
+    bone.pointerId = pointer.id;
+    bone.pointerPosition = *pointer.position;
+    return;
   }
 }
 
-void BoneTouch::Drag(Bone& bone, Vec2 to, const Armature& armature) {
-  const Vec2 from = std::exchange(bone.held, to);
+void BoneTouch::Drag(Bone& bone, Vec2 pointerPosition, const Armature& armature) {
+  const Vec2 previous = std::exchange(bone.pointerPosition, pointerPosition);
   const Interaction& settings = bone.settings;
-  if (settings.limitX > Least || settings.limitY > Least) {
-    // The limits hold in the armature, whichever way the parent is turned.
-    const Affine& parent = armature.ToArmature(bone.parent);
-    const float angle = std::atan2(parent.b, parent.a), sine = std::sin(angle), cosine = std::cos(angle);
-    const Vec2 way = (to - from) * (settings.weight * 0.3F);
-    const Vec2 offset = Rotate(bone.offset, sine, cosine);
-    bone.offset = Rotate({Push(offset.x, way.x, settings.limitX), Push(offset.y, way.y, settings.limitY)},
-                         -sine, cosine);
-  }
-  if (settings.limitR > Least) {
-    const Affine& placed = armature.ToArmature(bone.bone);
-    const auto angleTo = [&](Vec2 point) { return std::atan2(point.y - placed.y, point.x - placed.x); };
-    const float limit = settings.limitR * RadiansPerDegree;
-    const float turn = bone.turn + settings.weight * NormalizeAngle(angleTo(to) - angleTo(from));
-    bone.turn = std::clamp(NormalizeAngle(turn), -limit, limit);
-  }
+  if (settings.limitX > ZeroTolerance || settings.limitY > ZeroTolerance)
+    Move(bone, pointerPosition - previous, armature);
+  if (settings.limitR > ZeroTolerance) Rotate(bone, previous, pointerPosition, armature);
 }
 
-void BoneTouch::Swing(Bone& bone, float seconds) {
-  constexpr float step = 1 / 60.0F;
-  const float keep = bone.settings.wobbleFactor, pull = bone.settings.wobbleSpeed;
-  for (bone.pendingTime += std::min(seconds, 1.0F); bone.pendingTime > step; bone.pendingTime -= step) {
-    bone.speed = bone.speed * keep - bone.offset * pull;
-    bone.turnSpeed = bone.turnSpeed * keep - bone.turn * pull;
-    bone.offset = bone.offset + bone.speed;
-    bone.turn += bone.turnSpeed;
+void BoneTouch::Move(Bone& bone, Vec2 movement, const Armature& armature) {
+  const Interaction& settings = bone.settings;
+  // The offset is relative to the parent bone, but the limits apply to the axes of the armature: rotate the
+  // offset to these axes, move it, and rotate it back.
+  const Affine& parentToArmature = armature.ToArmature(bone.parentIndex);
+  const float angle = std::atan2(parentToArmature.b, parentToArmature.a);
+  const float sine = std::sin(angle), cosine = std::cos(angle);
+  const Vec2 scaledMovement = movement * (settings.weight * MovementPerPointerMovement);
+  const Vec2 offset = RotateVector(bone.offset, sine, cosine);
+  const Vec2 newOffset{MoveWithinLimit(offset.x, scaledMovement.x, settings.limitX),
+                       MoveWithinLimit(offset.y, scaledMovement.y, settings.limitY)};
+  bone.offset = RotateVector(newOffset, -sine, cosine);
+}
+
+void BoneTouch::Rotate(Bone& bone, Vec2 pointerFrom, Vec2 pointerTo, const Armature& armature) {
+  const Affine& boneToArmature = armature.ToArmature(bone.index);
+  const auto angleTo = [&](Vec2 point) {
+    return std::atan2(point.y - boneToArmature.y, point.x - boneToArmature.x);
+  };
+  const float angle = NormalizeAngle(angleTo(pointerTo) - angleTo(pointerFrom));
+  const float limit = bone.settings.limitR * RadiansPerDegree;
+  bone.rotation = std::clamp(NormalizeAngle(bone.rotation + bone.settings.weight * angle), -limit, limit);
+}
+
+void BoneTouch::SwingBack(Bone& bone, float seconds) {
+  constexpr float MaxFrameSeconds = 1;
+  bone.pendingTime += std::min(seconds, MaxFrameSeconds);
+  while (bone.pendingTime > SpringStepSeconds) {
+    SimulateSpringStep(bone);
+    bone.pendingTime -= SpringStepSeconds;
   }
-  // A spring at rest costs nothing, and one that was set up to swing ever wider starts anew.
-  const float motion = std::abs(bone.offset.x) + std::abs(bone.offset.y) + std::abs(bone.turn) +
-                       std::abs(bone.speed.x) + std::abs(bone.speed.y) + std::abs(bone.turnSpeed);
-  if (motion > 1e-4F && motion < 1e6F) return;
-  bone.offset = bone.speed = {};
-  bone.turn = bone.turnSpeed = 0;
+
+  // Stop a bone that hardly moves any more: the character isn't posed and drawn again for it. Also reset a
+  // bone whose settings make it swing farther and farther, before its values overflow.
+  constexpr float MinMotion = 1e-4F, MaxMotion = 1e6F;
+  const float motion = std::abs(bone.offset.x) + std::abs(bone.offset.y) + std::abs(bone.rotation) +
+                       std::abs(bone.velocity.x) + std::abs(bone.velocity.y) + std::abs(bone.angularVelocity);
+  if (motion > MinMotion && motion < MaxMotion) return;
+  bone.offset = bone.velocity = {};
+  bone.rotation = bone.angularVelocity = 0;
+}
+
+void BoneTouch::SimulateSpringStep(Bone& bone) {
+  const float damping = bone.settings.wobbleFactor, stiffness = bone.settings.wobbleSpeed;
+  bone.velocity = bone.velocity * damping - bone.offset * stiffness;
+  bone.angularVelocity = bone.angularVelocity * damping - bone.rotation * stiffness;
+  bone.offset = bone.offset + bone.velocity;
+  bone.rotation += bone.angularVelocity;
 }
 
 }  // namespace Plotvane::Scene2DNodes

@@ -11,14 +11,15 @@
 
 namespace Plotvane::Scene2DNodes {
 
-/// Lets the player push and twist bones of a character. Each springs back, wobbling, when it is let go.
+/// Lets the player drag and rotate single bones of a character. A released bone swings back like a damped
+/// spring.
 class BoneTouch {
  public:
-  /// A bone that can be touched. Lengths are those of the armature.
+  /// Settings of a bone that can be dragged. Lengths are in units of the armature.
   struct Interaction {
-    /// Around the bone's place.
+    /// A rectangle relative to the bone's position.
     struct Area {
-      /// Of the middle.
+      /// The rectangle's center.
       float x = 0, y = 0;
       float w = 0, h = 0;
 
@@ -29,16 +30,20 @@ class BoneTouch {
     };
 
     std::string bone;
-    /// How far it can be pushed and, in degrees, turned to either side.
-    float limitX = 0, limitY = 0, limitR = 0;
-    /// At each step of the spring, the share of its speed that stays and the pull back.
-    float wobbleFactor = 0.91F, wobbleSpeed = 0.06F;
-    /// How strongly it follows the pointer.
+    /// Largest offset along each axis, in both directions.
+    float limitX = 0, limitY = 0;
+    /// Largest rotation in both directions, in degrees.
+    float limitR = 0;
+    /// Damping of the spring: the fraction of the velocity that remains after a step.
+    float wobbleFactor = 0.91F;
+    /// Stiffness of the spring: a step reduces the velocity by this fraction of the bone's offset.
+    float wobbleSpeed = 0.06F;
+    /// How strongly the bone follows the pointer.
     float weight = 1;
-    /// Where it can be taken: within a circle, a rectangle or both.
+    /// A press grabs the bone if it's within this radius or within `interactArea`.
     float interactRadius = 0;
     std::optional<Area> interactArea;
-    /// For those who edit the story.
+    /// For story editors only; has no effect in the game.
     bool drawBorder = false;
 
     static constexpr auto Fields() {
@@ -53,41 +58,51 @@ class BoneTouch {
 
   using Armature = Skeletons::Dragonbones::Armature;
 
-  /// Bones that the armature lacks, and its root, can't be touched. Later ones lie above earlier ones.
+  /// Ignores interactions with the root bone and with bones that the armature doesn't have. If a press could
+  /// grab several bones, it grabs the one that is listed last.
   BoneTouch(const std::vector<Interaction>& interactions, const Armature& armature);
 
   /// The mouse while its button is down, or a finger on the screen.
   struct Pointer {
     std::int64_t id = 0;
-    /// It went down in this frame, and takes the topmost free bone there.
+    /// Whether the pointer went down in this frame.
     bool isPressed = false;
-    /// In the armature; none when that can't be told.
-    std::optional<Vec2> place;
+    /// In the coordinates of the armature. Without a value if it can't be computed.
+    std::optional<Vec2> position;
   };
 
   bool IsEmpty() const { return bones.empty(); }
+  /// Moves the bones of the armature. `pointers`: all pointers that are down now. A bone is released when the
+  /// pointer that drags it is no longer among them.
   void Update(float seconds, std::span<const Pointer> pointers, Armature& armature);
 
  private:
   struct Bone {
     Interaction settings;
-    int bone = 0, parent = 0;
-    /// As the parent sees them; the turn in radians, counter-clockwise.
+    int index = 0, parentIndex = 0;
+    /// Relative to the parent bone, in addition to the animation. The rotation is in radians,
+    /// counter-clockwise.
     Vec2 offset;
-    float turn = 0;
-    /// What the spring adds to them at each step.
-    Vec2 speed;
-    float turnSpeed = 0;
-    /// Time that the spring has not used yet.
+    float rotation = 0;
+    /// What a spring step adds to the offset and the rotation.
+    Vec2 velocity;
+    float angularVelocity = 0;
+    /// Time that the spring still has to simulate, less than a step after each update.
     float pendingTime = 0;
-    /// The pointer that holds it, and where that was last.
-    std::optional<std::int64_t> holder;
-    Vec2 held;
+    /// The pointer that drags the bone, and its position in the previous frame.
+    std::optional<std::int64_t> pointerId;
+    Vec2 pointerPosition;
   };
 
-  void Take(const Pointer& pointer, const Armature& armature);
-  static void Drag(Bone& bone, Vec2 to, const Armature& armature);
-  static void Swing(Bone& bone, float seconds);
+  /// Lets the pointer drag the topmost free bone at its position.
+  void GrabBone(const Pointer& pointer, const Armature& armature);
+  static void Drag(Bone& bone, Vec2 pointerPosition, const Armature& armature);
+  /// `movement`: in the coordinates of the armature.
+  static void Move(Bone& bone, Vec2 movement, const Armature& armature);
+  /// Rotates the bone as the pointer moves around it.
+  static void Rotate(Bone& bone, Vec2 pointerFrom, Vec2 pointerTo, const Armature& armature);
+  static void SwingBack(Bone& bone, float seconds);
+  static void SimulateSpringStep(Bone& bone);
 
   /// The topmost first.
   std::vector<Bone> bones;

@@ -7,16 +7,18 @@
 
 namespace Plotvane::Scene2DNodes {
 
-/// Lets a picture of the same object breathe. A height map tells how strongly each of its places follows four
-/// pushes that swing to and fro.
+/// Makes parts of an image in the same object move to and fro, for example as if a character were breathing.
+/// Each channel of a height map has an offset that oscillates like a sine. Its value at a point of the image
+/// says how strongly the point follows this offset.
 class BreathNode : public Node {
  public:
   struct Description : NodeDescription {
-    /// The id of the picture.
+    /// Id of the image node.
     std::string target;
+    /// Path of the height map.
     std::string heightmap;
-    /// How far each channel of the height map is pushed, in widths and heights of the picture, and how fast
-    /// it swings.
+    /// Largest offset of each channel (red, green, blue, alpha), as a fraction of the image's width and
+    /// height, and how fast it oscillates.
     float weightRX = 0, weightRY = 0, speedR = 1;
     float weightGX = 0, weightGY = 0, speedG = 1;
     float weightBX = 0, weightBY = 0, speedB = 1;
@@ -38,20 +40,23 @@ class BreathNode : public Node {
 
   BreathNode(const Description& description, ShaderPtr shader, TexturePtr heightmap, Random& random);
 
-  /// Takes the picture over when it is there for the first time. It breathes for good from then on.
+  /// Changes the image's shader when the node is shown for the first time. The image keeps that shader, also
+  /// while this node is hidden.
   void SetActive(bool value) override;
   void Update(float seconds) override;
 
  private:
-  /// The id of the picture.
+  /// Id of the image node.
   std::string target;
   ShaderPtr shader;
   TexturePtr heightmap;
+  /// Largest offsets (x, y) of two channels each.
   Vec4 weightsRG, weightsBA;
-  /// In radians, and radians per second.
+  /// Of the four sines, in radians and radians per second.
   Vec4 phases, speeds;
   double time = 0;
-  /// Those that the picture had when it was taken over: another node may have taken it since.
+  /// The image's materials after its shader was replaced; null before. If another `BreathNode` replaces the
+  /// shader later, these materials aren't drawn any more.
   ImageNode::MaterialsPtr materials;
 };
 

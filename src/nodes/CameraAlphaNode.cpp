@@ -9,15 +9,15 @@
 namespace Plotvane::Scene2DNodes {
 namespace {
 
-/// Only pictures fade.
-void Fade(Node* node, float alpha) {
-  const auto* picture = ExactCast<ImageNode>(node);
-  if (!picture) return;
-  constexpr PropertyId color = "_Color";
-  for (Material& material : *picture->Materials()) {
-    const auto* before = std::get_if<Vec4>(material.Find(color));
-    const Vec4 now = before ? *before : Vec4{1, 1, 1, 1};
-    material.Set(color, Vec4{now.x, now.y, now.z, alpha});
+/// Does nothing if the node isn't an image.
+void SetAlpha(Node* node, float alpha) {
+  const auto* image = ExactCast<ImageNode>(node);
+  if (!image) return;
+  constexpr PropertyId colorProperty = "_Color";
+  for (Material& material : *image->GetMaterials()) {
+    const auto* current = std::get_if<Vec4>(material.Find(colorProperty));
+    const Vec4 color = current ? *current : Vec4{1, 1, 1, 1};
+    material.Set(colorProperty, Vec4{color.x, color.y, color.z, alpha});
   }
 }
 
@@ -35,17 +35,22 @@ void CameraAlphaNode::SetActive(bool value) {
   Update(0);
 }
 
-void CameraAlphaNode::Update(float) {
+float CameraAlphaNode::AlphaAtZoom(float zoom) const {
   const float range = description.scaleTo - description.scaleFrom;
-  float way = (parent->Camera()->Zoom() - description.scaleFrom) / range;
-  // A range of no width, with the camera right on it, is passed already.
-  way = std::isnan(way) ? 1 : std::clamp(way, 0.0F, 1.0F);
-  const float alpha = std::lerp(description.scaleAlphaFrom, description.scaleAlphaTo, way);
+  const float fraction = (zoom - description.scaleFrom) / range;
+  // With two equal zooms, the division gives infinity, or NaN if the camera has exactly that zoom. Clamping
+  // handles infinity; NaN counts as the end of the range.
+  const float clamped = std::isnan(fraction) ? 1 : std::clamp(fraction, 0.0F, 1.0F);
+  return std::lerp(description.scaleAlphaFrom, description.scaleAlphaTo, clamped);
+}
+
+void CameraAlphaNode::Update(float) {
+  const float alpha = AlphaAtZoom(parent->Camera()->Zoom());
   for (const std::string& id : description.targets) {
-    Node* node = parent->Root().FindNode(id);
-    Fade(node, alpha);
-    if (const auto* container = dynamic_cast<TransformNode*>(node)) {
-      for (const auto& child : container->Children()) Fade(child.get(), alpha);
+    Node* const target = parent->Root().FindNode(id);
+    SetAlpha(target, alpha);
+    if (const auto* container = dynamic_cast<TransformNode*>(target)) {
+      for (const auto& child : container->Children()) SetAlpha(child.get(), alpha);
     }
   }
 }

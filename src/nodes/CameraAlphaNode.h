@@ -7,14 +7,14 @@
 
 namespace Plotvane::Scene2DNodes {
 
-/// Fades pictures of the same object in or out while the camera zooms.
+/// Makes the alpha of images in the same object depend on the camera's zoom.
 class CameraAlphaNode : public Node {
  public:
   struct Description : NodeDescription {
-    /// Ids of pictures, and of containers whose own pictures are meant.
+    /// Ids of images, or of containers. In a container, all images directly inside of it are affected.
     std::vector<std::string> targets;
-    /// Between these two zooms of the camera the alpha goes from one value to the other; beyond them it
-    /// stays.
+    /// The alpha is `scaleAlphaFrom` at the zoom `scaleFrom` and `scaleAlphaTo` at the zoom `scaleTo`. It's
+    /// interpolated between these zooms and constant beyond them.
     float scaleFrom = 0, scaleAlphaFrom = 0;
     float scaleTo = 0, scaleAlphaTo = 0;
 
@@ -31,11 +31,13 @@ class CameraAlphaNode : public Node {
 
   explicit CameraAlphaNode(const Description& description) : description(description) {}
 
-  /// A page of a flip-book is shown and hidden, but never updated.
+  /// Also sets the alpha, because `Update` isn't called for nodes inside of a `SequenceNode`.
   void SetActive(bool value) override;
   void Update(float seconds) override;
 
  private:
+  float AlphaAtZoom(float zoom) const;
+
   Description description;
 };
 

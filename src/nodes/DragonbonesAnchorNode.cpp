@@ -14,27 +14,29 @@ void DragonbonesAnchorNode::Register(NodeRegistry& registry) {
 }
 
 DragonbonesAnchorNode::DragonbonesAnchorNode(const Description& description)
-    : target(description.dragonbonesID), bone(description.bone) {
+    : dragonbonesID(description.dragonbonesID), bone(description.bone) {
   scale = description.scale;
 }
 
+DragonbonesNode* DragonbonesAnchorNode::FindCharacter() const {
+  return FindInSameObject<DragonbonesNode>(*this, dragonbonesID);
+}
+
 const SceneLayer* DragonbonesAnchorNode::GetLayer() const {
-  const DragonbonesNode* character = FindInSameObject<DragonbonesNode>(*this, target);
+  const DragonbonesNode* character = FindCharacter();
   return character ? character->layer : nullptr;
 }
 
 Vec2 DragonbonesAnchorNode::GetWorldPosition() const {
-  const DragonbonesNode* character = FindInSameObject<DragonbonesNode>(*this, target);
+  const DragonbonesNode* character = FindCharacter();
   return character ? character->GetBonePosition(bone) : Vec2{};
 }
 
 float DragonbonesAnchorNode::GetWorldScale() const {
   const SceneLayer* layer = GetLayer();
   if (!layer) return 1;
-  // That of the whole object, so that a camera sent here shows it in the size in which it stands in the
-  // scene.
-  const Affine toWorld = parent->Root().ToWorld(*layer);
-  return std::hypot(toWorld.a, toWorld.b);
+  const Affine objectToWorld = parent->Root().ToWorld(*layer);
+  return std::hypot(objectToWorld.a, objectToWorld.b);
 }
 
 }  // namespace Plotvane::Scene2DNodes

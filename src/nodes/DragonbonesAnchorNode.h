@@ -7,14 +7,14 @@
 
 namespace Plotvane::Scene2DNodes {
 
-/// A point that rides on a bone of a character in the same object.
+/// An anchor that is attached to a bone of a `DragonbonesNode` in the same object.
 class DragonbonesAnchorNode : public AnchorNode {
  public:
   struct Description : NodeDescription {
-    /// The id of the character.
+    /// Id of the `DragonbonesNode`.
     std::string dragonbonesID;
     std::string bone;
-    /// Of an object that is put there, besides that of this one.
+    /// Scale of objects that are moved to the anchor, relative to the scale of the anchor's object.
     float scale = 1;
 
     using Base = NodeDescription;
@@ -28,14 +28,17 @@ class DragonbonesAnchorNode : public AnchorNode {
 
   explicit DragonbonesAnchorNode(const Description& description);
 
-  /// That of the character.
+  /// Returns the character's layer, or null if there is no such character.
   const SceneLayer* GetLayer() const override;
   Vec2 GetWorldPosition() const override;
+  /// Returns the scale of the anchor's object. A camera that moves to the anchor then shows the object in its
+  /// usual size, whatever the anchor's own scale.
   float GetWorldScale() const override;
 
  private:
-  /// The id of the character, and the name of its bone.
-  std::string target, bone;
+  DragonbonesNode* FindCharacter() const;
+
+  std::string dragonbonesID, bone;
 };
 
 }  // namespace Plotvane::Scene2DNodes

@@ -8,16 +8,16 @@
 
 namespace Plotvane::Scene2DNodes {
 
-/// Dresses a character of the same object in the clothes of another skeleton file, whenever the object is
-/// built. They stay on until others take their place.
+/// Applies the skin of another skeleton file to a `DragonbonesNode` in the same object, each time that the
+/// object is built or updated. The skin stays until another one replaces it.
 class DragonbonesSkinNode : public Node {
  public:
   struct Description : NodeDescription {
-    /// The id of the character.
+    /// Id of the `DragonbonesNode`.
     std::string dragonbonesID;
-    /// Of the skeleton file.
+    /// Path of the skeleton file that contains the skin.
     std::string path;
-    /// Without them, the file beside it.
+    /// Paths of its atlas files. If empty, the atlas file beside the skeleton file is used.
     std::vector<std::string> atlasPaths;
 
     using Base = NodeDescription;
@@ -32,15 +32,14 @@ class DragonbonesSkinNode : public Node {
   static void Register(NodeRegistry& registry,
                        const std::shared_ptr<DragonbonesNode::ParsedFileCache>& files);
 
-  DragonbonesSkinNode(const Description& description, std::shared_ptr<const DragonBonesData> data)
-      : target(description.dragonbonesID), data(std::move(data)) {}
+  DragonbonesSkinNode(const Description& description, std::shared_ptr<const DragonBonesData> skin)
+      : dragonbonesID(description.dragonbonesID), skin(std::move(skin)) {}
 
   void SetActive(bool value) override;
 
  private:
-  /// The id of the character.
-  std::string target;
-  std::shared_ptr<const DragonBonesData> data;
+  std::string dragonbonesID;
+  std::shared_ptr<const DragonBonesData> skin;
 };
 
 }  // namespace Plotvane::Scene2DNodes

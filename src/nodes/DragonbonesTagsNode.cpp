@@ -1,20 +1,31 @@
 #include "nodes/DragonbonesTagsNode.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "scene/FindInSameObject.h"
 
 namespace Plotvane::Scene2DNodes {
 namespace {
 
-/// The first character below a container.
-DragonbonesNode* FindAnyDB(const TransformNode& container) {
+/// Returns the first `DragonbonesNode` in the tree below the container, or null.
+DragonbonesNode* FindFirstCharacter(const TransformNode& container) {
   for (const auto& child : container.Children()) {
     if (auto* character = ExactCast<DragonbonesNode>(child.get())) return character;
-    const auto* inner = dynamic_cast<const TransformNode*>(child.get());
-    if (DragonbonesNode* found = inner ? FindAnyDB(*inner) : nullptr) return found;
+    const auto* innerContainer = dynamic_cast<const TransformNode*>(child.get());
+    if (!innerContainer) continue;
+    if (DragonbonesNode* found = FindFirstCharacter(*innerContainer)) return found;
   }
   return nullptr;
+}
+
+/// Returns the slot's first display whose name contains one of the tag's values, or an empty string.
+std::string FindDisplay(const Skeletons::Slot& slot, const DragonbonesTagsNode::Tag& tag) {
+  for (const std::string& display : slot.attachments) {
+    const auto isInName = [&](const std::string& value) { return display.find(value) != std::string::npos; };
+    if (std::ranges::any_of(tag.values, isInName)) return display;
+  }
+  return {};
 }
 
 }  // namespace
@@ -27,22 +38,22 @@ void DragonbonesTagsNode::Register(NodeRegistry& registry) {
 }
 
 DragonbonesTagsNode::DragonbonesTagsNode(const Description& description)
-    : target(description.dragonbonesID),
+    : dragonbonesID(description.dragonbonesID),
       tags(Parse(description.tags)),
       ignoreSlots(description.ignoreSlots) {}
 
 std::vector<DragonbonesTagsNode::Tag> DragonbonesTagsNode::Parse(std::string_view text) {
   std::vector<Tag> tags;
   std::string key = "tag";
-  while (!text.empty()) {
-    std::string_view value = text.substr(0, text.find(','));
-    text.remove_prefix(std::min(value.size() + 1, text.size()));
+  for (const auto part : std::views::split(text, ',')) {
+    std::string_view value(part.begin(), part.end());
     const std::size_t colon = value.find(':');
     if (value.empty() || colon == 0) continue;
     if (colon != std::string_view::npos) {
       key = value.substr(0, colon);
       value.remove_prefix(colon + 1);
     }
+    // A key may occur several times; its values are collected in one tag.
     auto tag = std::ranges::find(tags, key, &Tag::key);
     if (tag == tags.end()) tag = tags.insert(tag, {key, {}});
     if (!value.empty()) tag->values.emplace_back(value);
@@ -50,26 +61,27 @@ std::vector<DragonbonesTagsNode::Tag> DragonbonesTagsNode::Parse(std::string_vie
   return tags;
 }
 
-DragonbonesNode* DragonbonesTagsNode::FindTarget() const {
-  return target ? FindInSameObject<DragonbonesNode>(*this, *target) : FindAnyDB(parent->Root());
+DragonbonesNode* DragonbonesTagsNode::FindCharacter() const {
+  return dragonbonesID ? FindInSameObject<DragonbonesNode>(*this, *dragonbonesID)
+                       : FindFirstCharacter(parent->Root());
+}
+
+const DragonbonesTagsNode::Tag* DragonbonesTagsNode::FindTag(const std::string& slotName) const {
+  // If several keys match, the last one counts.
+  for (const Tag& tag : std::views::reverse(tags))
+    if (slotName.starts_with(tag.key)) return &tag;
+  return nullptr;
 }
 
 void DragonbonesTagsNode::SetActive(bool value) {
   Node::SetActive(value);
-  DragonbonesNode* character = value ? FindTarget() : nullptr;
+  if (!value) return;
+  DragonbonesNode* const character = FindCharacter();
   const auto* slots = character ? character->GetSlotDisplays() : nullptr;
   if (!slots) return;
   for (const Skeletons::Slot& slot : *slots) {
     if (std::ranges::find(ignoreSlots, slot.name) != ignoreSlots.end()) continue;
-    // The last key that fits the slot decides, and then the order of its displays.
-    const auto tag = std::find_if(tags.rbegin(), tags.rend(),
-                                  [&](const Tag& tag) { return slot.name.starts_with(tag.key); });
-    if (tag == tags.rend()) continue;
-    const auto display = std::ranges::find_if(slot.attachments, [&](const std::string& name) {
-      return std::ranges::any_of(
-          tag->values, [&](const std::string& value) { return name.find(value) != std::string::npos; });
-    });
-    character->SetSlotDisplay(slot.name, display == slot.attachments.end() ? "" : *display);
+    if (const Tag* tag = FindTag(slot.name)) character->SetSlotDisplay(slot.name, FindDisplay(slot, *tag));
   }
 }
 

@@ -9,16 +9,20 @@
 
 namespace Plotvane::Scene2DNodes {
 
-/// Dresses a character of the same object by tags, whenever the object is built. A tag names the beginning of
-/// slots and parts of the names of what they are to show.
+/// Selects by tags what the slots of a `DragonbonesNode` in the same object show, each time that the object
+/// is built or updated.
+///
+/// A tag has a key and values. It applies to all slots whose names begin with the key. Each of them shows its
+/// first display whose name contains one of the values, or nothing if there is none. For example, the tag
+/// "eyes" with the value "blue" lets the slot "eyes_left" show its display "eyes_left_blue".
 class DragonbonesTagsNode : public Node {
  public:
   struct Description : NodeDescription {
-    /// The id of the character; without one, the first character of the object.
+    /// Id of the `DragonbonesNode`. Without a value: the first one of the object.
     std::optional<std::string> dragonbonesID;
-    /// "hair:long,short,eyes:blue". What comes before the first key belongs to the key "tag".
+    /// Tags as text, in the format that `Parse` reads.
     std::string tags;
-    /// Slots that are left alone.
+    /// Names of slots that the node doesn't change.
     std::vector<std::string> ignoreSlots;
 
     using Base = NodeDescription;
@@ -28,12 +32,14 @@ class DragonbonesTagsNode : public Node {
     }
   };
 
-  /// What slots whose names begin with the key may show.
   struct Tag {
     std::string key;
     std::vector<std::string> values;
   };
-  static std::vector<Tag> Parse(std::string_view tags);
+  /// Parses comma-separated values. A key with a colon stands before its first value:
+  /// "hair:long,short,eyes:blue" gives the tags "hair" (long, short) and "eyes" (blue). Values before the
+  /// first key get the key "tag".
+  static std::vector<Tag> Parse(std::string_view text);
 
   static void Register(NodeRegistry& registry);
 
@@ -42,9 +48,11 @@ class DragonbonesTagsNode : public Node {
   void SetActive(bool value) override;
 
  private:
-  DragonbonesNode* FindTarget() const;
+  DragonbonesNode* FindCharacter() const;
+  /// Returns null if no tag applies to the slot.
+  const Tag* FindTag(const std::string& slotName) const;
 
-  std::optional<std::string> target;
+  std::optional<std::string> dragonbonesID;
   std::vector<Tag> tags;
   std::vector<std::string> ignoreSlots;
 };

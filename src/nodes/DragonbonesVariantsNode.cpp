@@ -7,11 +7,11 @@
 namespace Plotvane::Scene2DNodes {
 namespace {
 
-/// The name of the first choice that fits; null when none does.
-const std::string* Choose(const DragonbonesVariantsNode::Choices& choices, const ObjectVariables& variables) {
-  const auto chosen =
-      std::ranges::find_if(choices, [&](const auto& choice) { return choice.second.Check(variables); });
-  return chosen == choices.end() ? nullptr : &chosen->first;
+/// Returns the name of the first entry whose conditions are true, or null.
+const std::string* Select(const DragonbonesVariantsNode::Choices& choices, const ObjectVariables& variables) {
+  for (const auto& [name, conditions] : choices)
+    if (conditions.Check(variables)) return &name;
+  return nullptr;
 }
 
 }  // namespace
@@ -38,13 +38,13 @@ bool DragonbonesVariantsNode::Conditions::Check(const ObjectVariables& variables
 }
 
 void DragonbonesVariantsNode::SetVariables(const ObjectVariables& variables) {
-  DragonbonesNode* character = FindInSameObject<DragonbonesNode>(*this, description.dragonbonesID);
+  DragonbonesNode* const character = FindInSameObject<DragonbonesNode>(*this, description.dragonbonesID);
   if (!character) return;
   for (const auto& [slot, displays] : description.slots) {
-    const std::string* display = Choose(displays, variables);
+    const std::string* display = Select(displays, variables);
     character->SetSlotDisplay(slot, display ? *display : "");
   }
-  if (const std::string* animation = Choose(description.animations, variables))
+  if (const std::string* animation = Select(description.animations, variables))
     character->Animate(*animation, -1);
 }
 

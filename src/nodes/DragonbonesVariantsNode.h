@@ -8,13 +8,15 @@
 
 namespace Plotvane::Scene2DNodes {
 
-/// Dresses a character of the same object and lets it play as the object's variables say.
+/// Selects the animation of a `DragonbonesNode` in the same object and what its slots show, depending on the
+/// object's variables.
 class DragonbonesVariantsNode : public Node {
  public:
+  /// A condition that is true if a variable has one of the values.
   struct Condition {
-    /// Holds when the variable has none of the values, or isn't there.
+    /// Reverses the condition: true if the variable has none of the values or isn't set.
     bool negative = false;
-    /// Of the variable.
+    /// Name of the variable.
     std::string name;
     std::vector<std::string> values;
 
@@ -29,21 +31,22 @@ class DragonbonesVariantsNode : public Node {
   struct Conditions {
     std::vector<Condition> conditions;
 
-    /// Whether all of them hold.
+    /// Whether all conditions are true.
     bool Check(const ObjectVariables& variables) const;
 
     static constexpr auto Fields() { return Members(Field{"conditions", &Conditions::conditions}); }
   };
 
-  /// What to choose from: the first entry whose conditions hold counts.
+  /// Maps names of displays or animations to their conditions. The first entry whose conditions are true is
+  /// selected.
   using Choices = OrderedMap<std::string, Conditions>;
 
   struct Description : NodeDescription {
-    /// The id of the character.
+    /// Id of the `DragonbonesNode`.
     std::string dragonbonesID;
-    /// For each slot named here, what it may show. When nothing fits, it shows nothing.
+    /// The displays of each slot, by the slot's name. If none is selected, the slot is hidden.
     OrderedMap<std::string, Choices> slots;
-    /// When none fits, the character goes on as it is.
+    /// If no animation is selected, the current one continues.
     Choices animations;
 
     using Base = NodeDescription;

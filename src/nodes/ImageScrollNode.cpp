@@ -6,64 +6,78 @@
 namespace Plotvane::Scene2DNodes {
 namespace {
 
-/// A scale of 0 would stretch one texel over the whole picture; its sign tells
-/// the direction.
-float AwayFromZero(float scale) {
-  return std::copysign(std::max(std::abs(scale), 0.001F), scale);
+/// Up to this number of repetitions per axis, drawing each of them separately is cheaper than the "Scrolling"
+/// shader.
+constexpr float MaxRepetitionsWithoutShader = 4;
+
+/// Returns the scale, but at least 0.001 in either direction: a scale of 0 would stretch one texel over the
+/// whole image.
+float AvoidZero(float scale) {
+  constexpr float MinScale = 0.001F;
+  return std::copysign(std::max(std::abs(scale), MinScale), scale);
 }
 
-constexpr float MostCopies = 4;
+float FractionalPart(double value) {
+  return static_cast<float>(value - std::floor(value));
+}
 
-float FractionOf(double turns) {
-  return static_cast<float>(turns - std::floor(turns));
+/// How long each edge of the image looks, in the order of the shader: lower, left, upper, right. 1 for edges
+/// that aren't farther away.
+Vec4 EdgeLengths(float perspectiveX, float perspectiveY) {
+  return {1 + std::min(perspectiveY, 0.0F), 1 + std::min(perspectiveX, 0.0F),
+          1 - std::max(perspectiveY, 0.0F), 1 - std::max(perspectiveX, 0.0F)};
 }
 
 }  // namespace
 
 void ImageScrollNode::Register(NodeRegistry& registry) {
-  registry.Add<Description>(
-      "Plotvane.Player.Scene2DNodes.ImageScrollNode+Description",
-      {
-          .createNode = [](auto& description, auto& context) -> std::unique_ptr<Node> {
-            const TexturePtr texture = FindTexture({description.path}, context);
-            if (!texture) return nullptr;
-            return context.PutOnLayer(
-                description.layer,
-                std::make_unique<ImageScrollNode>(context.services.graphics, description, texture));
-          },
-          .requestResources = [](auto& description, auto& requests,
-                                 auto& services) { RequestTexture({description.path}, requests, services); },
-      });
+  registry.Add<Description>("Plotvane.Player.Scene2DNodes.ImageScrollNode+Description",
+                            {.createNode = CreateNode, .requestResources = RequestResources});
+}
+
+std::unique_ptr<Node> ImageScrollNode::CreateNode(const Description& description,
+                                                  const NodeContext& context) {
+  const TexturePtr texture = FindTexture({description.path}, context);
+  if (!texture) return nullptr;
+  return context.PutOnLayer(
+      description.layer, std::make_unique<ImageScrollNode>(context.services.graphics, description, texture));
+}
+
+void ImageScrollNode::RequestResources(const Description& description, IResourceRequests& requests,
+                                       const SceneServices& services) {
+  RequestTexture({description.path}, requests, services);
 }
 
 ImageScrollNode::ImageScrollNode(Graphics& graphics, const Description& description, TexturePtr texture)
-    : ImageNode(graphics, description, std::move(texture)), speed{description.speedx, description.speedy} {
-  const float x = description.perspx, y = description.perspy;
-  scale = {AwayFromZero(description.scalex), AwayFromZero(description.scaley)};
-  // Few copies that don't lean are cheaper to draw one by one.
-  leans = x != 0 || y != 0 || std::abs(scale.x) > MostCopies || std::abs(scale.y) > MostCopies;
-  if (!leans) {
+    : ImageNode(graphics, description, std::move(texture)),
+      speed{description.speedx, description.speedy},
+      scale{AvoidZero(description.scalex), AvoidZero(description.scaley)} {
+  const bool hasPerspective = description.perspx != 0 || description.perspy != 0;
+  usesScrollingShader = hasPerspective || std::abs(scale.x) > MaxRepetitionsWithoutShader ||
+                        std::abs(scale.y) > MaxRepetitionsWithoutShader;
+  if (!usesScrollingShader) {
+    // The base class sets the description's color together with the tint of the layer. Set it once without a
+    // tint.
     ImageNode::ApplyLayerColor({}, {});
-    window = {0, 0, scale.x, scale.y};
+    textureArea = {0, 0, scale.x, scale.y};
     return;
   }
   ReplaceShader(graphics.FindShader("Scrolling"));
-  for (Material& material : *Materials()) {
-    material.Set("_Perspective", Vec4{1 + std::min(y, 0.0F), 1 + std::min(x, 0.0F), 1 - std::max(y, 0.0F),
-                                      1 - std::max(x, 0.0F)});
+  for (Material& material : *GetMaterials()) {
+    material.Set("_Perspective", EdgeLengths(description.perspx, description.perspy));
     material.Set("_Scale", Vec4{scale.x, scale.y, 0, 0});
   }
 }
 
 void ImageScrollNode::Update(float seconds) {
   elapsed += seconds;
-  const Vec2 offset{FractionOf(elapsed * speed.x), FractionOf(elapsed * speed.y)};
-  if (!leans) {
-    window = {offset.x, offset.y, scale.x, scale.y};
+  const Vec2 offset{FractionalPart(elapsed * speed.x), FractionalPart(elapsed * speed.y)};
+  if (!usesScrollingShader) {
+    textureArea = {offset.x, offset.y, scale.x, scale.y};
     return;
   }
-  constexpr PropertyId name = "_Offset";
-  for (Material& material : *Materials()) material.Set(name, Vec4{offset.x, offset.y, 0, 0});
+  constexpr PropertyId offsetProperty = "_Offset";
+  for (Material& material : *GetMaterials()) material.Set(offsetProperty, Vec4{offset.x, offset.y, 0, 0});
 }
 
 }  // namespace Plotvane::Scene2DNodes

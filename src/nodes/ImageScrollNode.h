@@ -4,16 +4,17 @@
 
 namespace Plotvane::Scene2DNodes {
 
-/// A picture whose texture moves steadily across it, over and over: a sky, a
-/// road, rain. It keeps its own colours whatever happens to its layer.
+/// An image whose texture moves across it continuously: a sky, a road, rain. The tint of its layer has no
+/// effect on it.
 class ImageScrollNode : public ImageNode {
  public:
   struct Description : ImageNode::Description {
-    /// Widths and heights of the texture per second.
+    /// In widths and heights of the texture per second.
     float speedx = 0, speedy = 0;
-    /// From -1 to 1: how much the right or left, and the upper or lower edge, lie farther away.
+    /// Perspective, from -1 to 1. The right edge is farther away if `perspx` is positive, the left edge if
+    /// it's negative. In the same way, `perspy` applies to the upper and the lower edge.
     float perspx = 0, perspy = 0;
-    /// How many textures fit into the picture.
+    /// How often the texture is repeated within the image. Negative values mirror it.
     float scalex = 1, scaley = 1;
 
     using Base = ImageNode::Description;
@@ -32,9 +33,12 @@ class ImageScrollNode : public ImageNode {
   void Update(float seconds) override;
 
  private:
+  static std::unique_ptr<Node> CreateNode(const Description&, const NodeContext&);
+  static void RequestResources(const Description&, IResourceRequests&, const SceneServices&);
+
   Vec2 speed, scale;
-  /// Otherwise it is drawn as a plain picture that shows another part of its texture in every frame.
-  bool leans = false;
+  /// Whether the "Scrolling" shader draws the image. Otherwise the node moves `textureArea`.
+  bool usesScrollingShader = false;
   double elapsed = 0;
 };
 

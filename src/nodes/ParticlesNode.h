@@ -10,15 +10,15 @@
 
 namespace Plotvane::Scene2DNodes {
 
-/// Snow, sparks or dust: one emitter of a particle bundle. Hidden, it stands still, and it goes on from there
-/// when it is shown again.
+/// A particle effect such as snow, sparks or dust: one emitter of a particle bundle. The effect is paused
+/// while the node is hidden.
 class ParticlesNode : public Node {
  public:
   using Description = ParticlesDescription;
 
   static void Register(NodeRegistry& registry);
 
-  /// The emitter belongs to the bundle.
+  /// `emitter` must be one of the bundle's.
   ParticlesNode(const SceneServices& services, std::shared_ptr<const Particles::ParticleBundle> bundle,
                 const Particles::Emitter& emitter, const Description& description);
 
@@ -28,7 +28,8 @@ class ParticlesNode : public Node {
 
  private:
   std::shared_ptr<const Particles::ParticleBundle> bundle;
-  Affine place;
+  /// From the coordinates of the effect to those of the container.
+  Affine effectToContainer;
   Particles::ParticleEffect effect;
   std::unique_ptr<Particles::ParticleRenderer> renderer;
 };

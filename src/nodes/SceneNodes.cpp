@@ -24,7 +24,7 @@ namespace {
 
 using namespace Scene2DNodes;
 
-/// Every kind of node there is.
+/// Registers all types of nodes.
 void RegisterNodes(NodeRegistry registry) {
   TransformNode::Register(registry);
   VariantsNode::Register(registry);
@@ -32,9 +32,9 @@ void RegisterNodes(NodeRegistry registry) {
   AnchorNode::Register(registry);
   BreathNode::Register(registry);
   CameraAlphaNode::Register(registry);
-  const auto characters = std::make_shared<DragonbonesNode::ParsedFileCache>();
-  DragonbonesNode::Register(registry, characters);
-  DragonbonesSkinNode::Register(registry, characters);
+  const auto parsedFiles = std::make_shared<DragonbonesNode::ParsedFileCache>();
+  DragonbonesNode::Register(registry, parsedFiles);
+  DragonbonesSkinNode::Register(registry, parsedFiles);
   DragonbonesAnchorNode::Register(registry);
   DragonbonesVariantsNode::Register(registry);
   DragonbonesTagsNode::Register(registry);

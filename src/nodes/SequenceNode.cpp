@@ -6,6 +6,22 @@
 #include "scene/NodeFactories.h"
 
 namespace Plotvane::Scene2DNodes {
+namespace {
+
+NodeDescriptions GetChildDescriptions(const SequenceNode::Description& description, const ObjectVariables&) {
+  NodeDescriptions nodes;
+  for (const SequenceNode::Frame& frame : description.frames) nodes.push_back(frame.node);
+  return nodes;
+}
+
+/// Returns the time within the current round of a loop.
+float WrapTime(float time, float duration) {
+  constexpr float MinDuration = 0.001F;
+  if (duration < MinDuration) return 0;
+  return std::clamp(time - duration * std::floor(time / duration), 0.0F, duration);
+}
+
+}  // namespace
 
 void SequenceNode::Register(NodeRegistry& registry) {
   registry.types.Add<Frame>("Plotvane.Player.Scene2DNodes.SequenceNode+Frame");
@@ -13,12 +29,7 @@ void SequenceNode::Register(NodeRegistry& registry) {
       "Plotvane.Player.Scene2DNodes.SequenceNode+Description",
       {
           .createNode = [](auto& description, auto&) { return std::make_unique<SequenceNode>(description); },
-          .getChildDescriptions =
-              [](auto& description, auto&) {
-                NodeDescriptions nodes;
-                for (const Frame& frame : description.frames) nodes.push_back(frame.node);
-                return nodes;
-              },
+          .getChildDescriptions = GetChildDescriptions,
       });
 }
 
@@ -33,7 +44,7 @@ void SequenceNode::SetActive(bool value) {
 }
 
 Node& SequenceNode::AddChild(std::unique_ptr<Node> child) {
-  // What is hidden may look around from its place, so it must have one.
+  // Hide the child only after it was added: `SetActive` of some nodes looks for other nodes of the object.
   Node& added = TransformNode::AddChild(std::move(child));
   added.SetActive(false);
   return added;
@@ -41,21 +52,20 @@ Node& SequenceNode::AddChild(std::unique_ptr<Node> child) {
 
 void SequenceNode::Update(float seconds) {
   time += seconds;
-  if (loop)
-    time = duration < 0.001F ? 0 : std::clamp(time - duration * std::floor(time / duration), 0.0F, duration);
-  const Node* current = CurrentNode();
+  if (loop) time = WrapTime(time, duration);
+  const Node* const current = FindCurrentNode();
   for (const auto& child : Children()) {
-    const bool isShown = child.get() == current;
-    if (child->IsActive() != isShown) child->SetActive(isShown);
+    const bool isCurrent = child.get() == current;
+    if (child->IsActive() != isCurrent) child->SetActive(isCurrent);
   }
 }
 
-Node* SequenceNode::CurrentNode() const {
-  float start = 0;
+Node* SequenceNode::FindCurrentNode() const {
+  float frameStart = 0;
   for (const Frame& frame : frames) {
-    const float end = start + frame.delay;
-    if (start <= time && time < end) return frame.node ? FindChild(frame.node->id) : nullptr;
-    start = end;
+    const float frameEnd = frameStart + frame.delay;
+    if (frameStart <= time && time < frameEnd) return frame.node ? FindChild(frame.node->id) : nullptr;
+    frameStart = frameEnd;
   }
   return nullptr;
 }

@@ -4,12 +4,12 @@
 
 namespace Plotvane::Scene2DNodes {
 
-/// A flip-book: shows one of its nodes after another.
+/// Shows its children one after another, like the pages of a flip-book.
 class SequenceNode : public TransformNode {
  public:
   struct Frame {
     NodeDescriptionPtr node;
-    /// How long it is shown, in seconds.
+    /// How long the node is shown, in seconds.
     float delay = 0;
 
     static constexpr auto Fields() {
@@ -18,7 +18,7 @@ class SequenceNode : public TransformNode {
   };
   struct Description : NodeDescription {
     std::vector<Frame> frames;
-    /// Without it, nothing is shown after the last frame.
+    /// If false, nothing is shown after the last frame.
     bool loop = true;
 
     using Base = NodeDescription;
@@ -31,20 +31,21 @@ class SequenceNode : public TransformNode {
 
   explicit SequenceNode(const Description& description);
 
-  /// A sequence that doesn't loop starts again when it is shown again.
+  /// Restarts the sequence if it doesn't loop.
   void SetActive(bool value) override;
   Node& AddChild(std::unique_ptr<Node> child) override;
-  // Which of its nodes is shown is for the sequence alone to say.
+  // These do nothing: only `Update` selects which child is shown.
   void ShowChild(Node&) override {}
   void HideOthers(std::span<const Node* const>) override {}
   void Update(float seconds) override;
 
  private:
-  /// Null between and behind the frames.
-  Node* CurrentNode() const;
+  /// Returns null during a frame without a node and after the last frame.
+  Node* FindCurrentNode() const;
 
   std::vector<Frame> frames;
   bool loop;
+  /// Of all frames together.
   float duration = 0;
   float time = 0;
 };

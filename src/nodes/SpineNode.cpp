@@ -11,35 +11,34 @@ using Skeletons::SpineLoader;
 
 namespace {
 
-/// How many characters that were lately shown outlive a change of state, for the next one to need them.
-constexpr int KeptCharacters = 3;
+/// Number of characters that stay loaded after their last use, in case a later state needs them again.
+constexpr int CachedCharacters = 3;
+
+std::unique_ptr<Node> CreateNode(const SpineNode::Description& description, const NodeContext& context) {
+  auto character =
+      context.resources.Get<SpineNode::SpineCharacter>({description.path, description.atlasPath});
+  if (!character) return nullptr;
+  auto node = std::make_unique<SpineNode>(context.services.engine, std::move(character));
+  if (!description.skin.empty()) node->SetSkin(description.skin);
+  node->Animate(description.animation, -1);
+  return context.PutOnLayer(description.layer, std::move(node));
+}
+
+void RequestResources(const SpineNode::Description& description, IResourceRequests& requests,
+                      const SceneServices& services) {
+  requests.SetCapacity<SpineLoader>(CachedCharacters);
+  requests.Request<SpineLoader>({description.path, description.atlasPath}, services.media);
+}
 
 }  // namespace
 
 void SpineNode::Register(NodeRegistry& registry) {
-  registry.Add<Description>(
-      "Plotvane.Player.Scene2DNodes.SpineNode+Description",
-      {
-          .createNode = [](auto& description, auto& context) -> std::unique_ptr<Node> {
-            auto character =
-                context.resources.template Get<SpineCharacter>({description.path, description.atlasPath});
-            if (!character) return nullptr;
-            auto node = std::make_unique<SpineNode>(context.services.engine, std::move(character));
-            if (!description.skin.empty()) node->SetSkin(description.skin);
-            node->Animate(description.animation, -1);
-            return context.PutOnLayer(description.layer, std::move(node));
-          },
-          .requestResources =
-              [](auto& description, auto& requests, auto& services) {
-                requests.template SetCapacity<SpineLoader>(KeptCharacters);
-                requests.template Request<SpineLoader>({description.path, description.atlasPath},
-                                                       services.media);
-              },
-      });
+  registry.Add<Description>("Plotvane.Player.Scene2DNodes.SpineNode+Description",
+                            {.createNode = CreateNode, .requestResources = RequestResources});
 }
 
-SpineNode::SpineNode(const Engine& engine, std::shared_ptr<SpineCharacter> files)
-    : engine(engine), character(std::move(files)), skeleton(character->model) {
+SpineNode::SpineNode(const Engine& engine, std::shared_ptr<SpineCharacter> loadedCharacter)
+    : engine(engine), character(std::move(loadedCharacter)), skeleton(character->model) {
   Advance(0);
 }
 
@@ -55,6 +54,7 @@ void SpineNode::SetSkin(const std::string& name) {
   skeleton.SetSkin(skin);
   skeleton.ResetSlots();
   skeleton.Update();
+  // Apply the animations again, as they may change what the slots show. The step of 1 ms isn't visible.
   Advance(0.001F);
 }
 
@@ -64,7 +64,8 @@ void SpineNode::PlayAnimation(const std::string& name, int track, float speed, f
   if (track < 0)
     return Log::Info("Unable to set spine animation: There is no track " + std::to_string(track));
   Skeletons::TrackEntry* entry = tracks.Find(track);
-  if (!loop || !entry || entry->animation != animation) entry = &tracks.Play(track, *animation, loop);
+  const bool canContinue = loop && entry && entry->animation == animation;
+  if (!canContinue) entry = &tracks.Play(track, *animation, loop);
   entry->isLooping = loop;
   entry->timeScale = speed;
   entry->mixDuration = mix;
@@ -78,14 +79,18 @@ void SpineNode::Animate(const std::string& name, float progress) {
   if (progress < 0) {
     tracks.Play(0, *animation, true);
   } else {
-    // A timed command comes in every frame and only moves the pose.
-    Skeletons::TrackEntry* entry = tracks.Find(0);
-    if (!entry || entry->animation != animation || entry->isLooping)
-      entry = &tracks.Play(0, *animation, false);
-    entry->timeScale = 0;
-    entry->time = animation->duration * progress;
+    ShowPose(*animation, progress);
   }
   Advance(0);
+}
+
+void SpineNode::ShowPose(const Skeletons::Animation& animation, float progress) {
+  // A command that animates the character calls this in every frame: reuse its track entry.
+  Skeletons::TrackEntry* entry = tracks.Find(0);
+  const bool canReuse = entry && entry->animation == &animation && !entry->isLooping;
+  if (!canReuse) entry = &tracks.Play(0, animation, false);
+  entry->timeScale = 0;
+  entry->time = animation.duration * progress;
 }
 
 void SpineNode::ApplyLayerColor(const SceneLayer&, const Tint& tint) {
@@ -93,13 +98,14 @@ void SpineNode::ApplyLayerColor(const SceneLayer&, const Tint& tint) {
 }
 
 std::optional<Rect> SpineNode::GetBounds() const {
-  const std::optional<Rect> box = mesh.Bounds();
-  return box ? std::optional(parent->ToWorld(*layer).Bounds(*box)) : std::nullopt;
+  const std::optional<Rect> bounds = mesh.Bounds();
+  if (!bounds) return std::nullopt;
+  return parent->ToWorld(*layer).Bounds(*bounds);
 }
 
 bool SpineNode::HitTest(Vec2 point) {
-  const std::optional<Rect> box = GetBounds();
-  return box && box->Contains(point);
+  const std::optional<Rect> bounds = GetBounds();
+  return bounds && bounds->Contains(point);
 }
 
 void SpineNode::UpdateVisibility(bool isVisible) {

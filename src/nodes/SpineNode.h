@@ -8,12 +8,14 @@
 
 namespace Plotvane::Scene2DNodes {
 
-/// A character with bones. It lives by the time of the screen, not by that of the story, which stands still
-/// while a state begins.
+/// A character with skeletal animation, from a Spine skeleton file. It's animated by the time between frames,
+/// not by the story's clock, which stands still at the beginning of a state.
 class SpineNode : public Node {
  public:
   struct Description : NodeDescription {
-    std::string path, atlasPath, layer, skin, animation;
+    /// Paths of the skeleton file and the atlas file.
+    std::string path, atlasPath;
+    std::string layer, skin, animation;
 
     using Base = NodeDescription;
     static constexpr auto Fields() {
@@ -29,10 +31,11 @@ class SpineNode : public Node {
 
   SpineNode(const Engine& engine, std::shared_ptr<SpineCharacter> character);
 
-  /// Puts on other clothes; those that the character doesn't have change nothing.
+  /// If the character doesn't have the skin, it keeps the current one and a message is logged.
   void SetSkin(const std::string& name);
-  /// Plays an animation on one of several tracks. One that loops there already goes on instead of starting
-  /// anew.
+  /// Plays an animation on one of several tracks, whose animations are combined. If `loop` is true and the
+  /// animation already plays on that track, it continues instead of starting again. `mix`: seconds in which
+  /// it fades in from the previous animation.
   void PlayAnimation(const std::string& name, int track, float speed, float mix, bool loop);
 
   void ApplyLayerColor(const SceneLayer&, const Tint&) override;
@@ -43,8 +46,10 @@ class SpineNode : public Node {
   void Draw(Painter&, const SceneLayer&, const Affine& toWorld) const override;
 
  private:
-  /// Poses the character as it is so many seconds later.
+  /// Advances the animations, poses the skeleton and rebuilds the mesh.
   void Advance(float seconds);
+  /// Holds the animation still at a progress from 0 to 1. Needs `Advance` afterwards.
+  void ShowPose(const Skeletons::Animation& animation, float progress);
 
   const Engine& engine;
   std::shared_ptr<SpineCharacter> character;

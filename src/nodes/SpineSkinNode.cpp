@@ -13,8 +13,9 @@ void SpineSkinNode::Register(NodeRegistry& registry) {
 
 void SpineSkinNode::SetActive(bool value) {
   Node::SetActive(value);
-  SpineNode* target = value ? FindInSameObject<SpineNode>(*this, description.spineID) : nullptr;
-  if (target) target->SetSkin(description.skin);
+  if (!value) return;
+  SpineNode* const character = FindInSameObject<SpineNode>(*this, description.spineID);
+  if (character) character->SetSkin(description.skin);
 }
 
 }  // namespace Plotvane::Scene2DNodes

@@ -6,7 +6,7 @@ namespace Plotvane::Scene2DNodes {
 
 class SpineNode;
 
-/// Puts other clothes on a character of the same object whenever that is built or brought in line.
+/// Sets the skin of a `SpineNode` in the same object, each time that the object is built or updated.
 class SpineSkinNode : public Node {
  public:
   struct Description : NodeDescription {

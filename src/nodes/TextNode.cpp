@@ -10,49 +10,54 @@
 namespace Plotvane::Scene2DNodes {
 namespace {
 
-/// Pixels for each point of the font's size, enough for a text as sharp as the
-/// screen on usual devices.
+/// Resolution of the text's image: high enough to look sharp on usual screens.
 constexpr float PixelsPerPoint = 4;
-/// A text of one point is this part of the view's world units high.
-constexpr float WorldPerPoint = 0.025F;
+constexpr float WorldUnitsPerPoint = 0.025F;
 
-Image DrawText(const TextLayout& layout, const Font& font, float size) {
+/// Draws a glyph into an image of one channel. `left` and `bottom`: position of its bitmap. Parts outside of
+/// the image are cut off; where glyphs overlap, the more opaque pixel counts.
+void DrawGlyph(Image& image, const GlyphBitmap& bitmap, int left, int bottom) {
+  const int firstRow = std::max(0, -bottom), endRow = std::min(bitmap.height, image.height - bottom);
+  const int firstColumn = std::max(0, -left), endColumn = std::min(bitmap.width, image.width - left);
+  for (int row = firstRow; row < endRow; ++row) {
+    for (int column = firstColumn; column < endColumn; ++column) {
+      auto& pixel = image.pixels[static_cast<std::size_t>(bottom + row) * image.width + left + column];
+      pixel = std::max(pixel, bitmap.coverage[static_cast<std::size_t>(row) * bitmap.width + column]);
+    }
+  }
+}
+
+Image DrawText(const TextLayout& layout, const Font& font, float pixelSize) {
   Image image{.format = PixelFormat::Alpha8,
               .width = static_cast<int>(std::ceil(layout.width)),
               .height = static_cast<int>(std::ceil(layout.height)),
               .generateMipmaps = true};
   image.pixels.resize(static_cast<std::size_t>(image.width) * image.height);
   for (const TextLayout::Glyph& glyph : layout.glyphs) {
-    const GlyphBitmap bitmap = font.Draw(glyph.glyph, {.pixelSize = size});
+    const GlyphBitmap bitmap = font.Draw(glyph.glyph, {.pixelSize = pixelSize});
     const int left = static_cast<int>(std::lround(glyph.x)) + bitmap.left;
     const int bottom = image.height + static_cast<int>(std::lround(glyph.y)) + bitmap.bottom;
-    for (int row = std::max(0, -bottom); row < std::min(bitmap.height, image.height - bottom); ++row) {
-      for (int column = std::max(0, -left); column < std::min(bitmap.width, image.width - left); ++column) {
-        auto& pixel = image.pixels[static_cast<std::size_t>(bottom + row) * image.width + left + column];
-        pixel = std::max(pixel, bitmap.coverage[static_cast<std::size_t>(row) * bitmap.width + column]);
-      }
-    }
+    DrawGlyph(image, bitmap, left, bottom);
   }
   return image;
+}
+
+std::unique_ptr<Node> CreateNode(const TextNode::Description& description, const NodeContext& context) {
+  if (description.fontSize < 1) return nullptr;
+  return context.PutOnLayer(description.layer, std::make_unique<TextNode>(context.services, description));
 }
 
 }  // namespace
 
 void TextNode::Register(NodeRegistry& registry) {
-  registry.Add<Description>("Plotvane.Player.Scene2DNodes.TextNode+Description",
-                            {.createNode = [](auto& description, auto& context) -> std::unique_ptr<Node> {
-                              if (description.fontSize < 1) return nullptr;
-                              return context.PutOnLayer(
-                                  description.layer,
-                                  std::make_unique<TextNode>(context.services, description));
-                            }});
+  registry.Add<Description>("Plotvane.Player.Scene2DNodes.TextNode+Description", {.createNode = CreateNode});
 }
 
-TextNode::TextNode(const SceneServices& services, const Description& described)
+TextNode::TextNode(const SceneServices& services, const Description& nodeDescription)
     : graphics(services.graphics),
-      memory(services.media.imageMemory),
+      imageMemory(services.media.imageMemory),
       font(services.font),
-      description(described),
+      description(nodeDescription),
       material(graphics.FindShader("Picture")) {
   material.Set("_Color", Color{description.r, description.g, description.b, description.a});
   SetText(description.text);
@@ -61,21 +66,33 @@ TextNode::TextNode(const SceneServices& services, const Description& described)
 void TextNode::SetText(std::string newText) {
   if (newText == text) return;
   text = std::move(newText);
-  picture.reset();
-  if (!font) return;
-  const float size = PixelsPerPoint * static_cast<float>(description.fontSize);
-  const TextLayout layout = LayOutText(*font, PlainMarkup(text), {.size = size});
-  if (layout.width <= 0 || layout.height <= 0) return;
-  const auto refuse = [&](const char* reason) {
+  texture.reset();  // releases its memory before the new texture reserves some
+  texture = CreateTexture();
+}
+
+TexturePtr TextNode::CreateTexture() const {
+  if (!font) return nullptr;
+  const float pixelSize = PixelsPerPoint * static_cast<float>(description.fontSize);
+  const TextLayout layout = LayOutText(*font, PlainMarkup(text), {.size = pixelSize});
+  if (layout.width <= 0 || layout.height <= 0) return nullptr;
+
+  const auto logProblem = [&](const char* reason) {
     Log::Error("Text \"" + text + "\" is not shown: " + reason);
   };
-  if (std::max(layout.width, layout.height) > static_cast<float>(graphics.MaximumTextureSize()))
-    return refuse("it is too large");
-  auto share = memory.Reserve(static_cast<std::size_t>(std::ceil(layout.width) * std::ceil(layout.height)));
-  if (!share) return refuse("all pictures together take too much memory");
-  picture = graphics.CreateTexture(DrawText(layout, *font, size),
-                                   {.name = description.id, .wrap = WrapMode::Clamp});
-  if (picture) picture->memoryShare = std::move(share);
+  if (std::max(layout.width, layout.height) > static_cast<float>(graphics.MaximumTextureSize())) {
+    logProblem("it is too large");
+    return nullptr;
+  }
+  auto reservedMemory =
+      imageMemory.Reserve(static_cast<std::size_t>(std::ceil(layout.width) * std::ceil(layout.height)));
+  if (!reservedMemory) {
+    logProblem("all images together take too much memory");
+    return nullptr;
+  }
+  TexturePtr created = graphics.CreateTexture(DrawText(layout, *font, pixelSize),
+                                              {.name = description.id, .wrap = WrapMode::Clamp});
+  if (created) created->memoryShare = std::move(reservedMemory);
+  return created;
 }
 
 void TextNode::SetVariables(const ObjectVariables& variables) {
@@ -89,19 +106,28 @@ void TextNode::ApplyLayerColor(const SceneLayer&, const Tint& tint) {
                                                       tint.saturation));
 }
 
-Rect TextNode::Place() const {
-  const float unitsPerPixel = WorldPerPoint / PixelsPerPoint / layer->designToWorldScale;
-  const float width = static_cast<float>(picture->Width()) * unitsPerPixel;
-  const float height = static_cast<float>(picture->Height()) * unitsPerPixel;
-  const float left = description.alignment == TextAlignment::Left     ? 0
-                     : description.alignment == TextAlignment::Center ? -width / 2
-                                                                      : -width;
-  return {left, -height / 2, width, height};
+Rect TextNode::Area() const {
+  const float unitsPerPixel = WorldUnitsPerPoint / PixelsPerPoint / layer->designToWorldScale;
+  const float width = static_cast<float>(texture->Width()) * unitsPerPixel;
+  const float height = static_cast<float>(texture->Height()) * unitsPerPixel;
+  return {LeftEdge(width), -height / 2, width, height};
+}
+
+float TextNode::LeftEdge(float width) const {
+  switch (description.alignment) {
+    case TextAlignment::Left:
+      return 0;
+    case TextAlignment::Center:
+      return -width / 2;
+    case TextAlignment::Right:
+      break;
+  }
+  return -width;
 }
 
 std::optional<Rect> TextNode::GetBounds() const {
-  if (!picture) return {};
-  return parent->ToWorld(*layer).Bounds(Place());
+  if (!texture) return {};
+  return parent->ToWorld(*layer).Bounds(Area());
 }
 
 bool TextNode::HitTest(Vec2 point) {
@@ -110,7 +136,7 @@ bool TextNode::HitTest(Vec2 point) {
 }
 
 void TextNode::Draw(Painter& painter, const SceneLayer&, const Affine& toWorld) const {
-  if (picture) painter.DrawQuad(material, picture, toWorld, Place());
+  if (texture) painter.DrawQuad(material, texture, toWorld, Area());
 }
 
 }  // namespace Plotvane::Scene2DNodes

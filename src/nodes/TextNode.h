@@ -13,22 +13,22 @@
 
 namespace Plotvane::Scene2DNodes {
 
-/// A text that stands in the scene: a sign, a letter, a name on a door. Its
-/// size follows the view's height, not the design's.
+/// A text in the scene: a sign, a letter, a name on a door. Its size depends on the height of the view, not
+/// on the height of the scene's design.
 class TextNode : public Node {
  public:
-  /// Which point of the text stands at the origin of its container; the middle
-  /// of the left edge for `Left`.
+  /// Which point of the text is at the origin of its container: the middle of the left edge, the center, or
+  /// the middle of the right edge.
   enum class TextAlignment : std::int32_t { Left, Center, Right };
 
   struct Description : NodeDescription {
     std::string text;
-    /// 16 takes about a twenty-fifth of the view's height.
+    /// In points. With 16, a line takes about 1/25 of the view's height.
     int fontSize = 16;
     float r = 0, g = 0, b = 0, a = 1;
     TextAlignment alignment = TextAlignment::Center;
     std::string layer;
-    /// A variable of the placed object whose value takes the text's place.
+    /// Name of an object variable whose value replaces `text`. Empty for none.
     std::string variable;
 
     using Base = NodeDescription;
@@ -54,16 +54,21 @@ class TextNode : public Node {
 
  private:
   void SetText(std::string newText);
-  /// Where the text stands, in the units of its container.
-  Rect Place() const;
+  /// Draws the text to an image and uploads that as a texture. Returns null if the text is empty or too
+  /// large.
+  TexturePtr CreateTexture() const;
+  /// The area that the text covers, in the coordinates of its container.
+  Rect Area() const;
+  /// The left edge of a text of this width, which depends on the alignment.
+  float LeftEdge(float width) const;
 
   Graphics& graphics;
-  const MemoryBudget memory;
+  const MemoryBudget imageMemory;
   std::shared_ptr<const Font> font;
   Description description;
   std::string text;
-  /// The text as a picture; null when there is nothing to see.
-  TexturePtr picture;
+  /// Null if there is nothing to show.
+  TexturePtr texture;
   Material material;
 };
 

@@ -7,32 +7,37 @@
 namespace Plotvane::Scene2DNodes {
 namespace {
 
-/// Null when the variable has no value or one that chooses nothing.
-NodeDescriptionPtr Chosen(const VariantsNode::Description& description, const ObjectVariables& variables) {
+/// Returns null if the variable isn't set or if there is no node for its value.
+NodeDescriptionPtr FindSelected(const VariantsNode::Description& description,
+                                const ObjectVariables& variables) {
   const auto variable = variables.find(description.name);
   if (variable == variables.end() || variable->second.empty()) return nullptr;
-  const auto chosen = description.values.find(variable->second);
-  return chosen == description.values.end() ? nullptr : chosen->second;
+  const auto selected = description.values.find(variable->second);
+  return selected == description.values.end() ? nullptr : selected->second;
+}
+
+NodeDescriptions GetChildDescriptions(const VariantsNode::Description& description,
+                                      const ObjectVariables& variables) {
+  return {FindSelected(description, variables)};
+}
+
+/// Applies a changed description to an existing node. Returns false if the node must be created again.
+bool UpdateNode(const VariantsNode::Description& old, const VariantsNode::Description& changed, Node* node,
+                const NodeFactories& factories) {
+  const auto updateVariant = [&](const auto& oldVariant, const auto& newVariant) {
+    return oldVariant.first == newVariant.first &&
+           factories.UpdateChild(oldVariant.second, newVariant.second, node);
+  };
+  return old.name == changed.name && std::ranges::equal(old.values, changed.values, updateVariant);
 }
 
 }  // namespace
 
 void VariantsNode::Register(NodeRegistry& registry) {
-  registry.Add<Description>(
-      "Plotvane.Player.Scene2DNodes.VariantsNode+Description",
-      {
-          .createNode = [](auto&, auto&) { return std::make_unique<TransformNode>(); },
-          .getChildDescriptions = [](auto& description, auto& variables) -> NodeDescriptions {
-            return {Chosen(description, variables)};
-          },
-          .update =
-              [](auto& old, auto& now, Node* node, auto& factories) {
-                const auto isSame = [&](const auto& a, const auto& b) {
-                  return a.first == b.first && factories.UpdateChild(a.second, b.second, node);
-                };
-                return old.name == now.name && std::ranges::equal(old.values, now.values, isSame);
-              },
-      });
+  registry.Add<Description>("Plotvane.Player.Scene2DNodes.VariantsNode+Description",
+                            {.createNode = [](auto&, auto&) { return std::make_unique<TransformNode>(); },
+                             .getChildDescriptions = GetChildDescriptions,
+                             .update = UpdateNode});
 }
 
 }  // namespace Plotvane::Scene2DNodes

@@ -7,13 +7,13 @@
 
 namespace Plotvane::Scene2DNodes {
 
-/// A container that shows the one of its nodes that a variable of the placed
-/// object chooses.
+/// Describes a node that shows one of several nodes, selected by a variable of the object. The node itself is
+/// a plain `TransformNode`.
 struct VariantsNode {
   struct Description : NodeDescription {
-    /// Of the variable.
+    /// Name of the variable.
     std::string name;
-    /// What to show for each of its values.
+    /// The node to show for each value of the variable. Nothing is shown for other values.
     std::map<std::string, NodeDescriptionPtr> values;
 
     using Base = NodeDescription;

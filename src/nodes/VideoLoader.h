@@ -8,7 +8,7 @@
 
 namespace Plotvane {
 
-/// A video as its player takes it: a local file or, when `path` is empty, its bytes.
+/// A video to play: either the path of a local file or, if `path` is empty, the content of a file.
 struct VideoSource {
   std::string path;
   Bytes bytes;
@@ -16,7 +16,8 @@ struct VideoSource {
   bool HasPath() const { return !path.empty(); }
 };
 
-/// Looped videos are read into memory; others stay where they are when that is a local file.
+/// Prepares a video for playing. Looped videos and those that aren't local files are read into memory. For
+/// other videos, only the path is determined.
 class VideoLoader : public LoadableResource<VideoSource> {
  public:
   VideoLoader(Media& media, bool loop) : media(media), loop(loop) {}

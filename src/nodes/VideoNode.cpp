@@ -1,46 +1,49 @@
 #include "nodes/VideoNode.h"
 
 #include <cmath>
-#include <utility>
 
 namespace Plotvane::Scene2DNodes {
 namespace {
 
-/// The part of a frame that is sure to hold the picture. Decoders fill sides up to a multiple of 16, and what
-/// they fill them with would shine in at the edge.
-Rect Window(int width, int height) {
-  const float right = width % 16 > 0 ? 1.5F / static_cast<float>(width) : 0;
-  const float bottom = height % 16 > 0 ? 1.5F / static_cast<float>(height) : 0;
+/// Returns the area of a video's texture that can be shown. Video codecs pad frames to a multiple of 16
+/// pixels. Without a margin at padded edges, interpolation would mix in the color of the padding.
+Rect TextureAreaWithoutPadding(int width, int height) {
+  constexpr int BlockSize = 16;
+  constexpr float MarginPixels = 1.5F;
+  const float right = width % BlockSize > 0 ? MarginPixels / static_cast<float>(width) : 0;
+  const float bottom = height % BlockSize > 0 ? MarginPixels / static_cast<float>(height) : 0;
   return {0, bottom, 1 - right, 1 - bottom};
+}
+
+std::unique_ptr<Node> CreateNode(const VideoNode::Description& description, const NodeContext& context) {
+  const SceneServices& services = context.services;
+  const auto source = context.resources.Get<VideoSource>({description.path});
+  if (!source || !services.videos) return nullptr;
+  auto node =
+      std::make_unique<VideoNode>(services.graphics, *services.videos, services.media.provider, description);
+  if (!node->Load(*source)) return nullptr;
+  return context.PutOnLayer(description.layer, std::move(node));
+}
+
+void RequestResources(const VideoNode::Description& description, IResourceRequests& requests,
+                      const SceneServices& services) {
+  if (!description.path.empty())
+    requests.Request<VideoLoader>({description.path}, services.media, description.loop);
 }
 
 }  // namespace
 
 void VideoNode::Register(NodeRegistry& registry) {
-  registry.Add<Description>(
-      "Plotvane.Player.Scene2DNodes.VideoNode+Description",
-      {
-          .createNode = [](auto& description, auto& context) -> std::unique_ptr<Node> {
-            const auto source = context.resources.template Get<VideoSource>({description.path});
-            if (!source || !context.services.videos) return nullptr;
-            auto node = std::make_unique<VideoNode>(context.services.graphics, *context.services.videos,
-                                                    context.services.media.provider, description);
-            if (!node->Load(*source)) return nullptr;
-            return context.PutOnLayer(description.layer, std::move(node));
-          },
-          .requestResources =
-              [](auto& description, auto& requests, auto& services) {
-                if (!description.path.empty())
-                  requests.template Request<VideoLoader>({description.path}, services.media,
-                                                         description.loop);
-              },
-      });
+  registry.Add<Description>("Plotvane.Player.Scene2DNodes.VideoNode+Description",
+                            {.createNode = CreateNode, .requestResources = RequestResources});
 }
 
 VideoNode::VideoNode(Graphics& graphics, VideoPlayers& players, ResourceProvider& files,
-                     const Description& described)
-    : description(described), material(graphics.FindShader("Picture")), files(files), player(players) {
+                     const Description& nodeDescription)
+    : description(nodeDescription), material(graphics.FindShader("Picture")), files(files), player(players) {
   material.Set("_Color", Color{description.r, description.g, description.b, description.a});
+  // "_AlphaOffset" is the size of the half of the frame that contains the colors, and the offset from there
+  // to the half that contains the alpha.
   using SeparateAlpha = Description::SeparateAlpha;
   if (description.separateAlpha == SeparateAlpha::AlphaOnRight) {
     material.SetKeyword("SEPARATE_ALPHA");
@@ -57,31 +60,37 @@ bool VideoNode::Load(const VideoSource& source) {
                           : player.LoadData(source.bytes, description.loop, onLoad);
 }
 
-/// The copy that was kept on the disk may be a damaged one.
-void VideoNode::LoadAnew() {
-  if (std::exchange(wasLoadedAnew, true)) return;
-  files.ReloadData(description.path, [this, alive = std::weak_ptr(life)](std::optional<Bytes> file) {
-    if (alive.expired() || !file) return;
+void VideoNode::OnVideoLoad() {
+  texture = player.Texture();
+  if (!texture) return ReloadFile();
+  const int width = texture->Width(), height = texture->Height();
+  area = AreaForSize(static_cast<float>(width), static_cast<float>(height));
+  textureArea = TextureAreaWithoutPadding(width, height);
+}
+
+void VideoNode::ReloadFile() {
+  if (wasReloaded) return;
+  wasReloaded = true;
+  files.ReloadData(description.path, [this, nodeLife = std::weak_ptr(life)](std::optional<Bytes> file) {
+    if (nodeLife.expired() || !file) return;
     player.LoadData(*file, description.loop, [this] { OnVideoLoad(); });
     if (isVisible) player.Play();
   });
 }
 
-void VideoNode::OnVideoLoad() {
-  if (!player.Texture()) return LoadAnew();
-  picture = player.Texture();
-  const auto width = static_cast<float>(picture->Width()), height = static_cast<float>(picture->Height());
-  constexpr float smallest = 0.01F;
-  place = {description.x, description.y, description.w, description.h};
-  if (std::abs(description.w) < smallest) {
-    place.width = description.h / height * width;
-    place.x -= place.width / 2;
+Rect VideoNode::AreaForSize(float videoWidth, float videoHeight) const {
+  // A width or height of 0 follows from the other one. `x` or `y` is the center in this case.
+  constexpr float ZeroTolerance = 0.01F;
+  Rect result{description.x, description.y, description.w, description.h};
+  if (std::abs(description.w) < ZeroTolerance) {
+    result.width = description.h / videoHeight * videoWidth;
+    result.x -= result.width / 2;
   }
-  if (std::abs(description.h) < smallest) {
-    place.height = description.w / width * height;
-    place.y -= place.height / 2;
+  if (std::abs(description.h) < ZeroTolerance) {
+    result.height = description.w / videoWidth * videoHeight;
+    result.y -= result.height / 2;
   }
-  window = Window(picture->Width(), picture->Height());
+  return result;
 }
 
 void VideoNode::OnVisibilityChanged(bool visible) {
@@ -90,8 +99,8 @@ void VideoNode::OnVisibilityChanged(bool visible) {
 }
 
 std::optional<Rect> VideoNode::GetBounds() const {
-  if (!picture) return {};
-  return parent->ToWorld(*layer).Bounds(place);
+  if (!texture) return {};
+  return parent->ToWorld(*layer).Bounds(area);
 }
 
 bool VideoNode::HitTest(Vec2 point) {
@@ -100,11 +109,12 @@ bool VideoNode::HitTest(Vec2 point) {
 }
 
 void VideoNode::Draw(Painter& painter, const SceneLayer&, const Affine& toWorld) const {
-  if (!picture) return;
+  if (!texture) return;
   if (description.separateAlpha == Description::SeparateAlpha::Interleaved) {
-    painter.DrawTexture(material, picture, toWorld, place, window, {}, description.a >= 1);
+    const bool isOpaque = description.a >= 1;
+    painter.DrawTexture(material, texture, toWorld, area, textureArea, {}, isOpaque);
   } else {
-    painter.DrawQuad(material, picture, toWorld, place, window);
+    painter.DrawQuad(material, texture, toWorld, area, textureArea);
   }
 }
 

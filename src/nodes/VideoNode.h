@@ -7,7 +7,7 @@
 
 namespace Plotvane::Scene2DNodes {
 
-/// A video in the scene. It plays while it is seen; the colours of its layer don't reach it.
+/// A video in the scene. It's paused while it's hidden. The tint of its layer has no effect on it.
 class VideoNode : public Node {
  public:
   using Description = VideoDescription;
@@ -16,7 +16,7 @@ class VideoNode : public Node {
 
   VideoNode(Graphics& graphics, VideoPlayers& players, ResourceProvider& files,
             const Description& description);
-  /// False when the video can't be played.
+  /// Returns false if the video can't be played.
   bool Load(const VideoSource& source);
 
   void OnVisibilityChanged(bool visible) override;
@@ -25,17 +25,25 @@ class VideoNode : public Node {
   void Draw(Painter&, const SceneLayer&, const Affine& toWorld) const override;
 
  private:
+  /// Called when the first frame is decoded or the video has failed.
   void OnVideoLoad();
-  void LoadAnew();
+  /// Downloads the video again, in case the cached file is damaged. Works only once.
+  void ReloadFile();
+  /// Area of the video in the coordinates of its container.
+  Rect AreaForSize(float videoWidth, float videoHeight) const;
 
   const Description description;
   Material material;
-  /// Null until the first picture is there.
-  TexturePtr picture;
-  Rect place, window;
+  /// Contains the current frame of the video. Null until the first one is decoded.
+  TexturePtr texture;
+  Rect area;
+  /// The area of the texture that is shown.
+  Rect textureArea;
   ResourceProvider& files;
-  bool isVisible = false, wasLoadedAnew = false;
+  bool isVisible = false;
+  bool wasReloaded = false;
   NativeVideoPlayer player;
+  /// Tells callbacks whether the node still exists.
   std::shared_ptr<char> life = std::make_shared<char>();
 };
 

@@ -10,11 +10,13 @@ using namespace Scene2DNodes;
 
 constexpr Pixel Black{0, 0, 0}, White{255, 255, 255}, Red{255, 0, 0}, Green{0, 255, 0};
 
-/// One dot of 10 x 10 that sets out for the right at 10 a second.
+/// A bundle with an emitter that creates one particle, a dot of 10 x 10. The dot moves to the right by 10 per
+/// second.
 constexpr const char* Bundle = R"({"emitters": [{"name": "dot", "spawnCountMin": 1, "spawnCountMax": 1,
   "particleSettings": {"componentID": "dot", "componentParams": {"anchorX": 0.5, "anchorY": 0.5},
     "durationMin": 10, "durationMax": 10, "useMotion": true, "distanceMin": 156.25, "distanceMax": 156.25}}]})";
 
+/// An atlas file that names this image.
 std::string Atlas(const std::string& image) {
   return R"({"frames": {"dot": {"frame": {"w": 10, "h": 10}, "spriteSourceSize": {"w": 10, "h": 10},
              "pivot": {"x": 0.5, "y": 0.5}}}, "meta": {"image": ")" +
@@ -45,7 +47,7 @@ class ParticlesNodeTest : public testing::Test, public SceneFixture {
   }
 };
 
-TEST_F(ParticlesNodeTest, ParticlesStandInTheirPlaceAndKeepStillWhileHidden) {
+TEST_F(ParticlesNodeTest, PlacesAndTintsParticlesAndPausesWhileHidden) {
   layout.descriptions = {Dot("dot", [](auto& dot) { dot.x = 20, dot.y = 50, dot.scale = 2; })};
   AddState("start");
   ShowObject("dot");
@@ -55,7 +57,8 @@ TEST_F(ParticlesNodeTest, ParticlesStandInTheirPlaceAndKeepStillWhileHidden) {
   ShowObject("dot", 5);
   Play();
   Frame(0.5F);
-  // From 20 + 2 * (5 - 5) on.
+  // After 0.5 s, the dot's center is at 5 and its left edge at 0. Scaled and moved, the left edge is at x
+  // = 20.
   ExpectPixels({{18, 50, Black}, {22, 50, White}, {38, 58, White}, {42, 50, Black}});
   Frame(1);
   ExpectPixels({{38, 50, Black}, {42, 50, Red}, {58, 50, Red}, {62, 50, Black}});
@@ -66,7 +69,7 @@ TEST_F(ParticlesNodeTest, ParticlesStandInTheirPlaceAndKeepStillWhileHidden) {
   ExpectPixels({{58, 50, Black}, {62, 50, Red}, {78, 50, Red}, {82, 50, Black}});
 }
 
-TEST_F(ParticlesNodeTest, ACommandTurnsThemByDegrees) {
+TEST_F(ParticlesNodeTest, CommandRotatesEffectInDegrees) {
   AddState("start");
   AddCommand<Commands::Scene2D::Particles>(0,
                                            [](auto& dot) { SetPaths(dot), dot.x = 100, dot.rotation = 90; });
@@ -75,7 +78,7 @@ TEST_F(ParticlesNodeTest, ACommandTurnsThemByDegrees) {
   ExpectPixels({{100, 22, Black}, {100, 30, White}, {107, 30, Black}});
 }
 
-TEST_F(ParticlesNodeTest, WhatCannotBeLoadedCostsNothingElse) {
+TEST_F(ParticlesNodeTest, ShowsValidEffectsBesideInvalidOnes) {
   AddText("broken.json", R"({"emitters": [{"id": null}]})");
   AddText("fx/other.json", Atlas("shared/dot.png"));
   AddText("fx/plain.json", Atlas(""));
@@ -98,7 +101,8 @@ TEST_F(ParticlesNodeTest, WhatCannotBeLoadedCostsNothingElse) {
   Play();
   Frame(1);
   ExpectPixels({{10, 30, Green}, {10, 50, Black}, {10, 70, White}});
-  EXPECT_EQ(std::ranges::count(files.loaded, "fx/dot.png"), 1);
+  EXPECT_EQ(std::ranges::count(files.loaded, "fx/dot.png"), 1)
+      << "nodes with the same files should share them";
 }
 
 }  // namespace
