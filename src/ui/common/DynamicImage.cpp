@@ -19,18 +19,24 @@ TexturePtr DynamicImage::LoadTexture(Graphics& graphics, const std::string& path
     if (file) image = TextureLoader::Decode(*file);
   });
   if (!image) return nullptr;
-  image->generateMipmaps = true;  // drawn in many sizes
+  image->generateMipmaps = true;  // The same image is drawn in many sizes.
   return graphics.CreateTexture(*image, {.name = path, .wrap = WrapMode::Clamp});
 }
 
 void DynamicImage::OnShown(bool shown) {
-  const TexturePtr loaded = shown ? LoadTexture(graphics, path) : nullptr;
-  SetTexture(loaded ? loaded : graphics.Black());
+  const TexturePtr texture = shown ? LoadTexture(graphics, path) : nullptr;
+  SetTexture(texture ? texture : graphics.Black());
 }
 
 bool DynamicImage::ReadAttribute(const Ui::Attribute& attribute) {
-  if (attribute.name == "path") return path = attribute.value, true;
-  if (attribute.name == "keep-aspect") return fit = attribute.Flag() ? Fit::Contain : Fit::Stretch, true;
+  if (attribute.name == "path") {
+    path = attribute.value;
+    return true;
+  }
+  if (attribute.name == "keep-aspect") {
+    fit = attribute.Flag() ? Fit::Contain : Fit::Stretch;
+    return true;
+  }
   return ImageView::ReadAttribute(attribute);
 }
 

@@ -8,11 +8,12 @@
 
 namespace Plotvane {
 
-/// A picture of the program's own that takes memory only while it is shown: for large ones on screens that
-/// are rarely open. One that is missing or damaged is black.
+/// An image that ships with the application and is in memory only while it is shown. For large images on
+/// screens that are rarely open. Black if the file is missing or damaged.
 class DynamicImage : public Ui::ImageView {
  public:
-  /// The files that ship with the program, by their paths below `assets/`. Answers within the call.
+  /// Reads files that ship with the application, by their paths below `assets/`. Calls back before the call
+  /// returns.
   class BuiltInSource : public ResourceProvider {
    protected:
     void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override;
@@ -20,7 +21,7 @@ class DynamicImage : public Ui::ImageView {
 
   explicit DynamicImage(Graphics& graphics) : graphics(graphics) {}
 
-  /// Counts from the next time that it is shown.
+  /// File below `assets/`. A new path takes effect the next time the image is shown.
   std::string path;
 
   /// Loads an image that ships with the application. Returns null if it is missing or damaged.

@@ -6,6 +6,18 @@
 #include "platform/files/Files.h"
 
 namespace Plotvane {
+namespace {
+
+/// Inserted text isn't searched for the pattern again.
+void ReplaceAll(std::string& text, const std::string& pattern, const std::string& replacement) {
+  std::size_t position = text.find(pattern);
+  while (position != std::string::npos) {
+    text.replace(position, pattern.size(), replacement);
+    position = text.find(pattern, position + replacement.size());
+  }
+}
+
+}  // namespace
 
 std::string LocalizedText::Get(const std::string& key) const {
   const auto found = table.find(key);
@@ -16,20 +28,21 @@ std::string LocalizedText::Get(const std::string& key, std::initializer_list<Val
   std::string text = Get(key);
   int index = 0;
   for (const Value& value : values) {
-    const std::string place = "{" + std::to_string(index++) + "}";
-    for (std::size_t at = 0; (at = text.find(place, at)) != std::string::npos; at += value.text.size())
-      text.replace(at, place.size(), value.text);
+    ReplaceAll(text, "{" + std::to_string(index) + "}", value.text);
+    ++index;
   }
   return text;
 }
 
 void LocalizedText::Register(Ui::Text& text) {
-  bindings.push_back({text.weak_from_this(), text.GetText()});
-  text.SetText(Get(bindings.back().key));
+  const std::string key = text.GetText();
+  bindings.push_back({text.weak_from_this(), key});
+  text.SetText(Get(key));
 }
 
 void LocalizedText::RegisterAll(Ui::Element& root) {
-  if (auto* text = dynamic_cast<Ui::Text*>(&root); text && !text->GetText().empty()) Register(*text);
+  auto* const text = dynamic_cast<Ui::Text*>(&root);
+  if (text && !text->GetText().empty()) Register(*text);
   for (const auto& child : root.Children()) RegisterAll(*child);
 }
 
@@ -40,9 +53,8 @@ void LocalizedText::Unregister(const Ui::Element& root) {
 
 void LocalizedText::SetI18N(const Table& translations) {
   table = translations;
-  for (auto& [key, text] : table) {
-    for (std::size_t at = 0; (at = text.find("\\n", at)) != std::string::npos;) text.replace(at, 2, "\n");
-  }
+  for (auto& [key, text] : table) ReplaceAll(text, "\\n", "\n");
+
   std::erase_if(bindings, [](const Binding& binding) { return binding.text.expired(); });
   for (const Binding& binding : bindings) {
     static_cast<Ui::Text&>(*binding.text.lock()).SetText(Get(binding.key));
@@ -50,14 +62,16 @@ void LocalizedText::SetI18N(const Table& translations) {
 }
 
 LocalizedText::Table LocalizedText::BuiltInTexts(const std::string& language) {
-  // The name may come from a server.
-  const auto own = AssetPath("texts/" + language + ".txt");
-  const bool isThere = Files::IsPlainName(language) && std::filesystem::exists(own);
+  // The code may come from a server. Only a plain file name is safe: "../x" would read outside of the folder.
+  const auto translatedFile = AssetPath("texts/" + language + ".txt");
+  const bool isTranslated = Files::IsPlainName(language) && std::filesystem::exists(translatedFile);
+  std::ifstream file(isTranslated ? translatedFile : AssetPath("texts/en.txt"));
+
   Table table;
-  std::ifstream in(isThere ? own : AssetPath("texts/en.txt"));
-  for (std::string line; std::getline(in, line);) {
-    const auto equals = line.find(" = ");
-    if (equals != std::string::npos) table[line.substr(0, equals)] = line.substr(equals + 3);
+  const std::string separator = " = ";
+  for (std::string line; std::getline(file, line);) {
+    const std::size_t keyEnd = line.find(separator);
+    if (keyEnd != std::string::npos) table[line.substr(0, keyEnd)] = line.substr(keyEnd + separator.size());
   }
   return table;
 }

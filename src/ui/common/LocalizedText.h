@@ -11,12 +11,15 @@
 
 namespace Plotvane {
 
-/// The program's own texts in the reader's language. Texts of layouts are keys: once registered they show
-/// what the table has for them, also after a change of language. A key that the table lacks stands for
-/// itself.
+/// The texts of the user interface in the player's language.
+///
+/// Layouts contain keys instead of texts. Once a text element is registered, it shows the translation of its
+/// key, and is updated when the language changes. A key without a translation is shown as it is.
 class LocalizedText {
  public:
+  /// Translations by their keys.
   using Table = std::map<std::string, std::string>;
+  /// A number or a text that replaces a placeholder.
   struct Value {
     Value(int number) : text(std::to_string(number)) {}
     Value(std::string text) : text(std::move(text)) {}
@@ -24,17 +27,18 @@ class LocalizedText {
   };
 
   std::string Get(const std::string& key) const;
-  /// The text with "{0}", "{1}" and so on replaced by the values.
+  /// Replaces the placeholders "{0}", "{1}" and so on in the translation with the values.
   std::string Get(const std::string& key, std::initializer_list<Value> values) const;
   bool Has(const std::string& key) const { return table.contains(key); }
 
   void Register(Ui::Text& text);
-  /// Every text of the tree that is not empty.
+  /// Registers all text elements below `root` that aren't empty, and `root` itself if it is one.
   void RegisterAll(Ui::Element& root);
-  /// Forgets the element's text and all below it.
+  /// Unregisters `root` and all elements below it. They keep their current texts.
   void Unregister(const Ui::Element& root);
 
-  /// Replaces the whole table. "\n" in a text becomes a line break.
+  /// Replaces all translations and updates the registered elements. The characters "\n" in a translation
+  /// become a line break.
   void SetI18N(const Table& translations);
 
   /// Texts that ship with the application. `language` is a code, as in "ja". English if there are none in

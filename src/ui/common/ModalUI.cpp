@@ -27,33 +27,34 @@ ModalUI::ModalUI(Ui::Element& host) : host(host) {
   host.SetActive(false);
 }
 
-ModalUI::Entry ModalUI::Push(Dialog dialog, OnAnswer onAnswer) {
-  const auto entry = std::make_shared<const Open>(Open{std::move(dialog), std::move(onAnswer)});
-  if (HasOpen()) Hide(entries.back());
-  entries.push_back(entry);
+ModalUI::OpenDialogPtr ModalUI::Push(Dialog dialog, OnAnswer onAnswer) {
+  const auto open = std::make_shared<const OpenDialog>(OpenDialog{std::move(dialog), std::move(onAnswer)});
+  if (HasOpen()) Hide(openDialogs.back());
+  openDialogs.push_back(open);
   host.SetActive(true);
-  Show(entry);
-  return entry;
+  Show(open);
+  return open;
 }
 
-Task<std::string> ModalUI::Ask(Scheduler& scheduler, Dialog dialog) {
+Task<std::string> ModalUI::PushAndWait(Scheduler& scheduler, Dialog dialog) {
   const Promise<std::string> answer;
   Push(std::move(dialog), [answer](const std::string& button) { answer.Set(button); });
   return answer.Wait(scheduler);
 }
 
-bool ModalUI::IsOpen(const Entry& entry) const {
-  return std::ranges::find(entries, entry) != entries.end();
+bool ModalUI::IsOpen(const OpenDialogPtr& open) const {
+  return std::ranges::find(openDialogs, open) != openDialogs.end();
 }
 
-void ModalUI::Close(const Entry& entry, const std::string& answer) {
-  if (!IsOpen(entry)) return;
-  const Entry closed = entry;  // the caller's may be one of `entries`
-  const bool wasTopmost = entries.back() == closed;
-  std::erase(entries, closed);
+void ModalUI::Close(const OpenDialogPtr& open, const std::string& answer) {
+  if (!IsOpen(open)) return;
+  // Copy the pointer: `open` may refer to an element of `openDialogs` that is erased below.
+  const OpenDialogPtr closed = open;
+  const bool wasTopmost = openDialogs.back() == closed;
+  std::erase(openDialogs, closed);
   if (wasTopmost) {
     Hide(closed);
-    if (HasOpen()) Show(entries.back());
+    if (HasOpen()) Show(openDialogs.back());
     host.SetActive(HasOpen());
   }
   if (closed->onAnswer) closed->onAnswer(answer);
@@ -61,30 +62,38 @@ void ModalUI::Close(const Entry& entry, const std::string& answer) {
 
 void ModalUI::CloseAll() {
   if (!HasOpen()) return;
-  Hide(entries.back());
+  Hide(openDialogs.back());
   host.SetActive(false);
-  // Whoever hears of it may open a new dialog.
-  for (auto closed = std::exchange(entries, {}); !closed.empty(); closed.pop_back()) {
-    if (closed.back()->onAnswer) closed.back()->onAnswer("");
+  // Clear the stack before the callbacks run: they may open new dialogs, which must stay open.
+  std::vector<OpenDialogPtr> closed = std::exchange(openDialogs, {});
+  while (!closed.empty()) {
+    const OnAnswer& onAnswer = closed.back()->onAnswer;
+    if (onAnswer) onAnswer("");
+    closed.pop_back();
   }
 }
 
 bool ModalUI::TryCloseTopmost() {
   if (!HasOpen()) return false;
-  const Entry topmost = entries.back();
-  if (!topmost->dialog.backButton.empty()) Press(topmost, topmost->dialog.backButton);
-  return !HasOpen() || entries.back() != topmost;
+  const OpenDialogPtr topmost = openDialogs.back();
+  const std::string& backButton = topmost->dialog.backButton;
+  if (!backButton.empty()) ActivateButton(topmost, backButton);
+  return !HasOpen() || openDialogs.back() != topmost;
 }
 
-void ModalUI::Press(const Entry& entry, const std::string& button) {
-  if (!entry || !IsOpen(entry)) return;
-  if (entry->dialog.onButtonPressed) entry->dialog.onButtonPressed(*host.FindChild(entry->dialog.view));
-  if (entry->dialog.closesOnAnswer) return Close(entry, button);
-  if (entry->onAnswer) entry->onAnswer(button);
+void ModalUI::ActivateButton(const OpenDialogPtr& open, const std::string& button) {
+  if (!open || !IsOpen(open)) return;
+  const Dialog& dialog = open->dialog;
+  if (dialog.onButtonPressed) dialog.onButtonPressed(*host.FindChild(dialog.view));
+  if (dialog.closesOnAnswer) {
+    Close(open, button);
+  } else if (open->onAnswer) {
+    open->onAnswer(button);
+  }
 }
 
-void ModalUI::Show(const Entry& entry) {
-  const Dialog& dialog = entry->dialog;
+void ModalUI::Show(const OpenDialogPtr& open) {
+  const Dialog& dialog = open->dialog;
   Ui::Element* view = host.FindChild(dialog.view);
   if (!view) {
     Log::Error("There is no dialog \"" + dialog.view + "\"");
@@ -98,8 +107,10 @@ void ModalUI::Show(const Entry& entry) {
   }
   for (const std::string& name : dialog.buttons) {
     if (auto* button = view->Find<Ui::Button>(name)) {
-      // The view keeps the action, and the stack the dialog.
-      button->onClick = [this, open = std::weak_ptr(entry), name] { Press(open.lock(), name); };
+      // The view outlives the dialog, so its handlers must not keep the dialog in memory.
+      button->onClick = [this, weakOpen = std::weak_ptr(open), name] {
+        ActivateButton(weakOpen.lock(), name);
+      };
       button->SetActive(true);
     }
   }
@@ -110,8 +121,8 @@ void ModalUI::Show(const Entry& entry) {
   view->SetActive(true);
 }
 
-void ModalUI::Hide(const Entry& entry) {
-  if (Ui::Element* view = host.FindChild(entry->dialog.view)) view->SetActive(false);
+void ModalUI::Hide(const OpenDialogPtr& open) {
+  if (Ui::Element* view = host.FindChild(open->dialog.view)) view->SetActive(false);
 }
 
 }  // namespace Plotvane

@@ -11,17 +11,20 @@
 
 namespace Plotvane {
 
-/// One stack of dialogs over a screen. Only the topmost is shown; its layer is active while there is one, and
-/// swallows all taps beside it. Several dialogs of the stack may take turns with one view.
+/// A stack of modal dialogs over a screen. Only the topmost dialog is shown; the others reappear when it
+/// closes. While a dialog is open, the screen below gets no taps.
+///
+/// Dialogs are shown in views: elements that the layout has for each kind of dialog. Several dialogs on the
+/// stack can use the same view.
 class ModalUI {
  public:
-  /// What a view shows for one dialog.
+  /// Content of a view for one dialog.
   struct Dialog {
-    /// Name of its element in the layer.
+    /// Name of the view.
     std::string view;
-    /// By the names of text elements; an empty text takes its element away.
+    /// Names and contents of text elements. A text element with an empty content is hidden.
     std::vector<std::pair<std::string, std::string>> texts;
-    /// The names of the buttons, which are the possible answers.
+    /// Names of the buttons that the player can choose from.
     std::vector<std::string> buttons;
     /// Buttons of the view that are hidden for this dialog.
     std::vector<std::string> hiddenButtons;
@@ -34,43 +37,46 @@ class ModalUI {
     /// If false, the dialog stays open after a button was activated.
     bool closesOnAnswer = true;
   };
-  /// Hears the name of the button, after the dialog was closed; an empty one when it was closed unanswered.
+  /// Called with the name of the activated button, after the dialog has closed. The name is empty if the
+  /// dialog was closed without a button.
   using OnAnswer = std::function<void(const std::string& button)>;
-  struct Open {
+  struct OpenDialog {
     Dialog dialog;
     OnAnswer onAnswer;
   };
-  using Entry = std::shared_ptr<const Open>;
+  using OpenDialogPtr = std::shared_ptr<const OpenDialog>;
 
-  // Dialogs that every layer has.
+  // Dialogs that every layout with dialogs has a view for.
   static Dialog Message(std::string caption, std::string message);
-  /// The answer "confirm" is a yes; the back key says no.
+  /// Has the buttons "confirm" and "cancel". The back key activates "cancel".
   static Dialog Confirm(std::string caption, std::string message);
 
-  /// `host` holds the views. It is hidden until a dialog is pushed.
+  /// `host` is the parent of the views. It is hidden until a dialog is pushed.
   explicit ModalUI(Ui::Element& host);
 
-  Entry Push(Dialog dialog, OnAnswer onAnswer);
-  /// Shows the dialog at once; the task ends with the answer, as `OnAnswer` hears it.
-  Task<std::string> Ask(Scheduler& scheduler, Dialog dialog);
+  /// Shows a dialog on top of the others. The result identifies it for `CloseModal`.
+  OpenDialogPtr Push(Dialog dialog, OnAnswer onAnswer);
+  /// Like `Push`, but returns a task that waits for the player's answer.
+  Task<std::string> PushAndWait(Scheduler& scheduler, Dialog dialog);
 
-  /// Does nothing when the dialog is closed already.
-  void CloseModal(const Entry& entry) { Close(entry, ""); }
+  /// Does nothing if the dialog has already been closed.
+  void CloseModal(const OpenDialogPtr& open) { Close(open, ""); }
   void CloseAll();
-  bool HasOpen() const { return !entries.empty(); }
+  bool HasOpen() const { return !openDialogs.empty(); }
 
-  /// The back key. True when the topmost dialog went away.
+  /// Handles the back key. Returns whether the topmost dialog has closed.
   bool TryCloseTopmost();
 
  private:
-  void Show(const Entry& entry);
-  void Hide(const Entry& entry);
-  void Press(const Entry& entry, const std::string& button);
-  void Close(const Entry& entry, const std::string& answer);
-  bool IsOpen(const Entry& entry) const;
+  void Show(const OpenDialogPtr& open);
+  void Hide(const OpenDialogPtr& open);
+  void ActivateButton(const OpenDialogPtr& open, const std::string& button);
+  void Close(const OpenDialogPtr& open, const std::string& answer);
+  bool IsOpen(const OpenDialogPtr& open) const;
 
   Ui::Element& host;
-  std::vector<Entry> entries;
+  /// The last one is the topmost.
+  std::vector<OpenDialogPtr> openDialogs;
 };
 
 }  // namespace Plotvane

@@ -6,14 +6,21 @@
 
 namespace Plotvane::NonBreakingText {
 
-/// The text with no-break spaces for its spaces: it then breaks at its own line feeds only.
-inline std::string Apply(std::string text) {
-  for (std::size_t at = 0; (at = text.find(' ', at)) != std::string::npos; at += 2)
-    text.replace(at, 1, "\u00A0");
-  return text;
+/// Replaces spaces with no-break spaces, so that the text breaks only at its own line feeds.
+inline std::string Apply(const std::string& text) {
+  std::string result;
+  for (const char character : text) {
+    if (character == ' ') {
+      result += "\u00A0";
+    } else {
+      result += character;
+    }
+  }
+  return result;
 }
 
-/// Japanese in lines of at most that many characters, without its style tags. Other texts stay as they are.
+/// Breaks a Japanese text into lines of at most `charsPerLine` characters and removes its style tags. Other
+/// texts are returned unchanged.
 inline std::string WrapJapanese(const std::string& text, int charsPerLine) {
   const auto lines = JapaneseTextWrap::WrapJapanese(text, charsPerLine);
   return lines ? Apply(*lines) : text;

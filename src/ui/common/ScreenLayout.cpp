@@ -8,11 +8,12 @@ namespace Plotvane {
 
 std::shared_ptr<Ui::Element> LoadScreenLayout(Ui::Canvas& canvas, LocalizedText& texts,
                                               const std::string& name, std::string& error) {
-  std::map<std::string, TexturePtr> pictures;
+  // A layout may use the same image several times.
+  std::map<std::string, TexturePtr> loadedTextures;
   Ui::LayoutReader reader([&](const std::string& path) {
-    const auto [known, isNew] = pictures.try_emplace(path);
-    if (isNew) known->second = DynamicImage::LoadTexture(canvas.GetGraphics(), path);
-    return known->second;
+    const auto [entry, isNew] = loadedTextures.try_emplace(path);
+    if (isNew) entry->second = DynamicImage::LoadTexture(canvas.GetGraphics(), path);
+    return entry->second;
   });
   reader.AddElementType("dynamic-image",
                         [&] { return std::make_shared<DynamicImage>(canvas.GetGraphics()); });

@@ -18,9 +18,10 @@ void CountdownLabelUI::UpdateTimer() {
   const int left = SecondsLeft();
   if (left == shownSeconds) return;
   shownSeconds = left;
-  char digits[16];
-  std::snprintf(digits, sizeof digits, "%02d:%02d:%02d", left / 3600 % 24, left / 60 % 60, left % 60);
-  text.SetText(digits);
+  const int hours = left / 3600 % 24, minutes = left / 60 % 60, seconds = left % 60;
+  char label[16];
+  std::snprintf(label, sizeof label, "%02d:%02d:%02d", hours, minutes, seconds);
+  text.SetText(label);
   text.SetActive(left > 0);
 }
 

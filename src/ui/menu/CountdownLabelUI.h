@@ -7,19 +7,20 @@
 
 namespace Plotvane {
 
-/// Counts down to a moment as "01:30:00" (whole days are left out) and is gone when nothing is left.
+/// Shows the remaining time of a countdown as "01:30:00", without whole days. Hidden when the time is up.
 class CountdownLabelUI {
  public:
   CountdownLabelUI(Ui::Text& text, const Clock& clock) : text(text), clock(clock) { UpdateTimer(); }
 
   void StartCountdown(int seconds);
   int SecondsLeft() const;
-  /// To be called in every frame in which the label may be seen.
+  /// Must be called in every frame in which the label may be visible.
   void UpdateTimer();
 
  private:
   Ui::Text& text;
   const Clock& clock;
+  /// Unix time, in seconds.
   std::int64_t endTime = 0;
   int shownSeconds = -1;
 };

@@ -11,37 +11,48 @@
 namespace Plotvane {
 namespace {
 
-constexpr float TurnsPerSecond = 0.9f;
-/// Most answers come sooner: a mark that only flashes up would disturb.
-constexpr float SecondsUnseen = 0.3f;
-constexpr float VeilOpacity = 0.4f;
-/// What lies below can be read after a fifth of it; the rest fades away softly.
-constexpr float FadeSeconds = 0.3f;
-/// A frame that took longer would cut the fading off.
-constexpr float LongestStep = 0.05f;
+constexpr float SpinnerTurnsPerSecond = 0.9f;
+/// The HUD is invisible for this time, and then fades in over the same time. Most responses arrive earlier,
+/// and a HUD that only flashes up would be distracting.
+constexpr float HudDelaySeconds = 0.3f;
+constexpr float DialogBackdropOpacity = 0.4f;
+constexpr float FadeOutSeconds = 0.3f;
+/// Limits the progress of the fade-out per frame. The first frame after loading can take so long that the
+/// screen would disappear at once.
+constexpr float MaxFadeStepSeconds = 0.05f;
 
-/// With two decimals at most: "1.5".
-std::string Megabytes(int kilobytes) {
+/// Formats a size in megabytes with at most two decimals, as in "1.5".
+std::string FormatMegabytes(int kilobytes) {
+  const double megabytes = static_cast<double>(static_cast<float>(kilobytes)) / 1024;
   std::ostringstream text;
   text.precision(9);
-  text << std::nearbyint(static_cast<double>(static_cast<float>(kilobytes)) / 1024 * 100) / 100;
+  text << std::nearbyint(megabytes * 100) / 100;
   return text.str();
+}
+
+void AnimateSpinner(Ui::Element& spinner, float seconds) {
+  float& degrees = spinner.transform.degrees;
+  degrees = std::fmod(degrees - 360 * SpinnerTurnsPerSecond * seconds, 360.0f);
+  // `LoadingUI::UpdateHud` starts the opacity at -1.
+  float& opacity = spinner.Parent()->transform.opacity;
+  opacity = std::min(1.0f, opacity + seconds / HudDelaySeconds);
 }
 
 }  // namespace
 
 std::unique_ptr<LoadingUI> LoadingUI::Create(Ui::Canvas& canvas, LocalizedText& texts, Scheduler& scheduler,
                                              std::string& error) {
-  auto read = LoadScreenLayout(canvas, texts, "loading", error);
-  if (!read) return nullptr;
-  std::unique_ptr<LoadingUI> loading(new LoadingUI(std::move(read)));
+  auto layout = LoadScreenLayout(canvas, texts, "loading", error);
+  if (!layout) return nullptr;
+  std::unique_ptr<LoadingUI> loading(new LoadingUI(std::move(layout)));
   canvas.Root().Add(loading->root);
   error = loading->Bind(canvas);
   if (!error.empty()) return nullptr;
   loading->modal = MenuModalUI::Create(canvas, *loading->root, texts, scheduler, error);
   if (!loading->modal) return nullptr;
-  // The screen below is calm enough to stay in sight.
-  loading->root->Children().back()->background.fill.a = VeilOpacity;
+  // The loading screen is plain, so it can remain visible behind the dialogs.
+  Ui::Element& dialogLayer = *loading->root->Children().back();
+  dialogLayer.background.fill.a = DialogBackdropOpacity;
   return loading;
 }
 
@@ -50,28 +61,26 @@ LoadingUI::~LoadingUI() {
 }
 
 std::string LoadingUI::Bind(Ui::Canvas& canvas) {
-  Ui::Element* mark = nullptr;
+  Ui::Element* spinner = nullptr;
   const std::string missing = Ui::Binder(*root)
                                   .Bind("screen", screen)
                                   .Bind("hud", hud)
-                                  .Bind("mark", mark)
+                                  .Bind("mark", spinner)
                                   .Bind("progressBar", progressBar)
                                   .Bind("progress", progress)
                                   .Bind("dataSize", dataSize)
                                   .Bind("version", version)
                                   .Missing();
   if (!missing.empty()) return missing;
+
+  // While the screen fades out, the back key already belongs to the screens below.
   canvas.AddBackHandler(*screen, [this] { return isScreenShown; });
   canvas.AddBackHandler(*hud, [] { return true; });
   root->onFrame = [this](float seconds) {
-    FadeOut(seconds);
+    UpdateFadeOut(seconds);
     UpdateHud();
   };
-  mark->onFrame = [mark](float seconds) {
-    mark->transform.degrees = std::fmod(mark->transform.degrees - 360 * TurnsPerSecond * seconds, 360.0f);
-    mark->Parent()->transform.opacity =
-        std::min(1.0f, mark->Parent()->transform.opacity + seconds / SecondsUnseen);
-  };
+  spinner->onFrame = [spinner](float seconds) { AnimateSpinner(*spinner, seconds); };
   SetVersion("");
   screen->SetActive(false);
   hud->SetActive(false);
@@ -85,7 +94,7 @@ void LoadingUI::ShowScreen(bool visible) {
   screen->blocksPointer = visible;
   if (visible) {
     screen->transform.opacity = 1;
-    faded = 0;
+    fadeProgress = 0;
     screen->SetActive(true);
     dataSize->SetActive(false);
     progressBar->SetActive(false);
@@ -93,27 +102,30 @@ void LoadingUI::ShowScreen(bool visible) {
   UpdateHud();
 }
 
-void LoadingUI::FadeOut(float seconds) {
+void LoadingUI::UpdateFadeOut(float seconds) {
   if (isScreenShown || !screen->IsActive()) return;
-  faded = std::min(1.0f, faded + std::min(seconds, LongestStep) / FadeSeconds);
-  screen->transform.opacity = std::pow(1 - faded, 3.0f);
-  if (faded >= 1) screen->SetActive(false);
+  fadeProgress = std::min(1.0f, fadeProgress + std::min(seconds, MaxFadeStepSeconds) / FadeOutSeconds);
+  // The opacity drops fast at first, so that the player can soon read the screen below.
+  screen->transform.opacity = std::pow(1 - fadeProgress, 3.0f);
+  if (fadeProgress >= 1) screen->SetActive(false);
 }
 
 std::shared_ptr<const void> LoadingUI::ShowHUD() {
-  std::shared_ptr<const void> hold = hudHold.lock();
-  if (!hold) {
-    hold = std::make_shared<char>();
-    hudHold = hold;
+  std::shared_ptr<const void> lock = hudLock.lock();
+  if (!lock) {
+    lock = std::make_shared<char>();
+    hudLock = lock;
   }
   UpdateHud();
-  return hold;
+  return lock;
 }
 
 void LoadingUI::UpdateHud() {
-  const bool visible = !hudHold.expired() && !isScreenShown;
+  const bool visible = !hudLock.expired() && !isScreenShown;
   if (visible == hud->IsActive()) return;
-  hud->Children().front()->transform.opacity = -1;
+  // Below 0, the indicator stays invisible for `HudDelaySeconds`.
+  Ui::Element& indicator = *hud->Children().front();
+  indicator.transform.opacity = -1;
   hud->SetActive(visible);
 }
 
@@ -129,14 +141,15 @@ void LoadingUI::SetProgress(float fraction) {
 
 void LoadingUI::SetDataSize(int doneKb, int totalKb) {
   dataSize->SetActive(totalKb > 0);
-  dataSize->SetText(Megabytes(doneKb) + "MB / " + Megabytes(totalKb) + "MB");
+  dataSize->SetText(FormatMegabytes(doneKb) + "MB / " + FormatMegabytes(totalKb) + "MB");
 }
 
 Task<std::string> LoadingUI::ShowList(std::string message, std::vector<std::string> options,
                                       std::string chosen) {
-  const auto answer =
-      co_await modal->ShowList(std::move(message), std::move(options), std::move(chosen), false);
-  co_return answer.value_or("");
+  const bool closable = false;
+  const auto selected =
+      co_await modal->ShowList(std::move(message), std::move(options), std::move(chosen), closable);
+  co_return selected.value_or("");
 }
 
 Task<> LoadingUI::ShowMessage(std::string caption, std::string message) {

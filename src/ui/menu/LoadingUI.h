@@ -8,40 +8,43 @@
 
 namespace Plotvane {
 
-/// Tells the player that the application is at work: a whole screen while it starts and while a chapter's
-/// files come, a small mark over everything while the server is asked. Both swallow all taps; the few dialogs
-/// that may lie over them are asked here.
+/// Shows that the player has to wait. The loading screen covers everything while the application starts and
+/// while the files of a chapter are loaded. The HUD, a small busy indicator, is shown while the application
+/// waits for the server. Both block all taps.
 class LoadingUI {
  public:
-  /// Null and a message when the layout can't be read or lacks something. Its layers lie above those that the
-  /// canvas has already. The screen is visible at first.
+  /// Adds the loading screen above the current layers of the canvas, visible at first. Returns null and sets
+  /// `error` if the layout is invalid or lacks an element.
   static std::unique_ptr<LoadingUI> Create(Ui::Canvas& canvas, LocalizedText& texts, Scheduler& scheduler,
                                            std::string& error);
   ~LoadingUI();
 
-  /// It goes softly, and lets taps through from then on.
+  /// Hiding fades the screen out. Taps reach the screens below immediately.
   void ShowScreen(bool visible);
   bool IsScreenVisible() const { return isScreenShown; }
-  /// The mark stands, under a visible screen unseen, until nobody keeps what this gives.
+  /// Shows the HUD until all objects returned by this function are destroyed. The HUD is hidden while the
+  /// loading screen is visible.
   [[nodiscard]] std::shared_ptr<const void> ShowHUD();
 
-  /// An empty one is not shown.
+  /// Shown on the loading screen. Hidden if empty.
   void SetVersion(const std::string& version);
-  /// From 0 to 1. Gone with the screen.
+  /// Shows the progress bar until the loading screen closes. `fraction` goes from 0 to 1.
   void SetProgress(float fraction);
+  /// Shows the size of a download. Hidden if `totalKb` is 0.
   void SetDataSize(int doneKb, int totalKb);
 
-  /// One of the options, `chosen` at first: there is no way around the choice. Empty when there are none, or
-  /// when the dialog was closed from elsewhere.
+  /// Lets the player select one of the options. `chosen` is selected at first. The player can't cancel; the
+  /// result is empty only if there are no options or if the program closes the dialog.
   Task<std::string> ShowList(std::string message, std::vector<std::string> options, std::string chosen = "");
   Task<> ShowMessage(std::string caption, std::string message);
-  /// Other dialogs that the player must see while nothing else is there.
+  /// Dialogs above the loading screen and the HUD.
   MenuModalUI& Modal() { return *modal; }
 
  private:
   explicit LoadingUI(std::shared_ptr<Ui::Element> root) : root(std::move(root)) {}
+  /// Finds the elements of the layout and sets their handlers. Returns an error message, or an empty text.
   std::string Bind(Ui::Canvas& canvas);
-  void FadeOut(float seconds);
+  void UpdateFadeOut(float seconds);
   void UpdateHud();
 
   const std::shared_ptr<Ui::Element> root;
@@ -49,9 +52,10 @@ class LoadingUI {
   Ui::Element *screen = nullptr, *hud = nullptr, *progressBar = nullptr, *progress = nullptr;
   Ui::Text *dataSize = nullptr, *version = nullptr;
   bool isScreenShown = false;
-  /// How far the screen has gone, from 0 to 1.
-  float faded = 0;
-  std::weak_ptr<const void> hudHold;
+  /// Progress of the screen's fade-out, from 0 to 1.
+  float fadeProgress = 0;
+  /// The object that `ShowHUD` returns. Expires when nobody needs the HUD anymore.
+  std::weak_ptr<const void> hudLock;
 };
 
 }  // namespace Plotvane

@@ -9,9 +9,12 @@ namespace Plotvane {
 
 void MainMenuUI::SetButton(const std::string& name, std::function<void()> onClick, bool hasBadge) {
   auto* button = screen.Find<Ui::Button>("Btn" + name);
-  if (!button) return Log::Warning("Button Btn" + name + " not found");
+  if (!button) {
+    Log::Warning("Button Btn" + name + " not found");
+    return;
+  }
   button->SetActive(static_cast<bool>(onClick));
-  // A row without buttons would leave a gap.
+  // A row without visible buttons would leave a gap.
   Ui::Element& row = *button->Parent();
   row.SetActive(std::ranges::any_of(row.Children(), &Ui::Element::IsActive));
   if (!onClick) return;

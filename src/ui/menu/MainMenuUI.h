@@ -7,12 +7,13 @@
 
 namespace Plotvane {
 
-/// The list of all that the menus offer.
+/// The main menu: buttons for the other screens and for links.
 class MainMenuUI {
  public:
   explicit MainMenuUI(Ui::Element& screen) : screen(screen) {}
 
-  /// The button "BtnNAME" of the layout; without an action it is not shown.
+  /// Sets the action of the button that the layout calls "Btn" + `name`. The button is hidden if `onClick` is
+  /// empty.
   void SetButton(const std::string& name, std::function<void()> onClick, bool hasBadge = false);
 
  private:

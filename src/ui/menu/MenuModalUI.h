@@ -11,39 +11,45 @@
 
 namespace Plotvane {
 
-/// The dialogs of the menus. Each is shown when its task starts, and the task ends with the player's answer;
-/// with the harmless one when all dialogs are closed.
+/// The dialogs of the menus. Each function returns a task that shows a dialog when it starts, and ends with
+/// the player's answer. If the program closes the dialog, the result is the same as if the player had
+/// refused.
 class MenuModalUI : public ModalUI {
  public:
-  /// A layer of its own above all that `parent` holds. Null and a message when the layout can't be read.
+  /// Adds a layer for the dialogs above the current children of `parent`. Returns null and sets `error` if
+  /// the layout can't be read.
   static std::unique_ptr<MenuModalUI> Create(Ui::Canvas& canvas, Ui::Element& parent, LocalizedText& texts,
                                              Scheduler& scheduler, std::string& error);
 
   Task<> ShowMessage(std::string caption, std::string message);
+  /// Returns whether the player has confirmed.
   Task<bool> ShowConfirm(std::string caption, std::string message);
-  /// The same for a yes that can't be taken back: it is never the answer of somebody in a hurry.
+  /// Like `ShowConfirm`, for actions that can't be undone. The Enter key activates "no" instead of "yes".
   Task<bool> ShowWarning(std::string caption, std::string message);
-  /// One of the options, of which `chosen` is marked at first; none when the dialog was closed.
+  /// Returns the option that the player has selected. Without a value if the dialog was closed. `chosen` is
+  /// selected at first. `closable`: whether the player can close the dialog without an answer.
   Task<std::optional<std::string>> ShowList(std::string message, std::vector<std::string> options,
                                             std::string chosen, bool closable);
-  /// Letters and digits, `limit` at most; none when the dialog was closed.
+  /// Asks for a name of at most `limit` letters and digits. `text` is the current name. Without a value if
+  /// the dialog was closed.
   Task<std::optional<std::string>> ShowNameInput(std::string message, std::string text, int limit,
                                                  bool closable);
   Task<> ShowLoginBonus(int rubies);
   Task<> ShowEpisodeBonus(int rubies);
-  /// Whether the player wants to get more. An empty message says only that there are too few.
+  // These return whether the player wants to get more. An empty `message` is replaced by a general one.
   Task<bool> ShowNotEnoughRuby(std::string message);
   Task<bool> ShowNotEnoughTicket(std::string message);
-  /// The number of stars; 0 for none.
+  /// Returns the number of stars that the player has given, or 0 if the dialog was closed.
   Task<int> ShowReview();
-  /// Whether the player follows the picture.
+  /// Returns whether the player wants to follow the ad's link.
   Task<bool> ShowAd(TexturePtr picture);
 
  private:
   MenuModalUI(Ui::Element& layer, LocalizedText& texts, Scheduler& scheduler)
       : ModalUI(layer), texts(texts), scheduler(scheduler) {}
 
-  Task<bool> AskForOk(Dialog dialog);
+  /// Shows a dialog and returns whether the player has closed it with its "ok" button.
+  Task<bool> WaitForOk(Dialog dialog);
   Task<> ShowPrize(std::string caption, std::string message);
 
   LocalizedText& texts;

@@ -15,15 +15,17 @@
 
 namespace Plotvane {
 
-/// The menus that lie over the story: one screen at a time, the buttons that lead to them, the player's
-/// balances, and dialogs above all of it. It decides what closing and the back key do, and knows no game
+/// The user interface over the story: the buttons that open menus, the player's balances of rubies and
+/// tickets, the menu screens and their dialogs. One menu screen is shown at a time.
+///
+/// This class handles the navigation between the screens and the back key. The caller fills the screens with
 /// data.
 class MenuUI {
  public:
   enum class Screen { Main, Shop, Seasons, GameSettings, UserSettings, GeneralSettings };
 
-  /// Null and a message when the layout can't be read or lacks something. Its layers lie above those that the
-  /// canvas has already.
+  /// Adds the menus above the current layers of the canvas. Returns null and sets `error` if the layout is
+  /// invalid or lacks an element.
   static std::unique_ptr<MenuUI> Create(Ui::Canvas& canvas, LocalizedText& texts, Scheduler& scheduler,
                                         const Clock& clock, std::string& error);
   ~MenuUI();
@@ -38,31 +40,35 @@ class MenuUI {
   /// Layer for mini-games, above the menus and below their dialogs.
   Ui::Element& MinigameLayer() { return *games; }
 
-  /// The settings lead back to the main menu, wherever they were opened.
+  /// The settings always have a "back" button to the main menu. The shop and the seasons have one only if
+  /// they were opened from there.
   void Show(Screen screen);
   void ShowShop(ShopUI::Tab tab);
-  /// A list that can't be closed counts as no open menu.
+  /// `closable`: whether the player can close the list without selecting a season. If not, the list doesn't
+  /// count as an open menu.
   void ShowSeasonSelection(bool closable);
   void CloseMenu(bool byPlayer);
-  /// Also while a closed menu still knows the way back to the main menu.
+  /// Stays true after `CloseMenu` if the closed screen had a "back" button. The back key then opens the main
+  /// menu.
   bool IsMenuOpen() const;
 
   void SetVisible(bool visible) { root->SetActive(visible); }
-  /// The buttons and balances over the story.
+  /// Shows or hides the buttons and balances over the story.
   void SetButtonsVisible(bool visible);
-  // Balances that stay in sight outside of the shop.
+  // Whether a balance is shown outside of the shop.
   void SetRubyHeaderVisible(bool visible);
   void SetTicketHeaderVisible(bool visible);
   bool IsHeaderKeptVisible() const { return rubyHeaderVisible || ticketHeaderVisible; }
 
   std::function<void()> onMenuOpened;
-  /// Only when a menu was open.
+  /// Called by `CloseMenu` if a menu was open.
   std::function<void(bool byPlayer)> onMenuClosed;
-  /// The player wants to leave, and has confirmed it.
+  /// Called when the player has confirmed to leave the application.
   std::function<void()> onExit;
-  /// The back key while no menu is open. True takes it.
+  /// Called for the back key while no menu is open. If it returns false, the player is asked whether to leave
+  /// the application.
   std::function<bool()> onBack;
-  /// The player has tapped on a button that leads to the shop.
+  /// Called when the player has tapped a balance. The argument is the shop's tab for it.
   std::function<void(ShopUI::Tab)> onShopRequested;
   /// Called with the short name of the current screen, for crash reports. Empty if all menus are closed.
   std::function<void(std::string_view)> onScreenChanged;
@@ -70,15 +76,19 @@ class MenuUI {
  private:
   MenuUI(std::shared_ptr<Ui::Element> root, LocalizedText& texts, Scheduler& scheduler)
       : root(std::move(root)), texts(texts), scheduler(scheduler) {}
+  /// Finds the elements of the layout and sets their handlers. Returns an error message, or an empty text.
   std::string Bind(Ui::Canvas& canvas, const Clock& clock);
+  std::string BindNavigationButtons(Ui::Element& screen);
 
   Ui::Element& LayerOf(Screen screen) const;
-  void Open(Screen screen, bool leadsBack, bool closable);
+  /// `hasBackButton`: whether the screen leads back to the main menu.
+  void Open(Screen screen, bool hasBackButton, bool closable);
   void HideScreens();
   void UpdateHeader();
-  void Close();
-  bool OnBackKey();
-  Task<> AskToLeave();
+  /// Returns to the main menu if the screen leads there, otherwise to the story.
+  void GoBack();
+  void HandleBackKey();
+  Task<> ConfirmExit();
 
   const std::shared_ptr<Ui::Element> root;
   LocalizedText& texts;
@@ -93,8 +103,9 @@ class MenuUI {
   Ui::Element *screens = nullptr, *backdrop = nullptr, *buttons = nullptr, *offers = nullptr,
               *games = nullptr;
 
-  std::optional<Screen> shown;
+  std::optional<Screen> currentScreen;
   bool isClosable = false;
+  /// Whether `GoBack` opens the main menu.
   bool returnToMainMenu = false;
   bool rubyHeaderVisible = false, ticketHeaderVisible = false;
 };

@@ -12,15 +12,15 @@ SeasonSelectionUI::SeasonSelectionUI(Ui::Element& screen, std::string& missing) 
   missing += Ui::Binder(screen)
                  .Bind("seasonList", scroll)
                  .Bind("seasonContent", content)
-                 .Bind("season", item)
+                 .Bind("season", tileTemplate)
                  .Missing();
 }
 
 void SeasonSelectionUI::SetSeasons(const std::vector<Season>& seasons) {
   content->RemoveChildren();
-  items.clear();
+  tiles.clear();
   for (const Season& season : seasons) {
-    Ui::Element& tile = content->Add(item->Copy());
+    Ui::Element& tile = content->Add(tileTemplate->Copy());
     tile.SetActive(true);
     tile.Find("titlePlate")->SetActive(!season.title.empty());
     tile.Find<Ui::Text>("title")->SetText(NonBreakingText::Apply(season.title));
@@ -28,7 +28,7 @@ void SeasonSelectionUI::SetSeasons(const std::vector<Season>& seasons) {
     dynamic_cast<Ui::Button&>(tile).onClick = [this, id = season.id, onClick = season.onClick] {
       if (onClick && selectedId != id) onClick();
     };
-    items.push_back({season.id, &tile});
+    tiles.push_back({season.id, &tile});
   }
   ScrollToTop();
   SelectSeason(selectedId);
@@ -36,7 +36,7 @@ void SeasonSelectionUI::SetSeasons(const std::vector<Season>& seasons) {
 
 void SeasonSelectionUI::SelectSeason(std::optional<std::string> id) {
   selectedId = std::move(id);
-  for (const Item& each : items) each.tile->Find("selection")->SetActive(each.id == selectedId);
+  for (const Tile& tile : tiles) tile.element->Find("selection")->SetActive(tile.seasonId == selectedId);
 }
 
 }  // namespace Plotvane

@@ -10,33 +10,34 @@
 
 namespace Plotvane {
 
-/// The seasons of the story, each with its picture; the one that is being read is marked.
+/// The list of the story's seasons, each with a title and an image. The current season is highlighted.
 class SeasonSelectionUI {
  public:
   struct Season {
     std::string id;
     std::string title;
     TexturePtr image;
-    /// Runs at a tap, unless the season is the marked one.
+    /// Called when the player taps the season, unless it is the current one.
     std::function<void()> onClick;
   };
 
+  /// If the layout lacks an element, appends a message to `missing`.
   SeasonSelectionUI(Ui::Element& screen, std::string& missing);
 
   void SetSeasons(const std::vector<Season>& seasons);
-  /// The mark stays over a new list; taps leave it where it is.
+  /// Sets the season to highlight. It stays the same when the list is replaced or a season is tapped.
   void SelectSeason(std::optional<std::string> id);
   void ScrollToTop() { scroll->ScrollTo(0); }
 
  private:
-  struct Item {
-    std::string id;
-    Ui::Element* tile;
+  struct Tile {
+    std::string seasonId;
+    Ui::Element* element;
   };
 
   Ui::ScrollView* scroll = nullptr;
-  Ui::Element *content = nullptr, *item = nullptr;
-  std::vector<Item> items;
+  Ui::Element *content = nullptr, *tileTemplate = nullptr;
+  std::vector<Tile> tiles;
   std::optional<std::string> selectedId;
 };
 

@@ -8,55 +8,55 @@
 namespace Plotvane {
 namespace {
 
-/// The last second of it the note fades.
-constexpr float PopupSeconds = 1.5f;
+/// How long the confirmation after copying the user id is visible. It fades out during the last second.
+constexpr float CopiedNoteSeconds = 1.5f;
 
 }  // namespace
 
 SettingsUI::SettingsUI(Ui::Element& screen, std::string& missing) {
   missing += Ui::Binder(screen)
-                 .Bind("gameSettings", gamePart)
-                 .Bind("userSettings", userPart)
+                 .Bind("gameSettings", gameSection)
+                 .Bind("userSettings", userSection)
                  .Bind("gameSettingsTitle", gameTitle)
                  .Bind("userSettingsTitle", userTitle)
-                 .Bind("generalSettingsTitle", bothTitle)
+                 .Bind("generalSettingsTitle", generalTitle)
                  .Bind("SliderMainVolume", sliders[0])
                  .Bind("SliderTextBackgroundAlpha", sliders[1])
                  .Bind("SliderAutoModeSpeed", sliders[2])
                  .Bind("textAnimation", textAnimation)
                  .Bind("BtnChangeName", changeName)
                  .Bind("BtnLanguage", language)
-                 .Bind("BtnProfile", profile)
+                 .Bind("BtnProfile", copyUserId)
                  .Bind("userId", userIdText)
-                 .Bind("copied", popup)
+                 .Bind("copied", copiedNote)
                  .Missing();
   if (!missing.empty()) return;
-  profile->onClick = [this] { CopyUserId(); };
-  popup->onFrame = [this](float seconds) {
-    popupTime -= seconds;
-    popup->transform.opacity = std::clamp(popupTime, 0.0f, 1.0f);
-    if (popupTime <= 0) popup->SetActive(false);
+  copyUserId->onClick = [this] { CopyUserId(); };
+  copiedNote->onFrame = [this](float seconds) {
+    copiedNoteSecondsLeft -= seconds;
+    copiedNote->transform.opacity = std::clamp(copiedNoteSecondsLeft, 0.0f, 1.0f);
+    if (copiedNoteSecondsLeft <= 0) copiedNote->SetActive(false);
   };
-  popup->SetActive(false);
+  copiedNote->SetActive(false);
 }
 
-void SettingsUI::ShowParts(bool game, bool user) {
-  gamePart->SetActive(game);
-  userPart->SetActive(user);
-  gameTitle->SetActive(!user);
-  userTitle->SetActive(!game);
-  bothTitle->SetActive(game && user);
+void SettingsUI::ShowSections(bool hasGameSettings, bool hasUserSettings) {
+  gameSection->SetActive(hasGameSettings);
+  userSection->SetActive(hasUserSettings);
+  gameTitle->SetActive(!hasUserSettings);
+  userTitle->SetActive(!hasGameSettings);
+  generalTitle->SetActive(hasGameSettings && hasUserSettings);
 }
 
 void SettingsUI::SetSlider(SliderID id, float value, std::function<void(float)> onChange) {
   Ui::Slider& slider = *sliders[static_cast<std::size_t>(id)];
-  slider.onChange = {};
+  slider.onChange = {};  // `SetValue` would call it.
   slider.SetValue(value);
   slider.onChange = std::move(onChange);
 }
 
 void SettingsUI::SetTextAnimation(bool value, std::function<void(bool)> onChange) {
-  textAnimation->onChange = {};
+  textAnimation->onChange = {};  // `SetOn` would call it.
   textAnimation->SetOn(value);
   textAnimation->onChange = std::move(onChange);
 }
@@ -67,11 +67,11 @@ void SettingsUI::SetUserId(const std::string& id) {
 }
 
 void SettingsUI::CopyUserId() {
-  const Ui::Canvas* canvas = profile->GetCanvas();
+  const Ui::Canvas* canvas = copyUserId->GetCanvas();
   if (canvas && canvas->copyText) canvas->copyText(userId);
-  popupTime = PopupSeconds;
-  popup->transform.opacity = 1;
-  popup->SetActive(true);
+  copiedNoteSecondsLeft = CopiedNoteSeconds;
+  copiedNote->transform.opacity = 1;
+  copiedNote->SetActive(true);
 }
 
 }  // namespace Plotvane

@@ -10,33 +10,38 @@
 
 namespace Plotvane {
 
-/// How the player reads, and who the player is: two parts of one screen that are shown alone or together.
+/// The settings screen. It has two sections, which can be shown alone or together: game settings such as the
+/// volume, and user settings such as the player's name.
 class SettingsUI {
  public:
+  /// If the layout lacks an element, appends a message to `missing`.
   SettingsUI(Ui::Element& screen, std::string& missing);
 
-  void ShowParts(bool game, bool user);
+  void ShowSections(bool hasGameSettings, bool hasUserSettings);
 
   enum class SliderID { MainVolume, TextBackgroundAlpha, AutoModeSpeed };
-  /// `onChange` hears of the player's changes alone.
+  // `onChange` is called when the player changes the setting, but not for the `value` that is set here.
   void SetSlider(SliderID id, float value, std::function<void(float)> onChange);
   void SetTextAnimation(bool value, std::function<void(bool)> onChange);
 
-  /// A tap on it copies it, and a note says so for a moment.
+  /// The player can copy the id by tapping it.
   void SetUserId(const std::string& id);
+  /// Copies the id to the clipboard and shows a short confirmation.
   void CopyUserId();
   void SetNameButton(std::function<void()> onClick) { changeName->onClick = std::move(onClick); }
   void SetLanguageButton(std::function<void()> onClick) { language->onClick = std::move(onClick); }
 
  private:
-  Ui::Element *gamePart = nullptr, *userPart = nullptr, *gameTitle = nullptr, *userTitle = nullptr,
-              *bothTitle = nullptr, *popup = nullptr;
+  Ui::Element *gameSection = nullptr, *userSection = nullptr;
+  Ui::Element *gameTitle = nullptr, *userTitle = nullptr, *generalTitle = nullptr;
+  Ui::Element* copiedNote = nullptr;
+  /// In the order of `SliderID`.
   Ui::Slider* sliders[3] = {};
   Ui::Toggle* textAnimation = nullptr;
-  Ui::Button *changeName = nullptr, *language = nullptr, *profile = nullptr;
+  Ui::Button *changeName = nullptr, *language = nullptr, *copyUserId = nullptr;
   Ui::Text* userIdText = nullptr;
   std::string userId;
-  float popupTime = 0;
+  float copiedNoteSecondsLeft = 0;
 };
 
 }  // namespace Plotvane

@@ -5,25 +5,25 @@
 namespace Plotvane {
 
 ShopHeaderUI::ShopHeaderUI(Ui::Element& root, const Clock& clock, std::string& missing) {
-  Ui::Text* label = nullptr;
+  Ui::Text* countdownLabel = nullptr;
   missing += Ui::Binder(root)
-                 .Bind("rubies", rubyRect)
-                 .Bind("tickets", ticketRect)
-                 .Bind("rubyCount", ruby)
-                 .Bind("ticketCount", ticket)
-                 .Bind("ticketTimer", label)
+                 .Bind("rubies", rubies)
+                 .Bind("tickets", tickets)
+                 .Bind("rubyCount", rubyCount)
+                 .Bind("ticketCount", ticketCount)
+                 .Bind("ticketTimer", countdownLabel)
                  .OnClick("rubies", [this] { onRubies(); })
                  .OnClick("tickets", [this] { onTickets(); })
                  .Missing();
   if (!missing.empty()) return;
-  counter.emplace(*label, clock);
-  ticketRect->onFrame = [this](float) { counter->UpdateTimer(); };
+  countdown.emplace(*countdownLabel, clock);
+  tickets->onFrame = [this](float) { countdown->UpdateTimer(); };
   SetVisible(false, false);
 }
 
-void ShopHeaderUI::SetVisible(bool ruby, bool ticket) {
-  rubyRect->SetActive(ruby);
-  ticketRect->SetActive(ticket);
+void ShopHeaderUI::SetVisible(bool rubiesVisible, bool ticketsVisible) {
+  rubies->SetActive(rubiesVisible);
+  tickets->SetActive(ticketsVisible);
 }
 
 }  // namespace Plotvane

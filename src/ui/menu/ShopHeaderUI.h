@@ -7,22 +7,25 @@
 
 namespace Plotvane {
 
-/// The player's rubies and tickets, with the time to the next ticket. A tap on either asks for more of it.
+/// Shows how many rubies and tickets the player has, and the time until the next ticket.
 class ShopHeaderUI {
  public:
+  /// If the layout lacks an element, appends a message to `missing`.
   ShopHeaderUI(Ui::Element& root, const Clock& clock, std::string& missing);
 
-  void SetVisible(bool ruby, bool ticket);
-  void SetRubies(int count) { ruby->SetText(std::to_string(count)); }
-  void SetTickets(int count) { ticket->SetText(std::to_string(count)); }
-  void SetTicketTimer(int seconds) { counter->StartCountdown(seconds); }
+  void SetVisible(bool rubiesVisible, bool ticketsVisible);
+  void SetRubies(int count) { rubyCount->SetText(std::to_string(count)); }
+  void SetTickets(int count) { ticketCount->SetText(std::to_string(count)); }
+  /// Shows the time until the next ticket.
+  void SetTicketTimer(int seconds) { countdown->StartCountdown(seconds); }
 
+  /// Called when the player taps the balance.
   std::function<void()> onRubies, onTickets;
 
  private:
-  Ui::Element *rubyRect = nullptr, *ticketRect = nullptr;
-  Ui::Text *ruby = nullptr, *ticket = nullptr;
-  std::optional<CountdownLabelUI> counter;
+  Ui::Element *rubies = nullptr, *tickets = nullptr;
+  Ui::Text *rubyCount = nullptr, *ticketCount = nullptr;
+  std::optional<CountdownLabelUI> countdown;
 };
 
 }  // namespace Plotvane

@@ -10,7 +10,7 @@
 namespace Plotvane {
 namespace {
 
-TexturePtr PictureAt(const Ui::Element& icons, std::size_t index) {
+TexturePtr TextureAt(const Ui::Element& icons, std::size_t index) {
   return dynamic_cast<const Ui::ImageView&>(*icons.Children()[index]).GetTexture();
 }
 
@@ -23,7 +23,7 @@ ShopUI::ShopUI(Ui::Element& screen, std::string& missing) {
                  .Bind("exchangeTab", tabs[2])
                  .Bind("shopList", scroll)
                  .Bind("shopContent", content)
-                 .Bind("shopItem", item)
+                 .Bind("shopItem", tileTemplate)
                  .Bind("hotDeal", hotDeal)
                  .Bind("earnPoints", earnPoints)
                  .Bind("points", points)
@@ -55,11 +55,12 @@ void ShopUI::SelectTab(Tab tab) {
 }
 
 const ShopUI::Product* ShopUI::FindHotDeal(const std::vector<Product>& products, Tab tab) {
-  const Product* found = nullptr;
+  const Product* result = nullptr;
   for (const Product& product : products) {
-    if (product.tab == tab && (!found || product.hotDeal)) found = &product;
+    if (product.tab != tab) continue;
+    if (!result || product.hotDeal) result = &product;
   }
-  return found;
+  return result;
 }
 
 void ShopUI::UpdateProducts() {
@@ -72,25 +73,31 @@ void ShopUI::UpdateProducts() {
   int rubyTiles = 0, ticketTiles = 0;
   for (const Product& product : *products) {
     if (product.tab != currentTab) continue;
-    Ui::Element& tile = content->Add(item->Copy());
+    Ui::Element& tile = content->Add(tileTemplate->Copy());
     tile.SetActive(true);
-    Fill(tile, product, product.isTicket ? ticketTiles++ : rubyTiles++);
+    int& iconIndex = product.isTicket ? ticketTiles : rubyTiles;
+    FillTile(tile, product, iconIndex);
+    ++iconIndex;
   }
-  const Product* best = isExchange ? nullptr : FindHotDeal(*products, currentTab);
-  if (!best) return;
-  hotDeal->SetActive(true);
-  Fill(*hotDeal, *best, std::numeric_limits<int>::max());
+
+  if (isExchange) return;
+  if (const Product* product = FindHotDeal(*products, currentTab)) {
+    hotDeal->SetActive(true);
+    constexpr int LastIcon = std::numeric_limits<int>::max();
+    FillTile(*hotDeal, *product, LastIcon);
+  }
 }
 
-void ShopUI::Fill(Ui::Element& tile, const Product& product, int index) {
+void ShopUI::FillTile(Ui::Element& tile, const Product& product, int iconIndex) {
   const Ui::Element& icons = product.isTicket ? *ticketIcons : *rubyIcons;
-  const auto last = static_cast<int>(icons.Children().size()) - 1;
-  tile.Find<Ui::ImageView>("icon")->SetTexture(
-      PictureAt(icons, static_cast<std::size_t>(std::min(index, last))));
-  if (auto* const paidWith = tile.Find<Ui::ImageView>("paidWith")) {
-    paidWith->SetActive(product.paidWith.has_value());
+  const auto lastIcon = static_cast<int>(icons.Children().size()) - 1;
+  const auto icon = static_cast<std::size_t>(std::min(iconIndex, lastIcon));
+  tile.Find<Ui::ImageView>("icon")->SetTexture(TextureAt(icons, icon));
+  // The tile of the hot deal has no icon for the currency: it is always sold for money.
+  if (auto* const currencyIcon = tile.Find<Ui::ImageView>("paidWith")) {
+    currencyIcon->SetActive(product.paidWith.has_value());
     if (product.paidWith)
-      paidWith->SetTexture(PictureAt(*currencyIcons, static_cast<std::size_t>(*product.paidWith)));
+      currencyIcon->SetTexture(TextureAt(*currencyIcons, static_cast<std::size_t>(*product.paidWith)));
   }
   tile.Find<Ui::Text>("amount")->SetText("× " + std::to_string(product.amount));
   tile.Find<Ui::Text>("price")->SetText(NonBreakingText::Apply(product.priceText));

@@ -12,8 +12,8 @@
 
 namespace Plotvane {
 
-/// The shop: what can be had for money, and what can be exchanged. A tile only runs the action that came with
-/// it.
+/// The shop screen. Two tabs sell rubies and tickets for money. On the third, the player exchanges one of the
+/// currencies for another. A tile only calls its product's `onClick`: payments are up to the caller.
 class ShopUI {
  public:
   enum class Tab { Rubies, Tickets, Exchange };
@@ -21,40 +21,47 @@ class ShopUI {
 
   struct Product {
     Tab tab = Tab::Rubies;
-    /// Gives tickets, otherwise rubies.
+    /// Whether the product consists of tickets or of rubies.
     bool isTicket = false;
     std::string priceText;
-    /// What is given for it; none for money.
+    /// The currency of the price. Without a value: money.
     std::optional<Currency> paidWith;
     int amount = 0;
-    /// Shown large above the others.
+    /// Whether to show the product in a large tile above the others. See `FindHotDeal`.
     bool hotDeal = false;
     std::function<void()> onClick;
   };
 
+  /// If the layout lacks an element, appends a message to `missing`.
   ShopUI(Ui::Element& screen, std::string& missing);
 
+  /// Without a value, all tabs are empty.
   void SetProducts(std::optional<std::vector<Product>> list);
   void SelectTab(Tab tab);
   Tab CurrentTab() const { return currentTab; }
   void SetPoints(int points) { this->points->SetText(std::to_string(points)); }
 
+  /// Called after a tab has been selected, by the player or by `SelectTab`.
   std::function<void(Tab)> onTab;
   std::function<void()> onEarnPoints;
 
-  /// The last product of the tab that is marked as a hot deal, otherwise its first; null when it has none.
+  /// Returns the last product of the tab that is marked as a hot deal. If none is marked, returns the tab's
+  /// first product, or null if the tab is empty.
   static const Product* FindHotDeal(const std::vector<Product>& products, Tab tab);
 
  private:
   void UpdateProducts();
-  void Fill(Ui::Element& tile, const Product& product, int index);
+  /// `iconIndex`: index of the product's icon. Later icons show more rubies or tickets. If there are too few
+  /// icons, the last one is used.
+  void FillTile(Ui::Element& tile, const Product& product, int iconIndex);
 
   std::optional<std::vector<Product>> products;
   Tab currentTab = Tab::Rubies;
 
+  /// In the order of `Tab`.
   std::array<Ui::Toggle*, 3> tabs{};
   Ui::ScrollView* scroll = nullptr;
-  Ui::Element *content = nullptr, *item = nullptr, *hotDeal = nullptr, *earnPoints = nullptr,
+  Ui::Element *content = nullptr, *tileTemplate = nullptr, *hotDeal = nullptr, *earnPoints = nullptr,
               *rubyIcons = nullptr, *ticketIcons = nullptr, *currencyIcons = nullptr;
   Ui::Text* points = nullptr;
 };

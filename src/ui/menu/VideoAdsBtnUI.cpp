@@ -5,26 +5,27 @@
 namespace Plotvane {
 
 VideoAdsBtnUI::VideoAdsBtnUI(Ui::Button& button, const Clock& clock, std::string& missing) : button(button) {
-  Ui::Text* label = nullptr;
-  missing += Ui::Binder(button).Bind("on", on).Bind("off", off).Bind("videoTimer", label).Missing();
+  Ui::Text* countdownLabel = nullptr;
+  missing += Ui::Binder(button).Bind("on", on).Bind("off", off).Bind("videoTimer", countdownLabel).Missing();
   if (!missing.empty()) return;
-  counter.emplace(*label, clock);
+  countdown.emplace(*countdownLabel, clock);
   button.onFrame = [this](float) { Update(); };
   button.onClick = [this] {
-    if (counter->SecondsLeft() == 0 && onClick) onClick();
+    if (countdown->SecondsLeft() == 0 && onClick) onClick();
   };
   SetVisible(false);
 }
 
 void VideoAdsBtnUI::SetTimer(int seconds) {
-  counter->StartCountdown(seconds);
+  countdown->StartCountdown(seconds);
   Update();
 }
 
 void VideoAdsBtnUI::Update() {
-  counter->UpdateTimer();
-  on->SetActive(counter->SecondsLeft() == 0);
-  off->SetActive(!on->IsActive());
+  countdown->UpdateTimer();
+  const bool isAvailable = countdown->SecondsLeft() == 0;
+  on->SetActive(isAvailable);
+  off->SetActive(!isAvailable);
 }
 
 }  // namespace Plotvane

@@ -7,11 +7,14 @@
 
 namespace Plotvane {
 
-/// Offers a video, or shows how long the player has to wait for the next one.
+/// The button that starts a rewarded video ad. While no ad is available, it ignores taps and shows the
+/// remaining waiting time.
 class VideoAdsBtnUI {
  public:
+  /// If the layout lacks an element, appends a message to `missing`.
   VideoAdsBtnUI(Ui::Button& button, const Clock& clock, std::string& missing);
 
+  /// Sets the time until the player can watch the next ad.
   void SetTimer(int seconds);
   void SetVisible(bool visible) { button.SetActive(visible); }
 
@@ -21,8 +24,9 @@ class VideoAdsBtnUI {
   void Update();
 
   Ui::Button& button;
+  /// Contents of the button while an ad is available, and while none is.
   Ui::Element *on = nullptr, *off = nullptr;
-  std::optional<CountdownLabelUI> counter;
+  std::optional<CountdownLabelUI> countdown;
 };
 
 }  // namespace Plotvane

@@ -29,8 +29,8 @@ EffectView::Bundle EffectView::LoadBundle(Graphics& graphics, const std::string&
   return texture ? std::make_shared<ParticleBundle>(std::move(*data), *atlas, std::move(texture)) : nullptr;
 }
 
-EffectView::EffectView(Bundle played, const std::string& emitterName, Random& random)
-    : bundle(std::move(played)),
+EffectView::EffectView(Bundle effectBundle, const std::string& emitterName, Random& random)
+    : bundle(std::move(effectBundle)),
       emitter(bundle ? bundle->FindEmitter(emitterName) : nullptr),
       random(random) {
   name = emitterName;
@@ -46,16 +46,17 @@ void EffectView::Update(float seconds) {
 
 void EffectView::Paint(Ui::ElementPainter& painter) const {
   if (!effect) return;
-  const auto width = static_cast<float>(bundle->texture->Width());
-  const auto height = static_cast<float>(bundle->texture->Height());
+  const auto textureWidth = static_cast<float>(bundle->texture->Width());
+  const auto textureHeight = static_cast<float>(bundle->texture->Height());
   for (const Particle& particle : effect->particles) {
     const ParticleQuad quad(particle);
-    const Rect& frame = quad.frame;
-    const auto state =
-        painter.ScopedTransform(Affine::Placement(Area().Center() + quad.center, quad.angle, {1, 1}), 1);
-    painter.DrawTexture(
-        bundle->texture, {-quad.halfSize.x, -quad.halfSize.y, 2 * quad.halfSize.x, 2 * quad.halfSize.y},
-        {frame.x / width, frame.y / height, frame.width / width, frame.height / height}, 0, particle.color);
+    const Vec2 center = Area().Center() + quad.center;
+    const auto transformScope = painter.ScopedTransform(Affine::Placement(center, quad.angle, {1, 1}), 1);
+    const Rect area{-quad.halfSize.x, -quad.halfSize.y, 2 * quad.halfSize.x, 2 * quad.halfSize.y};
+    // The part of the texture that shows the particle: `quad.frame` in texture coordinates from 0 to 1.
+    const Rect crop{quad.frame.x / textureWidth, quad.frame.y / textureHeight,
+                    quad.frame.width / textureWidth, quad.frame.height / textureHeight};
+    painter.DrawTexture(bundle->texture, area, crop, 0, particle.color);
   }
 }
 

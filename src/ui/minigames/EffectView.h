@@ -10,19 +10,19 @@
 
 namespace Plotvane {
 
-/// A particle effect among the elements of a screen, around the middle of this one.
+/// A UI element that plays a particle effect around its center.
 class EffectView : public Ui::Element {
  public:
   using Bundle = std::shared_ptr<const Particles::ParticleBundle>;
 
-  /// One of the program's own bundles with the atlas beside it: NAME.json and NAME-atlas.json below
-  /// `assets/`. Null when it can't be read.
+  /// Loads effects that ship with the application: the files NAME.json and NAME-atlas.json below `assets/`.
+  /// Returns null if one of them or their texture can't be read.
   static Bundle LoadBundle(Graphics& graphics, const std::string& name);
 
-  /// Bears the name of the emitter that it plays.
-  EffectView(Bundle bundle, const std::string& emitter, Random& random);
+  /// `emitterName`: the bundle's emitter to play. It also becomes the name of the element.
+  EffectView(Bundle bundle, const std::string& emitterName, Random& random);
 
-  /// From its beginning.
+  /// Plays the effect from its beginning.
   void Start();
   void Stop() { effect.reset(); }
 

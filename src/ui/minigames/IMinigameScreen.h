@@ -6,24 +6,25 @@
 
 namespace Plotvane {
 
-/// A game beside the story. It asks its host for each play, and shows what the server has decided.
+/// The screen of a mini-game. The server decides whether the player wins; the game requests each result from
+/// its host and only displays it.
 class IMinigameScreen {
  public:
   struct PlayResult {
-    /// 0 for a lost play.
+    /// Points that the player has won. 0 if the player has lost.
     int points = 0;
-    /// The one that the game shows; may be empty.
+    /// Name of the symbol that the game shows for a win. If empty, the game selects one.
     std::string symbol;
   };
-  /// None when there was no play: the game rests again.
+  /// Passes the result to the game. Without a value: the request has failed, and the player can try again.
   using PostResult = std::function<void(std::optional<PlayResult>)>;
 
   struct Host {
-    /// The player starts a play. The answer is given once.
+    /// Called when the player starts a play. The host must call `postResult` once.
     std::function<void(PostResult postResult)> onRequestResult;
-    /// The player has seen the result.
+    /// Called when the player has seen the result and dismissed it.
     std::function<void()> onResult;
-    /// The game has closed.
+    /// Called when the game has closed.
     std::function<void()> onExit;
   };
 
@@ -31,11 +32,11 @@ class IMinigameScreen {
 
   virtual std::string Name() const = 0;
   virtual void StartGame(Host host) = 0;
-  /// The back key. The game closes, unless it is in the middle of a show.
+  /// Handles the back key: closes the game, unless an animation is running.
   virtual void Back() = 0;
-  /// Whether the player may play now.
+  /// Sets whether the player can start a play now.
   virtual void SetAvailable(bool available) = 0;
-  /// The player's balance.
+  /// Sets the player's balance to display.
   virtual void SetPoints(int points) = 0;
 };
 

@@ -1,20 +1,20 @@
 #include "ui/minigames/Jackpot.h"
 
 #include <algorithm>
-#include <cmath>
 #include <utility>
 
 #include "platform/ui/Layout.h"
 #include "ui/common/ScreenLayout.h"
+#include "ui/minigames/AnimationSequence.h"
 
 namespace Plotvane {
 namespace {
 
 constexpr float FadeSeconds = 0.5f;
-/// In turns per second.
-constexpr float SlowestSpin = 0.9f, FastestSpin = 1.1f;
+/// Each reel spins at a slightly different speed, in turns per second.
+constexpr float MinReelSpeed = 0.9f, MaxReelSpeed = 1.1f;
 
-/// Hears the finger as it comes down, as a machine's button does.
+/// Reacts when the finger touches the screen, not when it is lifted, so that the reels stop without a delay.
 class TapArea : public Ui::Element {
  public:
   explicit TapArea(std::function<void()> onTap) : onTap(std::move(onTap)) { isDefaultControl = true; }
@@ -27,13 +27,20 @@ class TapArea : public Ui::Element {
   const std::function<void()> onTap;
 };
 
-/// As large as the layer that the layout has for it.
+/// Adds an element that fills its parent. `index`: its position among the parent's children; by default it is
+/// on top.
 template <class T>
-std::shared_ptr<T> Put(Ui::Element& layer, std::shared_ptr<T> element, std::size_t index = SIZE_MAX) {
+std::shared_ptr<T> AddFilling(Ui::Element& parent, std::shared_ptr<T> element, std::size_t index = SIZE_MAX) {
   element->SetWidth(Ui::Length::Fill());
   element->SetHeight(Ui::Length::Fill());
-  layer.Add(element, index);
+  parent.Add(element, index);
   return element;
+}
+
+/// Binds the elements NAME0, NAME1 and so on.
+template <class Elements>
+void BindNumbered(Ui::Binder& binder, const std::string& name, Elements& elements) {
+  for (std::size_t i = 0; i < elements.size(); ++i) binder.Bind(name + std::to_string(i), elements[i]);
 }
 
 }  // namespace
@@ -43,7 +50,7 @@ std::unique_ptr<Jackpot> Jackpot::Create(Ui::Element& layer, const Environment& 
   std::unique_ptr<Jackpot> jackpot(new Jackpot(environment));
   jackpot->root = LoadScreenLayout(environment.canvas, environment.texts, "jackpot", error);
   if (!jackpot->root) return nullptr;
-  error = jackpot->Bind(environment);
+  error = jackpot->Initialize(environment.canvas.GetGraphics());
   if (!error.empty()) return nullptr;
   layer.Add(jackpot->root);
   return jackpot;
@@ -53,10 +60,26 @@ Jackpot::~Jackpot() {
   if (root) root->Remove();
 }
 
-std::string Jackpot::Bind(const Environment& environment) {
-  Ui::Element *play = nullptr, *coinPlace = nullptr, *starPlace = nullptr;
+// --- Setup
+
+std::string Jackpot::Initialize(Graphics& graphics) {
+  std::string error = BindElements();
+  if (error.empty()) error = CreateReels();
+  if (error.empty()) error = CreateEffects(graphics);
+  if (!error.empty()) return error;
+
+  for (std::size_t i = 0; i < glows.size(); ++i) glowColors[i] = glows[i]->color;
+  muteIconColor = muteIcon->color;
+  root->onFrame = [this](float seconds) { Tick(seconds); };
+  root->SetActive(false);
+  SetAvailable(false);
+  return "";
+}
+
+std::string Jackpot::BindElements() {
+  Ui::Element* playArea = nullptr;
   Ui::Binder binder(*root);
-  binder.Bind("play", play)
+  binder.Bind("play", playArea)
       .Bind("exit", exitButton)
       .Bind("available", availableText)
       .Bind("unavailable", unavailableText)
@@ -68,79 +91,82 @@ std::string Jackpot::Bind(const Environment& environment) {
       .Bind("chestClosed", chestClosed)
       .Bind("chestOpened", chestOpened)
       .Bind("winPoints", winPoints)
-      .Bind("coinPlace", coinPlace)
-      .Bind("starPlace", starPlace)
       .Bind("mute", muteButton)
       .Bind("unmute", unmuteButton)
       .Bind("muteIcon", muteIcon)
       .Bind("unmuteIcon", unmuteIcon)
-      .OnClick("exit", [this] { OnExit(); })
+      .OnClick("exit", [this] { Back(); })
       .OnClick("mute", [this] { SetSound(false); })
       .OnClick("unmute", [this] { SetSound(true); });
-  const auto bindAll = [&](const std::string& name, auto& elements) {
-    for (std::size_t i = 0; i < elements.size(); ++i) binder.Bind(name + std::to_string(i), elements[i]);
-  };
-  bindAll("glow", glows);
-  bindAll("lamps", lamps);
-  bindAll("knob", knobs);
-  if (std::string missing = binder.Missing(); !missing.empty()) return missing;
-  if (std::string missing = BuildReels(); !missing.empty()) return missing;
-
-  const auto bundle = EffectView::LoadBundle(environment.canvas.GetGraphics(), "jackpot/effects");
-  if (!bundle) return "The effects of the jackpot can't be read";
-  coins = Put(*coinPlace, std::make_shared<EffectView>(bundle, "coins", random));
-  stars = Put(*starPlace, std::make_shared<EffectView>(bundle, "stars", random));
-  Put(*play, std::make_shared<TapArea>([this] { OnInput(); }));
-  std::ranges::transform(glows, glowColors.begin(), &Ui::ImageView::color);
-  buttonColor = muteIcon->color;
-  root->onFrame = [this](float seconds) { Tick(seconds); };
-  root->SetActive(false);
-  SetAvailable(false);
-  return "";
+  BindNumbered(binder, "glow", glows);
+  BindNumbered(binder, "lamps", lamps);
+  BindNumbered(binder, "knob", knobs);
+  if (playArea) AddFilling(*playArea, std::make_shared<TapArea>([this] { HandleTap(); }));
+  return binder.Missing();
 }
 
-std::string Jackpot::BuildReels() {
-  Ui::Element* list = nullptr;
+std::string Jackpot::CreateReels() {
+  Ui::Element* symbolList = nullptr;
   std::array<Ui::Element*, ReelCount> windows{};
   Ui::Binder binder(*root);
-  binder.Bind("symbols", list);
-  for (std::size_t i = 0; i < windows.size(); ++i) binder.Bind("reel" + std::to_string(i), windows[i]);
+  binder.Bind("symbols", symbolList);
+  BindNumbered(binder, "reel", windows);
   if (std::string missing = binder.Missing(); !missing.empty()) return missing;
 
-  std::vector<TexturePtr> pictures;
-  for (const auto& child : list->Children()) {
-    const auto* picture = dynamic_cast<Ui::ImageView*>(child.get());
-    if (!picture || !picture->GetTexture()) continue;
-    symbolNames.push_back(picture->name);
-    pictures.push_back(picture->GetTexture());
+  std::vector<TexturePtr> textures;
+  for (const auto& child : symbolList->Children()) {
+    const auto* symbol = dynamic_cast<Ui::ImageView*>(child.get());
+    if (!symbol || !symbol->GetTexture()) continue;
+    symbolNames.push_back(symbol->name);
+    textures.push_back(symbol->GetTexture());
   }
-  // A lost play has to show different ones.
-  if (pictures.size() < 2) return "The jackpot has too few symbols";
+  // With a single symbol, `RandomSymbolExcept` would never end.
+  if (textures.size() < 2) return "The jackpot has too few symbols";
+
+  // The first child of a window is the drum behind the symbols, the second is the glass in front of them.
+  constexpr std::size_t BetweenDrumAndGlass = 1;
   for (std::size_t i = 0; i < reels.size(); ++i)
-    reels[i] = Put(*windows[i], std::make_shared<Reel>(pictures), 1);  // between drum and glass
+    reels[i] = AddFilling(*windows[i], std::make_shared<Reel>(textures), BetweenDrumAndGlass);
   return "";
 }
+
+std::string Jackpot::CreateEffects(Graphics& graphics) {
+  Ui::Element *coinArea = nullptr, *starArea = nullptr;
+  std::string missing = Ui::Binder(*root).Bind("coinPlace", coinArea).Bind("starPlace", starArea).Missing();
+  if (!missing.empty()) return missing;
+  const auto bundle = EffectView::LoadBundle(graphics, "jackpot/effects");
+  if (!bundle) return "The effects of the jackpot can't be read";
+  coins = AddFilling(*coinArea, std::make_shared<EffectView>(bundle, "coins", random));
+  stars = AddFilling(*starArea, std::make_shared<EffectView>(bundle, "stars", random));
+  return "";
+}
+
+// --- Opening and closing
 
 void Jackpot::StartGame(Host newHost) {
   host = std::move(newHost);
   root->SetActive(true);
   loseText->SetActive(false);
-  SetWinGameObjectsVisible(false);
-  fade->SetActive(true);
-  timeline.Reset();
-  timeline.AddLerp("", 0, FadeSeconds, [this](float k) { fade->transform.opacity = 1 - k; });
-  timeline.AddEvent("", timeline.GetEndSeconds(), [this](float) { fade->SetActive(false); });
+  SetWinSceneVisible(false);
   for (const auto& reel : reels) reel->Reset();
+
+  fade->SetActive(true);
+  AnimationSequence sequence(timeline);
+  sequence.Animate(FadeSeconds, Easing::Linear,
+                   [this](float progress) { fade->transform.opacity = 1 - progress; });
+  sequence.Call([this] { fade->SetActive(false); });
+
   sounds.Open();
   SetSound(sounds.IsOn());
 }
 
-void Jackpot::OnExit() {
-  if (timeline.GetRemaining() > 0) return;
+void Jackpot::Back() {
+  if (IsAnimating()) return;
   fade->SetActive(true);
-  timeline.Reset();
-  timeline.AddLerp("", 0, FadeSeconds, [this](float k) { fade->transform.opacity = k; });
-  timeline.AddEvent("", timeline.GetEndSeconds(), [this](float) {
+  AnimationSequence sequence(timeline);
+  sequence.Animate(FadeSeconds, Easing::Linear,
+                   [this](float progress) { fade->transform.opacity = progress; });
+  sequence.Call([this] {
     root->SetActive(false);
     sounds.Close();
     if (host.onExit) host.onExit();
@@ -165,93 +191,121 @@ void Jackpot::SetSound(bool on) {
 
 void Jackpot::Tick(float seconds) {
   time += seconds;
-  const float pulse = 0.9f + 0.1f * std::sin(1.5f * time);
-  availableText->transform.scale = {pulse, pulse};
-  const float beat = 1 + 0.2f * std::abs(std::sin(5 * time));
-  for (Ui::Element* knob : knobs) knob->transform.scale = {beat, beat};
+  PulseControls();
   timeline.Tick(seconds);
-  if (phase == Phase::LastReelStopping) UpdatePhase();
+  if (phase == Phase::LastReelStopping) ShowResultWhenStopped();
   leverTimeline.Tick(seconds);
-  Rotate(seconds);
+  RotateGlows(seconds);
   BlinkLamps();
   for (const auto& reel : reels) reel->Tick(seconds);
 }
 
+// --- A play
+
 void Jackpot::SetPhase(Phase next) {
   phase = next;
-  const int stoppable = static_cast<int>(phase) - static_cast<int>(Phase::Spinning);
-  for (int i = 0; i < ReelCount; ++i) knobs[static_cast<std::size_t>(i)]->SetActive(i == stoppable);
+  knobs[0]->SetActive(phase == Phase::Spinning);
+  knobs[1]->SetActive(phase == Phase::FirstReelStopped);
+  knobs[2]->SetActive(phase == Phase::SecondReelStopped);
 }
 
-void Jackpot::UpdatePhase() {
-  if (timeline.GetRemaining() > 0) return;
+void Jackpot::HandleTap() {
+  if (IsAnimating()) return;
   switch (phase) {
     case Phase::Idle:
-      if (available && host.onRequestResult && host.onResult) Request();
-      return;
+      if (available && host.onRequestResult && host.onResult) RequestPlay();
+      break;
     case Phase::WaitingForResult:
-      return;
+      break;
     case Phase::Spinning:
-      RollSlot(0);
-      return SetPhase(Phase::FirstReelStopped);
+      StopReel(0);
+      SetPhase(Phase::FirstReelStopped);
+      break;
     case Phase::FirstReelStopped:
-      RollSlot(1);
-      return SetPhase(Phase::SecondReelStopped);
+      StopReel(1);
+      SetPhase(Phase::SecondReelStopped);
+      break;
     case Phase::SecondReelStopped:
-      RollSlot(2);
-      return SetPhase(Phase::LastReelStopping);
+      StopReel(2);
+      SetPhase(Phase::LastReelStopping);
+      break;
     case Phase::LastReelStopping:
-      if (reels.back()->IsRolling()) return;
-      SetPhase(Phase::ShowingResult);
-      return play.points > 0 ? WinFX() : LostFX();
+      ShowResultWhenStopped();
+      break;
     case Phase::ShowingResult:
-      Rest();
-      loseText->SetActive(false);
-      SetWinGameObjectsVisible(false);
-      if (host.onResult) host.onResult();
+      DismissResult();
+      break;
   }
 }
 
-void Jackpot::Request() {
+void Jackpot::RequestPlay() {
   sounds.PlaySFX("click003");
   PullLever();
   SetPhase(Phase::WaitingForResult);
   exitButton->SetActive(false);
   availableText->SetActive(false);
-  host.onRequestResult([this](const std::optional<PlayResult>& result) { TakeResult(result); });
+  host.onRequestResult([this](const std::optional<PlayResult>& result) { HandlePlayResult(result); });
 }
 
-void Jackpot::TakeResult(const std::optional<PlayResult>& result) {
+void Jackpot::HandlePlayResult(const std::optional<PlayResult>& result) {
   if (phase != Phase::WaitingForResult) return;
-  if (!result) return Rest();
-  play = *result;
+  if (!result) {
+    ReturnToIdle();
+    return;
+  }
+  currentResult = *result;
   SetPhase(Phase::Spinning);
-  for (const auto& reel : reels) reel->Spin(random.Between(SlowestSpin, FastestSpin));
+  for (const auto& reel : reels) reel->Spin(random.Between(MinReelSpeed, MaxReelSpeed));
 }
 
-void Jackpot::Rest() {
+void Jackpot::StopReel(int index) {
+  sounds.PlaySFX("click001");
+  Reel& reel = *reels[static_cast<std::size_t>(index)];
+  reel.RollTo(ChooseSymbol(index), [this] { sounds.PlaySFX("click002"); });
+}
+
+int Jackpot::ChooseSymbol(int reelIndex) {
+  const int previousSymbol = reelIndex > 0 ? GetReel(reelIndex - 1).Target() : Reel::NoTarget;
+  const bool isWon = currentResult.points > 0;
+  // After a loss, neighboring reels show different symbols.
+  if (!isWon) return RandomSymbolExcept(previousSymbol);
+
+  // After a win, all reels show the same symbol: the one that the server has named, or else a random one.
+  const auto named = std::ranges::find(symbolNames, currentResult.symbol);
+  if (named != symbolNames.end()) return static_cast<int>(named - symbolNames.begin());
+  if (previousSymbol != Reel::NoTarget) return previousSymbol;
+  // This is the first reel, or the previous ones were reset because the game was closed and opened again.
+  return RandomSymbolExcept(Reel::NoTarget);
+}
+
+int Jackpot::RandomSymbolExcept(int excluded) {
+  const auto count = static_cast<int>(symbolNames.size());
+  int symbol = random.NextInt(0, count);
+  while (symbol == excluded) symbol = random.NextInt(0, count);
+  return symbol;
+}
+
+void Jackpot::ShowResultWhenStopped() {
+  if (IsAnimating() || reels.back()->IsRolling()) return;
+  SetPhase(Phase::ShowingResult);
+  if (currentResult.points > 0) {
+    PlayWinAnimation();
+  } else {
+    PlayLossAnimation();
+  }
+}
+
+void Jackpot::DismissResult() {
+  ReturnToIdle();
+  loseText->SetActive(false);
+  SetWinSceneVisible(false);
+  if (host.onResult) host.onResult();
+}
+
+void Jackpot::ReturnToIdle() {
   SetPhase(Phase::Idle);
   exitButton->SetActive(true);
   availableText->SetActive(available);
-}
-
-void Jackpot::RollSlot(int index) {
-  sounds.PlaySFX("click001");
-  reels[static_cast<std::size_t>(index)]->RollTo(ChooseSymbol(index), [this] { sounds.PlaySFX("click002"); });
-}
-
-int Jackpot::ChooseSymbol(int index) {
-  const int previous = index > 0 ? GetReel(index - 1).Target() : -1;
-  const auto count = static_cast<int>(symbolNames.size());
-  const auto any = [&] {
-    int symbol = previous;
-    while (symbol == previous) symbol = random.NextInt(0, count);
-    return symbol;
-  };
-  if (play.points < 1) return any();
-  const auto named = std::ranges::find(symbolNames, play.symbol);
-  if (named != symbolNames.end()) return static_cast<int>(named - symbolNames.begin());
-  return previous < 0 ? any() : previous;
 }
 
 }  // namespace Plotvane

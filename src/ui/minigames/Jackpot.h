@@ -19,8 +19,11 @@
 
 namespace Plotvane {
 
-/// A machine with three reels and a lever. The player pulls it, stops one reel after the other, and sees what
-/// the server has decided when the lever went down.
+class AnimationSequence;
+
+/// A slot machine with three reels. The first tap pulls the lever and requests the result from the server.
+/// The next three taps stop the reels one by one. Then the machine shows the result until the player taps
+/// again.
 class Jackpot : public IMinigameScreen {
  public:
   struct Environment {
@@ -30,7 +33,8 @@ class Jackpot : public IMinigameScreen {
     Settings& settings;
     Random& random;
   };
-  /// Null and a message when the layout can't be read or lacks something. `layer` is what it lies on.
+  /// Creates the screen, hidden at first, as a child of `layer`. Returns null and sets `error` if the layout
+  /// is invalid or lacks an element.
   static std::unique_ptr<Jackpot> Create(Ui::Element& layer, const Environment& environment,
                                          std::string& error);
   ~Jackpot() override;
@@ -41,7 +45,7 @@ class Jackpot : public IMinigameScreen {
     Spinning,
     FirstReelStopped,
     SecondReelStopped,
-    LastReelStopping,  ///< until it has come to rest
+    LastReelStopping,  ///< until the last reel has come to rest
     ShowingResult
   };
   Phase CurrentPhase() const { return phase; }
@@ -49,8 +53,9 @@ class Jackpot : public IMinigameScreen {
 
   static constexpr const char* GameName = "slot";
   std::string Name() const override { return GameName; }
+  /// A play that was running when the game was closed continues.
   void StartGame(Host host) override;
-  void Back() override { OnExit(); }
+  void Back() override;
   void SetAvailable(bool available) override;
   void SetPoints(int points) override;
 
@@ -60,60 +65,83 @@ class Jackpot : public IMinigameScreen {
 
   explicit Jackpot(const Environment& environment)
       : random(environment.random), sounds(environment.mixer, environment.settings) {}
-  std::string Bind(const Environment& environment);
-  std::string BuildReels();
 
-  // What the player does.
-  void OnInput() { UpdatePhase(); }
-  void OnExit();
+  // Setup. These return an error message, or an empty text on success.
+  std::string Initialize(Graphics& graphics);
+  std::string BindElements();
+  std::string CreateReels();
+  std::string CreateEffects(Graphics& graphics);
+
   void SetSound(bool on);
-
   void Tick(float seconds);
+
+  // The steps of a play.
   void SetPhase(Phase next);
-  void UpdatePhase();
-  void Request();
-  void TakeResult(const std::optional<PlayResult>& play);
-  void Rest();
-  void RollSlot(int index);
-  int ChooseSymbol(int index);
+  void HandleTap();
+  void RequestPlay();
+  void HandlePlayResult(const std::optional<PlayResult>& result);
+  void StopReel(int index);
+  /// Returns the index of the symbol at which a reel stops.
+  int ChooseSymbol(int reelIndex);
+  int RandomSymbolExcept(int excluded);
+  void ShowResultWhenStopped();
+  void DismissResult();
+  void ReturnToIdle();
 
-  // JackpotShows.cpp
-
+  // Animations, in JackpotAnimations.cpp.
+  /// While the main animation is running, taps and the back key are ignored.
+  bool IsAnimating() const { return timeline.GetRemaining() > 0; }
   void PullLever();
-  void Rotate(float seconds);
+  void PulseControls();
+  void RotateGlows(float seconds);
   void BlinkLamps();
-  void SetWinGameObjectsVisible(bool visible);
-  void WinFX();
-  void LostFX();
+  float LampChangesPerSecond() const;
+  /// Sets up the scene for the win animation, or resets it.
+  void SetWinSceneVisible(bool visible);
+  void PlayWinAnimation();
+  void AddGlowSteps(AnimationSequence& sequence);
+  void AddClosedChestSteps(AnimationSequence& sequence);
+  void AddOpenChestSteps(AnimationSequence& sequence);
+  void AddPointsSteps(AnimationSequence& sequence);
+  void PlayLossAnimation();
 
   Random& random;
   JackpotSounds sounds;
-  std::shared_ptr<Ui::Element> root;
 
-  // Of the layout.
+  // Elements of the layout.
+  std::shared_ptr<Ui::Element> root;
   Ui::Element *exitButton = nullptr, *availableText = nullptr, *unavailableText = nullptr,
-              *loseText = nullptr, *fade = nullptr, *lever = nullptr;
+              *loseText = nullptr, *lever = nullptr;
+  /// Black layer that covers the screen while the game opens and closes.
+  Ui::Element* fade = nullptr;
   Ui::Text *pointsText = nullptr, *winPoints = nullptr;
   Ui::ImageView *background = nullptr, *chestClosed = nullptr, *chestOpened = nullptr;
   Ui::Element *muteButton = nullptr, *unmuteButton = nullptr;
   Ui::ImageView *muteIcon = nullptr, *unmuteIcon = nullptr;
+  /// Color of both icons in the layout.
+  Color muteIconColor;
   std::array<Ui::ImageView*, GlowCount> glows{};
+  /// Colors of the glows in the layout.
   std::array<Color, GlowCount> glowColors;
+  /// Two sets of lamps that light up in turn.
   std::array<Ui::Element*, 2> lamps{};
-  /// Each lies below its reel and is lit when that one is the next to stop.
+  /// One below each reel. Only the knob of the reel that the next tap stops is visible.
   std::array<Ui::Element*, ReelCount> knobs{};
-  std::shared_ptr<EffectView> coins, stars;
-  Color buttonColor;
 
+  std::shared_ptr<EffectView> coins, stars;
+  /// In the order of the reels' textures.
   std::vector<std::string> symbolNames;
   std::array<std::shared_ptr<Reel>, ReelCount> reels;
 
   Host host;
   Phase phase = Phase::Idle;
   bool available = false;
-  PlayResult play;
+  /// Result of the current or last play.
+  PlayResult currentResult;
+
+  /// Seconds for which the game has been open.
   float time = 0;
-  /// While anything is left of it, the player's taps are not heard.
+  /// The main animation: fading in and out, a win or a loss.
   CommandTimeline timeline;
   CommandTimeline leverTimeline;
 };

@@ -10,49 +10,56 @@ namespace Plotvane {
 namespace {
 
 constexpr const char* MuteSetting = "jackpot.mute";
-constexpr const char* Effects[] = {"click001", "click002", "click003", "charge001",
-                                   "win001",   "win003",   "coins001", "chest001"};
+constexpr const char* EffectNames[] = {"click001", "click002", "click003", "charge001",
+                                       "win001",   "win003",   "coins001", "chest001"};
 
-std::string FileOf(const std::string& name) {
-  return "jackpot/" + name + ".ogg";
+std::filesystem::path SoundFile(const std::string& name) {
+  return AssetPath("jackpot/" + name + ".ogg");
+}
+
+void LogMissingSound(const std::string& error) {
+  Log::Error("A sound of the jackpot is missing: " + error);
 }
 
 }  // namespace
 
-void JackpotSounds::Load() {
+void JackpotSounds::LoadMusic() {
   std::string error;
-  const auto keep = [&error](AudioClip::Pointer clip) {
-    if (!clip) Log::Error("A sound of the jackpot is missing: " + error);
-    return clip;
-  };
-  if (!bgmSource.Clip()) {
-    bgmSource.SetClip(
-        keep(AudioClip::Stream(AssetPath(FileOf("music")), AudioFormat::OggVorbis, "music", error)));
-    bgmSource.SetLoop(true);
-  }
-  if (!sfx.empty()) return;
-  for (const std::string name : Effects) {
-    auto file = Files::Read(AssetPath(FileOf(name)));
-    if (auto clip =
-            keep(AudioClip::Decode(std::move(file).value_or(Bytes()), AudioFormat::OggVorbis, name, error)))
-      sfx.push_back(std::move(clip));
+  const auto clip = AudioClip::Stream(SoundFile("music"), AudioFormat::OggVorbis, "music", error);
+  if (!clip) LogMissingSound(error);
+  musicSource.SetClip(clip);
+  musicSource.SetLoop(true);
+}
+
+void JackpotSounds::LoadEffects() {
+  for (const std::string name : EffectNames) {
+    std::string error;
+    Bytes file = Files::Read(SoundFile(name)).value_or(Bytes());
+    const auto clip = AudioClip::Decode(std::move(file), AudioFormat::OggVorbis, name, error);
+    if (clip) {
+      effects.push_back(clip);
+    } else {
+      LogMissingSound(error);
+    }
   }
 }
 
 void JackpotSounds::Open() {
-  Load();
-  SetSound(settings.GetInt(MuteSetting) != 1);
+  if (!musicSource.Clip()) LoadMusic();
+  if (effects.empty()) LoadEffects();
+  const bool isMuted = settings.GetInt(MuteSetting) == 1;
+  SetSound(!isMuted);
 }
 
 void JackpotSounds::Close() {
-  bgmSource.Stop();
-  sfxSource.Stop();
+  musicSource.Stop();
+  effectSource.Stop();
 }
 
 void JackpotSounds::SetSound(bool on) {
   isOn = on;
   if (isOn) {
-    bgmSource.Play();
+    musicSource.Play();
   } else {
     Close();
   }
@@ -61,8 +68,8 @@ void JackpotSounds::SetSound(bool on) {
 }
 
 void JackpotSounds::PlaySFX(const std::string& name) {
-  const auto clip = std::ranges::find(sfx, name, &AudioClip::Name);
-  if (isOn && clip != sfx.end()) sfxSource.PlayOnce(*clip);
+  const auto clip = std::ranges::find(effects, name, &AudioClip::Name);
+  if (isOn && clip != effects.end()) effectSource.PlayOnce(*clip);
 }
 
 }  // namespace Plotvane

@@ -8,28 +8,30 @@
 
 namespace Plotvane {
 
-/// What is heard of the jackpot. The player's choice of sound or silence is kept.
+/// Music and sound effects of the jackpot. Whether the player has muted them is stored in the settings.
 class JackpotSounds {
  public:
   JackpotSounds(AudioMixer& mixer, Settings& settings)
-      : settings(settings), bgmSource(mixer), sfxSource(mixer) {}
+      : settings(settings), musicSource(mixer), effectSource(mixer) {}
 
-  /// The machine is there, as loud as the player left it.
+  /// Call when the game opens. Starts the music unless the player has muted the jackpot.
   void Open();
+  /// Call when the game closes. Stops all sounds.
   void Close();
 
-  /// The music begins, or everything falls silent.
+  /// Starts the music, or stops all sounds, and stores the setting.
   void SetSound(bool on);
   bool IsOn() const { return isOn; }
-  /// Over whatever sounds already.
+  /// Plays a sound effect without stopping the previous ones.
   void PlaySFX(const std::string& name);
 
  private:
-  void Load();
+  void LoadMusic();
+  void LoadEffects();
 
   Settings& settings;
-  AudioSource bgmSource, sfxSource;
-  std::vector<AudioClip::Pointer> sfx;
+  AudioSource musicSource, effectSource;
+  std::vector<AudioClip::Pointer> effects;
   bool isOn = false;
 };
 

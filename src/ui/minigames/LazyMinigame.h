@@ -13,7 +13,7 @@ namespace Plotvane {
 /// it.
 class LazyMinigame : public IMinigameScreen {
  public:
-  /// Null when the game can't be built.
+  /// Creates the game. Returns null on failure; then the game closes immediately.
   using Maker = std::function<std::unique_ptr<IMinigameScreen>()>;
   LazyMinigame(std::string name, Maker make) : name(std::move(name)), make(std::move(make)) {}
 
@@ -31,6 +31,7 @@ class LazyMinigame : public IMinigameScreen {
     isAvailable = available;
     if (game) game->SetAvailable(available);
   }
+  // The balance isn't stored for later: `Minigames` sets it again after each start.
   void SetPoints(int points) override {
     if (game) game->SetPoints(points);
   }

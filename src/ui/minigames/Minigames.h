@@ -8,27 +8,27 @@
 
 namespace Plotvane {
 
-/// The games that the program has, by the names under which the server knows them, and the one that is
-/// played.
+/// The registry of all mini-games. The server refers to them by name. One game can be open at a time.
 class Minigames {
  public:
-  /// The game must outlive its last call. The first one of a name stays.
+  /// The game must outlive this object. If the name is already registered, the new game is ignored.
   void Register(IMinigameScreen& game);
   std::vector<std::string> GetNames() const;
 
-  /// Nothing happens when there is no such game.
+  /// Does nothing if there is no game of this name.
   void StartGame(const std::string& name, IMinigameScreen::Host host);
-  /// Until the game has closed.
+  /// Whether a game is open.
   bool IsPlaying() const { return current != nullptr; }
-  /// The back key. Whether there was a game to take it.
+  /// Handles the back key. Returns false if no game is open.
   bool Back();
 
-  // For all games.
+  // These apply to all games.
   void SetAvailable(bool available);
   void SetPoints(int points);
 
  private:
   std::map<std::string, IMinigameScreen*> games;
+  /// The open game, or null.
   IMinigameScreen* current = nullptr;
   int lastPoints = 0;
 };

@@ -4,83 +4,102 @@
 #include <cmath>
 
 #include "platform/ui/ElementPainter.h"
+#include "ui/minigames/AnimationSequence.h"
 
 namespace Plotvane {
 namespace {
 
-// By the width of the reel.
+// Relative to the width of the reel.
 constexpr float SymbolDistance = 0.8f, SymbolWidth = 0.7f;
-/// By the distance between symbols: so near to the middle one counts as being there.
-constexpr float MiddleReach = 0.3f;
-/// By the distance between symbols, in one frame: what moves faster is seen as a streak.
-constexpr float StreakStart = 0.05f;
-constexpr int StreakCopies = 6;
+/// Symbols that are closer to the middle than this get `middleScale`. Relative to the distance of symbols.
+constexpr float MiddleRange = 0.3f;
 
+/// Movement per frame from which on motion blur is drawn. Relative to the distance of symbols.
+constexpr float MinBlurredMovement = 0.05f;
+/// Motion blur consists of several translucent copies along the movement.
+constexpr int BlurCopies = 6;
+constexpr float BlurCopyOpacity = 0.3f;
+
+/// Returns the fractional part of a rotation: 2.25 turns look like 0.25 turns.
 float Fraction(float turns) {
   return std::clamp(turns - std::floor(turns), 0.0f, 1.0f);
+}
+
+/// Returns the same rotation in the range from -0.5 to 0.5: 0.9 turns look like -0.1 turns.
+float NearestToZero(float turns) {
+  return Fraction(turns + 0.5f) - 0.5f;
 }
 
 }  // namespace
 
 void Reel::Spin(float turnsPerSecond) {
-  target = -1;
+  target = NoTarget;
   speed = turnsPerSecond;
 }
 
-void Reel::RollTo(int symbol, std::function<void()> onSet) {
+void Reel::RollTo(int symbol, std::function<void()> onStopped) {
   speed = 0;
   target = symbol;
-  const float end = static_cast<float>(symbol) / static_cast<float>(symbols.size());
-  const auto then = [this](float seconds, Easing easing, CommandTimeline::LerpCallback step) {
-    timeline.AddLerp("", timeline.GetEndSeconds(), seconds, easing, std::move(step));
-  };
-  timeline.Reset();
-  then(1, Easing::ElasticOut, [this, end](float k) { position = Fraction((end + 1) * k); });
-  then(0.2f, Easing::QuadIn, [this](float k) { boost = 1 + 0.1f * k; });
-  timeline.AddEvent("", timeline.GetEndSeconds(), [onSet = std::move(onSet)](float) { onSet(); });
-  then(0.4f, Easing::QuadOut, [this](float k) { boost = 1 + 0.1f * (1 - k); });
+  const float targetPosition = static_cast<float>(symbol) / static_cast<float>(symbols.size());
+  // One full turn, and then on to the symbol.
+  const float distance = targetPosition + 1;
+
+  AnimationSequence sequence(timeline);
+  sequence.Animate(1, Easing::ElasticOut,
+                   [this, distance](float progress) { position = Fraction(distance * progress); });
+  sequence.Animate(0.2f, Easing::QuadIn, [this](float progress) { middleScale = 1 + 0.1f * progress; });
+  sequence.Call(std::move(onStopped));
+  sequence.Animate(0.4f, Easing::QuadOut,
+                   [this](float progress) { middleScale = 1 + 0.1f * (1 - progress); });
 }
 
 void Reel::Reset() {
   timeline.Reset();
-  position = speed = moved = 0;
-  target = -1;
-  boost = 1;
+  position = speed = frameMovement = 0;
+  target = NoTarget;
+  middleScale = 1;
 }
 
 void Reel::Tick(float seconds) {
-  const float before = position;
+  const float previousPosition = position;
   timeline.Tick(seconds);
   position = Fraction(position + speed * seconds);
-  moved = position - before;
-  moved -= std::round(moved);
+  frameMovement = position - previousPosition;
+  // From 0.95 to 0.05, the reel has moved by 0.1 turns and not by -0.9.
+  frameMovement -= std::round(frameMovement);
 }
 
 void Reel::Paint(Ui::ElementPainter& painter) const {
   painter.PushClip(Area());
-  const float streak = moved * static_cast<float>(symbols.size());
-  if (std::abs(streak) > StreakStart) {
-    for (int i = 0; i < StreakCopies; ++i)
-      DrawSymbols(painter, moved * static_cast<float>(i) / StreakCopies, 0.3f);
+  const float movedSymbols = std::abs(frameMovement * static_cast<float>(symbols.size()));
+  if (movedSymbols > MinBlurredMovement) {
+    for (int copy = 0; copy < BlurCopies; ++copy) {
+      const float offset = frameMovement * static_cast<float>(copy) / BlurCopies;
+      DrawSymbols(painter, offset, BlurCopyOpacity);
+    }
   } else {
     DrawSymbols(painter, 0, 1);
   }
   painter.PopClip();
 }
 
-void Reel::DrawSymbols(Ui::ElementPainter& painter, float shift, float opacity) const {
-  const float width = Area().width, distance = SymbolDistance * width;
+void Reel::DrawSymbols(Ui::ElementPainter& painter, float offset, float opacity) const {
+  const Vec2 middle = Area().Center();
+  const float reelWidth = Area().width, symbolDistance = SymbolDistance * reelWidth;
   const auto count = static_cast<float>(symbols.size());
   for (std::size_t i = 0; i < symbols.size(); ++i) {
-    const float turns = Fraction(static_cast<float>(i) / count - position + shift + 0.5f) - 0.5f;
-    const float y = turns * count * distance;
-    if (std::abs(y) > (Area().height + width) / 2) continue;
-    const float size = SymbolWidth * width * (std::abs(y) < MiddleReach * distance ? boost : 1);
-    const float height =
-        size * static_cast<float>(symbols[i]->Height()) / static_cast<float>(symbols[i]->Width());
-    const Vec2 middle = Area().Center();
-    painter.DrawTexture(symbols[i], {middle.x - size / 2, middle.y + y - height / 2, size, height},
-                        {0, 0, 1, 1}, 0, {1, 1, 1, opacity});
+    const float turnsToMiddle = NearestToZero(static_cast<float>(i) / count - position + offset);
+    const float y = turnsToMiddle * count * symbolDistance;
+    const bool isVisible = std::abs(y) <= (Area().height + reelWidth) / 2;
+    if (!isVisible) continue;
+
+    const bool isInMiddle = std::abs(y) < MiddleRange * symbolDistance;
+    const float width = SymbolWidth * reelWidth * (isInMiddle ? middleScale : 1);
+    const Texture& texture = *symbols[i];
+    const float height = width * static_cast<float>(texture.Height()) / static_cast<float>(texture.Width());
+    const Rect area{middle.x - width / 2, middle.y + y - height / 2, width, height};
+    const Rect wholeTexture{0, 0, 1, 1};
+    painter.DrawTexture(symbols[i], area, wholeTexture, 0, {1, 1, 1, opacity});
   }
 }
 

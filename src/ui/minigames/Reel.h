@@ -9,40 +9,45 @@
 
 namespace Plotvane {
 
-/// A drum with symbols that turns behind a window. The symbols lie on it one above the other and come round
-/// again; the one in the middle counts.
+/// One reel of a slot machine: a vertical strip of symbols that wraps around. The result of a play is the
+/// symbol in the middle.
 class Reel : public Ui::Element {
  public:
+  static constexpr int NoTarget = -1;
+
   explicit Reel(std::vector<TexturePtr> symbols) : symbols(std::move(symbols)) {}
 
-  /// In turns per second, until it is rolled to a symbol.
+  /// Spins at a constant speed until `RollTo` is called.
   void Spin(float turnsPerSecond);
-  /// Stops at that symbol; `onSet` is called when it has come to rest there.
-  void RollTo(int symbol, std::function<void()> onSet);
-  /// Still, with the first symbol in the middle.
+  /// Stops the reel at a symbol, given by its index. `onStopped` is called when the reel has come to rest.
+  void RollTo(int symbol, std::function<void()> onStopped);
+  /// Stops immediately, with the first symbol in the middle.
   void Reset();
   void Tick(float seconds);
 
+  /// Whether the animation that `RollTo` has started is still running.
   bool IsRolling() const { return timeline.GetRemaining() > 0; }
-  /// Where it was last rolled to; -1 while it is on its way somewhere.
+  /// The symbol passed to `RollTo`, or `NoTarget` after `Spin` or `Reset`.
   int Target() const { return target; }
-  /// In turns: a symbol is in the middle at its number by the number of all.
+  /// Rotation in turns, from 0 to 1. With 8 symbols, symbol 2 is in the middle at 0.25.
   float Position() const { return position; }
 
   void Paint(Ui::ElementPainter& painter) const override;
   bool ClipsChildren() const override { return true; }
 
  private:
-  void DrawSymbols(Ui::ElementPainter& painter, float shift, float opacity) const;
+  /// `offset` shifts all symbols, in turns.
+  void DrawSymbols(Ui::ElementPainter& painter, float offset, float opacity) const;
 
   const std::vector<TexturePtr> symbols;
   float position = 0;
+  /// In turns per second.
   float speed = 0;
-  int target = -1;
-  /// Of the symbol in the middle, which jumps at the player a little when it has come to rest.
-  float boost = 1;
-  /// In turns, since the last frame.
-  float moved = 0;
+  int target = NoTarget;
+  /// Scale of the symbol in the middle. It grows and shrinks briefly when the reel has stopped.
+  float middleScale = 1;
+  /// Rotation in the last frame, in turns. Determines the motion blur.
+  float frameMovement = 0;
   CommandTimeline timeline;
 };
 

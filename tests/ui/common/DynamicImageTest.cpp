@@ -6,24 +6,26 @@
 namespace Plotvane {
 namespace {
 
-/// Whether the program has the file, which is told before the call returns.
-std::optional<bool> Has(const std::string& path) {
-  std::optional<bool> answer;
+/// Whether `BuiltInSource` can read a file. Without a value if it hasn't called back before the call
+/// returned.
+std::optional<bool> CanRead(const std::string& path) {
+  std::optional<bool> result;
   DynamicImage::BuiltInSource().LoadData(path, [&](const auto& file) {
-    EXPECT_FALSE(answer) << "it answers twice";
-    answer = file.has_value();
+    EXPECT_FALSE(result) << "the callback must be called only once";
+    result = file.has_value();
   });
-  return answer;
+  return result;
 }
 
-TEST(BuiltInSource, HasTheProgramsOwnFilesOnly) {
-  EXPECT_EQ(Has("icons/back.png"), true);
+TEST(BuiltInSource, ReadsOnlyFilesInAssetsFolder) {
+  EXPECT_EQ(CanRead("icons/back.png"), true);
   for (const char* path : {"", "icons/none.png", "../README.md", "/etc/hostname", "icons"})
-    EXPECT_EQ(Has(path), false) << path;
+    EXPECT_EQ(CanRead(path), false) << path;
 }
 
 class DynamicImageTest : public Ui::CanvasTest {
  protected:
+  /// Adds an image to the canvas, in a new `parent`.
   DynamicImage& Show(const std::string& path) {
     const auto image = std::make_shared<DynamicImage>(window->GetGraphics());
     image->path = path;
@@ -36,27 +38,27 @@ class DynamicImageTest : public Ui::CanvasTest {
   Ui::Element* parent = nullptr;
 };
 
-TEST_F(DynamicImageTest, HoldsItsPictureOnlyWhileItIsInSight) {
+TEST_F(DynamicImageTest, KeepsTextureOnlyWhileShown) {
   DynamicImage& image = Show("icons/back.png");
-  const std::weak_ptr<Texture> first = image.GetTexture();
-  ASSERT_FALSE(first.expired());
+  const std::weak_ptr<Texture> texture = image.GetTexture();
+  ASSERT_FALSE(texture.expired());
   EXPECT_NE(image.GetTexture(), Black());
 
   parent->SetActive(false);
-  EXPECT_TRUE(first.expired());
+  EXPECT_TRUE(texture.expired());
   EXPECT_EQ(image.GetTexture(), Black());
   image.SetActive(false);
   parent->SetActive(true);
-  EXPECT_EQ(image.GetTexture(), Black()) << "it is still hidden itself";
+  EXPECT_EQ(image.GetTexture(), Black()) << "the image itself is still hidden";
   image.SetActive(true);
   EXPECT_NE(image.GetTexture(), Black());
 
-  const auto kept = image.shared_from_this();
+  const auto removedImage = image.shared_from_this();
   parent->Remove();
   EXPECT_EQ(image.GetTexture(), Black());
 }
 
-TEST_F(DynamicImageTest, IsBlackWithoutAPicture) {
+TEST_F(DynamicImageTest, IsBlackIfFileIsMissingOrNoImage) {
   EXPECT_EQ(Show("").GetTexture(), Black());
   EXPECT_EQ(Show("layouts/menu.xml").GetTexture(), Black());
 }

@@ -10,27 +10,39 @@
 namespace Plotvane {
 namespace {
 
-TEST(LocalizedText, WhatTheProgramSaysIsThereInEveryLanguage) {
-  std::vector<std::string> keys;
-  for (const auto& entry : std::filesystem::recursive_directory_iterator(AssetPath("../src"))) {
-    if (!entry.is_regular_file()) continue;
-    std::ifstream file(entry.path());
-    const std::string source(std::istreambuf_iterator<char>(file), {});
-    constexpr std::string_view begin = "exts.Get(\"";
-    for (std::size_t at = 0; (at = source.find(begin, at)) != std::string::npos;) {
-      at += begin.size();
-      keys.push_back(source.substr(at, source.find('"', at) - at));
-    }
+/// Appends the keys of all calls such as `texts.Get("KEY")` in a source file.
+void CollectTextKeys(const std::filesystem::path& sourceFile, std::vector<std::string>& keys) {
+  std::ifstream file(sourceFile);
+  const std::string source(std::istreambuf_iterator<char>(file), {});
+  constexpr std::string_view CallStart = "texts.Get(\"";
+  std::size_t call = source.find(CallStart);
+  while (call != std::string::npos) {
+    const std::size_t keyStart = call + CallStart.size();
+    keys.push_back(source.substr(keyStart, source.find('"', keyStart) - keyStart));
+    call = source.find(CallStart, keyStart);
   }
-  EXPECT_GT(keys.size(), 20u);
+}
+
+TEST(LocalizedText, BuiltInTextsContainAllUsedKeysInEveryLanguage) {
+  std::vector<std::string> usedKeys;
+  for (const auto& entry : std::filesystem::recursive_directory_iterator(AssetPath("../src"))) {
+    if (entry.is_regular_file()) CollectTextKeys(entry.path(), usedKeys);
+  }
+  EXPECT_GT(usedKeys.size(), 20u);
+
   const auto english = LocalizedText::BuiltInTexts("en");
-  for (const std::string& key : keys) EXPECT_TRUE(english.contains(key)) << key;
+  for (const std::string& key : usedKeys) EXPECT_TRUE(english.contains(key)) << key;
   for (const char* language : {"ru", "ja"}) {
     const auto texts = LocalizedText::BuiltInTexts(language);
     EXPECT_NE(texts, english) << language;
     EXPECT_TRUE(std::ranges::equal(std::views::keys(texts), std::views::keys(english))) << language;
   }
-  for (const char* other : {"", "eo", "../texts/ru"}) EXPECT_EQ(LocalizedText::BuiltInTexts(other), english);
+}
+
+TEST(LocalizedText, BuiltInTextsAreEnglishForUnknownLanguages) {
+  const auto english = LocalizedText::BuiltInTexts("en");
+  for (const char* language : {"", "eo", "../texts/ru"})
+    EXPECT_EQ(LocalizedText::BuiltInTexts(language), english) << language;
 }
 
 }  // namespace

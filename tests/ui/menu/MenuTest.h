@@ -12,7 +12,7 @@ struct FakeClock : Clock {
   Time Now() const override { return now; }
 };
 
-/// The menus and the loading screen over a story, and somebody who taps.
+/// Fixture with the menus and the hidden loading screen, and functions that act like a player.
 class MenuTest : public Ui::CanvasTest {
  protected:
   void SetUp() override {
@@ -26,11 +26,12 @@ class MenuTest : public Ui::CanvasTest {
     loading->ShowScreen(false);
   }
 
+  /// Waits until new elements accept taps.
   void WaitForInputDelay() {
     for (int i = 0; i < 26; ++i) Frame();
     scheduler.Step(FrameSeconds);
   }
-  /// The first element of that name that is shown.
+  /// Returns the first visible element with this name.
   Ui::Element& Get(const char* name) {
     Ui::Element* found = FindShown(canvas->Root(), name);
     if (found) return *found;
@@ -38,7 +39,7 @@ class MenuTest : public Ui::CanvasTest {
     return canvas->Root();
   }
   bool IsShown(const char* name) { return FindShown(canvas->Root(), name); }
-  /// Waits like a person, taps, and lets the answer arrive.
+  /// Taps an element after the input delay, and resumes the tasks that wait for the result.
   void Press(const char* name) {
     WaitForInputDelay();
     Tap(Get(name));
@@ -49,11 +50,11 @@ class MenuTest : public Ui::CanvasTest {
     scheduler.Step(FrameSeconds);
   }
 
-  /// Starts a question and writes its answer down.
+  /// Starts a task that shows a dialog. The result gets a value when the player has answered.
   template <class T>
-  std::shared_ptr<std::optional<T>> Ask(Task<T> question) {
+  std::shared_ptr<std::optional<T>> Ask(Task<T> dialog) {
     auto answer = std::make_shared<std::optional<T>>();
-    scheduler.Start(Note(std::move(question), answer));
+    scheduler.Start(StoreAnswer(std::move(dialog), answer));
     return answer;
   }
 
@@ -65,8 +66,8 @@ class MenuTest : public Ui::CanvasTest {
 
  private:
   template <class T>
-  static Task<> Note(Task<T> question, std::shared_ptr<std::optional<T>> answer) {
-    *answer = co_await std::move(question);
+  static Task<> StoreAnswer(Task<T> dialog, std::shared_ptr<std::optional<T>> answer) {
+    *answer = co_await std::move(dialog);
   }
   static Ui::Element* FindShown(Ui::Element& element, std::string_view name) {
     if (!element.IsActive()) return nullptr;

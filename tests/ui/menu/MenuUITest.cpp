@@ -11,96 +11,120 @@ class MenuUITest : public MenuTest {
  protected:
   void SetUp() override {
     MenuTest::SetUp();
-    menu->onMenuClosed = [this](bool byPlayer) { closed += byPlayer ? "player " : "program "; };
-    menu->onExit = [this] { exits = true; };
-    menu->onBack = [this] { return storyTakesBack; };
-    menu->onScreenChanged = [this](std::string_view id) { screens += std::string(id) + " "; };
+    menu->onMenuClosed = [this](bool byPlayer) { closings += byPlayer ? "player " : "program "; };
+    menu->onExit = [this] { isExitRequested = true; };
+    menu->onBack = [this] { return storyHandlesBackKey; };
+    menu->onScreenChanged = [this](std::string_view id) { screenIds += std::string(id) + " "; };
   }
 
-  std::string closed, screens;
-  bool exits = false, storyTakesBack = false;
+  /// Who has closed the menu, in order.
+  std::string closings;
+  /// Arguments of all calls of `onScreenChanged`.
+  std::string screenIds;
+  bool isExitRequested = false, storyHandlesBackKey = false;
 };
 
-TEST_F(MenuUITest, BackLeadsWhereThePlayerCameFrom) {
+TEST_F(MenuUITest, BackKeyReturnsFromSettingsToMainMenuAndStory) {
   Press("openMenu");
   menu->Show(Screen::GameSettings);
   PressBackKey();
   EXPECT_TRUE(IsShown("mainMenu"));
   PressBackKey();
   EXPECT_FALSE(IsShown("screens"));
-  EXPECT_EQ(closed, "player ");
+  EXPECT_EQ(closings, "player ");
+  EXPECT_EQ(screenIds, "mm gs mm  ");
+}
 
+TEST_F(MenuUITest, ShopOpenedFromStoryReturnsToStory) {
   menu->ShowShop(Tab::Tickets);
   EXPECT_FALSE(IsShown("back"));
   Press("closeAll");
-  EXPECT_FALSE(IsShown("screens")) << "a shop that was opened in the story leads back to it";
+  EXPECT_FALSE(IsShown("screens"));
+  EXPECT_EQ(closings, "player ");
+  EXPECT_EQ(screenIds, "sh  ");
+}
 
+TEST_F(MenuUITest, ShopOpenedFromMainMenuReturnsToMainMenu) {
   Press("openMenu");
   menu->ShowShop(Tab::Rubies);
   menu->ShowShop(Tab::Exchange);
   Press("back");
   EXPECT_TRUE(IsShown("mainMenu"));
+  EXPECT_EQ(screenIds, "mm sh mm ") << "changing the tab isn't a change of the screen";
+}
+
+TEST_F(MenuUITest, BackKeyOpensMainMenuAfterSettingsWereClosed) {
   menu->Show(Screen::UserSettings);
   Press("closeAll");
   EXPECT_FALSE(IsShown("screens"));
-  EXPECT_TRUE(menu->IsMenuOpen()) << "it still knows the way back";
+  EXPECT_TRUE(menu->IsMenuOpen()) << "the back key still leads to the main menu";
   PressBackKey();
   EXPECT_TRUE(IsShown("mainMenu"));
   menu->CloseMenu(false);
   menu->CloseMenu(false);
-  EXPECT_EQ(closed, "player player player program ");
-  EXPECT_EQ(screens, "mm gs mm  sh  mm sh mm us  mm   ");
+  EXPECT_EQ(closings, "player program ") << "closing a closed menu must not be reported";
+  EXPECT_EQ(screenIds, "us  mm   ");
 }
 
-TEST_F(MenuUITest, WithoutAMenuTheBackKeyIsTheStorysAndThenAsksToLeave) {
-  storyTakesBack = true;
+TEST_F(MenuUITest, BackKeyAsksToExitUnlessStoryHandlesIt) {
+  storyHandlesBackKey = true;
   PressBackKey();
   EXPECT_FALSE(menu->Modal().HasOpen());
-  storyTakesBack = false;
+
+  storyHandlesBackKey = false;
   menu->ShowSeasonSelection(false);
   PressBackKey();
-  EXPECT_TRUE(IsShown("seasons")) << "it can't be closed";
+  EXPECT_TRUE(IsShown("seasons")) << "this list can't be closed";
   EXPECT_TRUE(menu->Modal().HasOpen());
   WaitForInputDelay();
   Type(EditKey::Enter);
   scheduler.Step(FrameSeconds);
-  EXPECT_FALSE(menu->Modal().HasOpen() || exits) << "who only presses on stays";
+  EXPECT_FALSE(menu->Modal().HasOpen());
+  EXPECT_FALSE(isExitRequested) << "Enter must not confirm the exit";
+
   PressBackKey();
   PressBackKey();
-  EXPECT_FALSE(menu->Modal().HasOpen() || exits);
+  EXPECT_FALSE(menu->Modal().HasOpen());
+  EXPECT_FALSE(isExitRequested) << "the second press cancels the exit";
+
   PressBackKey();
   Press("confirm");
-  EXPECT_TRUE(exits);
+  EXPECT_TRUE(isExitRequested);
 }
 
-TEST_F(MenuUITest, BalancesShowWhereTheyMatter) {
-  const auto balances = [this] { return std::pair(IsShown("rubies"), IsShown("tickets")); };
-  EXPECT_EQ(balances(), std::pair(false, false));
+TEST_F(MenuUITest, ShowsBalancesThatCurrentScreenNeeds) {
+  const auto shownBalances = [this] { return std::pair(IsShown("rubies"), IsShown("tickets")); };
+  EXPECT_EQ(shownBalances(), std::pair(false, false));
   menu->SetRubyHeaderVisible(true);
-  EXPECT_EQ(balances(), std::pair(true, false));
+  EXPECT_EQ(shownBalances(), std::pair(true, false));
   menu->SetButtonsVisible(false);
-  EXPECT_EQ(balances(), std::pair(false, false)) << "a mini-game is open";
+  EXPECT_EQ(shownBalances(), std::pair(false, false)) << "balances are hidden together with the buttons";
   menu->SetButtonsVisible(true);
   menu->ShowShop(Tab::Tickets);
-  EXPECT_EQ(balances(), std::pair(false, true));
+  EXPECT_EQ(shownBalances(), std::pair(false, true));
   Press("exchangeTab");
-  EXPECT_EQ(balances(), std::pair(true, true));
+  EXPECT_EQ(shownBalances(), std::pair(true, true));
   PressBackKey();
-  EXPECT_EQ(balances(), std::pair(true, false));
-
-  std::optional<Tab> wanted;
-  menu->onShopRequested = [&](Tab tab) { wanted = tab; };
-  Press("rubies");
-  EXPECT_EQ(wanted, Tab::Rubies);
+  EXPECT_EQ(shownBalances(), std::pair(true, false));
 }
 
-TEST_F(MenuUITest, TheShopShowsWhatItWasGiven) {
-  std::string bought;
-  const auto product = [&](Tab tab, int amount, bool hot) {
+TEST_F(MenuUITest, TappingBalanceRequestsShop) {
+  std::optional<Tab> requestedTab;
+  menu->onShopRequested = [&](Tab tab) { requestedTab = tab; };
+  menu->SetRubyHeaderVisible(true);
+  Press("rubies");
+  EXPECT_EQ(requestedTab, Tab::Rubies);
+}
+
+TEST_F(MenuUITest, ShopShowsProductsOfSelectedTab) {
+  std::string boughtAmounts;
+  const auto product = [&](Tab tab, int amount, bool hotDeal) {
     return ShopUI::Product{
-        .tab = tab, .priceText = "1 €", .amount = amount, .hotDeal = hot, .onClick = [&bought, amount] {
-          bought += std::to_string(amount) + " ";
-        }};
+        .tab = tab,
+        .priceText = "1 €",
+        .amount = amount,
+        .hotDeal = hotDeal,
+        .onClick = [&boughtAmounts, amount] { boughtAmounts += std::to_string(amount) + " "; }};
   };
   using Products = std::vector<ShopUI::Product>;
   menu->Shop().SetProducts(Products{product(Tab::Rubies, 10, false), product(Tab::Exchange, 1, true),
@@ -112,9 +136,11 @@ TEST_F(MenuUITest, TheShopShowsWhatItWasGiven) {
   ASSERT_EQ(tiles.size(), 4u);
   Tap(*tiles[1]);
   Tap(Get("hotDeal"));
-  EXPECT_EQ(bought, "20 30 ") << "of several hot deals the last one";
-  EXPECT_EQ(tiles[2]->Find<Ui::ImageView>("icon")->GetTexture(),
-            tiles[3]->Find<Ui::ImageView>("icon")->GetTexture());
+  EXPECT_EQ(boughtAmounts, "20 30 ") << "the last of several hot deals must be in the large tile";
+  const auto iconOf = [&](std::size_t tile) {
+    return tiles[tile]->Find<Ui::ImageView>("icon")->GetTexture();
+  };
+  EXPECT_EQ(iconOf(2), iconOf(3)) << "there are only three icons: the last one is repeated";
   EXPECT_FALSE(IsShown("earnPoints"));
 
   menu->ShowShop(Tab::Exchange);
@@ -122,144 +148,185 @@ TEST_F(MenuUITest, TheShopShowsWhatItWasGiven) {
   EXPECT_FALSE(IsShown("hotDeal"));
   menu->Shop().SetProducts(Products{product(Tab::Rubies, 10, false)});
   EXPECT_EQ(tiles.size(), 0u);
-  menu->ShowShop(Tab::Rubies);
-  EXPECT_EQ(ShopUI::FindHotDeal({product(Tab::Rubies, 1, false), product(Tab::Rubies, 2, false)}, Tab::Rubies)
-                ->amount,
-            1);
 }
 
-TEST_F(MenuUITest, TheMarkedSeasonIsNotOpenedAgain) {
-  std::string opened;
+TEST_F(MenuUITest, FirstProductIsHotDealIfNoneIsMarked) {
+  const std::vector<ShopUI::Product> products{{.tab = Tab::Rubies, .amount = 1},
+                                              {.tab = Tab::Rubies, .amount = 2}};
+  EXPECT_EQ(ShopUI::FindHotDeal(products, Tab::Rubies), &products[0]);
+}
+
+TEST_F(MenuUITest, IgnoresTapsOnCurrentSeason) {
+  std::string openedSeasons;
   const auto season = [&](const char* id) {
-    return SeasonSelectionUI::Season{
-        .id = id, .title = "Part " + std::string(id), .onClick = [&opened, id] { opened += id; }};
+    return SeasonSelectionUI::Season{.id = id,
+                                     .title = "Season " + std::string(id),
+                                     .onClick = [&openedSeasons, id] { openedSeasons += id; }};
   };
   menu->Seasons().SelectSeason("2");
   menu->Seasons().SetSeasons({season("1"), season("2")});
   menu->ShowSeasonSelection(true);
   WaitForInputDelay();
   for (const auto& tile : Get("seasonContent").Children()) Tap(*tile);
-  EXPECT_EQ(opened, "1");
+  EXPECT_EQ(openedSeasons, "1");
 }
 
-TEST_F(MenuUITest, ManySeasonsLeaveTheBalancesFree) {
+TEST_F(MenuUITest, LongSeasonListDoesNotCoverBalances) {
   menu->Seasons().SetSeasons(std::vector<SeasonSelectionUI::Season>(5));
   menu->SetTicketHeaderVisible(true);
   menu->ShowSeasonSelection(true);
   for (const auto& [width, height] : {std::pair{1280, 720}, {720, 1280}, {720, 1000}}) {
     canvas->SetSize(width, height);
     canvas->LayOutNow();
-    EXPECT_LT(Get("seasons").Area().Top(), Get("tickets").Area().y) << width;
+    EXPECT_LT(Get("seasons").Area().Top(), Get("tickets").Area().y) << width << " x " << height;
   }
 }
 
-TEST_F(MenuUITest, CountsDownToTheNextVideoAndTicket) {
-  int videos = 0;
-  menu->VideoButton().onClick = [&] { ++videos; };
+TEST_F(MenuUITest, CountsDownToNextVideoAndTicket) {
+  int videoRequests = 0;
+  menu->VideoButton().onClick = [&] { ++videoRequests; };
   menu->VideoButton().SetVisible(true);
   menu->VideoButton().SetTimer(3661);
   menu->Header().SetTicketTimer(25 * 3600);
   menu->SetTicketHeaderVisible(true);
   Press("video");
-  EXPECT_EQ(videos, 0);
+  EXPECT_EQ(videoRequests, 0);
   EXPECT_EQ(Get("videoTimer").FindByType<Ui::Text>()->GetText(), "01:01:01");
-  EXPECT_EQ(Get("ticketTimer").FindByType<Ui::Text>()->GetText(), "01:00:00") << "days are left out";
+  EXPECT_EQ(Get("ticketTimer").FindByType<Ui::Text>()->GetText(), "01:00:00") << "whole days aren't shown";
   clock.now += std::chrono::seconds(3661);
   Press("video");
-  EXPECT_EQ(videos, 1);
+  EXPECT_EQ(videoRequests, 1);
   EXPECT_FALSE(IsShown("off"));
   clock.now += std::chrono::hours(24);
   Frame();
   EXPECT_FALSE(IsShown("ticketTimer"));
 }
 
-TEST_F(MenuUITest, SettingsTellOfThePlayersChangesAlone) {
-  std::string changes, copied;
-  canvas->copyText = [&](const std::string& text) { copied = text; };
+TEST_F(MenuUITest, SettingsReportOnlyChangesByPlayer) {
+  std::string changes;
   SettingsUI& settings = menu->Settings();
+  // The second round replaces values that already have a handler.
   for (int round = 0; round < 2; ++round) {
     settings.SetSlider(SettingsUI::SliderID::MainVolume, 0.2f,
                        [&](float value) { changes += value > 0.45f && value < 0.55f ? "half " : "? "; });
     settings.SetTextAnimation(true, [&](bool on) { changes += on ? "on " : "off "; });
   }
-  settings.SetUserId("1234");
   menu->Show(Screen::GeneralSettings);
   Press("SliderMainVolume");
   Press("textAnimation");
   EXPECT_EQ(changes, "half off ");
+}
+
+TEST_F(MenuUITest, CopiesUserIdAndConfirmsItBriefly) {
+  std::string copiedText;
+  canvas->copyText = [&](const std::string& text) { copiedText = text; };
+  menu->Settings().SetUserId("1234");
+  menu->Show(Screen::GeneralSettings);
   Press("BtnProfile");
-  EXPECT_EQ(copied, "1234");
+  EXPECT_EQ(copiedText, "1234");
   EXPECT_TRUE(IsShown("copied"));
   for (int i = 0; i < 46; ++i) Frame();
   EXPECT_FALSE(IsShown("copied"));
 }
 
-/// What an element lacks to be read or tapped, for all that is shown.
-void Examine(Ui::Element& element, const Rect& screen, std::string& faults) {
+/// Appends a description of everything in the visible part of a UI tree that the player can't read or tap:
+/// small or hidden controls, missing translations, texts that don't fit. `visibleArea` is the screen, or the
+/// content of a scroll view.
+void FindLayoutFaults(Ui::Element& element, const Rect& visibleArea, std::string& faults) {
   if (!element.IsActive()) return;
   const Rect& area = element.Area();
-  const Rect with = screen.Unite(area);
-  const bool isTapped = element.Is<Ui::Button>() || element.Is<Ui::Slider>();
-  if (isTapped && std::min(area.width, area.height) < 44) faults += element.name + " is too small; ";
-  if (isTapped && (with.width > screen.width + 1 || with.height > screen.height + 1))
-    faults += element.name + " leaves the screen; ";
+
+  constexpr float MinControlSize = 44, RoundingError = 1;
+  const bool isControl = element.Is<Ui::Button>() || element.Is<Ui::Slider>();
+  const Rect united = visibleArea.Unite(area);
+  const bool isInside = united.width <= visibleArea.width + RoundingError &&
+                        united.height <= visibleArea.height + RoundingError;
+  if (isControl && std::min(area.width, area.height) < MinControlSize)
+    faults += element.name + " is too small; ";
+  if (isControl && !isInside) faults += element.name + " isn't completely on the screen; ";
+
   if (const auto* text = dynamic_cast<const Ui::Text*>(&element)) {
-    if (text->GetText().starts_with("menu.") || text->GetText().starts_with("game."))
-      faults += text->GetText() + " has no text; ";
-    const bool isOneLine = text->ContentHeight(area.width) < 1.9f * text->FontSize();
-    if (text->ContentHeight(area.width) > area.height + 1 ||
-        (isOneLine && text->PreferredWidth() > area.width + 1))
-      faults += "\"" + text->GetText() + "\" is cut; ";
+    const std::string& content = text->GetText();
+    const bool isKey = content.starts_with("menu.") || content.starts_with("game.");
+    if (isKey) faults += content + " has no translation; ";
+    const float height = text->ContentHeight(area.width);
+    const bool isSingleLine = height < 1.9f * text->FontSize();
+    const bool isTooHigh = height > area.height + RoundingError;
+    const bool isTooWide = isSingleLine && text->PreferredWidth() > area.width + RoundingError;
+    if (isTooHigh || isTooWide) faults += "\"" + content + "\" doesn't fit; ";
   }
-  // What is scrolled may lie outside.
-  const Rect& room = element.Is<Ui::ScrollView>() ? element.Children().front()->Area() : screen;
-  for (const auto& child : element.Children()) Examine(*child, room, faults);
+
+  // The player can scroll to everything in a scroll view.
+  const bool isScrollView = element.Is<Ui::ScrollView>();
+  const Rect& childArea = isScrollView ? element.Children().front()->Area() : visibleArea;
+  for (const auto& child : element.Children()) FindLayoutFaults(*child, childArea, faults);
 }
 
-TEST_F(MenuUITest, AllIsReadAndReachedInEveryLanguageAndShape) {
-  for (const char* name : {"Restart", "Seasons", "Shop", "Profile", "Settings", "Minigame", "MoreStories",
-                           "Facebook", "Twitter", "Instagram", "VKGroup"})
-    menu->Main().SetButton(
-        name, [] {}, true);
-  menu->Header().SetRubies(123456);
-  menu->Header().SetTickets(9999);
-  menu->Header().SetTicketTimer(5000);
-  menu->Settings().SetUserId("12345678901234567890");
-  menu->Settings().CopyUserId();
-  menu->VideoButton().SetVisible(true);
-  MenuModalUI& modal = menu->Modal();
+/// Fixture with long contents in all menus.
+class MenuLayoutTest : public MenuUITest {
+ protected:
+  void SetUp() override {
+    MenuUITest::SetUp();
+    for (const char* name : {"Restart", "Seasons", "Shop", "Profile", "Settings", "Minigame", "MoreStories",
+                             "Facebook", "Twitter", "Instagram", "VKGroup"}) {
+      const bool hasBadge = true;
+      menu->Main().SetButton(
+          name, [] {}, hasBadge);
+    }
+    menu->Header().SetRubies(123456);
+    menu->Header().SetTickets(9999);
+    menu->Header().SetTicketTimer(5000);
+    menu->Settings().SetUserId("12345678901234567890");
+    menu->Settings().CopyUserId();
+    menu->VideoButton().SetVisible(true);
+  }
+
+  /// Checks what is currently visible. `screen` describes it for error messages.
+  void Check(const std::string& screen) {
+    canvas->LayOutNow();
+    std::string faults;
+    FindLayoutFaults(canvas->Root(), canvas->Root().Area(), faults);
+    EXPECT_EQ(faults, "") << screen;
+  }
+  void CheckScreens() {
+    for (const Screen screen : {Screen::Main, Screen::Seasons, Screen::GameSettings, Screen::UserSettings,
+                                Screen::GeneralSettings}) {
+      menu->Show(screen);
+      Check("screen " + std::to_string(static_cast<int>(screen)));
+    }
+    for (const Tab tab : {Tab::Rubies, Tab::Tickets, Tab::Exchange}) {
+      menu->ShowShop(tab);
+      Check("shop tab " + std::to_string(static_cast<int>(tab)));
+    }
+  }
+  template <class T>
+  void CheckDialog(const std::string& name, Task<T> dialog) {
+    const auto answer = Ask(std::move(dialog));
+    Check(name);
+    menu->Modal().CloseAll();
+    scheduler.Step(0);
+  }
+  void CheckDialogs() {
+    MenuModalUI& modal = menu->Modal();
+    CheckDialog("confirm",
+                modal.ShowConfirm(texts.Get("BUTTON_RESTART_GAME"), texts.Get("EPISODE_DATA_RESET")));
+    CheckDialog("name", modal.ShowNameInput(texts.Get("SETTING_NAME"), "", 10, true));
+    CheckDialog("not enough rubies", modal.ShowNotEnoughRuby(""));
+    CheckDialog("not enough tickets", modal.ShowNotEnoughTicket(""));
+    CheckDialog("review", modal.ShowReview());
+    CheckDialog("list", modal.ShowList(texts.Get("CHOOSE_LANGUAGE"), {"English", "日本語"}, "", true));
+  }
+};
+
+TEST_F(MenuLayoutTest, TextsAndControlsFitInEveryLanguageAndScreenSize) {
   for (const char* language : {"en", "ru", "ja"}) {
     texts.SetI18N(LocalizedText::BuiltInTexts(language));
     for (const auto& [width, height] :
          {std::pair{720, 1280}, {1280, 720}, {360, 640}, {960, 720}, {800, 900}}) {
+      SCOPED_TRACE(std::string(language) + ", " + std::to_string(width) + " x " + std::to_string(height));
       canvas->SetSize(width, height);
-      const auto check = [&, width = width](const std::string& what) {
-        canvas->LayOutNow();
-        std::string faults;
-        Examine(canvas->Root(), canvas->Root().Area(), faults);
-        EXPECT_EQ(faults, "") << what << ", " << language << ", " << width;
-      };
-      for (const Screen screen : {Screen::Main, Screen::Seasons, Screen::GameSettings, Screen::UserSettings,
-                                  Screen::GeneralSettings}) {
-        menu->Show(screen);
-        check("screen " + std::to_string(static_cast<int>(screen)));
-      }
-      for (const Tab tab : {Tab::Rubies, Tab::Tickets, Tab::Exchange}) {
-        menu->ShowShop(tab);
-        check("tab " + std::to_string(static_cast<int>(tab)));
-      }
-      const auto ask = [&](auto question, const char* what) {
-        const auto answer = Ask(std::move(question));
-        check(what);
-        modal.CloseAll();
-        scheduler.Step(0);
-      };
-      ask(modal.ShowConfirm(texts.Get("BUTTON_RESTART_GAME"), texts.Get("EPISODE_DATA_RESET")), "confirm");
-      ask(modal.ShowNameInput(texts.Get("SETTING_NAME"), "", 10, true), "name");
-      ask(modal.ShowNotEnoughRuby(""), "no rubies");
-      ask(modal.ShowNotEnoughTicket(""), "no tickets");
-      ask(modal.ShowReview(), "review");
-      ask(modal.ShowList(texts.Get("CHOOSE_LANGUAGE"), {"English", "日本語"}, "", true), "list");
+      CheckScreens();
+      CheckDialogs();
     }
   }
 }

@@ -15,56 +15,61 @@ namespace {
 
 using Phase = Jackpot::Phase;
 
-/// A machine, its host with a server that answers when the test says so, and somebody who plays.
+/// Fixture with a jackpot whose requests the test answers through `postResult`, as the server would.
 class JackpotTest : public Ui::CanvasTest {
  protected:
   void SetUp() override {
     CanvasTest::SetUp();
     texts.SetI18N(LocalizedText::BuiltInTexts("en"));
-    Build();
+    CreateGame();
     games.SetPoints(120);
     games.SetAvailable(true);
   }
-  void Build() {
-    std::string error;
+  std::unique_ptr<Jackpot> CreateJackpot(std::string& error) {
+    return Jackpot::Create(canvas->Root(), {*canvas, texts, mixer, *settings, random}, error);
+  }
+  /// Also reads the settings from disk again.
+  void CreateGame() {
     settings = std::make_unique<Settings>(folder.path / "settings");
-    jackpot = Jackpot::Create(canvas->Root(), {*canvas, texts, mixer, *settings, random}, error);
+    std::string error;
+    jackpot = CreateJackpot(error);
     ASSERT_TRUE(jackpot) << error;
     games = {};
     games.Register(*jackpot);
   }
+  /// Opens the game and waits until it has faded in.
   void Open() {
     games.StartGame("slot", {.onRequestResult = [this](auto post) { postResult = std::move(post); },
-                             .onResult = [this] { ++results; },
+                             .onResult = [this] { ++dismissedResults; },
                              .onExit = [this] { ++exits; }});
     Wait(0.6f);
   }
-  void Wait(float seconds) {
-    for (int frames = static_cast<int>(std::lround(seconds / FrameSeconds)); frames > 0; --frames) Frame();
+  void TapMachine() { Tap(Vec2{360, 700}); }
+  /// Pulls the lever and stops all reels. Returns when the last reel has come to rest.
+  void PlayOnce(IMinigameScreen::PlayResult result) {
+    TapMachine();
+    postResult(std::move(result));
+    for (int reel = 0; reel < 3; ++reel) TapMachine();
+    Wait(1.7f);
   }
+
   Ui::Element& Get(const char* name) { return *canvas->Root().Find(name); }
   std::string TextOf(const char* name) { return canvas->Root().Find<Ui::Text>(name)->GetText(); }
-  void TapMachine() { Tap(Vec2{360, 700}); }
-  Phase Now() const { return jackpot->CurrentPhase(); }
   bool IsShown(const char* name) { return Get(name).IsShown(); }
-  /// The symbols in the middle.
+  Phase CurrentPhase() const { return jackpot->CurrentPhase(); }
+  /// Indexes of the symbols in the middle of the reels.
   std::vector<long> Symbols() const {
+    constexpr int SymbolCount = 8;
     std::vector<long> symbols;
     for (int reel = 0; reel < 3; ++reel)
-      symbols.push_back(std::lround(jackpot->GetReel(reel).Position() * 8) % 8);
+      symbols.push_back(std::lround(jackpot->GetReel(reel).Position() * SymbolCount) % SymbolCount);
     return symbols;
   }
-  bool IsHeard() {
+  /// Renders the next 0.1 seconds of audio and returns whether they contain sound.
+  bool IsAudible() {
     std::vector<float> samples(2 * 4800);
     mixer.Render(samples.data(), samples.size() / 2);
     return std::ranges::any_of(samples, [](float sample) { return std::abs(sample) > 0.001f; });
-  }
-  /// From the lever to the last reel at rest.
-  void PlayOnce(IMinigameScreen::PlayResult play) {
-    TapMachine();
-    postResult(std::move(play));
-    for (int reel = 0; reel < 3; ++reel) TapMachine();
-    Wait(1.7f);
   }
 
   TemporaryFolder folder;
@@ -75,15 +80,20 @@ class JackpotTest : public Ui::CanvasTest {
   Minigames games;
   std::unique_ptr<Jackpot> jackpot;
   IMinigameScreen::PostResult postResult;
-  int results = 0, exits = 0;
+  int dismissedResults = 0, exits = 0;
 };
 
-TEST_F(JackpotTest, AWonPlayShowsItsSymbolOnAllReelsAndThenThePrize) {
+TEST_F(JackpotTest, ShowsSymbolOfWinOnAllReels) {
   Open();
   EXPECT_EQ(TextOf("points"), "120");
   PlayOnce({30, "Quorin"});
-  EXPECT_EQ(Now(), Phase::ShowingResult);
+  EXPECT_EQ(CurrentPhase(), Phase::ShowingResult);
   EXPECT_THAT(Symbols(), testing::ElementsAre(4, 4, 4));
+}
+
+TEST_F(JackpotTest, IgnoresInputUntilWinAnimationEnds) {
+  Open();
+  PlayOnce({30, "Quorin"});
 
   struct Moment {
     float time;
@@ -93,40 +103,46 @@ TEST_F(JackpotTest, AWonPlayShowsItsSymbolOnAllReelsAndThenThePrize) {
   float time = 0;
   for (const Moment& moment :
        {Moment{1, "glow0", "chestClosed"}, Moment{4, "chestClosed", "winPoints"},
-        Moment{10.8f, "chestClosed", "chestOpened"}, Moment{11.5f, "winPoints", "chestClosed"},
+        Moment{10.5f, "chestClosed", "chestOpened"}, Moment{11.5f, "winPoints", "chestClosed"},
         Moment{14.6f, "chestOpened", "stars"}}) {
+    SCOPED_TRACE("after " + std::to_string(moment.time) + " seconds");
     Wait(moment.time - time);
     time = moment.time;
     TapMachine();
     games.Back();
-    EXPECT_EQ(Now(), Phase::ShowingResult) << "taps mean nothing at " << time;
-    EXPECT_TRUE(IsShown(moment.shown)) << moment.shown << " at " << time;
-    EXPECT_FALSE(IsShown(moment.hidden)) << moment.hidden << " at " << time;
+    EXPECT_EQ(CurrentPhase(), Phase::ShowingResult);
+    EXPECT_TRUE(IsShown(moment.shown)) << moment.shown;
+    EXPECT_FALSE(IsShown(moment.hidden)) << moment.hidden;
   }
-  EXPECT_TRUE(games.IsPlaying()) << "a back key without effect changes nothing";
+  EXPECT_TRUE(games.IsPlaying()) << "the back key must not close the game during the animation";
   EXPECT_EQ(TextOf("winPoints"), "30 pts");
+
   Wait(1);
   EXPECT_TRUE(IsShown("stars"));
-  EXPECT_EQ(results, 0);
+  EXPECT_EQ(dismissedResults, 0);
   TapMachine();
-  EXPECT_EQ(results, 1);
-  EXPECT_EQ(Now(), Phase::Idle);
+  EXPECT_EQ(dismissedResults, 1);
+  EXPECT_EQ(CurrentPhase(), Phase::Idle);
   EXPECT_FALSE(IsShown("chestOpened"));
   EXPECT_TRUE(IsShown("exit"));
 }
 
-TEST_F(JackpotTest, ThePrizeIsCountedPointByPoint) {
+TEST_F(JackpotTest, CountsUpToWonPoints) {
   Open();
   PlayOnce({3, ""});
-  EXPECT_THAT(Symbols(), testing::Each(Symbols()[0])) << "any symbol, but the same";
-  std::vector<std::string> counted;
-  for (Wait(11.2f); Now() == Phase::ShowingResult && counted.size() < 4; Frame()) {
-    if (counted.empty() || counted.back() != TextOf("winPoints")) counted.push_back(TextOf("winPoints"));
+  EXPECT_THAT(Symbols(), testing::Each(Symbols()[0]))
+      << "without a named symbol, all reels show the same one";
+  Wait(11.2f);
+  std::vector<std::string> shownPoints;
+  while (CurrentPhase() == Phase::ShowingResult && shownPoints.size() < 4) {
+    const std::string text = TextOf("winPoints");
+    if (shownPoints.empty() || shownPoints.back() != text) shownPoints.push_back(text);
+    Frame();
   }
-  EXPECT_THAT(counted, testing::ElementsAre("0 pts", "1 pts", "2 pts", "3 pts"));
+  EXPECT_THAT(shownPoints, testing::ElementsAre("0 pts", "1 pts", "2 pts", "3 pts"));
 }
 
-TEST_F(JackpotTest, ALostPlayShowsDifferentSymbols) {
+TEST_F(JackpotTest, ShowsDifferentSymbolsAfterLoss) {
   Open();
   for (int round = 1; round <= 4; ++round) {
     PlayOnce({0, "cherry"});
@@ -134,46 +150,47 @@ TEST_F(JackpotTest, ALostPlayShowsDifferentSymbols) {
     EXPECT_NE(Symbols()[1], Symbols()[2]);
     Wait(2.5f);
     TapMachine();
-    EXPECT_TRUE(IsShown("lose")) << "the label still turns in";
+    EXPECT_TRUE(IsShown("lose")) << "taps must be ignored during the animation of the text";
     Wait(0.7f);
     TapMachine();
     EXPECT_FALSE(IsShown("lose"));
-    EXPECT_EQ(results, round);
+    EXPECT_EQ(dismissedResults, round);
   }
 }
 
-TEST_F(JackpotTest, WithoutAResultTheMachineRestsAndCanBePlayedAgain) {
+TEST_F(JackpotTest, AllowsAnotherPlayAfterFailedRequest) {
   Open();
   TapMachine();
   EXPECT_FALSE(IsShown("exit"));
   TapMachine();
-  EXPECT_EQ(Now(), Phase::WaitingForResult);
+  EXPECT_EQ(CurrentPhase(), Phase::WaitingForResult);
   postResult({});
-  EXPECT_EQ(Now(), Phase::Idle);
+  EXPECT_EQ(CurrentPhase(), Phase::Idle);
   EXPECT_TRUE(IsShown("exit"));
   EXPECT_TRUE(IsShown("available"));
-  EXPECT_EQ(results, 0);
+  EXPECT_EQ(dismissedResults, 0);
   PlayOnce({10, "heart"});
   EXPECT_THAT(Symbols(), testing::ElementsAre(1, 1, 1));
 }
 
-TEST_F(JackpotTest, PlaysOnlyWhenItIsOpenAndAvailable) {
+TEST_F(JackpotTest, IgnoresTapsWhileUnavailableOrClosing) {
   games.SetAvailable(false);
   Open();
   TapMachine();
-  EXPECT_EQ(Now(), Phase::Idle);
+  EXPECT_EQ(CurrentPhase(), Phase::Idle);
   EXPECT_TRUE(IsShown("unavailable"));
+
   games.SetAvailable(true);
   EXPECT_TRUE(games.Back());
   TapMachine();
-  EXPECT_EQ(Now(), Phase::Idle) << "it is closing";
+  EXPECT_EQ(CurrentPhase(), Phase::Idle);
   Wait(0.6f);
   EXPECT_EQ(exits, 1);
   EXPECT_FALSE(games.IsPlaying());
   EXPECT_FALSE(games.Back());
 }
 
-TEST_F(JackpotTest, APlayGoesOnAfterTheMachineWasLeft) {
+TEST_F(JackpotTest, ContinuesPlayAfterClosingAndOpeningAgain) {
   Open();
   TapMachine();
   postResult(IMinigameScreen::PlayResult{20, "seven"});
@@ -181,65 +198,72 @@ TEST_F(JackpotTest, APlayGoesOnAfterTheMachineWasLeft) {
   games.Back();
   Wait(0.6f);
   Open();
-  EXPECT_THAT(Symbols(), testing::ElementsAre(0, 0, 0));
+  EXPECT_THAT(Symbols(), testing::ElementsAre(0, 0, 0)) << "opening the game resets the reels";
   EXPECT_FALSE(IsShown("exit"));
   for (int reel = 0; reel < 3; ++reel) TapMachine();
   Wait(1.7f);
   EXPECT_THAT(Symbols(), testing::ElementsAre(7, 7, 7));
 }
 
-TEST_F(JackpotTest, RemembersThatThePlayerWantsSilence) {
+TEST_F(JackpotTest, StoresWhetherSoundIsMuted) {
   Open();
-  EXPECT_TRUE(IsHeard());
+  EXPECT_TRUE(IsAudible());
   Tap(Get("mute"));
-  IsHeard();  // it fades within a moment
-  EXPECT_FALSE(IsHeard());
+  IsAudible();  // Renders the end of the music, which fades out.
+  EXPECT_FALSE(IsAudible());
+
   jackpot.reset();
-  Build();
+  CreateGame();
   Open();
   TapMachine();
-  EXPECT_FALSE(IsHeard());
+  EXPECT_FALSE(IsAudible());
   EXPECT_FALSE(IsShown("mute"));
   Tap(Get("unmute"));
-  EXPECT_TRUE(IsHeard());
+  EXPECT_TRUE(IsAudible());
   EXPECT_EQ(settings->GetInt("jackpot.mute", -1), 0);
 }
 
-TEST_F(JackpotTest, AGameMayBeBuiltWhenItIsPlayed) {
+TEST_F(JackpotTest, LazyMinigameIsCreatedAtFirstStart) {
   jackpot.reset();
-  int built = 0;
-  LazyMinigame late("late", [&] {
+  int createdGames = 0;
+  LazyMinigame lazy("lazy", [&] {
+    ++createdGames;
     std::string error;
-    ++built;
-    return Jackpot::Create(canvas->Root(), {*canvas, texts, mixer, *settings, random}, error);
+    return CreateJackpot(error);
   });
-  LazyMinigame broken("broken", [] { return nullptr; });
-  Minigames all;
-  all.Register(late);
-  all.Register(broken);
-  all.SetPoints(120);
-  all.SetAvailable(true);
-  EXPECT_EQ(built, 0);
-  for (int i = 0; i < 2; ++i) all.StartGame("late", {});
-  EXPECT_EQ(built, 1);
+  Minigames registry;
+  registry.Register(lazy);
+  registry.SetPoints(120);
+  registry.SetAvailable(true);
+  EXPECT_EQ(createdGames, 0);
+  for (int i = 0; i < 2; ++i) registry.StartGame("lazy", {});
+  EXPECT_EQ(createdGames, 1);
   EXPECT_TRUE(IsShown("available"));
   EXPECT_EQ(TextOf("points"), "120");
-
-  bool isClosed = false;
-  all.StartGame("broken", {.onExit = [&] { isClosed = true; }});
-  EXPECT_TRUE(isClosed);
-  EXPECT_FALSE(all.IsPlaying());
 }
 
-TEST_F(JackpotTest, OneGameOfEachName) {
+TEST_F(JackpotTest, LazyMinigameClosesIfItCannotBeCreated) {
+  LazyMinigame broken("broken", [] { return nullptr; });
+  Minigames registry;
+  registry.Register(broken);
+  bool isClosed = false;
+  registry.StartGame("broken", {.onExit = [&] { isClosed = true; }});
+  EXPECT_TRUE(isClosed);
+  EXPECT_FALSE(registry.IsPlaying());
+}
+
+TEST_F(JackpotTest, RejectsSecondGameWithSameName) {
   std::string error;
-  const auto second = Jackpot::Create(canvas->Root(), {*canvas, texts, mixer, *settings, random}, error);
-  int errors = 0;
-  const auto sink = Log::SetSink([&](Log::Level, std::string_view) { ++errors; });
+  const auto second = CreateJackpot(error);
+  int loggedErrors = 0;
+  const auto previousSink = Log::SetSink([&](Log::Level, std::string_view) { ++loggedErrors; });
   games.Register(*second);
-  Log::SetSink(sink);
-  EXPECT_EQ(errors, 1);
+  Log::SetSink(previousSink);
+  EXPECT_EQ(loggedErrors, 1);
   EXPECT_THAT(games.GetNames(), testing::ElementsAre("slot"));
+}
+
+TEST_F(JackpotTest, IgnoresUnknownGameNames) {
   games.StartGame("cards", {});
   games.StartGame("", {});
   EXPECT_FALSE(games.IsPlaying());

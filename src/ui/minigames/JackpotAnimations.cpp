@@ -1,0 +1,171 @@
+// The animations of the jackpot: the lever, the lights, a win and a loss.
+
+#include <cmath>
+#include <numbers>
+
+#include "ui/minigames/AnimationSequence.h"
+#include "ui/minigames/Jackpot.h"
+
+namespace Plotvane {
+namespace {
+
+constexpr float Pi = std::numbers::pi_v<float>;
+constexpr float GlowDegreesPerSecond = 13.3f, CounterGlowDegreesPerSecond = -17.1f;
+/// Brightness of the background and the sound button during the win animation.
+constexpr float DimmedBrightness = 0.7f;
+constexpr float UnlitLampOpacity = 0.12f;
+
+/// Multiplies red, green and blue, but not alpha.
+Color ApplyBrightness(const Color& color, float brightness) {
+  return color * Color{brightness, brightness, brightness, 1};
+}
+
+void Rotate(Ui::Element& element, float degrees) {
+  element.transform.degrees = std::remainder(element.transform.degrees + degrees, 360.0f);
+}
+
+/// Scales the height of an element while its lower edge stays in place.
+void ScaleHeight(Ui::Element& element, float scale) {
+  element.transform.scale.y = scale;
+  element.transform.offset.y = (scale - 1) / 2 * element.Area().height;
+}
+
+}  // namespace
+
+void Jackpot::PullLever() {
+  // The lever swings towards the player and down. In the front view this only changes its height: the height
+  // is the cosine of the angle, 0 when the lever points at the player, and negative below.
+  constexpr float MaxAngle = 0.8f * Pi;
+  leverTimeline.Reset();
+  leverTimeline.AddLerp("", 0, 0.33f, Easing::QuadIn,
+                        [this](float progress) { lever->transform.scale.y = std::cos(MaxAngle * progress); });
+  leverTimeline.AddLerp("", 0.45f, 0.7f, Easing::BackOut, [this](float progress) {
+    lever->transform.scale.y = std::cos(MaxAngle * (1 - progress));
+  });
+}
+
+void Jackpot::PulseControls() {
+  const float textScale = 0.9f + 0.1f * std::sin(1.5f * time);
+  availableText->transform.scale = {textScale, textScale};
+  const float knobScale = 1 + 0.2f * std::abs(std::sin(5 * time));
+  for (Ui::Element* knob : knobs) knob->transform.scale = {knobScale, knobScale};
+}
+
+void Jackpot::RotateGlows(float seconds) {
+  if (!glows[0]->IsActive()) return;
+  // Glows 0 and 1 are behind the machine, 2 and 3 behind the chest. Each pair rotates in opposite directions.
+  Rotate(*glows[0], GlowDegreesPerSecond * seconds);
+  Rotate(*glows[1], CounterGlowDegreesPerSecond * seconds);
+  glows[2]->transform.degrees = glows[0]->transform.degrees;
+  glows[3]->transform.degrees = glows[1]->transform.degrees;
+}
+
+void Jackpot::BlinkLamps() {
+  const bool isFirstLit = std::fmod(time * LampChangesPerSecond(), 2.0f) < 1;
+  lamps[0]->transform.opacity = isFirstLit ? 1 : UnlitLampOpacity;
+  lamps[1]->transform.opacity = isFirstLit ? UnlitLampOpacity : 1;
+}
+
+float Jackpot::LampChangesPerSecond() const {
+  if (phase == Phase::Idle) return 1.2f;
+  if (phase != Phase::ShowingResult) return 5;
+  const bool isWon = currentResult.points > 0;
+  return isWon ? 9 : 0.6f;
+}
+
+void Jackpot::SetWinSceneVisible(bool visible) {
+  const float brightness = visible ? DimmedBrightness : 1;
+  background->color = ApplyBrightness({}, brightness);
+  muteIcon->color = unmuteIcon->color = ApplyBrightness(muteIconColor, brightness);
+  for (Ui::ImageView* glow : glows) glow->SetActive(visible);
+  // The animation shows these when it gets to them.
+  chestClosed->SetActive(false);
+  chestOpened->SetActive(false);
+  winPoints->SetActive(false);
+  coins->SetActive(visible);
+  coins->Stop();
+  stars->SetActive(false);
+}
+
+void Jackpot::PlayWinAnimation() {
+  AnimationSequence sequence(timeline);
+  AddGlowSteps(sequence);
+  AddClosedChestSteps(sequence);
+  AddOpenChestSteps(sequence);
+  AddPointsSteps(sequence);
+  sequence.Call([this] {
+    sounds.PlaySFX("win003");
+    stars->SetActive(true);
+    stars->Start();
+  });
+}
+
+void Jackpot::AddGlowSteps(AnimationSequence& sequence) {
+  sequence.Call([this] {
+    sounds.PlaySFX("charge001");
+    SetWinSceneVisible(true);
+  });
+  sequence.Animate(3, Easing::BackOut, [this](float progress) {
+    const Color factor{progress, progress, progress, progress};
+    for (std::size_t i = 0; i < glows.size(); ++i) glows[i]->color = glowColors[i] * factor;
+  });
+}
+
+void Jackpot::AddClosedChestSteps(AnimationSequence& sequence) {
+  sequence.Call([this] {
+    sounds.PlaySFX("win001");
+    chestClosed->SetActive(true);
+  });
+  sequence.Animate(2, Easing::ElasticOut, [this](float progress) { ScaleHeight(*chestClosed, progress); });
+
+  // The chest shakes while the coins are shown.
+  sequence.Call([this] { coins->Start(); });
+  sequence.CallAfter(1, [this] { sounds.PlaySFX("coins001"); });
+  sequence.Animate(4, Easing::Linear, [this](float progress) {
+    ScaleHeight(*chestClosed, 1 + 0.1f * std::abs(std::sin(16 * Pi * progress)));
+  });
+
+  // The chest is squeezed before it opens.
+  sequence.Animate(1, Easing::BackIn,
+                   [this](float progress) { ScaleHeight(*chestClosed, 1 - 0.5f * progress); });
+}
+
+void Jackpot::AddOpenChestSteps(AnimationSequence& sequence) {
+  sequence.Call([this] {
+    sounds.PlaySFX("chest001");
+    chestClosed->SetActive(false);
+    chestOpened->SetActive(true);
+    winPoints->SetText("0 pts");
+    winPoints->SetActive(true);
+  });
+  sequence.Animate(1, Easing::BackOut,
+                   [this](float progress) { ScaleHeight(*chestOpened, 0.5f + 0.5f * progress); });
+}
+
+void Jackpot::AddPointsSteps(AnimationSequence& sequence) {
+  // Count up to the points that the player has won. The text pulses once per point.
+  sequence.Call([this] { sounds.PlaySFX("coins001"); });
+  sequence.Animate(1.3f, Easing::Linear, [this](float progress) {
+    const float points = static_cast<float>(currentResult.points) * progress;
+    winPoints->SetText(std::to_string(std::lrint(points)) + " pts");
+    winPoints->transform.scale.y = 1 + 0.1f * std::abs(std::sin(Pi * points));
+  });
+
+  // The final number stretches and springs back.
+  sequence.Animate(1, Easing::ExpoIn,
+                   [this](float progress) { winPoints->transform.scale.y = 1 + 0.5f * progress; });
+  sequence.Call([this] { sounds.PlaySFX("click002"); });
+  sequence.Animate(1, Easing::ExpoOut,
+                   [this](float progress) { winPoints->transform.scale.y = 1.5f - 0.5f * progress; });
+}
+
+void Jackpot::PlayLossAnimation() {
+  AnimationSequence sequence(timeline);
+  sequence.Call([this] { loseText->SetActive(true); });
+  // The text turns about its vertical axis until it faces the player.
+  sequence.Animate(3, Easing::BackOut, [this](float progress) {
+    loseText->transform.scale.x = std::cos(Pi / 2 * (1 - progress));
+  });
+}
+
+}  // namespace Plotvane
