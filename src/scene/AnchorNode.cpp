@@ -16,10 +16,10 @@ void AnchorNode::Register(NodeRegistry& registry) {
                                    return context.PutOnLayer(description.layer, std::move(node));
                                  },
                              .update =
-                                 [](auto& old, auto& now, Node* node, auto&) {
-                                   if (old.layer != now.layer) return false;
+                                 [](auto& previous, auto& updated, Node* node, auto&) {
+                                   if (previous.layer != updated.layer) return false;
                                    if (auto* anchor = dynamic_cast<AnchorNode*>(node))
-                                     anchor->Follow(old, now);
+                                     anchor->ApplyChangedTransform(previous, updated);
                                    return true;
                                  }});
 }

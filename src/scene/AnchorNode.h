@@ -6,7 +6,7 @@
 
 namespace Plotvane::Scene2DNodes {
 
-/// A named point on one layer of a placed object, to which commands send other objects or the camera.
+/// A named point of a scene object, to which commands move other objects or the camera.
 class AnchorNode : public TransformNode {
  public:
   struct Description : NodeDescription {
@@ -22,10 +22,10 @@ class AnchorNode : public TransformNode {
 
   static void Register(NodeRegistry& registry);
 
-  /// The layer on which the point lies; null when there is none for the moment.
+  /// The layer of the anchor's position. Null if the anchor has no position at the moment.
   virtual const SceneLayer* GetLayer() const { return layer; }
   virtual Vec2 GetWorldPosition() const;
-  /// Never negative, also in a mirrored object.
+  /// Always positive, even if the object is flipped.
   virtual float GetWorldScale() const;
 };
 

@@ -13,7 +13,7 @@ Kind* ExactCast(Node* node) {
   return node && typeid(*node) == typeid(Kind) ? static_cast<Kind*>(node) : nullptr;
 }
 
-/// Finds another node of the placed object to which `from` belongs. Returns null if there is no node of type
+/// Finds another node of the scene object to which `from` belongs. Returns null if there is no node of type
 /// `Kind` with that id. Don't store the result: nodes can be created later than those that refer to them, and
 /// can be replaced.
 template <class Kind>

@@ -8,75 +8,96 @@
 namespace Plotvane {
 namespace {
 
-/// What is shown of the object, in the order in which it is drawn. What has no bounds, such as particles,
-/// stays out of the picture.
-void CollectParts(const TransformNode& container, std::vector<const Node*>& parts) {
+/// In world units. Smaller objects get no image.
+constexpr float MinDiagonal = 0.01F;
+
+/// Appends the visible nodes of a container in drawing order. Nodes without bounds, such as particles, are
+/// left out.
+void CollectVisibleNodes(const TransformNode& container, std::vector<const Node*>& nodes) {
   for (const auto& child : container.Children()) {
     if (!child->IsActive()) continue;
-    if (const auto* inner = dynamic_cast<const TransformNode*>(child.get())) {
-      CollectParts(*inner, parts);
+    if (const auto* childContainer = dynamic_cast<const TransformNode*>(child.get())) {
+      CollectVisibleNodes(*childContainer, nodes);
     } else if (child->layer && child->GetBounds()) {
-      parts.push_back(child.get());
+      nodes.push_back(child.get());
     }
   }
 }
 
-/// The whole pixels of the screen that the rectangle touches, so that the picture looks as sharp as its
-/// object.
-Rect ToWholePixels(const Rect& rect) {
+Rect AddMargin(const Rect& rect, float margin) {
+  return {rect.x - margin, rect.y - margin, rect.width + 2 * margin, rect.height + 2 * margin};
+}
+
+/// Enlarges an area to whole pixels. If the image's pixels lay between those of the screen, it would look
+/// blurred.
+Rect AlignToPixels(const Rect& rect) {
   const float left = std::floor(rect.x), bottom = std::floor(rect.y);
   return {left, bottom, std::ceil(rect.Right()) - left, std::ceil(rect.Top()) - bottom};
 }
 
+/// Renders the nodes that are on `layer`. `pixels` is the image's area on the screen, `world` the same area
+/// in world coordinates.
+RenderTargetPtr RenderLayer(const std::vector<const Node*>& nodes, const SceneLayer& layer,
+                            const Rect& pixels, const Rect& world, PixelFormat format, Graphics& graphics) {
+  const RenderTargetPtr image = SceneSnapshot::Create(graphics, static_cast<int>(pixels.width),
+                                                      static_cast<int>(pixels.height), {.withAlpha = true});
+  const bool canDrawDirectly = image->Format() == format;
+  const RenderTargetPtr canvas =
+      canDrawDirectly ? image : graphics.AcquireTarget(image->Width(), image->Height(), format);
+  {
+    Painter painter(graphics, canvas, Camera::Showing(world));
+    painter.Clear({0, 0, 0, 0});
+    for (const Node* node : nodes) {
+      if (node->layer == &layer) node->Draw(painter, layer, node->parent->ToWorld(layer));
+    }
+  }
+  if (!canDrawDirectly) SceneSnapshot::Fill(graphics, image, canvas);
+  return image;
+}
+
 }  // namespace
 
-Imposter::Imposter(TransformNode& object, const Material& effect, float room, Graphics& graphics,
-                   Vec2 screen) {
+std::shared_ptr<Imposter> Imposter::Render(TransformNode& object, const Material& effect, float margin,
+                                           Graphics& graphics, Vec2 screenSize) {
+  auto imposter = std::make_shared<Imposter>();
   object.Update(0);
-  std::vector<const Node*> parts;
-  CollectParts(object, parts);
+  std::vector<const Node*> nodes;
+  CollectVisibleNodes(object, nodes);
   const std::optional<Rect> bounds = object.GetBounds();
-  if (parts.empty() || !bounds || std::hypot(bounds->width, bounds->height) < 0.01F) return;
+  if (nodes.empty() || !bounds || std::hypot(bounds->width, bounds->height) < MinDiagonal) return imposter;
 
   const SceneCamera& camera = *object.Camera();
-  const Affine toScreen = camera.View().WorldToScreen(static_cast<int>(screen.x), static_cast<int>(screen.y));
-  Rect pixels = toScreen.Bounds(*bounds);
-  const float margin = room * pixels.height;
-  pixels = ToWholePixels(
-      {pixels.x - margin, pixels.y - margin, pixels.width + 2 * margin, pixels.height + 2 * margin});
-  const Rect world = toScreen.Inverse()->Bounds(pixels);
+  const Affine worldToScreen =
+      camera.View().WorldToScreen(static_cast<int>(screenSize.x), static_cast<int>(screenSize.y));
+  const Rect boundsOnScreen = worldToScreen.Bounds(*bounds);
+  const Rect pixels = AlignToPixels(AddMargin(boundsOnScreen, margin * boundsOnScreen.height));
+  const Rect world = worldToScreen.Inverse()->Bounds(pixels);
 
   const PixelFormat format = object.NeedsFloatTarget() ? PixelFormat::RGBA16F : PixelFormat::RGBA8;
   for (const SceneLayer& layer : camera.Layers()) {
-    if (std::ranges::find(parts, &layer, &Node::layer) == parts.end()) continue;
-    const auto toLayer = camera.ToWorld(layer).Inverse();
-    if (!toLayer) continue;
-    const auto picture = SceneSnapshot::Create(graphics, static_cast<int>(pixels.width),
-                                               static_cast<int>(pixels.height), {.withAlpha = true});
-    const RenderTargetPtr canvas = picture->Format() == format
-                                       ? picture
-                                       : graphics.AcquireTarget(picture->Width(), picture->Height(), format);
-    {
-      Painter painter(graphics, canvas, Camera::Showing(world));
-      painter.Clear({0, 0, 0, 0});
-      for (const Node* part : parts) {
-        if (part->layer == &layer) part->Draw(painter, layer, part->parent->ToWorld(layer));
-      }
-    }
-    if (canvas != picture) SceneSnapshot::Fill(graphics, picture, canvas);
-    Sheet& sheet = sheets.emplace_back(Sheet{&layer, effect, picture, toLayer->Bounds(world)});
-    sheet.material.blend = BlendState::Premultiplied();
+    const bool hasNodes = std::ranges::find(nodes, &layer, &Node::layer) != nodes.end();
+    const auto worldToLayer = camera.ToWorld(layer).Inverse();
+    if (!hasNodes || !worldToLayer) continue;
+    LayerImage layerImage{.layer = &layer,
+                          .material = effect,
+                          .image = RenderLayer(nodes, layer, pixels, world, format, graphics),
+                          .area = worldToLayer->Bounds(world)};
+    layerImage.material.blend = BlendState::Premultiplied();
+    imposter->layerImages.push_back(std::move(layerImage));
   }
+  return imposter;
 }
 
-void Imposter::SetProgress(float k) {
-  constexpr PropertyId progress = "_k";
-  for (Sheet& sheet : sheets) sheet.material.Set(progress, std::clamp(k, 0.0F, 1.0F));
+void Imposter::SetProgress(float progress) {
+  constexpr PropertyId progressProperty = "_k";
+  for (LayerImage& layerImage : layerImages)
+    layerImage.material.Set(progressProperty, std::clamp(progress, 0.0F, 1.0F));
 }
 
 void Imposter::Draw(Painter& painter, const SceneLayer& layer, const Affine& toWorld) const {
-  for (const Sheet& sheet : sheets) {
-    if (sheet.layer == &layer) painter.DrawQuad(sheet.material, sheet.picture, toWorld, sheet.place);
+  for (const LayerImage& layerImage : layerImages) {
+    if (layerImage.layer == &layer)
+      painter.DrawQuad(layerImage.material, layerImage.image, toWorld, layerImage.area);
   }
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "platform/graphics/Graphics.h"
@@ -7,29 +8,34 @@
 
 namespace Plotvane {
 
-/// A picture of a whole object that stands in its place while a transition draws the object coming or going:
-/// parts that overlap fade as one. It does not follow what the object does meanwhile.
+/// An image of a whole object that is drawn in place of the object during a transition. Fading the nodes one
+/// by one would show how they overlap. The image is rendered once: animations of the object don't continue in
+/// it.
 class Imposter {
  public:
-  /// The object must be shown. `effect` draws the picture ("_MainTex", its colours multiplied by their alpha)
-  /// as far as it is there ("_k"), and may need room around it, as a part of the picture's height.
-  Imposter(TransformNode& object, const Material& effect, float room, Graphics& graphics, Vec2 screen);
+  /// Renders a visible object.
+  ///
+  /// `effect` is the material of the transition. It gets the image as "_MainTex", with premultiplied alpha,
+  /// and the progress as "_k". `margin` is the space that the effect needs around the object, as a fraction
+  /// of the object's height.
+  static std::shared_ptr<Imposter> Render(TransformNode& object, const Material& effect, float margin,
+                                          Graphics& graphics, Vec2 screenSize);
 
-  /// From 0, nothing, to 1, all of it.
-  void SetProgress(float k);
+  /// 0: the object is invisible; 1: it is completely visible.
+  void SetProgress(float progress);
   void Draw(Painter& painter, const SceneLayer& layer, const Affine& toWorld) const;
 
  private:
-  /// What the object has on one layer.
-  struct Sheet {
+  /// Image of the object's nodes on one layer.
+  struct LayerImage {
     const SceneLayer* layer;
     Material material;
-    RenderTargetPtr picture;
+    RenderTargetPtr image;
     /// In the coordinates of the layer.
-    Rect place;
+    Rect area;
   };
 
-  std::vector<Sheet> sheets;
+  std::vector<LayerImage> layerImages;
 };
 
 }  // namespace Plotvane

@@ -7,70 +7,90 @@
 
 namespace Plotvane {
 
-void LiveUpdate::Begin(NodeDescriptions descriptions, std::function<void()> newOnFinish) {
-  waiting = std::move(descriptions);
-  if (newOnFinish) onFinish.push_back(std::move(newOnFinish));
+void LiveUpdate::Begin(NodeDescriptions descriptions, std::function<void()> onFinish) {
+  waitingDescriptions = std::move(descriptions);
+  if (onFinish) finishCallbacks.push_back(std::move(onFinish));
   Update();
 }
 
-void LiveUpdate::SetState(const CommandList& newCommands, IResources& newResources) {
-  // Comes again whenever the state is replayed.
-  if (resources == &newResources) return;
-  commands = newCommands;
-  resources = dynamic_cast<ResourceSet*>(&newResources);
-  // Nothing is left of what was to be rebuilt.
-  if (std::exchange(loading, nullptr)) Finish();
-}
-
 void LiveUpdate::Update() {
-  // A state that is being prepared has asked for the files of the old descriptions.
-  if (!waiting || loading || scene->services.engine.IsPreparing()) return;
-  NodeDescriptions descriptions = *std::exchange(waiting, std::nullopt);
-  if (!scene->Layout()) return Finish();
+  // A state that is being prepared has already requested the files of the old descriptions.
+  const bool canStart = !loadToken && !scene->services.engine.IsPreparing();
+  if (!waitingDescriptions || !canStart) return;
+  NodeDescriptions descriptions = std::move(*waitingDescriptions);
+  waitingDescriptions.reset();
+  if (!scene->Layout()) return NotifyFinished();
+
   scene->SetDescriptions(std::move(descriptions));
-  const std::vector<Change> changes = UpdateInPlace();
-  if (!resources) return Finish();
-  // Also for what the state is still to add.
-  CatchAndLog("preparation", [&] { sceneCommands.PrepareObjects(commands, resources); });
-  loading = std::make_shared<char>();
-  resources->Load([this, changes, mine = std::weak_ptr(loading), hold = scene->services.engine.PauseClock()] {
-    if (mine.expired()) return;
-    loading.reset();
-    // The next state has taken the files, and builds its objects itself.
-    if (!scene->services.engine.IsPreparing()) Rebuild(changes);
-    Finish();
-  });
+  std::vector<ObjectChange> changes = UpdateInPlace();
+  const bool hasState = resources != nullptr;
+  if (!hasState) return NotifyFinished();
+  LoadAndRebuild(std::move(changes));
 }
 
 void LiveUpdate::Cancel() {
-  if (std::exchange(waiting, std::nullopt) && !loading) Finish();
+  if (!waitingDescriptions) return;
+  waitingDescriptions.reset();
+  // If files are being loaded, the callbacks are called when that ends.
+  if (!loadToken) NotifyFinished();
 }
 
-std::vector<LiveUpdate::Change> LiveUpdate::UpdateInPlace() {
-  std::vector<Change> others;
+void LiveUpdate::SetState(const CommandList& newCommands, IResources& newResources) {
+  // A replay starts the same state again.
+  if (resources == &newResources) return;
+  commands = newCommands;
+  resources = dynamic_cast<ResourceSet*>(&newResources);
+  if (!loadToken) return;
+  // Nothing is left to rebuild: the new state builds its objects from the new descriptions.
+  loadToken.reset();
+  NotifyFinished();
+}
+
+std::vector<LiveUpdate::ObjectChange> LiveUpdate::UpdateInPlace() {
+  std::vector<ObjectChange> remaining;
   for (const auto& object : scene->Objects()) {
-    const NodeDescriptionPtr from = object->description;
-    const NodeDescriptionPtr to = from ? scene->FindDescription(from->id) : nullptr;
-    if (!to) continue;
-    if (scene->factories.Update(from, to, object->root.FindChild(to->id))) {
-      object->description = to;
+    const NodeDescriptionPtr previous = object->description;
+    const NodeDescriptionPtr updated = previous ? scene->FindDescription(previous->id) : nullptr;
+    if (!updated) continue;
+    if (scene->factories.Update(previous, updated, object->root.FindChild(updated->id))) {
+      object->description = updated;
     } else {
-      others.push_back({object->id, from, to});
+      remaining.push_back({object->id, previous, updated});
     }
   }
-  return others;
+  return remaining;
 }
 
-void LiveUpdate::Rebuild(const std::vector<Change>& changes) {
-  for (const Change& change : changes) {
+void LiveUpdate::LoadAndRebuild(std::vector<ObjectChange> changes) {
+  Engine& engine = scene->services.engine;
+  // Request the files of all commands: later ones may add objects with changed descriptions, too.
+  CatchAndLog("preparation", [&] { sceneCommands.PrepareObjects(commands, resources); });
+
+  loadToken = std::make_shared<char>();
+  auto onLoaded = [this, &engine, changes = std::move(changes), token = std::weak_ptr(loadToken),
+                   pauseLock = engine.PauseClock()] {
+    if (token.expired()) return;
+    loadToken.reset();
+    // If the next state is being prepared, it has taken over the files and will build its objects itself.
+    if (!engine.IsPreparing()) Rebuild(changes);
+    NotifyFinished();
+  };
+  resources->Load(std::move(onLoaded));
+}
+
+void LiveUpdate::Rebuild(const std::vector<ObjectChange>& changes) {
+  for (const ObjectChange& change : changes) {
     SceneObject* object = scene->FindObject(change.objectID);
-    if (!object || object->description != change.from) continue;
-    CatchAndLog("object", [&] { scene->Rebuild(*object, change.to, *resources); });
+    // The object may have been removed or built from another description in the meantime.
+    if (!object || object->description != change.previous) continue;
+    CatchAndLog("object", [&] { scene->Rebuild(*object, change.updated, *resources); });
   }
 }
 
-void LiveUpdate::Finish() {
-  for (const auto& call : std::exchange(onFinish, {})) call();
+void LiveUpdate::NotifyFinished() {
+  // A callback may begin another update.
+  const auto callbacks = std::exchange(finishCallbacks, {});
+  for (const auto& callback : callbacks) callback();
 }
 
 }  // namespace Plotvane

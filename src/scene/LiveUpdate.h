@@ -12,43 +12,48 @@ namespace Plotvane {
 
 class ResourceSet;
 
-/// Brings what stands in the scene in line with new descriptions while the story plays: what has only moved
-/// moves, and the rest keeps its look until all files of the new one are there. The story waits for these.
+/// Applies changed descriptions to the running scene, for tools that edit stories. Objects that were only
+/// moved change at once. Others keep their look until all files of the new descriptions are loaded. The story
+/// is paused until then.
 class LiveUpdate {
  public:
   LiveUpdate(std::shared_ptr<Scene> scene, const SceneCommands& sceneCommands)
       : scene(std::move(scene)), sceneCommands(sceneCommands) {}
 
-  /// `onFinish` may be empty. What was asked for before and could not begin yet is passed over, and finishes
-  /// together with this.
+  /// Starts an update, or lets it wait until no state is being prepared. Replaces an earlier update that is
+  /// still waiting; the callbacks of both are called together. `onFinish` may be empty.
   void Begin(NodeDescriptions descriptions, std::function<void()> onFinish);
-  /// Begins what could not begin before.
+  /// Starts a waiting update if that is possible now. Must be called once per frame.
   void Update();
-  /// The scene gets descriptions of its own: what could not begin yet is passed over for good.
+  /// Discards a waiting update, because the scene has got the descriptions of another chapter.
   void Cancel();
-  /// What the scene shows from now on, and with which files.
+  /// Must be called when a state starts, with the commands and resources of the state.
   void SetState(const CommandList& newCommands, IResources& newResources);
 
  private:
-  struct Change {
+  /// An object that must be built again, and its description before and after the update.
+  struct ObjectChange {
     std::string objectID;
-    NodeDescriptionPtr from, to;
+    NodeDescriptionPtr previous, updated;
   };
 
-  /// Names the objects that have to be built anew.
-  std::vector<Change> UpdateInPlace();
-  void Rebuild(const std::vector<Change>& changes);
-  void Finish();
+  /// Updates the objects whose existing nodes can be kept. Returns the others.
+  std::vector<ObjectChange> UpdateInPlace();
+  /// Loads the files of the new descriptions and then rebuilds the objects.
+  void LoadAndRebuild(std::vector<ObjectChange> changes);
+  void Rebuild(const std::vector<ObjectChange>& changes);
+  void NotifyFinished();
 
   std::shared_ptr<Scene> scene;
   const SceneCommands& sceneCommands;
+  /// Commands and resources of the current state.
   CommandList commands;
   ResourceSet* resources = nullptr;
 
-  std::optional<NodeDescriptions> waiting;
-  std::vector<std::function<void()>> onFinish;
-  /// There while files are on their way.
-  std::shared_ptr<void> loading;
+  std::optional<NodeDescriptions> waitingDescriptions;
+  std::vector<std::function<void()>> finishCallbacks;
+  /// Exists while files are being loaded. If it is released before they are loaded, no objects are rebuilt.
+  std::shared_ptr<void> loadToken;
 };
 
 }  // namespace Plotvane

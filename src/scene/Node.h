@@ -14,14 +14,13 @@ namespace Scene2DNodes {
 class TransformNode;
 }
 
-/// The variables of one placed object. Stories set them to choose variants and texts.
+/// The variables of one scene object. Stories set them to choose variants and texts.
 using ObjectVariables = std::map<std::string, std::string>;
 
-/// Anything that stands in the scene: a picture, a text, or a container of other nodes. A node lives as long
-/// as the container that holds it. Nodes are drawn in the order of the tree, later ones over earlier ones,
-/// and what is hidden is neither drawn nor hit.
+/// A node of the scene graph: an image, a text, or a container of other nodes. A container owns its nodes.
+/// Nodes are drawn in the order of the tree, later ones on top. Hidden nodes are neither drawn nor hit.
 ///
-/// A node that acts on another one of its object looks for it with `FindInSameObject`.
+/// A node that changes another node of the same object finds it with `FindInSameObject`.
 class Node {
  public:
   Node() = default;
@@ -29,45 +28,52 @@ class Node {
   Node(const Node&) = delete;
   Node& operator=(const Node&) = delete;
 
-  /// Of the description from which the node was built.
+  /// Id of the description from which the node was created.
   std::string id;
-  /// Where the node was put in.
+  /// The container that owns the node.
   Scene2DNodes::TransformNode* parent = nullptr;
-  /// The layer that the node paints on; null for a node that paints nothing itself.
+  /// The layer on which the node is drawn. Null for nodes that draw nothing themselves, such as containers.
   const SceneLayer* layer = nullptr;
 
   bool IsActive() const { return active; }
-  /// Shows or hides the node with all that is in it.
+  /// Shows or hides the node and everything in it.
   ///
-  /// Whenever its object is built, also when that only brings it in line with new variables, every node that
-  /// is to be shown hears `true`, in the order of the tree: what acts on other nodes does so then, and what
-  /// plays once begins anew.
+  /// When an object is created or its variables change, `SetActive(true)` is called for each of its visible
+  /// nodes in the order of the tree, even if the node was visible before. Nodes that change other nodes do so
+  /// in this call, and animations that play only once start again.
   virtual void SetActive(bool value) { active = value; }
-  /// Called at the end of a frame in which the node was shown or hidden, by itself or with one of its
-  /// containers. For nodes that run only while they are visible, such as videos. New nodes are invisible.
+  /// Called at the end of a frame in which the node, or a container around it, was shown or hidden. For nodes
+  /// that run only while they are visible, such as videos. New nodes are invisible.
   virtual void OnVisibilityChanged(bool /*isVisible*/) {}
-  /// Called only for the node's own layer.
+  /// Applies the combined tint of a layer and the object. A node with a layer gets only the tint of that
+  /// layer.
   virtual void ApplyLayerColor(const SceneLayer&, const Tint&) {}
-  /// Plays an animation from its start, or with a progress of 0 or more shows the pose at that part of it.
+  /// Plays an animation from its start. If `progress` isn't negative, shows the animation's pose at this
+  /// progress (0 to 1) instead.
   virtual void Animate(const std::string& /*animation*/, float /*progress*/) {}
   virtual void SetVariables(const ObjectVariables&) {}
-  /// The box around what is shown, in the world; none when nothing is.
+  /// Returns the bounding box of everything visible in the node, in world coordinates. Without a value if
+  /// nothing is visible.
   virtual std::optional<Rect> GetBounds() const { return {}; }
-  /// Whether something shown lies at that point of the world.
+  /// Whether a visible part of the node is at this point, given in world coordinates.
   virtual bool HitTest(Vec2 /*point*/) { return false; }
   virtual void Update(float /*seconds*/) {}
   /// Whether the node must be drawn to a floating-point target, because its blend mode produces color values
   /// outside of 0 to 1.
   virtual bool NeedsFloatTarget() const { return false; }
-  /// Paints what the node has on that layer; `toWorld` maps the coordinates of its container.
+  /// Draws the node's content on that layer. `toWorld` converts coordinates of the node's container to world
+  /// coordinates.
   virtual void Draw(Painter&, const SceneLayer&, const Affine& /*toWorld*/) const {}
 
   /// Calls `OnVisibilityChanged` if the visibility differs from that of the last call.
   virtual void UpdateVisibility(bool isVisible) {
-    if (isVisible != wasVisible) OnVisibilityChanged(wasVisible = isVisible);
+    if (isVisible == wasVisible) return;
+    wasVisible = isVisible;
+    OnVisibilityChanged(isVisible);
   }
 
  protected:
+  /// Visibility at the last call of `UpdateVisibility`.
   bool wasVisible = false;
 
  private:

@@ -8,14 +8,15 @@ void ObjectDragging::Update(Scene& scene, const FrameInput& input) {
   const Vec2 pointer = scene.camera.ToDesign(world);
   if (input.pointerReleased) draggedID.clear();
   if (SceneObject* dragged = scene.FindObject(draggedID)) {
-    dragged->root.position = pointer - hold;
+    dragged->root.position = pointer - pointerOffset;
     if (onObjectMoved) onObjectMoved(dragged->id, dragged->root.position);
   }
-  if (!input.pointerPressed || !input.CursorWithinScreen()) return;
-  if (SceneObject* touched = scene.FindObjectAt(world)) {
-    draggedID = touched->id;
-    hold = pointer - touched->root.position;
-  }
+
+  const bool canStartDrag = input.pointerPressed && input.CursorWithinScreen();
+  SceneObject* const touched = canStartDrag ? scene.FindObjectAt(world) : nullptr;
+  if (!touched) return;
+  draggedID = touched->id;
+  pointerOffset = pointer - touched->root.position;
 }
 
 }  // namespace Plotvane

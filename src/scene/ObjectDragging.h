@@ -8,10 +8,10 @@
 
 namespace Plotvane {
 
-/// Lets the pointer take hold of the scene's objects and move them about, for tools that arrange scenes.
+/// Moves objects of the scene by drag and drop, for tools that edit stories.
 class ObjectDragging {
  public:
-  /// Told of every step, with the object's new place in the units of the design.
+  /// Called in each frame of a drag. `position` is the object's new position in design units.
   using Listener = std::function<void(const std::string& objectID, Vec2 position)>;
 
   explicit ObjectDragging(Listener onObjectMoved) : onObjectMoved(std::move(onObjectMoved)) {}
@@ -20,9 +20,10 @@ class ObjectDragging {
 
  private:
   Listener onObjectMoved;
+  /// Empty if no object is being dragged.
   std::string draggedID;
-  /// From the object's place to the pointer.
-  Vec2 hold;
+  /// Vector from the object's position to the pointer.
+  Vec2 pointerOffset;
 };
 
 }  // namespace Plotvane

@@ -14,49 +14,58 @@ namespace {
 
 using Commands::Scene2D::ObjectTransition;
 
-/// Seconds below which an object comes or goes at once.
-constexpr float Instant = 0.001F;
+/// Transitions with a shorter duration, in seconds, show or hide the object at once.
+constexpr float MinDuration = 0.001F;
 
-/// In all of these, `there` goes from 0, nothing of the object is to be seen, to 1, it is in its place.
+constexpr const char* FadeShader = "ObjectTransition/Fade";
 
-void Turn(const Scene&, SceneObject& object, float there) {
-  object.root.transitionScale.x = std::sin(there * std::numbers::pi_v<float> / 2);
+// --- Transitions that move the object
+
+// `visibility` is 0 while the object is gone and 1 when it is in its place.
+
+void Turn(const Scene&, SceneObject& object, float visibility) {
+  object.root.transitionScale.x = std::sin(visibility * std::numbers::pi_v<float> / 2);
 }
 
-/// How large the object looks, in units of the design.
-Vec2 SizeOf(const Scene& scene, const SceneObject& object) {
+/// Size of the object in design units.
+Vec2 DesignSizeOf(const Scene& scene, const SceneObject& object) {
   const Rect bounds = object.root.GetBounds().value_or(Rect{});
   return Vec2{bounds.width, bounds.height} * (1 / scene.camera.DesignToWorldScale());
 }
 
-void RiseFromBelow(const Scene& scene, SceneObject& object, float there) {
-  object.root.transitionOffset = {0, (there - 1) * SizeOf(scene, object).y};
+void RiseFromBelow(const Scene& scene, SceneObject& object, float visibility) {
+  object.root.transitionOffset = {0, (visibility - 1) * DesignSizeOf(scene, object).y};
 }
 
-void SlideFromLeft(const Scene& scene, SceneObject& object, float there) {
-  object.root.transitionOffset = {(there - 1) * (object.root.position.x + SizeOf(scene, object).x), 0};
+void SlideFromLeft(const Scene& scene, SceneObject& object, float visibility) {
+  const float distance = object.root.position.x + DesignSizeOf(scene, object).x;
+  object.root.transitionOffset = {(visibility - 1) * distance, 0};
 }
 
-void SlideFromRight(const Scene& scene, SceneObject& object, float there) {
-  const float toEdge = scene.camera.DesignWidth() - object.root.position.x;
-  object.root.transitionOffset = {(1 - there) * (toEdge + SizeOf(scene, object).x), 0};
+void SlideFromRight(const Scene& scene, SceneObject& object, float visibility) {
+  const float distanceToEdge = scene.camera.DesignWidth() - object.root.position.x;
+  const float distance = distanceToEdge + DesignSizeOf(scene, object).x;
+  object.root.transitionOffset = {(1 - visibility) * distance, 0};
 }
 
-/// Either the object itself moves, or a shader draws a picture of it.
-struct Way {
-  void (*move)(const Scene&, SceneObject&, float there) = nullptr;
-  const char* shader = "ObjectTransition/Fade";
-  /// Where a wipe goes.
+// --- Types of transitions
+
+/// A transition either moves the object itself, or draws an image of it with a shader.
+struct TransitionEffect {
+  /// Null if the transition uses a shader.
+  void (*move)(const Scene&, SceneObject&, float visibility) = nullptr;
+  const char* shader = FadeShader;
+  /// Direction in which a wipe uncovers the image.
   Vec4 direction;
-  /// How much of the picture's height the shader needs around the object.
-  float room = 0;
+  /// Space that the shader needs around the object, as a fraction of the object's height.
+  float margin = 0;
 };
 
-Way WayOf(ObjectTransition::Type type) {
+TransitionEffect EffectOf(ObjectTransition::Type type) {
   using enum ObjectTransition::Type;
-  static const std::map<ObjectTransition::Type, Way> ways{
+  static const std::map<ObjectTransition::Type, TransitionEffect> effects{
       {Fade, {}},
-      {Blur, {.shader = "ObjectTransition/Blur", .room = 0.06F}},
+      {Blur, {.shader = "ObjectTransition/Blur", .margin = 0.06F}},
       {Flip, {.move = Turn}},
       {PopBottom, {.move = RiseFromBelow}},
       {PopLeft, {.move = SlideFromLeft}},
@@ -65,95 +74,110 @@ Way WayOf(ObjectTransition::Type type) {
       {WipeLeft, {.shader = "ObjectTransition/Wipe", .direction = {1, 0, 0, 0}}},
       {WipeRight, {.shader = "ObjectTransition/Wipe", .direction = {-1, 0, 0, 0}}},
   };
-  const auto found = ways.find(type);
-  return found == ways.end() ? Way{} : found->second;
+  const auto found = effects.find(type);
+  return found == effects.end() ? TransitionEffect{} : found->second;
 }
 
-/// Null for an object that a condition has kept away: it doesn't come by a transition either.
-SceneObject* FindAdded(const Scene& scene, const std::string& id) {
+// --- Playing a transition
+
+/// Returns null if the object wasn't added, for example because of the condition of its `AddObject` command.
+/// A transition doesn't add it either.
+SceneObject* FindAddedObject(const Scene& scene, const std::string& id) {
   SceneObject* object = scene.FindObject(id);
   return object && object->isAdded ? object : nullptr;
 }
 
-/// Whatever way an object left by, it comes back to its place.
-void Show(const ObjectTransition& command, SceneObject& object) {
+/// Makes the object visible at the start of a transition.
+void ShowAtStart(const ObjectTransition& command, SceneObject& object) {
+  // An earlier transition may have moved the object out of the scene.
   if (!command.outTransition) object.root.ResetTransition();
   object.Show(true);
 }
 
-/// One transition of one object. The timeline may play it several times.
-class Run {
+/// Plays the transition of one command. The timeline may play it several times.
+class TransitionPlayer {
  public:
-  Run(std::shared_ptr<Scene> scene, std::shared_ptr<ObjectTransition> command, IResources& resources)
+  TransitionPlayer(std::shared_ptr<Scene> scene, std::shared_ptr<ObjectTransition> command,
+                   IResources& resources)
       : scene(std::move(scene)),
         command(std::move(command)),
-        way(WayOf(this->command->type)),
-        shader(ShaderLoader::Find(way.shader, resources)) {}
+        effect(EffectOf(this->command->type)),
+        shader(ShaderLoader::Find(effect.shader, resources)) {}
 
-  void Begin() {
-    SceneObject* object = FindAdded(*scene, command->objectID);
+  void Start() {
+    SceneObject* object = FindAddedObject(*scene, command->objectID);
     if (!object) return;
-    Show(*command, *object);
-    if (way.move) return;
-    Graphics& graphics = scene->services.graphics;
-    Material effect(shader ? shader : graphics.FindShader(Way().shader));
-    effect.Set("_direction", way.direction);
-    const auto made =
-        std::make_shared<Imposter>(object->root, effect, way.room, graphics, scene->ScreenSize());
+    ShowAtStart(*command, *object);
+    if (effect.move) return;
+
+    const std::shared_ptr<Imposter> newImposter = RenderImposter(*object);
     object->Show(false);
-    object->imposter = made;
-    picture = made;
-    Step(0);
+    object->imposter = newImposter;
+    imposter = newImposter;
+    SetProgress(0);
   }
 
-  void Step(float progress) {
-    SceneObject* object = FindAdded(*scene, command->objectID);
+  void SetProgress(float progress) {
+    SceneObject* object = FindAddedObject(*scene, command->objectID);
     if (!object) return;
-    const float there = command->outTransition ? 1 - progress : progress;
-    if (way.move) return way.move(*scene, *object, there);
-    // Something newer may have taken the object's place, and the end is its own then.
-    if (!object->imposter || picture.lock() != object->imposter) return;
-    object->imposter->SetProgress(there);
+    const float visibility = command->outTransition ? 1 - progress : progress;
+    if (effect.move) return effect.move(*scene, *object, visibility);
+
+    // A later command may have shown or hidden the object, or started another transition.
+    const bool isInterrupted = !object->imposter || object->imposter != imposter.lock();
+    if (isInterrupted) return;
+    object->imposter->SetProgress(visibility);
     if (progress >= 1) object->Show(!command->outTransition);
   }
 
  private:
+  std::shared_ptr<Imposter> RenderImposter(SceneObject& object) const {
+    Graphics& graphics = scene->services.graphics;
+    Material material(shader ? shader : graphics.FindShader(FadeShader));
+    material.Set("_direction", effect.direction);
+    return Imposter::Render(object.root, material, effect.margin, graphics, scene->ScreenSize());
+  }
+
   std::shared_ptr<Scene> scene;
   std::shared_ptr<ObjectTransition> command;
-  Way way;
+  TransitionEffect effect;
+  /// Null if the shader couldn't be loaded. The object fades then.
   ShaderPtr shader;
-  std::weak_ptr<Imposter> picture;
+  /// The image that this transition has created. The object owns it.
+  std::weak_ptr<Imposter> imposter;
 };
+
+void WarmUpTransition(Graphics& graphics, const ShaderPtr& shader) {
+  // Not a power of two, like the size of most images.
+  constexpr int TextureSize = 5;
+  WarmUpShader(graphics, Material(shader, BlendState::Premultiplied()),
+               SceneSnapshot::Create(graphics, TextureSize, TextureSize, {.withAlpha = true}));
+}
 
 }  // namespace
 
 void RequestObjectTransition(const ObjectTransition& command, IResourceRequests& requests,
                              const SceneServices& services) {
-  const Way way = WayOf(command.type);
-  if (way.move || command.time < Instant) return;
-  ShaderLoader::Request(way.shader, requests, services.media,
-                        [](Graphics& graphics, const ShaderPtr& shader) {
-                          constexpr int side = 5;  // as most are, no power of two
-                          WarmUpShader(graphics, Material(shader, BlendState::Premultiplied()),
-                                       SceneSnapshot::Create(graphics, side, side, {.withAlpha = true}));
-                        });
+  const TransitionEffect effect = EffectOf(command.type);
+  if (effect.move || command.time < MinDuration) return;
+  ShaderLoader::Request(effect.shader, requests, services.media, WarmUpTransition);
 }
 
 void AddObjectTransition(CommandTimeline& timeline, const std::shared_ptr<Scene>& scene,
                          const std::shared_ptr<ObjectTransition>& command, IResources& resources) {
-  if (command->time < Instant) {
+  if (command->time < MinDuration) {
     timeline.AddEvent(command->id, command->startTime, [=](float) {
-      SceneObject* object = FindAdded(*scene, command->objectID);
+      SceneObject* object = FindAddedObject(*scene, command->objectID);
       if (!object) return;
-      Show(*command, *object);
+      ShowAtStart(*command, *object);
       if (command->outTransition) object->Show(false);
     });
     return;
   }
-  const auto run = std::make_shared<Run>(scene, command, resources);
-  timeline.AddEvent(command->id, command->startTime, [run](float) { run->Begin(); });
+  const auto player = std::make_shared<TransitionPlayer>(scene, command, resources);
+  timeline.AddEvent(command->id, command->startTime, [player](float) { player->Start(); });
   timeline.AddLerp(command->id, command->startTime, command->time,
-                   [run](float progress) { run->Step(progress); });
+                   [player](float progress) { player->SetProgress(progress); });
 }
 
 }  // namespace Plotvane

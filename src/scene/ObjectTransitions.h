@@ -8,11 +8,11 @@
 
 namespace Plotvane {
 
-/// Asks for what the transition needs to begin without a wait.
+/// Requests the shader of a transition, so that it is compiled before the transition starts.
 void RequestObjectTransition(const Commands::Scene2D::ObjectTransition& command, IResourceRequests& requests,
                              const SceneServices& services);
 
-/// Lets an object come into the scene or leave it on the way that the command names.
+/// Adds a transition to the timeline that shows or hides an object.
 void AddObjectTransition(CommandTimeline& timeline, const std::shared_ptr<Scene>& scene,
                          const std::shared_ptr<Commands::Scene2D::ObjectTransition>& command,
                          IResources& resources);

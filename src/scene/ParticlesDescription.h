@@ -6,12 +6,12 @@
 
 namespace Plotvane::Scene2DNodes {
 
-/// An emitter of a particle bundle on one layer. It stands here because a command of the story can place one
-/// as well as a layout can.
+/// A particle effect. Declared here and not with its node, because the `Particles` command creates one, too.
 struct ParticlesDescription : NodeDescription {
+  /// `emitter` is the name of one of the emitters in the file at `path`.
   std::string path, atlasPath, emitter, layer;
   float x = 0, y = 0, scale = 1;
-  /// Counter-clockwise, in radians.
+  /// Counterclockwise, in radians.
   float rotation = 0;
 
   using Base = NodeDescription;

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <string_view>
+#include <unordered_set>
 
 #include "engine/CatchAndLog.h"
 #include "scene/Imposter.h"
@@ -16,6 +18,7 @@ void Scene::SetLayout(Drama::Scene2DData newLayout) {
   for (const LayerDescription& description : layout->layers) {
     if (description.name.empty()) continue;
     SceneLayer& layer = layers.emplace_back(description.name);
+    // Values that are almost 1 count as 1.
     if (std::abs(description.influence - 1) > 0.01F) layer.influence = description.influence;
   }
   camera = SceneCamera(layout->width, layout->height, std::move(layers));
@@ -35,20 +38,19 @@ NodeDescriptionPtr Scene::FindDescription(const std::string& id) const {
   return found == descriptions.end() ? nullptr : found->second;
 }
 
-void Scene::StartState(const std::vector<PreparedObject>& plans) {
-  std::erase_if(drawOrder, [&](const SceneObject* object) {
-    return std::ranges::find(plans, object->id, &PreparedObject::objectID) == plans.end();
-  });
-  std::erase_if(objects, [&](const auto& object) {
-    return std::ranges::find(drawOrder, object.get()) == drawOrder.end();
-  });
-  for (const PreparedObject& plan : plans) {
-    if (SceneObject* object = FindObject(plan.objectID)) {
+void Scene::StartState(const std::vector<PreparedObject>& preparedObjects) {
+  std::unordered_set<std::string_view> usedIds;
+  for (const PreparedObject& prepared : preparedObjects) usedIds.insert(prepared.objectID);
+  std::erase_if(drawOrder, [&](const SceneObject* object) { return !usedIds.contains(object->id); });
+  std::erase_if(objects, [&](const auto& object) { return !usedIds.contains(object->id); });
+
+  for (const PreparedObject& prepared : preparedObjects) {
+    if (SceneObject* object = FindObject(prepared.objectID)) {
       object->Show(false);
       object->isAdded = false;
-      object->root.PruneChildren(plan.nodeIds);
+      object->root.PruneChildren(prepared.nodeIds);
     } else {
-      CreateObject(plan.objectID);
+      CreateObject(prepared.objectID);
     }
   }
   for (SceneLayer& layer : camera.Layers()) {
@@ -72,7 +74,8 @@ SceneObject& Scene::CreateObject(const std::string& id) {
 }
 
 void Scene::AddObject(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources) {
-  if (!description || object.description != description) object.root.Clear();
+  const bool canReuseNodes = description && object.description == description;
+  if (!canReuseNodes) object.root.Clear();
   object.root.HideAll();
   object.description = description;
   object.isAdded = true;
@@ -88,12 +91,12 @@ void Scene::AddObject(SceneObject& object, const NodeDescriptionPtr& description
 
 void Scene::SetVariables(SceneObject& object, const ObjectVariables& changes, IResources& resources) {
   for (const auto& [name, value] : changes) object.variables[name] = value;
-  const Node* node =
+  const Node* topNode =
       factories.CreateNodeTree(object.description, object.variables, {object.root, resources, services});
-  object.root.HideOthers({&node, 1});
+  object.root.HideOthers({&topNode, 1});
   ApplyColor(object);
   object.root.SetVariables(object.variables);
-  // So that a picture of the scene taken right now shows each node as its present moment wants it.
+  // Apply the current poses at once: a snapshot of the scene may be taken before the next frame.
   object.root.Update(0);
 }
 
@@ -104,8 +107,8 @@ void Scene::Rebuild(SceneObject& object, const NodeDescriptionPtr& description, 
 }
 
 void Scene::BringToFront(SceneObject& object) {
-  const auto place = std::ranges::find(drawOrder, &object);
-  std::rotate(place, place + 1, drawOrder.end());
+  const auto position = std::ranges::find(drawOrder, &object);
+  std::rotate(position, position + 1, drawOrder.end());
 }
 
 void Scene::AddUnnamedObject(const std::string& id, const NodeDescriptionPtr& description,
@@ -119,13 +122,13 @@ void Scene::AddUnnamedObject(const std::string& id, const NodeDescriptionPtr& de
 
 void Scene::ApplyColor(SceneObject& object) {
   for (const SceneLayer& layer : camera.Layers()) {
-    object.root.ApplyLayerColor(layer, layer.tint.Now() * object.tint.Now());
+    object.root.ApplyLayerColor(layer, layer.tint.Current() * object.tint.Current());
   }
 }
 
 void Scene::ApplyColor(const SceneLayer& layer) {
   for (const auto& object : objects)
-    object->root.ApplyLayerColor(layer, layer.tint.Now() * object->tint.Now());
+    object->root.ApplyLayerColor(layer, layer.tint.Current() * object->tint.Current());
 }
 
 void Scene::Update(float seconds) {
@@ -174,13 +177,13 @@ SceneObject* Scene::FindClickable(Vec2 point) const {
 }
 
 std::vector<Scene::Clickable> Scene::Clickables() const {
-  std::vector<Clickable> all;
+  std::vector<Clickable> clickables;
   for (const auto& object : objects) {
-    const auto bounds =
-        object->clickTarget && object->root.IsActive() ? object->root.GetBounds() : std::nullopt;
-    if (bounds) all.push_back({*object->clickTarget, *bounds});
+    if (!object->clickTarget || !object->root.IsActive()) continue;
+    const std::optional<Rect> bounds = object->root.GetBounds();
+    if (bounds) clickables.push_back({*object->clickTarget, *bounds});
   }
-  return all;
+  return clickables;
 }
 
 }  // namespace Plotvane

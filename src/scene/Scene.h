@@ -11,7 +11,7 @@
 
 namespace Plotvane {
 
-/// The layers of a story's scene, the objects placed on them and the camera that looks at them.
+/// The scene of a story: its layers, the objects on them and the camera.
 class Scene {
  public:
   Scene(const SceneServices& services, NodeFactories factories)
@@ -31,37 +31,41 @@ class Scene {
     std::set<std::string> nodeIds;
   };
 
-  /// Empties the scene and sets up its layers.
+  /// Removes all objects and sets up the layers of another chapter.
   void SetLayout(Drama::Scene2DData newLayout);
-  /// Exchanges what can be added from now on.
+  /// Replaces the descriptions from which objects are built. Existing objects don't change.
   void SetDescriptions(std::vector<NodeDescriptionPtr> newDescriptions);
-  /// Null as long as there is none.
+  /// Returns null before the first call of `SetLayout`.
   const Drama::Scene2DData* Layout() const { return layout ? &*layout : nullptr; }
-  /// Null for an id that the layout does not describe.
+  /// Returns null if the layout has no description with this id.
   NodeDescriptionPtr FindDescription(const std::string& id) const;
 
-  /// Keeps the objects that the next state uses, hidden until it adds them, and removes all others. Layers
-  /// and camera return to rest.
-  void StartState(const std::vector<PreparedObject>& plans);
+  /// Prepares the objects that the next state adds: existing ones are hidden and keep the nodes that the
+  /// state needs. Removes all other objects. Resets the camera and the tints of the layers.
+  void StartState(const std::vector<PreparedObject>& preparedObjects);
 
-  /// In the order in which they came.
+  /// In the order in which they were created.
   const std::vector<std::unique_ptr<SceneObject>>& Objects() const { return objects; }
+  /// Returns null if there is no object with this id.
   SceneObject* FindObject(const std::string& id) const;
-  /// A hidden object without nodes.
+  /// Creates a hidden object without nodes.
   SceneObject& CreateObject(const std::string& id);
-  /// Shows the object in front of all others, at rest, built from the description. Nodes that it has from the
-  /// same description stay.
+  /// Resets an object, builds it from the description and shows it in front of all others. Existing nodes are
+  /// reused if they were built from the same description.
   void AddObject(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources);
+  /// Changes some variables of an object and updates its nodes.
   void SetVariables(SceneObject& object, const ObjectVariables& changes, IResources& resources);
-  /// Lets the object be what the description says, wherever it stands and whatever the story has made of it.
+  /// Builds an object's nodes again, from another description. The object keeps its position, variables and
+  /// tint.
   void Rebuild(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources);
   void BringToFront(SceneObject& object);
-  /// Adds an object that the story can't address, in front of all others. Does nothing if the id exists.
+  /// Adds an object for a command that doesn't name one, in front of all others. Does nothing if the id
+  /// exists.
   void AddUnnamedObject(const std::string& id, const NodeDescriptionPtr& description, IResources& resources);
 
-  /// Passes the colours of the layers and of the object on to its nodes.
+  /// Applies the tints of all layers to the nodes of an object.
   void ApplyColor(SceneObject& object);
-  /// The same for all objects and one layer.
+  /// Applies the tint of a layer to the nodes of all objects.
   void ApplyColor(const SceneLayer& layer);
 
   void Update(float seconds);
@@ -69,18 +73,19 @@ class Scene {
   void UpdateVisibility(bool isShown);
   bool NeedsFloatTarget() const;
   void Draw(Painter& painter) const;
-  /// The foremost object that is seen at that point of the world.
+  /// Returns the frontmost visible object at a point in world coordinates, or null.
   SceneObject* FindObjectAt(Vec2 point) const;
-  /// The object that takes a tap there.
+  /// Returns the object that receives a tap at a point in world coordinates, or null.
   SceneObject* FindClickable(Vec2 point) const;
-  /// An object that takes a tap, and where in the world it is seen.
   struct Clickable {
+    /// Id of the state or command to which a tap jumps.
     std::string target;
+    /// In world coordinates.
     Rect bounds;
   };
   std::vector<Clickable> Clickables() const;
 
-  /// In pixels; before the first frame, the size of the design.
+  /// In pixels. Before the first frame, the design size.
   Vec2 ScreenSize() const;
 
   SceneCamera camera;
@@ -89,7 +94,7 @@ class Scene {
   std::optional<Drama::Scene2DData> layout;
   std::map<std::string, NodeDescriptionPtr> descriptions;
   std::vector<std::unique_ptr<SceneObject>> objects;
-  /// The rearmost first.
+  /// All objects, from back to front.
   std::vector<SceneObject*> drawOrder;
 };
 

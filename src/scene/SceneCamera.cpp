@@ -30,13 +30,13 @@ std::vector<SceneLayer*> SceneCamera::FindLayers(std::span<const std::string> na
 void SceneCamera::SetPlacement(const Placement& target) {
   if (!(target.scale > 0)) return;
   zoom = target.scale;
-  position = {(1 - zoom) / 2 * width - target.x * zoom, (1 - zoom) / 2 * height - target.y * zoom};
+  layerOffset = {(1 - zoom) / 2 * width - target.x * zoom, (1 - zoom) / 2 * height - target.y * zoom};
   for (SceneLayer& layer : layers) layer.shake = {};
 }
 
-void SceneCamera::MoveTowards(const Placement& target, float way, bool arrives) {
-  if (arrives) return MoveTo(target);
-  SetPlacement(LerpCamera(lastTarget, target, way));
+void SceneCamera::MoveTowards(const Placement& target, float fraction, bool isFinalStep) {
+  if (isFinalStep) return MoveTo(target);
+  SetPlacement(LerpCamera(lastTarget, target, fraction));
 }
 
 void SceneCamera::MoveTo(const Placement& target) {
@@ -45,23 +45,23 @@ void SceneCamera::MoveTo(const Placement& target) {
   SetPlacement(target);
 }
 
-void SceneCamera::Shake(std::span<const std::string> names, Vec2 push) {
+void SceneCamera::Shake(std::span<const std::string> layerNames, Vec2 offset) {
   for (SceneLayer& layer : layers) layer.shake = {};
-  for (SceneLayer* layer : FindLayers(names)) layer->shake = push * layer->influence;
+  for (SceneLayer* layer : FindLayers(layerNames)) layer->shake = offset * layer->influence;
 }
 
-void SceneCamera::Shake(std::span<const std::string> names, Vec2 most, Random& random) {
-  const float x = random.Between(-most.x, most.x);
-  const float y = random.Between(-most.y, most.y);
-  Shake(names, {x, y});
+void SceneCamera::Shake(std::span<const std::string> layerNames, Vec2 maxOffset, Random& random) {
+  const float x = random.Between(-maxOffset.x, maxOffset.x);
+  const float y = random.Between(-maxOffset.y, maxOffset.y);
+  Shake(layerNames, {x, y});
 }
 
 Affine SceneCamera::ToWorld(const SceneLayer& layer) const {
   const float unit = layer.designToWorldScale;
-  const Affine design{unit, 0, 0, unit, -unit * width / 2, -unit * height / 2};
+  const Affine designToWorld{unit, 0, 0, unit, -unit * width / 2, -unit * height / 2};
   const float scale = 1 + (zoom - 1) * std::clamp(layer.influence, 0.0F, 1.0F);
-  const Vec2 offset = position * layer.influence + layer.shake;
-  return design * Affine{scale, 0, 0, scale, offset.x, offset.y};
+  const Vec2 offset = layerOffset * layer.influence + layer.shake;
+  return designToWorld * Affine{scale, 0, 0, scale, offset.x, offset.y};
 }
 
 Vec2 SceneCamera::ToDesign(Vec2 world) const {
@@ -70,14 +70,19 @@ Vec2 SceneCamera::ToDesign(Vec2 world) const {
 
 Placement LerpCamera(const Placement& from, const Placement& to, float progress) {
   if (!(from.scale > 0 && to.scale > 0)) return from;
+  // Below this difference, the exponential interpolation would divide by almost 0.
+  constexpr float MinScaleDifference = 0.01F;
   float scale = std::lerp(from.scale, to.scale, progress);
-  float way = progress;
-  if (std::abs(from.scale - to.scale) >= 0.01F) {
+  float positionProgress = progress;
+  if (std::abs(from.scale - to.scale) >= MinScaleDifference) {
     scale = from.scale * std::pow(to.scale / from.scale, progress);
-    const float remaining = to.scale * std::pow(from.scale / to.scale, progress);
-    way = (to.scale - remaining) / (to.scale - from.scale);
+    // The position follows the width of the visible area, which is 1 / scale. Example: a zoom from 1 to 4 has
+    // reached 2 after half the time. The width has then shrunk from 1 to 1/2 on its way to 1/4, so the
+    // position has covered 2/3 of its distance.
+    const float reversedScale = to.scale * std::pow(from.scale / to.scale, progress);
+    positionProgress = (to.scale - reversedScale) / (to.scale - from.scale);
   }
-  return {std::lerp(from.x, to.x, way), std::lerp(from.y, to.y, way), scale};
+  return {std::lerp(from.x, to.x, positionProgress), std::lerp(from.y, to.y, positionProgress), scale};
 }
 
 }  // namespace Plotvane

@@ -11,13 +11,15 @@
 
 namespace Plotvane {
 
-/// Where a placed object or the camera is, in the units of the scene's design size.
+/// Position and scale of a scene object or of the camera, in design units: the units of the size for which
+/// the scene was made.
 struct Placement {
   float x = 0, y = 0, scale = 1;
 };
 
-/// The scene's layers and the camera that travels over them. Its view is fixed; each layer is moved and
-/// scaled under it instead, by its own influence. The design height always fills the height of the view.
+/// The scene's layers, and a camera that pans and zooms with parallax. The view of the camera is fixed.
+/// Instead, each layer is moved and scaled according to its influence. The design height always fills the
+/// height of the view.
 class SceneCamera {
  public:
   SceneCamera() = default;
@@ -25,8 +27,9 @@ class SceneCamera {
 
   std::vector<SceneLayer>& Layers() { return layers; }
   const std::vector<SceneLayer>& Layers() const { return layers; }
-  /// Null for a name that no layer has.
+  /// Returns null if there is no layer with this name.
   const SceneLayer* FindLayer(std::string_view name) const;
+  /// Ignores names without a layer.
   std::vector<SceneLayer*> FindLayers(std::span<const std::string> names);
 
   float DesignWidth() const { return width; }
@@ -35,40 +38,41 @@ class SceneCamera {
   /// Centers the view on the design's center plus (x, y) and zooms by `scale`. Ends the current step of a
   /// shake. Does nothing if `scale` isn't above 0.
   void SetPlacement(const Placement& target);
-  /// Interpolates from the last target to `target`. Call it with `arrives` at the end of a move: the next one
-  /// then starts from there.
-  void MoveTowards(const Placement& target, float way, bool arrives);
+  /// Interpolates from the end of the last move to `target`. With `isFinalStep`, the next move starts from
+  /// `target`.
+  void MoveTowards(const Placement& target, float fraction, bool isFinalStep);
   void MoveTo(const Placement& target);
   /// End of the last finished move.
   const Placement& LastTarget() const { return lastTarget; }
-  /// How many times as large as at rest things are shown.
+  /// 1 if the camera doesn't zoom, above 1 if it zooms in.
   float Zoom() const { return zoom; }
-  /// One step of a shake: pushes the named layers off the place that the camera gives them, until the next
-  /// step or placement.
-  void Shake(std::span<const std::string> names, Vec2 push);
-  /// The same by chance, no farther than `most` in any direction.
-  void Shake(std::span<const std::string> names, Vec2 most, Random& random);
+  /// One step of a shake: moves the named layers by `offset` until the next step or placement.
+  void Shake(std::span<const std::string> layerNames, Vec2 offset);
+  /// One step of a shake with a random offset of up to `maxOffset` in each direction.
+  void Shake(std::span<const std::string> layerNames, Vec2 maxOffset, Random& random);
 
-  /// From the coordinates of the objects on a layer to the world.
+  /// Converts coordinates on a layer to world coordinates.
   Affine ToWorld(const SceneLayer& layer) const;
-  /// The point of the design that lies there while the camera rests.
+  /// Converts world coordinates to design units, as if the camera neither moved nor zoomed.
   Vec2 ToDesign(Vec2 world) const;
-  /// World units per unit of the design.
+  /// World units per design unit.
   float DesignToWorldScale() const { return height > 0 ? 2 * view.size / height : 1; }
-  /// What the view shows of the world.
+  /// The fixed view through which the world is drawn.
   const Camera& View() const { return view; }
 
  private:
   float width = 0, height = 0;
   std::vector<SceneLayer> layers;
-  Vec2 position;
+  /// Offset of layers with an influence of 1.
+  Vec2 layerOffset;
   float zoom = 1;
   Placement lastTarget;
   Camera view;
 };
 
-/// Interpolates between two placements of the camera. The zoom is interpolated exponentially and the position
-/// along with it, so that zooming in looks steady.
+/// Interpolates between two placements of the camera. The zoom changes by the same factor in equal times:
+/// with a linear interpolation, zooming in would seem to slow down. The position follows the zoom, so that
+/// the view zooms towards a fixed point.
 Placement LerpCamera(const Placement& from, const Placement& to, float progress);
 
 }  // namespace Plotvane

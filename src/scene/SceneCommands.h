@@ -8,8 +8,7 @@
 
 namespace Plotvane {
 
-/// What each of the scene's commands does: the constructor lists them. Their effect comes when the timeline
-/// of their state reaches them; objects are looked up by id at that moment.
+/// Implements the commands of the scene. The constructor registers the effect of each command.
 class SceneCommands {
  public:
   explicit SceneCommands(std::shared_ptr<Scene> scene);
@@ -18,37 +17,41 @@ class SceneCommands {
   /// null.
   std::vector<Scene::PreparedObject> PrepareObjects(const CommandList& commands,
                                                     IResourceRequests* requests) const;
-  /// False for a command that is not the scene's.
+  /// Adds the effect of a command to the timeline. Returns false if it isn't a command of the scene.
   bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) const;
 
  private:
-  /// Where an effect acts. The timeline that keeps it may outlive all else.
-  struct Site {
+  /// What the effects of commands work with. Owns the scene, because the timeline can outlive everything
+  /// else.
+  struct Context {
     std::shared_ptr<Scene> scene;
     IResources& resources;
   };
 
-  void ListObjectCommands();
-  void ListCameraCommands();
+  void RegisterObjectCommands();
+  void RegisterCameraCommands();
 
-  // Ways to take effect. `act` gets the site, the object if the command names one (without it nothing
-  // happens), and the command.
+  // Each of these functions registers the commands of type `Kind`. `effect` is called with the context, the
+  // object that the command names, if it names one, and the command. If the object doesn't exist, nothing
+  // happens.
 
-  /// `place` puts the command on the timeline by itself.
-  template <class Kind, class Placing>
-  void On(Placing place);
-  template <class Kind, class Act>
-  void Once(Act act);
-  /// A change that takes the command's time: `act` also gets the part of the way that is done, and whether
-  /// the change ends there. Without a time it is done at once.
-  template <class Kind, class Act>
-  void Gradually(Act act, int order = 0);
-  /// `act` also gets the part of the time that has passed, at every moment anew.
-  template <class Kind, class Act>
-  void Throughout(Act act, int order);
-  /// Puts something into the scene that the story gives no name: it bears `name` and the command's id.
+  /// The effect runs once, at the command's start time.
+  template <class Kind, class Effect>
+  void RegisterEvent(Effect effect);
+  /// The effect runs in each frame of the command's duration. It also gets the eased progress, and whether
+  /// this is the final step. Without a duration, only the final step runs. `order`: see
+  /// `CommandTimeline::AddLerp`.
+  template <class Kind, class Effect>
+  void RegisterInterpolation(Effect effect, int order = 0);
+  /// The effect runs in each frame of the command's duration, and also gets the progress from 0 to 1.
+  template <class Kind, class Effect>
+  void RegisterContinuous(Effect effect, int order);
+  /// The command adds an object without naming it. The object's id is `idPrefix` and the id of the command.
   template <class Kind>
-  void Place(const char* name);
+  void RegisterUnnamedObject(const char* idPrefix);
+  /// `addEntries` adds all timeline entries of the command itself.
+  template <class Kind, class AddEntries>
+  void RegisterEntries(AddEntries addEntries);
 
   std::shared_ptr<Scene> scene;
   CommandEffects effects;

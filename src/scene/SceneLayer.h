@@ -6,16 +6,16 @@
 
 namespace Plotvane {
 
-/// One of the named sheets that the scene is painted on, the farthest first.
+/// A layer of the scene. Layers are drawn from back to front.
 struct SceneLayer {
   std::string name;
-  /// The parallax: how strongly the scene's camera moves and zooms the layer. Far things follow it less than
-  /// near ones; 0 pins the layer to the view.
+  /// Parallax factor: how strongly the scene's camera moves and zooms the layer. Distant layers have smaller
+  /// values than near ones. A layer with 0 doesn't move.
   float influence = 1;
-  ChangingTint tint;
-  /// The push that the present step of a shake gives the layer.
+  AnimatedTint tint;
+  /// Offset of the layer in the current step of a camera shake.
   Vec2 shake;
-  /// World units per unit of the design.
+  /// World units per design unit.
   float designToWorldScale = 1;
 };
 

@@ -14,8 +14,9 @@ void ObjectRootNode::ResetTransition() {
   transitionScale = {1, 1};
 }
 
-Affine ObjectRootNode::Placed() const {
-  return Affine::Translation(transitionOffset) * TransformNode::Placed() * Affine::Scaling(transitionScale);
+Affine ObjectRootNode::LocalTransform() const {
+  return Affine::Translation(transitionOffset) * TransformNode::LocalTransform() *
+         Affine::Scaling(transitionScale);
 }
 
 void SceneObject::Show(bool isShown) {
@@ -23,10 +24,10 @@ void SceneObject::Show(bool isShown) {
   root.SetActive(isShown);
 }
 
-void SceneObject::MoveTowards(const Placement& target, float way, bool arrives) {
-  root.position = {std::lerp(placement.x, target.x, way), std::lerp(placement.y, target.y, way)};
-  root.scale = std::lerp(placement.scale, target.scale, way);
-  if (arrives) placement = target;
+void SceneObject::MoveTowards(const Placement& target, float fraction, bool isFinalStep) {
+  root.position = {std::lerp(placement.x, target.x, fraction), std::lerp(placement.y, target.y, fraction)};
+  root.scale = std::lerp(placement.scale, target.scale, fraction);
+  if (isFinalStep) placement = target;
 }
 
 }  // namespace Plotvane

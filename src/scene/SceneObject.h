@@ -7,8 +7,8 @@
 
 namespace Plotvane {
 
-/// The top container of a placed object. Transitions may shift and stretch it for a while on top of its
-/// placement.
+/// The outermost container of a scene object. Adds the offset and scale of a running transition to those of
+/// the object.
 class ObjectRootNode : public TransformNode {
  public:
   explicit ObjectRootNode(const SceneCamera& camera) : camera(camera) {}
@@ -19,10 +19,10 @@ class ObjectRootNode : public TransformNode {
   void ResetTransform() override;
   void ResetTransition();
   const SceneCamera* Camera() const override { return &camera; }
-  Affine ToWorld(const SceneLayer& layer) const override { return camera.ToWorld(layer) * Placed(); }
+  Affine ToWorld(const SceneLayer& layer) const override { return camera.ToWorld(layer) * LocalTransform(); }
 
  protected:
-  Affine Placed() const override;
+  Affine LocalTransform() const override;
 
  private:
   const SceneCamera& camera;
@@ -30,30 +30,32 @@ class ObjectRootNode : public TransformNode {
 
 class Imposter;
 
-/// Something that the story has put into the scene and goes on to address by its id.
+/// An object that a story command has added to the scene. Later commands refer to it by its id.
 struct SceneObject {
   SceneObject(std::string id, const SceneCamera& camera) : id(std::move(id)), root(camera) {}
 
-  /// Also ends a transition that is on its way.
+  /// Shows or hides the object. Ends a running transition.
   void Show(bool isShown);
-  /// Interpolates from the end of the last move to `target`. Call it with `arrives` at the end of a move: the
-  /// next one then starts from there.
-  void MoveTowards(const Placement& target, float way, bool arrives);
+  /// Interpolates from the end of the last move to `target`. With `isFinalStep`, the next move starts from
+  /// `target`.
+  void MoveTowards(const Placement& target, float fraction, bool isFinalStep);
   void MoveTo(const Placement& target) { MoveTowards(target, 1, true); }
 
   std::string id;
   ObjectRootNode root;
-  /// The picture that a transition shows in place of the object.
+  /// Drawn instead of the object during some transitions. Otherwise null.
   std::shared_ptr<Imposter> imposter;
-  /// The present state has added it. Until then it only waits, hidden, with the nodes that it had.
+  /// Whether a command of the current state has added the object. Until then, the object is hidden, but keeps
+  /// the nodes that it had in the previous state, so that they needn't be created again.
   bool isAdded = false;
-  /// What the nodes were built from.
+  /// The description from which the nodes were created.
   NodeDescriptionPtr description;
   ObjectVariables variables;
-  /// Where the last move led, and where the next one starts.
+  /// End of the last move, and start of the next one.
   Placement placement;
-  ChangingTint tint;
-  /// Where the story goes when the object is tapped.
+  AnimatedTint tint;
+  /// Id of the state or command to which a tap on the object jumps. Without a value, the object isn't
+  /// clickable.
   std::optional<std::string> clickTarget;
 };
 

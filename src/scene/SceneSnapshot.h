@@ -4,11 +4,11 @@
 
 namespace Plotvane {
 
-/// Targets for pictures of the scene and of objects, no larger than the device bears. They come from the pool
-/// and return there when their last owner lets go.
+/// Creates render targets for images of the scene and of its objects. Their size and pixel format depend on
+/// the memory of the device.
 struct SceneSnapshot {
   struct Options {
-    /// 16 bits a pixel; otherwise only devices with little memory get these.
+    /// Uses 16 bits per pixel on all devices, not only on those with little memory.
     bool forceCompact = false;
     bool withAlpha = false;
   };
@@ -21,17 +21,18 @@ struct SceneSnapshot {
     bool operator==(const Size&) const = default;
   };
 
+  /// The target may be smaller than requested. It returns to the pool when its last owner releases it.
   static RenderTargetPtr Create(Graphics& graphics, int width, int height, const Options& options);
 
-  /// Draws the finished picture into the target. Nothing else is ever painted in a compact one, which would
-  /// add up what it rounds off.
-  static void Fill(Graphics& graphics, const RenderTargetPtr& target, const RenderTargetPtr& picture);
+  /// Copies a finished image to a target of `Create`. Don't draw a scene directly to a 16-bit target: each
+  /// blended layer would add its own rounding error.
+  static void Fill(Graphics& graphics, const RenderTargetPtr& target, const RenderTargetPtr& image);
 
   /// Reduces the size to what the device supports. Keeps the aspect ratio.
   static Size LimitSize(Size wanted, const Device& device);
 
  private:
-  static PixelFormat Format(const Options& options, const Device& device);
+  static PixelFormat ChooseFormat(const Options& options, const Device& device);
 };
 
 }  // namespace Plotvane

@@ -13,14 +13,18 @@
 
 namespace Plotvane {
 
-/// Changes the whole picture of a scene on a visible way: a picture of how the scene looked lies over it, and
-/// a shader takes that away while the scene beneath goes on.
+namespace Commands::SceneTransition {
+struct TransitionCommand;
+}
+
+/// Engine module for transitions of the whole scene. A transition draws a snapshot of the previous scene over
+/// the current one, and a shader removes the snapshot gradually.
 class SceneTransitions : public Engine::Module, public Engine::Resettable {
  public:
   /// `media` loads the masks.
   SceneTransitions(std::shared_ptr<Scene2D> scene, Media& media);
 
-  /// Draws what is still to be seen of old pictures over the scene that the target holds.
+  /// Draws the snapshots of running transitions. `target` must already contain the current scene.
   void Draw(const RenderTargetPtr& target);
 
   /// Shows a snapshot of the scene in place of the scene until the returned image is released. Hides the
@@ -30,42 +34,46 @@ class SceneTransitions : public Engine::Module, public Engine::Resettable {
   void SetActive(bool active) override { isVisible = active; }
   void PrepareResources(const CommandList& commands, IResourceRequests& requests) override;
   bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override {
-    return effects.Apply(timeline, command, resources);
+    return commandEffects.Apply(timeline, command, resources);
   }
   void OnStateStart(CommandTimeline&, const CommandList&, IResources&) override { overlays.clear(); }
   void Reset() override { overlays.clear(); }
 
  private:
-  /// How a transition takes the old picture away.
-  struct Way {
+  /// Shader that removes a snapshot, and its parameters.
+  struct TransitionEffect {
     std::string shader = "SceneTransition/Blend";
     std::vector<std::pair<PropertyId, MaterialValue>> values;
-    /// What tells the shader how far the transition is.
-    PropertyId progress = "_k";
-    /// A picture file that the shader needs.
+    /// The shader's parameter for the progress of the transition.
+    PropertyId progressProperty = "_k";
+    /// Path of an image that the shader uses as its mask. Empty if it needs none.
     std::string mask;
   };
-  /// An old picture that is being taken away.
+  /// A snapshot that is being removed.
   struct Overlay {
     Material material;
-    RenderTargetPtr picture;
+    RenderTargetPtr snapshot;
   };
-  struct Run;
+  class TransitionPlayer;
 
-  /// `wayOf` tells the way of a command.
-  template <class Kind, class WayOf>
-  void On(WayOf wayOf);
-  RenderTargetPtr TakePicture() const;
+  /// Registers a type of command. `getEffect` returns the `TransitionEffect` of a command.
+  template <class Kind, class GetEffect>
+  void Register(GetEffect getEffect);
+  void AddTransition(CommandTimeline& timeline, const Commands::SceneTransition::TransitionCommand& command,
+                     TransitionEffect effect, IResources& resources);
+  RenderTargetPtr TakeSnapshot() const;
+  void DrawOverlay(const Overlay& overlay, const RenderTargetPtr& target) const;
 
   std::shared_ptr<Scene2D> scene;
   Graphics& graphics;
   Media& media;
-  CommandEffects effects;
-  /// Each knows the way of one kind of command.
-  std::vector<std::function<std::optional<Way>(const Command&)>> ways;
-  /// The oldest first. It lies over all others, so that none appears suddenly.
+  CommandEffects commandEffects;
+  /// One function per registered type. Returns no value for commands of other types.
+  std::vector<std::function<std::optional<TransitionEffect>(const Command&)>> effectGetters;
+  /// Oldest first. The oldest is drawn on top: a newer snapshot must not suddenly cover it.
   std::vector<std::shared_ptr<Overlay>> overlays;
-  std::weak_ptr<RenderTarget> cover;
+  /// The image that `FreezeFrame` has returned, until its last owner releases it.
+  std::weak_ptr<RenderTarget> frozenFrame;
   bool isVisible = true;
 };
 

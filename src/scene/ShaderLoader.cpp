@@ -8,17 +8,19 @@ void ShaderLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded
   Graphics& graphics = *media.graphics;
   const std::string& name = keyParts.front();
   if (!graphics.HasShader(name)) return onLoaded();
-  const auto drawOnce = [name, draw = draw](Graphics& device) {
+
+  const auto findAndWarmUp = [name, warmUp = warmUp](Graphics& device) {
     const ShaderPtr shader = device.FindShader(name);
-    if (shader) draw(device, shader);
+    if (shader) warmUp(device, shader);
     return shader;
   };
-  const auto finish = IfAlive([this, &graphics, drawOnce, onLoaded = std::move(onLoaded)] {
-    value = drawOnce(graphics);
+  const auto finish = IfAlive([this, &graphics, findAndWarmUp, onLoaded = std::move(onLoaded)] {
+    value = findAndWarmUp(graphics);
     onLoaded();
   });
-  // What the driver has made beside the main thread it finds again there.
-  media.workers.Run([&graphics, drawOnce] { graphics.DrawInBackground(drawOnce); },
+  // Compile on a worker thread first. The driver caches the result, so the same steps are fast on the main
+  // thread afterwards.
+  media.workers.Run([&graphics, findAndWarmUp] { graphics.DrawInBackground(findAndWarmUp); },
                     [&media = media, finish] { media.QueueMainThreadWork(finish); });
 }
 

@@ -7,19 +7,21 @@
 
 namespace Plotvane {
 
-/// A shader that can be drawn with at once. Drivers finish one only when it first meets a kind of picture,
-/// which can take longer than a frame: that is over before the state begins that needs it.
+/// Loads a shader and warms it up while the state's other resources are loading. Drivers finish compiling a
+/// shader only when it is first used, which can take longer than a frame.
 class ShaderLoader : public LoadableResource<const Shader> {
  public:
-  /// Draws with the shader as the state will, where nobody sees it.
-  using Draw = void (*)(Graphics&, const ShaderPtr&);
-  ShaderLoader(Media& media, Draw draw) : media(media), draw(draw) {}
+  /// Draws something invisible with the shader, using the same kinds of textures as the state will.
+  using WarmUp = void (*)(Graphics&, const ShaderPtr&);
+  ShaderLoader(Media& media, WarmUp warmUp) : media(media), warmUp(warmUp) {}
 
-  static void Request(const std::string& shader, IResourceRequests& requests, Media& media, Draw draw) {
-    requests.SetCapacity<ShaderLoader>(0);
-    requests.Request<ShaderLoader>(KeyOf(shader), media, draw);
+  /// Requests a shader for a state. Once loaded, it is kept for all later states.
+  static void Request(const std::string& shader, IResourceRequests& requests, Media& media, WarmUp warmUp) {
+    constexpr int Unlimited = 0;
+    requests.SetCapacity<ShaderLoader>(Unlimited);
+    requests.Request<ShaderLoader>(KeyOf(shader), media, warmUp);
   }
-  /// Null when there is none. What was found once stays ready for all states to come.
+  /// Returns null if there is no such shader or it wasn't requested.
   static ShaderPtr Find(const std::string& shader, IResources& resources) {
     return resources.Get<const Shader>(KeyOf(shader));
   }
@@ -30,7 +32,7 @@ class ShaderLoader : public LoadableResource<const Shader> {
   static KeyParts KeyOf(const std::string& shader) { return {shader, "shader"}; }
 
   Media& media;
-  const Draw draw;
+  const WarmUp warmUp;
 };
 
 }  // namespace Plotvane

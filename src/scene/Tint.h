@@ -4,12 +4,13 @@
 
 namespace Plotvane {
 
-/// The colour with its channels moved towards their common grey; 1 leaves it, 0 gives the grey itself.
-/// Alpha moves towards 1 by the same measure.
+/// Returns a color with less saturation: 1 leaves the color as it is, 0 gives its gray. Alpha also approaches
+/// 1 as the saturation approaches 0.
 Color ApplySaturation(const Color& color, float saturation);
 
-/// What a scene layer or a placed object does to the colours of the pictures in it.
+/// Change of color that a scene layer or a scene object applies to all images in it.
 struct Tint {
+  /// Multiplied with the color of the images.
   Color color;
   float saturation = 1;
 
@@ -17,17 +18,17 @@ struct Tint {
   bool operator==(const Tint&) const = default;
 };
 
-/// A tint that changes over time. A change runs from where the last finished one ended.
-class ChangingTint {
+/// A tint that is interpolated over time.
+class AnimatedTint {
  public:
-  const Tint& Now() const { return now; }
-  void Set(const Tint& tint) { now = start = tint; }
-  /// Goes a part of the way to `target`; outside 0 to 1 it counts as the nearer end. With `ends` the next
-  /// change starts from there.
-  void Change(const Tint& target, float way, bool ends);
+  const Tint& Current() const { return current; }
+  void Set(const Tint& tint) { current = start = tint; }
+  /// Interpolates from the end of the last finished change to `target`. `fraction` is clamped to 0 to 1. With
+  /// `isFinalStep`, the next change starts from `target`.
+  void ChangeTowards(const Tint& target, float fraction, bool isFinalStep);
 
  private:
-  Tint now, start;
+  Tint current, start;
 };
 
 }  // namespace Plotvane

@@ -7,26 +7,37 @@
 
 namespace Plotvane::Scene2DNodes {
 
+namespace {
+
+std::unique_ptr<Node> CreateTransformNode(const TransformNode::Description& description, const NodeContext&) {
+  auto node = std::make_unique<TransformNode>();
+  node->position = {description.x, description.y};
+  node->scale = description.scale;
+  return node;
+}
+
+/// Applies an updated description to an existing node and its children. Returns false if a child can't be
+/// updated: the object must be rebuilt then.
+bool UpdateTransformNode(const TransformNode::Description& previous,
+                         const TransformNode::Description& updated, Node* node,
+                         const NodeFactories& factories) {
+  if (auto* container = dynamic_cast<TransformNode*>(node))
+    container->ApplyChangedTransform(previous, updated);
+  const auto updateChild = [&](const NodeDescriptionPtr& previousChild, const NodeDescriptionPtr& newChild) {
+    return factories.UpdateChild(previousChild, newChild, node);
+  };
+  return std::ranges::equal(previous.children, updated.children, updateChild);
+}
+
+}  // namespace
+
 void TransformNode::Register(NodeRegistry& registry) {
   registry.Add<Description>(
       "Plotvane.Player.Scene2DNodes.TransformNode+Description",
-      {
-          .createNode =
-              [](auto& description, auto&) {
-                auto node = std::make_unique<TransformNode>();
-                node->position = {description.x, description.y};
-                node->scale = description.scale;
-                return node;
-              },
-          .getChildDescriptions = [](auto& description, auto&) { return description.children; },
-          .update =
-              [](auto& old, auto& now, Node* node, auto& factories) {
-                if (auto* placed = dynamic_cast<TransformNode*>(node)) placed->Follow(old, now);
-                return std::ranges::equal(old.children, now.children, [&](const auto& a, const auto& b) {
-                  return factories.UpdateChild(a, b, node);
-                });
-              },
-      });
+      {.createNode = CreateTransformNode,
+       .getChildDescriptions = [](const Description& description,
+                                  const ObjectVariables&) { return description.children; },
+       .update = UpdateTransformNode});
 }
 
 void TransformNode::ResetTransform() {
@@ -43,7 +54,8 @@ Node& TransformNode::AddChild(std::unique_ptr<Node> child) {
 
 void TransformNode::HideOthers(std::span<const Node* const> named) {
   for (const auto& child : children) {
-    if (!child->IsActive() || std::ranges::find(named, child.get()) != named.end()) continue;
+    const bool isNamed = std::ranges::find(named, child.get()) != named.end();
+    if (isNamed || !child->IsActive()) continue;
     if (auto* container = dynamic_cast<TransformNode*>(child.get())) container->HideAll();
     child->SetActive(false);
   }
@@ -94,17 +106,18 @@ const SceneLayer* TransformNode::FindLayer(std::string_view name) const {
 }
 
 Affine TransformNode::ToWorld(const SceneLayer& layer) const {
-  return parent ? parent->ToWorld(layer) * Placed() : Placed();
+  return parent ? parent->ToWorld(layer) * LocalTransform() : LocalTransform();
 }
 
-Affine TransformNode::Placed() const {
+Affine TransformNode::LocalTransform() const {
   constexpr float radiansPerDegree = std::numbers::pi_v<float> / 180;
   return Affine::Placement(position, rotation * radiansPerDegree, {flipX ? -scale : scale, scale});
 }
 
-void TransformNode::ApplyLayerColor(const SceneLayer& changed, const Tint& tint) {
+void TransformNode::ApplyLayerColor(const SceneLayer& tintedLayer, const Tint& tint) {
   for (const auto& child : children) {
-    if (!child->layer || child->layer == &changed) child->ApplyLayerColor(changed, tint);
+    const bool isAffected = !child->layer || child->layer == &tintedLayer;
+    if (isAffected) child->ApplyLayerColor(tintedLayer, tint);
   }
 }
 
@@ -117,12 +130,13 @@ void TransformNode::SetVariables(const ObjectVariables& variables) {
 }
 
 std::optional<Rect> TransformNode::GetBounds() const {
-  std::optional<Rect> all;
+  std::optional<Rect> bounds;
   for (const auto& child : children) {
-    const std::optional<Rect> box = child->IsActive() ? child->GetBounds() : std::nullopt;
-    if (box) all = all ? all->Unite(*box) : *box;
+    if (!child->IsActive()) continue;
+    const std::optional<Rect> childBounds = child->GetBounds();
+    if (childBounds) bounds = bounds ? bounds->Unite(*childBounds) : *childBounds;
   }
-  return all;
+  return bounds;
 }
 
 bool TransformNode::HitTest(Vec2 point) {
@@ -142,15 +156,16 @@ bool TransformNode::NeedsFloatTarget() const {
       children, [](const auto& child) { return child->IsActive() && child->NeedsFloatTarget(); });
 }
 
-void TransformNode::Draw(Painter& painter, const SceneLayer& drawn, const Affine& toWorld) const {
-  const Affine inner = toWorld * Placed();
+void TransformNode::Draw(Painter& painter, const SceneLayer& drawnLayer, const Affine& toWorld) const {
+  const Affine childrenToWorld = toWorld * LocalTransform();
   for (const auto& child : children) {
-    if (child->IsActive() && (!child->layer || child->layer == &drawn)) child->Draw(painter, drawn, inner);
+    const bool isOnLayer = !child->layer || child->layer == &drawnLayer;
+    if (isOnLayer && child->IsActive()) child->Draw(painter, drawnLayer, childrenToWorld);
   }
 }
 
 void TransformNode::UpdateVisibility(bool isVisible) {
-  // What lies in a hidden container has been told when that was hidden.
+  // The children were already notified when this container became invisible.
   if (!isVisible && !wasVisible) return;
   Node::UpdateVisibility(isVisible);
   for (const auto& child : children) child->UpdateVisibility(isVisible && child->IsActive());

@@ -9,7 +9,7 @@
 
 namespace Plotvane::Scene2DNodes {
 
-/// A node that holds others and places, turns, scales, mirrors and hides them together.
+/// A container that moves, rotates, scales, flips and hides its nodes together.
 class TransformNode : public Node {
  public:
   struct Description : NodeDescription {
@@ -27,45 +27,46 @@ class TransformNode : public Node {
   static void Register(NodeRegistry& registry);
 
   Vec2 position;
-  /// Counter-clockwise, in degrees.
+  /// Counterclockwise, in degrees.
   float rotation = 0;
   float scale = 1;
   bool flipX = false;
 
-  /// Goes where another description places the node, as far as it says something else than the one before.
-  void Follow(const auto& old, const auto& now) {
-    if (now.x != old.x) position.x = now.x;
-    if (now.y != old.y) position.y = now.y;
-    if (now.scale != old.scale) scale = now.scale;
+  /// Applies the position and scale of an updated description. Values that are the same in both descriptions
+  /// are left alone, because commands may have changed them on the node.
+  void ApplyChangedTransform(const auto& previous, const auto& updated) {
+    if (updated.x != previous.x) position.x = updated.x;
+    if (updated.y != previous.y) position.y = updated.y;
+    if (updated.scale != previous.scale) scale = updated.scale;
   }
-  /// Back to the origin at the node's own size.
   virtual void ResetTransform();
 
   virtual Node& AddChild(std::unique_ptr<Node> child);
   const std::vector<std::unique_ptr<Node>>& Children() const { return children; }
-  /// The object's description names the child for the moment.
+  /// Called for each child that the object's description contains with the current variables.
   virtual void ShowChild(Node& child) { child.SetActive(true); }
-  /// It names no others than these: the rest is hidden with all that is in it, so that each node starts anew
-  /// when it is shown again.
+  /// Hides all children except those in `named`. Also hides every node inside of the hidden children, so that
+  /// each of them starts from its beginning when it is shown again.
   virtual void HideOthers(std::span<const Node* const> named);
-  /// Hides every node of the tree below.
+  /// Hides every node in this container, at all levels.
   void HideAll();
-  /// Removes every node of the tree below whose id is not in the set, with all that it holds.
+  /// Removes the nodes whose ids aren't in `keep`, at all levels. A removed container takes its nodes with
+  /// it.
   void PruneChildren(const std::set<std::string>& keep);
   void Clear() { children.clear(); }
 
-  /// The first direct child with that id.
+  /// Searches only the direct children. Returns null if none has this id.
   Node* FindChild(std::string_view id) const;
-  /// This node or the first one below it with that id.
+  /// Searches this node and all levels below it. Returns null if no node has this id.
   Node* FindNode(std::string_view id);
-  /// The top container of the placed object to which this one belongs.
+  /// The outermost container: the root node of the scene object.
   TransformNode& Root();
 
-  /// The camera of the scene in which the node stands; null outside of one.
+  /// The camera of the node's scene; null if the node isn't in a scene.
   virtual const SceneCamera* Camera() const { return parent ? parent->Camera() : nullptr; }
-  /// Null for a name that is not one of the scene's layers.
+  /// Returns null if the scene has no layer with this name.
   const SceneLayer* FindLayer(std::string_view name) const;
-  /// From the coordinates of the nodes in here to the world.
+  /// Converts coordinates in this container to world coordinates.
   virtual Affine ToWorld(const SceneLayer& layer) const;
 
   void ApplyLayerColor(const SceneLayer&, const Tint&) override;
@@ -79,8 +80,8 @@ class TransformNode : public Node {
   void UpdateVisibility(bool isVisible) override;
 
  protected:
-  /// From the coordinates of the nodes in here to those of the container around.
-  virtual Affine Placed() const;
+  /// Converts coordinates in this container to those of the parent.
+  virtual Affine LocalTransform() const;
 
  private:
   std::vector<std::unique_ptr<Node>> children;

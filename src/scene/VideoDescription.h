@@ -9,16 +9,18 @@
 
 namespace Plotvane::Scene2DNodes {
 
-/// A video on one layer. It stands here because a command of the story can place one as well as a layout can.
+/// A video. Declared here and not with its node, because the `Video` command creates one, too.
 struct VideoDescription : NodeDescription {
-  /// Where each frame holds its transparency: nowhere else than usual, in its right half, in its lower half.
+  /// Location of the alpha channel in each frame: stored with the colors, or as a grayscale image in the
+  /// right or lower half of the frame.
   enum class SeparateAlpha : std::int32_t { Interleaved, AlphaOnRight, AlphaOnBottom };
 
   std::string path, layer;
   bool loop = false;
-  /// The lower left corner; the middle along an axis whose size follows from the other one.
+  /// The lower left corner. If `w` is 0, `x` is the horizontal center instead; if `h` is 0, `y` is the
+  /// vertical center.
   float x = 0, y = 0;
-  /// One that is 0 follows from the other and the shape of the video.
+  /// If one of them is 0, it is computed from the other one and the aspect ratio of the video.
   float w = 0, h = 0;
   float r = 1, g = 1, b = 1, a = 1;
   SeparateAlpha separateAlpha = SeparateAlpha::Interleaved;

@@ -13,173 +13,222 @@ namespace Plotvane {
 namespace {
 
 using namespace Commands::Scene2D;
+using AreaByLayer = VisibleAreas::AreaByLayer;
 
-struct Moves {
-  /// All between them is on the way.
-  std::vector<Placement> places{{}};
-  /// To a place that is found only then.
-  bool goesAnywhere = false;
+/// Where an object or the camera can be during a state.
+struct Path {
+  /// Positions on the way from one placement to another count, too.
+  std::vector<Placement> placements{{}};
+  /// Whether there are other placements, which are known only when the state is played.
+  bool isUnpredictable = false;
 };
 
-Affine Placed(const Placement& at) {
-  return Affine::Placement({at.x, at.y}, 0, {at.scale, at.scale});
+/// An object that the camera centers, or an anchor of it.
+struct CameraTarget {
+  std::string objectID;
+  /// Empty for the object itself.
+  std::string anchorID;
+  auto operator<=>(const CameraTarget&) const = default;
+};
+
+struct Movements {
+  Path camera;
+  /// Paths of the objects that move, by object id.
+  std::map<std::string, Path> objects;
+  float maxObjectScale = 1;
+  /// With the time at which the camera first centers the target, in seconds.
+  std::map<CameraTarget, float> cameraTargets;
+};
+
+// --- Movements of the objects and the camera
+
+void AddCameraTarget(Movements& movements, const auto& command) {
+  const CameraTarget target{command.targetID, command.anchor};
+  const auto [entry, isNew] = movements.cameraTargets.try_emplace(target, command.startTime);
+  if (!isNew) entry->second = std::min(entry->second, command.startTime);
 }
 
-/// Where the commands send the camera that looks at an object, or at an anchor on it, from some time on and
-/// in whatever the object looks like. None when that shows only then.
-std::vector<Placement> LookAt(const Scene& scene, const CommandList& commands, const std::string& targetID,
-                              const std::string& anchor, float since, const Moves& moves) {
-  if (moves.goesAnywhere) return {};
-  std::vector<Affine> points;
+void AddMovement(Movements& movements, const Command* command) {
+  if (const auto* move = dynamic_cast<const MoveCameraXY*>(command)) {
+    movements.camera.placements.push_back({move->x, move->y, move->scale});
+  } else if (const auto* move = dynamic_cast<const MoveObjectXY*>(command)) {
+    movements.objects[move->objectID].placements.push_back({move->x, move->y, move->scale});
+    movements.maxObjectScale = std::max(movements.maxObjectScale, move->scale);
+  } else if (const auto* move = dynamic_cast<const MoveObjectID*>(command)) {
+    movements.objects[move->objectID].isUnpredictable = true;
+  } else if (const auto* follow = dynamic_cast<const FollowObject*>(command)) {
+    movements.objects[follow->objectID].isUnpredictable = true;
+  } else if (const auto* flip = dynamic_cast<const FlipObject*>(command)) {
+    movements.objects[flip->objectID].isUnpredictable = true;
+  } else if (const auto* transition = dynamic_cast<const ObjectTransition*>(command)) {
+    // A transition may draw an image of the whole object.
+    movements.objects[transition->objectID].isUnpredictable = true;
+  } else if (const auto* move = dynamic_cast<const MoveCameraID*>(command)) {
+    AddCameraTarget(movements, *move);
+  } else if (const auto* follow = dynamic_cast<const CameraFollow*>(command)) {
+    AddCameraTarget(movements, *follow);
+  }
+}
+
+Affine TransformOf(const Placement& placement) {
+  return Affine::Placement({placement.x, placement.y}, 0, {placement.scale, placement.scale});
+}
+
+/// Returns all transforms that the target can have within its object, because the anchor can differ between
+/// the variants of the object. Returns none if the camera centers the object before a command adds it: then
+/// the previous state decides where the object is.
+std::vector<Affine> FindTransformsInObject(const Scene& scene, const CommandList& commands,
+                                           const CameraTarget& target, float firstTime) {
+  std::vector<Affine> transforms;
+  const auto addAnchor = [&](const NodeDescription& node, const Affine& toObject) {
+    const auto* anchor = dynamic_cast<const Scene2DNodes::AnchorNode::Description*>(&node);
+    if (!anchor || anchor->id != target.anchorID) return;
+    const Affine transform = toObject * TransformOf({anchor->x, anchor->y, anchor->scale});
+    if (std::ranges::find(transforms, transform) == transforms.end()) transforms.push_back(transform);
+  };
+
   NodeDescriptionPtr description;
   ObjectVariables variables;
-  const auto find = [&](const NodeDescription& node, const Affine& toObject) {
-    const auto* point = dynamic_cast<const Scene2DNodes::AnchorNode::Description*>(&node);
-    if (!point || point->id != anchor) return;
-    const Affine place = toObject * Placed({point->x, point->y, point->scale});
-    if (std::ranges::find(points, place) == points.end()) points.push_back(place);
-  };
   for (const CommandPtr& command : commands) {
     const auto* add = dynamic_cast<const AddObject*>(command.get());
-    const auto* set = dynamic_cast<const SetObjectVars*>(command.get());
-    if (add && add->objectID == targetID) {
-      // Until then it is where the state before has left it.
-      if (!description && add->startTime > since) return {};
+    const auto* setVariables = dynamic_cast<const SetObjectVars*>(command.get());
+    if (add && add->objectID == target.objectID) {
+      if (!description && add->startTime > firstTime) return {};
       description = scene.FindDescription(add->descriptionID);
       variables.clear();
-      if (anchor.empty()) points.assign(1, {});
-    } else if (set && set->objectID == targetID) {
-      for (const auto& [name, value] : set->variables) variables[name] = value;
+      if (target.anchorID.empty()) transforms = {Affine()};
+    } else if (setVariables && setVariables->objectID == target.objectID) {
+      for (const auto& [name, value] : setVariables->variables) variables[name] = value;
     } else {
       continue;
     }
-    if (!anchor.empty()) scene.factories.Visit(description, variables, find);
+    if (!target.anchorID.empty()) scene.factories.VisitDescriptions(description, variables, addAnchor);
   }
-  std::vector<Placement> places;
-  for (const Placement& at : moves.places) {
-    for (const Affine& point : points) {
-      const Affine inScene = Placed(at) * point;
-      places.push_back({inScene.x - scene.camera.DesignWidth() / 2,
-                        inScene.y - scene.camera.DesignHeight() / 2, std::hypot(inScene.a, inScene.b)});
-    }
-  }
-  return places;
+  return transforms;
 }
 
-/// How far the commands push each layer at most.
-std::unordered_map<std::string_view, Vec2> Pushes(const CommandList& commands) {
-  std::unordered_map<std::string_view, Vec2> pushes;
+/// Adds the placements at which the camera centers its targets.
+void AddCameraTargetPlacements(Movements& movements, const Scene& scene, const CommandList& commands) {
+  for (const auto& [target, firstTime] : movements.cameraTargets) {
+    const auto moved = movements.objects.find(target.objectID);
+    const Path objectPath = moved == movements.objects.end() ? Path() : moved->second;
+    std::vector<Affine> transforms;
+    if (!objectPath.isUnpredictable) transforms = FindTransformsInObject(scene, commands, target, firstTime);
+    if (transforms.empty()) movements.camera.isUnpredictable = true;
+
+    for (const Placement& objectPlacement : objectPath.placements) {
+      for (const Affine& transform : transforms) {
+        const Affine toScene = TransformOf(objectPlacement) * transform;
+        movements.camera.placements.push_back({.x = toScene.x - scene.camera.DesignWidth() / 2,
+                                               .y = toScene.y - scene.camera.DesignHeight() / 2,
+                                               .scale = std::hypot(toScene.a, toScene.b)});
+      }
+    }
+  }
+}
+
+// --- Visible areas
+
+Rect AddMargin(const Rect& rect, Vec2 margin) {
+  return {rect.x - margin.x, rect.y - margin.y, rect.width + 2 * margin.x, rect.height + 2 * margin.y};
+}
+
+/// Extends the visible area of a layer.
+void AddArea(AreaByLayer& areas, const std::string& layer, const Rect& area) {
+  const auto [entry, isNew] = areas.try_emplace(layer, area);
+  if (!isNew) entry->second = entry->second.Unite(area);
+}
+
+/// Returns how far the commands can shake each layer.
+std::unordered_map<std::string_view, Vec2> MaxShakeOffsets(const CommandList& commands) {
+  std::unordered_map<std::string_view, Vec2> offsets;
   for (const CommandPtr& command : commands) {
     const auto* shake = dynamic_cast<const ShakeCamera*>(command.get());
     if (!shake) continue;
     for (const std::string& layer : shake->layers) {
-      Vec2& most = pushes[layer];
-      most = {std::max(most.x, std::abs(shake->amountX)), std::max(most.y, std::abs(shake->amountY))};
+      Vec2& offset = offsets[layer];
+      offset = {std::max(offset.x, std::abs(shake->amountX)), std::max(offset.y, std::abs(shake->amountY))};
     }
   }
-  return pushes;
+  return offsets;
 }
 
-Rect Widen(const Rect& rect, Vec2 margin) {
-  return {rect.x - margin.x, rect.y - margin.y, rect.width + 2 * margin.x, rect.height + 2 * margin.y};
+/// Returns what the camera shows at any of the placements, in the coordinates of the layers.
+AreaByLayer FindLayerAreas(const Scene& scene, const std::vector<Placement>& cameraPlacements,
+                           const CommandList& commands) {
+  // Swaying nodes and easing curves that overshoot show a little more than the placements do.
+  constexpr float MarginPerScreenSize = 1 / 8.0F;
+  const Vec2 screen = scene.ScreenSize();
+  const auto screenToWorld =
+      scene.camera.View().WorldToScreen(static_cast<int>(screen.x), static_cast<int>(screen.y)).Inverse();
+  const Rect visibleWorld =
+      screenToWorld->Bounds(AddMargin({0, 0, screen.x, screen.y}, screen * MarginPerScreenSize));
+  const auto shakeOffsets = MaxShakeOffsets(commands);
+
+  AreaByLayer areas;
+  SceneCamera camera = scene.camera;
+  for (const Placement& placement : cameraPlacements) {
+    camera.MoveTo(placement);
+    for (const SceneLayer& layer : camera.Layers()) {
+      const auto worldToLayer = camera.ToWorld(layer).Inverse();
+      if (!worldToLayer) continue;
+      const auto shake = shakeOffsets.find(layer.name);
+      const Vec2 shakeOffset = shake == shakeOffsets.end() ? Vec2() : shake->second;
+      const Vec2 margin = shakeOffset * std::abs(layer.influence * layer.designToWorldScale);
+      AddArea(areas, layer.name, worldToLayer->Bounds(AddMargin(visibleWorld, margin)));
+    }
+  }
+  return areas;
+}
+
+/// Returns what is visible of an object that moves between the placements, in the coordinates of the object.
+AreaByLayer FindObjectAreas(const AreaByLayer& layerAreas, const std::vector<Placement>& objectPlacements) {
+  AreaByLayer areas;
+  for (const Placement& placement : objectPlacements) {
+    const auto toObject = TransformOf(placement).Inverse();
+    if (!toObject) return {};
+    for (const auto& [layer, area] : layerAreas) AddArea(areas, layer, toObject->Bounds(area));
+  }
+  return areas;
 }
 
 }  // namespace
 
-VisibleAreas::VisibleAreas(const Scene& scene, const CommandList& commands) {
-  Moves camera;
-  std::map<std::string, Moves> moved;
-  /// Objects at which the camera looks, and the anchors on them, with the time when it first does.
-  std::map<std::pair<std::string, std::string>, float> sights;
-  const auto look = [&](const auto& command) {
-    const auto [sight, isNew] = sights.try_emplace({command.targetID, command.anchor}, command.startTime);
-    if (!isNew) sight->second = std::min(sight->second, command.startTime);
-  };
-  float nearest = 1, largest = 1;
-  for (const CommandPtr& command : commands) {
-    if (const auto* move = dynamic_cast<const MoveCameraXY*>(command.get())) {
-      camera.places.push_back({move->x, move->y, move->scale});
-    } else if (const auto* move = dynamic_cast<const MoveObjectXY*>(command.get())) {
-      moved[move->objectID].places.push_back({move->x, move->y, move->scale});
-      largest = std::max(largest, move->scale);
-    } else if (const auto* move = dynamic_cast<const MoveObjectID*>(command.get())) {
-      moved[move->objectID].goesAnywhere = true;
-    } else if (const auto* follow = dynamic_cast<const FollowObject*>(command.get())) {
-      moved[follow->objectID].goesAnywhere = true;
-    } else if (const auto* flip = dynamic_cast<const FlipObject*>(command.get())) {
-      moved[flip->objectID].goesAnywhere = true;
-    } else if (const auto* transition = dynamic_cast<const ObjectTransition*>(command.get())) {
-      // A picture is taken of the whole object.
-      moved[transition->objectID].goesAnywhere = true;
-    } else if (const auto* move = dynamic_cast<const MoveCameraID*>(command.get())) {
-      look(*move);
-    } else if (const auto* follow = dynamic_cast<const CameraFollow*>(command.get())) {
-      look(*follow);
-    }
+VisibleAreas VisibleAreas::Predict(const Scene& scene, const CommandList& commands) {
+  Movements movements;
+  for (const CommandPtr& command : commands) AddMovement(movements, command.get());
+  AddCameraTargetPlacements(movements, scene, commands);
+
+  VisibleAreas result;
+  float maxZoom = 1;
+  for (const Placement& placement : movements.camera.placements) maxZoom = std::max(maxZoom, placement.scale);
+  result.maxPixelsPerUnit =
+      maxZoom * movements.maxObjectScale * scene.ScreenSize().y / scene.camera.DesignHeight();
+
+  if (!movements.camera.isUnpredictable)
+    result.layerAreas = FindLayerAreas(scene, movements.camera.placements, commands);
+  for (const auto& [objectID, path] : movements.objects) {
+    result.objectAreas[objectID] =
+        path.isUnpredictable ? AreaByLayer() : FindObjectAreas(result.layerAreas, path.placements);
   }
-  for (const auto& [sight, since] : sights) {
-    const auto& [targetID, anchor] = sight;
-    const auto target = moved.find(targetID);
-    const auto places =
-        LookAt(scene, commands, targetID, anchor, since, target == moved.end() ? Moves() : target->second);
-    camera.goesAnywhere |= places.empty();
-    camera.places.insert(camera.places.end(), places.begin(), places.end());
-  }
-  for (const Placement& place : camera.places) nearest = std::max(nearest, place.scale);
-  pixelsPerUnit = nearest * largest * scene.ScreenSize().y / scene.camera.DesignHeight();
-  if (!camera.goesAnywhere) Look(scene, camera.places, commands);
-  for (const auto& [id, moves] : moved) objects[id] = moves.goesAnywhere ? Parts() : SeenFrom(moves.places);
+  return result;
 }
 
-void VisibleAreas::Look(const Scene& scene, const std::vector<Placement>& places,
-                        const CommandList& commands) {
-  const Vec2 screen = scene.ScreenSize();
-  const auto toWorld =
-      scene.camera.View().WorldToScreen(static_cast<int>(screen.x), static_cast<int>(screen.y)).Inverse();
-  // Things sway, and hasty moves overshoot.
-  const Rect seen = toWorld->Bounds(Widen({0, 0, screen.x, screen.y}, screen * (1 / 8.0F)));
-  const auto pushes = Pushes(commands);
+ImageVisibility VisibleAreas::VisibilityOf(const std::string& objectID, const std::string& layer,
+                                           const Affine& toObject, const Rect& imageArea) const {
+  const float scale = maxPixelsPerUnit * std::hypot(toObject.a, toObject.b);
+  ImageVisibility visibility{
+      .sizeOnScreen = {std::abs(imageArea.width) * scale, std::abs(imageArea.height) * scale}};
 
-  SceneCamera camera = scene.camera;
-  for (const Placement& place : places) {
-    camera.MoveTo(place);
-    for (const SceneLayer& layer : camera.Layers()) {
-      const auto toLayer = camera.ToWorld(layer).Inverse();
-      if (!toLayer) continue;
-      const auto push = pushes.find(layer.name);
-      const Vec2 most = push == pushes.end() ? Vec2() : push->second;
-      const Rect part =
-          toLayer->Bounds(Widen(seen, most * std::abs(layer.influence * layer.designToWorldScale)));
-      const auto [known, isNew] = layers.try_emplace(layer.name, part);
-      if (!isNew) known->second = known->second.Unite(part);
-    }
-  }
-}
-
-VisibleAreas::Parts VisibleAreas::SeenFrom(const std::vector<Placement>& places) const {
-  Parts parts;
-  for (const Placement& at : places) {
-    const auto toObject = Affine::Placement({at.x, at.y}, 0, {at.scale, at.scale}).Inverse();
-    if (!toObject) return {};
-    for (const auto& [layer, seen] : layers) {
-      const Rect part = toObject->Bounds(seen);
-      const auto [known, isNew] = parts.try_emplace(layer, part);
-      if (!isNew) known->second = known->second.Unite(part);
-    }
-  }
-  return parts;
-}
-
-ImageVisibility VisibleAreas::ViewOf(const std::string& objectID, const std::string& layer,
-                                     const Affine& toObject, const Rect& place) const {
-  const float scale = pixelsPerUnit * std::hypot(toObject.a, toObject.b);
-  ImageVisibility view{.sizeOnScreen = {std::abs(place.width) * scale, std::abs(place.height) * scale}};
-  const auto moved = objects.find(objectID);
-  const Parts& parts = moved == objects.end() ? layers : moved->second;
-  const auto seen = parts.find(layer);
-  const auto toPicture = (toObject * Affine{place.width, 0, 0, place.height, place.x, place.y}).Inverse();
-  if (seen != parts.end() && toPicture) view.area = toPicture->Bounds(seen->second);
-  return view;
+  const auto movedObject = objectAreas.find(objectID);
+  const AreaByLayer& areas = movedObject == objectAreas.end() ? layerAreas : movedObject->second;
+  const auto visibleArea = areas.find(layer);
+  // From 0 to 1 across the image.
+  const Affine imageToContainer{imageArea.width, 0, 0, imageArea.height, imageArea.x, imageArea.y};
+  const auto objectToImage = (toObject * imageToContainer).Inverse();
+  if (visibleArea != areas.end() && objectToImage)
+    visibility.area = objectToImage->Bounds(visibleArea->second);
+  return visibility;
 }
 
 }  // namespace Plotvane

@@ -13,27 +13,23 @@ namespace Plotvane {
 /// of images need to be loaded.
 class VisibleAreas {
  public:
-  VisibleAreas(const Scene& scene, const CommandList& commands);
+  /// Visible area of each layer. Of layers that are missing here, any part may be visible.
+  using AreaByLayer = std::map<std::string, Rect>;
 
-  /// Returns the visible part of an image in an object, and its size in pixels. `toObject` converts the
-  /// coordinates of `place` to those of the object.
-  ImageVisibility ViewOf(const std::string& objectID, const std::string& layer, const Affine& toObject,
-                         const Rect& place) const;
+  static VisibleAreas Predict(const Scene& scene, const CommandList& commands);
+
+  /// Returns the visible part of an image in an object, and its size in pixels. `imageArea` is the image's
+  /// position in its container, and `toObject` converts coordinates of the container to those of the object.
+  ImageVisibility VisibilityOf(const std::string& objectID, const std::string& layer, const Affine& toObject,
+                               const Rect& imageArea) const;
 
  private:
-  /// By layer; of those that aren't here anything may be seen.
-  using Parts = std::map<std::string, Rect>;
-
-  void Look(const Scene& scene, const std::vector<Placement>& places, const CommandList& commands);
-  /// What is seen from an object that stands in all these places and on the way between them.
-  Parts SeenFrom(const std::vector<Placement>& places) const;
-
-  /// The most that a unit of the design covers.
-  float pixelsPerUnit = 1;
-  /// What the camera shows at most, in the coordinates of the layers.
-  Parts layers;
-  /// The same in those of the objects that move.
-  std::map<std::string, Parts> objects;
+  /// At the largest zoom of the camera and the largest scale of an object.
+  float maxPixelsPerUnit = 1;
+  /// In the coordinates of the layers. Valid for objects that don't move.
+  AreaByLayer layerAreas;
+  /// For each object that moves, by id: the visible areas in the coordinates of the object.
+  std::map<std::string, AreaByLayer> objectAreas;
 };
 
 }  // namespace Plotvane
