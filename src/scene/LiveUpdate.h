@@ -20,8 +20,9 @@ class LiveUpdate {
   LiveUpdate(std::shared_ptr<Scene> scene, const SceneCommands& sceneCommands)
       : scene(std::move(scene)), sceneCommands(sceneCommands) {}
 
-  /// Starts an update, or lets it wait until no state is being prepared. Replaces an earlier update that is
-  /// still waiting; the callbacks of both are called together. `onFinish` may be empty.
+  /// Starts an update. If a state is being prepared or an earlier update is still loading files, the new one
+  /// waits, and replaces another one that is waiting. `onFinish` may be empty. It is called when the next
+  /// update ends: that is an earlier one if it was still loading.
   void Begin(NodeDescriptions descriptions, std::function<void()> onFinish);
   /// Starts a waiting update if that is possible now. Must be called once per frame.
   void Update();

@@ -21,8 +21,7 @@ class SceneCommands {
   bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) const;
 
  private:
-  /// What the effects of commands work with. Owns the scene, because the timeline can outlive everything
-  /// else.
+  /// Passed to the effects of commands. Owns the scene, because the timeline can outlive everything else.
   struct Context {
     std::shared_ptr<Scene> scene;
     IResources& resources;

@@ -6,7 +6,6 @@
 #include "scene/NodeFactories.h"
 
 namespace Plotvane::Scene2DNodes {
-
 namespace {
 
 std::unique_ptr<Node> CreateTransformNode(const TransformNode::Description& description, const NodeContext&) {
@@ -14,6 +13,10 @@ std::unique_ptr<Node> CreateTransformNode(const TransformNode::Description& desc
   node->position = {description.x, description.y};
   node->scale = description.scale;
   return node;
+}
+
+NodeDescriptions GetChildDescriptions(const TransformNode::Description& description, const ObjectVariables&) {
+  return description.children;
 }
 
 /// Applies an updated description to an existing node and its children. Returns false if a child can't be
@@ -32,12 +35,10 @@ bool UpdateTransformNode(const TransformNode::Description& previous,
 }  // namespace
 
 void TransformNode::Register(NodeRegistry& registry) {
-  registry.Add<Description>(
-      "Plotvane.Player.Scene2DNodes.TransformNode+Description",
-      {.createNode = CreateTransformNode,
-       .getChildDescriptions = [](const Description& description,
-                                  const ObjectVariables&) { return description.children; },
-       .update = UpdateTransformNode});
+  registry.Add<Description>("Plotvane.Player.Scene2DNodes.TransformNode+Description",
+                            {.createNode = CreateTransformNode,
+                             .getChildDescriptions = GetChildDescriptions,
+                             .update = UpdateTransformNode});
 }
 
 void TransformNode::ResetTransform() {

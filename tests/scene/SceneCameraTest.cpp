@@ -10,53 +10,62 @@ void ExpectNear(Vec2 actual, Vec2 expected) {
   EXPECT_NEAR(actual.y, expected.y, 1e-3);
 }
 
-TEST(SceneCamera, FitsTheDesignHeightIntoTheView) {
+TEST(SceneCamera, FitsDesignHeightIntoView) {
+  // The view is 10 world units high.
   const SceneCamera camera(1080, 1920, {{"back"}});
   const Affine toWorld = camera.ToWorld(camera.Layers()[0]);
   ExpectNear(toWorld.Apply({0, 0}), {-2.8125F, -5});
   ExpectNear(toWorld.Apply({1080, 1920}), {2.8125F, 5});
 }
 
-TEST(SceneCamera, MovesAndZoomsEachLayerByItsInfluence) {
+TEST(SceneCamera, MovesAndZoomsLayersByTheirInfluence) {
+  constexpr float WorldUnitsPerDesignUnit = 0.01F;
   struct Case {
     float influence;
-    Vec2 left;  // where the design's left edge at half height goes
-    float unit;
+    /// Where the middle of the layer's left edge is shown, in design units. Without the camera: (0, 500).
+    Vec2 leftEdge;
+    float scale;
   };
-  // The view is 1000 units wide and high, so a camera at (100, 0) with zoom 2 is placed at (-700, -500).
-  for (const Case& expected : {Case{1, {-700, 500}, 2}, Case{0, {0, 500}, 1}, Case{0.5F, {-350, 500}, 1.5F},
-                               Case{2, {-1400, 0}, 2}, Case{-1, {700, 1000}, 1}}) {
-    SCOPED_TRACE(expected.influence);
-    SceneCamera camera(1000, 1000, {{"layer", expected.influence}});
-    camera.SetPlacement({100, 0, 2});
+  // With an influence of 1, the camera moves the layer by (-700, -500): 2 * 100 to the left, and half of the
+  // additional size to the left and down.
+  for (const auto& [influence, leftEdge, scale] :
+       {Case{1, {-700, 500}, 2}, Case{0, {0, 500}, 1}, Case{0.5F, {-350, 500}, 1.5F}, Case{2, {-1400, 0}, 2},
+        Case{-1, {700, 1000}, 1}}) {
+    SCOPED_TRACE(influence);
+    SceneCamera camera(1000, 1000, {{"layer", influence}});
+    camera.SetPlacement({.x = 100, .y = 0, .scale = 2});
     const Affine toWorld = camera.ToWorld(camera.Layers()[0]);
-    ExpectNear(toWorld.Apply({0, 500}), (expected.left - Vec2{500, 500}) * 0.01F);
-    EXPECT_NEAR(toWorld.a, expected.unit * 0.01F, 1e-6);
+    ExpectNear(toWorld.Apply({0, 500}), (leftEdge - Vec2{500, 500}) * WorldUnitsPerDesignUnit);
+    EXPECT_NEAR(toWorld.a, scale * WorldUnitsPerDesignUnit, 1e-6);
   }
 }
 
-TEST(SceneCamera, ShakeNeverAddsUpAndEndsWithTheNextPlacement) {
+TEST(SceneCamera, EachShakeStepReplacesThePreviousOffset) {
   SceneCamera camera(100, 100, {{"near"}, {"far", 0.5F}, {"still"}});
-  const std::vector<std::string> shaken{"near", "far"};
-  const auto origin = [&](int layer) { return camera.ToWorld(camera.Layers()[layer]).Apply({50, 50}) * 10; };
-  camera.Shake(shaken, {7, 7});
-  camera.Shake(shaken, {10, -2});
-  ExpectNear(origin(0), {10, -2});
-  ExpectNear(origin(1), {5, -1});
-  ExpectNear(origin(2), {0, 0});
+  const std::vector<std::string> shakenLayers{"near", "far"};
+  const auto offsetOf = [&](const char* layer) {
+    constexpr float DesignUnitsPerWorldUnit = 10;
+    return camera.ToWorld(*camera.FindLayer(layer)).Apply({50, 50}) * DesignUnitsPerWorldUnit;
+  };
+  camera.Shake(shakenLayers, {7, 7});
+  camera.Shake(shakenLayers, {10, -2});
+  ExpectNear(offsetOf("near"), {10, -2});
+  ExpectNear(offsetOf("far"), {5, -1});
+  ExpectNear(offsetOf("still"), {0, 0});
   camera.SetPlacement({});
-  ExpectNear(origin(0), {0, 0});
+  ExpectNear(offsetOf("near"), {0, 0});
 }
 
-TEST(SceneCamera, ZoomsByEqualFactorsInEqualTimes) {
-  const Placement half = LerpCamera({0, 0, 1}, {30, 60, 4}, 0.5F);
-  EXPECT_NEAR(half.scale, 2, 1e-5);
-  EXPECT_NEAR(half.x, 20, 1e-4);
-  EXPECT_NEAR(half.y, 40, 1e-4);
-  EXPECT_NEAR(LerpCamera({0, 0, 1}, {10, 0, 1.005F}, 0.5F).x, 5, 1e-4);
+TEST(SceneCamera, InterpolatesZoomExponentially) {
+  const Placement halfway = LerpCamera({0, 0, 1}, {30, 60, 4}, 0.5F);
+  EXPECT_NEAR(halfway.scale, 2, 1e-5);
+  EXPECT_NEAR(halfway.x, 20, 1e-4);
+  EXPECT_NEAR(halfway.y, 40, 1e-4);
+  const Placement halfwayWithoutZoom = LerpCamera({0, 0, 1}, {10, 0, 1.005F}, 0.5F);
+  EXPECT_NEAR(halfwayWithoutZoom.x, 5, 1e-4);
 }
 
-TEST(SceneCamera, IgnoresAZoomToNothing) {
+TEST(SceneCamera, IgnoresPlacementsWithScaleZero) {
   SceneCamera camera(100, 100, {{"layer"}});
   camera.MoveTo({10, 0, 2});
   camera.MoveTo({0, 0, 0});
