@@ -14,58 +14,65 @@ namespace Plotvane::Files {
 namespace fs = std::filesystem;
 namespace {
 
-constexpr std::string_view AsideSuffix = ".tmp";
-constexpr std::size_t LongestName = 255;
+constexpr std::string_view TemporarySuffix = ".tmp";
+/// Limit of the usual file systems, in bytes.
+constexpr std::size_t MaxNameLength = 255;
 
 std::error_code LastError() {
   return {errno, std::generic_category()};
 }
 
+/// Closes the file when it is destroyed.
 class OpenFile {
  public:
   OpenFile(const fs::path& path, int flags, mode_t mode = 0)
-      : handle(open(path.c_str(), flags | O_CLOEXEC, mode)) {}
+      : descriptor(open(path.c_str(), flags | O_CLOEXEC, mode)) {}
   ~OpenFile() { Close(); }
   OpenFile(const OpenFile&) = delete;
   OpenFile& operator=(const OpenFile&) = delete;
 
-  explicit operator bool() const { return handle >= 0; }
-  int Handle() const { return handle; }
-  /// Some file systems report a full disk only here.
-  bool Close() { return handle < 0 || close(std::exchange(handle, -1)) == 0; }
+  explicit operator bool() const { return descriptor >= 0; }
+  int Descriptor() const { return descriptor; }
+  /// Must be checked after writing: some file systems don't report a full disk before the file is closed.
+  bool Close() { return descriptor < 0 || close(std::exchange(descriptor, -1)) == 0; }
 
  private:
-  int handle;
+  int descriptor;
 };
 
-std::error_code WriteAside(const fs::path& aside, ByteView bytes, Access access) {
-  // Made anew, so that neither the rights nor the link target of a left-over file matter.
-  unlink(aside.c_str());
-  OpenFile file(aside, O_WRONLY | O_CREAT | O_EXCL, access == Access::OwnerOnly ? 0600 : 0644);
+/// Writes a new file and waits until it is on the disk.
+std::error_code WriteNewFile(const fs::path& path, ByteView bytes, Access access) {
+  // Delete a file left over from an interrupted write: overwriting it would keep its permissions, and write
+  // elsewhere if it is a link.
+  unlink(path.c_str());
+  OpenFile file(path, O_WRONLY | O_CREAT | O_EXCL, access == Access::OwnerOnly ? 0600 : 0644);
   if (!file) return LastError();
   while (!bytes.empty()) {
-    const ssize_t written = write(file.Handle(), bytes.data(), bytes.size());
+    const ssize_t written = write(file.Descriptor(), bytes.data(), bytes.size());
     if (written < 0 && errno == EINTR) continue;
     if (written < 0) return LastError();
     bytes = bytes.subspan(static_cast<std::size_t>(written));
   }
-  if (fsync(file.Handle()) != 0 || !file.Close()) return LastError();
+  if (fsync(file.Descriptor()) != 0 || !file.Close()) return LastError();
   return {};
 }
 
-bool ListInto(const fs::path& folder, std::vector<fs::path>& files) {
+/// Adds the files of a folder and its subfolders to `files`. Returns false if the folder can't be read;
+/// unreadable subfolders are left out.
+bool CollectFiles(const fs::path& folder, std::vector<fs::path>& files) {
   std::error_code error;
-  std::vector<fs::path> subFolders;
+  std::vector<fs::path> subfolders;
   for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
-    std::error_code unreadable;
-    // Linked folders are left out: they can lead in a circle.
-    if (!entry->is_directory(unreadable))
+    std::error_code ignored;
+    if (!entry->is_directory(ignored)) {
       files.push_back(entry->path());
-    else if (!entry->is_symlink(unreadable))
-      subFolders.push_back(entry->path());
+    } else if (!entry->is_symlink(ignored)) {
+      // Links to folders are skipped: they could form a loop.
+      subfolders.push_back(entry->path());
+    }
   }
   if (error) return false;
-  for (const fs::path& subFolder : subFolders) ListInto(subFolder, files);
+  for (const fs::path& subfolder : subfolders) CollectFiles(subfolder, files);
   return true;
 }
 
@@ -76,21 +83,22 @@ std::optional<Bytes> Read(const fs::path& path) {
   return Read(path, bytes) ? std::optional(std::move(bytes)) : std::nullopt;
 }
 
-bool Read(const fs::path& path, Bytes& into) {
-  // A pipe would wait for whoever writes into it.
+bool Read(const fs::path& path, Bytes& buffer) {
+  // Without O_NONBLOCK, opening a named pipe would block until another program writes to it.
   const OpenFile file(path, O_RDONLY | O_NONBLOCK);
   struct stat status {};
-  if (!file || fstat(file.Handle(), &status) != 0 || !S_ISREG(status.st_mode)) return false;
-  into.resize(static_cast<std::size_t>(status.st_size));
+  if (!file || fstat(file.Descriptor(), &status) != 0 || !S_ISREG(status.st_mode)) return false;
+  buffer.resize(static_cast<std::size_t>(status.st_size));
   std::size_t length = 0;
-  while (length < into.size()) {
-    const ssize_t got = read(file.Handle(), into.data() + length, into.size() - length);
-    if (got < 0 && errno == EINTR) continue;
-    if (got < 0) return false;
-    if (got == 0) break;
-    length += static_cast<std::size_t>(got);
+  while (length < buffer.size()) {
+    const ssize_t count = read(file.Descriptor(), buffer.data() + length, buffer.size() - length);
+    if (count < 0 && errno == EINTR) continue;
+    if (count < 0) return false;
+    if (count == 0) break;
+    length += static_cast<std::size_t>(count);
   }
-  into.resize(length);
+  // The file may have become shorter meanwhile.
+  buffer.resize(length);
   return true;
 }
 
@@ -100,44 +108,51 @@ std::error_code Write(const fs::path& file, ByteView bytes, Access access) {
   fs::create_directories(folder, error);
   if (error) return error;
 
-  // Two writers of one file take turns at the file aside.
-  static std::array<std::mutex, 64> turns;
-  const std::lock_guard turn(turns[fs::hash_value(file) % turns.size()]);
-  fs::path aside = file;
-  aside += AsideSuffix;
-  error = WriteAside(aside, bytes, access);
-  if (!error && rename(aside.c_str(), file.c_str()) != 0) error = LastError();
-  if (error) unlink(aside.c_str());
+  // Two threads that write the same file use the same temporary file, so the second one has to wait. Each
+  // file has one of these mutexes, chosen by the hash of its path.
+  static std::array<std::mutex, 64> mutexes;
+  const std::lock_guard lock(mutexes[fs::hash_value(file) % mutexes.size()]);
+  fs::path temporaryFile = file;
+  temporaryFile += TemporarySuffix;
+  error = WriteNewFile(temporaryFile, bytes, access);
+  if (!error && rename(temporaryFile.c_str(), file.c_str()) != 0) error = LastError();
+  if (error) unlink(temporaryFile.c_str());
   return error;
 }
 
 std::optional<fs::path> ResolveInside(const fs::path& folder, std::string_view relative) {
-  const fs::path name(relative);
-  if (name.is_absolute() || relative.find('\0') != std::string_view::npos) return std::nullopt;
+  const fs::path relativePath(relative);
+  if (relativePath.is_absolute() || relative.find('\0') != std::string_view::npos) return std::nullopt;
   std::error_code error;
   const fs::path root = fs::absolute(folder, error);
   if (error) return std::nullopt;
-  const fs::path inside = (root / name).lexically_normal().lexically_relative(root.lexically_normal());
-  if (inside.empty() || *inside.begin() == "..") return std::nullopt;
-  return inside == "." ? folder : folder / inside;
+  // Resolves ".." within the path: "a/../b" becomes "b", while "../b" still begins with "..".
+  const fs::path resolved =
+      (root / relativePath).lexically_normal().lexically_relative(root.lexically_normal());
+  if (resolved.empty() || *resolved.begin() == "..") return std::nullopt;
+  return resolved == "." ? folder : folder / resolved;
 }
 
 bool IsPlainName(std::string_view name) {
-  return !name.empty() && name != "." && name != ".." && name.size() + AsideSuffix.size() <= LongestName &&
-         name.find_first_of(std::string_view("/\\\0", 3)) == std::string_view::npos;
+  const std::string_view forbidden("/\\\0", 3);
+  // `Write` must be able to append its suffix.
+  const bool isTooLong = name.size() + TemporarySuffix.size() > MaxNameLength;
+  return !name.empty() && name != "." && name != ".." && !isTooLong &&
+         name.find_first_of(forbidden) == std::string_view::npos;
 }
 
 std::optional<std::vector<fs::path>> ListRecursively(const fs::path& folder) {
   std::vector<fs::path> files;
-  if (!ListInto(folder, files)) return std::nullopt;
+  if (!CollectFiles(folder, files)) return std::nullopt;
   return files;
 }
 
 std::optional<std::int64_t> FreeMegabytes(const fs::path& folder) {
+  constexpr std::uintmax_t bytesPerMegabyte = 1024 * 1024;
   std::error_code error;
   const fs::space_info space = fs::space(folder, error);
   if (error) return std::nullopt;
-  return static_cast<std::int64_t>(std::min<std::uintmax_t>(space.available / (1024 * 1024), INT64_MAX));
+  return static_cast<std::int64_t>(std::min<std::uintmax_t>(space.available / bytesPerMegabyte, INT64_MAX));
 }
 
 }  // namespace Plotvane::Files

@@ -14,16 +14,16 @@ namespace Plotvane::Files {
 
 enum class Access { Default, OwnerOnly };
 
-/// The whole file; none when it is missing, a folder or unreadable.
+/// Returns the content of a file. Without a value if the file is missing, unreadable or a folder.
 std::optional<Bytes> Read(const std::filesystem::path& file);
 
-/// The same into memory that is used again and again, which spares clearing it. False when there is no file.
-bool Read(const std::filesystem::path& file, Bytes& into);
+/// Reads a file into an existing buffer, which saves allocating and clearing memory for each file. Returns
+/// false if the file is missing, unreadable or a folder.
+bool Read(const std::filesystem::path& file, Bytes& buffer);
 
-/// Replaces the file whole or not at all: the bytes go to a file beside it (its name followed by ".tmp"),
-/// reach the disk and are moved over it. After a power cut the old or the new version is there, never a part
-/// of one. Missing folders are made. Answers what went wrong; `std::errc::no_space_on_device` when the disk
-/// is full.
+/// Replaces a file atomically: after a power failure, either its old or its new content is there. The content
+/// is first written to a temporary file in the same folder, named like the file with ".tmp" at the end.
+/// Creates missing folders. Returns `std::errc::no_space_on_device` if the disk is full.
 std::error_code Write(const std::filesystem::path& file, ByteView bytes, Access access = Access::Default);
 
 /// Joins `folder` and `relative`. Without a value if `relative` is absolute or leads out of the folder with
@@ -31,14 +31,14 @@ std::error_code Write(const std::filesystem::path& file, ByteView bytes, Access 
 std::optional<std::filesystem::path> ResolveInside(const std::filesystem::path& folder,
                                                    std::string_view relative);
 
-/// Whether the text names one file directly in a folder: no separator, no "." or "..", not too long.
+/// Whether the text can be the name of a file: it has no separators, isn't "." or "..", and isn't too long.
 bool IsPlainName(std::string_view name);
 
-/// Full paths of the files below a folder: a folder's own files first, then those of its sub-folders, in
-/// the order of the file system. None when the folder can't be read.
+/// Returns the full paths of all files in a folder and its subfolders. Each folder's own files come first.
+/// Without a value if the folder can't be read.
 std::optional<std::vector<std::filesystem::path>> ListRecursively(const std::filesystem::path& folder);
 
-/// Free space on the disk that holds the folder, in MB; none when unknown.
+/// Returns the free space on the folder's disk in MB. Without a value if it can't be determined.
 std::optional<std::int64_t> FreeMegabytes(const std::filesystem::path& folder);
 
 }  // namespace Plotvane::Files

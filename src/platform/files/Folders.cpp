@@ -8,21 +8,23 @@
 namespace Plotvane {
 namespace {
 
-std::filesystem::path Home() {
+std::filesystem::path HomeFolder() {
   if (const char* home = std::getenv("HOME"); home && *home) return home;
   if (const passwd* user = getpwuid(getuid())) return user->pw_dir;
   return std::filesystem::temp_directory_path();
 }
 
-/// The convention ignores relative paths in these variables.
-std::filesystem::path BaseFolder(const char* variable, const char* belowHome) {
+/// Returns the folder that an environment variable names, or a default folder in the user's home.
+std::filesystem::path BaseFolder(const char* variable, const char* defaultInHome) {
   const char* value = std::getenv(variable);
+  // The XDG specification says that relative paths are to be ignored.
   if (value && std::filesystem::path(value).is_absolute()) return value;
-  return Home() / belowHome;
+  return HomeFolder() / defaultInHome;
 }
 
-/// A folder that can't be made shows at the first write into it, which reports why.
-void MakePrivate(const std::filesystem::path& folder) {
+/// Creates a folder that only the user can access, unless it exists. Errors are ignored here: the first write
+/// to the folder fails, too, and reports the reason.
+void CreatePrivateFolder(const std::filesystem::path& folder) {
   std::error_code ignored;
   if (std::filesystem::create_directories(folder, ignored))
     std::filesystem::permissions(folder, std::filesystem::perms::owner_all, ignored);
@@ -33,8 +35,8 @@ void MakePrivate(const std::filesystem::path& folder) {
 Folders Folders::OfUser(const std::string& applicationName) {
   Folders folders{.data = BaseFolder("XDG_DATA_HOME", ".local/share") / applicationName,
                   .cache = BaseFolder("XDG_CACHE_HOME", ".cache") / applicationName};
-  MakePrivate(folders.data);
-  MakePrivate(folders.cache);
+  CreatePrivateFolder(folders.data);
+  CreatePrivateFolder(folders.cache);
   return folders;
 }
 

@@ -5,15 +5,16 @@
 
 namespace Plotvane {
 
-/// Where the application keeps its files. Handed to whoever needs a folder, so that a test gives one of its
-/// own. What ships with the program is found by `AssetPath`.
+/// The folders in which the application stores files. They are passed to the objects that need them, so that
+/// tests can use temporary ones. For files that ship with the program, see `AssetPath`.
 struct Folders {
-  /// Kept until the application is removed: saves, settings, downloaded stories.
+  /// For files that must not get lost: saves, settings, downloaded stories.
   std::filesystem::path data;
-  /// May be emptied by the system or the user at any time.
+  /// For files that can be created again. The system or the user may delete them at any time.
   std::filesystem::path cache;
 
-  /// The folders of the signed-in user by the XDG conventions, made when missing and closed to other users.
+  /// Returns the current user's folders as defined by the XDG Base Directory Specification. Creates missing
+  /// ones, without access for other users.
   static Folders OfUser(const std::string& applicationName = "plotvane");
 };
 

@@ -5,30 +5,39 @@
 namespace Plotvane {
 
 struct RequestQueue::State {
-  HttpClient& client;
-  const int atOnce;
-  int inFlight = 0;
-  std::deque<std::pair<HttpRequest, HttpClient::Callback>> waiting;
+  struct WaitingRequest {
+    HttpRequest request;
+    HttpClient::Callback callback;
+  };
 
-  static void SendNext(const std::shared_ptr<State>& state) {
-    while (!state->waiting.empty() && state->inFlight < state->atOnce) {
-      auto [request, callback] = std::move(state->waiting.front());
-      state->waiting.pop_front();
-      ++state->inFlight;
-      state->client.Send(std::move(request), [state, callback = std::move(callback)](HttpResponse response) {
-        callback(std::move(response));
-        --state->inFlight;
-        SendNext(state);
-      });
-    }
-  }
+  HttpClient& client;
+  const int maxActive;
+  int activeCount = 0;
+  std::deque<WaitingRequest> waiting;
+
+  static void SendWaitingRequests(const std::shared_ptr<State>& state);
 };
 
-RequestQueue::RequestQueue(HttpClient& client, int atOnce) : state(new State{client, atOnce}) {}
+void RequestQueue::State::SendWaitingRequests(const std::shared_ptr<State>& state) {
+  while (!state->waiting.empty() && state->activeCount < state->maxActive) {
+    WaitingRequest next = std::move(state->waiting.front());
+    state->waiting.pop_front();
+    ++state->activeCount;
+    // Capturing `state` keeps it alive until the last callback, even if the queue is destroyed before.
+    auto onResponse = [state, callback = std::move(next.callback)](HttpResponse response) {
+      callback(std::move(response));
+      --state->activeCount;
+      SendWaitingRequests(state);
+    };
+    state->client.Send(std::move(next.request), std::move(onResponse));
+  }
+}
+
+RequestQueue::RequestQueue(HttpClient& client, int maxActive) : state(new State{client, maxActive}) {}
 
 void RequestQueue::Send(HttpRequest request, HttpClient::Callback callback) {
-  state->waiting.emplace_back(std::move(request), std::move(callback));
-  State::SendNext(state);
+  state->waiting.push_back({std::move(request), std::move(callback)});
+  State::SendWaitingRequests(state);
 }
 
 }  // namespace Plotvane

@@ -6,12 +6,11 @@
 
 namespace Plotvane {
 
-/// Holds requests back while `atOnce` others of this queue are in flight; they start in the order in
-/// which they were asked for. A request counts until its callback has returned. Copies stand for the same
-/// queue.
+/// Limits how many requests are sent at the same time. The others wait and start in the order of the `Send`
+/// calls. A request counts as active until its callback has returned. Copies of a queue share the limit.
 class RequestQueue {
  public:
-  RequestQueue(HttpClient& client, int atOnce);
+  RequestQueue(HttpClient& client, int maxActive);
 
   void Send(HttpRequest request, HttpClient::Callback callback);
 

@@ -6,21 +6,22 @@
 
 namespace Plotvane {
 
-/// A mutex for tasks: `Lock` waits until no other task holds a guard.
+/// A mutex for coroutines: `Lock` waits until no other task holds a guard.
 class AsyncMutex {
  public:
+  /// The mutex is unlocked when the last copy of the guard is destroyed.
   using Guard = std::shared_ptr<const void>;
 
   Task<Guard> Lock(Scheduler& scheduler) {
-    const std::function<bool()> isFree = [this] { return current.expired(); };
-    co_await scheduler.Until(isFree);
+    const std::function<bool()> isUnlocked = [this] { return currentGuard.expired(); };
+    co_await scheduler.Until(isUnlocked);
     const Guard guard = std::make_shared<char>();
-    current = guard;
+    currentGuard = guard;
     co_return guard;
   }
 
  private:
-  std::weak_ptr<const void> current;
+  std::weak_ptr<const void> currentGuard;
 };
 
 }  // namespace Plotvane

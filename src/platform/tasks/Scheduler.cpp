@@ -1,148 +1,169 @@
 #include "platform/tasks/Scheduler.h"
 
 #include <algorithm>
+#include <iterator>
 #include <limits>
 
 #include "base/Log.h"
 
 namespace Plotvane {
 
-struct Scheduler::Root : std::enable_shared_from_this<Root> {
-  explicit Root(Task<> task) : task(std::move(task)) {}
-  Task<> task;
-  bool stopped = false;
-  bool running = false;
+/// A task passed to `Start`, with all coroutines that it awaits.
+struct Scheduler::StartedTask : std::enable_shared_from_this<StartedTask> {
+  explicit StartedTask(Task<> task) : task(std::move(task)) {}
 
-  bool IsDone() const { return stopped || task.handle.done(); }
+  bool IsDone() const { return isStopped || task.handle.done(); }
+  /// Logs the exception that ended the task, if any.
+  void LogException() const;
+
+  /// Its handle is null after `Handle::Stop` has destroyed the coroutine.
+  Task<> task;
+  bool isStopped = false;
+  bool isRunning = false;
 };
 
+void Scheduler::StartedTask::LogException() const {
+  const bool hasFinished = task.handle && task.handle.done();
+  if (!hasFinished || !task.handle.promise().exception) return;
+  try {
+    std::rethrow_exception(task.handle.promise().exception);
+  } catch (const std::exception& exception) {
+    Log::Error(std::string("A task failed: ") + exception.what());
+  } catch (...) {
+    Log::Error("A task failed");
+  }
+}
+
+// --- Tasks
+
 Scheduler::~Scheduler() {
-  // Tasks may hold tasks' handles and posted actions anything: they go while the lists still stand.
-  roots.clear();
-  posted.clear();
+  // The destructors of the tasks' variables and of posted actions may call the scheduler. So destroy them
+  // here, while all members of the scheduler exist.
+  tasks.clear();
+  postedActions.clear();
 }
 
 void Scheduler::Handle::Stop() {
-  const auto held = root.lock();
-  if (!held) return;
-  held->stopped = true;
-  // A task that stops itself is still on the stack: the scheduler drops it at the next frame.
-  if (!held->running && held->task.handle) std::exchange(held->task.handle, {}).destroy();
+  const std::shared_ptr<StartedTask> stopped = task.lock();
+  if (!stopped) return;
+  stopped->isStopped = true;
+  // The code of a running task is on the call stack and can't be destroyed now. The next `Step` does that.
+  if (stopped->isRunning || !stopped->task.handle) return;
+  std::exchange(stopped->task.handle, {}).destroy();
 }
 
 bool Scheduler::Handle::IsDone() const {
-  const auto held = root.lock();
-  return !held || held->IsDone();
+  const std::shared_ptr<StartedTask> started = task.lock();
+  return !started || started->IsDone();
 }
 
 Scheduler::Handle Scheduler::Start(Task<> task) {
-  const auto root = std::make_shared<Root>(std::move(task));
-  roots.push_back(root);
+  const auto started = std::make_shared<StartedTask>(std::move(task));
+  tasks.push_back(started);
   Handle handle;
-  handle.root = root;
-  Run(root, root->task.handle);
+  handle.task = started;
+  Run(started, started->task.handle);
   return handle;
 }
 
-void Scheduler::Run(std::shared_ptr<Root> root, std::coroutine_handle<> step) {
-  Root* outer = std::exchange(active, root.get());
-  root->running = true;
-  step.resume();
-  root->running = false;
-  active = outer;
+void Scheduler::Run(std::shared_ptr<StartedTask> task, std::coroutine_handle<> coroutine) {
+  // A running task may start another one, which then runs inside this call.
+  StartedTask* const outerTask = std::exchange(runningTask, task.get());
+  task->isRunning = true;
+  coroutine.resume();
+  task->isRunning = false;
+  runningTask = outerTask;
 }
+
+void Scheduler::RemoveFinishedTasks() {
+  const auto isDone = [](const std::shared_ptr<StartedTask>& task) { return task->IsDone(); };
+  // Keeps the tasks alive until they are out of the list: their destructors may start new ones.
+  std::vector<std::shared_ptr<StartedTask>> finished;
+  std::ranges::copy_if(tasks, std::back_inserter(finished), isDone);
+  std::erase_if(tasks, isDone);
+  for (const std::shared_ptr<StartedTask>& task : finished) task->LogException();
+}
+
+// --- Frames
 
 void Scheduler::Step(double frameTime) {
   now += frameTime;
-  DropFinished();
-
-  std::vector<std::function<void()>> actions;
-  {
-    std::lock_guard lock(postMutex);
-    actions.swap(posted);
-  }
-  for (auto& action : actions) action();
-
-  Resume(frameWaits, IsDue);
+  RemoveFinishedTasks();
+  RunPostedActions();
+  ResumeTasks(frameWaits, IsDue);
 }
 
-bool Scheduler::IsDue(const Wait& wait) {
-  return wait.ready ? wait.ready() : wait.dueTime <= wait.scheduler.now;
+void Scheduler::EndFrame() {
+  ResumeTasks(endOfFrameWaits, [](const Wait&) { return true; });
 }
 
 bool Scheduler::AwaitWork(std::chrono::steady_clock::time_point until) {
   if (std::chrono::steady_clock::now() >= until) return false;
-  // What one task has done may be what another waits for.
+  // In the last step, a task may have fulfilled the condition of another one that had been checked before.
   if (std::ranges::any_of(frameWaits, [](const Wait* wait) { return wait && IsDue(*wait); })) return true;
   std::unique_lock lock(postMutex);
-  return news.wait_until(lock, until, [this] { return !posted.empty(); });
-}
-
-void Scheduler::EndFrame() {
-  Resume(endWaits, [](const Wait&) { return true; });
-}
-
-void Scheduler::Resume(std::vector<Wait*>& waiting, bool (*due)(const Wait&)) {
-  // Waits that begin meanwhile stand behind this mark and have their turn in the next frame. A wait that goes
-  // with its task leaves an empty place.
-  const std::size_t count = waiting.size();
-  for (std::size_t i = 0; i < count; ++i) {
-    Wait* wait = waiting[i];
-    if (!wait || wait->root->stopped || !due(*wait)) continue;
-    waiting[i] = nullptr;
-    Run(wait->root->shared_from_this(), wait->waiter);
-  }
-  std::erase(waiting, nullptr);
-}
-
-void Scheduler::DropFinished() {
-  std::vector<std::shared_ptr<Root>> finished;
-  std::erase_if(roots, [&](auto& root) {
-    const bool done = root->IsDone();
-    if (done) finished.push_back(root);
-    return done;
-  });
-  for (auto& root : finished) {
-    if (!root->task.handle || !root->task.handle.done() || !root->task.handle.promise().failure) continue;
-    try {
-      std::rethrow_exception(root->task.handle.promise().failure);
-    } catch (const std::exception& failure) {
-      Log::Error(std::string("A task failed: ") + failure.what());
-    } catch (...) {
-      Log::Error("A task failed");
-    }
-  }
-}
-
-Scheduler::Wait Scheduler::NextFrame() {
-  return {*this, frameWaits, -std::numeric_limits<double>::infinity()};
-}
-Scheduler::Wait Scheduler::Seconds(double seconds) {
-  return {*this, frameWaits, now + seconds};
-}
-Scheduler::Wait Scheduler::EndOfFrame() {
-  return {*this, endWaits, 0};
-}
-Scheduler::Wait Scheduler::Until(const std::function<bool()>& ready) {
-  return {*this, frameWaits, 0, ready};
+  return actionPosted.wait_until(lock, until, [this] { return !postedActions.empty(); });
 }
 
 void Scheduler::Post(std::function<void()> action) {
   {
     std::lock_guard lock(postMutex);
-    posted.push_back(std::move(action));
+    postedActions.push_back(std::move(action));
   }
-  news.notify_one();
+  actionPosted.notify_one();
+}
+
+void Scheduler::RunPostedActions() {
+  std::vector<std::function<void()>> actions;
+  {
+    std::lock_guard lock(postMutex);
+    actions.swap(postedActions);
+  }
+  for (const std::function<void()>& action : actions) action();
+}
+
+// --- Waits
+
+Scheduler::Wait Scheduler::NextFrame() {
+  constexpr double alwaysDue = -std::numeric_limits<double>::infinity();
+  return {*this, frameWaits, alwaysDue};
+}
+Scheduler::Wait Scheduler::Seconds(double seconds) {
+  return {*this, frameWaits, now + seconds};
+}
+Scheduler::Wait Scheduler::EndOfFrame() {
+  return {*this, endOfFrameWaits, 0};
+}
+Scheduler::Wait Scheduler::Until(const std::function<bool()>& condition) {
+  return {*this, frameWaits, 0, condition};
+}
+
+bool Scheduler::IsDue(const Wait& wait) {
+  return wait.condition ? wait.condition() : wait.dueTime <= wait.scheduler.now;
+}
+
+void Scheduler::ResumeTasks(std::vector<Wait*>& waits, bool (*isDue)(const Wait&)) {
+  // Resumed tasks append new waits to the list: those must wait for the next frame.
+  const std::size_t count = waits.size();
+  for (std::size_t i = 0; i < count; ++i) {
+    Wait* const wait = waits[i];
+    // Null if the wait was destroyed with its task. `~Wait` leaves the entry in the list, as removing it
+    // would shift the indices of the others.
+    if (!wait || wait->task->isStopped || !isDue(*wait)) continue;
+    waits[i] = nullptr;
+    Run(wait->task->shared_from_this(), wait->coroutine);
+  }
+  std::erase(waits, nullptr);
 }
 
 Scheduler::Wait::~Wait() {
-  std::replace(list.begin(), list.end(), this, static_cast<Wait*>(nullptr));
+  std::replace(waits.begin(), waits.end(), this, static_cast<Wait*>(nullptr));
 }
 
-void Scheduler::Wait::await_suspend(std::coroutine_handle<> handle) {
-  waiter = handle;
-  root = scheduler.active;
-  list.push_back(this);
+void Scheduler::Wait::await_suspend(std::coroutine_handle<> suspended) {
+  coroutine = suspended;
+  task = scheduler.runningTask;
+  waits.push_back(this);
 }
 
 }  // namespace Plotvane

@@ -13,24 +13,25 @@
 
 namespace Plotvane {
 
-/// Resumes waiting tasks, once per frame, in the order in which they began to wait. Its time is the sum of
-/// the frame times it was given, so a test plays an hour in a moment.
+/// Runs coroutines on the main thread. Once per frame it resumes those whose wait is over, in the order in
+/// which they started to wait. Its time is the sum of the frame times passed to `Step`, so that a test can
+/// simulate an hour in a moment.
 class Scheduler {
  public:
   class Wait;
-  struct Root;
+  struct StartedTask;
 
-  /// Refers to a started task. Dropping it changes nothing.
+  /// Refers to a started task. Destroying the handle doesn't stop the task.
   class Handle {
    public:
     Handle() = default;
-    /// The task is never resumed again; its locals are destroyed.
+    /// Ends the task and destroys its local variables. A task that stops itself runs on to its next wait.
     void Stop();
     bool IsDone() const;
 
    private:
     friend class Scheduler;
-    std::weak_ptr<Root> root;
+    std::weak_ptr<StartedTask> task;
   };
 
   Scheduler() = default;
@@ -38,72 +39,80 @@ class Scheduler {
   Scheduler(const Scheduler&) = delete;
   Scheduler& operator=(const Scheduler&) = delete;
 
-  /// Runs the task up to its first wait, inside this call.
+  /// Runs the task up to its first wait before returning.
   Handle Start(Task<> task);
 
-  /// Ends every task, for an owner whose parts the tasks use.
-  void StopAll() { roots.clear(); }
+  /// Ends all tasks. To be called before the objects that they use are destroyed.
+  void StopAll() { tasks.clear(); }
 
-  /// The start of a frame: results posted by other threads first, then the tasks that are due.
+  /// Starts a frame: runs the actions posted by other threads, then resumes tasks.
   void Step(double frameTime);
-  /// The end of a frame's steps, before it is drawn.
+  /// Resumes the tasks that wait for `EndOfFrame`. Called when a frame has been updated, before it is drawn.
   void EndFrame();
-  /// Between two frames, for when nothing is to be seen that a step without time could disturb: sleeps until
-  /// `Step` has something to do. False when there was nothing until then.
+  /// Sleeps until `Step` has something to do, or until the given time. Returns false if that time has come.
+  /// For processing results between two frames, as long as extra calls of `Step` disturb nothing on screen.
   bool AwaitWork(std::chrono::steady_clock::time_point until);
 
-  /// Seconds since the beginning.
+  /// Sum of all frame times, in seconds.
   double Now() const { return now; }
 
-  // To be awaited by tasks.
+  // Waits, for `co_await` in a task.
   Wait NextFrame();
   Wait Seconds(double seconds);
   Wait EndOfFrame();
-  /// At once when it holds already, otherwise asked in each frame. The condition has to be a named variable of
-  /// the task: GCC 12 destroys a lambda that is written inside an awaiting expression twice.
-  Wait Until(const std::function<bool()>& ready);
-  Wait Until(std::function<bool()>&& ready) = delete;
+  /// Waits until the condition is true, which is checked immediately and then once per frame. It must be a
+  /// named variable of the coroutine: GCC 12 destroys a lambda inside a `co_await` expression twice.
+  Wait Until(const std::function<bool()>& condition);
+  Wait Until(std::function<bool()>&& condition) = delete;
 
-  /// Runs `action` at the start of the next frame. Any thread may call.
+  /// Runs `action` on the main thread at the start of the next frame. Can be called on any thread.
   void Post(std::function<void()> action);
 
  private:
-  void Run(std::shared_ptr<Root> root, std::coroutine_handle<> step);
-  void Resume(std::vector<Wait*>& waiting, bool (*due)(const Wait&));
+  void Run(std::shared_ptr<StartedTask> task, std::coroutine_handle<> coroutine);
+  void RemoveFinishedTasks();
+  void RunPostedActions();
+  /// Resumes the waiting tasks for which `isDue` returns true.
+  void ResumeTasks(std::vector<Wait*>& waits, bool (*isDue)(const Wait&));
   static bool IsDue(const Wait& wait);
-  void DropFinished();
 
   double now = 0;
-  std::vector<Wait*> frameWaits, endWaits;
-  std::vector<std::shared_ptr<Root>> roots;
-  Root* active = nullptr;
+  std::vector<Wait*> frameWaits, endOfFrameWaits;
+  std::vector<std::shared_ptr<StartedTask>> tasks;
+  /// The task whose code is being executed; null between tasks.
+  StartedTask* runningTask = nullptr;
+
+  /// Protects `postedActions`.
   std::mutex postMutex;
-  std::condition_variable news;
-  std::vector<std::function<void()>> posted;
+  std::condition_variable actionPosted;
+  std::vector<std::function<void()>> postedActions;
 };
 
-/// One place at which a task waits.
+/// The object that a task awaits. The scheduler has a pointer to it while the task is suspended.
 class Scheduler::Wait {
  public:
   ~Wait();
   Wait(const Wait&) = delete;
   Wait& operator=(const Wait&) = delete;
 
-  bool await_ready() const { return ready && ready(); }
-  void await_suspend(std::coroutine_handle<> waiter);
+  bool await_ready() const { return condition && condition(); }
+  void await_suspend(std::coroutine_handle<> suspended);
   void await_resume() const {}
 
  private:
   friend class Scheduler;
-  Wait(Scheduler& scheduler, std::vector<Wait*>& list, double dueTime, std::function<bool()> ready = {})
-      : scheduler(scheduler), list(list), dueTime(dueTime), ready(std::move(ready)) {}
+  Wait(Scheduler& scheduler, std::vector<Wait*>& waits, double dueTime, std::function<bool()> condition = {})
+      : scheduler(scheduler), waits(waits), dueTime(dueTime), condition(std::move(condition)) {}
 
   Scheduler& scheduler;
-  std::vector<Wait*>& list;
+  /// The scheduler's list that this wait belongs to.
+  std::vector<Wait*>& waits;
+  /// Ignored if there is a condition.
   double dueTime;
-  std::function<bool()> ready;
-  std::coroutine_handle<> waiter;
-  Root* root = nullptr;
+  std::function<bool()> condition;
+  std::coroutine_handle<> coroutine;
+  /// The started task that `coroutine` is a part of.
+  StartedTask* task = nullptr;
 };
 
 /// A value that is set later. Copies share the value: a callback keeps one and calls `Set`, a task awaits
@@ -115,15 +124,14 @@ class Promise {
     if (!*state) *state = std::move(value);
   }
   bool IsSet() const { return state->has_value(); }
-  /// Resumes the task at the start of a later frame, never inside `Set`. Doesn't wait if the value is already
-  /// set.
-  Task<T> Wait(Scheduler& scheduler) const { return WaitFor(scheduler, state); }
+  /// Resumes the task at the start of a later frame, never inside `Set`. Doesn't wait if the value is set.
+  Task<T> Wait(Scheduler& scheduler) const { return WaitForValue(scheduler, state); }
 
  private:
   using State = std::shared_ptr<std::optional<T>>;
-  static Task<T> WaitFor(Scheduler& scheduler, State state) {
-    const std::function<bool()> isKnown = [state] { return state->has_value(); };
-    co_await scheduler.Until(isKnown);
+  static Task<T> WaitForValue(Scheduler& scheduler, State state) {
+    const std::function<bool()> isSet = [state] { return state->has_value(); };
+    co_await scheduler.Until(isSet);
     co_return **state;
   }
   State state = std::make_shared<std::optional<T>>();

@@ -12,45 +12,52 @@ class Task;
 
 namespace TaskDetail {
 
+/// The part of a coroutine's promise that doesn't depend on the type of its result.
 struct PromiseBase {
-  std::coroutine_handle<> waiter;
-  std::exception_ptr failure;
+  /// The coroutine that awaits this one. Null if the scheduler started this one.
+  std::coroutine_handle<> awaitingCoroutine;
+  /// The exception that ended the coroutine, if any.
+  std::exception_ptr exception;
 
-  struct Final {
+  /// Resumes the awaiting coroutine when this one has finished.
+  struct FinalAwaiter {
     bool await_ready() noexcept { return false; }
     template <class Promise>
-    std::coroutine_handle<> await_suspend(std::coroutine_handle<Promise> done) noexcept {
-      const auto waiter = done.promise().waiter;
-      return waiter ? waiter : std::noop_coroutine();
+    std::coroutine_handle<> await_suspend(std::coroutine_handle<Promise> finished) noexcept {
+      const std::coroutine_handle<> awaiting = finished.promise().awaitingCoroutine;
+      return awaiting ? awaiting : std::noop_coroutine();
     }
     void await_resume() noexcept {}
   };
 
   std::suspend_always initial_suspend() noexcept { return {}; }
-  Final final_suspend() noexcept { return {}; }
-  void unhandled_exception() { failure = std::current_exception(); }
+  FinalAwaiter final_suspend() noexcept { return {}; }
+  void unhandled_exception() { exception = std::current_exception(); }
 };
 
 template <class T>
 struct Promise : PromiseBase {
-  std::optional<T> value;
+  std::optional<T> result;
   Task<T> get_return_object();
-  void return_value(T result) { value = std::move(result); }
-  T Take() { return std::move(*value); }
+  void return_value(T value) { result = std::move(value); }
+  T MoveResult() { return std::move(*result); }
 };
 
 template <>
 struct Promise<void> : PromiseBase {
   Task<void> get_return_object();
   void return_void() {}
-  void Take() {}
+  void MoveResult() {}
 };
 
 }  // namespace TaskDetail
 
-/// A flow written as a list of steps that waits without blocking. It starts when it is awaited, or when it is
-/// handed to Scheduler::Start, and goes with its owner. Write flows as plain functions with by-value
-/// parameters: the captures of a lambda are gone after its first wait.
+/// The return type of coroutines: an operation that is written as a sequence of steps and waits without
+/// blocking the thread. It starts when it is awaited or passed to `Scheduler::Start`. Destroying the task
+/// cancels it.
+///
+/// Write coroutines as plain functions that take their parameters by value. A lambda's captures belong to the
+/// lambda, which is usually destroyed while the coroutine still waits.
 template <class T>
 class [[nodiscard]] Task {
  public:
@@ -67,13 +74,13 @@ class [[nodiscard]] Task {
   }
 
   bool await_ready() const { return false; }
-  std::coroutine_handle<> await_suspend(std::coroutine_handle<> waiter) {
-    handle.promise().waiter = waiter;
+  std::coroutine_handle<> await_suspend(std::coroutine_handle<> awaitingCoroutine) {
+    handle.promise().awaitingCoroutine = awaitingCoroutine;
     return handle;
   }
   T await_resume() {
-    if (handle.promise().failure) std::rethrow_exception(handle.promise().failure);
-    return handle.promise().Take();
+    if (handle.promise().exception) std::rethrow_exception(handle.promise().exception);
+    return handle.promise().MoveResult();
   }
 
  private:

@@ -4,6 +4,7 @@
 #include <deque>
 #include <functional>
 #include <mutex>
+#include <optional>
 #include <thread>
 #include <vector>
 
@@ -11,29 +12,39 @@
 
 namespace Plotvane {
 
-/// Threads for work that would hold up a frame: decoding, hashing. Results come back to the main thread at
-/// the start of a frame. They stand back for nobody: the reader waits for them, and frames of the old place
-/// would take all that a weak machine has.
+/// A thread pool for work that would delay a frame, such as decoding and hashing. Results are delivered on
+/// the main thread at the start of a frame.
+///
+/// The threads have normal priority, because the player waits for their results. With a lower priority,
+/// drawing the previous scene would take all the time of a slow processor.
 class Workers {
  public:
-  explicit Workers(Scheduler& scheduler, int threads = 0);
-  /// Waits for the jobs that run; those that did not begin are dropped.
+  /// `threadCount`: 0 to choose it by the number of processor cores.
+  explicit Workers(Scheduler& scheduler, int threadCount = 0);
+  /// Waits for running jobs and drops those that haven't started.
   ~Workers();
   Workers(const Workers&) = delete;
   Workers& operator=(const Workers&) = delete;
 
-  /// `job` runs on some thread and must own all it touches, then `done` on the main thread, also after a job
-  /// that threw, as for want of memory: it has left no result then.
-  void Run(std::function<void()> job, std::function<void()> done);
+  /// Runs `job` on a worker thread, then `onDone` on the main thread. The job must own everything it uses.
+  /// `onDone` is also called if the job threw an exception, e.g. out of memory, and so has no result.
+  void Run(std::function<void()> job, std::function<void()> onDone);
 
  private:
-  void Work();
+  struct Job {
+    std::function<void()> work;
+    std::function<void()> onDone;
+  };
+
+  void RunJobs();
+  /// Returns no value when the thread has to end.
+  std::optional<Job> WaitForJob();
 
   Scheduler& scheduler;
   std::mutex mutex;
-  std::condition_variable wake;
-  std::deque<std::pair<std::function<void()>, std::function<void()>>> jobs;
-  bool closing = false;
+  std::condition_variable jobsChanged;
+  std::deque<Job> jobs;
+  bool isClosing = false;
   std::vector<std::thread> threads;
 };
 

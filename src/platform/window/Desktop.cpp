@@ -16,41 +16,44 @@ namespace Plotvane {
 
 double DesktopScale() {
   const char* const driver = SDL_GetCurrentVideoDriver();
-  Display* const display = driver && std::string_view(driver) == "x11" ? XOpenDisplay(nullptr) : nullptr;
+  const bool isX11 = driver && std::string_view(driver) == "x11";
+  Display* const display = isX11 ? XOpenDisplay(nullptr) : nullptr;
   if (!display) return 1;
-  // Where desktops leave it for all programs.
-  const char* const dotsPerInch = XGetDefault(display, "Xft", "dpi");
-  constexpr double usual = 96;
-  const double scale = dotsPerInch ? std::atof(dotsPerInch) / usual : 1;
+  // Desktops store the scale factor as the resolution for fonts, where 96 dpi means a factor of 1.
+  constexpr double unscaledDpi = 96;
+  const char* const dpi = XGetDefault(display, "Xft", "dpi");
+  const double scale = dpi ? std::atof(dpi) / unscaledDpi : 1;
   XCloseDisplay(display);
   return std::clamp(scale, 1.0, 4.0);
 }
 
-void SetDisplayLostHandler(std::function<void()> last) {
-  static std::function<void()> action;
-  static std::thread::id caller;
-  action = std::move(last);
-  caller = std::this_thread::get_id();
+void SetDisplayLostHandler(std::function<void()> handler) {
+  static std::function<void()> displayLostHandler;
+  static std::thread::id mainThread;
+  displayLostHandler = std::move(handler);
+  mainThread = std::this_thread::get_id();
   XSetIOErrorHandler([](Display*) -> int {
-    // A thread that loads pictures may notice it first. The caller's thread stops within a frame, since the
-    // display is locked by now: then nothing that the action uses changes any more.
-    if (std::this_thread::get_id() != caller) std::this_thread::sleep_for(std::chrono::milliseconds(200));
-    action();
-    // The usual way out would destroy what other threads still use.
+    // A thread that loads textures may notice the loss first. Wait until the main thread blocks at its next
+    // access to the display: until then, it may change data that the handler uses.
+    constexpr std::chrono::milliseconds maxFrameTime(200);
+    if (std::this_thread::get_id() != mainThread) std::this_thread::sleep_for(maxFrameTime);
+    displayLostHandler();
+    // `exit` would destroy objects that other threads still use.
     std::_Exit(1);
   });
 }
 
 void KeepScreenOn(SDL_Window* window, bool on) {
-  if (on == !SDL_IsScreenSaverEnabled()) return;
+  const bool isKeptOn = !SDL_IsScreenSaverEnabled();
+  if (on == isKeptOn) return;
   if (on) return SDL_DisableScreenSaver();
   SDL_EnableScreenSaver();
-  // Without a desktop that looks after screens, SDL has told the display, and forgets to take it back.
+  // Without a screen saver service, SDL suspends the X server's screen saver and never resumes it.
   SDL_SysWMinfo info;
   SDL_VERSION(&info.version);
   if (!SDL_GetWindowWMInfo(window, &info) || info.subsystem != SDL_SYSWM_X11) return;
-  int event = 0, error = 0;
-  if (XScreenSaverQueryExtension(info.info.x11.display, &event, &error))
+  int firstEvent = 0, firstError = 0;
+  if (XScreenSaverQueryExtension(info.info.x11.display, &firstEvent, &firstError))
     XScreenSaverSuspend(info.info.x11.display, False);
 }
 

@@ -6,15 +6,15 @@ struct SDL_Window;
 
 namespace Plotvane {
 
-/// How much larger than usual the desktop shows things. 1 where the system measures windows in points, and so
-/// enlarges them by itself.
+/// The desktop's scale factor, e.g. 2 on a high-resolution display. 1 if the system measures windows in
+/// points and so scales them itself.
 double DesktopScale();
 
-/// Sets the function to call when the connection to the display is lost, as at log-out. The program ends
-/// right after it, without destroying any objects.
-void SetDisplayLostHandler(std::function<void()> last);
+/// Sets the function to call when the connection to the display is lost, e.g. when the user logs out. The
+/// program ends right after it, without destroying any objects.
+void SetDisplayLostHandler(std::function<void()> handler);
 
-/// The screen may go blank when nobody touches anything, or is kept on.
+/// Prevents the screen saver from starting, or allows it again.
 void KeepScreenOn(SDL_Window* window, bool on);
 
 }  // namespace Plotvane

@@ -9,8 +9,11 @@ namespace Plotvane {
 
 namespace {
 
-/// After a stall the story goes on where it was instead of leaping ahead.
-constexpr float LongestFrame = 0.333f;
+/// After a longer interruption, the story continues where it was instead of skipping ahead.
+constexpr float MaxFrameSeconds = 0.333f;
+
+/// How often a paused application checks whether it can continue.
+constexpr std::chrono::milliseconds PausePollInterval(50);
 
 }  // namespace
 
@@ -30,40 +33,46 @@ void FrameLoop::RunFrames(FrameListener& listener, int count) {
 
 void FrameLoop::RunFrame(FrameListener& listener) {
   window.PollInput();
-  if (window.IsPaused() != paused) {
-    paused = window.IsPaused();
-    listener.OnPause(paused);
-    lastFrame.reset();
-  }
+  UpdatePause(listener);
   if (paused) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(50));
-    return;
+    std::this_thread::sleep_for(PausePollInterval);
+  } else if (options.fixedSeconds) {
+    listener.OnFrame(*options.fixedSeconds);
+    window.Present();
+  } else {
+    RunTimedFrame(listener);
   }
+}
 
-  const float usualSeconds = 1 / options.framesPerSecond;
-  float seconds = options.fixedSeconds.value_or(usualSeconds);
-  if (!options.fixedSeconds) {
-    const auto now = Time::clock::now();
-    if (lastFrame) {
-      seconds = std::min(std::chrono::duration<float>(now - *lastFrame).count(), LongestFrame);
-      nextFrame = std::min(nextFrame, now);  // nobody may have wanted to rest until then
-    } else {
-      nextFrame = now;
-    }
-    lastFrame = now;
+void FrameLoop::UpdatePause(FrameListener& listener) {
+  if (window.IsPaused() == paused) return;
+  paused = window.IsPaused();
+  listener.OnPause(paused);
+  lastFrame.reset();
+}
+
+void FrameLoop::RunTimedFrame(FrameListener& listener) {
+  const float intervalSeconds = 1 / options.framesPerSecond;
+  const auto interval =
+      std::chrono::duration_cast<Time::duration>(std::chrono::duration<float>(intervalSeconds));
+  const Time now = Time::clock::now();
+  float seconds = intervalSeconds;
+  if (lastFrame) {
+    seconds = std::min(std::chrono::duration<float>(now - *lastFrame).count(), MaxFrameSeconds);
+    // `OnIdle` may have started this frame before it was due.
+    nextFrame = std::min(nextFrame, now);
+  } else {
+    nextFrame = now;
   }
+  lastFrame = now;
 
   listener.OnFrame(seconds);
   window.Present();
 
-  if (!options.fixedSeconds) {
-    // Due times follow one another, so that a late wake-up does not slow down the rest. After a frame that
-    // took too long they start anew.
-    const auto interval =
-        std::chrono::duration_cast<Time::duration>(std::chrono::duration<float>(usualSeconds));
-    nextFrame = std::max(nextFrame + interval, Time::clock::now());
-    listener.OnIdle(nextFrame);
-  }
+  // Count from the time at which this frame was due, not from its start: otherwise each late wake-up would
+  // delay all following frames. If the frame took longer than the interval, the next one is due immediately.
+  nextFrame = std::max(nextFrame + interval, Time::clock::now());
+  listener.OnIdle(nextFrame);
 }
 
 }  // namespace Plotvane

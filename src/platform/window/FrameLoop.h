@@ -7,46 +7,51 @@ namespace Plotvane {
 
 class Window;
 
-/// What the frame loop drives.
+/// Called by `FrameLoop`.
 class FrameListener {
  public:
   virtual ~FrameListener() = default;
-  /// Once per frame, before the picture is shown, with the seconds since the last frame.
+  /// Called once per frame, before the window's image is shown. `seconds`: time since the previous frame.
   virtual void OnFrame(float seconds) = 0;
-  /// When another application takes over, and when it gives back. No frames come in between.
+  /// Called when the application is paused, e.g. because its window was minimized, and when it continues.
+  /// There are no frames in between.
   virtual void OnPause(bool /*paused*/) {}
-  /// Called between two frames. The next frame begins when this function returns, and is due at `until`.
+  /// Called between two frames. The next frame is due at `until`, but starts when this function returns.
   virtual void OnIdle(std::chrono::steady_clock::time_point until);
 };
 
 struct FrameLoopOptions {
-  /// Frames come no faster than this.
+  /// Maximum frame rate.
   float framesPerSecond = 30;
-  /// Passed on in place of the measured time; the loop then runs as fast as it can.
+  /// If set, replaces the measured frame time, and the loop runs as fast as it can.
   std::optional<float> fixedSeconds;
 };
 
-/// Polls input, calls the listener and shows the picture, until the window is closed or `Stop` is called.
+/// Reads input, calls the listener and shows the image, until the window is closed or `Stop` is called.
 class FrameLoop {
  public:
   explicit FrameLoop(Window& window, FrameLoopOptions options = {}) : window(window), options(options) {}
 
   void Run(FrameListener& listener);
-  /// Runs that many frames at most; for tests and recordings.
+  /// Runs at most `count` frames. For tests and recordings.
   void RunFrames(FrameListener& listener, int count);
-  /// May be called by the listener: the present frame is the last.
+  /// Ends the loop after the current frame. The listener may call this.
   void Stop() { stopped = true; }
 
  private:
   using Time = std::chrono::steady_clock::time_point;
 
   void RunFrame(FrameListener& listener);
+  void RunTimedFrame(FrameListener& listener);
+  void UpdatePause(FrameListener& listener);
 
   Window& window;
   FrameLoopOptions options;
   bool stopped = false;
   bool paused = false;
+  /// Start of the last frame. Without a value before the first frame and after a pause.
   std::optional<Time> lastFrame;
+  /// When the next frame is due.
   Time nextFrame;
 };
 

@@ -8,15 +8,15 @@
 
 namespace Plotvane {
 
-/// A finger. After a quick tap it is new and lifted in the same frame.
+/// A finger on the screen. After a quick tap, `isNew` and `isLifted` are true in the same frame.
 struct Touch {
   std::int64_t id = 0;
   Vec2 position;
-  bool isNew = true;      ///< came in this frame
-  bool isLifted = false;  ///< went in this frame
+  bool isNew = true;      ///< touched the screen in this frame
+  bool isLifted = false;  ///< left the screen in this frame
 };
 
-/// Keys that edit a text or move through a page; letters arrive as text.
+/// Keys for editing text and moving through a page. Typed characters arrive as `Input::text`.
 enum class EditKey {
   Backspace,
   Delete,
@@ -35,8 +35,8 @@ enum class EditKey {
   Paste
 };
 
-/// What the player did up to this frame. Positions are pixels of the window, the origin in its lower left
-/// corner. The finger that came last moves the pointer and presses it, too.
+/// The player's input in one frame. Positions are in pixels from the window's lower left corner. The finger
+/// that touched the screen last also acts as the pointer.
 struct Input {
   Vec2 pointer;
   /// Whether the pointer is over the window.
@@ -44,19 +44,19 @@ struct Input {
   bool pointerDown = false;
   bool pointerPressed = false;   ///< went down in this frame
   bool pointerReleased = false;  ///< went up in this frame
-  /// Turns of the wheel in this frame: positive x to the right, positive y away from the player.
+  /// Steps of the mouse wheel in this frame: positive x to the right, positive y away from the player.
   Vec2 wheel;
 
-  /// Fingers on the screen, and those lifted in this frame.
+  /// Fingers on the screen, including those lifted in this frame.
   std::vector<Touch> touches;
 
   bool backPressed = false;   ///< Escape or the device's back key went down in this frame
-  bool spacePressed = false;  ///< space went down in this frame
-  /// Typed in this frame, UTF-8. Empty unless the window takes text.
+  bool spacePressed = false;  ///< the space bar went down in this frame
+  /// Text typed in this frame, in UTF-8. Empty unless the window's text input is on.
   std::string text;
   /// Text that an input method (IME) is still composing.
   std::string composition;
-  /// Pressed after the text was typed.
+  /// Keys pressed in this frame, all of them after `text` was typed.
   std::vector<EditKey> keys;
 };
 

@@ -11,34 +11,38 @@
 namespace Plotvane {
 namespace {
 
-// As Mesa names it, in whose drivers alone these matter.
+// Names and sizes that Mesa defines. Other drivers ignore the variables.
 constexpr const char* FolderVariable = "MESA_SHADER_CACHE_DIR";
-constexpr const char* OffVariable = "MESA_SHADER_CACHE_DISABLE";
-constexpr const char* Table = "mesa_shader_cache/index";
-/// A count, and 65,536 keys of 20 bytes.
-constexpr off_t TableSize = 8 + 65536 * 20;
+constexpr const char* DisableVariable = "MESA_SHADER_CACHE_DISABLE";
+constexpr const char* IndexFile = "mesa_shader_cache/index";
+/// A counter of 8 bytes and 65,536 keys of 20 bytes.
+constexpr off_t IndexFileSize = 8 + 65536 * 20;
 
-std::error_code Reserve(const std::filesystem::path& file, off_t size) {
+/// Creates the file if necessary and allocates disk space for its full size.
+std::error_code AllocateFile(const std::filesystem::path& file, off_t size) {
   std::error_code error;
   std::filesystem::create_directories(file.parent_path(), error);
   if (error) return error;
   const int descriptor = open(file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0644);
   if (descriptor < 0) return {errno, std::generic_category()};
-  const int problem = posix_fallocate(descriptor, 0, size);
+  const int errorNumber = posix_fallocate(descriptor, 0, size);
   close(descriptor);
-  return {problem, std::generic_category()};
+  return {errorNumber, std::generic_category()};
 }
 
 }  // namespace
 
 void PrepareShaderCache(const std::filesystem::path& folder) {
-  setenv(FolderVariable, folder.c_str(), 0);
-  const std::filesystem::path table = std::filesystem::path(std::getenv(FolderVariable)) / Table;
-  const std::error_code error = Reserve(table, TableSize);
+  constexpr int keepExistingValue = 0;
+  setenv(FolderVariable, folder.c_str(), keepExistingValue);
+  const std::filesystem::path indexFile = std::filesystem::path(std::getenv(FolderVariable)) / IndexFile;
+  // Mesa maps the index file into memory. Writing to a mapped file ends the program if the disk has no space
+  // for it, so the space must be allocated beforehand.
+  const std::error_code error = AllocateFile(indexFile, IndexFileSize);
   if (!error) return;
-  Log::Warning("Shaders are compiled at each start, as " + table.native() +
-               " has no room: " + error.message());
-  setenv(OffVariable, "true", 1);
+  Log::Warning("The shader cache is disabled, so shaders are compiled at each start: can't allocate " +
+               indexFile.native() + ": " + error.message());
+  setenv(DisableVariable, "true", 1);
 }
 
 }  // namespace Plotvane

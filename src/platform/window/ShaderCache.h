@@ -4,9 +4,10 @@
 
 namespace Plotvane {
 
-/// Has the driver keep compiled shaders in that folder, unless the user has named another. It changes a table
-/// there as if it were memory, which would end the program once the disk is full: the table gets its room
-/// now, or the driver keeps nothing. To be called before the first window opens and other threads run.
+/// Makes the Mesa graphics drivers cache compiled shaders in `folder`, unless the user has chosen another
+/// folder. Disables the cache if the disk is too full: Mesa would crash when it writes to it.
+///
+/// Sets environment variables, so it must be called before other threads run and before a window is opened.
 void PrepareShaderCache(const std::filesystem::path& folder);
 
 }  // namespace Plotvane

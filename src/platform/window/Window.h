@@ -10,52 +10,53 @@ namespace Plotvane {
 
 struct WindowOptions {
   std::string title = "Plotvane";
-  /// In pixels of a usual display; larger where the desktop shows all things larger. On a small display the
-  /// window becomes as large as fits in the same shape.
+  /// In pixels of an unscaled display. The window is enlarged by the desktop's scale factor. If it doesn't
+  /// fit on the display, it becomes smaller and keeps its aspect ratio.
   int width = 1280;
   int height = 720;
-  /// Draws the same pictures without showing them anywhere.
+  /// Draws into memory, without a display.
   bool headless = false;
 };
 
-/// A place to draw and to read the player's input from, shown on the screen or not.
+/// A window with its graphics context and the player's input. Can also be headless.
 class Window {
  public:
-  /// Null with a message for the player in `error` when there is no display or no way to draw.
+  /// Returns null if there is no display or no graphics support. `error` is then a message for the player.
   static std::unique_ptr<Window> Open(const WindowOptions& options, std::string& error);
   ~Window();
   Window(const Window&) = delete;
   Window& operator=(const Window&) = delete;
 
-  /// In pixels; may change between frames.
+  /// In pixels. Can change in `PollInput`.
   int Width() const;
   int Height() const;
-  /// Headless windows take any size at once, windows on a screen as soon as the system agrees.
+  /// Headless windows change their size immediately, others when the system has processed the request.
   void Resize(int width, int height);
-  /// Lays it on its longer or its shorter side, as large as was asked for and the display has room, in the
-  /// middle. A window that the player has shaped stays as it is.
+  /// Switches between landscape and portrait format: swaps width and height, fits the window to the display
+  /// and centers it. Does nothing if the player has resized the window.
   void SetLandscape(bool isLandscape);
 
   Graphics& GetGraphics();
-  /// What the player will see. It has the window's size and keeps its picture from frame to frame.
+  /// The image that `Present` shows. It has the window's size and keeps its content between frames.
   const RenderTargetPtr& Screen();
-  /// Shows the picture, unless it is to be seen already.
+  /// Shows the image if it has changed.
   void Present();
-  /// Takes the window off the screen, at once.
+  /// Hides the window immediately.
   void Hide();
 
-  /// Takes in what happened since the last call. Tests may change the result before the next frame.
+  /// Reads the events since the last call. Tests may change `CurrentInput` afterwards.
   void PollInput();
   Input& CurrentInput();
-  /// Whether the player or the system asked to close the window.
+  /// Whether the player or the system has asked to close the window.
   bool WantsToClose() const;
-  /// Whether the window is hidden or another application has taken over.
+  /// Whether the window is hidden or, on mobile devices, the application is in the background.
   bool IsPaused() const;
 
-  /// The system may switch the screen off when nobody touches anything, unless it is kept on.
+  /// Prevents the screen saver from starting, or allows it again.
   void KeepScreenOn(bool on);
 
-  /// Letters arrive as text from now on; `area` is where they will appear, in pixels.
+  /// Starts to report typed characters in `Input::text`. `area`: the text field in pixels, for placing the
+  /// window of an input method.
   void StartTextInput(const Rect& area);
   void StopTextInput();
   std::string GetClipboard() const;
@@ -65,7 +66,7 @@ class Window {
   struct State;
 
   explicit Window(std::unique_ptr<State> state);
-  /// Pixels for each point of a usual desktop screen: 1 there, 2 or 3 on a phone.
+  /// Pixels per point, the unit of window sizes and mouse events. 1 on most desktops, 2 or 3 on phones.
   float PixelDensity() const;
 
   std::unique_ptr<State> state;

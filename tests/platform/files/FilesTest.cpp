@@ -10,71 +10,81 @@ namespace {
 
 namespace fs = std::filesystem;
 
-Bytes Content(std::string_view text) {
+Bytes ToBytes(std::string_view text) {
   return {text.begin(), text.end()};
 }
 
-TEST(Files, AFileIsReplacedWholeOrNotAtAll) {
+TEST(Files, WriteReplacesFileDespiteLeftOverTemporaryFile) {
   const TemporaryFolder folder;
   const fs::path file = folder.path / "new" / "file";
   ASSERT_FALSE(Files::Write(file, AsBytes("first")));
 
-  // What a power cut between writing and moving leaves behind.
+  // A power failure during a write leaves the incomplete temporary file.
   ASSERT_FALSE(Files::Write(folder.path / "new" / "file.tmp", AsBytes("sec")));
-  EXPECT_EQ(Files::Read(file), Content("first"));
+  EXPECT_EQ(Files::Read(file), ToBytes("first"));
   ASSERT_FALSE(Files::Write(file, AsBytes("second"), Files::Access::OwnerOnly));
-  EXPECT_EQ(Files::Read(file), Content("second"));
+  EXPECT_EQ(Files::Read(file), ToBytes("second"));
   EXPECT_EQ(fs::status(file).permissions(), fs::perms::owner_read | fs::perms::owner_write);
+}
 
-  // A folder stands where the file should go: nothing is left lying about.
-  fs::create_directories(folder.path / "taken" / "inner");
-  EXPECT_TRUE(Files::Write(folder.path / "taken", AsBytes("x")));
+TEST(Files, FailedWriteLeavesNoTemporaryFile) {
+  const TemporaryFolder folder;
+  const fs::path file = folder.path / "file";
+  ASSERT_FALSE(Files::Write(file, AsBytes("content")));
+  fs::create_directories(folder.path / "folder" / "subfolder");
+  EXPECT_TRUE(Files::Write(folder.path / "folder", AsBytes("x")));
   EXPECT_TRUE(Files::Write(file / "below a file", AsBytes("x")));
   EXPECT_EQ(Files::ListRecursively(folder.path)->size(), 1u);
+}
+
+TEST(Files, ReadFailsForFoldersAndMissingFiles) {
+  const TemporaryFolder folder;
   EXPECT_FALSE(Files::Read(folder.path));
   EXPECT_FALSE(Files::Read(folder.path / "missing"));
 }
 
-TEST(Files, AFullDiskIsNoticedAndKeepsTheOldFile) {
+TEST(Files, WriteToFullDiskFailsAndKeepsPreviousFile) {
   const SmallDisk disk(2);
-  if (!disk.isMounted) GTEST_SKIP() << "this machine lets no test make a disk";
+  if (!disk.isMounted) GTEST_SKIP() << "tests can't mount a disk on this machine";
   const fs::path file = disk.folder.path / "file";
   ASSERT_FALSE(Files::Write(file, AsBytes("old")));
   EXPECT_EQ(Files::Write(file, Bytes(3 << 20)), std::errc::no_space_on_device);
-  EXPECT_EQ(Files::Read(file), Content("old"));
-  EXPECT_EQ(Files::FreeMegabytes(disk.folder.path), 1) << "a failed write gives its space back";
+  EXPECT_EQ(Files::Read(file), ToBytes("old"));
+  EXPECT_EQ(Files::FreeMegabytes(disk.folder.path), 1) << "a failed write must free its disk space";
   EXPECT_FALSE(Files::FreeMegabytes("/no such folder"));
 }
 
-TEST(Files, NamesFromOutsideStayInside) {
-  for (auto [name, path] : {std::pair{"a/b.png", "root/a/b.png"},
-                            {"a/../b", "root/b"},
-                            {"../root/b", "root/b"},
-                            {"pics/", "root/pics/"},
-                            {"", "root"}})
-    EXPECT_EQ(Files::ResolveInside("root", name).value(), path) << name;
-  for (std::string_view name : {"../a", "/etc/passwd", "a/../../root2/b", ".."})
-    EXPECT_FALSE(Files::ResolveInside("root", name)) << name;
+TEST(Files, ResolveInsideRejectsPathsOutsideOfFolder) {
+  for (auto [relative, expected] : {std::pair{"a/b.png", "root/a/b.png"},
+                                    {"a/../b", "root/b"},
+                                    {"../root/b", "root/b"},
+                                    {"pics/", "root/pics/"},
+                                    {"", "root"}})
+    EXPECT_EQ(Files::ResolveInside("root", relative).value(), expected) << relative;
+  for (std::string_view relative : {"../a", "/etc/passwd", "a/../../root2/b", ".."})
+    EXPECT_FALSE(Files::ResolveInside("root", relative)) << relative;
   EXPECT_FALSE(Files::ResolveInside("root", std::string_view("a\0b", 3)));
+}
 
+TEST(Files, IsPlainNameRejectsPathsAndLongNames) {
   EXPECT_TRUE(Files::IsPlainName("0123abcd.mp4"));
   for (const std::string& name :
        {std::string(), std::string(".."), std::string("a/b"), std::string(300, 'a')})
     EXPECT_FALSE(Files::IsPlainName(name)) << name;
 }
 
-TEST(Folders, FollowTheConventions) {
+TEST(Folders, FollowXdgSpecification) {
   const TemporaryFolder home;
   setenv("XDG_DATA_HOME", (home.path / "d").c_str(), 1);
   setenv("XDG_CACHE_HOME", "relative", 1);
   setenv("HOME", home.path.c_str(), 1);
   const Folders folders = Folders::OfUser("stories");
   EXPECT_EQ(folders.data, home.path / "d" / "stories");
-  EXPECT_EQ(folders.cache, home.path / ".cache" / "stories");
+  EXPECT_EQ(folders.cache, home.path / ".cache" / "stories") << "relative paths must be ignored";
   EXPECT_EQ(fs::status(folders.data).permissions(), fs::perms::owner_all);
 }
 
-TEST(Settings, OutliveTheProcessAndADamagedFile) {
+TEST(Settings, PersistAcrossObjects) {
   const TemporaryFolder folder;
   const fs::path file = folder.path / "settings";
   {
@@ -83,23 +93,31 @@ TEST(Settings, OutliveTheProcessAndADamagedFile) {
     settings.SetInt("ep_count", 12);
     settings.SetText("uuid", "a \"b\"\nж");
     EXPECT_TRUE(settings.Flush());
-    settings.SetInt("jackpot.mute", 1);
+    settings.SetInt("jackpot.mute", 1);  // written by the destructor
   }
   EXPECT_EQ(fs::status(file).permissions(), fs::perms::owner_read | fs::perms::owner_write);
-  {
-    const Settings settings(file);
-    EXPECT_EQ(settings.GetInt("ep_count", -1), 12);
-    EXPECT_EQ(settings.GetInt("jackpot.mute"), 1);
-    EXPECT_EQ(settings.GetText("uuid"), "a \"b\"\nж");
-    EXPECT_EQ(settings.GetText("ep_count", "none"), "none");
-  }
+  const Settings settings(file);
+  EXPECT_EQ(settings.GetInt("ep_count", -1), 12);
+  EXPECT_EQ(settings.GetInt("jackpot.mute"), 1);
+  EXPECT_EQ(settings.GetText("uuid"), "a \"b\"\nж");
+  EXPECT_EQ(settings.GetText("ep_count", "none"), "none") << "a number must not be returned as text";
+}
+
+TEST(Settings, ReturnDefaultsIfFileIsDamaged) {
+  const TemporaryFolder folder;
+  const fs::path file = folder.path / "settings";
   ASSERT_FALSE(Files::Write(file, AsBytes("{\"uuid\": \"a")));
   EXPECT_EQ(Settings(file).GetText("uuid"), "");
+}
 
-  Settings lost(file / "below a file");
-  lost.SetInt("a", 1);
-  EXPECT_FALSE(lost.Flush());
-  EXPECT_EQ(lost.GetInt("a"), 1);
+TEST(Settings, KeepValuesInMemoryIfWritingFails) {
+  const TemporaryFolder folder;
+  const fs::path file = folder.path / "file";
+  ASSERT_FALSE(Files::Write(file, AsBytes("x")));
+  Settings settings(file / "below a file");
+  settings.SetInt("a", 1);
+  EXPECT_FALSE(settings.Flush());
+  EXPECT_EQ(settings.GetInt("a"), 1);
 }
 
 }  // namespace

@@ -11,32 +11,34 @@
 namespace Plotvane {
 namespace {
 
-struct Mark {
+/// Adds its name to the log when it is destroyed, as "~name".
+struct DestructionRecorder {
   std::string& log;
   std::string name;
-  ~Mark() { log += "~" + name; }
+  ~DestructionRecorder() { log += "~" + name; }
 };
 
-Task<int> Twice(Scheduler& scheduler, int value) {
+Task<int> DoubleInNextFrame(Scheduler& scheduler, int value) {
   co_await scheduler.NextFrame();
   co_return 2 * value;
 }
 
-Task<> Steps(Scheduler& scheduler, std::string& log, std::string name) {
-  Mark mark{log, name};
+/// Uses each kind of wait once. Adds "a0", "a1", "42", "a2" and "~a" to the log, if its name is "a".
+Task<> LogSteps(Scheduler& scheduler, std::string& log, std::string name) {
+  DestructionRecorder recorder{log, name};
   log += name + "0";
   co_await scheduler.Seconds(0.25);
   log += name + "1";
-  log += std::to_string(co_await Twice(scheduler, 21));
+  log += std::to_string(co_await DoubleInNextFrame(scheduler, 21));
   co_await scheduler.EndOfFrame();
   log += name + "2";
 }
 
-TEST(Scheduler, ResumesInOrderOncePerFrame) {
+TEST(Scheduler, ResumesTasksInOrderOncePerFrame) {
   std::string log;
   Scheduler scheduler;
-  auto a = scheduler.Start(Steps(scheduler, log, "a"));
-  scheduler.Start(Steps(scheduler, log, "b"));
+  auto a = scheduler.Start(LogSteps(scheduler, log, "a"));
+  scheduler.Start(LogSteps(scheduler, log, "b"));
   EXPECT_EQ(log, "a0b0");
   scheduler.Step(0.125);
   EXPECT_EQ(log, "a0b0");
@@ -51,12 +53,12 @@ TEST(Scheduler, ResumesInOrderOncePerFrame) {
   EXPECT_EQ(log, "a0b0a1b14242a2~ab2~b");
 }
 
-TEST(Scheduler, AStoppedTaskIsGoneAtOnce) {
+TEST(Scheduler, StopDestroysWaitingTaskImmediately) {
   std::string log;
   Scheduler scheduler;
-  auto a = scheduler.Start(Steps(scheduler, log, "a"));
-  auto b = scheduler.Start(Steps(scheduler, log, "b"));
-  scheduler.Step(1);  // both wait inside Twice now
+  auto a = scheduler.Start(LogSteps(scheduler, log, "a"));
+  auto b = scheduler.Start(LogSteps(scheduler, log, "b"));
+  scheduler.Step(1);  // both wait in DoubleInNextFrame now
   log.clear();
   a.Stop();
   EXPECT_EQ(log, "~a");
@@ -66,82 +68,97 @@ TEST(Scheduler, AStoppedTaskIsGoneAtOnce) {
   EXPECT_FALSE(b.IsDone());
 }
 
-Task<> StopsOther(Scheduler& scheduler, Scheduler::Handle& other, int& steps) {
+/// Stops a task in each of the next two frames, and counts the frames in which it was resumed itself.
+Task<> StopRepeatedly(Scheduler& scheduler, Scheduler::Handle& stopped, int& resumedCount) {
   for (int i = 0; i < 2; ++i) {
     co_await scheduler.NextFrame();
-    ++steps;
-    other.Stop();
+    ++resumedCount;
+    stopped.Stop();
   }
 }
 
-TEST(Scheduler, TasksMayStopOthersAndThemselves) {
+TEST(Scheduler, TasksCanStopOthersAndThemselves) {
   Scheduler scheduler;
-  Scheduler::Handle self, second;
-  int steps = 0, otherSteps = 0;
-  self = scheduler.Start(StopsOther(scheduler, self, steps));
-  scheduler.Start(StopsOther(scheduler, second, steps));
-  second = scheduler.Start(StopsOther(scheduler, second, otherSteps));
+  Scheduler::Handle self, victim;
+  int selfCount = 0, stopperCount = 0, victimCount = 0;
+  self = scheduler.Start(StopRepeatedly(scheduler, self, selfCount));
+  scheduler.Start(StopRepeatedly(scheduler, victim, stopperCount));
+  victim = scheduler.Start(StopRepeatedly(scheduler, victim, victimCount));
   for (int i = 0; i < 3; ++i) scheduler.Step(1);
-  EXPECT_EQ(steps, 1 + 2);
-  EXPECT_EQ(otherSteps, 0);
+  EXPECT_EQ(selfCount, 1);
+  EXPECT_EQ(stopperCount, 2);
+  EXPECT_EQ(victimCount, 0);
 }
 
-Task<> Receives(Scheduler& scheduler, Promise<std::string> answer, std::string& out) {
-  out = co_await answer.Wait(scheduler);
+Task<> Receive(Scheduler& scheduler, Promise<std::string> promise, std::string& received) {
+  received = co_await promise.Wait(scheduler);
 }
-Task<> Passes(Scheduler& scheduler, Promise<std::string> from, Promise<std::string> to) {
+Task<> Forward(Scheduler& scheduler, Promise<std::string> from, Promise<std::string> to) {
   to.Set(co_await from.Wait(scheduler));
 }
-Task<> Fails(Scheduler& scheduler) {
+Task<> FailInNextFrame(Scheduler& scheduler) {
   co_await scheduler.NextFrame();
   throw std::runtime_error("no story");
 }
 
-TEST(Scheduler, AnswersWorkersAndFailures) {
+TEST(Scheduler, LogsExceptionThatEndsTask) {
   Scheduler scheduler;
-  Promise<std::string> answer;
-  std::string out, logged;
-  auto before = Log::SetSink([&](Log::Level, std::string_view text) { logged = text; });
-  scheduler.Start(Receives(scheduler, answer, out));
-  scheduler.Start(Fails(scheduler));
-  {
-    Workers workers(scheduler, 2);
-    auto text = std::make_shared<std::string>();
-    workers.Run([text] { *text = "done"; }, [text, answer] { answer.Set(*text); });
-    EXPECT_TRUE(RunFramesUntil(scheduler, [&] { return answer.IsSet(); }));
-  }
-  scheduler.Step(0.01);
-  scheduler.Step(0.01);
-  EXPECT_EQ(out, "done");
+  std::string logged;
+  const auto previousSink = Log::SetSink([&](Log::Level, std::string_view text) { logged = text; });
+  scheduler.Start(FailInNextFrame(scheduler));
+  for (int i = 0; i < 2; ++i) scheduler.Step(0.01);
   EXPECT_EQ(logged, "A task failed: no story");
-  {
-    Workers workers(scheduler, 1);
-    bool isOver = false;
-    workers.Run([] { throw std::bad_alloc(); }, [&] { isOver = true; });
-    EXPECT_TRUE(RunFramesUntil(scheduler, [&] { return isOver; })) << "the one who waits hears of it";
-  }
-  Log::SetSink(before);
+  Log::SetSink(previousSink);
 }
 
-TEST(Scheduler, WorkIsAwaitedBetweenFrames) {
+TEST(Workers, DeliverResultToWaitingTask) {
   Scheduler scheduler;
-  const auto now = [] { return std::chrono::steady_clock::now(); };
-  const auto soon = now() + std::chrono::milliseconds(20);
-  EXPECT_FALSE(scheduler.AwaitWork(soon));
-  EXPECT_GE(now(), soon);
+  Promise<std::string> promise;
+  std::string received;
+  scheduler.Start(Receive(scheduler, promise, received));
+  Workers workers(scheduler, 2);
+  const auto result = std::make_shared<std::string>();
+  workers.Run([result] { *result = "done"; }, [result, promise] { promise.Set(*result); });
+  EXPECT_TRUE(RunFramesUntil(scheduler, [&] { return promise.IsSet(); }));
+  scheduler.Step(0.01);
+  EXPECT_EQ(received, "done");
+}
 
-  const auto late = now() + std::chrono::hours(1);
-  Promise<std::string> first, second;
-  std::string out;
-  scheduler.Start(Receives(scheduler, second, out));
-  scheduler.Start(Passes(scheduler, first, second));
-  Workers workers(scheduler, 1);
-  workers.Run([] { std::this_thread::sleep_for(std::chrono::milliseconds(5)); }, [&] { first.Set("here"); });
-  while (out.empty() && scheduler.AwaitWork(late)) scheduler.Step(0);
-  EXPECT_EQ(out, "here") << "also what a later task has found out for an earlier one";
+TEST(Workers, CallOnDoneAfterJobThrewException) {
+  Scheduler scheduler;
+  const auto previousSink = Log::SetSink([](Log::Level, std::string_view) {});
+  {
+    Workers workers(scheduler, 1);
+    bool isDone = false;
+    workers.Run([] { throw std::bad_alloc(); }, [&] { isDone = true; });
+    EXPECT_TRUE(RunFramesUntil(scheduler, [&] { return isDone; }));
+  }
+  Log::SetSink(previousSink);
+}
+
+TEST(Scheduler, AwaitWorkSleepsUntilGivenTimeWithoutWork) {
+  Scheduler scheduler;
+  const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(20);
+  EXPECT_FALSE(scheduler.AwaitWork(end));
+  EXPECT_GE(std::chrono::steady_clock::now(), end);
 
   scheduler.Post([] {});
-  EXPECT_FALSE(scheduler.AwaitWork(now())) << "the next frame is due, however much there is to do";
+  EXPECT_FALSE(scheduler.AwaitWork(std::chrono::steady_clock::now()))
+      << "the next frame is due, even if there is work";
+}
+
+TEST(Scheduler, AwaitWorkReturnsWhenTasksCanContinue) {
+  Scheduler scheduler;
+  Promise<std::string> first, second;
+  std::string received;
+  // The receiver is resumed before the task that it waits for, so it needs one more step.
+  scheduler.Start(Receive(scheduler, second, received));
+  scheduler.Start(Forward(scheduler, first, second));
+  Workers workers(scheduler, 1);
+  workers.Run([] { std::this_thread::sleep_for(std::chrono::milliseconds(5)); }, [&] { first.Set("here"); });
+  const auto end = std::chrono::steady_clock::now() + std::chrono::hours(1);
+  while (received.empty() && scheduler.AwaitWork(end)) scheduler.Step(0);
+  EXPECT_EQ(received, "here");
 }
 
 }  // namespace

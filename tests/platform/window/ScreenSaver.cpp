@@ -6,8 +6,11 @@
 namespace Plotvane {
 
 ScreenSaver::ScreenSaver() : display(XOpenDisplay(nullptr)) {
-  XSetScreenSaver(static_cast<Display*>(display), 1, 0, DefaultBlanking, DefaultExposures);
-  XFlush(static_cast<Display*>(display));
+  constexpr int startAfterSeconds = 1;
+  constexpr int noRepetition = 0;
+  auto* const xDisplay = static_cast<Display*>(display);
+  XSetScreenSaver(xDisplay, startAfterSeconds, noRepetition, DefaultBlanking, DefaultExposures);
+  XFlush(xDisplay);
 }
 
 ScreenSaver::~ScreenSaver() {
@@ -15,9 +18,9 @@ ScreenSaver::~ScreenSaver() {
 }
 
 bool ScreenSaver::IsOn() const {
+  auto* const xDisplay = static_cast<Display*>(display);
   XScreenSaverInfo info{};
-  auto* const server = static_cast<Display*>(display);
-  XScreenSaverQueryInfo(server, DefaultRootWindow(server), &info);
+  XScreenSaverQueryInfo(xDisplay, DefaultRootWindow(xDisplay), &info);
   return info.state == ScreenSaverOn;
 }
 

@@ -2,7 +2,7 @@
 
 namespace Plotvane {
 
-/// The display's own, which waits for a second without input.
+/// Makes the X server's screen saver start after one second without input, and tells whether it is running.
 class ScreenSaver {
  public:
   ScreenSaver();
@@ -13,6 +13,7 @@ class ScreenSaver {
   bool IsOn() const;
 
  private:
+  /// An Xlib `Display`. The type isn't named here because Xlib's headers define macros for common words.
   void* const display;
 };
 

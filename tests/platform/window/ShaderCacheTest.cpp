@@ -1,37 +1,42 @@
-#include <cstdlib>
 #include <fstream>
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
 #include "TemporaryFolder.h"
+#include "VirtualDisplay.h"
 #include "platform/window/ShaderCache.h"
 
 namespace Plotvane {
 namespace {
 
-TEST(ShaderCache, HasItsRoomForGoodOrIsOff) {
-  const auto isOff = [] { return std::getenv("MESA_SHADER_CACHE_DISABLE") != nullptr; };
-  const auto forget = [] {
-    unsetenv("MESA_SHADER_CACHE_DIR");
-    unsetenv("MESA_SHADER_CACHE_DISABLE");
-  };
-  const auto prepareIn = [&](const std::filesystem::path& folder) {
-    forget();
-    PrepareShaderCache(folder);
-  };
-  const TemporaryFolder folder;
-  prepareIn(folder.path);
-  EXPECT_FALSE(isOff());
-  struct stat table {};
-  ASSERT_EQ(stat((folder.path / "mesa_shader_cache/index").c_str(), &table), 0);
-  EXPECT_GT(table.st_size, 1'000'000);
-  EXPECT_GE(table.st_blocks * 512, table.st_size) << "no part of it still waits for room";
+struct ShaderCacheTest : testing::Test {
+  Environment environment;
 
-  std::ofstream(folder.path / "file") << "in the way";
-  prepareIn(folder.path / "file");
-  EXPECT_TRUE(isOff());
-  forget();
+  ShaderCacheTest() {
+    environment.Set("MESA_SHADER_CACHE_DIR", nullptr);
+    environment.Set("MESA_SHADER_CACHE_DISABLE", nullptr);
+  }
+  static bool IsCacheDisabled() { return std::getenv("MESA_SHADER_CACHE_DISABLE") != nullptr; }
+};
+
+TEST_F(ShaderCacheTest, AllocatesDiskSpaceForWholeIndexFile) {
+  const TemporaryFolder folder;
+  PrepareShaderCache(folder.path);
+  EXPECT_FALSE(IsCacheDisabled());
+  struct stat indexFile {};
+  ASSERT_EQ(stat((folder.path / "mesa_shader_cache/index").c_str(), &indexFile), 0);
+  EXPECT_GT(indexFile.st_size, 1'000'000);
+  constexpr int blockSize = 512;
+  EXPECT_GE(indexFile.st_blocks * blockSize, indexFile.st_size) << "a part of the file has no disk space yet";
+}
+
+TEST_F(ShaderCacheTest, DisablesCacheIfIndexFileCannotBeCreated) {
+  const TemporaryFolder folder;
+  const std::filesystem::path file = folder.path / "file";
+  std::ofstream(file) << "not a folder";
+  PrepareShaderCache(file);
+  EXPECT_TRUE(IsCacheDisabled());
 }
 
 }  // namespace
