@@ -5,11 +5,11 @@
 
 #include "app/AppController.h"
 
-// For the application's own flows.
+// Included by those source files of `AppController` that call `RetryUntilSuccess`.
 namespace Plotvane {
 
 template <class Step>
-auto AppController::Insist(Step step) -> Task<decltype(ValueOf(step()))> {
+auto AppController::RetryUntilSuccess(Step step) -> Task<decltype(ValueOf(step()))> {
   using Value = decltype(ValueOf(step()));
   while (true) {
     auto result = co_await step();
@@ -18,7 +18,7 @@ auto AppController::Insist(Step step) -> Task<decltype(ValueOf(step()))> {
     } else {
       if (result) co_return std::move(*result);
     }
-    co_await TellFailure(result.error());
+    co_await ShowFailure(result.error());
   }
 }
 

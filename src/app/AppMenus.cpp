@@ -3,8 +3,8 @@
 namespace Plotvane {
 namespace {
 
-/// The reader moves a slider for a while: the settings are written when it rests.
-constexpr double WriteDelay = 1;
+/// Moving a slider changes the settings many times. They are written once they haven't changed for this long.
+constexpr double SettingsWriteDelaySeconds = 1;
 
 }  // namespace
 
@@ -14,21 +14,24 @@ void AppController::InitUI(const GameService::LoginResult& login, std::vector<st
   menu->settings = &userSettings;
   menu->SetSocialUrls(service->GetSocialUrls());
   menu->adBanners = service->GetAdBanners();
-  loginBonus = stage->scheduler.Start(menu->ShowLoginBonus(login.bonus.tickets, login.bonus.rubies));
-  menu->appLinkWait = login.constants.appOpenTimeout;
+  loginBonusTask = stage->scheduler.Start(menu->ShowLoginBonus(login.bonus.tickets, login.bonus.rubies));
+  menu->appOpenTimeout = login.constants.appOpenTimeout;
 
   Engine& engine = stage->player.engine;
   engine.ApplyPlaybackSettings(userSettings);
   menu->onSettingsChanged = [this](const LocalUserSettings& changed) {
-    settingsWrite.Stop();
-    settingsWrite = stage->scheduler.Start(WriteSettingsLater());
+    settingsWriteTask.Stop();
+    settingsWriteTask = stage->scheduler.Start(WriteSettingsAfterDelay());
     stage->player.engine.ApplyPlaybackSettings(changed);
   };
   menu->onLanguageSelected = [this](const std::string& title) { ChangeLanguage(title); };
-  menu->onMenuOpened = [this] { menuHold = stage->player.engine.PauseClock(); };
+  menu->onMenuOpened = [this] { menuPauseLock = stage->player.engine.PauseClock(); };
   menu->onMenuClosed = [this](bool byPlayer) {
-    if (!byPlayer) return menuHold.reset();
-    stage->scheduler.Start(FinishMenu());
+    if (byPlayer) {
+      stage->scheduler.Start(ShowAdAfterMenu());
+    } else {
+      menuPauseLock.reset();
+    }
   };
   menu->onExit = [this] {
     if (onQuit) onQuit();
@@ -36,13 +39,13 @@ void AppController::InitUI(const GameService::LoginResult& login, std::vector<st
   InitRewards(login.bonus);
 }
 
-Task<> AppController::FinishMenu() {
+Task<> AppController::ShowAdAfterMenu() {
   co_await menu->ShowAd(GameService::BannerPlacement::Menu);
-  menuHold.reset();
+  menuPauseLock.reset();
 }
 
-Task<> AppController::WriteSettingsLater() {
-  co_await stage->scheduler.Seconds(WriteDelay);
+Task<> AppController::WriteSettingsAfterDelay() {
+  co_await stage->scheduler.Seconds(SettingsWriteDelaySeconds);
   userSettings.Write();
 }
 

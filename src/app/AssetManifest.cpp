@@ -26,7 +26,7 @@ std::optional<AssetManifest> AssetManifest::Parse(std::string_view text) {
   const pugi::xml_node root = document.child("manifest");
   if (!result || !root) {
     Log::Error(std::string("The story's manifest can't be read: ") +
-               (result ? "it is another document" : result.description()));
+               (result ? "it has no <manifest> element" : result.description()));
     return std::nullopt;
   }
 
@@ -47,15 +47,15 @@ std::optional<AssetManifest> AssetManifest::Parse(std::string_view text) {
 }
 
 std::vector<AssetManifest::Asset> AssetManifest::Assets() const {
-  std::vector<Asset> all;
-  std::unordered_map<std::string, std::size_t> places;
+  std::vector<Asset> result;
+  std::unordered_map<std::string, std::size_t> indices;
   std::unordered_set<std::string> sources;
   const auto add = [&](const std::vector<Asset>& assets) {
     for (const Asset& asset : assets) {
       if (asset.path.empty()) continue;
-      const auto [known, isNew] = places.try_emplace(asset.path, all.size());
-      if (isNew) all.push_back(asset);
-      all[known->second].hash = asset.hash;
+      const auto [entry, isNew] = indices.try_emplace(asset.path, result.size());
+      if (isNew) result.push_back(asset);
+      result[entry->second].hash = asset.hash;
     }
   };
   for (const Episode& episode : episodes) {
@@ -65,8 +65,8 @@ std::vector<AssetManifest::Asset> AssetManifest::Assets() const {
       sources.insert({chapter.path, chapter.canvas});
     }
   }
-  std::erase_if(all, [&](const Asset& asset) { return sources.contains(asset.path); });
-  return all;
+  std::erase_if(result, [&](const Asset& asset) { return sources.contains(asset.path); });
+  return result;
 }
 
 }  // namespace Plotvane

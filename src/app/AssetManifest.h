@@ -8,16 +8,16 @@
 
 namespace Plotvane {
 
-/// The table of contents of a story package: an XML text that names the files of each episode and chapter.
+/// The manifest of a story package: an XML document that lists the files of each episode and chapter.
 struct AssetManifest {
   struct Asset {
     std::string path, hash;
   };
   struct Chapter {
-    /// Files from which the chapter was made. They are not part of what is played.
+    /// The source files of the chapter. They aren't needed to play it.
     std::string path, canvas;
     std::vector<Asset> assets;
-    /// Under which names the chapter's choices are reported.
+    /// The names of the chapter's choices in analytics.
     std::map<std::string, std::string> metrics;
   };
   struct Episode {
@@ -25,14 +25,15 @@ struct AssetManifest {
     std::vector<Chapter> chapters;
   };
 
-  /// The file that holds the story's own record.
+  /// Path of the file with the story's `DramaData`.
   std::string data;
   std::vector<Episode> episodes;
 
-  /// None for what is no manifest; the log says why.
+  /// Returns none and logs an error if the text isn't a manifest.
   static std::optional<AssetManifest> Parse(std::string_view text);
 
-  /// Every file once, in the order of their first listing, with the hash of the last one.
+  /// Returns each file once, without source files. Files are in the order in which they first appear. If a
+  /// file appears with different hashes, the last one counts.
   std::vector<Asset> Assets() const;
 };
 

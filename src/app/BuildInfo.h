@@ -6,9 +6,9 @@
 
 namespace Plotvane::BuildInfo {
 
-/// Where the build leaves its text: beside the program.
+/// The file that the build writes next to the program.
 std::filesystem::path File();
-/// Tells the log and crash reports which build runs. Without the text nothing is told.
+/// Adds the build's id and commit to the log and to crash reports. Does nothing if the file is missing.
 void Initialize(const std::filesystem::path& file, CrashReportMetadata& crashData);
 
 }  // namespace Plotvane::BuildInfo

@@ -10,9 +10,9 @@ namespace {
 
 const RecordTypes& Types() {
   static const RecordTypes types = [] {
-    RecordTypes made;
-    made.Add<LocalUserSettings>("Plotvane.Player.Storlume.LocalUserSettings");
-    return made;
+    RecordTypes result;
+    result.Add<LocalUserSettings>("Plotvane.Player.Storlume.LocalUserSettings");
+    return result;
   }();
   return types;
 }
@@ -21,11 +21,11 @@ const RecordTypes& Types() {
 
 LocalUserSettings LocalUserSettings::Read(const LocalFileStore& files, const std::string& path) {
   LocalUserSettings settings;
-  // The record had other names in the past.
-  const auto rename = [](std::string_view) { return Types().Find(typeid(LocalUserSettings)); };
+  // The type has another name in files of earlier versions.
+  const auto anyName = [](std::string_view) { return Types().Find(typeid(LocalUserSettings)); };
   if (const auto bytes = files.Read(path)) {
     settings = BinarySerializer(Types())
-                   .Deserialize<LocalUserSettings>(*bytes, {.typeFactory = rename})
+                   .Deserialize<LocalUserSettings>(*bytes, {.typeFactory = anyName})
                    .value_or(LocalUserSettings());
   }
   settings.files = &files;

@@ -8,17 +8,17 @@
 
 namespace Plotvane {
 
-/// What the player prefers on this device, kept in a file.
+/// The player's settings on this device, stored in a file.
 struct LocalUserSettings : PlaybackSettings {
-  /// Its title, as in "Русский"; none until one is chosen.
+  /// Title of the language, as in "Русский". None until the player has chosen one.
   std::optional<std::string> language;
-  /// Unix seconds.
+  /// In Unix seconds.
   int lastAskedForReviewTime = 0;
   bool userReviewedAsPerfect = false;
 
-  /// The defaults when there is no such file. The store must outlive the settings.
+  /// Returns the default settings if the file is missing or damaged. `files` must outlive the settings.
   static LocalUserSettings Read(const LocalFileStore& files, const std::string& path);
-  /// To where they were read from, without holding up the caller.
+  /// Writes the settings asynchronously to the file from which they were read.
   void Write() const;
 
   using Base = PlaybackSettings;

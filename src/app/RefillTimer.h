@@ -15,12 +15,12 @@ class RefillTimer {
  public:
   using UserStatus = GameServiceRecords::UserStatus;
 
-  /// The clock is the server's.
+  /// `clock` must be the server's.
   RefillTimer(Scheduler& scheduler, const Clock& clock, Reminders& reminders)
       : scheduler(scheduler), clock(clock), reminders(reminders) {}
   ~RefillTimer() {
-    waiting.Stop();
-    asking.Stop();
+    waitTask.Stop();
+    requestTask.Stop();
   }
 
   /// Sends the request. The server refills nothing if it is too early.
@@ -33,16 +33,19 @@ class RefillTimer {
   void Schedule(const UserStatus& status);
 
  private:
-  Task<> AskAt(int time);
-  Task<> Ask();
+  /// Waits until `time`, in Unix seconds, then starts a request.
+  Task<> RequestAt(int time);
+  Task<> Request();
 
   Scheduler& scheduler;
   const Clock& clock;
   Reminders& reminders;
-  Scheduler::Handle waiting;
-  /// A status that comes meanwhile begins a new wait, but may be older than the answer.
-  Scheduler::Handle asking;
-  double nextRequest = 0;
+  Scheduler::Handle waitTask;
+  /// Separate from `waitTask`, so that `Schedule` doesn't stop a request in progress: its response may be
+  /// newer than the status that was passed to `Schedule`.
+  Scheduler::Handle requestTask;
+  /// Earliest time of the next request, by the scheduler's time.
+  double earliestRequest = 0;
 };
 
 }  // namespace Plotvane

@@ -3,18 +3,21 @@
 namespace Plotvane {
 namespace {
 
-constexpr int Tickets = 10001, Story = 10002;
-// What the server calls a title is the text below it.
-constexpr int Week = 7 * 24 * 60 * 60;
+/// Ids by which the system replaces an earlier notification.
+constexpr int TicketNotification = 10001, ReturnNotification = 10002;
+constexpr int SecondsPerWeek = 7 * 24 * 60 * 60;
 
 }  // namespace
 
+// The keys are correct: the server's "..._TITLE" texts are the notifications' texts, and the others their
+// titles.
+
 void Reminders::ScheduleTicketRefillNotification(int delay) {
-  if (delay > 0) Schedule(Tickets, "TICKET_REFILL_TITLE", "TICKET_REFILL_MESSAGE", delay);
+  if (delay > 0) Schedule(TicketNotification, "TICKET_REFILL_TITLE", "TICKET_REFILL_MESSAGE", delay);
 }
 
 void Reminders::ScheduleWeeklyReminder() {
-  Schedule(Story, "REMIND_USER_IN_A_WEEK_TITLE", "REMIND_USER_IN_A_WEEK", Week);
+  Schedule(ReturnNotification, "REMIND_USER_IN_A_WEEK_TITLE", "REMIND_USER_IN_A_WEEK", SecondsPerWeek);
 }
 
 void Reminders::Schedule(int id, const std::string& textKey, const std::string& titleKey, int delay) {

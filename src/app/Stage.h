@@ -22,19 +22,21 @@
 
 namespace Plotvane {
 
-/// All that is seen and heard of a story in a window, from back to front: the scene, what still covers it of
-/// older pictures, then the layers of one canvas in the order of their layouts. Whoever plays chapters owns
-/// one, answers what the story reports (`player.content`) and what the reader asks for (`presenter`).
+/// Shows a story in a window and plays its sound. Draws from back to front: the scene, the snapshots of
+/// running transitions, then the UI.
+///
+/// The owner starts chapters through `player`, and listens to the story's events through `player.content` and
+/// to the player's through `presenter`.
 class Stage {
  public:
   struct Options {
-    /// Of the program's own texts and of the backlog.
+    /// Language code of the built-in texts and of the backlog.
     std::string language = "en";
     /// If false, sounds are mixed in step with the frames but not heard.
     bool useAudioDevice = false;
     /// Without an audio device: keeps the mixed sound in `audioRecorder`.
     bool recordAudio = false;
-    /// For copies of videos, which may be deleted at any time.
+    /// For copies of videos. Its files may be deleted at any time.
     std::filesystem::path cacheFolder = Folders::OfUser().cache / "videos";
     /// The device's own video player, if it has one.
     std::shared_ptr<AndroidDevice> videoPlayer = {};
@@ -46,30 +48,41 @@ class Stage {
                                        const Options& options, std::string& error);
   ~Stage();
 
-  /// Of the story, as in "ja" or "日本語": it names the folder of the backlog and tells how lines are broken.
+  /// Sets the story's language, as in "ja" or "日本語". It determines the folder of the backlog, and how
+  /// lines of text are broken.
   void SetLanguage(const std::string& language);
 
-  /// Moves everything on. No time passes for the story while it loads.
+  /// Advances everything by one frame. The story's clock stands still while a state is being loaded.
   void Step(float seconds, const Input& input);
-  /// Draws the present frame for the window to show.
+  /// Draws the current frame. The caller then presents the window.
   void Draw();
-  /// Holds the sound while no frames come.
+  /// Pauses the sound. Call this when the frame loop pauses or continues.
   void SetPaused(bool paused);
 
  private:
   Stage(Window& window, const StoryPlayer::Services& services, const Options& options,
         std::shared_ptr<const Font> font);
-  std::string OpenScreens(const Options& options);
-  void TidyUp(float seconds);
-  void ShowClickables();
+  /// Returns an error message for the player, or an empty string.
+  std::string CreateScreens(const Options& options);
+
+  // Parts of `Step`
+
+  void StepEngine(float seconds, const Input& input, const Ui::InputResult& uiResult);
+  /// Passes the scene's clickable objects to the UI, which makes them selectable by keyboard.
+  void UpdateClickables();
   /// Returns a pixel of the clickable object that the player has activated by keyboard, if any.
   std::optional<Vec2> ActivatedClickable();
+  void FreeMemoryAfterLoading(float seconds);
+  /// Keeps the sound in step with the frames if no audio device does so.
+  void MixWithoutAudioDevice(float seconds);
+  void UpdateScreenSaver();
 
-  bool keepsSound;
-  float untilTidyUp = 0;  ///< 0 when there is nothing to do
+  const bool recordAudio;
+  /// Time until unused memory is freed. Not above 0 if nothing was loaded since the last time.
+  float secondsUntilTrim = 0;
 
  public:
-  // In the order in which they build on each other.
+  // In the order of construction: each may use the ones before it.
   Random random;
   Window& window;
   Scheduler scheduler;
@@ -83,7 +96,7 @@ class Stage {
   std::shared_ptr<Scene2D> scene;
   std::shared_ptr<SceneTransitions> transitions;
   std::shared_ptr<QuickTime> quickTime;
-  /// The story screen.
+  /// The UI of the running story.
   std::unique_ptr<GameUIView> view;
   std::unique_ptr<GameUIPresenter> presenter;
   AudioRecorder audioRecorder;

@@ -6,9 +6,9 @@ namespace Plotvane {
 
 const StoryPackage::Episode* StoryPackage::FindEpisode(const std::string& episodeId) const {
   if (!data || !data->drama || data->drama->episodes.empty()) return nullptr;
-  const auto& all = data->drama->episodes;
-  const auto episode = std::ranges::find(all, episodeId, &Episode::id);
-  return episode == all.end() ? &all.front() : &*episode;
+  const std::vector<Episode>& episodes = data->drama->episodes;
+  const auto episode = std::ranges::find(episodes, episodeId, &Episode::id);
+  return episode == episodes.end() ? &episodes.front() : &*episode;
 }
 
 std::optional<StoryPackage::Place> StoryPackage::FindChapter(
@@ -27,22 +27,24 @@ int StoryPackage::ChapterNumber(const std::optional<std::string>& chapterId) con
 }
 
 const StoryPackage::Episode* StoryPackage::FindRecordedEpisode(const Records::ProgressRecord& record) const {
-  const auto& all = data->drama->episodes;
-  std::size_t place = static_cast<std::size_t>(record.story_id) - 1;
-  // A season keeps its number when others come in before it.
+  const std::vector<Episode>& episodes = data->drama->episodes;
+  // `story_id` was the episode's number in the story, counted from 1, when the record was written.
+  std::size_t index = static_cast<std::size_t>(record.story_id) - 1;
+  // The season's id is more reliable: it stays the same if other episodes are inserted before this one.
   if (seasons) {
-    const auto found = std::ranges::find(*seasons, record.episode_id, &Records::EpisodeInfo::episode_id);
-    if (found != seasons->end()) place = static_cast<std::size_t>(found - seasons->begin());
+    const auto season = std::ranges::find(*seasons, record.episode_id, &Records::EpisodeInfo::episode_id);
+    if (season != seasons->end()) index = static_cast<std::size_t>(season - seasons->begin());
   }
-  return place < all.size() ? &all[place] : nullptr;
+  return index < episodes.size() ? &episodes[index] : nullptr;
 }
 
 std::optional<StoryPackage::Place> StoryPackage::FindRecordedChapter(
     const Records::ProgressRecord& record) const {
-  const Episode* const season = FindRecordedEpisode(record);
-  const std::size_t chapter = static_cast<std::size_t>(record.chapter_id) - 1;
-  if (!season || chapter >= season->chapters.size()) return {};
-  return Place{static_cast<std::size_t>(season - data->drama->episodes.data()), chapter};
+  const Episode* const episode = FindRecordedEpisode(record);
+  const std::size_t chapterIndex = static_cast<std::size_t>(record.chapter_id) - 1;
+  if (!episode || chapterIndex >= episode->chapters.size()) return {};
+  const auto episodeIndex = static_cast<std::size_t>(episode - data->drama->episodes.data());
+  return Place{episodeIndex, chapterIndex};
 }
 
 }  // namespace Plotvane

@@ -33,6 +33,7 @@ struct StoryPackage {
 
   // These two require a loaded story.
 
+  /// Returns null if the story no longer has the record's episode.
   const Episode* FindRecordedEpisode(const Records::ProgressRecord& record) const;
   /// Finds the chapter at the position in the record. Its id may have changed since the record was written.
   std::optional<Place> FindRecordedChapter(const Records::ProgressRecord& record) const;

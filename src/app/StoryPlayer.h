@@ -23,16 +23,16 @@ class ResourceProvider;
 
 /// Plays the chapters of a story from its files.
 ///
-/// It has the modules that need neither picture nor sound. Others join through `engine.RegisterModule` before
-/// a chapter plays; the story screen is given to `content`.
+/// Contains only modules that need neither graphics nor sound. Register others with `engine.RegisterModule`
+/// before a chapter starts, and pass the story's UI to `content`.
 class StoryPlayer {
  public:
   struct Services {
     /// The files of the story.
     ResourceProvider& files;
-    /// Every record that may stand in them.
+    /// Must contain all record types that these files use.
     const RecordTypes& types;
-    /// Keeps the backlog.
+    /// Stores the backlog.
     LocalFileStore& store;
   };
 
@@ -41,38 +41,45 @@ class StoryPlayer {
   Engine engine;
   const std::shared_ptr<Content> content;
   const std::shared_ptr<Experimental> experimental;
-  /// The lines read so far; a new one for every chapter.
+  /// The texts shown so far. Replaced for each chapter.
   std::shared_ptr<BacklogRecorder> backlog;
 
-  /// Names the folder of the backlog.
+  /// Name of the backlog's folder.
   std::string language = "en";
-  /// The backlog is wrapped as Japanese is.
+  /// Whether the backlog breaks lines as in Japanese.
   bool japaneseMode = false;
-  /// Receives the layout of the scene before each chapter that has one. What it answers is kept until the
-  /// chapter plays.
+  /// Called with the scene's layout when a chapter is loaded that has one. The returned object is kept until
+  /// the chapter starts; it can be a snapshot that hides the loading.
   std::function<std::shared_ptr<const void>(Drama::Scene2DData)> onSceneLayout;
 
-  /// Plays the chapter that the save names, from its position on. Stop the task when another chapter is to
-  /// play.
+  /// Loads and starts the save's chapter at the saved position. Stop the task before another chapter is
+  /// played.
   Task<Result<>> Play(const Drama::DramaData& drama, SaveData save);
 
-  // The same in two steps, for those who have something to do in between.
+  // The two steps of `Play`.
 
-  /// Installs the chapter with the save's variables. A position that the story has no longer is forgotten.
+  /// Loads the save's chapter. If the story no longer has the saved command, the chapter will start from its
+  /// beginning.
   Task<Result<>> Load(const Drama::DramaData& drama, SaveData save);
-  /// Ends when the reader sees the place.
+  /// Starts the loaded chapter. The task ends when its first state is visible.
   Task<> Begin();
 
  private:
-  /// None when the file is missing or holds something else.
   template <class Record>
-  Task<std::optional<Record>> Read(std::string path,
-                                   std::optional<Record> (DramaLoader::*read)(std::optional<ByteView>) const);
+  using Decoder = std::optional<Record> (DramaLoader::*)(std::optional<ByteView>) const;
+  /// Loads and decodes a file. If it is damaged, loads it once more: the provider then replaces a damaged
+  /// copy. Returns none if the file is missing or still damaged.
+  template <class Record>
+  Task<std::optional<Record>> ReadRecord(std::string path, Decoder<Record> decode);
+  void RestorePosition(const SaveData& save);
+  void LoadBacklog(const std::string& path);
 
   const Services services;
   Scheduler& scheduler;
-  Engine::Target position;
-  std::shared_ptr<const void> lastScene;
+  /// Where the loaded chapter starts.
+  Engine::Target startPosition;
+  /// The result of `onSceneLayout`.
+  std::shared_ptr<const void> previousScene;
 };
 
 }  // namespace Plotvane
