@@ -11,23 +11,24 @@
 
 namespace Plotvane {
 
-/// Container of an encoded sound.
+/// File format of an encoded sound.
 enum class AudioFormat { Wav = 0, Mp3 = 1, Aiff = 2, OggVorbis = 3 };
 
-/// Reads the samples of one clip in order. Each voice has a reader of its own,
-/// so one clip can sound several times at different places.
+/// Reads the samples of a clip sequentially. Every playback has its own reader, so the same clip can play
+/// several times at once.
 class AudioReader {
  public:
   virtual ~AudioReader() = default;
 
-  /// Fills `samples` with up to `frames` interleaved frames and returns their number;
-  /// 0 at the end of the clip or where its data is damaged.
+  /// Writes up to `frames` interleaved frames to `samples` and returns how many were written: 0 at the end of
+  /// the clip or if the rest of its data is damaged.
   virtual std::size_t Read(float* samples, std::size_t frames) = 0;
 
+  /// Returns false if the clip has no such frame or doesn't support seeking.
   virtual bool Seek(std::int64_t frame) = 0;
 };
 
-/// A sound that sources can play. Clips never change, so any number of voices may share one.
+/// A sound that an `AudioSource` can play. Clips are immutable and can be shared.
 class AudioClip {
  public:
   using Pointer = std::shared_ptr<const AudioClip>;
@@ -36,29 +37,30 @@ class AudioClip {
   AudioClip(const AudioClip&) = delete;
   AudioClip& operator=(const AudioClip&) = delete;
 
-  /// Opens an encoded file that is decoded while it plays. The file stays open as long as
-  /// the clip lives. Null when it cannot be read; `error` then says why.
+  /// Opens an encoded file that is decoded during playback. The file stays open until the clip is destroyed.
+  /// Returns null and sets `error` if the file can't be decoded.
   static Pointer Stream(const std::filesystem::path& file, AudioFormat format, std::string name,
                         std::string& error);
 
-  /// The same from bytes in memory, which the clip keeps.
+  /// Like the other `Stream`, but for an encoded file in memory.
   static Pointer Stream(Bytes bytes, AudioFormat format, std::string name, std::string& error);
 
-  /// Decodes all samples now.
+  /// Decodes the whole file at once, unless it is very long: then it's decoded during playback. Returns null
+  /// and sets `error` if the file can't be decoded.
   static Pointer Decode(Bytes bytes, AudioFormat format, std::string name, std::string& error);
 
-  /// A clip of given interleaved samples.
+  /// Creates a clip from interleaved samples.
   static Pointer FromSamples(std::string name, int sampleRate, int channels, std::vector<float> samples);
 
   const std::string& Name() const { return name; }
   int SampleRate() const { return sampleRate; }
   int Channels() const { return channels; }
-  /// Length in frames (one sample per channel).
+  /// Length in frames. A frame has one sample per channel.
   std::int64_t Frames() const { return frames; }
   /// Length in seconds.
   float Length() const { return static_cast<float>(static_cast<double>(frames) / sampleRate); }
 
-  /// A new reader at the first frame, or null when the data cannot be opened again.
+  /// Returns a new reader at the first frame, or null if the data can't be opened again.
   virtual std::unique_ptr<AudioReader> Open() const = 0;
 
  protected:

@@ -9,221 +9,281 @@
 namespace Plotvane {
 namespace {
 
+/// The mixer works in blocks of this many frames.
 constexpr std::size_t BlockFrames = 512;
-// Long enough not to click, short enough to leave the beat of a drum.
-constexpr float EdgeSeconds = 0.004f;
-// Fades set a volume once per frame: gliding over a frame's length joins their steps to a line.
-constexpr float GlideSeconds = 0.03f;
+/// Length of the fades that prevent clicks when a sound starts or stops. Longer ones would soften drum beats.
+constexpr float FadeSeconds = 0.004f;
+/// Length of a volume change. Callers fade a sound by setting a new volume in every frame of the display.
+/// Ramps about as long as such a frame turn these steps into a continuous change.
+constexpr float VolumeRampSeconds = 0.03f;
 
-/// A factor that reaches its target in even steps, one per output frame.
-class Glide {
+/// A gain that moves linearly to its target, one step per audio frame.
+class Ramp {
  public:
-  explicit Glide(float value) : value(value), target(value) {}
-  void Set(float newTarget, int frames) {
+  explicit Ramp(float value) : value(value), target(value) {}
+  void MoveTo(float newTarget, int frames) {
     if (newTarget == target) return;
     target = newTarget;
-    left = frames;
+    framesLeft = frames;
     step = (target - value) / static_cast<float>(frames);
   }
-  void Jump(float newValue) {
+  void JumpTo(float newValue) {
     value = target = newValue;
-    left = 0;
+    framesLeft = 0;
   }
+  /// Makes the next step and returns the new value.
   float Next() {
-    if (left == 0) return value;
-    value = --left == 0 ? target : value + step;
+    if (framesLeft == 0) return value;
+    --framesLeft;
+    value = framesLeft == 0 ? target : value + step;
     return value;
   }
-  float Now() const { return value; }
+  float Value() const { return value; }
 
  private:
   float value, target, step = 0;
-  int left = 0;
+  int framesLeft = 0;
 };
 
+/// One stereo frame.
 struct Frame {
   float left = 0, right = 0;
 };
 
-/// The curve through b and c at `t` that also fits their neighbours.
-float Between(float a, float b, float c, float d, float t) {
+/// Catmull-Rom interpolation between b and c, with `t` from 0 to 1. `a` and `d` are their neighbors.
+float Interpolate(float a, float b, float c, float d, float t) {
   return b + 0.5f * t * (c - a + t * (2 * a - 5 * b + 4 * c - d + t * (3 * (b - c) + d - a)));
 }
 
-/// One sounding clip.
+/// One playback of a clip. Converts the clip's sample rate to that of the mixer by interpolating between the
+/// clip's frames.
 class Voice {
  public:
-  Voice(AudioClip::Pointer played, std::unique_ptr<AudioReader> opened, int outputRate, std::int64_t start)
-      : clip(std::move(played)),
-        reader(std::move(opened)),
+  /// `start`: the first frame to play.
+  Voice(AudioClip::Pointer playedClip, std::unique_ptr<AudioReader> clipReader, int outputRate,
+        std::int64_t start)
+      : clip(std::move(playedClip)),
+        reader(std::move(clipReader)),
         channels(static_cast<std::size_t>(clip->Channels())),
-        ratio(static_cast<double>(clip->SampleRate()) / outputRate),
-        block(BlockFrames * channels),
+        clipFramesPerOutputFrame(static_cast<double>(clip->SampleRate()) / outputRate),
+        buffer(BlockFrames * channels),
         position(start) {
     if (start > 0) reader->Seek(start);
   }
 
   const AudioClip& Clip() const { return *clip; }
+  /// Position in the clip, in frames.
   std::int64_t Position() const { return position; }
-  bool HasEnded() const { return ended; }
-  /// Nothing of it was heard yet.
-  bool IsFresh() const { return !primed; }
+  bool HasStarted() const { return hasStarted; }
+  bool HasEnded() const { return hasEnded; }
+  bool IsAudible() const { return hasStarted && !hasEnded; }
   void FadeIn(int frames) {
-    edge.Jump(0);
-    edge.Set(1, frames);
+    fade.JumpTo(0);
+    fade.MoveTo(1, frames);
   }
-  void FadeOut(int frames) { edge.Set(0, frames); }
+  void FadeOut(int frames) { fade.MoveTo(0, frames); }
 
+  /// Adds the next frames of the clip to `out`.
   void AddTo(Frame* out, std::size_t frames, bool loop) {
-    if (!primed) {
-      for (int i = 1; i < 4; ++i) near[i] = Fetch(loop);
-      primed = true;
-      ended = remaining == 0;
-    }
-    for (std::size_t i = 0; i < frames && !ended; ++i) {
-      const float gain = edge.Next(), t = static_cast<float>(fraction);
-      out[i].left += gain * Between(near[0].left, near[1].left, near[2].left, near[3].left, t);
-      out[i].right += gain * Between(near[0].right, near[1].right, near[2].right, near[3].right, t);
-      for (fraction += ratio; fraction >= 1 && !ended; fraction -= 1) Advance(loop);
+    if (!hasStarted) FillWindow(loop);
+    for (std::size_t i = 0; i < frames && !hasEnded; ++i) {
+      const float gain = fade.Next(), t = static_cast<float>(fraction);
+      const auto& [a, b, c, d] = window;
+      out[i].left += gain * Interpolate(a.left, b.left, c.left, d.left, t);
+      out[i].right += gain * Interpolate(a.right, b.right, c.right, d.right, t);
+
+      fraction += clipFramesPerOutputFrame;
+      for (; fraction >= 1 && !hasEnded; fraction -= 1) MoveWindow(loop);
     }
   }
 
  private:
-  void Advance(bool loop) {
-    std::move(near.begin() + 1, near.end(), near.begin());
-    near[3] = Fetch(loop);
-    // `near[1]` is what sounds: the clip ends when no frame that was read is left there.
-    ended = --remaining <= 0;
-    if (++position >= clip->Frames() && loop) position = 0;
+  void FillWindow(bool loop) {
+    for (std::size_t i = 1; i < window.size(); ++i) window[i] = ReadFrame(loop);
+    hasStarted = true;
+    hasEnded = unplayedFrames == 0;
   }
 
-  /// The next frame of the clip; looped, its first one follows its last.
-  Frame Fetch(bool loop) {
-    if (next == filled) {
-      next = 0;
-      filled = reader->Read(block.data(), BlockFrames);
-      if (filled == 0 && loop && reader->Seek(0)) filled = reader->Read(block.data(), BlockFrames);
-      if (filled == 0) return {};
+  /// Advances by one frame of the clip.
+  void MoveWindow(bool loop) {
+    std::shift_left(window.begin(), window.end(), 1);
+    window.back() = ReadFrame(loop);
+    --unplayedFrames;
+    hasEnded = unplayedFrames <= 0;
+    ++position;
+    if (loop && position >= clip->Frames()) position = 0;
+  }
+
+  /// Returns the next frame of the clip. After its end, starts again or, without `loop`, returns silence.
+  Frame ReadFrame(bool loop) {
+    if (nextInBuffer == framesInBuffer) {
+      nextInBuffer = 0;
+      framesInBuffer = reader->Read(buffer.data(), BlockFrames);
+      if (framesInBuffer == 0 && loop && reader->Seek(0))
+        framesInBuffer = reader->Read(buffer.data(), BlockFrames);
+      if (framesInBuffer == 0) return {};
     }
-    ++remaining;
-    const float* samples = &block[next++ * channels];
+    ++unplayedFrames;
+    const float* const samples = &buffer[nextInBuffer * channels];
+    ++nextInBuffer;
     return {samples[0], samples[channels > 1 ? 1 : 0]};
   }
 
   AudioClip::Pointer clip;
   std::unique_ptr<AudioReader> reader;
   std::size_t channels;
-  double ratio, fraction = 0;
-  std::vector<float> block;
-  std::size_t next = 0, filled = 0;
-  std::array<Frame, 4> near{};
+  double clipFramesPerOutputFrame;
+
+  /// Samples that were read ahead.
+  std::vector<float> buffer;
+  std::size_t nextInBuffer = 0, framesInBuffer = 0;
+
+  /// Four consecutive frames of the clip. The current output lies between the second and the third one:
+  /// `fraction` is its distance from the second.
+  std::array<Frame, 4> window{};
+  double fraction = 0;
+  /// How many frames of the window, from the second one on, were read from the clip. At the end of the clip,
+  /// the window is filled up with silence.
+  int unplayedFrames = 0;
+
   std::int64_t position;
-  int remaining = 0;
-  bool primed = false, ended = false;
-  Glide edge{1};
+  bool hasStarted = false, hasEnded = false;
+  Ramp fade{1};
 };
 
 }  // namespace
 
-/// What a source has in the mixer.
+/// The mixer's data about a source.
 struct AudioSource::Channel {
   AudioClip::Pointer clip;
-  std::unique_ptr<Voice> voice;  // of the clip, while it plays
+  /// The current playback of `clip`, or the last one if it has ended by itself. Null if stopped.
+  std::unique_ptr<Voice> voice;
   std::vector<std::unique_ptr<Voice>> oneShots;
-  std::int64_t start = 0;
-  Glide volume{1};
-  bool loop = false, paused = false;
+  /// Where the next playback of `clip` starts, in frames.
+  std::int64_t startPosition = 0;
+  Ramp volume{1};
+  bool loop = false, isPaused = false;
   bool followsMaster = true;
+
+  template <class Function>
+  void ForEachVoice(const Function& function) const {
+    if (voice) function(*voice);
+    for (const auto& oneShot : oneShots) function(*oneShot);
+  }
+
+  bool IsAudible() const {
+    const auto isVoiceAudible = [](const std::unique_ptr<Voice>& v) { return v->IsAudible(); };
+    return (voice && voice->IsAudible()) || std::ranges::any_of(oneShots, isVoiceAudible);
+  }
 };
 
 struct AudioMixer::State {
-  // Held while a block is mixed and while a source changes. Clips are opened and closed outside.
+  /// Protects the members and all channels. Don't open or close clips while holding it: `Render` would wait
+  /// for the disk, and the sound would be interrupted.
   std::mutex mutex;
   std::vector<AudioSource::Channel*> channels;
-  Glide master{1};
-  std::vector<float> masterLevels = std::vector<float>(BlockFrames);
-  std::vector<Frame> block = std::vector<Frame>(BlockFrames);
-  // What stopped sounds still have to say: they are gone when Stop() returns.
-  std::vector<Frame> tail;
-  int edgeFrames, glideFrames;
+  Ramp master{1};
+  int fadeFrames, volumeRampFrames;
+  /// The fade-outs of stopped sounds, which the next blocks still have to play. They are rendered in advance
+  /// because the sounds themselves are removed at once.
+  std::vector<Frame> fadeOuts;
 
-  /// Plays the last moment of a voice into the tail.
-  void End(AudioSource::Channel& channel, Voice& voice) {
-    if (channel.paused || voice.IsFresh()) return;
-    const auto frames = static_cast<std::size_t>(edgeFrames);
-    std::fill_n(block.begin(), frames, Frame{});
-    voice.FadeOut(edgeFrames);
-    voice.AddTo(block.data(), frames, channel.loop);
-    Glide volume = channel.volume;
-    const float level = channel.followsMaster ? master.Now() : 1;
+  // Buffers for one block.
+  std::array<Frame, BlockFrames> output;
+  std::array<Frame, BlockFrames> channelOutput;
+  std::array<float, BlockFrames> masterGains;
+
+  /// Adds the fade-out of a voice to `fadeOuts`. Must be called before the voice is removed or paused.
+  void FadeOut(const AudioSource::Channel& channel, Voice& voice) {
+    if (channel.isPaused || !voice.HasStarted()) return;
+    const auto frames = static_cast<std::size_t>(fadeFrames);
+    std::fill_n(channelOutput.begin(), frames, Frame{});
+    voice.FadeOut(fadeFrames);
+    voice.AddTo(channelOutput.data(), frames, channel.loop);
+    Ramp volume = channel.volume;
+    const float masterGain = channel.followsMaster ? master.Value() : 1;
     for (std::size_t i = 0; i < frames; ++i) {
-      const float gain = level * volume.Next();
-      tail[i].left += gain * block[i].left;
-      tail[i].right += gain * block[i].right;
+      const float gain = masterGain * volume.Next();
+      fadeOuts[i].left += gain * channelOutput[i].left;
+      fadeOuts[i].right += gain * channelOutput[i].right;
+    }
+  }
+
+  /// Renders the next frames into `output`, at most one block.
+  void RenderBlock(std::size_t frames) {
+    MoveFadeOutsToOutput(frames);
+    for (std::size_t i = 0; i < frames; ++i) masterGains[i] = master.Next();
+    for (AudioSource::Channel* channel : channels) {
+      if (!channel->isPaused) AddToOutput(*channel, frames);
+    }
+  }
+
+ private:
+  void MoveFadeOutsToOutput(std::size_t frames) {
+    const auto count = static_cast<std::ptrdiff_t>(std::min(frames, fadeOuts.size()));
+    output.fill({});
+    std::copy_n(fadeOuts.begin(), count, output.begin());
+    std::shift_left(fadeOuts.begin(), fadeOuts.end(), count);
+    std::fill(fadeOuts.end() - count, fadeOuts.end(), Frame{});
+  }
+
+  void AddToOutput(AudioSource::Channel& channel, std::size_t frames) {
+    std::fill_n(channelOutput.begin(), frames, Frame{});
+    if (channel.voice) channel.voice->AddTo(channelOutput.data(), frames, channel.loop);
+    for (const auto& oneShot : channel.oneShots) oneShot->AddTo(channelOutput.data(), frames, false);
+    for (std::size_t i = 0; i < frames; ++i) {
+      const float gain = channel.volume.Next() * (channel.followsMaster ? masterGains[i] : 1);
+      output[i].left += gain * channelOutput[i].left;
+      output[i].right += gain * channelOutput[i].right;
     }
   }
 };
 
 AudioMixer::AudioMixer(int sampleRate) : sampleRate(sampleRate), state(std::make_unique<State>()) {
-  state->edgeFrames = std::clamp(static_cast<int>(static_cast<float>(sampleRate) * EdgeSeconds), 1,
-                                 static_cast<int>(BlockFrames));
-  state->glideFrames = std::max(1, static_cast<int>(static_cast<float>(sampleRate) * GlideSeconds));
-  state->tail.resize(static_cast<std::size_t>(state->edgeFrames));
+  const auto toFrames = [&](float seconds) {
+    return std::max(1, static_cast<int>(static_cast<float>(sampleRate) * seconds));
+  };
+  state->fadeFrames = std::min(toFrames(FadeSeconds), static_cast<int>(BlockFrames));
+  state->volumeRampFrames = toFrames(VolumeRampSeconds);
+  state->fadeOuts.resize(static_cast<std::size_t>(state->fadeFrames));
 }
 
 AudioMixer::~AudioMixer() = default;
 
 void AudioMixer::SetMasterLevel(float decibels) {
-  std::lock_guard lock(state->mutex);
-  state->master.Set(std::pow(10.0f, decibels / 20), state->glideFrames);
+  const std::lock_guard lock(state->mutex);
+  state->master.MoveTo(std::pow(10.0f, decibels / 20), state->volumeRampFrames);
 }
 
 void AudioMixer::RemoveClip(const AudioClip& clip) {
-  // Voices close their readers here, after the lock is released.
-  std::vector<std::unique_ptr<Voice>> ended;
-  std::vector<AudioClip::Pointer> dropped;
-  std::lock_guard lock(state->mutex);
+  // Declared before the lock, so that clips are closed after it is released.
+  std::vector<std::unique_ptr<Voice>> removedVoices;
+  std::vector<AudioClip::Pointer> removedClips;
+  const std::lock_guard lock(state->mutex);
   for (AudioSource::Channel* channel : state->channels) {
     for (auto& voice : channel->oneShots) {
       if (&voice->Clip() != &clip) continue;
-      state->End(*channel, *voice);
-      ended.push_back(std::move(voice));
+      state->FadeOut(*channel, *voice);
+      removedVoices.push_back(std::move(voice));
     }
     std::erase(channel->oneShots, nullptr);
+
     if (channel->clip.get() != &clip) continue;
-    if (channel->voice) state->End(*channel, *channel->voice);
-    ended.push_back(std::move(channel->voice));
-    dropped.push_back(std::move(channel->clip));
-    channel->start = 0;
+    if (channel->voice) state->FadeOut(*channel, *channel->voice);
+    removedVoices.push_back(std::move(channel->voice));
+    removedClips.push_back(std::move(channel->clip));
+    channel->startPosition = 0;
   }
 }
 
 void AudioMixer::Render(float* stereo, std::size_t frames) {
-  State& s = *state;
-  std::lock_guard lock(s.mutex);
-  std::array<Frame, BlockFrames> sum;
+  const std::lock_guard lock(state->mutex);
   while (frames > 0) {
     const std::size_t count = std::min(frames, BlockFrames);
-    const std::size_t ending = std::min(count, s.tail.size());
-    std::fill(std::copy_n(s.tail.begin(), ending, sum.begin()), sum.end(), Frame{});
-    std::fill(std::move(s.tail.begin() + static_cast<std::ptrdiff_t>(ending), s.tail.end(), s.tail.begin()),
-              s.tail.end(), Frame{});
-
-    for (std::size_t i = 0; i < count; ++i) s.masterLevels[i] = s.master.Next();
-    for (AudioSource::Channel* channel : s.channels) {
-      if (channel->paused) continue;
-      std::fill_n(s.block.begin(), count, Frame{});
-      if (channel->voice) channel->voice->AddTo(s.block.data(), count, channel->loop);
-      for (auto& voice : channel->oneShots) voice->AddTo(s.block.data(), count, false);
-      for (std::size_t i = 0; i < count; ++i) {
-        const float gain = channel->volume.Next() * (channel->followsMaster ? s.masterLevels[i] : 1);
-        sum[i].left += gain * s.block[i].left;
-        sum[i].right += gain * s.block[i].right;
-      }
-    }
+    state->RenderBlock(count);
     for (std::size_t i = 0; i < count; ++i) {
-      *stereo++ = std::clamp(sum[i].left, -1.0f, 1.0f);
-      *stereo++ = std::clamp(sum[i].right, -1.0f, 1.0f);
+      *stereo++ = std::clamp(state->output[i].left, -1.0f, 1.0f);
+      *stereo++ = std::clamp(state->output[i].right, -1.0f, 1.0f);
     }
     frames -= count;
   }
@@ -232,24 +292,25 @@ void AudioMixer::Render(float* stereo, std::size_t frames) {
 AudioSource::AudioSource(AudioMixer& mixer, bool followsMaster)
     : mixer(mixer), channel(std::make_unique<Channel>()) {
   channel->followsMaster = followsMaster;
-  std::lock_guard lock(mixer.state->mutex);
+  const std::lock_guard lock(mixer.state->mutex);
   mixer.state->channels.push_back(channel.get());
 }
 
 AudioSource::~AudioSource() {
   Stop();
-  std::lock_guard lock(mixer.state->mutex);
+  const std::lock_guard lock(mixer.state->mutex);
   std::erase(mixer.state->channels, channel.get());
 }
 
 void AudioSource::SetClip(AudioClip::Pointer clip) {
   if (clip == channel->clip) return;
-  std::unique_ptr<Voice> ended;
-  std::lock_guard lock(mixer.state->mutex);
-  if (channel->voice) mixer.state->End(*channel, *channel->voice);
-  ended = std::move(channel->voice);
+  std::unique_ptr<Voice> previousVoice;
+  const std::lock_guard lock(mixer.state->mutex);
+  if (channel->voice) mixer.state->FadeOut(*channel, *channel->voice);
+  // The previous clip and its voice are destroyed after the lock is released.
+  previousVoice = std::move(channel->voice);
   channel->clip.swap(clip);
-  channel->start = 0;
+  channel->startPosition = 0;
 }
 
 AudioClip::Pointer AudioSource::Clip() const {
@@ -257,20 +318,18 @@ AudioClip::Pointer AudioSource::Clip() const {
 }
 
 void AudioSource::SetLoop(bool loop) {
-  std::lock_guard lock(mixer.state->mutex);
+  const std::lock_guard lock(mixer.state->mutex);
   channel->loop = loop;
 }
 
 void AudioSource::SetVolume(float volume) {
   volume = std::clamp(volume, 0.0f, 1.0f);
-  const auto heard = [](const std::unique_ptr<Voice>& voice) {
-    return !voice->IsFresh() && !voice->HasEnded();
-  };
-  std::lock_guard lock(mixer.state->mutex);
-  if ((channel->voice && heard(channel->voice)) || std::ranges::any_of(channel->oneShots, heard)) {
-    channel->volume.Set(volume, mixer.state->glideFrames);
+  const std::lock_guard lock(mixer.state->mutex);
+  if (channel->IsAudible()) {
+    channel->volume.MoveTo(volume, mixer.state->volumeRampFrames);
   } else {
-    channel->volume.Jump(volume);
+    // Sounds that start now must have the new volume from the beginning.
+    channel->volume.JumpTo(volume);
   }
 }
 
@@ -278,73 +337,71 @@ void AudioSource::Play() {
   if (!channel->clip || IsPlaying()) return;
   auto reader = channel->clip->Open();
   if (!reader) return;
-  auto voice = std::make_unique<Voice>(channel->clip, std::move(reader), mixer.sampleRate, channel->start);
-  voice->FadeIn(mixer.state->edgeFrames);
-  std::lock_guard lock(mixer.state->mutex);
+  auto voice =
+      std::make_unique<Voice>(channel->clip, std::move(reader), mixer.sampleRate, channel->startPosition);
+  voice->FadeIn(mixer.state->fadeFrames);
+  const std::lock_guard lock(mixer.state->mutex);
   channel->voice.swap(voice);
-  channel->start = 0;
+  channel->startPosition = 0;
 }
 
 void AudioSource::Stop() {
-  std::vector<std::unique_ptr<Voice>> ended;
-  std::lock_guard lock(mixer.state->mutex);
-  ended.swap(channel->oneShots);
-  if (channel->voice) ended.push_back(std::move(channel->voice));
-  for (const auto& voice : ended) mixer.state->End(*channel, *voice);
-  channel->start = 0;
+  std::vector<std::unique_ptr<Voice>> stoppedVoices;
+  const std::lock_guard lock(mixer.state->mutex);
+  stoppedVoices.swap(channel->oneShots);
+  if (channel->voice) stoppedVoices.push_back(std::move(channel->voice));
+  for (const auto& voice : stoppedVoices) mixer.state->FadeOut(*channel, *voice);
+  channel->startPosition = 0;
 }
 
 bool AudioSource::IsPlaying() const {
-  std::lock_guard lock(mixer.state->mutex);
+  const std::lock_guard lock(mixer.state->mutex);
   return channel->voice && !channel->voice->HasEnded();
 }
 
 void AudioSource::SetPaused(bool paused) {
-  std::lock_guard lock(mixer.state->mutex);
-  if (channel->paused == paused) return;
-  const auto turn = [&](Voice& voice) {
-    if (paused) {
-      mixer.state->End(*channel, voice);
-    } else {
-      voice.FadeIn(mixer.state->edgeFrames);
-    }
-  };
-  if (channel->voice) turn(*channel->voice);
-  for (const auto& voice : channel->oneShots) turn(*voice);
-  channel->paused = paused;
+  const std::lock_guard lock(mixer.state->mutex);
+  if (channel->isPaused == paused) return;
+  if (paused) {
+    channel->ForEachVoice([&](Voice& voice) { mixer.state->FadeOut(*channel, voice); });
+  } else {
+    channel->ForEachVoice([&](Voice& voice) { voice.FadeIn(mixer.state->fadeFrames); });
+  }
+  channel->isPaused = paused;
 }
 
 void AudioSource::PlayOnce(AudioClip::Pointer clip) {
   auto reader = clip ? clip->Open() : nullptr;
   if (!reader) return;
   auto voice = std::make_unique<Voice>(std::move(clip), std::move(reader), mixer.sampleRate, 0);
-  voice->FadeIn(mixer.state->edgeFrames);
-  std::vector<std::unique_ptr<Voice>> ended;
-  std::lock_guard lock(mixer.state->mutex);
-  for (auto& old : channel->oneShots) {
-    if (old->HasEnded()) ended.push_back(std::move(old));
+  voice->FadeIn(mixer.state->fadeFrames);
+
+  std::vector<std::unique_ptr<Voice>> endedVoices;
+  const std::lock_guard lock(mixer.state->mutex);
+  for (auto& oneShot : channel->oneShots) {
+    if (oneShot->HasEnded()) endedVoices.push_back(std::move(oneShot));
   }
   std::erase(channel->oneShots, nullptr);
   channel->oneShots.push_back(std::move(voice));
 }
 
 std::int64_t AudioSource::Position() const {
-  std::lock_guard lock(mixer.state->mutex);
-  return channel->voice && !channel->voice->HasEnded() ? channel->voice->Position() : channel->start;
+  const std::lock_guard lock(mixer.state->mutex);
+  const bool isPlaying = channel->voice && !channel->voice->HasEnded();
+  return isPlaying ? channel->voice->Position() : channel->startPosition;
 }
 
 void AudioSource::SetPosition(std::int64_t frame) {
   if (!channel->clip) return;
-  frame = std::clamp<std::int64_t>(frame, 0, channel->clip->Frames() - 1);
-  const bool playing = IsPlaying();
-  std::unique_ptr<Voice> ended;
+  const bool wasPlaying = IsPlaying();
+  std::unique_ptr<Voice> previousVoice;
   {
-    std::lock_guard lock(mixer.state->mutex);
-    if (channel->voice) mixer.state->End(*channel, *channel->voice);
-    ended = std::move(channel->voice);
-    channel->start = frame;
+    const std::lock_guard lock(mixer.state->mutex);
+    if (channel->voice) mixer.state->FadeOut(*channel, *channel->voice);
+    previousVoice = std::move(channel->voice);
+    channel->startPosition = std::clamp<std::int64_t>(frame, 0, channel->clip->Frames() - 1);
   }
-  if (playing) Play();
+  if (wasPlaying) Play();
 }
 
 }  // namespace Plotvane

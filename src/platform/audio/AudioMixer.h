@@ -9,8 +9,8 @@ namespace Plotvane {
 
 class AudioSource;
 
-/// Adds up what all sources play. A sound device or a recorder pulls the sum, from any thread;
-/// everything else is called on the main thread.
+/// Mixes the sound of all `AudioSource`s. `Render` may be called from any thread, for example by a sound
+/// device; everything else must be called on the main thread.
 class AudioMixer {
  public:
   static constexpr int DefaultSampleRate = 48000;
@@ -22,13 +22,13 @@ class AudioMixer {
 
   int SampleRate() const { return sampleRate; }
 
-  /// One level over all sources that follow it; 0 leaves them as they are.
+  /// Sets the gain of all sources that follow the master level; 0 dB leaves their volume unchanged.
   void SetMasterLevel(float decibels);
 
-  /// Stops the clip and removes it from all sources, so that its file can be closed.
+  /// Stops all playbacks of the clip and removes it from its sources, so that its file can be closed.
   void RemoveClip(const AudioClip& clip);
 
-  /// Writes the next `frames` frames: left and right in turn, within -1..1.
+  /// Writes the next `frames` stereo frames, with interleaved samples from -1 to 1.
   void Render(float* stereo, std::size_t frames);
 
  private:
@@ -39,18 +39,19 @@ class AudioMixer {
   std::unique_ptr<State> state;
 };
 
-/// Plays one clip, looped or once, and any number of one-shots over it, all at one volume.
-/// Starts, stops and volume changes are smoothed over a few milliseconds, so they never click.
+/// Plays one clip, which can loop, and any number of one-shots at the same time. All of them have the same
+/// volume. Starting, stopping and volume changes are smoothed over a few milliseconds: abrupt changes would
+/// be heard as clicks.
 class AudioSource {
  public:
-  /// The mixer must outlive the source. Whoever answers for the whole volume of a source lets it stay out of
-  /// the master level.
+  /// The mixer must outlive the source. With `followsMaster` = false, the mixer's master level doesn't affect
+  /// the source.
   explicit AudioSource(AudioMixer& mixer, bool followsMaster = true);
   ~AudioSource();
   AudioSource(const AudioSource&) = delete;
   AudioSource& operator=(const AudioSource&) = delete;
 
-  /// Another clip (or none) ends the present one and starts from its beginning.
+  /// Stops the current clip and replaces it. The new clip, which may be null, doesn't start by itself.
   void SetClip(AudioClip::Pointer clip);
   AudioClip::Pointer Clip() const;
 
@@ -58,21 +59,22 @@ class AudioSource {
   /// Clamped to 0..1.
   void SetVolume(float volume);
 
-  /// Starts the clip at Position(); goes on unchanged when it already plays.
+  /// Starts the clip at `Position`. Does nothing if it's already playing.
   void Play();
-  /// Ends the clip and all one-shots; the clip goes back to its beginning.
+  /// Stops the clip and all one-shots, and resets the position to the start of the clip.
   void Stop();
-  /// True from Play() until the clip was stopped or ended by itself.
+  /// Whether the clip has been started and has neither ended nor been stopped. Also true while paused.
   bool IsPlaying() const;
 
-  /// Holds everything where it is until resumed; what is started meanwhile waits too.
+  /// Pauses the clip and all one-shots. Sounds that are started during the pause begin after it.
   void SetPaused(bool paused);
 
-  /// Plays a clip once, over whatever sounds already.
+  /// Plays a clip once, in addition to everything that is already playing.
   void PlayOnce(AudioClip::Pointer clip);
 
-  /// Place in the clip in frames. Set while stopped, it is where Play() begins.
+  /// Position in the clip, in frames.
   std::int64_t Position() const;
+  /// If the clip isn't playing, the next `Play` starts at this position.
   void SetPosition(std::int64_t frame);
 
  private:

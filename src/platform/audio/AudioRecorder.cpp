@@ -7,12 +7,13 @@
 namespace Plotvane {
 
 void AudioRecorder::Advance(double seconds) {
-  due += seconds * mixer.SampleRate();
-  if (due < 1) return;
-  const auto frames = static_cast<std::size_t>(due);
-  due -= static_cast<double>(frames);
-  samples.resize(samples.size() + 2 * frames);
-  mixer.Render(samples.data() + samples.size() - 2 * frames, frames);
+  pendingFrames += seconds * mixer.SampleRate();
+  if (pendingFrames < 1) return;
+  const auto frames = static_cast<std::size_t>(pendingFrames);
+  pendingFrames -= static_cast<double>(frames);
+  const std::size_t previousSize = samples.size();
+  samples.resize(previousSize + 2 * frames);
+  mixer.Render(samples.data() + previousSize, frames);
 }
 
 bool AudioRecorder::Save(const std::filesystem::path& path) const {
@@ -23,8 +24,8 @@ bool AudioRecorder::Save(const std::filesystem::path& path) const {
   SNDFILE* file = sf_open(path.c_str(), SFM_WRITE, &info);
   if (!file) return false;
   const auto count = static_cast<sf_count_t>(samples.size());
-  const bool written = sf_write_float(file, samples.data(), count) == count;
-  return sf_close(file) == 0 && written;
+  const bool isComplete = sf_write_float(file, samples.data(), count) == count;
+  return sf_close(file) == 0 && isComplete;
 }
 
 }  // namespace Plotvane

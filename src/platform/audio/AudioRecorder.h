@@ -7,26 +7,26 @@ namespace Plotvane {
 
 class AudioMixer;
 
-/// Pulls a mixer in step with the frames of a program that runs without a sound device, and
-/// keeps what it would have played.
+/// Renders a mixer without a sound device, in step with the frames of the program, and stores the samples.
 class AudioRecorder {
  public:
   explicit AudioRecorder(AudioMixer& mixer) : mixer(mixer) {}
 
-  /// Records the sound of one frame; parts of a sample carry over to the next.
+  /// Records the sound of one frame of the program.
   void Advance(double seconds);
 
-  /// Forgets the recording so far.
+  /// Deletes what was recorded.
   void Clear() { samples.clear(); }
-  /// Left and right in turn.
+  /// Interleaved stereo samples.
   const std::vector<float>& Samples() const { return samples; }
-  /// Writes the recording as a 16-bit WAV file.
+  /// Writes the recording to a 16-bit WAV file. Returns false if that fails.
   bool Save(const std::filesystem::path& file) const;
 
  private:
   AudioMixer& mixer;
   std::vector<float> samples;
-  double due = 0;
+  /// Audio frames still to be rendered. The fractional part is carried over to the next call of `Advance`.
+  double pendingFrames = 0;
 };
 
 }  // namespace Plotvane

@@ -7,18 +7,19 @@
 namespace Plotvane {
 
 std::shared_ptr<const Font> LoadDefaultFont(std::string& error) {
-  const auto list = AssetPath("fonts/fonts.txt");
-  std::vector<std::string> files;
-  std::ifstream stream(list);
-  if (!stream) {
-    error = "No text can be shown: the list of fonts is missing, " + list.string();
+  const auto listPath = AssetPath("fonts/fonts.txt");
+  std::ifstream list(listPath);
+  if (!list) {
+    error = "No text can be shown: the list of fonts is missing, " + listPath.string();
     return nullptr;
   }
-  for (std::string line; std::getline(stream, line);) {
-    // Names without a folder lie beside the list.
-    if (!line.empty() && line.front() != '#') files.push_back((list.parent_path() / line).string());
+  std::vector<std::string> fontPaths;
+  for (std::string line; std::getline(list, line);) {
+    const bool isComment = line.starts_with('#');
+    // Relative paths start at the folder of the list.
+    if (!line.empty() && !isComment) fontPaths.push_back((listPath.parent_path() / line).string());
   }
-  return Font::Load(files, error);
+  return Font::Load(fontPaths, error);
 }
 
 }  // namespace Plotvane

@@ -7,8 +7,8 @@
 
 namespace Plotvane {
 
-/// The font of all screens, of the files named in `assets/fonts/fonts.txt`. Null and a
-/// message for the player when there is none.
+/// Loads the font of all texts from the files listed in `assets/fonts/fonts.txt`. Returns null if none of
+/// them can be used, and sets `error` to a message for the player.
 std::shared_ptr<const Font> LoadDefaultFont(std::string& error);
 
 }  // namespace Plotvane

@@ -9,28 +9,66 @@
 #include <hb.h>
 
 #include "base/Utf.h"
+#include "platform/text/Utf8Characters.h"
 
 namespace Plotvane {
 
 namespace {
 
-// Part of the size by which a bold outline grows.
+/// How much the outline of a bold glyph grows, as a fraction of the font size.
 constexpr float BoldStrength = 1 / 22.0f;
+/// Horizontal shift of an italic glyph per unit of height.
 constexpr float ItalicSlant = 0.2f;
 
-// A glyph's number has 16 bits; above them stands the face that it comes from.
+/// `ShapedGlyph::glyph` has the index of the face in its upper 8 bits and the number that the glyph has in
+/// this face in the others.
 constexpr int FaceShift = 24;
 constexpr std::uint32_t GlyphMask = 0xFFFFFF;
 
+/// Converts to FreeType's unit, 1/64 pixel.
+long ToFreeTypeUnits(float pixels) {
+  return std::lround(pixels * 64);
+}
+
+void MakeBold(FT_Outline& outline, float pixelSize) {
+  const long strength = ToFreeTypeUnits(pixelSize * BoldStrength);
+  FT_Outline_EmboldenXY(&outline, strength, strength / 2);
+  // The outline grew to the right and upwards: center it again.
+  FT_Outline_Translate(&outline, -strength / 2, -strength / 4);
+}
+
+void MakeItalic(FT_Outline& outline) {
+  constexpr FT_Fixed One = 0x10000;
+  const FT_Matrix slant{One, std::lround(ItalicSlant * One), 0, One};
+  FT_Outline_Transform(&outline, &slant);
+}
+
+/// Copies the rendered bitmap. FreeType begins with the top row, `GlyphBitmap` with the lowest.
+GlyphBitmap CopyBitmap(const FT_GlyphSlotRec& slot) {
+  GlyphBitmap copy;
+  copy.width = static_cast<int>(slot.bitmap.width);
+  copy.height = static_cast<int>(slot.bitmap.rows);
+  copy.left = slot.bitmap_left;
+  copy.bottom = slot.bitmap_top - copy.height;
+  copy.coverage.reserve(static_cast<std::size_t>(copy.width) * slot.bitmap.rows);
+  for (int row = copy.height - 1; row >= 0; --row) {
+    const unsigned char* const pixels =
+        slot.bitmap.buffer + static_cast<std::ptrdiff_t>(row) * slot.bitmap.pitch;
+    copy.coverage.insert(copy.coverage.end(), pixels, pixels + copy.width);
+  }
+  return copy;
+}
+
 }  // namespace
 
+/// A font file, opened with HarfBuzz for shaping and with FreeType for drawing.
 struct Font::Face {
   hb_blob_t* file = nullptr;
   hb_font_t* shaper = nullptr;
   FT_Library library = nullptr;
   FT_Face outlines = nullptr;
   float unitsPerEm = 1000;
-  float ascent = 0, descent = 0;
+  float ascent = 0, descent = 0;  ///< for a font size of 1
 
   ~Face() {
     if (outlines) FT_Done_Face(outlines);
@@ -39,6 +77,7 @@ struct Font::Face {
     hb_blob_destroy(file);
   }
 
+  /// Returns false if the file isn't a scalable font.
   bool Open(const std::string& path) {
     file = hb_blob_create_from_file_or_fail(path.c_str());
     if (!file) return false;
@@ -63,14 +102,16 @@ struct Font::Face {
 
 std::shared_ptr<const Font> Font::Load(const std::vector<std::string>& files, std::string& error) {
   std::shared_ptr<Font> font(new Font);
-  std::string tried;
+  std::string triedPaths;
   for (const auto& path : files) {
     auto face = std::make_unique<Face>();
     if (face->Open(path)) font->faces.push_back(std::move(face));
-    tried += (tried.empty() ? "" : ", ") + path;
+    if (!triedPaths.empty()) triedPaths += ", ";
+    triedPaths += path;
   }
   if (!font->faces.empty()) return font;
-  error = "No font can be read, so no text can be shown. Install the package fonts-vlgothic. Tried: " + tried;
+  error = "No font can be read, so no text can be shown. Install the package fonts-vlgothic. Tried: " +
+          triedPaths;
   return nullptr;
 }
 
@@ -84,41 +125,43 @@ float Font::Descent(float size) const {
   return faces[0]->descent * size;
 }
 
-std::size_t Font::FaceFor(char32_t character, std::size_t otherwise) const {
+std::optional<std::size_t> Font::FindFace(char32_t character) const {
   hb_codepoint_t glyph = 0;
   for (std::size_t i = 0; i < faces.size(); ++i) {
     if (hb_font_get_nominal_glyph(faces[i]->shaper, character, &glyph)) return i;
   }
-  return otherwise;
+  return std::nullopt;
 }
 
 float Font::Advance(char32_t character, float size) const {
-  const Face& face = *faces[FaceFor(character, 0)];
+  const Face& face = *faces[FindFace(character).value_or(0)];
   hb_codepoint_t glyph = 0;
   hb_font_get_nominal_glyph(face.shaper, character, &glyph);
   return static_cast<float>(hb_font_get_glyph_h_advance(face.shaper, glyph)) * size / face.unitsPerEm;
 }
 
 void Font::Shape(std::string_view text, float size, std::vector<ShapedGlyph>& glyphs) const {
-  std::size_t begin = 0, byte = 0, present = 0;
+  // Split the text into runs that can be drawn with a single face. A character that no face has doesn't start
+  // a new run.
+  std::size_t runBegin = 0, runFace = 0, byte = 0;
   for (const char32_t character : ToUtf32(text)) {
-    const std::size_t face = FaceFor(character, present);
-    if (face != present && byte > begin) {
-      ShapePiece(text, begin, byte, present, size, glyphs);
-      begin = byte;
+    const std::size_t face = FindFace(character).value_or(runFace);
+    if (face != runFace) {
+      ShapeRun(text, runBegin, byte, runFace, size, glyphs);
+      runBegin = byte;
+      runFace = face;
     }
-    present = face;
     ++byte;
-    while (byte < text.size() && (text[byte] & 0xC0) == 0x80) ++byte;
+    while (byte < text.size() && IsContinuationByte(text[byte])) ++byte;
   }
-  ShapePiece(text, begin, text.size(), present, size, glyphs);
+  ShapeRun(text, runBegin, text.size(), runFace, size, glyphs);
 }
 
-void Font::ShapePiece(std::string_view text, std::size_t begin, std::size_t end, std::size_t faceIndex,
-                      float size, std::vector<ShapedGlyph>& glyphs) const {
+void Font::ShapeRun(std::string_view text, std::size_t begin, std::size_t end, std::size_t faceIndex,
+                    float size, std::vector<ShapedGlyph>& glyphs) const {
   if (begin >= end) return;
   const Face& face = *faces[faceIndex];
-  // Letters that melt into one glyph could not be typed out or coloured one by one.
+  // Ligatures are disabled: their letters could neither appear one after the other nor differ in color.
   static const hb_feature_t noLigatures[] = {
       {HB_TAG('l', 'i', 'g', 'a'), 0, HB_FEATURE_GLOBAL_START, HB_FEATURE_GLOBAL_END},
       {HB_TAG('c', 'l', 'i', 'g'), 0, HB_FEATURE_GLOBAL_START, HB_FEATURE_GLOBAL_END}};
@@ -133,49 +176,30 @@ void Font::ShapePiece(std::string_view text, std::size_t begin, std::size_t end,
 
   unsigned count = 0;
   const hb_glyph_info_t* infos = hb_buffer_get_glyph_infos(buffer.get(), &count);
-  const hb_glyph_position_t* places = hb_buffer_get_glyph_positions(buffer.get(), &count);
+  const hb_glyph_position_t* positions = hb_buffer_get_glyph_positions(buffer.get(), &count);
   const float scale = size / face.unitsPerEm;
   glyphs.reserve(glyphs.size() + count);
   for (unsigned i = 0; i < count; ++i) {
     glyphs.push_back({infos[i].codepoint | static_cast<std::uint32_t>(faceIndex) << FaceShift,
-                      infos[i].cluster, static_cast<float>(places[i].x_advance) * scale,
-                      static_cast<float>(places[i].x_offset) * scale,
-                      static_cast<float>(places[i].y_offset) * scale});
+                      infos[i].cluster, static_cast<float>(positions[i].x_advance) * scale,
+                      static_cast<float>(positions[i].x_offset) * scale,
+                      static_cast<float>(positions[i].y_offset) * scale});
   }
 }
 
-GlyphBitmap Font::Draw(std::uint32_t glyph, const GlyphStyle& look) const {
-  GlyphBitmap bitmap;
-  const FT_Face outlines = faces[glyph >> FaceShift]->outlines;
-  if (FT_Set_Char_Size(outlines, 0, std::lround(look.pixelSize * 64), 72, 72) ||
-      FT_Load_Glyph(outlines, glyph & GlyphMask, FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP) ||
-      outlines->glyph->format != FT_GLYPH_FORMAT_OUTLINE) {
-    return bitmap;
+GlyphBitmap Font::Draw(std::uint32_t glyph, const GlyphStyle& style) const {
+  const FT_Face face = faces[glyph >> FaceShift]->outlines;
+  if (FT_Set_Char_Size(face, 0, ToFreeTypeUnits(style.pixelSize), 72, 72) ||
+      FT_Load_Glyph(face, glyph & GlyphMask, FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP) ||
+      face->glyph->format != FT_GLYPH_FORMAT_OUTLINE) {
+    return {};
   }
-  FT_Outline& outline = outlines->glyph->outline;
-  if (look.bold) {
-    const auto strength = std::lround(look.pixelSize * BoldStrength * 64);
-    FT_Outline_EmboldenXY(&outline, strength, strength / 2);
-    FT_Outline_Translate(&outline, -strength / 2, -strength / 4);
-  }
-  if (look.italic) {
-    const FT_Matrix slant{0x10000, std::lround(ItalicSlant * 0x10000), 0, 0x10000};
-    FT_Outline_Transform(&outline, &slant);
-  }
-  FT_Outline_Translate(&outline, std::lround(look.shiftX * 64), 0);
-  if (FT_Render_Glyph(outlines->glyph, FT_RENDER_MODE_NORMAL)) return bitmap;
-
-  const FT_Bitmap& drawn = outlines->glyph->bitmap;
-  bitmap.width = static_cast<int>(drawn.width);
-  bitmap.height = static_cast<int>(drawn.rows);
-  bitmap.left = outlines->glyph->bitmap_left;
-  bitmap.bottom = outlines->glyph->bitmap_top - bitmap.height;
-  bitmap.coverage.reserve(static_cast<std::size_t>(bitmap.width) * drawn.rows);
-  for (int row = bitmap.height - 1; row >= 0; --row) {
-    const unsigned char* line = drawn.buffer + static_cast<std::ptrdiff_t>(row) * drawn.pitch;
-    bitmap.coverage.insert(bitmap.coverage.end(), line, line + bitmap.width);
-  }
-  return bitmap;
+  FT_Outline& outline = face->glyph->outline;
+  if (style.bold) MakeBold(outline, style.pixelSize);
+  if (style.italic) MakeItalic(outline);
+  FT_Outline_Translate(&outline, ToFreeTypeUnits(style.shiftX), 0);
+  if (FT_Render_Glyph(face->glyph, FT_RENDER_MODE_NORMAL)) return {};
+  return CopyBitmap(*face->glyph);
 }
 
 }  // namespace Plotvane

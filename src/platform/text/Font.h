@@ -2,45 +2,48 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
 namespace Plotvane {
 
-/// A glyph as the shaper placed it, in the units of the asked size; y goes up.
+/// A glyph and its position, as returned by text shaping. Lengths have the unit of the font size. The y axis
+/// points up.
 struct ShapedGlyph {
-  std::uint32_t glyph = 0;  ///< for `Font::Draw`
+  std::uint32_t glyph = 0;  ///< identifies the glyph in `Font::Draw`
   std::uint32_t byte = 0;   ///< first byte of its character in the shaped text
-  float advance = 0;
+  float advance = 0;        ///< distance to the next glyph
   float offsetX = 0;
   float offsetY = 0;
 };
 
-/// Coverage of one drawn glyph, row 0 at the bottom.
+/// A rasterized glyph.
 struct GlyphBitmap {
   int width = 0;
   int height = 0;
-  int left = 0;    ///< from the pen to the first column
-  int bottom = 0;  ///< from the base line up to row 0
+  int left = 0;    ///< distance from the pen position to the first column
+  int bottom = 0;  ///< distance from the baseline up to the lowest row
+  /// Opacity of each pixel, beginning with the lowest row.
   std::vector<std::uint8_t> coverage;
 };
 
-/// How a glyph is drawn. Bold and italic are derived from the regular outline and keep its advance width, so
-/// that a change of emphasis doesn't move the text.
+/// How a glyph is drawn. Bold and italic glyphs are derived from the regular outline and keep its advance
+/// width, so that a change of style doesn't move the text.
 struct GlyphStyle {
   float pixelSize = 16;
   bool bold = false;
   bool italic = false;
-  float shiftX = 0;  ///< part of a pixel by which the outline is moved to the right
+  float shiftX = 0;  ///< moves the outline to the right by a fraction of a pixel
 };
 
-/// A typeface, with others that lend the characters it lacks. Its measures grow linearly with the size, so a
-/// layout holds at any pixel density.
+/// A font with fallback fonts for the characters that it lacks. All measurements are proportional to the font
+/// size, so a text layout is valid for any pixel density.
 class Font {
  public:
-  /// The first file that is a usable font, and those behind it that can help out. Null when there is none,
-  /// and a message that names the files.
+  /// Loads the first usable file as the font and the other usable ones as fallback fonts. Returns null if no
+  /// file can be used; `error` then lists the files.
   static std::shared_ptr<const Font> Load(const std::vector<std::string>& files, std::string& error);
 
   ~Font();
@@ -50,21 +53,24 @@ class Font {
   float Ascent(float size) const;
   float Descent(float size) const;
   float Advance(char32_t character, float size) const;
-  /// Whether any of the files has the character; an empty box stands for the others.
-  bool Has(char32_t character) const { return FaceFor(character, faces.size()) < faces.size(); }
+  /// Whether the font or a fallback font has the character. Otherwise an empty box is drawn.
+  bool Has(char32_t character) const { return FindFace(character).has_value(); }
 
-  /// Appends the glyphs of one line of UTF-8 text.
+  /// Appends the glyphs for a single line of UTF-8 text.
   void Shape(std::string_view text, float size, std::vector<ShapedGlyph>& glyphs) const;
-  GlyphBitmap Draw(std::uint32_t glyph, const GlyphStyle& look) const;
+  /// Returns an empty bitmap for glyphs without an outline, such as spaces.
+  GlyphBitmap Draw(std::uint32_t glyph, const GlyphStyle& style) const;
 
  private:
   struct Face;
   Font();
-  /// The index of the first face that has the character; `otherwise` when none has it.
-  std::size_t FaceFor(char32_t character, std::size_t otherwise) const;
-  void ShapePiece(std::string_view text, std::size_t begin, std::size_t end, std::size_t face, float size,
-                  std::vector<ShapedGlyph>& glyphs) const;
+  /// Returns the index of the first face that has the character.
+  std::optional<std::size_t> FindFace(char32_t character) const;
+  /// Appends the glyphs for the part of the text from `begin` to `end`, using a single face.
+  void ShapeRun(std::string_view text, std::size_t begin, std::size_t end, std::size_t faceIndex, float size,
+                std::vector<ShapedGlyph>& glyphs) const;
 
+  /// One per font file.
   std::vector<std::unique_ptr<Face>> faces;
 };
 

@@ -7,62 +7,78 @@ namespace Plotvane {
 
 namespace {
 
-/// Small windows never fill more than the first.
-constexpr int FirstSide = 1024, LargestSide = 2048;
-constexpr int Gap = 1;  // so that filtering never mixes neighbours
-/// Larger letters are stretched: they are sharp enough.
-constexpr float LargestLetter = 512;
+/// Width and height of the texture. The first size is enough for small windows.
+constexpr int InitialTextureSize = 1024, MaxTextureSize = 2048;
+/// Empty pixels between glyphs. Without them, texture filtering would blend neighboring glyphs.
+constexpr int Gap = 1;
+/// Larger glyphs are drawn at this size and then scaled up. They are still sharp enough.
+constexpr float MaxDrawnPixelSize = 512;
 
-Image EmptyImage(int side) {
-  Image image{.format = PixelFormat::Alpha8, .width = side, .height = side};
-  image.pixels.resize(static_cast<std::size_t>(side) * side);
+Image EmptyImage(int size) {
+  Image image{.format = PixelFormat::Alpha8, .width = size, .height = size};
+  image.pixels.resize(static_cast<std::size_t>(size) * size);
   return image;
 }
 
 }  // namespace
 
 GlyphAtlas::GlyphAtlas(Graphics& graphics, std::shared_ptr<const Font> font) : font(std::move(font)) {
-  texture = graphics.CreateTexture(EmptyImage(FirstSide), {.name = "glyphs", .wrap = WrapMode::Clamp});
+  texture =
+      graphics.CreateTexture(EmptyImage(InitialTextureSize), {.name = "glyphs", .wrap = WrapMode::Clamp});
 }
 
-const GlyphAtlas::Entry* GlyphAtlas::Find(std::uint32_t glyph, const GlyphStyle& look) {
-  const auto size = static_cast<std::uint32_t>(std::lround(look.pixelSize * 16));
-  const auto shift = static_cast<std::uint32_t>(std::lround(look.shiftX * 4)) & 3;
-  const Key key{glyph, size << 4 | shift << 2 | (look.bold ? 2U : 0U) | (look.italic ? 1U : 0U)};
+GlyphAtlas::Key GlyphAtlas::MakeKey(std::uint32_t glyph, const GlyphStyle& style) {
+  const auto sixteenthsOfSize = static_cast<std::uint32_t>(std::lround(style.pixelSize * 16));
+  const auto quartersOfShift = static_cast<std::uint32_t>(std::lround(style.shiftX * 4)) & 3;
+  return {glyph,
+          sixteenthsOfSize << 4 | quartersOfShift << 2 | (style.bold ? 2U : 0U) | (style.italic ? 1U : 0U)};
+}
+
+const GlyphAtlas::Entry* GlyphAtlas::Find(std::uint32_t glyph, const GlyphStyle& style) {
+  const Key key = MakeKey(glyph, style);
   if (const auto found = entries.find(key); found != entries.end()) return &found->second;
 
-  const float stretch = std::max(1.0f, look.pixelSize / LargestLetter);
-  GlyphStyle drawn = look;
-  drawn.pixelSize /= stretch;
-  drawn.shiftX /= stretch;
-  GlyphBitmap bitmap = font->Draw(glyph, drawn);
-  const int side = texture->Width();
-  Entry entry;
-  if (bitmap.width > 0 && bitmap.height > 0) {
-    if (shelfX + bitmap.width + Gap > side) {
-      shelfY += shelfHeight;
-      shelfX = shelfHeight = 0;
-    }
-    if (std::max(shelfX + bitmap.width, shelfY + bitmap.height) + Gap > side) return nullptr;
-    texture->UpdateUnusedPart(shelfX, shelfY,
-                              {.format = PixelFormat::Alpha8,
-                               .width = bitmap.width,
-                               .height = bitmap.height,
-                               .pixels = std::move(bitmap.coverage)});
-    const auto part = [&](int pixels) { return static_cast<float>(pixels) / static_cast<float>(side); };
-    entry = {{part(shelfX), part(shelfY), part(bitmap.width), part(bitmap.height)},
-             stretch * static_cast<float>(bitmap.left),
-             stretch * static_cast<float>(bitmap.bottom),
-             stretch * static_cast<float>(bitmap.width),
-             stretch * static_cast<float>(bitmap.height)};
-    shelfX += bitmap.width + Gap;
-    shelfHeight = std::max(shelfHeight, bitmap.height + Gap);
-  }
+  const float scale = std::max(1.0f, style.pixelSize / MaxDrawnPixelSize);
+  GlyphStyle drawnStyle = style;
+  drawnStyle.pixelSize /= scale;
+  drawnStyle.shiftX /= scale;
+  GlyphBitmap bitmap = font->Draw(glyph, drawnStyle);
+  if (bitmap.width <= 0 || bitmap.height <= 0) return &entries.emplace(key, Entry()).first->second;
+
+  const std::optional<Position> position = Allocate(bitmap.width, bitmap.height);
+  if (!position) return nullptr;
+  texture->UpdateUnusedPart(position->x, position->y,
+                            {.format = PixelFormat::Alpha8,
+                             .width = bitmap.width,
+                             .height = bitmap.height,
+                             .pixels = std::move(bitmap.coverage)});
+  const auto toUv = [&](int pixels) {
+    return static_cast<float>(pixels) / static_cast<float>(texture->Width());
+  };
+  const Entry entry{.uv = {toUv(position->x), toUv(position->y), toUv(bitmap.width), toUv(bitmap.height)},
+                    .left = scale * static_cast<float>(bitmap.left),
+                    .bottom = scale * static_cast<float>(bitmap.bottom),
+                    .width = scale * static_cast<float>(bitmap.width),
+                    .height = scale * static_cast<float>(bitmap.height)};
   return &entries.emplace(key, entry).first->second;
 }
 
+/// Returns where a glyph of this size can be stored, or nothing if there is no space left.
+std::optional<GlyphAtlas::Position> GlyphAtlas::Allocate(int width, int height) {
+  const int textureSize = texture->Width();
+  if (shelfX + width + Gap > textureSize) {
+    shelfY += shelfHeight;
+    shelfX = shelfHeight = 0;
+  }
+  if (shelfX + width + Gap > textureSize || shelfY + height + Gap > textureSize) return std::nullopt;
+  const Position position{shelfX, shelfY};
+  shelfX += width + Gap;
+  shelfHeight = std::max(shelfHeight, height + Gap);
+  return position;
+}
+
 void GlyphAtlas::Clear() {
-  texture->Update(EmptyImage(std::min(LargestSide, 2 * texture->Width())));
+  texture->Update(EmptyImage(std::min(MaxTextureSize, 2 * texture->Width())));
   entries.clear();
   shelfX = shelfY = shelfHeight = 0;
 }

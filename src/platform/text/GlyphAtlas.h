@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <unordered_map>
 
 #include "platform/graphics/Graphics.h"
@@ -8,38 +9,51 @@
 
 namespace Plotvane {
 
-/// Keeps drawn glyphs in one texture, each in the size in which it is shown.
+/// A texture that caches rasterized glyphs, separately for each size and style.
 class GlyphAtlas {
  public:
-  /// Where a glyph lies in the texture, and its corner from the pen, in pixels.
+  /// A glyph in the texture.
   struct Entry {
     Rect uv;
+    /// Area to draw, in pixels relative to the pen position. Empty for glyphs such as spaces.
     float left = 0, bottom = 0, width = 0, height = 0;
   };
 
   GlyphAtlas(Graphics& graphics, std::shared_ptr<const Font> font);
 
-  /// Null when the texture is full or too small: draw what is waiting, call `Clear`, and ask again.
-  const Entry* Find(std::uint32_t glyph, const GlyphStyle& look);
+  /// Returns the glyph and draws it first if necessary. Returns null if the texture has no space left: finish
+  /// drawing with the present glyphs, call `Clear` and try again.
+  const Entry* Find(std::uint32_t glyph, const GlyphStyle& style);
+  /// Removes all glyphs and enlarges the texture if it's still small.
   void Clear();
-  /// "_AtlasTex" of the shader "UI".
+  /// The texture "_AtlasTex" of the shader "UI".
   const TexturePtr& GetTexture() const { return texture; }
 
  private:
   struct Key {
     std::uint32_t glyph;
-    std::uint32_t look;
+    /// The `GlyphStyle` with rounded numbers, packed into bits.
+    std::uint32_t style;
     bool operator==(const Key&) const = default;
   };
   struct Hash {
     std::size_t operator()(const Key& key) const {
-      return (key.glyph * 0x9E3779B97F4A7C15ULL) ^ (key.look * 0xC2B2AE3D27D4EB4FULL);
+      return (key.glyph * 0x9E3779B97F4A7C15ULL) ^ (key.style * 0xC2B2AE3D27D4EB4FULL);
     }
   };
+  struct Position {
+    int x = 0, y = 0;
+  };
+
+  static Key MakeKey(std::uint32_t glyph, const GlyphStyle& style);
+  std::optional<Position> Allocate(int width, int height);
 
   std::shared_ptr<const Font> font;
   TexturePtr texture;
   std::unordered_map<Key, Entry, Hash> entries;
+
+  // Shelf packing: glyphs are placed side by side in rows, the shelves. A shelf is as high as its highest
+  // glyph. These are the next position in the current shelf and its height.
   int shelfX = 0, shelfY = 0, shelfHeight = 0;
 };
 

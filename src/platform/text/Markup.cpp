@@ -20,83 +20,105 @@ constexpr std::pair<std::string_view, std::uint32_t> NamedColors[] = {
     {"white", 0xFFFFFFFF},  {"yellow", 0xFFFF00FF},
 };
 
-Color FromHex(std::uint32_t rgba) {
-  const auto part = [&](int shift) { return static_cast<float>((rgba >> shift) & 255) / 255; };
-  return {part(24), part(16), part(8), part(0)};
+Color FromRgba(std::uint32_t rgba) {
+  const auto channel = [&](int shift) { return static_cast<float>((rgba >> shift) & 255) / 255; };
+  return {channel(24), channel(16), channel(8), channel(0)};
 }
 
-std::string_view Unquoted(std::string_view value) {
-  if (value.size() >= 2 && value.front() == '"' && value.back() == '"')
-    return value.substr(1, value.size() - 2);
-  return value;
+std::string_view RemoveQuotes(std::string_view value) {
+  const bool isQuoted = value.size() >= 2 && value.front() == '"' && value.back() == '"';
+  return isQuoted ? value.substr(1, value.size() - 2) : value;
 }
 
-/// The tags that are open at one place.
-struct OpenTags {
-  int bold = 0, italic = 0;
-  std::vector<float> sizes;
-  std::vector<Color> colors;
+std::optional<float> ParseFontSize(std::string_view text) {
+  constexpr int MinSize = 1, MaxSize = 1000;
+  const char* const textEnd = text.data() + text.size();
+  int size = 0;
+  const auto [end, error] = std::from_chars(text.data(), textEnd, size);
+  if (error != std::errc{} || end != textEnd || size < MinSize || size > MaxSize) return std::nullopt;
+  return static_cast<float>(size);
+}
 
-  /// False when `tag`, the text between the brackets, is none of ours.
-  bool Apply(std::string_view tag) {
-    if (tag == "b") return ++bold;
-    if (tag == "i") return ++italic;
-    if (tag == "/b") return bold = std::max(0, bold - 1), true;
-    if (tag == "/i") return italic = std::max(0, italic - 1), true;
-    if (tag == "/size") return Close(sizes);
-    if (tag == "/color") return Close(colors);
-    if (tag.starts_with("size=")) {
-      const auto value = Unquoted(tag.substr(5));
-      int size = 0;
-      const auto [end, error] = std::from_chars(value.data(), value.data() + value.size(), size);
-      if (error != std::errc{} || end != value.data() + value.size() || size < 1 || size > 1000) return false;
-      sizes.push_back(static_cast<float>(size));
-      return true;
-    }
-    if (tag.starts_with("color=")) {
-      const auto color = ParseColor(Unquoted(tag.substr(6)));
-      if (!color) return false;
-      colors.push_back(*color);
-      return true;
-    }
-    return false;
-  }
+/// The tags that are open at the current position of the parser.
+class OpenTags {
+ public:
+  /// Opens or closes a tag, given without its angle brackets. Returns false if it isn't a supported tag.
+  bool Apply(std::string_view tag) { return tag.starts_with('/') ? Close(tag.substr(1)) : Open(tag); }
 
-  MarkupSpan SpanFrom(std::size_t begin) const {
-    MarkupSpan span{begin, bold > 0, italic > 0, {}, {}};
+  /// Returns a span with the style that results from the open tags.
+  MarkupSpan MakeSpan(std::size_t begin) const {
+    MarkupSpan span{.begin = begin, .bold = boldCount > 0, .italic = italicCount > 0};
     if (!sizes.empty()) span.size = sizes.back();
     if (!colors.empty()) span.color = colors.back();
     return span;
   }
 
  private:
-  template <class T>
-  static bool Close(std::vector<T>& open) {
-    if (!open.empty()) open.pop_back();
+  bool Open(std::string_view tag) {
+    constexpr std::string_view SizePrefix = "size=", ColorPrefix = "color=";
+    if (tag == "b") {
+      ++boldCount;
+    } else if (tag == "i") {
+      ++italicCount;
+    } else if (tag.starts_with(SizePrefix)) {
+      const auto size = ParseFontSize(RemoveQuotes(tag.substr(SizePrefix.size())));
+      if (!size) return false;
+      sizes.push_back(*size);
+    } else if (tag.starts_with(ColorPrefix)) {
+      const auto color = ParseColor(RemoveQuotes(tag.substr(ColorPrefix.size())));
+      if (!color) return false;
+      colors.push_back(*color);
+    } else {
+      return false;
+    }
     return true;
   }
+
+  /// A closing tag without an opening tag has no effect.
+  bool Close(std::string_view name) {
+    if (name == "b") {
+      boldCount = std::max(0, boldCount - 1);
+    } else if (name == "i") {
+      italicCount = std::max(0, italicCount - 1);
+    } else if (name == "size") {
+      if (!sizes.empty()) sizes.pop_back();
+    } else if (name == "color") {
+      if (!colors.empty()) colors.pop_back();
+    } else {
+      return false;
+    }
+    return true;
+  }
+
+  int boldCount = 0, italicCount = 0;
+  std::vector<float> sizes;
+  std::vector<Color> colors;
 };
 
-void AddSpan(MarkedText& marked, MarkupSpan span) {
+/// Adds a span unless it has the same style as the previous one. Replaces the previous one if that is empty.
+void AddSpan(MarkedText& marked, const MarkupSpan& span) {
   if (!marked.spans.empty()) {
-    MarkupSpan& last = marked.spans.back();
-    if (last.begin == span.begin) {
-      last = span;
+    MarkupSpan& previous = marked.spans.back();
+    if (previous.begin == span.begin) {
+      previous = span;
       return;
     }
-    MarkupSpan same = span;
-    same.begin = last.begin;
-    if (same == last) return;
+    MarkupSpan continued = previous;
+    continued.begin = span.begin;
+    if (continued == span) return;
   }
   marked.spans.push_back(span);
 }
 
-/// Those who lay a text out read on behind a torn character, and take U+FFFF for its end.
-std::string Showable(std::string_view text) {
-  std::string showable = SanitizeUtf8(text);
-  for (std::size_t at = 0; (at = showable.find("\uFFFF", at)) != std::string::npos;)
-    showable.replace(at, 3, "\uFFFD");
-  return showable;
+/// Replaces invalid UTF-8 and U+FFFF. An incomplete character at the end would make the layout code read
+/// beyond the text, and the line breaker takes U+FFFF for the end of the text.
+std::string SanitizeForLayout(std::string_view text) {
+  std::string sanitized = SanitizeUtf8(text);
+  constexpr std::string_view Noncharacter = "\uFFFF", Replacement = "\uFFFD";
+  for (std::size_t i = sanitized.find(Noncharacter); i != std::string::npos;
+       i = sanitized.find(Noncharacter, i))
+    sanitized.replace(i, Noncharacter.size(), Replacement);
+  return sanitized;
 }
 
 }  // namespace
@@ -107,12 +129,13 @@ std::optional<Color> ParseColor(std::string_view text) {
     std::uint32_t value = 0;
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value, 16);
     if (error != std::errc{} || end != text.data() + text.size()) return std::nullopt;
-    if (text.size() == 6) return FromHex(value << 8 | 255);
-    if (text.size() == 8) return FromHex(value);
+    constexpr std::uint32_t Opaque = 255;
+    if (text.size() == 6) return FromRgba(value << 8 | Opaque);
+    if (text.size() == 8) return FromRgba(value);
     return std::nullopt;
   }
-  for (const auto& [name, value] : NamedColors) {
-    if (name == text) return FromHex(value);
+  for (const auto& [name, rgba] : NamedColors) {
+    if (name == text) return FromRgba(rgba);
   }
   return std::nullopt;
 }
@@ -120,18 +143,20 @@ std::optional<Color> ParseColor(std::string_view text) {
 MarkedText ParseMarkup(std::string_view text) {
   MarkedText marked;
   marked.plain.reserve(text.size());
-  OpenTags open;
-  marked.spans.push_back(open.SpanFrom(0));
-  ReadTags(
-      text,
-      [&](std::size_t begin, std::size_t end) { return open.Apply(text.substr(begin + 1, end - begin - 2)); },
-      [&](std::string_view piece) { marked.plain += Showable(piece); },
-      [&](std::string_view) { AddSpan(marked, open.SpanFrom(marked.plain.size())); });
+  OpenTags openTags;
+  marked.spans.push_back(openTags.MakeSpan(0));
+  const auto applyTag = [&](std::size_t begin, std::size_t end) {
+    const std::string_view withoutBrackets = text.substr(begin + 1, end - begin - 2);
+    return openTags.Apply(withoutBrackets);
+  };
+  const auto addText = [&](std::string_view piece) { marked.plain += SanitizeForLayout(piece); };
+  const auto addSpan = [&](std::string_view) { AddSpan(marked, openTags.MakeSpan(marked.plain.size())); };
+  ReadTags(text, applyTag, addText, addSpan);
   return marked;
 }
 
 MarkedText PlainMarkup(std::string_view text) {
-  return {Showable(text), {MarkupSpan{}}};
+  return {SanitizeForLayout(text), {MarkupSpan{}}};
 }
 
 }  // namespace Plotvane

@@ -9,9 +9,9 @@
 
 namespace Plotvane {
 
-/// How the text looks from one byte of the plain text on.
+/// The style of a part of the text. It ends where the next span begins.
 struct MarkupSpan {
-  std::size_t begin = 0;
+  std::size_t begin = 0;  ///< byte in the plain text
   bool bold = false;
   bool italic = false;
   std::optional<float> size;
@@ -20,21 +20,22 @@ struct MarkupSpan {
   bool operator==(const MarkupSpan&) const = default;
 };
 
+/// A text whose style tags have been converted to spans.
 struct MarkedText {
-  std::string plain;              ///< valid UTF-8
-  std::vector<MarkupSpan> spans;  ///< ordered; the first one begins at 0 when there is text
+  std::string plain;  ///< valid UTF-8
+  /// In the order of the text. The first one begins at 0.
+  std::vector<MarkupSpan> spans;
 
   bool operator==(const MarkedText&) const = default;
 };
 
-/// "#RRGGBB", "#RRGGBBAA" or one of the usual English names.
+/// Parses "#RRGGBB", "#RRGGBBAA" or a color name such as "red".
 std::optional<Color> ParseColor(std::string_view text);
 
-/// Reads <b>, <i>, <size=N> and <color=...> with their closing tags. Anything else in
-/// angle brackets is ordinary text.
+/// Parses the tags <b>, <i>, <size=N> and <color=...> and their closing tags. Other tags remain in the text.
 MarkedText ParseMarkup(std::string_view text);
 
-/// The same text without any reading of tags.
+/// Returns the text in a single span. Tags remain in the text.
 MarkedText PlainMarkup(std::string_view text);
 
 }  // namespace Plotvane

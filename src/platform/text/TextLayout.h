@@ -12,21 +12,23 @@ enum class TextAlign { Left, Center, Right };
 
 struct TextStyle {
   float size = 32;
-  float lineSpacing = 1.35f;  ///< distance of two base lines, in sizes
+  float lineSpacing = 1.35f;  ///< distance between two baselines, as a multiple of the font size
   TextAlign align = TextAlign::Left;
-  float maxWidth = 0;  ///< lines break at this width; 0 = only at line feeds
-  /// Lines of a paragraph become about equally long, so that no word is left alone; they stay as many.
+  float maxWidth = 0;  ///< lines are wrapped at this width; 0 = no wrapping
+  /// Makes the lines of a paragraph about equally long, so that the last one isn't a single word. The number
+  /// of lines stays the same.
   bool balanced = false;
 };
 
-/// Where every glyph of a text stands, from the upper left corner of its first line on: x goes right,
-/// y up, so all lines lie below 0.
-/// Colours, bold and italic are no part of it: a text that types out or fades keeps its layout.
+/// The positions of all glyphs of a text. The origin is the upper left corner of the first line. The y axis
+/// points up, so all lines have negative coordinates.
+///
+/// The layout doesn't depend on colors, bold and italic: it stays valid while a text appears or fades.
 struct TextLayout {
   struct Glyph {
-    std::uint32_t glyph = 0;
-    std::uint32_t byte = 0;  ///< of its character in the plain text
-    float x = 0;             ///< pen on the base line
+    std::uint32_t glyph = 0;  ///< for `Font::Draw`
+    std::uint32_t byte = 0;   ///< first byte of its character in the plain text
+    float x = 0;              ///< pen position on the baseline
     float y = 0;
     float size = 0;
   };
@@ -34,8 +36,8 @@ struct TextLayout {
     std::size_t firstGlyph = 0;
     std::size_t glyphCount = 0;
     float left = 0;
-    float width = 0;  ///< without the spaces at its end
-    float end = 0;    ///< behind the spaces at its end
+    float width = 0;  ///< without trailing spaces
+    float end = 0;    ///< right edge, with trailing spaces
   };
 
   std::vector<Glyph> glyphs;
@@ -46,20 +48,21 @@ struct TextLayout {
 
 TextLayout LayOutText(const Font& font, const MarkedText& text, const TextStyle& style);
 
-/// Moves the lines of a finished layout to their places within another width.
+/// Aligns the lines of an existing layout within another width.
 void AlignText(TextLayout& layout, TextAlign align, float width);
 
-/// Width of the widest line when only line feeds break.
+/// Returns the width of the widest line without wrapping.
 float MeasureTextWidth(const Font& font, const MarkedText& text, float size);
 
-/// The largest whole size between the two at which the text fits into width and height; the smallest
-/// one when none fits. Lines break at the width when the style has a maximum width, whatever that is.
+/// Returns the largest integer font size from `smallest` to `largest` with which the text fits into the given
+/// width and height, or `smallest` if none fits. Lines are wrapped at `width` if `style.maxWidth` isn't 0.
 float BestFitSize(const Font& font, const MarkedText& text, TextStyle style, float width, float height,
                   float smallest, float largest);
 
-/// Where a caret in front of the given byte stands, from the left edge of its line, and the byte nearest to a
-/// place.
+/// Returns the x coordinate of a caret before the given byte of the plain text.
 float CaretX(const TextLayout& layout, std::size_t byte);
+/// Returns the byte before which a caret is nearest to `x`, in a text of one line. Returns `npos` for the end
+/// of the text.
 std::size_t ByteAt(const TextLayout& layout, float x);
 
 }  // namespace Plotvane

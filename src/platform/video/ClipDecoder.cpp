@@ -14,121 +14,164 @@ extern "C" {
 namespace Plotvane {
 namespace {
 
-/// A tenth of a second at the usual speed.
-constexpr std::size_t PicturesAhead = 3;
-/// By which sound may begin before the pictures for its decoder alone, in seconds.
-constexpr double LongestLead = 0.02;
+/// Enough for a tenth of a second at 30 images per second.
+constexpr std::size_t MaxDecodedImages = 3;
+/// In seconds. Sound encoders add a short run-in, so the sound may start slightly before the first image. A
+/// longer difference is intended.
+constexpr double MaxEncoderDelay = 0.02;
 
 }  // namespace
 
 ClipDecoder::ClipDecoder(Graphics& graphics, std::filesystem::path file, bool loop)
-    : file(std::move(file)), loop(loop), graphics(graphics), thread([this] { Work(); }) {}
+    : file(std::move(file)), loop(loop), graphics(graphics), thread([this] { Run(); }) {}
 
 ClipDecoder::~ClipDecoder() {
   {
-    std::lock_guard lock(mutex);
-    closing = true;
+    const std::lock_guard lock(mutex);
+    isClosing = true;
   }
   changed.notify_all();
   thread.join();
 }
 
 bool ClipDecoder::IsPrepared() const {
-  std::lock_guard lock(mutex);
-  return prepared;
+  const std::lock_guard lock(mutex);
+  return isPrepared;
 }
 
 void ClipDecoder::WaitUntilPrepared() const {
   std::unique_lock lock(mutex);
-  changed.wait(lock, [this] { return prepared; });
+  changed.wait(lock, [this] { return isPrepared; });
 }
 
-bool ClipDecoder::Take(double& time, bool wait, Image& shown) {
+bool ClipDecoder::UpdateImage(double& time, bool wait, Image& image) {
   std::unique_lock lock(mutex);
-  bool isNew = false;
-  while (true) {
-    for (; !ready.empty() && ready.front().time <= time; ready.pop_front()) {
-      std::swap(shown, ready.front().image);
-      spare.push_back(std::move(ready.front().image));
-      shownUntil = ready.front().end;
-      isNew = true;
-    }
-    if (isNew) changed.notify_all();
-    if (!ready.empty() || ended) return isNew;
+  bool hasChanged = ShowDueImages(time, image);
+  // While no later image is decoded, another one may still be due at this time.
+  while (decodedImages.empty() && !hasEnded) {
     if (!wait) {
       time = std::min(time, shownUntil);
-      return isNew;
+      break;
     }
-    changed.wait(lock, [this] { return !ready.empty() || ended; });
+    changed.wait(lock, [this] { return !decodedImages.empty() || hasEnded; });
+    if (ShowDueImages(time, image)) hasChanged = true;
   }
+  return hasChanged;
+}
+
+/// Copies the latest image that is due to `image` and removes all that are due from the queue. Returns false
+/// if there is none.
+bool ClipDecoder::ShowDueImages(double time, Image& image) {
+  bool hasChanged = false;
+  while (!decodedImages.empty() && decodedImages.front().start <= time) {
+    DecodedImage& due = decodedImages.front();
+    std::swap(image, due.image);
+    usedImages.push_back(std::move(due.image));
+    shownUntil = due.end;
+    decodedImages.pop_front();
+    hasChanged = true;
+  }
+  if (hasChanged) changed.notify_all();
+  return hasChanged;
 }
 
 void ClipDecoder::Restart() {
-  std::lock_guard lock(mutex);
-  for (Picture& picture : ready) spare.push_back(std::move(picture.image));
-  ready.clear();
+  const std::lock_guard lock(mutex);
+  for (DecodedImage& decoded : decodedImages) usedImages.push_back(std::move(decoded.image));
+  decodedImages.clear();
   shownUntil = 0;
-  ended = false;
-  restarted = true;
+  hasEnded = false;
+  shouldRestart = true;
   changed.notify_all();
 }
 
-void ClipDecoder::Work() {
-  const auto stream = Open();
+// --- On the decoder's thread
+
+void ClipDecoder::Run() {
+  if (const auto stream = OpenStreams()) {
+    DecodeUntilClosed(*stream);
+    return;
+  }
+  const std::lock_guard lock(mutex);
+  isPrepared = hasEnded = true;
+  changed.notify_all();
+}
+
+/// Returns the stream of images, or null if there is none.
+std::unique_ptr<MediaStream> ClipDecoder::OpenStreams() {
+  auto images = MediaStream::Open(file, MediaStream::Kind::Video, isClosing, error);
+  if (images) sound = ClipSound::Open(file, isClosing);
+  return images;
+}
+
+void ClipDecoder::DecodeUntilClosed(MediaStream& stream) {
   FrameConverter converter;
   std::unique_lock lock(mutex);
-  while (stream) {
-    changed.wait(lock, [this] { return closing || restarted || (!ended && ready.size() < PicturesAhead); });
-    if (closing) return;
-    const bool startAgain = std::exchange(restarted, false);
-    Picture picture;
-    if (!spare.empty()) {
-      picture.image = std::move(spare.back());
-      spare.pop_back();
-    }
+  while (true) {
+    changed.wait(lock, [this] {
+      const bool needsImage = !hasEnded && decodedImages.size() < MaxDecodedImages;
+      return isClosing || shouldRestart || needsImage;
+    });
+    if (isClosing) return;
+    const bool restarts = std::exchange(shouldRestart, false);
+    DecodedImage decoded{.image = ReuseImage()};
+
+    // Decode without the lock, so that `UpdateImage` doesn't have to wait.
     lock.unlock();
-    if (startAgain) {
-      roundStart = roundEnd = 0;
-      stream->Seek(0);
+    if (restarts) {
+      loopStart = loopEnd = 0;
+      stream.Seek(0);
     }
-    const bool decoded = Decode(*stream, converter, picture);
-    // A new texture takes longer than a frame has.
-    if (decoded && !prepared)
-      texture = graphics.CreateTextureInBackground(picture.image, VideoTextureOptions).value_or(nullptr);
+    const bool isDecoded = DecodeNext(stream, converter, decoded);
+    // Creating a texture takes longer than a frame, so the first one is created here.
+    if (isDecoded && !isPrepared)
+      texture = graphics.CreateTextureInBackground(decoded.image, VideoTextureOptions).value_or(nullptr);
     lock.lock();
-    if (restarted) continue;  // that was a picture of before
-    ended = !decoded;
-    if (decoded) ready.push_back(std::move(picture));
-    if (!prepared && !decoded && error.empty()) error = "it has no picture that can be shown";
-    prepared = true;
+
+    // If the clip was restarted meanwhile, this image is outdated.
+    if (shouldRestart) continue;
+    if (isDecoded) {
+      decodedImages.push_back(std::move(decoded));
+    } else if (!isPrepared && error.empty()) {
+      error = "it has no image that can be shown";
+    }
+    hasEnded = !isDecoded;
+    isPrepared = true;
     changed.notify_all();
   }
-  prepared = ended = true;
-  changed.notify_all();
 }
 
-std::unique_ptr<MediaStream> ClipDecoder::Open() {
-  auto pictures = MediaStream::Open(file, MediaStream::Kind::Video, closing, error);
-  if (pictures) sound = ClipSound::Open(file, closing);
-  return pictures;
+/// Returns an image that isn't needed any more, so that its memory is used again.
+Image ClipDecoder::ReuseImage() {
+  if (usedImages.empty()) return {};
+  Image image = std::move(usedImages.back());
+  usedImages.pop_back();
+  return image;
 }
 
-bool ClipDecoder::Decode(MediaStream& stream, FrameConverter& converter, Picture& picture) {
+/// Returns false at the end of the clip and if an image can't be shown.
+bool ClipDecoder::DecodeNext(MediaStream& stream, FrameConverter& converter, DecodedImage& decoded) {
   const AVFrame* frame = stream.Next();
-  if (!frame && loop && roundEnd > roundStart) {
-    if (sound) sound->SetLoopLength(roundEnd - roundStart);
-    roundStart = roundEnd;
+  const bool hasImages = loopEnd > loopStart;
+  if (!frame && loop && hasImages) {
+    if (sound) sound->SetLoopLength(loopEnd - loopStart);
+    loopStart = loopEnd;
     frame = stream.Seek(0) ? stream.Next() : nullptr;
   }
   if (!frame || std::max(frame->width, frame->height) > graphics.MaximumTextureSize()) return false;
-  // Each round begins with its first picture, whatever time that has in the file. The lead of the sound must
-  // not make the rounds longer.
-  const bool isFirst = roundEnd <= roundStart;
-  if (isFirst) lead = stream.Time() < LongestLead ? stream.Time() : 0;
-  picture.time = isFirst ? roundStart : roundStart + stream.Time() - lead;
-  picture.end = picture.time + stream.Duration();
-  roundEnd = std::max(roundEnd, picture.end);
-  return converter.Convert(*frame, picture.image);
+
+  const bool isFirstOfLoop = loopEnd <= loopStart;
+  if (isFirstOfLoop) {
+    // The first image is shown at once, even if the file starts with sound alone. Subtract the encoder's
+    // delay from the other times: otherwise every loop would be longer by it.
+    encoderDelay = stream.Time() < MaxEncoderDelay ? stream.Time() : 0;
+    decoded.start = loopStart;
+  } else {
+    decoded.start = loopStart + stream.Time() - encoderDelay;
+  }
+  decoded.end = decoded.start + stream.Duration();
+  loopEnd = std::max(loopEnd, decoded.end);
+  return converter.Convert(*frame, decoded.image);
 }
 
 }  // namespace Plotvane

@@ -21,7 +21,7 @@ class FrameConverter;
 /// For the texture that shows a clip.
 inline const TextureOptions VideoTextureOptions{.name = "video", .wrap = WrapMode::Clamp};
 
-/// Opens a clip and decodes its pictures on a thread of its own, a few ahead of the one that is shown.
+/// Opens a clip and decodes its images on a thread of its own. A few images are decoded ahead.
 class ClipDecoder {
  public:
   ClipDecoder(Graphics& graphics, std::filesystem::path file, bool loop);
@@ -29,37 +29,44 @@ class ClipDecoder {
   ClipDecoder(const ClipDecoder&) = delete;
   ClipDecoder& operator=(const ClipDecoder&) = delete;
 
-  /// Whether the first picture is there, or it is known that none will come.
+  /// Whether the first image has been decoded, or an error has occurred.
   bool IsPrepared() const;
   void WaitUntilPrepared() const;
-  // Valid once prepared.
-  /// Why there is no picture.
+
+  // These are valid once the clip is prepared.
+  /// Why there is no image; empty without an error.
   const std::string& Error() const { return error; }
-  /// The first picture, if a texture could be made of it beside the main thread.
+  /// A texture with the first image. Null if it couldn't be created on the decoder's thread.
   const TexturePtr& Texture() const { return texture; }
-  /// Null for a silent clip.
+  /// Null for a clip without sound.
   const std::shared_ptr<ClipSound>& Sound() const { return sound; }
 
-  /// Replaces `shown` when another picture is due at `time`, which counts seconds since the beginning, all
-  /// rounds of a loop included. What isn't decoded yet is waited for with `wait`; else `time` is set back to
-  /// where the latest picture ends, and the clip goes on from there.
-  bool Take(double& time, bool wait, Image& shown);
-  /// Goes back to the beginning, and so does its time.
+  /// Replaces `image` if another one is due at `time`, and returns whether it did. `time` is in seconds since
+  /// the first image, including previous loops.
+  ///
+  /// If the image for this time isn't decoded yet, there are two possibilities. With `wait`, the function
+  /// waits for it. Otherwise it sets `time` back to the end of the latest decoded image, so that the clip
+  /// falls behind instead of skipping images.
+  bool UpdateImage(double& time, bool wait, Image& image);
+  /// Goes back to the first image, which is due at the time 0.
   void Restart();
 
  private:
-  struct Picture {
-    double time = 0;
-    double end = 0;
+  struct DecodedImage {
     Image image;
+    /// In seconds since the first image, including previous loops.
+    double start = 0, end = 0;
   };
 
-  void Work();
-  std::unique_ptr<MediaStream> Open();
-  bool Decode(MediaStream& stream, FrameConverter& converter, Picture& picture);
+  void Run();
+  std::unique_ptr<MediaStream> OpenStreams();
+  void DecodeUntilClosed(MediaStream& stream);
+  bool DecodeNext(MediaStream& stream, FrameConverter& converter, DecodedImage& decoded);
+  bool ShowDueImages(double time, Image& image);
+  Image ReuseImage();
 
-  /// Outlives the streams, which look at it.
-  std::atomic<bool> closing = false;
+  /// Set by the destructor. Declared before the streams, which access it as long as they exist.
+  std::atomic<bool> isClosing = false;
   const std::filesystem::path file;
   const bool loop;
   Graphics& graphics;
@@ -67,17 +74,22 @@ class ClipDecoder {
   TexturePtr texture;
   std::shared_ptr<ClipSound> sound;
 
+  /// Protects the following members, which both threads use.
   mutable std::mutex mutex;
+  /// Notified whenever one of them has changed.
   mutable std::condition_variable changed;
-  std::deque<Picture> ready;
-  std::vector<Image> spare;
+  std::deque<DecodedImage> decodedImages;
+  /// Images that have been shown. Their memory is used again.
+  std::vector<Image> usedImages;
+  /// When the latest image that was shown ends.
   double shownUntil = 0;
-  bool prepared = false, ended = false, restarted = false;
+  bool isPrepared = false, hasEnded = false, shouldRestart = false;
 
-  // The thread's own: when the present round of the loop began, and where its latest picture ends.
-  double roundStart = 0, roundEnd = 0;
-  /// What doesn't count of the time before the first picture of the file.
-  double lead = 0;
+  // Used only by the decoder's thread.
+  /// Start of the current loop, and the end of its latest image.
+  double loopStart = 0, loopEnd = 0;
+  /// How much later than the sound the first image starts in the file, if that's only due to the encoder.
+  double encoderDelay = 0;
   std::thread thread;
 };
 

@@ -8,36 +8,42 @@
 
 namespace Plotvane {
 
-/// What sounds with the pictures of a clip, decoded while it plays. It never ends by itself: behind its last
-/// sound it is silent until the pictures begin again.
+/// The sound of a video clip, decoded during playback. It never ends by itself: after the end of the file,
+/// it's silent until the images start again.
 class ClipSound : public AudioClip {
  public:
-  /// Null for a silent clip.
+  /// Returns null if the file has no sound. Decoding is canceled when `isCanceled` becomes true; the flag
+  /// must outlive the sound.
   static std::shared_ptr<ClipSound> Open(const std::filesystem::path& file,
-                                         const std::atomic<bool>& cancelled);
+                                         const std::atomic<bool>& isCanceled);
 
   ~ClipSound() override;
 
-  /// Can be opened once.
+  /// Can be called only once.
   std::unique_ptr<AudioReader> Open() const override;
 
-  // From any thread:
-  /// From now on, the sound starts again whenever this time has passed.
-  void SetLoopLength(double seconds) { link->roundLength = seconds; }
+  // These can be called from any thread.
+  /// Makes the sound start again whenever this time has passed.
+  void SetLoopLength(double seconds) { shared->loopLength = seconds; }
   /// Reports the position of the images, in seconds since the start of the first loop. The sound jumps there
   /// if it's out of sync.
-  void SyncTo(double pictureTime);
-  void JumpTo(double time) { link->jump = time; }
+  void SyncTo(double imageTime);
+  void JumpTo(double time) { shared->jumpTarget = time; }
 
  private:
-  struct Link {
-    std::atomic<double> roundLength = 0, place = 0, jump = -1;
+  /// Data shared with the reader, which the mixer uses on another thread. In seconds.
+  struct SharedState {
+    /// 0 until the length is known.
+    std::atomic<double> loopLength = 0;
+    std::atomic<double> position = 0;
+    /// Negative if no jump is requested.
+    std::atomic<double> jumpTarget = -1;
   };
   class Reader;
 
   explicit ClipSound(std::unique_ptr<Reader> reader);
 
-  std::shared_ptr<Link> link;
+  std::shared_ptr<SharedState> shared;
   mutable std::unique_ptr<Reader> reader;
 };
 

@@ -7,10 +7,12 @@
 namespace Plotvane {
 namespace {
 
-/// How a frame stores colours, where the file doesn't say: as usual for its size.
+/// Returns how the frame encodes colors. If the file doesn't say it, HD videos usually have the BT.709 matrix
+/// and smaller ones BT.601.
 int ColorMatrix(const AVFrame& frame) {
+  constexpr int MaxStandardDefinitionHeight = 576;
   if (frame.colorspace != AVCOL_SPC_UNSPECIFIED) return frame.colorspace;
-  return frame.height > 576 ? SWS_CS_ITU709 : SWS_CS_ITU601;
+  return frame.height > MaxStandardDefinitionHeight ? SWS_CS_ITU709 : SWS_CS_ITU601;
 }
 
 }  // namespace
@@ -19,46 +21,55 @@ FrameConverter::~FrameConverter() {
   if (converter) Av::sws_freeContext(converter);
 }
 
-void FrameConverter::Prepare(const Kind& wanted) {
-  if (kind == wanted) return;
-  kind = wanted;
+/// Creates another converter if the format has changed. `converter` is null if the format isn't supported.
+void FrameConverter::Prepare(const FrameFormat& newFormat) {
+  if (format == newFormat) return;
+  format = newFormat;
   Av::sws_freeContext(converter);
-  converter = Av::sws_getContext(kind.width, kind.height, static_cast<AVPixelFormat>(kind.format), kind.width,
-                                 kind.height, AV_PIX_FMT_BGRA, SWS_BILINEAR, nullptr, nullptr, nullptr);
+  converter = Av::sws_getContext(format.width, format.height, static_cast<AVPixelFormat>(format.pixelFormat),
+                                 format.width, format.height, AV_PIX_FMT_BGRA, SWS_BILINEAR, nullptr, nullptr,
+                                 nullptr);
   if (!converter) return;
-  constexpr int one = 1 << 16;
-  Av::sws_setColorspaceDetails(converter, Av::sws_getCoefficients(kind.matrix),
-                               kind.range == AVCOL_RANGE_JPEG, Av::sws_getCoefficients(SWS_CS_DEFAULT), 1, 0,
-                               one, one);
+  const int isSourceFullRange = format.colorRange == AVCOL_RANGE_JPEG;
+  constexpr int isTargetFullRange = 1, Brightness = 0, Contrast = 1 << 16, Saturation = 1 << 16;
+  Av::sws_setColorspaceDetails(converter, Av::sws_getCoefficients(format.colorMatrix), isSourceFullRange,
+                               Av::sws_getCoefficients(SWS_CS_DEFAULT), isTargetFullRange, Brightness,
+                               Contrast, Saturation);
 }
 
 bool FrameConverter::Convert(const AVFrame& frame, Image& image) {
   Prepare({frame.width, frame.height, frame.format, ColorMatrix(frame), frame.color_range});
   if (!converter) return false;
 
-  const auto rowBytes = static_cast<std::size_t>(frame.width) * 4;
+  const auto bytesPerRow = static_cast<std::size_t>(frame.width) * 4;
   const auto height = static_cast<std::size_t>(frame.height);
   image.format = PixelFormat::BGRA8;
   image.width = frame.width;
   image.height = frame.height;
-  image.pixels.resize(rowBytes * height);
-  const auto convert = [&](std::uint8_t* firstRow, std::ptrdiff_t stride) {
-    std::uint8_t* const planes[4] = {firstRow};
-    const int strides[4] = {static_cast<int>(stride)};
-    return Av::sws_scale(converter, frame.data, frame.linesize, 0, frame.height, planes, strides) ==
-           frame.height;
-  };
-  // The converter writes in steps. Where they don't end with the row, they get rows with room behind them.
-  constexpr std::size_t step = 128;
-  if (rowBytes % step == 0)
-    return convert(&image.pixels[rowBytes * (height - 1)], -static_cast<std::ptrdiff_t>(rowBytes));
-  const std::size_t stride = (rowBytes + step - 1) / step * step;
-  rows.resize(stride * height);
-  if (!convert(rows.data(), static_cast<std::ptrdiff_t>(stride))) return false;
-  for (std::size_t y = 0; y < height; ++y) {
-    std::memcpy(image.pixels.data() + (height - 1 - y) * rowBytes, rows.data() + y * stride, rowBytes);
-  }
+  image.pixels.resize(bytesPerRow * height);
+
+  // Frames begin with the top row, images with the lowest one.
+  std::uint8_t* const topRow = &image.pixels[bytesPerRow * (height - 1)];
+  // The library writes blocks of up to 128 bytes, also beyond the end of a row. If that could overwrite other
+  // rows, it gets padded rows, which are copied afterwards.
+  constexpr std::size_t BlockBytes = 128;
+  if (bytesPerRow % BlockBytes == 0)
+    return ConvertRows(frame, topRow, -static_cast<std::ptrdiff_t>(bytesPerRow));
+
+  const std::size_t paddedBytesPerRow = (bytesPerRow + BlockBytes - 1) / BlockBytes * BlockBytes;
+  paddedRows.resize(paddedBytesPerRow * height);
+  if (!ConvertRows(frame, paddedRows.data(), static_cast<std::ptrdiff_t>(paddedBytesPerRow))) return false;
+  for (std::size_t y = 0; y < height; ++y)
+    std::memcpy(topRow - y * bytesPerRow, paddedRows.data() + y * paddedBytesPerRow, bytesPerRow);
   return true;
+}
+
+/// Writes the rows from top to bottom. `bytesPerRow` is negative if they are stored in reverse order.
+bool FrameConverter::ConvertRows(const AVFrame& frame, std::uint8_t* firstRow, std::ptrdiff_t bytesPerRow) {
+  std::uint8_t* const planes[4] = {firstRow};
+  const int strides[4] = {static_cast<int>(bytesPerRow)};
+  return Av::sws_scale(converter, frame.data, frame.linesize, 0, frame.height, planes, strides) ==
+         frame.height;
 }
 
 }  // namespace Plotvane

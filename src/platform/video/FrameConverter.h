@@ -7,7 +7,7 @@ struct SwsContext;
 
 namespace Plotvane {
 
-/// Converts decoded video frames into images that can be drawn.
+/// Converts decoded video frames to images that can be drawn.
 class FrameConverter {
  public:
   FrameConverter() = default;
@@ -15,21 +15,22 @@ class FrameConverter {
   FrameConverter(const FrameConverter&) = delete;
   FrameConverter& operator=(const FrameConverter&) = delete;
 
-  /// False for a kind of frame that can't be converted.
+  /// Returns false if the format of the frame isn't supported.
   bool Convert(const AVFrame& frame, Image& image);
 
  private:
-  /// What decides how a frame is converted.
-  struct Kind {
-    int width = 0, height = 0, format = -1, matrix = 0, range = 0;
-    bool operator==(const Kind&) const = default;
+  /// The properties of a frame that determine its conversion.
+  struct FrameFormat {
+    int width = 0, height = 0, pixelFormat = -1, colorMatrix = 0, colorRange = 0;
+    bool operator==(const FrameFormat&) const = default;
   };
 
-  void Prepare(const Kind& wanted);
+  void Prepare(const FrameFormat& newFormat);
+  bool ConvertRows(const AVFrame& frame, std::uint8_t* firstRow, std::ptrdiff_t bytesPerRow);
 
-  Kind kind;
+  FrameFormat format;
   SwsContext* converter = nullptr;
-  Bytes rows;
+  Bytes paddedRows;
 };
 
 }  // namespace Plotvane

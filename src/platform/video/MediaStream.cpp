@@ -9,83 +9,99 @@
 namespace Plotvane {
 namespace {
 
-/// Files that hold all they need. Play lists, which lead to other files, are not among them.
-constexpr const char* Containers = "mov,mp4,m4a,3gp,3g2,mj2,matroska,webm,avi,ogg,mpegts,mpeg,flv,asf";
-/// A few of the largest pictures have to fit into memory at once.
-constexpr std::int64_t MostPixels = 4096 * 2304;
+/// Supported file formats. Playlists aren't included because they can refer to other files.
+constexpr const char* SupportedContainers =
+    "mov,mp4,m4a,3gp,3g2,mj2,matroska,webm,avi,ogg,mpegts,mpeg,flv,asf";
+/// Several frames must fit into memory at once.
+constexpr std::int64_t MaxPixels = 4096 * 2304;
 
-/// Bytes that the libraries may take at once, for whoever uses them in this program. The largest pictures
-/// need a fifth of it, and so do the tables of a film of many hours; made-up tables could take all memory.
-constexpr std::size_t LargestPiece = std::size_t{256} << 20;
+/// Limits every single memory allocation of the libraries, in the whole program. A damaged file can pretend
+/// to have tables that would fill the memory. The largest frames and the tables of a video of many hours need
+/// a fifth of this limit.
+constexpr std::size_t MaxAllocationBytes = std::size_t{256} << 20;
 
-/// No frame lasts less, else a damaged clip could have any number of rounds in a moment.
-constexpr double Shortest = 0.001;
+/// In seconds. A damaged looping clip with frames of no duration would repeat endlessly within one update.
+constexpr double MinFrameDuration = 0.001;
 
-std::string Reason(int code) {
+std::string ErrorText(int code) {
   char text[AV_ERROR_MAX_STRING_SIZE] = {};
   Av::av_strerror(code, text, sizeof text);
   return text;
 }
 
+void ConfigureLibraries() {
+  // For a damaged file, the libraries would write many lines to the log.
+  Av::av_log_set_level(AV_LOG_QUIET);
+  Av::av_max_alloc(MaxAllocationBytes);
+}
+
 }  // namespace
 
 std::unique_ptr<MediaStream> MediaStream::Open(const std::filesystem::path& file, Kind kind,
-                                               const std::atomic<bool>& cancelled, std::string& error) {
-  if (!Av::Load().empty()) {
-    error = Av::Load();
-    return nullptr;
-  }
-  static std::once_flag prepared;
-  std::call_once(prepared, [] {
-    // Damaged files would fill the log with the decoder's own remarks.
-    Av::av_log_set_level(AV_LOG_QUIET);
-    Av::av_max_alloc(LargestPiece);
-  });
+                                               const std::atomic<bool>& isCanceled, std::string& error) {
+  error = Av::LoadLibraries();
+  if (!error.empty()) return nullptr;
+  static std::once_flag areLibrariesConfigured;
+  std::call_once(areLibrariesConfigured, ConfigureLibraries);
+
   std::unique_ptr<MediaStream> stream(new MediaStream);
-  error = stream->Open(file, kind, cancelled);
-  return error.empty() ? std::move(stream) : nullptr;
+  error = stream->Open(file, kind, isCanceled);
+  if (!error.empty()) return nullptr;
+  return stream;
 }
 
 std::string MediaStream::Open(const std::filesystem::path& path, Kind kind,
-                              const std::atomic<bool>& cancelled) {
-  // Anything else, such as a pipe, could keep its reader waiting for ever.
+                              const std::atomic<bool>& isCanceled) {
+  const std::string error = OpenFile(path, isCanceled);
+  return error.empty() ? OpenDecoder(kind) : error;
+}
+
+std::string MediaStream::OpenFile(const std::filesystem::path& path, const std::atomic<bool>& isCanceled) {
+  // Reading from something else, such as a pipe, could block forever.
   std::error_code ignored;
   if (!std::filesystem::is_regular_file(path, ignored)) return "there is no such file";
+
   file = Av::avformat_alloc_context();
-  if (!file) return Reason(AVERROR(ENOMEM));
+  if (!file) return ErrorText(AVERROR(ENOMEM));
   file->interrupt_callback = {
       [](void* flag) { return static_cast<const std::atomic<bool>*>(flag)->load() ? 1 : 0; },
-      const_cast<std::atomic<bool>*>(&cancelled)};
+      const_cast<std::atomic<bool>*>(&isCanceled)};
   AVDictionary* options = nullptr;
   Av::av_dict_set(&options, "protocol_whitelist", "file", 0);
-  Av::av_dict_set(&options, "format_whitelist", Containers, 0);
+  Av::av_dict_set(&options, "format_whitelist", SupportedContainers, 0);
   int result = Av::avformat_open_input(&file, ("file:" + path.native()).c_str(), nullptr, &options);
   Av::av_dict_free(&options);
   if (result >= 0) result = Av::avformat_find_stream_info(file, nullptr);
-  if (result < 0) return Reason(result);
+  return result < 0 ? ErrorText(result) : "";
+}
 
-  const AVCodec* codec = nullptr;
+std::string MediaStream::OpenDecoder(Kind kind) {
   const bool isVideo = kind == Kind::Video;
-  index = Av::av_find_best_stream(file, isVideo ? AVMEDIA_TYPE_VIDEO : AVMEDIA_TYPE_AUDIO, -1, -1, &codec, 0);
-  if (index < 0 || !codec) return isVideo ? "it has no pictures that can be decoded" : "it is silent";
+  const AVCodec* codec = nullptr;
+  streamIndex =
+      Av::av_find_best_stream(file, isVideo ? AVMEDIA_TYPE_VIDEO : AVMEDIA_TYPE_AUDIO, -1, -1, &codec, 0);
+  if (streamIndex < 0 || !codec)
+    return isVideo ? "it has no images that can be decoded" : "it has no sound that can be decoded";
   for (unsigned i = 0; i < file->nb_streams; ++i) {
-    if (static_cast<int>(i) != index) file->streams[i]->discard = AVDISCARD_ALL;
+    if (static_cast<int>(i) != streamIndex) file->streams[i]->discard = AVDISCARD_ALL;
   }
 
   decoder = Av::avcodec_alloc_context3(codec);
   packet = Av::av_packet_alloc();
   frame = Av::av_frame_alloc();
-  if (!decoder || !packet || !frame) return Reason(AVERROR(ENOMEM));
-  const AVCodecParameters& parameters = *file->streams[index]->codecpar;
-  if (isVideo && std::int64_t{parameters.width} * parameters.height > MostPixels)
-    return "its pictures are larger than 4096 x 2304";
-  result = Av::avcodec_parameters_to_context(decoder, &parameters);
-  decoder->pkt_timebase = file->streams[index]->time_base;
-  decoder->max_pixels = MostPixels;
+  if (!decoder || !packet || !frame) return ErrorText(AVERROR(ENOMEM));
+
+  const AVStream& stream = *file->streams[streamIndex];
+  const AVCodecParameters& parameters = *stream.codecpar;
+  if (isVideo && std::int64_t{parameters.width} * parameters.height > MaxPixels)
+    return "its images are larger than 4096 x 2304";
+  int result = Av::avcodec_parameters_to_context(decoder, &parameters);
+  decoder->pkt_timebase = stream.time_base;
+  decoder->max_pixels = MaxPixels;
   if (isVideo)
     decoder->thread_count = std::clamp(static_cast<int>(std::thread::hardware_concurrency()), 1, 4);
   if (result >= 0) result = Av::avcodec_open2(decoder, codec, nullptr);
-  return result < 0 ? Reason(result) : "";
+  return result < 0 ? ErrorText(result) : "";
 }
 
 MediaStream::~MediaStream() {
@@ -99,41 +115,57 @@ const AVFrame* MediaStream::Next() {
   while (true) {
     const int result = Av::avcodec_receive_frame(decoder, frame);
     if (result == 0) {
-      ReadTime();
+      ReadFrameTime();
       return frame;
     }
-    if (result == AVERROR_EOF || fileEnded) return nullptr;
-    if (Av::av_read_frame(file, packet) < 0) {
-      fileEnded = true;
-      Av::avcodec_send_packet(decoder, nullptr);  // gives out what it still holds
-      continue;
-    }
-    if (packet->stream_index == index) Av::avcodec_send_packet(decoder, packet);
-    Av::av_packet_unref(packet);
+    if (result == AVERROR_EOF || hasFileEnded) return nullptr;
+    SendPacketToDecoder();
   }
 }
 
-void MediaStream::ReadTime() {
-  const AVStream& stream = *file->streams[index];
-  const double unit = av_q2d(stream.time_base);
-  const std::int64_t stamp = frame->best_effort_timestamp;
-  const double start =
-      file->start_time == AV_NOPTS_VALUE ? 0 : static_cast<double>(file->start_time) / AV_TIME_BASE;
-  time = stamp == AV_NOPTS_VALUE ? time + duration : static_cast<double>(stamp) * unit - start;
-  duration = static_cast<double>(frame->pkt_duration) * unit;
-  if (duration < Shortest && stream.avg_frame_rate.num > 0) duration = 1 / av_q2d(stream.avg_frame_rate);
-  duration = std::max(duration, Shortest);
+/// Reads the next packet of the file. The decoder may need several packets for a frame.
+void MediaStream::SendPacketToDecoder() {
+  if (Av::av_read_frame(file, packet) < 0) {
+    hasFileEnded = true;
+    // Without a packet, the decoder returns the frames that it has held back.
+    Av::avcodec_send_packet(decoder, nullptr);
+    return;
+  }
+  if (packet->stream_index == streamIndex) Av::avcodec_send_packet(decoder, packet);
+  Av::av_packet_unref(packet);
+}
+
+/// Sets `time` and `duration` for the current frame.
+void MediaStream::ReadFrameTime() {
+  const AVStream& stream = *file->streams[streamIndex];
+  const double secondsPerUnit = av_q2d(stream.time_base);
+  const std::int64_t timestamp = frame->best_effort_timestamp;
+  if (timestamp == AV_NOPTS_VALUE) {
+    time += duration;
+  } else {
+    const double fileStart =
+        file->start_time == AV_NOPTS_VALUE ? 0 : static_cast<double>(file->start_time) / AV_TIME_BASE;
+    time = static_cast<double>(timestamp) * secondsPerUnit - fileStart;
+  }
+
+  duration = static_cast<double>(frame->pkt_duration) * secondsPerUnit;
+  const bool isUnknown = duration < MinFrameDuration;
+  if (isUnknown && stream.avg_frame_rate.num > 0) duration = 1 / av_q2d(stream.avg_frame_rate);
+  duration = std::max(duration, MinFrameDuration);
 }
 
 bool MediaStream::Seek(double seconds) {
-  const std::int64_t start = file->start_time == AV_NOPTS_VALUE ? 0 : file->start_time;
-  const auto stamp = start + static_cast<std::int64_t>(seconds * AV_TIME_BASE);
-  fileEnded = false;
+  const std::int64_t fileStart = file->start_time == AV_NOPTS_VALUE ? 0 : file->start_time;
+  const auto timestamp = fileStart + static_cast<std::int64_t>(seconds * AV_TIME_BASE);
+  hasFileEnded = false;
   time = duration = 0;
   Av::avcodec_flush_buffers(decoder);
-  // The first frame that can be decoded by itself may come a little later than the clip begins.
-  return Av::avformat_seek_file(file, -1, INT64_MIN, stamp, stamp, 0) >= 0 ||
-         Av::avformat_seek_file(file, -1, INT64_MIN, stamp, INT64_MAX, 0) >= 0;
+  const auto seekWithin = [&](std::int64_t latest) {
+    return Av::avformat_seek_file(file, -1, INT64_MIN, timestamp, latest, 0) >= 0;
+  };
+  // Decoding can start only at a keyframe. If there is none before this time, use a later one: the first
+  // keyframe may come shortly after the start of the clip.
+  return seekWithin(timestamp) || seekWithin(INT64_MAX);
 }
 
 }  // namespace Plotvane

@@ -12,40 +12,45 @@ struct AVPacket;
 
 namespace Plotvane {
 
-/// The pictures or the sound of a clip, decoded one frame after the other. Used by one thread at a time.
+/// Reads and decodes either the images or the sound of a video file, frame by frame. Not thread-safe.
 class MediaStream {
  public:
   enum class Kind { Video, Audio };
 
-  /// Null, with the reason, when the file is no clip or has nothing of that kind. Once `cancelled` is true,
-  /// whatever the stream is at ends soon; it must outlive the stream.
+  /// Returns null and sets `error` if the file can't be decoded or has no stream of this kind. The stream
+  /// stops reading as soon as `isCanceled` becomes true. The flag must outlive it.
   static std::unique_ptr<MediaStream> Open(const std::filesystem::path& file, Kind kind,
-                                           const std::atomic<bool>& cancelled, std::string& error);
+                                           const std::atomic<bool>& isCanceled, std::string& error);
   ~MediaStream();
   MediaStream(const MediaStream&) = delete;
   MediaStream& operator=(const MediaStream&) = delete;
 
-  /// Lent until the next call; null at the end. What is damaged is left out.
+  /// Returns the next frame, which is valid until the next call, or null at the end. Skips damaged frames.
   const AVFrame* Next();
-  /// Seconds from the beginning of the clip at which that frame, the latest one, is due, and how long it
-  /// lasts.
+  /// When the latest frame is due, in seconds since the start of the clip.
   double Time() const { return time; }
+  /// How long the latest frame lasts, in seconds. Always positive.
   double Duration() const { return duration; }
 
-  /// Goes on with the frames that are due then, or with some that come before.
+  /// Continues at the given time. The next frames may be due earlier, because decoding can start only at
+  /// certain frames. Returns false if the file doesn't support it.
   bool Seek(double seconds);
 
  private:
   MediaStream() = default;
-  std::string Open(const std::filesystem::path& file, Kind kind, const std::atomic<bool>& cancelled);
-  void ReadTime();
+  // These return an error message, which is empty if they succeed.
+  std::string Open(const std::filesystem::path& path, Kind kind, const std::atomic<bool>& isCanceled);
+  std::string OpenFile(const std::filesystem::path& path, const std::atomic<bool>& isCanceled);
+  std::string OpenDecoder(Kind kind);
+  void SendPacketToDecoder();
+  void ReadFrameTime();
 
   AVFormatContext* file = nullptr;
   AVCodecContext* decoder = nullptr;
   AVPacket* packet = nullptr;
   AVFrame* frame = nullptr;
-  int index = 0;
-  bool fileEnded = false;
+  int streamIndex = 0;
+  bool hasFileEnded = false;
   double time = 0, duration = 0;
 };
 

@@ -37,14 +37,18 @@ void VideoClip::Update(double seconds) {
   } else if (playing) {
     time += seconds;
   }
-  if (decoder.Take(time, output.waitsForDecoder, picture)) {
-    if (texture) {
-      texture->Update(picture);
-    } else {
-      texture = output.graphics.CreateTexture(picture, VideoTextureOptions);
-    }
-  }
+  UpdateTexture();
   if (playing && decoder.Sound()) decoder.Sound()->SyncTo(time);
+}
+
+void VideoClip::UpdateTexture() {
+  const bool hasChanged = decoder.UpdateImage(time, output.waitsForDecoder, image);
+  if (!hasChanged) return;
+  if (texture) {
+    texture->Update(image);
+  } else {
+    texture = output.graphics.CreateTexture(image, VideoTextureOptions);
+  }
 }
 
 }  // namespace Plotvane

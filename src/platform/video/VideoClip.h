@@ -9,7 +9,7 @@
 
 namespace Plotvane {
 
-/// Plays a clip, pictures and sound, in step with the frames of the program.
+/// Plays the images and the sound of a video file. `Update` advances it, once per frame of the program.
 class VideoClip {
  public:
   struct Output {
@@ -20,32 +20,36 @@ class VideoClip {
     bool waitsForDecoder = false;
   };
 
-  /// Begins to prepare the clip, which does not play yet. The output must outlive it.
+  /// Starts to load the clip in the background. It doesn't play until `Play` is called. The graphics and the
+  /// mixer must outlive the clip.
   VideoClip(const Output& output, const std::filesystem::path& file, bool loop);
 
-  /// Whether the first picture is there, or it is known that none will come.
+  /// Whether loading has finished, successfully or with an error.
   bool IsPrepared() const { return prepared; }
-  /// Why a prepared clip has no picture.
+  /// Why a prepared clip can't be shown; empty if it can.
   const std::string& Error() const { return decoder.Error(); }
-  /// All pictures appear in the same one. Null until prepared.
+  /// The texture that always holds the current image. Null until the clip is prepared.
   const TexturePtr& Texture() const { return texture; }
 
   void Play();
   void Pause();
-  /// Back to the first picture.
+  /// Goes back to the first image.
   void Rewind();
-  /// From 0 to 1; the mixer's master level does not touch it.
+  /// From 0 to 1. The master level of the mixer doesn't affect the clip.
   void SetVolume(float volume) { source.SetVolume(volume); }
 
-  /// Once per frame, with the time that it took.
+  /// `seconds`: the time since the previous call.
   void Update(double seconds);
 
  private:
+  void UpdateTexture();
+
   Output output;
   ClipDecoder decoder;
   AudioSource source;
   TexturePtr texture;
-  Image picture;
+  Image image;
+  /// Seconds since the first image, including previous loops.
   double time = 0;
   bool prepared = false;
   bool playing = false;

@@ -7,17 +7,21 @@
 namespace Plotvane::Av {
 namespace {
 
-std::string LoadAll() {
-  const auto fileOf = [](const char* name, int version) {
-    return "lib" + std::string(name) + ".so." + std::to_string(version);
-  };
+std::string FileName(const char* library, int version) {
+  return "lib" + std::string(library) + ".so." + std::to_string(version);
+}
+
+/// Sets the pointers to all functions. Returns an error message, which is empty if it succeeds.
+std::string LoadFunctions() {
+  // The headers and the loaded libraries must have the same version.
+  constexpr std::pair<const char*, int> LibraryVersions[] = {{"avutil", LIBAVUTIL_VERSION_MAJOR},
+                                                             {"avcodec", LIBAVCODEC_VERSION_MAJOR},
+                                                             {"avformat", LIBAVFORMAT_VERSION_MAJOR},
+                                                             {"swresample", LIBSWRESAMPLE_VERSION_MAJOR},
+                                                             {"swscale", LIBSWSCALE_VERSION_MAJOR}};
   std::map<std::string, void*> libraries;
-  for (const auto& [name, version] : {std::pair{"avutil", LIBAVUTIL_VERSION_MAJOR},
-                                      {"avcodec", LIBAVCODEC_VERSION_MAJOR},
-                                      {"avformat", LIBAVFORMAT_VERSION_MAJOR},
-                                      {"swresample", LIBSWRESAMPLE_VERSION_MAJOR},
-                                      {"swscale", LIBSWSCALE_VERSION_MAJOR}}) {
-    libraries[name] = dlopen(fileOf(name, version).c_str(), RTLD_NOW | RTLD_LOCAL);
+  for (const auto& [name, version] : LibraryVersions) {
+    libraries[name] = dlopen(FileName(name, version).c_str(), RTLD_NOW | RTLD_LOCAL);
     if (!libraries[name]) return dlerror();
   }
   bool isComplete = true;
@@ -26,14 +30,14 @@ std::string LoadAll() {
   isComplete = isComplete && function;
   PLOTVANE_VIDEO_LIBRARIES(PLOTVANE_FIND)
 #undef PLOTVANE_FIND
-  return isComplete ? "" : "the installed video libraries lack something";
+  return isComplete ? "" : "the installed video libraries lack a required function";
 }
 
 }  // namespace
 
-const std::string& Load() {
-  static const std::string problem = LoadAll();
-  return problem;
+const std::string& LoadLibraries() {
+  static const std::string error = LoadFunctions();
+  return error;
 }
 
 }  // namespace Plotvane::Av

@@ -9,8 +9,9 @@ extern "C" {
 #include <libswscale/swscale.h>
 }
 
-/// The functions that decode clips, by library. These bring some eighty others along, which would make each
-/// start of the program longer: they are loaded with the first clip.
+/// The functions for decoding clips, each with its library. The libraries are loaded with the first clip
+/// instead of being linked: together with about eighty others that they depend on, they would slow down every
+/// start of the program.
 #define PLOTVANE_VIDEO_LIBRARIES(FUNCTION)         \
   FUNCTION(avutil, av_channel_layout_compare)      \
   FUNCTION(avutil, av_channel_layout_copy)         \
@@ -57,7 +58,8 @@ namespace Plotvane::Av {
 PLOTVANE_VIDEO_LIBRARIES(PLOTVANE_DECLARE)
 #undef PLOTVANE_DECLARE
 
-/// To be called before all others, from any thread. Gives the reason when they can't be had.
-const std::string& Load();
+/// Loads the libraries when called for the first time. Must be called before any of their functions; it's
+/// thread-safe. Returns an error message, which is empty if all functions are available.
+const std::string& LoadLibraries();
 
 }  // namespace Plotvane::Av

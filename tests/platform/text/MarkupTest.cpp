@@ -5,8 +5,8 @@
 namespace Plotvane {
 namespace {
 
-TEST(Markup, ReadsItsOwnTagsAndLeavesAllOthersInTheText) {
-  const std::pair<const char*, const char*> cases[] = {
+TEST(Markup, KeepsUnsupportedTagsInText) {
+  const std::pair<const char*, const char*> plainTexts[] = {
       {"a <b>bold</b> <i>word</i>", "a bold word"},
       {"<size=40>big</size><color=#ff0000>red</color>", "bigred"},
       {"<color=\"teal\">x</color></b>", "x"},
@@ -14,10 +14,10 @@ TEST(Markup, ReadsItsOwnTagsAndLeavesAllOthersInTheText) {
       {"<size=huge>a<color=#12>b<color=nocolor>c<b >d", "<size=huge>a<color=#12>b<color=nocolor>c<b >d"},
       {"<<b>x</b>>", "<x>"},
   };
-  for (const auto& [source, plain] : cases) EXPECT_EQ(ParseMarkup(source).plain, plain) << source;
+  for (const auto& [source, plain] : plainTexts) EXPECT_EQ(ParseMarkup(source).plain, plain) << source;
 }
 
-TEST(Markup, InnerTagsCountUntilTheyAreClosed) {
+TEST(Markup, RestoresOuterStyleAfterClosingTag) {
   const auto marked = ParseMarkup("<color=#FF0000>r<color=#00FF0080><b>g</b></color>r</color>p");
   ASSERT_EQ(marked.plain, "rgrp");
   ASSERT_EQ(marked.spans.size(), 4U);

@@ -6,7 +6,7 @@
 namespace Plotvane {
 namespace {
 
-TEST(RichText, ShowsTheTypedPartAndKeepsTheRestInPlace) {
+TEST(RichText, MakesCharactersTransparentThatHaveNotAppeared) {
   struct Case {
     const char *text, *plain;
     int count;
@@ -22,25 +22,26 @@ TEST(RichText, ShowsTheTypedPartAndKeepsTheRestInPlace) {
            {"abc<b>", "abc", 3, "abc<b>"},
            {"abc", "abc", 0, ""},
            {"", "", 5, ""},
-           // A character of two units is never shown by half.
+           // Half of a surrogate pair isn't shown.
            {"\U0001F600b", "\U0001F600b", 1, "<color=#00000000>\U0001F600b</color>"},
        }) {
     const RichText text(c.text);
-    EXPECT_EQ(text.GetPlainText(), c.plain);
-    EXPECT_EQ(text.GetVisiblePrefix(c.count), c.prefix);
+    EXPECT_EQ(text.GetPlainText(), c.plain) << c.text;
+    EXPECT_EQ(text.GetVisiblePrefix(c.count), c.prefix) << c.text;
   }
   EXPECT_EQ(RichText("a<b>жб</b>\U0001F600").visibleLength, 5);
 }
 
-TEST(RichText, LongTextsAreReadInOneGo) {
-  for (const char* part : {"<", "<a", "<a>", "</a>", "<b</b", "< "}) {
+TEST(RichText, TruncatesVeryLongText) {
+  // With many open brackets, quadratic parsing would exceed the time limit of the test.
+  for (const char* repeated : {"<", "<a", "<a>", "</a>", "<b</b", "< "}) {
     std::string text;
-    while (text.size() < 1'000'000) text += part;
-    EXPECT_LE(RichText(text + " >").visibleLength, 20'000) << part;
+    while (text.size() < 1'000'000) text += repeated;
+    EXPECT_LE(RichText(text + " >").visibleLength, 20'000) << repeated;
   }
 }
 
-TEST(JapaneseTextWrap, NoLineBeginsWithAMarkThatMustNot) {
+TEST(JapaneseTextWrap, AvoidsPunctuationAtLineStart) {
   struct Case {
     const char* text;
     int width;
@@ -55,9 +56,15 @@ TEST(JapaneseTextWrap, NoLineBeginsWithAMarkThatMustNot) {
        }) {
     EXPECT_EQ(JapaneseTextWrap::Wrap(c.text, c.width), c.wrapped);
   }
+}
+
+TEST(JapaneseTextWrap, DetectsJapaneseText) {
   EXPECT_TRUE(JapaneseTextWrap::IsJapaneseText("Hello こんにちは"));
   EXPECT_FALSE(JapaneseTextWrap::IsJapaneseText("Hello world こ"));
   EXPECT_FALSE(JapaneseTextWrap::IsJapaneseText(""));
+}
+
+TEST(JapaneseTextWrap, WrapsOnlyJapaneseText) {
   EXPECT_EQ(JapaneseTextWrap::WrapJapanese("<b>あい</b>うえお", 3), "あいう\nえお");
   EXPECT_EQ(JapaneseTextWrap::WrapJapanese("The last <b>tram</b>", 3), std::nullopt);
 }

@@ -14,32 +14,34 @@ namespace {
 using namespace Testing;
 
 const Pixel Red{255, 0, 0}, Green{0, 255, 0}, Blue{0, 0, 255};
-constexpr double Frame = 0.05;
+constexpr double FrameSeconds = 0.05;
+/// Encoding changes colors slightly.
+constexpr int ColorTolerance = 12;
 
 class VideoClipTest : public testing::Test {
  protected:
+  /// Waits until the clip is loaded.
   void Open(const std::filesystem::path& file, bool loop) {
-    clip = std::make_unique<VideoClip>(VideoClip::Output{window->GetGraphics(), mixer, true}, file, loop);
+    const VideoClip::Output output{
+        .graphics = window->GetGraphics(), .mixer = mixer, .waitsForDecoder = true};
+    clip = std::make_unique<VideoClip>(output, file, loop);
     clip->Update(0);
     ASSERT_TRUE(clip->IsPrepared());
   }
 
-  /// Lets the clip run in frames of equal length.
+  /// Updates the clip and records its sound, as in a program that runs for this time.
   void Run(double seconds) {
-    for (; seconds > Frame / 2; seconds -= Frame) {
-      clip->Update(Frame);
-      recorder.Advance(Frame);
+    const auto frames = std::lround(seconds / FrameSeconds);
+    for (long i = 0; i < frames; ++i) {
+      clip->Update(FrameSeconds);
+      recorder.Advance(FrameSeconds);
     }
   }
 
-  /// The colour in the middle of the upper or the lower half.
-  Pixel Half(bool upper) {
-    const Color c = window->GetGraphics().ReadTexel(clip->Texture(), {0.5F, upper ? 0.75F : 0.25F});
-    const auto part = [](float value) { return static_cast<int>(std::lround(value * 255)); };
-    return {part(c.r), part(c.g), part(c.b), part(c.a)};
-  }
+  Pixel UpperHalfColor() { return ReadColor({0.5F, 0.75F}); }
+  Pixel LowerHalfColor() { return ReadColor({0.5F, 0.25F}); }
 
-  /// How loud the last part of what was played is.
+  /// Returns the volume of the last part of the recording, as root mean square.
   double Loudness(double seconds) const {
     const auto& samples = recorder.Samples();
     const auto count = static_cast<std::size_t>(seconds * mixer.SampleRate()) * 2;
@@ -53,167 +55,197 @@ class VideoClipTest : public testing::Test {
   AudioMixer mixer;
   AudioRecorder recorder{mixer};
   std::unique_ptr<VideoClip> clip;
+
+ private:
+  Pixel ReadColor(Vec2 uv) {
+    const Color color = window->GetGraphics().ReadTexel(clip->Texture(), uv);
+    const auto toByte = [](float value) { return static_cast<int>(std::lround(value * 255)); };
+    return {toByte(color.r), toByte(color.g), toByte(color.b), toByte(color.a)};
+  }
 };
 
-TEST_F(VideoClipTest, ShowsPicturesOfAnySizeInTheirTime) {
+TEST_F(VideoClipTest, ShowsImagesOfAnySizeAtTheirTime) {
   const auto file = folder.path / "clip.webm";
   MakeClip(file, TwoColorClip(71, 49, 0.6, 0.3) + " -c:v libvpx-vp9 -b:v 1M");
   Open(file, false);
   EXPECT_EQ(clip->Texture()->Width(), 71);
   EXPECT_EQ(clip->Texture()->Height(), 49);
-  EXPECT_THAT(Half(true), IsColor(Red, 12));
-  EXPECT_THAT(Half(false), IsColor(Blue, 12));
+  EXPECT_THAT(UpperHalfColor(), IsColor(Red, ColorTolerance));
+  EXPECT_THAT(LowerHalfColor(), IsColor(Blue, ColorTolerance));
 
   Run(1);
-  EXPECT_THAT(Half(true), IsColor(Red, 12)) << "it does not play yet";
+  EXPECT_THAT(UpperHalfColor(), IsColor(Red, ColorTolerance)) << "not played yet";
   clip->Play();
   Run(0.25);
-  EXPECT_THAT(Half(true), IsColor(Red, 12));
+  EXPECT_THAT(UpperHalfColor(), IsColor(Red, ColorTolerance));
   const TexturePtr texture = clip->Texture();
   Run(0.1);
-  EXPECT_THAT(Half(true), IsColor(Green, 12));
-  EXPECT_EQ(clip->Texture(), texture) << "one texture for all pictures";
+  EXPECT_THAT(UpperHalfColor(), IsColor(Green, ColorTolerance));
+  EXPECT_EQ(clip->Texture(), texture) << "all images use the same texture";
   Run(2);
-  EXPECT_THAT(Half(true), IsColor(Green, 12)) << "the last picture stays";
+  EXPECT_THAT(UpperHalfColor(), IsColor(Green, ColorTolerance)) << "the last image stays visible";
   clip->Rewind();
   Run(0.1);
-  EXPECT_THAT(Half(true), IsColor(Red, 12));
+  EXPECT_THAT(UpperHalfColor(), IsColor(Red, ColorTolerance));
 }
 
-TEST_F(VideoClipTest, FallsBehindRatherThanHoldingUpFrames) {
+TEST_F(VideoClipTest, FallsBehindIfDecoderIsTooSlow) {
   const auto file = folder.path / "clip.mp4";
   MakeClip(file, TwoColorClip(70, 50, 1, 0.5) + " -pix_fmt yuv420p");
-  clip = std::make_unique<VideoClip>(VideoClip::Output{window->GetGraphics(), mixer, false}, file, false);
+  const VideoClip::Output output{.graphics = window->GetGraphics(), .mixer = mixer, .waitsForDecoder = false};
+  clip = std::make_unique<VideoClip>(output, file, false);
   clip->Play();
-  // Frames come faster than anybody decodes: no picture is left out for it.
-  while (!clip->IsPrepared()) clip->Update(Frame);
-  EXPECT_THAT(Half(true), IsColor(Red, 12));
-  int frames = 0;
-  for (; Half(true).g < 200 && frames < 1000000; ++frames) clip->Update(Frame);
-  EXPECT_GE(frames, 10);
-  EXPECT_THAT(Half(true), IsColor(Green, 12));
+  // This loop updates the clip much faster than it can be decoded. No image may be skipped.
+  while (!clip->IsPrepared()) clip->Update(FrameSeconds);
+  EXPECT_THAT(UpperHalfColor(), IsColor(Red, ColorTolerance));
+  int updates = 0;
+  while (UpperHalfColor().g < 200 && updates < 1'000'000) {
+    clip->Update(FrameSeconds);
+    ++updates;
+  }
+  EXPECT_GE(updates, 10) << "the color changes after half a second";
+  EXPECT_THAT(UpperHalfColor(), IsColor(Green, ColorTolerance));
 }
 
-TEST_F(VideoClipTest, LoopsAndStandsStillWhilePaused) {
+TEST_F(VideoClipTest, LoopsAndCanBePaused) {
   const auto file = folder.path / "clip.mp4";
   MakeClip(file, TwoColorClip(70, 50, 0.6, 0.3) + " -pix_fmt yuv420p");
   Open(file, true);
   clip->Play();
-  for (int round = 0; round < 3; ++round) {
+  for (int loop = 0; loop < 3; ++loop) {
     Run(0.15);
-    EXPECT_THAT(Half(true), IsColor(Red, 12)) << round;
+    EXPECT_THAT(UpperHalfColor(), IsColor(Red, ColorTolerance)) << "loop " << loop;
     Run(0.3);
-    EXPECT_THAT(Half(true), IsColor(Green, 12)) << round;
+    EXPECT_THAT(UpperHalfColor(), IsColor(Green, ColorTolerance)) << "loop " << loop;
     clip->Pause();
     Run(0.35);
-    EXPECT_THAT(Half(true), IsColor(Green, 12)) << round;
+    EXPECT_THAT(UpperHalfColor(), IsColor(Green, ColorTolerance)) << "paused in loop " << loop;
     clip->Play();
     Run(0.15);
   }
 }
 
-TEST_F(VideoClipTest, SoundFollowsThePictures) {
-  // A tone in the first half of each round.
+TEST_F(VideoClipTest, SynchronizesSoundWithImages) {
+  // The first half of the clip has a tone, the second half is silent.
   const auto file = folder.path / "clip.mp4";
   MakeClip(file, TwoColorClip(70, 50, 1, 0.5) + " -f lavfi -i sine=440:r=44100:d=0.5 -pix_fmt yuv420p");
   Open(file, true);
   Run(0.3);
-  EXPECT_EQ(Loudness(0.3), 0) << "it does not play yet";
+  EXPECT_EQ(Loudness(0.3), 0) << "not played yet";
   clip->Play();
-  for (int round = 0; round < 3; ++round) {
+  for (int loop = 0; loop < 3; ++loop) {
     Run(0.4);
-    EXPECT_NEAR(Loudness(0.3), 0.088, 0.01) << round;
+    EXPECT_NEAR(Loudness(0.3), 0.088, 0.01) << "loop " << loop;
     Run(0.4);
-    EXPECT_LT(Loudness(0.2), 0.001) << round;
+    EXPECT_LT(Loudness(0.2), 0.001) << "loop " << loop;
     Run(0.2);
   }
   mixer.SetMasterLevel(-100);
   clip->SetVolume(0.5);
   Run(0.3);
-  EXPECT_NEAR(Loudness(0.2), 0.044, 0.005) << "its own volume counts, not the master level";
+  EXPECT_NEAR(Loudness(0.2), 0.044, 0.005) << "the master level has no effect, the clip's own volume has";
   clip->Pause();
   Run(0.3);
   EXPECT_LT(Loudness(0.2), 0.001);
 }
 
-TEST_F(VideoClipTest, TheSoundOfALoopHasNoSeams) {
+TEST_F(VideoClipTest, LoopsSoundWithoutGapOrClick) {
   for (const auto& [name, codec] : {std::pair{"clip.mp4", "aac"}, {"clip.webm", "libopus"}}) {
     const auto file = folder.path / name;
-    // The tone fits into a round.
+    // At the end of the clip, the tone is at a zero crossing, so it continues without a jump.
     MakeClip(file, TwoColorClip(70, 50, 1, 0.5) + " -f lavfi -i sine=440:r=44100:d=1 -pix_fmt yuv420p -c:a " +
                        codec);
     Open(file, true);
     clip->Play();
     const std::size_t start = recorder.Samples().size() + static_cast<std::size_t>(mixer.SampleRate() / 5);
     Run(3.5);
-    int silent = 0, longest = 0;
-    float steepest = 0;
-    for (std::size_t i = start; i < recorder.Samples().size(); i += 2) {
-      const float sample = recorder.Samples()[i];
-      silent = std::abs(sample) < 0.01F ? silent + 1 : 0;
-      longest = std::max(longest, silent);
-      steepest = std::max(steepest, std::abs(sample - recorder.Samples()[i - 2]));
+
+    int silentSamples = 0, longestSilence = 0;
+    float largestStep = 0;
+    const std::vector<float>& samples = recorder.Samples();
+    for (std::size_t i = start; i < samples.size(); i += 2) {
+      silentSamples = std::abs(samples[i]) < 0.01F ? silentSamples + 1 : 0;
+      longestSilence = std::max(longestSilence, silentSamples);
+      largestStep = std::max(largestStep, std::abs(samples[i] - samples[i - 2]));
     }
-    EXPECT_LT(longest, 20) << name;
-    EXPECT_LT(steepest, 0.02F) << name;
+    EXPECT_LT(longestSilence, 20) << name;
+    EXPECT_LT(largestStep, 0.02F) << name;
   }
 }
 
-/// The clip as if it had that many pictures: its tables say so.
-std::string WithPictures(std::string clip, std::uint32_t count) {
-  const auto write = [&](const char* table, std::size_t place, std::uint32_t value) {
-    const std::size_t at = clip.find(table) + place;
-    for (std::size_t i = 0; i < 4; ++i) clip[at + i] = static_cast<char>(value >> (24 - 8 * i));
+/// Changes the tables of an MP4 file so that it seems to have this number of frames.
+std::string SetFrameCount(std::string file, std::uint32_t count) {
+  // Offsets are relative to the name of the table. Numbers are big-endian.
+  const auto write = [&](const char* table, std::size_t offset, std::uint32_t value) {
+    const std::size_t position = file.find(table) + offset;
+    for (std::size_t i = 0; i < 4; ++i) file[position + i] = static_cast<char>(value >> (24 - 8 * i));
   };
-  write("stsz", 8, 1);
+  write("stsz", 8, 1);  // the same size for all frames
   write("stsz", 12, count);
   write("stsc", 16, count);
   write("stts", 12, count);
-  return clip;
+  return file;
 }
 
-long MostMegabytes() {
-  rusage use{};
-  getrusage(RUSAGE_SELF, &use);
-  return use.ru_maxrss / 1024;
+/// Returns the peak memory use of the test program.
+long PeakMegabytes() {
+  rusage usage{};
+  getrusage(RUSAGE_SELF, &usage);
+  return usage.ru_maxrss / 1024;
 }
 
-TEST_F(VideoClipTest, DamagedClipsSayWhyTheyShowNothing) {
-  const auto whole = folder.path / "clip.mp4";
-  MakeClip(whole, TwoColorClip(70, 50, 1, 0.5) + " -pix_fmt yuv420p -movflags faststart");
-  std::ifstream in(whole, std::ios::binary);
-  const std::string clipBytes{std::istreambuf_iterator<char>(in), {}};
-  const std::size_t pictures = clipBytes.find("mdat") + 4;
+/// A clip of which each test damages a copy.
+class DamagedVideoClipTest : public VideoClipTest {
+ protected:
+  DamagedVideoClipTest() {
+    const auto path = folder.path / "clip.mp4";
+    MakeClip(path, TwoColorClip(70, 50, 1, 0.5) + " -pix_fmt yuv420p -movflags faststart");
+    std::ifstream in(path, std::ios::binary);
+    intactFile.assign(std::istreambuf_iterator<char>(in), {});
+    headerSize = intactFile.find("mdat") + 4;
+  }
 
-  const auto open = [&](const std::string& name, const std::string& bytes) {
+  void WriteAndPlay(const std::string& name, const std::string& bytes) {
     std::ofstream(folder.path / name, std::ios::binary) << bytes;
     Open(folder.path / name, true);
     clip->Play();
     Run(0.2);
-  };
-  const std::pair<const char*, std::string> damaged[] = {
+  }
+
+  std::string intactFile;
+  /// Size of everything before the encoded frames.
+  std::size_t headerSize = 0;
+};
+
+TEST_F(DamagedVideoClipTest, ReportsErrorIfNothingCanBeShown) {
+  const std::string header = intactFile.substr(0, headerSize);
+  const std::pair<const char*, std::string> damagedFiles[] = {
       {"empty.mp4", ""},
       {"text.mp4", "This is no clip."},
-      {"list.mp4", "#EXTM3U\n#EXTINF:1,\nclip.mp4\n"},
-      {"header.mp4", clipBytes.substr(0, pictures)},
-      {"half header.mp4", clipBytes.substr(0, pictures / 2)},
-      {"endless.mp4", WithPictures(clipBytes, 25'000'000)},
-      {"noise.mp4", clipBytes.substr(0, pictures) + std::string(clipBytes.size() - pictures, '\xa5')},
+      {"playlist.mp4", "#EXTM3U\n#EXTINF:1,\nclip.mp4\n"},
+      {"header only.mp4", header},
+      {"half header.mp4", header.substr(0, headerSize / 2)},
+      {"too many frames.mp4", SetFrameCount(intactFile, 25'000'000)},
+      {"noise.mp4", header + std::string(intactFile.size() - headerSize, '\xa5')},
   };
-  const long before = MostMegabytes();
-  for (const auto& [name, bytes] : damaged) {
-    open(name, bytes);
+  const long megabytesBefore = PeakMegabytes();
+  for (const auto& [name, bytes] : damagedFiles) {
+    WriteAndPlay(name, bytes);
     EXPECT_FALSE(clip->Texture()) << name;
     EXPECT_NE(clip->Error(), "") << name;
   }
-  EXPECT_LT(MostMegabytes(), before + 300);
+  EXPECT_LT(PeakMegabytes(), megabytesBefore + 300) << "damaged tables must not fill the memory";
+}
+
+TEST_F(DamagedVideoClipTest, ReportsErrorForMissingFileAndFolder) {
   Open(folder.path / "missing.mp4", false);
   EXPECT_NE(clip->Error(), "");
   Open(folder.path, false);
   EXPECT_NE(clip->Error(), "");
+}
 
-  // What is there of a clip that breaks off is shown.
-  open("cut.mp4", clipBytes.substr(0, clipBytes.size() - 60));
+TEST_F(DamagedVideoClipTest, ShowsIntactPartOfTruncatedFile) {
+  WriteAndPlay("truncated.mp4", intactFile.substr(0, intactFile.size() - 60));
   EXPECT_TRUE(clip->Texture());
   EXPECT_EQ(clip->Error(), "");
 }
