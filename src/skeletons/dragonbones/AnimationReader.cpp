@@ -1,3 +1,5 @@
+// The part of ArmatureReader that reads animations.
+
 #include <algorithm>
 
 #include "skeletons/BoneSpace.h"
@@ -7,51 +9,205 @@
 namespace Plotvane::Skeletons::Dragonbones {
 namespace {
 
-/// Adds the channel of one number, unless it never leaves the value that the part has anyway.
-template <class Part>
-void AddChannel(std::vector<Channel<Part>>& channels, int index, float Part::*value, const Part& setup,
-                const std::vector<Frame>& frames, const std::vector<float>& values) {
-  const bool moves = std::ranges::any_of(values, [&](float number) { return number != setup.*value; });
-  if (moves) channels.push_back({index, value, MakeKeys(frames, values)});
-}
-
-/// What `read` makes of each frame.
+/// Calls `read` with the JSON object of each frame and returns the results.
 template <class Read>
-auto Map(const std::vector<Frame>& frames, Read read) {
+auto ReadValues(const std::vector<Frame>& frames, Read&& read) {
   std::vector<decltype(read(*frames[0].data))> values;
   values.reserve(frames.size());
   for (const Frame& frame : frames) values.push_back(read(*frame.data));
   return values;
 }
 
-/// Turns go the shorter way unless a frame tells how often and to which side its bone turns.
-std::vector<float> ReadTurns(const std::vector<Frame>& frames, const char* member, float setup) {
-  std::vector<float> turns;
-  for (std::size_t i = 0; i < frames.size(); ++i) {
-    const float angle = setup - Number(*frames[i].data, member);
-    if (i == 0) {
-      turns.push_back(angle);
-      continue;
-    }
-    float turn = WrapDegrees(angle - turns.back());
-    const float clockwise = Number(*frames[i - 1].data, "clockwise");
-    if (clockwise > 0) turn -= 360 * (clockwise - (turn <= 0 ? 1 : 0));
-    if (clockwise < 0) turn -= 360 * (clockwise + (turn >= 0 ? 1 : 0));
-    turns.push_back(turns.back() + turn);
-  }
-  return turns;
+/// Adds a channel for one number of a bone, slot or constraint. If all values equal the setup pose, no
+/// channel is needed.
+template <class Pose>
+void AddChannel(std::vector<Channel<Pose>>& channels, int index, float Pose::*member, const Pose& setup,
+                const std::vector<Frame>& frames, const std::vector<float>& values) {
+  const bool hasChange = std::ranges::any_of(values, [&](float value) { return value != setup.*member; });
+  if (hasChange) channels.push_back({index, member, MakeKeys(frames, values)});
 }
 
-/// The points of a mesh that a frame moves.
-struct Moved {
-  /// Counted in single numbers.
+/// Adds a channel for one number of the frames' poses.
+template <class Pose>
+void AddChannel(std::vector<Channel<Pose>>& channels, int index, float Pose::*member, const Pose& setup,
+                const std::vector<Frame>& frames, const std::vector<Pose>& poses) {
+  std::vector<float> values;
+  for (const Pose& pose : poses) values.push_back(pose.*member);
+  AddChannel(channels, index, member, setup, frames, values);
+}
+
+/// Returns the rotation between two frames, in degrees, counter-clockwise. Example: if the shorter way is 20
+/// degrees, `clockwise` = 1 results in -340, and `clockwise` = 2 in -700.
+/// `shortest`: the rotation by the shorter way.
+/// `clockwise`: the number in the file. 0 keeps the shorter way. 1 rotates clockwise by less than a full
+/// turn, 2 by one full turn more, and so on. Negative numbers rotate counter-clockwise.
+float AddFullTurns(float shortest, float clockwise) {
+  float fullTurns = clockwise;
+  // The first turn isn't a full one if the shorter way has the right direction.
+  if (clockwise > 0 && shortest <= 0) fullTurns -= 1;
+  if (clockwise < 0 && shortest >= 0) fullTurns += 1;
+  return shortest - 360 * fullTurns;
+}
+
+/// Reads the angle of each frame. Successive angles can differ by more than a full turn.
+std::vector<float> ReadRotations(const std::vector<Frame>& frames, const char* member, float setup) {
+  std::vector<float> rotations;
+  for (std::size_t i = 0; i < frames.size(); ++i) {
+    // Clockwise in the file, and relative to the setup pose.
+    const float angle = setup - Number(*frames[i].data, member);
+    if (i == 0) {
+      rotations.push_back(angle);
+      continue;
+    }
+    const float previous = rotations.back();
+    const float clockwise = Number(*frames[i - 1].data, "clockwise");
+    rotations.push_back(previous + AddFullTurns(WrapDegrees(angle - previous), clockwise));
+  }
+  return rotations;
+}
+
+/// Adds the channels of one bone to an animation. The values in the file are relative to the setup pose.
+class BoneChannels {
+ public:
+  BoneChannels(std::vector<Channel<BonePose>>& channels, int bone, const BonePose& setup)
+      : channels(channels), bone(bone), setup(setup) {}
+
+  void AddPosition(const std::vector<Frame>& frames) {
+    Add(&BonePose::x, frames, [&](const Json& data) { return setup.x + Number(data, "x"); });
+    Add(&BonePose::y, frames, [&](const Json& data) { return setup.y - Number(data, "y"); });
+  }
+  void AddScale(const std::vector<Frame>& frames, const char* x, const char* y) {
+    Add(&BonePose::scaleX, frames, [&](const Json& data) { return setup.scaleX * Number(data, x, 1); });
+    Add(&BonePose::scaleY, frames, [&](const Json& data) { return setup.scaleY * Number(data, y, 1); });
+  }
+  void AddRotation(const std::vector<Frame>& frames, const char* member) {
+    AddChannel(channels, bone, &BonePose::rotation, setup, frames,
+               ReadRotations(frames, member, setup.rotation));
+  }
+  /// `readSkew` returns the clockwise angle.
+  void AddShear(const std::vector<Frame>& frames, float (*readSkew)(const Json& data)) {
+    Add(&BonePose::shearY, frames, [&](const Json& data) { return setup.shearY - readSkew(data); });
+  }
+
+ private:
+  template <class Read>
+  void Add(float BonePose::*member, const std::vector<Frame>& frames, Read&& read) {
+    AddChannel(channels, bone, member, setup, frames, ReadValues(frames, read));
+  }
+
+  std::vector<Channel<BonePose>>& channels;
+  const int bone;
+  const BonePose& setup;
+};
+
+/// Format 5.0: each frame has a whole transform.
+void ReadTransformFrames(const Json& list, float frameRate, BoneChannels& channels) {
+  static const Json noTransform = Json::object();
+  std::vector<Frame> frames = ReadFrames(list, frameRate);
+  for (Frame& frame : frames) {
+    const Json* const transform = Find(*frame.data, "transform");
+    frame.data = transform ? transform : &noTransform;
+  }
+  channels.AddPosition(frames);
+  channels.AddScale(frames, "scX", "scY");
+  channels.AddRotation(frames, "skY");
+  channels.AddShear(frames,
+                    [](const Json& data) { return WrapDegrees(Number(data, "skX") - Number(data, "skY")); });
+}
+
+/// Format 5.5: position, scale and rotation have separate frames.
+void ReadSeparateFrames(const Json& timeline, float frameRate, BoneChannels& channels) {
+  channels.AddPosition(ReadFrames(List(timeline, "translateFrame"), frameRate));
+  channels.AddScale(ReadFrames(List(timeline, "scaleFrame"), frameRate), "x", "y");
+  const std::vector<Frame> rotations = ReadFrames(List(timeline, "rotateFrame"), frameRate);
+  channels.AddRotation(rotations, "rotate");
+  channels.AddShear(rotations, [](const Json& data) { return Number(data, "skew"); });
+}
+
+/// How far a frame moves the vertices of a mesh: x and y of the first vertex, then those of the second, and
+/// so on. Zeros at the beginning and at the end are left out.
+struct VertexOffsets {
+  /// How many numbers are left out at the beginning.
   std::size_t first = 0;
   std::vector<float> numbers;
 
-  float At(std::size_t place) const {
-    return place >= first && place - first < numbers.size() ? numbers[place - first] : 0;
-  }
+  float At(std::size_t index) const { return index >= first && index < End() ? numbers[index - first] : 0; }
   std::size_t End() const { return first + numbers.size(); }
+};
+
+VertexOffsets ReadVertexOffsets(const Json& frame) {
+  const int first = Integer(frame, "offset");
+  Expect(first >= 0, "a mesh deformation has a negative offset");
+  return {static_cast<std::size_t>(first), Numbers(frame, "vertices")};
+}
+
+/// Creates the keys that deform a mesh.
+class DeformKeyWriter {
+ public:
+  using DeformKey = DeformChannel::DeformKey;
+
+  /// `toBones`: transforms from the mesh's coordinates to those of the bones that move it.
+  DeformKeyWriter(const Shape& shape, const std::map<int, Affine>& toBones, AnimationDataLimit& limit)
+      : shape(shape), toBones(toBones), limit(limit) {
+    firstInfluences.push_back(0);
+    for (std::size_t i = 0; i < shape.PointCount(); ++i) {
+      const std::size_t count = shape.influenceCounts.empty() ? 1 : shape.influenceCounts[i];
+      firstInfluences.push_back(firstInfluences.back() + count);
+    }
+  }
+
+  /// Adds a key for the frame, and one for each joint of its easing curve.
+  void AddKeys(const Frame& frame, const VertexOffsets& offsets, const VertexOffsets& nextOffsets,
+               std::vector<DeformKey>& keys) const {
+    const std::vector<Key> relativeKeys = MakeRelativeKeys(frame);
+    for (std::size_t i = 0; i < relativeKeys.size(); ++i) {
+      const bool isLast = i + 1 == relativeKeys.size();
+      const float start = relativeKeys[i].value, end = isLast ? 1 : relativeKeys[i + 1].value;
+      DeformKey& key = keys.emplace_back();
+      static_cast<Key&>(key) = Rescale(relativeKeys[i], start, end);
+      SetOffsets(key, offsets, nextOffsets, start);
+    }
+  }
+
+ private:
+  /// A deform key's curve always goes from 0 to 1, while the segments of an easing curve share this range.
+  static Key Rescale(Key key, float start, float end) {
+    key.value = 0;
+    if (key.ease == Ease::Curve && end != start) {
+      key.control1.y = (key.control1.y - start) / (end - start);
+      key.control2.y = (key.control2.y - start) / (end - start);
+    }
+    return key;
+  }
+
+  /// Sets the key's offsets by interpolating between those of two frames. `share`: 0 for the first frame, 1
+  /// for the next one.
+  void SetOffsets(DeformKey& key, const VertexOffsets& from, const VertexOffsets& to, float share) const {
+    // Store only the range of vertices that move.
+    std::size_t firstNumber = from.first, endNumber = from.End();
+    if (share > 0) {
+      firstNumber = std::min(firstNumber, to.first);
+      endNumber = std::max(endNumber, to.End());
+    }
+    const std::size_t firstVertex = firstNumber / 2;
+    const std::size_t endVertex = std::min((endNumber + 1) / 2, shape.PointCount());
+    limit.Add(firstInfluences[endVertex]);
+    if (firstVertex >= endVertex) return;
+
+    key.first = firstInfluences[firstVertex];
+    for (std::size_t vertex = firstVertex; vertex < endVertex; ++vertex) {
+      const std::size_t x = 2 * vertex, y = x + 1;
+      const Vec2 offset{std::lerp(from.At(x), to.At(x), share), -std::lerp(from.At(y), to.At(y), share)};
+      for (std::size_t i = firstInfluences[vertex]; i < firstInfluences[vertex + 1]; ++i)
+        key.offsets.push_back(TransformDirection(toBones.at(shape.influences[i].bone), offset));
+    }
+  }
+
+  const Shape& shape;
+  const std::map<int, Affine>& toBones;
+  AnimationDataLimit& limit;
+  /// Index of each vertex's first influence in `Shape::influences`; at the end, the number of influences.
+  std::vector<std::size_t> firstInfluences;
 };
 
 }  // namespace
@@ -59,194 +215,137 @@ struct Moved {
 void ArmatureReader::ReadAnimation(const Json& source) {
   Animation& animation = model.animations.emplace_back();
   animation.name = Text(source, "name");
-  animation.duration = Number(source, "duration", 1) / rate;
+  animation.duration = Number(source, "duration", 1) / frameRate;
   animation.playCount = Integer(source, "playTimes", 1);
   ReadBoneFrames(source, animation);
-  ReadSlotFrames(source, animation, armature->starts.emplace_back());
-  ReadReachFrames(source, animation);
-  ReadMeshFrames(source, animation);
+  ReadSlotFrames(source, animation, armature->constantDisplays.emplace_back());
+  ReadIkFrames(source, animation);
+  ReadDeformFrames(source, animation);
   ReadDrawOrders(source, animation);
 }
 
 void ArmatureReader::ReadBoneFrames(const Json& source, Animation& animation) {
-  static const Json still = Json::object();
-  const auto transformOf = [](const Json& frame) -> const Json& {
-    const Json* transform = Find(frame, "transform");
-    return transform ? *transform : still;
-  };
   for (const Json& timeline : List(source, "bone")) {
-    const int bone = NumberOf(Text(timeline, "name"), boneNames);
+    const int bone = FindIndex(Text(timeline, "name"), boneIndices);
     if (bone < 0) continue;
-    const BonePose& setup = model.bones[bone].setup;
-    const auto add = [&](float BonePose::*value, const std::vector<Frame>& frames, auto&& values) {
-      AddChannel(animation.bones, bone, value, setup, frames, values);
-    };
-    // Older files have one list of whole transforms, newer ones a list for each kind of change.
-    auto frames = ReadFrames(List(timeline, "frame"), rate);
-    for (Frame& frame : frames) {
-      const Json& transform = transformOf(*frame.data);
-      frame.data = &transform;
-    }
-    const auto addPlace = [&] {
-      add(&BonePose::x, frames, Map(frames, [&](auto& data) { return setup.x + Number(data, "x"); }));
-      add(&BonePose::y, frames, Map(frames, [&](auto& data) { return setup.y - Number(data, "y"); }));
-    };
-    const auto addScale = [&](const char* x, const char* y) {
-      add(&BonePose::scaleX, frames,
-          Map(frames, [&](auto& data) { return setup.scaleX * Number(data, x, 1); }));
-      add(&BonePose::scaleY, frames,
-          Map(frames, [&](auto& data) { return setup.scaleY * Number(data, y, 1); }));
-    };
-    addPlace();
-    addScale("scX", "scY");
-    add(&BonePose::rotation, frames, ReadTurns(frames, "skY", setup.rotation));
-    add(&BonePose::shearY, frames, Map(frames, [&](auto& data) {
-      return setup.shearY - WrapDegrees(Number(data, "skX") - Number(data, "skY"));
-    }));
-
-    frames = ReadFrames(List(timeline, "translateFrame"), rate);
-    addPlace();
-    frames = ReadFrames(List(timeline, "scaleFrame"), rate);
-    addScale("x", "y");
-    frames = ReadFrames(List(timeline, "rotateFrame"), rate);
-    add(&BonePose::rotation, frames, ReadTurns(frames, "rotate", setup.rotation));
-    add(&BonePose::shearY, frames,
-        Map(frames, [&](auto& data) { return setup.shearY - Number(data, "skew"); }));
+    BoneChannels channels(animation.bones, bone, model.bones[bone].setup);
+    ReadTransformFrames(List(timeline, "frame"), frameRate, channels);
+    ReadSeparateFrames(timeline, frameRate, channels);
   }
 }
 
 void ArmatureReader::ReadSlotFrames(const Json& source, Animation& animation,
-                                    std::vector<ShownDisplay>& starts) {
+                                    std::vector<SlotDisplay>& constantDisplays) {
   for (const Json& timeline : List(source, "slot")) {
-    const int slot = NumberOf(Text(timeline, "name"), slotNames);
+    const int slot = FindIndex(Text(timeline, "name"), slotIndices);
     if (slot < 0) continue;
-    const auto addDisplays = [&](const char* frameList, const char* member) {
-      const auto frames = ReadFrames(List(timeline, frameList), rate);
-      if (frames.empty()) return;
-      const int count = static_cast<int>(armature->displays[slot].size());
-      const std::vector<int> shown = Map(frames, [&](const Json& data) {
-        const int display = Integer(data, member);
-        return display < count ? std::max(display, -1) : -1;
-      });
-      if (std::ranges::count(shown, shown[0]) == std::ssize(shown)) {
-        starts.push_back({slot, shown[0]});
-        return;
-      }
-      AttachmentChannel& channel = animation.attachments.emplace_back();
-      channel.slot = slot;
-      for (std::size_t i = 0; i < frames.size(); ++i) channel.keys.push_back({frames[i].time, shown[i]});
-    };
-    addDisplays("frame", "displayIndex");
-    addDisplays("displayFrame", "value");
-
-    for (const char* frameList : {"frame", "colorFrame"}) {
-      const auto frames = ReadFrames(List(timeline, frameList), rate);
-      const auto colorOf = [](const Json& data) {
-        const Json* color = Find(data, "color");
-        return color ? color : Find(data, "value");
-      };
-      // In older files these frames may tell of displays alone.
-      if (std::ranges::none_of(frames, [&](const Frame& frame) { return colorOf(*frame.data); })) continue;
-      const auto colors = Map(frames, [&](const Json& data) {
-        const Json* color = colorOf(data);
-        return color ? ReadColor(*color) : SlotPose();
-      });
-      for (const auto value : {&SlotPose::r, &SlotPose::g, &SlotPose::b, &SlotPose::a, &SlotPose::darkR,
-                               &SlotPose::darkG, &SlotPose::darkB}) {
-        std::vector<float> values;
-        for (const SlotPose& color : colors) values.push_back(color.*value);
-        AddChannel(animation.slots, slot, value, model.slots[slot].setup, frames, values);
-      }
-    }
+    // Format 5.0 has the display and the color in the same frames, format 5.5 has separate ones.
+    const Json& combinedFrames = List(timeline, "frame");
+    ReadDisplayFrames(combinedFrames, "displayIndex", slot, animation, constantDisplays);
+    ReadDisplayFrames(List(timeline, "displayFrame"), "value", slot, animation, constantDisplays);
+    ReadColorFrames(combinedFrames, slot, animation);
+    ReadColorFrames(List(timeline, "colorFrame"), slot, animation);
   }
 }
 
-void ArmatureReader::ReadReachFrames(const Json& source, Animation& animation) {
+void ArmatureReader::ReadDisplayFrames(const Json& list, const char* member, int slot, Animation& animation,
+                                       std::vector<SlotDisplay>& constantDisplays) {
+  const std::vector<Frame> frames = ReadFrames(list, frameRate);
+  if (frames.empty()) return;
+  const int displayCount = static_cast<int>(armature->displays[slot].size());
+  const std::vector<int> displays = ReadValues(frames, [&](const Json& data) {
+    const int display = Integer(data, member);
+    const bool isValid = display >= 0 && display < displayCount;
+    return isValid ? display : -1;
+  });
+  const bool isConstant = std::ranges::count(displays, displays[0]) == std::ssize(displays);
+  if (isConstant) {
+    constantDisplays.push_back({slot, displays[0]});
+    return;
+  }
+  AttachmentChannel& channel = animation.attachments.emplace_back();
+  channel.slot = slot;
+  for (std::size_t i = 0; i < frames.size(); ++i) channel.keys.push_back({frames[i].time, displays[i]});
+}
+
+void ArmatureReader::ReadColorFrames(const Json& list, int slot, Animation& animation) {
+  const std::vector<Frame> frames = ReadFrames(list, frameRate);
+  // Files of format 5.5 use either name.
+  const auto findColor = [](const Frame& frame) {
+    const Json* const color = Find(*frame.data, "color");
+    return color ? color : Find(*frame.data, "value");
+  };
+  // Frames of format 5.0 may have displays only.
+  if (std::ranges::none_of(frames, findColor)) return;
+  std::vector<SlotPose> colors;
+  for (const Frame& frame : frames) {
+    const Json* const color = findColor(frame);
+    colors.push_back(color ? ReadColor(*color) : SlotPose());
+  }
+  for (const auto member : {&SlotPose::r, &SlotPose::g, &SlotPose::b, &SlotPose::a, &SlotPose::darkR,
+                            &SlotPose::darkG, &SlotPose::darkB}) {
+    AddChannel(animation.slots, slot, member, model.slots[slot].setup, frames, colors);
+  }
+}
+
+void ArmatureReader::ReadIkFrames(const Json& source, Animation& animation) {
   for (const Json& timeline : List(source, "ik")) {
     const std::string name = Text(timeline, "name");
-    const auto reach = std::ranges::find(model.constraints, name, &Constraint::name);
-    if (reach == model.constraints.end()) continue;
-    const int number = static_cast<int>(reach - model.constraints.begin());
-    auto frames = ReadFrames(List(timeline, "frame"), rate);
-    const auto add = [&](float ConstraintPose::*value) {
-      AddChannel(animation.constraints, number, value, reach->setup, frames,
-                 Map(frames, [&](const Json& data) { return ReadReach(data).*value; }));
-    };
-    add(&ConstraintPose::mix);
-    // A joint changes its side with a frame, not on the way to it.
+    const auto constraint = std::ranges::find(model.constraints, name, &Constraint::name);
+    if (constraint == model.constraints.end()) continue;
+    const int index = static_cast<int>(constraint - model.constraints.begin());
+    std::vector<Frame> frames = ReadFrames(List(timeline, "frame"), frameRate);
+    const std::vector<ConstraintPose> poses = ReadValues(frames, ReadIkPose);
+    AddChannel(animation.constraints, index, &ConstraintPose::mix, constraint->setup, frames, poses);
+    // The bend direction can't be interpolated: it changes at the frame.
     for (Frame& frame : frames) frame.ease = Ease::Hold;
-    add(&ConstraintPose::bendsPositive);
+    AddChannel(animation.constraints, index, &ConstraintPose::bendsPositive, constraint->setup, frames,
+               poses);
   }
 }
 
-void ArmatureReader::ReadMeshFrames(const Json& source, Animation& animation) {
+void ArmatureReader::ReadDeformFrames(const Json& source, Animation& animation) {
   for (const Json& timeline : List(source, "ffd")) {
-    const auto frames = ReadFrames(List(timeline, "frame"), rate);
-    const int slot = NumberOf(Text(timeline, "slot"), slotNames);
+    const std::vector<Frame> frames = ReadFrames(List(timeline, "frame"), frameRate);
+    const int slot = FindIndex(Text(timeline, "slot"), slotIndices);
     if (slot < 0 || frames.empty()) continue;
     const std::string name = Text(timeline, "name");
+    const std::vector<Display>& displays = armature->displays[slot];
     const auto display = std::ranges::find_if(
-        armature->displays[slot], [&](const Display& shown) { return shown.mesh && shown.name == name; });
-    if (display == armature->displays[slot].end()) continue;
-    const Shape& shape = *display->mesh->shape;
-    const std::map<int, Affine>& spaces = meshSpaces[display->mesh->deformId];
+        displays, [&](const Display& candidate) { return candidate.mesh && candidate.name == name; });
+    if (display == displays.end()) continue;
 
-    const auto moved = Map(frames, [](const Json& data) {
-      const int first = Integer(data, "offset");
-      Expect(first >= 0, "a mesh is moved before its first point");
-      return Moved{static_cast<std::size_t>(first), Numbers(data, "vertices")};
-    });
+    const Attachment& mesh = *display->mesh;
+    const DeformKeyWriter writer(*mesh.shape, meshToBones[mesh.deformId], dataLimit);
+    const std::vector<VertexOffsets> offsets = ReadValues(frames, ReadVertexOffsets);
     DeformChannel& channel = animation.deforms.emplace_back();
     channel.slot = slot;
-    channel.deformId = display->mesh->deformId;
+    channel.deformId = mesh.deformId;
     for (std::size_t i = 0; i < frames.size(); ++i) {
-      const Moved& now = moved[i];
-      const Moved& next = moved[std::min(i + 1, frames.size() - 1)];
-      ForEachKey(frames[i], [&](const Key& way, float from, float to) {
-        DeformChannel::DeformKey& key = channel.keys.emplace_back();
-        static_cast<Key&>(key) = way;
-        const float part = to - from;
-        if (way.ease == Ease::Curve && part != 0) {
-          key.control1.y = (way.control1.y - from) / part;
-          key.control2.y = (way.control2.y - from) / part;
-        }
-        // Only the points from the first to the last one that moves.
-        const std::size_t firstPoint = std::min(now.first, from > 0 ? next.first : now.first) / 2;
-        const std::size_t endPoint =
-            std::min((std::max(now.End(), from > 0 ? next.End() : 0) + 1) / 2, shape.PointCount());
-        std::size_t influence = 0;
-        for (std::size_t point = 0; point < endPoint; ++point) {
-          const std::size_t count = shape.influenceCounts.empty() ? 1 : shape.influenceCounts[point];
-          if (point == firstPoint) key.first = influence;
-          for (std::size_t left = count; left > 0; --left, ++influence) {
-            if (point < firstPoint) continue;
-            const auto at = [&](std::size_t place) { return std::lerp(now.At(place), next.At(place), from); };
-            const Vec2 offset{at(2 * point), -at(2 * point + 1)};
-            key.offsets.push_back(TransformDirection(spaces.at(shape.influences[influence].bone), offset));
-          }
-        }
-        Count(influence);
-      });
+      const std::size_t next = std::min(i + 1, frames.size() - 1);
+      writer.AddKeys(frames[i], offsets[i], offsets[next], channel.keys);
     }
   }
 }
 
 void ArmatureReader::ReadDrawOrders(const Json& source, Animation& animation) {
-  const Json* timeline = Find(source, "zOrder");
+  const Json* const timeline = Find(source, "zOrder");
   if (!timeline) return;
-  for (const Frame& frame : ReadFrames(List(*timeline, "frame"), rate)) {
+  for (const Frame& frame : ReadFrames(List(*timeline, "frame"), frameRate)) {
+    DrawOrder& order = animation.drawOrders.emplace_back();
+    order.time = frame.time;
+    // Pairs of a slot and the distance by which it moves.
     const std::vector<float> numbers = Numbers(*frame.data, "zOrder");
     std::vector<std::pair<int, int>> moves;
     for (std::size_t i = 0; i + 1 < numbers.size(); i += 2) {
-      Expect(std::abs(numbers[i]) < 1e6F && std::abs(numbers[i + 1]) < 1e6F, "slots move too far");
-      moves.emplace_back(static_cast<int>(numbers[i]), static_cast<int>(numbers[i + 1]));
+      const float slot = numbers[i], distance = numbers[i + 1];
+      Expect(std::abs(slot) < 1e6F && std::abs(distance) < 1e6F, "a draw order has too large numbers");
+      moves.emplace_back(static_cast<int>(slot), static_cast<int>(distance));
     }
-    DrawOrder& order = animation.drawOrders.emplace_back();
-    order.time = frame.time;
     if (moves.empty()) continue;
-    Count(model.slots.size());
+    dataLimit.Add(model.slots.size());
     order.slots = ReorderSlots(model.slots.size(), moves);
-    Expect(!order.slots.empty(), "two slots move to one place");
+    Expect(!order.slots.empty(), "a draw order moves a slot out of range or two slots to the same position");
   }
 }
 

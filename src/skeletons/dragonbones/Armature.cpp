@@ -8,207 +8,244 @@
 
 namespace Plotvane::Skeletons::Dragonbones {
 
-/// An armature that a slot shows like a picture.
-struct Armature::Part {
-  Part(const Clothes* clothes, const DataPtr& data, ModelPtr model, const Affine& placed)
-      : clothes(clothes), placed(placed), armature(data, std::move(model)) {}
+/// An armature that a slot shows instead of an image.
+struct Armature::NestedArmature {
+  NestedArmature(const AppliedSkin* skin, const DataPtr& data, ModelPtr model, const Affine& toBone)
+      : skin(skin), toBone(toBone), armature(data, std::move(model)) {}
 
-  /// It comes and goes with them; null for a part of the character itself.
-  const Clothes* clothes;
-
-  /// Stands for it among what the slot can show.
-  Attachment sign;
-  Affine placed;
+  /// The skin that it belongs to; null for the outer armature's own displays.
+  const AppliedSkin* skin;
+  /// Represents the nested armature in `outfit`. It has no shape and isn't drawn.
+  Attachment placeholder;
+  /// From the nested armature's coordinates to those of the slot's bone.
+  Affine toBone;
   Armature armature;
-  bool isShown = false;
+  bool isVisible = false;
 };
 
-struct Armature::Clothes {
-  DataPtr data;
+/// The displays of another file, fitted to this armature's bones.
+struct Armature::AppliedSkin {
+  struct ReplacedSlot {
+    int slot = 0;
+    SlotAttachments attachments;
+  };
+
+  DataPtr source;
+  std::vector<ReplacedSlot> replacedSlots;
+  /// Keeps the attachments in `replacedSlots` alive.
   std::vector<AttachmentPtr> attachments;
-  /// What they exchange, by slot.
-  std::vector<std::pair<int, std::vector<const Attachment*>>> slots;
 };
 
 Armature::Armature(DataPtr newData, ModelPtr newModel)
-    : model(std::move(newModel)),
-      data(std::move(newData)),
-      skeleton(model->model),
-      displays(model->firstDisplays),
-      isChosen(displays.size()),
-      wornBySlot(displays.size()) {
-  const Displays& own = data->DisplaysOf(*model);
-  for (std::size_t slot = 0; slot < own.size(); ++slot) {
-    std::vector<const Attachment*>& shown = outfit.emplace_back();
-    for (const AttachmentPtr& attachment : own[slot]) shown.push_back(attachment.get());
-    AddParts(nullptr, data, model->displays[slot], shown);
+    : model(std::move(newModel)), data(std::move(newData)), skeleton(model->model) {
+  const DisplayAttachments& ownAttachments = data->GetAttachments(*model);
+  for (std::size_t slot = 0; slot < ownAttachments.size(); ++slot) {
+    slots.push_back({.display = model->setupDisplays[slot]});
+    SlotAttachments& attachments = outfit.emplace_back();
+    for (const AttachmentPtr& attachment : ownAttachments[slot]) attachments.push_back(attachment.get());
+    AddNestedArmatures(nullptr, data, model->displays[slot], attachments);
   }
 }
 
 Armature::~Armature() = default;
 
-void Armature::AddParts(const Clothes* owner, const DataPtr& from, const std::vector<Display>& source,
-                        std::vector<const Attachment*>& shown) {
-  for (std::size_t i = 0; i < source.size(); ++i) {
-    if (source[i].kind != Display::Kind::Armature) continue;
-    const ModelPtr part = from->File().Find(source[i].source);
-    if (!part) continue;
-    shown[i] = &parts.emplace_back(std::make_unique<Part>(owner, from, part, source[i].placed))->sign;
-    if (part->ownAnimation) parts.back()->armature.Play(*part->ownAnimation);
+void Armature::AddNestedArmatures(const AppliedSkin* skin, const DataPtr& source,
+                                  const std::vector<Display>& slotDisplays, SlotAttachments& attachments) {
+  for (std::size_t i = 0; i < slotDisplays.size(); ++i) {
+    const Display& display = slotDisplays[i];
+    if (display.kind != Display::Kind::Armature) continue;
+    const ModelPtr nestedModel = source->File().Find(display.source);
+    if (!nestedModel) continue;
+    nestedArmatures.push_back(std::make_unique<NestedArmature>(skin, source, nestedModel, display.toBone));
+    NestedArmature& nested = *nestedArmatures.back();
+    attachments[i] = &nested.placeholder;
+    if (nestedModel->defaultAnimation) nested.armature.Play(*nestedModel->defaultAnimation);
   }
 }
 
-void Armature::Start(const Animation& started, int count) {
-  animation = &started;
-  plays = count;
+// --- Animations
+
+void Armature::Start(const Animation& newAnimation, int newPlayCount) {
+  animation = &newAnimation;
+  playCount = newPlayCount;
   time = 0;
-  isPlaying = hasChanged = true;
-  // Slots that nobody has dressed show what the animation says, if it does.
-  for (std::size_t slot = 0; slot < displays.size(); ++slot) {
-    if (!isChosen[slot]) displays[slot] = model->firstDisplays[slot];
-  }
-  for (const auto& [slot, display] : model->starts[&started - model->model->animations.data()]) {
-    if (!isChosen[slot]) displays[slot] = display;
-  }
+  isPlaying = true;
+  hasChanged = true;
+
+  const auto setDisplay = [&](std::size_t slot, int display) {
+    if (!slots[slot].isSetByCaller) slots[slot].display = display;
+  };
+  for (std::size_t slot = 0; slot < slots.size(); ++slot) setDisplay(slot, model->setupDisplays[slot]);
+  const auto animationIndex = animation - model->model->animations.data();
+  for (const auto& [slot, display] : model->constantDisplays[animationIndex]) setDisplay(slot, display);
 }
 
-void Armature::PoseAt(const Animation& shown, float progress) {
-  if (animation != &shown || plays < 1) Start(shown, 1);
-  const double target = static_cast<double>(shown.duration) * progress;
-  for (const auto& part : parts) part->armature.Advance(static_cast<float>(std::max(target - time, 0.0)));
-  time = target;
+void Armature::PoseAt(const Animation& newAnimation, float progress) {
+  const bool isCurrent = animation == &newAnimation && !IsLooping();
+  if (!isCurrent) Start(newAnimation, 1);
+  const double newTime = static_cast<double>(newAnimation.duration) * progress;
+  const auto elapsed = static_cast<float>(std::max(newTime - time, 0.0));
+  for (const auto& nested : nestedArmatures) nested->armature.Advance(elapsed);
+  time = newTime;
   hasChanged = true;
 }
 
 void Armature::Advance(float seconds) {
   if (seconds <= 0) return;
-  for (const auto& part : parts) part->armature.Advance(seconds);
-  if (!parts.empty()) hasChanged = true;
+  for (const auto& nested : nestedArmatures) nested->armature.Advance(seconds);
+  if (!nestedArmatures.empty()) hasChanged = true;
   if (!animation || !isPlaying) return;
+
   hasChanged = true;
   time += seconds;
-  if (animation->duration <= 0) {
+  const double duration = animation->duration;
+  const bool isFinished = playCount > 0 && time >= duration * playCount;
+  if (duration <= 0) {
     time = 0;
-  } else if (plays <= 0 || time < static_cast<double>(animation->duration) * plays) {
-    time = std::fmod(time, animation->duration);
-  } else {
-    time = animation->duration;
+  } else if (isFinished) {
+    time = duration;
     isPlaying = false;
+  } else {
+    time = std::fmod(time, duration);
   }
 }
 
+// --- Displays and skins
+
 void Armature::SetDisplay(int slot, int display) {
-  hasChanged |= displays[slot] != display;
-  displays[slot] = display;
-  isChosen[slot] = true;
-  if (Part* part = FindPart(DisplayAt(slot))) {
-    part->isShown = false;
+  if (slots[slot].display != display) hasChanged = true;
+  slots[slot].display = display;
+  slots[slot].isSetByCaller = true;
+  if (NestedArmature* const nested = FindNestedArmature(SelectedAttachment(slot))) {
+    // `UpdatePose` then treats it as one that appears, and restarts its animation.
+    nested->isVisible = false;
     hasChanged = true;
   }
 }
 
-void Armature::ReplaceSkin(const DataPtr& from) {
-  if (!from->File().first || !from->File().first->hasSkin) return;
-  auto worn = std::ranges::find(clothes, from, &Clothes::data);
-  if (worn == clothes.end()) {
-    const ArmatureModel& source = *from->File().first;
-    const Retargeter fitting(*source.model, *model->model);
-    worn = clothes.insert(worn, std::make_unique<Clothes>());
-    (*worn)->data = from;
-    const Displays& shown = from->DisplaysOf(source);
-    for (std::size_t i = 0; i < shown.size(); ++i) {
-      const int slot = model->model->FindSlot(source.model->slots[i].name);
-      if (slot < 0 || shown[i].empty()) continue;
-      auto& exchanged =
-          (*worn)->slots.emplace_back(slot, std::vector<const Attachment*>(shown[i].size())).second;
-      for (std::size_t display = 0; display < shown[i].size(); ++display) {
-        if (!shown[i][display]) continue;
-        (*worn)->attachments.push_back(fitting.Retarget(*shown[i][display], model->model->slots[slot].bone));
-        exchanged[display] = (*worn)->attachments.back().get();
-      }
-      AddParts(worn->get(), from, source.displays[i], exchanged);
-      // Animations rely on what their own file says.
-      exchanged.resize(std::max(exchanged.size(), model->displays[slot].size()));
+const Attachment* Armature::SelectedAttachment(std::size_t slot) const {
+  const int display = slots[slot].display;
+  const bool isValid = display >= 0 && display < std::ssize(outfit[slot]);
+  return isValid ? outfit[slot][display] : nullptr;
+}
+
+Armature::NestedArmature* Armature::FindNestedArmature(const Attachment* attachment) const {
+  for (const auto& nested : nestedArmatures)
+    if (&nested->placeholder == attachment) return nested.get();
+  return nullptr;
+}
+
+void Armature::ReplaceSkin(const DataPtr& source) {
+  if (!source->File().first || !source->File().first->hasSkin) return;
+  const auto known = std::ranges::find(skins, source, &AppliedSkin::source);
+  const AppliedSkin& skin = known == skins.end() ? CreateSkin(source) : **known;
+  for (const auto& [slot, attachments] : skin.replacedSlots) {
+    outfit[slot] = attachments;
+    slots[slot].skin = &skin;
+  }
+  hasChanged = true;
+}
+
+const Armature::AppliedSkin& Armature::CreateSkin(const DataPtr& source) {
+  AppliedSkin& skin = *skins.emplace_back(std::make_unique<AppliedSkin>());
+  skin.source = source;
+  const ArmatureModel& sourceArmature = *source->File().first;
+  const DisplayAttachments& sourceAttachments = source->GetAttachments(sourceArmature);
+  const Retargeter retargeter(*sourceArmature.model, *model->model);
+  for (std::size_t i = 0; i < sourceAttachments.size(); ++i) {
+    const int slot = model->model->FindSlot(sourceArmature.model->slots[i].name);
+    if (slot < 0 || sourceAttachments[i].empty()) continue;
+    const int bone = model->model->slots[slot].bone;
+
+    SlotAttachments attachments;
+    for (const AttachmentPtr& attachment : sourceAttachments[i]) {
+      if (attachment) skin.attachments.push_back(retargeter.Retarget(*attachment, bone));
+      attachments.push_back(attachment ? skin.attachments.back().get() : nullptr);
     }
+    AddNestedArmatures(&skin, source, sourceArmature.displays[i], attachments);
+    // Animations of this armature can select any of its own displays, also if the skin has fewer.
+    const std::size_t ownDisplayCount = model->displays[slot].size();
+    attachments.resize(std::max(attachments.size(), ownDisplayCount));
+    skin.replacedSlots.push_back({slot, std::move(attachments)});
   }
-  for (const auto& [slot, exchanged] : (*worn)->slots) {
-    outfit[slot] = exchanged;
-    wornBySlot[slot] = worn->get();
-  }
-  hasChanged = true;
+  return skin;
 }
 
-void Armature::DropTakenOff() {
-  std::erase_if(clothes, [&](const auto& set) {
-    if (std::ranges::find(wornBySlot, set.get()) != wornBySlot.end()) return false;
-    std::erase_if(parts, [&](const auto& part) { return part->clothes == set.get(); });
-    return true;
-  });
+void Armature::DeleteUnusedSkins() {
+  const auto isUnused = [&](const AppliedSkin* skin) {
+    return std::ranges::find(slots, skin, &SlotState::skin) == slots.end();
+  };
+  std::erase_if(nestedArmatures, [&](const auto& nested) { return nested->skin && isUnused(nested->skin); });
+  std::erase_if(skins, [&](const auto& skin) { return isUnused(skin.get()); });
 }
 
-void Armature::SetBoneOffset(const BoneOffset& push) {
-  const auto found = std::ranges::find(pushes, push.bone, &BoneOffset::bone);
-  if (found == pushes.end()) {
-    pushes.push_back(push);
-  } else if (*found == push) {
-    return;
-  } else {
-    *found = push;
+// --- Pose
+
+void Armature::SetBoneOffset(const BoneOffset& offset) {
+  const auto known = std::ranges::find(boneOffsets, offset.bone, &BoneOffset::bone);
+  if (known == boneOffsets.end()) {
+    boneOffsets.push_back(offset);
+    hasChanged = true;
+  } else if (*known != offset) {
+    *known = offset;
+    hasChanged = true;
   }
-  hasChanged = true;
-}
-
-const Attachment* Armature::DisplayAt(std::size_t slot) const {
-  const int display = displays[slot];
-  return display >= 0 && display < std::ssize(outfit[slot]) ? outfit[slot][display] : nullptr;
 }
 
 bool Armature::UpdatePose() {
   if (!hasChanged) return false;
   hasChanged = false;
-  // Not as soon as others are put on: an object that is built anew puts on all that it wears, one after
-  // another.
-  DropTakenOff();
-  skeleton.ResetPose();
-  for (std::size_t slot = 0; slot < outfit.size(); ++slot)
-    skeleton.pose.slots[slot].attachment = DisplayAt(slot);
-  if (animation) animation->Apply(static_cast<float>(time), outfit, skeleton.pose);
-  for (const BoneOffset& push : pushes) {
-    BonePose& bone = skeleton.pose.bones[push.bone];
-    bone.x += push.offset.x;
-    bone.y += push.offset.y;
-    bone.rotation += push.turn;
-  }
-  skeleton.Update();
-
-  for (const auto& part : parts) {
-    const bool isShown = std::ranges::find(skeleton.pose.slots, &part->sign, &SlotPose::attachment) !=
-                         skeleton.pose.slots.end();
-    // What comes into sight begins.
-    if (isShown && !part->isShown && part->armature.animation) part->armature.Play(*part->armature.animation);
-    part->isShown = isShown;
-    if (isShown) part->armature.UpdatePose();
-  }
+  // `ReplaceSkin` doesn't delete the skins that it replaces. A scene that is rebuilt applies all skins of a
+  // character again, one after another, and would have to create them again.
+  DeleteUnusedSkins();
+  PoseSkeleton();
+  UpdateNestedArmatures();
   return true;
 }
 
-Armature::Part* Armature::FindPart(const Attachment* shown) const {
-  const auto found = std::ranges::find_if(parts, [&](const auto& part) { return &part->sign == shown; });
-  return found == parts.end() ? nullptr : found->get();
+void Armature::PoseSkeleton() {
+  skeleton.ResetPose();
+  Pose& pose = skeleton.pose;
+  for (std::size_t slot = 0; slot < slots.size(); ++slot)
+    pose.slots[slot].attachment = SelectedAttachment(slot);
+  if (animation) animation->Apply(static_cast<float>(time), outfit, pose);
+  for (const auto& [boneIndex, offset, rotation] : boneOffsets) {
+    BonePose& bone = pose.bones[boneIndex];
+    bone.x += offset.x;
+    bone.y += offset.y;
+    bone.rotation += rotation;
+  }
+  skeleton.Update();
 }
 
-void Armature::AddTo(SkeletonMesh& mesh, const Affine& placed, const Color& tint) const {
-  if (parts.empty()) return mesh.Add(skeleton, placed, tint);
-  const std::vector<std::uint16_t>* order = skeleton.pose.drawOrder;
-  for (std::size_t i = 0; i < outfit.size(); ++i) {
-    const int slot = order ? (*order)[i] : static_cast<int>(i);
+void Armature::UpdateNestedArmatures() {
+  const std::vector<SlotPose>& poses = skeleton.pose.slots;
+  for (const auto& nested : nestedArmatures) {
+    const bool wasVisible = nested->isVisible;
+    nested->isVisible = std::ranges::find(poses, &nested->placeholder, &SlotPose::attachment) != poses.end();
+    if (!nested->isVisible) continue;
+    Armature& armature = nested->armature;
+    // Its animation starts when it appears.
+    if (!wasVisible && armature.animation) armature.Play(*armature.animation);
+    armature.UpdatePose();
+  }
+}
+
+void Armature::AddTo(SkeletonMesh& mesh, const Affine& transform, const Color& tint) const {
+  if (nestedArmatures.empty()) return mesh.Add(skeleton, transform, tint);
+  // Nested armatures are drawn between the slots, in their place in the draw order.
+  const std::vector<std::uint16_t>* const drawOrder = skeleton.pose.drawOrder;
+  for (std::size_t i = 0; i < slots.size(); ++i) {
+    const int slot = drawOrder ? (*drawOrder)[i] : static_cast<int>(i);
     const SlotPose& pose = skeleton.pose.slots[slot];
-    if (const Part* part = FindPart(pose.attachment)) {
-      const Affine& bone = skeleton.ToSkeleton(model->model->slots[slot].bone);
-      part->armature.AddTo(mesh, placed * bone * part->placed, tint * Color{pose.r, pose.g, pose.b, pose.a});
-    } else {
-      mesh.AddSlot(skeleton, slot, placed, tint);
+    const NestedArmature* const nested = FindNestedArmature(pose.attachment);
+    if (!nested) {
+      mesh.AddSlot(skeleton, slot, transform, tint);
+      continue;
     }
+    const Affine& boneToArmature = skeleton.ToSkeleton(model->model->slots[slot].bone);
+    nested->armature.AddTo(mesh, transform * boneToArmature * nested->toBone,
+                           tint * Color{pose.r, pose.g, pose.b, pose.a});
   }
 }
 

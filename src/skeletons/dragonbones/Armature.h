@@ -8,65 +8,78 @@
 
 namespace Plotvane::Skeletons::Dragonbones {
 
-/// A character that lives: what it plays, what it wears and how it stands.
+/// A character on screen: plays the animations of an armature, and holds the displays, skins and bone offsets
+/// that were set for this character.
 class Armature {
  public:
   using DataPtr = std::shared_ptr<const DragonBonesData>;
   using ModelPtr = std::shared_ptr<const ArmatureModel>;
 
-  /// In the clothes of its own file. Nothing plays until it is asked for.
+  /// Starts in the setup pose, without an animation.
   Armature(DataPtr data, ModelPtr model);
   ~Armature();
 
   const ArmatureModel& GetModel() const { return *model; }
 
-  // One animation of the model plays at a time.
-  /// From its start, as often as the file says.
+  // Animations of the model. One plays at a time.
+  /// Plays the animation from its start, as often as the file specifies.
   void Play(const Animation& animation) { Start(animation, animation.playCount); }
-  /// Moves to a point of the animation, from 0 for its start to 1 for its end.
+  /// Shows a position of the animation: 0 is its start, 1 its end.
   void PoseAt(const Animation& animation, float progress);
-  /// The pose stays.
+  /// Keeps the current pose.
   void Stop() { isPlaying = false; }
-  bool IsLooping() const { return animation && plays <= 0; }
+  bool IsLooping() const { return animation && playCount <= 0; }
   void Advance(float seconds);
 
-  /// Lets a slot show another of its displays; below 0, nothing. An animation that switches the slot itself
-  /// goes on to do so. A part that moves by itself begins anew.
+  /// Selects the display of a slot by its index; below 0, the slot shows nothing. Animations that switch the
+  /// slot's display while they play still do so. A nested armature restarts its animation.
   void SetDisplay(int slot, int display);
   /// Replaces the displays of the slots with those of the first armature in another file. Slots are matched
   /// by name; those without a match keep their displays.
-  void ReplaceSkin(const DataPtr& clothes);
+  void ReplaceSkin(const DataPtr& source);
 
   /// Moves and rotates a bone relative to its parent, in addition to the animation.
   struct BoneOffset {
     int bone = 0;
     Vec2 offset;
     /// In degrees, counter-clockwise.
-    float turn = 0;
+    float rotation = 0;
 
     bool operator==(const BoneOffset&) const = default;
   };
-  void SetBoneOffset(const BoneOffset& push);
+  /// Replaces the bone's previous offset.
+  void SetBoneOffset(const BoneOffset& offset);
 
-  /// Returns whether anything has changed since the last call.
+  /// Returns false if nothing has changed since the last call.
   bool UpdatePose();
-  /// From the coordinates of a bone to those of the armature, as of the last `UpdatePose`.
+  /// Transforms from a bone's coordinates to those of the armature, as of the last `UpdatePose`.
   const Affine& ToArmature(int bone) const { return skeleton.ToSkeleton(bone); }
-  /// Adds what is to be seen, as of the last `UpdatePose`.
-  void AddTo(SkeletonMesh& mesh, const Affine& placed = {}, const Color& tint = {}) const;
+  /// Adds the armature to a mesh, as of the last `UpdatePose`.
+  void AddTo(SkeletonMesh& mesh, const Affine& transform = {}, const Color& tint = {}) const;
 
  private:
-  struct Part;
-  struct Clothes;
+  struct NestedArmature;
+  struct AppliedSkin;
+  using SlotAttachments = std::vector<const Attachment*>;
 
-  void Start(const Animation& started, int count);
-  const Attachment* DisplayAt(std::size_t slot) const;
-  Part* FindPart(const Attachment* shown) const;
-  /// Makes the armatures among the displays of a slot.
-  void AddParts(const Clothes* owner, const DataPtr& from, const std::vector<Display>& source,
-                std::vector<const Attachment*>& shown);
-  /// Frees the clothes of which no slot is worn any more.
-  void DropTakenOff();
+  void Start(const Animation& newAnimation, int newPlayCount);
+
+  /// Returns the attachment that the slot shows unless the animation switches it; may be null.
+  const Attachment* SelectedAttachment(std::size_t slot) const;
+  /// Returns null if the attachment isn't the placeholder of a nested armature.
+  NestedArmature* FindNestedArmature(const Attachment* attachment) const;
+  /// Creates the nested armatures among a slot's displays, and puts their placeholders into `attachments`.
+  /// `skin`: null for the armature's own displays.
+  void AddNestedArmatures(const AppliedSkin* skin, const DataPtr& source,
+                          const std::vector<Display>& slotDisplays, SlotAttachments& attachments);
+
+  const AppliedSkin& CreateSkin(const DataPtr& source);
+  /// Deletes skins that no slot uses any more.
+  void DeleteUnusedSkins();
+
+  // Steps of `UpdatePose`.
+  void PoseSkeleton();
+  void UpdateNestedArmatures();
 
   ModelPtr model;
   DataPtr data;
@@ -74,21 +87,25 @@ class Armature {
 
   const Animation* animation = nullptr;
   double time = 0;
-  /// How often the animation plays; 0 for ever.
-  int plays = 0;
+  /// 0 for an endless loop.
+  int playCount = 0;
   bool isPlaying = false;
 
-  /// What each slot can show, and the number of what it does show while no animation switches it.
+  struct SlotState {
+    /// Index of the display that the slot shows unless the animation switches it; below 0 for none.
+    int display = -1;
+    /// Whether `display` was set by `SetDisplay`. If so, animations don't reset it when they start.
+    bool isSetByCaller = false;
+    /// Null if the slot has the armature's own displays.
+    const AppliedSkin* skin = nullptr;
+  };
+  std::vector<SlotState> slots;
+  /// For each slot, the attachments of its displays.
   Outfit outfit;
-  std::vector<int> displays;
-  /// Slots for which somebody has chosen.
-  std::vector<char> isChosen;
-  std::vector<BoneOffset> pushes;
-  /// Armatures that slots can show.
-  std::vector<std::unique_ptr<Part>> parts;
-  std::vector<std::unique_ptr<Clothes>> clothes;
-  /// What each slot has on; null for what the character's own file gives it.
-  std::vector<const Clothes*> wornBySlot;
+  std::vector<std::unique_ptr<AppliedSkin>> skins;
+  std::vector<std::unique_ptr<NestedArmature>> nestedArmatures;
+  std::vector<BoneOffset> boneOffsets;
+  /// Whether `UpdatePose` has something to do.
   bool hasChanged = true;
 };
 

@@ -1,14 +1,19 @@
 #include "skeletons/dragonbones/ArmatureReader.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "skeletons/BoneSpace.h"
 
 namespace Plotvane::Skeletons::Dragonbones {
 namespace {
 
+/// Number of values of a transformation matrix in the file.
+constexpr std::size_t MatrixSize = 6;
+
 BonePose ReadPose(const Json* transform) {
   if (!transform) return {};
+  // "skY" is the direction of the x axis, "skX" that of the y axis.
   const float rotation = Number(*transform, "skY"), skew = Number(*transform, "skX") - rotation;
   return {.x = Number(*transform, "x"),
           .y = -Number(*transform, "y"),
@@ -18,17 +23,17 @@ BonePose ReadPose(const Json* transform) {
           .shearY = -skew};
 }
 
-Affine PlacedBy(const BonePose& pose) {
-  Affine placed = Axes(pose);
-  placed.x = pose.x;
-  placed.y = pose.y;
-  return placed;
+Affine ToAffine(const BonePose& pose) {
+  Affine transform = Axes(pose);
+  transform.x = pose.x;
+  transform.y = pose.y;
+  return transform;
 }
 
-/// Six numbers from `first` on.
+/// Reads the matrix that begins at `numbers[first]`. The signs convert it from y down to y up.
 Affine ReadMatrix(const std::vector<float>& numbers, std::size_t first) {
-  const float* at = numbers.data() + first;
-  return {at[0], -at[1], -at[2], at[3], at[4], -at[5]};
+  const float* const matrix = numbers.data() + first;
+  return {matrix[0], -matrix[1], -matrix[2], matrix[3], matrix[4], -matrix[5]};
 }
 
 Inherit ReadInherit(const Json& bone) {
@@ -45,231 +50,324 @@ BlendMode ReadBlendMode(const std::string& name) {
   return BlendMode::Normal;
 }
 
+/// Returns the index of each bone's parent in the file; -1 for bones without a parent.
+std::vector<int> FindParents(const Json& bones, const IndexByName& indices) {
+  std::vector<int> parents;
+  for (const Json& bone : bones) {
+    const std::string name = Text(bone, "parent");
+    if (name.empty()) {
+      parents.push_back(-1);
+      continue;
+    }
+    parents.push_back(FindIndex(name, indices));
+    Expect(parents.back() >= 0, "unknown bone \"" + name + "\"");
+  }
+  return parents;
+}
+
+/// Returns all bones in an order in which parents come before their children.
+std::vector<int> SortParentsFirst(const std::vector<int>& parents) {
+  std::vector<int> order;
+  std::vector<char> isSorted(parents.size());
+  for (int i = 0; i < static_cast<int>(parents.size()); ++i) {
+    // From the bone up to its last ancestor that isn't in the list yet.
+    std::vector<int> newBones;
+    for (int bone = i; bone >= 0 && !isSorted[bone]; bone = parents[bone]) {
+      const bool isCycle = newBones.size() == parents.size();
+      Expect(!isCycle, "a bone is its own ancestor");
+      newBones.push_back(bone);
+    }
+    for (const int bone : std::views::reverse(newBones)) {
+      order.push_back(bone);
+      isSorted[bone] = true;
+    }
+  }
+  return order;
+}
+
+/// Returns the skin called "default" or without a name, otherwise the first one; null if there are no skins.
+const Json* FindDefaultSkin(const Json& skins) {
+  for (const Json& skin : skins) {
+    const std::string name = Text(skin, "name");
+    if (name.empty() || name == "default") return &skin;
+  }
+  return skins.empty() ? nullptr : &skins.front();
+}
+
+std::vector<Vec2> ReadPoints(const Json& source, std::string_view member) {
+  const std::vector<float> numbers = Numbers(source, member);
+  Expect(numbers.size() % 2 == 0, "a point of a mesh has no y coordinate");
+  std::vector<Vec2> points;
+  for (std::size_t i = 0; i < numbers.size(); i += 2) points.push_back({numbers[i], numbers[i + 1]});
+  return points;
+}
+
+std::vector<std::uint16_t> ReadTriangles(const Json& source, std::size_t vertexCount) {
+  constexpr float MaxVertices = 65'536;
+  std::vector<std::uint16_t> triangles;
+  for (const float vertex : Numbers(source, "triangles")) {
+    const bool isValid = vertex >= 0 && vertex < static_cast<float>(vertexCount) && vertex < MaxVertices;
+    Expect(isValid, "a triangle of a mesh refers to an unknown vertex");
+    triangles.push_back(static_cast<std::uint16_t>(vertex));
+  }
+  return triangles;
+}
+
+/// Reads a list of numbers one by one.
+class NumberReader {
+ public:
+  explicit NumberReader(const std::vector<float>& numbers) : numbers(numbers) {}
+
+  float Next() {
+    Expect(position < numbers.size(), "a mesh has too few weights");
+    return numbers[position++];
+  }
+
+ private:
+  const std::vector<float>& numbers;
+  std::size_t position = 0;
+};
+
+/// Returns the animation that an armature plays while it is nested in another one.
+const Animation* FindDefaultAnimation(const Json& armature, const Model& model) {
+  const Json& actions = List(armature, "defaultActions");
+  const std::string name = actions.empty() ? "" : Text(actions[0], "gotoAndPlay");
+  if (const Animation* const animation = model.FindAnimation(name)) return animation;
+  return model.animations.empty() ? nullptr : &model.animations.front();
+}
+
 }  // namespace
+
+int FindIndex(const std::string& name, const IndexByName& indices) {
+  const auto found = indices.find(name);
+  return found == indices.end() ? -1 : found->second;
+}
 
 SlotPose ReadColor(const Json& color) {
   const auto factor = [&](const char* name) { return Number(color, name, 100) / 100; };
-  const auto more = [&](const char* name) { return Number(color, name) / 255; };
-  const float r = more("rO"), g = more("gO"), b = more("bO");
+  const auto offset = [&](const char* name) { return Number(color, name) / 255; };
+  const float r = offset("rO"), g = offset("gO"), b = offset("bO");
   return {.r = factor("rM") + r,
           .g = factor("gM") + g,
           .b = factor("bM") + b,
-          .a = factor("aM") + more("aO"),
+          .a = factor("aM") + offset("aO"),
           .darkR = r,
           .darkG = g,
           .darkB = b};
 }
 
-ConstraintPose ReadReach(const Json& reach) {
-  // Clockwise is the positive way in the file.
-  return {.mix = Number(reach, "weight", 1),
-          .bendsPositive = Flag(reach, "bendPositive", true) ? 0.0F : 1.0F};
+ConstraintPose ReadIkPose(const Json& constraint) {
+  // The file's positive direction is clockwise, the model's counter-clockwise.
+  const bool bendsClockwise = Flag(constraint, "bendPositive", true);
+  return {.mix = Number(constraint, "weight", 1), .bendsPositive = bendsClockwise ? 0.0F : 1.0F};
+}
+
+void AnimationDataLimit::Add(std::size_t valueCount) {
+  constexpr std::size_t MaxValues = 10'000'000;
+  total += valueCount;
+  Expect(total <= MaxValues, "the animations are too large");
 }
 
 std::shared_ptr<ArmatureModel> ArmatureReader::Read() {
-  Expect(rate > 0, "frames have no proper length");
+  Expect(frameRate > 0, "the frame rate must be above 0");
   armature->name = Text(data, "name");
   ReadBones();
   ReadSlots();
-  ReadReaches();
+  ReadIkConstraints();
   ReadDisplays();
   for (const Json& animation : List(data, "animation")) ReadAnimation(animation);
-  const std::string fault = model.Finish();
-  Expect(fault.empty(), fault);
+  const std::string error = model.Finish();
+  Expect(error.empty(), error);
 
-  const auto finished = std::make_shared<Model>(std::move(model));
-  armature->model = finished;
-  const Json& actions = List(data, "defaultActions");
-  armature->ownAnimation = finished->FindAnimation(actions.empty() ? "" : Text(actions[0], "gotoAndPlay"));
-  if (!armature->ownAnimation && !finished->animations.empty())
-    armature->ownAnimation = &finished->animations.front();
+  const auto finishedModel = std::make_shared<Model>(std::move(model));
+  armature->model = finishedModel;
+  armature->defaultAnimation = FindDefaultAnimation(data, *finishedModel);
   return armature;
 }
 
-void ArmatureReader::ReadBones() {
-  const Json& bones = List(data, "bone");
-  Numbered places;
-  for (std::size_t i = 0; i < bones.size(); ++i)
-    places.try_emplace(Text(bones[i], "name"), static_cast<int>(i));
-
-  constexpr int unknown = -1, onTheWay = -2;
-  boneNumbers.assign(bones.size(), unknown);
-  std::vector<int> way;
-  for (int i = 0; i < static_cast<int>(bones.size()); ++i) {
-    // Up to a bone that has its number, then down again.
-    for (int bone = i; boneNumbers[bone] < 0;) {
-      Expect(boneNumbers[bone] != onTheWay, "bones are their own parents");
-      boneNumbers[bone] = onTheWay;
-      way.push_back(bone);
-      const std::string parent = Text(bones[bone], "parent");
-      if (parent.empty()) break;
-      const auto place = places.find(parent);
-      Expect(place != places.end(), "bone \"" + parent + "\" isn't there");
-      bone = place->second;
-    }
-    for (; !way.empty(); way.pop_back()) {
-      const Json& source = bones[way.back()];
-      const std::string parent = Text(source, "parent");
-      boneNumbers[way.back()] = static_cast<int>(model.bones.size());
-      model.bones.push_back({.name = Text(source, "name"),
-                             .parent = parent.empty() ? -1 : boneNumbers[places[parent]],
-                             .length = Number(source, "length"),
-                             .inherit = ReadInherit(source),
-                             .inheritsPosition = Flag(source, "inheritTranslation", true),
-                             .setup = ReadPose(Find(source, "transform"))});
-    }
-  }
-  for (const auto& [name, place] : places) boneNames[name] = boneNumbers[place];
+int ArmatureReader::FindBone(const Json& object, std::string_view member) const {
+  const std::string name = Text(object, member);
+  const int bone = FindIndex(name, boneIndices);
+  Expect(bone >= 0, "unknown bone \"" + name + "\"");
+  return bone;
 }
 
-int ArmatureReader::BoneOf(const Json& object, std::string_view member) const {
-  const std::string name = Text(object, member);
-  const int bone = NumberOf(name, boneNames);
-  Expect(bone >= 0, "bone \"" + name + "\" isn't there");
-  return bone;
+int ArmatureReader::ToModelBone(float fileIndex) const {
+  const bool isValid = fileIndex >= 0 && fileIndex < static_cast<float>(modelBones.size());
+  Expect(isValid, "a mesh is attached to an unknown bone");
+  return modelBones[static_cast<std::size_t>(fileIndex)];
+}
+
+void ArmatureReader::ReadBones() {
+  const Json& sources = List(data, "bone");
+  IndexByName fileIndices;
+  for (std::size_t i = 0; i < sources.size(); ++i)
+    fileIndices.try_emplace(Text(sources[i], "name"), static_cast<int>(i));
+
+  const std::vector<int> parents = FindParents(sources, fileIndices);
+  modelBones.resize(sources.size());
+  for (const int fileIndex : SortParentsFirst(parents)) {
+    const Json& source = sources[fileIndex];
+    const int parent = parents[fileIndex];
+    modelBones[fileIndex] = static_cast<int>(model.bones.size());
+    model.bones.push_back({.name = Text(source, "name"),
+                           .parent = parent < 0 ? -1 : modelBones[parent],
+                           .length = Number(source, "length"),
+                           .inherit = ReadInherit(source),
+                           .inheritsPosition = Flag(source, "inheritTranslation", true),
+                           .setup = ReadPose(Find(source, "transform"))});
+  }
+  for (const auto& [name, fileIndex] : fileIndices) boneIndices[name] = modelBones[fileIndex];
 }
 
 void ArmatureReader::ReadSlots() {
   for (const Json& source : List(data, "slot")) {
-    slotNames.try_emplace(Text(source, "name"), static_cast<int>(model.slots.size()));
+    slotIndices.try_emplace(Text(source, "name"), static_cast<int>(model.slots.size()));
     Slot& slot = model.slots.emplace_back();
     slot.name = Text(source, "name");
-    slot.bone = BoneOf(source, "parent");
+    slot.bone = FindBone(source, "parent");
     slot.blend = ReadBlendMode(Text(source, "blendMode"));
     if (const Json* color = Find(source, "color")) slot.setup = ReadColor(*color);
-    armature->firstDisplays.push_back(Integer(source, "displayIndex"));
+    armature->setupDisplays.push_back(Integer(source, "displayIndex"));
   }
 }
 
-void ArmatureReader::ReadReaches() {
+void ArmatureReader::ReadIkConstraints() {
   for (const Json& source : List(data, "ik")) {
-    Constraint& reach = model.constraints.emplace_back();
-    reach.name = Text(source, "name");
-    reach.target = BoneOf(source, "target");
-    const int bone = BoneOf(source, "bone"), parent = model.bones[bone].parent;
-    if (Integer(source, "chain") > 0 && parent >= 0) reach.bones.push_back(parent);
-    reach.bones.push_back(bone);
-    reach.setup = ReadReach(source);
-    reach.kind = IkConstraint{};
+    Constraint& constraint = model.constraints.emplace_back();
+    constraint.name = Text(source, "name");
+    constraint.target = FindBone(source, "target");
+    const int bone = FindBone(source, "bone"), parent = model.bones[bone].parent;
+    const bool rotatesParent = Integer(source, "chain") > 0 && parent >= 0;
+    if (rotatesParent) constraint.bones.push_back(parent);
+    constraint.bones.push_back(bone);
+    constraint.setup = ReadIkPose(source);
+    constraint.kind = IkConstraint{};
   }
 }
 
 void ArmatureReader::ReadDisplays() {
   armature->displays.resize(model.slots.size());
-  const Json& skins = List(data, "skin");
-  const Json* skin = skins.empty() ? nullptr : &skins[0];
-  for (const Json& candidate : skins) {
-    const std::string name = Text(candidate, "name");
-    if (!name.empty() && name != "default") continue;
-    skin = &candidate;
-    break;
-  }
+  const Json* const skin = FindDefaultSkin(List(data, "skin"));
   if (!skin) return;
   armature->hasSkin = true;
   model.skins.emplace_back();
   for (const Json& source : List(*skin, "slot")) {
-    const int slot = NumberOf(Text(source, "name"), slotNames);
+    const int slot = FindIndex(Text(source, "name"), slotIndices);
+    // If the skin lists a slot twice, the first entry counts.
     if (slot < 0 || !armature->displays[slot].empty()) continue;
-    for (const Json& shown : List(source, "display")) {
-      Display& display = armature->displays[slot].emplace_back();
-      display.name = Text(shown, "name");
-      display.source = Text(shown, "path", display.name);
-      display.placed = PlacedBy(ReadPose(Find(shown, "transform")));
-      const Json* pivot = Find(shown, "pivot");
-      if (pivot) display.pivot = {Number(*pivot, "x", 0.5F), Number(*pivot, "y", 0.5F)};
-      model.slots[slot].attachments.push_back(display.name);
-
-      const std::string type = Text(shown, "type", "image");
-      if (type == "image") display.kind = Display::Kind::Picture;
-      if (type == "armature") display.kind = Display::Kind::Armature;
-      if (type == "mesh" && !Find(shown, "share")) ReadMesh(shown, slot, display);
-    }
-    ShareMeshes(List(source, "display"), slot);
+    const Json& displays = List(source, "display");
+    for (const Json& display : displays) ReadDisplay(display, slot);
+    ReadLinkedMeshes(displays, slot);
   }
 }
 
-void ArmatureReader::ReadMesh(const Json& source, int slot, Display& display) {
-  const std::vector<float> points = Numbers(source, "vertices"), uvs = Numbers(source, "uvs");
-  Expect(points.size() % 2 == 0 && uvs.size() == points.size(), "a mesh has points without a picture");
-  const auto mesh = std::make_shared<Attachment>();
-  const auto shape = std::make_shared<Shape>();
-  mesh->name = display.name;
-  mesh->shape = shape;
-  mesh->deformId = static_cast<int>(meshSpaces.size());
-  for (std::size_t i = 0; i < uvs.size(); i += 2) mesh->uvs.push_back({uvs[i], 1 - uvs[i + 1]});
-  for (const float corner : Numbers(source, "triangles")) {
-    Expect(corner >= 0 && corner < static_cast<float>(mesh->uvs.size()) && corner < 65'536,
-           "a mesh has triangles of points that aren't there");
-    shape->triangles.push_back(static_cast<std::uint16_t>(corner));
-  }
+void ArmatureReader::ReadDisplay(const Json& source, int slot) {
+  Display& display = armature->displays[slot].emplace_back();
+  display.name = Text(source, "name");
+  display.source = Text(source, "path", display.name);
+  display.toBone = ToAffine(ReadPose(Find(source, "transform")));
+  if (const Json* pivot = Find(source, "pivot"))
+    display.pivot = {Number(*pivot, "x", 0.5F), Number(*pivot, "y", 0.5F)};
+  model.slots[slot].attachments.push_back(display.name);
 
-  std::map<int, Affine>& spaces = meshSpaces.emplace_back();
-  const auto pointAt = [&](std::size_t i) { return Vec2{points[2 * i], -points[2 * i + 1]}; };
-  const std::vector<float> weights = Numbers(source, "weights");
-  if (weights.empty()) {
-    const int bone = model.slots[slot].bone;
-    spaces[bone] = display.placed;
-    for (std::size_t i = 0; i < mesh->uvs.size(); ++i)
-      shape->influences.push_back({bone, 1, display.placed.Apply(pointAt(i))});
-  } else {
-    const std::vector<float> slotPose = Numbers(source, "slotPose"), bonePose = Numbers(source, "bonePose");
-    Expect(slotPose.size() == 6 && bonePose.size() % 7 == 0, "a mesh doesn't say where its bones were");
-    const auto boneAt = [&](float number) {
-      Expect(number >= 0 && number < static_cast<float>(boneNumbers.size()),
-             "a mesh hangs on a bone that isn't there");
-      return boneNumbers[static_cast<std::size_t>(number)];
-    };
-    for (std::size_t i = 0; i < bonePose.size(); i += 7) {
-      const std::optional<Affine> toBone = ReadMatrix(bonePose, i + 1).Inverse();
-      Expect(toBone.has_value(), "a mesh hangs on a bone without size");
-      spaces[boneAt(bonePose[i])] = *toBone * ReadMatrix(slotPose, 0);
-    }
-    std::size_t next = 0;
-    const auto take = [&] {
-      Expect(next < weights.size(), "a mesh has points without bones");
-      return weights[next++];
-    };
-    for (std::size_t i = 0; i < mesh->uvs.size(); ++i) {
-      const float count = take();
-      Expect(count >= 0 && count <= 65'535, "a mesh has points without bones");
-      shape->influenceCounts.push_back(static_cast<std::uint16_t>(count));
-      for (int left = shape->influenceCounts.back(); left > 0; --left) {
-        const int bone = boneAt(take());
-        const auto space = spaces.find(bone);
-        Expect(space != spaces.end(), "a mesh doesn't say where its bones were");
-        shape->influences.push_back({bone, take(), space->second.Apply(pointAt(i))});
-      }
-    }
-  }
+  const std::string type = Text(source, "type", "image");
+  // Linked meshes use the mesh of another display, which may not have been read yet.
+  const bool isLinkedMesh = Find(source, "share") != nullptr;
+  if (type == "image") display.kind = Display::Kind::Image;
+  if (type == "armature") display.kind = Display::Kind::Armature;
+  if (type == "mesh" && !isLinkedMesh) SetMesh(display, slot, ReadMesh(source, slot, display));
+}
+
+void ArmatureReader::SetMesh(Display& display, int slot, const AttachmentPtr& mesh) {
   display.kind = Display::Kind::Mesh;
   display.mesh = mesh;
-  model.skins[0].entries.push_back({slot, static_cast<int>(model.slots[slot].attachments.size()) - 1, mesh});
+  const auto index = &display - armature->displays[slot].data();
+  model.skins[0].entries.push_back({slot, static_cast<int>(index), mesh});
 }
 
-void ArmatureReader::ShareMeshes(const Json& sources, int slot) {
-  std::vector<Display>& displays = armature->displays[slot];
-  for (std::size_t i = 0; i < displays.size(); ++i) {
-    if (Text(sources[i], "type") != "mesh" || !Find(sources[i], "share")) continue;
-    const std::string name = Text(sources[i], "share");
-    const auto shared = std::ranges::find_if(
-        displays, [&](const Display& other) { return other.mesh && other.name == name; });
-    Expect(shared != displays.end(), "mesh \"" + name + "\" isn't there");
-    const auto mesh = std::make_shared<Attachment>(*shared->mesh);
-    mesh->name = displays[i].name;
-    if (!Flag(sources[i], "inheritDeform", true)) {
-      mesh->deformId = static_cast<int>(meshSpaces.size());
-      meshSpaces.push_back(meshSpaces[shared->mesh->deformId]);
+AttachmentPtr ArmatureReader::ReadMesh(const Json& source, int slot, const Display& display) {
+  std::vector<Vec2> vertices = ReadPoints(source, "vertices"), uvs = ReadPoints(source, "uvs");
+  Expect(uvs.size() == vertices.size(), "a mesh has vertices without texture coordinates");
+  // From y down to y up.
+  for (Vec2& vertex : vertices) vertex.y = -vertex.y;
+  for (Vec2& uv : uvs) uv.y = 1 - uv.y;
+
+  const auto shape = std::make_shared<Shape>();
+  shape->triangles = ReadTriangles(source, vertices.size());
+  const bool isWeighted = !List(source, "weights").empty();
+  if (isWeighted) {
+    const std::map<int, Affine>& toBones = meshToBones.emplace_back(ReadBindPose(source));
+    ReadWeights(source, vertices, toBones, *shape);
+  } else {
+    const int bone = model.slots[slot].bone;
+    meshToBones.push_back({{bone, display.toBone}});
+    for (const Vec2 vertex : vertices) shape->influences.push_back({bone, 1, display.toBone.Apply(vertex)});
+  }
+
+  const auto mesh = std::make_shared<Attachment>();
+  mesh->name = display.name;
+  mesh->shape = shape;
+  mesh->deformId = static_cast<int>(meshToBones.size()) - 1;
+  mesh->uvs = std::move(uvs);
+  return mesh;
+}
+
+std::map<int, Affine> ArmatureReader::ReadBindPose(const Json& source) const {
+  // "bonePose" has the index and the matrix of one bone after another.
+  constexpr std::size_t BonePoseSize = 1 + MatrixSize;
+  const std::vector<float> slotPose = Numbers(source, "slotPose"), bonePoses = Numbers(source, "bonePose");
+  const bool isComplete = slotPose.size() == MatrixSize && bonePoses.size() % BonePoseSize == 0;
+  Expect(isComplete, "a weighted mesh lacks its bind pose");
+
+  const Affine meshToArmature = ReadMatrix(slotPose, 0);
+  std::map<int, Affine> toBones;
+  for (std::size_t i = 0; i < bonePoses.size(); i += BonePoseSize) {
+    const std::optional<Affine> armatureToBone = ReadMatrix(bonePoses, i + 1).Inverse();
+    Expect(armatureToBone.has_value(), "a mesh is bound to a bone with scale 0");
+    toBones[ToModelBone(bonePoses[i])] = *armatureToBone * meshToArmature;
+  }
+  return toBones;
+}
+
+void ArmatureReader::ReadWeights(const Json& source, const std::vector<Vec2>& vertices,
+                                 const std::map<int, Affine>& toBones, Shape& shape) const {
+  // For each vertex, "weights" has the number of bones, and then the index and the weight of each bone.
+  const std::vector<float> numbers = Numbers(source, "weights");
+  NumberReader weights(numbers);
+  for (const Vec2 vertex : vertices) {
+    const float boneCount = weights.Next();
+    Expect(boneCount >= 0 && boneCount <= 65'535, "a vertex of a mesh has an invalid number of bones");
+    shape.influenceCounts.push_back(static_cast<std::uint16_t>(boneCount));
+    for (int i = 0; i < shape.influenceCounts.back(); ++i) {
+      const int bone = ToModelBone(weights.Next());
+      const float weight = weights.Next();
+      const auto toBone = toBones.find(bone);
+      Expect(toBone != toBones.end(), "a weighted mesh lacks the bind pose of a bone");
+      shape.influences.push_back({bone, weight, toBone->second.Apply(vertex)});
     }
-    displays[i].kind = Display::Kind::Mesh;
-    displays[i].mesh = mesh;
-    model.skins[0].entries.push_back({slot, static_cast<int>(i), mesh});
   }
 }
 
-void ArmatureReader::Count(std::size_t numbers) {
-  constexpr std::size_t most = 10'000'000;
-  counted += numbers;
-  Expect(counted <= most, "animations are too large");
+void ArmatureReader::ReadLinkedMeshes(const Json& sources, int slot) {
+  std::vector<Display>& displays = armature->displays[slot];
+  for (std::size_t i = 0; i < displays.size(); ++i) {
+    const bool isLinkedMesh = Text(sources[i], "type") == "mesh" && Find(sources[i], "share");
+    if (!isLinkedMesh) continue;
+    const std::string originalName = Text(sources[i], "share");
+    const auto original = std::ranges::find_if(
+        displays, [&](const Display& display) { return display.mesh && display.name == originalName; });
+    Expect(original != displays.end(), "unknown mesh \"" + originalName + "\"");
+
+    const auto mesh = std::make_shared<Attachment>(*original->mesh);
+    mesh->name = displays[i].name;
+    const bool sharesDeformation = Flag(sources[i], "inheritDeform", true);
+    if (!sharesDeformation) {
+      mesh->deformId = static_cast<int>(meshToBones.size());
+      meshToBones.push_back(meshToBones[original->mesh->deformId]);
+    }
+    SetMesh(displays[i], slot, mesh);
+  }
 }
 
 }  // namespace Plotvane::Skeletons::Dragonbones

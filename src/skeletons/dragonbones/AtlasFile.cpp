@@ -3,25 +3,32 @@
 #include "skeletons/JsonHelpers.h"
 
 namespace Plotvane::Skeletons::Dragonbones {
+namespace {
+
+AtlasFile::SubTexture ReadSubTexture(const Json& source) {
+  AtlasFile::SubTexture image;
+  image.area = {Number(source, "x"), Number(source, "y"), Number(source, "width"), Number(source, "height")};
+  image.isRotated = Flag(source, "rotated", false);
+  image.untrimmedSize = {Number(source, "frameWidth", image.area.width),
+                         Number(source, "frameHeight", image.area.height)};
+  // The file has the position of the untrimmed image relative to the trimmed one, so it is negative.
+  image.trimOffset = {-Number(source, "frameX"), -Number(source, "frameY")};
+  return image;
+}
+
+}  // namespace
 
 std::shared_ptr<const AtlasFile> AtlasFile::Read(std::string_view text, std::string& error) {
   try {
     const Json json = Json::parse(text);
-    Expect(json.is_object(), "the file holds no object");
+    Expect(json.is_object(), "the file isn't a JSON object");
     const auto atlas = std::make_shared<AtlasFile>();
     atlas->imagePath = Text(json, "imagePath");
     if (atlas->imagePath.empty()) return nullptr;
     atlas->width = Number(json, "width");
     atlas->height = Number(json, "height");
-    for (const Json& source : List(json, "SubTexture")) {
-      Picture picture{.place = {Number(source, "x"), Number(source, "y"), Number(source, "width"),
-                                Number(source, "height")},
-                      .isTurned = Flag(source, "rotated", false)};
-      picture.frameSize = {Number(source, "frameWidth", picture.place.width),
-                           Number(source, "frameHeight", picture.place.height)};
-      picture.frameStart = {-Number(source, "frameX"), -Number(source, "frameY")};
-      atlas->pictures.try_emplace(Text(source, "name"), picture);
-    }
+    for (const Json& source : List(json, "SubTexture"))
+      atlas->subTextures.try_emplace(Text(source, "name"), ReadSubTexture(source));
     return atlas;
   } catch (const std::exception& failure) {
     error = failure.what();

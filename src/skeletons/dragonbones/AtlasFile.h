@@ -9,23 +9,28 @@
 
 namespace Plotvane::Skeletons::Dragonbones {
 
-/// A "_tex.json" file: where the parts of characters lie in a picture. y counts downwards, in pixels.
+/// A texture atlas ("_tex.json"): lists the images that are packed into one large image. Coordinates are in
+/// pixels, with y down.
 struct AtlasFile {
-  struct Picture {
-    Rect place;
-    /// Lies turned a quarter clockwise, with the width and height that it has upright.
-    bool isTurned = false;
-    /// Of the picture before its empty edges were cut off, and where the rest begins in it.
-    Vec2 frameSize, frameStart;
+  struct SubTexture {
+    /// Position in the atlas, and the size of the upright image.
+    Rect area;
+    /// Whether the image is stored rotated by 90 degrees clockwise.
+    bool isRotated = false;
+    /// Size of the image before its transparent edges were trimmed.
+    Vec2 untrimmedSize;
+    /// Upper left corner of the trimmed image in the untrimmed one.
+    Vec2 trimOffset;
   };
 
   std::string imagePath;
-  /// Of the whole picture; 0 when the file doesn't say.
+  /// Size of the whole atlas; 0 if the file doesn't specify it.
   float width = 0, height = 0;
-  std::map<std::string, Picture, std::less<>> pictures;
+  /// By name.
+  std::map<std::string, SubTexture, std::less<>> subTextures;
 
-  /// Null with the reason when the text is no such file. One that names no image is taken for none, without a
-  /// reason.
+  /// Returns null if the text isn't a valid atlas file, with the reason in `error`. Also returns null if
+  /// `imagePath` is missing, but doesn't treat that as an error.
   static std::shared_ptr<const AtlasFile> Read(std::string_view text, std::string& error);
 };
 

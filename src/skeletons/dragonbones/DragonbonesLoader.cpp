@@ -11,107 +11,140 @@
 namespace Plotvane::Skeletons::Dragonbones {
 namespace {
 
-constexpr std::string_view SkeletonEnding = "_ske.json", AtlasEnding = "_tex.json";
+constexpr std::string_view SkeletonSuffix = "_ske.json", AtlasSuffix = "_tex.json";
 
-/// Reads a file beside the main thread, unless it was read lately. `done` gets null for one that can't be
-/// used.
+/// Gets a parsed file from the cache, or loads and parses it on a worker thread. `onDone` receives null if
+/// the file is missing or invalid. The cache must exist until then.
 template <class File>
-void ReadFile(Media& media, KeyedList<std::shared_ptr<const File>> ParsedFiles::*list,
-              const std::shared_ptr<ParsedFiles>& files, const std::string& path,
-              std::function<void(std::shared_ptr<const File>)> done) {
-  if (const auto* known = ((*files).*list).Get(path)) return done(*known);
+void LoadFile(Media& media, KeyedList<std::shared_ptr<const File>>& cache, const std::string& path,
+              std::function<void(std::shared_ptr<const File>)> onDone) {
+  if (const auto* cached = cache.Get(path)) return onDone(*cached);
   struct Result {
     std::shared_ptr<const File> file;
     std::string error;
   };
   const auto result = std::make_shared<Result>();
-  const auto read = [result](std::optional<Bytes> bytes) {
+  const auto parse = [result](std::optional<Bytes> bytes) {
     const std::string text = bytes ? ResourceProvider::DecodeText(*bytes) : "";
     if (!text.empty()) result->file = File::Read(text, result->error);
     return result->file != nullptr;
   };
-  media.ProcessFile(media.provider, path, read, [=, done = std::move(done)] {
+  media.ProcessFile(media.provider, path, parse, [&cache, result, path, onDone = std::move(onDone)] {
     if (!result->error.empty()) Log::Info("JSON parse exception " + path + ": " + result->error);
-    if (result->file) ((*files).*list).Add(path, result->file);
-    done(std::move(result->file));
+    if (result->file) cache.Add(path, result->file);
+    onDone(std::move(result->file));
   });
 }
 
-/// One character on its way.
-struct Loading {
+/// Loads a skeleton file, then its atlases in parallel, each followed by its texture. Keeps itself alive
+/// until it has finished.
+class CharacterLoad : public std::enable_shared_from_this<CharacterLoad> {
+ public:
+  using DoneCallback = std::function<void(std::shared_ptr<const DragonBonesData>)>;
+
+  /// `hasImagePaths`: whether the atlases contain whole paths of their images, instead of names relative to
+  /// their own folder.
+  CharacterLoad(Media& media, std::shared_ptr<ParsedFiles> cache, std::vector<std::string> atlasPaths,
+                bool hasImagePaths, DoneCallback onDone)
+      : media(media),
+        cache(std::move(cache)),
+        atlasPaths(std::move(atlasPaths)),
+        hasImagePaths(hasImagePaths),
+        onDone(std::move(onDone)) {}
+
+  /// Calls `onDone` with null if the skeleton file can't be used.
+  void Start(const std::string& skeletonPath) {
+    LoadFile<ArmatureFile>(media, cache->skeletons, skeletonPath,
+                           [self = shared_from_this()](std::shared_ptr<const ArmatureFile> file) {
+                             self->skeleton = std::move(file);
+                             self->LoadAtlases();
+                           });
+  }
+
+ private:
+  void LoadAtlases() {
+    if (!skeleton) return onDone(nullptr);
+    atlases.resize(atlasPaths.size());
+    pendingAtlases = atlasPaths.size();
+    for (std::size_t i = 0; i < atlasPaths.size(); ++i) {
+      LoadFile<AtlasFile>(media, cache->atlases, atlasPaths[i],
+                          [self = shared_from_this(), i](std::shared_ptr<const AtlasFile> file) {
+                            self->LoadTexture(i, std::move(file));
+                          });
+    }
+  }
+
+  void LoadTexture(std::size_t index, std::shared_ptr<const AtlasFile> file) {
+    if (!file || !media.graphics) return FinishAtlas();
+    const std::string path =
+        hasImagePaths ? file->imagePath : DragonbonesLoader::ImagePath(atlasPaths[index], file->imagePath);
+    TextureLoader::Load(media, path, [self = shared_from_this(), index, file](TexturePtr texture) {
+      // Without the image, the rest of the character is still shown.
+      if (!texture) texture = self->CreateTransparentTexture();
+      if (texture) self->SetAtlas(index, file, texture);
+      self->FinishAtlas();
+    });
+  }
+
+  TexturePtr CreateTransparentTexture() const {
+    return media.graphics->CreateTexture({.width = 2, .height = 2, .pixels = Bytes(16)});
+  }
+
+  void SetAtlas(std::size_t index, const std::shared_ptr<const AtlasFile>& file, const TexturePtr& texture) {
+    texture->SetWrap(WrapMode::Clamp);
+    Graphics& graphics = *media.graphics;
+    const SkeletonMaterials materials(graphics.FindShader("Skeleton"));
+    WarmUpShader(graphics, materials.Find(BlendMode::Normal, false), texture);
+    // If the file doesn't specify a valid size, use that of the texture.
+    const Vec2 size{file->width < 2 ? static_cast<float>(texture->Width()) : file->width,
+                    file->height < 2 ? static_cast<float>(texture->Height()) : file->height};
+    atlases[index] = {file, texture, size};
+  }
+
+  /// Called once for each atlas, also for those that can't be used.
+  void FinishAtlas() {
+    --pendingAtlases;
+    if (pendingAtlases > 0) return;
+    std::erase_if(atlases, [](const DragonBonesData::Atlas& atlas) { return !atlas.texture; });
+    onDone(std::make_shared<DragonBonesData>(skeleton, atlases));
+  }
+
   Media& media;
-  std::shared_ptr<ParsedFiles> files;
-  std::vector<std::string> atlasPaths;
-  /// Whether the atlases were named, and so name their pictures in full.
-  bool isNamed;
-  std::function<void(std::shared_ptr<const DragonBonesData>)> done;
+  const std::shared_ptr<ParsedFiles> cache;
+  const std::vector<std::string> atlasPaths;
+  const bool hasImagePaths;
+  const DoneCallback onDone;
 
   std::shared_ptr<const ArmatureFile> skeleton;
-  /// In the order of their paths; without a picture when one can't be used.
+  /// In the order of `atlasPaths`. Atlases that can't be used have no texture.
   std::vector<DragonBonesData::Atlas> atlases;
-  std::size_t left = 0;
+  std::size_t pendingAtlases = 0;
 };
-
-void FinishAtlas(Loading& loading) {
-  if (--loading.left > 0) return;
-  std::erase_if(loading.atlases, [](const auto& atlas) { return !atlas.texture; });
-  loading.done(std::make_shared<DragonBonesData>(loading.skeleton, loading.atlases));
-}
-
-void LoadAtlas(const std::shared_ptr<Loading>& loading, std::size_t number,
-               std::shared_ptr<const AtlasFile> atlas) {
-  if (!atlas || !loading->media.graphics) return FinishAtlas(*loading);
-  const std::string path = loading->isNamed
-                               ? atlas->imagePath
-                               : DragonbonesLoader::ImagePath(loading->atlasPaths[number], atlas->imagePath);
-  TextureLoader::Load(loading->media, path, [loading, number, atlas](TexturePtr texture) {
-    // The rest of the character is shown all the same.
-    if (!texture)
-      texture = loading->media.graphics->CreateTexture({.width = 2, .height = 2, .pixels = Bytes(16)});
-    if (texture) {
-      texture->SetWrap(WrapMode::Clamp);
-      Graphics& graphics = *loading->media.graphics;
-      WarmUpShader(graphics,
-                   SkeletonMaterials(graphics.FindShader("Skeleton")).Find(BlendMode::Normal, false),
-                   texture);
-      const auto size = [](float told, int real) { return told < 2 ? static_cast<float>(real) : told; };
-      loading->atlases[number] = {
-          atlas, texture, {size(atlas->width, texture->Width()), size(atlas->height, texture->Height())}};
-    }
-    FinishAtlas(*loading);
-  });
-}
-
-void LoadAtlases(const std::shared_ptr<Loading>& loading, std::shared_ptr<const ArmatureFile> skeleton) {
-  if (!skeleton) return loading->done(nullptr);
-  loading->skeleton = std::move(skeleton);
-  loading->left = loading->atlasPaths.size();
-  loading->atlases.resize(loading->left);
-  for (std::size_t i = 0; i < loading->atlasPaths.size(); ++i) {
-    ReadFile<AtlasFile>(loading->media, &ParsedFiles::atlases, loading->files, loading->atlasPaths[i],
-                        [loading, i](auto atlas) { LoadAtlas(loading, i, std::move(atlas)); });
-  }
-}
 
 }  // namespace
 
-std::shared_ptr<ParsedFiles> ParsedFileCache::Files(const ResourceProvider& provider) {
-  const std::shared_ptr<const void> before = std::exchange(origin, provider.Origin());
-  if (!files || !origin || origin != before) files = std::make_shared<ParsedFiles>();
+std::shared_ptr<ParsedFiles> ParsedFileCache::GetFiles(const ResourceProvider& provider) {
+  const std::shared_ptr<const void> previousOrigin = std::exchange(origin, provider.Origin());
+  const bool isSameOrigin = origin && origin == previousOrigin;
+  if (!files || !isSameOrigin) files = std::make_shared<ParsedFiles>();
   return files;
 }
 
 std::string DragonbonesLoader::ImagePath(const std::string& atlasPath, const std::string& imageName) {
-  constexpr std::string_view root = "Resources/";
-  const auto isInside = [](std::size_t place) { return place != std::string::npos && place > 0; };
-  std::string path = atlasPath;
-  // Some tools write paths as they were on the disk of those who made the character.
-  const std::size_t resources = path.rfind("Resources");
-  if (isInside(resources)) path.erase(0, resources + root.size());
-  const std::size_t slash = path.rfind('/');
-  path = (isInside(slash) ? path.substr(0, slash + 1) : "") + imageName;
-  const std::size_t dot = path.rfind('.');
-  if (isInside(dot)) path.erase(dot);
+  const auto isFoundAfterStart = [](std::size_t position) {
+    return position != std::string::npos && position > 0;
+  };
+  std::string folder = atlasPath;
+  // Some tools write the path on the author's disk. The path of the resource begins after "Resources/".
+  const std::size_t resources = folder.rfind("Resources");
+  if (isFoundAfterStart(resources)) folder.erase(0, resources + std::string_view("Resources/").size());
+  const std::size_t slash = folder.rfind('/');
+  folder.erase(isFoundAfterStart(slash) ? slash + 1 : 0);
+
+  std::string path = folder + imageName;
+  // Also cuts off a folder's extension if the image's name has none.
+  const std::size_t extension = path.rfind('.');
+  if (isFoundAfterStart(extension)) path.erase(extension);
   return path + ".png";
 }
 
@@ -122,26 +155,24 @@ KeyParts DragonbonesLoader::Key(const std::string& path, const std::vector<std::
 }
 
 void DragonbonesLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded) {
-  const std::string path = keyParts.empty() ? "" : keyParts.front();
-  std::vector<std::string> atlasPaths(keyParts.begin() + !keyParts.empty(), keyParts.end());
-  const bool isNamed = !atlasPaths.empty() && !atlasPaths.front().empty();
-  if (!isNamed) {
-    const std::size_t ending = path.rfind(SkeletonEnding);
-    if (ending == std::string::npos) return onLoaded();
-    atlasPaths = {path.substr(0, ending) + std::string(AtlasEnding)};
+  const std::string path = keyParts.empty() ? "" : keyParts[0];
+  const bool hasAtlasPaths = keyParts.size() > 1 && !keyParts[1].empty();
+  std::vector<std::string> atlasPaths;
+  if (hasAtlasPaths) {
+    atlasPaths.assign(keyParts.begin() + 1, keyParts.end());
+  } else {
+    const std::size_t suffix = path.rfind(SkeletonSuffix);
+    if (suffix == std::string::npos) return onLoaded();
+    atlasPaths.push_back(path.substr(0, suffix) + std::string(AtlasSuffix));
   }
 
-  const auto done = IfAlive([this, onLoaded = std::move(onLoaded)](auto data) {
+  const auto onDone = IfAlive([this, onLoaded = std::move(onLoaded)](auto data) {
     value = std::move(data);
     onLoaded();
   });
-  const auto loading = std::make_shared<Loading>(Loading{.media = media,
-                                                         .files = shelf->Files(media.provider),
-                                                         .atlasPaths = std::move(atlasPaths),
-                                                         .isNamed = isNamed,
-                                                         .done = done});
-  ReadFile<ArmatureFile>(media, &ParsedFiles::skeletons, loading->files, path,
-                         [loading](auto skeleton) { LoadAtlases(loading, std::move(skeleton)); });
+  const auto load = std::make_shared<CharacterLoad>(media, cache->GetFiles(media.provider),
+                                                    std::move(atlasPaths), hasAtlasPaths, onDone);
+  load->Start(path);
 }
 
 }  // namespace Plotvane::Skeletons::Dragonbones

@@ -12,41 +12,42 @@
 
 namespace Plotvane::Skeletons::Dragonbones {
 
-/// The skeleton and atlas files that were parsed last, so that characters who leave and return needn't be
-/// parsed again.
+/// The most recently used skeleton and atlas files by path, so that a character who returns to the scene
+/// doesn't have to be parsed again.
 struct ParsedFiles {
   KeyedList<std::shared_ptr<const ArmatureFile>> skeletons{8};
   KeyedList<std::shared_ptr<const AtlasFile>> atlases{32};
 };
 
-/// Caches parsed files. Is emptied when the files come from another place, where the same names may belong to
-/// other files.
+/// Caches parsed files as long as all files come from the same source. Another source may have other files
+/// under the same paths.
 class ParsedFileCache {
  public:
-  /// Empty when the files come from another place than before.
-  std::shared_ptr<ParsedFiles> Files(const ResourceProvider& provider);
+  /// Returns an empty cache if the provider's source has changed since the last call.
+  std::shared_ptr<ParsedFiles> GetFiles(const ResourceProvider& provider);
 
  private:
   std::shared_ptr<ParsedFiles> files;
   std::shared_ptr<const void> origin;
 };
 
-/// Loads a skeleton file with its atlases. The first key part is the path of the former, the others are those
-/// of the atlases; without them "hero_ske.json" goes with "hero_tex.json".
+/// Loads a skeleton file with its atlases and textures. The first key part is the path of the skeleton file,
+/// the others are the paths of the atlases. Without atlas paths, "hero_tex.json" is used for "hero_ske.json".
 class DragonbonesLoader : public LoadableResource<const DragonBonesData> {
  public:
-  DragonbonesLoader(Media& media, std::shared_ptr<ParsedFileCache> shelf)
-      : media(media), shelf(std::move(shelf)) {}
+  DragonbonesLoader(Media& media, std::shared_ptr<ParsedFileCache> cache)
+      : media(media), cache(std::move(cache)) {}
 
   static KeyParts Key(const std::string& path, const std::vector<std::string>& atlasPaths);
   void Load(const KeyParts& keyParts, std::function<void()> onLoaded) override;
 
-  /// Where the picture of an atlas lies that wasn't named itself.
+  /// Returns the path of an atlas's image, for an atlas that isn't named in the key: a PNG file in the folder
+  /// of the atlas. For an atlas that is named there, `AtlasFile::imagePath` is the whole path.
   static std::string ImagePath(const std::string& atlasPath, const std::string& imageName);
 
  private:
   Media& media;
-  std::shared_ptr<ParsedFileCache> shelf;
+  std::shared_ptr<ParsedFileCache> cache;
 };
 
 }  // namespace Plotvane::Skeletons::Dragonbones

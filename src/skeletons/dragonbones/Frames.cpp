@@ -5,96 +5,127 @@
 namespace Plotvane::Skeletons::Dragonbones {
 namespace {
 
-/// The curve of a file: its inner points alone, two for each stretch and the knots between them.
-std::vector<Stretch> ReadCurve(const std::vector<float>& numbers) {
-  Expect(numbers.size() >= 4 && (numbers.size() - 4) % 6 == 0, "a curve has too few or too many points");
-  std::vector<Stretch> stretches;
-  Vec2 start;
-  for (std::size_t i = 0; i < numbers.size(); i += 6) {
-    const auto point = [&](std::size_t offset) { return Vec2{numbers[i + offset], numbers[i + offset + 1]}; };
-    const bool isLast = i + 4 == numbers.size();
-    Vec2 end = isLast ? Vec2{1, 1} : point(4);
-    end.x = std::clamp(end.x, start.x, 1.0F);
-    stretches.push_back({start, point(0), point(2), end});
+/// Reads an easing curve: a chain of cubic Bezier curves from (0, 0) to (1, 1). The file lists x and y of all
+/// points between these two ends:
+///
+///   control1, control2                                  one segment, 4 numbers
+///   control1, control2, joint, control1, control2       two segments, 10 numbers
+std::vector<CurveSegment> ReadCurve(const std::vector<float>& numbers) {
+  constexpr std::size_t ControlPointNumbers = 4, SegmentNumbers = 6;
+  const bool isComplete =
+      numbers.size() >= ControlPointNumbers && (numbers.size() - ControlPointNumbers) % SegmentNumbers == 0;
+  Expect(isComplete, "an easing curve has the wrong number of points");
+
+  std::vector<CurveSegment> segments;
+  Vec2 start{0, 0};
+  for (std::size_t i = 0; i < numbers.size(); i += SegmentNumbers) {
+    const Vec2 control1{numbers[i], numbers[i + 1]}, control2{numbers[i + 2], numbers[i + 3]};
+    const bool isLast = i + ControlPointNumbers == numbers.size();
+    Vec2 end{1, 1};
+    // Keys must be sorted by time: a joint can't be earlier than the previous one.
+    if (!isLast) end = {std::clamp(numbers[i + 4], start.x, 1.0F), numbers[i + 5]};
+    segments.push_back({start, control1, control2, end});
     start = end;
   }
-  return stretches;
+  return segments;
 }
 
-/// The strength tells the kind of easing too: up to -1 it starts slowly, up to 1 it ends slowly, and beyond,
-/// up to 2, it does both.
-Stretch EasingOf(float strength) {
-  constexpr float third = 1 / 3.0F;
-  Vec2 leaving{third, third}, arriving{2 * third, 2 * third};
-  const auto bend = [&](Vec2 fullLeaving, Vec2 fullArriving, float share) {
-    leaving = leaving + (fullLeaving - leaving) * share;
-    arriving = arriving + (fullArriving - arriving) * share;
-  };
-  if (strength < 0) {
-    bend({third, 0}, {2 * third, third}, std::min(-strength, 1.0F));
-  } else if (strength <= 1) {
-    bend({third, 2 * third}, {2 * third, 1}, strength);
+Vec2 Interpolate(Vec2 from, Vec2 to, float share) {
+  return from + (to - from) * share;
+}
+
+/// Converts the file's "tweenEasing" to a curve. The number combines the type and the strength of the easing:
+/// -1 to 0 is ease-in (slow start), 0 to 1 ease-out (slow end), and 1 to 2 ease-in-out.
+CurveSegment MakeEasingCurve(float easing) {
+  // With these control points, the curve is a straight line.
+  constexpr Vec2 Linear1{1 / 3.0F, 1 / 3.0F}, Linear2{2 / 3.0F, 2 / 3.0F};
+  // Control points at full strength.
+  Vec2 full1, full2;
+  float strength = 0;
+  if (easing < 0) {
+    full1 = {Linear1.x, 0};
+    full2 = {Linear2.x, Linear1.y};
+    strength = -easing;
+  } else if (easing <= 1) {
+    full1 = {Linear1.x, Linear2.y};
+    full2 = {Linear2.x, 1};
+    strength = easing;
   } else {
-    bend({0.36F, 0}, {0.64F, 1}, std::min(strength - 1, 1.0F));
+    full1 = {0.36F, 0};
+    full2 = {0.64F, 1};
+    strength = easing - 1;
   }
-  return {{0, 0}, leaving, arriving, {1, 1}};
+  strength = std::min(strength, 1.0F);
+  return {{0, 0}, Interpolate(Linear1, full1, strength), Interpolate(Linear2, full2, strength), {1, 1}};
+}
+
+/// Sets how the frame's value changes towards that of the next frame.
+void ReadEasing(const Json& data, Frame& frame) {
+  const std::vector<float> curve = Numbers(data, "curve");
+  const Json* easing = Find(data, "tweenEasing");
+  // Exporters also write empty curves, which mean nothing.
+  if (!curve.empty()) {
+    frame.ease = Ease::Curve;
+    frame.curve = ReadCurve(curve);
+  } else if (!easing) {
+    frame.ease = Ease::Hold;
+  } else if (ToNumber(*easing) == 0) {
+    frame.ease = Ease::Linear;
+  } else {
+    frame.ease = Ease::Curve;
+    frame.curve = {MakeEasingCurve(ToNumber(*easing))};
+  }
 }
 
 }  // namespace
 
-std::vector<Frame> ReadFrames(const Json& list, float rate) {
+std::vector<Frame> ReadFrames(const Json& list, float frameRate) {
   std::vector<Frame> frames;
-  // Counted in frames, so that long animations don't drift.
+  // Added up in the file's units: sums of seconds would accumulate rounding errors in long animations.
   double start = 0;
   for (const Json& data : list) {
-    const float length = Number(data, "duration", 1);
-    Expect(length >= 0, "a frame has no proper duration");
+    const float duration = Number(data, "duration", 1);
+    Expect(duration >= 0, "a frame has a negative duration");
     Frame& frame = frames.emplace_back();
     frame.data = &data;
-    frame.time = static_cast<float>(start / rate);
-    frame.duration = length / rate;
-    start += length;
-    if (length == 0) continue;
-    const Json* easing = Find(data, "tweenEasing");
-    // An empty one counts as none: exporters leave such lists behind.
-    if (const std::vector<float> curve = Numbers(data, "curve"); !curve.empty()) {
-      frame.ease = Ease::Curve;
-      frame.stretches = ReadCurve(curve);
-    } else if (easing && ToNumber(*easing) == 0) {
-      frame.ease = Ease::Linear;
-    } else if (easing) {
-      frame.ease = Ease::Curve;
-      frame.stretches = {EasingOf(ToNumber(*easing))};
-    }
+    frame.time = static_cast<float>(start / frameRate);
+    frame.duration = duration / frameRate;
+    if (duration > 0) ReadEasing(data, frame);
+    start += duration;
   }
   return frames;
 }
 
-void ForEachKey(const Frame& frame, const std::function<void(const Key& key, float from, float to)>& add) {
-  if (frame.ease != Ease::Curve) return add({.time = frame.time, .ease = frame.ease}, 0, 1);
-  const auto inTime = [&](Vec2 point) { return Vec2{frame.time + point.x * frame.duration, point.y}; };
-  for (const Stretch& stretch : frame.stretches) {
-    const Key key{inTime(stretch.start).x, 0, Ease::Curve, inTime(stretch.control1),
-                  inTime(stretch.control2)};
-    add(key, stretch.start.y, stretch.end.y);
+std::vector<Key> MakeRelativeKeys(const Frame& frame) {
+  if (frame.ease != Ease::Curve) return {{.time = frame.time, .ease = frame.ease}};
+  const auto toSeconds = [&](Vec2 point) { return Vec2{frame.time + point.x * frame.duration, point.y}; };
+  std::vector<Key> keys;
+  for (const CurveSegment& segment : frame.curve) {
+    const Vec2 start = toSeconds(segment.start);
+    keys.push_back({.time = start.x,
+                    .value = start.y,
+                    .ease = Ease::Curve,
+                    .control1 = toSeconds(segment.control1),
+                    .control2 = toSeconds(segment.control2)});
   }
+  return keys;
 }
 
 std::vector<Key> MakeKeys(const std::vector<Frame>& frames, const std::vector<float>& values) {
   std::vector<Key> keys;
   for (std::size_t i = 0; i < frames.size(); ++i) {
     const bool isLast = i + 1 == frames.size();
-    const float start = values[i], change = isLast ? 0 : values[i + 1] - start;
+    const float value = values[i], change = isLast ? 0 : values[i + 1] - value;
     if (change == 0) {
-      keys.push_back({.time = frames[i].time, .value = start, .ease = Ease::Hold});
+      keys.push_back({.time = frames[i].time, .value = value, .ease = Ease::Hold});
       continue;
     }
-    ForEachKey(frames[i], [&](Key key, float from, float) {
-      key.value = start + change * from;
-      key.control1.y = start + change * key.control1.y;
-      key.control2.y = start + change * key.control2.y;
+    for (Key key : MakeRelativeKeys(frames[i])) {
+      key.value = value + change * key.value;
+      key.control1.y = value + change * key.control1.y;
+      key.control2.y = value + change * key.control2.y;
       keys.push_back(key);
-    });
+    }
   }
   return keys;
 }

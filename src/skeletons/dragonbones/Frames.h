@@ -1,6 +1,5 @@
 #pragma once
 
-#include <functional>
 #include <vector>
 
 #include "skeletons/JsonHelpers.h"
@@ -8,28 +7,31 @@
 
 namespace Plotvane::Skeletons::Dragonbones {
 
-/// A piece of the way from one frame to the next: a cubic Bezier, both axes counted from 0 to 1.
-struct Stretch {
+/// A segment of an easing curve: a cubic Bezier curve. x is the elapsed share of the frame's duration, y the
+/// share of the change to the next frame's value.
+struct CurveSegment {
   Vec2 start, control1, control2, end;
 };
 
-/// An entry of a list of frames, with its place in time.
+/// A keyframe of the file.
 struct Frame {
   const Json* data = nullptr;
+  /// In seconds.
   float time = 0, duration = 0;
+  /// Interpolation towards the next frame.
   Ease ease = Ease::Hold;
-  /// For a curve.
-  std::vector<Stretch> stretches;
+  /// The easing curve from (0, 0) to (1, 1), if `ease` is `Curve`.
+  std::vector<CurveSegment> curve;
 };
 
-/// The frames of an animation's part; `rate` of them last a second.
-std::vector<Frame> ReadFrames(const Json& frames, float rate);
+/// `frameRate`: the file's unit of time, in units per second.
+std::vector<Frame> ReadFrames(const Json& frames, float frameRate);
 
-/// Calls `add(key, from, to)` for what lies between a frame and the next one. `from` and `to` tell which part
-/// of the change the key leads through, and the key's inner points hold parts of the change too.
-void ForEachKey(const Frame& frame, const std::function<void(const Key& key, float from, float to)>& add);
+/// Converts a frame to keys: one for each segment of its easing curve, or a single one. Their values are
+/// relative: 0 is the value of this frame, 1 that of the next one.
+std::vector<Key> MakeRelativeKeys(const Frame& frame);
 
-/// The keys of one number that has these values in the frames.
+/// Creates the keys of a number that has the value `values[i]` at `frames[i]`.
 std::vector<Key> MakeKeys(const std::vector<Frame>& frames, const std::vector<float>& values);
 
 }  // namespace Plotvane::Skeletons::Dragonbones

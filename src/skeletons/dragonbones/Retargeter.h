@@ -11,17 +11,19 @@ class Retargeter {
  public:
   Retargeter(const Model& from, const Model& to);
 
-  /// A shape with bones of its own finds them by name. Any other is attached to `bone`, the bone of its new
-  /// slot.
-  AttachmentPtr Retarget(const Attachment& attachment, int bone) const;
+  /// Bones of weighted meshes are matched by name. Other attachments are moved to `slotBone`, the bone of the
+  /// new slot.
+  AttachmentPtr Retarget(const Attachment& attachment, int slotBone) const;
 
  private:
-  /// For a bone that the other skeleton lacks, the next one above that it has.
-  struct Place {
+  /// The bone of the new skeleton that replaces a bone of the old one.
+  struct Replacement {
     int bone = 0;
+    /// From the coordinates of the old bone to those of the new one.
     Affine toBone;
   };
-  std::vector<Place> places;
+  /// For each bone of the old skeleton.
+  std::vector<Replacement> replacements;
 };
 
 }  // namespace Plotvane::Skeletons::Dragonbones

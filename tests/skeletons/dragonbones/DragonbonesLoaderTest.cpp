@@ -11,15 +11,17 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::UnorderedElementsAre;
 
-struct Files : ResourceProvider {
-  std::map<std::string, std::string> contents;
-  std::vector<std::string> loaded;
+/// Provides files from memory and records which ones are loaded.
+struct FakeProvider : ResourceProvider {
+  /// By path.
+  std::map<std::string, std::string> files;
+  std::vector<std::string> loadedPaths;
 
  protected:
   void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override {
-    loaded.push_back(path);
-    const auto file = contents.find(path);
-    if (file == contents.end()) return onLoaded(std::nullopt);
+    loadedPaths.push_back(path);
+    const auto file = files.find(path);
+    if (file == files.end()) return onLoaded(std::nullopt);
     onLoaded(Bytes(file->second.begin(), file->second.end()));
   }
 };
@@ -27,79 +29,96 @@ struct Files : ResourceProvider {
 class DragonbonesLoaderTest : public testing::Test {
  protected:
   DragonbonesLoaderTest() {
-    files->contents = {
+    fakeProvider->files = {
         {"a/hero_ske.json", R"({"armature": [{"name": "hero", "bone": [{"name": "root"}],
             "slot": [{"name": "body", "parent": "root"}],
             "skin": [{"slot": [{"name": "body", "display": [{"name": "coat"}]}]}]}]})"},
         {"a/hero_tex.json",
          R"({"imagePath": "hero.webp", "SubTexture": [{"name": "coat", "width": 1, "height": 1}]})"},
         {"b.json", R"({"imagePath": "img/b.webp", "SubTexture": []})"},
-        {"nameless.json", R"({"SubTexture": []})"}};
-    provider.provider = files;
+        {"no-image.json", R"({"SubTexture": []})"}};
+    provider.provider = fakeProvider;
   }
 
-  /// What was read for it, in any order. `coat` is the texture that the hero wears.
-  std::vector<std::string> Load(const KeyParts& key, TexturePtr* coat = nullptr) {
-    files->loaded.clear();
-    DragonbonesLoader loader(media, shelf);
-    bool done = false;
-    loader.Load(key, [&] { done = true; });
-    EXPECT_TRUE(RunFramesUntil(scheduler, [&] { return done; }));
-    wasLoaded = loader.value != nullptr;
-    if (coat && loader.value) {
-      const Displays& displays = loader.value->DisplaysOf(*loader.value->File().armatures.front());
-      *coat = displays[0][0] ? displays[0][0]->page->texture : nullptr;
+  struct LoadResult {
+    /// Null if loading failed.
+    std::shared_ptr<const DragonBonesData> data;
+    /// Files that were loaded from the provider, in any order.
+    std::vector<std::string> loadedPaths;
+
+    /// Texture of the hero's coat; null if no atlas contains its image.
+    TexturePtr CoatTexture() const {
+      const AttachmentPtr coat = data->GetAttachments(*data->File().first)[0][0];
+      return coat ? coat->page->texture : nullptr;
     }
-    return files->loaded;
+  };
+
+  LoadResult Load(const KeyParts& key) {
+    fakeProvider->loadedPaths.clear();
+    DragonbonesLoader loader(media, cache);
+    bool isDone = false;
+    loader.Load(key, [&] { isDone = true; });
+    EXPECT_TRUE(RunFramesUntil(scheduler, [&] { return isDone; }));
+    return {loader.value, fakeProvider->loadedPaths};
   }
 
   Window* const window = Testing::SharedWindow(64, 64);
   Scheduler scheduler;
   Workers workers{scheduler, 2};
-  std::shared_ptr<Files> files = std::make_shared<Files>();
+  std::shared_ptr<FakeProvider> fakeProvider = std::make_shared<FakeProvider>();
   InstalledProvider provider;
   AudioMixer mixer;
   Media media{provider, scheduler, workers, mixer, &window->GetGraphics()};
-  std::shared_ptr<ParsedFileCache> shelf = std::make_shared<ParsedFileCache>();
-  bool wasLoaded = false;
+  std::shared_ptr<ParsedFileCache> cache = std::make_shared<ParsedFileCache>();
 };
 
-TEST_F(DragonbonesLoaderTest, AtlasesAreNamedOrFoundBesideTheSkeleton) {
-  TexturePtr coat;
-  EXPECT_THAT(Load({"a/hero_ske.json", "", "b.json"}, &coat),
-              ElementsAre("a/hero_ske.json", "a/hero_tex.json", "a/hero.png"));
-  // The picture is missing, so something transparent stands for it.
-  ASSERT_TRUE(coat);
+TEST_F(DragonbonesLoaderTest, FindsAtlasBesideSkeletonIfKeyHasNone) {
+  const LoadResult result = Load({"a/hero_ske.json", "", "b.json"});
+  EXPECT_THAT(result.loadedPaths, ElementsAre("a/hero_ske.json", "a/hero_tex.json", "a/hero.png"));
+  ASSERT_TRUE(result.data);
+  const TexturePtr coat = result.CoatTexture();
+  ASSERT_TRUE(coat) << "a transparent texture replaces the missing image";
   EXPECT_EQ(window->GetGraphics().ReadTexel(coat, {0.5F, 0.5F}).a, 0);
-
-  EXPECT_THAT(Load({"a/hero_ske.json", "b.json", "nameless.json", "missing.json"}, &coat),
-              UnorderedElementsAre("b.json", "nameless.json", "missing.json", "img/b.webp"));
-  EXPECT_TRUE(wasLoaded);
-  EXPECT_FALSE(coat);
-
-  EXPECT_THAT(Load({"hero.json"}), IsEmpty());
-  EXPECT_FALSE(wasLoaded);
-  EXPECT_THAT(Load({"missing_ske.json"}), ElementsAre("missing_ske.json"));
-  EXPECT_FALSE(wasLoaded);
 }
 
-TEST_F(DragonbonesLoaderTest, FilesAreReadAgainWhenTheyComeFromElsewhere) {
+TEST_F(DragonbonesLoaderTest, LoadsAtlasesOfKeyAndIgnoresInvalidOnes) {
+  const LoadResult result = Load({"a/hero_ske.json", "b.json", "no-image.json", "missing.json"});
+  EXPECT_THAT(result.loadedPaths, UnorderedElementsAre("a/hero_ske.json", "b.json", "no-image.json",
+                                                       "missing.json", "img/b.webp"));
+  ASSERT_TRUE(result.data);
+  EXPECT_FALSE(result.CoatTexture()) << "none of the atlases contains the coat";
+}
+
+TEST_F(DragonbonesLoaderTest, FailsWithoutSkeletonFile) {
+  const LoadResult wrongSuffix = Load({"hero.json"});
+  EXPECT_THAT(wrongSuffix.loadedPaths, IsEmpty()) << "the path of the atlas can't be derived";
+  EXPECT_FALSE(wrongSuffix.data);
+  const LoadResult missingFile = Load({"missing_ske.json"});
+  EXPECT_THAT(missingFile.loadedPaths, ElementsAre("missing_ske.json"));
+  EXPECT_FALSE(missingFile.data);
+}
+
+TEST_F(DragonbonesLoaderTest, CachesParsedFilesUntilProviderChanges) {
   Load({"a/hero_ske.json"});
-  EXPECT_THAT(Load({"a/hero_ske.json"}), ElementsAre("a/hero.png"));
-  const auto elsewhere = std::make_shared<Files>();
-  elsewhere->contents = files->contents;
-  provider.provider = files = elsewhere;
-  EXPECT_THAT(Load({"a/hero_ske.json"}), ElementsAre("a/hero_ske.json", "a/hero_tex.json", "a/hero.png"));
+  EXPECT_THAT(Load({"a/hero_ske.json"}).loadedPaths, ElementsAre("a/hero.png"));
+  const auto newProvider = std::make_shared<FakeProvider>();
+  newProvider->files = fakeProvider->files;
+  provider.provider = fakeProvider = newProvider;
+  EXPECT_THAT(Load({"a/hero_ske.json"}).loadedPaths,
+              ElementsAre("a/hero_ske.json", "a/hero_tex.json", "a/hero.png"));
 }
 
-TEST(DragonbonesImagePathTest, FollowsTheAtlas) {
-  for (const auto& [atlas, image, expected] : std::initializer_list<std::array<const char*, 3>>{
-           {"chars/hero/hero_tex.json", "hero_tex.webp", "chars/hero/hero_tex.png"},
-           {"chars/hero/hero_tex.json", "img/hero.png", "chars/hero/img/hero.png"},
-           {"hero_tex.json", "hero_tex.png", "hero_tex.png"},
-           {"pack/Resources/hero/hero_tex.json", "hero_tex.png", "hero/hero_tex.png"},
-           {"old.set/hero_tex.json", "hero", "old.png"}}) {
-    EXPECT_EQ(DragonbonesLoader::ImagePath(atlas, image), expected);
+TEST(DragonbonesImagePathTest, IsPngFileInFolderOfAtlas) {
+  struct Case {
+    const char *atlasPath, *imageName, *expectedPath;
+  };
+  for (const auto& [atlasPath, imageName, expectedPath] :
+       {Case{"chars/hero/hero_tex.json", "hero_tex.webp", "chars/hero/hero_tex.png"},
+        {"chars/hero/hero_tex.json", "img/hero.png", "chars/hero/img/hero.png"},
+        {"hero_tex.json", "hero_tex.png", "hero_tex.png"},
+        {"pack/Resources/hero/hero_tex.json", "hero_tex.png", "hero/hero_tex.png"},
+        {"old.set/hero_tex.json", "hero", "old.png"}}) {
+    EXPECT_EQ(DragonbonesLoader::ImagePath(atlasPath, imageName), expectedPath);
   }
 }
 
