@@ -17,15 +17,15 @@ namespace {
 constexpr int AppTypeNumber = 1;
 constexpr int OsType = 2;
 
-/// An answer that lacks what the call was for is none.
+/// Treats a response as a failure with the message `error` if `isComplete` returns false for it.
 template <class Response>
-Task<Result<Response>> Expect(bool (*isComplete)(const Response&), const char* problem,
-                              Task<Result<Response>> call) {
-  Result<Response> reply = co_await call;
-  if (reply && !isComplete(*reply)) {
-    reply = tl::unexpected<Failure>({.message = problem, .mayHaveBeenProcessed = true});
+Task<Result<Response>> RequireComplete(Task<Result<Response>> call, bool (*isComplete)(const Response&),
+                                       const char* error) {
+  Result<Response> response = co_await call;
+  if (response && !isComplete(*response)) {
+    response = tl::unexpected<Failure>({.message = error, .mayHaveBeenProcessed = true});
   }
-  co_return reply;
+  co_return response;
 }
 
 }  // namespace
@@ -42,20 +42,20 @@ ApiClient::~ApiClient() {
   for (Scheduler::Handle& report : reports) report.Stop();
 }
 
-std::vector<HttpHeader> ApiClient::FillHeaders(HeaderNames names, const HeaderValues& values) const {
-  const std::map<std::string_view, Text> known{{"X-appVersion", appVersion},
-                                               {"X-osType", std::to_string(OsType)},
-                                               {"X-appType", std::to_string(AppTypeNumber)},
-                                               {"X-versionCheck", "1"},
-                                               {"X-report", "1"},
-                                               {"X-ignoreError", "1"},
-                                               {"X-packagename", values.packageName},
-                                               {"X-deviceName", values.deviceName},
-                                               {"X-countryCode", values.countryCode},
-                                               {"X-referrer", values.referrer.value_or("")}};
+std::vector<HttpHeader> ApiClient::BuildHeaders(HeaderNames names, const HeaderValues& values) const {
+  const std::map<std::string_view, Text> knownHeaders{{"X-appVersion", appVersion},
+                                                      {"X-osType", std::to_string(OsType)},
+                                                      {"X-appType", std::to_string(AppTypeNumber)},
+                                                      {"X-versionCheck", "1"},
+                                                      {"X-report", "1"},
+                                                      {"X-ignoreError", "1"},
+                                                      {"X-packagename", values.packageName},
+                                                      {"X-deviceName", values.deviceName},
+                                                      {"X-countryCode", values.countryCode},
+                                                      {"X-referrer", values.referrer.value_or("")}};
   std::vector<HttpHeader> headers;
   for (const std::string_view name : names) {
-    const Text& value = known.at(name);
+    const Text& value = knownHeaders.at(name);
     if (!value) Log::Error("Header " + std::string(name) + " was not set while was required");
     headers.push_back({std::string(name), value.value_or("")});
   }
@@ -66,120 +66,120 @@ template <class Response, class Request>
 ApiClient::Reply<Response> ApiClient::SendRequest(std::vector<HttpHeader> headers, Request request,
                                                   RetryPolicy retryPolicy) {
   Call call{.headers = std::move(headers), .retryPolicy = retryPolicy};
-  if constexpr (requires { request.analyticsCommand; }) request.analyticsCommand = LoadAnalytics(call);
+  if constexpr (requires { request.analyticsCommand; }) request.analyticsCommand = AttachAnalytics(call);
   call.request = Encode(request);
-  return Receive<Response>(std::move(call));
+  return SendAndDecode<Response>(std::move(call));
 }
 
-std::optional<AnalyticsCommand> ApiClient::LoadAnalytics(Call& call) {
-  if (!analyticsSink || !analyticsInFlight.expired() || !analyticsSink->HasPendingAnalytics()) return {};
-  call.analytics = std::make_shared<char>();
-  analyticsInFlight = call.analytics;
+std::optional<AnalyticsCommand> ApiClient::AttachAnalytics(Call& call) {
+  const bool isInFlight = !analyticsInFlight.expired();
+  if (!analyticsSink || isInFlight || !analyticsSink->HasPendingAnalytics()) return {};
+  call.analyticsLock = std::make_shared<char>();
+  analyticsInFlight = call.analyticsLock;
   call.headers.push_back({"X-analytics", "1"});
   return AnalyticsCommand{.json = analyticsSink->TakePendingAnalytics()};
 }
 
-/// Made anew for each kind of answer: what is the same for all stands in Finish, for the compiler's sake.
+// The compiler generates this function for each type of response. To keep builds fast, everything that
+// doesn't depend on the type is in other functions.
 template <class Response>
-ApiClient::Reply<Response> ApiClient::Receive(Call call) {
-  ApiTransport::Outcome outcome = co_await Send(call);
-  std::optional<Response> answer;
+ApiClient::Reply<Response> ApiClient::SendAndDecode(Call call) {
+  ApiTransport::Outcome outcome = co_await SendWithValidToken(call);
+  const bool containedAnalytics = call.analyticsLock != nullptr;
+  call.analyticsLock.reset();
+  if (outcome.status != ApiStatus::Ok) co_return tl::unexpected(HandleFailure(outcome, call));
+
   std::string error;
-  if (outcome.status == ApiStatus::Ok) answer = Decode<Response>(outcome.response.body, error);
-  if constexpr (requires { answer->userStatus; }) {
-    // What was paid has to show in the balance.
-    if (answer && call.retryPolicy == RetryPolicy::OnlyIfUnsent && !answer->userStatus) {
-      answer.reset();
+  std::optional<Response> response = Decode<Response>(outcome.response.body, error);
+  if constexpr (requires { response->userStatus; }) {
+    // The response to a payment must contain the new balance.
+    const bool isPayment = call.retryPolicy == RetryPolicy::OnlyIfUnsent;
+    if (response && isPayment && !response->userStatus) {
+      response.reset();
       error = "the user's status is missing";
     }
   }
-  List<std::string> analyticsAnswers;
-  if constexpr (requires { answer->analyticsAnswers; }) {
-    if (answer) analyticsAnswers = answer->analyticsAnswers;
+  if (!response) co_return tl::unexpected(HandleInvalidResponse(std::move(outcome), call, error));
+
+  if constexpr (requires { response->analyticsAnswers; }) {
+    if (containedAnalytics) analyticsSink->Remove(NonNullElements(response->analyticsAnswers));
   }
-  const auto failure = Finish(call, outcome, answer.has_value(), error, std::move(analyticsAnswers));
-  if (failure) co_return tl::unexpected(*failure);
-  co_return std::move(*answer);
+  if (analyticsSink && outcome.response.Header("X-analytics") == "0") analyticsSink->DisableAnalytics();
+  co_return std::move(*response);
 }
 
-/// `call` stays until the answer is there.
-Task<ApiTransport::Outcome> ApiClient::Send(const Call& call) {
+Task<ApiTransport::Outcome> ApiClient::SendWithValidToken(const Call& call) {
   ApiTransport::Outcome outcome =
       co_await transport.SendRequest(call.headers, call.request, call.retryPolicy);
-  const bool isRefused = outcome.status == ApiStatus::AuthFailed && outcome.response.status != 0;
-  if (!isRefused) co_return outcome;
-  // The token is too old for the server, which has done nothing: any call may go again with a new one.
+  const bool isTokenRejected = outcome.status == ApiStatus::AuthFailed && outcome.response.status != 0;
+  if (!isTokenRejected) co_return outcome;
+  // The server hasn't processed the request, so even a payment can be sent again. `transport` requests a new
+  // token.
   co_return co_await transport.SendRequest(call.headers, call.request, call.retryPolicy);
 }
 
-/// None after a good answer.
-std::optional<Failure> ApiClient::Finish(Call& call, ApiTransport::Outcome& outcome, bool isRead,
-                                         const std::string& error, List<std::string> analyticsAnswers) {
-  const bool carriedAnalytics = call.analytics != nullptr;
-  call.analytics.reset();
-  if (!isRead) {
-    if (outcome.status == ApiStatus::Ok) {
-      outcome.status = ApiStatus::BadResponse;
-      outcome.message = "Error: unable to decode server response: " + error;
-      outcome.mayHaveBeenProcessed = true;
-    }
-    return HandleFailure(outcome, call);
-  }
-  if (carriedAnalytics) analyticsSink->Remove(NonNullElements(std::move(analyticsAnswers)));
-  if (analyticsSink && outcome.response.Header("X-analytics") == "0") analyticsSink->DisableAnalytics();
-  return {};
+Failure ApiClient::HandleInvalidResponse(ApiTransport::Outcome outcome, const Call& call,
+                                         const std::string& error) {
+  outcome.status = ApiStatus::BadResponse;
+  outcome.message = "Error: unable to decode server response: " + error;
+  outcome.mayHaveBeenProcessed = true;
+  return HandleFailure(outcome, call);
 }
 
 Failure ApiClient::HandleFailure(const ApiTransport::Outcome& outcome, const Call& call) {
-  const Failure takenOver{.message = outcome.message, .isHandled = true};
   if (outcome.status == ApiStatus::Maintenance && maintenanceHandler) {
-    const HttpResponse& response = outcome.response;
-    if (const auto till = ToInt(response.Header("X-MaintenanceTill").value_or(""))) {
-      maintenanceHandler(*till, response.Header("X-MaintenanceFb"), response.Header("X-MaintenanceVk"));
-    } else {
-      maintenanceHandler(0, {}, {});
-    }
-    return takenOver;
+    NotifyMaintenance(outcome.response);
+    return {.message = outcome.message, .isHandled = true};
   }
   if (outcome.status == ApiStatus::ForceUpdate && forceUpdateHandler) {
     forceUpdateHandler();
-    return takenOver;
+    return {.message = outcome.message, .isHandled = true};
   }
 
+  // A report that fails must not cause another report.
   const bool isReport = std::any_of(call.headers.begin(), call.headers.end(),
                                     [](const HttpHeader& header) { return header.name == "X-report"; });
-  if (outcome.status == ApiStatus::Error && !isReport) {
-    const std::string text = MessagePack::ToJson(call.request);
-    Log::Error("Request error: " + outcome.message + "\nwith request:\n" + text);
-    std::erase_if(reports, [](const Scheduler::Handle& report) { return report.IsDone(); });
-    reports.push_back(scheduler.Start(Report(text, outcome.message)));
-  }
+  if (outcome.status == ApiStatus::Error && !isReport) ReportError(call.request, outcome.message);
   return {.message = outcome.message, .mayHaveBeenProcessed = outcome.mayHaveBeenProcessed};
 }
 
-Task<> ApiClient::Report(std::string request, std::string response) {
+void ApiClient::NotifyMaintenance(const HttpResponse& response) const {
+  const std::optional<int> endTime = ToInt(response.Header("X-MaintenanceTill").value_or(""));
+  if (endTime) {
+    maintenanceHandler(*endTime, response.Header("X-MaintenanceFb"), response.Header("X-MaintenanceVk"));
+  } else {
+    maintenanceHandler(0, {}, {});
+  }
+}
+
+void ApiClient::ReportError(const Bytes& request, const std::string& error) {
+  const std::string requestText = MessagePack::ToJson(request);
+  Log::Error("Request error: " + error + "\nwith request:\n" + requestText);
+  std::erase_if(reports, [](const Scheduler::Handle& report) { return report.IsDone(); });
+  reports.push_back(scheduler.Start(SendReport(requestText, error)));
+}
+
+Task<> ApiClient::SendReport(std::string request, std::string response) {
   co_await SendErrorReport(std::move(request), std::move(response));
 }
 
-// The operations: the headers that the server wants with each call, and the batch. Commands carry numbers as
-// decimal text.
+// --- Requests. The server expects certain headers with some of them, and numbers as decimal text.
 
 ApiClient::Reply<LoginResponse> ApiClient::Login(Text accountId, std::string packageName, Text referrer,
                                                  std::string constantsVersion, Text deviceName,
                                                  Text countryCode) {
-  return Expect<LoginResponse>(
-      [](const LoginResponse& login) { return login.dramaInfo.has_value(); },
-      "Error: the server knows no story for this application",
-      SendRequest<LoginResponse>(
-          FillHeaders({"X-versionCheck", "X-appVersion", "X-osType", "X-countryCode", "X-deviceName",
-                       "X-referrer", "X-appType", "X-packagename"},
-                      {referrer, packageName, deviceName, countryCode}),
-          LoginRequest{
-              .loginCommand = LoginCommand{.account_id = accountId},
-              .dramaByPackageCommand = DramaByPackageCommand{.package_name = packageName},
-              .constantsCommand = ConstantsCommand{.version = constantsVersion},
-              .languageListCommand = LanguageListCommand{.app_type_id = std::to_string(AppTypeNumber)},
-              .newsCommand = NewsCommand{.package_name = packageName}}));
+  auto response = SendRequest<LoginResponse>(
+      BuildHeaders({"X-versionCheck", "X-appVersion", "X-osType", "X-countryCode", "X-deviceName",
+                    "X-referrer", "X-appType", "X-packagename"},
+                   {referrer, packageName, deviceName, countryCode}),
+      LoginRequest{.loginCommand = LoginCommand{.account_id = accountId},
+                   .dramaByPackageCommand = DramaByPackageCommand{.package_name = packageName},
+                   .constantsCommand = ConstantsCommand{.version = constantsVersion},
+                   .languageListCommand = LanguageListCommand{.app_type_id = std::to_string(AppTypeNumber)},
+                   .newsCommand = NewsCommand{.package_name = packageName}});
+  const auto hasStory = [](const LoginResponse& login) { return login.dramaInfo.has_value(); };
+  return RequireComplete<LoginResponse>(std::move(response), hasStory,
+                                        "Error: the server has no story for this application");
 }
 
 ApiClient::Reply<UserStatusResponse> ApiClient::GetUserStatus() {
@@ -191,11 +191,11 @@ ApiClient::Reply<LoadGameProgressResponse> ApiClient::LoadGameProgress(int drama
                                                                        RetryPolicy retryPolicy) {
   const std::string drama = std::to_string(dramaId);
   return SendRequest<LoadGameProgressResponse>(
-      FillHeaders({"X-appVersion", "X-osType", "X-referrer", "X-versionCheck"}),
+      BuildHeaders({"X-appVersion", "X-osType", "X-referrer", "X-versionCheck"}),
       LoadGameProgressRequest{
           .command050008 = Command050008{drama, std::to_string(episodeId), std::to_string(chapterId),
                                          std::to_string(saveSlot)},
-          // The products of the whole story.
+          // Episode 0 requests the products of all episodes.
           .localProductsCommand = LocalProductsCommand{.drama_id = drama, .episode_id = "0"},
           .progressListCommand = ProgressListCommand{drama},
           .command050014 = Command050014{drama}},
@@ -204,7 +204,7 @@ ApiClient::Reply<LoadGameProgressResponse> ApiClient::LoadGameProgress(int drama
 
 namespace {
 
-SaveProgressCommand SaveCommand(const ApiClient::ProgressPosition& position) {
+SaveProgressCommand CreateSaveCommand(const ApiClient::ProgressPosition& position) {
   return {.drama_id = std::to_string(position.dramaId),
           .episode_id = std::to_string(position.episodeId),
           .story_id = std::to_string(position.storyId),
@@ -220,9 +220,9 @@ SaveProgressCommand SaveCommand(const ApiClient::ProgressPosition& position) {
 ApiClient::Reply<SaveGameProgressResponse> ApiClient::SaveGameProgress(ProgressPosition position,
                                                                        Text nickname, float systemVolume,
                                                                        float appVolume) {
-  const SaveProgressCommand save = SaveCommand(position);
+  const SaveProgressCommand save = CreateSaveCommand(position);
   return SendRequest<SaveGameProgressResponse>(
-      FillHeaders({"X-ignoreError"}),
+      BuildHeaders({"X-ignoreError"}),
       SaveGameProgressRequest{
           .saveProgressCommand = save,
           .nicknameCommand = NicknameCommand{.drama_id = save.drama_id, .nickname = nickname},
@@ -234,7 +234,7 @@ ApiClient::Reply<SaveGameProgressResponse> ApiClient::SaveGameProgress(ProgressP
 }
 
 ApiClient::Reply<EndChapterResponse> ApiClient::EndChapter(ProgressPosition position) {
-  const SaveProgressCommand save = SaveCommand(position);
+  const SaveProgressCommand save = CreateSaveCommand(position);
   return SendRequest<EndChapterResponse>(
       {}, EndChapterRequest{
               .endChapterCommand = EndChapterCommand{save.drama_id, save.episode_id, save.chapter_id},
@@ -257,7 +257,7 @@ ApiClient::Reply<JumpToChapterResponse> ApiClient::JumpToChapter(int dramaId, in
                                                                  int saveSlot) {
   const std::string drama = std::to_string(dramaId), episode = std::to_string(episodeId);
   return SendRequest<JumpToChapterResponse>(
-      FillHeaders({"X-appVersion", "X-osType", "X-versionCheck"}),
+      BuildHeaders({"X-appVersion", "X-osType", "X-versionCheck"}),
       JumpToChapterRequest{
           .jumpToChapterCommand =
               JumpToChapterCommand{drama, episode, std::to_string(chapterId), std::to_string(saveSlot)},
@@ -276,22 +276,22 @@ ApiClient::Reply<LocalPurchaseResponse> ApiClient::RequestLocalPurchase(std::str
                                                                         int productNum, int dramaId,
                                                                         int episodeId, int chapterId) {
   const std::string drama = std::to_string(dramaId), episode = std::to_string(episodeId);
-  // The list holds at least what was bought.
-  return Expect<LocalPurchaseResponse>(
-      [](const LocalPurchaseResponse& bought) {
-        return bought.purchasedLocalProducts && !bought.purchasedLocalProducts->empty();
-      },
-      "Error: the server does not tell what was bought",
-      SendRequest<LocalPurchaseResponse>(
-          {},
-          LocalPurchaseRequest{
-              .localPurchaseCommand = LocalPurchaseCommand{.product_key = productKey,
-                                                           .drama_id = drama,
-                                                           .episode_id = episode,
-                                                           .chapter_id = std::to_string(chapterId),
-                                                           .product_num = std::to_string(productNum)},
-              .localProductsCommand = LocalProductsCommand{drama, episode}},
-          RetryPolicy::OnlyIfUnsent));
+  auto response = SendRequest<LocalPurchaseResponse>(
+      {},
+      LocalPurchaseRequest{
+          .localPurchaseCommand = LocalPurchaseCommand{.product_key = productKey,
+                                                       .drama_id = drama,
+                                                       .episode_id = episode,
+                                                       .chapter_id = std::to_string(chapterId),
+                                                       .product_num = std::to_string(productNum)},
+          .localProductsCommand = LocalProductsCommand{drama, episode}},
+      RetryPolicy::OnlyIfUnsent);
+  // The response lists all purchased products, so it contains at least this one.
+  const auto hasProducts = [](const LocalPurchaseResponse& purchase) {
+    return purchase.purchasedLocalProducts && !purchase.purchasedLocalProducts->empty();
+  };
+  return RequireComplete<LocalPurchaseResponse>(std::move(response), hasProducts,
+                                                "Error: the response lacks the purchased product");
 }
 
 ApiClient::Reply<ExchangeResponse> ApiClient::RequestExchange(int assetId, int assetNum,
@@ -316,10 +316,10 @@ ApiClient::Reply<VideoBonusResponse> ApiClient::RequestVideoBonus() {
 }
 
 ApiClient::Reply<MinigameStartResponse> ApiClient::RequestMinigameStart() {
-  return Expect<MinigameStartResponse>(
-      [](const MinigameStartResponse& round) { return round.minigameResult.has_value(); },
-      "Error: the server does not tell how the game ended",
-      SendRequest<MinigameStartResponse>({}, MinigameStartRequest{}, RetryPolicy::OnlyIfUnsent));
+  auto response = SendRequest<MinigameStartResponse>({}, MinigameStartRequest{}, RetryPolicy::OnlyIfUnsent);
+  const auto hasResult = [](const MinigameStartResponse& game) { return game.minigameResult.has_value(); };
+  return RequireComplete<MinigameStartResponse>(std::move(response), hasResult,
+                                                "Error: the response lacks the result of the minigame");
 }
 
 ApiClient::Reply<MinigameAdBonusResponse> ApiClient::RequestMinigameAdBonus() {
@@ -328,7 +328,7 @@ ApiClient::Reply<MinigameAdBonusResponse> ApiClient::RequestMinigameAdBonus() {
 
 ApiClient::Reply<LanguageListResponse> ApiClient::DownloadLanguageList(std::string packageName) {
   return SendRequest<LanguageListResponse>(
-      FillHeaders({"X-versionCheck", "X-appType", "X-packagename"}, {.packageName = packageName}),
+      BuildHeaders({"X-versionCheck", "X-appType", "X-packagename"}, {.packageName = packageName}),
       LanguageListRequest{LanguageListCommand{std::to_string(AppTypeNumber)}});
 }
 
@@ -338,21 +338,22 @@ ApiClient::Reply<I18nResponse> ApiClient::DownloadI18N(int languageId) {
 
 ApiClient::Reply<SetLanguageResponse> ApiClient::SetLanguage(int languageId) {
   return SendRequest<SetLanguageResponse>(
-      FillHeaders({"X-appType"}),
+      BuildHeaders({"X-appType"}),
       SetLanguageRequest{.setLanguageCommand = SetLanguageCommand{std::to_string(languageId)}});
 }
 
 ApiClient::Reply<ResourcesListResponse> ApiClient::DownloadResourcesList(int dramaId, std::string packageName,
                                                                          std::vector<std::string> hashList) {
   return SendRequest<ResourcesListResponse>(
-      FillHeaders({"X-ignoreError"}), ResourcesListRequest{ResourcesListCommand{
-                                          .drama_id = dramaId,
-                                          .package_name = packageName,
-                                          .hash_list = std::vector<Text>(hashList.begin(), hashList.end())}});
+      BuildHeaders({"X-ignoreError"}),
+      ResourcesListRequest{
+          ResourcesListCommand{.drama_id = dramaId,
+                               .package_name = packageName,
+                               .hash_list = std::vector<Text>(hashList.begin(), hashList.end())}});
 }
 
 ApiClient::Reply<ErrorReportResponse> ApiClient::SendErrorReport(std::string request, std::string response) {
-  return SendRequest<ErrorReportResponse>(FillHeaders({"X-ignoreError", "X-report"}),
+  return SendRequest<ErrorReportResponse>(BuildHeaders({"X-ignoreError", "X-report"}),
                                           ErrorReportRequest{ErrorReportCommand{request, response}});
 }
 
@@ -360,7 +361,7 @@ ApiClient::Reply<Response050008> ApiClient::Send050008(int dramaId, int episodeI
                                                        int saveSlot, RetryPolicy retryPolicy) {
   const std::string drama = std::to_string(dramaId);
   return SendRequest<Response050008>(
-      FillHeaders({"X-appVersion", "X-osType", "X-versionCheck"}),
+      BuildHeaders({"X-appVersion", "X-osType", "X-versionCheck"}),
       Request050008{.command050008 = Command050008{drama, std::to_string(episodeId),
                                                    std::to_string(chapterId), std::to_string(saveSlot)},
                     .progressListCommand = ProgressListCommand{drama},
@@ -391,7 +392,7 @@ ApiClient::Reply<ShopProductsResponse> ApiClient::GetShopProducts() {
 
 ApiClient::Reply<LogReportResponse> ApiClient::SendLogReport(std::string condition, std::string type,
                                                              std::string trace) {
-  return SendRequest<LogReportResponse>(FillHeaders({"X-ignoreError", "X-report"}),
+  return SendRequest<LogReportResponse>(BuildHeaders({"X-ignoreError", "X-report"}),
                                         LogReportRequest{LogReportCommand{condition, type, trace}});
 }
 
@@ -399,15 +400,15 @@ ApiClient::Reply<GenericCommandResponse> ApiClient::SendGenericCommand(int drama
                                                                        int chapterId, std::string desc,
                                                                        Pairs<int> values) {
   GenericCommandRequest request;
-  const auto add = [&command = *request.command](std::string name, std::string value) {
-    const auto isSame = [&](const auto& entry) { return entry.first == name; };
-    if (std::none_of(command.begin(), command.end(), isSame)) command.emplace_back(name, value);
+  const auto addIfNew = [&command = *request.command](std::string name, std::string value) {
+    const auto hasName = [&name](const auto& entry) { return entry.first == name; };
+    if (std::none_of(command.begin(), command.end(), hasName)) command.emplace_back(name, value);
   };
-  add("drama_id", std::to_string(dramaId));
-  add("episode_id", std::to_string(episodeId));
-  add("chapter_id", std::to_string(chapterId));
-  add("desc", desc);
-  for (const auto& [name, value] : values) add(name, std::to_string(value));
+  addIfNew("drama_id", std::to_string(dramaId));
+  addIfNew("episode_id", std::to_string(episodeId));
+  addIfNew("chapter_id", std::to_string(chapterId));
+  addIfNew("desc", desc);
+  for (const auto& [name, value] : values) addIfNew(name, std::to_string(value));
   return SendRequest<GenericCommandResponse>({}, std::move(request));
 }
 

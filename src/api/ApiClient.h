@@ -12,43 +12,46 @@
 
 namespace Plotvane {
 
-/// The game's only way to its server: one operation per call. Those that cost are never sent a second time
-/// once they may have reached the server; `Failure::mayHaveBeenProcessed` then asks for a look at the
-/// balance.
+/// Client for the game's server, with one function per request. A request that costs tickets or rubies isn't
+/// sent again if the server may have processed it. It fails with `Failure::mayHaveBeenProcessed`, and the
+/// caller must check the balance.
 class ApiClient {
  public:
-  /// Analytics records that wait to ride along with a call.
+  /// Queue of analytics records, which are sent together with other requests.
   class IAnalyticsSink {
    public:
     virtual ~IAnalyticsSink() = default;
     virtual bool HasPendingAnalytics() const = 0;
-    /// As JSON text. The records stay queued until the server has acknowledged them.
+    /// Returns the records as JSON. They stay in the queue until the server has acknowledged them.
     virtual std::string TakePendingAnalytics() = 0;
+    /// Removes acknowledged records.
     virtual void Remove(const std::vector<std::string>& ids) = 0;
-    /// The server wants no more of them.
+    /// Called when the server doesn't accept analytics any more.
     virtual void DisableAnalytics() = 0;
   };
 
   struct Identity {
-    /// The install's two identifiers, the account's name and password.
+    /// The two ids of this installation: see `DeviceId`.
     std::string username, password;
     std::string appVersion;
   };
   struct ProgressPosition {
     int dramaId = 0, episodeId = 0, storyId = 0, chapterId = 0, commandId = 0, saveSlot = 0;
-    /// The save itself.
+    /// The save as JSON.
     std::string data;
   };
 
-  /// Without a sink no call carries analytics. The clock is set by every answer.
+  /// `analyticsSink` can be null. `clock` is synchronized by each response; it can be null too.
   ApiClient(Scheduler& scheduler, HttpClient& http, ApiSettings settings, Identity identity,
             IAnalyticsSink* analyticsSink = nullptr, ServerClock* clock = nullptr);
-  /// Whoever awaits a reply lets go of it before.
+  /// Tasks that wait for a response must be stopped before.
   ~ApiClient();
 
-  /// They take over (`Failure::isHandled`) when the server asks for an update or is under maintenance:
-  /// until when, in Unix seconds or 0, and two links to read more.
+  // Handlers that inform the player. The request fails with `Failure::isHandled`.
+  /// Called when the server requires a newer version of the application.
   std::function<void()> forceUpdateHandler;
+  /// Called when the server is under maintenance. `timeTill`: when it ends, in Unix seconds; 0 if unknown.
+  /// The links lead to pages with more information.
   std::function<void(int timeTill, Records::Text linkEn, Records::Text linkRu)> maintenanceHandler;
 
   template <class Response>
@@ -59,8 +62,8 @@ class ApiClient {
                                       std::string constantsVersion, Text deviceName, Text countryCode);
   Reply<Records::UserStatusResponse> GetUserStatus();
 
-  /// Opening the next chapter costs a ticket: `RetryPolicy::OnlyIfUnsent`. Loading again where the reader is
-  /// doesn't.
+  /// Use `RetryPolicy::OnlyIfUnsent` to open the next chapter: that costs a ticket. Loading the current
+  /// chapter is free.
   Reply<Records::LoadGameProgressResponse> LoadGameProgress(int dramaId, int episodeId, int chapterId,
                                                             int saveSlot,
                                                             RetryPolicy retryPolicy = RetryPolicy::Always);
@@ -89,7 +92,7 @@ class ApiClient {
 
   Reply<Records::ErrorReportResponse> SendErrorReport(std::string request, std::string response);
 
-  // The server answers these too; the game itself does not need them.
+  // Requests that the server supports but the game doesn't use.
   Reply<Records::Response050008> Send050008(int dramaId, int episodeId, int chapterId, int saveSlot,
                                             RetryPolicy retryPolicy = RetryPolicy::Always);
   Reply<Records::DramaDataResponse> GetDramaData(int dramaId);
@@ -98,7 +101,7 @@ class ApiClient {
   Reply<Records::AppUrlResponse> GetAppUrl(std::string packageName);
   Reply<Records::ShopProductsResponse> GetShopProducts();
   Reply<Records::LogReportResponse> SendLogReport(std::string condition, std::string type, std::string trace);
-  /// A value whose name the command holds already is dropped.
+  /// Ignores values whose names are already used, by the first four parameters or an earlier value.
   Reply<Records::GenericCommandResponse> SendGenericCommand(int dramaId, int episodeId, int chapterId,
                                                             std::string desc, Records::Pairs<int> values);
   Reply<Records::Response012001> Send012001();
@@ -111,35 +114,42 @@ class ApiClient {
   struct HeaderValues {
     Text referrer, packageName, deviceName, countryCode;
   };
-  std::vector<HttpHeader> FillHeaders(HeaderNames names, const HeaderValues& values = {}) const;
+  std::vector<HttpHeader> BuildHeaders(HeaderNames names, const HeaderValues& values = {}) const;
 
-  /// A call on its way.
+  /// An encoded request.
   struct Call {
     std::vector<HttpHeader> headers;
     Bytes request;
     RetryPolicy retryPolicy = RetryPolicy::Always;
-    /// Held while analytics ride along.
-    std::shared_ptr<void> analytics;
+    /// Set if the request contains analytics. Released when the response has arrived.
+    std::shared_ptr<void> analyticsLock;
   };
   template <class Response, class Request>
   Reply<Response> SendRequest(std::vector<HttpHeader> headers, Request request,
                               RetryPolicy retryPolicy = RetryPolicy::Always);
-  std::optional<Records::AnalyticsCommand> LoadAnalytics(Call& call);
+  /// Returns the queued analytics records and locks them for this request. Returns nothing if the queue is
+  /// empty or another request is sending the records.
+  std::optional<Records::AnalyticsCommand> AttachAnalytics(Call& call);
+  /// Sends the request and decodes the response.
   template <class Response>
-  Reply<Response> Receive(Call call);
-  Task<ApiTransport::Outcome> Send(const Call& call);
-  std::optional<Failure> Finish(Call& call, ApiTransport::Outcome& outcome, bool isRead,
-                                const std::string& error, Records::List<std::string> analyticsAnswers);
+  Reply<Response> SendAndDecode(Call call);
+  /// Sends the request, and once more with a new access token if the server rejects the current one.
+  Task<ApiTransport::Outcome> SendWithValidToken(const Call& call);
+  Failure HandleInvalidResponse(ApiTransport::Outcome outcome, const Call& call, const std::string& error);
+  /// Calls the handler for the failure, if there is one, and reports errors to the server.
   Failure HandleFailure(const ApiTransport::Outcome& outcome, const Call& call);
-  Task<> Report(std::string request, std::string response);
+  void NotifyMaintenance(const HttpResponse& response) const;
+  void ReportError(const Bytes& request, const std::string& error);
+  Task<> SendReport(std::string request, std::string response);
 
   Scheduler& scheduler;
   ApiTransport transport;
   const std::string appVersion;
   IAnalyticsSink* const analyticsSink;
-  /// Held by the call that carries analytics. One at a time does, so that no record is sent twice.
+  /// The `Call::analyticsLock` of the request that contains analytics. Only one request at a time may contain
+  /// them, or the same records would be sent twice.
   std::weak_ptr<void> analyticsInFlight;
-  /// Reports of failed calls, which nobody awaits.
+  /// Error reports that are being sent.
   std::vector<Scheduler::Handle> reports;
 };
 

@@ -8,9 +8,15 @@ namespace Plotvane {
 
 std::optional<ApiSettings> ApiSettings::Load(const std::filesystem::path& file) {
   auto settings = ReadJson<ApiSettings>(AsText(Files::Read(file).value_or(Bytes())));
-  // Name and password of the player's account go to these addresses.
-  if (!settings || !settings->apiUrl.starts_with("https://") || !settings->tokenUrl.starts_with("https://")) {
-    Log::Error(file.string() + " can't be read, or its addresses are not encrypted ones");
+  if (!settings) {
+    Log::Error("Unable to read the server settings " + file.string());
+    return std::nullopt;
+  }
+  // The name and password of the player's account are sent to these addresses.
+  const bool isEncrypted =
+      settings->apiUrl.starts_with("https://") && settings->tokenUrl.starts_with("https://");
+  if (!isEncrypted) {
+    Log::Error("The server settings " + file.string() + " must have URLs that begin with https://");
     return std::nullopt;
   }
   if (!settings->certificateAuthority.empty()) {

@@ -8,15 +8,17 @@
 
 namespace Plotvane {
 
-/// Where the server is and how this build is known to it. Ships with the program as a file.
+/// Addresses of the server, and how the application identifies itself there. Read from a file that ships with
+/// the application.
 struct ApiSettings {
   std::string apiUrl;
   std::string tokenUrl;
   std::string clientId;
   std::string clientSecret;
-  /// The name under which the server knows the application and its story.
+  /// Identifies the application and its story on the server.
   std::string packageName;
-  /// A file of trusted certificates, relative to the settings' own folder; empty for the system's.
+  /// File of trusted certificates, relative to the folder of the settings file. If empty, the system's
+  /// certificates are used.
   std::string certificateAuthority;
 
   static constexpr auto Fields() {
@@ -27,7 +29,7 @@ struct ApiSettings {
                    Field{"certificateAuthority", &ApiSettings::certificateAuthority});
   }
 
-  /// None when the file can't be read or its addresses are not encrypted ones; the log says so.
+  /// Logs an error and returns nothing if the file can't be read or an address doesn't use HTTPS.
   static std::optional<ApiSettings> Load(const std::filesystem::path& file);
 };
 

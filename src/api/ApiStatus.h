@@ -4,7 +4,7 @@
 
 namespace Plotvane {
 
-/// The server's verdict on a batch, and what the client itself finds wrong with a call.
+/// Result of a request. The server sends the values up to `Maintenance`. The client adds the last two.
 enum class ApiStatus : std::int32_t {
   Ok = 1,
   Error = 2,

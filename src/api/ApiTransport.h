@@ -18,35 +18,41 @@ enum class RetryPolicy {
   OnlyIfUnsent,
 };
 
-/// Posts encoded batches with an access token. Failures of the network are retried after 1, 2, 4, 8 and 16
-/// seconds; what the server itself refuses is not.
+/// Sends encoded requests to the game's server and authenticates them with an access token. Network failures
+/// are retried with exponential backoff: after 1, 2, 4, 8 and 16 seconds. Requests that the server rejects
+/// are not retried.
 class ApiTransport {
  public:
   struct Outcome {
     ApiStatus status = ApiStatus::Ok;
-    /// Why the call failed.
+    /// Why the request failed.
     std::string message;
-    /// Empty when no answer came.
+    /// Its status is 0 if no response arrived.
     HttpResponse response;
     /// The request was sent, but no response tells whether the server has processed it.
     bool mayHaveBeenProcessed = false;
   };
 
-  /// The install's two identifiers are the account's name and password.
+  /// `username` and `password` are the two ids of this installation: see `DeviceId`.
   ApiTransport(Scheduler& scheduler, HttpClient& client, ApiSettings settings, std::string username,
                std::string password, int appTypeId, ServerClock* clock = nullptr);
 
   Task<Outcome> SendRequest(std::vector<HttpHeader> headers, Bytes body,
                             RetryPolicy retryPolicy = RetryPolicy::Always);
 
-  /// For all attempts of a call together, besides the waits between them.
+  /// Total time for all attempts of a request, without the waits between them.
   std::chrono::milliseconds timeLimit = std::chrono::minutes(2);
 
  private:
-  /// Keeps the token of the answer, or none.
-  Task<> RequestOauth(std::chrono::milliseconds& timeLeft);
-  /// Takes no longer than what is left, and takes that off.
+  /// Sends the request once, after a request for an access token if there is none.
+  Task<Outcome> TrySend(const HttpRequest& request, std::chrono::milliseconds& timeLeft);
+  /// Leaves `accessToken` empty if the request fails.
+  Task<> RequestAccessToken(std::chrono::milliseconds& timeLeft);
+  /// Aborts the request after `timeLeft`, and subtracts the time that it took.
   Task<HttpResponse> Post(HttpRequest request, std::chrono::milliseconds& timeLeft);
+  /// Synchronizes the clock with the time at which the server has sent a response.
+  void SetClock(const HttpResponse& response);
+  /// Reads the server's status from the header of a response.
   Outcome CheckStatus(HttpResponse response);
 
   Scheduler& scheduler;
@@ -54,7 +60,7 @@ class ApiTransport {
   const ApiSettings settings;
   const std::string tokenForm;
   ServerClock* const clock;
-  /// In memory only, and kept until the server refuses it.
+  /// Used until the server rejects it. Never stored on disk.
   std::string accessToken;
 };
 

@@ -6,15 +6,15 @@
 namespace Plotvane::DeviceId {
 namespace {
 
-constexpr const char* Uuid = "uuid";
-constexpr const char* Guid = "guid";
+constexpr const char* UuidSetting = "uuid";
+constexpr const char* GuidSetting = "guid";
 
-std::string GetOrCreate(Settings& settings, const char* name) {
-  std::string id = settings.GetText(name);
+std::string GetOrCreate(Settings& settings, const char* settingName) {
+  std::string id = settings.GetText(settingName);
   if (id.empty()) {
     id = NewGuid();
     std::erase(id, '-');
-    settings.SetText(name, id);
+    settings.SetText(settingName, id);
     settings.Flush();
   }
   return id;
@@ -23,16 +23,16 @@ std::string GetOrCreate(Settings& settings, const char* name) {
 }  // namespace
 
 std::string GetUuid(const Settings& settings) {
-  return settings.GetText(Uuid);
+  return settings.GetText(UuidSetting);
 }
 std::string GetGuid(const Settings& settings) {
-  return settings.GetText(Guid);
+  return settings.GetText(GuidSetting);
 }
 std::string GetOrCreateUuid(Settings& settings) {
-  return GetOrCreate(settings, Uuid);
+  return GetOrCreate(settings, UuidSetting);
 }
 std::string GetOrCreateGuid(Settings& settings) {
-  return GetOrCreate(settings, Guid);
+  return GetOrCreate(settings, GuidSetting);
 }
 
 std::string GetOrCreateDebugUUID(Settings& settings, std::string_view suffix) {

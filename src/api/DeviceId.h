@@ -5,19 +5,19 @@
 
 #include "platform/files/Settings.h"
 
-/// The two random identifiers of this install, which are the name and password of the player's account: they
-/// belong in no log. Kept in the settings under "uuid" and "guid".
+/// The two random ids of this installation. They are the name and password of the player's account, so they
+/// must never be logged. Stored in the settings as "uuid" and "guid".
 namespace Plotvane::DeviceId {
 
-/// Empty when there is none yet.
+/// Returns an empty text if the id doesn't exist yet.
 std::string GetUuid(const Settings& settings);
 std::string GetGuid(const Settings& settings);
 
-/// Made, and stored at once, on first use.
+/// Creates and stores the id if it doesn't exist yet.
 std::string GetOrCreateUuid(Settings& settings);
 std::string GetOrCreateGuid(Settings& settings);
 
-/// Another identity for trials: the same one for the same suffix.
+/// Returns the id of another account for tests. The same suffix always gives the same id.
 std::string GetOrCreateDebugUUID(Settings& settings, std::string_view suffix);
 
 }  // namespace Plotvane::DeviceId

@@ -8,8 +8,8 @@
 namespace Plotvane::DeviceInfo {
 namespace {
 
-/// As in "pt_BR.UTF-8"; empty when the system names none.
-std::string Locale() {
+/// Returns the system's locale, such as "pt_BR.UTF-8". Empty if none is set.
+std::string GetLocale() {
   for (const char* name : {"LC_ALL", "LC_MESSAGES", "LANG"}) {
     const char* value = std::getenv(name);
     if (value && *value) return value;
@@ -24,20 +24,20 @@ std::string GetVersionName() {
 }
 
 std::string GetLanguage() {
-  return Locale().substr(0, 2);
+  return GetLocale().substr(0, 2);
 }
 
 std::string GetCountryCode() {
-  const std::string locale = Locale();
-  const std::size_t country = locale.find('_');
-  if (country == std::string::npos || locale.size() < country + 3) return "";
-  return locale.substr(country + 1, 2);
+  const std::string locale = GetLocale();
+  const std::size_t separator = locale.find('_');
+  if (separator == std::string::npos || locale.size() < separator + 3) return "";
+  return locale.substr(separator + 1, 2);
 }
 
 std::optional<std::string> GetDeviceName() {
-  std::string name;
-  std::ifstream model("/sys/devices/virtual/dmi/id/product_name");
-  if (std::getline(model, name) && !name.empty()) return name;
+  std::string productName;
+  std::ifstream file("/sys/devices/virtual/dmi/id/product_name");
+  if (std::getline(file, productName) && !productName.empty()) return productName;
   utsname system{};
   if (uname(&system) != 0) return std::nullopt;
   return std::string(system.sysname) + " " + system.machine;

@@ -5,13 +5,13 @@
 
 namespace Plotvane {
 
-/// What the server is told of the device. Asked anew each time.
+/// Information about the device and the application for the server. Nothing is cached.
 namespace DeviceInfo {
 
 std::string GetVersionName();
-/// Two letters, as in "en"; empty when the system names no language.
+/// Two letters, such as "en". Empty if the system has no language setting.
 std::string GetLanguage();
-/// Two letters, from the language settings; empty when these name no country.
+/// Two letters from the language setting, such as "BR" for "pt_BR". Empty if it doesn't contain a country.
 std::string GetCountryCode();
 std::optional<std::string> GetDeviceName();
 

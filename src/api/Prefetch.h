@@ -18,17 +18,18 @@ class Prefetch {
 
   /// `subject` identifies what is requested.
   void Start(int subject, Call call) {
-    asked = std::make_unique<Asked>();
-    asked->subject = subject;
-    asked->call = scheduler.Start(Receive(std::move(call), asked->answer));
+    pending = std::make_unique<PendingRequest>();
+    pending->subject = subject;
+    pending->call = scheduler.Start(Receive(std::move(call), pending->response));
   }
-  void Discard() { asked.reset(); }
+  void Discard() { pending.reset(); }
   /// Sends `next` after the response to the prefetch has arrived; immediately if there's no prefetch.
   template <class Next>
   Task<Result<Next>> RunAfter(Task<Result<Next>> next) const {
-    if (asked) {
-      const auto answer = asked->answer;
-      co_await answer.Wait(scheduler);
+    if (pending) {
+      // A copy: the prefetch may be discarded or used while this task waits.
+      const Promise<Result<Response>> response = pending->response;
+      co_await response.Wait(scheduler);
     }
     co_return co_await std::move(next);
   }
@@ -37,30 +38,32 @@ class Prefetch {
   /// prefetch has finished. Also sends `call` if the prefetch had failed before this function was called: the
   /// connection may be better now.
   Call GetOrRequest(int subject, Call call) {
-    if (const auto earlier = std::move(asked)) {
-      const bool isOver = earlier->answer.IsSet();
-      const Result<Response> received = co_await earlier->answer.Wait(scheduler);
-      if (earlier->subject == subject && (!isOver || received)) co_return received;
+    if (const std::unique_ptr<PendingRequest> prefetch = std::move(pending)) {
+      const bool wasFinished = prefetch->response.IsSet();
+      const Result<Response> response = co_await prefetch->response.Wait(scheduler);
+      const bool isSameSubject = prefetch->subject == subject;
+      const bool hadFailed = wasFinished && !response;
+      if (isSameSubject && !hadFailed) co_return response;
     }
     co_return co_await std::move(call);
   }
 
  private:
-  /// The call goes with whoever waits for it.
-  struct Asked {
+  struct PendingRequest {
     int subject = 0;
-    Promise<Result<Response>> answer;
+    Promise<Result<Response>> response;
     Scheduler::Handle call;
-    ~Asked() { call.Stop(); }
+    /// Cancels the request if it is still running.
+    ~PendingRequest() { call.Stop(); }
   };
 
-  static Task<> Receive(Call call, Promise<Result<Response>> answer) {
-    Result<Response> received = co_await std::move(call);
-    answer.Set(std::move(received));
+  static Task<> Receive(Call call, Promise<Result<Response>> promise) {
+    Result<Response> response = co_await std::move(call);
+    promise.Set(std::move(response));
   }
 
   Scheduler& scheduler;
-  std::unique_ptr<Asked> asked;
+  std::unique_ptr<PendingRequest> pending;
 };
 
 }  // namespace Plotvane

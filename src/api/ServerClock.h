@@ -4,24 +4,26 @@
 
 namespace Plotvane {
 
-/// The time as the server has it. A device's own clock may be wrong by days, while what the server promises
-/// for ten o'clock comes at ten by its clock.
+/// The server's time. The device's clock may be wrong by days, but events such as new tickets happen at a
+/// certain time of the server's clock.
 class ServerClock : public Clock {
  public:
   explicit ServerClock(const Clock& device) : device(device) {}
 
-  Time Now() const override { return device.Now() + ahead; }
-  /// What the server's clock has shown a moment ago.
-  void Set(Time told) {
-    // It is told in whole seconds, and takes a while to get here.
+  Time Now() const override { return device.Now() + offset; }
+  /// Adjusts the clock to a time that the server has just sent.
+  void Set(Time serverTime) {
+    // The server sends whole seconds, and the response takes time to arrive. Without a tolerance, the clock
+    // would jump with each response.
     constexpr std::chrono::seconds tolerance{5};
-    const auto difference = told - Now();
-    if (difference > tolerance || difference < -tolerance) ahead += difference;
+    const Time::duration difference = serverTime - Now();
+    if (difference > tolerance || difference < -tolerance) offset += difference;
   }
 
  private:
   const Clock& device;
-  Time::duration ahead{0};
+  /// What must be added to the device's time.
+  Time::duration offset{0};
 };
 
 }  // namespace Plotvane

@@ -5,10 +5,10 @@
 
 namespace Plotvane {
 
-// The three kinds of companies that show adverts. A network tells its listener what happens on the main
-// thread, and stops when the listener is taken away.
+// Interfaces to the three kinds of ad networks. A network notifies its listener on the main thread, and stops
+// when `listener` is set to null.
 
-/// Videos that are watched for a reward.
+/// Videos that the player watches for a reward.
 class RewardedVideoNetwork {
  public:
   class IListener {
@@ -29,7 +29,7 @@ class RewardedVideoNetwork {
   virtual void Show(const std::string& placement) = 0;
 };
 
-/// A wall of offers that pay in a currency of the network, and videos. It connects by itself.
+/// An offerwall, whose tasks are paid in a currency of the network, and videos. Connects automatically.
 class OfferwallNetwork {
  public:
   class IListener {
@@ -50,22 +50,22 @@ class OfferwallNetwork {
   virtual bool IsConnected() const = 0;
   virtual void SetUserId(const std::string& userId) = 0;
   virtual void Request(const std::string& placement) = 0;
-  /// Of a placement whose request brought something.
+  /// Can be called after `OnRequested` has reported that the placement has content.
   virtual void ShowContent(const std::string& placement) = 0;
   virtual void ShowEarnedCurrencyAlert() = 0;
   virtual void CompleteRewardRequest(const std::string& requestId) = 0;
 };
 
-/// Full-screen adverts between two parts of the game.
+/// Full-screen ads between two sections of the game.
 class InterstitialNetwork {
  public:
-  /// One advert, loaded and shown once.
+  /// One ad, which can be loaded and shown once.
   class Unit {
    public:
     class IListener {
      public:
       virtual ~IListener() = default;
-      /// The advert counts as seen: it has earned money.
+      /// The ad counts as watched: the network pays for it.
       virtual void OnPaid(Unit& unit) = 0;
       virtual void OnClosed(Unit& unit) = 0;
       virtual void OnShowFailed(Unit& unit) = 0;

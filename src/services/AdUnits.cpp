@@ -3,27 +3,29 @@
 namespace Plotvane {
 namespace {
 
-// Known to the networks by these names.
+// Placement names that are configured at the ad networks.
 constexpr const char* VideoPlacement = "rewardedVideo";
 constexpr const char* WallPlacement = "OfferWall";
 
-constexpr double SecondsBetweenLoads = 600;
+constexpr double RetryDelaySeconds = 600;
 
 }  // namespace
+
+// --- Rewarded videos
 
 RewardedVideoUnit::RewardedVideoUnit(Scheduler& scheduler, std::shared_ptr<RewardedVideoNetwork> network,
                                      std::string gameId, OnResult onResult)
     : AdUnit(std::move(onResult)), network(std::move(network)) {
   this->network->listener = this;
-  start = scheduler.Start(Initialize(scheduler, std::move(gameId)));
+  initialization = scheduler.Start(InitializeInNextFrame(scheduler, std::move(gameId)));
 }
 
 RewardedVideoUnit::~RewardedVideoUnit() {
-  start.Stop();
+  initialization.Stop();
   network->listener = nullptr;
 }
 
-Task<> RewardedVideoUnit::Initialize(Scheduler& scheduler, std::string gameId) {
+Task<> RewardedVideoUnit::InitializeInNextFrame(Scheduler& scheduler, std::string gameId) {
   co_await scheduler.NextFrame();
   network->Initialize(gameId);
 }
@@ -41,6 +43,8 @@ void RewardedVideoUnit::OnFinished(bool watched) {
   onResult(watched);
   network->Load(VideoPlacement);
 }
+
+// --- Offerwall
 
 OfferwallUnit::OfferwallUnit(std::shared_ptr<OfferwallNetwork> network, std::string userId, OnResult onResult,
                              OnResult onWallResult)
@@ -65,7 +69,7 @@ void OfferwallUnit::ShowWall() {
 }
 
 void OfferwallUnit::OnRequested(const std::string& placement, bool hasContent) {
-  if (!hasContent) return Tell(placement, false);
+  if (!hasContent) return NotifyResult(placement, false);
   if (placement == VideoPlacement || placement == WallPlacement) network->ShowContent(placement);
 }
 
@@ -73,10 +77,12 @@ void OfferwallUnit::OnVideoComplete(const std::string& placement) {
   if (placement == VideoPlacement) onResult(true);
 }
 
-void OfferwallUnit::Tell(const std::string& placement, bool success) {
+void OfferwallUnit::NotifyResult(const std::string& placement, bool success) {
   if (placement == VideoPlacement) onResult(success);
   if (placement == WallPlacement) onWallResult(success);
 }
+
+// --- Interstitials
 
 InterstitialUnit::InterstitialUnit(Scheduler& scheduler, std::shared_ptr<InterstitialNetwork> network,
                                    std::string unitId, OnResult onResult)
@@ -84,47 +90,49 @@ InterstitialUnit::InterstitialUnit(Scheduler& scheduler, std::shared_ptr<Interst
       scheduler(scheduler),
       network(std::move(network)),
       unitId(std::move(unitId)) {
-  Prepare();
+  LoadNextAd();
 }
 
 InterstitialUnit::~InterstitialUnit() {
   retry.Stop();
-  for (const Advert& advert : {next, shown}) {
-    if (advert) advert->listener = nullptr;
+  for (const AdPtr& ad : {nextAd, shownAd}) {
+    if (ad) ad->listener = nullptr;
   }
 }
 
-void InterstitialUnit::Prepare() {
-  next = network->Create(unitId);
-  next->listener = this;
-  next->Load();
+void InterstitialUnit::LoadNextAd() {
+  nextAd = network->Create(unitId);
+  nextAd->listener = this;
+  nextAd->Load();
 }
 
 void InterstitialUnit::Show() {
-  shown = next;
-  shown->Show();
+  shownAd = nextAd;
+  shownAd->Show();
 }
 
-void InterstitialUnit::End(const InterstitialNetwork::Unit& advert, bool success) {
-  if (&advert != next.get()) return;
+void InterstitialUnit::HandleResult(const InterstitialNetwork::Unit& ad, bool success) {
+  // An ad that has paid is closed later. Its result was already reported, and the next ad is loading.
+  const bool isReported = &ad != nextAd.get();
+  if (isReported) return;
   onResult(success);
-  Prepare();
+  LoadNextAd();
 }
 
-void InterstitialUnit::OnShowFailed(InterstitialNetwork::Unit& advert) {
-  if (&advert == next.get()) onResult(false);
+void InterstitialUnit::OnShowFailed(InterstitialNetwork::Unit& ad) {
+  if (&ad == nextAd.get()) onResult(false);
 }
 
-void InterstitialUnit::OnLoadFailed(InterstitialNetwork::Unit& advert) {
-  if (&advert == next.get()) retry = scheduler.Start(TryAgain(std::move(next)));
+void InterstitialUnit::OnLoadFailed(InterstitialNetwork::Unit& ad) {
+  if (&ad == nextAd.get()) retry = scheduler.Start(RetryLoading(std::move(nextAd)));
 }
 
-Task<> InterstitialUnit::TryAgain(Advert failed) {
-  // It may still be busy with telling us.
+Task<> InterstitialUnit::RetryLoading(AdPtr failedAd) {
+  // The ad is still calling `OnLoadFailed`: destroy it in the next frame.
   co_await scheduler.NextFrame();
-  failed.reset();
-  co_await scheduler.Seconds(SecondsBetweenLoads);
-  Prepare();
+  failedAd.reset();
+  co_await scheduler.Seconds(RetryDelaySeconds);
+  LoadNextAd();
 }
 
 }  // namespace Plotvane

@@ -9,8 +9,8 @@
 
 namespace Plotvane {
 
-/// One kind of advert that can be shown now and then. Tells its owner how each one ended, perhaps more than
-/// once.
+/// Loads and shows the ads of one network. Reports for each ad whether it was watched. Some networks report
+/// the end of an ad more than once.
 class AdUnit {
  public:
   using OnResult = std::function<void(bool success)>;
@@ -37,21 +37,22 @@ class RewardedVideoUnit : public AdUnit, RewardedVideoNetwork::IListener {
   void Show() override;
 
  private:
-  Task<> Initialize(Scheduler& scheduler, std::string gameId);
+  Task<> InitializeInNextFrame(Scheduler& scheduler, std::string gameId);
   void OnInitialized() override;
   void OnLoaded() override { isLoaded = true; }
   void OnFinished(bool watched) override;
   void OnShowFailed() override { onResult(false); }
 
   const std::shared_ptr<RewardedVideoNetwork> network;
-  Scheduler::Handle start;
+  Scheduler::Handle initialization;
   bool isLoaded = false;
 };
 
-/// The videos of the network that also has the offer wall, and the wall itself.
+/// The videos of an offerwall network, and its offerwall.
 class OfferwallUnit : public AdUnit, OfferwallNetwork::IListener {
  public:
-  /// `onWallResult` hears whether the wall was closed by the player or could not be opened.
+  /// `onResult` is called for videos. `onWallResult` is called with true when the player closes the
+  /// offerwall, and with false if it can't be opened.
   OfferwallUnit(std::shared_ptr<OfferwallNetwork> network, std::string userId, OnResult onResult,
                 OnResult onWallResult);
   ~OfferwallUnit() override;
@@ -63,45 +64,50 @@ class OfferwallUnit : public AdUnit, OfferwallNetwork::IListener {
  private:
   void OnConnected() override { network->SetUserId(userId); }
   void OnRequested(const std::string& placement, bool hasContent) override;
-  void OnRequestFailed(const std::string& placement) override { Tell(placement, false); }
-  void OnDismissed(const std::string& placement) override { Tell(placement, true); }
+  void OnRequestFailed(const std::string& placement) override { NotifyResult(placement, false); }
+  void OnDismissed(const std::string& placement) override { NotifyResult(placement, true); }
   void OnVideoComplete(const std::string& placement) override;
   void OnVideoError() override { onResult(false); }
   void OnEarnedCurrency() override { network->ShowEarnedCurrencyAlert(); }
   void OnRewardRequest(const std::string& requestId) override { network->CompleteRewardRequest(requestId); }
-  void Tell(const std::string& placement, bool success);
+  /// Calls `onResult` or `onWallResult`.
+  void NotifyResult(const std::string& placement, bool success);
 
   const std::shared_ptr<OfferwallNetwork> network;
   const std::string userId;
   const OnResult onWallResult;
 };
 
-/// Has the next advert loaded while the last one is still on the screen.
+/// Full-screen ads. As soon as an ad has paid or was closed, the next one is loaded.
 class InterstitialUnit : public AdUnit, InterstitialNetwork::Unit::IListener {
  public:
   InterstitialUnit(Scheduler& scheduler, std::shared_ptr<InterstitialNetwork> network, std::string unitId,
                    OnResult onResult);
   ~InterstitialUnit() override;
 
-  bool IsReady() const override { return next && next->IsLoaded(); }
+  bool IsReady() const override { return nextAd && nextAd->IsLoaded(); }
   void Show() override;
 
  private:
-  using Advert = std::shared_ptr<InterstitialNetwork::Unit>;
+  using AdPtr = std::shared_ptr<InterstitialNetwork::Unit>;
 
-  void Prepare();
-  Task<> TryAgain(Advert failed);
-  /// An advert that has its successor already has told how it ended.
-  void End(const InterstitialNetwork::Unit& advert, bool success);
-  void OnPaid(InterstitialNetwork::Unit& advert) override { End(advert, true); }
-  void OnClosed(InterstitialNetwork::Unit& advert) override { End(advert, false); }
-  void OnShowFailed(InterstitialNetwork::Unit& advert) override;
-  void OnLoadFailed(InterstitialNetwork::Unit& advert) override;
+  void LoadNextAd();
+  /// Loads another ad after a delay. `failedAd` is the ad that couldn't be loaded.
+  Task<> RetryLoading(AdPtr failedAd);
+  /// Reports the ad's result and loads the next ad.
+  void HandleResult(const InterstitialNetwork::Unit& ad, bool success);
+  void OnPaid(InterstitialNetwork::Unit& ad) override { HandleResult(ad, true); }
+  void OnClosed(InterstitialNetwork::Unit& ad) override { HandleResult(ad, false); }
+  void OnShowFailed(InterstitialNetwork::Unit& ad) override;
+  void OnLoadFailed(InterstitialNetwork::Unit& ad) override;
 
   Scheduler& scheduler;
   const std::shared_ptr<InterstitialNetwork> network;
   const std::string unitId;
-  Advert next, shown;
+  /// The ad to show next. Only replaced when its result is known, not when it is shown.
+  AdPtr nextAd;
+  /// Keeps an ad alive that has paid but is still on the screen.
+  AdPtr shownAd;
   Scheduler::Handle retry;
 };
 

@@ -7,11 +7,11 @@
 namespace Plotvane {
 namespace {
 
-/// By kind, for crash reports.
-constexpr const char* Marks[] = {"", "ua", "tj", "am", "ams"};
-constexpr const char* WallMark = "tjw";
+/// Names of the networks in crash reports, indexed by `Network`.
+constexpr const char* CrashReportNames[] = {"", "ua", "tj", "am", "ams"};
+constexpr const char* OfferwallCrashReportName = "tjw";
 
-Task<> AtEndOfFrame(Scheduler& scheduler, AdsManager::Action action) {
+Task<> RunAtEndOfFrame(Scheduler& scheduler, AdsManager::Action action) {
   co_await scheduler.EndOfFrame();
   action();
 }
@@ -22,86 +22,99 @@ AdsManager::AdsManager(Scheduler& scheduler, const ExternalServices& externalSer
                        const ServiceSettings& settings, CrashReportMetadata& crashData,
                        const std::string& userId)
     : scheduler(scheduler), crashData(crashData) {
-  const auto resultOf = [this](Network kind) {
-    return [this, kind](bool success) { OnVideoResult(kind, success); };
-  };
-  if (externalServices.offerwall && !settings.offerwallKey.empty()) {
-    auto unit =
-        std::make_unique<OfferwallUnit>(externalServices.offerwall, userId, resultOf(Network::OfferwallVideo),
-                                        [this](bool success) { OnWallResult(success); });
-    offerwall = unit.get();
-    Unit(Network::OfferwallVideo) = std::move(unit);
-  }
-  if (externalServices.interstitials && !settings.interstitialKey.empty()) {
-    for (const auto& [kind, id] :
-         {std::pair(Network::SegmentedInterstitial, settings.segmentedInterstitialUnitId),
-          std::pair(Network::Interstitial, settings.interstitialUnitId)}) {
-      if (id.empty()) continue;
-      Unit(kind) =
-          std::make_unique<InterstitialUnit>(scheduler, externalServices.interstitials, id, resultOf(kind));
-    }
-  }
-  if (externalServices.rewardedVideos && !settings.rewardedVideoGameId.empty() &&
-      externalServices.rewardedVideos->IsSupported()) {
-    Unit(Network::RewardedVideo) =
-        std::make_unique<RewardedVideoUnit>(scheduler, externalServices.rewardedVideos,
-                                            settings.rewardedVideoGameId, resultOf(Network::RewardedVideo));
-  }
+  CreateOfferwallUnit(externalServices, settings, userId);
+  CreateInterstitialUnits(externalServices, settings);
+  CreateRewardedVideoUnit(externalServices, settings);
 }
 
 AdsManager::~AdsManager() {
-  for (Scheduler::Handle& result : results) result.Stop();
+  for (Scheduler::Handle& action : pendingActions) action.Stop();
 }
 
-std::unique_ptr<AdUnit>& AdsManager::Unit(Network kind) {
-  return units[static_cast<std::size_t>(kind)];
+void AdsManager::CreateOfferwallUnit(const ExternalServices& externalServices,
+                                     const ServiceSettings& settings, const std::string& userId) {
+  if (!externalServices.offerwall || settings.offerwallKey.empty()) return;
+  const auto onWallResult = [this](bool success) { HandleOfferwallResult(success); };
+  auto unit = std::make_unique<OfferwallUnit>(externalServices.offerwall, userId,
+                                              ResultHandler(Network::OfferwallVideo), onWallResult);
+  offerwall = unit.get();
+  UnitOf(Network::OfferwallVideo) = std::move(unit);
 }
 
-bool AdsManager::IsReady(Network kind) const {
-  const auto& unit = units[static_cast<std::size_t>(kind)];
+void AdsManager::CreateInterstitialUnits(const ExternalServices& externalServices,
+                                         const ServiceSettings& settings) {
+  if (!externalServices.interstitials || settings.interstitialKey.empty()) return;
+  const auto create = [&](Network network, const std::string& unitId) {
+    if (unitId.empty()) return;
+    UnitOf(network) = std::make_unique<InterstitialUnit>(scheduler, externalServices.interstitials, unitId,
+                                                         ResultHandler(network));
+  };
+  create(Network::SegmentedInterstitial, settings.segmentedInterstitialUnitId);
+  create(Network::Interstitial, settings.interstitialUnitId);
+}
+
+void AdsManager::CreateRewardedVideoUnit(const ExternalServices& externalServices,
+                                         const ServiceSettings& settings) {
+  const std::shared_ptr<RewardedVideoNetwork>& network = externalServices.rewardedVideos;
+  if (!network || settings.rewardedVideoGameId.empty() || !network->IsSupported()) return;
+  UnitOf(Network::RewardedVideo) = std::make_unique<RewardedVideoUnit>(
+      scheduler, network, settings.rewardedVideoGameId, ResultHandler(Network::RewardedVideo));
+}
+
+std::function<void(bool success)> AdsManager::ResultHandler(Network network) {
+  return [this, network](bool success) { HandleAdResult(network, success); };
+}
+
+std::unique_ptr<AdUnit>& AdsManager::UnitOf(Network network) {
+  return units[static_cast<std::size_t>(network)];
+}
+
+bool AdsManager::IsReady(Network network) const {
+  const std::unique_ptr<AdUnit>& unit = units[static_cast<std::size_t>(network)];
   return unit && unit->IsReady();
 }
 
 AdsManager::Network AdsManager::FirstReadyNetwork() const {
-  for (const Network kind : {Network::RewardedVideo, Network::OfferwallVideo, Network::Interstitial,
-                             Network::SegmentedInterstitial}) {
-    if (IsReady(kind)) return kind;
+  for (const Network network : {Network::RewardedVideo, Network::OfferwallVideo, Network::Interstitial,
+                                Network::SegmentedInterstitial}) {
+    if (IsReady(network)) return network;
   }
   return Network::None;
 }
 
-void AdsManager::Show(Network kind, Action onSuccess, Action onFailure) {
-  current = kind;
-  videoSuccess = std::move(onSuccess);
-  videoFailure = std::move(onFailure);
-  if (!IsReady(kind)) return OnVideoResult(kind, false);
-  crashData.SetAdNetwork(Marks[static_cast<std::size_t>(kind)]);
-  Unit(kind)->Show();
+void AdsManager::Show(Network network, Action onSuccess, Action onFailure) {
+  currentNetwork = network;
+  onAdSuccess = std::move(onSuccess);
+  onAdFailure = std::move(onFailure);
+  if (!IsReady(network)) return HandleAdResult(network, false);
+  crashData.SetAdNetwork(CrashReportNames[static_cast<std::size_t>(network)]);
+  UnitOf(network)->Show();
 }
 
-void AdsManager::OnVideoResult(Network kind, bool success) {
-  // An older advert that closes late has no say over the present one.
-  if (kind != current) return;
-  current = Network::None;
+void AdsManager::HandleAdResult(Network network, bool success) {
+  // Ignore the result of an earlier ad that is closed after another one was started, and repeated results.
+  if (network != currentNetwork) return;
+  currentNetwork = Network::None;
   crashData.SetAdNetwork("");
-  Action action = std::exchange(success ? videoSuccess : videoFailure, {});
-  videoSuccess = videoFailure = {};
-  std::erase_if(results, [](const Scheduler::Handle& result) { return result.IsDone(); });
-  if (action) results.push_back(scheduler.Start(AtEndOfFrame(scheduler, std::move(action))));
+  Action action = std::move(success ? onAdSuccess : onAdFailure);
+  onAdSuccess = onAdFailure = {};
+  std::erase_if(pendingActions, [](const Scheduler::Handle& pending) { return pending.IsDone(); });
+  if (action) pendingActions.push_back(scheduler.Start(RunAtEndOfFrame(scheduler, std::move(action))));
 }
 
 void AdsManager::ShowOfferwall(Action onSuccess, Action onFailure) {
-  offerwallSuccess = std::move(onSuccess);
-  offerwallFailure = std::move(onFailure);
-  if (!offerwall || !offerwall->IsReady()) return OnWallResult(false);
-  crashData.SetAdNetwork(WallMark);
+  onOfferwallSuccess = std::move(onSuccess);
+  onOfferwallFailure = std::move(onFailure);
+  if (!offerwall || !offerwall->IsReady()) return HandleOfferwallResult(false);
+  crashData.SetAdNetwork(OfferwallCrashReportName);
   offerwall->ShowWall();
 }
 
-void AdsManager::OnWallResult(bool success) {
+void AdsManager::HandleOfferwallResult(bool success) {
   crashData.SetAdNetwork("");
-  const Action action = std::exchange(success ? offerwallSuccess : offerwallFailure, {});
-  offerwallSuccess = offerwallFailure = {};
+  const Action action = std::move(success ? onOfferwallSuccess : onOfferwallFailure);
+  // Reset both before the call: the action may open the offerwall again.
+  onOfferwallSuccess = onOfferwallFailure = {};
   if (action) action();
 }
 

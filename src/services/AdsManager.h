@@ -15,48 +15,54 @@ namespace Plotvane {
 class AdUnit;
 class OfferwallUnit;
 
-/// Shows adverts of whichever networks this build has.
+/// Shows ads of all networks that are available and configured in this build.
 class AdsManager {
  public:
   enum class Network { None, RewardedVideo, OfferwallVideo, Interstitial, SegmentedInterstitial };
   using Action = std::function<void()>;
 
-  /// `userId` is how the offer wall knows the player.
+  /// `userId` identifies the player to the offerwall network.
   AdsManager(Scheduler& scheduler, const ExternalServices& externalServices, const ServiceSettings& settings,
              CrashReportMetadata& crashData, const std::string& userId);
   ~AdsManager();
   AdsManager(const AdsManager&) = delete;
   AdsManager& operator=(const AdsManager&) = delete;
 
-  bool IsReady(Network kind) const;
-  /// `None` when there is no advert at all.
+  bool IsReady(Network network) const;
+  /// Returns the preferred network that has an ad ready, or `None`.
   Network FirstReadyNetwork() const;
 
-  /// One of the actions runs once, at the end of a frame and never inside this call: the first when the
-  /// advert was seen. Those of an advert that was still on its way never run.
-  void Show(Network kind, Action onSuccess, Action onFailure);
+  /// Shows an ad. Then calls `onSuccess` if the player has watched it, otherwise `onFailure`: at the end of a
+  /// frame, never during this call. If another ad is shown before, neither is called for the first ad.
+  void Show(Network network, Action onSuccess, Action onFailure);
 
-  /// The first action runs when the player has closed the wall, the other one when it can't be opened,
-  /// perhaps inside this call.
+  /// Opens the offerwall. Calls `onSuccess` when the player closes it, or `onFailure` if it can't be opened.
+  /// The latter may happen during this call.
   void ShowOfferwall(Action onSuccess, Action onFailure);
 
  private:
-  std::unique_ptr<AdUnit>& Unit(Network kind);
-  void OnVideoResult(Network kind, bool success);
-  void OnWallResult(bool success);
+  void CreateOfferwallUnit(const ExternalServices& externalServices, const ServiceSettings& settings,
+                           const std::string& userId);
+  void CreateInterstitialUnits(const ExternalServices& externalServices, const ServiceSettings& settings);
+  void CreateRewardedVideoUnit(const ExternalServices& externalServices, const ServiceSettings& settings);
+  std::function<void(bool success)> ResultHandler(Network network);
+  std::unique_ptr<AdUnit>& UnitOf(Network network);
+  void HandleAdResult(Network network, bool success);
+  void HandleOfferwallResult(bool success);
 
   Scheduler& scheduler;
   CrashReportMetadata& crashData;
-  /// By kind; none where a network is off.
+  /// Indexed by `Network`. Null if the network isn't available.
   std::array<std::unique_ptr<AdUnit>, 5> units;
+  /// One of `units`.
   OfferwallUnit* offerwall = nullptr;
 
-  /// The advert that is on its way.
-  Network current = Network::None;
-  Action videoSuccess, videoFailure;
-  Action offerwallSuccess, offerwallFailure;
-  /// Results that wait for the end of the frame.
-  std::vector<Scheduler::Handle> results;
+  /// Network whose ad is being shown.
+  Network currentNetwork = Network::None;
+  Action onAdSuccess, onAdFailure;
+  Action onOfferwallSuccess, onOfferwallFailure;
+  /// Tasks that call `onAdSuccess` or `onAdFailure` at the end of the frame.
+  std::vector<Scheduler::Handle> pendingActions;
 };
 
 }  // namespace Plotvane

@@ -14,42 +14,49 @@ namespace Plotvane {
 namespace {
 
 constexpr const char* QueueFile = "anl.dat";
-/// A larger file is not worth the time that reading it would take.
-constexpr std::size_t ReadLimit = 100000;
+/// Larger files are ignored: reading them would take too long.
+constexpr std::size_t MaxQueueFileBytes = 100000;
 
-/// The most text that rides along with one call, in 16-bit units.
-constexpr std::size_t TextLimit = 10000;
-constexpr std::string_view TextStart = R"({"list":[)", TextEnd = "]}";
+/// Limit for the analytics in one request, in UTF-16 code units.
+constexpr std::size_t MaxRequestLength = 10000;
+// The records of a request are the elements of this JSON list.
+constexpr std::string_view ListStart = R"({"list":[)", ListEnd = "]}";
 
+/// Copies the fields of a record to `json` if the record has the type `T`. Returns whether it does.
 template <class T>
-bool Describe(const Data::AnalyticsData& record, nlohmann::ordered_json& json) {
+bool AddFieldsOf(const Data::AnalyticsData& record, nlohmann::ordered_json& json) {
   const T* typed = dynamic_cast<const T*>(&record);
-  if (typed)
-    ForEachField<T>([&](const auto& field) { json[std::string(field.name)] = typed->*field.member; });
-  return typed;
+  if (!typed) return false;
+  ForEachField<T>([&](const auto& field) { json[std::string(field.name)] = typed->*field.member; });
+  return true;
 }
 
-std::string ToText(const Data::AnalyticsData& record) {
+std::string ToJson(const Data::AnalyticsData& record) {
   nlohmann::ordered_json json;
-  Describe<Data::MetricsAnalyticsData>(record, json) ||
-      Describe<Data::AssetDownloadAnalyticsData>(record, json) ||
-      Describe<Data::ReviewAnalyticsData>(record, json);
+  AddFieldsOf<Data::MetricsAnalyticsData>(record, json) ||
+      AddFieldsOf<Data::AssetDownloadAnalyticsData>(record, json) ||
+      AddFieldsOf<Data::ReviewAnalyticsData>(record, json);
   json["type"] = record.Type();
   return json.dump(-1, ' ', false, nlohmann::json::error_handler_t::replace);
 }
 
-bool Fits(const std::string& before, const std::string& record) {
-  return Utf16Length(before) + Utf16Length(record) <= TextLimit - TextEnd.size();
+/// Whether another record can be appended to a request without exceeding its limit.
+bool FitsIntoRequest(const std::string& request, const std::string& record) {
+  return Utf16Length(request) + Utf16Length(record) <= MaxRequestLength - ListEnd.size();
 }
 
-/// One that never fits would keep all behind it waiting for ever.
+/// Whether a record is valid and fits into a request of its own. Other records must not get into the queue:
+/// they would block all records behind them forever.
 bool CanBeSent(const std::shared_ptr<Data::AnalyticsData>& record) {
-  return record && Fits(std::string(TextStart), ToText(*record));
+  return record && FitsIntoRequest(std::string(ListStart), ToJson(*record));
 }
 
-std::string Join(const std::vector<std::string>& values) {
+std::string JoinWithSemicolons(const std::vector<std::string>& values) {
   std::string joined;
-  for (const std::string& value : values) (joined += &value == &values.front() ? "" : ";") += value;
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    if (i > 0) joined += ';';
+    joined += values[i];
+  }
   return joined;
 }
 
@@ -67,33 +74,17 @@ AnalyticsService::AnalyticsService(Scheduler& scheduler, const LocalFileStore& f
       queue(ReadQueue()) {
   const auto started =
       externalServices.attribution->Start(settings.attributionKey, applicationId, StoreName(applicationId));
-  if (!started) Log::Info("Attribution did not start: " + started.error().message);
+  if (!started) Log::Info("Unable to start the attribution service: " + started.error().message);
   InitPushMessaging();
   if (!settings.socialLoginId.empty()) InitSocialLogin(settings.socialLoginId);
 }
 
 AnalyticsService::~AnalyticsService() {
-  writeRoutine.Stop();
+  pendingWrite.Stop();
   Flush();
 }
 
-std::string AnalyticsService::StoreName(const std::string& applicationId) {
-  std::size_t start = 0;
-  for (int part = 1; part < 4; ++part) {
-    start = applicationId.find('.', start);
-    if (start++ == applicationId.npos) return "googleplay";
-  }
-  return applicationId.substr(start, applicationId.find('.', start) - start);
-}
-
-AnalyticsService::Queue AnalyticsService::ReadQueue() const {
-  const auto bytes = files.Read(QueueFile);
-  if (!bytes || bytes->size() > ReadLimit) return {};
-  Queue stored = BinarySerializer(types).Deserialize<Queue>(*bytes).value_or(Queue());
-  if (!stored.empty() && !stored.front()) return {};
-  std::erase_if(stored, [](const auto& record) { return !CanBeSent(record); });
-  return stored;
-}
+// --- Analytics records
 
 void AnalyticsService::SetContext(int episodeId, int chapterId, std::optional<ChoiceMetrics> choiceMetrics) {
   this->episodeId = episodeId;
@@ -102,15 +93,16 @@ void AnalyticsService::SetContext(int episodeId, int chapterId, std::optional<Ch
 }
 
 void AnalyticsService::SendMetric(const std::string& key, std::vector<std::string> values) {
-  if (choiceMetrics && key == "choice" && values.size() == 1) {
-    const auto name = choiceMetrics->find(values.front());
-    if (name != choiceMetrics->end()) values = {name->second};
+  const bool isSingleChoice = key == "choice" && values.size() == 1;
+  if (choiceMetrics && isSingleChoice) {
+    const auto metric = choiceMetrics->find(values.front());
+    if (metric != choiceMetrics->end()) values = {metric->second};
   }
   auto record = std::make_shared<Data::MetricsAnalyticsData>();
   record->episode_id = episodeId;
   record->chapter_id = chapterId;
   record->key = key;
-  record->value = Join(values);
+  record->value = JoinWithSemicolons(values);
   Add(std::move(record));
 }
 
@@ -132,48 +124,76 @@ void AnalyticsService::SendReview(int star) {
 void AnalyticsService::Add(std::shared_ptr<Data::AnalyticsData> record) {
   if (!sendingEnabled || !CanBeSent(record)) return;
   queue.push_back(std::move(record));
-  Write();
+  ScheduleWrite();
 }
 
-void AnalyticsService::Write() {
+std::string AnalyticsService::TakePendingAnalytics() {
+  std::string request(ListStart);
+  for (const auto& record : queue) {
+    const std::string json = ToJson(*record);
+    if (!FitsIntoRequest(request, json)) break;
+    const bool isFirst = request.size() == ListStart.size();
+    if (!isFirst) request += ',';
+    request += json;
+  }
+  return request.append(ListEnd);
+}
+
+void AnalyticsService::Remove(const std::vector<std::string>& ids) {
+  const std::set<std::string> acknowledged(ids.begin(), ids.end());
+  const auto isAcknowledged = [&](const auto& record) { return acknowledged.contains(record->id); };
+  if (std::erase_if(queue, isAcknowledged) > 0) ScheduleWrite();
+}
+
+// --- The queue's file
+
+AnalyticsService::Queue AnalyticsService::ReadQueue() const {
+  const auto bytes = files.Read(QueueFile);
+  if (!bytes || bytes->size() > MaxQueueFileBytes) return {};
+  Queue stored = BinarySerializer(types).Deserialize<Queue>(*bytes).value_or(Queue());
+  // A file whose first record is null is ignored. Later invalid records are only skipped.
+  if (!stored.empty() && !stored.front()) return {};
+  std::erase_if(stored, [](const auto& record) { return !CanBeSent(record); });
+  return stored;
+}
+
+void AnalyticsService::ScheduleWrite() {
   isStored = false;
-  writeRoutine.Stop();
-  writeRoutine = scheduler.Start(WriteAfter1s());
+  pendingWrite.Stop();
+  pendingWrite = scheduler.Start(WriteAfterDelay());
 }
 
-Task<> AnalyticsService::WriteAfter1s() {
+Task<> AnalyticsService::WriteAfterDelay() {
   co_await scheduler.Seconds(1);
   Flush();
 }
 
 void AnalyticsService::Flush() {
-  if (std::exchange(isStored, true)) return;
+  if (isStored) return;
+  isStored = true;
   files.WriteAsync(
       QueueFile,
       BinarySerializer(types).Serialize(queue, {.compression = BinarySerializer::Compression::Deflate}),
-      [] { Log::Warning("The analytics queue could not be stored"); });
+      [] { Log::Warning("Unable to store the analytics queue"); });
 }
 
-std::string AnalyticsService::TakePendingAnalytics() {
-  std::string text(TextStart);
-  for (const auto& record : queue) {
-    const std::string next = ToText(*record);
-    if (!Fits(text, next)) break;
-    if (text.size() > TextStart.size()) text += ',';
-    text += next;
+// --- Attribution
+
+std::string AnalyticsService::StoreName(const std::string& applicationId) {
+  constexpr int partsBeforeStore = 3;
+  std::size_t start = 0;
+  for (int part = 0; part < partsBeforeStore; ++part) {
+    const std::size_t dot = applicationId.find('.', start);
+    if (dot == applicationId.npos) return "googleplay";
+    start = dot + 1;
   }
-  return text.append(TextEnd);
-}
-
-void AnalyticsService::Remove(const std::vector<std::string>& ids) {
-  const std::set<std::string> taken(ids.begin(), ids.end());
-  if (std::erase_if(queue, [&](const auto& record) { return taken.contains(record->id); }) > 0) Write();
+  return applicationId.substr(start, applicationId.find('.', start) - start);
 }
 
 void AnalyticsService::SendEvent(const std::string& name,
                                  const std::map<std::string, std::string>& parameters) {
   const auto sent = externalServices.attribution->SendEvent(name, parameters);
-  if (!sent) Log::Error("Attribution event: " + sent.error().message);
+  if (!sent) Log::Error("Unable to send the attribution event " + name + ": " + sent.error().message);
 }
 void AnalyticsService::SendLoginEvent() {
   SendEvent("af_login", {});
@@ -192,44 +212,54 @@ std::string AnalyticsService::GetReferrer() {
 
 void AnalyticsService::ParseLink(const std::string& link) {
   if (link.empty()) return;
-  const auto read = DeepLink::Read(link);
-  if (!read) return Log::Error("Error parsing deeplink: " + link);
-  const auto named = read->query.find("referrer");
-  if (read->host == "referrer" && named != read->query.end()) referrer = named->second;
+  const std::optional<DeepLink> deepLink = DeepLink::Read(link);
+  if (!deepLink) return Log::Error("Error parsing deeplink: " + link);
+  const auto parameter = deepLink->query.find("referrer");
+  if (deepLink->host == "referrer" && parameter != deepLink->query.end()) referrer = parameter->second;
 }
 
+// --- Push messages. Crash reports contain how far the initialization has come.
+
 void AnalyticsService::InitPushMessaging() {
+  crashData.SetPushState("in");
+  const auto started = externalServices.pushMessaging->CheckDependencies(
+      [this](const std::string& status) { HandlePushAvailability(status); });
+  if (!started) crashData.SetPushState("ex " + started.error().message);
+}
+
+void AnalyticsService::HandlePushAvailability(const std::string& status) {
+  crashData.SetPushState("cw");
+  if (status != PushMessaging::Available) {
+    crashData.SetPushState("er " + status);
+    return Log::Error("Push messages aren't available on this device: " + status);
+  }
+  const auto onRegistered = [this] {
+    crashData.SetPushState("tr");
+    SubscribeToPushTopic();
+  };
+  const auto onMessage = [](const std::string& sender) {
+    Log::Info("Received a new message from: " + sender);
+  };
+  externalServices.pushMessaging->Listen(onRegistered, onMessage);
+  crashData.SetPushState("rd");
+}
+
+void AnalyticsService::SubscribeToPushTopic() {
 #ifdef NDEBUG
   const std::string topic = "prod.allDevices.any";
 #else
   const std::string topic = "dev.allDevices.any";
 #endif
-  crashData.SetPushState("in");
-  const auto onRegistered = [this, topic] {
-    crashData.SetPushState("tr");
-    externalServices.pushMessaging->Subscribe(topic, [this] { crashData.SetPushState("st"); });
-  };
-  const auto onMessage = [](const std::string& sender) {
-    Log::Info("Received a new message from: " + sender);
-  };
-  const auto started =
-      externalServices.pushMessaging->CheckDependencies([=, this](const std::string& status) {
-        crashData.SetPushState("cw");
-        if (status != PushMessaging::Available) {
-          crashData.SetPushState("er " + status);
-          return Log::Error("The device lacks what push messages need: " + status);
-        }
-        externalServices.pushMessaging->Listen(onRegistered, onMessage);
-        crashData.SetPushState("rd");
-      });
-  if (!started) crashData.SetPushState("ex " + started.error().message);
+  externalServices.pushMessaging->Subscribe(topic, [this] { crashData.SetPushState("st"); });
 }
+
+// --- Social login, which provides the deep link that led the player to the app store
 
 void AnalyticsService::InitSocialLogin(const std::string& applicationId) {
   if (externalServices.socialLogin->IsInitialized()) return FetchDeferredLink();
   externalServices.socialLogin->Initialize(applicationId, [this] {
     if (externalServices.socialLogin->IsInitialized()) return FetchDeferredLink();
-    Log::Info("The social log-in did not start");
+    Log::Info("Unable to initialize the social login");
   });
 }
 

@@ -15,37 +15,39 @@
 
 namespace Plotvane {
 
-/// Tells the makers how their game is played. Records wait in a queue, also in the file "anl.dat", until a
-/// call to the server takes them along and the server names them as received. Also speaks to the services
-/// that know how the player came to the game.
+/// Collects analytics records, and reports events to the attribution service, which finds out how players
+/// came to the game.
+///
+/// Records are queued, and stored in the file "anl.dat", until a request to the server includes them and the
+/// server acknowledges them.
 class AnalyticsService : public ApiClient::IAnalyticsSink {
  public:
-  /// `types` has the records of services. `applicationId` is as in "net.studio.game".
+  /// `types` must contain the types of `RegisterServiceRecords`. `applicationId`: such as "net.studio.game".
   AnalyticsService(Scheduler& scheduler, const LocalFileStore& files, const RecordTypes& types,
                    const ExternalServices& externalServices, const ServiceSettings& settings,
                    const std::string& applicationId, CrashReportMetadata& crashData);
   ~AnalyticsService() override;
-  /// Hands all records to the file store, also those of the last second.
+  /// Starts writing the queue to its file now. Changes are otherwise written after a second.
   void Flush();
 
   using ChoiceMetrics = std::map<std::string, std::string>;
-  /// Where the reader is, which later records tell: the numbers of episode and chapter from 1 on, and the
-  /// names under which the chapter's choices are reported.
+  /// Sets the player's position, which is added to later records. `episodeId` and `chapterId` count from 1.
+  /// `choiceMetrics`: names under which the chapter's options are reported, by their original names.
   void SetContext(int episodeId, int chapterId, std::optional<ChoiceMetrics> choiceMetrics);
 
   void SendMetric(const std::string& key, std::vector<std::string> values);
   void SendAssetDownload(int assetNum, int ms);
   void SendReview(int star);
-  /// An advert was over within three seconds. Nobody wants to know yet.
+  /// Called when an ad was over within three seconds. Not reported yet.
   void OnShortAd() {}
 
   void SendLoginEvent();
   void SendEpisodeCompleted(const std::string& episodeId);
   void SendChapterCompleted(const std::string& chapterId);
 
-  /// Who sent the player to the game, for the log-in; empty when unknown.
+  /// Returns who referred the player to the game. Empty if unknown.
   std::string GetReferrer();
-  /// Takes the referrer from a link that opened the game.
+  /// Reads the referrer from a deep link that has opened the game.
   void ParseLink(const std::string& link);
 
   bool HasPendingAnalytics() const override { return sendingEnabled && !queue.empty(); }
@@ -53,7 +55,8 @@ class AnalyticsService : public ApiClient::IAnalyticsSink {
   void Remove(const std::vector<std::string>& ids) override;
   void DisableAnalytics() override { sendingEnabled = false; }
 
-  /// The store's name for attribution, which the application id carries as its fourth part.
+  /// Returns the app store's name for the attribution service: the fourth part of the application id, such as
+  /// "market" in "net.studio.game.market".
   static std::string StoreName(const std::string& applicationId);
 
  private:
@@ -61,11 +64,17 @@ class AnalyticsService : public ApiClient::IAnalyticsSink {
 
   void Add(std::shared_ptr<Data::AnalyticsData> record);
   Queue ReadQueue() const;
-  void Write();
-  Task<> WriteAfter1s();
+  /// Writes the queue a second after its last change.
+  void ScheduleWrite();
+  Task<> WriteAfterDelay();
 
   void SendEvent(const std::string& name, const std::map<std::string, std::string>& parameters);
+
   void InitPushMessaging();
+  /// `status`: see `PushMessaging::CheckDependencies`.
+  void HandlePushAvailability(const std::string& status);
+  void SubscribeToPushTopic();
+
   void InitSocialLogin(const std::string& applicationId);
   void FetchDeferredLink();
 
@@ -75,12 +84,12 @@ class AnalyticsService : public ApiClient::IAnalyticsSink {
   const ExternalServices externalServices;
   CrashReportMetadata& crashData;
 
-  /// Its records never change.
+  /// The records in the queue must not be modified.
   Queue queue;
   bool sendingEnabled = true;
 
-  Scheduler::Handle writeRoutine;
-  /// The file has, or is about to get, the queue as it is.
+  Scheduler::Handle pendingWrite;
+  /// Whether the queue hasn't changed since it was last written.
   bool isStored = true;
 
   int episodeId = 0, chapterId = 0;

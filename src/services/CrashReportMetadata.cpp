@@ -5,10 +5,11 @@
 namespace Plotvane {
 
 void CrashReportMetadata::SetValue(const std::string& key, std::string_view value) {
-  // In 16-bit units, as the reports' readers count.
-  constexpr std::size_t Longest = 1024;
-  if (value.size() <= Longest) return reports.SetValue(key, std::string(value));
-  reports.SetValue(key, ToUtf8(std::u16string_view(ToUtf16(value)).substr(0, Longest)));
+  // In UTF-16 code units, as crash report services count.
+  constexpr std::size_t maxLength = 1024;
+  // A text never has more UTF-16 code units than UTF-8 bytes, so only long values must be converted.
+  if (value.size() <= maxLength) return reports.SetValue(key, std::string(value));
+  reports.SetValue(key, ToUtf8(std::u16string_view(ToUtf16(value)).substr(0, maxLength)));
 }
 
 }  // namespace Plotvane

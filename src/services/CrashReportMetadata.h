@@ -7,12 +7,12 @@
 
 namespace Plotvane {
 
-/// Short marks that tell a crash report what was going on.
+/// Adds information to crash reports: the player, and short codes for what the application is doing.
 class CrashReportMetadata {
  public:
   explicit CrashReportMetadata(CrashReports& reports) : reports(reports) {}
 
-  /// The server's number of the player.
+  /// The server's id of the player.
   void SetUserId(std::string_view value) { SetValue("userID", value); }
   void SetScreen(std::string_view value) { SetValue("ui", value); }
   void SetSuspend(std::string_view value) { SetValue("suspend", value); }
@@ -20,7 +20,7 @@ class CrashReportMetadata {
   void SetSignInState(std::string_view value) { SetValue("gpg", value); }
   void SetPushState(std::string_view value) { SetValue("push", value); }
 
-  /// Long values are cut.
+  /// Truncates long values.
   void SetValue(const std::string& key, std::string_view value);
 
  private:

@@ -10,26 +10,28 @@ namespace {
 
 using CurlText = std::unique_ptr<char, decltype(&curl_free)>;
 
-std::string PartOf(CURLU* url, CURLUPart part) {
+/// Returns an empty text if the URL doesn't have this part.
+std::string GetUrlPart(CURLU* url, CURLUPart part) {
   char* text = nullptr;
   const bool exists = curl_url_get(url, part, &text, 0) == CURLUE_OK;
   const CurlText owner(text, curl_free);
   return exists ? text : "";
 }
 
-std::string Unescape(std::string_view text) {
+/// Decodes percent-encoded characters.
+std::string DecodePercent(std::string_view text) {
   int length = 0;
-  const CurlText plain(curl_easy_unescape(nullptr, text.data(), static_cast<int>(text.size()), &length),
-                       curl_free);
-  return plain ? std::string(plain.get(), static_cast<std::size_t>(length)) : "";
+  const CurlText decoded(curl_easy_unescape(nullptr, text.data(), static_cast<int>(text.size()), &length),
+                         curl_free);
+  return decoded ? std::string(decoded.get(), static_cast<std::size_t>(length)) : "";
 }
 
-/// Up to the separator, which goes too.
-std::string_view TakeUntil(char separator, std::string_view& text) {
+/// Returns the text before the first separator, or all of it, and removes that and the separator from `text`.
+std::string_view SplitOff(std::string_view& text, char separator) {
   const std::size_t end = text.find(separator);
-  const std::string_view taken = text.substr(0, end);
+  const std::string_view part = text.substr(0, end);
   text.remove_prefix(end == text.npos ? text.size() : end + 1);
-  return taken;
+  return part;
 }
 
 }  // namespace
@@ -37,18 +39,23 @@ std::string_view TakeUntil(char separator, std::string_view& text) {
 std::optional<DeepLink> DeepLink::Read(const std::string& link) {
   const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> url(curl_url(), curl_url_cleanup);
   if (curl_url_set(url.get(), CURLUPART_URL, link.c_str(), CURLU_NON_SUPPORT_SCHEME) != CURLUE_OK) return {};
-  DeepLink read{.host = PartOf(url.get(), CURLUPART_HOST), .query = {}};
-  const std::string query = PartOf(url.get(), CURLUPART_QUERY);
-  std::string_view rest = query;
-  rest.remove_prefix(std::min(rest.find_first_not_of('?'), rest.size()));
-  while (!rest.empty()) {
-    std::string_view value = TakeUntil('&', rest);
-    const bool hasValue = value.find('=') != value.npos;
-    const std::string name(TakeUntil('=', value));
-    const auto plain = hasValue ? std::optional(Unescape(TakeUntil('=', value))) : std::nullopt;
-    if (!read.query.emplace(name, plain).second) return {};
+  DeepLink deepLink{.host = GetUrlPart(url.get(), CURLUPART_HOST), .query = {}};
+
+  const std::string query = GetUrlPart(url.get(), CURLUPART_QUERY);
+  std::string_view unparsed = query;
+  // A link may have several question marks: "game://referrer??a=1".
+  unparsed.remove_prefix(std::min(unparsed.find_first_not_of('?'), unparsed.size()));
+  while (!unparsed.empty()) {
+    std::string_view parameter = SplitOff(unparsed, '&');
+    const bool hasValue = parameter.find('=') != parameter.npos;
+    const std::string name(SplitOff(parameter, '='));
+    std::optional<std::string> value;
+    // The value ends at a second "=".
+    if (hasValue) value = DecodePercent(SplitOff(parameter, '='));
+    const bool isNew = deepLink.query.emplace(name, value).second;
+    if (!isNew) return {};
   }
-  return read;
+  return deepLink;
 }
 
 }  // namespace Plotvane

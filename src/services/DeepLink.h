@@ -6,13 +6,13 @@
 
 namespace Plotvane {
 
-/// A link that opens the game: "game://referrer?referrer=a%20friend".
+/// A link that opens the game, such as "game://referrer?referrer=a%20friend".
 struct DeepLink {
   std::string host;
-  /// Without escapes; none for a name without "=".
+  /// The decoded parameters by name. A parameter without "=" has no value.
   std::map<std::string, std::optional<std::string>> query;
 
-  /// None when it is no link or has a name twice.
+  /// Returns nothing if the link is malformed or a parameter occurs twice.
   static std::optional<DeepLink> Read(const std::string& link);
 };
 

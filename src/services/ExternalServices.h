@@ -15,7 +15,7 @@ namespace Plotvane {
 // Services of the device and of third parties, each with a small interface. The base classes do nothing: they
 // are used on devices that lack the service. All functions and callbacks are called on the main thread.
 
-/// Takes the values along when it tells of a crash.
+/// Reports crashes, together with the values that were set before.
 class CrashReports {
  public:
   virtual ~CrashReports() = default;
@@ -32,11 +32,12 @@ class PlatformGameServices {
   virtual ~PlatformGameServices() = default;
   virtual void Activate(const std::string& /*gameId*/) {}
   virtual std::optional<LocalUser> GetLocalUser() const { return {}; }
-  /// Asks the player to sign in; `onFinished` hears once whether that went well.
+  /// Asks the player to sign in. Calls `onFinished` once, with true if that succeeded; not at all if it
+  /// returns a failure.
   virtual Result<> Authenticate(std::function<void(bool)> /*onFinished*/) { return Fail("NotAvailable"); }
 };
 
-/// Finds out through which advertisement the player came.
+/// Finds out which advertisement led the player to the game.
 class Attribution {
  public:
   virtual ~Attribution() = default;
@@ -50,23 +51,24 @@ class Attribution {
   }
 };
 
-/// Messages from the game's makers to its devices.
+/// Push messages from the developers to the devices on which the game is installed.
 class PushMessaging {
  public:
   static constexpr const char* Available = "Available";
 
   virtual ~PushMessaging() = default;
-  /// `onChecked` hears `Available`, or the name of what keeps the device from getting messages.
+  /// Calls `onChecked` with `Available`, or with the reason why the device can't receive messages.
   virtual Result<> CheckDependencies(std::function<void(const std::string& status)> /*onChecked*/) {
     return {};
   }
-  /// From now on messages arrive. The device can subscribe once it is registered.
+  /// Starts receiving messages. `Subscribe` can be called after `onRegistered`.
   virtual void Listen(std::function<void()> /*onRegistered*/,
                       std::function<void(const std::string& sender)> /*onMessage*/) {}
   virtual void Subscribe(const std::string& /*topic*/, std::function<void()> /*onSubscribed*/) {}
 };
 
-/// Keeps the link that led the player to the store, for the first start after it.
+/// Social login service. Provides the deferred deep link: the link that led the player to the app store
+/// before the game was installed.
 class SocialLogin {
  public:
   virtual ~SocialLogin() = default;
@@ -82,32 +84,32 @@ struct Notification {
   Clock::Time time;
 };
 
-/// Shows notes outside of the game, later.
+/// Shows notifications of the device at a given time, even if the game is closed.
 class Notifications {
  public:
   virtual ~Notifications() = default;
-  /// What the player can switch off in the device's settings.
+  /// Registers a group of notifications, which the player can switch off in the device's settings.
   virtual Result<> RegisterChannel(const std::string& /*id*/, const std::string& /*name*/,
                                    const std::string& /*description*/) {
     return {};
   }
-  /// Takes the place of one with the same number.
+  /// Replaces a notification with the same id.
   virtual Result<> Schedule(const Notification& /*notification*/, const std::string& /*channel*/) {
     return {};
   }
-  /// Whether it still waits or is shown.
+  /// Removes a notification that is scheduled or already shown.
   virtual void Cancel(int /*id*/) {}
 };
 
 class Links {
  public:
   virtual ~Links() = default;
-  /// Shows the page or application behind the link. False when it is no link of a kind that may be opened, or
-  /// nothing can open it.
+  /// Opens a link in the browser or another application. Returns false if this type of link isn't allowed or
+  /// no application can open it.
   virtual bool Open(const std::string& /*link*/) { return false; }
 };
 
-/// The device's own video player; `video/` tells what it offers.
+/// The device functions that the Android video player needs. See "video/AndroidDevice.h".
 class AndroidDevice;
 
 /// All external services that the application uses.
@@ -119,9 +121,9 @@ struct ExternalServices {
   std::shared_ptr<SocialLogin> socialLogin = std::make_shared<SocialLogin>();
   std::shared_ptr<Notifications> notifications = std::make_shared<Notifications>();
   std::shared_ptr<Links> links = std::make_shared<Links>();
-  /// What the store knows of how the player came; none when it knows nothing, or not yet.
+  /// Returns who referred the player to the app store. Without a value if unknown, or not known yet.
   std::function<std::optional<std::string>()> installReferrer = [] { return std::nullopt; };
-  /// Absent ones don't exist on this device.
+  // Null if the device doesn't support them.
   std::shared_ptr<RewardedVideoNetwork> rewardedVideos;
   std::shared_ptr<OfferwallNetwork> offerwall;
   std::shared_ptr<InterstitialNetwork> interstitials;

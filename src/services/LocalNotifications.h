@@ -6,20 +6,21 @@
 
 namespace Plotvane {
 
-/// Reminds the player of the game while it is closed or out of sight.
+/// Schedules notifications that remind the player of the game while it is closed or hidden.
 class LocalNotifications {
  public:
   LocalNotifications(Notifications& notifications, const Clock& clock)
       : notifications(notifications), clock(clock) {}
 
-  /// After that many seconds. Failures only reach the log.
+  /// Shows the notification after `delay` seconds. Failures are only logged.
   void Schedule(int id, const std::string& text, const std::string& title, int delay);
   void Cancel(int id) { notifications.Cancel(id); }
 
  private:
   Notifications& notifications;
   const Clock& clock;
-  bool hasChannel = false;
+  /// Whether `RegisterChannel` was called, even if it failed.
+  bool wasChannelRegistered = false;
 };
 
 }  // namespace Plotvane

@@ -10,26 +10,30 @@
 
 namespace Plotvane {
 
-/// Who the player is: two random identifiers, which are the name and password of the account on the server,
-/// and the device's own account for games. The identifiers have two homes, the settings and the file "ug":
-/// one may be lost without the account.
+/// The player's account. Two random ids are its name and password on the game's server. They are stored
+/// twice, in the settings and in the file "ug", so that the account isn't lost with one of them. Also signs
+/// in to the device's game platform.
 class PlayerIdentity {
  public:
-  /// `gameServicesId` is how the game is known there; empty to do without.
+  /// `gameServicesId`: the game's id on the device's game platform. If empty, the platform isn't used.
   PlayerIdentity(Settings& settings, const LocalFileStore& files, PlatformGameServices& gameServices,
                  std::string gameServicesId, CrashReportMetadata& crashData);
 
   const std::string uuid, guid;
 
-  /// Whether the next start will know the identifiers again. Each call tries anew to store what is not stored
-  /// yet. While it says no, an account that is made now is lost with the end of the program.
+  /// Stores the ids if they aren't stored yet. Returns false if the next start of the program won't find
+  /// them. In that case no account should be created: it would be lost when the program ends.
   bool Store();
 
-  /// `onFinished` gets the player's id in the device's account for games, or none.
-  void SignIn(std::function<void(std::optional<std::string> playerId)> onFinished);
+  using SignInCallback = std::function<void(std::optional<std::string> playerId)>;
+  /// Signs in to the device's game platform. Calls `onFinished` with the player's id there, or without a
+  /// value if that fails.
+  void SignIn(SignInCallback onFinished);
 
  private:
-  static Settings& Restore(Settings& settings, const LocalFileStore& files);
+  /// Restores the ids from the backup if the settings lack one of them. Returns the settings.
+  static Settings& RestoreIds(Settings& settings, const LocalFileStore& files);
+  void FinishSignIn(bool success, const SignInCallback& onFinished);
 
   Settings& settings;
   const LocalFileStore& files;

@@ -6,11 +6,11 @@ namespace Plotvane {
 namespace Data {
 
 std::string AnalyticsData::NewId(int length) {
-  constexpr std::string_view symbols = "abcdefghijklmnopqrstuvwxyz0123456789";
+  constexpr std::string_view characters = "abcdefghijklmnopqrstuvwxyz0123456789";
   static thread_local Random random;
   std::string id;
   while (static_cast<int>(id.size()) < length)
-    id += symbols[random.NextInt(0, static_cast<int>(symbols.size()))];
+    id += characters[random.NextInt(0, static_cast<int>(characters.size()))];
   return id;
 }
 

@@ -6,23 +6,24 @@
 #include "base/Fields.h"
 #include "storage/RecordTypes.h"
 
-/// What the services around the game keep in files of their own.
+/// Contents of the files that the services write.
 namespace Plotvane::Data {
 
-/// "ug": a copy of the device's two identifiers.
+/// "ug": a backup of the two ids of this installation. See `DeviceId`.
 struct UG {
   std::string u, g;
 
   static constexpr auto Fields() { return Members(Field{"u", &UG::u}, Field{"g", &UG::g}); }
 };
 
-/// What waits in "anl.dat" to be reported.
+/// A queued analytics record. The queue is stored in "anl.dat".
 struct AnalyticsData : Record {
   std::string id = NewId(8);
 
+  /// The server's name of the record's type.
   virtual std::string_view Type() const = 0;
 
-  /// Letters and digits by chance.
+  /// Returns random letters and digits.
   static std::string NewId(int length);
   static constexpr auto Fields() { return Members(Field{"id", &AnalyticsData::id}); }
 };
@@ -30,7 +31,7 @@ struct AnalyticsData : Record {
 struct MetricsAnalyticsData : AnalyticsData {
   int episode_id = 0, chapter_id = 0;
   std::string key;
-  /// Joined with ";".
+  /// Several values are separated by ";".
   std::string value;
 
   std::string_view Type() const override { return "metrics"; }
@@ -46,6 +47,7 @@ struct MetricsAnalyticsData : AnalyticsData {
 struct AssetDownloadAnalyticsData : AnalyticsData {
   int episode_id = 0, chapter_id = 0;
   int asset_num = 0;
+  /// Duration of the download in milliseconds.
   int ms = 0;
 
   std::string_view Type() const override { return "asset_download"; }
@@ -72,7 +74,7 @@ struct ReviewAnalyticsData : AnalyticsData {
 
 namespace Plotvane {
 
-/// Registers every record of this folder.
+/// Registers the record types of this folder under the names that files use.
 void RegisterServiceRecords(RecordTypes& types);
 
 }  // namespace Plotvane

@@ -8,7 +8,7 @@ namespace Plotvane {
 
 ServiceSettings ServiceSettings::Load(const std::filesystem::path& file) {
   const auto settings = ReadJson<ServiceSettings>(AsText(Files::Read(file).value_or(Bytes())));
-  if (!settings) Log::Warning("No services around the game: " + file.string() + " can't be read");
+  if (!settings) Log::Warning("External services are disabled: unable to read " + file.string());
   return settings.value_or(ServiceSettings());
 }
 

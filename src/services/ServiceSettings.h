@@ -7,7 +7,7 @@
 
 namespace Plotvane {
 
-/// How this build is known to the services around the game. An empty value switches its service off.
+/// Keys and ids of this application at external services. A service whose value is empty is disabled.
 struct ServiceSettings {
   std::string rewardedVideoGameId;
   std::string offerwallKey;
@@ -29,7 +29,7 @@ struct ServiceSettings {
                    Field{"gameServicesId", &ServiceSettings::gameServicesId});
   }
 
-  /// What the file lacks is empty.
+  /// Values that the file lacks are empty. If it can't be read, all are.
   static ServiceSettings Load(const std::filesystem::path& file);
 };
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
-#include <functional>
 #include <limits>
 #include <string>
 #include <variant>
@@ -13,117 +12,133 @@
 namespace Plotvane {
 namespace {
 
-class Calculation {
+/// Recursive-descent parser that evaluates an expression while reading it. There is one function per level of
+/// operator precedence. It reads its operands with the function of the next higher level.
+class ExpressionParser {
  public:
-  explicit Calculation(std::string_view text) : rest(text) {}
+  explicit ExpressionParser(std::string_view text) : unparsed(text) {}
 
-  /// 0 when the text is no calculation.
-  int Result() {
-    const Value value = Equality();
-    SkipSpace();
-    const double number = valid && rest.empty() ? ToNumber(value) : 0;
-    if (std::isnan(number)) return 0;
-    // What a division by zero has always given.
-    if (std::isinf(number)) return std::numeric_limits<int>::min();
-    return static_cast<int>(
-        std::clamp<double>(number, std::numeric_limits<int>::min(), std::numeric_limits<int>::max()));
+  int Evaluate() {
+    const Value value = ParseEquality();
+    SkipWhitespace();
+    const bool isValid = valid && unparsed.empty();
+    return isValid ? ToInteger(ToNumber(value)) : 0;
   }
 
  private:
   using Value = std::variant<double, bool, std::string>;
 
-  Value Equality() {
-    Value left = Relation();
-    for (;;) {
-      const bool equal = Take("=");
-      if (!equal && !Take("!=")) return left;
-      left = Compare(left, Relation(), [equal](const auto& a, const auto& b) { return (a == b) == equal; });
-    }
-  }
+  /// Deeper nesting is an error: it would overflow the stack.
+  static constexpr int MaxDepth = 100;
 
-  Value Relation() {
-    Value left = Sum();
+  Value ParseEquality() {
+    Value left = ParseRelation();
     for (;;) {
-      const auto compare = [&](auto holds) { left = holds(ToNumber(left), ToNumber(Sum())); };
-      if (Take("<=")) {
-        compare(std::less_equal<double>());
-      } else if (Take("<")) {
-        compare(std::less<double>());
-      } else if (Take(">=")) {
-        compare(std::greater_equal<double>());
-      } else if (Take(">")) {
-        compare(std::greater<double>());
+      if (Accept("=")) {
+        left = AreEqual(left, ParseRelation());
+      } else if (Accept("!=")) {
+        left = !AreEqual(left, ParseRelation());
       } else {
         return left;
       }
     }
   }
 
-  Value Sum() {
-    Value left = Product();
+  Value ParseRelation() {
+    Value left = ParseSum();
     for (;;) {
-      if (Take("+")) {
-        left = ToNumber(left) + ToNumber(Product());
-      } else if (Take("-")) {
-        left = ToNumber(left) - ToNumber(Product());
+      if (Accept("<=")) {
+        left = ToNumber(left) <= ToNumber(ParseSum());
+      } else if (Accept("<")) {
+        left = ToNumber(left) < ToNumber(ParseSum());
+      } else if (Accept(">=")) {
+        left = ToNumber(left) >= ToNumber(ParseSum());
+      } else if (Accept(">")) {
+        left = ToNumber(left) > ToNumber(ParseSum());
       } else {
         return left;
       }
     }
   }
 
-  Value Product() {
-    Value left = Operand();
+  Value ParseSum() {
+    Value left = ParseProduct();
     for (;;) {
-      if (Take("*")) {
-        left = ToNumber(left) * ToNumber(Operand());
-      } else if (Take("/")) {
-        left = ToNumber(left) / ToNumber(Operand());
-      } else if (Take("%")) {
-        left = std::fmod(ToNumber(left), ToNumber(Operand()));
+      if (Accept("+")) {
+        left = ToNumber(left) + ToNumber(ParseProduct());
+      } else if (Accept("-")) {
+        left = ToNumber(left) - ToNumber(ParseProduct());
       } else {
         return left;
       }
     }
   }
 
-  Value Operand() {
-    if (++depth > 100) valid = false;
-    Value value = valid ? NestedOperand() : 0.0;
+  Value ParseProduct() {
+    Value left = ParseOperand();
+    for (;;) {
+      if (Accept("*")) {
+        left = ToNumber(left) * ToNumber(ParseOperand());
+      } else if (Accept("/")) {
+        left = ToNumber(left) / ToNumber(ParseOperand());
+      } else if (Accept("%")) {
+        left = std::fmod(ToNumber(left), ToNumber(ParseOperand()));
+      } else {
+        return left;
+      }
+    }
+  }
+
+  Value ParseOperand() {
+    ++depth;
+    if (depth > MaxDepth) valid = false;
+    Value value = valid ? ParseNestedOperand() : 0.0;
     --depth;
     return value;
   }
 
-  Value NestedOperand() {
-    if (Take("-")) return -ToNumber(Operand());
-    if (Take("(")) {
-      Value value = Equality();
-      valid = valid && Take(")");
+  Value ParseNestedOperand() {
+    if (Accept("-")) return -ToNumber(ParseOperand());
+    if (Accept("(")) {
+      Value value = ParseEquality();
+      valid = valid && Accept(")");
       return value;
     }
-    if (rest.starts_with('"') || rest.starts_with('\'')) {
-      const std::size_t end = rest.find(rest[0], 1);
-      valid = end != rest.npos;
-      return valid ? std::string(TakeFront(end + 1).substr(1, end - 1)) : Value();
+    const bool isQuoted = unparsed.starts_with('"') || unparsed.starts_with('\'');
+    if (isQuoted) return ParseQuotedText();
+    return ParseNumberOrName();
+  }
+
+  Value ParseQuotedText() {
+    const char quote = unparsed.front();
+    const std::size_t end = unparsed.find(quote, 1);
+    if (end == unparsed.npos) {
+      valid = false;
+      return 0.0;
     }
-    const std::string_view word = rest.substr(0, rest.find_first_of(" \t\r\n=!<>+-*/%()\"'&|,"));
-    valid = !word.empty();
-    // A word that is no variable name is no number, and smaller, larger or equal to none.
-    const bool isForeign = std::ranges::any_of(word, [](char c) { return static_cast<signed char>(c) < 0; });
-    if (isForeign) return TakeFront(word.size()), std::nan("");
+    const std::string_view text = unparsed.substr(1, end - 1);
+    unparsed.remove_prefix(end + 1);
+    return std::string(text);
+  }
+
+  double ParseNumberOrName() {
+    const std::string_view word = unparsed.substr(0, unparsed.find_first_of(" \t\r\n=!<>+-*/%()\"'&|,"));
+    unparsed.remove_prefix(word.size());
+    // The caller replaces variables by their values, except for names with non-ASCII letters. XPath has no
+    // value for a name either: it counts as NaN.
+    const auto isNonAscii = [](char c) { return static_cast<unsigned char>(c) >= 0x80; };
+    if (std::ranges::any_of(word, isNonAscii)) return std::nan("");
     const double number = ParseNumber(word);
-    valid = valid && !std::isnan(number);
-    TakeFront(word.size());
+    if (std::isnan(number)) valid = false;
     return number;
   }
 
-  template <class Holds>
-  static bool Compare(const Value& a, const Value& b, const Holds& holds) {
-    if (std::holds_alternative<bool>(a) || std::holds_alternative<bool>(b))
-      return holds(ToBool(a), ToBool(b));
+  /// Compares two values as booleans if one of them is a boolean, otherwise as numbers if one is a number.
+  static bool AreEqual(const Value& a, const Value& b) {
+    if (std::holds_alternative<bool>(a) || std::holds_alternative<bool>(b)) return ToBool(a) == ToBool(b);
     if (std::holds_alternative<double>(a) || std::holds_alternative<double>(b))
-      return holds(ToNumber(a), ToNumber(b));
-    return holds(std::get<std::string>(a), std::get<std::string>(b));
+      return ToNumber(a) == ToNumber(b);
+    return std::get<std::string>(a) == std::get<std::string>(b);
   }
 
   static bool ToBool(const Value& value) {
@@ -132,38 +147,47 @@ class Calculation {
     return number != 0 && !std::isnan(number);
   }
 
+  /// Returns NaN for a text that isn't a number.
   static double ToNumber(const Value& value) {
     if (const auto* number = std::get_if<double>(&value)) return *number;
-    if (const auto* truth = std::get_if<bool>(&value)) return *truth;
+    if (const auto* boolean = std::get_if<bool>(&value)) return *boolean ? 1 : 0;
     const std::string_view digits = Trimmed(std::get<std::string>(value));
     return digits.starts_with('-') ? -ParseNumber(digits.substr(1)) : ParseNumber(digits);
   }
 
-  /// Digits with at most one decimal point.
-  static double ParseNumber(std::string_view text) {
-    double number = 0;
-    auto [end, error] =
-        std::from_chars(text.data(), text.data() + text.size(), number, std::chars_format::fixed);
-    const bool plain = !text.empty() && text.find_first_not_of("0123456789.") == text.npos;
-    return plain && error == std::errc() && end == text.data() + text.size() ? number : std::nan("");
+  static int ToInteger(double number) {
+    constexpr int min = std::numeric_limits<int>::min(), max = std::numeric_limits<int>::max();
+    if (std::isnan(number)) return 0;
+    // Compatible with existing stories: a division by zero gives the smallest integer.
+    if (std::isinf(number)) return min;
+    return static_cast<int>(std::clamp<double>(number, min, max));
   }
 
-  bool Take(std::string_view sign) {
-    SkipSpace();
-    if (!rest.starts_with(sign)) return false;
-    rest.remove_prefix(sign.size());
+  /// Reads digits with at most one decimal point. Returns NaN for any other text.
+  static double ParseNumber(std::string_view text) {
+    const bool hasOnlyDigits = !text.empty() && text.find_first_not_of("0123456789.") == text.npos;
+    if (!hasOnlyDigits) return std::nan("");
+    double number = 0;
+    const char* const textEnd = text.data() + text.size();
+    const auto [end, error] = std::from_chars(text.data(), textEnd, number, std::chars_format::fixed);
+    return error == std::errc() && end == textEnd ? number : std::nan("");
+  }
+
+  /// Skips whitespace and then `token`. Returns false if another token follows.
+  bool Accept(std::string_view token) {
+    SkipWhitespace();
+    if (!unparsed.starts_with(token)) return false;
+    unparsed.remove_prefix(token.size());
     return true;
   }
 
-  std::string_view TakeFront(std::size_t size) {
-    const std::string_view taken = rest.substr(0, size);
-    rest.remove_prefix(size);
-    return taken;
+  void SkipWhitespace() {
+    const std::size_t length = std::min(unparsed.find_first_not_of(" \t\r\n"), unparsed.size());
+    unparsed.remove_prefix(length);
   }
 
-  void SkipSpace() { rest.remove_prefix(std::min(rest.find_first_not_of(" \t\r\n"), rest.size())); }
-
-  std::string_view rest;
+  std::string_view unparsed;
+  /// Set to false by the first syntax error.
   bool valid = true;
   int depth = 0;
 };
@@ -171,7 +195,7 @@ class Calculation {
 }  // namespace
 
 int Calculate(std::string_view text) {
-  return Calculation(text).Result();
+  return ExpressionParser(text).Evaluate();
 }
 
 }  // namespace Plotvane

@@ -4,9 +4,9 @@
 
 namespace Plotvane {
 
-/// The whole number that a text of numbers, `+ - * / %`, comparisons, brackets and quoted texts comes to, by
-/// the rules of XPath 1.0, for which stories were written: true is 1, `/` gives fractions, `%` has the sign
-/// of its left side. 0 when the text is no calculation.
+/// Evaluates an XPath 1.0 expression with numbers, `+ - * / %`, comparisons, parentheses and quoted texts,
+/// and cuts the result to an integer. Stories depend on XPath's rules: true counts as 1, `/` doesn't round,
+/// and `%` has the sign of its left operand. Returns 0 if the text isn't a valid expression.
 int Calculate(std::string_view text);
 
 }  // namespace Plotvane

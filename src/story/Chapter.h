@@ -7,12 +7,12 @@
 
 namespace Plotvane {
 
-/// A chapter as it plays. It starts with its first state.
+/// The content of a chapter. Playing starts with the first state.
 struct Chapter {
-  /// What is prepared and played in one go.
+  /// A section of a chapter that is prepared and played as a whole.
   struct CommandState {
     std::string id = NewGuid();
-    /// Holds null where a file has something that is no command.
+    /// An element is null if the file has a record there that isn't a command.
     std::vector<CommandPtr> commands;
 
     static constexpr auto Fields() {

@@ -11,14 +11,15 @@
 
 namespace Plotvane {
 
-/// What happens at one moment of a state. Modules recognise commands by their type, derived types included.
+/// An instruction that runs at a certain time of a state. Modules register for a command type and also handle
+/// the types derived from it.
 struct Command : Record {
-  /// Unique within the chapter: jumps name a command, or a state, by it.
+  /// Unique within the chapter, also among the ids of states: jumps lead to an id of either kind.
   std::string id = NewId();
   /// Seconds from the start of the state.
   float startTime = 0;
 
-  /// The states and commands to which it may lead, in the order of its fields.
+  /// Ids of the states and commands to which this command can jump, in the order of its fields.
   virtual std::vector<std::optional<std::string>> Targets() const { return {}; }
 
   static std::string NewId() { return NewGuid(); }
@@ -29,16 +30,16 @@ struct Command : Record {
 
 using CommandPtr = std::shared_ptr<Command>;
 
-/// A command that is rewritten into others before its state is prepared.
+/// A command that is replaced by simpler commands before its state is prepared.
 struct MetaCommand : Command {};
 
-/// A command that waits for the player.
+/// A command that waits for the player's input.
 struct InteractiveCommand : Command {};
 
-/// A command that may hold an older form of its data.
+/// A command whose data may have an outdated format.
 struct LegacyCommand {
   virtual ~LegacyCommand() = default;
-  /// Brings the data into today's form.
+  /// Converts the data to the current format.
   virtual void LegacyFix() = 0;
 };
 

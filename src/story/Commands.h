@@ -1,6 +1,6 @@
 #pragma once
 
-// Every kind of command.
+// Includes all command types.
 #include "story/commands/Audio.h"
 #include "story/commands/Experimental.h"
 #include "story/commands/General.h"

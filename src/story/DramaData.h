@@ -12,17 +12,17 @@
 
 namespace Plotvane::Drama {
 
-/// A story: what its episodes and chapters are and which files they need.
+/// A story with its episodes and chapters, and the files that they need.
 struct DramaData {
   enum class Orientation { Portrait, Landscape };
 
   struct Chapter {
     std::string id = NewGuid();
-    /// The file that holds the chapter's states.
+    /// Path of the file with the chapter's states.
     std::string path;
-    /// What single modules need, by their names: "Scene2D" has the path of the scene layout.
+    /// Data for the engine's modules, by module name. For "Scene2D" it is the path of the scene layout.
     std::map<std::string, std::string> modules;
-    /// The files to have before the chapter plays.
+    /// Files that must be downloaded before the chapter is played.
     std::vector<std::string> assets;
 
     static constexpr auto Fields() {
@@ -34,7 +34,7 @@ struct DramaData {
   struct Episode {
     std::string id = NewGuid();
     std::string name;
-    /// Path of a picture; may be empty.
+    /// Path of an image. Can be empty.
     std::string thumbnail;
     std::vector<Chapter> chapters;
 
@@ -45,25 +45,25 @@ struct DramaData {
   };
 
   std::string id = NewGuid();
-  /// Names the story's downloads.
+  /// Name of the package with the story's downloads.
   std::string package;
   std::string lang;
-  /// For players who have not named themselves.
+  /// Nickname of players who haven't chosen one.
   std::string defaultPlayerName;
   Orientation orientation = Orientation::Portrait;
   std::vector<Episode> episodes;
 
-  /// Index of an episode and of a chapter in it.
+  /// Index of an episode in the story, and of a chapter in that episode.
   struct ChapterPosition {
     std::size_t episode = 0, chapter = 0;
     bool operator==(const ChapterPosition&) const = default;
   };
-  /// None when the story has no such chapter.
+  /// Without a value if the story doesn't have this chapter.
   std::optional<ChapterPosition> FindChapter(const std::optional<std::string>& chapterId) const {
-    for (ChapterPosition place; place.episode < episodes.size(); ++place.episode) {
-      const auto& chapters = episodes[place.episode].chapters;
-      for (place.chapter = 0; place.chapter < chapters.size(); ++place.chapter) {
-        if (chapters[place.chapter].id == chapterId) return place;
+    for (std::size_t episode = 0; episode < episodes.size(); ++episode) {
+      const std::vector<Chapter>& chapters = episodes[episode].chapters;
+      for (std::size_t chapter = 0; chapter < chapters.size(); ++chapter) {
+        if (chapters[chapter].id == chapterId) return ChapterPosition{episode, chapter};
       }
     }
     return {};

@@ -6,24 +6,27 @@ namespace Plotvane {
 
 std::optional<Chapter> DramaLoader::LoadChapter(std::optional<ByteView> file) const {
   if (!file) return std::nullopt;
-  const auto rename = [this](std::string_view storedName) -> const RecordType* {
+  // Maps the type names of older versions and replaces commands of unknown types.
+  const auto findUnregisteredType = [this](std::string_view storedName) -> const RecordType* {
     if (storedName == "Plotvane.Player.Storlume.Drama") return types.Find(typeid(Drama::DramaData));
     if (storedName == "Plotvane.Player.Storlume.Drama+Episode")
       return types.Find(typeid(Drama::DramaData::Episode));
     if (storedName == "Plotvane.Player.Storlume.Drama+Chapter")
       return types.Find(typeid(Drama::DramaData::Chapter));
-    return storedName.starts_with("Plotvane.Player.Commands.") ? types.Find(typeid(MissingCommand)) : nullptr;
+    if (storedName.starts_with("Plotvane.Player.Commands.")) return types.Find(typeid(MissingCommand));
+    return nullptr;
   };
-  return BinarySerializer(types).Deserialize<Chapter>(*file, {.typeFactory = rename});
+  return BinarySerializer(types).Deserialize<Chapter>(*file, {.typeFactory = findUnregisteredType});
 }
 
 std::optional<Drama::Scene2DData> DramaLoader::LoadScene2DData(std::optional<ByteView> file) const {
   if (!file) return std::nullopt;
-  const auto rename = [this](std::string_view storedName) -> const RecordType* {
-    return storedName == "Plotvane.Player.Storlume.Scene2DData" ? types.Find(typeid(Drama::Scene2DData))
-                                                                : nullptr;
+  const auto findUnregisteredType = [this](std::string_view storedName) -> const RecordType* {
+    const bool isOldName = storedName == "Plotvane.Player.Storlume.Scene2DData";
+    return isOldName ? types.Find(typeid(Drama::Scene2DData)) : nullptr;
   };
-  return BinarySerializer(types).Deserialize<Drama::Scene2DData>(*file, {.typeFactory = rename});
+  return BinarySerializer(types).Deserialize<Drama::Scene2DData>(*file,
+                                                                 {.typeFactory = findUnregisteredType});
 }
 
 }  // namespace Plotvane

@@ -8,11 +8,11 @@
 
 namespace Plotvane {
 
-/// Reads chapters and scene layouts, those of older builds too. What a file holds beyond what is known today
-/// is left out; a file that can't be read to its end gives none.
+/// Reads chapters and scene layouts, including files of older versions. Skips records of unknown types.
+/// Returns nothing if the file is missing or damaged.
 class DramaLoader {
  public:
-  /// Stands where a chapter has a command of an unknown kind: it does nothing, but jumps find its place.
+  /// Replaces a command of an unknown type. It does nothing, but jumps to its id still work.
   struct MissingCommand : Command {};
 
   explicit DramaLoader(const RecordTypes& types) : types(types) {}

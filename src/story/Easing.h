@@ -5,7 +5,7 @@
 
 namespace Plotvane {
 
-/// The curve of a movement in time. Files store the numbers.
+/// Easing functions of animations. Files store the numbers, so the order must not change.
 enum class Easing {
   Linear,
   QuadIn,

@@ -11,21 +11,23 @@
 namespace Plotvane {
 namespace {
 
-/// Bytes of an expression, far beyond any that people write: the time to read one grows with its square.
-constexpr std::size_t LongestExpression = 16'000;
-/// Bytes of a value: one that doubles itself in a loop would soon fill the memory.
-constexpr std::size_t LongestValue = 64'000;
+/// Far longer than the expressions of real stories. The evaluation time grows with the square of the length.
+constexpr std::size_t MaxExpressionBytes = 16'000;
+/// A loop in a story can double a value each time. Without a limit it would use up the memory.
+constexpr std::size_t MaxValueBytes = 64'000;
 
-bool IsReadable(std::string_view expression) {
-  if (expression.size() <= LongestExpression) return true;
-  Log::Warning("An expression of " + std::to_string(expression.size()) + " characters is left out");
+bool IsWithinLengthLimit(std::string_view expression) {
+  if (expression.size() <= MaxExpressionBytes) return true;
+  Log::Warning("Ignoring an expression of " + std::to_string(expression.size()) + " bytes: the limit is " +
+               std::to_string(MaxExpressionBytes));
   return false;
 }
 
-bool IsTrue(std::string_view name) {
+bool IsTrueLiteral(std::string_view name) {
   return name == "true" || name == "True" || name == "TRUE";
 }
 
+/// Whether a character is a digit or number in any script, such as "½".
 bool IsNumeric(char32_t c) {
   if (c < 0x80) return c >= '0' && c <= '9';
   const auto category = hb_unicode_general_category(hb_unicode_funcs_get_default(), c);
@@ -34,133 +36,175 @@ bool IsNumeric(char32_t c) {
          category == HB_UNICODE_GENERAL_CATEGORY_OTHER_NUMBER;
 }
 
-void ReplaceAll(std::string& text, std::string_view from, std::string_view to) {
-  for (std::size_t at = 0; (at = text.find(from, at)) != text.npos; at += to.size())
-    text.replace(at, from.size(), to);
+bool IsNameStart(char c) {
+  return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_';
 }
 
-/// The first ".." outside quotes.
+bool IsNamePart(char c) {
+  return IsNameStart(c) || (c >= '0' && c <= '9');
+}
+
+void ReplaceAll(std::string& text, std::string_view from, std::string_view to) {
+  std::size_t position = text.find(from);
+  while (position != text.npos) {
+    text.replace(position, from.size(), to);
+    position = text.find(from, position + to.size());
+  }
+}
+
+/// Returns the position of the first concatenation operator `..` outside of quotes, or npos.
 std::size_t FindConcatenation(std::string_view text) {
-  bool quoted = false;
-  std::size_t counted = 0;
-  for (std::size_t at = 0; (at = text.find("..", at)) != text.npos; at += 2) {
-    for (; counted < at; ++counted) {
-      if (text[counted] == '"' && (counted == 0 || text[counted - 1] != '\\')) quoted = !quoted;
-    }
-    if (!quoted) return at;
+  bool isQuoted = false;
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    const bool isEscaped = i > 0 && text[i - 1] == '\\';
+    if (text[i] == '"' && !isEscaped) isQuoted = !isQuoted;
+    if (!isQuoted && text.substr(i, 2) == "..") return i;
   }
   return text.npos;
 }
 
-bool IsEquals(const std::string& a, const std::string& b) {
+/// Whether a binary operator was found, and not at the very start, where it has no left operand.
+bool IsBinaryOperator(std::size_t position) {
+  return position != std::string_view::npos && position > 0;
+}
+
+/// An unset variable equals 0.
+bool AreEqual(const std::string& a, const std::string& b) {
   return a == b || (a.empty() && b == "0") || (a == "0" && b.empty());
 }
 
 }  // namespace
 
-std::string ExpressionEvaluator::GetValue(std::string_view name) const {
-  if (auto found = variables.find(std::string(name)); found != variables.end() && !name.empty())
-    return found->second;
-  return IsTrue(name) ? "1" : "";
-}
-
-int ExpressionEvaluator::GetInt(std::string_view name) const {
-  return ToInt(GetValue(name)).value_or(IsTrue(name) ? 1 : 0);
-}
-
-std::string ExpressionEvaluator::Eval(std::string_view text) const {
-  std::string value;
-  for (;;) {
-    text = Trimmed(text);
-    const std::size_t at = FindConcatenation(text);
-    value += EvalOperand(Trimmed(text.substr(0, at)));
-    if (value.size() > LongestValue) {
-      Log::Warning("A value of more than " + std::to_string(LongestValue) + " characters is cut");
-      value.resize(LongestValue);
-      return SanitizeUtf8(value);
-    }
-    if (at == text.npos) return value;
-    text.remove_prefix(at + 2);
-  }
-}
-
-std::string ExpressionEvaluator::EvalOperand(std::string_view text) const {
-  if (text.starts_with('"') && text.ends_with('"')) {
-    std::string quoted(text.size() > 2 ? text.substr(1, text.size() - 2) : "");
-    ReplaceAll(quoted, "\\\"", "\"");
-    return quoted;
-  }
-  if (text.find_first_of("*+-/%|&()") != text.npos) return std::to_string(EvalInt(text));
-  if (std::ranges::all_of(ToUtf32(text), IsNumeric)) return std::string(text);
-  return GetValue(text);
-}
-
-int ExpressionEvaluator::EvalInt(std::string_view text) const {
-  const auto isLetter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_'; };
-  const auto isNamePart = [&](char c) { return isLetter(c) || (c >= '0' && c <= '9'); };
-  std::string numbers;
-  for (auto at = text.begin(); at != text.end();) {
-    if (isLetter(*at)) {
-      const auto end = std::find_if_not(at, text.end(), isNamePart);
-      numbers += std::to_string(GetInt({at, end}));
-      at = end;
-    } else {
-      numbers += *at++;
-    }
-  }
-  return Calculate(numbers);
-}
-
-bool ExpressionEvaluator::MathCompare(std::string_view condition) const {
-  std::string text(condition);
-  ReplaceAll(text, "||", "+");
-  ReplaceAll(text, "&&", "*");
-  ReplaceAll(text, "==", "=");
-  return EvalInt(text) > 0;
-}
+// --- Conditions
 
 bool ExpressionEvaluator::Compare(std::string_view condition) const {
-  return IsReadable(condition) && CompareReadable(condition);
+  return IsWithinLengthLimit(condition) && EvaluateCondition(condition);
 }
 
-bool ExpressionEvaluator::CompareReadable(std::string_view text) const {
+bool ExpressionEvaluator::EvaluateCondition(std::string_view text) const {
+  constexpr std::size_t operatorLength = 2;
   while (!text.empty()) {
-    if (text.find('(') != text.npos && text.find('"') == text.npos) return MathCompare(text);
-    // An operator splits the text only when something stands before it.
-    const auto find = [&](std::string_view sign) { return static_cast<std::ptrdiff_t>(text.find(sign)); };
-    const auto either = find("||"), both = find("&&"), equal = find("=="), different = find("!=");
-    if (either >= 1) {
-      if (CompareReadable(text.substr(0, either))) return true;
-      text.remove_prefix(either + 2);
-    } else if (both >= 1) {
-      if (!CompareReadable(text.substr(0, both))) return false;
-      text.remove_prefix(both + 2);
-    } else if (equal >= 1 || different >= 1) {
-      const bool negate = equal < 1 || (different >= 0 && different < equal);
-      const auto at = negate ? different : equal;
-      return IsEquals(Eval(text.substr(0, at)), Eval(text.substr(at + 2))) != negate;
+    const bool hasParentheses = text.find('(') != text.npos;
+    const bool hasQuotes = text.find('"') != text.npos;
+    if (hasParentheses && !hasQuotes) return EvaluateArithmeticCondition(text);
+
+    // `||` has a lower precedence than `&&`, so the text is split there first.
+    const std::size_t orPosition = text.find("||"), andPosition = text.find("&&");
+    if (IsBinaryOperator(orPosition)) {
+      if (EvaluateCondition(text.substr(0, orPosition))) return true;
+      text.remove_prefix(orPosition + operatorLength);
+    } else if (IsBinaryOperator(andPosition)) {
+      if (!EvaluateCondition(text.substr(0, andPosition))) return false;
+      text.remove_prefix(andPosition + operatorLength);
     } else {
-      return MathCompare(text);
+      return EvaluateComparison(text);
     }
   }
   return false;
 }
 
+bool ExpressionEvaluator::EvaluateComparison(std::string_view text) const {
+  const std::size_t equalPosition = text.find("=="), unequalPosition = text.find("!=");
+  const bool isComparison = IsBinaryOperator(equalPosition) || IsBinaryOperator(unequalPosition);
+  if (!isComparison) return EvaluateArithmeticCondition(text);
+
+  // The first of the two operators splits the text.
+  const bool isUnequalOperator = !IsBinaryOperator(equalPosition) || unequalPosition < equalPosition;
+  const std::size_t position = isUnequalOperator ? unequalPosition : equalPosition;
+  const std::string left = EvaluateText(text.substr(0, position));
+  const std::string right = EvaluateText(text.substr(position + 2));
+  return AreEqual(left, right) != isUnequalOperator;
+}
+
+bool ExpressionEvaluator::EvaluateArithmeticCondition(std::string_view condition) const {
+  // `Calculate` has no logical operators. With 1 for true and 0 for false, a sum is positive if either
+  // operand is true, a product if both are.
+  std::string text(condition);
+  ReplaceAll(text, "||", "+");
+  ReplaceAll(text, "&&", "*");
+  ReplaceAll(text, "==", "=");
+  return EvaluateArithmetic(text) > 0;
+}
+
+// --- Values
+
+std::string ExpressionEvaluator::EvaluateText(std::string_view text) const {
+  std::string value;
+  for (;;) {
+    text = Trimmed(text);
+    const std::size_t operatorPosition = FindConcatenation(text);
+    value += EvaluateOperand(Trimmed(text.substr(0, operatorPosition)));
+    if (value.size() > MaxValueBytes) {
+      Log::Warning("A story variable's value was cut to " + std::to_string(MaxValueBytes) + " bytes");
+      value.resize(MaxValueBytes);
+      // The cut may have split a character.
+      return SanitizeUtf8(value);
+    }
+    if (operatorPosition == text.npos) return value;
+    text.remove_prefix(operatorPosition + 2);
+  }
+}
+
+std::string ExpressionEvaluator::EvaluateOperand(std::string_view text) const {
+  if (text.starts_with('"') && text.ends_with('"')) {
+    std::string content(text.size() > 2 ? text.substr(1, text.size() - 2) : "");
+    ReplaceAll(content, "\\\"", "\"");
+    return content;
+  }
+  const bool isCalculation = text.find_first_of("*+-/%|&()") != text.npos;
+  if (isCalculation) return std::to_string(EvaluateArithmetic(text));
+  if (std::ranges::all_of(ToUtf32(text), IsNumeric)) return std::string(text);
+  return GetValue(text);
+}
+
+int ExpressionEvaluator::EvaluateArithmetic(std::string_view text) const {
+  // Replace the variables by their values: `x * 2` becomes `5 * 2`.
+  std::string calculation;
+  auto position = text.begin();
+  while (position != text.end()) {
+    if (IsNameStart(*position)) {
+      const auto nameEnd = std::find_if_not(position, text.end(), IsNamePart);
+      calculation += std::to_string(GetInt({position, nameEnd}));
+      position = nameEnd;
+    } else {
+      calculation += *position;
+      ++position;
+    }
+  }
+  return Calculate(calculation);
+}
+
+std::string ExpressionEvaluator::GetValue(std::string_view name) const {
+  const auto variable = variables.find(std::string(name));
+  if (variable != variables.end() && !name.empty()) return variable->second;
+  return IsTrueLiteral(name) ? "1" : "";
+}
+
+int ExpressionEvaluator::GetInt(std::string_view name) const {
+  return ToInt(GetValue(name)).value_or(IsTrueLiteral(name) ? 1 : 0);
+}
+
+// --- Assignments
+
 bool ExpressionEvaluator::Execute(std::string_view text) {
-  if (!IsReadable(text)) return false;
-  if (const std::size_t at = text.find('='); at != text.npos && at > 0) {
-    const std::string_view name = Trimmed(text.substr(0, at));
+  if (!IsWithinLengthLimit(text)) return false;
+  const std::size_t equalSign = text.find('=');
+  if (IsBinaryOperator(equalSign)) {
+    const std::string_view name = Trimmed(text.substr(0, equalSign));
     if (name.empty()) return false;
-    variables[std::string(name)] = Eval(text.substr(at + 1));
+    variables[std::string(name)] = EvaluateText(text.substr(equalSign + 1));
     return true;
   }
+
   text = Trimmed(text);
-  if (!text.ends_with("++") && !text.ends_with("--")) return false;
-  const int step = text.ends_with("++") ? 1 : -1;
+  const bool isIncrement = text.ends_with("++"), isDecrement = text.ends_with("--");
+  if (!isIncrement && !isDecrement) return false;
   const std::string_view name = Trimmed(text.substr(0, text.size() - 2));
   if (name.empty()) return false;
-  // Runs over into the negative, as it does for the stories' authors.
-  variables[std::string(name)] = std::to_string(static_cast<int>(static_cast<unsigned>(GetInt(name)) + step));
+  // The largest integer wraps around to the smallest one. Only unsigned integers may overflow.
+  const int step = isIncrement ? 1 : -1;
+  const unsigned value = static_cast<unsigned>(GetInt(name)) + static_cast<unsigned>(step);
+  variables[std::string(name)] = std::to_string(static_cast<int>(value));
   return true;
 }
 

@@ -6,26 +6,34 @@
 
 namespace Plotvane {
 
-/// The story's variables and the small language that tests and changes them. Values are texts: true is "1",
-/// false is "" or "0", an unset variable is "". Malformed texts never fail, they read as "", 0 or false.
+/// Story variables, and the expressions that test and change them.
+///
+/// All values are texts: "1" is true, "" and "0" are false. An unset variable has the value "". A malformed
+/// expression evaluates to "", 0 or false.
 class ExpressionEvaluator {
  public:
   std::map<std::string, std::string> variables;
 
-  /// Whether a condition holds, such as `love > 3 && name == "Ann"`. An empty one does not.
+  /// Whether a condition is true, such as `love > 3 && name == "Ann"`. An empty condition is false.
   bool Compare(std::string_view condition) const;
-  /// Runs an assignment, such as `love = love + 1`, `love++` or `name = "A" .. "nn"`. True when it set a
-  /// variable.
+  /// Runs an assignment, such as `love = love + 1`, `love++` or `name = "A" .. "nn"`. Returns false if the
+  /// text isn't an assignment.
   bool Execute(std::string_view assignment);
 
  private:
-  bool CompareReadable(std::string_view text) const;
+  bool EvaluateCondition(std::string_view text) const;
+  /// Evaluates `a == b`, `a != b`, or a condition without these operators.
+  bool EvaluateComparison(std::string_view text) const;
+  bool EvaluateArithmeticCondition(std::string_view text) const;
+
+  /// Evaluates operands that are joined by the concatenation operator `..`.
+  std::string EvaluateText(std::string_view text) const;
+  /// Evaluates a quoted text, a calculation, a number or a variable.
+  std::string EvaluateOperand(std::string_view text) const;
+  int EvaluateArithmetic(std::string_view text) const;
+
   std::string GetValue(std::string_view name) const;
   int GetInt(std::string_view name) const;
-  std::string Eval(std::string_view text) const;
-  std::string EvalOperand(std::string_view text) const;
-  int EvalInt(std::string_view text) const;
-  bool MathCompare(std::string_view text) const;
 };
 
 }  // namespace Plotvane

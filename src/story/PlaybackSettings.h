@@ -4,13 +4,14 @@
 
 namespace Plotvane {
 
-/// How the player likes to read.
+/// The player's reading preferences.
 struct PlaybackSettings {
-  /// 0 to 1, like the next two.
+  // From 0 to 1.
   float mainVolume = 1;
   float textBackgroundAlpha = 0.6f;
   float autoModeSpeed = 0.5f;
-  /// Texts are typed out.
+
+  /// Whether texts appear letter by letter.
   bool textAnimation = true;
 
   static constexpr auto Fields() {

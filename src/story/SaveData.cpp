@@ -5,7 +5,7 @@
 namespace Plotvane {
 namespace {
 
-bool EqualTexts(const std::optional<std::string>& a, const std::optional<std::string>& b) {
+bool EqualIgnoringCase(const std::optional<std::string>& a, const std::optional<std::string>& b) {
   if (a == b) return true;
   return a && b && ToLower(*a) == ToLower(*b);
 }
@@ -13,8 +13,8 @@ bool EqualTexts(const std::optional<std::string>& a, const std::optional<std::st
 }  // namespace
 
 bool SaveData::Compare(const SaveData& other) const {
-  return EqualTexts(commandId, other.commandId) && EqualTexts(chapterId, other.chapterId) &&
-         EqualTexts(episodeId, other.episodeId) && EqualTexts(nickName, other.nickName);
+  return EqualIgnoringCase(commandId, other.commandId) && EqualIgnoringCase(chapterId, other.chapterId) &&
+         EqualIgnoringCase(episodeId, other.episodeId) && EqualIgnoringCase(nickName, other.nickName);
 }
 
 }  // namespace Plotvane

@@ -8,20 +8,20 @@
 
 namespace Plotvane {
 
-/// Where the player is in a story.
+/// A save: the player's position in a story, and the story's variables.
 struct SaveData {
   std::optional<std::string> nickName;
-  /// By this variable the story calls the reader so. It isn't among those that are saved.
+  /// Story variable that holds the nickname while the story is played. It isn't stored in `variables`.
   static constexpr const char* NickNameVariable = "player";
   std::optional<std::string> episodeId;
   std::optional<std::string> chapterId;
-  /// The last command reached; absent at the start of a chapter.
+  /// The last command reached. Without a value at the start of a chapter.
   std::optional<std::string> commandId;
   std::map<std::string, std::string> variables;
-  /// The variables as the chapter began, so that it can be restarted.
+  /// The variables at the start of the chapter. Restarting the chapter restores them.
   std::map<std::string, std::string> variablesInit;
 
-  /// Whether both stand at the same place under the same name, without regard to letter case and variables.
+  /// Whether both saves have the same position and nickname. Ignores variables and letter case.
   bool Compare(const SaveData& other) const;
   bool operator==(const SaveData&) const = default;
 

@@ -10,7 +10,8 @@
 
 namespace Plotvane {
 
-/// What a node of the scene is built from. Every kind of node derives its own.
+/// Base of the descriptions from which scene nodes are created. Each kind of node has its own description
+/// type.
 struct NodeDescription : Record {
   std::string id = NewGuid();
 
@@ -21,7 +22,7 @@ using NodeDescriptionPtr = std::shared_ptr<NodeDescription>;
 
 struct LayerDescription {
   std::string name;
-  /// The parallax: how strongly the camera moves and zooms the layer.
+  /// Parallax factor: how strongly camera movement and zoom affect the layer.
   float influence = 1;
 
   static constexpr auto Fields() {
@@ -33,10 +34,10 @@ namespace Drama {
 
 /// The layout of a story's scene.
 struct Scene2DData {
-  /// The size for which the scene was made.
+  /// Size of the screen for which the scene was designed.
   int width = 0, height = 0;
   std::vector<LayerDescription> layers;
-  /// What `Commands::Scene2D::AddObject` can add.
+  /// The objects that `Commands::Scene2D::AddObject` can add.
   std::vector<NodeDescriptionPtr> descriptions;
 
   static constexpr auto Fields() {

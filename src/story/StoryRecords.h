@@ -4,7 +4,8 @@
 
 namespace Plotvane {
 
-/// Registers every record of this folder: chapters and their commands, stories, scene layouts, saves.
+/// Registers the record types of this folder under the names that files use: chapters with their commands,
+/// stories, scene layouts and saves.
 void RegisterStoryRecords(RecordTypes& types);
 
 }  // namespace Plotvane

@@ -13,67 +13,69 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 
 template <class T>
-Task<> Keep(Task<T> call, std::optional<T>& result) {
+Task<> StoreResult(Task<T> call, std::optional<T>& result) {
   result = co_await call;
 }
 
 struct ApiClientTest : testing::Test {
-  static inline std::unique_ptr<DemoServer> shared;
+  /// Starting a server takes long, so all tests use the same one.
+  static inline std::unique_ptr<DemoServer> sharedServer;
   static void SetUpTestSuite() {
-    shared = std::make_unique<DemoServer>(std::vector<std::string>{"--files", SAMPLE_PACKAGE});
+    sharedServer = std::make_unique<DemoServer>(std::vector<std::string>{"--files", SAMPLE_PACKAGE});
   }
-  static void TearDownTestSuite() { shared.reset(); }
+  static void TearDownTestSuite() { sharedServer.reset(); }
 
-  DemoServer& server = *shared;
+  DemoServer& server = *sharedServer;
   Scheduler scheduler;
   const ApiSettings settings = ApiSettings::Load(server.SettingsFile()).value();
   HttpClient http{scheduler, {.certificateAuthorityFile = settings.certificateAuthority}};
   ApiClient client{scheduler, http, settings, Identity()};
 
-  std::string logged;
-  const Log::Sink usualSink =
-      Log::SetSink([this](Log::Level, std::string_view message) { logged.append(message).append("\n"); });
+  std::string log;
+  const Log::Sink previousSink =
+      Log::SetSink([this](Log::Level, std::string_view message) { log.append(message).append("\n"); });
 
   ApiClientTest() { server.Control("reset"); }
   ~ApiClientTest() override {
-    Log::SetSink(usualSink);
+    Log::SetSink(previousSink);
     for (const std::string& secret : {Identity().username, Identity().password, settings.clientSecret}) {
-      EXPECT_THAT(logged, Not(HasSubstr(secret)));
+      EXPECT_THAT(log, Not(HasSubstr(secret)));
     }
   }
 
   static ApiClient::Identity Identity() {
-    // Every test has its own player.
-    const char* name = testing::UnitTest::GetInstance()->current_test_info()->name();
-    return {.username = name, .password = "91ab", .appVersion = "1.2"};
+    // Each test has its own account.
+    const char* testName = testing::UnitTest::GetInstance()->current_test_info()->name();
+    return {.username = testName, .password = "91ab", .appVersion = "1.2"};
   }
-  /// Time passes quickly while the answer is awaited.
+  /// Runs frames until the request is finished. Each frame takes a second of simulated time, so that the
+  /// waits before retries are short.
   template <class Response>
-  Result<Response> Wait(
-      Task<Result<Response>> call, const std::function<void()>& eachFrame = [] {}, double frameTime = 1) {
-    std::optional<Result<Response>> reply;
-    scheduler.Start(Keep(std::move(call), reply));
+  Result<Response> Await(
+      Task<Result<Response>> request, const std::function<void()>& onFrame = [] {}) {
+    std::optional<Result<Response>> response;
+    scheduler.Start(StoreResult(std::move(request), response));
     EXPECT_TRUE(RunFramesUntil(scheduler, [&] {
-      scheduler.Step(frameTime);
-      eachFrame();
-      return reply.has_value();
+      scheduler.Step(1);
+      onFrame();
+      return response.has_value();
     }));
-    return reply.value_or(Fail("no answer"));
+    return response.value_or(Fail("no response"));
   }
 };
 
-TEST_F(ApiClientTest, APlayerReadsAndBuys) {
-  const auto login = Wait(client.Login({}, settings.packageName, {}, "0", "Zoë's\nphone", "NL"));
+TEST_F(ApiClientTest, SupportsLoginSavesAndPurchases) {
+  const auto login = Await(client.Login({}, settings.packageName, {}, "0", "Zoë's\nphone", "NL"));
   ASSERT_TRUE(login) << login.error().message;
   EXPECT_EQ(login->dramaInfo->drama_id, 1);
   EXPECT_EQ(login->userStatus->ruby, 35);
   EXPECT_EQ(login->languageEntries->size(), 3u);
 
-  EXPECT_TRUE(Wait(client.SetLanguage(2)));
-  const auto texts = Wait(client.DownloadI18N(2));
+  EXPECT_TRUE(Await(client.SetLanguage(2)));
+  const auto texts = Await(client.DownloadI18N(2));
   EXPECT_FALSE(texts->i18nTable->i18n->empty());
 
-  auto progress = Wait(client.LoadGameProgress(1, 11, 1, 1));
+  auto progress = Await(client.LoadGameProgress(1, 11, 1, 1));
   EXPECT_EQ(progress->userStatus->ticket, 5);
   EXPECT_TRUE(progress->progressRecords->empty());
   EXPECT_EQ(progress->purchasedLocalProducts->at(0)->purchased_num, 0);
@@ -85,25 +87,25 @@ TEST_F(ApiClientTest, APlayerReadsAndBuys) {
                                              .commandId = 7,
                                              .saveSlot = 1,
                                              .data = "{}"};
-  EXPECT_TRUE(Wait(client.SaveGameProgress(position, "Mia", 0.5f, 1)));
-  EXPECT_EQ(Wait(client.EndChapter(position))->chapterEndBonus->bonus->ruby, 2);
-  EXPECT_EQ(Wait(client.EndChapter(position))->chapterEndBonus, std::nullopt);
+  EXPECT_TRUE(Await(client.SaveGameProgress(position, "Mia", 0.5f, 1)));
+  EXPECT_EQ(Await(client.EndChapter(position))->chapterEndBonus->bonus->ruby, 2);
+  EXPECT_EQ(Await(client.EndChapter(position))->chapterEndBonus, std::nullopt);
 
-  EXPECT_EQ(Wait(client.RequestLocalPurchase("glass", 1, 1, 11, 1))->userStatus->ruby, 25);
-  const auto exchange = Wait(client.RequestExchange(1, 1, 2, 10));
+  EXPECT_EQ(Await(client.RequestLocalPurchase("glass", 1, 1, 11, 1))->userStatus->ruby, 25);
+  const auto exchange = Await(client.RequestExchange(1, 1, 2, 10));
   EXPECT_EQ(exchange->userStatus->ruby, 15);
   EXPECT_EQ(exchange->userStatus->ticket, 6);
-  EXPECT_THAT(Wait(client.RequestExchange(1, 1, 2, 11)).error().message, HasSubstr("Error"));
+  EXPECT_THAT(Await(client.RequestExchange(1, 1, 2, 11)).error().message, HasSubstr("Error"));
 
   for (const char* code : {"010001", "050007", "050008", "050004", "050017", "080002", "060004"}) {
     EXPECT_GT(server.CountInLog(std::string(R"("id":")") + code), 0) << code;
   }
 
-  // The account outlives the server and the install's memory of it.
+  // The server still has the account after a restart.
   server.Stop();
   server.Start();
-  ApiClient later(scheduler, http, settings, Identity());
-  progress = Wait(later.LoadGameProgress(1, 11, 1, 1));
+  ApiClient newClient(scheduler, http, settings, Identity());
+  progress = Await(newClient.LoadGameProgress(1, 11, 1, 1));
   ASSERT_TRUE(progress) << progress.error().message;
   EXPECT_EQ(progress->progressRecords->at(0)->command_id, 7);
   EXPECT_EQ(progress->progressRecords->at(0)->point, 0);
@@ -111,69 +113,72 @@ TEST_F(ApiClientTest, APlayerReadsAndBuys) {
   EXPECT_EQ(progress->purchasedLocalProducts->at(0)->purchased_num, 1);
 }
 
-TEST_F(ApiClientTest, CallsCarryTheirHeadersAndOneToken) {
-  Wait(client.Login({}, "gull-rock", {}, "0", "Zoë's\nphone", "NL"));
-  Wait(client.SaveGameProgress({.dramaId = 1, .chapterId = 3}, {}, 0.5f, 1));
-  Wait(client.SendGenericCommand(1, 2, 3, "tap", {{"desc", 1}, {"count", -4}}));
-  const std::string log = server.Log();
+TEST_F(ApiClientTest, SendsRequiredHeadersAndReusesToken) {
+  Await(client.Login({}, "gull-rock", {}, "0", "Zoë's\nphone", "NL"));
+  Await(client.SaveGameProgress({.dramaId = 1, .chapterId = 3}, {}, 0.5f, 1));
+  Await(client.SendGenericCommand(1, 2, 3, "tap", {{"desc", 1}, {"count", -4}}));
+  const std::string serverLog = server.Log();
   EXPECT_EQ(server.CountInLog("token"), 1);
   for (const char* header : {"X-versionCheck=1", "X-appVersion=1.2", "X-osType=2", "X-countryCode=NL",
                              "X-deviceName=Zoë's\nphone", "X-appType=1", "X-packagename=gull-rock"}) {
-    EXPECT_THAT(log, HasSubstr(header));
+    EXPECT_THAT(serverLog, HasSubstr(header));
   }
-  EXPECT_THAT(log, HasSubstr(R"("chapter_id":"3","command_id":"0","point":"2")"));
-  EXPECT_THAT(log, HasSubstr(R"("systemvol":"0.5","appvol":"1")"));
+  EXPECT_THAT(serverLog, HasSubstr(R"("chapter_id":"3","command_id":"0","point":"2")"));
+  EXPECT_THAT(serverLog, HasSubstr(R"("systemvol":"0.5","appvol":"1")"));
   EXPECT_THAT(
-      log,
+      serverLog,
       HasSubstr(
           R"([{"id":"011003","drama_id":"1","episode_id":"2","chapter_id":"3","desc":"tap","count":"-4"}])"));
 }
 
-TEST_F(ApiClientTest, TheServersVerdictReachesTheRightPlace) {
-  const std::pair<const char*, const char*> verdicts[] = {
+TEST_F(ApiClientTest, FailsWithServerStatusAndReportsErrors) {
+  const std::pair<const char*, const char*> statuses[] = {
       {"2", "X_RESPONSE_STATUS: Error"},       {"3", "X_RESPONSE_STATUS: ForceUpdate"},
       {"4", "X_RESPONSE_STATUS: AuthFailed"},  {"100", "X_RESPONSE_STATUS: Maintenance"},
       {"5", "Incorrect X_RESPONSE_STATUS: 5"}, {"1x", "Incorrect X_RESPONSE_STATUS: 1x"}};
-  for (const auto& [status, failure] : verdicts) {
-    // A refused token is replaced, and the call goes again.
-    server.InjectFault("api", "status", status, status == std::string("4") ? 2 : 1);
-    EXPECT_EQ(Wait(client.GetUserStatus()).error().message, failure);
-    EXPECT_TRUE(Wait(client.GetUserStatus())) << "after " << status;
+  for (const auto& [status, message] : statuses) {
+    // After status 4 the client requests a new token and tries again. The second attempt must fail too.
+    const int faults = status == std::string("4") ? 2 : 1;
+    server.InjectFault("api", "status", status, faults);
+    EXPECT_EQ(Await(client.GetUserStatus()).error().message, message);
+    EXPECT_TRUE(Await(client.GetUserStatus())) << "after status " << status;
   }
-  // A save that is no valid text can be reported all the same.
+  // An error report can contain a save that isn't valid UTF-8.
   server.InjectFault("api", "status", "2");
-  EXPECT_FALSE(Wait(client.SaveGameProgress({.data = "a\xFF"}, {}, 1, 1)));
-  // Only the plain errors were reported.
+  EXPECT_FALSE(Await(client.SaveGameProgress({.data = "a\xFF"}, {}, 1, 1)));
   EXPECT_EQ(server.CountInLog("token"), 3);
+  // Only status 2 is reported to the server.
   EXPECT_TRUE(RunFramesUntil(scheduler, [&] { return server.CountInLog("011004") == 2; }));
   EXPECT_THAT(server.Log(), HasSubstr(R"("request":"[{\"id\":\"050001\")"));
 
-  // A report goes with its client.
+  // A client can be destroyed while it sends a report.
   {
-    ApiClient brief(scheduler, http, settings, Identity());
+    ApiClient destroyedClient(scheduler, http, settings, Identity());
     server.InjectFault("api", "status", "2");
-    EXPECT_FALSE(Wait(brief.GetUserStatus()));
+    EXPECT_FALSE(Await(destroyedClient.GetUserStatus()));
   }
   scheduler.Step(1);
-  EXPECT_TRUE(Wait(client.GetUserStatus()));
+  EXPECT_TRUE(Await(client.GetUserStatus()));
+}
 
+TEST_F(ApiClientTest, CallsHandlersForForcedUpdateAndMaintenance) {
   std::vector<std::string> handled;
   client.forceUpdateHandler = [&] { handled.push_back("update"); };
-  client.maintenanceHandler = [&](int till, const ApiClient::Text& en, const ApiClient::Text& ru) {
-    handled.push_back(std::to_string(till) + en.value_or("-") + ru.value_or("-"));
+  client.maintenanceHandler = [&](int endTime, const ApiClient::Text& linkEn, const ApiClient::Text& linkRu) {
+    handled.push_back(std::to_string(endTime) + linkEn.value_or("-") + linkRu.value_or("-"));
   };
   server.InjectFault("api", "status", "3");
-  EXPECT_TRUE(Wait(client.GetUserStatus()).error().isHandled);
+  EXPECT_TRUE(Await(client.GetUserStatus()).error().isHandled);
   server.InjectFault("api", "status", "100", 2);
   server.InjectFault("api", "header", "X-MaintenanceTill: 1900000000");
   server.InjectFault("api", "header", "X-MaintenanceFb: here");
-  EXPECT_TRUE(Wait(client.GetUserStatus()).error().isHandled);
-  EXPECT_TRUE(Wait(client.GetUserStatus()).error().isHandled);
+  EXPECT_TRUE(Await(client.GetUserStatus()).error().isHandled);
+  EXPECT_TRUE(Await(client.GetUserStatus()).error().isHandled);
   EXPECT_THAT(handled, ElementsAre("update", "1900000000here-", "0--"));
 }
 
-TEST_F(ApiClientTest, FailuresOnTheWayAreRetriedAfterDoublingWaits) {
-  // A token is refused once, then every batch fails.
+TEST_F(ApiClientTest, RetriesFailedRequestsWithBackoff) {
+  // The first token request fails, then every request with a token.
   TestServer<> failing;
   std::atomic<int> attempts = 0;
   std::atomic<bool> hasToken = false;
@@ -193,85 +198,91 @@ TEST_F(ApiClientTest, FailuresOnTheWayAreRetriedAfterDoublingWaits) {
   ApiClient client(scheduler, http, {.apiUrl = failing.Url("/api"), .tokenUrl = failing.Url("/token")},
                    Identity());
 
-  // The client says when it begins to wait: from then on only the clock counts.
-  const auto comes = [&](auto condition) { return RunFramesUntil(scheduler, condition, 0); };
-  std::optional<Result<Records::UserStatusResponse>> reply;
-  scheduler.Start(Keep(client.GetUserStatus(), reply));
-  for (int made = 1; made < 6; ++made) {
-    const int seconds = 1 << (made - 1);
-    const std::string message = "again in " + std::to_string(seconds) + " s";
-    EXPECT_TRUE(comes([&] { return logged.find(message) != std::string::npos; })) << message;
-    scheduler.Step(seconds - 0.01);
+  // Runs frames without advancing the simulated time.
+  const auto becomesTrue = [&](auto condition) { return RunFramesUntil(scheduler, condition, 0); };
+  std::optional<Result<Records::UserStatusResponse>> response;
+  scheduler.Start(StoreResult(client.GetUserStatus(), response));
+  for (int expectedAttempts = 1; expectedAttempts < 6; ++expectedAttempts) {
+    const int delay = 1 << (expectedAttempts - 1);
+    const std::string message = "retrying in " + std::to_string(delay) + " s";
+    EXPECT_TRUE(becomesTrue([&] { return log.find(message) != std::string::npos; })) << message;
+    scheduler.Step(delay - 0.01);
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    EXPECT_EQ(attempts, made);
+    EXPECT_EQ(attempts, expectedAttempts) << "must wait " << delay << " s";
     scheduler.Step(0.02);
-    EXPECT_TRUE(comes([&] { return attempts > made; })) << "after " << seconds << " s";
+    EXPECT_TRUE(becomesTrue([&] { return attempts > expectedAttempts; }))
+        << "must retry after " << delay << " s";
   }
-  EXPECT_TRUE(comes([&] { return reply.has_value(); }));
-  EXPECT_THAT(reply.value().error().message, HasSubstr("500"));
+  EXPECT_TRUE(becomesTrue([&] { return response.has_value(); }));
+  EXPECT_THAT(response.value().error().message, HasSubstr("500"));
 }
 
-TEST_F(ApiClientTest, ACallOutlastsAServerThatIsAway) {
+TEST_F(ApiClientTest, SucceedsAfterServerOutageAndExpiredToken) {
   server.Stop();
   int frames = 0;
-  const auto reply = Wait(client.GetUserStatus(), [&] {
+  const auto response = Await(client.GetUserStatus(), [&] {
     if (++frames == 10) server.Start();
   });
-  EXPECT_TRUE(reply) << reply.error().message;
+  EXPECT_TRUE(response) << response.error().message;
 
-  // An expired token is replaced on the way.
+  // HTTP status 401 means that the token has expired.
   server.Control("forget-tokens");
   server.InjectFault("api", "http", "401");
-  EXPECT_TRUE(Wait(client.GetUserStatus()));
+  EXPECT_TRUE(Await(client.GetUserStatus()));
   EXPECT_EQ(server.CountInLog("token"), 2);
 }
 
-TEST_F(ApiClientTest, NothingIsToldToAServerWithoutTrust) {
-  // An authority of the same name, but not the same.
-  const DemoServer other;
-  const std::string authority = ApiSettings::Load(other.SettingsFile())->certificateAuthority;
-  HttpClient trusting{scheduler, {.certificateAuthorityFile = authority}};
-  ApiClient client(scheduler, trusting, settings, Identity());
-  EXPECT_EQ(Wait(client.GetUserStatus()).error().message, "Oauth failed");
-  EXPECT_THAT(logged, HasSubstr("SSL"));
+TEST_F(ApiClientTest, SendsNothingToUntrustedServer) {
+  // The other server's certificate authority has the same name but another key.
+  const DemoServer otherServer;
+  const std::string authority = ApiSettings::Load(otherServer.SettingsFile())->certificateAuthority;
+  HttpClient httpWithOtherAuthority{scheduler, {.certificateAuthorityFile = authority}};
+  ApiClient client(scheduler, httpWithOtherAuthority, settings, Identity());
+  EXPECT_EQ(Await(client.GetUserStatus()).error().message, "Oauth failed");
+  EXPECT_THAT(log, HasSubstr("SSL"));
   EXPECT_EQ(server.Log(), "");
 }
 
-TEST_F(ApiClientTest, DamagedAnswersAreFailures) {
-  const std::pair<const char*, const char*> answers[] = {
+TEST_F(ApiClientTest, FailsForInvalidResponses) {
+  const std::pair<const char*, const char*> responses[] = {
       {"C0", ""},
       {"", "the data ends within a value"},
       {"81A6303530303031DFFFFFFFFF", "the data ends within a value"},
       {"81A6303530303031A178", "byte 8 is not the start of a map"}};
-  for (const auto& [body, reason] : answers) {
+  for (const auto& [body, reason] : responses) {
     server.InjectFault("api", "body", body);
-    EXPECT_EQ(Wait(client.GetUserStatus()).error().message,
+    EXPECT_EQ(Await(client.GetUserStatus()).error().message,
               std::string("Error: unable to decode server response: ") + reason);
   }
   server.InjectFault("api", "body", "80");
-  EXPECT_THAT(Wait(client.Login({}, "gull-rock", {}, "0", "", "")).error().message, HasSubstr("no story"));
-  // A cut answer was never received: it is asked for again.
-  const int before = server.CountInLog("api ");
+  EXPECT_THAT(Await(client.Login({}, "gull-rock", {}, "0", "", "")).error().message, HasSubstr("no story"));
+  // A truncated response counts as a connection failure, so the request is sent again.
+  const int requestsBefore = server.CountInLog("api ");
   server.InjectFault("api", "cut");
-  EXPECT_TRUE(Wait(client.GetUserStatus()));
-  EXPECT_EQ(server.CountInLog("api "), before + 2);
+  EXPECT_TRUE(Await(client.GetUserStatus()));
+  EXPECT_EQ(server.CountInLog("api "), requestsBefore + 2);
 }
 
-TEST_F(ApiClientTest, NothingIsPaidTwice) {
-  const auto buy = [&](ApiClient& client) { return Wait(client.RequestLocalPurchase("glass", 1, 1, 11, 1)); };
+TEST_F(ApiClientTest, DoesNotRepeatPaymentsThatMayHaveBeenProcessed) {
+  const auto buy = [&](ApiClient& client) {
+    return Await(client.RequestLocalPurchase("glass", 1, 1, 11, 1));
+  };
 
-  // The answer is lost, damaged, or says nothing: the server may have acted on it.
-  const std::pair<const char*, const char*> losses[] = {
+  // The response is lost, damaged or incomplete.
+  const std::pair<const char*, const char*> faults[] = {
       {"cut", ""}, {"body", "C1"}, {"body", "80"}, {"http", "502"}, {"status", "5"}};
-  int asked = 0;
-  for (const auto& [how, value] : losses) {
-    ApiClient reader(scheduler, http, settings, {.username = how + std::string(value), .password = "91ab"});
-    server.InjectFault("api", how, value);
-    EXPECT_TRUE(buy(reader).error().mayHaveBeenProcessed) << how << value;
-    EXPECT_EQ(server.CountInLog("080002"), ++asked) << how << value;
+  int expectedRequests = 0;
+  for (const auto& [fault, value] : faults) {
+    const std::string username = fault + std::string(value);
+    ApiClient newPlayer(scheduler, http, settings, {.username = username, .password = "91ab"});
+    server.InjectFault("api", fault, value);
+    ++expectedRequests;
+    EXPECT_TRUE(buy(newPlayer).error().mayHaveBeenProcessed) << fault << " " << value;
+    EXPECT_EQ(server.CountInLog("080002"), expectedRequests) << fault << " " << value;
   }
 
-  // A refusal is none of these; a refused token or an absent server lets the call begin anew.
+  // If the server rejects the payment, it wasn't processed. If it rejects the token, the payment is sent
+  // again.
   server.InjectFault("api", "status", "2");
   EXPECT_FALSE(buy(client).error().mayHaveBeenProcessed);
   server.Control("forget-tokens");
@@ -280,24 +291,24 @@ TEST_F(ApiClientTest, NothingIsPaidTwice) {
   server.InjectFault("token", "http", "503");
   EXPECT_TRUE(buy(client));
 
-  const std::pair<const char*, std::function<bool()>> others[] = {
-      {"060004", [&] { return Wait(client.RequestExchange(1, 1, 2, 10)).error().mayHaveBeenProcessed; }},
-      {"013001", [&] { return Wait(client.RequestMinigameStart()).error().mayHaveBeenProcessed; }},
-      {"050009", [&] { return Wait(client.RestartChapter(1, 11, 1, 1)).error().mayHaveBeenProcessed; }},
+  const std::pair<const char*, std::function<bool()>> otherPayments[] = {
+      {"060004", [&] { return Await(client.RequestExchange(1, 1, 2, 10)).error().mayHaveBeenProcessed; }},
+      {"013001", [&] { return Await(client.RequestMinigameStart()).error().mayHaveBeenProcessed; }},
+      {"050009", [&] { return Await(client.RestartChapter(1, 11, 1, 1)).error().mayHaveBeenProcessed; }},
       {"050008", [&] {
-         return Wait(client.LoadGameProgress(1, 11, 2, 1, RetryPolicy::OnlyIfUnsent))
+         return Await(client.LoadGameProgress(1, 11, 2, 1, RetryPolicy::OnlyIfUnsent))
              .error()
              .mayHaveBeenProcessed;
        }}};
-  for (const auto& [code, call] : others) {
-    const int before = server.CountInLog(code);
+  for (const auto& [code, mayHaveBeenProcessed] : otherPayments) {
+    const int requestsBefore = server.CountInLog(code);
     server.InjectFault("api", "cut");
-    EXPECT_TRUE(call()) << code;
-    EXPECT_EQ(server.CountInLog(code), before + 1);
+    EXPECT_TRUE(mayHaveBeenProcessed()) << code;
+    EXPECT_EQ(server.CountInLog(code), requestsBefore + 1) << code << " must not be sent again";
   }
 }
 
-TEST(ApiSettingsTest, ThePasswordGoesToEncryptedAddressesOnly) {
+TEST(ApiSettingsTest, RejectsUnencryptedAddresses) {
   const TemporaryFolder folder;
   const auto load = [&](const std::string& api, const std::string& token) {
     const std::string text =
@@ -312,7 +323,8 @@ TEST(ApiSettingsTest, ThePasswordGoesToEncryptedAddressesOnly) {
   EXPECT_FALSE(ApiSettings::Load(folder.path / "missing.json"));
 }
 
-TEST(ApiTransportTest, ACallEndsHoweverSteadilyItsAnswerTrickles) {
+TEST(ApiTransportTest, AbortsSlowResponseAfterTimeLimit) {
+  // The response never ends, but never stalls either.
   TestServer<> server;
   server.routes.Post("/token", [](const httplib::Request&, httplib::Response& response) {
     response.set_chunked_content_provider("text/plain", [](std::size_t, httplib::DataSink& sink) {
@@ -325,13 +337,13 @@ TEST(ApiTransportTest, ACallEndsHoweverSteadilyItsAnswerTrickles) {
   ApiTransport transport(scheduler, http, {.tokenUrl = server.Url("/token")}, "", "", 1);
   transport.timeLimit = std::chrono::milliseconds(300);
   std::optional<ApiTransport::Outcome> outcome;
-  scheduler.Start(Keep(transport.SendRequest({}, {}), outcome));
+  scheduler.Start(StoreResult(transport.SendRequest({}, {}), outcome));
   EXPECT_TRUE(RunFramesUntil(scheduler, [&] { return outcome.has_value(); }));
   EXPECT_EQ(outcome.value().status, ApiStatus::AuthFailed);
-  EXPECT_LT(scheduler.Now(), 1) << "tried again";
+  EXPECT_LT(scheduler.Now(), 1) << "must not retry when the time is over";
 }
 
-TEST_F(ApiClientTest, AnAnswerThatRepeatsThePasswordIsNotLogged) {
+TEST_F(ApiClientTest, DoesNotLogTokenErrorsThatContainThePassword) {
   TestServer<> server;
   server.routes.Post("/token", [](const httplib::Request& request, httplib::Response& response) {
     response.set_content(R"({"error": ")" + request.body + R"("})", "application/json");
@@ -339,11 +351,11 @@ TEST_F(ApiClientTest, AnAnswerThatRepeatsThePasswordIsNotLogged) {
   HttpClient http(scheduler);
   ApiClient client(scheduler, http, {.tokenUrl = server.Url("/token"), .clientSecret = settings.clientSecret},
                    Identity());
-  EXPECT_FALSE(Wait(client.GetUserStatus()));
-  EXPECT_THAT(logged, HasSubstr("Oauth error"));
+  EXPECT_FALSE(Await(client.GetUserStatus()));
+  EXPECT_THAT(log, HasSubstr("Oauth error"));
 }
 
-TEST(DemoServer, HandsOutTheFilesThatItLists) {
+TEST(DemoServer, ServesTheFilesThatItLists) {
   TemporaryFolder story;
   const std::string key(32, 'k'), hash = Md5Hex(AsBytes("sea"));
   ASSERT_FALSE(Files::Write(story.path / "en.xml", AsBytes("<manifest/>")));
@@ -355,58 +367,60 @@ TEST(DemoServer, HandsOutTheFilesThatItLists) {
   ApiClient client(scheduler, http, settings, {.username = "a", .password = "b", .appVersion = "1"});
 
   std::optional<Result<Records::ResourcesListResponse>> list;
-  scheduler.Start(Keep(client.DownloadResourcesList(1, "gull-rock", {hash, "unknown"}), list));
+  scheduler.Start(StoreResult(client.DownloadResourcesList(1, "gull-rock", {hash, "unknown"}), list));
   ASSERT_TRUE(RunFramesUntil(scheduler, [&] { return list.has_value(); }));
   const auto files = Records::NonNullElements((*list)->resourceFileEntries);
   ASSERT_EQ(files.size(), 1u);
   EXPECT_EQ(files[0].hash, hash);
 
-  std::vector<std::string> hashes;
-  const auto keep = [&](HttpResponse response) {
-    hashes.push_back(response.Header("x-amz-meta-customhash").value_or(""));
+  std::vector<std::string> receivedHashes;
+  const auto storeHash = [&](HttpResponse response) {
+    receivedHashes.push_back(response.Header("x-amz-meta-customhash").value_or(""));
   };
-  const HttpHeader proof{"x-amz-server-side-encryption-customer-key", ToBase64(AsBytes(*files[0].key))};
+  const HttpHeader keyHeader{"x-amz-server-side-encryption-customer-key", ToBase64(AsBytes(*files[0].key))};
+  // The first request gets a wrong hash. The last one is refused, because it has no key.
   server.InjectFault("files", "hash");
-  for (const auto& headers : {std::vector{proof}, {proof}, {}}) {
-    const std::size_t before = hashes.size();
-    http.Send({.url = *files[0].url, .headers = headers}, keep);
-    ASSERT_TRUE(RunFramesUntil(scheduler, [&] { return hashes.size() > before; }));
+  for (const auto& headers : {std::vector{keyHeader}, {keyHeader}, {}}) {
+    const std::size_t responsesBefore = receivedHashes.size();
+    http.Send({.url = *files[0].url, .headers = headers}, storeHash);
+    ASSERT_TRUE(RunFramesUntil(scheduler, [&] { return receivedHashes.size() > responsesBefore; }));
   }
-  EXPECT_THAT(hashes, ElementsAre(std::string(32, '0'), hash, ""));
+  EXPECT_THAT(receivedHashes, ElementsAre(std::string(32, '0'), hash, ""));
 }
 
-struct Queue : ApiClient::IAnalyticsSink {
+struct FakeAnalyticsSink : ApiClient::IAnalyticsSink {
   std::vector<std::string> ids{"a1", "b2"};
   bool enabled = true;
   bool HasPendingAnalytics() const override { return enabled && !ids.empty(); }
   std::string TakePendingAnalytics() override { return R"({"list":[{"id":"a1"},{"id":"b2"}]})"; }
-  void Remove(const std::vector<std::string>& taken) override {
-    for (const std::string& id : taken) std::erase(ids, id);
+  void Remove(const std::vector<std::string>& acknowledged) override {
+    for (const std::string& id : acknowledged) std::erase(ids, id);
   }
   void DisableAnalytics() override { enabled = false; }
 };
 
-TEST_F(ApiClientTest, AnalyticsRideAlongUntilALogInAcknowledgesThem) {
-  Queue queue;
-  ApiClient client(scheduler, http, settings, Identity(), &queue);
+TEST_F(ApiClientTest, SendsAnalyticsUntilTheyAreAcknowledged) {
+  FakeAnalyticsSink sink;
+  ApiClient client(scheduler, http, settings, Identity(), &sink);
   const auto login = [&] { return client.Login({}, "gull-rock", {}, "0", "", ""); };
 
-  // One call at a time carries them, and a failed one leaves them.
+  // Only one of two simultaneous requests contains the records. They stay in the queue if it fails.
   server.InjectFault("api", "status", "5", 2);
-  std::optional<Result<Records::UserStatusResponse>> other;
-  scheduler.Start(Keep(client.GetUserStatus(), other));
-  EXPECT_FALSE(Wait(login()));
-  EXPECT_TRUE(RunFramesUntil(scheduler, [&] { return other.has_value(); }));
-  EXPECT_EQ(queue.ids.size(), 2u);
+  std::optional<Result<Records::UserStatusResponse>> firstResponse;
+  scheduler.Start(StoreResult(client.GetUserStatus(), firstResponse));
+  EXPECT_FALSE(Await(login()));
+  EXPECT_TRUE(RunFramesUntil(scheduler, [&] { return firstResponse.has_value(); }));
+  EXPECT_EQ(sink.ids.size(), 2u);
   EXPECT_EQ(server.CountInLog("X-analytics=1"), 1);
 
-  EXPECT_TRUE(Wait(login()));
-  EXPECT_TRUE(queue.ids.empty());
-  queue.ids = {"c3"};
+  EXPECT_TRUE(Await(login()));
+  EXPECT_TRUE(sink.ids.empty());
+  sink.ids = {"c3"};
+  // With this header the server asks the client to stop sending analytics.
   server.InjectFault("api", "header", "X-analytics: 0");
-  Wait(client.RequestTicketRefill());
-  EXPECT_FALSE(queue.enabled);
-  Wait(client.GetUserStatus());
+  Await(client.RequestTicketRefill());
+  EXPECT_FALSE(sink.enabled);
+  Await(client.GetUserStatus());
   EXPECT_EQ(server.CountInLog("X-analytics=1"), 2);
 }
 

@@ -6,7 +6,7 @@
 namespace Plotvane {
 namespace {
 
-TEST(DeviceId, IdentifiersAreMadeOnceAndKept) {
+TEST(DeviceId, CreatesIdsOnceAndStoresThem) {
   TemporaryFolder folder;
   std::string uuid, guid;
   {
@@ -17,8 +17,8 @@ TEST(DeviceId, IdentifiersAreMadeOnceAndKept) {
     guid = DeviceId::GetOrCreateGuid(settings);
     EXPECT_THAT(uuid, testing::MatchesRegex("[0-9a-f]{32}"));
     EXPECT_NE(uuid, guid);
-    // Stored already, while the settings are still open.
-    EXPECT_EQ(DeviceId::GetUuid(Settings(folder.path / "settings.json")), uuid);
+    EXPECT_EQ(DeviceId::GetUuid(Settings(folder.path / "settings.json")), uuid)
+        << "must be stored immediately, not when the settings are closed";
   }
   Settings settings(folder.path / "settings.json");
   EXPECT_EQ(DeviceId::GetOrCreateUuid(settings), uuid);

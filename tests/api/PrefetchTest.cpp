@@ -5,54 +5,88 @@
 namespace Plotvane {
 namespace {
 
-using Reply = Result<std::string>;
+using Response = Result<std::string>;
 
-Task<Reply> Call(Scheduler& scheduler, Promise<Reply> reply, int& sent) {
-  ++sent;
-  co_return co_await reply.Wait(scheduler);
-}
-Task<> Keep(Task<Reply> call, std::optional<Reply>& result) {
-  result = co_await std::move(call);
-}
+constexpr int Subject = 1, OtherSubject = 2;
 
-TEST(Prefetch, OneCallIsEnoughUnlessItWasAnotherOrFailedEarly) {
-  constexpr int here = 1, elsewhere = 2;
-  const Reply good = "early", bad = Fail("no server");
-  struct {
-    const char* what;
-    int asked;
-    Reply reply;
-    bool isEarly;
-    std::string outcome;
-    int calls;
-  } const cases[] = {{"answered before it is needed", here, good, true, "early", 1},
-                     {"answered while somebody waits", here, good, false, "early", 1},
-                     {"failed before it is needed", here, bad, true, "late", 2},
-                     {"failed while somebody waits", here, bad, false, "no server", 1},
-                     {"another one", elsewhere, good, false, "late", 2}};
-  for (const auto& each : cases) {
-    SCOPED_TRACE(each.what);
-    Scheduler scheduler;
-    Prefetch<std::string> ahead(scheduler);
-    int calls = 0;
-    Promise<Reply> early, late;
-    late.Set("late");
-    const auto step = [&] {
-      for (int i = 0; i < 5; ++i) scheduler.Step(0);
-    };
-    ahead.Start(each.asked, Call(scheduler, early, calls));
-    if (each.isEarly) early.Set(each.reply);
-    step();
-    std::optional<Reply> result;
-    scheduler.Start(Keep(ahead.GetOrRequest(here, Call(scheduler, late, calls)), result));
-    step();
-    EXPECT_EQ(calls, each.isEarly ? each.calls : 1) << "one after the other";
-    early.Set(each.reply);
-    step();
-    ASSERT_TRUE(result);
-    EXPECT_EQ(*result ? **result : result->error().message, each.outcome);
-    EXPECT_EQ(calls, each.calls);
+struct PrefetchTest : testing::Test {
+  Scheduler scheduler;
+  Prefetch<std::string> prefetch{scheduler};
+  Promise<Response> prefetchResponse;
+  /// What `GetOrRequest` has returned: the text or the error message.
+  std::optional<std::string> result;
+  int sentRequests = 0;
+
+  Task<Response> Request(Promise<Response> response) {
+    ++sentRequests;
+    co_return co_await response.Wait(scheduler);
   }
+  void StartPrefetch(int subject) {
+    prefetch.Start(subject, Request(prefetchResponse));
+    RunFrames();
+  }
+  /// Calls `GetOrRequest` with a request that succeeds with "new".
+  void GetOrRequest(int subject) {
+    Promise<Response> response;
+    response.Set("new");
+    scheduler.Start(StoreResult(prefetch.GetOrRequest(subject, Request(response))));
+    RunFrames();
+  }
+  void Receive(const Response& response) {
+    prefetchResponse.Set(response);
+    RunFrames();
+  }
+
+ private:
+  Task<> StoreResult(Task<Response> request) {
+    const Response response = co_await std::move(request);
+    result = response ? *response : response.error().message;
+  }
+  void RunFrames() {
+    for (int i = 0; i < 5; ++i) scheduler.Step(0);
+  }
+};
+
+TEST_F(PrefetchTest, ReturnsResponseThatHasArrived) {
+  StartPrefetch(Subject);
+  Receive("prefetched");
+  GetOrRequest(Subject);
+  EXPECT_EQ(result, "prefetched");
+  EXPECT_EQ(sentRequests, 1);
+}
+
+TEST_F(PrefetchTest, WaitsForResponse) {
+  StartPrefetch(Subject);
+  GetOrRequest(Subject);
+  EXPECT_FALSE(result);
+  Receive("prefetched");
+  EXPECT_EQ(result, "prefetched");
+  EXPECT_EQ(sentRequests, 1);
+}
+
+TEST_F(PrefetchTest, RequestsAgainIfPrefetchHadFailedBefore) {
+  StartPrefetch(Subject);
+  Receive(Fail("no server"));
+  GetOrRequest(Subject);
+  EXPECT_EQ(result, "new");
+  EXPECT_EQ(sentRequests, 2);
+}
+
+TEST_F(PrefetchTest, FailsIfPrefetchFailsWhileItIsAwaited) {
+  StartPrefetch(Subject);
+  GetOrRequest(Subject);
+  Receive(Fail("no server"));
+  EXPECT_EQ(result, "no server");
+  EXPECT_EQ(sentRequests, 1);
+}
+
+TEST_F(PrefetchTest, RequestsOtherSubjectAfterPrefetchHasFinished) {
+  StartPrefetch(Subject);
+  GetOrRequest(OtherSubject);
+  EXPECT_EQ(sentRequests, 1) << "must wait for the prefetch";
+  Receive("prefetched");
+  EXPECT_EQ(result, "new");
+  EXPECT_EQ(sentRequests, 2);
 }
 
 }  // namespace

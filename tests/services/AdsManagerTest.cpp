@@ -9,50 +9,49 @@ namespace {
 using testing::ElementsAre;
 using Network = AdsManager::Network;
 
-struct Videos : RewardedVideoNetwork {
-  int loads = 0, shows = 0;
+struct FakeVideoNetwork : RewardedVideoNetwork {
+  int shownAds = 0;
   void Initialize(const std::string&) override { listener->OnInitialized(); }
-  void Load(const std::string& placement) override { loads += placement == "rewardedVideo"; }
-  void Show(const std::string& placement) override { shows += placement == "rewardedVideo"; }
+  void Load(const std::string&) override {}
+  void Show(const std::string& placement) override { shownAds += placement == "rewardedVideo"; }
 };
 
-struct Wall : OfferwallNetwork {
-  bool connected = false;
-  std::vector<std::string> log;
-  bool IsConnected() const override { return connected; }
-  void SetUserId(const std::string& userId) override { log.push_back("user " + userId); }
-  void Request(const std::string& placement) override { log.push_back("request " + placement); }
-  void ShowContent(const std::string& placement) override { log.push_back("show " + placement); }
+struct FakeOfferwallNetwork : OfferwallNetwork {
+  bool isConnected = false;
+  std::vector<std::string> calls;
+  bool IsConnected() const override { return isConnected; }
+  void SetUserId(const std::string& userId) override { calls.push_back("user " + userId); }
+  void Request(const std::string& placement) override { calls.push_back("request " + placement); }
+  void ShowContent(const std::string& placement) override { calls.push_back("show " + placement); }
   void ShowEarnedCurrencyAlert() override {}
   void CompleteRewardRequest(const std::string&) override {}
 };
 
-struct Interstitials : InterstitialNetwork {
-  struct Advert : Unit {
-    Interstitials& network;
-    explicit Advert(Interstitials& network) : network(network) {}
-    ~Advert() override { --network.alive; }
+struct FakeInterstitialNetwork : InterstitialNetwork {
+  struct Ad : Unit {
+    FakeInterstitialNetwork& network;
+    explicit Ad(FakeInterstitialNetwork& network) : network(network) {}
+    ~Ad() override { --network.existingAds; }
     void Load() override { ++network.loads; }
-    bool IsLoaded() const override { return network.loaded; }
+    bool IsLoaded() const override { return true; }
     void Show() override {}
   };
-  bool loaded = true;
-  int alive = 0, loads = 0;
-  std::vector<Unit*> made;
+  int existingAds = 0, loads = 0;
+  Unit* lastAd = nullptr;
   std::unique_ptr<Unit> Create(const std::string&) override {
-    ++alive;
-    auto advert = std::make_unique<Advert>(*this);
-    made.push_back(advert.get());
-    return advert;
+    ++existingAds;
+    auto ad = std::make_unique<Ad>(*this);
+    lastAd = ad.get();
+    return ad;
   }
 };
 
 struct AdsManagerTest : testing::Test {
   Scheduler scheduler;
-  RecordingCrashReports notes;
-  std::shared_ptr<Videos> videos = std::make_shared<Videos>();
-  std::shared_ptr<Wall> wall = std::make_shared<Wall>();
-  std::shared_ptr<Interstitials> interstitials = std::make_shared<Interstitials>();
+  RecordingCrashReports crashReports;
+  std::shared_ptr<FakeVideoNetwork> videos = std::make_shared<FakeVideoNetwork>();
+  std::shared_ptr<FakeOfferwallNetwork> offerwall = std::make_shared<FakeOfferwallNetwork>();
+  std::shared_ptr<FakeInterstitialNetwork> interstitials = std::make_shared<FakeInterstitialNetwork>();
   ExternalServices externalServices;
   ServiceSettings settings{.rewardedVideoGameId = "1",
                            .offerwallKey = "2",
@@ -60,140 +59,145 @@ struct AdsManagerTest : testing::Test {
                            .interstitialUnitId = "4",
                            .segmentedInterstitialUnitId = ""};
   std::unique_ptr<AdsManager> ads;
-  std::vector<std::string> ends;
+  std::vector<std::string> results;
 
-  void Open() {
+  void CreateAdsManager() {
     externalServices.rewardedVideos = videos;
-    externalServices.offerwall = wall;
+    externalServices.offerwall = offerwall;
     externalServices.interstitials = interstitials;
-    ads = std::make_unique<AdsManager>(scheduler, externalServices, settings, notes.metadata, "mia");
-    Frame();
+    ads = std::make_unique<AdsManager>(scheduler, externalServices, settings, crashReports.metadata, "mia");
+    RunFrame();
   }
-  void Frame(double seconds = 0.1) {
+  void RunFrame(double seconds = 0.1) {
     scheduler.Step(seconds);
     scheduler.EndFrame();
   }
-  void Show(Network kind, const std::string& name = "") {
+  /// Adds `name` and "watched" or "failed" to the results when the ad has ended.
+  void Show(Network network, const std::string& name = "") {
     ads->Show(
-        kind, [=, this] { ends.push_back(name + "seen"); }, [=, this] { ends.push_back(name + "not"); });
+        network, [=, this] { results.push_back(name + "watched"); },
+        [=, this] { results.push_back(name + "failed"); });
   }
-  std::vector<std::string> Ends() {
-    Frame();
-    return std::exchange(ends, {});
+  void ShowOfferwall() {
+    ads->ShowOfferwall([this] { results.push_back("closed"); }, [this] { results.push_back("failed"); });
   }
+  /// Runs a frame, then returns and clears the results.
+  std::vector<std::string> TakeResultsAfterFrame() {
+    RunFrame();
+    return TakeResults();
+  }
+  std::vector<std::string> TakeResults() { return std::exchange(results, {}); }
 };
 
-TEST_F(AdsManagerTest, WithoutKeysThereIsNoAdvert) {
+TEST_F(AdsManagerTest, FailsWithoutConfiguredNetworks) {
   settings = {};
-  Open();
+  CreateAdsManager();
   EXPECT_EQ(ads->FirstReadyNetwork(), Network::None);
-  for (const Network kind : {Network::None, Network::RewardedVideo, Network::SegmentedInterstitial}) {
-    Show(kind);
-    EXPECT_THAT(ends, ElementsAre()) << "not inside the call";
-    EXPECT_THAT(Ends(), ElementsAre("not"));
+  for (const Network network : {Network::None, Network::RewardedVideo, Network::SegmentedInterstitial}) {
+    Show(network);
+    EXPECT_THAT(results, ElementsAre()) << "must not call back during Show";
+    EXPECT_THAT(TakeResultsAfterFrame(), ElementsAre("failed"));
   }
-  ads->ShowOfferwall([] {}, [&] { ends.push_back("no wall"); });
-  EXPECT_THAT(ends, ElementsAre("no wall"));
+  ShowOfferwall();
+  EXPECT_THAT(results, ElementsAre("failed"));
 }
 
-TEST_F(AdsManagerTest, ARewardedVideoCountsWhenItWasWatched) {
-  Open();
+TEST_F(AdsManagerTest, ReportsWhetherRewardedVideoWasWatched) {
+  CreateAdsManager();
   EXPECT_FALSE(ads->IsReady(Network::RewardedVideo));
   for (const bool watched : {true, false}) {
     videos->listener->OnLoaded();
     EXPECT_EQ(ads->FirstReadyNetwork(), Network::RewardedVideo);
     Show(Network::RewardedVideo);
-    EXPECT_EQ(notes.values["ad"].back(), "ua");
+    EXPECT_EQ(crashReports.values["ad"].back(), "ua");
     EXPECT_FALSE(ads->IsReady(Network::RewardedVideo));
-    EXPECT_THAT(Ends(), ElementsAre());
+    EXPECT_THAT(TakeResultsAfterFrame(), ElementsAre());
     videos->listener->OnFinished(watched);
+    // A repeated notification is ignored.
     videos->listener->OnFinished(true);
-    EXPECT_EQ(notes.values["ad"].back(), "");
-    EXPECT_THAT(ends, ElementsAre()) << "only at the end of the frame";
-    EXPECT_THAT(Ends(), ElementsAre(watched ? "seen" : "not"));
+    EXPECT_EQ(crashReports.values["ad"].back(), "");
+    EXPECT_THAT(results, ElementsAre()) << "must call back at the end of the frame";
+    EXPECT_THAT(TakeResultsAfterFrame(), ElementsAre(watched ? "watched" : "failed"));
   }
   videos->listener->OnLoaded();
   Show(Network::RewardedVideo);
   videos->listener->OnShowFailed();
-  EXPECT_THAT(Ends(), ElementsAre("not"));
-  EXPECT_EQ(videos->shows, 3);
+  EXPECT_THAT(TakeResultsAfterFrame(), ElementsAre("failed"));
+  EXPECT_EQ(videos->shownAds, 3);
 }
 
-TEST_F(AdsManagerTest, ASecondAdvertTakesThePlaceOfTheFirst) {
-  Open();
+TEST_F(AdsManagerTest, IgnoresResultOfReplacedAd) {
+  CreateAdsManager();
   videos->listener->OnLoaded();
   Show(Network::RewardedVideo, "first ");
   Show(Network::Interstitial, "second ");
   videos->listener->OnFinished(true);
-  EXPECT_THAT(Ends(), ElementsAre()) << "the first one's end is not the second one's";
-  interstitials->made.back()->listener->OnPaid(*interstitials->made.back());
-  EXPECT_THAT(Ends(), ElementsAre("second seen"));
+  EXPECT_THAT(TakeResultsAfterFrame(), ElementsAre());
+  interstitials->lastAd->listener->OnPaid(*interstitials->lastAd);
+  EXPECT_THAT(TakeResultsAfterFrame(), ElementsAre("second watched"));
 }
 
-TEST_F(AdsManagerTest, TheOfferWallAnswersAtOnceItsVideosLater) {
-  Open();
-  wall->connected = true;
-  wall->listener->OnConnected();
-  const auto open = [&] {
-    ads->ShowOfferwall([&] { ends.push_back("closed"); }, [&] { ends.push_back("none"); });
-  };
-  open();
-  EXPECT_EQ(notes.values["ad"].back(), "tjw");
-  wall->listener->OnRequested("OfferWall", true);
-  wall->listener->OnDismissed("OfferWall");
-  wall->listener->OnDismissed("OfferWall");
-  EXPECT_THAT(std::exchange(ends, {}), ElementsAre("closed"));
-  open();
-  wall->listener->OnRequested("OfferWall", false);
-  EXPECT_THAT(std::exchange(ends, {}), ElementsAre("none"));
-  open();
-  wall->listener->OnRequestFailed("OfferWall");
-  EXPECT_THAT(std::exchange(ends, {}), ElementsAre("none"));
+TEST_F(AdsManagerTest, ReportsResultsOfOfferwallAndItsVideos) {
+  CreateAdsManager();
+  offerwall->isConnected = true;
+  offerwall->listener->OnConnected();
+  ShowOfferwall();
+  EXPECT_EQ(crashReports.values["ad"].back(), "tjw");
+  offerwall->listener->OnRequested("OfferWall", true);
+  offerwall->listener->OnDismissed("OfferWall");
+  // A repeated notification is ignored.
+  offerwall->listener->OnDismissed("OfferWall");
+  EXPECT_THAT(TakeResults(), ElementsAre("closed"));
+  ShowOfferwall();
+  offerwall->listener->OnRequested("OfferWall", false);
+  EXPECT_THAT(TakeResults(), ElementsAre("failed"));
+  ShowOfferwall();
+  offerwall->listener->OnRequestFailed("OfferWall");
+  EXPECT_THAT(TakeResults(), ElementsAre("failed"));
 
   Show(Network::OfferwallVideo);
-  wall->listener->OnRequested("rewardedVideo", true);
-  wall->listener->OnVideoComplete("rewardedVideo");
-  wall->listener->OnDismissed("rewardedVideo");
-  EXPECT_THAT(Ends(), ElementsAre("seen"));
+  offerwall->listener->OnRequested("rewardedVideo", true);
+  offerwall->listener->OnVideoComplete("rewardedVideo");
+  offerwall->listener->OnDismissed("rewardedVideo");
+  EXPECT_THAT(TakeResultsAfterFrame(), ElementsAre("watched"));
   Show(Network::OfferwallVideo);
-  wall->listener->OnVideoError();
-  EXPECT_THAT(Ends(), ElementsAre("not"));
-  EXPECT_THAT(wall->log, ElementsAre("user mia", "request OfferWall", "show OfferWall", "request OfferWall",
-                                     "request OfferWall", "request rewardedVideo", "show rewardedVideo",
-                                     "request rewardedVideo"));
+  offerwall->listener->OnVideoError();
+  EXPECT_THAT(TakeResultsAfterFrame(), ElementsAre("failed"));
+  EXPECT_THAT(offerwall->calls, ElementsAre("user mia", "request OfferWall", "show OfferWall",
+                                            "request OfferWall", "request OfferWall", "request rewardedVideo",
+                                            "show rewardedVideo", "request rewardedVideo"));
 }
 
-TEST_F(AdsManagerTest, AnInterstitialCountsWhenItHasPaid) {
-  Open();
-  const auto tell = [&](void (InterstitialNetwork::Unit::IListener::*event)(InterstitialNetwork::Unit&)) {
-    InterstitialNetwork::Unit& advert = *interstitials->made.back();
-    (advert.listener->*event)(advert);
-    return &advert;
-  };
-  using Events = InterstitialNetwork::Unit::IListener;
-  EXPECT_FALSE(ads->IsReady(Network::SegmentedInterstitial)) << "it has no unit";
+TEST_F(AdsManagerTest, InterstitialCountsAsWatchedWhenItHasPaid) {
+  CreateAdsManager();
+  EXPECT_FALSE(ads->IsReady(Network::SegmentedInterstitial)) << "its unit id isn't configured";
 
   Show(Network::Interstitial);
-  auto* shown = tell(&Events::OnPaid);
-  EXPECT_THAT(Ends(), ElementsAre("seen"));
-  shown->listener->OnClosed(*shown);
-  EXPECT_EQ(interstitials->loads, 2) << "its successor stays";
+  InterstitialNetwork::Unit& paidAd = *interstitials->lastAd;
+  paidAd.listener->OnPaid(paidAd);
+  EXPECT_THAT(TakeResultsAfterFrame(), ElementsAre("watched"));
+  paidAd.listener->OnClosed(paidAd);
+  EXPECT_EQ(interstitials->loads, 2) << "the next ad must be loaded only once";
+
   Show(Network::Interstitial);
-  EXPECT_THAT(Ends(), ElementsAre());
-  tell(&Events::OnClosed);
-  EXPECT_THAT(Ends(), ElementsAre("not"));
+  EXPECT_THAT(TakeResultsAfterFrame(), ElementsAre());
+  interstitials->lastAd->listener->OnClosed(*interstitials->lastAd);
+  EXPECT_THAT(TakeResultsAfterFrame(), ElementsAre("failed"));
   EXPECT_EQ(interstitials->loads, 3);
+}
 
-  tell(&Events::OnLoadFailed);
+TEST_F(AdsManagerTest, LoadsInterstitialAgainTenMinutesAfterFailure) {
+  CreateAdsManager();
+  interstitials->lastAd->listener->OnLoadFailed(*interstitials->lastAd);
   EXPECT_FALSE(ads->IsReady(Network::Interstitial));
-  Frame();
-  Frame(599);
-  EXPECT_EQ(interstitials->loads, 3);
-  Frame(2);
-  EXPECT_EQ(interstitials->loads, 4);
+  RunFrame();
+  RunFrame(599);
+  EXPECT_EQ(interstitials->loads, 1);
+  RunFrame(2);
+  EXPECT_EQ(interstitials->loads, 2);
   EXPECT_TRUE(ads->IsReady(Network::Interstitial));
   ads.reset();
-  EXPECT_EQ(interstitials->alive, 0);
+  EXPECT_EQ(interstitials->existingAds, 0);
 }
 
 }  // namespace

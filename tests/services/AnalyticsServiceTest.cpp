@@ -15,62 +15,65 @@ namespace {
 using testing::ElementsAre;
 using testing::HasSubstr;
 
+using RecordList = std::vector<std::shared_ptr<Data::AnalyticsData>>;
+
 struct AnalyticsServiceTest : testing::Test {
   TemporaryFolder folder;
   LocalFileStore files{folder.path};
   Scheduler scheduler;
   RecordTypes types;
-  RecordingCrashReports notes;
+  RecordingCrashReports crashReports;
   ExternalServices externalServices;
   ServiceSettings settings;
   std::unique_ptr<AnalyticsService> analytics;
 
   AnalyticsServiceTest() {
     RegisterServiceRecords(types);
-    Start();
+    StartProgram();
   }
-  void Start() {
+  /// Simulates a start of the program. If it was running, it is closed before.
+  void StartProgram() {
     analytics.reset();
     analytics = std::make_unique<AnalyticsService>(scheduler, files, types, externalServices, settings,
-                                                   "net.studio.game", notes.metadata);
+                                                   "net.studio.game", crashReports.metadata);
   }
-  /// What the file holds, as another program would find it after this one was killed.
-  std::size_t Stored() const {
-    using List = std::vector<std::shared_ptr<Data::AnalyticsData>>;
+  std::size_t CountStoredRecords() const {
     const auto bytes = files.Read("anl.dat");
-    return bytes ? BinarySerializer(types).Deserialize<List>(*bytes).value().size() : 0;
+    return bytes ? BinarySerializer(types).Deserialize<RecordList>(*bytes).value().size() : 0;
   }
-  nlohmann::json Pending() { return nlohmann::json::parse(analytics->TakePendingAnalytics())["list"]; }
+  /// The records that the next request would contain.
+  nlohmann::json PendingRecords() { return nlohmann::json::parse(analytics->TakePendingAnalytics())["list"]; }
 };
 
-TEST(AnalyticsData, FreshIdsDiffer) {
+TEST(AnalyticsData, HasUniqueIdByDefault) {
   EXPECT_EQ(Data::ReviewAnalyticsData().id.size(), 8u);
   EXPECT_NE(Data::ReviewAnalyticsData().id, Data::ReviewAnalyticsData().id);
 }
 
-TEST_F(AnalyticsServiceTest, TenRecordsAreOneWriteASecondLater) {
+TEST_F(AnalyticsServiceTest, StoresQueueOneSecondAfterLastChange) {
   const auto file = folder.path / "usrdata" / "anl.dat";
   for (int i = 0; i < 10; ++i) {
     analytics->SendReview(i);
     scheduler.Step(0.9);
-    EXPECT_FALSE(std::filesystem::exists(file));
+    EXPECT_FALSE(std::filesystem::exists(file)) << "must wait for a second without changes";
   }
   EXPECT_TRUE(RunFramesUntil(
-      scheduler, [&] { return Stored() == 10; }, 0.2));
-  EXPECT_FALSE(std::filesystem::exists(file.native() + ".backup")) << "a second write";
+      scheduler, [&] { return CountStoredRecords() == 10; }, 0.2));
+  EXPECT_FALSE(std::filesystem::exists(file.native() + ".backup"))
+      << "must write only once: the second write creates a backup";
 
   analytics->Remove({"unknown"});
   scheduler.Step(2);
   analytics.reset();
-  EXPECT_FALSE(std::filesystem::exists(file.native() + ".backup")) << "nothing has changed";
+  EXPECT_FALSE(std::filesystem::exists(file.native() + ".backup")) << "must not write an unchanged queue";
 
-  Start();
+  StartProgram();
   analytics->SendReview(5);
-  Start();
-  EXPECT_EQ(Pending().size(), 11u) << "leaving the program doesn't lose the last second";
+  StartProgram();
+  EXPECT_EQ(PendingRecords().size(), 11u) << "closing the program must store the last record";
 }
 
-TEST_F(AnalyticsServiceTest, RecordsTellWhereTheReaderIs) {
+TEST_F(AnalyticsServiceTest, RecordsContainPositionAndChoiceMetrics) {
   analytics->SendMetric("click", {"fb"});
   analytics->SetContext(2, 7, {{{"c1", "brave"}}});
   analytics->SendMetric("choice", {"c1"});
@@ -78,15 +81,15 @@ TEST_F(AnalyticsServiceTest, RecordsTellWhereTheReaderIs) {
   analytics->SendMetric("choice", {"c3"});
   analytics->SendAssetDownload(12, 3400);
   analytics->SendReview(4);
-  auto list = Pending();
-  std::vector<std::string> texts;
-  for (auto& record : list) {
+  auto pendingRecords = PendingRecords();
+  std::vector<std::string> records;
+  for (auto& record : pendingRecords) {
     EXPECT_THAT(record["id"].get<std::string>(), testing::MatchesRegex("[a-z0-9]{8}"));
     record.erase("id");
-    texts.push_back(record.dump());
+    records.push_back(record.dump());
   }
   EXPECT_THAT(
-      texts,
+      records,
       ElementsAre(R"({"chapter_id":0,"episode_id":0,"key":"click","type":"metrics","value":"fb"})",
                   R"({"chapter_id":7,"episode_id":2,"key":"choice","type":"metrics","value":"brave"})",
                   R"({"chapter_id":7,"episode_id":2,"key":"choice","type":"metrics","value":"c1;c2"})",
@@ -95,21 +98,25 @@ TEST_F(AnalyticsServiceTest, RecordsTellWhereTheReaderIs) {
                   R"({"star":4,"type":"review"})"));
 }
 
-TEST_F(AnalyticsServiceTest, TheTextStaysWithinItsLimitAndNeverBlocks) {
+TEST_F(AnalyticsServiceTest, LimitsLengthOfRequests) {
   analytics->SendMetric("story", {std::string(20000, 'x')});
-  EXPECT_FALSE(analytics->HasPendingAnalytics()) << "it would keep all others waiting for ever";
-  // In characters, not in bytes.
-  std::string long3000;
-  for (int i = 0; i < 3000; ++i) long3000 += "я";
-  for (int i = 0; i < 4; ++i) analytics->SendMetric("story", {long3000});
+  EXPECT_FALSE(analytics->HasPendingAnalytics()) << "a record that is too long would block the queue forever";
+  // The limit counts characters, not bytes.
+  std::string text;
+  for (int i = 0; i < 3000; ++i) text += "я";
+  for (int i = 0; i < 4; ++i) analytics->SendMetric("story", {text});
   analytics->SendReview(1);
-  EXPECT_EQ(Pending().size(), 3u) << "the small one behind waits too";
+  EXPECT_EQ(PendingRecords().size(), 3u) << "records must be sent in order";
+}
+
+TEST_F(AnalyticsServiceTest, SendsNothingWhenDisabled) {
+  analytics->SendReview(1);
   analytics->DisableAnalytics();
   EXPECT_FALSE(analytics->HasPendingAnalytics());
 }
 
-TEST_F(AnalyticsServiceTest, OnlyAUsefulQueueIsReadAgain) {
-  const auto store = [&](const auto& list) {
+TEST_F(AnalyticsServiceTest, IgnoresInvalidRecordsAndFiles) {
+  const auto storeQueue = [&](const auto& list) {
     files.Write("anl.dat", BinarySerializer(types).Serialize(list).value());
   };
   const auto record = [](const std::string& value) {
@@ -117,69 +124,70 @@ TEST_F(AnalyticsServiceTest, OnlyAUsefulQueueIsReadAgain) {
     metric->value = value;
     return metric;
   };
-  using List = std::vector<std::shared_ptr<Data::AnalyticsData>>;
-  store(List{record("a"), nullptr, record(std::string(20000, 'x'))});
-  Start();
-  EXPECT_EQ(Pending().size(), 1u);
-  store(List{nullptr, record("a")});
-  Start();
-  EXPECT_FALSE(analytics->HasPendingAnalytics());
-  store(std::string("no list"));
-  Start();
-  EXPECT_FALSE(analytics->HasPendingAnalytics());
-  // So large that packing can't hide it.
-  List many;
+  storeQueue(RecordList{record("a"), nullptr, record(std::string(20000, 'x'))});
+  StartProgram();
+  EXPECT_EQ(PendingRecords().size(), 1u) << "must skip the null record and the long one";
+  storeQueue(RecordList{nullptr, record("a")});
+  StartProgram();
+  EXPECT_FALSE(analytics->HasPendingAnalytics()) << "must ignore a file whose first record is null";
+  storeQueue(std::string("not a list"));
+  StartProgram();
+  EXPECT_FALSE(analytics->HasPendingAnalytics()) << "must ignore a file with another type of data";
+  // Random ids can't be compressed much, so the file exceeds the size limit.
+  RecordList many;
   for (int i = 0; i < 20000; ++i) many.push_back(record(Data::AnalyticsData::NewId(8)));
-  store(many);
-  Start();
+  storeQueue(many);
+  StartProgram();
   EXPECT_FALSE(analytics->HasPendingAnalytics());
 }
 
-TEST_F(AnalyticsServiceTest, LinksTellWhoSentThePlayer) {
-  std::string logged;
-  const auto usualSink = Log::SetSink([&](Log::Level, std::string_view message) { logged += message; });
-  int asked = 0;
+TEST_F(AnalyticsServiceTest, GetsReferrerFromStoreOrDeepLink) {
+  std::string log;
+  const auto previousSink = Log::SetSink([&](Log::Level, std::string_view message) { log += message; });
+  int storeRequests = 0;
+  // The store knows the referrer only from the second request on.
   externalServices.installReferrer = [&] {
-    return ++asked > 1 ? std::optional<std::string>("store") : std::nullopt;
+    ++storeRequests;
+    return storeRequests > 1 ? std::optional<std::string>("store") : std::nullopt;
   };
-  Start();
+  StartProgram();
   EXPECT_EQ(analytics->GetReferrer(), "");
   EXPECT_EQ(analytics->GetReferrer(), "store");
   EXPECT_EQ(analytics->GetReferrer(), "store");
-  EXPECT_EQ(asked, 2);
+  EXPECT_EQ(storeRequests, 2);
   for (const char* link : {"", "game://other?referrer=x", "game://referrer", "game://referrer?other=x"}) {
     analytics->ParseLink(link);
     EXPECT_EQ(analytics->GetReferrer(), "store") << link;
   }
   analytics->ParseLink("game://referrer?a=1&referrer=a%20b=c");
   EXPECT_EQ(analytics->GetReferrer(), "a b");
-  EXPECT_EQ(logged, "");
+  EXPECT_EQ(log, "");
   analytics->ParseLink("game://referrer?referrer=x&referrer=y");
-  EXPECT_EQ(logged, "Error parsing deeplink: game://referrer?referrer=x&referrer=y");
+  EXPECT_EQ(log, "Error parsing deeplink: game://referrer?referrer=x&referrer=y");
   analytics->ParseLink("game://referrer?referrer");
-  EXPECT_EQ(analytics->GetReferrer(), "store") << "asked again";
-  Log::SetSink(usualSink);
+  EXPECT_EQ(analytics->GetReferrer(), "store") << "a link without a value must clear the previous referrer";
+  Log::SetSink(previousSink);
 }
 
-TEST(AnalyticsServiceNames, TheStoreIsTheFourthPart) {
+TEST(AnalyticsServiceNames, StoreNameIsFourthPartOfApplicationId) {
   EXPECT_EQ(AnalyticsService::StoreName("net.studio.game"), "googleplay");
   EXPECT_EQ(AnalyticsService::StoreName("net.studio.game.market"), "market");
   EXPECT_EQ(AnalyticsService::StoreName("net.studio.game.market.beta"), "market");
 }
 
-struct Outsiders : Attribution, PushMessaging, SocialLogin {
-  std::vector<std::string> log;
-  bool initialized = false;
+struct FakeServices : Attribution, PushMessaging, SocialLogin {
+  std::vector<std::string> calls;
+  bool isInitialized = false;
   std::function<void(const std::string&)> onChecked;
   std::function<void()> onRegistered, onInitialized;
 
   Result<> Start(const std::string& key, const std::string& id, const std::string& store) override {
-    log.push_back(key + " " + id + " " + store);
+    calls.push_back(key + " " + id + " " + store);
     return {};
   }
   Result<> SendEvent(const std::string& name, const std::map<std::string, std::string>& values) override {
-    log.push_back(name);
-    for (const auto& [key, value] : values) log.back() += " " + key + "=" + value;
+    calls.push_back(name);
+    for (const auto& [key, value] : values) calls.back() += " " + key + "=" + value;
     return {};
   }
   Result<> CheckDependencies(std::function<void(const std::string&)> checked) override {
@@ -190,12 +198,12 @@ struct Outsiders : Attribution, PushMessaging, SocialLogin {
     onRegistered = std::move(registered);
   }
   void Subscribe(const std::string& topic, std::function<void()> onSubscribed) override {
-    log.push_back(topic.substr(topic.find('.')));
+    calls.push_back(topic.substr(topic.find('.')));
     onSubscribed();
   }
-  bool IsInitialized() const override { return initialized; }
+  bool IsInitialized() const override { return isInitialized; }
   void Initialize(const std::string& id, std::function<void()> onFinished) override {
-    log.push_back("social " + id);
+    calls.push_back("social " + id);
     onInitialized = std::move(onFinished);
   }
   void FetchDeferredLink(std::function<void(std::optional<std::string>)> onFetched) override {
@@ -203,87 +211,89 @@ struct Outsiders : Attribution, PushMessaging, SocialLogin {
   }
 };
 
-TEST_F(AnalyticsServiceTest, TheServicesBesideItAreStartedAndTold) {
-  const auto outsiders = std::make_shared<Outsiders>();
-  externalServices.attribution = outsiders;
-  externalServices.pushMessaging = outsiders;
-  externalServices.socialLogin = outsiders;
+TEST_F(AnalyticsServiceTest, InitializesExternalServicesAndSendsEvents) {
+  const auto services = std::make_shared<FakeServices>();
+  externalServices.attribution = services;
+  externalServices.pushMessaging = services;
+  externalServices.socialLogin = services;
   settings.attributionKey = "key";
-  Start();
-  EXPECT_FALSE(outsiders->onInitialized) << "without an id";
+  StartProgram();
+  EXPECT_FALSE(services->onInitialized) << "must not use the social login without an id";
   settings.socialLoginId = "77";
-  outsiders->log.clear();
-  notes.values.clear();
-  Start();
-  outsiders->initialized = true;
-  outsiders->onInitialized();
+  services->calls.clear();
+  crashReports.values.clear();
+  StartProgram();
+  services->isInitialized = true;
+  services->onInitialized();
   EXPECT_EQ(analytics->GetReferrer(), "mia");
-  outsiders->onChecked("Available");
-  outsiders->onRegistered();
-  outsiders->onChecked("UpdateRequired");
+  services->onChecked("Available");
+  services->onRegistered();
+  services->onChecked("UpdateRequired");
   analytics->SendLoginEvent();
   analytics->SendEpisodeCompleted("11");
   analytics->SendChapterCompleted("21");
-  EXPECT_THAT(outsiders->log,
+  EXPECT_THAT(services->calls,
               ElementsAre("key net.studio.game googleplay", "social 77", ".allDevices.any", "af_login",
                           "g_episode_completed episodeid=11", "g_chapter_completed chapterid=21"));
-  EXPECT_THAT(notes.values["push"], ElementsAre("in", "cw", "rd", "tr", "st", "cw", "er UpdateRequired"));
+  EXPECT_THAT(crashReports.values["push"],
+              ElementsAre("in", "cw", "rd", "tr", "st", "cw", "er UpdateRequired"));
 }
 
-template <class Reply>
-Task<> Keep(Task<Reply> call, std::optional<Reply>& reply) {
-  reply = co_await call;
+template <class Response>
+Task<> StoreResult(Task<Response> request, std::optional<Response>& result) {
+  result = co_await request;
 }
 
-/// A reader on the sample's server, from one start of the program to the next.
-TEST_F(AnalyticsServiceTest, TheServerGetsEveryRecordOnceFromTheSameAccount) {
+TEST_F(AnalyticsServiceTest, SendsRecordsOnceAndKeepsAccountAfterRestart) {
   DemoServer server({"--files", SAMPLE_PACKAGE});
   const auto api = ApiSettings::Load(server.SettingsFile()).value();
-  std::string logged;
-  const auto usualSink = Log::SetSink([&](Log::Level, std::string_view message) { logged += message; });
-  std::vector<std::string> identifiers;
+  std::string log;
+  const auto previousSink = Log::SetSink([&](Log::Level, std::string_view message) { log += message; });
+  std::vector<std::string> secretIds;
 
-  const auto logIn = [&](auto&& between) {
-    Settings local(folder.path / "settings");
-    const PlayerIdentity identity(local, files, *externalServices.gameServices, "", notes.metadata);
-    identifiers = {identity.uuid, identity.guid};
+  // Starts a client, sends other requests and then the login. Returns the number of rubies.
+  const auto logIn = [&](auto&& sendOtherRequests) {
+    Settings localSettings(folder.path / "settings");
+    const PlayerIdentity identity(localSettings, files, *externalServices.gameServices, "",
+                                  crashReports.metadata);
+    secretIds = {identity.uuid, identity.guid};
     HttpClient http(scheduler, {.certificateAuthorityFile = api.certificateAuthority});
     ApiClient client(scheduler, http, api, {identity.uuid, identity.guid, "1.0"}, analytics.get());
-    const auto wait = [&](auto call) {
-      std::optional<decltype(call.await_resume())> reply;
-      const auto task = scheduler.Start(Keep(std::move(call), reply));
-      EXPECT_TRUE(RunFramesUntil(scheduler, [&] { return reply.has_value(); }));
-      EXPECT_TRUE(reply.value()) << "the call failed";
-      return *reply;
+    const auto await = [&](auto request) {
+      std::optional<decltype(request.await_resume())> response;
+      scheduler.Start(StoreResult(std::move(request), response));
+      EXPECT_TRUE(RunFramesUntil(scheduler, [&] { return response.has_value(); }));
+      EXPECT_TRUE(response.value()) << "the request failed";
+      return *response;
     };
-    between(client, wait);
-    return wait(client.Login({}, api.packageName, analytics->GetReferrer(), "0", "phone", "NL"))
+    sendOtherRequests(client, await);
+    return await(client.Login({}, api.packageName, analytics->GetReferrer(), "0", "phone", "NL"))
         ->userStatus->ruby;
   };
 
   analytics->SendMetric("click", {"gl_url"});
-  const auto metric = Pending()[0]["id"].get<std::string>();
-  const int rubies = logIn([&](ApiClient& client, const auto& wait) {
-    wait(client.GetUserStatus());
-    EXPECT_TRUE(analytics->HasPendingAnalytics()) << "only a log-in says what was received";
+  const auto recordId = PendingRecords()[0]["id"].get<std::string>();
+  const int initialRubies = logIn([&](ApiClient& client, const auto& await) {
+    await(client.GetUserStatus());
+    EXPECT_TRUE(analytics->HasPendingAnalytics()) << "only the login's response acknowledges records";
   });
   EXPECT_EQ(server.CountInLog("X-analytics=1"), 2);
-  EXPECT_THAT(server.Log(), HasSubstr(metric));
+  EXPECT_THAT(server.Log(), HasSubstr(recordId));
   EXPECT_FALSE(analytics->HasPendingAnalytics());
 
-  // Something was bought, then the settings are wiped: the same purse is there.
-  const int left = logIn([&](ApiClient& client, const auto& wait) {
-    wait(client.LoadGameProgress(1, 11, 1, 1));
-    wait(client.RequestLocalPurchase("glass", 1, 1, 11, 1));
+  // After the settings were deleted, the player still has the same account: the purchase remains paid.
+  const int remainingRubies = logIn([&](ApiClient& client, const auto& await) {
+    await(client.LoadGameProgress(1, 11, 1, 1));
+    await(client.RequestLocalPurchase("glass", 1, 1, 11, 1));
   });
-  EXPECT_LT(left, rubies);
+  EXPECT_LT(remainingRubies, initialRubies);
   std::filesystem::remove(folder.path / "settings");
-  Start();
-  EXPECT_EQ(logIn([](auto&&...) {}), left);
-  EXPECT_EQ(server.CountInLog("X-analytics=1"), 2) << "nothing was sent again";
+  StartProgram();
+  EXPECT_EQ(logIn([](auto&&...) {}), remainingRubies);
+  EXPECT_EQ(server.CountInLog("X-analytics=1"), 2) << "records must not be sent again";
 
-  Log::SetSink(usualSink);
-  for (const std::string& secret : identifiers) EXPECT_THAT(logged, Not(HasSubstr(secret)));
+  Log::SetSink(previousSink);
+  for (const std::string& secret : secretIds) EXPECT_THAT(log, Not(HasSubstr(secret)));
 }
 
 }  // namespace

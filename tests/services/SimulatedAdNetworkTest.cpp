@@ -16,7 +16,8 @@ struct SimulatedAdNetworkTest : Ui::CanvasTest {
   CrashReportMetadata metadata{reports};
   ExternalServices externalServices;
   std::unique_ptr<AdsManager> ads;
-  std::vector<std::string> ends;
+  /// "watched" or "failed" for each ad.
+  std::vector<std::string> results;
 
   void SetUp() override {
     CanvasTest::SetUp();
@@ -26,49 +27,49 @@ struct SimulatedAdNetworkTest : Ui::CanvasTest {
     ASSERT_EQ(error, "");
     ads = std::make_unique<AdsManager>(scheduler, externalServices,
                                        ServiceSettings{.rewardedVideoGameId = "trial"}, metadata, "mia");
-    Wait(0.1f);
+    RunFrames(0.1f);
   }
-  void Wait(float seconds) {
+  void RunFrames(float seconds) {
     for (; seconds > 0; seconds -= FrameSeconds) {
       scheduler.Step(FrameSeconds);
       Frame();
       scheduler.EndFrame();
     }
   }
-  void Show() {
+  void ShowAd() {
     ASSERT_EQ(ads->FirstReadyNetwork(), AdsManager::Network::RewardedVideo);
     ads->Show(
-        AdsManager::Network::RewardedVideo, [this] { ends.push_back("reward"); },
-        [this] { ends.push_back("nothing"); });
-    Wait(0.5f);
+        AdsManager::Network::RewardedVideo, [this] { results.push_back("watched"); },
+        [this] { results.push_back("failed"); });
+    RunFrames(0.5f);
   }
-  bool Covers() { return canvas->IsOverElement({5, 5}); }
+  bool IsAdVisible() { return canvas->IsOverElement({5, 5}); }
 };
 
-TEST_F(SimulatedAdNetworkTest, TheRewardIsForThoseWhoStay) {
-  Show();
-  EXPECT_TRUE(Covers());
+TEST_F(SimulatedAdNetworkTest, CountsAsWatchedOnlyAfterCountdown) {
+  ShowAd();
+  EXPECT_TRUE(IsAdVisible());
   Tap({100, 100});
-  Wait(3);
-  EXPECT_THAT(ends, ElementsAre()) << "a tap beside the button does nothing";
+  RunFrames(3);
+  EXPECT_THAT(results, ElementsAre()) << "a tap next to the close button must do nothing";
   Tap(*canvas->ElementAt({720 - 66, 1280 - 66}));
-  Wait(0.1f);
-  EXPECT_FALSE(Covers());
-  EXPECT_THAT(std::exchange(ends, {}), ElementsAre("nothing"));
+  RunFrames(0.1f);
+  EXPECT_FALSE(IsAdVisible());
+  EXPECT_THAT(std::exchange(results, {}), ElementsAre("failed"));
 
-  Show();
-  Wait(2);
+  ShowAd();
+  RunFrames(2);
   PressBack();
-  Wait(0.1f);
-  EXPECT_THAT(std::exchange(ends, {}), ElementsAre("nothing"));
+  RunFrames(0.1f);
+  EXPECT_THAT(std::exchange(results, {}), ElementsAre("failed"));
 
-  Show();
-  Wait(5);
-  EXPECT_THAT(ends, ElementsAre()) << "until the reader closes it";
+  ShowAd();
+  RunFrames(5);
+  EXPECT_THAT(results, ElementsAre()) << "the player must close the ad";
   PressBack();
-  Wait(0.1f);
-  EXPECT_THAT(ends, ElementsAre("reward"));
-  EXPECT_FALSE(Covers());
+  RunFrames(0.1f);
+  EXPECT_THAT(results, ElementsAre("watched"));
+  EXPECT_FALSE(IsAdVisible());
 }
 
 }  // namespace

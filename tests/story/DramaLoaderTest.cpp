@@ -15,7 +15,7 @@ struct DramaLoaderTest : testing::Test {
   DramaLoader loader{types};
 };
 
-TEST_F(DramaLoaderTest, UnknownCommandsDoNothing) {
+TEST_F(DramaLoaderTest, ReplacesUnknownCommandsByMissingCommand) {
   FileBuilder builder;
   builder.Number(5)
       .Type("Plotvane.Player.Chapter", {"id", "states"})
@@ -36,16 +36,16 @@ TEST_F(DramaLoaderTest, UnknownCommandsDoNothing) {
   EXPECT_TRUE(dynamic_cast<DramaLoader::MissingCommand*>(commands[1].get()));
   EXPECT_EQ(commands[1]->id, "dance");
   EXPECT_EQ(commands[1]->startTime, 2.5f);
-  EXPECT_EQ(commands[2], nullptr);
+  EXPECT_EQ(commands[2], nullptr) << "the third record isn't a command";
 
-  EXPECT_FALSE(loader.LoadScene2DData(builder.File()));
+  EXPECT_FALSE(loader.LoadScene2DData(builder.File())) << "a chapter isn't a scene layout";
   builder.body.pop_back();
-  EXPECT_FALSE(loader.LoadChapter(builder.File()));
-  EXPECT_FALSE(loader.LoadChapter(std::nullopt));
-  EXPECT_FALSE(loader.LoadChapter(Bytes()));
+  EXPECT_FALSE(loader.LoadChapter(builder.File())) << "truncated file";
+  EXPECT_FALSE(loader.LoadChapter(std::nullopt)) << "missing file";
+  EXPECT_FALSE(loader.LoadChapter(Bytes())) << "empty file";
 }
 
-TEST_F(DramaLoaderTest, LayoutsOfOlderBuildsAreRead) {
+TEST_F(DramaLoaderTest, ReadsSceneLayoutsWithOldTypeNames) {
   FileBuilder builder;
   builder.Number(2)
       .Type("Plotvane.Player.Storlume.Scene2DData", {"width", "height", "layers"})
@@ -56,7 +56,7 @@ TEST_F(DramaLoaderTest, LayoutsOfOlderBuildsAreRead) {
   ASSERT_TRUE(scene);
   EXPECT_EQ(scene->height, 1280);
   EXPECT_EQ(scene->layers.at(0).name, "back");
-  EXPECT_FALSE(loader.LoadChapter(builder.File()));
+  EXPECT_FALSE(loader.LoadChapter(builder.File())) << "a scene layout isn't a chapter";
 }
 
 }  // namespace

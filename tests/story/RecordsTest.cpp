@@ -6,7 +6,7 @@
 namespace Plotvane {
 namespace {
 
-TEST(Records, SavesCompareByPlaceAndName) {
+TEST(SaveData, ComparesPositionAndNicknameIgnoringCase) {
   const SaveData save{.nickName = "Анна",
                       .episodeId = "e",
                       .chapterId = "c",
@@ -28,21 +28,21 @@ TEST(Records, SavesCompareByPlaceAndName) {
                                            .variablesInit = {}}));
 }
 
-TEST(Records, OldTransitionsAreBroughtUpToDate) {
+TEST(ObjectTransition, ConvertsOutdatedTypes) {
   using Commands::Scene2D::ObjectTransition;
   using Type = ObjectTransition::Type;
-  for (auto [before, after, leaves] : {std::tuple{Type::FadeOut, Type::Fade, true},
-                                       {Type::FadeIn, Type::Fade, false},
-                                       {Type::Blur, Type::Blur, false}}) {
+  for (auto [oldType, newType, isOutTransition] : {std::tuple{Type::FadeOut, Type::Fade, true},
+                                                   {Type::FadeIn, Type::Fade, false},
+                                                   {Type::Blur, Type::Blur, false}}) {
     ObjectTransition transition;
-    transition.type = before;
+    transition.type = oldType;
     transition.LegacyFix();
-    EXPECT_EQ(transition.type, after);
-    EXPECT_EQ(transition.outTransition, leaves);
+    EXPECT_EQ(transition.type, newType);
+    EXPECT_EQ(transition.outTransition, isOutTransition);
   }
 }
 
-TEST(Records, FreshIdsDiffer) {
+TEST(Command, HasUniqueIdByDefault) {
   EXPECT_NE(Commands::Jump().id, Commands::Jump().id);
 }
 

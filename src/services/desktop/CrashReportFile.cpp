@@ -14,56 +14,66 @@ namespace {
 
 constexpr std::array Signals{SIGSEGV, SIGBUS, SIGILL, SIGFPE, SIGABRT};
 
-// In a crash nothing can be trusted that takes memory or a lock: the report is written from these alone.
-std::string path;
-std::array<struct sigaction, Signals.size()> usual;
-/// The values as text. The one that is not current is written anew.
-std::array<std::string, 2> texts;
-std::atomic<const std::string*> current;
+// Data for the signal handler. The handler must not allocate memory or lock a mutex: the crash may have
+// happened while the same thread was doing that.
+std::string reportPath;
+std::array<struct sigaction, Signals.size()> previousHandlers;
+/// The values as text. Double-buffered: `SetValue` writes to the text that isn't current, so that a crash in
+/// the meantime finds a complete one.
+std::array<std::string, 2> valueTexts;
+std::atomic<const std::string*> currentValueText;
 
-void Put(int file, const char* text, std::size_t length) {
+void WriteTo(int file, const char* text, std::size_t length) {
   [[maybe_unused]] const auto written = write(file, text, length);
 }
 
-void Report(int signal) {
-  const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
-  if (file >= 0) {
-    const char* name = sigabbrev_np(signal);
-    Put(file, name, std::strlen(name));
-    Put(file, "\n", 1);
-    Put(file, current.load()->data(), current.load()->size());
-    std::array<void*, 64> calls;
-    backtrace_symbols_fd(calls.data(), backtrace(calls.data(), calls.size()), file);
-    close(file);
-  }
-  // The program ends the way it would have without us.
-  for (std::size_t i = 0; i < Signals.size(); ++i) sigaction(Signals[i], &usual[i], nullptr);
+void RestorePreviousHandlers() {
+  for (std::size_t i = 0; i < Signals.size(); ++i) sigaction(Signals[i], &previousHandlers[i], nullptr);
+}
+
+void WriteReport(int signal) {
+  const int file = open(reportPath.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
+  if (file < 0) return;
+  const char* signalName = sigabbrev_np(signal);
+  WriteTo(file, signalName, std::strlen(signalName));
+  WriteTo(file, "\n", 1);
+  const std::string& values = *currentValueText.load();
+  WriteTo(file, values.data(), values.size());
+  std::array<void*, 64> callStack;
+  backtrace_symbols_fd(callStack.data(), backtrace(callStack.data(), callStack.size()), file);
+  close(file);
+}
+
+void HandleCrash(int signal) {
+  WriteReport(signal);
+  // Let the signal end the program as usual.
+  RestorePreviousHandlers();
   raise(signal);
 }
 
 }  // namespace
 
 CrashReportFile::CrashReportFile(std::filesystem::path file) {
-  path = file.native();
-  current = &texts[0];
-  // The first call loads a library, which a crash could not.
-  void* call;
-  backtrace(&call, 1);
+  reportPath = file.native();
+  currentValueText = &valueTexts[0];
+  // The first call of `backtrace` loads a library, which isn't possible in a signal handler.
+  void* unused;
+  backtrace(&unused, 1);
   struct sigaction action {};
-  action.sa_handler = Report;
-  for (std::size_t i = 0; i < Signals.size(); ++i) sigaction(Signals[i], &action, &usual[i]);
+  action.sa_handler = HandleCrash;
+  for (std::size_t i = 0; i < Signals.size(); ++i) sigaction(Signals[i], &action, &previousHandlers[i]);
 }
 
 CrashReportFile::~CrashReportFile() {
-  for (std::size_t i = 0; i < Signals.size(); ++i) sigaction(Signals[i], &usual[i], nullptr);
+  RestorePreviousHandlers();
 }
 
 void CrashReportFile::SetValue(const std::string& key, const std::string& value) {
   values[key] = value;
-  std::string& text = texts[current == &texts[0] ? 1 : 0];
+  std::string& text = currentValueText == &valueTexts[0] ? valueTexts[1] : valueTexts[0];
   text.clear();
   for (const auto& [name, value] : values) text.append(name).append(" = ").append(value).append("\n");
-  current = &text;
+  currentValueText = &text;
 }
 
 }  // namespace Plotvane

@@ -7,7 +7,8 @@
 
 namespace Plotvane {
 
-/// When the program crashes, a file tells with which signal and where, and the values. One object at a time.
+/// Writes a file when the program crashes: the signal, the values that were set, and the call stack. Only one
+/// object may exist at a time, because signal handlers are global.
 class CrashReportFile : public CrashReports {
  public:
   explicit CrashReportFile(std::filesystem::path file);

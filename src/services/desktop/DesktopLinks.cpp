@@ -14,31 +14,45 @@
 namespace Plotvane {
 namespace {
 
-/// Starts the program without a shell; an error number, or 0.
-int Start(std::string program, std::string argument) {
+/// Starts a program without a shell, which could interpret parts of the argument as commands. Returns 0 or an
+/// error number.
+int StartProgram(std::string program, std::string argument) {
   posix_spawn_file_actions_t actions;
   posix_spawn_file_actions_init(&actions);
-  // A browser that stays open keeps none of our files and connections.
+  // Otherwise a browser would inherit our open files and connections, and could keep them open after we end.
   posix_spawn_file_actions_addclosefrom_np(&actions, STDERR_FILENO + 1);
-  char* words[] = {program.data(), argument.data(), nullptr};
-  pid_t started = 0;
-  const int error = posix_spawnp(&started, program.c_str(), &actions, nullptr, words, environ);
+  char* arguments[] = {program.data(), argument.data(), nullptr};
+  pid_t process = 0;
+  const int error = posix_spawnp(&process, program.c_str(), &actions, nullptr, arguments, environ);
   posix_spawn_file_actions_destroy(&actions);
-  if (error == 0) std::thread([started] { waitpid(started, nullptr, 0); }).detach();
+  // Without `waitpid`, the process would remain as a zombie after its end.
+  if (error == 0) std::thread([process] { waitpid(process, nullptr, 0); }).detach();
   return error;
+}
+
+/// Returns the start of the link up to the colon, in lower case. Empty if there is no colon.
+std::string GetScheme(const std::string& link) {
+  return ToLower(link.substr(0, link.find(':') + 1));
+}
+
+bool IsWebAddress(const std::string& link) {
+  const auto isSpaceOrControl = [](unsigned char c) { return c <= ' ' || c == 0x7f; };
+  if (std::ranges::any_of(link, isSpaceOrControl)) return false;
+  const std::string scheme = GetScheme(link);
+  return scheme == "http:" || scheme == "https:";
 }
 
 }  // namespace
 
 bool DesktopLinks::Open(const std::string& link) {
-  const std::string scheme = ToLower(link.substr(0, link.find(':') + 1));
-  const bool isPlain = std::ranges::none_of(link, [](unsigned char c) { return c <= ' ' || c == 0x7f; });
-  if (!isPlain || (scheme != "http:" && scheme != "https:")) {
-    Log::Warning("No link that may be opened: it begins with \"" + scheme.substr(0, 20) + "\"");
+  if (!IsWebAddress(link)) {
+    constexpr std::size_t maxLoggedLength = 20;
+    Log::Warning("Ignoring a link that isn't a valid web address. Its scheme is \"" +
+                 GetScheme(link).substr(0, maxLoggedLength) + "\"");
     return false;
   }
-  const int error = Start("xdg-open", link);
-  if (error != 0) Log::Warning(std::string("No link can be opened here: ") + std::strerror(error));
+  const int error = StartProgram("xdg-open", link);
+  if (error != 0) Log::Warning(std::string("Unable to start xdg-open: ") + std::strerror(error));
   return error == 0;
 }
 

@@ -4,8 +4,8 @@
 
 namespace Plotvane {
 
-/// Hands links to the desktop's browser. They come from a server and from stories: no file and no other
-/// program is opened.
+/// Opens links in the desktop's browser. Only accepts web addresses: links come from the server and from
+/// stories, and must not open files or start other programs.
 class DesktopLinks : public Links {
  public:
   bool Open(const std::string& link) override;

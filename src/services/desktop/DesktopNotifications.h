@@ -10,8 +10,9 @@
 
 namespace Plotvane {
 
-/// Uses the desktop's notification service. What is due later waits in this program, also while its window is
-/// hidden and no frames come: a desktop keeps nothing for programs that have ended.
+/// Shows notifications through the desktop's notification service. That service can't schedule notifications,
+/// so they only appear while the program is running. A thread waits for them, because no frames run while the
+/// window is hidden.
 class DesktopNotifications : public Notifications {
  public:
   ~DesktopNotifications() override;
@@ -24,17 +25,24 @@ class DesktopNotifications : public Notifications {
  private:
   class Connection;
 
-  /// The desktop may take its time to answer: it is asked on a thread of its own.
-  void Work();
+  /// Shows and closes notifications until the object is destroyed. Runs on `thread`: the desktop may respond
+  /// slowly.
+  void ProcessNotifications();
   void Show(const Notification& notification, Connection& desktop);
+  void Close(int id, Connection& desktop);
 
   std::mutex mutex;
+  /// Notified when one of the next three members changes.
   std::condition_variable changed;
-  std::map<int, Notification> waiting;
-  std::vector<int> cancelled;
-  bool closing = false;
-  /// What the desktop calls the notifications that it has shown. Of the thread alone.
-  std::map<int, std::uint32_t> shown;
+  /// Notifications that aren't shown yet, by id.
+  std::map<int, Notification> scheduled;
+  /// Ids of notifications that must be closed if they are shown.
+  std::vector<int> canceledIds;
+  bool isStopping = false;
+
+  /// The desktop's ids of the notifications that were shown, by our ids. Only used on `thread`.
+  std::map<int, std::uint32_t> desktopIds;
+  /// Started by the first notification.
   std::thread thread;
 };
 

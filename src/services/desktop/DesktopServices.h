@@ -5,8 +5,8 @@
 
 namespace Plotvane {
 
-/// What a computer offers: notifications and links of the desktop, and notes of crashes in the data folder.
-/// The rest is silent.
+/// Returns the services of a desktop computer: notifications, links, and crash reports in the data folder.
+/// The other services do nothing.
 ExternalServices DesktopServices(const Folders& folders);
 
 }  // namespace Plotvane

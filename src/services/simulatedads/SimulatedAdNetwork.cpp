@@ -9,8 +9,8 @@
 namespace Plotvane {
 namespace {
 
-/// An advert that is over sooner than in three seconds counts as none.
-constexpr float Length = 5;
+/// Must be more than three seconds: the game ignores shorter ads.
+constexpr float AdSeconds = 5;
 
 }  // namespace
 
@@ -19,7 +19,7 @@ std::shared_ptr<SimulatedAdNetwork> SimulatedAdNetwork::Create(Ui::Canvas& canva
   auto card = LoadScreenLayout(canvas, texts, "trialad", error);
   if (!card) return nullptr;
   const std::shared_ptr<SimulatedAdNetwork> ads(new SimulatedAdNetwork(canvas, std::move(card)));
-  error = ads->Bind();
+  error = ads->BindElements();
   return error.empty() ? ads : nullptr;
 }
 
@@ -27,15 +27,15 @@ SimulatedAdNetwork::~SimulatedAdNetwork() {
   card->Remove();
 }
 
-std::string SimulatedAdNetwork::Bind() {
+std::string SimulatedAdNetwork::BindElements() {
   canvas.AddBackHandler(*card, [this] {
     Close();
     return true;
   });
-  card->onFrame = [this](float seconds) { Count(seconds); };
+  card->onFrame = [this](float seconds) { AdvanceCountdown(seconds); };
   return Ui::Binder(*card)
       .Bind("number", number)
-      .Bind("bar", bar)
+      .Bind("bar", progressBar)
       .Bind("running", running)
       .Bind("finished", finished)
       .OnClick("close", [this] { Close(); })
@@ -51,22 +51,25 @@ void SimulatedAdNetwork::Load(const std::string&) {
 }
 
 void SimulatedAdNetwork::Show(const std::string&) {
-  secondsLeft = Length;
-  Count(0);
-  canvas.Root().Add(card).SetActive(true);  // on top
+  secondsLeft = AdSeconds;
+  AdvanceCountdown(0);
+  // Adding the card again moves it in front of all other elements.
+  canvas.Root().Add(card).SetActive(true);
 }
 
-void SimulatedAdNetwork::Count(float seconds) {
+void SimulatedAdNetwork::AdvanceCountdown(float seconds) {
   secondsLeft = std::max(0.0f, secondsLeft - seconds);
-  number->SetText(secondsLeft > 0 ? std::to_string(static_cast<int>(std::ceil(secondsLeft))) : "✓");
-  bar->SetWidth(Ui::Length::Share(1 - secondsLeft / Length));
-  running->SetActive(secondsLeft > 0);
-  finished->SetActive(secondsLeft <= 0);
+  const bool isRunning = secondsLeft > 0;
+  number->SetText(isRunning ? std::to_string(static_cast<int>(std::ceil(secondsLeft))) : "✓");
+  progressBar->SetWidth(Ui::Length::Share(1 - secondsLeft / AdSeconds));
+  running->SetActive(isRunning);
+  finished->SetActive(!isRunning);
 }
 
 void SimulatedAdNetwork::Close() {
   card->SetActive(false);
-  if (listener) listener->OnFinished(secondsLeft <= 0);
+  const bool wasWatched = secondsLeft <= 0;
+  if (listener) listener->OnFinished(wasWatched);
 }
 
 }  // namespace Plotvane

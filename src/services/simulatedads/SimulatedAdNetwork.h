@@ -13,7 +13,7 @@ namespace Plotvane {
 /// Shows a card with a countdown over the screen. Closing the card early counts as not watching the ad.
 class SimulatedAdNetwork : public RewardedVideoNetwork {
  public:
-  /// Null and a message when the card's layout can't be read.
+  /// Returns null and sets `error` if the card's layout can't be loaded.
   static std::shared_ptr<SimulatedAdNetwork> Create(Ui::Canvas& canvas, LocalizedText& texts,
                                                     std::string& error);
   ~SimulatedAdNetwork() override;
@@ -25,14 +25,17 @@ class SimulatedAdNetwork : public RewardedVideoNetwork {
  private:
   SimulatedAdNetwork(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> card)
       : canvas(canvas), card(std::move(card)) {}
-  std::string Bind();
-  void Count(float seconds);
+  /// Finds the card's elements and adds the handlers. Returns an error message if an element is missing.
+  std::string BindElements();
+  void AdvanceCountdown(float seconds);
   void Close();
 
   Ui::Canvas& canvas;
   const std::shared_ptr<Ui::Element> card;
   Ui::Text* number = nullptr;
-  Ui::Element *bar = nullptr, *running = nullptr, *finished = nullptr;
+  Ui::Element* progressBar = nullptr;
+  /// Elements that are only visible during or after the countdown.
+  Ui::Element *running = nullptr, *finished = nullptr;
   float secondsLeft = 0;
 };
 

@@ -4,7 +4,7 @@
 
 #include "story/Command.h"
 
-/// Sound. Every `fadeTime` is in seconds.
+/// Commands for music and sounds. Every `fadeTime` is in seconds.
 namespace Plotvane::Commands::Audio {
 
 struct PlayCommand : Command {

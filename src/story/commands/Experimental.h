@@ -4,8 +4,9 @@
 
 namespace Plotvane::Commands::Experimental {
 
-/// Moves the text box to the right, out of an upright window if far, until it is moved again. Whoever begins
-/// anew behind it finds the box in its usual place.
+/// Sets the text box's horizontal offset until the next command of this type. A large offset moves the text
+/// box out of a portrait window. If the story resumes after this command, the text box is at its default
+/// position.
 struct TextBoxLeftMargin : Command {
   float value = 0;
 

@@ -5,7 +5,7 @@
 
 #include "story/Command.h"
 
-/// The flow of a story. Where a target is absent, play goes back to the chapter's first state.
+/// Commands that control the flow of a story. A jump without a target leads to the chapter's first state.
 namespace Plotvane::Commands {
 
 struct Jump : Command {
@@ -25,7 +25,7 @@ struct Expression : Command {
   static constexpr auto Fields() { return Members(Field{"expression", &Expression::expression}); }
 };
 
-/// Jumps one way or the other.
+/// Jumps to `nextID` if the condition is true, otherwise to `elseID`.
 struct Condition : Command {
   std::string condition;
   std::optional<std::string> nextID;
@@ -40,12 +40,13 @@ struct Condition : Command {
   }
 };
 
-/// Whether the story leads on by itself there.
+/// Whether the command jumps without waiting for the player.
 inline bool IsBranch(const Command& command) {
   return dynamic_cast<const Jump*>(&command) || dynamic_cast<const Condition*>(&command);
 }
 
-/// A line of the story: shown as a `UI::Text`, passed by a `UI::WaitInput`.
+/// A line of the story. It is replaced by a `UI::Text`, which shows it, and a `UI::WaitInput`, which waits
+/// for a tap.
 struct Content : MetaCommand {
   std::string speaker;
   std::string text;

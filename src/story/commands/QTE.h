@@ -6,13 +6,13 @@
 
 #include "story/Command.h"
 
-/// Quick-time games: play goes on with `nextID` when won, with `failID` when lost.
+/// Quick-time events. The story jumps to `nextID` if the player wins, otherwise to `failID`.
 namespace Plotvane::Commands::QTE {
 
-/// Press often enough before the time runs out.
+/// The player must press the button `count` times before the time is over.
 struct Count : InteractiveCommand {
   int count = 0;
-  /// Seconds.
+  /// In seconds.
   float time = 0;
   std::optional<std::string> nextID;
   std::optional<std::string> failID;
@@ -26,7 +26,7 @@ struct Count : InteractiveCommand {
   }
 };
 
-/// Press when a travelling frame lies on the mark.
+/// The player must press the button while a moving frame is at the mark.
 struct Rythm : InteractiveCommand {
   struct Color {
     float r = 1, g = 1, b = 1, a = 1;

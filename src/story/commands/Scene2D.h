@@ -9,14 +9,15 @@
 #include "story/Command.h"
 #include "story/Easing.h"
 
-/// What moves in the scene. Objects go by the id that `AddObject` gave them, every `time` is in seconds.
+/// Commands for the scene's objects and its camera. `objectID` and `targetID` are ids that `AddObject` has
+/// assigned. Every `time` is in seconds.
 namespace Plotvane::Commands::Scene2D {
 
 struct AddObject : Command {
   std::string objectID;
-  /// A node description of the scene layout.
+  /// Id of a node description in the scene layout.
   std::string descriptionID;
-  /// Added only when this holds; always when empty.
+  /// The object is only added if this condition is true or empty.
   std::string condition;
 
   using Base = Command;
@@ -55,7 +56,7 @@ struct MoveObjectXY : MoveObject {
   }
 };
 
-/// To another object, or to an anchor on it.
+/// Moves an object to another object, or to an anchor of that object.
 struct MoveObjectID : MoveObject {
   std::string targetID;
   std::string anchor;
@@ -129,9 +130,9 @@ struct PushObjectFront : Command {
   static constexpr auto Fields() { return Members(Field{"objectID", &PushObjectFront::objectID}); }
 };
 
-/// An object enters or leaves.
+/// Shows or hides an object with an effect.
 struct ObjectTransition : Command, LegacyCommand {
-  /// FadeIn and FadeOut stand only in older files.
+  /// FadeIn and FadeOut occur only in old files.
   enum class Type {
     FadeIn,
     FadeOut,
@@ -149,7 +150,7 @@ struct ObjectTransition : Command, LegacyCommand {
   std::string objectID;
   float time = 0;
   Type type = Type::Fade;
-  /// The object leaves.
+  /// Whether the object disappears.
   bool outTransition = false;
 
   void LegacyFix() override {
@@ -170,7 +171,7 @@ constexpr auto NamesOf(ObjectTransition::Type) {
                                           "PopRight", "WipeBottom", "WipeLeft", "WipeRight"});
 }
 
-/// Play jumps to `nextID` when the player taps the object.
+/// Makes an object react to taps: the story jumps to `nextID`.
 struct SetObjectClickable : Command {
   std::string objectID;
   std::optional<std::string> nextID;
@@ -258,14 +259,14 @@ struct CameraColor : Command {
   }
 };
 
-/// Plays a particle bundle on a layer.
+/// Shows a particle effect on a layer.
 struct Particles : Command {
   std::string path;
   std::string atlasPath;
   std::string emitter;
   std::string layer;
   float x = 0, y = 0, scale = 1;
-  /// Counter-clockwise, in degrees; layouts count in radians.
+  /// Counterclockwise, in degrees. (Scene layouts use radians.)
   float rotation = 0;
 
   using Base = Command;

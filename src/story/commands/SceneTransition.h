@@ -5,11 +5,11 @@
 #include "story/Command.h"
 #include "story/Easing.h"
 
-/// Ways from the scene as it was to the scene as the state has made it.
+/// Transitions from the previous state's image to the scene of the new state.
 namespace Plotvane::Commands::SceneTransition {
 
 struct TransitionCommand : Command {
-  /// Seconds.
+  /// In seconds.
   float time = 0;
   Easing easing = Easing::Linear;
 
@@ -19,7 +19,7 @@ struct TransitionCommand : Command {
   }
 };
 
-/// Through a colour.
+/// Fades to a color, and from there to the new scene.
 struct Fade : TransitionCommand {
   float r = 0, g = 0, b = 0;
 

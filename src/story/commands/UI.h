@@ -21,7 +21,7 @@ struct Text : Command {
 
 struct HideText : Command {};
 
-/// Play goes on with `nextID` after a tap.
+/// Waits for a tap, then jumps to `nextID`.
 struct WaitInput : InteractiveCommand {
   std::optional<std::string> nextID;
 
@@ -33,11 +33,11 @@ struct WaitInput : InteractiveCommand {
 
 /// One option of a choice.
 struct Choice : InteractiveCommand {
-  /// Offered only when this holds; always when empty.
+  /// The option is only offered if this condition is true or empty.
   std::string condition;
   std::optional<std::string> nextID;
   std::string text;
-  /// Names the option in purchases and statistics.
+  /// Identifies the option in purchases and analytics.
   std::string purchaseID;
 
   std::vector<std::optional<std::string>> Targets() const override { return {nextID}; }
@@ -49,7 +49,7 @@ struct Choice : InteractiveCommand {
   }
 };
 
-/// An option that is paid for.
+/// An option that costs rubies.
 struct PremiumChoice : Choice {};
 
 struct Popup : InteractiveCommand {
