@@ -8,49 +8,56 @@ namespace Plotvane::Skeletons {
 namespace {
 
 template <class Part>
-void Move(const std::vector<Channel<Part>>& channels, float time, std::vector<Part>& parts) {
+void ApplyChannels(const std::vector<Channel<Part>>& channels, float time, std::vector<Part>& parts) {
   for (const Channel<Part>& channel : channels) {
     if (time >= channel.keys.front().time) parts[channel.index].*channel.value = ValueAt(channel.keys, time);
   }
 }
 
-void Add(const DeformChannel::DeformKey& key, float share, std::vector<Vec2>& deform) {
-  if (share == 0 || key.first >= deform.size()) return;
+void ApplyAttachment(const AttachmentChannel& channel, float time, const Outfit& outfit, SlotPose& slot) {
+  if (time < channel.keys.front().time) return;
+  const int attachment = channel.keys[FindKey(channel.keys, time)].attachment;
+  slot.attachment = attachment < 0 ? nullptr : outfit[channel.slot][attachment];
+  slot.deform.clear();
+}
+
+void AddOffsets(const DeformChannel::DeformKey& key, float weight, std::vector<Vec2>& deform) {
+  if (weight == 0 || key.first >= deform.size()) return;
   const std::size_t count = std::min(key.offsets.size(), deform.size() - key.first);
   for (std::size_t i = 0; i < count; ++i) {
-    Vec2& point = deform[key.first + i];
-    point = point + key.offsets[i] * share;
+    Vec2& offset = deform[key.first + i];
+    offset = offset + key.offsets[i] * weight;
   }
 }
 
-void Deform(const DeformChannel& channel, float time, SlotPose& slot) {
+void ApplyDeform(const DeformChannel& channel, float time, SlotPose& slot) {
   if (!slot.attachment || slot.attachment->deformId != channel.deformId) return;
   if (time < channel.keys.front().time) return;
   slot.deform.assign(slot.attachment->shape->influences.size(), {});
-  const std::size_t i = FindKey(channel.keys, time);
-  const bool isLast = i + 1 == channel.keys.size();
-  const float share = isLast ? 0 : Between(channel.keys[i], channel.keys[i + 1].time, 1, time);
-  Add(channel.keys[i], 1 - share, slot.deform);
-  if (!isLast) Add(channel.keys[i + 1], share, slot.deform);
+  const std::size_t current = FindKey(channel.keys, time), next = current + 1;
+  if (next == channel.keys.size()) return AddOffsets(channel.keys[current], 1, slot.deform);
+  const float progress = Interpolate(channel.keys[current], channel.keys[next].time, 1, time);
+  AddOffsets(channel.keys[current], 1 - progress, slot.deform);
+  AddOffsets(channel.keys[next], progress, slot.deform);
+}
+
+void ApplyDrawOrder(const std::vector<DrawOrder>& drawOrders, float time, Pose& pose) {
+  if (drawOrders.empty() || time < drawOrders.front().time) return;
+  const DrawOrder& order = drawOrders[FindKey(drawOrders, time)];
+  pose.drawOrder = order.slots.empty() ? nullptr : &order.slots;
 }
 
 }  // namespace
 
 void Animation::Apply(float time, const Outfit& outfit, Pose& pose) const {
-  Move(bones, time, pose.bones);
-  Move(slots, time, pose.slots);
-  Move(constraints, time, pose.constraints);
-  for (const auto& [slot, keys] : attachments) {
-    if (time < keys.front().time) continue;
-    const int shown = keys[FindKey(keys, time)].attachment;
-    pose.slots[slot].attachment = shown < 0 ? nullptr : outfit[slot][shown];
-    pose.slots[slot].deform.clear();
-  }
-  for (const DeformChannel& channel : deforms) Deform(channel, time, pose.slots[channel.slot]);
-  if (!drawOrders.empty() && time >= drawOrders.front().time) {
-    const DrawOrder& order = drawOrders[FindKey(drawOrders, time)];
-    pose.drawOrder = order.slots.empty() ? nullptr : &order.slots;
-  }
+  ApplyChannels(bones, time, pose.bones);
+  ApplyChannels(slots, time, pose.slots);
+  ApplyChannels(constraints, time, pose.constraints);
+  for (const AttachmentChannel& channel : attachments)
+    ApplyAttachment(channel, time, outfit, pose.slots[channel.slot]);
+  // After the attachments: a deform only affects the attachment that its slot shows at this time.
+  for (const DeformChannel& channel : deforms) ApplyDeform(channel, time, pose.slots[channel.slot]);
+  ApplyDrawOrder(drawOrders, time, pose);
 }
 
 }  // namespace Plotvane::Skeletons

@@ -8,11 +8,12 @@
 
 namespace Plotvane::Skeletons {
 
-/// What each slot can show in the clothes that are worn: by the number of the slot, then by that of the name
-/// in `Slot::attachments`. Null for nothing.
+/// The attachments that slots can show with the current skin: `outfit[slot][i]` belongs to the name
+/// `Slot::attachments[i]`. Null if the skin has no attachment of that name.
 using Outfit = std::vector<std::vector<const Attachment*>>;
 
-/// Moves one number of a bone, a slot or a constraint. Values are whole ones, not relative to the setup pose.
+/// Animates one number of a bone, a slot or a constraint. The keys hold final values, not differences from
+/// the setup pose.
 template <class Part>
 struct Channel {
   int index = 0;
@@ -20,22 +21,22 @@ struct Channel {
   std::vector<Key> keys;
 };
 
-/// Changes what a slot shows.
+/// Switches the attachment of a slot.
 struct AttachmentChannel {
   struct Change {
     float time = 0;
-    /// In `Slot::attachments`; below 0, nothing.
+    /// Index in `Slot::attachments`; below 0 to show nothing.
     int attachment = -1;
   };
   int slot = 0;
   std::vector<Change> keys;
 };
 
-/// Moves the points of a shape while the slot shows it.
+/// Moves single points of an attachment while its slot shows it.
 struct DeformChannel {
-  /// Its value is 0; that of the next key counts as 1.
+  /// Its easing curve leads from 0 at this key to 1 at the next one; `value` stays 0.
   struct DeformKey : Key {
-    /// From this influence on.
+    /// The influence to which the first offset belongs. Influences without an offset don't move.
     std::size_t first = 0;
     std::vector<Vec2> offsets;
   };
@@ -62,7 +63,8 @@ struct Animation {
   std::vector<DeformChannel> deforms;
   std::vector<DrawOrder> drawOrders;
 
-  /// Writes what it moves into the pose and leaves the rest. Nothing moves before its first key.
+  /// Writes the animated values at `time` into the pose. Values that aren't animated, or whose first key is
+  /// later, stay as they are.
   void Apply(float time, const Outfit& outfit, Pose& pose) const;
 };
 

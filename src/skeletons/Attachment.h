@@ -9,10 +9,10 @@
 
 namespace Plotvane::Skeletons {
 
-/// A picture file that holds the parts of a character.
+/// An atlas page: an image that contains parts of a character.
 struct Page {
   std::string name;
-  /// Its colours are already multiplied by their alpha.
+  /// Whether the image's colors are already multiplied by their alpha.
   bool isPremultiplied = false;
   FilterMode filter = FilterMode::Bilinear;
   WrapMode wrap = WrapMode::Clamp;
@@ -21,18 +21,20 @@ struct Page {
   TexturePtr texture;
 };
 
-/// A bone's share in the place of a point; the position is the point as the bone sees it.
+/// Attaches a point of a shape to a bone (skinning).
 struct Influence {
   int bone = 0;
+  /// How much this bone contributes to the position of the point.
   float weight = 1;
+  /// The point in the coordinates of the bone.
   Vec2 position;
 };
 
 /// Points that move with bones, and the triangles between them.
 struct Shape {
-  /// Those of the first point, then those of the second, and so on.
+  /// The influences of the first point, followed by those of the second point, and so on.
   std::vector<Influence> influences;
-  /// How many influences each point has. Empty: one each.
+  /// The number of influences of each point. Empty if every point has exactly one.
   std::vector<std::uint16_t> influenceCounts;
   std::vector<std::uint16_t> triangles;
 
@@ -41,32 +43,34 @@ struct Shape {
   }
 };
 
-/// What a slot can show. A plain picture is a mesh of four points.
+/// Something that a slot can contain.
 struct Attachment {
-  enum class Kind { Picture, Clipping, Path };
+  /// `Mesh` is the only visible kind. A plain image is a mesh with four points.
+  enum class Kind { Mesh, Clipping, Path };
 
   std::string name;
-  Kind kind = Kind::Picture;
-  /// Linked meshes share it.
+  Kind kind = Kind::Mesh;
+  /// Linked meshes share their shape.
   std::shared_ptr<const Shape> shape;
-  /// Keys that move single points name this number; below 0, none do.
+  /// Animations refer to the attachment by this id when they move single points. Below 0 if none does.
   int deformId = -1;
 
-  // Picture
+  // For a mesh.
   std::shared_ptr<const Page> page;
-  /// One for each point; (0, 0) is the lower left corner of the page.
+  /// Texture coordinates of each point; (0, 0) is the lower left corner of the page.
   std::vector<Vec2> uvs;
   Color color;
 
-  // Clipping: a polygon that cuts what its slot's successors show.
-  /// The last slot that is cut; below 0, all are.
+  // For a clipping polygon, which hides everything outside it in the slots that are drawn after its own.
+  /// The last slot that is clipped. Below 0, all later slots are.
   int lastClipped = -1;
 
-  // Path: groups of three points, each the handle before, the point itself and the handle behind.
+  // For a path. Its points come in groups of three: a control point, the point on the curve, and the control
+  // point after it.
   bool isClosed = false;
-  /// Positions on it go by length, not by the number of the curve.
+  /// Whether positions on the path are measured by its current length. Otherwise `lengths` measures them.
   bool hasConstantSpeed = true;
-  /// The length up to the end of each curve, in the pose in which it was drawn.
+  /// For each curve, the length from the start of the path to the end of the curve, in the setup pose.
   std::vector<float> lengths;
 };
 using AttachmentPtr = std::shared_ptr<const Attachment>;

@@ -3,12 +3,13 @@
 namespace Plotvane::Skeletons {
 namespace {
 
-bool KeepsOwnSize(Inherit inherit) {
+bool IgnoresParentScale(Inherit inherit) {
   return inherit == Inherit::NoScale || inherit == Inherit::NoScaleOrReflection;
 }
 
-/// The parent's stretch along its x axis and across it, without its turn.
-Affine Stretch(const Affine& parent) {
+/// The parent's scale without its rotation: stretches in the direction of the parent's x axis, and
+/// perpendicular to it.
+Affine ScaleWithoutRotation(const Affine& parent) {
   const float along = Length(AxisX(parent));
   if (along == 0) return {0, 0, 0, Length(AxisY(parent)), 0, 0};
   const float across = std::abs(Determinant(parent)) / along;
@@ -17,14 +18,36 @@ Affine Stretch(const Affine& parent) {
   return {along * x.x * x.x + across * x.y * x.y, mixed, mixed, along * x.y * x.y + across * x.x * x.x, 0, 0};
 }
 
-/// Turned as the parent turns that direction, and of size 1.
-Affine Unscaled(const Affine& parent, float rotation, bool mayMirror) {
-  const Vec2 own = Direction(rotation);
-  Vec2 x = TransformDirection(parent, own);
+/// The parent's rotation without its scale, for a bone that is itself rotated by `degrees`: the result
+/// includes both rotations.
+Affine RotationWithoutScale(const Affine& parent, float degrees, bool keepsReflection) {
+  const Vec2 direction = Direction(degrees);
+  Vec2 x = TransformDirection(parent, direction);
   const float length = Length(x);
-  x = length > 0 ? x * (1 / length) : own;
-  const float side = mayMirror && Determinant(parent) < 0 ? -1.0F : 1.0F;
-  return {x.x, x.y, -x.y * side, x.x * side, 0, 0};
+  x = length > 0 ? x * (1 / length) : direction;
+  const float sign = keepsReflection && Determinant(parent) < 0 ? -1.0F : 1.0F;
+  return {x.x, x.y, -x.y * sign, x.x * sign, 0, 0};
+}
+
+/// Sets the rotation, scale and shear of a pose. Mirroring the x axis looks the same as mirroring the y axis
+/// and rotating by 180 degrees: the sign that `scaleX` has in the pose decides between them.
+void DecomposeAxes(const Affine& axes, BonePose& pose) {
+  Vec2 x = AxisX(axes), y = AxisY(axes);
+  const bool isXMirrored = pose.scaleX < 0;
+  pose.scaleX = Length(x);
+  if (isXMirrored) {
+    pose.scaleX = -pose.scaleX;
+    x = x * -1;
+  }
+  pose.scaleY = Length(y);
+  const bool isYMirrored = x.x * y.y - x.y * y.x < 0;
+  if (isYMirrored) {
+    pose.scaleY = -pose.scaleY;
+    y = y * -1;
+  }
+  pose.rotation = AngleOf(x);
+  pose.shearX = 0;
+  pose.shearY = WrapDegrees(AngleOf(y) - pose.rotation - 90);
 }
 
 }  // namespace
@@ -35,70 +58,63 @@ Affine Axes(const BonePose& pose) {
   return {x.x, x.y, y.x, y.y, 0, 0};
 }
 
-Vec2 TransformDirection(const Affine& map, Vec2 vector) {
-  return {map.a * vector.x + map.c * vector.y, map.b * vector.x + map.d * vector.y};
+Vec2 TransformDirection(const Affine& transform, Vec2 vector) {
+  return {transform.a * vector.x + transform.c * vector.y, transform.b * vector.x + transform.d * vector.y};
 }
 
-Affine Inherited(const Bone& bone, const Affine& parent) {
-  Affine axes = parent;
-  if (bone.inherit == Inherit::Nothing) axes = {};
-  if (bone.inherit == Inherit::NoRotation) axes = Stretch(parent);
-  const float size = Length(AxisX(parent));
-  if (KeepsOwnSize(bone.inherit) && size > 0) axes = Affine::Scaling({1 / size, 1 / size}) * parent;
-  axes.x = parent.x;
-  axes.y = parent.y;
-  return axes;
+Affine InheritedTransform(const Bone& bone, const Affine& parent) {
+  Affine inherited = parent;
+  if (bone.inherit == Inherit::Nothing) inherited = {};
+  if (bone.inherit == Inherit::NoRotation) inherited = ScaleWithoutRotation(parent);
+  const float scale = Length(AxisX(parent));
+  if (IgnoresParentScale(bone.inherit) && scale > 0)
+    inherited = Affine::Scaling({1 / scale, 1 / scale}) * parent;
+  inherited.x = parent.x;
+  inherited.y = parent.y;
+  return inherited;
 }
 
 Affine Compose(const Bone& bone, const Affine& parent, const BonePose& pose) {
-  Affine placed;
-  if (KeepsOwnSize(bone.inherit)) {
-    BonePose unturned = pose;
-    unturned.rotation = 0;
-    placed = Unscaled(parent, pose.rotation, bone.inherit == Inherit::NoScale) * Axes(unturned);
+  Affine transform;
+  if (IgnoresParentScale(bone.inherit)) {
+    BonePose unrotated = pose;
+    unrotated.rotation = 0;
+    const bool keepsReflection = bone.inherit == Inherit::NoScale;
+    transform = RotationWithoutScale(parent, pose.rotation, keepsReflection) * Axes(unrotated);
   } else {
-    Affine axes = Inherited(bone, parent);
-    axes.x = axes.y = 0;
-    placed = axes * Axes(pose);
+    Affine inherited = InheritedTransform(bone, parent);
+    inherited.x = inherited.y = 0;
+    transform = inherited * Axes(pose);
   }
-  const Vec2 place = bone.inheritsPosition ? parent.Apply({pose.x, pose.y}) : Vec2{pose.x, pose.y};
-  placed.x = place.x;
-  placed.y = place.y;
-  return placed;
+  const Vec2 position = bone.inheritsPosition ? parent.Apply({pose.x, pose.y}) : Vec2{pose.x, pose.y};
+  transform.x = position.x;
+  transform.y = position.y;
+  return transform;
 }
 
-BonePose Decompose(const Bone& bone, const Affine& parent, const Affine& placed, const BonePose& before) {
-  BonePose pose = before;
+BonePose Decompose(const Bone& bone, const Affine& parent, const Affine& transform,
+                   const BonePose& previous) {
+  BonePose pose = previous;
   const std::optional<Affine> toParent = parent.Inverse();
   if (!toParent) return pose;
-  const Vec2 place = bone.inheritsPosition ? toParent->Apply({placed.x, placed.y}) : Vec2{placed.x, placed.y};
-  pose.x = place.x;
-  pose.y = place.y;
+  const Vec2 position{transform.x, transform.y};
+  const Vec2 ownPosition = bone.inheritsPosition ? toParent->Apply(position) : position;
+  pose.x = ownPosition.x;
+  pose.y = ownPosition.y;
 
-  Affine axes = Inherited(bone, parent);
-  float turned = 0;
-  if (KeepsOwnSize(bone.inherit)) {
-    turned = AngleOf(TransformDirection(*toParent, AxisX(placed) * (before.scaleX < 0 ? -1.0F : 1.0F)));
-    axes = Unscaled(parent, turned, bone.inherit == Inherit::NoScale);
+  // Everything except the bone's own rotation, scale and shear. Without the parent's scale it also contains
+  // most of the bone's own rotation: `baseRotation`.
+  Affine base = InheritedTransform(bone, parent);
+  float baseRotation = 0;
+  if (IgnoresParentScale(bone.inherit)) {
+    const Vec2 direction = AxisX(transform) * (previous.scaleX < 0 ? -1.0F : 1.0F);
+    baseRotation = AngleOf(TransformDirection(*toParent, direction));
+    base = RotationWithoutScale(parent, baseRotation, bone.inherit == Inherit::NoScale);
   }
-  const std::optional<Affine> toOwn = axes.Inverse();
-  if (!toOwn) return pose;
-  const Affine own = *toOwn * placed;
-  Vec2 x = AxisX(own), y = AxisY(own);
-  pose.scaleX = Length(x);
-  if (before.scaleX < 0) {
-    pose.scaleX = -pose.scaleX;
-    x = x * -1;
-  }
-  pose.scaleY = Length(y);
-  if (x.x * y.y - x.y * y.x < 0) {
-    pose.scaleY = -pose.scaleY;
-    y = y * -1;
-  }
-  const float rotation = AngleOf(x);
-  pose.rotation = turned + rotation;
-  pose.shearX = 0;
-  pose.shearY = WrapDegrees(AngleOf(y) - rotation - 90);
+  const std::optional<Affine> toBase = base.Inverse();
+  if (!toBase) return pose;
+  DecomposeAxes(*toBase * transform, pose);
+  pose.rotation += baseRotation;
   return pose;
 }
 

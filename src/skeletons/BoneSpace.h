@@ -9,9 +9,11 @@ namespace Plotvane::Skeletons {
 
 constexpr float RadiansPerDegree = std::numbers::pi_v<float> / 180;
 
+/// The vector of length 1 at this angle, counter-clockwise from the x axis.
 inline Vec2 Direction(float degrees) {
   return {std::cos(degrees * RadiansPerDegree), std::sin(degrees * RadiansPerDegree)};
 }
+/// The angle of a vector in degrees, counter-clockwise from the x axis.
 inline float AngleOf(Vec2 direction) {
   return std::atan2(direction.y, direction.x) / RadiansPerDegree;
 }
@@ -22,29 +24,33 @@ inline float Length(Vec2 vector) {
 inline float WrapDegrees(float degrees) {
   return std::remainder(degrees, 360.0F);
 }
-inline Vec2 AxisX(const Affine& map) {
-  return {map.a, map.b};
+inline Vec2 AxisX(const Affine& transform) {
+  return {transform.a, transform.b};
 }
-inline Vec2 AxisY(const Affine& map) {
-  return {map.c, map.d};
+inline Vec2 AxisY(const Affine& transform) {
+  return {transform.c, transform.d};
 }
-inline float Determinant(const Affine& map) {
-  return map.a * map.d - map.b * map.c;
+/// Negative if the transform mirrors.
+inline float Determinant(const Affine& transform) {
+  return transform.a * transform.d - transform.b * transform.c;
 }
 
 /// Applies the transform to a vector, without the translation.
-Vec2 TransformDirection(const Affine& map, Vec2 vector);
-/// The axes of a bone by its own pose alone.
+Vec2 TransformDirection(const Affine& transform, Vec2 vector);
+/// The rotation, scale and shear of a pose as a transform, without the position.
 Affine Axes(const BonePose& pose);
 
-/// What a bone's own turn and size go through: what it takes over of its parent's axes. The place is that of
-/// the parent.
-Affine Inherited(const Bone& bone, const Affine& parent);
+/// The part of the parent's transform that applies to the bone's own rotation and scale, according to
+/// `Bone::inherit`. The translation is always that of the parent.
+Affine InheritedTransform(const Bone& bone, const Affine& parent);
 
-/// Where a bone lies for its pose.
+/// Computes the transform of a bone from its pose. Like that of the parent, it leads from the coordinates of
+/// the bone to those of the skeleton.
 Affine Compose(const Bone& bone, const Affine& parent, const BonePose& pose);
 
-/// The pose that puts a bone there; what can't be told from the place stays as `before`.
-BonePose Decompose(const Bone& bone, const Affine& parent, const Affine& placed, const BonePose& before);
+/// The reverse of `Compose`: finds the pose that gives a bone this transform. Several poses can have the same
+/// transform; `previous` decides whether the x axis is mirrored. If the parent's transform has no inverse,
+/// the previous pose stays.
+BonePose Decompose(const Bone& bone, const Affine& parent, const Affine& transform, const BonePose& previous);
 
 }  // namespace Plotvane::Skeletons

@@ -1,93 +1,140 @@
 #include "skeletons/Clipper.h"
 
 #include <algorithm>
+#include <array>
+#include <optional>
 
 namespace Plotvane::Skeletons {
 namespace {
 
-/// Above 0 when the way a, b, c turns left.
-float Turn(Vec2 a, Vec2 b, Vec2 c) {
+/// Positive if the path from `a` over `b` to `c` turns left, negative if it turns right. The value is twice
+/// the area of the triangle.
+float Orientation(Vec2 a, Vec2 b, Vec2 c) {
   return (b.x - a.x) * (c.y - a.y) - (b.y - a.y) * (c.x - a.x);
 }
 
-Vec2 At(const std::vector<Vec2>& points, std::size_t i) {
-  return points[i % points.size()];
+/// After the last point comes the first one again.
+Vec2 PointAt(const std::vector<Vec2>& points, std::size_t index) {
+  return points[index % points.size()];
 }
 
-float Area(const std::vector<Vec2>& points) {
+/// Negative if the points are in clockwise order.
+float SignedArea(const std::vector<Vec2>& points) {
   float area = 0;
-  for (std::size_t i = 0; i < points.size(); ++i) area += Turn({}, points[i], At(points, i + 1));
+  for (std::size_t i = 0; i < points.size(); ++i) area += Orientation({}, points[i], PointAt(points, i + 1));
   return area / 2;
 }
 
+/// For points in counter-clockwise order.
 bool IsConvex(const std::vector<Vec2>& points) {
   for (std::size_t i = 0; i < points.size(); ++i) {
-    if (Turn(points[i], At(points, i + 1), At(points, i + 2)) < 0) return false;
+    if (Orientation(points[i], PointAt(points, i + 1), PointAt(points, i + 2)) < 0) return false;
   }
   return true;
 }
 
-/// Whether the corner can be cut off without touching the rest.
-bool IsEar(const std::vector<Vec2>& points, std::size_t corner) {
-  const std::size_t count = points.size();
-  const Vec2 a = points[(corner + count - 1) % count], b = points[corner], c = At(points, corner + 1);
-  if (Turn(a, b, c) <= 0) return false;
-  return std::ranges::none_of(points, [&](Vec2 p) {
-    return p != a && p != b && p != c && Turn(a, b, p) >= 0 && Turn(b, c, p) >= 0 && Turn(c, a, p) >= 0;
-  });
+using Triangle = std::array<Vec2, 3>;
+
+/// The triangle between a corner of a polygon and its two neighbors.
+Triangle TriangleAt(const std::vector<Vec2>& polygon, std::size_t corner) {
+  return {PointAt(polygon, corner + polygon.size() - 1), polygon[corner], PointAt(polygon, corner + 1)};
 }
 
-/// Puts a triangle to a piece that it borders on, as long as that stays convex: fewer cuts, fewer seams.
-bool Join(std::vector<Vec2>& piece, const Vec2 (&triangle)[3]) {
+/// Whether the triangle at this corner lies inside the polygon and contains no other point of it. Such an
+/// "ear" can be cut off.
+bool IsEar(const std::vector<Vec2>& polygon, std::size_t corner) {
+  const auto [a, b, c] = TriangleAt(polygon, corner);
+  if (Orientation(a, b, c) <= 0) return false;
+  for (const Vec2 point : polygon) {
+    if (point == a || point == b || point == c) continue;
+    const bool isInTriangle =
+        Orientation(a, b, point) >= 0 && Orientation(b, c, point) >= 0 && Orientation(c, a, point) >= 0;
+    if (isInTriangle) return false;
+  }
+  return true;
+}
+
+/// Returns the last corner if there is no ear, which happens if the edges of the polygon cross.
+std::size_t FindEar(const std::vector<Vec2>& polygon) {
+  std::size_t corner = 0;
+  while (corner + 1 < polygon.size() && !IsEar(polygon, corner)) ++corner;
+  return corner;
+}
+
+/// Joins a convex piece and a triangle that share an edge. Without a value if they don't, or if the result
+/// would be concave.
+std::optional<std::vector<Vec2>> Merge(const std::vector<Vec2>& piece, const Triangle& triangle) {
   for (std::size_t i = 0; i < piece.size(); ++i) {
-    for (int side = 0; side < 3; ++side) {
-      if (piece[i] != triangle[(side + 1) % 3] || At(piece, i + 1) != triangle[side]) continue;
-      std::vector<Vec2> joined = piece;
-      joined.insert(joined.begin() + static_cast<long>(i) + 1, triangle[(side + 2) % 3]);
-      if (!IsConvex(joined)) return false;
-      piece = std::move(joined);
-      return true;
+    for (std::size_t side = 0; side < 3; ++side) {
+      // Both are counter-clockwise, so that a shared edge has opposite directions in them.
+      const bool isShared = piece[i] == triangle[(side + 1) % 3] && PointAt(piece, i + 1) == triangle[side];
+      if (!isShared) continue;
+      std::vector<Vec2> merged = piece;
+      merged.insert(merged.begin() + static_cast<long>(i) + 1, triangle[(side + 2) % 3]);
+      if (!IsConvex(merged)) return std::nullopt;
+      return merged;
     }
   }
-  return false;
+  return std::nullopt;
+}
+
+/// Merges the triangle with one of the pieces, or adds it as a new piece.
+void AddTriangle(std::vector<std::vector<Vec2>>& pieces, const Triangle& triangle) {
+  for (std::vector<Vec2>& piece : pieces) {
+    if (auto merged = Merge(piece, triangle)) {
+      piece = std::move(*merged);
+      return;
+    }
+  }
+  pieces.emplace_back(triangle.begin(), triangle.end());
+}
+
+/// The point on the line from `a` to `b` at this fraction of its length. The colors of a triangle are all the
+/// same and needn't be interpolated.
+Vertex Interpolate(const Vertex& a, const Vertex& b, float fraction) {
+  Vertex vertex = a;
+  vertex.position = a.position + (b.position - a.position) * fraction;
+  vertex.uv = a.uv + (b.uv - a.uv) * fraction;
+  return vertex;
 }
 
 }  // namespace
 
+// `ClipTriangle` needs convex polygons. So a concave polygon is split into convex pieces by ear clipping: cut
+// off triangles until the rest is convex. Merging these triangles where possible results in fewer pieces, and
+// so in fewer visible seams.
 void Clipper::SetPolygon(std::span<const Vec2> points) {
   pieces.clear();
   std::vector<Vec2> rest(points.begin(), points.end());
-  if (Area(rest) < 0) std::ranges::reverse(rest);
+  if (SignedArea(rest) < 0) std::ranges::reverse(rest);
   while (rest.size() > 3 && !IsConvex(rest)) {
-    std::size_t ear = 0;
-    while (ear + 1 < rest.size() && !IsEar(rest, ear)) ++ear;
-    const Vec2 triangle[] = {rest[(ear + rest.size() - 1) % rest.size()], rest[ear], At(rest, ear + 1)};
-    if (std::ranges::none_of(pieces, [&](Piece& piece) { return Join(piece, triangle); }))
-      pieces.emplace_back(std::begin(triangle), std::end(triangle));
+    const std::size_t ear = FindEar(rest);
+    AddTriangle(pieces, TriangleAt(rest, ear));
     rest.erase(rest.begin() + static_cast<long>(ear));
   }
   pieces.push_back(std::move(rest));
 }
 
-std::span<const Vertex> Clipper::Cut(const Vertex (&triangle)[3], const Piece& piece) {
+// The Sutherland-Hodgman algorithm: clip the triangle to each edge of the convex piece in turn.
+void Clipper::ClipTriangle(const Vertex (&triangle)[3], const Piece& piece) {
   corners.assign(std::begin(triangle), std::end(triangle));
-  for (std::size_t i = 0; i < piece.size() && !corners.empty(); ++i) {
-    const Vec2 from = piece[i], to = At(piece, i + 1);
-    kept.clear();
-    for (std::size_t j = 0; j < corners.size(); ++j) {
-      const Vertex &a = corners[j], &b = corners[(j + 1) % corners.size()];
-      const float insideA = Turn(from, to, a.position), insideB = Turn(from, to, b.position);
-      if (insideA >= 0) kept.push_back(a);
-      if ((insideA >= 0) == (insideB >= 0)) continue;
-      const float share = insideA / (insideA - insideB);
-      Vertex cut = a;
-      cut.position = a.position + (b.position - a.position) * share;
-      cut.uv = a.uv + (b.uv - a.uv) * share;
-      kept.push_back(cut);
-    }
-    std::swap(corners, kept);
+  for (std::size_t i = 0; i < piece.size() && !corners.empty(); ++i)
+    ClipToLine(piece[i], PointAt(piece, i + 1));
+}
+
+void Clipper::ClipToLine(Vec2 from, Vec2 to) {
+  clippedCorners.clear();
+  for (std::size_t i = 0; i < corners.size(); ++i) {
+    const Vertex &corner = corners[i], &next = corners[(i + 1) % corners.size()];
+    // Proportional to the distance from the line; positive on its left, which is inside.
+    const float distance = Orientation(from, to, corner.position);
+    const float nextDistance = Orientation(from, to, next.position);
+    const bool isInside = distance >= 0, isNextInside = nextDistance >= 0;
+    if (isInside) clippedCorners.push_back(corner);
+    if (isInside != isNextInside)
+      clippedCorners.push_back(Interpolate(corner, next, distance / (distance - nextDistance)));
   }
-  return corners;
+  std::swap(corners, clippedCorners);
 }
 
 }  // namespace Plotvane::Skeletons

@@ -8,22 +8,24 @@
 
 namespace Plotvane::Skeletons {
 
-/// Cuts triangles along a polygon, which may have dents. Keeps its memory from frame to frame.
+/// Clips triangles to a polygon, which may be concave. Reuse the object for all frames to avoid allocations.
 class Clipper {
  public:
-  /// In either sense of turning.
+  /// The points may be in clockwise or counter-clockwise order.
   void SetPolygon(std::span<const Vec2> points);
-  /// Lets everything pass again.
+  /// Removes the polygon.
   void Clear() { pieces.clear(); }
   bool IsActive() const { return !pieces.empty(); }
 
-  /// Cuts the triangles of `vertices` and calls `add(corners)` for each convex rest, its corners in order.
-  void Cut(std::span<const Vertex> vertices, std::span<const std::uint16_t> triangles, auto&& add) {
+  /// Calls `add(corners)` for each part of the triangles that lies inside the polygon. Each part is a convex
+  /// polygon.
+  void Clip(std::span<const Vertex> vertices, std::span<const std::uint16_t> triangles, auto&& add) {
     for (std::size_t i = 0; i + 2 < triangles.size(); i += 3) {
+      const Vertex triangle[] = {vertices[triangles[i]], vertices[triangles[i + 1]],
+                                 vertices[triangles[i + 2]]};
       for (const Piece& piece : pieces) {
-        const auto rest =
-            Cut({vertices[triangles[i]], vertices[triangles[i + 1]], vertices[triangles[i + 2]]}, piece);
-        if (rest.size() >= 3) add(rest);
+        ClipTriangle(triangle, piece);
+        if (corners.size() >= 3) add(std::span<const Vertex>(corners));
       }
     }
   }
@@ -32,10 +34,13 @@ class Clipper {
   /// A convex part of the polygon, counter-clockwise.
   using Piece = std::vector<Vec2>;
 
-  std::span<const Vertex> Cut(const Vertex (&triangle)[3], const Piece& piece);
+  /// Stores the part of the triangle that lies inside the piece in `corners`.
+  void ClipTriangle(const Vertex (&triangle)[3], const Piece& piece);
+  /// Removes the part of `corners` that lies to the right of the line.
+  void ClipToLine(Vec2 from, Vec2 to);
 
   std::vector<Piece> pieces;
-  std::vector<Vertex> corners, kept;
+  std::vector<Vertex> corners, clippedCorners;
 };
 
 }  // namespace Plotvane::Skeletons

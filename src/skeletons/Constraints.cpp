@@ -2,8 +2,8 @@
 
 namespace Plotvane::Skeletons {
 
-void Constrain(const Constraint& constraint, const ConstraintPose& pose, const std::vector<SlotPose>& slots,
-               Rig& rig) {
+void ApplyConstraint(const Constraint& constraint, const ConstraintPose& pose,
+                     const std::vector<SlotPose>& slots, Rig& rig) {
   std::visit([&](const auto& kind) { Apply(kind, constraint, pose, slots, rig); }, constraint.kind);
 }
 

@@ -4,11 +4,12 @@
 
 namespace Plotvane::Skeletons {
 
-/// Lets a constraint move its bones, which have found their places already.
-void Constrain(const Constraint& constraint, const ConstraintPose& pose, const std::vector<SlotPose>& slots,
-               Rig& rig);
+/// Moves the bones of a constraint. The transforms of its bones and of its target must be up to date.
+/// Afterwards those of its bones are up to date again, but not those of their children.
+void ApplyConstraint(const Constraint& constraint, const ConstraintPose& pose,
+                     const std::vector<SlotPose>& slots, Rig& rig);
 
-// The kinds, each in a file of its own.
+// One function for each kind of constraint, each in a file of its own.
 void Apply(const IkConstraint&, const Constraint&, const ConstraintPose&, const std::vector<SlotPose>&, Rig&);
 void Apply(const TransformConstraint&, const Constraint&, const ConstraintPose&, const std::vector<SlotPose>&,
            Rig&);

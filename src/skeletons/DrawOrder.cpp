@@ -6,21 +6,24 @@ namespace Plotvane::Skeletons {
 
 std::vector<std::uint16_t> ReorderSlots(std::size_t slotCount,
                                         const std::vector<std::pair<int, int>>& moves) {
-  constexpr int free = -1;
-  std::vector<int> order(slotCount, free);
+  constexpr int Unassigned = -1;
+  std::vector<int> order(slotCount, Unassigned);
   std::vector<char> isMoved(slotCount);
   const auto count = static_cast<std::int64_t>(slotCount);
+  const auto isInRange = [count](std::int64_t index) { return index >= 0 && index < count; };
+
   for (const auto& [slot, distance] : moves) {
-    const std::int64_t place = std::int64_t{slot} + distance;
-    if (slot < 0 || slot >= count || isMoved[slot] || place < 0 || place >= count || order[place] != free)
-      return {};
-    order[place] = slot;
+    const std::int64_t position = std::int64_t{slot} + distance;
+    if (!isInRange(slot) || !isInRange(position)) return {};
+    if (isMoved[slot] || order[position] != Unassigned) return {};
+    order[position] = slot;
     isMoved[slot] = true;
   }
+
   auto gap = order.begin();
   for (std::size_t slot = 0; slot < slotCount; ++slot) {
     if (isMoved[slot]) continue;
-    gap = std::find(gap, order.end(), free);
+    gap = std::find(gap, order.end(), Unassigned);
     *gap = static_cast<int>(slot);
   }
   return {order.begin(), order.end()};

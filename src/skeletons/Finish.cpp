@@ -7,208 +7,288 @@
 namespace Plotvane::Skeletons {
 namespace {
 
-// Far beyond any character that was drawn by hand; beyond them a frame would take too long.
-constexpr std::size_t MostBones = 10'000, MostConstraints = 1'000, MostSteps = 100'000, MostClipPoints = 200;
+// Far more than any real character needs. A damaged file with higher numbers would slow down every frame.
+constexpr std::size_t MaxBones = 10'000, MaxConstraints = 1'000, MaxUpdateSteps = 100'000,
+                      MaxClippingPoints = 200;
+/// Slots and points are referred to by 16-bit numbers.
+constexpr std::size_t MaxSlots = 65'535, MaxPoints = 65'535;
 
-/// Ends the check with the first fault.
-struct Fault {
-  std::string text;
+// --- Validation
+
+/// Thrown for the first problem that is found.
+struct ValidationError {
+  std::string message;
 };
 
-void Expect(bool isRight, const char* part, const std::string& name, const char* fault) {
-  if (!isRight) throw Fault{std::string(part) + " \"" + name + "\" " + fault};
+/// Checks one part of a model, and names it in the error message.
+class PartValidator {
+ public:
+  PartValidator(const char* kind, const std::string& name) : kind(kind), name(name) {}
+
+  void Expect(bool condition, const char* problem) const {
+    if (!condition) throw ValidationError{std::string(kind) + " \"" + name + "\" " + problem};
+  }
+
+ private:
+  const char* kind;
+  const std::string& name;
+};
+
+bool IsIndexOf(const auto& list, int index) {
+  return index >= 0 && static_cast<std::size_t>(index) < list.size();
 }
 
-/// Tells whether a number counts an entry of a list.
-bool IsIn(const auto& list, int number) {
-  return number >= 0 && static_cast<std::size_t>(number) < list.size();
+/// -1 stands for no entry.
+bool IsIndexOrNone(const auto& list, int index) {
+  return index == -1 || IsIndexOf(list, index);
+}
+
+bool AreIndicesOf(const auto& list, const std::vector<int>& indices) {
+  return std::ranges::all_of(indices, [&](int index) { return IsIndexOf(list, index); });
+}
+
+void CheckSizes(const Model& model) {
+  if (model.bones.empty()) throw ValidationError{"no bones"};
+  if (model.bones.size() > MaxBones) throw ValidationError{"too many bones"};
+  if (model.constraints.size() > MaxConstraints) throw ValidationError{"too many constraints"};
+  if (model.slots.size() > MaxSlots) throw ValidationError{"too many slots"};
+}
+
+void CheckBones(const Model& model) {
+  for (std::size_t i = 0; i < model.bones.size(); ++i) {
+    const Bone& bone = model.bones[i];
+    PartValidator("bone", bone.name)
+        .Expect(bone.parent >= -1 && bone.parent < static_cast<int>(i), "comes before its parent");
+  }
+}
+
+void CheckSlots(const Model& model) {
+  for (const Slot& slot : model.slots) {
+    const PartValidator validator("slot", slot.name);
+    validator.Expect(IsIndexOf(model.bones, slot.bone), "is attached to a bone that isn't there");
+    validator.Expect(IsIndexOrNone(slot.attachments, slot.setupAttachment),
+                     "shows an attachment that isn't there");
+  }
+}
+
+void CheckConstraints(const Model& model) {
+  for (const Constraint& constraint : model.constraints) {
+    const PartValidator validator("constraint", constraint.name);
+    validator.Expect(AreIndicesOf(model.bones, constraint.bones), "moves a bone that isn't there");
+    const bool isPath = std::holds_alternative<PathConstraint>(constraint.kind);
+    const bool hasTarget =
+        isPath ? IsIndexOf(model.slots, constraint.target) : IsIndexOf(model.bones, constraint.target);
+    validator.Expect(hasTarget, "has a target that isn't there");
+    if (std::holds_alternative<IkConstraint>(constraint.kind)) {
+      const std::size_t boneCount = constraint.bones.size();
+      validator.Expect(boneCount == 1 || boneCount == 2, "must have 1 or 2 bones");
+    }
+  }
+}
+
+void CheckShape(const Model& model, const Shape& shape, const PartValidator& validator) {
+  const auto hasBone = [&](const Influence& influence) { return IsIndexOf(model.bones, influence.bone); };
+  validator.Expect(std::ranges::all_of(shape.influences, hasBone), "is attached to a bone that isn't there");
+
+  const auto& counts = shape.influenceCounts;
+  const std::size_t influenceCount = std::accumulate(counts.begin(), counts.end(), std::size_t{});
+  validator.Expect(counts.empty() || influenceCount == shape.influences.size(), "has points without bones");
+
+  const std::size_t pointCount = shape.PointCount();
+  const auto isPoint = [pointCount](std::uint16_t point) { return point < pointCount; };
+  validator.Expect(pointCount <= MaxPoints && shape.triangles.size() % 3 == 0 &&
+                       std::ranges::all_of(shape.triangles, isPoint),
+                   "has triangles with points that aren't there");
 }
 
 void CheckAttachment(const Model& model, const Attachment* attachment, const std::string& name) {
-  const auto expect = [&](bool isRight, const char* fault) { Expect(isRight, "attachment", name, fault); };
-  expect(attachment && attachment->shape, "has no shape");
-  const Shape& shape = *attachment->shape;
-  const std::size_t points = shape.PointCount();
-  expect(std::ranges::all_of(shape.influences, [&](const Influence& i) { return IsIn(model.bones, i.bone); }),
-         "hangs on a bone that isn't there");
-  expect(shape.influenceCounts.empty() ||
-             std::accumulate(shape.influenceCounts.begin(), shape.influenceCounts.end(), std::size_t{}) ==
-                 shape.influences.size(),
-         "has points without bones");
-  expect(points <= 65'535 && shape.triangles.size() % 3 == 0 &&
-             std::ranges::all_of(shape.triangles, [&](std::uint16_t point) { return point < points; }),
-         "has triangles of points that aren't there");
+  const PartValidator validator("attachment", name);
+  validator.Expect(attachment && attachment->shape, "has no shape");
+  CheckShape(model, *attachment->shape, validator);
+  const std::size_t pointCount = attachment->shape->PointCount();
   switch (attachment->kind) {
-    case Attachment::Kind::Picture:
-      expect(attachment->uvs.size() == points, "doesn't say which part of the picture each point shows");
+    case Attachment::Kind::Mesh:
+      validator.Expect(attachment->uvs.size() == pointCount, "needs texture coordinates for each point");
       break;
     case Attachment::Kind::Clipping:
-      expect(points >= 3 && points <= MostClipPoints, "clips with too few or too many points");
-      expect(attachment->lastClipped == -1 || IsIn(model.slots, attachment->lastClipped),
-             "clips up to a slot that isn't there");
+      validator.Expect(pointCount >= 3 && pointCount <= MaxClippingPoints,
+                       "is a clipping polygon with too few or too many points");
+      validator.Expect(IsIndexOrNone(model.slots, attachment->lastClipped),
+                       "ends clipping at a slot that isn't there");
       break;
     case Attachment::Kind::Path: {
-      expect(points >= 6 && points % 3 == 0, "is a path without curves");
-      const std::size_t curves = points / 3 - (attachment->isClosed ? 0 : 1);
-      expect(attachment->hasConstantSpeed || attachment->lengths.size() >= curves,
-             "lacks lengths of its path");
+      // Three points for each point on the curve; see `Attachment`.
+      validator.Expect(pointCount >= 6 && pointCount % 3 == 0, "is a path without curves");
+      const std::size_t curveCount = pointCount / 3 - (attachment->isClosed ? 0 : 1);
+      validator.Expect(attachment->hasConstantSpeed || attachment->lengths.size() >= curveCount,
+                       "is a path that lacks the lengths of its curves");
       break;
     }
   }
 }
 
-void CheckParts(const Model& model) {
-  if (model.bones.empty()) throw Fault{"no bones"};
-  if (model.bones.size() > MostBones) throw Fault{"too many bones"};
-  if (model.constraints.size() > MostConstraints) throw Fault{"too many constraints"};
-  if (model.slots.size() > 65'535) throw Fault{"too many slots"};
-  for (std::size_t i = 0; i < model.bones.size(); ++i) {
-    const Bone& bone = model.bones[i];
-    Expect(bone.parent >= -1 && bone.parent < static_cast<int>(i), "bone", bone.name,
-           "stands before its parent");
-  }
-  for (const Slot& slot : model.slots) {
-    Expect(IsIn(model.bones, slot.bone), "slot", slot.name, "hangs on a bone that isn't there");
-    Expect(slot.setupAttachment == -1 || IsIn(slot.attachments, slot.setupAttachment), "slot", slot.name,
-           "shows something that isn't there");
-  }
-  for (const Constraint& constraint : model.constraints) {
-    const auto expect = [&](bool isRight, const char* fault) {
-      Expect(isRight, "constraint", constraint.name, fault);
-    };
-    expect(std::ranges::all_of(constraint.bones, [&](int bone) { return IsIn(model.bones, bone); }),
-           "moves a bone that isn't there");
-    const bool isPath = std::holds_alternative<PathConstraint>(constraint.kind);
-    expect(isPath ? IsIn(model.slots, constraint.target) : IsIn(model.bones, constraint.target),
-           "has a target that isn't there");
-    if (std::holds_alternative<IkConstraint>(constraint.kind))
-      expect(constraint.bones.size() == 1 || constraint.bones.size() == 2,
-             "reaches with neither 1 nor 2 bones");
-  }
+void CheckSkins(const Model& model) {
   for (const Skin& skin : model.skins) {
+    const PartValidator validator("skin", skin.name);
     for (const Skin::Entry& entry : skin.entries) {
-      Expect(IsIn(model.slots, entry.slot) && IsIn(model.slots[entry.slot].attachments, entry.name), "skin",
-             skin.name, "dresses a slot that isn't there");
+      const bool hasSlot =
+          IsIndexOf(model.slots, entry.slot) && IsIndexOf(model.slots[entry.slot].attachments, entry.name);
+      validator.Expect(hasSlot, "has an attachment for a slot that isn't there");
       CheckAttachment(model, entry.attachment.get(), model.slots[entry.slot].attachments[entry.name]);
     }
-    Expect(std::ranges::all_of(skin.bones, [&](int bone) { return IsIn(model.bones, bone); }) &&
-               std::ranges::all_of(skin.constraints,
-                                   [&](int number) { return IsIn(model.constraints, number); }),
-           "skin", skin.name, "names a bone or constraint that isn't there");
+    validator.Expect(
+        AreIndicesOf(model.bones, skin.bones) && AreIndicesOf(model.constraints, skin.constraints),
+        "refers to a bone or constraint that isn't there");
+  }
+}
+
+void CheckKeys(const auto& keys, const PartValidator& validator) {
+  validator.Expect(!keys.empty(), "has a timeline without keys");
+  const auto hasFiniteTime = [](const auto& key) { return std::isfinite(key.time); };
+  const auto timeOf = [](const auto& key) { return key.time; };
+  validator.Expect(std::ranges::all_of(keys, hasFiniteTime) && std::ranges::is_sorted(keys, {}, timeOf),
+                   "has keys out of order");
+}
+
+/// `parts`: the bones, slots or constraints that the channels animate.
+void CheckChannels(const auto& channels, const auto& parts, const PartValidator& validator) {
+  for (const auto& channel : channels) {
+    validator.Expect(IsIndexOf(parts, channel.index) && channel.value, "animates a part that isn't there");
+    CheckKeys(channel.keys, validator);
+  }
+}
+
+void CheckAttachmentChannels(const Model& model, const Animation& animation, const PartValidator& validator) {
+  for (const AttachmentChannel& channel : animation.attachments) {
+    validator.Expect(IsIndexOf(model.slots, channel.slot), "changes a slot that isn't there");
+    CheckKeys(channel.keys, validator);
+    for (const AttachmentChannel::Change& key : channel.keys) {
+      validator.Expect(IsIndexOrNone(model.slots[channel.slot].attachments, key.attachment),
+                       "shows an attachment that isn't there");
+    }
+  }
+}
+
+void CheckDrawOrders(const Model& model, const Animation& animation, const PartValidator& validator) {
+  if (animation.drawOrders.empty()) return;
+  CheckKeys(animation.drawOrders, validator);
+  const std::size_t slotCount = model.slots.size();
+  std::vector<char> isDrawn(slotCount);
+  for (const DrawOrder& order : animation.drawOrders) {
+    if (order.slots.empty()) continue;
+    std::ranges::fill(isDrawn, false);
+    for (const std::uint16_t slot : order.slots) {
+      if (slot < slotCount) isDrawn[slot] = true;
+    }
+    const bool areAllDrawn = std::ranges::all_of(isDrawn, [](bool drawn) { return drawn; });
+    validator.Expect(order.slots.size() == slotCount && areAllDrawn, "doesn't draw every slot once");
   }
 }
 
 void CheckAnimation(const Model& model, const Animation& animation) {
-  const auto expect = [&](bool isRight, const char* fault) {
-    Expect(isRight, "animation", animation.name, fault);
-  };
-  const auto expectKeys = [&](const auto& keys) {
-    expect(!keys.empty(), "has a part without keys");
-    expect(std::ranges::all_of(keys, [](const auto& key) { return std::isfinite(key.time); }) &&
-               std::ranges::is_sorted(keys, {}, [](const auto& key) { return key.time; }),
-           "has keys out of order");
-  };
-  const auto expectChannels = [&](const auto& channels, const auto& parts) {
-    for (const auto& channel : channels) {
-      expect(IsIn(parts, channel.index) && channel.value, "moves something that isn't there");
-      expectKeys(channel.keys);
-    }
-  };
-  expect(std::isfinite(animation.duration) && animation.duration >= 0, "has no proper duration");
-  expectChannels(animation.bones, model.bones);
-  expectChannels(animation.slots, model.slots);
-  expectChannels(animation.constraints, model.constraints);
-  for (const AttachmentChannel& channel : animation.attachments) {
-    expect(IsIn(model.slots, channel.slot), "changes a slot that isn't there");
-    expectKeys(channel.keys);
-    expect(std::ranges::all_of(channel.keys,
-                               [&](const AttachmentChannel::Change& key) {
-                                 return key.attachment == -1 ||
-                                        IsIn(model.slots[channel.slot].attachments, key.attachment);
-                               }),
-           "shows something that isn't there");
-  }
+  const PartValidator validator("animation", animation.name);
+  validator.Expect(std::isfinite(animation.duration) && animation.duration >= 0, "has an invalid duration");
+  CheckChannels(animation.bones, model.bones, validator);
+  CheckChannels(animation.slots, model.slots, validator);
+  CheckChannels(animation.constraints, model.constraints, validator);
+  CheckAttachmentChannels(model, animation, validator);
   for (const DeformChannel& channel : animation.deforms) {
-    expect(IsIn(model.slots, channel.slot), "changes a slot that isn't there");
-    expectKeys(channel.keys);
+    validator.Expect(IsIndexOf(model.slots, channel.slot), "changes a slot that isn't there");
+    CheckKeys(channel.keys, validator);
   }
-  if (!animation.drawOrders.empty()) expectKeys(animation.drawOrders);
-  std::vector<char> seen(model.slots.size());
-  for (const DrawOrder& order : animation.drawOrders) {
-    if (order.slots.empty()) continue;
-    std::ranges::fill(seen, false);
-    for (const std::uint16_t slot : order.slots) {
-      if (slot < seen.size()) seen[slot] = true;
-    }
-    expect(order.slots.size() == seen.size() && std::ranges::all_of(seen, [](char is) { return is; }),
-           "doesn't draw every slot once");
-  }
+  CheckDrawOrders(model, animation, validator);
 }
 
-/// Sorts out when each bone has to find its place, again after a constraint has moved what carries it.
-class Sorter {
- public:
-  explicit Sorter(Model& model) : model(model), isPlaced(model.bones.size()) {}
+void Check(const Model& model) {
+  CheckSizes(model);
+  CheckBones(model);
+  CheckSlots(model);
+  CheckConstraints(model);
+  CheckSkins(model);
+  for (const Animation& animation : model.animations) CheckAnimation(model, animation);
+}
 
-  void Sort() {
-    model.steps.clear();
+// --- Update order
+
+/// Determines in which order `Skeleton::Update` computes bones and applies constraints.
+///
+/// A constraint needs the current transforms of its target and of the bones that it moves. After it has moved
+/// them, the transforms of all their descendants are outdated and must be computed again.
+class UpdateOrderBuilder {
+ public:
+  explicit UpdateOrderBuilder(const Model& model) : model(model), isUpToDate(model.bones.size()) {}
+
+  std::vector<UpdateStep> Build() {
     for (std::size_t i = 0; i < model.constraints.size(); ++i) {
       const Constraint& constraint = model.constraints[i];
-      PlaceTarget(constraint);
-      for (const int bone : constraint.bones) Place(bone);
-      model.steps.push_back(~static_cast<int>(i));
-      ForgetBelow(constraint.bones);
-      if (model.steps.size() > MostSteps) throw Fault{"too many constraints for so many bones"};
+      AddTarget(constraint);
+      for (const int bone : constraint.bones) AddBone(bone);
+      steps.push_back({UpdateStep::Kind::Constraint, static_cast<int>(i)});
+      MarkDescendantsOutdated(constraint.bones);
+      if (steps.size() > MaxUpdateSteps) throw ValidationError{"too many constraints for so many bones"};
     }
-    for (std::size_t i = 0; i < model.bones.size(); ++i) Place(static_cast<int>(i));
+    for (std::size_t i = 0; i < model.bones.size(); ++i) AddBone(static_cast<int>(i));
+    return std::move(steps);
   }
 
  private:
-  void PlaceTarget(const Constraint& constraint) {
-    if (!std::holds_alternative<PathConstraint>(constraint.kind)) return Place(constraint.target);
-    Place(model.slots[constraint.target].bone);
+  void AddTarget(const Constraint& constraint) {
+    if (std::holds_alternative<PathConstraint>(constraint.kind)) {
+      AddPathBones(constraint.target);
+    } else {
+      AddBone(constraint.target);
+    }
+  }
+
+  /// Adds the bones of all paths that the slot can show.
+  void AddPathBones(int slot) {
+    AddBone(model.slots[slot].bone);
     for (const Skin& skin : model.skins) {
       for (const Skin::Entry& entry : skin.entries) {
-        if (entry.slot != constraint.target || entry.attachment->kind != Attachment::Kind::Path) continue;
-        for (const Influence& influence : entry.attachment->shape->influences) Place(influence.bone);
+        if (entry.slot != slot || entry.attachment->kind != Attachment::Kind::Path) continue;
+        for (const Influence& influence : entry.attachment->shape->influences) AddBone(influence.bone);
       }
     }
   }
 
-  void Place(int bone) {
-    way.clear();
-    for (; bone >= 0 && !isPlaced[bone]; bone = model.bones[bone].parent) {
-      isPlaced[bone] = true;
-      way.push_back(bone);
+  /// Adds a bone and its ancestors, except those that are up to date. Parents come first.
+  void AddBone(int bone) {
+    outdatedBones.clear();
+    for (; bone >= 0 && !isUpToDate[bone]; bone = model.bones[bone].parent) {
+      isUpToDate[bone] = true;
+      outdatedBones.push_back(bone);
     }
-    model.steps.insert(model.steps.end(), way.rbegin(), way.rend());
+    for (auto next = outdatedBones.rbegin(); next != outdatedBones.rend(); ++next)
+      steps.push_back({UpdateStep::Kind::Bone, *next});
   }
 
-  void ForgetBelow(const std::vector<int>& moved) {
+  void MarkDescendantsOutdated(const std::vector<int>& movedBones) {
     std::vector<char> isMoved(model.bones.size());
-    for (const int bone : moved) isMoved[bone] = true;
+    for (const int bone : movedBones) isMoved[bone] = true;
+    // Parents come before their children.
     for (std::size_t i = 0; i < model.bones.size(); ++i) {
       const int parent = model.bones[i].parent;
       if (isMoved[i] || parent < 0 || !isMoved[parent]) continue;
       isMoved[i] = true;
-      isPlaced[i] = false;
+      isUpToDate[i] = false;
     }
   }
 
-  Model& model;
-  std::vector<char> isPlaced;
-  std::vector<int> way;
+  const Model& model;
+  std::vector<UpdateStep> steps;
+  std::vector<char> isUpToDate;
+  /// Only used by `AddBone`: from the bone up to its highest outdated ancestor.
+  std::vector<int> outdatedBones;
 };
 
 }  // namespace
 
 std::string Model::Finish() {
   try {
-    CheckParts(*this);
-    for (const Animation& animation : animations) CheckAnimation(*this, animation);
-    Sorter(*this).Sort();
-  } catch (const Fault& fault) {
-    return fault.text;
+    Check(*this);
+    updateSteps = UpdateOrderBuilder(*this).Build();
+  } catch (const ValidationError& error) {
+    return error.message;
   }
   return {};
 }

@@ -5,124 +5,181 @@
 namespace Plotvane::Skeletons {
 namespace {
 
-void TurnTowards(BonePose& bone, float rotation, float mix) {
+/// `mix`: how far to rotate, from 0 for not at all to 1 for the whole way.
+void RotateTowards(BonePose& bone, float rotation, float mix) {
   bone.rotation += WrapDegrees(rotation - bone.rotation) * mix;
 }
 
-/// The rotation at which a bone's x axis looks that way.
-float RotationFor(const BonePose& bone, float angle) {
+/// The rotation with which a bone's x axis points in the direction `angle`.
+float RotationForDirection(const BonePose& bone, float angle) {
   return angle - bone.shearX + (bone.scaleX < 0 ? 180.0F : 0.0F);
 }
 
-/// The way to the target in the coordinates in which the bone turns.
-Vec2 WayTo(Vec2 target, int bone, const Rig& rig) {
-  const std::optional<Affine> toOwn = Inherited(rig.bones[bone], rig.ParentOf(bone)).Inverse();
-  const Affine& placed = rig.placed[bone];
-  return toOwn ? TransformDirection(*toOwn, target - Vec2{placed.x, placed.y}) : Vec2{};
+/// The vector from a bone to the target, in the coordinates in which the bone rotates. (0, 0) if the parent's
+/// scale is 0, so that these coordinates don't exist.
+Vec2 VectorToTarget(int bone, Vec2 target, const Rig& rig) {
+  const std::optional<Affine> toParent =
+      InheritedTransform(rig.bones[bone], rig.ParentTransform(bone)).Inverse();
+  if (!toParent) return {};
+  const Affine& transform = rig.transforms[bone];
+  return TransformDirection(*toParent, target - Vec2{transform.x, transform.y});
 }
 
-void ReachWithOne(int bone, Vec2 target, const ConstraintPose& pose, bool isUniform, Rig& rig) {
-  const Vec2 way = WayTo(target, bone, rig);
-  if (way == Vec2{}) return;
-  BonePose& own = rig.poses[bone];
-  TurnTowards(own, RotationFor(own, AngleOf(way)), pose.mix);
-  rig.Place(bone);
+// --- One bone
 
-  const Affine& placed = rig.placed[bone];
-  const float length = rig.bones[bone].length * Length(AxisX(placed));
-  const float distance = Length(target - Vec2{placed.x, placed.y});
-  const bool changes = distance < length ? pose.compresses >= 0.5F : pose.stretches >= 0.5F;
-  if (!changes || length <= 0) return;
+/// Scales a bone so that it ends at the target, if the constraint allows it.
+void StretchToTarget(int bone, Vec2 target, const ConstraintPose& pose, bool isUniform, Rig& rig) {
+  const Affine& transform = rig.transforms[bone];
+  const float length = rig.bones[bone].length * Length(AxisX(transform));
+  const float distance = Length(target - Vec2{transform.x, transform.y});
+  const bool isAllowed = distance < length ? pose.compresses >= 0.5F : pose.stretches >= 0.5F;
+  if (!isAllowed || length <= 0) return;
   const float factor = 1 + (distance / length - 1) * pose.mix;
-  own.scaleX *= factor;
-  if (isUniform) own.scaleY *= factor;
-  rig.Place(bone);
+  rig.poses[bone].scaleX *= factor;
+  if (isUniform) rig.poses[bone].scaleY *= factor;
+  rig.UpdateTransform(bone);
 }
 
-/// A target near the end of the reach is approached slowly, so that the joint doesn't snap straight.
-float Soften(float distance, float reach, float softness) {
-  const float over = distance - (reach - softness);
-  if (softness <= 0 || over <= 0) return distance;
-  if (over >= 2 * softness) return reach;
-  return reach - softness + over - over * over / (4 * softness);
+void ReachWithOneBone(int bone, Vec2 target, const ConstraintPose& pose, bool isUniform, Rig& rig) {
+  const Vec2 toTarget = VectorToTarget(bone, target, rig);
+  if (toTarget == Vec2{}) return;
+  BonePose& bonePose = rig.poses[bone];
+  RotateTowards(bonePose, RotationForDirection(bonePose, AngleOf(toTarget)), pose.mix);
+  rig.UpdateTransform(bone);
+  StretchToTarget(bone, target, pose, isUniform, rig);
 }
 
-/// An upper bone, by its size and slant alone, with the lower one at its joint.
+// --- Two bones
+//
+// The target's distance determines how far the joint between the bones must bend, like an elbow. Then the
+// upper bone is rotated so that the tip of the lower bone reaches the target.
+//
+// Example: bones of length 30 and 40 with a target at a distance of 50 form a right angle.
+
+/// An upper bone that isn't rotated, and the lower bone attached to it.
 struct Limb {
-  Affine upper;
+  /// The scale and shear of the upper bone.
+  Affine upperAxes;
+  /// Where the lower bone begins, in the coordinates of the upper bone.
   Vec2 joint;
   float lowerLength;
 
-  /// The end of the limb when the lower bone looks that way.
-  Vec2 Tip(float angle) const { return upper.Apply(joint + Direction(angle) * lowerLength); }
+  /// The end of the lower bone when that points in the direction `angle`.
+  Vec2 Tip(float angle) const { return upperAxes.Apply(joint + Direction(angle) * lowerLength); }
 };
 
-/// How far the lower bone is bent, from 0 for straight to 180, when the tip is that far from the start.
-float BendOfEven(const Limb& limb, float distance) {
-  const float a = Length(limb.joint), b = limb.lowerLength, c = distance / Length(AxisX(limb.upper));
-  if (a * b == 0) return 0;
-  return std::acos(std::clamp((c * c - a * a - b * b) / (2 * a * b), -1.0F, 1.0F)) / RadiansPerDegree;
+Limb MakeLimb(const BonePose& upper, const BonePose& lower, float lowerLength) {
+  BonePose unrotated = upper;
+  unrotated.rotation = 0;
+  return {.upperAxes = Axes(unrotated),
+          .joint = {lower.x, lower.y},
+          .lowerLength = lowerLength * std::abs(lower.scaleX)};
 }
 
-/// The same when the upper bone is stretched more one way than the other: the tip runs on an ellipse.
-float BendOfUneven(const Limb& limb, float distance, float side) {
-  const float straight = AngleOf(limb.joint);
-  const auto missing = [&](float bend) { return Length(limb.Tip(straight + side * bend)) - distance; };
-  constexpr float step = 7.5F;
-  float low = 0, best = 0;
-  while (low < 180 && (missing(low) < 0) == (missing(low + step) < 0)) {
-    low += step;
-    if (std::abs(missing(low)) < std::abs(missing(best))) best = low;
-  }
-  if (low >= 180) return best;
-  const bool isShort = missing(low) < 0;
-  float high = low + step;
+bool IsEvenlyScaled(const BonePose& bone) {
+  const bool hasEqualScales = std::abs(std::abs(bone.scaleX) - std::abs(bone.scaleY)) < 1e-4F;
+  return hasEqualScales && bone.shearX == bone.shearY;
+}
+
+/// Shortens distances near the maximum reach, so that the limb straightens slowly. Without it the joint would
+/// snap straight. The limb begins to lag behind when the target is `softness` before the maximum reach, and
+/// is straight when the target is `softness` beyond it.
+float SoftenDistance(float distance, float maxReach, float softness) {
+  const float excess = distance - (maxReach - softness);
+  if (softness <= 0 || excess <= 0) return distance;
+  if (excess >= 2 * softness) return maxReach;
+  return maxReach - softness + excess - excess * excess / (4 * softness);
+}
+
+/// How far the joint must bend so that the tip has this distance from the start: from 0 for a straight limb
+/// to 180. Uses the law of cosines, which requires that the upper bone is scaled evenly.
+float ComputeBend(const Limb& limb, float distance) {
+  const float upper = Length(limb.joint), lower = limb.lowerLength;
+  const float unscaledDistance = distance / Length(AxisX(limb.upperAxes));
+  if (upper * lower == 0) return 0;
+  const float cosine =
+      (unscaledDistance * unscaledDistance - upper * upper - lower * lower) / (2 * upper * lower);
+  return std::acos(std::clamp(cosine, -1.0F, 1.0F)) / RadiansPerDegree;
+}
+
+/// Finds where the function changes its sign between `low` and `high`, by bisection.
+float FindSignChange(float low, float high, const auto& function) {
+  const bool isLowNegative = function(low) < 0;
   for (int i = 0; i < 16; ++i) {
     const float middle = (low + high) / 2;
-    ((missing(middle) < 0) == isShort ? low : high) = middle;
+    if ((function(middle) < 0) == isLowNegative) {
+      low = middle;
+    } else {
+      high = middle;
+    }
   }
   return low;
 }
 
-void ReachWithTwo(int upper, int lower, Vec2 target, const ConstraintPose& pose, Rig& rig) {
-  const Vec2 way = WayTo(target, upper, rig);
-  if (way == Vec2{}) return;
-  BonePose& first = rig.poses[upper];
-  BonePose& second = rig.poses[lower];
-  BonePose unturned = first;
-  unturned.rotation = 0;
-  const Limb limb{Axes(unturned), {second.x, second.y}, rig.bones[lower].length * std::abs(second.scaleX)};
-  const bool isEven =
-      std::abs(std::abs(first.scaleX) - std::abs(first.scaleY)) < 1e-4F && first.shearX == first.shearY;
+/// Like `ComputeBend`, for an upper bone that is scaled unevenly or sheared. The tip then moves on an
+/// ellipse, for which there is no simple formula: try angles in large steps, then search between the two best
+/// ones. If the distance can't be reached, returns the angle that comes closest.
+float SearchBend(const Limb& limb, float distance, float bendSign) {
+  constexpr float Step = 7.5F;
+  const float straightAngle = AngleOf(limb.joint);
+  const auto distanceError = [&](float bend) {
+    return Length(limb.Tip(straightAngle + bendSign * bend)) - distance;
+  };
+  float closest = 0;
+  for (float bend = 0; bend < 180; bend += Step) {
+    const float next = bend + Step;
+    const bool isBetween = (distanceError(bend) < 0) != (distanceError(next) < 0);
+    if (isBetween) return FindSignChange(bend, next, distanceError);
+    if (std::abs(distanceError(next)) < std::abs(distanceError(closest))) closest = next;
+  }
+  return closest;
+}
 
-  const float straight = AngleOf(limb.joint), reach = Length(limb.Tip(straight)), wanted = Length(way);
-  const float distance = Soften(wanted, reach, pose.softness);
-  const float side = (pose.bendsPositive >= 0.5F) == (Determinant(limb.upper) >= 0) ? 1.0F : -1.0F;
-  const float bend = isEven ? BendOfEven(limb, distance) : BendOfUneven(limb, distance, side);
-  const float lowerAngle = straight + side * bend;
+/// The direction in which the lower bone must point so that the tip has this distance from the start.
+float LowerBoneAngle(const Limb& limb, float distance, bool isEvenlyScaled, bool bendsPositive) {
+  // A mirrored upper bone reverses the direction in which the joint bends.
+  const bool isMirrored = Determinant(limb.upperAxes) < 0;
+  const float bendSign = bendsPositive != isMirrored ? 1.0F : -1.0F;
+  const float bend = isEvenlyScaled ? ComputeBend(limb, distance) : SearchBend(limb, distance, bendSign);
+  return AngleOf(limb.joint) + bendSign * bend;
+}
 
-  TurnTowards(first, AngleOf(way) - AngleOf(limb.Tip(lowerAngle)), pose.mix);
-  TurnTowards(second, RotationFor(second, lowerAngle), pose.mix);
-  if (pose.stretches >= 0.5F && isEven && reach > 0 && wanted > reach)
-    first.scaleX *= 1 + (wanted / reach - 1) * pose.mix;
-  rig.Place(upper);
-  rig.Place(lower);
+void ReachWithTwoBones(int upper, int lower, Vec2 target, const ConstraintPose& pose, Rig& rig) {
+  const Vec2 toTarget = VectorToTarget(upper, target, rig);
+  if (toTarget == Vec2{}) return;
+  BonePose& upperPose = rig.poses[upper];
+  BonePose& lowerPose = rig.poses[lower];
+  const Limb limb = MakeLimb(upperPose, lowerPose, rig.bones[lower].length);
+  const bool isEvenlyScaled = IsEvenlyScaled(upperPose);
+
+  const float targetDistance = Length(toTarget);
+  const float maxReach = Length(limb.Tip(AngleOf(limb.joint)));
+  const float distance = SoftenDistance(targetDistance, maxReach, pose.softness);
+  const float lowerAngle = LowerBoneAngle(limb, distance, isEvenlyScaled, pose.bendsPositive >= 0.5F);
+  RotateTowards(upperPose, AngleOf(toTarget) - AngleOf(limb.Tip(lowerAngle)), pose.mix);
+  RotateTowards(lowerPose, RotationForDirection(lowerPose, lowerAngle), pose.mix);
+
+  const bool isOutOfReach = maxReach > 0 && targetDistance > maxReach;
+  if (pose.stretches >= 0.5F && isEvenlyScaled && isOutOfReach)
+    upperPose.scaleX *= 1 + (targetDistance / maxReach - 1) * pose.mix;
+  rig.UpdateTransform(upper);
+  rig.UpdateTransform(lower);
 }
 
 }  // namespace
 
-void Apply(const IkConstraint& reach, const Constraint& constraint, const ConstraintPose& pose,
+void Apply(const IkConstraint& ik, const Constraint& constraint, const ConstraintPose& pose,
            const std::vector<SlotPose>&, Rig& rig) {
   if (pose.mix == 0) return;
-  const Affine& at = rig.placed[constraint.target];
-  const Vec2 target{at.x, at.y};
-  const int last = constraint.bones.back();
-  const bool isLimb = constraint.bones.size() == 2 && rig.bones[last].parent == constraint.bones[0] &&
+  const Affine& targetTransform = rig.transforms[constraint.target];
+  const Vec2 target{targetTransform.x, targetTransform.y};
+  const int first = constraint.bones.front(), last = constraint.bones.back();
+  const bool isLimb = constraint.bones.size() == 2 && rig.bones[last].parent == first &&
                       rig.bones[last].inherit == Inherit::All;
   if (isLimb) {
-    ReachWithTwo(constraint.bones[0], last, target, pose, rig);
+    ReachWithTwoBones(first, last, target, pose, rig);
   } else {
-    ReachWithOne(last, target, pose, reach.isUniform, rig);
+    ReachWithOneBone(last, target, pose, ik.isUniform, rig);
   }
 }
 

@@ -11,57 +11,61 @@ namespace Plotvane::Skeletons {
 
 using Json = nlohmann::json;
 
-/// Thrown by the readers of skeleton files, and caught before they return.
+/// Thrown inside the readers of skeleton files when a file is invalid. The readers catch it and return an
+/// error.
 struct FileFormatError : std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
-inline void Expect(bool isRight, const std::string& fault) {
-  if (!isRight) throw FileFormatError(fault);
+/// Throws a FileFormatError if the condition is false.
+inline void Expect(bool condition, const std::string& error) {
+  if (!condition) throw FileFormatError(error);
 }
 
-/// A finite number; a damaged one would spread over the whole picture.
+/// Throws if the value isn't a finite number: infinity would spread to all bones and vertices.
 inline float ToNumber(const Json& value) {
   const float number = value.is_number() ? value.get<float>() : NAN;
   Expect(std::isfinite(number), "a number is missing or too large");
   return number;
 }
 
-// Members of an object. An absent one has the value that exporters leave out.
+// These read members of an object. Exporters leave out members with default values.
 
+/// Returns null if the member is missing or null.
 inline const Json* Find(const Json& object, std::string_view name) {
   if (!object.is_object()) return nullptr;
   const auto member = object.find(name);
   return member == object.end() || member->is_null() ? nullptr : &*member;
 }
 
-inline float Number(const Json& object, std::string_view name, float otherwise = 0) {
+inline float Number(const Json& object, std::string_view name, float defaultValue = 0) {
   const Json* member = Find(object, name);
-  return member ? ToNumber(*member) : otherwise;
+  return member ? ToNumber(*member) : defaultValue;
 }
 
-inline int Integer(const Json& object, std::string_view name, int otherwise = 0) {
-  const float number = Number(object, name, static_cast<float>(otherwise));
+inline int Integer(const Json& object, std::string_view name, int defaultValue = 0) {
+  const float number = Number(object, name, static_cast<float>(defaultValue));
   Expect(std::abs(number) < 1e9F, "a number is too large");
   return static_cast<int>(number);
 }
 
-inline bool Flag(const Json& object, std::string_view name, bool otherwise) {
+/// Accepts numbers, too: 0 is false.
+inline bool Flag(const Json& object, std::string_view name, bool defaultValue) {
   const Json* member = Find(object, name);
-  if (!member) return otherwise;
+  if (!member) return defaultValue;
   return member->is_boolean() ? member->get<bool>() : ToNumber(*member) != 0;
 }
 
-inline std::string Text(const Json& object, std::string_view name, std::string_view otherwise = {}) {
+inline std::string Text(const Json& object, std::string_view name, std::string_view defaultValue = {}) {
   const Json* member = Find(object, name);
-  return member && member->is_string() ? member->get<std::string>() : std::string(otherwise);
+  return member && member->is_string() ? member->get<std::string>() : std::string(defaultValue);
 }
 
-/// The entries of a list; none when it is absent.
+/// Returns an empty array if the member is missing or isn't an array.
 inline const Json& List(const Json& object, std::string_view name) {
-  static const Json none = Json::array();
+  static const Json empty = Json::array();
   const Json* member = Find(object, name);
-  return member && member->is_array() ? *member : none;
+  return member && member->is_array() ? *member : empty;
 }
 
 inline std::vector<float> Numbers(const Json& object, std::string_view name) {

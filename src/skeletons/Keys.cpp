@@ -6,40 +6,58 @@
 namespace Plotvane::Skeletons {
 namespace {
 
-float Cubic(float start, float leaving, float arriving, float end, float s) {
-  const float r = 1 - s;
-  return r * r * r * start + 3 * r * r * s * leaving + 3 * r * s * s * arriving + s * s * s * end;
+/// One coordinate of a cubic Bezier curve at `t`, which goes from 0 at the start to 1 at the end.
+float CubicBezier(float start, float control1, float control2, float end, float t) {
+  const float r = 1 - t;
+  return r * r * r * start + 3 * r * r * t * control1 + 3 * r * t * t * control2 + t * t * t * end;
+}
+
+/// The derivative of `CubicBezier` by `t`.
+float CubicBezierSlope(float start, float control1, float control2, float end, float t) {
+  const float r = 1 - t;
+  return 3 * (r * r * (control1 - start) + 2 * r * t * (control2 - control1) + t * t * (end - control2));
+}
+
+/// Finds the `t` at which a curve of times reaches `time`. Uses Newton's method; where that would leave the
+/// range in which the solution must lie, it halves the range instead.
+float FindCurveParameter(float start, float control1, float control2, float end, float time) {
+  constexpr int MaxIterations = 20;
+  float low = 0, high = 1;
+  float t = (time - start) / (end - start);
+  for (int i = 0; i < MaxIterations; ++i) {
+    const float error = CubicBezier(start, control1, control2, end, t) - time;
+    if (std::abs(error) < 1e-5F * (end - start)) break;
+    if (error < 0) {
+      low = t;
+    } else {
+      high = t;
+    }
+    const float next = t - error / CubicBezierSlope(start, control1, control2, end, t);
+    const bool isInRange = next > low && next < high;
+    t = isInRange ? next : (low + high) / 2;
+  }
+  return t;
 }
 
 }  // namespace
 
-float Between(const Key& from, float endTime, float endValue, float time) {
+float Interpolate(const Key& from, float endTime, float endValue, float time) {
   if (from.ease == Ease::Hold || time <= from.time) return from.value;
   if (time >= endTime) return endValue;
   if (from.ease == Ease::Linear)
     return from.value + (endValue - from.value) * (time - from.time) / (endTime - from.time);
 
-  // Inner points outside the two times would make the curve turn back.
-  const float leaving = std::clamp(from.control1.x, from.time, endTime);
-  const float arriving = std::clamp(from.control2.x, from.time, endTime);
-  float low = 0, high = 1, s = (time - from.time) / (endTime - from.time);
-  for (int i = 0; i < 20; ++i) {
-    const float error = Cubic(from.time, leaving, arriving, endTime, s) - time;
-    if (std::abs(error) < 1e-5F * (endTime - from.time)) break;
-    (error < 0 ? low : high) = s;
-    const float r = 1 - s;
-    const float slope =
-        3 * (r * r * (leaving - from.time) + 2 * r * s * (arriving - leaving) + s * s * (endTime - arriving));
-    const float next = s - error / slope;
-    s = next > low && next < high ? next : (low + high) / 2;
-  }
-  return Cubic(from.value, from.control1.y, from.control2.y, endValue, s);
+  // With control points outside the two keys, the curve could have several values at the same time.
+  const float controlTime1 = std::clamp(from.control1.x, from.time, endTime);
+  const float controlTime2 = std::clamp(from.control2.x, from.time, endTime);
+  const float t = FindCurveParameter(from.time, controlTime1, controlTime2, endTime, time);
+  return CubicBezier(from.value, from.control1.y, from.control2.y, endValue, t);
 }
 
 float ValueAt(const std::vector<Key>& keys, float time) {
   const std::size_t i = FindKey(keys, time);
   if (i + 1 == keys.size()) return keys[i].value;
-  return Between(keys[i], keys[i + 1].time, keys[i + 1].value, time);
+  return Interpolate(keys[i], keys[i + 1].time, keys[i + 1].value, time);
 }
 
 }  // namespace Plotvane::Skeletons

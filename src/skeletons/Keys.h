@@ -7,20 +7,23 @@
 
 namespace Plotvane::Skeletons {
 
-/// How a value goes on from a key to the next one.
+/// How a value changes between a key and the next one.
 enum class Ease : unsigned char { Linear, Hold, Curve };
 
+/// A keyframe of one animated number.
 struct Key {
   float time = 0, value = 0;
   Ease ease = Ease::Linear;
-  /// For a curve, the control points of a cubic Bezier: x is a time, y a value.
+  /// Control points of the cubic Bezier curve that leads to the next key, for `Ease::Curve`. x is a time, y a
+  /// value.
   Vec2 control1, control2;
 };
 
-/// The value between a key and the next one, which stands at (endTime, endValue).
-float Between(const Key& from, float endTime, float endValue, float time);
+/// The value at `time` between a key and the next one, which lies at (endTime, endValue).
+float Interpolate(const Key& from, float endTime, float endValue, float time);
 
-/// The last of the sorted keys that is not later than `time`; the first one when all are.
+/// Returns the index of the last key that isn't later than `time`, or 0 if all are later. The keys must be
+/// sorted by time.
 template <class AnyKey>
 std::size_t FindKey(const std::vector<AnyKey>& keys, float time) {
   std::size_t first = 0, count = keys.size();
@@ -32,7 +35,7 @@ std::size_t FindKey(const std::vector<AnyKey>& keys, float time) {
   return first;
 }
 
-/// One number that changes over time: the last key's value stays.
+/// The value at `time`. Before the first key it is that key's value, after the last key the last one's.
 float ValueAt(const std::vector<Key>& keys, float time);
 
 }  // namespace Plotvane::Skeletons

@@ -5,7 +5,7 @@
 namespace Plotvane::Skeletons {
 namespace {
 
-int FindNamed(const auto& list, std::string_view name) {
+int FindByName(const auto& list, std::string_view name) {
   const auto found =
       std::ranges::find(list, name, [](const auto& entry) -> const std::string& { return entry.name; });
   return found == list.end() ? -1 : static_cast<int>(found - list.begin());
@@ -14,19 +14,19 @@ int FindNamed(const auto& list, std::string_view name) {
 }  // namespace
 
 int Model::FindBone(std::string_view name) const {
-  return FindNamed(bones, name);
+  return FindByName(bones, name);
 }
 
 int Model::FindSlot(std::string_view name) const {
-  return FindNamed(slots, name);
+  return FindByName(slots, name);
 }
 
 int Model::FindSkin(std::string_view name) const {
-  return FindNamed(skins, name);
+  return FindByName(skins, name);
 }
 
 const Animation* Model::FindAnimation(std::string_view name) const {
-  const int found = FindNamed(animations, name);
+  const int found = FindByName(animations, name);
   return found < 0 ? nullptr : &animations[found];
 }
 

@@ -12,62 +12,63 @@
 
 namespace Plotvane::Skeletons {
 
-/// What a bone takes over from its parent apart from its place.
+/// What a bone inherits from its parent, apart from the position.
 enum class Inherit { All, Nothing, NoRotation, NoScale, NoScaleOrReflection };
 
 struct Bone {
   std::string name;
-  /// Stands before it in the list; below 0 for none.
+  /// Index of the parent, which comes earlier in the list of bones. Below 0 for a root.
   int parent = -1;
   float length = 0;
   Inherit inherit = Inherit::All;
-  /// Off: the parent doesn't carry its position either.
+  /// Whether the bone's position is relative to its parent. Otherwise it is relative to the skeleton.
   bool inheritsPosition = true;
-  /// Works only while a skin that names it is worn.
+  /// Whether the bone is active only while the current skin lists it.
   bool needsSkin = false;
   BonePose setup;
 };
 
 enum class BlendMode : unsigned char { Normal, Additive, Multiply, Screen };
 
-/// A place in the order of drawing that shows one attachment at a time.
+/// A position in the draw order. It shows one attachment at a time, or none.
 struct Slot {
   std::string name;
   int bone = 0;
   BlendMode blend = BlendMode::Normal;
-  /// Colours alone: what it shows follows from `setupAttachment` and the skin.
+  /// Only the colors are used: the attachment follows from `setupAttachment` and the current skin.
   SlotPose setup;
-  /// Names under which skins hold what it can show.
+  /// The names of the attachments that the slot can show. Each skin can assign another attachment to a name.
   std::vector<std::string> attachments;
-  /// The attachment in the setup pose, as an index in `attachments`; below 0 for none.
+  /// Index in `attachments` of the one that the setup pose shows; below 0 for none.
   int setupAttachment = -1;
 };
 
 struct Skin {
   struct Entry {
     int slot = 0;
-    /// In `Slot::attachments`.
+    /// Index in `Slot::attachments`.
     int name = 0;
     AttachmentPtr attachment;
   };
   std::string name;
   std::vector<Entry> entries;
-  /// What works only while the skin is worn.
+  /// Bones and constraints that need a skin and are active with this one.
   std::vector<int> bones, constraints;
 };
 
 /// Inverse kinematics: rotates one or two bones so that they reach for the target bone.
 struct IkConstraint {
-  /// Stretching and compressing change the height as well.
+  /// Whether stretching and compressing a bone scales its y axis as well.
   bool isUniform = false;
 };
 
 /// Makes bones copy the transform of the target bone.
 struct TransformConstraint {
-  /// Added to what the target has; the position is a point that the target sees.
+  /// Added to the values of the target. The position is a point in the target's coordinates.
   BonePose offset{.scaleX = 0, .scaleY = 0};
+  /// Whether the poses relative to the parents are copied instead of the transforms in the skeleton.
   bool isLocal = false;
-  /// Adds to what the bones have instead of replacing it.
+  /// Whether the values are added to those of the bones instead of replacing them.
   bool isRelative = false;
 };
 
@@ -79,43 +80,51 @@ struct PathConstraint {
   Position positionMode = Position::Percent;
   Spacing spacingMode = Spacing::Length;
   Rotation rotationMode = Rotation::Tangent;
-  /// Added to the turn of the bones.
+  /// Added to the rotation of the bones, in degrees.
   float rotation = 0;
 };
 
 struct Constraint {
   std::string name;
   std::vector<int> bones;
-  /// A bone, or for a path a slot.
+  /// Index of a bone; for a path constraint, of a slot.
   int target = 0;
+  /// Whether the constraint is active only while the current skin lists it.
   bool needsSkin = false;
   ConstraintPose setup;
   std::variant<IkConstraint, TransformConstraint, PathConstraint> kind;
 };
 
-/// All that a skeleton file says, for any number of skeletons. It never changes once it is finished.
+/// One step of `Skeleton::Update`: computes the transform of a bone, or applies a constraint.
+struct UpdateStep {
+  enum class Kind : unsigned char { Bone, Constraint };
+  Kind kind = Kind::Bone;
+  int index = 0;
+};
+
+/// The content of a skeleton file. Any number of skeletons share it; it doesn't change after `Finish`.
 struct Model {
   std::vector<Bone> bones;
   /// From back to front.
   std::vector<Slot> slots;
-  /// What the worn skin lacks is taken from the first one.
+  /// The first one is the default skin: it provides the attachments that the current skin lacks.
   std::vector<Skin> skins;
-  /// In the order in which they work.
+  /// In the order in which they are applied.
   std::vector<Constraint> constraints;
   std::vector<Animation> animations;
 
-  /// The order in which bones find their place in the world: a bone's number, or the complement of that of a
-  /// constraint. `Finish` makes it.
-  std::vector<int> steps;
+  /// Created by `Finish`.
+  std::vector<UpdateStep> updateSteps;
 
-  /// Below 0, or null, when there is none of that name.
+  // These return an index below 0, or null, if there is nothing with that name.
   int FindBone(std::string_view name) const;
   int FindSlot(std::string_view name) const;
   int FindSkin(std::string_view name) const;
   const Animation* FindAnimation(std::string_view name) const;
 
-  /// To be called once by whoever filled the model: gives what is wrong with it, or nothing when every number
-  /// in it can be relied on.
+  /// Validates the model and prepares it for use. Call it once, after filling in everything else. Returns an
+  /// empty text on success, otherwise what is wrong. Skeletons rely on the validation: they don't check any
+  /// index.
   std::string Finish();
 };
 using ModelPtr = std::shared_ptr<const Model>;

@@ -6,110 +6,152 @@
 namespace Plotvane::Skeletons {
 namespace {
 
-/// A chain of curves that can be walked by length.
+/// A chain of cubic Bezier curves that finds points by their distance from the start.
+///
+/// Equal steps of a curve's parameter have different lengths. So the path is divided into steps whose lengths
+/// are known, and positions within a step are interpolated. With constant speed each curve has 16 steps,
+/// measured in the current pose. Otherwise each curve is one step, with the length that the file gives.
 class Path {
  public:
-  struct Spot {
-    Vec2 place, direction;
+  struct Sample {
+    Vec2 position;
+    /// Of length 1.
+    Vec2 direction;
   };
 
   Path(const Attachment& attachment, const SlotPose& slot, Rig& rig)
-      : points(rig.path), ends(rig.pathEnds), isClosed(attachment.isClosed) {
+      : points(rig.pathPoints), stepEnds(rig.pathLengths), isClosed(attachment.isClosed) {
     points.clear();
-    TransformPoints(*attachment.shape, slot.deform, rig.placed,
+    TransformPoints(*attachment.shape, slot.deform, rig.transforms,
                     [this](Vec2 point) { points.push_back(point); });
-    curves = points.size() / 3 - (isClosed ? 0 : 1);
-    ends.clear();
+    curveCount = points.size() / 3 - (isClosed ? 0 : 1);
     if (attachment.hasConstantSpeed) {
-      stepsPerCurve = 16;
-      float length = 0;
-      for (std::size_t i = 0; i < curves * stepsPerCurve; ++i) {
-        length += Skeletons::Length(PlaceAt(i + 1) - PlaceAt(i));
-        ends.push_back(length);
-      }
+      MeasureSteps();
     } else {
-      ends.assign(attachment.lengths.begin(), attachment.lengths.begin() + static_cast<long>(curves));
+      const auto begin = attachment.lengths.begin();
+      stepEnds.assign(begin, begin + static_cast<long>(curveCount));
     }
   }
 
-  float Length() const { return ends.back(); }
+  float Length() const { return stepEnds.back(); }
 
-  Spot At(float distance) const {
+  Sample At(float distance) const {
     const float length = Length();
-    if (length <= 0 || !std::isfinite(length) || !std::isfinite(distance)) return {PlaceAt(0), {1, 0}};
-    float beyond = 0;
+    if (length <= 0 || !std::isfinite(length) || !std::isfinite(distance)) return {PointAt(0), {1, 0}};
     if (isClosed) {
-      distance = std::clamp(distance - std::floor(distance / length) * length, 0.0F, length);
-    } else {
-      // An open path goes on straight at both ends.
-      beyond = distance - std::clamp(distance, 0.0F, length);
-      distance -= beyond;
+      const float rounds = std::floor(distance / length);
+      return SampleOnPath(std::clamp(distance - rounds * length, 0.0F, length));
     }
-    const auto step = static_cast<std::size_t>(
-        std::min(std::ranges::lower_bound(ends, distance), ends.end() - 1) - ends.begin());
-    const float start = step > 0 ? ends[step - 1] : 0, end = ends[step];
-    const float share = end > start ? (distance - start) / (end - start) : 0;
-    const float at = static_cast<float>(step) + share;
-    constexpr float little = 0.01F;
-    const float last = static_cast<float>(ends.size());
-    Vec2 direction = PlaceAt(std::min(at + little, last)) - PlaceAt(std::max(at - little, 0.0F));
-    const float size = Skeletons::Length(direction);
-    direction = size > 0 ? direction * (1 / size) : Vec2{1, 0};
-    return {PlaceAt(at) + direction * beyond, direction};
+    // An open path continues straight beyond both ends.
+    const float overshoot = distance - std::clamp(distance, 0.0F, length);
+    Sample sample = SampleOnPath(distance - overshoot);
+    sample.position = sample.position + sample.direction * overshoot;
+    return sample;
   }
 
  private:
-  /// Counted in steps from the start.
-  Vec2 PlaceAt(float steps) const {
-    const float at = steps / static_cast<float>(stepsPerCurve);
-    const std::size_t curve = std::min(static_cast<std::size_t>(at), curves - 1);
-    const float s = at - static_cast<float>(curve), r = 1 - s;
-    const std::size_t first = curve * 3 + 1, next = (first + 3) % points.size();
-    return points[first] * (r * r * r) + points[first + 1] * (3 * r * r * s) +
-           points[next - 1] * (3 * r * s * s) + points[next] * (s * s * s);
+  void MeasureSteps() {
+    stepsPerCurve = 16;
+    stepEnds.clear();
+    float length = 0;
+    for (std::size_t i = 0; i < curveCount * stepsPerCurve; ++i) {
+      const auto step = static_cast<float>(i);
+      length += Skeletons::Length(PointAt(step + 1) - PointAt(step));
+      stepEnds.push_back(length);
+    }
+  }
+
+  Sample SampleOnPath(float distance) const {
+    const float step = StepAt(distance);
+    // The direction is that between two points close to this one.
+    constexpr float Offset = 0.01F;
+    const float before = std::max(step - Offset, 0.0F);
+    const float after = std::min(step + Offset, static_cast<float>(stepEnds.size()));
+    const Vec2 difference = PointAt(after) - PointAt(before);
+    const float size = Skeletons::Length(difference);
+    return {PointAt(step), size > 0 ? difference * (1 / size) : Vec2{1, 0}};
+  }
+
+  /// The number of steps from the start to this distance, with a fraction.
+  float StepAt(float distance) const {
+    const auto found = std::min(std::ranges::lower_bound(stepEnds, distance), stepEnds.end() - 1);
+    const auto step = static_cast<std::size_t>(found - stepEnds.begin());
+    const float start = step > 0 ? stepEnds[step - 1] : 0, end = stepEnds[step];
+    const float fraction = end > start ? (distance - start) / (end - start) : 0;
+    return static_cast<float>(step) + fraction;
+  }
+
+  /// The point after a number of steps from the start.
+  Vec2 PointAt(float steps) const {
+    const float curvePosition = steps / static_cast<float>(stepsPerCurve);
+    const std::size_t curve = std::min(static_cast<std::size_t>(curvePosition), curveCount - 1);
+    const float t = curvePosition - static_cast<float>(curve), r = 1 - t;
+    // Each group of three points has the point on the curve in its middle, between its two control points.
+    const std::size_t start = curve * 3 + 1, end = (start + 3) % points.size();
+    return points[start] * (r * r * r) + points[start + 1] * (3 * r * r * t) +
+           points[end - 1] * (3 * r * t * t) + points[end] * (t * t * t);
   }
 
   std::vector<Vec2>& points;
-  /// Length up to the end of each step.
-  std::vector<float>& ends;
+  /// The distance from the start of the path to the end of each step.
+  std::vector<float>& stepEnds;
   bool isClosed;
-  std::size_t curves = 0, stepsPerCurve = 1;
+  std::size_t curveCount = 0, stepsPerCurve = 1;
 };
+
+/// The distance on the path from a bone to the next one.
+float SpacingAfter(float boneLength, float pathLength, PathConstraint::Spacing mode, float spacing) {
+  switch (mode) {
+    case PathConstraint::Spacing::Length:
+      return spacing + boneLength;
+    case PathConstraint::Spacing::Percent:
+      return spacing * pathLength;
+    case PathConstraint::Spacing::Fixed:
+      break;
+  }
+  return spacing;
+}
+
+/// Moves and rotates a bone to its sample of the path. `toNext` leads to the position of the next bone.
+void AlignBone(const PathConstraint& constraint, const ConstraintPose& pose, const Path::Sample& sample,
+               Vec2 toNext, float boneLength, Affine& transform) {
+  const bool followsChain = constraint.rotationMode != PathConstraint::Rotation::Tangent;
+  const Vec2 direction = followsChain && toNext != Vec2{} ? toNext : sample.direction;
+  const float angle = AngleOf(direction) + constraint.rotation;
+  const float rotation = WrapDegrees(angle - AngleOf(AxisX(transform))) * pose.mixRotate;
+
+  Vec2 scale{1, 1};
+  if (constraint.rotationMode == PathConstraint::Rotation::ChainScale && boneLength > 0)
+    scale.x = 1 + (Length(toNext) / boneLength - 1) * pose.mixRotate;
+
+  const Vec2 position{transform.x + (sample.position.x - transform.x) * pose.mixX,
+                      transform.y + (sample.position.y - transform.y) * pose.mixY};
+  transform.x = transform.y = 0;
+  transform =
+      Affine::Placement(position, rotation * RadiansPerDegree, {1, 1}) * transform * Affine::Scaling(scale);
+}
 
 }  // namespace
 
-void Apply(const PathConstraint& along, const Constraint& constraint, const ConstraintPose& pose,
+void Apply(const PathConstraint& pathConstraint, const Constraint& constraint, const ConstraintPose& pose,
            const std::vector<SlotPose>& slots, Rig& rig) {
   const SlotPose& slot = slots[constraint.target];
   if (!slot.attachment || slot.attachment->kind != Attachment::Kind::Path) return;
   const Path path(*slot.attachment, slot, rig);
 
-  float distance = pose.position;
-  if (along.positionMode == PathConstraint::Position::Percent) distance *= path.Length();
-  Path::Spot spot = path.At(distance);
+  const bool isPercent = pathConstraint.positionMode == PathConstraint::Position::Percent;
+  float distance = isPercent ? pose.position * path.Length() : pose.position;
+  Path::Sample sample = path.At(distance);
   for (const int bone : constraint.bones) {
-    Affine& placed = rig.placed[bone];
-    const float length = rig.bones[bone].length * Length(AxisX(placed));
-    float step = pose.spacing;
-    if (along.spacingMode == PathConstraint::Spacing::Length) step += length;
-    if (along.spacingMode == PathConstraint::Spacing::Percent) step *= path.Length();
-    distance += step;
-    const Path::Spot next = path.At(distance);
-
-    const bool isChain = along.rotationMode != PathConstraint::Rotation::Tangent;
-    const Vec2 toNext = next.place - spot.place;
-    const float angle = AngleOf(isChain && toNext != Vec2{} ? toNext : spot.direction) + along.rotation;
-    const float turn = WrapDegrees(angle - AngleOf(AxisX(placed))) * pose.mixRotate;
-    Vec2 size{1, 1};
-    if (along.rotationMode == PathConstraint::Rotation::ChainScale && length > 0)
-      size.x = 1 + (Length(toNext) / length - 1) * pose.mixRotate;
-    const Vec2 place{placed.x + (spot.place.x - placed.x) * pose.mixX,
-                     placed.y + (spot.place.y - placed.y) * pose.mixY};
-    placed.x = placed.y = 0;
-    placed = Affine::Placement(place, turn * RadiansPerDegree, {1, 1}) * placed * Affine::Scaling(size);
-    spot = next;
+    Affine& transform = rig.transforms[bone];
+    const float boneLength = rig.bones[bone].length * Length(AxisX(transform));
+    distance += SpacingAfter(boneLength, path.Length(), pathConstraint.spacingMode, pose.spacing);
+    const Path::Sample next = path.At(distance);
+    AlignBone(pathConstraint, pose, sample, next.position - sample.position, boneLength, transform);
+    sample = next;
   }
-  for (const int bone : constraint.bones) rig.Keep(bone);
+  // Only now: a pose depends on the transform of the parent, which may be another bone of this constraint.
+  for (const int bone : constraint.bones) rig.UpdatePose(bone);
 }
 
 }  // namespace Plotvane::Skeletons

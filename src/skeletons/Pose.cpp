@@ -7,53 +7,54 @@ namespace Plotvane::Skeletons {
 namespace {
 
 template <class Part, class... Member>
-void BlendMembers(Part& part, const Part& towards, float share, Member... members) {
-  ((part.*members += (towards.*members - part.*members) * share), ...);
+void BlendMembers(Part& part, const Part& target, float fraction, Member... members) {
+  ((part.*members += (target.*members - part.*members) * fraction), ...);
 }
 
-void BlendDeform(SlotPose& slot, const SlotPose& towards, float share) {
-  if (slot.deform.empty() && towards.deform.empty()) return;
-  slot.deform.resize(std::max(slot.deform.size(), towards.deform.size()));
-  for (std::size_t i = 0; i < slot.deform.size(); ++i) {
-    const Vec2 target = i < towards.deform.size() ? towards.deform[i] : Vec2{};
-    slot.deform[i] = slot.deform[i] + (target - slot.deform[i]) * share;
+void BlendBone(BonePose& bone, const BonePose& target, float fraction) {
+  bone.rotation += std::remainder(target.rotation - bone.rotation, 360.0F) * fraction;
+  BlendMembers(bone, target, fraction, &BonePose::x, &BonePose::y, &BonePose::scaleX, &BonePose::scaleY,
+               &BonePose::shearX, &BonePose::shearY);
+}
+
+void BlendDeform(std::vector<Vec2>& deform, const std::vector<Vec2>& target, float fraction) {
+  // An empty list means that no point has an offset.
+  deform.resize(std::max(deform.size(), target.size()));
+  for (std::size_t i = 0; i < deform.size(); ++i) {
+    const Vec2 targetOffset = i < target.size() ? target[i] : Vec2{};
+    deform[i] = deform[i] + (targetOffset - deform[i]) * fraction;
   }
+}
+
+void BlendSlot(SlotPose& slot, const SlotPose& target, float fraction) {
+  BlendMembers(slot, target, fraction, &SlotPose::r, &SlotPose::g, &SlotPose::b, &SlotPose::a,
+               &SlotPose::darkR, &SlotPose::darkG, &SlotPose::darkB);
+  if (slot.attachment == target.attachment) {
+    BlendDeform(slot.deform, target.deform, fraction);
+  } else {
+    slot.attachment = target.attachment;
+    slot.deform = target.deform;
+  }
+}
+
+void BlendConstraint(ConstraintPose& constraint, const ConstraintPose& target, float fraction) {
+  BlendMembers(constraint, target, fraction, &ConstraintPose::mix, &ConstraintPose::softness,
+               &ConstraintPose::mixRotate, &ConstraintPose::mixX, &ConstraintPose::mixY,
+               &ConstraintPose::mixScaleX, &ConstraintPose::mixScaleY, &ConstraintPose::mixShearY,
+               &ConstraintPose::position, &ConstraintPose::spacing);
+  constraint.bendsPositive = target.bendsPositive;
+  constraint.compresses = target.compresses;
+  constraint.stretches = target.stretches;
 }
 
 }  // namespace
 
-void Blend(Pose& pose, const Pose& towards, float share) {
-  for (std::size_t i = 0; i < pose.bones.size(); ++i) {
-    BonePose& bone = pose.bones[i];
-    const BonePose& target = towards.bones[i];
-    bone.rotation += std::remainder(target.rotation - bone.rotation, 360.0F) * share;
-    BlendMembers(bone, target, share, &BonePose::x, &BonePose::y, &BonePose::scaleX, &BonePose::scaleY,
-                 &BonePose::shearX, &BonePose::shearY);
-  }
-  for (std::size_t i = 0; i < pose.slots.size(); ++i) {
-    SlotPose& slot = pose.slots[i];
-    const SlotPose& target = towards.slots[i];
-    BlendMembers(slot, target, share, &SlotPose::r, &SlotPose::g, &SlotPose::b, &SlotPose::a,
-                 &SlotPose::darkR, &SlotPose::darkG, &SlotPose::darkB);
-    if (slot.attachment == target.attachment) {
-      BlendDeform(slot, target, share);
-    } else {
-      slot.attachment = target.attachment;
-      slot.deform = target.deform;
-    }
-  }
-  for (std::size_t i = 0; i < pose.constraints.size(); ++i) {
-    ConstraintPose& constraint = pose.constraints[i];
-    const ConstraintPose& target = towards.constraints[i];
-    BlendMembers(constraint, target, share, &ConstraintPose::mix, &ConstraintPose::softness,
-                 &ConstraintPose::mixRotate, &ConstraintPose::mixX, &ConstraintPose::mixY,
-                 &ConstraintPose::mixScaleX, &ConstraintPose::mixScaleY, &ConstraintPose::mixShearY,
-                 &ConstraintPose::position, &ConstraintPose::spacing);
-    constraint.bendsPositive = target.bendsPositive;
-    constraint.compresses = target.compresses;
-    constraint.stretches = target.stretches;
-  }
-  pose.drawOrder = towards.drawOrder;
+void Blend(Pose& pose, const Pose& target, float fraction) {
+  for (std::size_t i = 0; i < pose.bones.size(); ++i) BlendBone(pose.bones[i], target.bones[i], fraction);
+  for (std::size_t i = 0; i < pose.slots.size(); ++i) BlendSlot(pose.slots[i], target.slots[i], fraction);
+  for (std::size_t i = 0; i < pose.constraints.size(); ++i)
+    BlendConstraint(pose.constraints[i], target.constraints[i], fraction);
+  pose.drawOrder = target.drawOrder;
 }
 
 }  // namespace Plotvane::Skeletons

@@ -9,34 +9,34 @@ namespace Plotvane::Skeletons {
 
 struct Attachment;
 
-// What animations move. Everything else reads it: whoever wants a hand elsewhere writes it here, between the
-// animation and `Skeleton::Update`.
+// Animations write into a pose, and `Skeleton::Update` reads it. To move a bone by code, change the pose
+// between the two.
 
-/// A bone as its parent sees it; angles in degrees, counter-clockwise, y up.
+/// The transform of a bone relative to its parent. Angles are in degrees, counter-clockwise; y points up.
 struct BonePose {
   float x = 0, y = 0, rotation = 0, scaleX = 1, scaleY = 1, shearX = 0, shearY = 0;
 };
 
 struct SlotPose {
-  /// What becomes of white; may lie beyond 0 and 1.
+  /// The color that replaces white. Values below 0 and above 1 are allowed.
   float r = 1, g = 1, b = 1, a = 1;
-  /// What becomes of black.
+  /// The color that replaces black.
   float darkR = 0, darkG = 0, darkB = 0;
   /// Null when the slot shows nothing.
   const Attachment* attachment = nullptr;
-  /// Moves each influence of the attachment's shape; empty for none.
+  /// An offset for each influence of the attachment's shape. Empty if the shape isn't deformed.
   std::vector<Vec2> deform;
 };
 
-/// Numbers of all kinds of constraints; each uses its own.
+/// The settings of a constraint that can be animated. Each kind of constraint uses only its own.
 struct ConstraintPose {
-  // Reaching for a target.
+  // Inverse kinematics.
   float mix = 1, softness = 0;
-  /// From 0.5 on, yes.
+  /// Booleans as numbers, so that channels can animate them: true from 0.5.
   float bendsPositive = 1, compresses = 0, stretches = 0;
-  // Following a bone or a path.
+  // Transform and path constraints: how strongly they change each value, from 0 to 1.
   float mixRotate = 1, mixX = 1, mixY = 1, mixScaleX = 1, mixScaleY = 1, mixShearY = 1;
-  // Along a path.
+  // Path constraints.
   float position = 0, spacing = 0;
 };
 
@@ -44,11 +44,13 @@ struct Pose {
   std::vector<BonePose> bones;
   std::vector<SlotPose> slots;
   std::vector<ConstraintPose> constraints;
-  /// Slots from back to front; null for the order of the model. Lies in the animation.
+  /// Slots from back to front; null for the order of the model. Belongs to the animation that set it.
   const std::vector<std::uint16_t>* drawOrder = nullptr;
 };
 
-/// Moves the pose towards another of the same model; turns take the shorter way.
-void Blend(Pose& pose, const Pose& towards, float share);
+/// Interpolates towards another pose of the same model. `fraction`: 0 leaves the pose as it is, 1 makes it
+/// equal to `target`. Values that can't be interpolated, such as attachments, are taken from `target`. Bones
+/// rotate in the shorter direction.
+void Blend(Pose& pose, const Pose& target, float fraction);
 
 }  // namespace Plotvane::Skeletons

@@ -7,28 +7,34 @@
 
 namespace Plotvane::Skeletons {
 
-/// The bones of one skeleton while they find their places.
+/// The bones of a skeleton while `Skeleton::Update` computes their transforms. Constraints change the pose or
+/// the transform of a bone, and then update the other one of the two.
 struct Rig {
   explicit Rig(const Model& model)
-      : bones(model.bones), poses(model.bones.size()), placed(model.bones.size()) {}
+      : bones(model.bones), poses(model.bones.size()), transforms(model.bones.size()) {}
 
-  const Affine& ParentOf(int bone) const {
-    static constexpr Affine origin;
-    return bones[bone].parent < 0 ? origin : placed[bones[bone].parent];
+  const Affine& ParentTransform(int bone) const {
+    static constexpr Affine identity;
+    const int parent = bones[bone].parent;
+    return parent < 0 ? identity : transforms[parent];
   }
-  /// Puts a bone where its pose says.
-  void Place(int bone) { placed[bone] = Compose(bones[bone], ParentOf(bone), poses[bone]); }
-  /// Makes the pose of a bone say where it was put.
-  void Keep(int bone) { poses[bone] = Decompose(bones[bone], ParentOf(bone), placed[bone], poses[bone]); }
+  /// Computes the transform of a bone from its pose.
+  void UpdateTransform(int bone) {
+    transforms[bone] = Compose(bones[bone], ParentTransform(bone), poses[bone]);
+  }
+  /// Computes the pose of a bone from its transform.
+  void UpdatePose(int bone) {
+    poses[bone] = Decompose(bones[bone], ParentTransform(bone), transforms[bone], poses[bone]);
+  }
 
   const std::vector<Bone>& bones;
   std::vector<BonePose> poses;
   /// From the coordinates of each bone to those of the skeleton.
-  std::vector<Affine> placed;
+  std::vector<Affine> transforms;
 
-  // Kept for constraints along a path, which would need new memory in every frame.
-  std::vector<Vec2> path;
-  std::vector<float> pathEnds;
+  // Buffers for path constraints, reused to avoid allocations in every frame.
+  std::vector<Vec2> pathPoints;
+  std::vector<float> pathLengths;
 };
 
 }  // namespace Plotvane::Skeletons

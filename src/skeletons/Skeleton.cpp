@@ -5,17 +5,36 @@
 #include "skeletons/Constraints.h"
 
 namespace Plotvane::Skeletons {
+namespace {
+
+constexpr int DefaultSkin = 0;
+
+}  // namespace
 
 Skeleton::Skeleton(ModelPtr newModel) : model(std::move(newModel)), rig(*model) {
-  SetSkin(0);
+  SetSkin(DefaultSkin);
   ResetPose();
   Update();
 }
 
 void Skeleton::SetSkin(int skin) {
+  FillOutfit(skin);
+  ActivateParts(skin);
+}
+
+void Skeleton::FillOutfit(int skin) {
   outfit.resize(model->slots.size());
   for (std::size_t i = 0; i < outfit.size(); ++i)
     outfit[i].assign(model->slots[i].attachments.size(), nullptr);
+  if (model->skins.empty()) return;
+  // The attachments of the skin replace those of the default skin.
+  for (const int source : {DefaultSkin, skin}) {
+    for (const Skin::Entry& entry : model->skins[source].entries)
+      outfit[entry.slot][entry.name] = entry.attachment.get();
+  }
+}
+
+void Skeleton::ActivateParts(int skin) {
   activeBones.resize(model->bones.size());
   for (std::size_t i = 0; i < activeBones.size(); ++i) activeBones[i] = !model->bones[i].needsSkin;
   activeConstraints.resize(model->constraints.size());
@@ -23,12 +42,8 @@ void Skeleton::SetSkin(int skin) {
     activeConstraints[i] = !model->constraints[i].needsSkin;
   if (model->skins.empty()) return;
 
-  for (const int worn : {0, skin}) {
-    for (const Skin::Entry& entry : model->skins[worn].entries)
-      outfit[entry.slot][entry.name] = entry.attachment.get();
-  }
-  // A bone can't work without those that carry it.
   for (int bone : model->skins[skin].bones) {
+    // An active bone needs active ancestors.
     for (; bone >= 0 && !activeBones[bone]; bone = model->bones[bone].parent) activeBones[bone] = true;
   }
   for (const int constraint : model->skins[skin].constraints) activeConstraints[constraint] = true;
@@ -54,11 +69,11 @@ void Skeleton::ResetSlots() {
 
 void Skeleton::Update() {
   rig.poses = pose.bones;
-  for (const int step : model->steps) {
-    if (step >= 0) {
-      rig.Place(step);
-    } else if (activeConstraints[~step]) {
-      Constrain(model->constraints[~step], pose.constraints[~step], pose.slots, rig);
+  for (const auto& [kind, index] : model->updateSteps) {
+    if (kind == UpdateStep::Kind::Bone) {
+      rig.UpdateTransform(index);
+    } else if (activeConstraints[index]) {
+      ApplyConstraint(model->constraints[index], pose.constraints[index], pose.slots, rig);
     }
   }
 }

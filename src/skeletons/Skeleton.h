@@ -6,38 +6,43 @@
 
 namespace Plotvane::Skeletons {
 
-/// One character that lives: a pose of a model and the clothes it wears.
+/// One instance of a model, with its own pose and skin. To show an animation:
 ///
 ///   skeleton.ResetPose();
 ///   animation.Apply(time, skeleton.GetOutfit(), skeleton.pose);
 ///   skeleton.Update();
 class Skeleton {
  public:
-  /// In the setup pose and the first skin.
+  /// Starts in the setup pose with the default skin.
   explicit Skeleton(ModelPtr model);
 
   const Model& GetModel() const { return *model; }
 
-  /// To be changed by animations and others; `Update` makes it count.
+  /// May be changed by anybody. Changes take effect with the next `Update`.
   Pose pose;
 
   /// Combines a skin of the model with the default skin. Slots keep their attachments until they are reset.
   void SetSkin(int skin);
   const Outfit& GetOutfit() const { return outfit; }
 
+  /// Returns to the setup pose.
   void ResetPose();
-  /// Colours, attachments and order alone.
+  /// Resets only the colors, the attachments and the draw order.
   void ResetSlots();
 
-  /// Works out where the bones are.
+  /// Computes the transforms of the bones from the pose.
   void Update();
   /// From the coordinates of a bone to those of the skeleton, as of the last `Update`.
-  const Affine& ToSkeleton(int bone) const { return rig.placed[bone]; }
-  const std::vector<Affine>& BoneTransforms() const { return rig.placed; }
+  const Affine& ToSkeleton(int bone) const { return rig.transforms[bone]; }
+  const std::vector<Affine>& BoneTransforms() const { return rig.transforms; }
   /// Some bones are active only with certain skins.
   bool IsBoneActive(int bone) const { return activeBones[bone]; }
 
  private:
+  void FillOutfit(int skin);
+  /// Determines which bones and constraints are active.
+  void ActivateParts(int skin);
+
   ModelPtr model;
   Outfit outfit;
   std::vector<char> activeBones, activeConstraints;

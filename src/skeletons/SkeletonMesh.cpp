@@ -8,10 +8,11 @@
 namespace Plotvane::Skeletons {
 namespace {
 
-constexpr std::size_t MostVertices = 65'536;  // of what a 16-bit index reaches
+/// A 16-bit index can't refer to more vertices.
+constexpr std::size_t MaxVerticesPerBatch = 65'536;
 
-/// Colours come out of the shader multiplied by their alpha.
-BlendState StateOf(BlendMode mode) {
+/// The shader outputs premultiplied colors.
+BlendState BlendStateOf(BlendMode mode) {
   switch (mode) {
     case BlendMode::Additive:
       return {BlendFactor::One, BlendFactor::One};
@@ -30,8 +31,8 @@ BlendState StateOf(BlendMode mode) {
 SkeletonMaterials::SkeletonMaterials(const ShaderPtr& shader) {
   for (const BlendMode mode :
        {BlendMode::Normal, BlendMode::Additive, BlendMode::Multiply, BlendMode::Screen}) {
-    materials.emplace_back(shader, StateOf(mode));
-    materials.emplace_back(shader, StateOf(mode)).SetKeyword("PREMULTIPLIED");
+    materials.emplace_back(shader, BlendStateOf(mode));
+    materials.emplace_back(shader, BlendStateOf(mode)).SetKeyword("PREMULTIPLIED");
   }
 }
 
@@ -44,87 +45,98 @@ void SkeletonMaterials::SetTint(const Color& color, float saturation) {
 }
 
 void SkeletonMesh::Clear() {
-  parts.clear();
+  batches.clear();
   vertices.clear();
   indices.clear();
 }
 
-void SkeletonMesh::Add(const Skeleton& skeleton, const Affine& placed, const Color& tint) {
+void SkeletonMesh::Add(const Skeleton& skeleton, const Affine& transform, const Color& tint) {
   const std::vector<std::uint16_t>* order = skeleton.pose.drawOrder;
   int lastClipped = -1;
   for (std::size_t i = 0; i < skeleton.pose.slots.size(); ++i) {
     const int slot = order ? (*order)[i] : static_cast<int>(i);
-    const Attachment* shown = skeleton.pose.slots[slot].attachment;
-    if (shown && shown->kind == Attachment::Kind::Clipping && !clipper.IsActive() &&
-        skeleton.IsBoneActive(skeleton.GetModel().slots[slot].bone)) {
-      polygon.clear();
-      TransformPoints(*shown->shape, skeleton.pose.slots[slot].deform, skeleton.BoneTransforms(),
-                      [&](Vec2 point) { polygon.push_back(placed.Apply(point)); });
-      clipper.SetPolygon(polygon);
-      lastClipped = shown->lastClipped;
+    const Attachment* attachment = skeleton.pose.slots[slot].attachment;
+    const bool isClipping = attachment && attachment->kind == Attachment::Kind::Clipping;
+    // Clipping polygons can't be nested: one within the range of another is ignored.
+    if (isClipping && !clipper.IsActive() && skeleton.IsBoneActive(skeleton.GetModel().slots[slot].bone)) {
+      SetClippingPolygon(skeleton, slot, transform);
+      lastClipped = attachment->lastClipped;
     } else {
-      AddSlot(skeleton, slot, placed, tint);
+      AddSlot(skeleton, slot, transform, tint);
     }
     if (slot == lastClipped) clipper.Clear();
   }
   clipper.Clear();
 }
 
-void SkeletonMesh::AddSlot(const Skeleton& skeleton, int slot, const Affine& placed, const Color& tint) {
+void SkeletonMesh::SetClippingPolygon(const Skeleton& skeleton, int slot, const Affine& transform) {
   const SlotPose& pose = skeleton.pose.slots[slot];
-  const Slot& model = skeleton.GetModel().slots[slot];
-  const Attachment* shown = pose.attachment;
-  if (!shown || shown->kind != Attachment::Kind::Picture || !shown->page ||
-      !skeleton.IsBoneActive(model.bone))
-    return;
-  const Color color = Color{pose.r, pose.g, pose.b, pose.a} * shown->color * tint;
+  clippingPolygon.clear();
+  TransformPoints(*pose.attachment->shape, pose.deform, skeleton.BoneTransforms(),
+                  [&](Vec2 point) { clippingPolygon.push_back(transform.Apply(point)); });
+  clipper.SetPolygon(clippingPolygon);
+}
+
+void SkeletonMesh::AddSlot(const Skeleton& skeleton, int slot, const Affine& transform, const Color& tint) {
+  const SlotPose& pose = skeleton.pose.slots[slot];
+  const Slot& modelSlot = skeleton.GetModel().slots[slot];
+  const Attachment* attachment = pose.attachment;
+  const bool isMesh = attachment && attachment->kind == Attachment::Kind::Mesh && attachment->page;
+  if (!isMesh || !skeleton.IsBoneActive(modelSlot.bone)) return;
+  const Color color = Color{pose.r, pose.g, pose.b, pose.a} * attachment->color * tint;
   if (color.a <= 0) return;
 
-  const Vertex look{.color = color, .extra = {pose.darkR, pose.darkG, pose.darkB, 0}};
-  uncut.clear();
-  TransformPoints(*shown->shape, pose.deform, skeleton.BoneTransforms(), [&](Vec2 point) {
-    Vertex& vertex = uncut.emplace_back(look);
-    vertex.position = placed.Apply(point);
-    vertex.uv = shown->uvs[uncut.size() - 1];
+  // The shader expects the dark color in `extra`.
+  const Vertex prototype{.color = color, .extra = {pose.darkR, pose.darkG, pose.darkB, 0}};
+  slotVertices.clear();
+  TransformPoints(*attachment->shape, pose.deform, skeleton.BoneTransforms(), [&](Vec2 point) {
+    Vertex& vertex = slotVertices.emplace_back(prototype);
+    vertex.position = transform.Apply(point);
+    vertex.uv = attachment->uvs[slotVertices.size() - 1];
   });
-  if (!clipper.IsActive()) return AddTriangles(uncut, shown->shape->triangles, shown->page, model.blend);
-  clipper.Cut(uncut, shown->shape->triangles, [&](std::span<const Vertex> corners) {
-    fan.clear();
+
+  const std::vector<std::uint16_t>& triangles = attachment->shape->triangles;
+  if (!clipper.IsActive()) return AddTriangles(slotVertices, triangles, attachment->page, modelSlot.blend);
+  clipper.Clip(slotVertices, triangles, [&](std::span<const Vertex> corners) {
+    // Split the convex polygon into triangles that all begin at its first corner.
+    fanIndices.clear();
     for (std::uint16_t i = 2; i < corners.size(); ++i)
-      fan.insert(fan.end(), {0, static_cast<std::uint16_t>(i - 1), i});
-    AddTriangles(corners, fan, shown->page, model.blend);
+      fanIndices.insert(fanIndices.end(), {0, static_cast<std::uint16_t>(i - 1), i});
+    AddTriangles(corners, fanIndices, attachment->page, modelSlot.blend);
   });
 }
 
 void SkeletonMesh::AddTriangles(std::span<const Vertex> corners, std::span<const std::uint16_t> triangles,
                                 const std::shared_ptr<const Page>& page, BlendMode blend) {
-  const bool joins = !parts.empty() && parts.back().page == page && parts.back().blend == blend &&
-                     vertices.size() - parts.back().firstVertex + corners.size() <= MostVertices;
-  if (!joins) parts.push_back({page, blend, vertices.size(), indices.size()});
-  const std::size_t first = vertices.size() - parts.back().firstVertex;
+  const bool fitsLastBatch =
+      !batches.empty() && batches.back().page == page && batches.back().blend == blend &&
+      vertices.size() - batches.back().firstVertex + corners.size() <= MaxVerticesPerBatch;
+  if (!fitsLastBatch) batches.push_back({page, blend, vertices.size(), indices.size()});
+  const std::size_t firstCorner = vertices.size() - batches.back().firstVertex;
   vertices.insert(vertices.end(), corners.begin(), corners.end());
-  for (const std::uint16_t corner : triangles) indices.push_back(static_cast<std::uint16_t>(first + corner));
+  for (const std::uint16_t corner : triangles)
+    indices.push_back(static_cast<std::uint16_t>(firstCorner + corner));
 }
 
 std::optional<Rect> SkeletonMesh::Bounds() const {
   if (vertices.empty()) return std::nullopt;
-  Vec2 low = vertices[0].position, high = low;
+  Vec2 min = vertices[0].position, max = min;
   for (const Vertex& vertex : vertices) {
-    low = {std::min(low.x, vertex.position.x), std::min(low.y, vertex.position.y)};
-    high = {std::max(high.x, vertex.position.x), std::max(high.y, vertex.position.y)};
+    min = {std::min(min.x, vertex.position.x), std::min(min.y, vertex.position.y)};
+    max = {std::max(max.x, vertex.position.x), std::max(max.y, vertex.position.y)};
   }
-  return Rect{low.x, low.y, high.x - low.x, high.y - low.y};
+  return Rect{min.x, min.y, max.x - min.x, max.y - min.y};
 }
 
 void SkeletonMesh::Draw(Painter& painter, const SkeletonMaterials& materials, const Affine& toWorld) const {
-  for (std::size_t i = 0; i < parts.size(); ++i) {
-    const Part& part = parts[i];
-    const bool isLast = i + 1 == parts.size();
-    const std::size_t endVertex = isLast ? vertices.size() : parts[i + 1].firstVertex;
-    const std::size_t endIndex = isLast ? indices.size() : parts[i + 1].firstIndex;
-    painter.Draw(materials.Find(part.blend, part.page->isPremultiplied), part.page->texture, toWorld,
-                 std::span(vertices).subspan(part.firstVertex, endVertex - part.firstVertex),
-                 std::span(indices).subspan(part.firstIndex, endIndex - part.firstIndex));
+  for (std::size_t i = 0; i < batches.size(); ++i) {
+    const Batch& batch = batches[i];
+    const bool isLast = i + 1 == batches.size();
+    const std::size_t endVertex = isLast ? vertices.size() : batches[i + 1].firstVertex;
+    const std::size_t endIndex = isLast ? indices.size() : batches[i + 1].firstIndex;
+    painter.Draw(materials.Find(batch.blend, batch.page->isPremultiplied), batch.page->texture, toWorld,
+                 std::span(vertices).subspan(batch.firstVertex, endVertex - batch.firstVertex),
+                 std::span(indices).subspan(batch.firstIndex, endIndex - batch.firstIndex));
   }
 }
 

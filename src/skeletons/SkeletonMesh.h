@@ -9,12 +9,14 @@
 
 namespace Plotvane::Skeletons {
 
-/// The materials that draw skeletons, one for each blend mode. All have the same tint.
+/// The materials that draw skeletons: one for each blend mode, with and without premultiplied alpha. All have
+/// the same tint.
 class SkeletonMaterials {
  public:
   explicit SkeletonMaterials(const ShaderPtr& shader);
 
-  /// The colour's alpha counts, too: leave it at 1 for a tint alone.
+  /// The alpha of the color makes the skeleton transparent. `saturation`: 0 for gray, 1 for the original
+  /// colors.
   void SetTint(const Color& color, float saturation);
   const Material& Find(BlendMode blend, bool isPremultiplied) const {
     return materials[2 * static_cast<std::size_t>(blend) + (isPremultiplied ? 1 : 0)];
@@ -24,38 +26,41 @@ class SkeletonMaterials {
   std::vector<Material> materials;
 };
 
-/// What skeletons show, as triangles: neighbours on one page with one blend mode are drawn together. Keep it
-/// from frame to frame, so that it needs no new memory.
+/// The triangles of one or more skeletons. Neighboring slots with the same atlas page and blend mode share a
+/// draw call. Reuse the object for all frames to avoid allocations.
 class SkeletonMesh {
  public:
   void Clear();
-  /// Adds all that the skeleton shows, as of its last `Update`.
-  void Add(const Skeleton& skeleton, const Affine& placed = {}, const Color& tint = {});
-  /// Adds what one slot shows. Nothing is clipped between slots that are added one by one.
-  void AddSlot(const Skeleton& skeleton, int slot, const Affine& placed = {}, const Color& tint = {});
+  /// Adds all visible slots in the state of the skeleton's last `Update`. `transform` leads from the
+  /// coordinates of the skeleton to those of the mesh.
+  void Add(const Skeleton& skeleton, const Affine& transform = {}, const Color& tint = {});
+  /// Adds a single slot, without clipping it.
+  void AddSlot(const Skeleton& skeleton, int slot, const Affine& transform = {}, const Color& tint = {});
 
-  /// The box around it; none when nothing is shown.
+  /// The bounding box; without a value if nothing is visible.
   std::optional<Rect> Bounds() const;
   void Draw(Painter& painter, const SkeletonMaterials& materials, const Affine& toWorld) const;
 
  private:
-  struct Part {
+  /// Triangles that are drawn with one draw call. They end where the next batch begins.
+  struct Batch {
     std::shared_ptr<const Page> page;
     BlendMode blend;
     std::size_t firstVertex, firstIndex;
   };
+  void SetClippingPolygon(const Skeleton& skeleton, int slot, const Affine& transform);
   void AddTriangles(std::span<const Vertex> corners, std::span<const std::uint16_t> triangles,
                     const std::shared_ptr<const Page>& page, BlendMode blend);
 
-  std::vector<Part> parts;
+  std::vector<Batch> batches;
   std::vector<Vertex> vertices;
-  /// Counted from the first vertex of their part.
+  /// Relative to the first vertex of their batch.
   std::vector<std::uint16_t> indices;
 
   Clipper clipper;
-  std::vector<Vertex> uncut;
-  std::vector<Vec2> polygon;
-  std::vector<std::uint16_t> fan;
+  std::vector<Vertex> slotVertices;
+  std::vector<Vec2> clippingPolygon;
+  std::vector<std::uint16_t> fanIndices;
 };
 
 }  // namespace Plotvane::Skeletons

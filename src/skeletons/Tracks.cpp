@@ -7,38 +7,44 @@
 namespace Plotvane::Skeletons {
 namespace {
 
-/// Animations that replace each other faster than they fade: of more, the oldest is no longer seen.
-constexpr int MostFading = 4;
+/// Limits the work when animations replace each other faster than their transitions end. The oldest of them
+/// is hardly visible by then.
+constexpr int MaxFadingAnimations = 4;
 
-/// The time within the animation.
-float PoseTime(const TrackEntry& entry) {
+/// The position within the animation, in seconds.
+float AnimationTime(const TrackEntry& entry) {
   const float duration = entry.animation->duration;
   if (!entry.isLooping || duration <= 0) return std::clamp(entry.time, 0.0F, duration);
   const float time = std::fmod(entry.time, duration);
+  // With a negative `timeScale` the animation plays backwards.
   return time < 0 ? time + duration : time;
 }
 
-void MoveOn(TrackEntry& entry, float seconds) {
+void AdvanceEntry(TrackEntry& entry, float seconds) {
   entry.time += seconds * entry.timeScale;
-  if (!entry.before) return;
+  if (!entry.previous) return;
   entry.mixTime += seconds;
   if (entry.mixTime >= entry.mixDuration) {
-    entry.before.reset();
+    entry.previous.reset();
   } else {
-    MoveOn(*entry.before, seconds);
+    AdvanceEntry(*entry.previous, seconds);
   }
+}
+
+void LimitFadingAnimations(TrackEntry& newest) {
+  TrackEntry* oldest = &newest;
+  for (int i = 0; i < MaxFadingAnimations && oldest; ++i) oldest = oldest->previous.get();
+  if (oldest) oldest->previous.reset();
 }
 
 }  // namespace
 
 TrackEntry& Tracks::Play(int track, const Animation& animation, bool isLooping) {
   TrackEntry& entry = tracks[track];
-  std::unique_ptr<TrackEntry> before;
-  if (entry.animation) before = std::make_unique<TrackEntry>(std::move(entry));
-  entry = {.animation = &animation, .isLooping = isLooping, .before = std::move(before)};
-  TrackEntry* oldest = &entry;
-  for (int i = 0; i < MostFading && oldest; ++i) oldest = oldest->before.get();
-  if (oldest) oldest->before.reset();
+  std::unique_ptr<TrackEntry> previous;
+  if (entry.animation) previous = std::make_unique<TrackEntry>(std::move(entry));
+  entry = {.animation = &animation, .isLooping = isLooping, .previous = std::move(previous)};
+  LimitFadingAnimations(entry);
   return entry;
 }
 
@@ -51,20 +57,22 @@ void Tracks::Advance(float seconds, Skeleton& skeleton) {
   if (tracks.empty()) return;
   skeleton.ResetPose();
   for (auto& [number, entry] : tracks) {
-    MoveOn(entry, seconds);
+    AdvanceEntry(entry, seconds);
     Apply(entry, skeleton.GetOutfit(), skeleton.pose, 0);
   }
   skeleton.Update();
 }
 
+// During a transition, both animations start from the pose that the lower tracks have left. Their results are
+// then blended. The previous animation may itself be in a transition.
 void Tracks::Apply(const TrackEntry& entry, const Outfit& outfit, Pose& pose, std::size_t depth) {
-  if (!entry.before) return entry.animation->Apply(PoseTime(entry), outfit, pose);
-  if (bases.size() <= depth) bases.emplace_back();
-  Pose& base = bases[depth];
-  base = pose;
-  Apply(*entry.before, outfit, pose, depth + 1);
-  entry.animation->Apply(PoseTime(entry), outfit, base);
-  Blend(pose, base, entry.mixTime / entry.mixDuration);
+  if (!entry.previous) return entry.animation->Apply(AnimationTime(entry), outfit, pose);
+  if (mixPoses.size() <= depth) mixPoses.emplace_back();
+  Pose& target = mixPoses[depth];
+  target = pose;
+  entry.animation->Apply(AnimationTime(entry), outfit, target);
+  Apply(*entry.previous, outfit, pose, depth + 1);
+  Blend(pose, target, entry.mixTime / entry.mixDuration);
 }
 
 }  // namespace Plotvane::Skeletons

@@ -12,36 +12,44 @@ namespace Plotvane::Skeletons {
 struct TrackEntry {
   const Animation* animation = nullptr;
   bool isLooping = false;
-  /// 0 holds it still.
+  /// The speed; 0 pauses the animation.
   float timeScale = 1;
-  /// Also beyond the end, where what loops begins anew and anything else keeps its last pose.
+  /// Seconds since the start. May exceed the animation's duration: then a looping animation repeats, and any
+  /// other stays in its last pose.
   float time = 0;
-  /// Seconds in which it takes over from what played on the track before.
+  /// Seconds for the transition from the previous animation of the track.
   float mixDuration = 0;
 
+  // The transition. `Tracks` manages these.
+  /// Seconds since the transition began.
   float mixTime = 0;
-  std::unique_ptr<TrackEntry> before;
+  /// The animation that is fading out; null when the transition is over.
+  std::unique_ptr<TrackEntry> previous;
 };
 
-/// Plays several animations on one skeleton at once. Each track covers what the ones before it move.
+/// Plays several animations on one skeleton at the same time. Each track overrides the values that tracks
+/// with lower numbers animate.
 class Tracks {
  public:
-  /// Replaces what plays on the track. The entry stays until it is replaced itself.
+  /// Replaces the animation of a track. The returned entry can be changed until the next `Play` on this track
+  /// or `Clear`.
   TrackEntry& Play(int track, const Animation& animation, bool isLooping);
-  /// Null when the track is empty.
+  /// Returns null if nothing has been played on the track.
   TrackEntry* Find(int track);
-  /// The skeleton keeps its last pose.
+  /// Removes all animations. The skeleton keeps its last pose.
   void Clear() { tracks.clear(); }
 
-  /// Moves the clocks on and poses the skeleton.
+  /// Advances all animations and updates the skeleton.
   void Advance(float seconds, Skeleton& skeleton);
 
  private:
+  /// `depth`: how many transitions this one is part of.
   void Apply(const TrackEntry& entry, const Outfit& outfit, Pose& pose, std::size_t depth);
 
+  /// By number, as higher tracks override lower ones.
   std::map<int, TrackEntry> tracks;
-  /// Poses without what fades out; kept from frame to frame.
-  std::deque<Pose> bases;
+  /// Buffers for transitions, by depth; reused to avoid allocations in every frame.
+  std::deque<Pose> mixPoses;
 };
 
 }  // namespace Plotvane::Skeletons

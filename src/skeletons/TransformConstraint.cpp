@@ -3,46 +3,56 @@
 namespace Plotvane::Skeletons {
 namespace {
 
-/// The angle from the x axis to the y axis.
-float AngleBetween(const Affine& axes) {
-  return AngleOf(AxisY(axes)) - AngleOf(AxisX(axes));
+Vec2 Rotate(Vec2 vector, float degrees) {
+  return TransformDirection(Affine::Placement({}, degrees * RadiansPerDegree, {1, 1}), vector);
 }
 
-void SetAxes(Affine& placed, Vec2 x, Vec2 y) {
-  placed = {x.x, x.y, y.x, y.y, placed.x, placed.y};
+/// The angle from the x axis to the y axis: 90 degrees without shear.
+float AngleBetweenAxes(const Affine& transform) {
+  return AngleOf(AxisY(transform)) - AngleOf(AxisX(transform));
 }
 
-void FollowInWorld(const TransformConstraint& follow, const Affine& target, const ConstraintPose& pose,
-                   Affine& placed) {
-  const BonePose& offset = follow.offset;
-  const bool adds = follow.isRelative;
-  // A mirrored target turns the other way.
-  const float side = Determinant(target) < 0 ? -1.0F : 1.0F;
-
-  const float turn = AngleOf(AxisX(target)) + offset.rotation * side - (adds ? 0 : AngleOf(AxisX(placed)));
-  const Affine turned = Affine::Placement({}, WrapDegrees(turn) * pose.mixRotate * RadiansPerDegree, {1, 1});
-  SetAxes(placed, TransformDirection(turned, AxisX(placed)), TransformDirection(turned, AxisY(placed)));
-
-  const Vec2 goal = target.Apply({offset.x, offset.y});
-  placed.x += (goal.x - (adds ? 0 : placed.x)) * pose.mixX;
-  placed.y += (goal.y - (adds ? 0 : placed.y)) * pose.mixY;
-
-  const auto scale = [adds](Vec2 axis, Vec2 targetAxis, float more, float mix) {
-    const float size = Length(axis), goal = Length(targetAxis) + more;
-    if (adds) return axis * (1 + (goal - 1) * mix);
-    return size > 0 ? axis * (1 + (goal / size - 1) * mix) : axis;
-  };
-  Vec2 y = scale(AxisY(placed), AxisY(target), offset.scaleY, pose.mixScaleY);
-  const float slant = AngleBetween(target) + offset.shearY * side - (adds ? 90 : AngleBetween(placed));
-  y = TransformDirection(
-      Affine::Placement({}, WrapDegrees(slant) * pose.mixShearY * RadiansPerDegree, {1, 1}), y);
-  SetAxes(placed, scale(AxisX(placed), AxisX(target), offset.scaleX, pose.mixScaleX), y);
+void SetAxes(Affine& transform, Vec2 x, Vec2 y) {
+  transform = {x.x, x.y, y.x, y.y, transform.x, transform.y};
 }
 
-void FollowLocally(const TransformConstraint& follow, const BonePose& target, const ConstraintPose& pose,
-                   BonePose& bone) {
-  const BonePose& offset = follow.offset;
-  if (follow.isRelative) {
+/// Makes an axis as long as that of the target; for a relative constraint, multiplies its length by that one.
+/// `offset` is added to the length of the target's axis.
+Vec2 ScaleAxis(Vec2 axis, Vec2 targetAxis, float offset, bool isRelative, float mix) {
+  const float length = Length(axis), targetLength = Length(targetAxis) + offset;
+  if (isRelative) return axis * (1 + (targetLength - 1) * mix);
+  return length > 0 ? axis * (1 + (targetLength / length - 1) * mix) : axis;
+}
+
+/// Copies the target's transform in the coordinates of the skeleton.
+void CopyTransform(const TransformConstraint& constraint, const Affine& target, const ConstraintPose& pose,
+                   Affine& transform) {
+  const BonePose& offset = constraint.offset;
+  const bool isRelative = constraint.isRelative;
+  // A mirrored target reverses the direction of rotations.
+  const float angleSign = Determinant(target) < 0 ? -1.0F : 1.0F;
+
+  const float currentRotation = isRelative ? 0 : AngleOf(AxisX(transform));
+  const float rotation = AngleOf(AxisX(target)) + offset.rotation * angleSign - currentRotation;
+  const float mixedRotation = WrapDegrees(rotation) * pose.mixRotate;
+  SetAxes(transform, Rotate(AxisX(transform), mixedRotation), Rotate(AxisY(transform), mixedRotation));
+
+  const Vec2 targetPosition = target.Apply({offset.x, offset.y});
+  transform.x += (targetPosition.x - (isRelative ? 0 : transform.x)) * pose.mixX;
+  transform.y += (targetPosition.y - (isRelative ? 0 : transform.y)) * pose.mixY;
+
+  const float currentAngle = isRelative ? 90 : AngleBetweenAxes(transform);
+  const float shear = AngleBetweenAxes(target) + offset.shearY * angleSign - currentAngle;
+  const Vec2 x = ScaleAxis(AxisX(transform), AxisX(target), offset.scaleX, isRelative, pose.mixScaleX);
+  const Vec2 y = ScaleAxis(AxisY(transform), AxisY(target), offset.scaleY, isRelative, pose.mixScaleY);
+  SetAxes(transform, x, Rotate(y, WrapDegrees(shear) * pose.mixShearY));
+}
+
+/// Copies the target's pose, which is relative to its parent.
+void CopyPose(const TransformConstraint& constraint, const BonePose& target, const ConstraintPose& pose,
+              BonePose& bone) {
+  const BonePose& offset = constraint.offset;
+  if (constraint.isRelative) {
     bone.rotation += (target.rotation + offset.rotation) * pose.mixRotate;
     bone.x += (target.x + offset.x) * pose.mixX;
     bone.y += (target.y + offset.y) * pose.mixY;
@@ -61,18 +71,19 @@ void FollowLocally(const TransformConstraint& follow, const BonePose& target, co
 
 }  // namespace
 
-void Apply(const TransformConstraint& follow, const Constraint& constraint, const ConstraintPose& pose,
-           const std::vector<SlotPose>&, Rig& rig) {
-  for (const int bone : constraint.bones) {
-    if (follow.isLocal) {
-      FollowLocally(follow, rig.poses[constraint.target], pose, rig.poses[bone]);
-      rig.Place(bone);
-    } else {
-      FollowInWorld(follow, rig.placed[constraint.target], pose, rig.placed[bone]);
+void Apply(const TransformConstraint& transformConstraint, const Constraint& constraint,
+           const ConstraintPose& pose, const std::vector<SlotPose>&, Rig& rig) {
+  if (transformConstraint.isLocal) {
+    for (const int bone : constraint.bones) {
+      CopyPose(transformConstraint, rig.poses[constraint.target], pose, rig.poses[bone]);
+      rig.UpdateTransform(bone);
     }
+    return;
   }
-  if (follow.isLocal) return;
-  for (const int bone : constraint.bones) rig.Keep(bone);
+  for (const int bone : constraint.bones)
+    CopyTransform(transformConstraint, rig.transforms[constraint.target], pose, rig.transforms[bone]);
+  // Only now: a pose depends on the transform of the parent, which may be another bone of this constraint.
+  for (const int bone : constraint.bones) rig.UpdatePose(bone);
 }
 
 }  // namespace Plotvane::Skeletons

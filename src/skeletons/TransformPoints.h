@@ -6,24 +6,26 @@
 
 namespace Plotvane::Skeletons {
 
-/// Calls `add(point)` with the position of each point of a shape.
-void TransformPoints(const Shape& shape, std::span<const Vec2> deform, std::span<const Affine> placed,
+/// Computes the points of a shape (skinning) and calls `add(point)` for each of them. `deform` has an offset
+/// for each influence; if it has another size, the shape isn't deformed. `transforms` has one for each bone.
+void TransformPoints(const Shape& shape, std::span<const Vec2> deform, std::span<const Affine> transforms,
                      auto&& add) {
-  const Vec2* moved = deform.size() == shape.influences.size() ? deform.data() : nullptr;
-  const auto place = [&](const Influence& influence) {
-    const Vec2 position =
-        moved ? influence.position + moved[&influence - shape.influences.data()] : influence.position;
-    return placed[influence.bone].Apply(position);
+  const Influence* const influences = shape.influences.data();
+  const bool isDeformed = deform.size() == shape.influences.size();
+  const auto transform = [&](const Influence& influence) {
+    const auto index = &influence - influences;
+    const Vec2 offset = isDeformed ? deform[index] : Vec2{};
+    return transforms[influence.bone].Apply(influence.position + offset);
   };
-  const Influence* influence = shape.influences.data();
   if (shape.influenceCounts.empty()) {
-    for (const Influence& only : shape.influences) add(place(only));
+    for (const Influence& influence : shape.influences) add(transform(influence));
     return;
   }
+  const Influence* influence = influences;
   for (const int count : shape.influenceCounts) {
     Vec2 point;
-    for (const Influence* end = influence + count; influence != end; ++influence)
-      point = point + place(*influence) * influence->weight;
+    for (const Influence* const end = influence + count; influence != end; ++influence)
+      point = point + transform(*influence) * influence->weight;
     add(point);
   }
 }

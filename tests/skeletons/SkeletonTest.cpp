@@ -11,31 +11,33 @@ MATCHER_P2(IsAt, x, y, "lies at " + testing::PrintToString(x) + ", " + testing::
   return std::abs(arg.x - x) < 0.01F && std::abs(arg.y - y) < 0.01F;
 }
 
-/// Finished, or a failed test with the reason.
-ModelPtr Finished(Model model) {
+/// Finishes a model. The test fails if the model is invalid.
+ModelPtr Finish(Model model) {
   EXPECT_EQ(model.Finish(), "");
   return std::make_shared<const Model>(std::move(model));
 }
 
-Vec2 PlaceOf(const Skeleton& skeleton, int bone, Vec2 point = {}) {
+/// The position of a bone in the skeleton, or of a point in the coordinates of the bone.
+Vec2 PositionOf(const Skeleton& skeleton, int bone, Vec2 point = {}) {
   return skeleton.ToSkeleton(bone).Apply(point);
 }
 
-TEST(Skeleton, BonesHangOnEachOther) {
-  const Skeleton skeleton(Finished({.bones = {{.name = "root", .setup = {10, 20, 90}},
-                                              {.name = "arm", .parent = 0, .setup = {30, 0, -30, 2}}}}));
-  EXPECT_THAT(PlaceOf(skeleton, 1), IsAt(10, 50));
-  EXPECT_THAT(PlaceOf(skeleton, 1, {5, 0}), IsAt(15, 58.66F));
-  EXPECT_THAT(PlaceOf(skeleton, 1, {0, 1}), IsAt(10 - 0.866F, 50.5F));
+TEST(Skeleton, ChildBonesFollowTheirParent) {
+  const Skeleton skeleton(Finish({.bones = {{.name = "root", .setup = {10, 20, 90}},
+                                            {.name = "arm", .parent = 0, .setup = {30, 0, -30, 2}}}}));
+  EXPECT_THAT(PositionOf(skeleton, 1), IsAt(10, 50));
+  EXPECT_THAT(PositionOf(skeleton, 1, {5, 0}), IsAt(15, 58.66F));
+  EXPECT_THAT(PositionOf(skeleton, 1, {0, 1}), IsAt(10 - 0.866F, 50.5F));
 }
 
-TEST(Skeleton, BonesTakeOverWhatTheyAreTold) {
-  // The parent looks up and is twice as long as usual, and then mirrored as well.
-  const BonePose straight{0, 0, 90, 2, 1}, mirrored{0, 0, 90, 2, -1};
+TEST(Skeleton, InheritModeSelectsPartsOfParentTransform) {
+  // Both parents are rotated by 90 degrees and have twice their length; one is mirrored as well.
+  const BonePose straight{.rotation = 90, .scaleX = 2};
+  const BonePose mirrored{.rotation = 90, .scaleX = 2, .scaleY = -1};
   const struct {
     BonePose parent;
     Inherit inherit;
-    Vec2 x, y;
+    Vec2 axisX, axisY;
   } cases[] = {
       {straight, Inherit::All, {0, 2}, {-1, 0}},
       {straight, Inherit::Nothing, {1, 0}, {0, 1}},
@@ -46,137 +48,162 @@ TEST(Skeleton, BonesTakeOverWhatTheyAreTold) {
       {mirrored, Inherit::NoScale, {0, 1}, {1, 0}},
       {mirrored, Inherit::NoScaleOrReflection, {0, 1}, {-1, 0}},
   };
-  for (const auto& [parent, inherit, x, y] : cases) {
+  for (const auto& [parent, inherit, axisX, axisY] : cases) {
     const Skeleton skeleton(
-        Finished({.bones = {{.name = "parent", .setup = parent},
-                            {.name = "child", .parent = 0, .inherit = inherit, .setup = {10, 0}}}}));
-    const Affine& placed = skeleton.ToSkeleton(1);
-    EXPECT_THAT(PlaceOf(skeleton, 1), IsAt(0, 20));
-    EXPECT_THAT((Vec2{placed.a, placed.b}), IsAt(x.x, x.y)) << static_cast<int>(inherit);
-    EXPECT_THAT((Vec2{placed.c, placed.d}), IsAt(y.x, y.y)) << static_cast<int>(inherit);
+        Finish({.bones = {{.name = "parent", .setup = parent},
+                          {.name = "child", .parent = 0, .inherit = inherit, .setup = {10, 0}}}}));
+    EXPECT_THAT(PositionOf(skeleton, 1), IsAt(0, 20)) << "every mode inherits the position";
+    const Affine& transform = skeleton.ToSkeleton(1);
+    EXPECT_THAT(AxisX(transform), IsAt(axisX.x, axisX.y)) << "inherit mode " << static_cast<int>(inherit);
+    EXPECT_THAT(AxisY(transform), IsAt(axisY.x, axisY.y)) << "inherit mode " << static_cast<int>(inherit);
   }
 }
 
-TEST(Skeleton, APoseIsFoundAgainFromTheBonesPlace) {
+TEST(Skeleton, DecomposeRestoresComposedPose) {
   const Affine parent{0.5F, 1.2F, 0.8F, -0.4F, 7, -3};
   const BonePose pose{4, 5, 70, -1.5F, 0.5F, 0, 12};
   for (const Inherit inherit : {Inherit::All, Inherit::Nothing, Inherit::NoRotation, Inherit::NoScale,
                                 Inherit::NoScaleOrReflection}) {
     const Bone bone{.inherit = inherit};
-    const BonePose found = Decompose(bone, parent, Compose(bone, parent, pose), pose);
-    EXPECT_THAT((Vec2{found.x, found.y}), IsAt(pose.x, pose.y));
-    EXPECT_NEAR(WrapDegrees(found.rotation - pose.rotation), 0, 0.01) << static_cast<int>(inherit);
-    EXPECT_THAT((Vec2{found.scaleX, found.scaleY}), IsAt(pose.scaleX, pose.scaleY));
-    EXPECT_NEAR(found.shearY, pose.shearY, 0.01);
+    const BonePose restored = Decompose(bone, parent, Compose(bone, parent, pose), pose);
+    EXPECT_THAT((Vec2{restored.x, restored.y}), IsAt(pose.x, pose.y));
+    EXPECT_NEAR(WrapDegrees(restored.rotation - pose.rotation), 0, 0.01)
+        << "inherit mode " << static_cast<int>(inherit);
+    EXPECT_THAT((Vec2{restored.scaleX, restored.scaleY}), IsAt(pose.scaleX, pose.scaleY));
+    EXPECT_NEAR(restored.shearY, pose.shearY, 0.01);
   }
 }
 
-/// An arm of two bones, 30 and 40 long, that reaches for a target.
-Model Arm(Vec2 target, const ConstraintPose& setup, const BonePose& upper = {}) {
-  return {.bones = {{.name = "upper", .length = 30, .setup = upper},
-                    {.name = "lower", .parent = 0, .length = 40, .setup = {30}},
-                    {.name = "hand", .parent = 1, .setup = {40}},
-                    {.name = "target", .setup = {target.x, target.y}}},
-          .constraints = {
-              {.name = "reach", .bones = {0, 1}, .target = 3, .setup = setup, .kind = IkConstraint{}}}};
+// The bones of an arm with a hand that reaches for a target.
+constexpr int Forearm = 1, Hand = 2;
+
+/// An upper arm of length 30 and a forearm of length 40.
+Skeleton MakeArm(Vec2 target, const ConstraintPose& constraint, const BonePose& upperArm = {}) {
+  return Skeleton(Finish({.bones = {{.name = "upper arm", .length = 30, .setup = upperArm},
+                                    {.name = "forearm", .parent = 0, .length = 40, .setup = {30}},
+                                    {.name = "hand", .parent = Forearm, .setup = {40}},
+                                    {.name = "target", .setup = {target.x, target.y}}},
+                          .constraints = {{.name = "reach",
+                                           .bones = {0, Forearm},
+                                           .target = 3,
+                                           .setup = constraint,
+                                           .kind = IkConstraint{}}}}));
 }
 
-TEST(Skeleton, AnArmReachesForItsTarget) {
-  // 30, 40 and 50 make a right angle at the elbow.
-  const Skeleton down(Finished(Arm({50, 0}, {})));
-  EXPECT_THAT(PlaceOf(down, 1), IsAt(18, -24));
-  EXPECT_THAT(PlaceOf(down, 2), IsAt(50, 0));
-  const Skeleton up(Finished(Arm({0, 50}, {.bendsPositive = 0})));
-  EXPECT_THAT(PlaceOf(up, 1), IsAt(-24, 18));
-  EXPECT_THAT(PlaceOf(up, 2), IsAt(0, 50));
+TEST(IkConstraint, TwoBonesReachTarget) {
+  // Sides of 30, 40 and 50 form a triangle with a right angle at the elbow.
+  const Skeleton right = MakeArm({50, 0}, {});
+  EXPECT_THAT(PositionOf(right, Forearm), IsAt(18, -24));
+  EXPECT_THAT(PositionOf(right, Hand), IsAt(50, 0));
+  const Skeleton up = MakeArm({0, 50}, {.bendsPositive = 0});
+  EXPECT_THAT(PositionOf(up, Forearm), IsAt(-24, 18)) << "the elbow should bend to the other side";
+  EXPECT_THAT(PositionOf(up, Hand), IsAt(0, 50));
 
-  const Skeleton halfway(Finished(Arm({50, 0}, {.mix = 0.5F})));
-  EXPECT_NEAR(AngleOf(PlaceOf(halfway, 1)), -53.13 / 2, 0.01);
-  EXPECT_THAT(PlaceOf(Skeleton(Finished(Arm({100, 0}, {}))), 2), IsAt(70, 0));
-  EXPECT_THAT(PlaceOf(Skeleton(Finished(Arm({100, 0}, {.stretches = 1}))), 2), IsAt(100, 0));
-  // Within the last 20 of its reach the hand lags behind, here by 10 * 10 / 80.
-  EXPECT_THAT(PlaceOf(Skeleton(Finished(Arm({60, 0}, {.softness = 20}))), 2), IsAt(58.75F, 0));
-  // A bone that is stretched unevenly takes the lower one's turn along an ellipse.
-  EXPECT_THAT(PlaceOf(Skeleton(Finished(Arm({40, 30}, {}, {0, 0, 0, 1.5F, 0.5F}))), 2), IsAt(40, 30));
+  const Skeleton halfMixed = MakeArm({50, 0}, {.mix = 0.5F});
+  EXPECT_NEAR(AngleOf(PositionOf(halfMixed, Forearm)), -53.13 / 2, 0.01);
+
+  const BonePose unevenlyScaled{.scaleX = 1.5F, .scaleY = 0.5F};
+  EXPECT_THAT(PositionOf(MakeArm({40, 30}, {}, unevenlyScaled), Hand), IsAt(40, 30));
 }
 
-TEST(Skeleton, OneBoneLooksAtItsTargetAndMayStretch) {
-  const auto place = [](float targetX, const ConstraintPose& setup) {
-    const Skeleton skeleton(
-        Finished({.bones = {{.name = "body", .setup = {0, 10, 90}},
-                            {.name = "eye", .parent = 0, .length = 20},
-                            {.name = "target", .setup = {targetX, 10}}},
-                  .constraints = {
-                      {.name = "look", .bones = {1}, .target = 2, .setup = setup, .kind = IkConstraint{}}}}));
-    return PlaceOf(skeleton, 1, {20, 0});
+TEST(IkConstraint, TwoBonesStretchOrStopAtTheirLengthIfTargetIsTooFar) {
+  EXPECT_THAT(PositionOf(MakeArm({100, 0}, {}), Hand), IsAt(70, 0));
+  EXPECT_THAT(PositionOf(MakeArm({100, 0}, {.stretches = 1}), Hand), IsAt(100, 0));
+  // The target is 10 beyond the start of the soft range. So the hand lags behind by 10 * 10 / (4 * 20).
+  EXPECT_THAT(PositionOf(MakeArm({60, 0}, {.softness = 20}), Hand), IsAt(58.75F, 0));
+}
+
+TEST(IkConstraint, OneBonePointsToTargetAndStretchesIfAllowed) {
+  constexpr int Eye = 1;
+  const auto endOfEye = [](float targetX, const ConstraintPose& constraint) {
+    const Skeleton skeleton(Finish(
+        {.bones = {{.name = "body", .setup = {0, 10, 90}},
+                   {.name = "eye", .parent = 0, .length = 20},
+                   {.name = "target", .setup = {targetX, 10}}},
+         .constraints = {
+             {.name = "look", .bones = {Eye}, .target = 2, .setup = constraint, .kind = IkConstraint{}}}}));
+    return PositionOf(skeleton, Eye, {20, 0});
   };
-  EXPECT_THAT(place(50, {}), IsAt(20, 10));
-  EXPECT_THAT(place(50, {.stretches = 1}), IsAt(50, 10));
-  EXPECT_THAT(place(10, {.stretches = 1}), IsAt(20, 10));
-  EXPECT_THAT(place(10, {.compresses = 1}), IsAt(10, 10));
+  EXPECT_THAT(endOfEye(50, {}), IsAt(20, 10));
+  EXPECT_THAT(endOfEye(50, {.stretches = 1}), IsAt(50, 10));
+  EXPECT_THAT(endOfEye(10, {.stretches = 1}), IsAt(20, 10)) << "compressing isn't allowed";
+  EXPECT_THAT(endOfEye(10, {.compresses = 1}), IsAt(10, 10));
 }
 
-TEST(Skeleton, ABoneFollowsAnother) {
-  const auto follow = [](const TransformConstraint& kind, const ConstraintPose& setup) {
-    return Skeleton(Finished(
-        {.bones = {{.name = "leader", .setup = {100, 0, 90, 3}},
-                   {.name = "follower", .setup = {0, 50, 30}},
-                   {.name = "tip", .parent = 1, .setup = {10}}},
-         .constraints = {{.name = "follow", .bones = {1}, .target = 0, .setup = setup, .kind = kind}}}));
+TEST(TransformConstraint, CopiesTransformOfTarget) {
+  constexpr int Follower = 1, Tip = 2;
+  const auto makeSkeleton = [](const TransformConstraint& kind, const ConstraintPose& setup) {
+    return Skeleton(
+        Finish({.bones = {{.name = "target", .setup = {100, 0, 90, 3}},
+                          {.name = "follower", .setup = {0, 50, 30}},
+                          {.name = "tip", .parent = Follower, .setup = {10}}},
+                .constraints = {
+                    {.name = "follow", .bones = {Follower}, .target = 0, .setup = setup, .kind = kind}}}));
   };
-  const Skeleton whole = follow({.offset = {.x = 10, .scaleX = 0, .scaleY = 0}}, {});
-  EXPECT_THAT(PlaceOf(whole, 1), IsAt(100, 30));
-  EXPECT_THAT(PlaceOf(whole, 2), IsAt(100, 60));
-  const Skeleton half = follow({}, {.mixRotate = 0.5F, .mixX = 0.5F, .mixY = 0.5F, .mixScaleX = 0.5F});
-  EXPECT_THAT(PlaceOf(half, 1), IsAt(50, 25));
-  EXPECT_THAT(PlaceOf(half, 2), IsAt(50 + 10, 25 + 17.32F));
-  const Skeleton more = follow({.isLocal = true, .isRelative = true}, {.mixScaleX = 0});
-  EXPECT_THAT(PlaceOf(more, 1), IsAt(100, 50));
-  EXPECT_THAT(PlaceOf(more, 2), IsAt(95, 58.66F));
+  const Skeleton copied = makeSkeleton({.offset = {.x = 10, .scaleX = 0, .scaleY = 0}}, {});
+  EXPECT_THAT(PositionOf(copied, Follower), IsAt(100, 30));
+  EXPECT_THAT(PositionOf(copied, Tip), IsAt(100, 60));
+  const Skeleton halfMixed =
+      makeSkeleton({}, {.mixRotate = 0.5F, .mixX = 0.5F, .mixY = 0.5F, .mixScaleX = 0.5F});
+  EXPECT_THAT(PositionOf(halfMixed, Follower), IsAt(50, 25));
+  EXPECT_THAT(PositionOf(halfMixed, Tip), IsAt(50 + 10, 25 + 17.32F));
+  const Skeleton added = makeSkeleton({.isLocal = true, .isRelative = true}, {.mixScaleX = 0});
+  EXPECT_THAT(PositionOf(added, Follower), IsAt(100, 50));
+  EXPECT_THAT(PositionOf(added, Tip), IsAt(95, 58.66F));
 }
 
-TEST(Skeleton, BonesLieAlongAPath) {
-  // Straight up for 90, told as a curve.
-  Attachment path{.name = "path", .kind = Attachment::Kind::Path};
+/// A straight path from (20, 0) to (20, 90), consisting of a single curve.
+AttachmentPtr MakeStraightPath() {
   Shape shape;
   for (const float y : {-10.0F, 0.0F, 30.0F, 60.0F, 90.0F, 100.0F})
     shape.influences.push_back({.position = {20, y}});
-  path.shape = std::make_shared<const Shape>(shape);
-  const auto lay = [&](const PathConstraint& kind, const ConstraintPose& setup) {
-    return Skeleton(Finished(
-        {.bones = {{.name = "root"}, {.name = "a", .length = 30}, {.name = "b", .parent = 1, .length = 30}},
+  return std::make_shared<const Attachment>(Attachment{
+      .name = "path", .kind = Attachment::Kind::Path, .shape = std::make_shared<const Shape>(shape)});
+}
+
+TEST(PathConstraint, AlignsBonesAlongPath) {
+  constexpr int First = 1, Second = 2;
+  const auto makeSkeleton = [](const PathConstraint& kind, const ConstraintPose& setup) {
+    return Skeleton(Finish(
+        {.bones = {{.name = "root"},
+                   {.name = "first", .length = 30},
+                   {.name = "second", .parent = First, .length = 30}},
          .slots = {{.name = "rail", .attachments = {"path"}, .setupAttachment = 0}},
-         .skins = {{.name = "default", .entries = {{0, 0, std::make_shared<const Attachment>(path)}}}},
-         .constraints = {{.name = "lay", .bones = {1, 2}, .target = 0, .setup = setup, .kind = kind}}}));
+         .skins = {{.name = "default",
+                    .entries = {{.slot = 0, .name = 0, .attachment = MakeStraightPath()}}}},
+         .constraints = {
+             {.name = "align", .bones = {First, Second}, .target = 0, .setup = setup, .kind = kind}}}));
   };
-  const Skeleton start = lay({}, {});
-  EXPECT_THAT(PlaceOf(start, 1), IsAt(20, 0));
-  EXPECT_THAT(PlaceOf(start, 2), IsAt(20, 30));
-  EXPECT_THAT(PlaceOf(start, 2, {30, 0}), IsAt(20, 60));
-  const Skeleton later =
-      lay({.spacingMode = PathConstraint::Spacing::Percent}, {.position = 0.5F, .spacing = 0.25F});
-  EXPECT_THAT(PlaceOf(later, 1), IsAt(20, 45));
-  EXPECT_THAT(PlaceOf(later, 2), IsAt(20, 67.5F));
-  const Skeleton scaled = lay({.positionMode = PathConstraint::Position::Fixed,
-                               .spacingMode = PathConstraint::Spacing::Fixed,
-                               .rotationMode = PathConstraint::Rotation::ChainScale},
-                              {.position = 10, .spacing = 45});
-  EXPECT_THAT(PlaceOf(scaled, 1, {30, 0}), IsAt(20, 55));
-  EXPECT_THAT(PlaceOf(scaled, 2), IsAt(20, 55));
+  const Skeleton atStart = makeSkeleton({}, {});
+  EXPECT_THAT(PositionOf(atStart, First), IsAt(20, 0));
+  EXPECT_THAT(PositionOf(atStart, Second), IsAt(20, 30));
+  EXPECT_THAT(PositionOf(atStart, Second, {30, 0}), IsAt(20, 60));
+  const Skeleton inMiddle =
+      makeSkeleton({.spacingMode = PathConstraint::Spacing::Percent}, {.position = 0.5F, .spacing = 0.25F});
+  EXPECT_THAT(PositionOf(inMiddle, First), IsAt(20, 45));
+  EXPECT_THAT(PositionOf(inMiddle, Second), IsAt(20, 67.5F));
+  const Skeleton scaled = makeSkeleton({.positionMode = PathConstraint::Position::Fixed,
+                                        .spacingMode = PathConstraint::Spacing::Fixed,
+                                        .rotationMode = PathConstraint::Rotation::ChainScale},
+                                       {.position = 10, .spacing = 45});
+  EXPECT_THAT(PositionOf(scaled, First, {30, 0}), IsAt(20, 55)) << "the bone should end at the next one";
+  EXPECT_THAT(PositionOf(scaled, Second), IsAt(20, 55));
 }
 
-TEST(Skeleton, BonesOfASkinWorkWhileItIsWorn) {
-  Model model{.bones = {{.name = "root"},
-                        {.name = "tail", .parent = 0, .needsSkin = true},
-                        {.name = "tip", .parent = 1, .needsSkin = true}},
-              .skins = {{.name = "default"}, {.name = "fox", .bones = {2}}}};
-  Skeleton skeleton(Finished(std::move(model)));
-  EXPECT_FALSE(skeleton.IsBoneActive(1));
+TEST(Skeleton, SkinActivatesItsBonesAndTheirAncestors) {
+  constexpr int Tail = 1, Tip = 2;
+  Skeleton skeleton(Finish({.bones = {{.name = "root"},
+                                      {.name = "tail", .parent = 0, .needsSkin = true},
+                                      {.name = "tip", .parent = Tail, .needsSkin = true}},
+                            .skins = {{.name = "default"}, {.name = "fox", .bones = {Tip}}}}));
+  EXPECT_FALSE(skeleton.IsBoneActive(Tail));
   skeleton.SetSkin(1);
-  EXPECT_TRUE(skeleton.IsBoneActive(1) && skeleton.IsBoneActive(2));
+  EXPECT_TRUE(skeleton.IsBoneActive(Tail));
+  EXPECT_TRUE(skeleton.IsBoneActive(Tip));
 }
 
-TEST(Skeleton, TrianglesAreCutAlongAPolygonWithADent) {
+TEST(Clipper, ClipsTrianglesToConcavePolygon) {
+  // A square of 9 x 9 with a notch of 3 x 6.
   const std::vector<Vec2> polygon{{0, 0}, {9, 0}, {9, 9}, {6, 9}, {6, 3}, {3, 3}, {3, 9}, {0, 9}};
   const Vertex vertices[] = {{.position = {-5, -5}}, {.position = {30, -5}}, {.position = {-5, 30}}};
   const std::uint16_t triangle[] = {0, 1, 2};
@@ -184,7 +211,7 @@ TEST(Skeleton, TrianglesAreCutAlongAPolygonWithADent) {
     Clipper clipper;
     clipper.SetPolygon(isReversed ? std::vector<Vec2>(polygon.rbegin(), polygon.rend()) : polygon);
     float area = 0;
-    clipper.Cut(vertices, triangle, [&](std::span<const Vertex> corners) {
+    clipper.Clip(vertices, triangle, [&](std::span<const Vertex> corners) {
       for (std::size_t i = 0; i < corners.size(); ++i) {
         const Vec2 a = corners[i].position, b = corners[(i + 1) % corners.size()].position;
         area += (a.x * b.y - a.y * b.x) / 2;

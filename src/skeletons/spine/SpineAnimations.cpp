@@ -1,125 +1,151 @@
 #include <algorithm>
 #include <array>
+#include <functional>
 #include <utility>
 
 #include "skeletons/DrawOrder.h"
-#include "skeletons/spine/SpineDraft.h"
+#include "skeletons/spine/SpineModelBuilder.h"
 
 namespace Plotvane::Skeletons {
 namespace {
 
-/// Of all orders of drawing together: each names every slot.
-constexpr std::size_t MostOrderedSlots = 5'000'000;
+/// For all draw orders of an animation together. Each lists every slot, so that a small damaged file could
+/// otherwise fill the memory.
+constexpr std::size_t MaxDrawOrderEntries = 5'000'000;
 
-/// A number of a key: how it is found there, and how it becomes a whole value, as keys hold only what
-/// changes.
-struct Component {
+/// A number that the keys of a timeline contain.
+struct KeyMember {
   const char* name;
-  float otherwise = 0;
-  float factor = 1, shift = 0;
+  float defaultValue = 0;
+  // Files store bone values relative to the setup pose: rotations as an offset from it, scales as a factor.
+  float factor = 1, offset = 0;
 
-  float Read(const Json& key) const { return Whole(Number(key, name, otherwise)); }
-  float Whole(float value) const { return value * factor + shift; }
+  float ToFinalValue(float stored) const { return stored * factor + offset; }
+  float Read(const Json& key) const { return ToFinalValue(Number(key, name, defaultValue)); }
 };
 
 template <class Entry>
-Entry& Add(std::vector<Entry>& list, Entry entry) {
+Entry& Append(std::vector<Entry>& list, Entry entry) {
   list.push_back(std::move(entry));
   return list.back();
 }
 
 class AnimationReader {
  public:
-  AnimationReader(const Json& json, SpineDraft& draft) : json(json), draft(draft) {}
+  explicit AnimationReader(SpineModelBuilder& builder) : builder(builder) {}
 
-  Animation Read(const std::string& name) {
+  Animation Read(const std::string& name, const Json& json) {
     animation.name = name;
     for (const auto& [bone, timelines] : Members(json, "bones").items())
-      ReadBone(Find(draft.bones, bone), timelines);
+      ReadBone(FindIndex(builder.bones, bone), timelines);
     for (const auto& [slot, timelines] : Members(json, "slots").items())
-      ReadSlot(Find(draft.slots, slot), timelines);
-    for (const auto& [ik, keys] : Members(json, "ik").items())
-      ReadReach(Find(draft.constraints, "ik" + ik), keys);
-    for (const auto& [transform, keys] : Members(json, "transform").items())
-      ReadMixes(Find(draft.constraints, "transform" + transform), keys);
-    for (const auto& [path, timelines] : Members(json, "path").items())
-      ReadPath(Find(draft.constraints, "path" + path), timelines);
-    ReadDeforms(Members(json, "deform"), [](const Json& keys) -> const Json& { return keys; });
-    // Since version 4.1.
-    ReadDeforms(Members(json, "attachments"),
-                [](const Json& timelines) -> const Json& { return List(timelines, "deform"); });
-    ReadDrawOrder(List(json, "drawOrder"));
+      ReadSlot(FindIndex(builder.slots, slot), timelines);
+    ReadConstraints(json);
+    ReadDeforms(Members(json, "deform"), DeformFormat::Keys);
+    ReadDeforms(Members(json, "attachments"), DeformFormat::Timelines);
+    ReadDrawOrders(List(json, "drawOrder"));
+    // Events aren't supported, but an event after the last key makes the animation longer.
     for (const Json& event : List(json, "events")) ReadTime(event);
     return std::move(animation);
   }
 
  private:
+  /// Also extends the duration of the animation to this time.
   float ReadTime(const Json& key) {
     const float time = Number(key, "time");
     animation.duration = std::max(animation.duration, time);
     return time;
   }
 
-  /// The way from a key to the next one. A curve has four numbers for each component.
-  Key ReadKey(const Json& json, std::size_t component, const auto& whole) {
+  /// Reads the time and easing of a key, but not its value. If the key animates several numbers, its "curve"
+  /// lists the control points of all of them: time 1, value 1, time 2, value 2 of the first number, then
+  /// those of the second one, and so on. `component`: the index of the number whose curve to read.
+  Key ReadKey(const Json& json, std::size_t component, const auto& toFinalValue) {
+    constexpr std::size_t NumbersPerCurve = 4;
     Key key{.time = ReadTime(json)};
     const Json* curve = Find(json, "curve");
     if (!curve) return key;
+    const std::size_t start = NumbersPerCurve * component;
     if (curve->is_string()) {
       key.ease = Ease::Hold;
-    } else if (curve->size() >= 4 * component + 4) {
-      const auto number = [&](std::size_t i) { return ToNumber((*curve)[4 * component + i]); };
+    } else if (curve->size() >= start + NumbersPerCurve) {
+      const auto number = [&](std::size_t i) { return ToNumber((*curve)[start + i]); };
       key.ease = Ease::Curve;
-      key.control1 = {number(0), whole(number(1))};
-      key.control2 = {number(2), whole(number(3))};
+      key.control1 = {number(0), toFinalValue(number(1))};
+      key.control2 = {number(2), toFinalValue(number(3))};
     }
     return key;
   }
 
+  /// Animates one number of a bone, slot or constraint. `component`: see `ReadKey`.
   template <class Part>
   void AddChannel(std::vector<Channel<Part>>& channels, int index, float Part::*value, const Json& keys,
-                  std::size_t number, const Component& component) {
+                  std::size_t component, const KeyMember& member) {
     if (keys.empty()) return;
-    Channel<Part>& channel = Add(channels, {index, value});
+    Channel<Part>& channel = Append(channels, {index, value});
     for (const Json& json : keys) {
-      Key key = ReadKey(json, number, [&](float plain) { return component.Whole(plain); });
-      key.value = component.Read(json);
+      Key key = ReadKey(json, component, [&](float stored) { return member.ToFinalValue(stored); });
+      key.value = member.Read(json);
       channel.keys.push_back(key);
     }
   }
 
+  // --- Bones
+
   void ReadBone(int bone, const Json& timelines) {
-    const BonePose& setup = draft.model.bones[bone].setup;
-    const auto read = [&](const char* timeline, std::size_t number, float BonePose::*value,
-                          const char* name) {
-      AddChannel(animation.bones, bone, value, List(timelines, timeline), number, {name, 0, 1, setup.*value});
+    const BonePose& setup = builder.model.bones[bone].setup;
+    const auto readOffset = [&](const char* timeline, std::size_t component, float BonePose::*value,
+                                const char* name) {
+      const KeyMember member{.name = name, .defaultValue = 0, .offset = setup.*value};
+      AddChannel(animation.bones, bone, value, List(timelines, timeline), component, member);
     };
-    const auto scale = [&](const char* timeline, std::size_t number, float BonePose::*value,
-                           const char* name) {
-      AddChannel(animation.bones, bone, value, List(timelines, timeline), number, {name, 1, setup.*value, 0});
+    const auto readFactor = [&](const char* timeline, std::size_t component, float BonePose::*value,
+                                const char* name) {
+      const KeyMember member{.name = name, .defaultValue = 1, .factor = setup.*value};
+      AddChannel(animation.bones, bone, value, List(timelines, timeline), component, member);
     };
-    read("rotate", 0, &BonePose::rotation, "value");
-    read("translate", 0, &BonePose::x, "x");
-    read("translate", 1, &BonePose::y, "y");
-    read("translatex", 0, &BonePose::x, "value");
-    read("translatey", 0, &BonePose::y, "value");
-    scale("scale", 0, &BonePose::scaleX, "x");
-    scale("scale", 1, &BonePose::scaleY, "y");
-    scale("scalex", 0, &BonePose::scaleX, "value");
-    scale("scaley", 0, &BonePose::scaleY, "value");
-    read("shear", 0, &BonePose::shearX, "x");
-    read("shear", 1, &BonePose::shearY, "y");
-    read("shearx", 0, &BonePose::shearX, "value");
-    read("sheary", 0, &BonePose::shearY, "value");
+    readOffset("rotate", 0, &BonePose::rotation, "value");
+    readOffset("translate", 0, &BonePose::x, "x");
+    readOffset("translate", 1, &BonePose::y, "y");
+    readOffset("translatex", 0, &BonePose::x, "value");
+    readOffset("translatey", 0, &BonePose::y, "value");
+    readFactor("scale", 0, &BonePose::scaleX, "x");
+    readFactor("scale", 1, &BonePose::scaleY, "y");
+    readFactor("scalex", 0, &BonePose::scaleX, "value");
+    readFactor("scaley", 0, &BonePose::scaleY, "value");
+    readOffset("shear", 0, &BonePose::shearX, "x");
+    readOffset("shear", 1, &BonePose::shearY, "y");
+    readOffset("shearx", 0, &BonePose::shearX, "value");
+    readOffset("sheary", 0, &BonePose::shearY, "value");
   }
 
-  void ReadColors(int slot, const Json& keys, const char* name, std::span<float SlotPose::*const> values,
-                  std::size_t first) {
+  // --- Slots
+
+  void ReadSlot(int slot, const Json& timelines) {
+    constexpr std::array light{&SlotPose::r, &SlotPose::g, &SlotPose::b, &SlotPose::a};
+    constexpr std::array dark{&SlotPose::darkR, &SlotPose::darkG, &SlotPose::darkB};
+    const auto lightWithoutAlpha = std::span(light).first(3);
+    ReadColor(slot, List(timelines, "rgba"), "color", light, 0);
+    ReadColor(slot, List(timelines, "rgb"), "color", lightWithoutAlpha, 0);
+    AddChannel(animation.slots, slot, &SlotPose::a, List(timelines, "alpha"), 0,
+               {.name = "value", .defaultValue = 1});
+    // The curves of the dark color follow those of the light one.
+    ReadColor(slot, List(timelines, "rgba2"), "light", light, 0);
+    ReadColor(slot, List(timelines, "rgba2"), "dark", dark, 4);
+    ReadColor(slot, List(timelines, "rgb2"), "light", lightWithoutAlpha, 0);
+    ReadColor(slot, List(timelines, "rgb2"), "dark", dark, 3);
+    ReadAttachmentChanges(slot, List(timelines, "attachment"));
+  }
+
+  /// Animates the red, green, blue and alpha values of a color, as far as `values` contains them.
+  /// `firstComponent`: the component of red, see `ReadKey`.
+  void ReadColor(int slot, const Json& keys, const char* name, std::span<float SlotPose::*const> values,
+                 std::size_t firstComponent) {
     if (keys.empty()) return;
     for (std::size_t i = 0; i < values.size(); ++i) {
-      Channel<SlotPose>& channel = Add(animation.slots, {slot, values[i]});
+      Channel<SlotPose>& channel = Append(animation.slots, {slot, values[i]});
       for (const Json& json : keys) {
-        Key key = ReadKey(json, first + i, std::identity{});
+        Key key = ReadKey(json, firstComponent + i, std::identity{});
         const Color color = ToColor(Text(json, name, "ffffffff"));
         key.value = std::array{color.r, color.g, color.b, color.a}[i];
         channel.keys.push_back(key);
@@ -127,128 +153,152 @@ class AnimationReader {
     }
   }
 
-  void ReadSlot(int slot, const Json& timelines) {
-    constexpr std::array light{&SlotPose::r, &SlotPose::g, &SlotPose::b, &SlotPose::a};
-    constexpr std::array dark{&SlotPose::darkR, &SlotPose::darkG, &SlotPose::darkB};
-    const auto withoutAlpha = std::span(light).first(3);
-    ReadColors(slot, List(timelines, "rgba"), "color", light, 0);
-    ReadColors(slot, List(timelines, "rgb"), "color", withoutAlpha, 0);
-    AddChannel(animation.slots, slot, &SlotPose::a, List(timelines, "alpha"), 0, {"value", 1});
-    ReadColors(slot, List(timelines, "rgba2"), "light", light, 0);
-    ReadColors(slot, List(timelines, "rgba2"), "dark", dark, 4);
-    ReadColors(slot, List(timelines, "rgb2"), "light", withoutAlpha, 0);
-    ReadColors(slot, List(timelines, "rgb2"), "dark", dark, 3);
-
-    const Json& changes = List(timelines, "attachment");
-    if (changes.empty()) return;
-    AttachmentChannel& channel = Add(animation.attachments, {slot});
-    for (const Json& key : changes) {
-      const Json* name = Find(key, "name");
-      channel.keys.push_back(
-          {ReadTime(key), name ? draft.NameAttachment(slot, name->get<std::string>()) : -1});
+  void ReadAttachmentChanges(int slot, const Json& keys) {
+    if (keys.empty()) return;
+    AttachmentChannel& channel = Append(animation.attachments, {slot});
+    for (const Json& json : keys) {
+      AttachmentChannel::Change& change = Append(channel.keys, {.time = ReadTime(json)});
+      if (const Json* name = Find(json, "name"))
+        change.attachment = builder.FindOrAddAttachmentName(slot, name->get<std::string>());
     }
   }
 
-  /// What is on or off changes with a key, not on the way to it.
-  void ReadSwitch(int constraint, float ConstraintPose::*value, const Json& keys, const char* name,
-                  bool otherwise) {
+  // --- Constraints
+
+  void ReadConstraints(const Json& json) {
+    for (const auto& [name, keys] : Members(json, "ik").items())
+      ReadIkConstraint(FindIndex(builder.constraints, "ik" + name), keys);
+    for (const auto& [name, keys] : Members(json, "transform").items())
+      ReadMixTimeline(FindIndex(builder.constraints, "transform" + name), keys);
+    for (const auto& [name, timelines] : Members(json, "path").items())
+      ReadPathConstraint(FindIndex(builder.constraints, "path" + name), timelines);
+  }
+
+  void ReadIkConstraint(int constraint, const Json& keys) {
+    AddChannel(animation.constraints, constraint, &ConstraintPose::mix, keys, 0,
+               {.name = "mix", .defaultValue = 1});
+    AddChannel(animation.constraints, constraint, &ConstraintPose::softness, keys, 1, {.name = "softness"});
+    ReadFlag(constraint, &ConstraintPose::bendsPositive, keys, "bendPositive", true);
+    ReadFlag(constraint, &ConstraintPose::compresses, keys, "compress", false);
+    ReadFlag(constraint, &ConstraintPose::stretches, keys, "stretch", false);
+  }
+
+  /// Booleans change at a key and aren't interpolated.
+  void ReadFlag(int constraint, float ConstraintPose::*value, const Json& keys, const char* name,
+                bool defaultValue) {
     if (keys.empty()) return;
-    Channel<ConstraintPose>& channel = Add(animation.constraints, {constraint, value});
-    for (const Json& key : keys)
-      channel.keys.push_back({ReadTime(key), Flag(key, name, otherwise) ? 1.0F : 0.0F, Ease::Hold});
+    Channel<ConstraintPose>& channel = Append(animation.constraints, {constraint, value});
+    for (const Json& json : keys) {
+      const float flag = Flag(json, name, defaultValue) ? 1.0F : 0.0F;
+      channel.keys.push_back({.time = ReadTime(json), .value = flag, .ease = Ease::Hold});
+    }
   }
 
-  void ReadReach(int constraint, const Json& keys) {
-    AddChannel(animation.constraints, constraint, &ConstraintPose::mix, keys, 0, {"mix", 1});
-    AddChannel(animation.constraints, constraint, &ConstraintPose::softness, keys, 1, {"softness"});
-    ReadSwitch(constraint, &ConstraintPose::bendsPositive, keys, "bendPositive", true);
-    ReadSwitch(constraint, &ConstraintPose::compresses, keys, "compress", false);
-    ReadSwitch(constraint, &ConstraintPose::stretches, keys, "stretch", false);
-  }
-
-  void ReadMixes(int constraint, const Json& keys) {
+  /// Reads how strongly a transform or path constraint changes each value over time.
+  void ReadMixTimeline(int constraint, const Json& keys) {
     constexpr std::array values{&ConstraintPose::mixRotate, &ConstraintPose::mixX,
                                 &ConstraintPose::mixY,      &ConstraintPose::mixScaleX,
                                 &ConstraintPose::mixScaleY, &ConstraintPose::mixShearY};
     if (keys.empty()) return;
     for (std::size_t i = 0; i < values.size(); ++i) {
-      Channel<ConstraintPose>& channel = Add(animation.constraints, {constraint, values[i]});
+      Channel<ConstraintPose>& channel = Append(animation.constraints, {constraint, values[i]});
       for (const Json& json : keys) {
         Key key = ReadKey(json, i, std::identity{});
-        key.value = Skeletons::ReadMixes(json).*values[i];
+        key.value = ReadMixes(json).*values[i];
         channel.keys.push_back(key);
       }
     }
   }
 
-  void ReadPath(int constraint, const Json& timelines) {
-    const auto read = [&](const char* timeline, float ConstraintPose::*value) {
-      const Json& keys = List(timelines, timeline);
-      // A key leaves out what is 0, so that any of them may tell.
-      const bool isNamed = std::ranges::any_of(keys, [&](const Json& key) { return key.contains(timeline); });
-      AddChannel(animation.constraints, constraint, value, keys, 0, {isNamed ? timeline : "value"});
-    };
-    read("position", &ConstraintPose::position);
-    read("spacing", &ConstraintPose::spacing);
-    ReadMixes(constraint, List(timelines, "mix"));
+  void ReadPathConstraint(int constraint, const Json& timelines) {
+    ReadPathTimeline(constraint, &ConstraintPose::position, List(timelines, "position"), "position");
+    ReadPathTimeline(constraint, &ConstraintPose::spacing, List(timelines, "spacing"), "spacing");
+    ReadMixTimeline(constraint, List(timelines, "mix"));
   }
 
-  void ReadDeforms(const Json& skins, const auto& keysOf) {
+  /// The number is called "value" in some files and has the name of the timeline in others. A key leaves it
+  /// out if it is 0, so that the name can be missing in some keys.
+  void ReadPathTimeline(int constraint, float ConstraintPose::*value, const Json& keys, const char* name) {
+    const bool hasName = std::ranges::any_of(keys, [&](const Json& key) { return key.contains(name); });
+    AddChannel(animation.constraints, constraint, value, keys, 0, {.name = hasName ? name : "value"});
+  }
+
+  // --- Deformed attachments
+
+  enum class DeformFormat {
+    /// Each attachment has a list of keys.
+    Keys,
+    /// Each attachment has an object with several timelines, one of them named "deform". Since version 4.1.
+    Timelines,
+  };
+
+  void ReadDeforms(const Json& skins, DeformFormat format) {
     for (const auto& [skinName, slots] : skins.items()) {
-      const int skin = Find(draft.skins, skinName);
+      const int skin = FindIndex(builder.skins, skinName);
       for (const auto& [slotName, attachments] : slots.items()) {
-        const int slot = Find(draft.slots, slotName);
-        for (const auto& [name, timelines] : attachments.items()) {
-          const auto found = draft.worn.find({skin, slot, draft.NameAttachment(slot, name)});
-          if (found != draft.worn.end()) ReadDeform(slot, *found->second, keysOf(timelines));
+        const int slot = FindIndex(builder.slots, slotName);
+        for (const auto& [name, json] : attachments.items()) {
+          const int nameIndex = builder.FindOrAddAttachmentName(slot, name);
+          const auto found = builder.attachments.find({skin, slot, nameIndex});
+          if (found == builder.attachments.end()) continue;
+          const Json& keys = format == DeformFormat::Keys ? json : List(json, "deform");
+          ReadDeform(slot, found->second->deformId, keys);
         }
       }
     }
   }
 
-  void ReadDeform(int slot, const Attachment& attachment, const Json& keys) {
+  void ReadDeform(int slot, int deformId, const Json& keys) {
     if (keys.empty()) return;
-    DeformChannel& channel = Add(animation.deforms, {slot, attachment.deformId});
+    DeformChannel& channel = Append(animation.deforms, {slot, deformId});
     for (const Json& json : keys) {
-      DeformChannel::DeformKey& key = Add(channel.keys, {ReadKey(json, 0, std::identity{})});
-      // Counts numbers, two for each point.
-      const auto offset = static_cast<std::size_t>(std::clamp(Number(json, "offset"), 0.0F, 1e7F));
-      key.first = offset / 2;
-      const Json& numbers = List(json, "vertices");
-      const std::size_t skipped = offset % 2;
-      key.offsets.resize((numbers.size() + skipped + 1) / 2);
-      for (std::size_t i = 0; i < numbers.size(); ++i) {
-        Vec2& point = key.offsets[(i + skipped) / 2];
-        ((i + skipped) % 2 == 0 ? point.x : point.y) = ToNumber(numbers[i]);
-      }
+      DeformChannel::DeformKey& key = Append(channel.keys, {ReadKey(json, 0, std::identity{})});
+      ReadDeformOffsets(json, key);
     }
   }
 
-  void ReadDrawOrder(const Json& keys) {
-    const std::size_t count = draft.model.slots.size();
-    if (keys.size() * count > MostOrderedSlots) throw FileFormatError("too many orders of drawing");
-    std::vector<std::pair<int, int>> moves;
-    for (const Json& key : keys) {
-      DrawOrder& order = Add(animation.drawOrders, {ReadTime(key)});
-      const Json& offsets = List(key, "offsets");
+  /// "vertices" lists x and y of the offsets. Zeros at the beginning of the list are left out: "offset" is
+  /// their number. If it is odd, the list starts with the y of a point.
+  static void ReadDeformOffsets(const Json& json, DeformChannel::DeformKey& key) {
+    const auto omitted = static_cast<std::size_t>(std::clamp(Number(json, "offset"), 0.0F, 1e7F));
+    const bool startsWithY = omitted % 2 == 1;
+    const Json& numbers = List(json, "vertices");
+    key.first = omitted / 2;
+    key.offsets.resize((numbers.size() + (startsWithY ? 1 : 0) + 1) / 2);
+    std::size_t position = startsWithY ? 1 : 0;
+    for (const Json& number : numbers) {
+      Vec2& offset = key.offsets[position / 2];
+      (position % 2 == 0 ? offset.x : offset.y) = ToNumber(number);
+      ++position;
+    }
+  }
+
+  // --- Draw order
+
+  void ReadDrawOrders(const Json& keys) {
+    const std::size_t slotCount = builder.model.slots.size();
+    if (keys.size() * slotCount > MaxDrawOrderEntries) throw FileFormatError("too many draw orders");
+    for (const Json& json : keys) {
+      DrawOrder& order = Append(animation.drawOrders, {.time = ReadTime(json)});
+      const Json& offsets = List(json, "offsets");
+      // Without offsets, the slots return to the order of the model.
       if (offsets.empty()) continue;
-      moves.clear();
-      for (const Json& moved : offsets)
-        moves.emplace_back(Find(draft.slots, Text(moved, "slot")), Integer(moved, "offset"));
-      order.slots = ReorderSlots(count, moves);
-      Expect(!order.slots.empty(), "an order of drawing without a place for each slot");
+      std::vector<std::pair<int, int>> moves;
+      for (const Json& move : offsets)
+        moves.emplace_back(FindIndex(builder.slots, Text(move, "slot")), Integer(move, "offset"));
+      order.slots = ReorderSlots(slotCount, moves);
+      Expect(!order.slots.empty(), "a draw order with conflicting offsets");
     }
   }
 
-  const Json& json;
-  SpineDraft& draft;
+  SpineModelBuilder& builder;
   Animation animation;
 };
 
 }  // namespace
 
-Animation ReadAnimation(const std::string& name, const Json& animation, SpineDraft& draft) {
-  return AnimationReader(animation, draft).Read(name);
+Animation ReadAnimation(const std::string& name, const Json& animation, SpineModelBuilder& builder) {
+  return AnimationReader(builder).Read(name, animation);
 }
 
 }  // namespace Plotvane::Skeletons

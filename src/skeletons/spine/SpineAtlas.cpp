@@ -9,104 +9,123 @@
 namespace Plotvane::Skeletons {
 namespace {
 
-/// What stands before the separator, which goes away with it.
-std::string_view Cut(std::string_view& text, char separator) {
+/// Removes the text up to the first separator, or all of it if there is none. Returns it without the
+/// separator.
+std::string_view TakeUntil(std::string_view& text, char separator) {
   const std::size_t end = text.find(separator);
-  const std::string_view before = text.substr(0, end);
+  const std::string_view taken = text.substr(0, end);
   text = end == std::string_view::npos ? std::string_view{} : text.substr(end + 1);
-  return before;
+  return taken;
 }
 
 using Numbers = std::array<float, 4>;
 
-/// What isn't a number counts as 0.
+/// Reads up to four integers separated by commas. Missing and invalid ones are 0.
 Numbers ReadNumbers(std::string_view text) {
   Numbers numbers{};
   for (float& number : numbers) {
-    const std::string_view part = Trimmed(Cut(text, ','));
-    int whole = 0;
-    std::from_chars(part.data(), part.data() + part.size(), whole);
-    number = static_cast<float>(whole);
+    const std::string_view digits = Trimmed(TakeUntil(text, ','));
+    int integer = 0;
+    std::from_chars(digits.data(), digits.data() + digits.size(), integer);
+    number = static_cast<float>(integer);
   }
   return numbers;
 }
 
-/// A region as the file tells it, in pixels; y goes down.
-struct Packed {
+/// A region in the units of the file: pixels, with y pointing down.
+struct PackedRegion {
   std::string name;
+  /// The area on the page. The width and height are those before the image was rotated.
   float x = 0, y = 0, width = 0, height = 0;
-  float left = 0, bottom = 0, fullWidth = 0, fullHeight = 0;
-  int turned = 0;
+  /// The size of the original image, and the margins that were cut off at its left and bottom.
+  float marginLeft = 0, marginBottom = 0, originalWidth = 0, originalHeight = 0;
+  /// How far the image is rotated on the page, counter-clockwise.
+  int degrees = 0;
 
-  void Read(std::string_view key, std::string_view value) {
-    const Numbers numbers = ReadNumbers(value);
-    const auto [a, b, c, d] = numbers;
+  /// Older files have "xy", "size", "orig" and "offset" instead of "bounds" and "offsets".
+  void ReadProperty(std::string_view key, std::string_view value) {
+    const auto [a, b, c, d] = ReadNumbers(value);
     if (key == "bounds") x = a, y = b, width = c, height = d;
     if (key == "xy") x = a, y = b;
     if (key == "size") width = a, height = b;
-    if (key == "offsets") left = a, bottom = b, fullWidth = c, fullHeight = d;
-    if (key == "offset") left = a, bottom = b;
-    if (key == "orig") fullWidth = a, fullHeight = b;
-    if (key == "rotate") turned = value == "true" ? 90 : static_cast<int>(a);
+    if (key == "offsets") marginLeft = a, marginBottom = b, originalWidth = c, originalHeight = d;
+    if (key == "offset") marginLeft = a, marginBottom = b;
+    if (key == "orig") originalWidth = a, originalHeight = b;
+    if (key == "rotate") degrees = value == "true" ? 90 : static_cast<int>(a);
   }
 
-  SpineAtlas::Region Place(const std::shared_ptr<const Page>& page, Vec2 pageSize) {
-    if (fullWidth <= 0 || fullHeight <= 0) fullWidth = width, fullHeight = height;
-    const float top = fullHeight - bottom - height;
-    // From the kept part, upright, to the page: the picture was turned counter-clockwise.
-    Affine place = Affine::Translation({x, y});
-    if (turned == 90) place = {0, -1, 1, 0, x, y + width};
-    if (turned == 180) place = {-1, 0, 0, -1, x + width, y + height};
-    if (turned == 270) place = {0, 1, -1, 0, x + height, y};
-    return {page,
-            Affine{1 / pageSize.x, 0, 0, -1 / pageSize.y, 0, 1} * place * Affine::Translation({-left, -top}) *
-                Affine::Scaling({fullWidth, fullHeight}),
-            {left / fullWidth, top / fullHeight},
-            {(left + width) / fullWidth, (top + height) / fullHeight}};
+  SpineAtlas::Region ToRegion(const std::shared_ptr<const Page>& page, Vec2 pageSize) const {
+    const bool hasOriginalSize = originalWidth > 0 && originalHeight > 0;
+    const Vec2 original = hasOriginalSize ? Vec2{originalWidth, originalHeight} : Vec2{width, height};
+    const float marginTop = original.y - marginBottom - height;
+
+    const Affine toOriginalPixels = Affine::Scaling(original);
+    const Affine toPackedPixels = Affine::Translation({-marginLeft, -marginTop});
+    const Affine toTexture{1 / pageSize.x, 0, 0, -1 / pageSize.y, 0, 1};
+    return {.page = page,
+            .toPage = toTexture * PackedToPage() * toPackedPixels * toOriginalPixels,
+            .upperLeft = {marginLeft / original.x, marginTop / original.y},
+            .lowerRight = {(marginLeft + width) / original.x, (marginTop + height) / original.y}};
+  }
+
+ private:
+  /// From the pixels of the upright image without margins to those of the page.
+  Affine PackedToPage() const {
+    if (degrees == 90) return {0, -1, 1, 0, x, y + width};
+    if (degrees == 180) return {-1, 0, 0, -1, x + width, y + height};
+    if (degrees == 270) return {0, 1, -1, 0, x + height, y};
+    return Affine::Translation({x, y});
   }
 };
 
-class Reader {
+/// Reads an atlas file. It lists its pages, separated by empty lines: first the name of the image and its
+/// properties, then for each region a line with its name, followed by its properties ("key: value").
+class AtlasReader {
  public:
   Result<SpineAtlas> Read(std::string_view text) {
-    while (!text.empty()) {
-      const std::string_view raw = Cut(text, '\n'), line = Trimmed(raw);
-      const std::size_t colon = line.find(':');
-      if (line.empty()) {
-        EndPage();
-      } else if (!page) {
-        if (!BeginPage(raw))
-          return Fail("atlas: \"" + std::string(line) + "\" is not the plain name of a PNG file");
-      } else if (colon == std::string_view::npos) {
-        EndRegion();
-        region.emplace().name = line;
-      } else if (const auto key = Trimmed(line.substr(0, colon)), value = Trimmed(line.substr(colon + 1));
-                 region) {
-        region->Read(key, value);
-      } else {
-        ReadPage(key, value);
-      }
-      if (!error.empty()) return Fail(error);
-    }
-    EndPage();
-    if (!error.empty()) return Fail(error);
+    while (!text.empty() && error.empty()) ReadLine(TakeUntil(text, '\n'));
+    if (error.empty()) EndPage();
+    if (!error.empty()) return Fail("atlas: " + error);
     if (atlas.pages.empty()) return Fail("atlas: no pages");
     return std::move(atlas);
   }
 
  private:
-  /// The pages lie beside the atlas, and blanks behind a name have always kept its file from being found.
-  bool BeginPage(std::string_view line) {
-    while (line.ends_with('\r')) line.remove_suffix(1);
-    const std::string_view name = Trimmed(line);
-    if (!line.ends_with(".png") || name.find('/') != std::string_view::npos) return false;
-    page = atlas.pages.emplace_back(std::make_shared<Page>());
-    page->name = name.substr(0, name.size() - 4);
-    page->filter = FilterMode::Nearest;
-    return true;
+  void ReadLine(std::string_view rawLine) {
+    const std::string_view line = Trimmed(rawLine);
+    if (line.empty()) return EndPage();
+    if (!page) return BeginPage(rawLine);
+
+    const std::size_t colon = line.find(':');
+    if (colon == std::string_view::npos) {
+      EndRegion();
+      region.emplace().name = line;
+      return;
+    }
+    const std::string_view key = Trimmed(line.substr(0, colon)), value = Trimmed(line.substr(colon + 1));
+    if (region) {
+      region->ReadProperty(key, value);
+    } else {
+      ReadPageProperty(key, value);
+    }
   }
 
-  void ReadPage(std::string_view key, std::string_view value) {
+  /// Pages must lie in the folder of the atlas. A name with trailing spaces isn't trimmed but rejected: image
+  /// files have never been found under such a name.
+  void BeginPage(std::string_view line) {
+    while (line.ends_with('\r')) line.remove_suffix(1);
+    constexpr std::string_view Extension = ".png";
+    const std::string_view name = Trimmed(line);
+    if (!line.ends_with(Extension) || name.find('/') != std::string_view::npos) {
+      error = "\"" + std::string(name) + "\" is not the plain name of a PNG file";
+      return;
+    }
+    page = atlas.pages.emplace_back(std::make_shared<Page>());
+    page->name = name.substr(0, name.size() - Extension.size());
+    page->filter = FilterMode::Nearest;
+  }
+
+  void ReadPageProperty(std::string_view key, std::string_view value) {
     if (key == "size") {
       const Numbers numbers = ReadNumbers(value);
       pageSize = {numbers[0], numbers[1]};
@@ -121,10 +140,9 @@ class Reader {
 
   void EndRegion() {
     if (!region) return;
-    if (pageSize.x <= 0 || pageSize.y <= 0) error = "atlas: page \"" + page->name + "\" has no size";
-    if (region->width <= 0 || region->height <= 0)
-      error = "atlas: region \"" + region->name + "\" has no size";
-    if (error.empty()) atlas.regions.try_emplace(region->name, region->Place(page, pageSize));
+    if (pageSize.x <= 0 || pageSize.y <= 0) error = "page \"" + page->name + "\" has no size";
+    if (region->width <= 0 || region->height <= 0) error = "region \"" + region->name + "\" has no size";
+    if (error.empty()) atlas.regions.try_emplace(region->name, region->ToRegion(page, pageSize));
     region.reset();
   }
 
@@ -135,16 +153,17 @@ class Reader {
   }
 
   SpineAtlas atlas;
+  std::string error;
+  /// The page and the region that the current line belongs to.
   std::shared_ptr<Page> page;
   Vec2 pageSize;
-  std::optional<Packed> region;
-  std::string error;
+  std::optional<PackedRegion> region;
 };
 
 }  // namespace
 
 Result<SpineAtlas> ReadSpineAtlas(std::string_view text) {
-  return Reader().Read(text);
+  return AtlasReader().Read(text);
 }
 
 }  // namespace Plotvane::Skeletons

@@ -12,18 +12,19 @@
 
 namespace Plotvane::Skeletons {
 
-/// Says where the pictures of a character lie on its pages.
+/// The content of an atlas file: where the images of a character lie on its pages.
 struct SpineAtlas {
-  /// One picture. Points of it go from (0, 0) for the upper left corner to (1, 1) for the lower right one, as
-  /// it was before its empty margins were cut off.
+  /// One image. Its coordinates go from (0, 0) in the upper left corner to (1, 1) in the lower right corner
+  /// of the original image, including the transparent margins that the atlas leaves out.
   struct Region {
     std::shared_ptr<const Page> page;
+    /// From the coordinates of the image to texture coordinates of the page.
     Affine toPage;
-    /// What was kept of it.
+    /// The part of the image that the atlas contains.
     Vec2 upperLeft{0, 0}, lowerRight{1, 1};
   };
 
-  /// The textures are for others to load.
+  /// Their textures aren't loaded yet.
   std::vector<std::shared_ptr<Page>> pages;
   std::map<std::string, Region, std::less<>> regions;
 };

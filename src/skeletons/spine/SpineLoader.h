@@ -9,14 +9,15 @@
 
 namespace Plotvane::Skeletons {
 
-/// What all characters made from the same files share. Their tint, too: it has always been that of the files.
+/// Shared by all characters that use the same files. This includes the tint of the materials: tinting one of
+/// these characters tints all of them.
 struct SpineCharacter {
   ModelPtr model;
   SkeletonMaterials materials;
 };
 
-/// A skeleton file and its atlas, in this order, with the pictures that the atlas names. All of it is read
-/// beside the main thread.
+/// Loads a skeleton file, its atlas and the images of the atlas. The key parts are the paths of the skeleton
+/// file and of the atlas. Files are parsed on worker threads.
 class SpineLoader : public LoadableResource<SpineCharacter> {
  public:
   explicit SpineLoader(Media& media) : media(media) {}
@@ -25,9 +26,14 @@ class SpineLoader : public LoadableResource<SpineCharacter> {
 
  private:
   struct Files;
+  using FilesPtr = std::shared_ptr<Files>;
 
-  void LoadAtlas(const std::shared_ptr<Files>& files);
-  void LoadPages(const std::shared_ptr<Files>& files);
+  // The steps of `Load`, in this order.
+  void LoadAtlas(const FilesPtr& files);
+  void HandleParsedFiles(const FilesPtr& files);
+  void ReloadSkeleton(const FilesPtr& files);
+  void LoadPages(const FilesPtr& files);
+  void SetPageTexture(Page& page, TexturePtr texture);
   void Finish(Files& files);
 
   Media& media;

@@ -5,12 +5,12 @@
 #include <exception>
 #include <utility>
 
-#include "skeletons/spine/SpineDraft.h"
+#include "skeletons/spine/SpineModelBuilder.h"
 
 namespace Plotvane::Skeletons {
 namespace {
 
-Inherit InheritOf(const std::string& name) {
+Inherit ToInherit(const std::string& name) {
   if (name == "onlyTranslation") return Inherit::Nothing;
   if (name == "noRotationOrReflection") return Inherit::NoRotation;
   if (name == "noScale") return Inherit::NoScale;
@@ -18,162 +18,176 @@ Inherit InheritOf(const std::string& name) {
   return Inherit::All;
 }
 
-BlendMode BlendOf(const std::string& name) {
+BlendMode ToBlendMode(const std::string& name) {
   if (name == "additive") return BlendMode::Additive;
   if (name == "multiply") return BlendMode::Multiply;
   if (name == "screen") return BlendMode::Screen;
   return BlendMode::Normal;
 }
 
-void ReadBones(const Json& bones, SpineDraft& draft) {
-  for (const Json& bone : bones) {
-    Bone added{
-        .name = Text(bone, "name"),
-        .length = Number(bone, "length"),
-        .inherit = InheritOf(Text(bone, "transform")),
-        .needsSkin = Flag(bone, "skin", false),
-        .setup = {Number(bone, "x"), Number(bone, "y"), Number(bone, "rotation"), Number(bone, "scaleX", 1),
-                  Number(bone, "scaleY", 1), Number(bone, "shearX"), Number(bone, "shearY")}};
-    if (const Json* parent = Find(bone, "parent"))
-      added.parent = Find(draft.bones, parent->get<std::string>());
-    draft.bones.try_emplace(added.name, static_cast<int>(draft.model.bones.size()));
-    draft.model.bones.push_back(std::move(added));
+void ReadBones(const Json& bones, SpineModelBuilder& builder) {
+  for (const Json& json : bones) {
+    Bone bone{.name = Text(json, "name"),
+              .length = Number(json, "length"),
+              .inherit = ToInherit(Text(json, "transform")),
+              .needsSkin = Flag(json, "skin", false),
+              .setup = {.x = Number(json, "x"),
+                        .y = Number(json, "y"),
+                        .rotation = Number(json, "rotation"),
+                        .scaleX = Number(json, "scaleX", 1),
+                        .scaleY = Number(json, "scaleY", 1),
+                        .shearX = Number(json, "shearX"),
+                        .shearY = Number(json, "shearY")}};
+    // A parent always comes earlier in the file.
+    if (const Json* parent = Find(json, "parent"))
+      bone.parent = FindIndex(builder.bones, parent->get<std::string>());
+    builder.bones.try_emplace(bone.name, static_cast<int>(builder.model.bones.size()));
+    builder.model.bones.push_back(std::move(bone));
   }
 }
 
-void ReadSlots(const Json& slots, SpineDraft& draft) {
-  for (const Json& slot : slots) {
-    const Color color = ToColor(Text(slot, "color", "ffffffff")),
-                dark = ToColor(Text(slot, "dark", "000000"));
-    const int number = static_cast<int>(draft.model.slots.size());
-    draft.model.slots.push_back({.name = Text(slot, "name"),
-                                 .bone = Find(draft.bones, Text(slot, "bone")),
-                                 .blend = BlendOf(Text(slot, "blend")),
-                                 .setup = {color.r, color.g, color.b, color.a, dark.r, dark.g, dark.b}});
-    draft.slots.try_emplace(draft.model.slots.back().name, number);
-    draft.attachments.emplace_back();
-    if (const Json* shown = Find(slot, "attachment"))
-      draft.model.slots.back().setupAttachment = draft.NameAttachment(number, shown->get<std::string>());
+void ReadSlots(const Json& slots, SpineModelBuilder& builder) {
+  for (const Json& json : slots) {
+    const Color light = ToColor(Text(json, "color", "ffffffff"));
+    const Color dark = ToColor(Text(json, "dark", "000000"));
+    const int index = static_cast<int>(builder.model.slots.size());
+    Slot& slot = builder.model.slots.emplace_back();
+    slot.name = Text(json, "name");
+    slot.bone = FindIndex(builder.bones, Text(json, "bone"));
+    slot.blend = ToBlendMode(Text(json, "blend"));
+    slot.setup = {light.r, light.g, light.b, light.a, dark.r, dark.g, dark.b};
+    builder.slots.try_emplace(slot.name, index);
+    builder.attachmentNames.emplace_back();
+    if (const Json* attachment = Find(json, "attachment"))
+      slot.setupAttachment = builder.FindOrAddAttachmentName(index, attachment->get<std::string>());
   }
 }
 
-Constraint ReadReach(const Json& ik, const SpineDraft& draft) {
+Constraint ReadIkConstraint(const Json& json, const SpineModelBuilder& builder) {
   ConstraintPose setup;
-  setup.mix = Number(ik, "mix", 1);
-  setup.softness = Number(ik, "softness");
-  setup.bendsPositive = Flag(ik, "bendPositive", true);
-  setup.compresses = Flag(ik, "compress", false);
-  setup.stretches = Flag(ik, "stretch", false);
-  return {.target = Find(draft.bones, Text(ik, "target")),
+  setup.mix = Number(json, "mix", 1);
+  setup.softness = Number(json, "softness");
+  setup.bendsPositive = Flag(json, "bendPositive", true);
+  setup.compresses = Flag(json, "compress", false);
+  setup.stretches = Flag(json, "stretch", false);
+  return {.target = FindIndex(builder.bones, Text(json, "target")),
           .setup = setup,
-          .kind = IkConstraint{Flag(ik, "uniform", false)}};
+          .kind = IkConstraint{.isUniform = Flag(json, "uniform", false)}};
 }
 
-Constraint ReadFollow(const Json& transform, const SpineDraft& draft) {
-  TransformConstraint follow;
-  follow.offset = {.x = Number(transform, "x"),
-                   .y = Number(transform, "y"),
-                   .rotation = Number(transform, "rotation"),
-                   .scaleX = Number(transform, "scaleX"),
-                   .scaleY = Number(transform, "scaleY"),
-                   .shearY = Number(transform, "shearY")};
-  follow.isLocal = Flag(transform, "local", false);
-  follow.isRelative = Flag(transform, "relative", false);
+Constraint ReadTransformConstraint(const Json& json, const SpineModelBuilder& builder) {
+  const TransformConstraint constraint{.offset = {.x = Number(json, "x"),
+                                                  .y = Number(json, "y"),
+                                                  .rotation = Number(json, "rotation"),
+                                                  .scaleX = Number(json, "scaleX"),
+                                                  .scaleY = Number(json, "scaleY"),
+                                                  .shearY = Number(json, "shearY")},
+                                       .isLocal = Flag(json, "local", false),
+                                       .isRelative = Flag(json, "relative", false)};
   return {
-      .target = Find(draft.bones, Text(transform, "target")), .setup = ReadMixes(transform), .kind = follow};
+      .target = FindIndex(builder.bones, Text(json, "target")), .setup = ReadMixes(json), .kind = constraint};
 }
 
-Constraint ReadAlongPath(const Json& path, const SpineDraft& draft) {
-  PathConstraint along;
-  const std::string position = Text(path, "positionMode"), spacing = Text(path, "spacingMode"),
-                    rotation = Text(path, "rotateMode");
-  if (position == "fixed") along.positionMode = PathConstraint::Position::Fixed;
-  if (spacing == "fixed") along.spacingMode = PathConstraint::Spacing::Fixed;
-  if (spacing == "percent") along.spacingMode = PathConstraint::Spacing::Percent;
-  if (rotation == "chain") along.rotationMode = PathConstraint::Rotation::Chain;
-  if (rotation == "chainScale") along.rotationMode = PathConstraint::Rotation::ChainScale;
-  along.rotation = Number(path, "rotation");
-  ConstraintPose setup = ReadMixes(path);
-  setup.position = Number(path, "position");
-  setup.spacing = Number(path, "spacing");
-  return {.target = Find(draft.slots, Text(path, "target")), .setup = setup, .kind = along};
+Constraint ReadPathConstraint(const Json& json, const SpineModelBuilder& builder) {
+  PathConstraint constraint;
+  const std::string positionMode = Text(json, "positionMode");
+  const std::string spacingMode = Text(json, "spacingMode");
+  const std::string rotationMode = Text(json, "rotateMode");
+  if (positionMode == "fixed") constraint.positionMode = PathConstraint::Position::Fixed;
+  if (spacingMode == "fixed") constraint.spacingMode = PathConstraint::Spacing::Fixed;
+  if (spacingMode == "percent") constraint.spacingMode = PathConstraint::Spacing::Percent;
+  if (rotationMode == "chain") constraint.rotationMode = PathConstraint::Rotation::Chain;
+  if (rotationMode == "chainScale") constraint.rotationMode = PathConstraint::Rotation::ChainScale;
+  constraint.rotation = Number(json, "rotation");
+  ConstraintPose setup = ReadMixes(json);
+  setup.position = Number(json, "position");
+  setup.spacing = Number(json, "spacing");
+  return {.target = FindIndex(builder.slots, Text(json, "target")), .setup = setup, .kind = constraint};
 }
 
-/// All kinds together, in the order in which they work.
-void ReadConstraints(const Json& file, SpineDraft& draft) {
-  struct Entry {
-    float order;
-    std::string key;
-    Constraint constraint;
-  };
-  std::vector<Entry> entries;
-  const auto read = [&](const char* kind, auto&& readKind) {
-    for (const Json& json : List(file, kind)) {
-      Constraint constraint = readKind(json, draft);
-      constraint.name = Text(json, "name");
-      constraint.needsSkin = Flag(json, "skin", false);
-      for (const Json& bone : List(json, "bones"))
-        constraint.bones.push_back(Find(draft.bones, bone.get<std::string>()));
-      entries.push_back({Number(json, "order"), kind + constraint.name, std::move(constraint)});
-    }
-  };
-  read("ik", ReadReach);
-  read("transform", ReadFollow);
-  read("path", ReadAlongPath);
-  std::ranges::stable_sort(entries, {}, &Entry::order);
-  for (Entry& entry : entries) {
-    draft.constraints.try_emplace(entry.key, static_cast<int>(draft.model.constraints.size()));
-    draft.model.constraints.push_back(std::move(entry.constraint));
+/// A constraint that isn't part of the model yet.
+struct ReadConstraint {
+  /// The constraints of all kinds are applied in ascending order.
+  float order;
+  /// See `SpineModelBuilder::constraints`.
+  std::string kindAndName;
+  Constraint constraint;
+};
+
+void ReadConstraintsOfKind(const Json& file, const std::string& kind,
+                           Constraint (*readKind)(const Json&, const SpineModelBuilder&),
+                           const SpineModelBuilder& builder, std::vector<ReadConstraint>& all) {
+  for (const Json& json : List(file, kind)) {
+    Constraint constraint = readKind(json, builder);
+    constraint.name = Text(json, "name");
+    constraint.needsSkin = Flag(json, "skin", false);
+    for (const Json& bone : List(json, "bones"))
+      constraint.bones.push_back(FindIndex(builder.bones, bone.get<std::string>()));
+    all.push_back({Number(json, "order"), kind + constraint.name, std::move(constraint)});
   }
 }
 
-Model Read(const Json& file, const SpineAtlas& atlas) {
+void ReadConstraints(const Json& file, SpineModelBuilder& builder) {
+  std::vector<ReadConstraint> all;
+  ReadConstraintsOfKind(file, "ik", ReadIkConstraint, builder, all);
+  ReadConstraintsOfKind(file, "transform", ReadTransformConstraint, builder, all);
+  ReadConstraintsOfKind(file, "path", ReadPathConstraint, builder, all);
+  std::ranges::stable_sort(all, {}, &ReadConstraint::order);
+  for (ReadConstraint& entry : all) {
+    builder.constraints.try_emplace(entry.kindAndName, static_cast<int>(builder.model.constraints.size()));
+    builder.model.constraints.push_back(std::move(entry.constraint));
+  }
+}
+
+Model ReadModel(const Json& file, const SpineAtlas& atlas) {
   if (!file.is_object()) throw FileFormatError("not a JSON object");
-  SpineDraft draft{.atlas = atlas};
-  ReadBones(List(file, "bones"), draft);
-  ReadSlots(List(file, "slots"), draft);
-  ReadConstraints(file, draft);
-  ReadSkins(List(file, "skins"), draft);
+  SpineModelBuilder builder{.atlas = atlas};
+  // In this order, as each part refers to those before it.
+  ReadBones(List(file, "bones"), builder);
+  ReadSlots(List(file, "slots"), builder);
+  ReadConstraints(file, builder);
+  ReadSkins(List(file, "skins"), builder);
   for (const auto& [name, animation] : Members(file, "animations").items())
-    draft.model.animations.push_back(ReadAnimation(name, animation, draft));
-  return std::move(draft.model);
+    builder.model.animations.push_back(ReadAnimation(name, animation, builder));
+  return std::move(builder.model);
 }
 
 }  // namespace
 
 Color ToColor(const std::string& text) {
-  const auto part = [&](std::size_t at) {
-    if (at + 2 > text.size()) return 1.0F;
+  const auto readComponent = [&](std::size_t start) {
+    const std::size_t end = start + 2;
+    if (end > text.size()) return 1.0F;
     int value = 0;
-    const auto [end, error] = std::from_chars(text.data() + at, text.data() + at + 2, value, 16);
-    if (end != text.data() + at + 2) throw FileFormatError("\"" + text + "\" is no colour");
+    const auto [parsedEnd, error] = std::from_chars(text.data() + start, text.data() + end, value, 16);
+    if (parsedEnd != text.data() + end) throw FileFormatError("\"" + text + "\" is not a color");
     return static_cast<float>(value) / 255;
   };
-  return {part(0), part(2), part(4), part(6)};
+  return {readComponent(0), readComponent(2), readComponent(4), readComponent(6)};
 }
 
-ConstraintPose ReadMixes(const Json& constraint) {
-  // Files of earlier versions have one number for x and y, under another name.
-  const auto mix = [&](const char* name, const char* before, float otherwise) {
-    return Number(constraint, name, Number(constraint, before, otherwise));
+ConstraintPose ReadMixes(const Json& object) {
+  // Older files have a single number for x and y, with another name.
+  const auto read = [&](const char* name, const char* olderName) {
+    return Number(object, name, Number(object, olderName, 1));
   };
   ConstraintPose pose;
-  pose.mixRotate = mix("mixRotate", "rotateMix", 1);
-  pose.mixX = mix("mixX", "translateMix", 1);
-  pose.mixY = Number(constraint, "mixY", pose.mixX);
-  pose.mixScaleX = mix("mixScaleX", "scaleMix", 1);
-  pose.mixScaleY = Number(constraint, "mixScaleY", pose.mixScaleX);
-  pose.mixShearY = mix("mixShearY", "shearMix", 1);
+  pose.mixRotate = read("mixRotate", "rotateMix");
+  pose.mixX = read("mixX", "translateMix");
+  pose.mixY = Number(object, "mixY", pose.mixX);
+  pose.mixScaleX = read("mixScaleX", "scaleMix");
+  pose.mixScaleY = Number(object, "mixScaleY", pose.mixScaleX);
+  pose.mixShearY = read("mixShearY", "shearMix");
   return pose;
 }
 
 Result<ModelPtr> ReadSpineSkeleton(std::string_view json, const SpineAtlas& atlas) {
   try {
-    auto model = std::make_shared<Model>(Read(Json::parse(json), atlas));
-    if (const std::string fault = model->Finish(); !fault.empty()) return Fail("skeleton: " + fault);
+    auto model = std::make_shared<Model>(ReadModel(Json::parse(json), atlas));
+    if (const std::string error = model->Finish(); !error.empty()) return Fail("skeleton: " + error);
     return model;
-  } catch (const std::exception& fault) {
-    return Fail(std::string("skeleton: ") + fault.what());
+  } catch (const std::exception& error) {
+    return Fail(std::string("skeleton: ") + error.what());
   }
 }
 

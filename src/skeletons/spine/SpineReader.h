@@ -8,7 +8,7 @@
 
 namespace Plotvane::Skeletons {
 
-/// The skeleton in a Spine JSON file, its pictures taken from the atlas.
+/// Reads a Spine JSON file. The atlas provides the images.
 Result<ModelPtr> ReadSpineSkeleton(std::string_view json, const SpineAtlas& atlas);
 
 }  // namespace Plotvane::Skeletons

@@ -2,120 +2,149 @@
 #include <utility>
 
 #include "skeletons/BoneSpace.h"
-#include "skeletons/spine/SpineDraft.h"
+#include "skeletons/spine/SpineModelBuilder.h"
 
 namespace Plotvane::Skeletons {
 namespace {
 
-/// Of all attachments together. Linked meshes name many points in few letters.
-constexpr std::size_t MostPoints = 2'000'000;
+/// For all attachments together. A linked mesh repeats the points of another mesh, so that a small damaged
+/// file could otherwise fill the memory.
+constexpr std::size_t MaxPoints = 2'000'000;
 
-class SkinReader {
+constexpr const char* DefaultSkin = "default";
+
+/// Reads the numbers of an array one after the other.
+class NumberSequence {
  public:
-  SkinReader(const Json& skins, SpineDraft& draft) : skins(skins), draft(draft) {}
+  explicit NumberSequence(const Json& numbers) : numbers(numbers) {}
 
-  void Read() {
-    std::vector<Skin>& all = draft.model.skins;
-    // What other skins lack comes from this one, so it stands first.
-    AddSkin("default");
-    for (const Json& skin : skins) {
-      const std::string name = Text(skin, "name");
-      if (!draft.skins.contains(name)) AddSkin(name);
-    }
-    for (const Json& skin : skins) {
-      const int number = Find(draft.skins, Text(skin, "name"));
-      for (const Json& bone : List(skin, "bones"))
-        all[number].bones.push_back(Find(draft.bones, bone.get<std::string>()));
-      for (const char* kind : {"ik", "transform", "path"}) {
-        for (const Json& name : List(skin, kind))
-          all[number].constraints.push_back(Find(draft.constraints, kind + name.get<std::string>()));
-      }
-      for (const auto& [slotName, attachments] : Members(skin, "attachments").items()) {
-        const int slot = Find(draft.slots, slotName);
-        for (const auto& [name, attachment] : attachments.items())
-          ReadAttachment({number, slot, draft.NameAttachment(slot, name)}, name, attachment);
-      }
-    }
-    LinkMeshes();
-    for (const auto& [place, attachment] : draft.worn) {
-      const auto& [skin, slot, name] = place;
-      all[skin].entries.push_back({slot, name, attachment});
-    }
+  bool IsAtEnd() const { return position >= numbers.size(); }
+  float Next() {
+    if (IsAtEnd()) throw FileFormatError("a shape with too few numbers");
+    return ToNumber(numbers[position++]);
   }
 
  private:
-  using Place = std::tuple<int, int, int>;
-  struct Link {
-    Place place, parent;
+  const Json& numbers;
+  std::size_t position = 0;
+};
+
+class SkinReader {
+ public:
+  explicit SkinReader(SpineModelBuilder& builder) : builder(builder) {}
+
+  void Read(const Json& skins) {
+    AddSkins(skins);
+    for (const Json& skin : skins) {
+      const int index = FindIndex(builder.skins, Text(skin, "name"));
+      ReadActiveParts(skin, builder.model.skins[index]);
+      ReadAttachments(Members(skin, "attachments"), index);
+    }
+    ResolveLinkedMeshes();
+    for (const auto& [key, attachment] : builder.attachments)
+      builder.model.skins[key.skin].entries.push_back({key.slot, key.name, attachment});
+  }
+
+ private:
+  using AttachmentKey = SpineModelBuilder::AttachmentKey;
+
+  /// A mesh that takes its points and triangles from another mesh, its parent.
+  struct LinkedMesh {
+    AttachmentKey key, parent;
     std::shared_ptr<Attachment> mesh;
     const SpineAtlas::Region* region;
-    bool followsDeform;
+    /// Whether animations that deform the parent deform this mesh as well.
+    bool inheritsDeform;
   };
 
-  void AddSkin(const std::string& name) {
-    draft.skins.emplace(name, static_cast<int>(draft.model.skins.size()));
-    draft.model.skins.push_back({.name = name});
-  }
-
-  void ReadAttachment(const Place& place, const std::string& key, const Json& json) {
-    auto attachment = std::make_shared<Attachment>();
-    attachment->name = Text(json, "name", key);
-    attachment->color = ToColor(Text(json, "color", "ffffffff"));
-    attachment->deformId = attachmentCount++;
-    const int slot = std::get<1>(place);
-    const std::string type = Text(json, "type", "region");
-    if (type == "region") {
-      ReadPicture(json, slot, *attachment);
-    } else if (type == "mesh") {
-      ReadMesh(json, slot, *attachment);
-    } else if (type == "linkedmesh") {
-      return AddLink(place, json, std::move(attachment));
-    } else if (type == "clipping") {
-      attachment->kind = Attachment::Kind::Clipping;
-      attachment->shape = ReadPoints(json, slot, ReadCount(json));
-      if (const Json* end = Find(json, "end"))
-        attachment->lastClipped = Find(draft.slots, end->get<std::string>());
-    } else if (type == "path") {
-      attachment->kind = Attachment::Kind::Path;
-      attachment->shape = ReadPoints(json, slot, ReadCount(json));
-      attachment->isClosed = Flag(json, "closed", false);
-      attachment->hasConstantSpeed = Flag(json, "constantSpeed", true);
-      for (const Json& length : List(json, "lengths")) attachment->lengths.push_back(ToNumber(length));
-    } else {
-      return;  // points and boxes that nobody sees
+  /// Adds all skins without their content: linked meshes may refer to a later skin.
+  void AddSkins(const Json& skins) {
+    // The model expects the default skin first.
+    AddSkin(DefaultSkin);
+    for (const Json& skin : skins) {
+      const std::string name = Text(skin, "name");
+      if (!builder.skins.contains(name)) AddSkin(name);
     }
-    draft.worn[place] = std::move(attachment);
   }
 
-  const SpineAtlas::Region& RegionOf(const Json& json, const std::string& name) const {
-    const std::string path = Text(json, "path", name);
-    const auto region = draft.atlas.regions.find(path);
-    if (region == draft.atlas.regions.end())
-      throw FileFormatError("the atlas has no picture \"" + path + "\"");
+  void AddSkin(const std::string& name) {
+    builder.skins.emplace(name, static_cast<int>(builder.model.skins.size()));
+    builder.model.skins.push_back({.name = name});
+  }
+
+  /// Reads which bones and constraints are active only with certain skins.
+  void ReadActiveParts(const Json& json, Skin& skin) {
+    for (const Json& bone : List(json, "bones"))
+      skin.bones.push_back(FindIndex(builder.bones, bone.get<std::string>()));
+    for (const char* kind : {"ik", "transform", "path"}) {
+      for (const Json& name : List(json, kind))
+        skin.constraints.push_back(FindIndex(builder.constraints, kind + name.get<std::string>()));
+    }
+  }
+
+  void ReadAttachments(const Json& slots, int skin) {
+    for (const auto& [slotName, attachments] : slots.items()) {
+      const int slot = FindIndex(builder.slots, slotName);
+      for (const auto& [name, json] : attachments.items())
+        ReadAttachment({skin, slot, builder.FindOrAddAttachmentName(slot, name)}, name, json);
+    }
+  }
+
+  void ReadAttachment(const AttachmentKey& key, const std::string& defaultName, const Json& json) {
+    auto attachment = std::make_shared<Attachment>();
+    attachment->name = Text(json, "name", defaultName);
+    attachment->color = ToColor(Text(json, "color", "ffffffff"));
+    attachment->deformId = nextDeformId++;
+    const std::string type = Text(json, "type", "region");
+    if (type == "linkedmesh") return AddLinkedMesh(key, json, std::move(attachment));
+    if (type == "region") {
+      ReadRegion(json, key.slot, *attachment);
+    } else if (type == "mesh") {
+      ReadMesh(json, key.slot, *attachment);
+    } else if (type == "clipping") {
+      ReadClipping(json, key.slot, *attachment);
+    } else if (type == "path") {
+      ReadPath(json, key.slot, *attachment);
+    } else {
+      // Other types, such as bounding boxes, are invisible.
+      return;
+    }
+    builder.attachments[key] = std::move(attachment);
+  }
+
+  const SpineAtlas::Region& FindRegion(const Json& json, const std::string& defaultPath) const {
+    const std::string path = Text(json, "path", defaultPath);
+    const auto region = builder.atlas.regions.find(path);
+    if (region == builder.atlas.regions.end())
+      throw FileFormatError("the atlas has no image \"" + path + "\"");
     return region->second;
   }
 
-  void ReadPicture(const Json& json, int slot, Attachment& picture) {
-    const SpineAtlas::Region& region = RegionOf(json, picture.name);
+  /// Reads a plain image: a rectangle that is attached to the bone of its slot.
+  void ReadRegion(const Json& json, int slot, Attachment& attachment) {
+    const SpineAtlas::Region& region = FindRegion(json, attachment.name);
     const Vec2 size{Number(json, "width"), Number(json, "height")};
-    const Affine placed =
-        Affine::Placement({Number(json, "x"), Number(json, "y")}, Number(json, "rotation") * RadiansPerDegree,
-                          {Number(json, "scaleX", 1), Number(json, "scaleY", 1)});
+    const Vec2 position{Number(json, "x"), Number(json, "y")};
+    const Vec2 scale{Number(json, "scaleX", 1), Number(json, "scaleY", 1)};
+    const Affine toBone = Affine::Placement(position, Number(json, "rotation") * RadiansPerDegree, scale);
+
+    // In the coordinates of the image, whose y axis points down.
     const auto [left, top] = region.upperLeft;
     const auto [right, bottom] = region.lowerRight;
     Shape shape;
     for (const Vec2 corner : {Vec2{left, bottom}, {right, bottom}, {right, top}, {left, top}}) {
-      const Vec2 point = placed.Apply({(corner.x - 0.5F) * size.x, (0.5F - corner.y) * size.y});
-      shape.influences.push_back({.bone = draft.model.slots[slot].bone, .position = point});
-      picture.uvs.push_back(region.toPage.Apply(corner));
+      const Vec2 fromCenter{(corner.x - 0.5F) * size.x, (0.5F - corner.y) * size.y};
+      shape.influences.push_back(
+          {.bone = builder.model.slots[slot].bone, .position = toBone.Apply(fromCenter)});
+      attachment.uvs.push_back(region.toPage.Apply(corner));
     }
     shape.triangles = {0, 1, 2, 2, 3, 0};
-    picture.page = region.page;
-    picture.shape = std::make_shared<const Shape>(std::move(shape));
-    Count(4);
+    attachment.page = region.page;
+    attachment.shape = std::make_shared<const Shape>(std::move(shape));
+    CountPoints(4);
   }
 
-  void ReadMesh(const Json& json, int slot, Attachment& mesh) {
+  void ReadMesh(const Json& json, int slot, Attachment& attachment) {
     const Json& numbers = List(json, "uvs");
     std::vector<Vec2> uvs;
     for (std::size_t i = 0; i + 1 < numbers.size(); i += 2)
@@ -123,97 +152,133 @@ class SkinReader {
     auto shape = ReadPoints(json, slot, uvs.size());
     for (const Json& corner : List(json, "triangles")) {
       const float point = ToNumber(corner);
-      Expect(point >= 0 && point <= 65'535, "a triangle of points that aren't there");
+      Expect(point >= 0 && point <= 65'535, "triangles with points that aren't there");
       shape->triangles.push_back(static_cast<std::uint16_t>(point));
     }
-    Show(RegionOf(json, mesh.name), uvs, mesh);
-    pictureUvs[shape.get()] = std::move(uvs);
-    mesh.shape = std::move(shape);
+    SetTexture(FindRegion(json, attachment.name), uvs, attachment);
+    meshUvs[shape.get()] = std::move(uvs);
+    attachment.shape = std::move(shape);
   }
 
-  static void Show(const SpineAtlas::Region& region, const std::vector<Vec2>& uvs, Attachment& mesh) {
-    mesh.page = region.page;
-    for (const Vec2 uv : uvs) mesh.uvs.push_back(region.toPage.Apply(uv));
+  void ReadClipping(const Json& json, int slot, Attachment& attachment) {
+    attachment.kind = Attachment::Kind::Clipping;
+    attachment.shape = ReadPoints(json, slot, ReadPointCount(json));
+    if (const Json* end = Find(json, "end"))
+      attachment.lastClipped = FindIndex(builder.slots, end->get<std::string>());
   }
 
-  static std::size_t ReadCount(const Json& json) {
+  void ReadPath(const Json& json, int slot, Attachment& attachment) {
+    attachment.kind = Attachment::Kind::Path;
+    attachment.shape = ReadPoints(json, slot, ReadPointCount(json));
+    attachment.isClosed = Flag(json, "closed", false);
+    attachment.hasConstantSpeed = Flag(json, "constantSpeed", true);
+    attachment.lengths = Numbers(json, "lengths");
+  }
+
+  /// `uvs` are coordinates of the image; those of the attachment belong to the atlas page.
+  static void SetTexture(const SpineAtlas::Region& region, const std::vector<Vec2>& uvs,
+                         Attachment& attachment) {
+    attachment.page = region.page;
+    for (const Vec2 uv : uvs) attachment.uvs.push_back(region.toPage.Apply(uv));
+  }
+
+  static std::size_t ReadPointCount(const Json& json) {
     return static_cast<std::size_t>(std::clamp(Number(json, "vertexCount"), 0.0F, 1e6F));
   }
 
-  std::shared_ptr<Shape> ReadPoints(const Json& json, int slot, std::size_t count) {
+  /// Reads the "vertices" of a shape. They have one of two formats, which can only be told apart by their
+  /// length:
+  ///  - x, y of each point; all points are attached to the bone of the slot
+  ///  - for each point the number of its bones, followed by bone, x, y, weight for each of these bones
+  std::shared_ptr<Shape> ReadPoints(const Json& json, int slot, std::size_t pointCount) {
     const Json& numbers = List(json, "vertices");
+    const bool isWeighted = numbers.size() > 2 * pointCount;
     auto shape = std::make_shared<Shape>();
-    std::size_t at = 0;
-    const auto next = [&] {
-      if (at >= numbers.size()) throw FileFormatError("a shape with too few numbers");
-      return ToNumber(numbers[at++]);
-    };
-    const bool isWeighted = numbers.size() > 2 * count;
-    while (isWeighted && at < numbers.size()) {
-      const float influences = next();
-      if (influences < 0 || influences > 1000) throw FileFormatError("a point with too many bones");
-      shape->influenceCounts.push_back(static_cast<std::uint16_t>(influences));
-      for (int i = 0; i < shape->influenceCounts.back(); ++i) {
-        const float bone = next(), x = next(), y = next(), weight = next();
-        shape->influences.push_back({bone >= 0 && bone < 1e6F ? static_cast<int>(bone) : -1, weight, {x, y}});
+    NumberSequence sequence(numbers);
+    while (!sequence.IsAtEnd()) {
+      if (isWeighted) {
+        ReadWeightedPoint(sequence, *shape);
+      } else {
+        const float x = sequence.Next(), y = sequence.Next();
+        shape->influences.push_back({.bone = builder.model.slots[slot].bone, .position = {x, y}});
       }
     }
-    while (at < numbers.size()) {
-      const float x = next(), y = next();
-      shape->influences.push_back({.bone = draft.model.slots[slot].bone, .position = {x, y}});
-    }
-    if (shape->PointCount() != count) throw FileFormatError("a shape with too few or too many points");
-    Count(count);
+    if (shape->PointCount() != pointCount) throw FileFormatError("a shape with too few or too many points");
+    CountPoints(pointCount);
     return shape;
   }
 
-  void AddLink(const Place& place, const Json& json, std::shared_ptr<Attachment> mesh) {
-    const int slot = std::get<1>(place);
-    // The parent may come later in the file.
-    const Place parent{Find(draft.skins, Text(json, "skin", "default")), slot,
-                       draft.NameAttachment(slot, Text(json, "parent"))};
-    const SpineAtlas::Region& region = RegionOf(json, mesh->name);
-    links.push_back({place, parent, std::move(mesh), &region, Flag(json, "deform", true)});
-  }
-
-  /// A parent may be linked itself, but the chains are short.
-  void LinkMeshes() {
-    for (int i = 0; i < 10 && !links.empty(); ++i) {
-      std::erase_if(links, [&](Link& link) {
-        const auto found = draft.worn.find(link.parent);
-        if (found == draft.worn.end()) return false;
-        const auto uvs = pictureUvs.find(found->second->shape.get());
-        if (uvs == pictureUvs.end())
-          throw FileFormatError("mesh \"" + link.mesh->name + "\" is linked to no mesh");
-        Count(uvs->second.size());
-        link.mesh->shape = found->second->shape;
-        if (link.followsDeform) link.mesh->deformId = found->second->deformId;
-        Show(*link.region, uvs->second, *link.mesh);
-        draft.worn[link.place] = std::move(link.mesh);
-        return true;
-      });
+  static void ReadWeightedPoint(NumberSequence& sequence, Shape& shape) {
+    const float influenceCount = sequence.Next();
+    if (influenceCount < 0 || influenceCount > 1000) throw FileFormatError("a point with too many bones");
+    shape.influenceCounts.push_back(static_cast<std::uint16_t>(influenceCount));
+    for (int i = 0; i < shape.influenceCounts.back(); ++i) {
+      const float bone = sequence.Next(), x = sequence.Next(), y = sequence.Next(), weight = sequence.Next();
+      // `Model::Finish` reports bones that don't exist.
+      const bool fitsInteger = bone >= 0 && bone < 1e6F;
+      shape.influences.push_back({fitsInteger ? static_cast<int>(bone) : -1, weight, {x, y}});
     }
-    if (!links.empty()) throw FileFormatError("mesh \"" + links.front().mesh->name + "\" is linked to none");
   }
 
-  void Count(std::size_t more) {
-    points += more;
-    if (points > MostPoints) throw FileFormatError("too many points");
+  void AddLinkedMesh(const AttachmentKey& key, const Json& json, std::shared_ptr<Attachment> mesh) {
+    const int parentSkin = FindIndex(builder.skins, Text(json, "skin", DefaultSkin));
+    const int parentName = builder.FindOrAddAttachmentName(key.slot, Text(json, "parent"));
+    const SpineAtlas::Region& region = FindRegion(json, mesh->name);
+    linkedMeshes.push_back({.key = key,
+                            .parent = {parentSkin, key.slot, parentName},
+                            .mesh = std::move(mesh),
+                            .region = &region,
+                            .inheritsDeform = Flag(json, "deform", true)});
   }
 
-  const Json& skins;
-  SpineDraft& draft;
-  std::vector<Link> links;
-  /// For meshes that are linked to them: where their points lie in a picture, whichever it is.
-  std::unordered_map<const Shape*, std::vector<Vec2>> pictureUvs;
-  int attachmentCount = 0;
-  std::size_t points = 0;
+  /// Completes the linked meshes after all others have been read, as a parent may come later in the file. A
+  /// parent that is a linked mesh itself must be completed first, which can take several rounds.
+  void ResolveLinkedMeshes() {
+    constexpr int MaxRounds = 10;
+    for (int round = 0; round < MaxRounds && !linkedMeshes.empty(); ++round) {
+      std::vector<LinkedMesh> unresolved;
+      for (LinkedMesh& linked : linkedMeshes) {
+        const auto parent = builder.attachments.find(linked.parent);
+        if (parent == builder.attachments.end()) {
+          unresolved.push_back(std::move(linked));
+        } else {
+          CompleteLinkedMesh(linked, *parent->second);
+        }
+      }
+      linkedMeshes = std::move(unresolved);
+    }
+    if (!linkedMeshes.empty())
+      throw FileFormatError("mesh \"" + linkedMeshes.front().mesh->name + "\" is linked to a missing mesh");
+  }
+
+  void CompleteLinkedMesh(LinkedMesh& linked, const Attachment& parent) {
+    const auto uvs = meshUvs.find(parent.shape.get());
+    if (uvs == meshUvs.end())
+      throw FileFormatError("mesh \"" + linked.mesh->name + "\" is linked to something that isn't a mesh");
+    CountPoints(uvs->second.size());
+    linked.mesh->shape = parent.shape;
+    if (linked.inheritsDeform) linked.mesh->deformId = parent.deformId;
+    SetTexture(*linked.region, uvs->second, *linked.mesh);
+    builder.attachments[linked.key] = std::move(linked.mesh);
+  }
+
+  void CountPoints(std::size_t count) {
+    totalPoints += count;
+    if (totalPoints > MaxPoints) throw FileFormatError("too many points");
+  }
+
+  SpineModelBuilder& builder;
+  std::vector<LinkedMesh> linkedMeshes;
+  /// Texture coordinates of the meshes in their images. Linked meshes apply them to other images.
+  std::unordered_map<const Shape*, std::vector<Vec2>> meshUvs;
+  int nextDeformId = 0;
+  std::size_t totalPoints = 0;
 };
 
 }  // namespace
 
-void ReadSkins(const Json& skins, SpineDraft& draft) {
-  SkinReader(skins, draft).Read();
+void ReadSkins(const Json& skins, SpineModelBuilder& builder) {
+  SkinReader(builder).Read(skins);
 }
 
 }  // namespace Plotvane::Skeletons

@@ -18,11 +18,12 @@ std::string ReadFile(const std::string& name) {
   return {std::istreambuf_iterator(file), {}};
 }
 
-/// The girl of the sample story, who has a bit of everything. A pixel is two of her units; she stands in the
-/// middle of the lower edge.
+/// Draws Ida, a character of the sample story that uses most features of the format. She stands in the middle
+/// of the lower edge, at half her size.
 class Ida : public testing::Test {
  protected:
   static constexpr int Width = 320, Height = 500;
+  static constexpr float Scale = 0.5F;
 
   void SetUp() override {
     ASSERT_TRUE(window);
@@ -37,29 +38,30 @@ class Ida : public testing::Test {
     ida.emplace(*model);
   }
 
-  void Play(int track, const char* animation) {
-    const Animation* found = ida->GetModel().FindAnimation(animation);
-    ASSERT_TRUE(found) << animation;
-    tracks.Play(track, *found, true);
+  void PlayLooping(int track, const char* name) {
+    const Animation* animation = ida->GetModel().FindAnimation(name);
+    ASSERT_TRUE(animation) << name;
+    tracks.Play(track, *animation, true);
   }
 
-  Vec2 PlaceOf(const char* bone) const {
-    const Affine& placed = ida->ToSkeleton(ida->GetModel().FindBone(bone));
-    return {placed.x, placed.y};
+  Vec2 PositionOf(const char* bone) const {
+    const Affine& transform = ida->ToSkeleton(ida->GetModel().FindBone(bone));
+    return {transform.x, transform.y};
   }
 
-  /// The pixel in which a point of her lies.
-  Pixel PixelAt(Vec2 point) {
+  /// Draws the character and returns the color at a point in the coordinates of the skeleton.
+  Pixel ColorAt(Vec2 point) {
     SkeletonMesh mesh;
     mesh.Add(*ida);
     {
       Painter painter(window->GetGraphics(), window->Screen(), Camera::Pixels(Width, Height));
       painter.Clear({0, 0, 0, 1});
       mesh.Draw(painter, SkeletonMaterials(window->GetGraphics().FindShader("Skeleton")),
-                {0.5F, 0, 0, 0.5F, Width / 2, 0});
+                {Scale, 0, 0, Scale, Width / 2, 0});
     }
-    const Image shot = window->GetGraphics().ReadPixels(*window->Screen());
-    return Testing::PixelAt(shot, static_cast<int>(Width / 2 + point.x / 2), static_cast<int>(point.y / 2));
+    const Image screenshot = window->GetGraphics().ReadPixels(*window->Screen());
+    return Testing::PixelAt(screenshot, static_cast<int>(Width / 2 + point.x * Scale),
+                            static_cast<int>(point.y * Scale));
   }
 
   Window* const window = Testing::SharedWindow(Width, Height);
@@ -67,54 +69,53 @@ class Ida : public testing::Test {
   Tracks tracks;
 };
 
-constexpr Pixel Skin{164, 108, 77}, Eye{28, 20, 34}, Glass{255, 230, 171}, Lips{90, 42, 50};
-/// Points of her face as it is drawn.
+constexpr Pixel SkinColor{164, 108, 77}, EyeColor{28, 20, 34}, LanternColor{255, 230, 171},
+    LipColor{90, 42, 50};
+// Points of the face in the setup pose.
 constexpr Vec2 LeftEye{-46, 763}, Mouth{-12, 713}, Chin{-12, 695};
 
-TEST_F(Ida, StandsAsSheWasDrawn) {
-  EXPECT_THAT(PixelAt(LeftEye), IsColor(Eye));
-  EXPECT_THAT(PixelAt(Chin), IsColor(Skin));
-  // Her hand holds the lantern 458 above the ground.
-  EXPECT_NEAR(PlaceOf("lantern").x, 148, 0.1);
-  EXPECT_NEAR(PlaceOf("lantern").y, 458, 0.1);
-  EXPECT_THAT(PixelAt({138, 340}), IsColor(Glass));
+TEST_F(Ida, ShowsSetupPose) {
+  EXPECT_THAT(ColorAt(LeftEye), IsColor(EyeColor));
+  EXPECT_THAT(ColorAt(Chin), IsColor(SkinColor));
+  EXPECT_NEAR(PositionOf("lantern").x, 148, 0.1);
+  EXPECT_NEAR(PositionOf("lantern").y, 458, 0.1);
+  EXPECT_THAT(ColorAt({138, 340}), IsColor(LanternColor));
 }
 
-TEST_F(Ida, BlinksAndTalksWhileSheBreathes) {
-  Play(0, "idle");
-  Play(1, "blink");
-  Play(2, "talk");
+TEST_F(Ida, PlaysSeveralAnimationsAtTheSameTime) {
+  PlayLooping(0, "idle");
+  PlayLooping(1, "blink");
+  PlayLooping(2, "talk");
   tracks.Advance(3.15F, *ida);
-  EXPECT_THAT(PixelAt(LeftEye + Vec2{0, 3}), IsColor(Skin));
-  // After 4 seconds the breath begins anew, and the chest is back.
+  EXPECT_THAT(ColorAt(LeftEye + Vec2{0, 3}), IsColor(SkinColor)) << "the eyes should be closed";
+  // "idle" moves the chest up and down within 4 seconds.
   tracks.Advance(0.85F, *ida);
-  EXPECT_NEAR(PlaceOf("chest").y, 550, 0.1);
-  EXPECT_THAT(PixelAt(LeftEye), IsColor(Eye));
-  EXPECT_THAT(PixelAt(Mouth), IsColor(Lips));
+  EXPECT_NEAR(PositionOf("chest").y, 550, 0.1);
+  EXPECT_THAT(ColorAt(LeftEye), IsColor(EyeColor));
+  EXPECT_THAT(ColorAt(Mouth), IsColor(LipColor));
   tracks.Advance(2, *ida);
-  EXPECT_NEAR(PlaceOf("chest").y, 554, 0.1);
+  EXPECT_NEAR(PositionOf("chest").y, 554, 0.1);
 }
 
-TEST_F(Ida, WavesWithHerLantern) {
-  Play(0, "wave");
+TEST_F(Ida, ArmFollowsLantern) {
+  PlayLooping(0, "wave");
   tracks.Advance(0.5F, *ida);
-  EXPECT_NEAR(PlaceOf("lantern").x, 148 + 60, 0.1);
-  EXPECT_NEAR(PlaceOf("lantern").y, 458 + 230, 0.1);
-  // The arm is as long as ever.
-  const Vec2 shoulder = PlaceOf("upper-arm"), elbow = PlaceOf("forearm"), hand = PlaceOf("lantern");
-  EXPECT_NEAR(Length(elbow - shoulder), 120, 0.1);
-  EXPECT_NEAR(Length(hand - elbow), 115, 0.1);
+  EXPECT_NEAR(PositionOf("lantern").x, 148 + 60, 0.1);
+  EXPECT_NEAR(PositionOf("lantern").y, 458 + 230, 0.1);
+  const Vec2 shoulder = PositionOf("upper-arm"), elbow = PositionOf("forearm"), hand = PositionOf("lantern");
+  EXPECT_NEAR(Length(elbow - shoulder), 120, 0.1) << "the arm should keep its length";
+  EXPECT_NEAR(Length(hand - elbow), 115, 0.1) << "the arm should keep its length";
 }
 
-TEST_F(Ida, WearsTwoCoats) {
-  const Vec2 cloak{-120, 300};
-  const Pixel yellow = PixelAt(cloak);
+TEST_F(Ida, SkinChangesColorOfCoat) {
+  constexpr Vec2 coat{-120, 300};
+  const Pixel yellow = ColorAt(coat);
   EXPECT_GT(yellow.r, yellow.b);
   ida->SetSkin(ida->GetModel().FindSkin("sea"));
   ida->ResetSlots();
-  const Pixel blue = PixelAt(cloak);
+  const Pixel blue = ColorAt(coat);
   EXPECT_GT(blue.b, blue.r);
-  EXPECT_THAT(PixelAt(Chin), IsColor(Skin));
+  EXPECT_THAT(ColorAt(Chin), IsColor(SkinColor)) << "the rest should come from the default skin";
 }
 
 }  // namespace

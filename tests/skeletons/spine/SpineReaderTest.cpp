@@ -13,8 +13,8 @@ using Testing::Pixel;
 
 constexpr Pixel Black{0, 0, 0}, White{255, 255, 255}, Red{255, 0, 0}, Green{0, 255, 0}, Blue{0, 0, 255};
 
-/// Five squares of 10 pixels side by side.
-constexpr std::string_view Colors = R"(
+/// An atlas for an image with five squares of 10 x 10 pixels side by side.
+constexpr std::string_view ColorSquares = R"(
 colors.png
 size: 50, 10
 red
@@ -29,7 +29,7 @@ grey
 bounds: 40, 0, 10, 10
 )";
 
-TEST(SpineAtlas, RegionsAreTurnedAndTrimmed) {
+TEST(SpineAtlas, ReadsRotatedAndTrimmedRegions) {
   const auto atlas = ReadSpineAtlas(
       "hero.png\r\nsize: 256, 128\r\nfilter: MipMapLinearLinear, Linear\r\npma: true\r\n"
       "arm\r\n  bounds:2,21,103,81\r\n  offsets: 3, 15, 120, 100\r\n  rotate: 90\r\n\r\n"
@@ -41,58 +41,69 @@ TEST(SpineAtlas, RegionsAreTurnedAndTrimmed) {
   EXPECT_TRUE(atlas->pages[0]->isPremultiplied);
   EXPECT_EQ(atlas->pages[0]->filter, FilterMode::Bilinear);
   EXPECT_EQ(atlas->pages[1]->filter, FilterMode::Nearest);
-  EXPECT_TRUE(atlas->pages[0]->hasMipmaps && !atlas->pages[1]->hasMipmaps);
-  // Pixel (3, 4) of the whole picture is the upper left one of what was kept.
+  EXPECT_TRUE(atlas->pages[0]->hasMipmaps);
+  EXPECT_FALSE(atlas->pages[1]->hasMipmaps);
+  // The atlas contains the image of 120 x 100 pixels without its margins of 3 pixels at the left and 4 at the
+  // top.
   const auto& arm = atlas->regions.at("arm");
-  const Vec2 corner = arm.toPage.Apply({3 / 120.0F, 4 / 100.0F});
-  EXPECT_NEAR(corner.x * 256, 2, 0.01);
-  EXPECT_NEAR((1 - corner.y) * 128, 124, 0.01);
+  const Vec2 upperLeft = arm.toPage.Apply({3 / 120.0F, 4 / 100.0F});
+  EXPECT_NEAR(upperLeft.x * 256, 2, 0.01);
+  EXPECT_NEAR((1 - upperLeft.y) * 128, 124, 0.01);
   EXPECT_NEAR(arm.lowerRight.x * 120, 106, 0.01);
   EXPECT_NEAR(arm.lowerRight.y * 100, 85, 0.01);
-  const Vec2 old = atlas->regions.at("old").toPage.Apply({1, 1});
-  EXPECT_NEAR(old.x * 64, 40, 0.01);
-  EXPECT_NEAR((1 - old.y) * 64, 32, 0.01);
+  const Vec2 lowerRight = atlas->regions.at("old").toPage.Apply({1, 1});
+  EXPECT_NEAR(lowerRight.x * 64, 40, 0.01);
+  EXPECT_NEAR((1 - lowerRight.y) * 64, 32, 0.01);
+}
 
+TEST(SpineAtlas, RejectsInvalidFiles) {
   for (const char* text : {"", "hero.png  \nsize: 8,8\n", "parts/hero.png\nsize: 8,8\n",
                            "hero.webp\nsize: 8,8\n", "hero.png\narm\nbounds: 0,0,4,4\n"}) {
     EXPECT_FALSE(ReadSpineAtlas(text)) << text;
   }
 }
 
-/// Characters of coloured squares. A unit is a pixel.
-class DrawnSkeleton : public testing::Test {
+/// Draws skeletons whose images are plain colors. One unit is one pixel.
+class SpineDrawing : public testing::Test {
  protected:
   static constexpr int Width = 100, Height = 50;
 
   void SetUp() override {
     ASSERT_TRUE(window);
-    Image squares{.width = 50, .height = 10};
-    for (int i = 0; i < 500; ++i) {
-      constexpr std::uint8_t colors[5][4] = {
-          {255, 0, 0, 255}, {0, 255, 0, 255}, {0, 0, 255, 255}, {255, 255, 255, 255}, {128, 128, 128, 255}};
-      const auto& color = colors[i % 50 / 10];
-      squares.pixels.insert(squares.pixels.end(), std::begin(color), std::end(color));
-    }
-    auto read = ReadSpineAtlas(Colors);
+    auto read = ReadSpineAtlas(ColorSquares);
     ASSERT_TRUE(read) << read.error().message;
     atlas = std::move(*read);
-    atlas.pages[0]->texture = window->GetGraphics().CreateTexture(squares);
+    atlas.pages[0]->texture = window->GetGraphics().CreateTexture(MakeColorSquares());
   }
 
-  void Read(const std::string& json) {
+  /// The image that belongs to `ColorSquares`.
+  static Image MakeColorSquares() {
+    constexpr int Width = 50, Height = 10, SquareSize = 10;
+    constexpr std::uint8_t colors[][4] = {
+        {255, 0, 0, 255}, {0, 255, 0, 255}, {0, 0, 255, 255}, {255, 255, 255, 255}, {128, 128, 128, 255}};
+    Image image{.width = Width, .height = Height};
+    for (int i = 0; i < Width * Height; ++i) {
+      const auto& color = colors[i % Width / SquareSize];
+      image.pixels.insert(image.pixels.end(), std::begin(color), std::end(color));
+    }
+    return image;
+  }
+
+  void ReadSkeleton(const std::string& json) {
     auto model = ReadSpineSkeleton(json, atlas);
     ASSERT_TRUE(model) << model.error().message;
     skeleton.emplace(*model);
   }
 
-  void Pose(const std::string& animation, float time) {
+  void ShowAnimation(const std::string& name, float time) {
+    const Animation* animation = skeleton->GetModel().FindAnimation(name);
+    ASSERT_TRUE(animation);
     skeleton->ResetPose();
-    const Animation* found = skeleton->GetModel().FindAnimation(animation);
-    ASSERT_TRUE(found);
-    found->Apply(time, skeleton->GetOutfit(), skeleton->pose);
+    animation->Apply(time, skeleton->GetOutfit(), skeleton->pose);
     skeleton->Update();
   }
 
+  /// Draws the skeleton and compares pixels, which are given as x, y, color.
   void ExpectPixels(const std::vector<std::tuple<int, int, Pixel>>& expected) {
     SkeletonMesh mesh;
     mesh.Add(*skeleton);
@@ -101,9 +112,9 @@ class DrawnSkeleton : public testing::Test {
       painter.Clear({0, 0, 0, 1});
       mesh.Draw(painter, SkeletonMaterials(window->GetGraphics().FindShader("Skeleton")), {});
     }
-    const Image shot = window->GetGraphics().ReadPixels(*window->Screen());
+    const Image screenshot = window->GetGraphics().ReadPixels(*window->Screen());
     for (const auto& [x, y, color] : expected)
-      EXPECT_THAT(Testing::PixelAt(shot, x, y), IsColor(color)) << "at " << x << ", " << y;
+      EXPECT_THAT(Testing::PixelAt(screenshot, x, y), IsColor(color)) << "at " << x << ", " << y;
   }
 
   Window* const window = Testing::SharedWindow(Width, Height);
@@ -111,8 +122,8 @@ class DrawnSkeleton : public testing::Test {
   std::optional<Skeleton> skeleton;
 };
 
-TEST_F(DrawnSkeleton, SlotsShowMixAndCutPictures) {
-  Read(R"({"bones": [{"name": "root"}], "slots": [
+TEST_F(SpineDrawing, AppliesColorsBlendModesAndClipping) {
+  ReadSkeleton(R"({"bones": [{"name": "root"}], "slots": [
     {"name": "floor", "bone": "root", "attachment": "grey"},
     {"name": "light", "bone": "root", "attachment": "red", "blend": "additive"},
     {"name": "shade", "bone": "root", "attachment": "red", "blend": "multiply"},
@@ -146,8 +157,8 @@ TEST_F(DrawnSkeleton, SlotsShowMixAndCutPictures) {
                 {90, 36, Black}});
 }
 
-TEST_F(DrawnSkeleton, AnimationsChangeAllThatIsSeen) {
-  Read(R"({"bones": [{"name": "root"}, {"name": "a", "parent": "root", "x": 10, "y": 10}],
+TEST_F(SpineDrawing, AnimatesBonesSlotsMeshesAndDrawOrder) {
+  ReadSkeleton(R"({"bones": [{"name": "root"}, {"name": "a", "parent": "root", "x": 10, "y": 10}],
    "slots": [{"name": "back", "bone": "a", "attachment": "red"}, {"name": "front", "bone": "a", "attachment": "net"}],
    "skins": [{"name": "default", "attachments": {
      "back": {"red": {"width": 20, "height": 20}, "blue": {"width": 20, "height": 20}},
@@ -162,19 +173,19 @@ TEST_F(DrawnSkeleton, AnimationsChangeAllThatIsSeen) {
      "deform": {"default": {"front": {"net": [{"offset": 3, "vertices": [0]}, {"time": 1, "offset": 2, "vertices": [20]}]}}},
      "drawOrder": [{"time": 1, "offsets": [{"slot": "back", "offset": 1}]}, {"time": 1.2}]}}})");
   ExpectPixels({{5, 10, Red}, {15, 10, Green}, {25, 10, Black}});
-  // Half of the way: 20 to the right, and the upper right corner another 10.
-  Pose("all", 0.5F);
+  // Halfway between the keys, the bone has moved by 20 and the upper right corner of the mesh by another 10.
+  ShowAnimation("all", 0.5F);
   ExpectPixels({{25, 10, {0, 0, 191}}, {35, 10, Green}, {45, 19, Green}, {45, 5, Black}, {15, 10, Black}});
-  Pose("all", 1);
+  ShowAnimation("all", 1);
   ExpectPixels({{45, 10, {0, 0, 128}}, {55, 10, {0, 128, 128}}, {65, 14, Green}, {55, 17, Black}});
-  Pose("all", 1.5F);
+  ShowAnimation("all", 1.5F);
   ExpectPixels({{45, 10, Black}, {55, 10, Green}});
   skeleton->SetSkin(skeleton->GetModel().FindSkin("snow"));
-  Pose("all", 1);
+  ShowAnimation("all", 1);
   ExpectPixels({{65, 14, White}});
 }
 
-TEST(SpineReader, CurvesAndWeightsGiveTheValuesOfTheFormat) {
+TEST(SpineReader, EvaluatesWeightedPointsAndCurves) {
   const auto model = ReadSpineSkeleton(R"({"bones": [
       {"name": "root", "x": 10, "y": 20, "rotation": 90}, {"name": "arm", "parent": "root", "x": 30, "rotation": -30, "scaleX": 2}],
     "slots": [{"name": "s", "bone": "root", "attachment": "clip"}],
@@ -193,8 +204,8 @@ TEST(SpineReader, CurvesAndWeightsGiveTheValuesOfTheFormat) {
   EXPECT_NEAR(skeleton.pose.bones[0].rotation, 90 + 16.41, 0.01);
 }
 
-TEST(SpineReader, AMeshMayBeLinkedToOneThatComesLater) {
-  const auto atlas = ReadSpineAtlas(Colors);
+TEST(SpineReader, LinksMeshToParentThatComesLater) {
+  const auto atlas = ReadSpineAtlas(ColorSquares);
   const auto model = ReadSpineSkeleton(R"({"bones": [{"name": "root"}],
     "slots": [{"name": "eyes", "bone": "root", "attachment": "closed"}],
     "skins": [{"name": "default", "attachments": {"eyes": {
@@ -206,7 +217,7 @@ TEST(SpineReader, AMeshMayBeLinkedToOneThatComesLater) {
   EXPECT_EQ(Skeleton(*model).pose.slots[0].attachment->shape->PointCount(), 3U);
 }
 
-TEST(SpineReader, KeysOfAPathLeaveOutWhatIsNone) {
+TEST(SpineReader, ReadsPathKeysWithBothNamesAndOmittedZeros) {
   for (const char* name : {"position", "value"}) {
     const auto model = ReadSpineSkeleton(
         R"({"bones": [{"name": "root"}, {"name": "car", "length": 10}], "slots": [{"name": "road", "bone": "root"}],
@@ -221,27 +232,27 @@ TEST(SpineReader, KeysOfAPathLeaveOutWhatIsNone) {
   }
 }
 
-TEST(SpineReader, DamagedFilesAreRefusedWithTheReason) {
-  const auto with = [](const std::string& rest) {
+TEST(SpineReader, ReportsWhyFileIsInvalid) {
+  const auto skeleton = [](const std::string& rest) {
     return R"({"bones": [{"name": "a"}, {"name": "b", "parent": "a"}], "slots": [{"name": "s", "bone": "a"}])" +
            rest + "}";
   };
   const auto attachment = [&](const std::string& members) {
-    return with(R"(, "skins": [{"name": "default", "attachments": {"s": {"x": {)" + members + "}}}}]");
+    return skeleton(R"(, "skins": [{"name": "default", "attachments": {"s": {"x": {)" + members + "}}}}]");
   };
   const auto animation = [&](const std::string& members) {
-    return with(R"(, "animations": {"walk": {)" + members + "}}");
+    return skeleton(R"(, "animations": {"walk": {)" + members + "}}");
   };
-  const auto atlas = ReadSpineAtlas(Colors);
+  const auto atlas = ReadSpineAtlas(ColorSquares);
   const std::pair<std::string, const char*> cases[] = {
       {"", "parse error"},
       {"[]", "not a JSON object"},
       {"{}", "no bones"},
       {R"({"bones": [{"name": "a", "parent": "b"}, {"name": "b", "parent": "a"}]})", "\"b\""},
       {R"({"bones": [{"name": "a", "x": 1e300}]})", "number"},
-      {with(R"(, "ik": [{"name": "i", "bones": ["a"], "target": "gone"}])"), "\"gone\""},
-      {with(R"(, "ik": [{"name": "i", "bones": [], "target": "a"}])"), "reaches"},
-      {attachment(R"("path": "gone")"), "no picture \"gone\""},
+      {skeleton(R"(, "ik": [{"name": "i", "bones": ["a"], "target": "gone"}])"), "\"gone\""},
+      {skeleton(R"(, "ik": [{"name": "i", "bones": [], "target": "a"}])"), "1 or 2 bones"},
+      {attachment(R"("path": "gone")"), "no image \"gone\""},
       {attachment(
            R"("type": "mesh", "path": "red", "uvs": [0, 0, 0, 0, 0, 0], "vertices": [0, 0, 0, 0, 0, 0], "triangles": [0, 1, 3])"),
        "triangles"},
@@ -252,11 +263,11 @@ TEST(SpineReader, DamagedFilesAreRefusedWithTheReason) {
            R"("type": "mesh", "path": "red", "uvs": [0, 0], "vertices": [9, 0, 0, 0, 1], "triangles": [])"),
        "too few"},
       {attachment(R"("type": "linkedmesh", "path": "red", "parent": "x")"), "linked"},
-      {attachment(R"("type": "clipping", "vertexCount": 1, "vertices": [0, 0])"), "clips"},
+      {attachment(R"("type": "clipping", "vertexCount": 1, "vertices": [0, 0])"), "clipping polygon"},
       {attachment(R"("type": "path", "vertexCount": 3, "vertices": [0, 0, 0, 0, 0, 0])"), "path"},
       {animation(R"("bones": {"gone": {}})"), "\"gone\""},
       {animation(R"("bones": {"a": {"rotate": [{"time": 1}, {"time": 0}]}})"), "order"},
-      {animation(R"("drawOrder": [{"offsets": [{"slot": "s", "offset": 1}]}])"), "order of drawing"},
+      {animation(R"("drawOrder": [{"offsets": [{"slot": "s", "offset": 1}]}])"), "draw order"},
   };
   for (const auto& [json, reason] : cases) {
     const auto model = ReadSpineSkeleton(json, *atlas);
@@ -265,39 +276,64 @@ TEST(SpineReader, DamagedFilesAreRefusedWithTheReason) {
   }
 }
 
-TEST(Tracks, LaterOnesCoverEarlierOnesAndNewOnesFadeIn) {
-  const auto model = ReadSpineSkeleton(R"({"bones": [{"name": "a"}], "animations": {
-    "walk": {"bones": {"a": {"translate": [{}, {"time": 2, "x": 20, "y": 20}]}}},
-    "stand": {"bones": {"a": {"translatex": [{"value": 100}]}}}, "lean": {"bones": {"a": {"rotate": [{"value": 350}]}}}}})",
-                                       {});
-  ASSERT_TRUE(model) << model.error().message;
-  Skeleton skeleton(*model);
-  const BonePose& bone = skeleton.pose.bones[0];
+class TracksTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    const auto model = ReadSpineSkeleton(R"({"bones": [{"name": "a"}], "animations": {
+      "walk": {"bones": {"a": {"translate": [{}, {"time": 2, "x": 20, "y": 20}]}}},
+      "stand": {"bones": {"a": {"translatex": [{"value": 100}]}}},
+      "lean": {"bones": {"a": {"rotate": [{"value": 350}]}}}}})",
+                                         {});
+    ASSERT_TRUE(model) << model.error().message;
+    skeleton.emplace(*model);
+  }
+
+  TrackEntry& Play(int track, const char* animation, bool isLooping) {
+    return tracks.Play(track, *skeleton->GetModel().FindAnimation(animation), isLooping);
+  }
+
+  const BonePose& AdvanceBone(float seconds) {
+    tracks.Advance(seconds, *skeleton);
+    return skeleton->pose.bones[0];
+  }
+
+  std::optional<Skeleton> skeleton;
   Tracks tracks;
-  tracks.Play(0, *(*model)->FindAnimation("walk"), true);
-  tracks.Advance(2.5F, skeleton);
-  EXPECT_FLOAT_EQ(bone.x, 5);
-  tracks.Play(1, *(*model)->FindAnimation("stand"), false);
-  tracks.Advance(0.5F, skeleton);
-  EXPECT_FLOAT_EQ(bone.x, 100);
-  EXPECT_FLOAT_EQ(bone.y, 10);
+};
 
-  // While one animation takes over from another, both move on. The turn goes the shorter way.
-  tracks.Play(0, *(*model)->FindAnimation("lean"), false).mixDuration = 1;
-  tracks.Advance(0.5F, skeleton);
+TEST_F(TracksTest, HigherTracksOverrideValuesThatTheyAnimate) {
+  Play(0, "walk", true);
+  EXPECT_FLOAT_EQ(AdvanceBone(2.5F).x, 5) << "the animation of 2 seconds should have started again";
+  Play(1, "stand", false);
+  const BonePose& bone = AdvanceBone(0.5F);
+  EXPECT_FLOAT_EQ(bone.x, 100);
+  EXPECT_FLOAT_EQ(bone.y, 10) << "only x is animated by the higher track";
+}
+
+TEST_F(TracksTest, BlendsFromPreviousAnimationWhileBothContinue) {
+  Play(0, "walk", true);
+  Play(1, "stand", false);
+  AdvanceBone(3);
+  Play(0, "lean", false).mixDuration = 1;
+  const BonePose& bone = AdvanceBone(0.5F);
   EXPECT_FLOAT_EQ(bone.y, 15.0F / 2);
-  EXPECT_FLOAT_EQ(bone.rotation, -5);
-  tracks.Advance(0.6F, skeleton);
-  EXPECT_FLOAT_EQ(bone.y, 0);
+  EXPECT_FLOAT_EQ(bone.rotation, -5) << "the bone should rotate in the shorter direction";
+  AdvanceBone(0.6F);
+  EXPECT_FLOAT_EQ(bone.y, 0) << "the transition should be over";
   EXPECT_FLOAT_EQ(bone.x, 100);
-  tracks.Clear();
-  tracks.Advance(1, skeleton);
-  EXPECT_FLOAT_EQ(bone.x, 100);
+}
 
-  tracks.Play(0, *(*model)->FindAnimation("walk"), false).timeScale = 0;
+TEST_F(TracksTest, SkeletonKeepsPoseAfterClear) {
+  Play(0, "stand", false);
+  AdvanceBone(1);
+  tracks.Clear();
+  EXPECT_FLOAT_EQ(AdvanceBone(1).x, 100);
+}
+
+TEST_F(TracksTest, ShowsLastPoseBeyondEnd) {
+  Play(0, "walk", false).timeScale = 0;
   tracks.Find(0)->time = 5;
-  tracks.Advance(1, skeleton);
-  EXPECT_FLOAT_EQ(bone.x, 20);
+  EXPECT_FLOAT_EQ(AdvanceBone(1).x, 20);
 }
 
 }  // namespace

@@ -1,0 +1,68 @@
+#pragma once
+
+#include <compare>
+#include <map>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "skeletons/JsonHelpers.h"
+#include "skeletons/Model.h"
+#include "skeletons/spine/SpineAtlas.h"
+
+namespace Plotvane::Skeletons {
+
+/// Returns a member that is an object, or an empty object if there is none.
+inline const Json& Members(const Json& object, std::string_view name) {
+  static const Json empty = Json::object();
+  const Json* member = Find(object, name);
+  return member && member->is_object() ? *member : empty;
+}
+
+/// Maps names to indices. If several things have the same name, the name means the first one.
+using NameIndices = std::unordered_map<std::string, int>;
+
+/// Throws a FileFormatError if the name is unknown.
+inline int FindIndex(const NameIndices& indices, const std::string& name) {
+  const auto found = indices.find(name);
+  if (found == indices.end()) throw FileFormatError("nothing is named \"" + name + "\"");
+  return found->second;
+}
+
+/// A model while its file is being read. The file refers to everything by name, the model by index.
+struct SpineModelBuilder {
+  /// Identifies an attachment by indices, like `Skin::Entry`.
+  struct AttachmentKey {
+    int skin = 0, slot = 0, name = 0;
+
+    auto operator<=>(const AttachmentKey&) const = default;
+  };
+
+  const SpineAtlas& atlas;
+  Model model;
+  NameIndices bones, slots, skins;
+  /// The names begin with the kind, such as "ik": constraints of different kinds can have the same name.
+  NameIndices constraints;
+  /// For each slot, the indices of the names in `Slot::attachments`.
+  std::vector<NameIndices> attachmentNames;
+  std::map<AttachmentKey, AttachmentPtr> attachments;
+
+  /// Returns the index of the name in `Slot::attachments`. Adds it if the slot doesn't have it yet.
+  int FindOrAddAttachmentName(int slot, const std::string& name) {
+    std::vector<std::string>& names = model.slots[slot].attachments;
+    const auto [entry, isNew] = attachmentNames[slot].try_emplace(name, static_cast<int>(names.size()));
+    if (isNew) names.push_back(name);
+    return entry->second;
+  }
+};
+
+/// Reads a color in the form "rrggbb" or "rrggbbaa".
+Color ToColor(const std::string& text);
+/// Reads how strongly a transform or path constraint changes each value. Constraints and their animation keys
+/// have the same members for it.
+ConstraintPose ReadMixes(const Json& object);
+
+void ReadSkins(const Json& skins, SpineModelBuilder& builder);
+Animation ReadAnimation(const std::string& name, const Json& animation, SpineModelBuilder& builder);
+
+}  // namespace Plotvane::Skeletons
