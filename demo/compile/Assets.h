@@ -10,29 +10,37 @@
 
 namespace Plotvane::Compile {
 
-/// The pictures, sounds, characters, effects and videos that a story names.
+/// The images, sounds, characters, effects and videos that a story can use. Finds and checks the files that
+/// its commands and scene nodes need.
 class Assets {
  public:
-  using Names = std::set<std::string>;
+  /// Paths relative to the assets' folder.
+  using FileNames = std::set<std::string>;
 
   Assets(const RecordTypes& types, std::filesystem::path folder) : folder(std::move(folder)), types(types) {}
 
-  /// The files that a value needs. What isn't there or can't be read is a mistake.
-  Names FilesOf(const ValueType& type, const void* value) const;
-  Names FilesOf(const RecordType& type, const void* record) const;
-  /// The file and those that it names itself.
-  const Names& FilesOf(const std::string& name, Use use) const;
+  // All throw if a file is missing or can't be decoded.
+
+  /// Returns the files that a value needs, including those of nested commands and nodes.
+  FileNames GetFiles(const ValueType& type, const void* value) const;
+  FileNames GetFiles(const RecordType& type, const void* record) const;
+  /// Returns the file and those that it refers to itself, such as the images of a character.
+  const FileNames& GetFiles(const std::string& name, FileKind kind) const;
 
   const std::filesystem::path folder;
 
  private:
-  Visitor CollectInto(Names& found) const;
-  Names CharacterFiles(const std::string& name) const;
-  Names EffectFiles(const std::string& name) const;
+  /// Returns a visitor that adds the files of each visited value to `files`.
+  Visitor CollectInto(FileNames& files) const;
+  void AddFilesOfRecord(const RecordType& type, const void* record, FileNames& files) const;
+  void AddFileInText(const std::string& text, FileNames& files) const;
+  FileNames GetCharacterFiles(const std::string& name) const;
+  FileNames GetEffectImages(const std::string& name) const;
   void CheckEmitter(const std::string& bundle, const std::string& emitter) const;
 
   const RecordTypes& types;
-  mutable std::map<std::pair<std::string, Use>, Names> known;
+  /// Files that were checked already.
+  mutable std::map<std::pair<std::string, FileKind>, FileNames> cache;
 };
 
 }  // namespace Plotvane::Compile

@@ -11,22 +11,25 @@
 
 namespace Plotvane::Compile {
 
-/// Somebody in the scene, as the character's own files tell.
+/// An animated character of the scene.
 struct Character {
-  /// Of the node that shows it.
+  /// Id of the node that shows the character.
   std::string id;
   Skeletons::ModelPtr model;
 };
 
-/// None when the record is no node that shows a character. What the player would leave out is a mistake.
+/// Reads the files of the character that a node shows. Returns no value for all other nodes. Throws if the
+/// files are damaged or lack something that the node names, such as an animation.
 std::optional<Character> ReadCharacter(const RecordTypes& types, const RecordType& type, const void* record,
                                        const std::filesystem::path& folder);
 
-/// The pictures that a character's file names, if it's one that does.
-std::set<std::string> PicturesOfCharacter(const std::filesystem::path& folder, const std::string& file);
+/// Returns the images that one of a character's files names. Empty if the file isn't an atlas.
+std::set<std::string> GetCharacterImages(const std::filesystem::path& folder, const std::string& file);
 
-/// Nodes that dress a character or let it move name what its files must have. The character is there.
-void CheckUse(const RecordTypes& types, const RecordType& type, const void* record,
-              const std::vector<Character>& characters);
+/// Checks a node that changes the clothes or animation of a character: throws if the character lacks the
+/// bone, slot, skin or animation. `characters` are those of the same object, and include the one that the
+/// node names.
+void CheckCharacterReferences(const RecordTypes& types, const RecordType& type, const void* record,
+                              const std::vector<Character>& characters);
 
 }  // namespace Plotvane::Compile

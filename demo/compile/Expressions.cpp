@@ -8,10 +8,9 @@
 namespace Plotvane::Compile {
 namespace {
 
-using namespace std::string_literals;
-
-constexpr std::array<std::string_view, 17> Signs{"==", "!=", "<=", ">=", "&&", "||", "..", "=", "<",
-                                                 ">",  "+",  "-",  "*",  "/",  "%",  "(",  ")"};
+/// Longer operators first: "<=" must not be read as "<".
+constexpr std::array<std::string_view, 17> Operators{"==", "!=", "<=", ">=", "&&", "||", "..", "=", "<",
+                                                     ">",  "+",  "-",  "*",  "/",  "%",  "(",  ")"};
 
 bool IsLetter(char c) {
   return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_';
@@ -21,178 +20,234 @@ bool IsDigit(char c) {
   return c >= '0' && c <= '9';
 }
 
-/// Reads an expression from left to right, as the player understands it.
-class Reader {
+/// A recursive descent parser for the expressions that the engine can evaluate:
+///
+///     condition  = comparison { ("&&" | "||") comparison }
+///     comparison = value [ ("==" | "!=" | "<" | ">" | "<=" | ">=") value ]
+///     value      = operand { ".." operand }            ".." joins texts
+///     operand    = "text" | sum
+///     sum        = term { ("+" | "-" | "*" | "/" | "%") term }
+///     term       = { "-" } ( name | number | "(" condition ")" )
+///     assignment = name "=" value | name "++" | name "--"
+class ExpressionParser {
  public:
-  /// `kind` is "condition" or what else the writer would call it.
-  Reader(std::string_view text, std::string kind) : all(text), rest(Trimmed(text)), kind(std::move(kind)) {
-    Next();
+  /// `kind` names the expression in error messages.
+  ExpressionParser(std::string_view text, std::string kind)
+      : wholeText(text), rest(Trimmed(text)), kind(std::move(kind)) {
+    ReadToken();
   }
 
-  void ReadCondition() {
-    ReadChoices();
-    if (!token.empty()) Fail(token == "and" || token == "or" ? AndOr : "");
-    if (hasText && all.find('(') != all.npos) Fail("brackets and a \"text\" don't go together");
+  void ParseWholeCondition() {
+    ParseCondition();
+    if (token == "and" || token == "or") Fail(AndOrHint);
+    if (!token.empty()) FailAtToken();
+    if (hasText && wholeText.find('(') != wholeText.npos)
+      Fail("parentheses can't be combined with quoted text");
   }
 
-  void ReadAssignment() {
-    if (token.empty() || !IsLetter(token[0])) Fail("write NAME=VALUE");
-    Next();
-    if ((token == "+" || token == "-") && rest == token) return;
-    if (token == "==") Fail("one = remembers, == compares");
-    if (token != "=") Fail("write NAME=VALUE");
-    Next();
-    if (token.empty()) Fail("nothing stands behind the =");
-    ReadValue();
-    if (!token.empty()) Fail();
-    if (hasFraction) Fail("it can remember whole numbers only");
+  void ParseWholeAssignment() {
+    if (token.empty() || !IsLetter(token[0])) Fail("expected NAME=VALUE");
+    ReadToken();
+    const bool isIncrement = (token == "+" || token == "-") && rest == token;
+    if (isIncrement) return;
+    if (token == "==") Fail("use = to set a variable; == compares");
+    if (token != "=") Fail("expected NAME=VALUE");
+    ReadToken();
+    if (token.empty()) Fail("missing value after =");
+    ParseValue();
+    if (!token.empty()) FailAtToken();
+    if (hasFraction) Fail("variables can only store whole numbers");
   }
 
-  Question question;
+  VariableUses uses;
 
  private:
-  static constexpr const char* AndOr = "write && for \"and\", || for \"or\"";
+  static constexpr const char* AndOrHint = "write && for \"and\", || for \"or\"";
 
-  [[noreturn]] void Fail(const std::string& why = "") const {
-    throw Mistake("This " + kind + " can't be read: " + std::string(Trimmed(all)) +
-                  (why.empty() ? "" : "; " + why));
+  [[noreturn]] void Fail(const std::string& reason) const {
+    throw StoryError("invalid " + kind + " '" + std::string(Trimmed(wholeText)) + "': " + reason);
   }
 
-  void Next() {
+  [[noreturn]] void FailAtToken() const {
+    Fail(token.empty() ? "incomplete" : "unexpected '" + std::string(token) + "'");
+  }
+
+  // --- Tokens
+
+  /// Moves the next token from `rest` to `token`. At the end of the text, `token` becomes empty.
+  void ReadToken() {
     rest = Trimmed(rest);
-    std::size_t length = 0;
-    if (rest.empty()) {
-      token = {};
-      return;
-    }
-    if (rest[0] == '"') {
-      length = 1;
-      while (length < rest.size() && (rest[length] != '"' || rest[length - 1] == '\\')) ++length;
-      if (length++ == rest.size()) Fail("a text ends with a second \"");
-    } else if (IsLetter(rest[0]) || IsDigit(rest[0])) {
-      const bool isNumber = IsDigit(rest[0]);
-      while (length < rest.size() && (IsDigit(rest[length]) || (!isNumber && IsLetter(rest[length]))))
-        ++length;
-      if (isNumber && length + 1 < rest.size() && rest[length] == '.' && IsDigit(rest[length + 1])) {
-        while (++length < rest.size() && IsDigit(rest[length])) continue;
-      }
-    } else {
-      const auto sign =
-          std::ranges::find_if(Signs, [&](std::string_view each) { return rest.starts_with(each); });
-      if (sign == Signs.end() && (rest[0] == '&' || rest[0] == '|')) Fail(AndOr);
-      if (sign == Signs.end())
-        Fail("names have the letters from a to z only, and texts stand in straight quotes: \"rope\"");
-      length = sign->size();
-    }
+    const std::size_t length = rest.empty() ? 0 : GetTokenLength();
     token = rest.substr(0, length);
     rest.remove_prefix(length);
   }
 
-  bool Take(std::string_view sign) {
-    if (token != sign) return false;
-    Next();
+  std::size_t GetTokenLength() const {
+    if (rest[0] == '"') return GetQuotedTextLength();
+    if (IsDigit(rest[0])) return GetNumberLength();
+    if (IsLetter(rest[0])) return GetNameLength();
+    for (const std::string_view each : Operators) {
+      if (rest.starts_with(each)) return each.size();
+    }
+    if (rest[0] == '&' || rest[0] == '|') Fail(AndOrHint);
+    Fail("names consist of A-Z, a-z, 0-9 and _, and text needs straight quotes: \"rope\"");
+  }
+
+  std::size_t GetQuotedTextLength() const {
+    for (std::size_t i = 1; i < rest.size(); ++i) {
+      const bool isEscaped = rest[i - 1] == '\\';
+      if (rest[i] == '"' && !isEscaped) return i + 1;
+    }
+    Fail("missing closing quote");
+  }
+
+  std::size_t GetNumberLength() const {
+    const std::size_t wholeLength = CountDigits(0);
+    const std::size_t fractionLength =
+        wholeLength < rest.size() && rest[wholeLength] == '.' ? CountDigits(wholeLength + 1) : 0;
+    return fractionLength > 0 ? wholeLength + 1 + fractionLength : wholeLength;
+  }
+
+  std::size_t CountDigits(std::size_t begin) const {
+    std::size_t end = begin;
+    while (end < rest.size() && IsDigit(rest[end])) ++end;
+    return end - begin;
+  }
+
+  std::size_t GetNameLength() const {
+    std::size_t length = 0;
+    while (length < rest.size() && (IsLetter(rest[length]) || IsDigit(rest[length]))) ++length;
+    return length;
+  }
+
+  /// Reads on and returns true if the current token is this operator.
+  bool Accept(std::string_view operatorText) {
+    if (token != operatorText) return false;
+    ReadToken();
     return true;
   }
 
-  void ReadChoices() {
-    do {
-      do {
-        ReadComparison();
-      } while (Take("&&"));
-    } while (Take("||"));
-  }
-
-  void ReadComparison() {
-    hasFraction = false;
-    const char* const begin = token.data();
-    const bool isText = ReadValue();
-    const std::string_view left = Since(begin);
-    const std::string_view sign = token;
-    const bool isEquality = sign == "==" || sign == "!=";
-    if (!isEquality && sign != "=" && sign != "<" && sign != ">" && sign != "<=" && sign != ">=") {
-      if (isText) Fail("a text is compared by == or !=");
-      return;
-    }
-    Next();
-    const char* const next = token.data();
-    const bool isOtherText = ReadValue();
-    if (isEquality) NoteComparison(left, Since(next));
-    if (!isEquality && (isText || isOtherText))
-      Fail(sign == "=" ? "write == to compare" : "a text is compared by == or !=");
-    if (isEquality && hasFraction) Fail("== compares whole numbers only");
-  }
-
-  /// What was read from there on.
-  std::string_view Since(const char* begin) const {
-    const char* const end = token.empty() ? all.data() + all.size() : token.data();
+  /// Returns the text between `begin` and the current token.
+  std::string_view GetTextSince(const char* begin) const {
+    const char* const end = token.empty() ? wholeText.data() + wholeText.size() : token.data();
     return Trimmed({begin, static_cast<std::size_t>(end - begin)});
   }
 
-  void NoteComparison(std::string_view one, std::string_view other) {
-    if (PlainValue(one)) std::swap(one, other);
-    const auto value = PlainValue(other);
-    if (value && question.names.contains(std::string(one)))
-      question.comparisons.emplace_back(std::string(one), *value);
+  // --- Grammar rules
+
+  void ParseCondition() {
+    do {
+      ParseComparison();
+    } while (Accept("&&") || Accept("||"));
   }
 
-  /// Texts joined by "..", or a calculation. Whether a text stands in it.
-  bool ReadValue() {
+  void ParseComparison() {
+    hasFraction = false;
+    const char* const leftBegin = token.data();
+    const bool isLeftText = ParseValue();
+    const std::string_view left = GetTextSince(leftBegin);
+
+    const std::string_view comparison = token;
+    const bool isEquality = comparison == "==" || comparison == "!=";
+    const bool isOrder = comparison == "<" || comparison == ">" || comparison == "<=" || comparison == ">=";
+    const bool isAssignment = comparison == "=";
+    if (!isEquality && !isOrder && !isAssignment) {
+      if (isLeftText) Fail(TextComparisonHint);
+      return;
+    }
+    ReadToken();
+    const char* const rightBegin = token.data();
+    const bool isRightText = ParseValue();
+
+    if (isEquality) {
+      AddComparison(left, GetTextSince(rightBegin));
+      if (hasFraction) Fail("== and != compare only whole numbers and text");
+    } else if (isLeftText || isRightText) {
+      Fail(isAssignment ? "use == to compare" : TextComparisonHint);
+    }
+  }
+
+  void AddComparison(std::string_view left, std::string_view right) {
+    const bool isLiteralFirst = ParseLiteral(left).has_value();
+    const std::string name(isLiteralFirst ? right : left);
+    const auto literal = ParseLiteral(isLiteralFirst ? left : right);
+    if (literal && uses.names.contains(name)) uses.comparisons.emplace_back(name, *literal);
+  }
+
+  /// Returns whether the value contains a quoted text.
+  bool ParseValue() {
     bool isText = false;
     do {
-      if (!token.empty() && token[0] == '"') {
-        hasText = isText = true;
-        if (token.find("&&") != token.npos || token.find("||") != token.npos)
-          Fail("a text can't hold && or ||");
-        Next();
+      if (token.starts_with('"')) {
+        isText = true;
+        ParseText();
       } else {
-        ReadSum();
+        ParseSum();
       }
-    } while (Take(".."));
+    } while (Accept(".."));
     return isText;
   }
 
-  void ReadSum() {
-    do {
-      while (Take("-")) continue;
-      if (Take("(")) {
-        ReadChoices();
-        if (!Take(")")) Fail("a bracket stays open");
-      } else if (!token.empty() && (IsLetter(token[0]) || IsDigit(token[0]))) {
-        if (IsLetter(token[0])) question.names.emplace(token);
-        hasFraction = hasFraction || token.find('.') != token.npos;
-        Next();
-      } else {
-        Fail();
-      }
-    } while (Take("+") || Take("-") || Take("*") || Take("/") || Take("%"));
+  void ParseText() {
+    hasText = true;
+    // The engine splits conditions at these operators, even inside quotes.
+    if (token.find("&&") != token.npos || token.find("||") != token.npos)
+      Fail("quoted text can't contain && or ||");
+    ReadToken();
   }
 
-  const std::string_view all;
+  void ParseSum() {
+    do {
+      ParseTerm();
+    } while (Accept("+") || Accept("-") || Accept("*") || Accept("/") || Accept("%"));
+  }
+
+  void ParseTerm() {
+    while (Accept("-")) continue;
+    if (Accept("(")) {
+      ParseCondition();
+      if (!Accept(")")) Fail("missing )");
+      return;
+    }
+    const bool isName = !token.empty() && IsLetter(token[0]);
+    const bool isNumber = !token.empty() && IsDigit(token[0]);
+    if (!isName && !isNumber) FailAtToken();
+    if (isName) uses.names.emplace(token);
+    if (isNumber && token.find('.') != token.npos) hasFraction = true;
+    ReadToken();
+  }
+
+  static constexpr const char* TextComparisonHint = "text can only be compared with == or !=";
+
+  const std::string_view wholeText;
   std::string_view rest, token;
   const std::string kind;
-  bool hasText = false, hasFraction = false;
+  /// Whether the expression contains a quoted text.
+  bool hasText = false;
+  /// Whether the current comparison contains a number such as 1.5.
+  bool hasFraction = false;
 };
 
 }  // namespace
 
-Question ReadCondition(std::string_view text) {
-  Reader reader(text, "condition");
-  reader.ReadCondition();
-  return reader.question;
+VariableUses ParseCondition(std::string_view text) {
+  ExpressionParser parser(text, "condition");
+  parser.ParseWholeCondition();
+  return parser.uses;
 }
 
-Question ReadAssignment(std::string_view text) {
-  Reader reader(text, "line");
-  reader.ReadAssignment();
-  return reader.question;
+VariableUses ParseAssignment(std::string_view text) {
+  ExpressionParser parser(text, "assignment");
+  parser.ParseWholeAssignment();
+  return parser.uses;
 }
 
-std::optional<std::string> PlainValue(std::string_view text) {
+std::optional<std::string> ParseLiteral(std::string_view text) {
   text = Trimmed(text);
   if (text.empty()) return {};
   if (text.find_first_not_of("0123456789") == text.npos) return std::string(text);
-  const bool isText = text.size() > 1 && text.find('"', 1) == text.size() - 1;
-  if (text[0] != '"' || !isText) return {};
+  const bool isQuotedText = text.size() > 1 && text[0] == '"' && text.find('"', 1) == text.size() - 1;
+  if (!isQuotedText) return {};
   return std::string(text.substr(1, text.size() - 2));
 }
 

@@ -9,19 +9,22 @@
 
 namespace Plotvane::Compile {
 
-/// What the reader's decisions are asked for.
-struct Question {
+/// The variables that an expression reads.
+struct VariableUses {
   std::set<std::string> names;
-  /// A name with the text or number that it should be, or shouldn't.
+  /// Variables that are compared with a literal by == or !=, and the literal.
   std::vector<std::pair<std::string, std::string>> comparisons;
 };
 
-/// Of a condition such as `love>3 && item=="rope"`. What the player can't read it takes for false, or even
-/// for true, and says nothing; here that is a mistake.
-Question ReadCondition(std::string_view text);
-/// Of what is remembered, as in `love=love+1`, `love++` or `item="rope"`.
-Question ReadAssignment(std::string_view text);
-/// `12` or `"rope"` without its quotes; nothing for what has to be worked out.
-std::optional<std::string> PlainValue(std::string_view text);
+// Both functions throw if the engine can't evaluate the expression. During play, an invalid condition would
+// silently count as false or even as true.
+
+/// Checks a condition such as `love>3 && item=="rope"`.
+VariableUses ParseCondition(std::string_view text);
+/// Checks an assignment such as `love=love+1`, `love++` or `item="rope"`.
+VariableUses ParseAssignment(std::string_view text);
+
+/// Returns the value of `12` or `"rope"`, without quotes. No value for anything that must be calculated.
+std::optional<std::string> ParseLiteral(std::string_view text);
 
 }  // namespace Plotvane::Compile

@@ -10,137 +10,157 @@
 namespace Plotvane::Compile {
 namespace {
 
-/// What a nested element is for is told by its attribute "for" alone, the key in a map of nodes.
-constexpr std::string_view KeyAttribute = "for";
+/// For nodes in a map: the attribute with the node's key. It isn't a member of the node itself.
+constexpr const char* KeyAttribute = "for";
 
-using namespace std::string_literals;
-
-/// In plain letters, but for what readers see.
-std::string WithPlainWords(std::string_view file) {
-  constexpr std::string_view text = " text=\"";
-  std::string plain;
-  while (!file.empty()) {
-    const std::size_t begin = std::min(file.find(text), file.size());
-    const std::size_t end = std::min(file.find('"', begin + text.size()), file.size());
-    plain += Plain(file.substr(0, begin)) + Composed(file.substr(begin, end - begin));
-    file.remove_prefix(end);
+/// Normalizes names and other values. The text that players see keeps its special spaces.
+std::string NormalizeXml(std::string_view xml) {
+  constexpr std::string_view textAttribute = " text=\"";
+  std::string result;
+  while (!xml.empty()) {
+    const std::size_t textBegin = std::min(xml.find(textAttribute), xml.size());
+    const std::size_t textEnd = std::min(xml.find('"', textBegin + textAttribute.size()), xml.size());
+    result += Plain(xml.substr(0, textBegin));
+    result += ComposeAccents(xml.substr(textBegin, textEnd - textBegin));
+    xml.remove_prefix(textEnd);
   }
-  return plain;
+  return result;
 }
 
-class Reader {
+class LayoutReader {
  public:
-  Reader(const std::filesystem::path& file, const RecordTypes& types, const Assets& assets)
-      : file(file), types(types), assets(assets) {
-    std::ifstream in(file);
-    if (!in) throw Mistake(file.string() + " can't be read");
-    text.assign(std::istreambuf_iterator<char>(in), {});
-    if (SanitizeUtf8(text) == text) text = WithPlainWords(text);
-    const auto result = document.load_buffer(text.data(), text.size());
-    if (!result) throw Mistake(result.description()).At(file, LineAt(result.offset));
+  LayoutReader(const std::filesystem::path& file, const RecordTypes& types, const Assets& assets)
+      : file(file), types(types), assets(assets) {}
+
+  Layout Read() {
+    ParseDocument();
+    const pugi::xml_node scene = document.child("scene");
+    layout.file = file;
+    layout.data.width = scene.attribute("width").as_int();
+    layout.data.height = scene.attribute("height").as_int();
+    if (layout.data.width <= 0 || layout.data.height <= 0) {
+      throw StoryError("expected: <scene width=\"720\" height=\"1280\">")
+          .At(file, GetLine(scene.offset_debug()));
+    }
+    ErrorCollector errors;
+    for (const pugi::xml_node& element : scene.children()) errors.Run([&] { ReadLayerOrObject(element); });
+    errors.ThrowIfAny();
+    return std::move(layout);
   }
 
-  pugi::xml_node Scene() const {
-    const pugi::xml_node scene = document.child("scene");
-    if (scene.attribute("width").as_int() <= 0 || scene.attribute("height").as_int() <= 0)
-      throw Mistake("Write: <scene width=\"720\" height=\"1280\">").At(file, LineAt(scene.offset_debug()));
-    return scene;
+ private:
+  void ParseDocument() {
+    std::ifstream in(file);
+    if (!in) throw StoryError("can't read " + file.string());
+    text.assign(std::istreambuf_iterator<char>(in), {});
+    const bool isUtf8 = SanitizeUtf8(text) == text;
+    if (isUtf8) text = NormalizeXml(text);
+    const auto result = document.load_buffer(text.data(), text.size());
+    if (!result)
+      throw StoryError(std::string("invalid XML: ") + result.description()).At(file, GetLine(result.offset));
+  }
+
+  int GetLine(std::ptrdiff_t offset) const {
+    // pugixml gives a missing element the offset -1.
+    const auto end = text.begin() + std::max<std::ptrdiff_t>(offset, 0);
+    return 1 + static_cast<int>(std::count(text.begin(), end, '\n'));
+  }
+
+  void ReadLayerOrObject(const pugi::xml_node& element) {
+    if (std::string_view(element.name()) != "layer") {
+      layout.data.descriptions.push_back(ReadNode(element));
+      return;
+    }
+    LayerDescription& layer = layout.data.layers.emplace_back();
+    RunAt(element, [&] { ReadMembers(*types.Find(typeid(layer)), &layer, element); });
+  }
+
+  /// Runs `action`. Errors that it throws get the location of the element.
+  template <class Action>
+  void RunAt(const pugi::xml_node& element, const Action& action) {
+    try {
+      action();
+    } catch (const StoryError& error) {
+      throw error.At(file, GetLine(element.offset_debug()));
+    }
   }
 
   std::shared_ptr<NodeDescription> ReadNode(const pugi::xml_node& element) {
-    return At(element, [&] { return MakeNode(element); });
+    std::shared_ptr<NodeDescription> node;
+    RunAt(element, [&] { node = CreateNode(element); });
+    return node;
   }
 
-  LayerDescription ReadLayer(const pugi::xml_node& element) {
-    return At(element, [&] {
-      LayerDescription layer;
-      Fill(*types.Find(typeid(layer)), &layer, element);
-      return layer;
+  std::shared_ptr<NodeDescription> CreateNode(const pugi::xml_node& element) {
+    const std::string typeName = element.name();
+    const RecordType* const type = types.Find("Plotvane.Player.Scene2DNodes." + typeName + "+Description");
+    if (!type) {
+      // Text between elements has a value, but no name.
+      const std::string name(Trimmed(typeName + element.value()));
+      throw StoryError("unknown node type \"" + name + "\"");
+    }
+    const std::shared_ptr<void> record = type->create();
+    layout.lines[record.get()] = GetLine(element.offset_debug());
+    ReadMembers(*type, record.get(), element);
+    assets.GetFiles(*type, record.get());
+    return {record, dynamic_cast<NodeDescription*>(type->asRecord(record.get()))};
+  }
+
+  void ReadMembers(const RecordType& type, void* record, const pugi::xml_node& element) {
+    for (const pugi::xml_attribute& attribute : element.attributes()) {
+      if (std::string_view(attribute.name()) != KeyAttribute)
+        SetMember(type, record, attribute.name(), attribute.value(), types);
+    }
+    for (const pugi::xml_node& child : element.children()) {
+      const RecordType::Member& member = FindMemberFor(child, type);
+      AddToMember(*member.type, static_cast<char*>(record) + member.offset, child);
+    }
+  }
+
+  /// Returns the member that has the name of the child element, or else the first one that can hold nodes.
+  static const RecordType::Member& FindMemberFor(const pugi::xml_node& child, const RecordType& type) {
+    if (const RecordType::Member* const member = type.Find(child.name())) return *member;
+    for (const RecordType::Member& member : type.members) {
+      if (CanHoldNodes(*member.type)) return member;
+    }
+    throw StoryError("\"" + std::string(child.name()) + "\" isn't allowed in " +
+                     std::string(GetWriterName(type)));
+  }
+
+  static bool CanHoldNodes(const ValueType& type) {
+    using enum ValueType::Kind;
+    if (type.kind == List || type.kind == Map)
+      return type.element->kind == Pointer || type.element->kind == Record;
+    return type.kind == Pointer;
+  }
+
+  /// Reads the element into a member. Lists and maps get a new entry.
+  void AddToMember(const ValueType& type, void* value, const pugi::xml_node& element) {
+    if (type.kind == ValueType::Kind::List) {
+      ReadValue(*type.element, type.append(value), element);
+    } else if (type.kind == ValueType::Kind::Map) {
+      AddToMap(type, value, element);
+    } else {
+      ReadValue(type, value, element);
+    }
+  }
+
+  void AddToMap(const ValueType& type, void* map, const pugi::xml_node& element) {
+    const pugi::xml_attribute keyAttribute = element.attribute(KeyAttribute);
+    if (!keyAttribute) throw StoryError("missing attribute \"for\"; without it this element is never shown");
+    type.insert(map, [&](void* key, void* value) {
+      ReadValue(*type.element, value, element);
+      return ParseValue(*type.key, key, keyAttribute.value(), types);
     });
   }
 
-  std::map<const void*, int> lines;
-
- private:
-  int LineAt(std::ptrdiff_t offset) const {
-    return 1 + static_cast<int>(std::count(text.begin(), text.begin() + offset, '\n'));
-  }
-
-  /// Mistakes are told with the element's place.
-  template <class Action>
-  std::invoke_result_t<Action> At(const pugi::xml_node& element, const Action& action) {
-    try {
-      return action();
-    } catch (const Mistake& mistake) {
-      throw mistake.At(file, LineAt(element.offset_debug()));
-    }
-  }
-
-  std::shared_ptr<NodeDescription> MakeNode(const pugi::xml_node& element) {
-    const std::string name = "Plotvane.Player.Scene2DNodes." + std::string(element.name()) + "+Description";
-    const RecordType* type = types.Find(name);
-    if (!type)
-      throw Mistake("There is no kind of node \"" +
-                    std::string(Trimmed(element.name() + ""s + element.value())) + "\"");
-    const std::shared_ptr<void> made = type->create();
-    lines[made.get()] = LineAt(element.offset_debug());
-    Fill(*type, made.get(), element);
-    assets.FilesOf(*type, made.get());
-    return std::shared_ptr<NodeDescription>(made, dynamic_cast<NodeDescription*>(type->asRecord(made.get())));
-  }
-
-  void Fill(const RecordType& type, void* record, const pugi::xml_node& element) {
-    for (const auto& attribute : element.attributes()) {
-      if (attribute.name() != KeyAttribute)
-        SetMember(type, record, attribute.name(), attribute.value(), types);
-    }
-    for (const auto& child : element.children()) AddChild(type, record, child);
-  }
-
-  /// Into the member that bears its name, or else the first one that holds nodes or records with nodes.
-  void AddChild(const RecordType& type, void* record, const pugi::xml_node& child) {
-    const RecordType::Member* member = type.Find(child.name());
-    if (!member) {
-      const auto found =
-          std::ranges::find_if(type.members, [](auto& each) { return HoldsNodes(*each.type); });
-      if (found == type.members.end())
-        throw Mistake("\"" + std::string(child.name()) + "\" has no place in " + std::string(NameOf(type)));
-      member = &*found;
-    }
-    Add(*member->type, static_cast<char*>(record) + member->offset, child);
-  }
-
-  static bool HoldsNodes(const ValueType& type) {
-    using enum ValueType::Kind;
-    const auto isNode = [](const ValueType& held) { return held.kind == Pointer || held.kind == Record; };
-    return type.kind == Pointer || ((type.kind == List || type.kind == Map) && isNode(*type.element));
-  }
-
-  /// As a single node, or as one more entry of a list or map.
-  void Add(const ValueType& type, void* value, const pugi::xml_node& element) {
-    using enum ValueType::Kind;
-    if (type.kind == List) {
-      Read(*type.element, type.append(value), element);
-    } else if (type.kind == Map) {
-      if (!element.attribute(KeyAttribute.data()))
-        throw Mistake("This is never seen: it doesn't say what it is for=\"...\"");
-      type.insert(value, [&](void* key, void* entry) {
-        Read(*type.element, entry, element);
-        return SetFromText(*type.key, key, element.attribute(KeyAttribute.data()).value(), types);
-      });
-    } else {
-      Read(type, value, element);
-    }
-  }
-
-  void Read(const ValueType& type, void* value, const pugi::xml_node& element) {
-    using enum ValueType::Kind;
-    if (type.kind == Pointer) {
+  void ReadValue(const ValueType& type, void* value, const pugi::xml_node& element) {
+    if (type.kind == ValueType::Kind::Pointer) {
       type.point(value, ReadNode(element));
-    } else if (type.kind == Record) {
-      Fill(*types.Find(*type.type), value, element);
+    } else if (type.kind == ValueType::Kind::Record) {
+      ReadMembers(*types.Find(*type.type), value, element);
     } else {
-      for (const auto& child : element.children()) Add(type, value, child);
+      for (const pugi::xml_node& child : element.children()) AddToMember(type, value, child);
     }
   }
 
@@ -149,29 +169,13 @@ class Reader {
   const Assets& assets;
   std::string text;
   pugi::xml_document document;
+  Layout layout;
 };
 
 }  // namespace
 
 Layout ReadLayout(const std::filesystem::path& file, const RecordTypes& types, const Assets& assets) {
-  Reader reader(file, types, assets);
-  const auto scene = reader.Scene();
-  Layout layout{.file = file};
-  layout.data.width = scene.attribute("width").as_int();
-  layout.data.height = scene.attribute("height").as_int();
-  Mistakes mistakes;
-  for (const auto& child : scene.children()) {
-    mistakes.Note([&] {
-      if (std::string_view(child.name()) == "layer") {
-        layout.data.layers.push_back(reader.ReadLayer(child));
-      } else {
-        layout.data.descriptions.push_back(reader.ReadNode(child));
-      }
-    });
-  }
-  mistakes.Tell();
-  layout.lines = std::move(reader.lines);
-  return layout;
+  return LayoutReader(file, types, assets).Read();
 }
 
 }  // namespace Plotvane::Compile

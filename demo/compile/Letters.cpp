@@ -11,46 +11,47 @@ namespace fs = std::filesystem;
 
 namespace Plotvane::Compile {
 
-std::string Composed(std::string_view text) {
-  std::u32string composed;
-  for (const char32_t letter : ToUtf32(text)) {
-    hb_codepoint_t both = 0;
-    if (!composed.empty() &&
-        hb_unicode_compose(hb_unicode_funcs_get_default(), composed.back(), letter, &both)) {
-      composed.back() = both;
+std::string ComposeAccents(std::string_view text) {
+  hb_unicode_funcs_t* const unicode = hb_unicode_funcs_get_default();
+  std::u32string result;
+  for (const char32_t character : ToUtf32(text)) {
+    hb_codepoint_t composed = 0;
+    if (!result.empty() && hb_unicode_compose(unicode, result.back(), character, &composed)) {
+      result.back() = composed;
     } else {
-      composed += letter;
+      result += character;
     }
   }
-  return ToUtf8(composed);
+  return ToUtf8(result);
 }
 
 std::string Plain(std::string_view text) {
-  std::u32string plain = ToUtf32(text);
-  std::ranges::replace_if(plain, IsBlank, U' ');
-  std::erase_if(plain, [](char32_t letter) {
-    return hb_unicode_general_category(hb_unicode_funcs_get_default(), letter) ==
+  const auto isInvisible = [](char32_t character) {
+    return hb_unicode_general_category(hb_unicode_funcs_get_default(), character) ==
            HB_UNICODE_GENERAL_CATEGORY_FORMAT;
-  });
-  return Composed(ToUtf8(plain));
+  };
+  std::u32string plain = ToUtf32(text);
+  std::ranges::replace_if(plain, IsSpaceSeparator, U' ');
+  std::erase_if(plain, isInvisible);
+  return ComposeAccents(ToUtf8(plain));
 }
 
-bool IsBlank(char32_t letter) {
-  return hb_unicode_general_category(hb_unicode_funcs_get_default(), letter) ==
+bool IsSpaceSeparator(char32_t character) {
+  return hb_unicode_general_category(hb_unicode_funcs_get_default(), character) ==
          HB_UNICODE_GENERAL_CATEGORY_SPACE_SEPARATOR;
 }
 
-fs::path FileAt(const fs::path& folder, const std::string& name) {
+fs::path FindFile(const fs::path& folder, const std::string& name) {
   if (fs::exists(folder / name)) return folder / name;
   const auto files = Files::ListRecursively(folder).value_or(std::vector<fs::path>());
-  const auto twin = std::ranges::find_if(files, [&](const fs::path& file) {
+  const auto match = std::ranges::find_if(files, [&](const fs::path& file) {
     return Plain(file.lexically_relative(folder).string()) == Plain(name);
   });
-  return twin == files.end() ? folder / name : *twin;
+  return match == files.end() ? folder / name : *match;
 }
 
-std::string ReadText(const fs::path& folder, const std::string& name) {
-  return std::string(AsText(Files::Read(FileAt(folder, name)).value_or(Bytes())));
+std::string ReadTextFile(const fs::path& folder, const std::string& name) {
+  return std::string(AsText(Files::Read(FindFile(folder, name)).value_or(Bytes())));
 }
 
 }  // namespace Plotvane::Compile

@@ -6,20 +6,23 @@
 
 namespace Plotvane::Compile {
 
-// What looks the same is the same, whatever keyboards, web pages and file systems make of it.
+// Unicode has several encodings for texts that look the same. Keyboards, web pages and file systems differ in
+// those that they use, so names must be normalized before they are compared.
 
-/// Each letter in one piece. A Mac writes those of file names in two: an "a", and then its dots.
-std::string Composed(std::string_view text);
+/// Combines letters with the accents that follow them, similar to Unicode's NFC. macOS stores the "ä" in a
+/// file name as "a" and an accent.
+std::string ComposeAccents(std::string_view text);
 
-/// Also with ordinary blanks only, and without signs that nobody sees.
+/// Composes accents, replaces special spaces with ordinary ones and removes invisible characters.
 std::string Plain(std::string_view text);
 
-/// A no-break space is one, too.
-bool IsBlank(char32_t letter);
+/// Whether the character belongs to Unicode's category of spaces, such as the no-break space.
+bool IsSpaceSeparator(char32_t character);
 
-/// Where the file of that name is, however its letters are stored.
-std::filesystem::path FileAt(const std::filesystem::path& folder, const std::string& name);
-/// What stands in it; nothing when it can't be read.
-std::string ReadText(const std::filesystem::path& folder, const std::string& name);
+/// Returns the path of the file in `folder` whose normalized name is the same as that of `name`. If there is
+/// none, returns `folder / name`.
+std::filesystem::path FindFile(const std::filesystem::path& folder, const std::string& name);
+/// Returns an empty string if the file can't be read.
+std::string ReadTextFile(const std::filesystem::path& folder, const std::string& name);
 
 }  // namespace Plotvane::Compile

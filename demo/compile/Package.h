@@ -11,30 +11,33 @@
 
 namespace Plotvane::Compile {
 
-/// Writes a file, with its folders: whole or, on a full disk, not at all.
-void Write(const std::filesystem::path& file, ByteView bytes);
-/// Copies a file where the content differs, whatever the dates say: whole or, on a full disk, not at all.
-void Publish(const std::filesystem::path& from, const std::filesystem::path& to);
+/// Writes a file completely or, if the disk is full, not at all. Creates missing folders.
+void WriteFile(const std::filesystem::path& file, ByteView bytes);
+/// Copies a file if the contents differ, so that unchanged files keep their dates. If the disk is full, the
+/// old file remains.
+void CopyIfChanged(const std::filesystem::path& from, const std::filesystem::path& to);
 
-/// A story as a server hands it out: each file under the digest of its content, which languages share where
-/// they can, and a manifest for each language that tells which digest stands for which file.
+/// A story in the form in which servers offer it. Each file has the MD5 digest of its content as its name, so
+/// that languages share equal files. A manifest per language lists the digests of the story's files.
 class Package {
  public:
   explicit Package(std::filesystem::path folder) : folder(std::move(folder)) {}
 
-  /// Names under which the choices of a chapter are reported, by their commands.
-  using Metrics = std::map<std::string, std::string>;
-  static Metrics MetricsOf(const Chapter& chapter);
+  /// For analytics: names of a chapter's options, by the ids of their commands.
+  using ChoiceMetrics = std::map<std::string, std::string>;
+  static ChoiceMetrics GetChoiceMetrics(const Chapter& chapter);
 
-  /// `files` holds the story in one language, `metrics` belongs to its chapters in their order.
-  void Add(const std::string& language, const Drama::DramaData& drama, const std::filesystem::path& files,
-           const std::string& dataFile, const std::vector<Metrics>& metrics) const;
-  /// "products.txt": name, rubies and chapter of each option that costs something.
-  void Sell(const std::map<std::string, Offer>& offers) const;
+  /// `files` is the folder of the story in one language, and `dataFile` its main file there. `metrics` has an
+  /// entry for each chapter, in the story's order.
+  void AddLanguage(const std::string& language, const Drama::DramaData& drama,
+                   const std::filesystem::path& files, const std::string& dataFile,
+                   const std::vector<ChoiceMetrics>& metrics) const;
+  /// Writes "products.txt": the name, price in rubies and chapter of each premium option.
+  void WriteProducts(const PremiumOptions& options) const;
 
  private:
-  /// Returns the digest.
-  std::string Keep(const std::filesystem::path& file) const;
+  /// Copies the file into the package and returns its digest.
+  std::string AddFile(const std::filesystem::path& file) const;
 
   std::filesystem::path folder;
 };

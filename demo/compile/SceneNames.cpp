@@ -10,46 +10,63 @@
 namespace Plotvane::Compile {
 namespace {
 
-using namespace Commands::Scene2D;
+using Commands::Scene2D::AnimateObject, Commands::Scene2D::MoveCameraIDS, Commands::Scene2D::SetObjectVars;
 using Scene2DNodes::AnchorNode, Scene2DNodes::ImageNode, Scene2DNodes::TextNode;
 
 std::string Quoted(const std::string& text) {
   return "\"" + text + "\"";
 }
 
-/// The text itself, those of a list, or the keys of a map.
-std::set<std::string> ValuesIn(const RecordType::Member& member, const void* record) {
-  std::set<std::string> values;
-  if (member.type->kind == ValueType::Kind::Text)
-    return {*reinterpret_cast<const std::string*>(static_cast<const char*>(record) + member.offset)};
-  member.type->forEach(static_cast<const char*>(record) + member.offset,
-                       [&](const void* key, const void* element) {
-                         values.insert(*static_cast<const std::string*>(key ? key : element));
-                       });
-  return values;
+/// Returns "A, B or C".
+template <class Texts>
+std::string JoinWithOr(const Texts& texts) {
+  std::string result;
+  std::size_t remaining = texts.size();
+  for (const std::string& text : texts) {
+    --remaining;
+    const bool isLast = remaining == 0;
+    if (!result.empty()) result += isLast ? " or " : ", ";
+    result += text;
+  }
+  return result;
 }
 
-/// A field in which a node names others of its object, and the kinds of them on which it acts.
-struct Reference {
+/// Returns a text member's value, the elements of a list or the keys of a map.
+std::set<std::string> GetTexts(const RecordType::Member& member, const void* record) {
+  const void* const value = static_cast<const char*>(record) + member.offset;
+  if (member.type->kind == ValueType::Kind::Text) return {*static_cast<const std::string*>(value)};
+  std::set<std::string> texts;
+  member.type->forEach(value, [&](const void* key, const void* element) {
+    texts.insert(*static_cast<const std::string*>(key ? key : element));
+  });
+  return texts;
+}
+
+/// The id and type of each node in an object.
+using NodeTypes = std::set<std::pair<std::string, std::string>>;
+
+/// A field in which a node names other nodes of the same object.
+struct NodeReference {
   std::string_view field;
-  std::vector<std::string> kinds;
+  /// The types of nodes that it can name.
+  std::vector<std::string> types;
 };
 
-/// `nodes` are those of the object, each with its kind.
-void CheckReferences(const RecordType& type, const void* record,
-                     const std::set<std::pair<std::string, std::string>>& nodes) {
-  static const std::vector<Reference> references{{"target", {"ImageNode"}},
-                                                 {"targets", {"ImageNode", "TransformNode", "VariantsNode"}},
-                                                 {"dragonbonesID", {"DragonbonesNode"}},
-                                                 {"spineID", {"SpineNode"}},
-                                                 {"targetID", {"SpineNode"}}};
-  for (const auto& [field, kinds] : references) {
-    const RecordType::Member* member = type.Find(field);
+/// Throws if a node names another one that isn't in the same object. `nodes` are those of the object.
+void CheckNodeReferences(const RecordType& type, const void* record, const NodeTypes& nodes) {
+  static const std::vector<NodeReference> references{
+      {"target", {"ImageNode"}},
+      {"targets", {"ImageNode", "TransformNode", "VariantsNode"}},
+      {"dragonbonesID", {"DragonbonesNode"}},
+      {"spineID", {"SpineNode"}},
+      {"targetID", {"SpineNode"}}};
+  for (const NodeReference& reference : references) {
+    const RecordType::Member* const member = type.Find(reference.field);
     if (!member) continue;
-    for (const std::string& id : ValuesIn(*member, record)) {
-      const auto isThere = [&](const std::string& kind) { return nodes.contains({id, kind}); };
-      if (std::ranges::none_of(kinds, isThere))
-        throw Mistake("Beside this there is no " + kinds.front() + " " + Quoted(id));
+    for (const std::string& id : GetTexts(*member, record)) {
+      const auto hasNodeOfType = [&](const std::string& nodeType) { return nodes.contains({id, nodeType}); };
+      if (std::ranges::any_of(reference.types, hasNodeOfType)) continue;
+      throw StoryError("this object has no " + JoinWithOr(reference.types) + " with id " + Quoted(id));
     }
   }
 }
@@ -58,120 +75,153 @@ void CheckReferences(const RecordType& type, const void* record,
 
 SceneNames::SceneNames(const Layout& layout, const RecordTypes& types, const Assets& assets) : types(types) {
   for (const auto& layer : layout.data.layers) layers.push_back(layer.name);
-  Mistakes mistakes;
-  for (const auto& description : layout.data.descriptions)
-    mistakes.Note([&] { AddThing(description, layout, assets); });
-  mistakes.Tell();
+  ErrorCollector errors;
+  for (const NodeDescriptionPtr& description : layout.data.descriptions)
+    errors.Run([&] { AddObject(description, layout, assets); });
+  errors.ThrowIfAny();
 }
 
-void SceneNames::AddThing(const NodeDescriptionPtr& description, const Layout& layout, const Assets& assets) {
-  const auto [place, isNew] = things.try_emplace(description->id);
-  Thing& thing = place->second;
-  if (!isNew)
-    throw Mistake("There are two things " + Quoted(description->id))
+void SceneNames::AddObject(const NodeDescriptionPtr& description, const Layout& layout,
+                           const Assets& assets) {
+  const auto [entry, isNew] = objectNames.try_emplace(description->id);
+  if (!isNew) {
+    throw StoryError("duplicate id " + Quoted(description->id))
         .At(layout.file, layout.lines.at(description.get()));
-  const auto forEach = [&](const auto& action) {
+  }
+  ObjectNames& names = entry->second;
+
+  // Calls `action` for the records in the object. Errors get the line of the innermost node.
+  const auto forEachRecord = [&](const auto& action) {
     int line = 0;
     const auto visit = [&](const RecordType& type, const void* record) {
       if (const auto node = layout.lines.find(record); node != layout.lines.end()) line = node->second;
       try {
         action(type, record);
-      } catch (const Mistake& mistake) {
-        throw mistake.At(layout.file, line);
+      } catch (const StoryError& error) {
+        throw error.At(layout.file, line);
       }
     };
     Visit(ValueTypeOf<NodeDescriptionPtr>(), &description, types, {visit, {}});
   };
-  std::set<std::pair<std::string, std::string>> nodes;
-  forEach([&](const RecordType& type, const void* record) {
-    nodes.emplace(TextIn(type, record, "id"), NameOf(type));
-    if (type.Find("layer")) CheckLayer(TextIn(type, record, "layer"));
-    if (NameOf(type).starts_with("Image")) {
-      const auto& picture = *static_cast<const ImageNode::Description*>(record);
-      if (picture.w == 0 || picture.h == 0) throw Mistake("This is never seen: write its size, w and h");
-    }
-    if (type.storedName.ends_with("AnchorNode+Description")) {
-      const bool isFixed = types.Find(typeid(AnchorNode::Description)) == &type;
-      thing.anchors[TextIn(type, record, "id")] =
-          isFixed ? static_cast<const AnchorNode::Description*>(record)->x : 0;
-    }
-    const std::string variable = TextIn(type, record, "variable"), chooser = TextIn(type, record, "name");
-    if (!variable.empty()) thing.variables[variable];
-    if (types.Find(typeid(TextNode::Description)) == &type) thing.texts.insert(variable);
-    if (const auto* values = type.Find("values"); values && !chooser.empty())
-      thing.variables[chooser].merge(ValuesIn(*values, record));
-    if (auto character = ReadCharacter(types, type, record, assets.folder))
-      thing.characters.push_back(std::move(*character));
+  NodeTypes nodes;
+  forEachRecord([&](const RecordType& type, const void* record) {
+    nodes.emplace(GetTextMember(type, record, "id"), GetWriterName(type));
+    AddNode(type, record, assets, names);
   });
-  forEach([&](const RecordType& type, const void* record) {
-    CheckReferences(type, record, nodes);
-    CheckUse(types, type, record, thing.characters);
+  // Nodes can refer to later ones, so that references can only be checked now.
+  forEachRecord([&](const RecordType& type, const void* record) {
+    CheckNodeReferences(type, record, nodes);
+    CheckCharacterReferences(types, type, record, names.characters);
   });
+}
+
+void SceneNames::AddNode(const RecordType& type, const void* record, const Assets& assets,
+                         ObjectNames& names) const {
+  if (type.Find("layer")) CheckLayer(GetTextMember(type, record, "layer"));
+  if (GetWriterName(type).starts_with("Image")) {
+    const auto& image = *static_cast<const ImageNode::Description*>(record);
+    if (image.w == 0 || image.h == 0)
+      throw StoryError("this image is invisible without its size: add w and h");
+  }
+
+  if (type.storedName.ends_with("AnchorNode+Description")) {
+    const bool isFixed = types.Find(typeid(AnchorNode::Description)) == &type;
+    const float x = isFixed ? static_cast<const AnchorNode::Description*>(record)->x : 0;
+    names.anchors[GetTextMember(type, record, "id")] = x;
+  }
+
+  const std::string variable = GetTextMember(type, record, "variable");
+  if (!variable.empty()) names.variables[variable];
+  if (types.Find(typeid(TextNode::Description)) == &type) names.textVariables.insert(variable);
+  // A node that shows one of several variants, depending on the variable in `name`.
+  const RecordType::Member* const variants = type.Find("values");
+  const std::string variantsVariable = GetTextMember(type, record, "name");
+  if (variants && !variantsVariable.empty())
+    names.variables[variantsVariable].merge(GetTexts(*variants, record));
+
+  if (auto character = ReadCharacter(types, type, record, assets.folder))
+    names.characters.push_back(std::move(*character));
 }
 
 void SceneNames::CheckLayer(const std::string& layer) const {
-  if (layer.empty()) throw Mistake("This needs a layer on which it's seen: layer=NAME");
-  if (std::ranges::count(layers, layer) == 0) throw Mistake("There is no layer " + Quoted(layer));
+  if (layer.empty()) throw StoryError("missing layer: add layer=NAME");
+  if (std::ranges::count(layers, layer) == 0) throw StoryError("unknown layer " + Quoted(layer));
 }
 
-const SceneNames::Thing& SceneNames::ThingOf(const std::string& objectID, const Objects& objects) const {
+const SceneNames::ObjectNames& SceneNames::GetNames(const std::string& objectID,
+                                                    const SceneObjects& objects) const {
   const auto object = objects.find(objectID);
-  if (object == objects.end()) throw Mistake(Quoted(objectID) + " isn't there");
-  return things.at(object->second);
+  if (object == objects.end())
+    throw StoryError("object " + Quoted(objectID) + " isn't in the scene at this point");
+  return objectNames.at(object->second);
 }
 
 bool SceneNames::HasVariable(const std::string& objectID, const std::string& name,
-                             const Objects& objects) const {
-  return objects.contains(objectID) && ThingOf(objectID, objects).variables.contains(name);
+                             const SceneObjects& objects) const {
+  return objects.contains(objectID) && GetNames(objectID, objects).variables.contains(name);
 }
 
-bool SceneNames::ShowsText(const std::string& objectID, const std::string& variable,
-                           const Objects& objects) const {
-  return ThingOf(objectID, objects).texts.contains(variable);
+bool SceneNames::IsTextVariable(const std::string& objectID, const std::string& name,
+                                const SceneObjects& objects) const {
+  return GetNames(objectID, objects).textVariables.contains(name);
 }
 
-float SceneNames::AnchorX(const std::string& objectID, const std::string& anchor,
-                          const Objects& objects) const {
-  const auto& anchors = ThingOf(objectID, objects).anchors;
+float SceneNames::GetAnchorX(const std::string& objectID, const std::string& anchor,
+                             const SceneObjects& objects) const {
+  const auto& anchors = GetNames(objectID, objects).anchors;
   const auto found = anchors.find(anchor);
   return found == anchors.end() ? 0 : found->second;
 }
 
-void SceneNames::Check(const Command& command, const Objects& objects) const {
-  const RecordType& type = *types.Find(typeid(command));
-  const void* record = dynamic_cast<const void*>(&command);
-  if (const auto* add = dynamic_cast<const AddObject*>(&command)) {
-    if (!things.contains(add->descriptionID)) throw Mistake("scene.xml has no " + Quoted(add->descriptionID));
+void SceneNames::Check(const Command& command, const SceneObjects& objects) const {
+  if (const auto* add = dynamic_cast<const Commands::Scene2D::AddObject*>(&command)) {
+    if (!objectNames.contains(add->descriptionID))
+      throw StoryError("scene.xml has no object " + Quoted(add->descriptionID));
     return;
   }
-  if (type.Find("layer")) CheckLayer(TextIn(type, record, "layer"));
-  if (const auto* many = type.Find("layers")) {
-    for (const std::string& layer : ValuesIn(*many, record)) CheckLayer(layer);
+  const RecordType& type = *types.Find(typeid(command));
+  const void* const record = dynamic_cast<const void*>(&command);
+  if (type.Find("layer")) CheckLayer(GetTextMember(type, record, "layer"));
+  if (const RecordType::Member* const member = type.Find("layers")) {
+    for (const std::string& layer : GetTexts(*member, record)) CheckLayer(layer);
   }
-  const auto* nearer = dynamic_cast<const MoveCameraIDS*>(&command);
-  if (nearer && nearer->scale != 1)
-    throw Mistake(
-        "This scale has no effect: the camera comes as near as that of the anchor in scene.xml says");
-  const std::string object = TextIn(type, record, "objectID"), target = TextIn(type, record, "targetID"),
-                    anchor = TextIn(type, record, "anchor");
-  if (!object.empty()) ThingOf(object, objects);
-  if (!target.empty() && !ThingOf(target, objects).anchors.contains(anchor) && !anchor.empty())
-    throw Mistake(Quoted(target) + " has no anchor " + Quoted(anchor));
-  if (const auto* animate = dynamic_cast<const AnimateObject*>(&command);
-      animate && !animate->animation.empty()) {
-    const auto hasIt = [&](const Character& character) {
-      return character.model->FindAnimation(animate->animation) != nullptr;
-    };
-    if (std::ranges::none_of(ThingOf(object, objects).characters, hasIt))
-      throw Mistake(Quoted(object) + " has no animation " + Quoted(animate->animation));
-  }
-  const auto* set = dynamic_cast<const SetObjectVars*>(&command);
-  if (!set) return;
-  const Thing& thing = ThingOf(set->objectID, objects);
-  for (const auto& [name, value] : set->variables) {
-    const auto known = thing.variables.find(name);
-    if (known == thing.variables.end() || (!known->second.empty() && !known->second.contains(value)))
-      throw Mistake(Quoted(set->objectID) + " has no " + name + " " + Quoted(value));
+  const auto* zoom = dynamic_cast<const MoveCameraIDS*>(&command);
+  if (zoom && zoom->scale != 1)
+    throw StoryError("scale has no effect here; set the scale of the anchor in scene.xml instead");
+
+  const std::string objectID = GetTextMember(type, record, "objectID");
+  if (!objectID.empty()) GetNames(objectID, objects);
+  const std::string targetID = GetTextMember(type, record, "targetID");
+  const std::string anchor = GetTextMember(type, record, "anchor");
+  if (!targetID.empty() && !GetNames(targetID, objects).anchors.contains(anchor) && !anchor.empty())
+    throw StoryError(Quoted(targetID) + " has no anchor " + Quoted(anchor));
+
+  if (const auto* animate = dynamic_cast<const AnimateObject*>(&command))
+    CheckAnimation(objectID, animate->animation, objects);
+  if (const auto* set = dynamic_cast<const SetObjectVars*>(&command))
+    CheckVariables(set->objectID, set->variables, objects);
+}
+
+void SceneNames::CheckAnimation(const std::string& objectID, const std::string& animation,
+                                const SceneObjects& objects) const {
+  if (animation.empty()) return;
+  const auto hasAnimation = [&](const Character& character) {
+    return character.model->FindAnimation(animation) != nullptr;
+  };
+  if (std::ranges::none_of(GetNames(objectID, objects).characters, hasAnimation))
+    throw StoryError(Quoted(objectID) + " has no animation " + Quoted(animation));
+}
+
+void SceneNames::CheckVariables(const std::string& objectID, const std::map<std::string, std::string>& values,
+                                const SceneObjects& objects) const {
+  const ObjectNames& names = GetNames(objectID, objects);
+  for (const auto& [name, value] : values) {
+    const auto variable = names.variables.find(name);
+    const bool isKnown = variable != names.variables.end();
+    const std::set<std::string> validValues = isKnown ? variable->second : std::set<std::string>();
+    if (isKnown && (validValues.empty() || validValues.contains(value))) continue;
+    throw StoryError(Quoted(objectID) + " has no " + name + " " + Quoted(value) +
+                     (isKnown ? "; expected " + JoinWithOr(validValues) : ""));
   }
 }
 

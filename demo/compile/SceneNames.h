@@ -3,6 +3,7 @@
 #include <map>
 #include <set>
 #include <string>
+#include <vector>
 
 #include "Characters.h"
 #include "Layout.h"
@@ -10,41 +11,52 @@
 
 namespace Plotvane::Compile {
 
-/// What the layout calls its things. The player passes over a command whose names it doesn't know; here that
-/// is a mistake.
+/// The names that scene.xml defines: objects with their anchors, variables and animations, and layers. Checks
+/// the names in commands, since the engine ignores a command with an unknown name.
 class SceneNames {
  public:
   SceneNames(const Layout& layout, const RecordTypes& types, const Assets& assets);
 
-  /// What stands in the scene: descriptions by the objects that were made of them.
-  using Objects = std::map<std::string, std::string, std::less<>>;
-  void Check(const Command& command, const Objects& objects) const;
-  /// Whether the object looks at that variable.
-  bool HasVariable(const std::string& objectID, const std::string& name, const Objects& objects) const;
-  /// Whether what is set there is read in the picture.
-  bool ShowsText(const std::string& objectID, const std::string& variable, const Objects& objects) const;
-  /// How far the anchor is to the right of its object.
-  float AnchorX(const std::string& objectID, const std::string& anchor, const Objects& objects) const;
+  /// The objects that are in the scene at some point: their ids, each with the id of its description in
+  /// scene.xml.
+  using SceneObjects = std::map<std::string, std::string, std::less<>>;
+
+  void Check(const Command& command, const SceneObjects& objects) const;
+  /// Whether the object is in the scene and its appearance depends on this variable.
+  bool HasVariable(const std::string& objectID, const std::string& name, const SceneObjects& objects) const;
+  /// Whether the object shows the value of this variable as text.
+  bool IsTextVariable(const std::string& objectID, const std::string& name,
+                      const SceneObjects& objects) const;
+  /// Returns the distance of the anchor to the right of its object, 0 for unknown anchors.
+  float GetAnchorX(const std::string& objectID, const std::string& anchor, const SceneObjects& objects) const;
   /// From back to front.
-  const std::vector<std::string>& Layers() const { return layers; }
+  const std::vector<std::string>& GetLayers() const { return layers; }
 
  private:
-  struct Thing {
-    /// How far to the right of the thing they are.
+  /// What commands can refer to in an object of scene.xml.
+  struct ObjectNames {
+    /// Each with its distance to the right of the object. Anchors that move with a character have 0.
     std::map<std::string, float> anchors;
-    /// With the values that mean something; none when all do.
+    /// Each with its valid values. Empty if any value is valid.
     std::map<std::string, std::set<std::string>> variables;
+    std::set<std::string> textVariables;
     std::vector<Character> characters;
-    /// The variables that are shown as such.
-    std::set<std::string> texts;
   };
-  void AddThing(const NodeDescriptionPtr& description, const Layout& layout, const Assets& assets);
-  const Thing& ThingOf(const std::string& objectID, const Objects& objects) const;
+
+  void AddObject(const NodeDescriptionPtr& description, const Layout& layout, const Assets& assets);
+  /// Adds the names that a node of the object defines.
+  void AddNode(const RecordType& type, const void* record, const Assets& assets, ObjectNames& names) const;
+  const ObjectNames& GetNames(const std::string& objectID, const SceneObjects& objects) const;
   void CheckLayer(const std::string& layer) const;
+  void CheckAnimation(const std::string& objectID, const std::string& animation,
+                      const SceneObjects& objects) const;
+  void CheckVariables(const std::string& objectID, const std::map<std::string, std::string>& values,
+                      const SceneObjects& objects) const;
 
   const RecordTypes& types;
   std::vector<std::string> layers;
-  std::map<std::string, Thing> things;
+  /// By the ids of their descriptions.
+  std::map<std::string, ObjectNames> objectNames;
 };
 
 }  // namespace Plotvane::Compile

@@ -8,29 +8,81 @@
 namespace Plotvane::Compile {
 namespace {
 
-/// How many words of its own a line has before what readers see. Most have all up to a colon.
-std::size_t OwnWords(std::string_view first) {
-  static const std::map<std::string_view, std::size_t> titles{{"popup", 1},  {"yesno", 1},   {"title", 1},
+/// Returns how many words stand before the text that players see: 1 for "popup TITLE", 2 for "speaker ID
+/// NAME". In dialogue and options the text begins after the first colon: returns `npos`.
+std::size_t CountWordsBeforeText(std::string_view firstWord) {
+  static const std::map<std::string_view, std::size_t> counts{{"popup", 1},  {"yesno", 1},   {"title", 1},
                                                               {"player", 1}, {"speaker", 2}, {"episode", 3}};
-  const auto found = titles.find(first);
-  if (found != titles.end()) return found->second;
-  return std::ranges::count(Languages, first) > 0 ? 1 : std::string::npos;
+  const auto found = counts.find(firstWord);
+  if (found != counts.end()) return found->second;
+  const bool isTranslation = std::ranges::count(Languages, firstWord) > 0;
+  return isTranslation ? 1 : std::string::npos;
 }
 
-/// The line in plain letters. Where readers see it, other blanks are meant, as before a French question mark.
-std::string WithPlainWords(std::string_view line) {
+/// Normalizes the command, names and parameters of a line. The text that players see keeps its special
+/// spaces, such as the one before a French question mark.
+std::string NormalizeLine(std::string_view line) {
   const std::u32string text = ToUtf32(line);
-  std::size_t end = 0, words = 0, own = text.npos;
-  for (; end < text.size() && text[end] != ':' && words != own; ++end) {
-    if (end == 0 || !IsBlank(text[end]) || IsBlank(text[end - 1])) continue;
-    if (++words == 1) own = OwnWords(Trimmed(Plain(ToUtf8(text.substr(0, end)))));
+  std::size_t textStart = 0;
+  std::size_t wordCount = 0, wordsBeforeText = std::string::npos;
+  for (; textStart < text.size() && text[textStart] != ':' && wordCount != wordsBeforeText; ++textStart) {
+    const bool isWordEnd =
+        textStart > 0 && IsSpaceSeparator(text[textStart]) && !IsSpaceSeparator(text[textStart - 1]);
+    if (!isWordEnd) continue;
+    ++wordCount;
+    if (wordCount == 1)
+      wordsBeforeText = CountWordsBeforeText(Trimmed(Plain(ToUtf8(text.substr(0, textStart)))));
   }
-  return Plain(ToUtf8(text.substr(0, end))) + Composed(ToUtf8(text.substr(end)));
+  return Plain(ToUtf8(text.substr(0, textStart))) + ComposeAccents(ToUtf8(text.substr(textStart)));
+}
+
+void CheckEncoding(const std::string& line) {
+  const bool isUtf8 = SanitizeUtf8(line) == line && line.find('\0') == line.npos;
+  if (!isUtf8) throw StoryError("this file isn't encoded as UTF-8; save it in that encoding");
+}
+
+void AddSection(Script& script, std::string_view heading, int number) {
+  const std::string name(Trimmed(heading.substr(2)));
+  if (name.empty() || name[0] == '=') throw StoryError("expected: == NAME");
+  if (script.Find(name)) throw StoryError("duplicate part \"" + name + "\"");
+  script.sections.push_back({name, {}, number});
+}
+
+/// Adds "ru TEXT" to the line above it.
+void AddTranslation(Line& line, std::string_view text) {
+  const std::string language(TakeWord(text));
+  const bool isLanguage = std::ranges::count(Languages, language) > 0;
+  // Writers prepare empty lines for translators.
+  if (isLanguage && text.empty()) return;
+  if (!isLanguage && language != "yes" && language != "no") {
+    throw StoryError("unknown language \"" + language +
+                     "\"; expected ru or ja (or yes / no below \"yesno\")");
+  }
+  const bool isNew = line.translations.emplace(language, text).second;
+  if (!isNew) throw StoryError("duplicate \"" + language + "\" for the same line");
+}
+
+void AddLine(Script& script, std::string rawLine, int number) {
+  CheckEncoding(rawLine);
+  std::ranges::replace_if(
+      rawLine, [](unsigned char c) { return c < ' '; }, ' ');
+  const std::string line = NormalizeLine(rawLine);
+  const std::string_view text = Trimmed(line);
+  if (text.empty() || text[0] == '#') return;
+  std::vector<Line>& lines = script.sections.back().lines;
+  const bool isIndented = line[0] == ' ';
+  if (text.starts_with("==")) {
+    AddSection(script, text, number);
+  } else if (isIndented && !lines.empty()) {
+    AddTranslation(lines.back(), text);
+  } else {
+    lines.push_back({std::string(text), {}, number});
+  }
 }
 
 }  // namespace
 
-const std::string& Line::In(const std::string& language) const {
+const std::string& Line::GetText(const std::string& language) const {
   const auto found = translations.find(language);
   return found == translations.end() ? text : found->second;
 }
@@ -44,38 +96,16 @@ std::string_view TakeWord(std::string_view& text) {
 }
 
 Script Script::Read(const std::filesystem::path& file) {
-  std::ifstream in(FileAt(file.parent_path(), file.filename()));
-  if (!in) throw Mistake(file.string() + " can't be read");
+  std::ifstream in(FindFile(file.parent_path(), file.filename()));
+  if (!in) throw StoryError("can't read " + file.string());
   Script script{file, {{}}};
   int number = 0;
-  for (std::string raw; std::getline(in, raw);) {
+  for (std::string line; std::getline(in, line);) {
     ++number;
-    if (SanitizeUtf8(raw) != raw || raw.find('\0') != raw.npos)
-      throw Mistake("This isn't stored as UTF-8: save the file in that encoding").At(file, number);
-    std::ranges::replace_if(
-        raw, [](unsigned char c) { return c < ' '; }, ' ');
-    raw = WithPlainWords(raw);
-    std::string_view text = Trimmed(raw);
-    if (text.empty() || text[0] == '#') continue;
-    auto& lines = script.sections.back().lines;
-    if (text.starts_with("==")) {
-      const std::string name(Trimmed(text.substr(2)));
-      if (name.empty() || name[0] == '=') throw Mistake("Write: == NAME").At(file, number);
-      if (script.Find(name)) throw Mistake("There are two parts \"" + name + "\"").At(file, number);
-      script.sections.push_back({name, {}});
-    } else if (raw[0] != ' ' || lines.empty()) {
-      lines.push_back({std::string(text), {}, number});
-    } else {
-      const auto language = TakeWord(text);
-      const bool isLanguage = std::ranges::count(Languages, language) > 0;
-      // It is still to be written.
-      if (isLanguage && text.empty()) continue;
-      if (!isLanguage && language != "yes" && language != "no")
-        throw Mistake("\"" + std::string(language) +
-                      "\" is no language of the player: below a line stand only its translations, ru and ja")
-            .At(file, number);
-      if (!lines.back().translations.emplace(language, text).second)
-        throw Mistake("\"" + std::string(language) + "\" stands below this line twice").At(file, number);
+    try {
+      AddLine(script, line, number);
+    } catch (const StoryError& error) {
+      throw error.At(file, number);
     }
   }
   return script;
@@ -86,9 +116,9 @@ const Section* Script::Find(std::string_view name) const {
   return found == sections.end() ? nullptr : &*found;
 }
 
-void Script::CheckParts() const {
+void Script::CheckAllLinesHaveSection() const {
   for (const Line& line : sections.front().lines)
-    At(line, [] { throw Mistake("This belongs to no part: write == NAME above it"); });
+    RunAt(line, [] { throw StoryError("this line belongs to no part; write == NAME above it"); });
 }
 
 }  // namespace Plotvane::Compile

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <ostream>
 #include <string>
 #include <vector>
 
@@ -16,34 +15,34 @@ struct Episode {
   std::vector<Script> chapters;
 };
 
-/// story.txt with all that it names.
+/// story.txt and the files that it names.
 struct Sources {
   Story story;
   Script list;
+  /// Name of the folder in which devices store the story.
   std::string package;
-  Line player;
+  /// Nickname of players who don't enter one.
+  Line defaultPlayerName;
   bool isLandscape = false;
   std::vector<Episode> episodes;
 };
 
-/// From a folder with story.txt in it.
+/// Reads the folder that contains story.txt.
 Sources ReadSources(const std::filesystem::path& folder, const RecordTypes& types, const Assets& assets,
-                    const SceneNames& names);
+                    const SceneNames& sceneNames);
 
-// What a writer may want to mend, but needn't.
+// These warn about possible mistakes in a story that can be played nevertheless.
 
-/// Chapters that nobody reads: they may be drafts.
-void TellUnlisted(const Sources& sources, std::ostream& out);
-/// A scene for the long side of the screen, of which the short one shows a part.
-void TellHiddenSides(const Sources& sources, const Drama::Scene2DData& scene, std::ostream& out);
-/// Names for readers of which the game offers only a part.
-void TellLongNames(const Sources& sources, std::ostream& out);
-/// What is remembered in vain: perhaps its name is spelt in two ways.
-void TellUnasked(const Sources& sources, std::ostream& out);
-/// That holds for the first of the places, and for how many more.
-void TellFirst(const std::vector<std::string>& places, const std::string& what, std::ostream& out);
-/// Where the first of the texts stands that still lack the language. Those of chapters come by their places.
-void TellUntranslated(const Sources& sources, const std::string& language,
-                      const std::vector<std::string>& inChapters, std::ostream& out);
+void WarnAboutUnlistedChapters(const Sources& sources, Warnings& warnings);
+/// Players with upright screens see only a part of a scene that is wider than high.
+void WarnAboutMissingLandscape(const Sources& sources, const Drama::Scene2DData& scene, Warnings& warnings);
+void WarnAboutLongPlayerName(const Sources& sources, Warnings& warnings);
+/// A variable that is set but never used may be misspelled somewhere. Must be called after all chapters were
+/// written.
+void WarnAboutUnusedVariables(const Sources& sources, Warnings& warnings);
+/// `chapterLocations` are the untranslated lines of chapters. Does nothing for a language in which the story
+/// has no text at all.
+void WarnAboutMissingTranslations(const Sources& sources, const std::string& language,
+                                  const std::vector<std::string>& chapterLocations, Warnings& warnings);
 
 }  // namespace Plotvane::Compile

@@ -7,48 +7,60 @@
 #include <string_view>
 
 #include "Assets.h"
-#include "Memory.h"
+#include "KnownVariables.h"
 #include "SceneNames.h"
 #include "Script.h"
 #include "platform/text/Font.h"
 
 namespace Plotvane::Compile {
 
-/// An option for rubies.
-struct Offer {
+/// The price of an option that costs rubies, and the line that sets it.
+struct PremiumOption {
   int rubies = 0;
   std::filesystem::path file;
   int line = 0;
 };
-/// Whoever has bought it in one chapter owns it in all: it has one price.
-void Note(std::map<std::string, Offer>& offers, const std::string& name, const Offer& offer);
+/// By the names under which the options are bought.
+using PremiumOptions = std::map<std::string, PremiumOption>;
+
+/// Throws if an option with the same name has another price: a player who has bought an option in one chapter
+/// owns it in all.
+void AddPremiumOption(PremiumOptions& options, const std::string& name, const PremiumOption& option);
 
 /// What all chapters of a story share.
 struct Story {
   const RecordTypes& types;
   const Assets& assets;
-  const SceneNames& names;
+  const SceneNames& sceneNames;
   Script stages;
+  /// Lines with the displayed names, by the ids of the speakers.
   std::map<std::string, Line, std::less<>> speakers;
-  /// What each chapter may know, by its name, and what any of them does.
-  std::map<std::string, Memory, std::less<>> memories;
-  Memory memory;
-  /// Those on which anything hangs: a text, or where the story goes on.
-  mutable std::set<std::string, std::less<>> asked;
-  /// The languages into which any of it is translated.
-  std::set<std::string, std::less<>> languages;
-  /// Of the scene.
+  /// The variables that can be set when a chapter begins or in the chapter itself, by the names of the
+  /// chapters.
+  std::map<std::string, KnownVariables, std::less<>> chapterVariables;
+  /// The variables that are set anywhere in the story.
+  KnownVariables variables;
+  /// The variables that conditions or texts have read so far. Used to warn of the others.
+  mutable std::set<std::string, std::less<>> usedVariables;
+  /// The languages in which the story has any text.
+  std::set<std::string, std::less<>> translationLanguages;
+  /// Size of the scene.
   float width = 720, height = 1280;
-  /// That of the player.
+  /// The font with which the application shows the story.
   std::shared_ptr<const Font> font;
 
-  /// The player passes over what it can't read and names that nobody knows; here they are mistakes.
-  void Check(const Command& command, const Memory& known) const;
-  /// The reader would see what is no tag of the player, and variables that nobody sets are empty.
-  void CheckText(std::string_view text, const Memory& known) const;
+  /// Checks variables, expressions and other values of a command that the engine would silently ignore if
+  /// they were wrong. `known` are the variables of the command's chapter.
+  void Check(const Command& command, const KnownVariables& known) const;
+  /// Checks the tags and variables in a text. Players would read an unknown tag, and nothing in place of an
+  /// unknown variable.
+  void CheckText(std::string_view text, const KnownVariables& known) const;
 
  private:
-  void CheckName(const std::string& name, const Memory& known) const;
+  void CheckExpressions(const Command& command, const KnownVariables& known) const;
+  /// `hint` is added to the message if the whole story doesn't know the variable.
+  void CheckVariable(const std::string& name, const KnownVariables& known,
+                     const std::string& hint = "") const;
 };
 
 }  // namespace Plotvane::Compile

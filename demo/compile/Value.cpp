@@ -1,80 +1,82 @@
 #include "Value.h"
 
-#include <algorithm>
 #include <charconv>
 
 namespace Plotvane::Compile {
 namespace {
 
 template <class Number>
-bool ReadNumber(std::string_view text, void* value) {
-  const auto [end, error] =
-      std::from_chars(text.data(), text.data() + text.size(), *static_cast<Number*>(value));
-  return error == std::errc() && end == text.data() + text.size();
+bool ParseNumberAs(std::string_view text, void* value) {
+  const char* const textEnd = text.data() + text.size();
+  const auto [end, error] = std::from_chars(text.data(), textEnd, *static_cast<Number*>(value));
+  return error == std::errc() && end == textEnd;
+}
+
+/// Returns "; expected ..." for the types that need an explanation.
+std::string DescribeExpectedValue(const ValueType& type) {
+  switch (type.kind) {
+    case ValueType::Kind::Bool:
+      return "; expected true or false";
+    case ValueType::Kind::Int:
+      return "; expected a whole number";
+    case ValueType::Kind::Float:
+      return "; expected a number, such as 1.5";
+    case ValueType::Kind::Map:
+      return "; expected NAME:VALUE";
+    default:
+      break;
+  }
+  std::string names;
+  for (const std::string_view name : type.names)
+    names += (names.empty() ? "; expected one of " : ", ") + std::string(name);
+  return names;
+}
+
+/// Some drawing programs give colors from 0 to 255. Values slightly above 1 are valid: they are bright
+/// lights.
+void CheckColorRange(std::string_view memberName, float value) {
+  constexpr float MaxBrightness = 10;
+  const bool isColor = memberName == "r" || memberName == "g" || memberName == "b" || memberName == "a";
+  if (isColor && value > MaxBrightness) throw StoryError("colors range from 0 to 1, not to 255");
 }
 
 }  // namespace
 
-Mistake Mistake::At(const std::filesystem::path& file, int line) const {
-  if (hasPlace) return *this;
-  Mistake placed(file.string() + ":" + std::to_string(line) + ": " + what());
-  placed.hasPlace = true;
-  return placed;
-}
-
-void Mistakes::Note(const std::function<void()>& action) {
-  try {
-    action();
-  } catch (const Mistake& mistake) {
-    // What several pieces share is told once.
-    for (const std::string_view line : Split(mistake.what(), '\n')) {
-      if (std::ranges::count(noted, line) == 0) noted.emplace_back(line);
-    }
-  }
-}
-
-void Mistakes::Tell() const {
-  if (noted.empty()) return;
-  std::string all;
-  for (const std::string& line : noted) all += (all.empty() ? "" : "\n") + line;
-  Mistake told(all);
-  told.hasPlace = true;
-  throw told;
-}
-
-std::string_view NameOf(const RecordType& type) {
+std::string_view GetWriterName(const RecordType& type) {
   std::string_view name = type.storedName;
-  for (const std::string_view start : {"Plotvane.Player.", "Commands.", "Scene2DNodes."}) {
-    if (name.starts_with(start)) name.remove_prefix(start.size());
+  for (const std::string_view prefix : {"Plotvane.Player.", "Commands.", "Scene2DNodes."}) {
+    if (name.starts_with(prefix)) name.remove_prefix(prefix.size());
   }
+  // Stored names of nodes end with "+Description".
   return name.substr(0, name.find('+'));
 }
 
-float Number(std::string_view text) {
+float ParseNumber(std::string_view text) {
   float number = 0;
-  if (!ReadNumber<float>(text, &number)) throw Mistake("\"" + std::string(text) + "\" is no number");
+  if (!ParseNumberAs<float>(text, &number))
+    throw StoryError("expected a number, not \"" + std::string(text) + "\"");
   return number;
 }
 
 std::vector<std::string_view> Split(std::string_view text, char separator) {
-  std::vector<std::string_view> pieces;
+  std::vector<std::string_view> parts;
   while (true) {
     const auto end = text.find(separator);
-    pieces.push_back(Trimmed(text.substr(0, end)));
-    if (end == std::string_view::npos) return pieces;
+    parts.push_back(Trimmed(text.substr(0, end)));
+    if (end == std::string_view::npos) return parts;
     text.remove_prefix(end + 1);
   }
 }
 
-bool SetFromText(const ValueType& type, void* value, std::string_view text, const RecordTypes& types) {
+bool ParseValue(const ValueType& type, void* value, std::string_view text, const RecordTypes& types) {
   switch (type.kind) {
     case ValueType::Kind::Bool:
       *static_cast<bool*>(value) = text == "true";
       return text == "true" || text == "false";
     case ValueType::Kind::Int:
-      return ReadNumber<int>(text, value);
+      return ParseNumberAs<int>(text, value);
     case ValueType::Kind::Float:
-      return ReadNumber<float>(text, value);
+      return ParseNumberAs<float>(text, value);
     case ValueType::Kind::Enum:
       for (std::size_t i = 0; i < type.names.size(); ++i) {
         if (type.names[i] != text) continue;
@@ -86,30 +88,30 @@ bool SetFromText(const ValueType& type, void* value, std::string_view text, cons
       *static_cast<std::string*>(value) = text;
       return true;
     case ValueType::Kind::Optional:
-      return SetFromText(*type.element, type.append(value), text, types);
+      return ParseValue(*type.element, type.append(value), text, types);
     case ValueType::Kind::List:
-      for (const auto piece : Split(text, ',')) {
-        if (!SetFromText(*type.element, type.append(value), piece, types)) return false;
+      for (const std::string_view element : Split(text, ',')) {
+        if (!ParseValue(*type.element, type.append(value), element, types)) return false;
       }
       return true;
     case ValueType::Kind::Map:
-      for (const auto pair : Split(text, ',')) {
+      for (const std::string_view pair : Split(text, ',')) {
         const auto colon = pair.find(':');
         if (colon == std::string_view::npos) return false;
-        const bool set = type.insert(value, [&](void* key, void* element) {
-          return SetFromText(*type.key, key, pair.substr(0, colon), types) &&
-                 SetFromText(*type.element, element, pair.substr(colon + 1), types);
+        const bool isInserted = type.insert(value, [&](void* key, void* element) {
+          return ParseValue(*type.key, key, pair.substr(0, colon), types) &&
+                 ParseValue(*type.element, element, pair.substr(colon + 1), types);
         });
-        if (!set) return false;
+        if (!isInserted) return false;
       }
       return true;
     case ValueType::Kind::Record: {
       const RecordType* record = types.Find(*type.type);
-      const auto pieces = Split(text, ',');
-      if (!record || pieces.size() != record->members.size()) return false;
-      for (std::size_t i = 0; i < pieces.size(); ++i) {
+      const auto memberTexts = Split(text, ',');
+      if (!record || memberTexts.size() != record->members.size()) return false;
+      for (std::size_t i = 0; i < memberTexts.size(); ++i) {
         const auto& member = record->members[i];
-        if (!SetFromText(*member.type, static_cast<char*>(value) + member.offset, pieces[i], types))
+        if (!ParseValue(*member.type, static_cast<char*>(value) + member.offset, memberTexts[i], types))
           return false;
       }
       return true;
@@ -123,30 +125,19 @@ bool SetFromText(const ValueType& type, void* value, std::string_view text, cons
 
 void SetMember(const RecordType& type, void* record, std::string_view name, std::string_view text,
                const RecordTypes& types) {
-  const RecordType::Member* member = type.Find(name);
-  const std::string owner(NameOf(type)), quoted = "\"" + std::string(text) + "\"";
-  if (!member) throw Mistake(owner + " has no \"" + std::string(name) + "\"");
-  void* value = static_cast<char*>(record) + member->offset;
-  using enum ValueType::Kind;
-  const ValueType::Kind kind = member->type->kind;
-  if (SetFromText(*member->type, value, text, types)) {
-    // Some programs count colours up to 255. A little more than 1 is a bright light.
-    const bool isColor = kind == Float && (name == "r" || name == "g" || name == "b" || name == "a");
-    if (isColor && *static_cast<float*>(value) > 10) throw Mistake("Colours go from 0 to 1, not to 255");
-    return;
+  const std::string owner(GetWriterName(type));
+  const RecordType::Member* const member = type.Find(name);
+  if (!member) throw StoryError(owner + " has no field \"" + std::string(name) + "\"");
+  void* const value = static_cast<char*>(record) + member->offset;
+  if (!ParseValue(*member->type, value, text, types)) {
+    throw StoryError("invalid value \"" + std::string(text) + "\" for \"" + std::string(name) + "\" of " +
+                     owner + DescribeExpectedValue(*member->type));
   }
-  std::string known = kind == Bool    ? "; write true or false"
-                      : kind == Int   ? "; write a whole number"
-                      : kind == Float ? "; write a number, like 1.5"
-                      : kind == Map   ? "; write NAME:VALUE"
-                                      : "";
-  for (const std::string_view each : member->type->names)
-    known += (known.empty() ? "; there are " : ", ") + std::string(each);
-  throw Mistake(quoted + " does not fit \"" + std::string(name) + "\" of " + owner + known);
+  if (member->type->kind == ValueType::Kind::Float) CheckColorRange(name, *static_cast<float*>(value));
 }
 
-std::string TextIn(const RecordType& type, const void* record, std::string_view name) {
-  const RecordType::Member* member = type.Find(name);
+std::string GetTextMember(const RecordType& type, const void* record, std::string_view name) {
+  const RecordType::Member* const member = type.Find(name);
   if (!member || member->type->kind != ValueType::Kind::Text) return "";
   return *reinterpret_cast<const std::string*>(static_cast<const char*>(record) + member->offset);
 }
@@ -156,10 +147,10 @@ void Visit(const ValueType& type, const void* value, const RecordTypes& types, c
     if (visitor.onText) visitor.onText(*static_cast<const std::string*>(value));
   } else if (type.kind == ValueType::Kind::Pointer) {
     const Record* record = type.pointee(value);
-    const RecordType* known = record ? types.Find(typeid(*record)) : nullptr;
-    if (known) Visit(*known, dynamic_cast<const void*>(record), types, visitor);
+    const RecordType* recordType = record ? types.Find(typeid(*record)) : nullptr;
+    if (recordType) Visit(*recordType, dynamic_cast<const void*>(record), types, visitor);
   } else if (type.kind == ValueType::Kind::Record) {
-    if (const RecordType* known = types.Find(*type.type)) Visit(*known, value, types, visitor);
+    if (const RecordType* recordType = types.Find(*type.type)) Visit(*recordType, value, types, visitor);
   } else if (type.forEach) {
     type.forEach(value, [&](const void* key, const void* element) {
       if (type.key) Visit(*type.key, key, types, visitor);

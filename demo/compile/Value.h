@@ -1,64 +1,45 @@
 #pragma once
 
-#include <filesystem>
 #include <functional>
 #include <string>
 #include <string_view>
+#include <vector>
 
+#include "StoryError.h"
 #include "base/Utf.h"
 #include "storage/RecordTypes.h"
 
 namespace Plotvane::Compile {
 
-/// Something a writer can mend.
-struct Mistake : std::runtime_error {
-  using std::runtime_error::runtime_error;
-  /// The same with its place in front, unless it is known already.
-  Mistake At(const std::filesystem::path& file, int line) const;
+// Reading and writing records whose types are known only at run time: commands and scene nodes.
 
- private:
-  friend class Mistakes;
-  bool hasPlace = false;
-};
+/// Returns the name of a command or scene node as writers use it: "Audio.PlaySFX", "ImageNode".
+std::string_view GetWriterName(const RecordType& type);
 
-/// Those in pieces of the story that stand for themselves, so that its writer is told of all at once.
-class Mistakes {
- public:
-  /// Does something that may end with a mistake, or with several of them.
-  void Note(const std::function<void()>& action);
-  /// Ends what was begun if there were any.
-  void Tell() const;
+/// Parses "12" or "0.5". Throws for anything else.
+float ParseNumber(std::string_view text);
 
- private:
-  std::vector<std::string> noted;
-};
+/// Parses a value of a stored type: a number, a word, "a,b,c" for lists and for records of plain values,
+/// "name:value,name:value" for maps. Returns false if the text doesn't fit the type.
+bool ParseValue(const ValueType& type, void* value, std::string_view text, const RecordTypes& types);
 
-/// A command or node as writers know it: "Audio.PlaySFX", "ImageNode".
-std::string_view NameOf(const RecordType& type);
-
-/// "12" or "0.5"; anything else is a mistake.
-float Number(std::string_view text);
-
-/// Reads a value of a stored type from its text: a number, a word, "a,b,c" for lists and for records of plain
-/// values, "name:value,name:value" for maps. False when the text doesn't fit.
-bool SetFromText(const ValueType& type, void* value, std::string_view text, const RecordTypes& types);
-
-/// Sets a record's member by its stored name.
+/// Sets the record's member with this stored name. Throws if there is no such member or the text doesn't fit.
 void SetMember(const RecordType& type, void* record, std::string_view name, std::string_view text,
                const RecordTypes& types);
 
-/// The text in a record's member; empty when it has no such text.
-std::string TextIn(const RecordType& type, const void* record, std::string_view name);
+/// Returns an empty string if the record has no text member with this name.
+std::string GetTextMember(const RecordType& type, const void* record, std::string_view name);
 
-/// What stands in a value, however deep. Either may be empty.
+/// Callbacks of `Visit`. Either may be empty.
 struct Visitor {
   std::function<void(const RecordType& type, const void* record)> onRecord;
   std::function<void(const std::string& text)> onText;
 };
+/// Visits all records and texts in a value, including nested ones.
 void Visit(const ValueType& type, const void* value, const RecordTypes& types, const Visitor& visitor);
 void Visit(const RecordType& type, const void* record, const RecordTypes& types, const Visitor& visitor);
 
-/// The pieces between the separators.
+/// Returns the parts between the separators, without white space at their ends.
 std::vector<std::string_view> Split(std::string_view text, char separator);
 
 }  // namespace Plotvane::Compile

@@ -1,4 +1,4 @@
-// What story.txt says, and what the build says to it.
+// Tests of story.txt, and of checks that concern several files of a story.
 
 #include <gmock/gmock.h>
 
@@ -10,38 +10,45 @@
 namespace Plotvane {
 namespace {
 
-TEST(StoryListTest, TheBuildTellsWhatReadersWouldSuffer) {
-  struct Case {
-    const char *old, *with, *told, *file = "story.txt";
+TEST(StoryListTest, ReportsMistakesWithFileAndLine) {
+  /// Replaces a text in a file of the small test story.
+  struct Mistake {
+    const char *original, *replacement, *expectedMessage, *file = "story.txt";
   };
-  for (const Case& now : std::vector<Case>{
+  for (const Mistake& mistake : std::vector<Mistake>{
            {"player Robin", "player Maximiliane",
-            "story.txt:4: The reader is offered only the first 10 letters"},
-           {"chapter 1-1\nchapter 1-2\n", "", "story.txt:7: This season has no chapter"},
-           {"episode 1 ", "episode ", "story.txt:7: Write: episode NUMBER PICTURE TITLE"},
+            "story.txt:4: warning: only the first 10 characters of this name are used: Maximiliane"},
+           {"landscape\n", "", "story.txt:1: warning: the scene is wider than it is high"},
+           {"chapter 1-1\nchapter 1-2\n", "", "story.txt:7: error: this episode has no chapter"},
+           {"episode 1 ", "episode ", "story.txt:7: error: expected: episode NUMBER IMAGE TITLE"},
            {"chapter 1-2", "episode 1 pictures/episode-1.webp Twice\nchapter 1-2",
-            "story.txt:9: Another season has the number 1"},
-           {"chapter 1-2", "chapter 1-1", "story.txt:9: This chapter stands in the list already"},
-           {"player Robin\n", "", "story.txt: Readers who don't name themselves need a name"},
-           {"landscape\n", "", "story.txt: The scene is wider than it's high"},
-           {"Marta", "<variable plaier/>", "story.txt:5: Nothing is remembered as plaier"},
-           // What the second chapter asks for, the first one remembers.
+            "story.txt:9: error: another episode has the number 1"},
+           {"chapter 1-2", "chapter 1-1", "story.txt:9: error: this chapter is already listed"},
+           {"player Robin\n", "", "story.txt:1: error: missing name for players who don't enter one"},
+           {"chapter 1-2", "chapters 1-2", "story.txt:9: error: unknown keyword \"chapters\""},
+           {"Marta", "<variable plaier/>", "story.txt:5: error: unknown variable \"plaier\""},
+           // The second chapter reads a variable that the first one sets.
            {"chapter 1-2", "episode 2 pictures/episode-1.webp Again\nchapter 1-2",
-            "1-2.txt:4: This chapter never knows rope"},
+            "1-2.txt:4: error: variable \"rope\" is never set before this chapter"},
            {"-> end\n\n== no", "> UI.JumpToChapter chapterId=1-2\n\n== no",
-            "1-2.txt:4: rope is never \"1\", only \"0\"", "1-1.txt"},
-           {"== cove\n", "== cove\nstage cove\n", "stages.txt:2: This stage would never end", "stages.txt"},
+            "1-2.txt:4: error: variable \"rope\" is never \"1\", only \"0\"", "1-1.txt"},
+           {"== cove\n", "== cove\nstage cove\n", "stages.txt:2: error: this stage includes itself",
+            "stages.txt"},
        }) {
     const StorySources story;
-    story.Replace(now.file, now.old, now.with);
-    EXPECT_THAT(story.Compile(), testing::HasSubstr(now.told));
+    story.Replace(mistake.file, mistake.original, mistake.replacement);
+    EXPECT_THAT(story.Compile(), testing::HasSubstr(mistake.expectedMessage));
   }
-  const StorySources story;
-  std::filesystem::remove(story.sources / "story.txt");
-  EXPECT_THAT(story.Compile(), testing::EndsWith("story.txt can't be read\n"));
 }
 
-TEST(StoryListTest, ASeasonKeepsItsIdWhereverItStands) {
+TEST(StoryListTest, ReportsMissingStoryList) {
+  const StorySources story;
+  const std::string file = story.sources / "story.txt";
+  std::filesystem::remove(file);
+  EXPECT_EQ(story.Compile(), "error: can't read " + file + "\n");
+}
+
+TEST(StoryListTest, EpisodeIdsDependOnNumbersInsteadOfOrder) {
   const StorySources story;
   story.Replace("story.txt", "episode 1 ",
                 "episode 3 pictures/episode-2.webp The Hill\nchapter 1-2\n\nepisode 1 ");
