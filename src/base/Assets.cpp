@@ -3,13 +3,14 @@
 namespace Plotvane {
 namespace {
 
-std::filesystem::path FindFolder() {
-  // An installed program has its assets beside it, one from the build tree uses those of the source.
+/// An installed program has its assets in a folder near the program file. A program in a build folder uses
+/// the assets of the source folder.
+std::filesystem::path FindAssetsFolder() {
   std::error_code error;
   const auto program = std::filesystem::read_symlink("/proc/self/exe", error);
   if (error) return ASSETS_FOLDER;
-  for (const char* place : {"assets", "../share/plotvane/assets"}) {
-    const auto folder = program.parent_path() / place;
+  for (const char* relativePath : {"assets", "../share/plotvane/assets"}) {
+    const auto folder = program.parent_path() / relativePath;
     if (std::filesystem::is_directory(folder, error)) return folder;
   }
   return ASSETS_FOLDER;
@@ -18,7 +19,7 @@ std::filesystem::path FindFolder() {
 }  // namespace
 
 std::filesystem::path AssetPath(std::string_view path) {
-  static const std::filesystem::path folder = FindFolder();
+  static const std::filesystem::path folder = FindAssetsFolder();
   return folder / path;
 }
 

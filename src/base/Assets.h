@@ -5,7 +5,7 @@
 
 namespace Plotvane {
 
-/// Where a file that ships with the program lies, by its path below `assets/`.
+/// Returns the full path of a file that ships with the program. `path` is relative to `assets/`.
 std::filesystem::path AssetPath(std::string_view path);
 
 }  // namespace Plotvane

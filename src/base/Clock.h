@@ -4,7 +4,7 @@
 
 namespace Plotvane {
 
-/// The wall clock, passed to whoever needs it, so that a test can set it.
+/// The system's date and time. Code that needs them receives a Clock, so that tests can set the time.
 class Clock {
  public:
   using Time = std::chrono::system_clock::time_point;
@@ -12,7 +12,7 @@ class Clock {
   virtual Time Now() const { return std::chrono::system_clock::now(); }
 };
 
-/// Whole seconds since 1970, as all times that the server tells.
+/// Returns the Unix time in whole seconds. The server sends all times in this format.
 inline int UnixNow(const Clock& clock) {
   return static_cast<int>(std::chrono::floor<std::chrono::seconds>(clock.Now()).time_since_epoch().count());
 }

@@ -10,64 +10,71 @@
 namespace Plotvane {
 namespace {
 
-constexpr std::size_t Piece = 64 * 1024;
-constexpr std::size_t MostInput = std::numeric_limits<uInt>::max();
+/// The output buffer grows by this much at a time.
+constexpr std::size_t OutputChunkSize = 64 * 1024;
+/// zlib counts its input in 32 bits, and files may be larger.
+constexpr std::size_t MaxInputChunkSize = std::numeric_limits<uInt>::max();
 
-int WindowBits(DeflateFormat form) {
-  return form == DeflateFormat::Zlib ? MAX_WBITS : -MAX_WBITS;
+/// zlib's parameter for the size of the sliding window. A negative size means raw data.
+int WindowBits(DeflateFormat format) {
+  return format == DeflateFormat::Zlib ? MAX_WBITS : -MAX_WBITS;
 }
 
-/// Hands the stream its next input; zlib counts in 32 bits, files may be longer.
-void Feed(z_stream& stream, ByteView& rest) {
-  if (stream.avail_in > 0 || rest.empty()) return;
-  const std::size_t count = std::min(rest.size(), MostInput);
-  stream.next_in = const_cast<Bytef*>(rest.data());
-  stream.avail_in = static_cast<uInt>(count);
-  rest = rest.subspan(count);
+/// When the stream has consumed its input, passes it the next chunk and removes that from `remainingInput`.
+void RefillInput(z_stream& stream, ByteView& remainingInput) {
+  if (stream.avail_in > 0 || remainingInput.empty()) return;
+  const std::size_t size = std::min(remainingInput.size(), MaxInputChunkSize);
+  stream.next_in = const_cast<Bytef*>(remainingInput.data());
+  stream.avail_in = static_cast<uInt>(size);
+  remainingInput = remainingInput.subspan(size);
+}
+
+/// Runs one step of zlib's `deflate` or `inflate` and appends its output. Returns zlib's result code.
+int ProcessChunk(int (*deflateOrInflate)(z_streamp, int), z_stream& stream, int flush, Bytes& output) {
+  const std::size_t previousSize = output.size();
+  output.resize(previousSize + OutputChunkSize);
+  stream.next_out = output.data() + previousSize;
+  stream.avail_out = OutputChunkSize;
+  const int result = deflateOrInflate(&stream, flush);
+  output.resize(output.size() - stream.avail_out);
+  return result;
 }
 
 }  // namespace
 
-Bytes Deflate(ByteView data, DeflateFormat form, int level) {
+Bytes Deflate(ByteView data, DeflateFormat format, int level) {
+  constexpr int DefaultMemoryLevel = 8;
   z_stream stream{};
-  if (deflateInit2(&stream, level, Z_DEFLATED, WindowBits(form), 8, Z_DEFAULT_STRATEGY) != Z_OK) return {};
-  Bytes out;
+  const int initResult =
+      deflateInit2(&stream, level, Z_DEFLATED, WindowBits(format), DefaultMemoryLevel, Z_DEFAULT_STRATEGY);
+  if (initResult != Z_OK) return {};
+  Bytes output;
   int result = Z_OK;
   while (result != Z_STREAM_END) {
-    Feed(stream, data);
-    const std::size_t used = out.size();
-    out.resize(used + Piece);
-    stream.next_out = out.data() + used;
-    stream.avail_out = Piece;
-    result = deflate(&stream, data.empty() ? Z_FINISH : Z_NO_FLUSH);
-    out.resize(out.size() - stream.avail_out);
+    RefillInput(stream, data);
+    result = ProcessChunk(deflate, stream, data.empty() ? Z_FINISH : Z_NO_FLUSH, output);
   }
   deflateEnd(&stream);
-  return out;
+  return output;
 }
 
-std::optional<Bytes> Inflate(ByteView data, DeflateFormat form, std::size_t limit) {
+std::optional<Bytes> Inflate(ByteView data, DeflateFormat format, std::size_t limit) {
   z_stream stream{};
-  if (inflateInit2(&stream, WindowBits(form)) != Z_OK) return std::nullopt;
-  Bytes out;
+  if (inflateInit2(&stream, WindowBits(format)) != Z_OK) return std::nullopt;
+  Bytes output;
   int result = Z_OK;
-  while (result == Z_OK && out.size() <= limit) {
-    Feed(stream, data);
-    const std::size_t used = out.size();
-    out.resize(used + Piece);
-    stream.next_out = out.data() + used;
-    stream.avail_out = Piece;
-    result = inflate(&stream, Z_NO_FLUSH);
-    out.resize(out.size() - stream.avail_out);
+  while (result == Z_OK && output.size() <= limit) {
+    RefillInput(stream, data);
+    result = ProcessChunk(inflate, stream, Z_NO_FLUSH, output);
   }
   inflateEnd(&stream);
-  if (result != Z_STREAM_END || out.size() > limit) return std::nullopt;
-  return out;
+  if (result != Z_STREAM_END || output.size() > limit) return std::nullopt;
+  return output;
 }
 
-std::uint32_t Crc32(ByteView data, std::uint32_t before) {
-  if (data.empty()) return before;
-  return static_cast<std::uint32_t>(crc32_z(before, data.data(), data.size()));
+std::uint32_t Crc32(ByteView data, std::uint32_t previous) {
+  if (data.empty()) return previous;
+  return static_cast<std::uint32_t>(crc32_z(previous, data.data(), data.size()));
 }
 
 Bytes Md5Digest(ByteView data) {
@@ -87,44 +94,53 @@ std::string Md5Hex(ByteView data) {
 
 std::string ToBase64(ByteView data) {
   constexpr std::string_view Alphabet = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/";
-  std::string out;
-  out.reserve((data.size() + 2) / 3 * 4);
+  std::string text;
+  text.reserve((data.size() + 2) / 3 * 4);
+  // Each group of 3 bytes becomes 4 characters of 6 bits.
   for (std::size_t i = 0; i < data.size(); i += 3) {
-    const std::size_t count = std::min<std::size_t>(3, data.size() - i);
+    const std::size_t byteCount = std::min<std::size_t>(3, data.size() - i);
     std::uint32_t group = 0;
-    for (std::size_t k = 0; k < 3; ++k) group = group << 8 | (k < count ? data[i + k] : 0u);
-    for (std::size_t k = 0; k < 4; ++k) out += k <= count ? Alphabet[group >> (18 - 6 * k) & 63] : '=';
+    for (std::size_t k = 0; k < 3; ++k) group = group << 8 | (k < byteCount ? data[i + k] : 0u);
+    for (std::size_t k = 0; k < 4; ++k) {
+      const bool isPadding = k > byteCount;
+      text += isPadding ? '=' : Alphabet[group >> (18 - 6 * k) & 63];
+    }
   }
-  return out;
+  return text;
 }
 
 bool IsWebAddress(std::string_view path) {
   return path.starts_with("http://") || path.starts_with("https://");
 }
 
-std::string PercentEncode(std::string_view text, bool (*isKept)(char)) {
-  std::string out;
+std::string PercentEncode(std::string_view text, bool (*isAllowed)(char)) {
+  std::string encoded;
   for (const char c : text) {
-    const auto byte = static_cast<unsigned char>(c);
-    if (isKept(c)) {
-      out += c;
+    if (isAllowed(c)) {
+      encoded += c;
     } else {
-      out += {'%', "0123456789ABCDEF"[byte >> 4], "0123456789ABCDEF"[byte & 15]};
+      const auto byte = static_cast<unsigned char>(c);
+      encoded += {'%', "0123456789ABCDEF"[byte >> 4], "0123456789ABCDEF"[byte & 15]};
     }
   }
-  return out;
+  return encoded;
 }
 
 std::string PercentEncode(std::string_view text) {
   return PercentEncode(text, [](char c) {
     const bool isLetter = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
-    return isLetter || (c >= '0' && c <= '9') || std::string_view("-._~").find(c) != std::string_view::npos;
+    const bool isDigit = c >= '0' && c <= '9';
+    const bool isAllowedSign = c == '-' || c == '.' || c == '_' || c == '~';
+    return isLetter || isDigit || isAllowedSign;
   });
 }
 
 std::string FormatFloat(float number) {
+  constexpr int Digits = 7;
   char text[32];
-  return {text, std::to_chars(std::begin(text), std::end(text), number, std::chars_format::general, 7).ptr};
+  const auto [end, error] =
+      std::to_chars(std::begin(text), std::end(text), number, std::chars_format::general, Digits);
+  return {text, end};
 }
 
 }  // namespace Plotvane

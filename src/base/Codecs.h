@@ -20,33 +20,36 @@ inline std::string_view AsText(ByteView bytes) {
   return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
-/// Whether deflated data has the header and checksum of zlib.
+/// Zlib: with zlib's header and checksum. Raw: only the compressed data.
 enum class DeflateFormat { Zlib, Raw };
 
-Bytes Deflate(ByteView data, DeflateFormat form, int level = 9);
+Bytes Deflate(ByteView data, DeflateFormat format, int level = 9);
 
-/// None when the stream is damaged, ends early or would give more than `limit` bytes.
-std::optional<Bytes> Inflate(ByteView data, DeflateFormat form, std::size_t limit);
+/// Returns no value if the data is damaged or incomplete, or if its uncompressed size exceeds `limit` bytes.
+std::optional<Bytes> Inflate(ByteView data, DeflateFormat format, std::size_t limit);
 
-/// `before` is the checksum of what stands in front of the data.
-std::uint32_t Crc32(ByteView data, std::uint32_t before = 0);
+/// To get the checksum of data that comes in several parts, pass the result for the earlier parts as
+/// `previous`.
+std::uint32_t Crc32(ByteView data, std::uint32_t previous = 0);
 
-/// 16 bytes.
+/// Returns the 16 bytes of the digest.
 Bytes Md5Digest(ByteView data);
-/// The same as 32 lower-case hexadecimal digits.
+/// Returns the digest as 32 lower-case hexadecimal digits.
 std::string Md5Hex(ByteView data);
 
-/// The standard alphabet, padded.
+/// Encodes with the standard alphabet and padding.
 std::string ToBase64(ByteView data);
 
-/// For addresses and forms: every byte that `isKept` refuses becomes a "%" with two digits.
-std::string PercentEncode(std::string_view text, bool (*isKept)(char));
-/// Keeps the letters, digits and signs that mean themselves everywhere in an address.
+/// Encodes text for URLs and forms: each character for which `isAllowed` returns false becomes "%" and two
+/// hexadecimal digits.
+std::string PercentEncode(std::string_view text, bool (*isAllowed)(char));
+/// Encodes everything except the characters that never need encoding in a URL: English letters, digits and
+/// "-._~".
 std::string PercentEncode(std::string_view text);
-/// Whether the path leads to the web. Any other is one of this machine.
+/// Whether the path is an http or https URL. Otherwise it is a local path.
 bool IsWebAddress(std::string_view path);
 
-/// Formats with a decimal point and up to seven digits, whatever the system's locale.
+/// Formats a number with up to seven digits and a decimal point, independently of the system's locale.
 std::string FormatFloat(float number);
 
 }  // namespace Plotvane

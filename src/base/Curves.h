@@ -4,27 +4,32 @@
 #include <cmath>
 #include <numbers>
 
-/// Curves of changes over time, from 0 to 1. Each family is told by how it starts.
+/// Easing curves. They map the progress of a change, from 0 to 1, to the part of the change that is done.
+///
+/// Each family is defined by its ease-in curve, which starts slowly. The other curves follow from it.
 namespace Plotvane::Curves {
 
 using Curve = float (*)(float progress);
 
-/// Ends as the other one starts.
-template <Curve Start>
+/// Ease-out: the ease-in curve backwards, so that it ends slowly.
+template <Curve EaseIn>
 float Out(float t) {
-  return 1 - Start(1 - t);
+  return 1 - EaseIn(1 - t);
 }
-template <Curve Start>
+/// Eases in during the first half and out during the second half.
+template <Curve EaseIn>
 float InOut(float t) {
-  return t < 0.5F ? Start(2 * t) / 2 : 1 - Start(2 - 2 * t) / 2;
+  return t < 0.5F ? EaseIn(2 * t) / 2 : 1 - EaseIn(2 - 2 * t) / 2;
 }
 
 struct Family {
   Curve in, out, inOut;
 };
-template <Curve Start, Curve StartOfBoth = Start>
-constexpr Family FamilyOf = {Start, Out<Start>, InOut<StartOfBoth>};
+/// `EaseInForInOut`: for families whose in-out curve is built from another ease-in curve.
+template <Curve EaseIn, Curve EaseInForInOut = EaseIn>
+constexpr Family FamilyOf = {EaseIn, Out<EaseIn>, InOut<EaseInForInOut>};
 
+/// The progress to the power of `Power`.
 template <int Power>
 float Polynomial(float t) {
   return t * Polynomial<Power - 1>(t);
@@ -38,39 +43,44 @@ inline float Sine(float t) {
   return 1 - std::cos(t * std::numbers::pi_v<float> / 2);
 }
 
-/// Begins a thousandth above 0.
+/// An exponential curve. Starts at 1/1024 instead of 0.
 inline float Expo(float t) {
   return std::exp2(10 * (t - 1));
 }
 
+/// A quarter of a circle.
 inline float Circ(float t) {
   return 1 - std::sqrt(std::max(0.0F, 1 - t * t));
 }
 
-/// Begins next to 0. The period is in hundredths, since it tells functions apart.
-template <int Period>
+/// An oscillation that grows towards the end. Starts near 0, but not exactly there.
+/// `PeriodPercent`: the oscillation's period in percent of the whole time. It is a template parameter because
+/// a `Curve` has no other parameter than the progress.
+template <int PeriodPercent>
 float Elastic(float t) {
-  constexpr float period = Period / 100.0F;
+  constexpr float period = PeriodPercent / 100.0F;
   return -std::exp2(10 * (t - 1)) * std::sin((t - 1 - period / 4) * 2 * std::numbers::pi_v<float> / period);
 }
 
+/// Goes below 0 before it rises.
 inline float Back(float t) {
   return t * t * (2.70158F * t - 1.70158F);
 }
-/// Overshoots more than `Back`, for the curve that combines in and out.
+/// Goes further below 0 than `Back`: in an in-out curve, it is drawn at half the size.
 inline float BackForInOut(float t) {
   return t * t * (3.5949094F * t - 2.5949094F);
 }
 
+/// A ball that falls and bounces three times, played backwards. The fall and each bounce are parabolas.
 inline float Bounce(float t) {
-  const float left = 1 - t;
-  const auto arc = [left](float middle, float top) {
-    return 1 - (7.5625F * (left - middle) * (left - middle) + top);
+  const float remaining = 1 - t;
+  const auto parabola = [remaining](float center, float offset) {
+    return 1 - (7.5625F * (remaining - center) * (remaining - center) + offset);
   };
-  if (left < 1 / 2.75F) return arc(0, 0);
-  if (left < 2 / 2.75F) return arc(1.5F / 2.75F, 0.75F);
-  if (left < 2.5F / 2.75F) return arc(2.25F / 2.75F, 0.9375F);
-  return arc(2.625F / 2.75F, 0.984375F);
+  if (remaining < 1 / 2.75F) return parabola(0, 0);
+  if (remaining < 2 / 2.75F) return parabola(1.5F / 2.75F, 0.75F);
+  if (remaining < 2.5F / 2.75F) return parabola(2.25F / 2.75F, 0.9375F);
+  return parabola(2.625F / 2.75F, 0.984375F);
 }
 
 }  // namespace Plotvane::Curves

@@ -7,26 +7,26 @@
 
 namespace Plotvane {
 
-/// Compares records, lists, maps and optional values element by element. `same` compares the types that it
-/// accepts, such as pointers, instead of `==`.
-template <class Value, class Same>
-bool DeepEqual(const Value& a, const Value& b, const Same& same) {
-  const auto compare = [&](const auto& x, const auto& y) { return DeepEqual(x, y, same); };
-  if constexpr (requires { same(a, b); }) {
-    return same(a, b);
+/// Compares records, lists, maps and optional values element by element. `areEqual` compares the types that
+/// it accepts, for example pointers. All other values are compared with `==`.
+template <class Value, class AreEqual>
+bool DeepEqual(const Value& a, const Value& b, const AreEqual& areEqual) {
+  const auto compareNested = [&](const auto& x, const auto& y) { return DeepEqual(x, y, areEqual); };
+  if constexpr (requires { areEqual(a, b); }) {
+    return areEqual(a, b);
   } else if constexpr (HasFields<Value>) {
-    bool isSame = true;
+    bool isEqual = true;
     ForEachField<Value>(
-        [&](const auto& field) { isSame = isSame && compare(a.*field.member, b.*field.member); });
-    return isSame;
+        [&](const auto& field) { isEqual = isEqual && compareNested(a.*field.member, b.*field.member); });
+    return isEqual;
   } else if constexpr (requires { a.has_value(); }) {
-    return a && b ? compare(*a, *b) : a.has_value() == b.has_value();
+    return a && b ? compareNested(*a, *b) : a.has_value() == b.has_value();
   } else if constexpr (requires { typename Value::mapped_type; }) {
     return std::ranges::equal(a, b, [&](const auto& x, const auto& y) {
-      return x.first == y.first && compare(x.second, y.second);
+      return x.first == y.first && compareNested(x.second, y.second);
     });
   } else if constexpr (std::ranges::range<Value>) {
-    return std::ranges::equal(a, b, compare);
+    return std::ranges::equal(a, b, compareNested);
   } else {
     return a == b;
   }

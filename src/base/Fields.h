@@ -4,7 +4,7 @@
 
 namespace Plotvane {
 
-/// One stored member of a record: its stored name and where it lies.
+/// One stored member of a record: the name that files and the server use, and a pointer to the member.
 template <class Record, class Value>
 struct Field {
   std::string_view name;
@@ -13,14 +13,14 @@ struct Field {
 template <class Record, class Value>
 Field(std::string_view, Value Record::*) -> Field<Record, Value>;
 
-/// A list that calls what it is given with one member after the other. (With a std::tuple in its place the
-/// compiler takes twice as long.)
+/// Makes a list of members: a function that calls its argument with each member in turn. (With a std::tuple
+/// instead, compiling takes twice as long.)
 template <class... Member>
 constexpr auto Members(Member... members) {
   return [=](auto&& visit) { (visit(members), ...); };
 }
 
-/// A record that lists its stored members next to them:
+/// A record that describes its stored members, so that it can be read, written and compared:
 ///
 ///   struct Wallet {
 ///     int ticket = 0, ruby = 0;
@@ -29,7 +29,8 @@ constexpr auto Members(Member... members) {
 ///     }
 ///   };
 ///
-/// A record that extends another names it with `using Base = Command;` and lists only its own members.
+/// A record that derives from another one declares it with `using Base = Command;` and lists only its own
+/// members.
 template <class Record>
 concept HasFields = requires {
   Record::Fields();
@@ -40,7 +41,7 @@ concept HasFieldsAndBase = HasFields<Record> && requires {
   typename Record::Base;
 };
 
-/// Calls visit(field) for every field of the record, those of its base first.
+/// Calls visit(field) for every field of the record. The fields of its base come first.
 template <HasFields Record, class Visit>
 constexpr void ForEachField(Visit&& visit) {
   if constexpr (HasFieldsAndBase<Record>) ForEachField<typename Record::Base>(visit);

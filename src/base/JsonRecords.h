@@ -16,10 +16,14 @@
 
 namespace Plotvane {
 
-/// Reads described records from JSON text. Keys may differ from the field's name in letter case, unknown ones
-/// are passed over, and missing ones leave the field as it is, as `null` does for texts, records and lists. A
-/// value of any other kind than the field's makes the whole text unreadable. An enumeration with `NamesOf` is
-/// stored by name, where an unknown one counts as the first; others by number.
+/// Reads a record from JSON text. Returns no value if the text isn't a JSON object, or if any value doesn't
+/// fit its field.
+///
+/// Keys may differ from the names of the fields in upper and lower case. Unknown keys are ignored. A field
+/// without a key keeps its default, and so does a text, record or list whose value is `null`.
+///
+/// Enumerations with a `NamesOf` function are stored by name, others by number. An unknown name stands for
+/// the first value.
 template <HasFields Record>
 std::optional<Record> ReadJson(std::string_view text);
 
@@ -27,6 +31,7 @@ namespace JsonValues {
 
 using Json = nlohmann::json;
 
+/// Returns the value with the key, or null. A key in exactly this spelling is preferred.
 inline const Json* FindKey(const Json& object, std::string_view name) {
   const auto exact = object.find(name);
   if (exact != object.end()) return &*exact;
@@ -37,65 +42,107 @@ inline const Json* FindKey(const Json& object, std::string_view name) {
 }
 
 template <class T>
-concept Named = requires {
+concept HasFromName = requires {
   T::FromName(std::string_view());
 };
+
+/// Reads one value. Returns false if the JSON value has another type or is out of range.
+template <class T>
+bool Read(const Json& json, T& value);
+
+template <std::integral T>
+bool ReadInteger(const Json& json, T& value) {
+  if (!json.is_number_integer()) return false;
+  const bool isInRange = json.is_number_unsigned() ? std::in_range<T>(json.get<std::uint64_t>())
+                                                   : std::in_range<T>(json.get<std::int64_t>());
+  if (!isInRange) return false;
+  value = json.get<T>();
+  return true;
+}
+
+template <class Enum>
+bool ReadEnumName(const Json& json, Enum& value) {
+  if (json.is_null()) return true;
+  if (!json.is_string()) return false;
+  constexpr auto names = NamesOf(Enum());
+  const auto name = std::ranges::find(names, json.get_ref<const std::string&>());
+  value = static_cast<Enum>(name == names.end() ? 0 : name - names.begin());
+  return true;
+}
+
+/// Reads a type that has a function `FromName`. An empty name leaves the default.
+template <HasFromName T>
+bool ReadNamed(const Json& json, T& value) {
+  if (!json.is_string()) return false;
+  const auto& name = json.get_ref<const std::string&>();
+  if (!name.empty()) value = T::FromName(name);
+  return true;
+}
+
+template <HasFields Record>
+bool ReadFields(const Json& json, Record& record) {
+  if (!json.is_object()) return false;
+  bool isReadable = true;
+  ForEachField<Record>([&](const auto& field) {
+    const Json* member = isReadable ? FindKey(json, field.name) : nullptr;
+    if (member) isReadable = Read(*member, record.*field.member);
+  });
+  return isReadable;
+}
+
+template <class Map>
+bool ReadMap(const Json& json, Map& map) {
+  if (!json.is_object()) return false;
+  for (const auto& [key, element] : json.items()) {
+    if (!Read(element, map[key])) return false;
+  }
+  return true;
+}
+
+template <class List>
+bool ReadList(const Json& json, List& list) {
+  if (!json.is_array()) return false;
+  for (const Json& element : json) {
+    if (!Read(element, list.emplace_back())) return false;
+  }
+  return true;
+}
 
 template <class T>
 bool Read(const Json& json, T& value) {
   if constexpr (std::same_as<T, bool>) {
     if (!json.is_boolean()) return false;
     value = json.get<bool>();
+    return true;
   } else if constexpr (std::floating_point<T>) {
     if (!json.is_number()) return false;
     value = json.get<T>();
     return std::isfinite(value);
   } else if constexpr (requires { NamesOf(T()); }) {
-    if (json.is_null()) return true;
-    if (!json.is_string()) return false;
-    constexpr auto names = NamesOf(T());
-    const auto name = std::ranges::find(names, json.get_ref<const std::string&>());
-    value = static_cast<T>(name == names.end() ? 0 : name - names.begin());
+    return ReadEnumName(json, value);
   } else if constexpr (std::is_enum_v<T>) {
     std::underlying_type_t<T> number{};
-    if (!Read(json, number)) return false;
+    if (!ReadInteger(json, number)) return false;
     value = static_cast<T>(number);
-  } else if constexpr (std::integral<T>) {
-    if (!json.is_number_integer()) return false;
-    const bool fits = json.is_number_unsigned() ? std::in_range<T>(json.get<std::uint64_t>())
-                                                : std::in_range<T>(json.get<std::int64_t>());
-    if (!fits) return false;
-    value = json.get<T>();
-  } else if (json.is_null()) {
     return true;
-  } else if constexpr (std::same_as<T, std::string>) {
-    if (!json.is_string()) return false;
-    value = json.get<std::string>();
-  } else if constexpr (Named<T>) {
-    // An empty name stands for the field's usual value.
-    if (!json.is_string()) return false;
-    const auto& name = json.get_ref<const std::string&>();
-    if (!name.empty()) value = T::FromName(name);
-  } else if constexpr (HasFields<T>) {
-    if (!json.is_object()) return false;
-    bool isReadable = true;
-    ForEachField<T>([&](const auto& field) {
-      const Json* member = isReadable ? FindKey(json, field.name) : nullptr;
-      if (member) isReadable = Read(*member, value.*field.member);
-    });
-    return isReadable;
-  } else if constexpr (requires { typename T::mapped_type; }) {
-    if (!json.is_object()) return false;
-    for (const auto& [key, element] : json.items()) {
-      if (!Read(element, value[key])) return false;
-    }
+  } else if constexpr (std::integral<T>) {
+    return ReadInteger(json, value);
   } else {
-    if (!json.is_array()) return false;
-    for (const Json& element : json) {
-      if (!Read(element, value.emplace_back())) return false;
+    if (json.is_null()) return true;
+    if constexpr (std::same_as<T, std::string>) {
+      if (!json.is_string()) return false;
+      value = json.get<std::string>();
+      return true;
+    } else if constexpr (HasFromName<T>) {
+      return ReadNamed(json, value);
+    } else if constexpr (HasFields<T>) {
+      return ReadFields(json, value);
+    } else if constexpr (requires { typename T::mapped_type; }) {
+      return ReadMap(json, value);
+    } else {
+      return ReadList(json, value);
     }
   }
-  return true;
 }
 
 }  // namespace JsonValues

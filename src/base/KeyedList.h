@@ -7,17 +7,18 @@
 
 namespace Plotvane {
 
-/// Keeps the last used values of a kind.
+/// A cache of the most recently used values (LRU cache).
 template <class Value>
 class KeyedList {
  public:
-  /// Below 1, it keeps all.
+  /// `capacity`: the maximum number of values; 0 or less for no limit.
   explicit KeyedList(int capacity) : capacity(capacity) {}
 
-  /// Null when there is none under the key.
+  /// Returns null if the cache has no value with this key.
   const Value* Get(const std::string& key) {
     const auto found = std::ranges::find(entries, key, &Entry::first);
     if (found == entries.end()) return nullptr;
+    // Move the entry to the front.
     std::rotate(entries.begin(), found, found + 1);
     return &entries.front().second;
   }
@@ -32,7 +33,7 @@ class KeyedList {
 
  private:
   using Entry = std::pair<std::string, Value>;
-  /// The last used first.
+  /// The most recently used entry comes first.
   std::vector<Entry> entries;
   int capacity;
 };

@@ -7,17 +7,29 @@
 namespace Plotvane::Log {
 namespace {
 
+/// Recursive, so that a sink may write to the log itself.
 std::recursive_mutex mutex;
-Sink current;
+Sink currentSink;
+
+const char* PrefixOf(Level level) {
+  switch (level) {
+    case Level::Error:
+      return "error: ";
+    case Level::Warning:
+      return "warning: ";
+    case Level::Info:
+      break;
+  }
+  return "";
+}
 
 void Write(Level level, std::string_view message) {
   std::lock_guard lock(mutex);
-  if (current) {
-    current(level, message);
-    return;
+  if (currentSink) {
+    currentSink(level, message);
+  } else {
+    std::fprintf(stderr, "%s%.*s\n", PrefixOf(level), static_cast<int>(message.size()), message.data());
   }
-  const char* prefix = level == Level::Error ? "error: " : level == Level::Warning ? "warning: " : "";
-  std::fprintf(stderr, "%s%.*s\n", prefix, static_cast<int>(message.size()), message.data());
 }
 
 }  // namespace
@@ -34,7 +46,7 @@ void Error(std::string_view message) {
 
 Sink SetSink(Sink sink) {
   std::lock_guard lock(mutex);
-  return std::exchange(current, std::move(sink));
+  return std::exchange(currentSink, std::move(sink));
 }
 
 }  // namespace Plotvane::Log

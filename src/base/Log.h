@@ -13,8 +13,9 @@ void Error(std::string_view message);
 
 using Sink = std::function<void(Level, std::string_view)>;
 
-/// Sends all messages to `sink` instead of the standard error stream; an empty one restores that.
-/// Returns the sink that was there. Messages may come from any thread, one at a time.
+/// Sends all messages to `sink` from now on and returns the previous sink. An empty sink stands for the
+/// standard error stream. A sink is called on the thread that logs the message, but never on two threads at
+/// once.
 Sink SetSink(Sink sink);
 
 }  // namespace Plotvane::Log

@@ -7,7 +7,7 @@
 
 namespace Plotvane {
 
-/// A map that keeps its entries in the order in which they came.
+/// A map that keeps its entries in the order in which they were added.
 template <class Key, class Value>
 class OrderedMap {
  public:
@@ -21,16 +21,17 @@ class OrderedMap {
     for (const auto& [key, value] : list) try_emplace(key, value);
   }
 
-  /// The entry under the key, and whether it is new; one that was there keeps its value.
+  /// Adds an entry if the key isn't in the map yet; an existing entry keeps its value. Returns the entry with
+  /// the key, and whether it was added.
   std::pair<const_iterator, bool> try_emplace(Key key, Value value) {
-    auto [place, isNew] = places.try_emplace(key, entries.size());
+    auto [index, isNew] = indices.try_emplace(key, entries.size());
     if (isNew) entries.emplace_back(std::move(key), std::move(value));
-    return {entries.begin() + place->second, isNew};
+    return {entries.begin() + index->second, isNew};
   }
 
   const_iterator find(const Key& key) const {
-    auto place = places.find(key);
-    return place == places.end() ? entries.end() : entries.begin() + place->second;
+    auto index = indices.find(key);
+    return index == indices.end() ? entries.end() : entries.begin() + index->second;
   }
 
   std::size_t size() const { return entries.size(); }
@@ -42,7 +43,8 @@ class OrderedMap {
 
  private:
   std::vector<value_type> entries;
-  std::unordered_map<Key, std::size_t> places;
+  /// Where the entry of each key is in `entries`.
+  std::unordered_map<Key, std::size_t> indices;
 };
 
 }  // namespace Plotvane

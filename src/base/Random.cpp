@@ -3,18 +3,55 @@
 #include <algorithm>
 #include <array>
 #include <cstdlib>
+#include <span>
 
 #include <openssl/rand.h>
 
 namespace Plotvane {
+namespace {
+
+constexpr std::size_t GuidSize = 16;
+using GuidBytes = std::span<unsigned char, GuidSize>;
+
+/// Returns 16 bytes that nobody else has used or can guess.
+GuidBytes TakeSecureRandomBytes() {
+  // Loading a long chapter creates a hundred thousand GUIDs, and the secure generator is slow to call. Each
+  // call therefore fetches the bytes for 256 GUIDs.
+  static thread_local std::array<unsigned char, 256 * GuidSize> buffer;
+  static thread_local std::size_t usedSize = buffer.size();
+  if (usedSize == buffer.size()) {
+    // A GUID can be the password of an account: abort rather than create one that can be guessed.
+    if (RAND_bytes(buffer.data(), static_cast<int>(buffer.size())) != 1) std::abort();
+    usedSize = 0;
+  }
+  const auto bytes = std::span(buffer).subspan(usedSize).first<GuidSize>();
+  usedSize += GuidSize;
+  return bytes;
+}
+
+std::string FormatGuid(GuidBytes bytes) {
+  std::string text(36, '-');
+  std::size_t position = 0;
+  for (std::size_t i = 0; i < GuidSize; ++i) {
+    const bool hasDashBefore = i == 4 || i == 6 || i == 8 || i == 10;
+    if (hasDashBefore) ++position;
+    text[position++] = "0123456789abcdef"[bytes[i] >> 4];
+    text[position++] = "0123456789abcdef"[bytes[i] & 15];
+  }
+  return text;
+}
+
+}  // namespace
 
 Random::Random() : engine(std::random_device{}()) {}
 
 float Random::Between(float a, float b) {
-  constexpr std::uint32_t steps = 1u << 24;
-  const auto step = std::uniform_int_distribution<std::uint32_t>(0, steps)(engine);
-  const float k = static_cast<float>(step) / static_cast<float>(steps);
-  return std::clamp(a + (b - a) * k, std::min(a, b), std::max(a, b));
+  // A float has 24 significant bits, so that it can represent every multiple of 1 / 2^24 up to 1.
+  constexpr std::uint32_t StepCount = 1u << 24;
+  const auto step = std::uniform_int_distribution<std::uint32_t>(0, StepCount)(engine);
+  const float fraction = static_cast<float>(step) / static_cast<float>(StepCount);
+  // Rounding could lead beyond a bound.
+  return std::clamp(a + (b - a) * fraction, std::min(a, b), std::max(a, b));
 }
 
 int Random::NextInt(int low, int high) {
@@ -24,26 +61,13 @@ int Random::NextInt(int low, int high) {
 }
 
 std::string NewGuid() {
-  // A long chapter makes a hundred thousand of these: one question to the slow secure source serves many.
-  static thread_local std::array<unsigned char, 4096> stock;
-  static thread_local std::size_t used = stock.size();
-  if (used == stock.size()) {
-    // An identifier can be an account's password: a guessable one is worse than none.
-    if (RAND_bytes(stock.data(), static_cast<int>(stock.size())) != 1) std::abort();
-    used = 0;
-  }
-  unsigned char* bytes = stock.data() + used;
-  used += 16;
+  const GuidBytes bytes = TakeSecureRandomBytes();
+  // Mark the GUID as random: version 4, variant 1.
   bytes[6] = static_cast<unsigned char>(0x40 | (bytes[6] & 0x0F));
   bytes[8] = static_cast<unsigned char>(0x80 | (bytes[8] & 0x3F));
-  std::string text(36, '-');
-  for (int i = 0, at = 0; i < 16; ++i) {
-    if (i == 4 || i == 6 || i == 8 || i == 10) ++at;
-    text[at++] = "0123456789abcdef"[bytes[i] >> 4];
-    text[at++] = "0123456789abcdef"[bytes[i] & 15];
-  }
-  // What became an identifier does not stay behind.
-  OPENSSL_cleanse(bytes, 16);
+  std::string text = FormatGuid(bytes);
+  // Leave no copy of a possible password in the buffer.
+  OPENSSL_cleanse(bytes.data(), bytes.size());
   return text;
 }
 

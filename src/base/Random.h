@@ -6,23 +6,26 @@
 
 namespace Plotvane {
 
-/// The source of chance, passed to whoever needs it. The same seed gives the same run.
+/// A generator of random numbers. Code that needs random numbers receives a Random, so that tests can repeat
+/// a run by using the same seed.
 class Random {
  public:
   explicit Random(std::uint64_t seed) : engine(seed) {}
-  /// Seeded by the system.
+  /// Uses a different seed in each run.
   Random();
 
-  /// Both ends may come out; the bounds stand in either order.
+  /// Returns a number from `a` to `b`, both included. Either bound may be the larger one.
   float Between(float a, float b);
-  /// The upper bound is excluded, unless both are equal. The bounds may be in either order.
+  /// Returns an integer from the lower bound to one below the upper bound; if the bounds are equal, returns
+  /// that number. The bounds may be in either order.
   int NextInt(int low, int high);
 
  private:
   std::mt19937_64 engine;
 };
 
-/// A fresh identifier from the system's secure source, "xxxxxxxx-xxxx-4xxx-yxxx-xxxxxxxxxxxx" in lower case.
+/// Creates a random GUID in the form "xxxxxxxx-xxxx-4xxx-yxxx-xxxxxxxxxxxx", in lower case. Others can't
+/// guess it: it comes from the system's cryptographic generator.
 std::string NewGuid();
 
 }  // namespace Plotvane

@@ -6,7 +6,7 @@
 
 namespace Plotvane {
 
-/// Why something could not be done.
+/// Describes why an operation failed.
 struct Failure {
   std::string message;
   /// Another part of the application has informed the player and decides what happens next, as the
@@ -17,7 +17,8 @@ struct Failure {
   bool mayHaveBeenProcessed = false;
 };
 
-/// A value, or what went wrong. `co_return tl::unexpected(result.error())` passes a failure on.
+/// The result of an operation that can fail: a value or a Failure. In a coroutine,
+/// `co_return tl::unexpected(result.error())` passes a failure on to the caller.
 template <class T = void>
 using Result = tl::expected<T, Failure>;
 

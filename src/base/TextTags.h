@@ -4,28 +4,35 @@
 
 namespace Plotvane {
 
-/// Finds the tags of a text: whatever stands between a "<" and the next ">" and is a tag by the caller's
-/// rules. All else is ordinary text. The time grows with the length of the text alone, however many brackets
-/// are open in it, as long as `isTag` looks only at the start of what it is asked about.
+/// Splits a text into tags and the text between them. A tag starts with "<" and ends with the next ">". The
+/// caller decides which of these are tags; the others remain ordinary text.
 ///
-///   isTag(begin, end)  whether the text between the two places, brackets and all, is a tag
-///   onText(piece)      what stands before, between and behind the tags; never empty
-///   onTag(tag)         with its brackets
+///   isTag(begin, end)  whether the characters from `begin` to before `end`, brackets included, are a tag
+///   onText(text)       called for the text before, between and after the tags; the text is never empty
+///   onTag(tag)         called for each tag with its brackets
+///
+/// The time is proportional to the length of the text, even if it has many "<" without ">". For this, `isTag`
+/// must look only at the first few characters.
 template <class View, class IsTag, class OnText, class OnTag>
 void ReadTags(View text, const IsTag& isTag, const OnText& onText, const OnTag& onTag) {
-  std::size_t begin = 0, close = 0;
-  for (std::size_t open = 0; (open = text.find('<', open)) != View::npos;) {
+  std::size_t textBegin = 0;
+  std::size_t close = 0;
+  std::size_t open = text.find('<');
+  while (open != View::npos) {
+    // Several "<" can have the same next ">": search for it only once.
     if (close <= open) close = text.find('>', open);
     if (close == View::npos) break;
-    if (!isTag(open, close + 1)) {
-      ++open;
-      continue;
+    const std::size_t tagEnd = close + 1;
+    if (isTag(open, tagEnd)) {
+      if (open > textBegin) onText(text.substr(textBegin, open - textBegin));
+      onTag(text.substr(open, tagEnd - open));
+      textBegin = tagEnd;
+      open = text.find('<', tagEnd);
+    } else {
+      open = text.find('<', open + 1);
     }
-    if (open > begin) onText(text.substr(begin, open - begin));
-    onTag(text.substr(open, close + 1 - open));
-    begin = open = close + 1;
   }
-  if (begin < text.size()) onText(text.substr(begin));
+  if (textBegin < text.size()) onText(text.substr(textBegin));
 }
 
 }  // namespace Plotvane

@@ -9,57 +9,82 @@
 namespace Plotvane {
 namespace {
 
-constexpr char32_t Replacement = 0xFFFD;
+constexpr char32_t ReplacementCharacter = 0xFFFD;
 
-/// Takes one code point off the front. An invalid sequence is one replacement, as long as its valid start.
-char32_t Take(std::string_view& text) {
-  const auto lead = static_cast<unsigned char>(text[0]);
-  text.remove_prefix(1);
-  if (lead < 0x80) return lead;
-  int more = 0;
-  char32_t value = 0;
-  unsigned char low = 0x80, high = 0xBF;
-  if (lead >= 0xC2 && lead <= 0xDF) {
-    more = 1, value = lead & 0x1F;
-  } else if (lead >= 0xE0 && lead <= 0xEF) {
-    more = 2, value = lead & 0x0F;
-    if (lead == 0xE0) low = 0xA0;
-    if (lead == 0xED) high = 0x9F;
-  } else if (lead >= 0xF0 && lead <= 0xF4) {
-    more = 3, value = lead & 0x07;
-    if (lead == 0xF0) low = 0x90;
-    if (lead == 0xF4) high = 0x8F;
-  } else {
-    return Replacement;
+/// Information from the first byte of a character that consists of several bytes.
+struct LeadByte {
+  /// The character's highest bits.
+  char32_t bits;
+  int followingBytes;
+  /// The valid range of the second byte. It is narrower than usual where it excludes surrogates, characters
+  /// above U+10FFFF and encodings that are longer than necessary.
+  unsigned char minSecondByte = 0x80, maxSecondByte = 0xBF;
+};
+
+/// Returns no value if no character starts with this byte.
+std::optional<LeadByte> ParseLeadByte(unsigned char byte) {
+  if (byte >= 0xC2 && byte <= 0xDF) return LeadByte{.bits = byte & 0x1Fu, .followingBytes = 1};
+  if (byte >= 0xE0 && byte <= 0xEF) {
+    LeadByte lead{.bits = byte & 0x0Fu, .followingBytes = 2};
+    if (byte == 0xE0) lead.minSecondByte = 0xA0;
+    if (byte == 0xED) lead.maxSecondByte = 0x9F;
+    return lead;
   }
-  for (; more > 0; --more) {
-    if (text.empty()) return Replacement;
-    const auto next = static_cast<unsigned char>(text[0]);
-    if (next < low || next > high) return Replacement;
-    low = 0x80, high = 0xBF;
-    value = value << 6 | (next & 0x3F);
-    text.remove_prefix(1);
+  if (byte >= 0xF0 && byte <= 0xF4) {
+    LeadByte lead{.bits = byte & 0x07u, .followingBytes = 3};
+    if (byte == 0xF0) lead.minSecondByte = 0x90;
+    if (byte == 0xF4) lead.maxSecondByte = 0x8F;
+    return lead;
   }
-  return value;
+  return std::nullopt;
 }
 
-void Put(std::string& out, char32_t c) {
-  if (c > 0x10FFFF || (c >= 0xD800 && c < 0xE000)) c = Replacement;
-  if (c < 0x80) {
-    out += static_cast<char>(c);
-  } else if (c < 0x800) {
-    out += static_cast<char>(0xC0 | c >> 6);
-    out += static_cast<char>(0x80 | (c & 0x3F));
-  } else if (c < 0x10000) {
-    out += static_cast<char>(0xE0 | c >> 12);
-    out += static_cast<char>(0x80 | (c >> 6 & 0x3F));
-    out += static_cast<char>(0x80 | (c & 0x3F));
-  } else {
-    out += static_cast<char>(0xF0 | c >> 18);
-    out += static_cast<char>(0x80 | (c >> 12 & 0x3F));
-    out += static_cast<char>(0x80 | (c >> 6 & 0x3F));
-    out += static_cast<char>(0x80 | (c & 0x3F));
+/// Removes the first character from the text and returns it. If it is invalid or incomplete, removes its
+/// valid bytes, at least one, and returns U+FFFD.
+char32_t TakeCharacter(std::string_view& utf8) {
+  const auto firstByte = static_cast<unsigned char>(utf8[0]);
+  utf8.remove_prefix(1);
+  if (firstByte < 0x80) return firstByte;
+  const std::optional<LeadByte> lead = ParseLeadByte(firstByte);
+  if (!lead) return ReplacementCharacter;
+
+  char32_t character = lead->bits;
+  unsigned char min = lead->minSecondByte, max = lead->maxSecondByte;
+  for (int i = 0; i < lead->followingBytes; ++i) {
+    if (utf8.empty()) return ReplacementCharacter;
+    const auto byte = static_cast<unsigned char>(utf8[0]);
+    if (byte < min || byte > max) return ReplacementCharacter;
+    character = character << 6 | (byte & 0x3F);
+    utf8.remove_prefix(1);
+    min = 0x80, max = 0xBF;
   }
+  return character;
+}
+
+void AppendCharacter(std::string& utf8, char32_t c) {
+  const bool isSurrogate = c >= 0xD800 && c < 0xE000;
+  if (c > 0x10FFFF || isSurrogate) c = ReplacementCharacter;
+  if (c < 0x80) {
+    utf8 += static_cast<char>(c);
+  } else if (c < 0x800) {
+    utf8 += static_cast<char>(0xC0 | c >> 6);
+    utf8 += static_cast<char>(0x80 | (c & 0x3F));
+  } else if (c < 0x10000) {
+    utf8 += static_cast<char>(0xE0 | c >> 12);
+    utf8 += static_cast<char>(0x80 | (c >> 6 & 0x3F));
+    utf8 += static_cast<char>(0x80 | (c & 0x3F));
+  } else {
+    utf8 += static_cast<char>(0xF0 | c >> 18);
+    utf8 += static_cast<char>(0x80 | (c >> 12 & 0x3F));
+    utf8 += static_cast<char>(0x80 | (c >> 6 & 0x3F));
+    utf8 += static_cast<char>(0x80 | (c & 0x3F));
+  }
+}
+
+bool IsAscii(std::string_view text) {
+  char combinedBits = 0;
+  for (const char c : text) combinedBits |= c;
+  return (combinedBits & 0x80) == 0;
 }
 
 }  // namespace
@@ -68,7 +93,7 @@ std::u16string ToUtf16(std::string_view utf8) {
   std::u16string out;
   out.reserve(utf8.size());
   while (!utf8.empty()) {
-    char32_t c = Take(utf8);
+    char32_t c = TakeCharacter(utf8);
     if (c < 0x10000) {
       out += static_cast<char16_t>(c);
     } else {
@@ -85,9 +110,13 @@ std::string ToUtf8(std::u16string_view utf16) {
   out.reserve(utf16.size());
   for (std::size_t i = 0; i < utf16.size(); ++i) {
     char32_t c = utf16[i];
-    const bool pair = c >= 0xD800 && c < 0xDC00 && i + 1 < utf16.size() && (utf16[i + 1] & 0xFC00) == 0xDC00;
-    if (pair) c = 0x10000 + ((c - 0xD800) << 10) + (utf16[++i] - 0xDC00);
-    Put(out, c);
+    const bool isSurrogatePair =
+        c >= 0xD800 && c < 0xDC00 && i + 1 < utf16.size() && (utf16[i + 1] & 0xFC00) == 0xDC00;
+    if (isSurrogatePair) {
+      ++i;
+      c = 0x10000 + ((c - 0xD800) << 10) + (utf16[i] - 0xDC00);
+    }
+    AppendCharacter(out, c);
   }
   return out;
 }
@@ -95,39 +124,39 @@ std::string ToUtf8(std::u16string_view utf16) {
 std::u32string ToUtf32(std::string_view utf8) {
   std::u32string out;
   out.reserve(utf8.size());
-  while (!utf8.empty()) out += Take(utf8);
+  while (!utf8.empty()) out += TakeCharacter(utf8);
   return out;
 }
 
 std::string ToUtf8(std::u32string_view utf32) {
   std::string out;
   out.reserve(utf32.size());
-  for (char32_t c : utf32) Put(out, c);
+  for (char32_t c : utf32) AppendCharacter(out, c);
   return out;
 }
 
 std::string SanitizeUtf8(std::string_view utf8) {
-  char seen = 0;
-  for (const char c : utf8) seen |= c;
-  if (!(seen & 0x80)) return std::string(utf8);
-
+  if (IsAscii(utf8)) return std::string(utf8);
   std::string out;
   out.reserve(utf8.size());
-  while (!utf8.empty()) Put(out, Take(utf8));
+  while (!utf8.empty()) AppendCharacter(out, TakeCharacter(utf8));
   return out;
 }
 
 std::string ToLower(std::string_view utf8) {
-  static const locale_t plain = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+  static const locale_t neutralLocale = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
   std::string out;
   out.reserve(utf8.size());
-  while (!utf8.empty()) Put(out, static_cast<char32_t>(towlower_l(static_cast<wint_t>(Take(utf8)), plain)));
+  while (!utf8.empty()) {
+    const auto c = static_cast<wint_t>(TakeCharacter(utf8));
+    AppendCharacter(out, static_cast<char32_t>(towlower_l(c, neutralLocale)));
+  }
   return out;
 }
 
 std::size_t Utf16Length(std::string_view utf8) {
   std::size_t units = 0;
-  while (!utf8.empty()) units += Take(utf8) < 0x10000 ? 1 : 2;
+  while (!utf8.empty()) units += TakeCharacter(utf8) < 0x10000 ? 1 : 2;
   return units;
 }
 
@@ -137,23 +166,28 @@ bool EqualsIgnoreCase(std::string_view a, std::string_view b) {
 }
 
 bool IsSpace(char32_t c) {
-  constexpr std::u32string_view others = U" \u0085\u00A0\u1680\u2028\u2029\u202F\u205F\u3000";
-  return (c >= 0x09 && c <= 0x0D) || (c >= 0x2000 && c <= 0x200A) || others.find(c) != others.npos;
+  const bool isTabOrLineBreak = c >= 0x09 && c <= 0x0D;
+  const bool isTypographicSpace = c >= 0x2000 && c <= 0x200A;
+  constexpr std::u32string_view OtherSpaces = U" \u0085\u00A0\u1680\u2028\u2029\u202F\u205F\u3000";
+  return isTabOrLineBreak || isTypographicSpace || OtherSpaces.find(c) != OtherSpaces.npos;
 }
 
 std::string_view Trimmed(std::string_view text) {
-  std::size_t begin = text.size(), end = begin;
-  for (std::string_view rest = text; !rest.empty();) {
-    const std::size_t at = text.size() - rest.size();
-    if (IsSpace(Take(rest))) continue;
-    begin = std::min(begin, at);
-    end = text.size() - rest.size();
+  // The result reaches from the first to the last character that isn't white space.
+  std::size_t begin = text.size(), end = text.size();
+  std::string_view remaining = text;
+  while (!remaining.empty()) {
+    const std::size_t position = text.size() - remaining.size();
+    if (IsSpace(TakeCharacter(remaining))) continue;
+    begin = std::min(begin, position);
+    end = text.size() - remaining.size();
   }
   return text.substr(begin, end - begin);
 }
 
 std::optional<int> ToInt(std::string_view text) {
   text = Trimmed(text);
+  // `from_chars` accepts a minus sign, but no plus sign.
   if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
   int number = 0;
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);

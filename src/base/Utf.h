@@ -7,36 +7,37 @@
 
 namespace Plotvane {
 
-// Texts are UTF-8 everywhere. Stored indices, typing speeds and wrapping widths count 16-bit units: code that
-// deals with those converts at its border. Whatever is not valid becomes U+FFFD.
+// All texts are UTF-8. Stored positions in texts, typing speeds and line widths count UTF-16 code units; code
+// that uses them converts its texts. All functions replace invalid characters with U+FFFD.
 
 std::u16string ToUtf16(std::string_view utf8);
 std::string ToUtf8(std::u16string_view utf16);
 std::u32string ToUtf32(std::string_view utf8);
 std::string ToUtf8(std::u32string_view utf32);
 
-/// Replaces every invalid sequence with U+FFFD.
+/// Replaces every invalid byte sequence with U+FFFD.
 std::string SanitizeUtf8(std::string_view utf8);
 
-/// In lower case, whatever the script and the user's language.
+/// Converts the letters of all scripts to lower case, independently of the system's language.
 std::string ToLower(std::string_view utf8);
 
-/// Ignores the case of English letters only.
+/// Compares two texts. Upper and lower case are equal for English letters only.
 bool EqualsIgnoreCase(std::string_view a, std::string_view b);
 
-/// White space of any script.
+/// Whether the character is white space in any script.
 bool IsSpace(char32_t c);
 
-/// The text without white space at both ends.
+/// Returns the text without white space at its start and end.
 std::string_view Trimmed(std::string_view utf8);
 
-/// The whole number that the text is; it may have a sign, and white space around it.
+/// Parses a decimal integer, which may have a sign and white space around it. Returns no value if the text is
+/// anything else or the number doesn't fit.
 std::optional<int> ToInt(std::string_view utf8);
 
-/// How many 16-bit units the text has.
+/// Returns the text's length in UTF-16 code units.
 std::size_t Utf16Length(std::string_view utf8);
 
-/// Whether cutting the text before `at` would split a surrogate pair.
+/// Whether cutting the text at `at` would separate the two halves of a surrogate pair.
 inline bool SplitsSurrogatePair(std::u16string_view text, std::size_t at) {
   return at > 0 && at < text.size() && (text[at - 1] & 0xFC00) == 0xD800;
 }

@@ -7,7 +7,7 @@
 
 namespace Plotvane::Particles {
 
-/// An atlas file: the places of many small pictures, its frames, in one image.
+/// The content of an atlas file. An atlas is one image with many small ones, called frames.
 struct AtlasData {
   struct Pos {
     float x = 0, y = 0;
@@ -22,13 +22,13 @@ struct AtlasData {
   };
 
   struct Frame {
-    /// In pixels, with y counted from the image's top row.
+    /// The area in the atlas, in pixels from the upper left corner.
     PosSize frame;
-    /// Whether it lies on its side in the image.
+    /// Whether the atlas has the frame rotated clockwise by 90 degrees.
     bool rotated = false;
-    /// Gives only the size at which it is drawn.
+    /// The size at which the frame is drawn. The position is ignored.
     PosSize spriteSourceSize;
-    /// A part of the width and height.
+    /// The point that lies on the particle, as a fraction of the width and height.
     Pos pivot;
 
     static constexpr auto Fields() {
@@ -38,7 +38,7 @@ struct AtlasData {
   };
 
   struct Meta {
-    /// A file beside this one, or a path when it has a slash.
+    /// The name of an image in the folder of the atlas file, or a path if it contains a slash.
     std::string image;
     static constexpr auto Fields() { return Members(Field{"image", &Meta::image}); }
   };

@@ -11,21 +11,21 @@
 
 namespace Plotvane::Particles {
 
-/// A bundle file: particle effects as an artist has drawn them up. Emitters give off particles, sequences
-/// start emitters one after another, and both can be started by others. Files hold more, which only serves
-/// editing.
+/// The content of a bundle file, which describes particle effects. Emitters create particles. Sequences start
+/// several emitters one after another. Emitters and particles can start further emitters and sequences. The
+/// files also have data for their editor, which isn't read.
 ///
-/// Times are in seconds, angles in radians from +x towards +y, places and distances in pixels of the atlas.
-/// Speeds and other rates count for a sixtieth of a second. A value that has a smallest and a largest is
-/// drawn anew for each particle.
+/// Times are in seconds. Angles are in radians, from the x axis towards the y axis. Positions and distances
+/// are in pixels of the atlas. Speeds are per 1/60 second. Where a value has a minimum and a maximum, each
+/// particle gets a random number between them.
 struct BundleData {
-  /// Something that is started by something else.
+  /// An emitter or a sequence that another emitter or a particle starts.
   struct Spawn {
     enum class Kind : std::int32_t { Emitter, Sequence };
 
     Kind type = Kind::Emitter;
     std::int32_t id = 0;
-    /// Whether it turns with whatever started it.
+    /// Whether the rotation of the emitter or particle that starts it is added to its own.
     bool adoptRotation = false;
 
     static constexpr auto Fields() {
@@ -34,7 +34,8 @@ struct BundleData {
     }
   };
 
-  /// What happens at the turns of a particle's life.
+  /// The emitters and sequences that a particle starts at certain events: when it is created, at an age of
+  /// half a second, when it bounces off the floor and when it dies.
   struct Spawns {
     std::vector<Spawn> onStart, onHalfway, onBounce, onComplete;
 
@@ -44,18 +45,18 @@ struct BundleData {
     }
   };
 
-  /// Where particles start.
+  /// The area in which an emitter creates particles. None is a single point.
   enum class Shape { None, Box, Circle, Ring };
 
   struct Params {
     float radius = 0;
-    /// Whether particles set out away from the middle, not the way the emitter is turned.
+    /// Whether particles move away from the center instead of in the emitter's direction.
     bool radial = false;
-    /// The part of a circle or ring that is used.
+    /// The angle of the sector of a circle or ring in which particles are created.
     float angle = 0;
-    /// Whether a burst is spread evenly over a ring.
+    /// Whether the particles of a burst are distributed evenly over a ring.
     bool uniform = false;
-    /// Of a box.
+    /// The size of a box.
     float width = 0, height = 0;
 
     static constexpr auto Fields() {
@@ -75,9 +76,9 @@ struct BundleData {
   };
 
   struct ComponentParams {
-    /// How long each picture of a sequence is shown. Drawn once for all particles of a running emitter.
+    /// How long an animation shows each frame. Chosen once for all particles of a running emitter.
     float animationSpeedMin = 0, animationSpeedMax = 0;
-    /// The point of the picture that lies on the particle, added to the picture's own.
+    /// Added to the frame's own pivot in the atlas.
     float anchorX = 0, anchorY = 0;
     bool loop = false;
 
@@ -91,53 +92,56 @@ struct BundleData {
 
   enum class ComponentType : std::int32_t { Sprite, AnimatedSprite };
 
-  /// The particles of one emitter.
+  /// The properties of an emitter's particles.
   struct Settings {
     ComponentType componentType = ComponentType::Sprite;
-    /// The name of an atlas frame, or what the names of a sequence's frames have between "mc_" and "_".
+    /// For Sprite: the name of a frame in the atlas. For AnimatedSprite: the name of an animation, whose
+    /// frames are called "mc_<name>_<number>".
     std::string componentID;
     ComponentParams componentParams;
 
+    /// How long a particle lives.
     float durationMin = 0, durationMax = 0;
 
     bool useMotion = false;
-    /// Without gravity.
+    /// The distance that a particle covers during its life. Only without gravity.
     float distanceMin = 0, distanceMax = 0;
     Easing distanceEase;
-    /// With gravity.
+    /// The initial speed. Only with gravity.
     float moveSpeedMin = 0, moveSpeedMax = 0;
-    /// How much of its speed a particle keeps upwards, and loses sideways, when it meets the floor.
+    /// When a particle bounces off the floor, its vertical speed is multiplied by the bounce factor, and it
+    /// loses this fraction of its horizontal speed by friction.
     float bounceFacMin = 0, bounceFacMax = 0, frictionMin = 0, frictionMax = 0;
     bool stopOnBounce = false;
-    /// Whether it points where it flies.
+    /// Whether the particle is rotated into the direction in which it falls.
     bool align = false;
 
     bool useRotation = false;
     float rotationSpeedMin = 0, rotationSpeedMax = 0;
     bool randomRotationDirection = false, randomStartRotation = false;
 
-    /// 0 covers what lies behind, anything else adds light to it.
+    /// 0 is normal blending, any other number is additive blending.
     std::int32_t blendMode = 0;
 
     bool useAlpha = false;
     bool fadeIn = false;
-    /// A part of the life.
+    /// As a fraction of the particle's life.
     float fadeInDurationFac = 0;
     Easing fadeInEase = Easing::FromName("easeInSine");
     float alphaStartMin = 0, alphaStartMax = 0, alphaEndMin = 0, alphaEndMax = 0;
     Easing alphaEase;
 
-    /// 0xRRGGBB.
     bool useTint = false;
+    /// 0xRRGGBB.
     std::uint32_t tintStart = 0, tintEnd = 0;
     Easing tintEase;
 
     bool useScale = false;
     bool scaleIn = false;
-    /// A part of the life.
+    /// As a fraction of the particle's life.
     float scaleInDurationFac = 0;
     Easing scaleInEase = Easing::FromName("easeInSine");
-    /// One scale for both directions.
+    /// Whether width and height have the same scale.
     bool uniformScale = false;
     float scaleStartMin = 0, scaleStartMax = 0, scaleEndMin = 0, scaleEndMax = 0;
     Easing scaleEase;
@@ -146,7 +150,7 @@ struct BundleData {
     float scaleYStartMin = 0, scaleYStartMax = 0, scaleYEndMin = 0, scaleYEndMax = 0;
     Easing scaleYEase;
 
-    /// Start with the particle, go with it and end with it.
+    /// Start with the particle, follow it and end when it dies.
     bool useChilds = false;
     std::vector<Spawn> childs;
     bool useSpawns = false;
@@ -194,21 +198,21 @@ struct BundleData {
     std::int32_t id = 0;
     std::string name;
     Core core;
-    /// Between two bursts.
+    /// The time between two bursts.
     float spawnFrequencyMin = 0, spawnFrequencyMax = 0;
-    /// Particles of a burst; the largest number itself never comes, unless both are equal.
+    /// The number of particles in a burst. It is always below the maximum, unless both numbers are equal.
     std::int32_t spawnCountMin = 0, spawnCountMax = 0;
-    /// Next to nothing for a single burst.
+    /// Below a millisecond, the emitter creates a single burst.
     float duration = 0;
     bool infinite = false;
     bool useGravity = false;
     float gravity = 0;
-    /// Particles bounce off a floor that lies above 0.
+    /// Particles bounce off the floor, but only if `floorY` is above 0.
     bool useFloor = false;
     float floorY = 0;
     float rotation = 0, autoRotation = 0;
     Settings particleSettings;
-    /// Start with the emitter and go with it.
+    /// Start with the emitter and follow it.
     std::vector<Spawn> childs;
 
     static constexpr auto Fields() {
@@ -225,12 +229,13 @@ struct BundleData {
     }
   };
 
+  /// One step of a sequence.
   struct EffectSettings {
     enum class Kind : std::int32_t { Emitter = 2 };
 
-    /// Others only take their time.
+    /// Steps of any other type only wait for their delay.
     Kind componentType{};
-    /// An emitter's id.
+    /// The id of the emitter as a decimal number.
     std::string componentId;
     float delay = 0;
     float rotationMin = 0, rotationMax = 0;
@@ -246,7 +251,7 @@ struct BundleData {
 
   struct Sequence {
     std::int32_t id = 0;
-    /// Comes before that of each entry.
+    /// Added to the delay of every step.
     float delay = 0;
     std::vector<EffectSettings> effects;
 

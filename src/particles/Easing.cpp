@@ -7,26 +7,28 @@ namespace {
 
 using namespace Curves;
 
-/// Begins at 0 itself and ends at 1.
-template <Curve Start>
-float Exact(float t) {
-  return t <= 0 ? 0 : t >= 1 ? 1 : Start(t);
+/// Makes a curve start at exactly 0 and end at exactly 1.
+template <Curve EaseIn>
+float WithExactEnds(float t) {
+  if (t <= 0) return 0;
+  if (t >= 1) return 1;
+  return EaseIn(t);
 }
 
-struct Named {
+struct NamedFamily {
   std::string_view name;
   Family family;
 };
 
-constexpr Named Families[] = {
+constexpr NamedFamily Families[] = {
     {"Quad", FamilyOf<Polynomial<2>>},
     {"Cubic", FamilyOf<Polynomial<3>>},
     {"Quart", FamilyOf<Polynomial<4>>},
     {"Quint", FamilyOf<Polynomial<5>>},
     {"Sine", FamilyOf<Sine>},
-    {"Expo", FamilyOf<Exact<Expo>>},
+    {"Expo", FamilyOf<WithExactEnds<Expo>>},
     {"Circ", FamilyOf<Circ>},
-    {"Elastic", FamilyOf<Exact<Elastic<30>>, Exact<Elastic<45>>>},
+    {"Elastic", FamilyOf<WithExactEnds<Elastic<30>>, WithExactEnds<Elastic<45>>>},
     {"Back", FamilyOf<Back, BackForInOut>},
     {"Bounce", FamilyOf<Bounce>},
 };
@@ -36,10 +38,10 @@ constexpr Named Families[] = {
 Easing Easing::FromName(std::string_view name) {
   for (const auto& [familyName, family] : Families) {
     if (!name.ends_with(familyName)) continue;
-    const std::string_view way = name.substr(0, name.size() - familyName.size());
-    if (way == "easeIn") return {family.in};
-    if (way == "easeOut") return {family.out};
-    if (way == "easeInOut") return {family.inOut};
+    const std::string_view direction = name.substr(0, name.size() - familyName.size());
+    if (direction == "easeIn") return {family.in};
+    if (direction == "easeOut") return {family.out};
+    if (direction == "easeInOut") return {family.inOut};
   }
   return {};
 }

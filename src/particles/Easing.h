@@ -4,12 +4,13 @@
 
 namespace Plotvane::Particles {
 
-/// The curve of a change over a particle's life, named in bundle files.
+/// An easing curve, for example for the size of a particle during its life. Bundle files refer to curves by
+/// name.
 struct Easing {
-  /// "easeInQuad", "easeOutBounce" and the like; any other name gives an even change.
+  /// Finds a curve such as "easeInQuad" or "easeOutBounce". Returns a linear curve if the name is unknown.
   static Easing FromName(std::string_view name);
 
-  /// How much of the change is done after this part of the time. Some curves go beyond 0 and 1 on the way.
+  /// Returns the eased progress. Some curves go below 0 or above 1 before they end.
   float operator()(float progress) const { return curve(progress); }
 
   float (*curve)(float) = [](float progress) { return progress; };

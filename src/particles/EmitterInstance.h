@@ -7,7 +7,7 @@
 
 namespace Plotvane::Particles {
 
-/// An emitter at work.
+/// A running emitter.
 class EmitterInstance : public EffectInstance {
  public:
   EmitterInstance(const Emitter& emitter, Random& random);
@@ -16,15 +16,18 @@ class EmitterInstance : public EffectInstance {
   void Update(float seconds, ParticleEffect&) override;
 
  private:
-  /// One burst that was due so long ago.
-  void Emit(float secondsAgo, ParticleEffect&);
+  void EmitDueBursts(ParticleEffect&);
+  /// Creates the particles of one burst. `secondsLate`: the time since the burst was due. The particles are
+  /// already that old.
+  void Emit(float secondsLate, ParticleEffect&);
 
   const Emitter& emitter;
   SpawnShape shape;
+  /// The speed of animated particles.
   float framesPerSecond = 0;
   double time = 0, nextSpawnTime = 0;
-  /// Of an emitter that has only one.
-  bool hasBurst = false;
+  /// For emitters with a single burst: whether it has been created.
+  bool hasEmittedSingleBurst = false;
   std::vector<std::shared_ptr<EffectInstance>> children;
 };
 

@@ -6,6 +6,7 @@
 namespace Plotvane::Particles {
 namespace {
 
+/// Finds the images of an emitter's particles in the atlas. Returns an empty list if there are none.
 std::vector<SpriteComponent> FindSprites(const BundleData::Settings& settings, const AtlasData& atlas) {
   using enum BundleData::ComponentType;
   std::vector<SpriteComponent> sprites;
@@ -13,6 +14,7 @@ std::vector<SpriteComponent> FindSprites(const BundleData::Settings& settings, c
     const auto frame = atlas.frames.find(settings.componentID);
     if (frame != atlas.frames.end()) sprites.emplace_back(frame->second, settings.componentParams);
   } else if (settings.componentType == AnimatedSprite) {
+    // The frames are sorted by name, so that those of an animation follow each other.
     const std::string prefix = "mc_" + settings.componentID + "_";
     for (auto frame = atlas.frames.lower_bound(prefix);
          frame != atlas.frames.end() && frame->first.starts_with(prefix); ++frame)
@@ -21,10 +23,11 @@ std::vector<SpriteComponent> FindSprites(const BundleData::Settings& settings, c
   return sprites;
 }
 
-template <class Part, class Key>
-const Part* FindFirst(const std::vector<Part>& parts, const Key& key, auto member) {
-  const auto found = std::ranges::find(parts, key, member);
-  return found == parts.end() ? nullptr : &*found;
+/// Returns the first element whose member equals the value, or null.
+template <class Element, class Value>
+const Element* FindFirst(const std::vector<Element>& elements, const Value& value, auto member) {
+  const auto found = std::ranges::find(elements, value, member);
+  return found == elements.end() ? nullptr : &*found;
 }
 
 }  // namespace
@@ -43,7 +46,7 @@ ParticleBundle::ParticleBundle(BundleData data, const AtlasData& atlas, TextureP
     : sequences(std::move(data.sequences)), texture(std::move(texture)) {
   emitters.reserve(data.emitters.size());
   for (BundleData::Emitter& emitter : data.emitters) emitters.emplace_back(std::move(emitter), atlas);
-  // Atlas files count from the top row; everything else here counts upwards.
+  // Atlas files measure y from the top of the image, textures from the bottom.
   const auto height = static_cast<float>(this->texture ? this->texture->Height() : 0);
   for (Emitter& emitter : emitters) {
     for (SpriteComponent& sprite : emitter.sprites)

@@ -9,31 +9,31 @@
 
 namespace Plotvane::Particles {
 
-/// A picture in the atlas and how it lies on a particle.
+/// An image that a particle shows: its area in the atlas, and its size and position on the particle.
 struct SpriteComponent {
   SpriteComponent(const AtlasData::Frame& frame, const BundleData::ComponentParams& params);
 
-  /// The drawn rectangle around the particle's place.
+  /// The rectangle in which the image is drawn, relative to the particle's position.
   Vec2 halfSize, center;
-  /// In the pixels of the atlas, y up.
+  /// The area in the atlas, in pixels from the lower left corner.
   Rect frame;
-  /// Its top points to the right there.
+  /// Whether the atlas has the image rotated clockwise by 90 degrees.
   bool rotated = false;
 };
 
-/// An emitter with the pictures that its particles show, one after the other; without any, it has no
-/// particles.
+/// An emitter of a bundle with the images of its particles.
 struct Emitter : BundleData::Emitter {
   Emitter(BundleData::Emitter data, const AtlasData& atlas);
 
+  /// One image, or the frames of an animation. If there are none, the emitter creates no particles.
   std::vector<SpriteComponent> sprites;
 };
 
-/// A loaded bundle, shared by all effects that play from it.
+/// A loaded bundle. All effects from the same bundle share it.
 struct ParticleBundle {
   ParticleBundle(BundleData data, const AtlasData& atlas, TexturePtr texture);
 
-  /// The first with that name or number, or null.
+  // Each function returns the first match, or null.
   const Emitter* FindEmitter(std::string_view name) const;
   const Emitter* FindEmitter(int id) const;
   const BundleData::Sequence* FindSequence(int id) const;

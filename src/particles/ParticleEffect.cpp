@@ -11,7 +11,7 @@ ParticleEffect::ParticleEffect(const ParticleBundle& bundle, const Emitter& emit
 }
 
 void ParticleEffect::Update(float seconds) {
-  // What starts meanwhile joins the list and takes its turn.
+  // Updates can start further instances, which are appended to the list and updated as well.
   for (std::size_t i = 0; i < instances.size(); ++i) {
     const std::shared_ptr<EffectInstance> instance = instances[i];
     instance->Update(seconds, *this);
@@ -23,20 +23,20 @@ void ParticleEffect::Update(float seconds) {
 
 std::shared_ptr<EffectInstance> ParticleEffect::Spawn(const BundleData::Spawn& spawn, Vec2 position,
                                                       float rotation) {
-  if (nesting >= MostNesting || instances.size() >= MostInstances) return nullptr;
-  std::shared_ptr<EffectInstance> instance = Make(spawn);
+  if (spawnDepth >= MaxSpawnDepth || instances.size() >= MaxInstances) return nullptr;
+  std::shared_ptr<EffectInstance> instance = CreateInstance(spawn);
   if (!instance) return nullptr;
   instance->adoptRotation = spawn.adoptRotation;
   instance->baseRotation = instance->rotation;
   instance->Follow(position, rotation);
-  ++nesting;
+  ++spawnDepth;
   instance->Init(*this);
-  --nesting;
+  --spawnDepth;
   instances.push_back(instance);
   return instance;
 }
 
-std::shared_ptr<EffectInstance> ParticleEffect::Make(const BundleData::Spawn& spawn) const {
+std::shared_ptr<EffectInstance> ParticleEffect::CreateInstance(const BundleData::Spawn& spawn) const {
   using enum BundleData::Spawn::Kind;
   if (spawn.type == Emitter) {
     const auto* emitter = bundle.FindEmitter(spawn.id);

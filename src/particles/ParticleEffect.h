@@ -9,39 +9,43 @@
 
 namespace Plotvane::Particles {
 
-/// A playing effect: snow, sparks, dust. It starts with one emitter, and all that follows from it lives in
-/// the same space around that emitter's place. It never ends by itself.
+/// A running particle effect such as snow or sparks. It starts with one emitter, which may start others. All
+/// positions are relative to the first emitter. An effect never ends by itself, even if it has no particles
+/// any more.
 class ParticleEffect {
  public:
-  /// Both must outlive it.
+  /// The bundle and the random generator must outlive the effect.
   ParticleEffect(const ParticleBundle& bundle, const Emitter& emitter, Random& random);
   ParticleEffect(const ParticleEffect&) = delete;
   ParticleEffect& operator=(const ParticleEffect&) = delete;
 
   void Update(float seconds);
 
-  /// For what runs in the effect: starts an emitter or a sequence at that place. Null when the bundle has
-  /// none such, or when too much is running already.
+  /// Called by the effect's emitters, sequences and particles to start another emitter or sequence. Returns
+  /// null if the bundle doesn't have it, or if too many are running.
   std::shared_ptr<EffectInstance> Spawn(const BundleData::Spawn&, Vec2 position, float rotation);
-  /// How many particles may still come.
-  int Room() const { return MostParticles - static_cast<int>(particles.size()); }
+  /// Returns how many more particles the effect can have.
+  int RemainingCapacity() const { return MaxParticles - static_cast<int>(particles.size()); }
 
   Random& random;
-  /// In the order in which they are drawn.
+  /// In the order in which they are drawn: the last one is in front.
   std::vector<Particle> particles;
 
  private:
-  // Far more than a device can show: a faulty bundle must not take all memory.
-  static constexpr int MostParticles = 50'000, MostInstances = 5'000;
-  /// Emitters may be each other's children.
-  static constexpr int MostNesting = 8;
+  // More than any device can draw. Without these limits, a faulty bundle could fill the memory.
+  static constexpr int MaxParticles = 50'000, MaxInstances = 5'000;
+  /// Limits how deep children are nested. Without a limit, an emitter that is its own child would start
+  /// forever.
+  static constexpr int MaxSpawnDepth = 8;
 
-  std::shared_ptr<EffectInstance> Make(const BundleData::Spawn&) const;
+  /// Returns null if the bundle doesn't have the emitter or sequence.
+  std::shared_ptr<EffectInstance> CreateInstance(const BundleData::Spawn&) const;
 
   const ParticleBundle& bundle;
+  /// The running emitters and sequences.
   std::vector<std::shared_ptr<EffectInstance>> instances;
-  /// Of those that are started now with their children.
-  int nesting = 0;
+  /// The number of nested calls of `Spawn`.
+  int spawnDepth = 0;
 };
 
 }  // namespace Plotvane::Particles

@@ -8,26 +8,26 @@
 
 namespace Plotvane::Particles {
 
-/// Where a particle is seen in its effect, and what of the atlas.
+/// The rectangle that shows a particle.
 struct ParticleQuad {
   explicit ParticleQuad(const Particle&);
 
   Vec2 center;
-  /// Before it is turned.
+  /// Half the width and height before the rotation by `angle`.
   Vec2 halfSize;
   float angle = 0;
+  /// The area in the atlas that is drawn.
   Rect frame;
 };
 
-/// Draws the particles of an effect, the first one rearmost. As long as an effect isn't updated, its
-/// particles stay as they are and may be drawn again.
+/// Draws the particles of an effect. The first particle is behind the others.
 class ParticleRenderer {
  public:
   virtual ~ParticleRenderer() = default;
 
-  /// `toWorld` maps the effect's space.
+  /// `toWorld`: the transform from the effect's coordinates to those of the painter.
   virtual void Draw(Painter&, const Affine& toWorld, std::span<const Particle>) = 0;
-  /// For everything that is drawn from now on.
+  /// Sets the tint and saturation of all particles for later calls of `Draw`.
   void SetTint(const Color& color, float saturation);
 
  protected:
@@ -37,14 +37,17 @@ class ParticleRenderer {
   const TexturePtr atlas;
 };
 
-/// Lets the graphics device work out the places of the corners. This is what effects are drawn with.
+/// Computes the corners of the particles in the shader. The application uses this renderer.
 class ShaderUniformRenderer : public ParticleRenderer {
  public:
   ShaderUniformRenderer(Graphics& graphics, TexturePtr atlas);
   void Draw(Painter&, const Affine& toWorld, std::span<const Particle>) override;
+
+ private:
+  void DrawBatch(Painter&, const Affine& toWorld, std::span<const Particle>);
 };
 
-/// Works them out itself.
+/// Computes the corners of the particles on the CPU.
 class MeshUpdateRenderer : public ParticleRenderer {
  public:
   MeshUpdateRenderer(Graphics& graphics, TexturePtr atlas);
@@ -54,7 +57,7 @@ class MeshUpdateRenderer : public ParticleRenderer {
   Mesh mesh;
 };
 
-/// Shows each particle as a small dot of its colour, to look at movements.
+/// Draws each particle as a small square in its color. Helps to check the movements of an effect.
 class DebugPointRenderer : public ParticleRenderer {
  public:
   explicit DebugPointRenderer(Graphics& graphics);

@@ -8,19 +8,20 @@ namespace Plotvane::Particles {
 void SequenceEffect::Update(float seconds, ParticleEffect& effect) {
   if (finished) return;
   time += seconds;
-  const BundleData::EffectSettings& entry = sequence.effects[next];
-  if (time < sequence.delay + entry.delay) return;
-  // One in each update, even when more are due.
-  Start(entry, effect);
-  finished = ++next == sequence.effects.size();
+  const BundleData::EffectSettings& step = sequence.effects[nextStep];
+  if (time < sequence.delay + step.delay) return;
+  // If several steps are due, each update runs only one of them.
+  RunStep(step, effect);
+  ++nextStep;
+  finished = nextStep == sequence.effects.size();
 }
 
-void SequenceEffect::Start(const BundleData::EffectSettings& entry, ParticleEffect& effect) const {
-  if (entry.componentType != BundleData::EffectSettings::Kind::Emitter) return;
-  const std::optional<int> id = ToInt(entry.componentId);
-  if (!id) return;
-  const auto emitter = effect.Spawn({BundleData::Spawn::Kind::Emitter, *id}, position, rotation);
-  if (emitter) emitter->rotation = rotation + effect.random.Between(entry.rotationMin, entry.rotationMax);
+void SequenceEffect::RunStep(const BundleData::EffectSettings& step, ParticleEffect& effect) const {
+  if (step.componentType != BundleData::EffectSettings::Kind::Emitter) return;
+  const std::optional<int> emitterId = ToInt(step.componentId);
+  if (!emitterId) return;
+  const auto emitter = effect.Spawn({BundleData::Spawn::Kind::Emitter, *emitterId}, position, rotation);
+  if (emitter) emitter->rotation = rotation + effect.random.Between(step.rotationMin, step.rotationMax);
 }
 
 }  // namespace Plotvane::Particles

@@ -7,7 +7,7 @@
 
 namespace Plotvane::Particles {
 
-/// Starts emitters one after another, each at its time, and leaves them to themselves.
+/// A running sequence: starts emitters one after another. They then run independently of the sequence.
 class SequenceEffect : public EffectInstance {
  public:
   explicit SequenceEffect(const BundleData::Sequence& sequence) : sequence(sequence) {
@@ -17,11 +17,11 @@ class SequenceEffect : public EffectInstance {
   void Update(float seconds, ParticleEffect&) override;
 
  private:
-  void Start(const BundleData::EffectSettings& entry, ParticleEffect&) const;
+  void RunStep(const BundleData::EffectSettings& step, ParticleEffect&) const;
 
   const BundleData::Sequence& sequence;
   float time = 0;
-  std::size_t next = 0;
+  std::size_t nextStep = 0;
 };
 
 }  // namespace Plotvane::Particles

@@ -11,26 +11,31 @@ constexpr float Pi = std::numbers::pi_v<float>;
 
 }  // namespace
 
-void SpawnShape::Prepare(int count) {
+void SpawnShape::StartBurst(int particleCount) {
   const float angle = core.params.angle;
   const bool isFullCircle = 2 * Pi - angle < 0.1F;
-  nextAngle = isFullCircle ? angle : -angle / 2;
-  // On an arc, both ends get a particle.
-  angleStep = angle / static_cast<float>(isFullCircle ? count : count - 1);
+  if (isFullCircle) {
+    nextAngle = angle;
+    angleStep = angle / static_cast<float>(particleCount);
+  } else {
+    // An arc has a particle at both ends, and therefore one gap less than particles.
+    nextAngle = -angle / 2;
+    angleStep = angle / static_cast<float>(particleCount - 1);
+  }
 }
 
 void SpawnShape::Place(Particle& particle, const EffectInstance& emitter, Random& random) {
-  using enum BundleData::Shape;
   particle.position = emitter.position;
   particle.rotation = emitter.rotation;
-  if (core.type == None) return;
-  if (core.type == Box) return PlaceInBox(particle, emitter, random);
-
-  const float angle = emitter.rotation + NextAngle(random);
-  float distance = core.params.radius;
-  if (core.type == Circle) distance = distance > 0.001F ? random.Between(0, distance) : 0;
-  particle.position = emitter.position + Vec2{std::cos(angle), std::sin(angle)} * distance;
-  if (core.params.radial) particle.rotation = angle;
+  switch (core.type) {
+    case BundleData::Shape::None:
+      return;
+    case BundleData::Shape::Box:
+      return PlaceInBox(particle, emitter, random);
+    case BundleData::Shape::Circle:
+    case BundleData::Shape::Ring:
+      return PlaceInCircleOrRing(particle, emitter, random);
+  }
 }
 
 void SpawnShape::PlaceInBox(Particle& particle, const EffectInstance& emitter, Random& random) const {
@@ -41,10 +46,19 @@ void SpawnShape::PlaceInBox(Particle& particle, const EffectInstance& emitter, R
   if (box.radial) particle.rotation += std::atan2(y, x);
 }
 
-float SpawnShape::NextAngle(Random& random) {
+void SpawnShape::PlaceInCircleOrRing(Particle& particle, const EffectInstance& emitter, Random& random) {
+  const float angle = emitter.rotation + ChooseAngle(random);
+  float distance = core.params.radius;
+  if (core.type == BundleData::Shape::Circle) distance = distance > 0.001F ? random.Between(0, distance) : 0;
+  particle.position = emitter.position + Vec2{std::cos(angle), std::sin(angle)} * distance;
+  if (core.params.radial) particle.rotation = angle;
+}
+
+float SpawnShape::ChooseAngle(Random& random) {
   const float angle = core.params.angle;
   const bool isRing = core.type == BundleData::Shape::Ring;
   if (isRing && core.params.uniform) return std::exchange(nextAngle, nextAngle + angleStep);
+  // For a circle, an angle of 0 stands for the full circle.
   if (!isRing && std::abs(angle) < 0.001F) return random.Between(-Pi, Pi);
   return random.Between(-angle, angle) / 2;
 }

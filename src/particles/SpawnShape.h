@@ -7,22 +7,24 @@
 
 namespace Plotvane::Particles {
 
-/// Where an emitter's new particles start, and which way they point.
+/// Chooses the initial position and direction of an emitter's particles.
 class SpawnShape {
  public:
   explicit SpawnShape(const BundleData::Core& core) : core(core) {}
 
-  /// Called before the particles of a burst are placed.
-  void Prepare(int count);
+  /// Must be called before the particles of a burst are placed.
+  void StartBurst(int particleCount);
   void Place(Particle&, const EffectInstance& emitter, Random&);
 
  private:
   void PlaceInBox(Particle&, const EffectInstance& emitter, Random&) const;
-  /// The way from the middle to the next particle, seen from the emitter's own direction.
-  float NextAngle(Random&);
+  void PlaceInCircleOrRing(Particle&, const EffectInstance& emitter, Random&);
+  /// Returns the direction from the center to the next particle, relative to the emitter's rotation.
+  float ChooseAngle(Random&);
 
   const BundleData::Core& core;
-  /// Of a burst that is spread evenly.
+  /// For particles that are distributed evenly over a ring: the angle of the next one, and the angle between
+  /// two.
   float nextAngle = 0, angleStep = 0;
 };
 

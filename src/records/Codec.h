@@ -7,7 +7,7 @@
 #include "records/MessagePack.h"
 #include "records/Wire.h"
 
-// Turns records into the bytes that travel and back. To be included by source files only: it takes long to
+// Encodes and decodes records. Only source files should include this header, because it takes long to
 // compile.
 namespace Plotvane::Records {
 namespace Codec {
@@ -28,6 +28,35 @@ constexpr bool IsCommand = requires {
   R::code;
 };
 
+// --- Encoding
+
+template <class T>
+void Write(Writer& out, const T& value);
+
+template <class T>
+void WritePairs(Writer& out, const Pairs<T>& pairs) {
+  out.Map(pairs.size());
+  for (const auto& [key, value] : pairs) {
+    out.Text(key);
+    Write(out, value);
+  }
+}
+
+template <KeyedRecord R>
+void WriteKeyedRecord(Writer& out, const R& record) {
+  out.Map(IsCommand<R> + CountMembers<R>());
+  if constexpr (IsCommand<R>) {
+    out.Text("id");
+    out.Text(R::code);
+  }
+  if constexpr (HasFields<R>) {
+    ForEachField<R>([&](const auto& field) {
+      out.Text(field.name);
+      Write(out, record.*field.member);
+    });
+  }
+}
+
 template <class T>
 void Write(Writer& out, const T& value) {
   if constexpr (std::is_same_v<T, bool>) {
@@ -43,38 +72,85 @@ void Write(Writer& out, const T& value) {
       out.Nil();
     }
   } else if constexpr (IsPairs<T>) {
-    out.Map(value.size());
-    for (const auto& [key, element] : value) {
-      out.Text(key);
-      Write(out, element);
-    }
+    WritePairs(out, value);
   } else if constexpr (ArrayRecord<T>) {
     out.Array(CountMembers<T>());
     ForEachMember<T>([&](auto member) { Write(out, value.*member); });
   } else if constexpr (KeyedRecord<T>) {
-    out.Map(IsCommand<T> + CountMembers<T>());
-    if constexpr (IsCommand<T>) {
-      out.Text("id");
-      out.Text(T::code);
-    }
-    if constexpr (HasFields<T>) {
-      ForEachField<T>([&](const auto& field) {
-        out.Text(field.name);
-        Write(out, value.*field.member);
-      });
-    }
+    WriteKeyedRecord(out, value);
   } else {
     out.Array(value.size());
     for (const auto& element : value) Write(out, element);
   }
 }
 
-/// A member that does not come is absent, whatever a new record holds. Numbers are 0 in a new record.
+// --- Decoding
+
+template <class T>
+void Read(Reader& in, T& value);
+
+/// Clears the optional members of a new record, which may have default values. Members that the data lacks
+/// are then without a value.
 template <class R>
-void Clear(R& record) {
+void ClearOptionalMembers(R& record) {
   ForEachMember<R>([&](auto member) {
     if constexpr (IsOptional<std::remove_reference_t<decltype(record.*member)>>) (record.*member).reset();
   });
+}
+
+template <class T>
+void ReadPairs(Reader& in, Pairs<T>& pairs) {
+  std::unordered_set<std::string> keys;
+  const std::size_t count = in.Map();
+  for (std::size_t i = 0; i < count; ++i) {
+    const std::string key = SanitizeUtf8(in.Text());
+    const bool isNew = keys.insert(key).second;
+    if (!isNew) throw MessagePack::Error("a key comes twice: " + key);
+    Read(in, pairs.emplace_back(key, T()).second);
+  }
+}
+
+/// The array may be shorter or longer than the record: the server's records can have gained or lost members.
+template <ArrayRecord R>
+void ReadArrayRecord(Reader& in, R& record) {
+  ClearOptionalMembers(record);
+  std::size_t elementsLeft = in.Array();
+  ForEachMember<R>([&](auto member) {
+    if (elementsLeft == 0) return;
+    --elementsLeft;
+    Read(in, record.*member);
+  });
+  for (; elementsLeft > 0; --elementsLeft) in.Skip();
+}
+
+/// Reads a value into the field with this name. If there is none, reads nothing and returns false.
+template <KeyedRecord R>
+bool ReadField(Reader& in, std::string_view name, R& record) {
+  bool isFound = false;
+  if constexpr (HasFields<R>) {
+    ForEachField<R>([&](const auto& field) {
+      if (isFound || name != field.name) return;
+      isFound = true;
+      Read(in, record.*field.member);
+    });
+  }
+  return isFound;
+}
+
+template <KeyedRecord R>
+void ReadKeyedRecord(Reader& in, R& record) {
+  ClearOptionalMembers(record);
+  const std::size_t count = in.Map();
+  for (std::size_t i = 0; i < count; ++i) {
+    const bool hasKey = !in.Nil();
+    const std::string_view key = hasKey ? in.Text() : std::string_view();
+    if (IsCommand<R> && key == "id") {
+      // The type already determines the command's code. Only check that it is a text or nil.
+      if (!in.Nil()) in.Text();
+    } else if (!ReadField(in, key, record)) {
+      in.Skip();
+    }
+  }
 }
 
 template <class T>
@@ -89,41 +165,11 @@ void Read(Reader& in, T& value) {
     value.reset();
     if (!in.Nil()) Read(in, value.emplace());
   } else if constexpr (IsPairs<T>) {
-    std::unordered_set<std::string> keys;
-    for (std::size_t count = in.Map(); count > 0; --count) {
-      const std::string key = SanitizeUtf8(in.Text());
-      if (!keys.insert(key).second) throw MessagePack::Error("a key comes twice: " + key);
-      Read(in, value.emplace_back(key, typename T::value_type::second_type{}).second);
-    }
+    ReadPairs(in, value);
   } else if constexpr (ArrayRecord<T>) {
-    Clear(value);
-    std::size_t count = in.Array();
-    ForEachMember<T>([&](auto member) {
-      if (count == 0) return;
-      --count;
-      Read(in, value.*member);
-    });
-    for (; count > 0; --count) in.Skip();
+    ReadArrayRecord(in, value);
   } else if constexpr (KeyedRecord<T>) {
-    Clear(value);
-    for (std::size_t count = in.Map(); count > 0; --count) {
-      const bool named = !in.Nil();
-      const std::string_view key = named ? in.Text() : std::string_view();
-      bool known = false;
-      if (IsCommand<T> && key == "id") {
-        // The record keeps its own code, but a code has to be a text.
-        known = true;
-        if (!in.Nil()) in.Text();
-      }
-      if constexpr (HasFields<T>) {
-        ForEachField<T>([&](const auto& field) {
-          if (known || key != field.name) return;
-          known = true;
-          Read(in, value.*field.member);
-        });
-      }
-      if (!known) in.Skip();
-    }
+    ReadKeyedRecord(in, value);
   } else {
     const std::size_t count = in.Array();
     in.ReserveMemory(count, sizeof(value[0]));
@@ -141,7 +187,8 @@ Bytes Encode(const R& record) {
   return out.TakeBytes();
 }
 
-/// None when the bytes hold no such record, with `error` telling why, or when they hold nil.
+/// Returns no value if the data is nil or doesn't contain such a record. In the second case, `error`
+/// describes the problem.
 template <class R>
 std::optional<R> Decode(ByteView bytes, std::string& error) {
   try {

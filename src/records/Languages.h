@@ -45,7 +45,7 @@ struct I18nEntry {
   static constexpr auto Elements() { return Members(&I18nEntry::key, &I18nEntry::text); }
 };
 
-/// All texts of one language.
+/// The application's texts in one language.
 struct I18nTable {
   std::int32_t language_id = 0;
   Text version;

@@ -25,7 +25,8 @@ struct AdBannersCommand {
   static constexpr std::string_view code = "010004";
 };
 
-/// `version` is that of the constants already held, "0" for none.
+/// Requests the server's constants. `version` is the version of those that the application has stored, or
+/// "0".
 struct ConstantsCommand {
   static constexpr std::string_view code = "010006";
   Text version;
@@ -46,7 +47,7 @@ struct DramaCatalogCommand {
   static constexpr std::string_view code = "020004";
 };
 
-/// Everything that the start of the game asks for, in one batch.
+/// Requests all data that the application needs when it starts.
 struct LoginRequest {
   std::optional<LoginCommand> loginCommand = LoginCommand{};
   std::optional<DramaByPackageCommand> dramaByPackageCommand = DramaByPackageCommand{};

@@ -7,15 +7,25 @@
 namespace Plotvane::MessagePack {
 namespace {
 
-// Lead bytes. A short form holds its size or value in the same byte.
-constexpr std::uint8_t ShortMap = 0x80, ShortArray = 0x90, ShortText = 0xA0, NilByte = 0xC0, False = 0xC2,
-                       True = 0xC3, Binary8 = 0xC4, Extension8 = 0xC7, Float32 = 0xCA, Float64 = 0xCB,
-                       Unsigned8 = 0xCC, Unsigned16 = 0xCD, Unsigned32 = 0xCE, Unsigned64 = 0xCF,
-                       Signed8 = 0xD0, Signed16 = 0xD1, Signed32 = 0xD2, Signed64 = 0xD3,
-                       FixedExtension1 = 0xD4, FixedExtension16 = 0xD8, Text8 = 0xD9, Text16 = 0xDA,
-                       Text32 = 0xDB, Array16 = 0xDC, Array32 = 0xDD, Map16 = 0xDE, Map32 = 0xDF,
-                       ShortNegative = 0xE0;
+// The first byte of a value determines its format. Small integers and the sizes of short texts, arrays and
+// maps are part of this byte; the constants called "Short..." are the lowest bytes of these formats.
+constexpr std::uint8_t ShortMap = 0x80, ShortArray = 0x90, ShortText = 0xA0, ShortNegative = 0xE0;
+constexpr std::uint8_t NilByte = 0xC0, False = 0xC2, True = 0xC3;
+constexpr std::uint8_t Binary8 = 0xC4, Binary16 = 0xC5, Binary32 = 0xC6;
+constexpr std::uint8_t Extension8 = 0xC7, Extension16 = 0xC8, Extension32 = 0xC9;
+constexpr std::uint8_t Float32 = 0xCA, Float64 = 0xCB;
+constexpr std::uint8_t Unsigned8 = 0xCC, Unsigned16 = 0xCD, Unsigned32 = 0xCE, Unsigned64 = 0xCF;
+constexpr std::uint8_t Signed8 = 0xD0, Signed16 = 0xD1, Signed32 = 0xD2, Signed64 = 0xD3;
+constexpr std::uint8_t FixedExtension1 = 0xD4, FixedExtension2 = 0xD5, FixedExtension4 = 0xD6,
+                       FixedExtension8 = 0xD7, FixedExtension16 = 0xD8;
+constexpr std::uint8_t Text8 = 0xD9, Text16 = 0xDA, Text32 = 0xDB;
+constexpr std::uint8_t Array16 = 0xDC, Array32 = 0xDD;
+constexpr std::uint8_t Map16 = 0xDE, Map32 = 0xDF;
 
+/// Whether the byte is itself an integer from -32 to 127.
+constexpr bool IsShortInteger(std::uint8_t lead) {
+  return lead < ShortMap || lead >= ShortNegative;
+}
 constexpr bool IsShortText(std::uint8_t lead) {
   return lead >= ShortText && lead < NilByte;
 }
@@ -32,16 +42,15 @@ void Writer::Bool(bool value) {
 
 void Writer::Int(std::int32_t value) {
   const auto bits = static_cast<std::uint32_t>(value);
-  if (value >= -32 && value < 128) {
+  const bool isShort = value >= -32 && value < 128;
+  if (isShort) {
     bytes.push_back(static_cast<std::uint8_t>(bits));
+  } else if (value >= 0x10000) {
+    Put(Unsigned32, bits, 4);
+  } else if (value >= 0x100) {
+    Put(Unsigned16, bits, 2);
   } else if (value >= 0) {
-    if (value < 0x100) {
-      Put(Unsigned8, bits, 1);
-    } else if (value < 0x10000) {
-      Put(Unsigned16, bits, 2);
-    } else {
-      Put(Unsigned32, bits, 4);
-    }
+    Put(Unsigned8, bits, 1);
   } else if (value >= -0x80) {
     Put(Signed8, bits, 1);
   } else if (value >= -0x8000) {
@@ -79,18 +88,18 @@ void Writer::Map(std::size_t size) {
   }
 }
 
-/// The 32-bit form of a size follows its 16-bit form.
-void Writer::PutSize(std::uint8_t form16, std::size_t size) {
+void Writer::PutSize(std::uint8_t formatFor16Bits, std::size_t size) {
+  const std::uint8_t formatFor32Bits = formatFor16Bits + 1;
   if (size < 0x10000) {
-    Put(form16, static_cast<std::uint32_t>(size), 2);
+    Put(formatFor16Bits, static_cast<std::uint32_t>(size), 2);
   } else {
-    Put(form16 + 1, static_cast<std::uint32_t>(size), 4);
+    Put(formatFor32Bits, static_cast<std::uint32_t>(size), 4);
   }
 }
 
-void Writer::Put(std::uint8_t lead, std::uint32_t value, int size) {
-  bytes.push_back(lead);
-  while (size-- > 0) bytes.push_back(static_cast<std::uint8_t>(value >> 8 * size));
+void Writer::Put(std::uint8_t format, std::uint32_t value, int size) {
+  bytes.push_back(format);
+  for (int i = size - 1; i >= 0; --i) bytes.push_back(static_cast<std::uint8_t>(value >> 8 * i));
 }
 
 Reader::Reader(ByteView bytes)
@@ -106,146 +115,187 @@ bool Reader::Nil() {
 }
 
 bool Reader::Bool() {
-  const std::uint8_t lead = Lead();
-  if (lead != True && lead != False) Refuse("a boolean");
+  const std::uint8_t lead = TakeLeadByte();
+  if (lead != True && lead != False) ThrowUnexpected("a boolean");
   return lead == True;
 }
 
 std::int32_t Reader::Int() {
-  const std::uint8_t lead = Lead();
-  if (lead < ShortMap || lead >= ShortNegative) return static_cast<std::int8_t>(lead);
-  // A number beyond the 32 bits of its member would arrive as a wrong one.
-  const auto fitting = [&](auto value) {
-    if (!(value > -2147483649.0 && value < 2147483648.0)) Refuse("a 32-bit integer");
-    return static_cast<std::int32_t>(value);
+  const std::uint8_t lead = TakeLeadByte();
+  if (IsShortInteger(lead)) return static_cast<std::int8_t>(lead);
+  // Reject a number that doesn't fit: truncated, it would be taken for another one.
+  const auto toInt32 = [&](auto number) {
+    const bool fits = number > -2147483649.0 && number < 2147483648.0;
+    if (!fits) ThrowUnexpected("a 32-bit integer");
+    return static_cast<std::int32_t>(number);
   };
   switch (lead) {
     case Unsigned8:
-      return static_cast<std::int32_t>(Number(1));
+      return static_cast<std::int32_t>(TakeNumber(1));
     case Unsigned16:
-      return static_cast<std::int32_t>(Number(2));
+      return static_cast<std::int32_t>(TakeNumber(2));
     case Unsigned32:
-      return fitting(Number(4));
+      return toInt32(TakeNumber(4));
     case Signed8:
-      return static_cast<std::int8_t>(Number(1));
+      return static_cast<std::int8_t>(TakeNumber(1));
     case Signed16:
-      return static_cast<std::int16_t>(Number(2));
+      return static_cast<std::int16_t>(TakeNumber(2));
     case Signed32:
-      return static_cast<std::int32_t>(Number(4));
+      return static_cast<std::int32_t>(TakeNumber(4));
     case Float32:
-      return fitting(std::bit_cast<float>(static_cast<std::uint32_t>(Number(4))));
+      return toInt32(std::bit_cast<float>(static_cast<std::uint32_t>(TakeNumber(4))));
     case Float64:
-      return fitting(std::bit_cast<double>(Number(8)));
+      return toInt32(std::bit_cast<double>(TakeNumber(8)));
     default:
-      Refuse("an integer");
+      ThrowUnexpected("an integer");
   }
 }
 
 std::string_view Reader::Text() {
-  const std::uint8_t lead = Lead();
-  std::size_t size = lead - ShortText;
-  if (lead >= Text8 && lead <= Text32) {
-    size = Number(1 << (lead - Text8));
-  } else if (!IsShortText(lead)) {
-    Refuse("a text");
+  const std::size_t size = TakeTextSize();
+  return {reinterpret_cast<const char*>(TakeBytes(size)), size};
+}
+
+std::size_t Reader::TakeTextSize() {
+  const std::uint8_t lead = TakeLeadByte();
+  if (IsShortText(lead)) return lead - ShortText;
+  switch (lead) {
+    case Text8:
+      return TakeNumber(1);
+    case Text16:
+      return TakeNumber(2);
+    case Text32:
+      return TakeNumber(4);
+    default:
+      ThrowUnexpected("a text");
   }
-  return {reinterpret_cast<const char*>(Take(size)), size};
 }
 
 std::size_t Reader::Array() {
-  const std::uint8_t lead = Lead();
+  const std::uint8_t lead = TakeLeadByte();
   if (lead >= ShortArray && lead < ShortText) return lead - ShortArray;
-  if (lead != Array16 && lead != Array32) Refuse("an array");
-  return Number(lead == Array16 ? 2 : 4);
+  if (lead == Array16) return TakeNumber(2);
+  if (lead == Array32) return TakeNumber(4);
+  ThrowUnexpected("an array");
 }
 
 std::size_t Reader::Map() {
-  const std::uint8_t lead = Lead();
+  const std::uint8_t lead = TakeLeadByte();
   if (lead >= ShortMap && lead < ShortArray) return lead - ShortMap;
-  if (lead == ShortArray) return 0;  // some servers write an empty map as an empty array
-  if (lead != Map16 && lead != Map32) Refuse("a map");
-  return Number(lead == Map16 ? 2 : 4);
+  if (lead == ShortArray) return 0;  // Some servers send an empty map as an empty array.
+  if (lead == Map16) return TakeNumber(2);
+  if (lead == Map32) return TakeNumber(4);
+  ThrowUnexpected("a map");
 }
 
 void Reader::ReserveMemory(std::size_t count, std::size_t elementSize) {
-  // Every element takes a byte at least.
+  // Every element has at least one byte.
   if (count > BytesLeft()) throw Error("the data ends within a list");
   if (count * elementSize > memoryLeft) throw Error("the lists are too long");
   memoryLeft -= count * elementSize;
 }
 
 void Reader::Skip() {
-  // Counts what is still to come, so that no nesting is too deep.
-  for (std::uint64_t left = 1; left > 0; --left) {
-    const std::uint8_t lead = Lead();
-    if (lead < ShortMap || lead >= ShortNegative) continue;
-    if (lead < ShortArray) {
-      left += 2 * (lead - ShortMap);
-    } else if (lead < ShortText) {
-      left += lead - ShortArray;
-    } else if (IsShortText(lead)) {
-      Take(lead - ShortText);
-    } else if (lead >= Binary8 && lead < Extension8) {
-      Take(Number(1 << (lead - Binary8)));
-    } else if (lead >= Extension8 && lead < Float32) {
-      Take(Number(1 << (lead - Extension8)) + 1);
-    } else if (lead >= Unsigned8 && lead <= Unsigned64) {
-      Take(std::size_t{1} << (lead - Unsigned8));
-    } else if (lead >= Signed8 && lead <= Signed64) {
-      Take(std::size_t{1} << (lead - Signed8));
-    } else if (lead >= FixedExtension1 && lead <= FixedExtension16) {
-      Take((std::size_t{1} << (lead - FixedExtension1)) + 1);
-    } else if (lead >= Text8 && lead <= Text32) {
-      Take(Number(1 << (lead - Text8)));
-    } else {
-      switch (lead) {
-        case NilByte:
-        case False:
-        case True:
-          break;
-        case Float32:
-          Take(4);
-          break;
-        case Float64:
-          Take(8);
-          break;
-        case Array16:
-          left += Number(2);
-          break;
-        case Array32:
-          left += Number(4);
-          break;
-        case Map16:
-          left += 2 * Number(2);
-          break;
-        case Map32:
-          left += 2 * Number(4);
-          break;
-        default:
-          Refuse("a value");
-      }
-    }
+  // Counting the values instead of using recursion avoids a stack overflow if they are nested very deep.
+  std::uint64_t valuesLeft = 1;
+  while (valuesLeft > 0) {
+    --valuesLeft;
+    valuesLeft += SkipWithoutElements();
   }
 }
 
-std::uint8_t Reader::Lead() {
-  last = next;
-  return *Take(1);
+std::uint64_t Reader::SkipWithoutElements() {
+  const std::uint8_t lead = TakeLeadByte();
+  if (IsShortInteger(lead)) return 0;
+  if (lead < ShortArray) return 2 * (lead - ShortMap);
+  if (lead < ShortText) return lead - ShortArray;
+  switch (lead) {
+    case Array16:
+      return TakeNumber(2);
+    case Array32:
+      return TakeNumber(4);
+    case Map16:
+      return 2 * TakeNumber(2);
+    case Map32:
+      return 2 * TakeNumber(4);
+    default:
+      TakeBytes(TakeContentSize(lead));
+      return 0;
+  }
 }
 
-std::uint64_t Reader::Number(int size) {
-  std::uint64_t value = 0;
-  for (const std::uint8_t* byte = Take(size); size > 0; --size) value = value << 8 | *byte++;
-  return value;
+std::uint64_t Reader::TakeContentSize(std::uint8_t lead) {
+  if (IsShortText(lead)) return lead - ShortText;
+  // Extensions have one more byte for their type.
+  constexpr int TypeSize = 1;
+  switch (lead) {
+    case NilByte:
+    case False:
+    case True:
+      return 0;
+    case Unsigned8:
+    case Signed8:
+      return 1;
+    case Unsigned16:
+    case Signed16:
+      return 2;
+    case Unsigned32:
+    case Signed32:
+    case Float32:
+      return 4;
+    case Unsigned64:
+    case Signed64:
+    case Float64:
+      return 8;
+    case Text8:
+    case Binary8:
+      return TakeNumber(1);
+    case Text16:
+    case Binary16:
+      return TakeNumber(2);
+    case Text32:
+    case Binary32:
+      return TakeNumber(4);
+    case Extension8:
+      return TypeSize + TakeNumber(1);
+    case Extension16:
+      return TypeSize + TakeNumber(2);
+    case Extension32:
+      return TypeSize + TakeNumber(4);
+    case FixedExtension1:
+      return TypeSize + 1;
+    case FixedExtension2:
+      return TypeSize + 2;
+    case FixedExtension4:
+      return TypeSize + 4;
+    case FixedExtension8:
+      return TypeSize + 8;
+    case FixedExtension16:
+      return TypeSize + 16;
+    default:
+      ThrowUnexpected("a value");
+  }
 }
 
-const std::uint8_t* Reader::Take(std::size_t size) {
+std::uint8_t Reader::TakeLeadByte() {
+  valueStart = next;
+  return *TakeBytes(1);
+}
+
+std::uint64_t Reader::TakeNumber(int size) {
+  const std::uint8_t* const numberBytes = TakeBytes(size);
+  std::uint64_t number = 0;
+  for (int i = 0; i < size; ++i) number = number << 8 | numberBytes[i];
+  return number;
+}
+
+const std::uint8_t* Reader::TakeBytes(std::size_t size) {
   if (size > BytesLeft()) throw Error("the data ends within a value");
   return std::exchange(next, next + size);
 }
 
-void Reader::Refuse(std::string_view expected) const {
-  throw Error("byte " + std::to_string(last - begin) + " is not the start of " + std::string(expected));
+void Reader::ThrowUnexpected(std::string_view expected) const {
+  throw Error("byte " + std::to_string(valueStart - begin) + " is not the start of " + std::string(expected));
 }
 
 }  // namespace Plotvane::MessagePack

@@ -8,72 +8,89 @@
 
 #include "base/Codecs.h"
 
-// The part of MessagePack that the server speaks: nil, booleans, 32-bit integers, texts, arrays and maps.
+// MessagePack, a binary format similar to JSON, is the format of requests and responses. The application uses
+// only a part of it: nil, booleans, 32-bit integers, texts, arrays and maps.
 namespace Plotvane::MessagePack {
 
-/// Appends values in their shortest form.
+/// Writes values one after another, each in its shortest format.
 class Writer {
  public:
   void Nil();
   void Bool(bool value);
   void Int(std::int32_t value);
   void Text(std::string_view value);
-  /// The elements follow.
+  /// Starts an array. Its elements must be written next.
   void Array(std::size_t size);
-  /// The keys and values follow in turn.
+  /// Starts a map. Its keys and values must be written next, in turn.
   void Map(std::size_t size);
 
   Bytes TakeBytes() { return std::move(bytes); }
 
  private:
-  void Put(std::uint8_t lead, std::uint32_t value, int size);
-  void PutSize(std::uint8_t form16, std::size_t size);
+  /// Writes a format byte and a number of `size` bytes.
+  void Put(std::uint8_t format, std::uint32_t value, int size);
+  /// Writes the size of a text, array or map. `formatFor16Bits`: the format byte for sizes of 16 bits.
+  void PutSize(std::uint8_t formatFor16Bits, std::size_t size);
+
   Bytes bytes;
 };
 
+/// Thrown by `Reader` if the data is damaged or has other values than expected.
 struct Error : std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
-/// Takes one value after the other off the front. Throws Error when the next value is of another kind, or
-/// when the bytes end within it.
+/// Reads values one after another. The functions throw Error if the next value has another type or is
+/// incomplete.
 class Reader {
  public:
   explicit Reader(ByteView bytes);
 
-  /// Whether the next value was nil, and is taken then.
+  /// If the next value is nil, reads it and returns true. Otherwise reads nothing.
   bool Nil();
   bool Bool();
-  /// Takes floats too, cut toward zero, but no 64-bit integers.
+  /// Also accepts floating-point numbers and rounds them toward zero. Rejects integers that are stored with
+  /// 64 bits.
   std::int32_t Int();
-  /// The bytes as they came, valid as long as the input.
+  /// Returns a view of the input. It may contain invalid UTF-8.
   std::string_view Text();
-  /// The number of elements as it was claimed: there may be fewer.
+  // These functions return the number of elements or entries, which must be read next. In damaged data, there
+  // may be fewer of them.
   std::size_t Array();
   std::size_t Map();
-  /// Call before memory for a list is allocated. Throws if all lists together need far more memory than the
-  /// size of the data justifies: the count is wrong, or nearly all elements are null.
+  /// Must be called before memory for a list is allocated. Throws if all lists together need far more memory
+  /// than the size of the data justifies: the count is wrong, or nearly all elements are null.
   void ReserveMemory(std::size_t count, std::size_t elementSize);
-  /// Takes the next value with all that is in it.
+  /// Skips the next value with all its elements.
   void Skip();
 
   std::size_t Position() const { return next - begin; }
   std::size_t BytesLeft() const { return end - next; }
 
  private:
-  std::uint8_t Lead();
-  std::uint64_t Number(int size);
-  const std::uint8_t* Take(std::size_t size);
-  [[noreturn]] void Refuse(std::string_view expected) const;
+  /// Returns the byte that determines the format of the next value.
+  std::uint8_t TakeLeadByte();
+  std::uint64_t TakeNumber(int size);
+  const std::uint8_t* TakeBytes(std::size_t size);
+  std::size_t TakeTextSize();
+  /// Skips a value except for the elements of an array or map. Returns the number of these.
+  std::uint64_t SkipWithoutElements();
+  /// Returns how many bytes belong to a value that isn't an array or a map, without its lead byte and its
+  /// size.
+  std::uint64_t TakeContentSize(std::uint8_t lead);
+  [[noreturn]] void ThrowUnexpected(std::string_view expected) const;
 
   const std::uint8_t* begin;
   const std::uint8_t* next;
   const std::uint8_t* end;
+  /// For `ReserveMemory`.
   std::size_t memoryLeft;
-  const std::uint8_t* last = begin;  // the start of the value in hand
+  /// The start of the current value, for error messages.
+  const std::uint8_t* valueStart = begin;
 };
 
-/// Any value as JSON text, to be read by people: characters that are no text are replaced.
+/// Converts any value to JSON for log messages. Returns an empty text if the data is damaged or nested too
+/// deep.
 std::string ToJson(ByteView bytes);
 
 }  // namespace Plotvane::MessagePack

@@ -7,13 +7,14 @@ namespace {
 
 using Json = nlohmann::ordered_json;
 
-/// Stops where lists and maps lie too deep within each other: each level takes room on the stack.
+/// Makes the parser stop if arrays and maps are nested too deep. Converting them would need too much space on
+/// the stack.
 struct NestingCheck : nlohmann::json_sax<Json> {
-  static constexpr int Deepest = 100;
+  static constexpr int MaxDepth = 100;
   int depth = 0;
 
-  bool start_object(std::size_t) override { return ++depth <= Deepest; }
-  bool start_array(std::size_t) override { return ++depth <= Deepest; }
+  bool start_object(std::size_t) override { return ++depth <= MaxDepth; }
+  bool start_array(std::size_t) override { return ++depth <= MaxDepth; }
   bool end_object() override { return --depth, true; }
   bool end_array() override { return --depth, true; }
   bool null() override { return true; }

@@ -8,7 +8,8 @@ struct MinigameStatusCommand {
   static constexpr std::string_view code = "013003";
 };
 
-/// `available_at` is in Unix seconds, 0 when no time is given.
+/// `available_at` is the Unix time in seconds at which the next round can be played, or 0 if the server sends
+/// none.
 struct MinigameStatus {
   Text game;
   bool badge = false, is_available = false;
@@ -20,7 +21,7 @@ struct MinigameStatus {
   }
 };
 
-/// Plays one round.
+/// Plays a round. The server decides the result.
 struct MinigameStartCommand {
   static constexpr std::string_view code = "013001";
 };
@@ -55,7 +56,7 @@ struct MinigameStartResponse {
   }
 };
 
-/// Asks for the reward of a watched video.
+/// Requests the reward for watching an ad.
 struct MinigameAdBonusCommand {
   static constexpr std::string_view code = "013002";
 };

@@ -4,9 +4,9 @@
 
 namespace Plotvane::Records {
 
-// Where the player stands in a story. Answers carry numbers; commands carry the same numbers as decimal text.
+// The saves of a player. Ids are numbers in responses and decimal texts in commands.
 
-/// One save slot of an episode; `data` is the save as JSON text.
+/// The content of a save slot of an episode. `data` is the save as JSON.
 struct ProgressRecord {
   std::int32_t drama_id = 0, episode_id = 0, story_id = 0, language_id = 0, chapter_id = 0, command_id = 0,
                save_slot = 0, point = 0;
@@ -24,7 +24,7 @@ struct ProgressRecord {
   }
 };
 
-/// How the player is called in a story.
+/// The name that the player has chosen for a story.
 struct DramaNickname {
   std::int32_t drama_id = 0;
   Text nickname, version;
@@ -43,14 +43,14 @@ struct DailyBonus {
   }
 };
 
-/// Asks for all progress records of a story.
+/// Requests all progress records of a story.
 struct ProgressListCommand {
   static constexpr std::string_view code = "050005";
   Text drama_id;
   static constexpr auto Fields() { return Members(Field{"drama_id", &ProgressListCommand::drama_id}); }
 };
 
-/// Asks for the progress records of one episode.
+/// Requests the progress records of one episode.
 struct EpisodeProgressListCommand {
   static constexpr std::string_view code = "050005";
   Text drama_id, episode_id;
@@ -60,7 +60,7 @@ struct EpisodeProgressListCommand {
   }
 };
 
-/// Asks for the nicknames.
+/// Requests the player's nicknames.
 struct Command050014 {
   static constexpr std::string_view code = "050014";
   Text drama_id;
@@ -69,7 +69,7 @@ struct Command050014 {
 
 // Loading
 
-/// Names the chapter that the player is about to play.
+/// Tells the server which chapter the player is going to play.
 struct Command050008 {
   static constexpr std::string_view code = "050008";
   Text drama_id, episode_id, chapter_id, save_slot;
@@ -130,7 +130,8 @@ struct Response050008 {
 
 // Saving
 
-/// `point` is the chapter's number minus one, `command_id` counts the saves.
+/// Uploads a save. `point` is the chapter's number minus one. `command_id` grows with every save, so that the
+/// newest one can be found.
 struct SaveProgressCommand {
   Text id = "050004", drama_id, episode_id, story_id, chapter_id, command_id, point, save_slot, data;
   static constexpr auto Fields() {

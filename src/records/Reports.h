@@ -4,7 +4,7 @@
 
 namespace Plotvane::Records {
 
-/// A call that the server refused: the request as JSON text, and the error.
+/// Reports a request that failed: `request` is the request as JSON, `response` the error.
 struct ErrorReportCommand {
   static constexpr std::string_view code = "011004";
   Text request, response;
@@ -37,7 +37,7 @@ struct LogReportRequest {
 
 using LogReportResponse = EmptyResponse;
 
-/// A free-form command: a map of texts that holds its own code.
+/// A command with any texts as its entries. Its code is one of the entries.
 struct GenericCommandRequest {
   Dict<Text> command = Pairs<Text>{{"id", "011003"}};
   static constexpr auto Elements() { return Members(&GenericCommandRequest::command); }
@@ -45,7 +45,7 @@ struct GenericCommandRequest {
 
 using GenericCommandResponse = EmptyResponse;
 
-// Calls whose purpose only the server knows.
+// Requests whose purpose is only known to the server.
 
 struct Command012001 {
   static constexpr std::string_view code = "012001";

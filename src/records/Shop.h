@@ -4,10 +4,11 @@
 
 namespace Plotvane::Records {
 
-/// What is bought or paid with; any other number may come and stands for no currency.
+/// The currencies in which the player has a balance. The server may send other numbers, which stand for no
+/// currency.
 enum class AssetGroup : std::int32_t { Other = 1, Ruby = 2, Ticket = 3, Point = 4 };
 
-// Products for money, and offers to exchange one currency for another.
+// Products that cost real money, and offers to exchange one currency for another.
 
 struct ShopProductListCommand {
   static constexpr std::string_view code = "060001";
@@ -25,7 +26,7 @@ struct ShopProductsRequest {
   }
 };
 
-/// Brings `amount` and `bonus` on top of it.
+/// The player gets `amount` and additionally `bonus` of the currency.
 struct ShopProduct {
   std::int32_t shop_product_id = 0;
   AssetGroup asset_group_id{};
@@ -39,8 +40,8 @@ struct ShopProduct {
   }
 };
 
-/// Gives `asset_num` of one group for `ex_asset_num` of another. An offer is addressed by its position in the
-/// list.
+/// An offer to buy `asset_num` of one currency for `ex_asset_num` of another. Requests refer to an offer by
+/// its position in the list.
 struct ExchangeItem {
   std::int32_t asset_id = 0;
   AssetGroup asset_group_id{};
@@ -88,9 +89,10 @@ struct ExchangeRequest {
 
 using ExchangeResponse = UserStatusResponse;
 
-// Products inside a story, paid with rubies or tickets.
+// Products of a story, which cost rubies or tickets.
 
-/// Asks for the products owned in an episode, or in the whole story for episode "0".
+/// Requests the products that the player has bought in an episode, or in the whole story if the episode is
+/// "0".
 struct LocalProductsCommand {
   static constexpr std::string_view code = "080001";
   Text drama_id, episode_id;
@@ -122,7 +124,7 @@ struct LocalPurchaseRequest {
   }
 };
 
-/// Owned when `purchased_num` is 1 or more.
+/// A product that can be bought in a story. The player owns it if `purchased_num` is at least 1.
 struct PurchasedLocalProduct {
   std::int32_t product_id = 0;
   Text product_key;
@@ -146,9 +148,9 @@ struct LocalPurchaseResponse {
   }
 };
 
-// Free tickets, the bonus for a watched video, and changes of a single balance.
+// Free tickets, the reward for watching an ad, and changes of a single balance.
 
-/// Asks for the tickets that come back with time.
+/// Requests the free tickets that the player gets after some time.
 struct Command050011 {
   static constexpr std::string_view code = "050011";
 };
@@ -169,7 +171,7 @@ struct Response050011 {
   }
 };
 
-/// Asks for the reward of a watched video.
+/// Requests the reward for watching an ad.
 struct VideoBonusCommand {
   static constexpr std::string_view code = "050018";
 };

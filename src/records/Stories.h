@@ -4,9 +4,10 @@
 
 namespace Plotvane::Records {
 
-// What the server knows of stories and their files.
+// Information about stories and their files.
 
-/// Pairs by its position with the episode of the story package; only `episode_id` is needed.
+/// Describes an episode. The list has the same order as the episodes in the story package. The application
+/// uses only `episode_id`.
 struct EpisodeInfo {
   std::int32_t episode_id = 0;
   Text key, title, desc;
@@ -20,7 +21,8 @@ struct EpisodeInfo {
   }
 };
 
-/// Where the story package lies: `hash` is the MD5 of the file, `key` its encryption key if it has one.
+/// The URL of a story package. `hash` is the MD5 digest of the file, `key` its encryption key if it is
+/// encrypted.
 struct DramaPackageInfo {
   std::int32_t drama_id = 0;
   Text url, hash, key, version;
@@ -32,7 +34,7 @@ struct DramaPackageInfo {
   }
 };
 
-/// Whom the story is about; any other number may come.
+/// The audience of a story. The server may send other numbers.
 enum class DramaInfoKind : std::int32_t { Female = 1, Male = 2, Other = 3 };
 
 struct DramaInfo {
@@ -91,7 +93,8 @@ struct DramaManifestResponse {
   }
 };
 
-/// Asks where the files with these hashes lie. The one command whose number travels as a number.
+/// Requests the URLs of the files with these hashes. Unlike all other commands, it has its `drama_id` as a
+/// number.
 struct ResourcesListCommand {
   static constexpr std::string_view code = "020002";
   std::int32_t drama_id = 0;
@@ -148,12 +151,12 @@ struct DramaListEntry {
   }
 };
 
-/// The finds never travel: the answer is an empty array.
+/// The search results aren't transferred: the response is always an empty array.
 struct DramaSearchResponse {
   static constexpr auto Elements() { return Members(); }
 };
 
-/// Travels as an empty array.
+/// Sent as an empty array.
 struct DramaEpisodeRef {
   static constexpr auto Elements() { return Members(); }
 };

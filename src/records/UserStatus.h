@@ -4,7 +4,8 @@
 
 namespace Plotvane::Records {
 
-/// The account's balances and settings. Time stamps are Unix seconds; `lang` is a LanguageEntry's number.
+/// The account's balances and settings. Time stamps are Unix times in seconds. `lang` is the id of a
+/// LanguageEntry.
 struct UserStatus {
   std::int32_t point = 0, ticket = 0, ruby = 0, lang = 0, free_ticket_time_stamp = 0,
                video_bonus_time_stamp = 0;
@@ -18,30 +19,30 @@ struct UserStatus {
   }
 };
 
-/// Stands in most batches, so that every answer brings the balances along.
+/// Requests the account's status. Most requests include it, so that their response has the current balances.
 struct UserStatusCommand {
   static constexpr std::string_view code = "050001";
   List<std::string> analyticsAnswers;
   static constexpr auto Fields() { return Members(Field{"011002", &UserStatusCommand::analyticsAnswers}); }
 };
 
-/// Answers every call that changes balances and brings nothing else.
+/// The response to requests that only change balances.
 struct UserStatusResponse {
   std::optional<UserStatus> userStatus;
   static constexpr auto Fields() { return Members(Field{"050001", &UserStatusResponse::userStatus}); }
 };
 
-/// Answers calls that bring nothing back.
+/// The response to requests that need no data back.
 struct EmptyResponse {};
 
-/// Queued analytics records as the JSON text {"list":[...]}.
+/// Sends collected analytics events. `json` has the form {"list":[...]}.
 struct AnalyticsCommand {
   static constexpr std::string_view code = "011002";
   Text json;
   static constexpr auto Fields() { return Members(Field{"json", &AnalyticsCommand::json}); }
 };
 
-/// The ids of the analytics records that the server has taken.
+/// The ids of the analytics events that the server has stored.
 struct AnalyticsEvents {
   List<std::string> analyticsAnswers;
   static constexpr auto Fields() { return Members(Field{"011002", &AnalyticsEvents::analyticsAnswers}); }

@@ -6,19 +6,23 @@
 
 namespace Plotvane {
 
-/// A value from a file of which nothing is known beforehand.
+/// A value of any type, for reading files whose record types the program doesn't know. Null is the empty
+/// variant.
 struct AnyValue {
+  struct MapEntry;
   using List = std::vector<AnyValue>;
-  /// The value at each place belongs to the key there. A record is a map by member name, after the entry
-  /// "$type" with its stored name.
-  struct Map {
-    List keys, values;
-    bool operator==(const Map&) const = default;
-  };
+  /// A dictionary or a record. A record has its stored type name under the key "$type" and then its members
+  /// under their names.
+  using Map = std::vector<MapEntry>;
 
   std::variant<std::monostate, int, float, std::string, List, Map> value;
 
   bool operator==(const AnyValue&) const = default;
+};
+
+struct AnyValue::MapEntry {
+  AnyValue key, value;
+  bool operator==(const MapEntry&) const = default;
 };
 
 }  // namespace Plotvane

@@ -1,33 +1,52 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
-/// The numbers of the story files, which `BinarySerializer` reads and writes. All are little-endian; texts
-/// are UTF-8 behind their length in groups of seven bits.
+/// The format of story files, saves and settings, which `BinarySerializer` reads and writes.
 ///
-///   magic  version  compression  length and CRC-32 of the body  body
+/// A file is a header and a body, which may be compressed:
 ///
-/// The body: record types (name, member names), texts that occur more than once, one tree of tagged values.
+///   magic number  version  compression  length and CRC-32 of the uncompressed body  body
+///
+/// The body has three parts:
+///
+/// 1. The record types that occur in the file: their names and the names of their members.
+/// 2. The string pool: all strings that occur more than once.
+/// 3. One value, usually a record that contains others. A tag before each value says which type it has.
+///
+/// Numbers are little-endian. A string is its length as LEB128 (7 bits per byte) and its UTF-8 text.
 namespace Plotvane::BinaryFormat {
 
 inline constexpr char Magic[] = {'T', 'B', 'S', 'D'};
-inline constexpr std::uint8_t Version = 2;
+inline constexpr std::size_t VersionOffset = 4, CompressionOffset = 5;
 inline constexpr std::size_t HeaderSize = 14;
-/// Version 1 has neither compression nor length and sum.
-inline constexpr std::size_t OldHeaderSize = 5;
+/// The smallest file of any version.
+inline constexpr std::size_t MinFileSize = 8;
+
+inline constexpr std::uint8_t Version = 2;
+/// Files of version 1 are never compressed. Their header ends after the version.
+inline constexpr std::size_t Version1HeaderSize = 5;
 
 inline constexpr std::size_t MaxTypes = 127;
 
-/// What follows the tag. Tags below the number of types mean a record of that type: its members' values.
+/// The byte before a value. A number below these is the index of a record type; the record's members follow.
 enum class Tag : std::uint8_t {
   Int = 248,
   Float = 249,
   String = 250,
-  /// An index of one, two or four bytes, as the number of pooled texts demands.
+  /// An index into the string pool follows.
   PooledString = 251,
   List = 252,
   Dictionary = 253,
   Null = 255,
 };
+
+/// Returns the size in bytes of an index into a string pool with this many strings.
+constexpr int PoolIndexSize(std::size_t poolSize) {
+  if (poolSize <= 0xFF) return 1;
+  if (poolSize <= 0xFFFF) return 2;
+  return 4;
+}
 
 }  // namespace Plotvane::BinaryFormat

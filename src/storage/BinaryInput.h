@@ -1,6 +1,5 @@
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
 #include <optional>
 #include <stdexcept>
@@ -11,59 +10,67 @@
 
 namespace Plotvane {
 
-/// The file can't be read any further.
+/// Thrown if a file is damaged, so that the rest of it can't be read.
 struct CorruptDataError : std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
+/// Reads the numbers and strings of a file in order. All functions throw CorruptDataError if the data ends
+/// early.
 class BinaryInput {
  public:
-  explicit BinaryInput(ByteView bytes) : rest(bytes) {}
+  explicit BinaryInput(ByteView bytes) : remaining(bytes) {}
 
-  std::uint32_t Number(int size = 4) {
-    ByteView bytes = Take(size);
-    std::uint32_t value = 0;
-    for (int i = 0; i < size; ++i) value |= std::uint32_t{bytes[i]} << 8 * i;
-    return value;
+  std::uint8_t ReadByte() { return TakeBytes(1)[0]; }
+
+  std::uint32_t ReadNumber(int size = 4) {
+    const ByteView bytes = TakeBytes(size);
+    std::uint32_t number = 0;
+    for (int i = 0; i < size; ++i) number |= std::uint32_t{bytes[i]} << 8 * i;
+    return number;
   }
-  std::uint8_t Byte() { return Take(1)[0]; }
 
-  /// The number of things to come, each of which takes a byte or more.
-  std::size_t Count(const char* what) {
-    const auto count = CountOrNone();
-    if (!count) throw CorruptDataError(std::string("negative number of ") + what);
+  /// Reads the number of elements that follow. `elements` names them in the error message.
+  std::size_t ReadCount(const char* elements) {
+    const auto count = ReadOptionalCount();
+    if (!count) throw CorruptDataError(std::string("negative number of ") + elements);
     return *count;
   }
-  /// A negative number of things stands for none at all, not even an empty list.
-  std::optional<std::size_t> CountOrNone() {
-    const auto count = static_cast<std::int32_t>(Number());
+
+  /// Like `ReadCount`, for lists that can be null. Null is stored as a negative number.
+  std::optional<std::size_t> ReadOptionalCount() {
+    const auto count = static_cast<std::int32_t>(ReadNumber());
     if (count < 0) return std::nullopt;
-    if (static_cast<std::size_t>(count) > rest.size()) throw CorruptDataError("data ends early");
+    // Every element has at least one byte. Without this check, a damaged count could fill the memory.
+    if (static_cast<std::size_t>(count) > remaining.size()) throw CorruptDataError("data ends early");
     return static_cast<std::size_t>(count);
   }
 
-  std::string Text() {
-    std::uint32_t length = 0;
-    for (int shift = 0;; shift += 7) {
-      const std::uint8_t byte = Byte();
-      if (shift == 28 && byte > 0x07) throw CorruptDataError("impossible text length");
-      length |= std::uint32_t{byte & 0x7Fu} << shift;
-      if (byte < 0x80) break;
-    }
-    const std::string_view text = AsText(Take(length));
-    const bool ascii = std::ranges::all_of(text, [](char c) { return static_cast<signed char>(c) >= 0; });
-    return ascii ? std::string(text) : SanitizeUtf8(text);
-  }
+  std::string ReadString() { return SanitizeUtf8(AsText(TakeBytes(ReadStringLength()))); }
 
  private:
-  ByteView Take(std::size_t size) {
-    if (size > rest.size()) throw CorruptDataError("data ends early");
-    ByteView taken = rest.first(size);
-    rest = rest.subspan(size);
-    return taken;
+  /// Reads a length in LEB128: each byte has 7 bits, the lowest first. In all bytes but the last, the eighth
+  /// bit is set.
+  std::uint32_t ReadStringLength() {
+    std::uint32_t length = 0;
+    for (int shift = 0;; shift += 7) {
+      const std::uint8_t byte = ReadByte();
+      const bool exceeds31Bits = shift == 28 && byte > 0x07;
+      if (exceeds31Bits) throw CorruptDataError("impossible text length");
+      length |= std::uint32_t{byte & 0x7Fu} << shift;
+      const bool isLastByte = byte < 0x80;
+      if (isLastByte) return length;
+    }
   }
 
-  ByteView rest;
+  ByteView TakeBytes(std::size_t size) {
+    if (size > remaining.size()) throw CorruptDataError("data ends early");
+    const ByteView bytes = remaining.first(size);
+    remaining = remaining.subspan(size);
+    return bytes;
+  }
+
+  ByteView remaining;
 };
 
 }  // namespace Plotvane

@@ -15,138 +15,177 @@ namespace {
 using BinaryFormat::Tag;
 using Kind = ValueType::Kind;
 
+/// Limits how deep values can be nested, because each level needs space on the stack.
 constexpr int MaxDepth = 256;
 
-int Truncated(float value) {
+/// Rounds toward zero. Numbers outside the range of `int` become its smallest or largest value.
+int ToSaturatedInt(float value) {
   if (std::isnan(value)) return 0;
   if (value >= 2147483648.f) return std::numeric_limits<int>::max();
-  return value <= -2147483648.f ? std::numeric_limits<int>::min() : static_cast<int>(value);
+  if (value <= -2147483648.f) return std::numeric_limits<int>::min();
+  return static_cast<int>(value);
 }
 
-/// A name in any letter case, a number, or several of them with commas between, which are combined.
-int EnumValue(const ValueType& type, std::string_view text) {
-  int value = 0;
-  for (std::size_t start = 0; start <= text.size();) {
-    const std::size_t end = std::min(text.find(',', start), text.size());
-    const std::string_view name = Trimmed(text.substr(start, end - start));
-    const auto same = [&](std::string_view other) { return EqualsIgnoreCase(name, other); };
-    const auto known = std::ranges::find_if(type.names, same);
-    const std::optional<int> number =
-        known == type.names.end() ? ToInt(name) : static_cast<int>(known - type.names.begin());
-    if (!number) throw CorruptDataError("unknown enumeration value " + std::string(text));
-    value |= *number;
-    start = end + 1;
+/// Parses one name, in upper or lower case, or one number.
+std::optional<int> ParseEnumValue(const ValueType& type, std::string_view text) {
+  const auto isSameName = [&](std::string_view name) { return EqualsIgnoreCase(name, text); };
+  const auto name = std::ranges::find_if(type.names, isSameName);
+  if (name == type.names.end()) return ToInt(text);
+  return static_cast<int>(name - type.names.begin());
+}
+
+/// Parses an enumeration that is stored as text. It may have several values with commas between them, whose
+/// bits are combined.
+int ParseEnum(const ValueType& type, std::string_view text) {
+  int combined = 0;
+  std::size_t begin = 0;
+  while (begin <= text.size()) {
+    const std::size_t end = std::min(text.find(',', begin), text.size());
+    const std::optional<int> value = ParseEnumValue(type, Trimmed(text.substr(begin, end - begin)));
+    if (!value) throw CorruptDataError("unknown enumeration value " + std::string(text));
+    combined |= *value;
+    begin = end + 1;
   }
-  return value;
+  return combined;
 }
 
-class Reader {
+/// Reads the body of a file.
+///
+/// The file may come from an older or newer program, so that its values can differ from the types that this
+/// program expects. Such a value is reported and skipped, and its member keeps its default. Only a damaged
+/// file ends the reading, with a CorruptDataError.
+///
+/// Functions that read a value get the expected type and the memory of the value. The type is null if the
+/// value is to be skipped.
+class BodyReader {
  public:
-  Reader(const RecordTypes& registry, const BinarySerializer::ReadOptions& options, ByteView body)
+  BodyReader(const RecordTypes& registry, const BinarySerializer::ReadOptions& options, ByteView body)
       : registry(registry), options(options), input(body), memoryLeft(options.memoryLimit) {}
 
-  /// False when there is no root, or one of another type.
-  bool Root(const ValueType& type, void* root) {
-    if (!ReadTypes(type.kind == Kind::Any ? 0xFF : BinaryFormat::MaxTypes)) return false;
-    const std::size_t count = input.Count("pooled texts");
-    Spend(count * sizeof(std::string));
-    pool.resize(count);
-    for (std::string& text : pool) text = input.Text();
-    const Found found = Read(&type, root);
-    Report(found, type, "");
-    return found.state == Found::Set;
+  /// Returns false if the file contains null or a value of another type.
+  bool Read(const ValueType& type, void* root) {
+    // Files of unknown content may have as many types as a byte can number.
+    const std::size_t maxTypes = type.kind == Kind::Any ? 0xFF : BinaryFormat::MaxTypes;
+    if (!ReadTypes(maxTypes)) return false;
+    ReadStringPool();
+    const Outcome outcome = ReadValue(&type, root);
+    ReportWrongType(outcome, type, "");
+    return outcome.state == Outcome::Done;
   }
 
  private:
-  /// A record type as the file has it.
+  /// A record type as the file describes it.
   struct StoredType {
     std::string name;
     std::vector<std::string> memberNames;
-    /// None when today's program doesn't know it.
+    /// The program's type with this name. Null if there is none.
     const RecordType* type = nullptr;
-    bool dropSilently = false;
-    /// One for each name; none where the record has lost the member.
+    /// Whether records of an unknown type are skipped without a message.
+    bool skipSilently = false;
+    /// The program's members, in the file's order. Null for members that no longer exist.
     std::vector<const RecordType::Member*> members;
   };
 
-  /// What came of a value: it went to its place, it was null, or a thing of this name doesn't fit there.
-  struct Found {
-    enum { Set, Null, Misfit } state = Set;
-    std::string_view name = {};
+  /// The result of reading a value.
+  struct Outcome {
+    /// Done: the value was stored, or skipped as requested.
+    enum { Done, Null, WrongType } state = Done;
+    /// For WrongType: the name of the type that the file has.
+    std::string_view storedType = {};
   };
 
-  bool ReadTypes(std::size_t limit) {
-    const std::size_t count = input.Count("types");
-    if (count > limit) {
-      Error("unimplemented extended types " + std::to_string(count) + " > 127\n");
+  /// Counts the nested values that are being read.
+  class NestingLevel {
+   public:
+    explicit NestingLevel(int& depth) : depth(depth) {
+      if (++depth > MaxDepth) throw CorruptDataError("nested too deep");
+    }
+    ~NestingLevel() { --depth; }
+    NestingLevel(const NestingLevel&) = delete;
+    NestingLevel& operator=(const NestingLevel&) = delete;
+
+   private:
+    int& depth;
+  };
+
+  // --- The lists at the start of the body
+
+  bool ReadTypes(std::size_t maxTypes) {
+    const std::size_t count = input.ReadCount("types");
+    if (count > maxTypes) {
+      ReportError("unimplemented extended types " + std::to_string(count) + " > 127\n");
       return false;
     }
     for (std::size_t i = 0; i < count; ++i) {
       StoredType& stored = types.emplace_back();
-      stored.name = input.Text();
-      stored.memberNames.resize(input.Byte());
-      for (std::string& name : stored.memberNames) name = input.Text();
-      Resolve(stored);
+      stored.name = input.ReadString();
+      stored.memberNames.resize(input.ReadByte());
+      for (std::string& name : stored.memberNames) name = input.ReadString();
+      FindProgramType(stored);
     }
     return true;
   }
 
-  void Resolve(StoredType& stored) {
+  void FindProgramType(StoredType& stored) {
     stored.type = registry.Find(stored.name);
     if (!stored.type && options.typeFactory) {
       stored.type = options.typeFactory(stored.name);
-      stored.dropSilently = !stored.type;
+      stored.skipSilently = !stored.type;
     }
     for (const std::string& name : stored.memberNames) {
       stored.members.push_back(stored.type ? stored.type->Find(name) : nullptr);
     }
   }
 
-  /// Reads one value of the type, or reads over one when there is no type.
-  Found Read(const ValueType* type, void* target) {
-    if (type && type->kind == Kind::Optional) {
-      const Found found = Read(type->element, type->append(target));
-      if (found.state != Found::Set) type->clear(target);
-      return found;
-    }
-    const std::uint8_t tag = input.Byte();
-    if (type && type->kind == Kind::Any) {
-      return Nested([&] { return ReadAny(tag, static_cast<AnyValue*>(target)->value); });
-    }
-    if (tag < types.size()) return Nested([&] { return ReadRecord(types[tag], type, target); });
+  void ReadStringPool() {
+    const std::size_t count = input.ReadCount("pooled texts");
+    ReserveMemory(count * sizeof(std::string));
+    stringPool.resize(count);
+    for (std::string& text : stringPool) text = input.ReadString();
+  }
+
+  // --- Values
+
+  Outcome ReadValue(const ValueType* type, void* target) {
+    if (type && type->kind == Kind::Optional) return ReadOptional(*type, target);
+    const std::uint8_t tag = input.ReadByte();
+    if (type && type->kind == Kind::Any) return ReadAny(tag, *static_cast<AnyValue*>(target));
+    if (tag < types.size()) return ReadRecord(types[tag], type, target);
     switch (static_cast<Tag>(tag)) {
       case Tag::Int:
-        return PutInt(static_cast<int>(input.Number()), type, target);
+        return StoreInt(static_cast<int>(input.ReadNumber()), type, target);
       case Tag::Float:
-        return PutFloat(std::bit_cast<float>(input.Number()), type, target);
+        return StoreFloat(std::bit_cast<float>(input.ReadNumber()), type, target);
       case Tag::String:
-        return PutText(input.Text(), type, target);
+        return StoreString(input.ReadString(), type, target);
       case Tag::PooledString:
-        return PutText(PooledText(), type, target);
+        return StoreString(ReadPooledString(), type, target);
       case Tag::List:
-        return Nested([&] { return ReadList(type, target); });
+        return ReadList(type, target);
       case Tag::Dictionary:
-        return Nested([&] { return ReadMap(type, target); });
+        return ReadMap(type, target);
       case Tag::Null:
         break;
     }
-    return PutNull(type, target);
+    return StoreNull(type, target);
   }
 
-  template <class Part>
-  Found Nested(const Part& part) {
-    if (++depth > MaxDepth) throw CorruptDataError("nested too deep");
-    const Found found = part();
-    --depth;
-    return found;
+  void SkipValues(std::size_t count) {
+    for (std::size_t i = 0; i < count; ++i) ReadValue(nullptr, nullptr);
   }
 
-  static Found PutNull(const ValueType* type, void* target) {
+  Outcome ReadOptional(const ValueType& type, void* target) {
+    const Outcome outcome = ReadValue(type.element, type.append(target));
+    if (outcome.state != Outcome::Done) type.clear(target);
+    return outcome;
+  }
+
+  static Outcome StoreNull(const ValueType* type, void* target) {
     if (type && type->clear) type->clear(target);
-    return {Found::Null};
+    return {Outcome::Null};
   }
 
-  static Found PutInt(int value, const ValueType* type, void* target) {
+  static Outcome StoreInt(int value, const ValueType* type, void* target) {
     if (!type) return {};
     switch (type->kind) {
       case Kind::Bool:
@@ -160,174 +199,199 @@ class Reader {
         *static_cast<float*>(target) = static_cast<float>(value);
         return {};
       default:
-        return {Found::Misfit, "Int32"};
+        return {Outcome::WrongType, "Int32"};
     }
   }
 
-  static Found PutFloat(float value, const ValueType* type, void* target) {
+  static Outcome StoreFloat(float value, const ValueType* type, void* target) {
     if (!type) return {};
     if (type->kind == Kind::Float) {
       *static_cast<float*>(target) = value;
     } else if (type->kind == Kind::Int) {
-      *static_cast<int*>(target) = Truncated(value);
+      *static_cast<int*>(target) = ToSaturatedInt(value);
     } else {
-      return {Found::Misfit, "Single"};
+      return {Outcome::WrongType, "Single"};
     }
     return {};
   }
 
-  Found PutText(const std::string& text, const ValueType* type, void* target) {
+  Outcome StoreString(const std::string& text, const ValueType* type, void* target) {
     if (!type) return {};
     if (type->kind == Kind::Text) {
-      Spend(text.size());
+      ReserveMemory(text.size());
       *static_cast<std::string*>(target) = text;
     } else if (type->kind == Kind::Enum) {
-      return PutInt(EnumValue(*type, text), type, target);
+      return StoreInt(ParseEnum(*type, text), type, target);
     } else {
-      return {Found::Misfit, "String"};
+      return {Outcome::WrongType, "String"};
     }
     return {};
   }
 
-  Found ReadRecord(const StoredType& stored, const ValueType* type, void* target) {
+  Outcome ReadRecord(const StoredType& stored, const ValueType* type, void* target) {
+    const NestingLevel level(depth);
     if (!stored.type) {
-      if (!stored.dropSilently) Error("type not found: " + stored.name);
-      for (std::size_t i = 0; i < stored.members.size(); ++i) Read(nullptr, nullptr);
-      return PutNull(type, target);
+      if (!stored.skipSilently) ReportError("type not found: " + stored.name);
+      SkipValues(stored.members.size());
+      return StoreNull(type, target);
     }
-    if (type && type->kind == Kind::Record && registry.Find(*type->type) == stored.type) {
+    const bool isExpectedRecord =
+        type && type->kind == Kind::Record && registry.Find(*type->type) == stored.type;
+    if (isExpectedRecord) {
       ReadMembers(stored, target);
       return {};
     }
-    Spend(stored.type->size);
-    const std::shared_ptr<void> made = stored.type->create();
-    ReadMembers(stored, made.get());
+
+    // The target is a pointer to a record, or the record isn't expected here.
+    ReserveMemory(stored.type->size);
+    const std::shared_ptr<void> record = stored.type->create();
+    ReadMembers(stored, record.get());
     if (!type) return {};
-    if (type->kind == Kind::Pointer && stored.type->asRecord &&
-        type->point(target, {made, stored.type->asRecord(made.get())})) {
-      return {};
-    }
-    return {Found::Misfit, stored.type->ShortName()};
+    const bool canBePointedTo = type->kind == Kind::Pointer && stored.type->asRecord;
+    if (canBePointedTo && type->point(target, {record, stored.type->asRecord(record.get())})) return {};
+    return {Outcome::WrongType, stored.type->ShortName()};
   }
 
   void ReadMembers(const StoredType& stored, void* record) {
     for (const RecordType::Member* member : stored.members) {
       if (member) {
-        const Found found = Read(member->type, static_cast<char*>(record) + member->offset);
-        Report(found, *member->type, " in ", member->name);
+        const Outcome outcome = ReadValue(member->type, static_cast<char*>(record) + member->offset);
+        ReportWrongType(outcome, *member->type, " in ", member->name);
       } else {
-        Read(nullptr, nullptr);
+        SkipValues(1);
       }
     }
   }
 
-  Found ReadList(const ValueType* type, void* target) {
-    const auto count = input.CountOrNone();
+  Outcome ReadList(const ValueType* type, void* target) {
+    const NestingLevel level(depth);
+    const auto count = input.ReadOptionalCount();
     if (!type || type->kind != Kind::List) {
-      Error(type && type->kind == Kind::Map
-                ? "Unable to instantiate array of type " + NameOf(type->key)
-                : "Array deserialisation failed: " + NameOf(type) + " is not an array nor list");
-      for (std::size_t i = 0; i < count.value_or(0); ++i) Read(nullptr, nullptr);
-      return PutNull(type, target);
+      ReportError(type && type->kind == Kind::Map
+                      ? "Unable to instantiate array of type " + NameOf(type->key)
+                      : "Array deserialisation failed: " + NameOf(type) + " is not an array nor list");
+      SkipValues(count.value_or(0));
+      return StoreNull(type, target);
     }
     if (!count) {
-      Error("Unable to instantiate array of type " + NameOf(type->element));
-      return PutNull(type, target);
+      ReportError("Unable to instantiate array of type " + NameOf(type->element));
+      return StoreNull(type, target);
     }
     type->clear(target);
     for (std::size_t i = 0; i < *count; ++i) {
-      Spend(type->element->size);
-      Report(Read(type->element, type->append(target)), *type->element, " in list");
+      ReserveMemory(type->element->size);
+      const Outcome outcome = ReadValue(type->element, type->append(target));
+      ReportWrongType(outcome, *type->element, " in list");
     }
     return {};
   }
 
-  Found ReadMap(const ValueType* type, void* target) {
-    const std::size_t count = input.CountOrNone().value_or(0);
+  Outcome ReadMap(const ValueType* type, void* target) {
+    const NestingLevel level(depth);
+    const std::size_t count = input.ReadOptionalCount().value_or(0);
     if (!type || type->kind != Kind::Map) {
-      Error("Dictionary deserialisation failed: " + NameOf(type) + " is not a dictionary");
-      for (std::size_t i = 0; i < 2 * count; ++i) Read(nullptr, nullptr);
-      return PutNull(type, target);
+      ReportError("Dictionary deserialisation failed: " + NameOf(type) + " is not a dictionary");
+      SkipValues(2 * count);
+      return StoreNull(type, target);
     }
     type->clear(target);
-    for (std::size_t i = 0; i < count; ++i) {
-      Spend(type->key->size + type->element->size);
-      Found value;
-      const bool added = type->insert(target, [&](void* keyPlace, void* valuePlace) {
-        const Found key = Read(type->key, keyPlace);
-        value = Read(type->element, valuePlace);
-        return key.state == Found::Set && value.state != Found::Misfit;
-      });
-      if (added) continue;
-      const std::string name = value.state == Found::Misfit ? std::string(value.name) : NameOf(type->element);
-      Report({Found::Misfit, name}, *type->element, " in dictionary");
-    }
+    for (std::size_t i = 0; i < count; ++i) ReadMapEntry(*type, target);
     return {};
   }
 
-  /// Takes a value as it stands, record members by name.
-  Found ReadAny(std::uint8_t tag, decltype(AnyValue::value)& target) {
+  /// Entries are skipped if the key or the value has the wrong type, or if the key is null or already in the
+  /// map.
+  void ReadMapEntry(const ValueType& mapType, void* map) {
+    ReserveMemory(mapType.key->size + mapType.element->size);
+    Outcome value;
+    const auto readKeyAndValue = [&](void* keyTarget, void* valueTarget) {
+      const Outcome key = ReadValue(mapType.key, keyTarget);
+      value = ReadValue(mapType.element, valueTarget);
+      return key.state == Outcome::Done && value.state != Outcome::WrongType;
+    };
+    if (mapType.insert(map, readKeyAndValue)) return;
+    // The message has the type of the value, even if only the key is wrong.
+    const std::string storedType =
+        value.state == Outcome::WrongType ? std::string(value.storedType) : NameOf(mapType.element);
+    ReportWrongType({Outcome::WrongType, storedType}, *mapType.element, " in dictionary");
+  }
+
+  const std::string& ReadPooledString() {
+    const std::size_t index = input.ReadNumber(BinaryFormat::PoolIndexSize(stringPool.size()));
+    if (index >= stringPool.size()) throw CorruptDataError("text missing from the pool");
+    return stringPool[index];
+  }
+
+  // --- Values of unknown types
+
+  Outcome ReadAny(std::uint8_t tag, AnyValue& target) {
+    const NestingLevel level(depth);
     if (tag < types.size()) {
-      AnyValue::Map& map = target.emplace<AnyValue::Map>();
-      map.keys = {{"$type"}};
-      map.values = {{types[tag].name}};
-      for (const std::string& name : types[tag].memberNames) {
-        if (std::ranges::count(map.keys, AnyValue{name})) throw CorruptDataError("repeated member " + name);
-        Spend(sizeof(AnyValue) + name.size());
-        map.keys.push_back({name});
-        map.values.push_back(ReadAnyElement());
-      }
+      ReadAnyRecord(types[tag], target.value.emplace<AnyValue::Map>());
       return {};
     }
     switch (static_cast<Tag>(tag)) {
       case Tag::Int:
-        target = static_cast<int>(input.Number());
+        target.value = static_cast<int>(input.ReadNumber());
         return {};
       case Tag::Float:
-        target = std::bit_cast<float>(input.Number());
+        target.value = std::bit_cast<float>(input.ReadNumber());
         return {};
       case Tag::String:
-        target = input.Text();
+        target.value = input.ReadString();
         return {};
-      case Tag::PooledString:
-        Spend(target.emplace<std::string>(PooledText()).size());
+      case Tag::PooledString: {
+        const std::string& text = ReadPooledString();
+        target.value = text;
+        ReserveMemory(text.size());
         return {};
+      }
       case Tag::List: {
-        const auto count = input.CountOrNone();
-        if (!count) return {Found::Null};
-        auto& list = target.emplace<AnyValue::List>();
+        const auto count = input.ReadOptionalCount();
+        if (!count) return {Outcome::Null};
+        auto& list = target.value.emplace<AnyValue::List>();
         for (std::size_t i = 0; i < *count; ++i) list.push_back(ReadAnyElement());
         return {};
       }
-      case Tag::Dictionary: {
-        auto& map = target.emplace<AnyValue::Map>();
-        for (std::size_t left = input.CountOrNone().value_or(0); left > 0; --left) {
-          map.keys.push_back(ReadAnyElement());
-          if (map.keys.back() == AnyValue()) throw CorruptDataError("entry without a key");
-          map.values.push_back(ReadAnyElement());
-        }
+      case Tag::Dictionary:
+        ReadAnyMap(target.value.emplace<AnyValue::Map>());
         return {};
-      }
       case Tag::Null:
         break;
     }
-    return {Found::Null};
+    return {Outcome::Null};
+  }
+
+  void ReadAnyRecord(const StoredType& stored, AnyValue::Map& map) {
+    map.push_back({{"$type"}, {stored.name}});
+    for (const std::string& name : stored.memberNames) {
+      const bool isRepeated = std::ranges::count(map, AnyValue{name}, &AnyValue::MapEntry::key) > 0;
+      if (isRepeated) throw CorruptDataError("repeated member " + name);
+      ReserveMemory(sizeof(AnyValue) + name.size());
+      map.push_back({{name}, ReadAnyElement()});
+    }
+  }
+
+  void ReadAnyMap(AnyValue::Map& map) {
+    const std::size_t count = input.ReadOptionalCount().value_or(0);
+    for (std::size_t i = 0; i < count; ++i) {
+      AnyValue key = ReadAnyElement();
+      if (key == AnyValue()) throw CorruptDataError("entry without a key");
+      map.push_back({std::move(key), ReadAnyElement()});
+    }
   }
 
   AnyValue ReadAnyElement() {
-    Spend(sizeof(AnyValue));
+    ReserveMemory(sizeof(AnyValue));
     AnyValue element;
-    Read(&ValueTypeOf<AnyValue>(), &element);
+    ReadValue(&ValueTypeOf<AnyValue>(), &element);
     return element;
   }
 
-  const std::string& PooledText() {
-    const std::size_t index = input.Number(pool.size() <= 0xFF ? 1 : pool.size() <= 0xFFFF ? 2 : 4);
-    if (index >= pool.size()) throw CorruptDataError("text missing from the pool");
-    return pool[index];
-  }
+  // --- Limits and messages
 
-  void Spend(std::size_t size) {
+  /// Throws if the file needs more memory than allowed. A small compressed file can expand to any size.
+  void ReserveMemory(std::size_t size) {
     if (size > memoryLeft) throw CorruptDataError("too much data");
     memoryLeft -= size;
   }
@@ -338,15 +402,17 @@ class Reader {
     return std::string(record ? record->ShortName() : type->name);
   }
 
-  void Report(const Found& found, const ValueType& wanted, std::string_view where,
-              std::string_view member = "") {
-    if (found.state != Found::Misfit || !options.onError) return;
-    const ValueType& type = wanted.kind == Kind::Optional ? *wanted.element : wanted;
-    Error("Invalid cast: " + std::string(found.name) + " to " + NameOf(&type) + std::string(where) +
-          std::string(member));
+  /// Does nothing unless the value has the wrong type. The message ends with the location and the member's
+  /// name, for example " in list" or " in " and "title".
+  void ReportWrongType(const Outcome& outcome, const ValueType& expected, std::string_view location,
+                       std::string_view memberName = "") const {
+    if (outcome.state != Outcome::WrongType) return;
+    const ValueType& type = expected.kind == Kind::Optional ? *expected.element : expected;
+    ReportError("Invalid cast: " + std::string(outcome.storedType) + " to " + NameOf(&type) +
+                std::string(location) + std::string(memberName));
   }
 
-  void Error(const std::string& message) const {
+  void ReportError(const std::string& message) const {
     if (options.onError) options.onError(message);
   }
 
@@ -354,7 +420,7 @@ class Reader {
   const BinarySerializer::ReadOptions& options;
   BinaryInput input;
   std::vector<StoredType> types;
-  std::vector<std::string> pool;
+  std::vector<std::string> stringPool;
   std::size_t memoryLeft;
   int depth = 0;
 };
@@ -363,9 +429,9 @@ class Reader {
 
 bool BinarySerializer::Read(ByteView file, const ValueType& type, void* root,
                             const ReadOptions& options) const try {
-  Bytes inflated;
-  const std::optional<ByteView> body = CreateReadStream(file, inflated, options);
-  return body && Reader(types, options, *body).Root(type, root);
+  Bytes decompressed;
+  const std::optional<ByteView> body = CreateReadStream(file, decompressed, options);
+  return body && BodyReader(types, options, *body).Read(type, root);
 } catch (const std::exception& error) {
   if (options.onError) options.onError(error.what());
   return false;

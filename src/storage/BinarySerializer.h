@@ -10,30 +10,32 @@
 
 namespace Plotvane {
 
-/// Reads and writes the files of stories, saves and settings: a tree of records, lists, maps and plain values
-/// that carries the names of its record types and of their members. So records may gain and lose members over
-/// time.
+/// Reads and writes story files, saves and settings. A file contains the names of its record types and of
+/// their members, so that it stays readable after records have gained or lost members.
 class BinarySerializer {
  public:
   enum class Compression : std::uint8_t { None, Zlib, Deflate };
 
   struct WriteOptions {
     Compression compression = Compression::Zlib;
-    /// Stores enumerations by name, not by number.
+    /// Stores enumerations by name instead of by number.
     bool enumsAsStrings = false;
   };
 
   struct ReadOptions {
-    /// The type to read a record as whose stored name is not registered; none to drop it without a message.
+    /// Chooses a type for records whose stored name isn't registered. If it returns null, these records are
+    /// skipped without a message.
     std::function<const RecordType*(std::string_view storedName)> typeFactory;
+    /// Called for everything that can't be read, even if the rest of the file can.
     std::function<void(const std::string& message)> onError;
-    /// In bytes. A small hostile file could unpack to any size; this is far above any story.
+    /// In bytes, and far more than any story needs. Without a limit, a small malicious file could fill the
+    /// memory.
     std::size_t memoryLimit = std::size_t{512} << 20;
   };
 
   explicit BinarySerializer(const RecordTypes& types) : types(types) {}
 
-  /// None when the tree can't be stored: more than 127 kinds of records, or one that is not registered.
+  /// Returns no value if the data has records of an unregistered type or of more than 127 types.
   template <class T>
   std::optional<Bytes> Serialize(const T& root, const WriteOptions& options) const {
     return Write(ValueTypeOf<T>(), &root, options);
@@ -43,8 +45,8 @@ class BinarySerializer {
     return Serialize(root, {});
   }
 
-  /// None when the file is damaged or holds something else. What doesn't fit a member leaves it at its
-  /// default; all such trouble goes to `onError`.
+  /// Returns no value if the file is damaged or doesn't contain a T. If only a member has another type in the
+  /// file, it keeps its default.
   template <class T>
   std::optional<T> Deserialize(ByteView file, const ReadOptions& options) const {
     std::optional<T> root(std::in_place);
@@ -56,21 +58,23 @@ class BinarySerializer {
     return Deserialize<T>(file, {});
   }
 
-  /// Whether all that files would hold of the two is equal.
+  /// Whether the stored data of both values is equal.
   template <class T>
   bool Equal(const T& a, const T& b) const {
-    const WriteOptions plain{.compression = Compression::None};
-    return Serialize(a, plain) == Serialize(b, plain);
+    const WriteOptions uncompressed{.compression = Compression::None};
+    return Serialize(a, uncompressed) == Serialize(b, uncompressed);
   }
 
-  /// Whether the bytes begin like a file of this kind.
+  /// Whether the data starts like a file in this format.
   static bool HasMagic(ByteView file);
 
  private:
   std::optional<Bytes> Write(const ValueType& type, const void* root, const WriteOptions& options) const;
   bool Read(ByteView file, const ValueType& type, void* root, const ReadOptions& options) const;
-  /// The body, unpacked into `inflated` where it is compressed; none after a message.
-  static std::optional<ByteView> CreateReadStream(ByteView file, Bytes& inflated, const ReadOptions& options);
+  /// Checks the header and returns the file's body. A compressed body is decompressed into `decompressed`. If
+  /// the file can't be read, reports why and returns no value.
+  static std::optional<ByteView> CreateReadStream(ByteView file, Bytes& decompressed,
+                                                  const ReadOptions& options);
 
   const RecordTypes& types;
 };

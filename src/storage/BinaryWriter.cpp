@@ -13,80 +13,82 @@ namespace {
 using BinaryFormat::Tag;
 using Kind = ValueType::Kind;
 
-class Output {
+/// Appends numbers and strings to the bytes of a file.
+class BinaryOutput {
  public:
   Bytes bytes;
 
-  void Byte(std::uint8_t value) { bytes.push_back(value); }
-  void Put(Tag tag) { Byte(static_cast<std::uint8_t>(tag)); }
-  void Number(std::uint32_t value, int size = 4) {
-    for (int i = 0; i < size; ++i) Byte(static_cast<std::uint8_t>(value >> 8 * i));
+  void WriteByte(std::uint8_t value) { bytes.push_back(value); }
+  void WriteTag(Tag tag) { WriteByte(static_cast<std::uint8_t>(tag)); }
+  void WriteNumber(std::uint32_t value, int size = 4) {
+    for (int i = 0; i < size; ++i) WriteByte(static_cast<std::uint8_t>(value >> 8 * i));
   }
-  void Count(std::size_t count) {
+  void WriteCount(std::size_t count) {
     if (count > std::numeric_limits<std::int32_t>::max())
       throw std::length_error("more than files can count");
-    Number(static_cast<std::uint32_t>(count));
+    WriteNumber(static_cast<std::uint32_t>(count));
   }
-  void Text(std::string_view text) {
+  void WriteString(std::string_view text) {
+    // The length in LEB128: 7 bits per byte, the lowest first. The highest bit says that another byte
+    // follows.
     std::size_t length = text.size();
-    for (; length >= 0x80; length >>= 7) Byte(static_cast<std::uint8_t>(length | 0x80));
-    Byte(static_cast<std::uint8_t>(length));
-    Raw(AsBytes(text));
+    while (length >= 0x80) {
+      WriteByte(static_cast<std::uint8_t>(length | 0x80));
+      length >>= 7;
+    }
+    WriteByte(static_cast<std::uint8_t>(length));
+    WriteBytes(AsBytes(text));
   }
-  void Raw(ByteView data) { bytes.insert(bytes.end(), data.begin(), data.end()); }
+  void WriteBytes(ByteView data) { bytes.insert(bytes.end(), data.begin(), data.end()); }
 };
 
-/// One tree on its way into a file. It is walked twice: to find its record types and repeated texts, then to
-/// write.
-class Writer {
+/// Writes the body of a file.
+///
+/// A body starts with its record types and the strings that occur more than once. The writer therefore visits
+/// all values twice: first to collect the types and strings, then to write the values.
+class BodyWriter {
  public:
-  Writer(const RecordTypes& registry, bool enumsAsStrings)
+  BodyWriter(const RecordTypes& registry, bool enumsAsStrings)
       : registry(registry), enumsAsStrings(enumsAsStrings) {}
 
-  /// None when there are too many record types.
-  std::optional<Bytes> Body(const ValueType& type, const void* root) {
+  /// Returns no value if there are too many record types. Throws if a type isn't registered.
+  std::optional<Bytes> Write(const ValueType& type, const void* root) {
     Collect(type, root);
-    if (entries.size() > BinaryFormat::MaxTypes) return std::nullopt;
-
-    output.Count(entries.size());
-    for (const Entry* entry : entries) {
-      output.Text(entry->type->storedName);
-      output.Byte(static_cast<std::uint8_t>(entry->members.size()));
-      for (const RecordType::Member* member : entry->members) output.Text(member->name);
-    }
-
-    std::erase_if(firstMet, [](const Text* text) { return text->second.count < 2; });
-    output.Count(firstMet.size());
-    for (std::size_t i = 0; i < firstMet.size(); ++i) {
-      firstMet[i]->second.index = static_cast<std::uint32_t>(i);
-      output.Text(firstMet[i]->first);
-    }
-
-    Value(type, root);
+    if (storedTypes.size() > BinaryFormat::MaxTypes) return std::nullopt;
+    WriteTypes();
+    WriteStringPool();
+    WriteValue(type, root);
     return std::move(output.bytes);
   }
 
  private:
-  struct Entry {
+  struct StoredType {
     std::uint8_t index;
     const RecordType* type;
+    /// In the order in which the file lists them.
     std::vector<const RecordType::Member*> members;
   };
-  struct Use {
+  struct StringUse {
     std::uint32_t count = 0;
-    std::uint32_t index = 0;
+    std::uint32_t poolIndex = 0;
   };
-  using Text = std::pair<const std::string, Use>;
+  using UsedString = std::pair<const std::string, StringUse>;
 
-  const RecordType& TypeOf(const ValueType& type, const void*& value) const {
-    const std::type_info* found = type.type;
+  /// Returns the type of a record. If `value` is a pointer to a record, changes it to the record's own
+  /// address.
+  const RecordType& ResolveRecord(const ValueType& type, const void*& value) const {
+    const std::type_info* cppType = type.type;
     if (type.kind == Kind::Pointer) {
       const Record* record = type.pointee(value);
-      found = &typeid(*record);
+      cppType = &typeid(*record);
       value = dynamic_cast<const void*>(record);
     }
-    if (const RecordType* known = registry.Find(*found)) return *known;
-    throw std::invalid_argument(std::string("unsupported type ") + found->name());
+    if (const RecordType* recordType = registry.Find(*cppType)) return *recordType;
+    throw std::invalid_argument(std::string("unsupported type ") + cppType->name());
+  }
+
+  static const void* AddressOf(const RecordType::Member& member, const void* record) {
+    return static_cast<const char*>(record) + member.offset;
   }
 
   static int EnumNumber(const void* value) {
@@ -95,19 +97,21 @@ class Writer {
     return number;
   }
 
-  static std::string EnumText(const ValueType& type, const void* place) {
-    const int value = EnumNumber(place);
-    if (value >= 0 && static_cast<std::size_t>(value) < type.names.size())
-      return std::string(type.names[value]);
-    return std::to_string(value);
+  /// Returns the name of an enumeration's value, or its number if it has no name.
+  static std::string EnumText(const ValueType& type, const void* value) {
+    const int number = EnumNumber(value);
+    const bool hasName = number >= 0 && static_cast<std::size_t>(number) < type.names.size();
+    return hasName ? std::string(type.names[number]) : std::to_string(number);
   }
+
+  // --- First visit: collect types and strings
 
   void Collect(const ValueType& type, const void* value) {
     switch (type.kind) {
       case Kind::Text:
-        return CollectText(*static_cast<const std::string*>(value));
+        return CollectString(*static_cast<const std::string*>(value));
       case Kind::Enum:
-        if (enumsAsStrings) CollectText(EnumText(type, value));
+        if (enumsAsStrings) CollectString(EnumText(type, value));
         return;
       case Kind::List:
       case Kind::Map:
@@ -117,21 +121,10 @@ class Writer {
           Collect(*type.element, element);
         });
       case Kind::Pointer:
-        if (!type.pointee(value)) return;
-        [[fallthrough]];
-      case Kind::Record: {
-        const RecordType& record = TypeOf(type, value);
-        if (auto [entry, isNew] = known.try_emplace(&record); isNew) {
-          entry->second = {static_cast<std::uint8_t>(entries.size()), &record, record.FileOrder()};
-          entries.push_back(&entry->second);
-        }
-        for (bool properties : {false, true}) {
-          for (const RecordType::Member& member : record.members) {
-            if (member.property == properties) Collect(*member.type, At(value, member));
-          }
-        }
+        if (type.pointee(value)) CollectRecord(type, value);
         return;
-      }
+      case Kind::Record:
+        return CollectRecord(type, value);
       case Kind::Bool:
       case Kind::Int:
       case Kind::Float:
@@ -141,103 +134,145 @@ class Writer {
     }
   }
 
-  void CollectText(const std::string& text) {
-    auto [found, isNew] = texts.try_emplace(text);
-    if (isNew) firstMet.push_back(&*found);
-    ++found->second.count;
+  void CollectRecord(const ValueType& type, const void* record) {
+    const RecordType& recordType = ResolveRecord(type, record);
+    if (auto [stored, isNew] = typesByRecord.try_emplace(&recordType); isNew) {
+      stored->second = {static_cast<std::uint8_t>(storedTypes.size()), &recordType, recordType.FileOrder()};
+      storedTypes.push_back(&stored->second);
+    }
+    // The order of this visit determines the order of the string pool: all fields, then all properties.
+    for (bool properties : {false, true}) {
+      for (const RecordType::Member& member : recordType.members) {
+        if (member.property == properties) Collect(*member.type, AddressOf(member, record));
+      }
+    }
   }
 
-  void Value(const ValueType& type, const void* value) {
+  void CollectString(const std::string& text) {
+    auto [used, isNew] = strings.try_emplace(text);
+    if (isNew) stringPool.push_back(&*used);
+    ++used->second.count;
+  }
+
+  // --- Second visit: write
+
+  void WriteTypes() {
+    output.WriteCount(storedTypes.size());
+    for (const StoredType* stored : storedTypes) {
+      output.WriteString(stored->type->storedName);
+      output.WriteByte(static_cast<std::uint8_t>(stored->members.size()));
+      for (const RecordType::Member* member : stored->members) output.WriteString(member->name);
+    }
+  }
+
+  void WriteStringPool() {
+    std::erase_if(stringPool, [](const UsedString* used) { return used->second.count < 2; });
+    output.WriteCount(stringPool.size());
+    for (std::size_t i = 0; i < stringPool.size(); ++i) {
+      stringPool[i]->second.poolIndex = static_cast<std::uint32_t>(i);
+      output.WriteString(stringPool[i]->first);
+    }
+  }
+
+  void WriteValue(const ValueType& type, const void* value) {
     switch (type.kind) {
       case Kind::Bool:
-        return Int(*static_cast<const bool*>(value));
+        return WriteInt(*static_cast<const bool*>(value));
       case Kind::Int:
-        return Int(*static_cast<const int*>(value));
+        return WriteInt(*static_cast<const int*>(value));
       case Kind::Enum:
-        return enumsAsStrings ? TextValue(EnumText(type, value)) : Int(EnumNumber(value));
+        return enumsAsStrings ? WriteText(EnumText(type, value)) : WriteInt(EnumNumber(value));
       case Kind::Float:
-        output.Put(Tag::Float);
-        return output.Number(std::bit_cast<std::uint32_t>(*static_cast<const float*>(value)));
+        output.WriteTag(Tag::Float);
+        return output.WriteNumber(std::bit_cast<std::uint32_t>(*static_cast<const float*>(value)));
       case Kind::Text:
-        return TextValue(*static_cast<const std::string*>(value));
+        return WriteText(*static_cast<const std::string*>(value));
       case Kind::Optional:
-        if (type.count(value) == 0) return output.Put(Tag::Null);
-        return type.forEach(value, [&](const void*, const void* element) { Value(*type.element, element); });
+        if (type.count(value) == 0) return output.WriteTag(Tag::Null);
+        return WriteElements(type, value);
       case Kind::List:
       case Kind::Map:
-        output.Put(type.kind == Kind::List ? Tag::List : Tag::Dictionary);
-        output.Count(type.count(value));
-        return type.forEach(value, [&](const void* key, const void* element) {
-          if (key) Value(*type.key, key);
-          Value(*type.element, element);
-        });
+        output.WriteTag(type.kind == Kind::List ? Tag::List : Tag::Dictionary);
+        output.WriteCount(type.count(value));
+        return WriteElements(type, value);
       case Kind::Pointer:
-        if (!type.pointee(value)) return output.Put(Tag::Null);
-        [[fallthrough]];
-      case Kind::Record: {
-        const Entry& entry = known.at(&TypeOf(type, value));
-        output.Byte(entry.index);
-        for (const RecordType::Member* member : entry.members) Value(*member->type, At(value, *member));
-        return;
-      }
+        if (!type.pointee(value)) return output.WriteTag(Tag::Null);
+        return WriteRecord(type, value);
+      case Kind::Record:
+        return WriteRecord(type, value);
       case Kind::Any:
-        return;  // `Collect` has refused it
+        return;  // `Collect` has already thrown an exception.
     }
   }
 
-  void Int(int value) {
-    output.Put(Tag::Int);
-    output.Number(static_cast<std::uint32_t>(value));
+  void WriteElements(const ValueType& type, const void* container) {
+    type.forEach(container, [&](const void* key, const void* element) {
+      if (key) WriteValue(*type.key, key);
+      WriteValue(*type.element, element);
+    });
   }
 
-  void TextValue(const std::string& text) {
-    const Use& use = texts.at(text);
+  void WriteRecord(const ValueType& type, const void* record) {
+    const StoredType& stored = typesByRecord.at(&ResolveRecord(type, record));
+    output.WriteByte(stored.index);
+    for (const RecordType::Member* member : stored.members)
+      WriteValue(*member->type, AddressOf(*member, record));
+  }
+
+  void WriteInt(int value) {
+    output.WriteTag(Tag::Int);
+    output.WriteNumber(static_cast<std::uint32_t>(value));
+  }
+
+  void WriteText(const std::string& text) {
+    const StringUse& use = strings.at(text);
     if (use.count < 2) {
-      output.Put(Tag::String);
-      return output.Text(text);
+      output.WriteTag(Tag::String);
+      output.WriteString(text);
+    } else {
+      output.WriteTag(Tag::PooledString);
+      output.WriteNumber(use.poolIndex, BinaryFormat::PoolIndexSize(stringPool.size()));
     }
-    output.Put(Tag::PooledString);
-    output.Number(use.index, firstMet.size() <= 0xFF ? 1 : firstMet.size() <= 0xFFFF ? 2 : 4);
-  }
-
-  static const void* At(const void* record, const RecordType::Member& member) {
-    return static_cast<const char*>(record) + member.offset;
   }
 
   const RecordTypes& registry;
   const bool enumsAsStrings;
-  Output output;
-  std::unordered_map<const RecordType*, Entry> known;
-  std::vector<const Entry*> entries;
-  std::unordered_map<std::string, Use> texts;
-  /// The texts in the order in which the walk met them; only the pooled ones in the end.
-  std::vector<Text*> firstMet;
+  BinaryOutput output;
+  std::unordered_map<const RecordType*, StoredType> typesByRecord;
+  /// In the order in which the file lists them.
+  std::vector<const StoredType*> storedTypes;
+  std::unordered_map<std::string, StringUse> strings;
+  /// All strings in the order of their first use. `WriteStringPool` removes those that occur only once.
+  std::vector<UsedString*> stringPool;
 };
+
+Bytes Compress(Bytes body, BinarySerializer::Compression compression) {
+  using Compression = BinarySerializer::Compression;
+  switch (compression) {
+    case Compression::None:
+      break;
+    case Compression::Zlib:
+      return Deflate(body, DeflateFormat::Zlib, 9);
+    case Compression::Deflate:
+      return Deflate(body, DeflateFormat::Raw, 6);
+  }
+  return body;
+}
 
 }  // namespace
 
 std::optional<Bytes> BinarySerializer::Write(const ValueType& type, const void* root,
                                              const WriteOptions& options) const try {
-  std::optional<Bytes> body = Writer(types, options.enumsAsStrings).Body(type, root);
+  std::optional<Bytes> body = BodyWriter(types, options.enumsAsStrings).Write(type, root);
   if (!body) return std::nullopt;
 
-  Output file;
-  file.Raw(AsBytes({BinaryFormat::Magic, sizeof BinaryFormat::Magic}));
-  file.Byte(BinaryFormat::Version);
-  file.Byte(static_cast<std::uint8_t>(options.compression));
-  file.Count(body->size());
-  file.Number(Crc32(*body));
-  switch (options.compression) {
-    case Compression::None:
-      file.Raw(*body);
-      break;
-    case Compression::Zlib:
-      file.Raw(Deflate(*body, DeflateFormat::Zlib, 9));
-      break;
-    case Compression::Deflate:
-      file.Raw(Deflate(*body, DeflateFormat::Raw, 6));
-      break;
-  }
+  BinaryOutput file;
+  file.WriteBytes(AsBytes({BinaryFormat::Magic, sizeof BinaryFormat::Magic}));
+  file.WriteByte(BinaryFormat::Version);
+  file.WriteByte(static_cast<std::uint8_t>(options.compression));
+  file.WriteCount(body->size());
+  file.WriteNumber(Crc32(*body));
+  file.WriteBytes(Compress(std::move(*body), options.compression));
   return std::move(file.bytes);
 } catch (const std::exception& error) {
   Log::Error(std::string("BinarySerializer: ") + error.what());

@@ -4,7 +4,8 @@
 
 namespace Plotvane {
 
-/// A record that is held through a pointer to one of its bases: a list of commands holds many kinds.
+/// Base of records that are stored through pointers to a common base class. For example, a list of commands
+/// has records of many types.
 struct Record {
   Record() = default;
   Record(const Record&) = default;
@@ -12,7 +13,7 @@ struct Record {
   virtual ~Record() = default;
 };
 
-/// A stored member like `Field` that files list after the fields.
+/// Describes a stored member like `Field`. In files, all properties come after the fields.
 template <class Record, class Value>
 struct Property {
   std::string_view name;

@@ -5,14 +5,22 @@
 namespace Plotvane {
 namespace {
 
-/// Files list names as a dictionary does: without regard to case, the lower case first where that is all.
-bool ComesFirst(std::string_view a, std::string_view b) {
-  auto rank = [](char c) {
-    return c == '_' ? 0 : c >= 'A' && c <= 'Z' ? c - 'A' + 'a' : static_cast<int>(c);
-  };
-  auto [x, y] = std::mismatch(a.begin(), a.end(), b.begin(), b.end(),
-                              [&](char c, char d) { return rank(c) == rank(d); });
-  if (x != a.end() && y != b.end()) return rank(*x) < rank(*y);
+/// Returns the rank of a character in the sort order of names: the underscore comes first, and upper and
+/// lower case are equal.
+int RankOf(char c) {
+  if (c == '_') return 0;
+  const bool isUpperCase = c >= 'A' && c <= 'Z';
+  return isUpperCase ? c - 'A' + 'a' : static_cast<int>(c);
+}
+
+/// Whether `a` comes before `b` in the order in which files list member names: alphabetically, ignoring case.
+/// If the names differ only in case, lower case comes first.
+bool IsNameBefore(std::string_view a, std::string_view b) {
+  const auto hasSameRank = [](char x, char y) { return RankOf(x) == RankOf(y); };
+  const auto [differenceInA, differenceInB] =
+      std::mismatch(a.begin(), a.end(), b.begin(), b.end(), hasSameRank);
+  if (differenceInA != a.end() && differenceInB != b.end())
+    return RankOf(*differenceInA) < RankOf(*differenceInB);
   if (a.size() != b.size()) return a.size() < b.size();
   return a > b;
 }
@@ -32,7 +40,7 @@ std::vector<const RecordType::Member*> RecordType::FileOrder() const {
   std::vector<const Member*> order;
   for (const Member& member : members) order.push_back(&member);
   std::ranges::stable_sort(order, [](const Member* a, const Member* b) {
-    return a->property != b->property ? b->property : ComesFirst(a->name, b->name);
+    return a->property != b->property ? b->property : IsNameBefore(a->name, b->name);
   });
   return order;
 }

@@ -14,63 +14,75 @@
 
 namespace Plotvane {
 
-/// A record as files know it.
+/// Describes a type of record, so that files can be read and written without knowing the C++ type.
 struct RecordType {
   struct Member {
     std::string_view name;
-    /// Bytes from the start of the record.
+    /// In bytes from the start of the record.
     std::size_t offset;
     const ValueType* type;
+    /// Whether it is declared as a `Property` rather than a `Field`.
     bool property;
   };
 
   std::string storedName;
   std::size_t size;
-  /// In the order of their declaration, those of the base first.
+  /// In the order of their declaration. The members of the base come first.
   std::vector<Member> members;
-  /// Makes one with its defaults.
+  /// Creates a record with default values.
   std::shared_ptr<void> (*create)();
-  /// None for a record that is never held by a base.
+  /// Converts a pointer to the record. Null if the type doesn't derive from `Record`.
   Record* (*asRecord)(void* record);
 
-  /// Without namespace and enclosing type.
+  /// Returns the stored name without the namespace and the enclosing type.
   std::string_view ShortName() const;
+  /// Returns null if there is no member with this name.
   const Member* Find(std::string_view name) const;
-  /// The members in the order in which files list them.
+  /// Returns the members in the order in which files list them.
   std::vector<const Member*> FileOrder() const;
 };
 
-/// The records that may stand in files. Each folder that has such records registers them in one function.
+/// The types of records that files can contain. Each folder with such types has a function that registers
+/// them.
 class RecordTypes {
  public:
-  /// The stored name is the full one, with "+" before a nested type.
+  /// Registers a type. `storedName` includes the namespace, and "+" separates a nested type from the
+  /// enclosing one.
   template <HasFields T>
   void Add(std::string storedName) {
     RecordType type{.storedName = std::move(storedName),
                     .size = sizeof(T),
-                    .members = {},
-                    .create = nullptr,
+                    .members = DescribeMembers<T>(),
+                    .create = []() -> std::shared_ptr<void> { return std::make_shared<T>(); },
                     .asRecord = nullptr};
-    const T sample;
-    ForEachField<T>(
-        [&]<template <class, class> class Kind, class Owner, class Value>(const Kind<Owner, Value>& field) {
-          auto place =
-              reinterpret_cast<const char*>(&(sample.*field.member)) - reinterpret_cast<const char*>(&sample);
-          type.members.push_back({field.name, static_cast<std::size_t>(place), &ValueTypeOf<Value>(),
-                                  std::is_same_v<Kind<Owner, Value>, Property<Owner, Value>>});
-        });
-    type.create = []() -> std::shared_ptr<void> { return std::make_shared<T>(); };
     if constexpr (std::derived_from<T, Record>) {
       type.asRecord = [](void* record) -> Record* { return static_cast<T*>(record); };
     }
     Add(typeid(T), std::move(type));
   }
 
-  /// None when it is not registered.
+  /// Returns null if the type isn't registered.
   const RecordType* Find(std::string_view storedName) const;
   const RecordType* Find(std::type_index type) const;
 
  private:
+  template <HasFields T>
+  static std::vector<RecordType::Member> DescribeMembers() {
+    std::vector<RecordType::Member> members;
+    // The offset of a member can only be determined in an existing record.
+    const T sample;
+    ForEachField<T>([&]<template <class, class> class FieldOrProperty, class Owner, class Value>(
+                        const FieldOrProperty<Owner, Value>& field) {
+      const auto* const recordAddress = reinterpret_cast<const char*>(&sample);
+      const auto* const memberAddress = reinterpret_cast<const char*>(&(sample.*field.member));
+      members.push_back({.name = field.name,
+                         .offset = static_cast<std::size_t>(memberAddress - recordAddress),
+                         .type = &ValueTypeOf<Value>(),
+                         .property = std::is_same_v<FieldOrProperty<Owner, Value>, Property<Owner, Value>>});
+    });
+    return members;
+  }
+
   void Add(std::type_index index, RecordType type);
 
   std::deque<RecordType> types;

@@ -18,35 +18,40 @@
 
 namespace Plotvane {
 
-/// How files see the type of a stored value, and how code that knows nothing else of the type reaches into
-/// it.
+/// Describes the type of a stored value, so that files can be read and written without knowing the C++ type.
+/// The functions access a value through a pointer to it.
 struct ValueType {
   enum class Kind { Bool, Int, Float, Enum, Text, List, Map, Optional, Record, Pointer, Any };
 
   Kind kind;
-  /// For messages.
+  /// For error messages.
   std::string_view name;
   std::size_t size;
   const std::type_info* type;
 
-  /// Of an enumeration, from value 0 on.
+  /// For enumerations: the names of the values, starting with value 0.
   std::span<const std::string_view> names = {};
-  /// Of lists, maps and optional values.
+  /// For maps: the type of the keys.
   const ValueType* key = nullptr;
+  /// For lists, maps and optional values: the type of the elements.
   const ValueType* element = nullptr;
 
+  // Each function is null for the kinds of values that it doesn't apply to.
   /// Makes a text, list, map, optional value or pointer empty.
   void (*clear)(void* value) = nullptr;
-  /// Adds a new element at the end of a list, or the value to an optional one.
+  /// Appends an element to a list, or creates the value of an optional. Returns the new element.
   void* (*append)(void* value) = nullptr;
-  /// Has `fill` fill a new key and value; false when it answers false or the key is in the map already.
+  /// Adds an entry to a map. `fill` sets the key and the value. Adds nothing and returns false if `fill`
+  /// returns false or the map already has the key.
   bool (*insert)(void* map, const std::function<bool(void* key, void* value)>& fill) = nullptr;
+  /// Returns the number of elements of a list, map or optional value.
   std::size_t (*count)(const void* value) = nullptr;
-  /// Visits elements; only those of a map have keys.
+  /// Calls `visit` for each element of a list, map or optional value. The key is null except for maps.
   void (*forEach)(const void* value,
                   const std::function<void(const void* key, const void* element)>& visit) = nullptr;
-  /// False when the record is not of the pointer's type.
+  /// Makes a pointer point to the record. Returns false if the record has the wrong type.
   bool (*point)(void* pointer, std::shared_ptr<Record> record) = nullptr;
+  /// Returns the record that a pointer points to, or null.
   const Record* (*pointee)(const void* pointer) = nullptr;
 };
 
@@ -73,91 +78,115 @@ void Clear(void* value) {
   *static_cast<T*>(value) = T();
 }
 
+template <MapLike Map>
+void DescribeMap(ValueType& type) {
+  type.kind = ValueType::Kind::Map;
+  type.name = "Dictionary";
+  type.key = &ValueTypeOf<typename Map::key_type>();
+  type.element = &ValueTypeOf<typename Map::mapped_type>();
+  type.clear = Clear<Map>;
+  type.insert = [](void* map, const auto& fill) {
+    typename Map::key_type key{};
+    typename Map::mapped_type value{};
+    if (!fill(&key, &value)) return false;
+    return static_cast<Map*>(map)->try_emplace(std::move(key), std::move(value)).second;
+  };
+  type.count = [](const void* map) { return static_cast<const Map*>(map)->size(); };
+  type.forEach = [](const void* map, const auto& visit) {
+    for (const auto& [key, value] : *static_cast<const Map*>(map)) visit(&key, &value);
+  };
+}
+
+template <ListLike List>
+void DescribeList(ValueType& type) {
+  type.kind = ValueType::Kind::List;
+  type.name = "List";
+  type.element = &ValueTypeOf<typename List::value_type>();
+  type.clear = Clear<List>;
+  type.append = [](void* list) -> void* { return &static_cast<List*>(list)->emplace_back(); };
+  type.count = [](const void* list) { return static_cast<const List*>(list)->size(); };
+  type.forEach = [](const void* list, const auto& visit) {
+    for (const auto& element : *static_cast<const List*>(list)) visit(nullptr, &element);
+  };
+}
+
+template <OptionalLike Optional>
+void DescribeOptional(ValueType& type) {
+  type.kind = ValueType::Kind::Optional;
+  type.element = &ValueTypeOf<typename Optional::value_type>();
+  type.clear = Clear<Optional>;
+  type.append = [](void* optional) -> void* { return &static_cast<Optional*>(optional)->emplace(); };
+  type.count = [](const void* optional) {
+    return std::size_t{static_cast<const Optional*>(optional)->has_value()};
+  };
+  type.forEach = [](const void* optional, const auto& visit) {
+    if (const Optional& value = *static_cast<const Optional*>(optional)) visit(nullptr, &*value);
+  };
+}
+
+template <PointerLike Pointer>
+void DescribePointer(ValueType& type) {
+  using Pointee = typename Pointer::element_type;
+  static_assert(std::derived_from<Pointee, Record>);
+  type.kind = ValueType::Kind::Pointer;
+  type.name = "Record";
+  type.clear = Clear<Pointer>;
+  type.point = [](void* pointer, std::shared_ptr<Record> record) {
+    auto pointee = std::dynamic_pointer_cast<Pointee>(std::move(record));
+    if (!pointee) return false;
+    *static_cast<Pointer*>(pointer) = std::move(pointee);
+    return true;
+  };
+  type.pointee = [](const void* pointer) -> const Record* {
+    return static_cast<const Pointer*>(pointer)->get();
+  };
+}
+
 template <class T>
-ValueType Make() {
+ValueType Describe() {
   using Kind = ValueType::Kind;
-  ValueType made{.kind = Kind::Record, .name = {}, .size = sizeof(T), .type = &typeid(T)};
+  ValueType type{.kind = Kind::Record, .name = {}, .size = sizeof(T), .type = &typeid(T)};
   if constexpr (std::same_as<T, bool>) {
-    made.kind = Kind::Bool;
-    made.name = "Boolean";
+    type.kind = Kind::Bool;
+    type.name = "Boolean";
   } else if constexpr (std::same_as<T, int>) {
-    made.kind = Kind::Int;
-    made.name = "Int32";
+    type.kind = Kind::Int;
+    type.name = "Int32";
   } else if constexpr (std::same_as<T, float>) {
-    made.kind = Kind::Float;
-    made.name = "Single";
+    type.kind = Kind::Float;
+    type.name = "Single";
   } else if constexpr (Enumeration<T>) {
     static_assert(sizeof(T) == sizeof(int));
     static constexpr auto names = NamesOf(T());
-    made.kind = Kind::Enum;
-    made.name = "Enum";
-    made.names = names;
+    type.kind = Kind::Enum;
+    type.name = "Enum";
+    type.names = names;
   } else if constexpr (std::same_as<T, std::string>) {
-    made.kind = Kind::Text;
-    made.name = "String";
-    made.clear = Clear<T>;
+    type.kind = Kind::Text;
+    type.name = "String";
+    type.clear = Clear<T>;
   } else if constexpr (std::same_as<T, AnyValue>) {
-    made.kind = Kind::Any;
-    made.clear = Clear<T>;
+    type.kind = Kind::Any;
+    type.clear = Clear<T>;
   } else if constexpr (MapLike<T>) {
-    made.kind = Kind::Map;
-    made.name = "Dictionary";
-    made.key = &ValueTypeOf<typename T::key_type>();
-    made.element = &ValueTypeOf<typename T::mapped_type>();
-    made.clear = Clear<T>;
-    made.insert = [](void* map, const auto& fill) {
-      typename T::key_type key{};
-      typename T::mapped_type value{};
-      return fill(&key, &value) && static_cast<T*>(map)->try_emplace(std::move(key), std::move(value)).second;
-    };
-    made.count = [](const void* map) { return static_cast<const T*>(map)->size(); };
-    made.forEach = [](const void* map, const auto& visit) {
-      for (const auto& [key, value] : *static_cast<const T*>(map)) visit(&key, &value);
-    };
+    DescribeMap<T>(type);
   } else if constexpr (ListLike<T>) {
-    made.kind = Kind::List;
-    made.name = "List";
-    made.element = &ValueTypeOf<typename T::value_type>();
-    made.clear = Clear<T>;
-    made.append = [](void* list) -> void* { return &static_cast<T*>(list)->emplace_back(); };
-    made.count = [](const void* list) { return static_cast<const T*>(list)->size(); };
-    made.forEach = [](const void* list, const auto& visit) {
-      for (const auto& element : *static_cast<const T*>(list)) visit(nullptr, &element);
-    };
+    DescribeList<T>(type);
   } else if constexpr (OptionalLike<T>) {
-    made.kind = Kind::Optional;
-    made.element = &ValueTypeOf<typename T::value_type>();
-    made.clear = Clear<T>;
-    made.append = [](void* optional) -> void* { return &static_cast<T*>(optional)->emplace(); };
-    made.count = [](const void* optional) {
-      return std::size_t{static_cast<const T*>(optional)->has_value()};
-    };
-    made.forEach = [](const void* optional, const auto& visit) {
-      if (const T& value = *static_cast<const T*>(optional)) visit(nullptr, &*value);
-    };
+    DescribeOptional<T>(type);
   } else if constexpr (PointerLike<T>) {
-    static_assert(std::derived_from<typename T::element_type, Record>);
-    made.kind = Kind::Pointer;
-    made.name = "Record";
-    made.clear = Clear<T>;
-    made.point = [](void* pointer, std::shared_ptr<Record> record) {
-      auto cast = std::dynamic_pointer_cast<typename T::element_type>(std::move(record));
-      if (!cast) return false;
-      *static_cast<T*>(pointer) = std::move(cast);
-      return true;
-    };
-    made.pointee = [](const void* pointer) -> const Record* { return static_cast<const T*>(pointer)->get(); };
+    DescribePointer<T>(type);
   } else {
-    static_assert(HasFields<T>, "a stored value of this type has no place in files");
+    static_assert(HasFields<T>, "files can't store values of this type");
   }
-  return made;
+  return type;
 }
 
 }  // namespace ValueTypes
 
 template <class T>
 const ValueType& ValueTypeOf() {
-  static const ValueType type = ValueTypes::Make<T>();
+  static const ValueType type = ValueTypes::Describe<T>();
   return type;
 }
 

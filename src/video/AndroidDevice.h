@@ -9,40 +9,42 @@
 
 namespace Plotvane {
 
-/// What goes into and comes out of a Java method.
+/// An argument or result of a Java method. The empty variant stands for a method without a result.
 using JavaValue = std::variant<std::monostate, bool, int, std::string, Bytes>;
 
-/// An object on the Java side, which lives as long as somebody here refers to it. Java's exceptions arrive as
-/// `std::exception`s. Any thread may call.
+/// A reference to a Java object, which exists as long as its JavaObject. Can be used on any thread.
 class JavaObject {
  public:
   virtual ~JavaObject() = default;
+  /// Calls a method of the object. If the method throws a Java exception, throws a `std::exception`.
   virtual JavaValue Call(const std::string& method, const std::vector<JavaValue>& arguments = {}) = 0;
 };
 
-/// What the Android video player needs from the device that the program runs on. Only the program for that
-/// device has one.
+/// Gives `AndroidVideoBackend` access to the Android device. Only the Android version of the application
+/// implements it.
 class AndroidDevice {
  public:
   using RenderEventCallback = void (*)(int eventId);
 
   virtual ~AndroidDevice() = default;
 
+  // Both functions throw a `std::exception` if Java throws an exception.
   virtual std::shared_ptr<JavaObject> Construct(const std::string& className) = 0;
   virtual JavaValue CallStatic(const std::string& className, const std::string& method) = 0;
 
-  /// Runs the callback on the thread that draws, in the order of the calls, with the graphics context
-  /// current.
+  /// Calls the callback on the render thread, where it can use OpenGL ES. Callbacks are called in the order
+  /// of the events.
   virtual void IssueRenderEvent(RenderEventCallback callback, int eventId) = 0;
 
-  /// The library "nativevideoplayerblit", which copies one GL texture into another. Used on the thread that
-  /// draws.
+  /// The functions of the library "nativevideoplayerblit", which copies one GL texture into another. They
+  /// must be called on the render thread.
   struct BlitLibrary {
     void* (*NativeVideoPlayerBlit_Create)();
-    /// The name of a new texture of that size, into which `sourceTexture` is copied.
+    /// Creates a texture of the given size as the target of the copies, and returns its GL name.
     int (*NativeVideoPlayerBlit_Initialize)(void* blit, int width, int height, int sourceTexture);
+    /// Copies `sourceTexture` into the texture.
     void (*NativeVideoPlayerBlit_Update)(void* blit);
-    /// Frees that texture too.
+    /// Also deletes the texture.
     void (*NativeVideoPlayerBlit_Destroy)(void* blit);
   };
   virtual const BlitLibrary& Blit() = 0;

@@ -14,70 +14,86 @@ constexpr const char* JavaClassName = "com.Quorin.nativevideoplayer.NativeVideoP
 
 }  // namespace
 
-/// The copy of the device's picture that can be drawn. Made, filled and freed by the thread that draws.
-struct AndroidVideoBackend::Picture {
-  const std::shared_ptr<JavaObject> javaPlayer;
-  const AndroidDevice::BlitLibrary& blits;
-  const int width, height;
-  /// The name of the texture; 0 until it is made.
-  std::atomic<int> texture = 0;
-  void* blit = nullptr;
+/// The texture that shows the video. The render thread creates, updates and destroys it, while the main
+/// thread decides when. The main thread sends render events, which can only have a number: they refer to the
+/// texture by its event id.
+class AndroidVideoBackend::RenderTexture {
+ public:
+  RenderTexture(std::shared_ptr<JavaObject> javaPlayer, const AndroidDevice::BlitLibrary& blitLibrary,
+                int width, int height)
+      : width(width), height(height), javaPlayer(std::move(javaPlayer)), blitLibrary(blitLibrary) {}
 
+  const int width, height;
+  /// The texture's GL name; 0 until the render thread has created the texture.
+  std::atomic<int> glName = 0;
+
+  /// Returns the event id for the render events.
+  static int Register(std::shared_ptr<RenderTexture> texture) {
+    std::lock_guard lock(registryMutex);
+    registry.emplace(nextEventId, std::move(texture));
+    return nextEventId++;
+  }
+
+  // Render events, called on the render thread.
+  static void OnRenderCreate(int eventId) {
+    if (const auto texture = Find(eventId)) texture->Create();
+  }
+  static void OnRenderUpdate(int eventId) {
+    if (const auto texture = Find(eventId)) texture->Update();
+  }
+  static void OnRenderDestroy(int eventId) {
+    const auto texture = Find(eventId);
+    if (!texture) return;
+    texture->Destroy();
+    std::lock_guard lock(registryMutex);
+    registry.erase(eventId);
+  }
+
+ private:
   void Create() {
-    int source = 0;
+    int sourceTexture = 0;
     try {
-      source = std::get<int>(javaPlayer->Call("createGLESTexture"));
+      sourceTexture = std::get<int>(javaPlayer->Call("createGLESTexture"));
     } catch (const std::exception&) {
+      // Create the texture nevertheless, so that loading ends.
     }
-    blit = blits.NativeVideoPlayerBlit_Create();
-    texture = blits.NativeVideoPlayerBlit_Initialize(blit, width, height, source);
+    blit = blitLibrary.NativeVideoPlayerBlit_Create();
+    glName = blitLibrary.NativeVideoPlayerBlit_Initialize(blit, width, height, sourceTexture);
   }
 
   void Update() {
     try {
-      if (std::get<bool>(javaPlayer->Call("updateGLES"))) blits.NativeVideoPlayerBlit_Update(blit);
+      const bool hasNewFrame = std::get<bool>(javaPlayer->Call("updateGLES"));
+      if (hasNewFrame) blitLibrary.NativeVideoPlayerBlit_Update(blit);
     } catch (const std::exception&) {
-      // The last picture stays.
+      // The texture keeps the previous frame.
     }
   }
 
   void Destroy() {
-    blits.NativeVideoPlayerBlit_Destroy(blit);
+    blitLibrary.NativeVideoPlayerBlit_Destroy(blit);
     try {
       javaPlayer->Call("releaseSurface");
     } catch (const std::exception&) {
+      // The video has ended anyway.
     }
   }
 
-  // The thread that draws gets nothing but a number: under it the picture is found.
-  using Registry = std::map<int, std::shared_ptr<Picture>>;
-  static inline Registry registry;
-  static inline std::mutex registryLock;
-  static inline int nextEventId = 0;
-
-  static int Register(std::shared_ptr<Picture> picture) {
-    std::lock_guard lock(registryLock);
-    registry.emplace(nextEventId, std::move(picture));
-    return nextEventId++;
-  }
-  static std::shared_ptr<Picture> Find(int id) {
-    std::lock_guard lock(registryLock);
-    const auto found = registry.find(id);
+  /// Returns null if the texture was destroyed.
+  static std::shared_ptr<RenderTexture> Find(int eventId) {
+    std::lock_guard lock(registryMutex);
+    const auto found = registry.find(eventId);
     return found == registry.end() ? nullptr : found->second;
   }
-  static void OnRenderCreate(int id) {
-    if (const auto picture = Find(id)) picture->Create();
-  }
-  static void OnRenderUpdate(int id) {
-    if (const auto picture = Find(id)) picture->Update();
-  }
-  static void OnRenderDestroy(int id) {
-    const auto picture = Find(id);
-    if (!picture) return;
-    picture->Destroy();
-    std::lock_guard lock(registryLock);
-    registry.erase(id);
-  }
+
+  const std::shared_ptr<JavaObject> javaPlayer;
+  const AndroidDevice::BlitLibrary& blitLibrary;
+  void* blit = nullptr;
+
+  /// All textures by their event id.
+  static inline std::map<int, std::shared_ptr<RenderTexture>> registry;
+  static inline std::mutex registryMutex;
+  static inline int nextEventId = 0;
 };
 
 bool AndroidVideoBackend::IsAvailable(AndroidDevice* device) {
@@ -96,57 +112,64 @@ bool AndroidVideoBackend::LoadData(ByteView bytes, bool loop) {
   return Open("videoWithData", Bytes(bytes.begin(), bytes.end()), loop);
 }
 
-bool AndroidVideoBackend::Open(const char* method, JavaValue video, bool loop) {
-  std::shared_ptr<JavaObject> opened;
+bool AndroidVideoBackend::Open(const char* loadMethod, JavaValue video, bool loop) {
+  std::shared_ptr<JavaObject> newPlayer;
   try {
-    opened = device.Construct(JavaClassName);
-  } catch (const std::exception& failure) {
-    Log::Error(std::string("Unable to create android video: ") + failure.what());
+    newPlayer = device.Construct(JavaClassName);
+  } catch (const std::exception& error) {
+    Log::Error(std::string("Unable to create android video: ") + error.what());
     return false;
   }
   try {
-    if (!std::get<bool>(opened->Call(method, {std::move(video), loop}))) return false;
-  } catch (const std::exception& failure) {
-    Log::Error(std::string("unable to load android video ") + failure.what());
+    const bool isLoaded = std::get<bool>(newPlayer->Call(loadMethod, {std::move(video), loop}));
+    if (!isLoaded) return false;
+  } catch (const std::exception& error) {
+    Log::Error(std::string("unable to load android video ") + error.what());
     return false;
   }
-  javaPlayer = std::move(opened);
+  javaPlayer = std::move(newPlayer);
   return true;
 }
 
-void AndroidVideoBackend::Control(const char* method) {
+void AndroidVideoBackend::CallPlayer(const char* method) {
   if (!javaPlayer) return;
   try {
     javaPlayer->Call(method);
-  } catch (const std::exception& failure) {
-    Log::Error("unable to " + std::string(method) + " on android: " + failure.what());
+  } catch (const std::exception& error) {
+    Log::Error("unable to " + std::string(method) + " on android: " + error.what());
   }
 }
 
 void AndroidVideoBackend::Update(double) {
   if (!javaPlayer) return;
-  if (!picture) return RequestPicture();
-  if (!texture && picture->texture >= 1)
-    texture = graphics.WrapTexture(static_cast<unsigned>(picture->texture), picture->width, picture->height);
-  device.IssueRenderEvent(&Picture::OnRenderUpdate, eventId);
+  if (!renderTexture) {
+    RequestRenderTexture();
+    return;
+  }
+  const int glName = renderTexture->glName;
+  if (!texture && glName >= 1)
+    texture =
+        graphics.WrapTexture(static_cast<unsigned>(glName), renderTexture->width, renderTexture->height);
+  device.IssueRenderEvent(&RenderTexture::OnRenderUpdate, eventId);
 }
 
-void AndroidVideoBackend::RequestPicture() {
+void AndroidVideoBackend::RequestRenderTexture() {
   try {
-    if (!javaReady) javaReady = std::get<bool>(javaPlayer->Call("isReady"));
+    if (!isPlayerReady) isPlayerReady = std::get<bool>(javaPlayer->Call("isReady"));
   } catch (const std::exception&) {
+    // Try again in the next frame.
   }
-  if (!javaReady) return;
+  if (!isPlayerReady) return;
   try {
     const int width = std::get<int>(javaPlayer->Call("getVideoWidth"));
     const int height = std::get<int>(javaPlayer->Call("getVideoHeight"));
     if (width < 1 || height < 1) return;
-    picture.reset(new Picture{javaPlayer, device.Blit(), width, height});
-    eventId = Picture::Register(picture);
-    device.IssueRenderEvent(&Picture::OnRenderCreate, eventId);
+    renderTexture = std::make_shared<RenderTexture>(javaPlayer, device.Blit(), width, height);
+    eventId = RenderTexture::Register(renderTexture);
+    device.IssueRenderEvent(&RenderTexture::OnRenderCreate, eventId);
     Log::Info("Called to create Blit");
-  } catch (const std::exception& failure) {
-    Log::Error(std::string("NativeVideoPlayer.Update ") + failure.what());
+  } catch (const std::exception& error) {
+    Log::Error(std::string("NativeVideoPlayer.Update ") + error.what());
   }
 }
 
@@ -154,14 +177,14 @@ void AndroidVideoBackend::Release() {
   if (javaPlayer) {
     try {
       javaPlayer->Call("releaseVideo");
-    } catch (const std::exception& failure) {
-      Log::Error(std::string("unable to release android video ") + failure.what());
+    } catch (const std::exception& error) {
+      Log::Error(std::string("unable to release android video ") + error.what());
     }
     javaPlayer.reset();
   }
   texture.reset();
-  if (picture) device.IssueRenderEvent(&Picture::OnRenderDestroy, eventId);
-  picture.reset();
+  if (renderTexture) device.IssueRenderEvent(&RenderTexture::OnRenderDestroy, eventId);
+  renderTexture.reset();
 }
 
 }  // namespace Plotvane

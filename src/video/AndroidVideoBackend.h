@@ -8,10 +8,10 @@
 
 namespace Plotvane {
 
-/// Plays through the player of an Android device. Its pictures never leave the graphics memory.
+/// Plays videos with the video player of an Android device. It writes its frames directly to a GL texture.
 class AndroidVideoBackend : public NativeVideoPlayer::IBackend {
  public:
-  /// `device` is null on other devices.
+  /// `device` is null if the application doesn't run on Android.
   static bool IsAvailable(AndroidDevice* device);
 
   AndroidVideoBackend(AndroidDevice& device, Graphics& graphics) : device(device), graphics(graphics) {}
@@ -22,29 +22,34 @@ class AndroidVideoBackend : public NativeVideoPlayer::IBackend {
   bool LoadUrl(const std::string&, bool) override { return false; }
   bool LoadData(ByteView bytes, bool loop) override;
   bool IsReady() override { return texture != nullptr; }
-  /// The device's player has no volume of its own.
+  /// Has no effect: the device's player can't change the volume.
   void SetVolume(float) override {}
-  void Play() override { Control("playVideo"); }
-  void Pause() override { Control("pauseVideo"); }
-  void Stop() override { Control("stopVideo"); }
+  void Play() override { CallPlayer("playVideo"); }
+  void Pause() override { CallPlayer("pauseVideo"); }
+  void Stop() override { CallPlayer("stopVideo"); }
   void Update(double seconds) override;
   void Release() override;
 
  private:
-  struct Picture;
+  class RenderTexture;
 
-  bool Open(const char* method, JavaValue video, bool loop);
-  void Control(const char* method);
-  void RequestPicture();
+  /// `loadMethod`: the method of the Java player that loads the video.
+  bool Open(const char* loadMethod, JavaValue video, bool loop);
+  /// Calls a method of the Java player without arguments. Logs an error if it fails.
+  void CallPlayer(const char* method);
+  /// Once the Java player knows the size of the video, has the render thread create the texture.
+  void RequestRenderTexture();
 
   AndroidDevice& device;
   Graphics& graphics;
   std::shared_ptr<JavaObject> javaPlayer;
-  /// Shared with the thread that draws, which knows it by `eventId`. Null until it is asked for.
-  std::shared_ptr<Picture> picture;
+  /// Shared with the render thread. Null until it is requested.
+  std::shared_ptr<RenderTexture> renderTexture;
+  /// Identifies `renderTexture` in render events.
   int eventId = -1;
+  /// Wraps the texture of `renderTexture`. Null until the render thread has created that.
   TexturePtr texture;
-  bool javaReady = false;
+  bool isPlayerReady = false;
 };
 
 }  // namespace Plotvane

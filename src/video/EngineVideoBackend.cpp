@@ -7,7 +7,8 @@
 namespace Plotvane {
 namespace {
 
-/// Of its last part; a query behind it belongs to it.
+/// Whether the path or URL ends with ".mp4". A query counts as part of the extension: "clip.mp4?id=1" isn't
+/// accepted.
 bool IsMp4(const std::string& path) {
   return std::filesystem::path(path).extension() == ".mp4";
 }
@@ -35,15 +36,18 @@ bool EngineVideoBackend::LoadUrl(const std::string& url, bool loop) {
   if (!dependencies.http || !IsMp4(url)) return false;
   isReady = false;
   name = url;
-  dependencies.http->Send(
-      {.url = url}, [this, loop, alive = std::weak_ptr(alive)](const HttpResponse& response) {
-        if (alive.expired()) return;
-        const auto copy =
-            response.Succeeded() ? StoreTemporaryClip(dependencies.cacheFolder, response.body) : std::nullopt;
-        if (copy) return Open(*copy, loop);
-        Fail("can't fetch " + name + ": " + (response.Succeeded() ? "it can't be stored" : response.error));
-      });
+  const auto onResponse = [this, loop, weakAlive = std::weak_ptr(alive)](const HttpResponse& response) {
+    if (!weakAlive.expired()) OnDownloaded(response, loop);
+  };
+  dependencies.http->Send({.url = url}, onResponse);
   return true;
+}
+
+void EngineVideoBackend::OnDownloaded(const HttpResponse& response, bool loop) {
+  if (!response.Succeeded()) return Fail("can't fetch " + name + ": " + response.error);
+  const auto file = StoreTemporaryClip(dependencies.cacheFolder, response.body);
+  if (!file) return Fail("can't fetch " + name + ": it can't be stored");
+  Open(*file, loop);
 }
 
 void EngineVideoBackend::Open(const std::filesystem::path& file, bool loop) {

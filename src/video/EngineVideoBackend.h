@@ -6,19 +6,18 @@
 
 namespace Plotvane {
 
-/// The program's own decoder: works everywhere.
+/// Plays videos with the application's own decoder, which is available on all devices.
 class EngineVideoBackend : public NativeVideoPlayer::IBackend {
  public:
   explicit EngineVideoBackend(const VideoPlayers::Dependencies& dependencies) : dependencies(dependencies) {}
 
   std::string_view TypeName() const override { return "EngineVideoBackend"; }
   TexturePtr GetTexture() override { return texture; }
-  /// A file without the extension ".mp4" is played from a copy that has it.
+  /// Files with another extension than ".mp4" are copied to a file with that extension.
   bool LoadLocal(const std::string& path, bool loop) override;
-  /// Fetches a ".mp4" whole before it plays.
+  /// Downloads the whole file before it is played. Only for URLs that end with ".mp4".
   bool LoadUrl(const std::string& url, bool loop) override;
   bool LoadData(ByteView, bool) override { return false; }
-  /// Also when the preparation failed; there is no texture then.
   bool IsReady() override { return isReady; }
   void SetVolume(float volume) override;
   void Play() override;
@@ -28,16 +27,19 @@ class EngineVideoBackend : public NativeVideoPlayer::IBackend {
   void Release() override;
 
  private:
+  void OnDownloaded(const HttpResponse& response, bool loop);
   void Open(const std::filesystem::path& file, bool loop);
+  /// Logs an error. The backend is then ready, but has no texture.
   void Fail(const std::string& reason);
 
   const VideoPlayers::Dependencies& dependencies;
-  /// For the log.
+  /// The path or URL for log messages.
   std::string name;
   std::optional<VideoClip> clip;
   TexturePtr texture;
   float volume = 1;
   bool isReady = true;
+  /// Exists until the backend is released. A download that ends later is ignored.
   std::shared_ptr<bool> alive = std::make_shared<bool>(true);
 };
 

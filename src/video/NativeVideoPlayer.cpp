@@ -10,6 +10,7 @@
 namespace Plotvane {
 namespace {
 
+/// Logs that a backend doesn't support an operation.
 void LogFallback(std::string_view operation, const NativeVideoPlayer::IBackend& backend) {
   Log::Info("NativeVideoPlayer: " + std::string(operation) + " is not implemented by " +
             std::string(backend.TypeName()) + ", using fallback");
@@ -18,83 +19,98 @@ void LogFallback(std::string_view operation, const NativeVideoPlayer::IBackend& 
 }  // namespace
 
 NativeVideoPlayer::~NativeVideoPlayer() {
-  onLoad = nullptr;
+  loadCallback = nullptr;
   Release();
 }
 
-bool NativeVideoPlayer::Load(const std::string& path, bool loop, std::function<void()> whenLoaded) {
+bool NativeVideoPlayer::Load(const std::string& path, bool loop, std::function<void()> onLoad) {
   Release();
-  isRepeated = loop;
+  isLooping = loop;
   if (path.empty()) return false;
-  const auto fail = [&] {
-    if (whenLoaded) whenLoaded();
+  std::unique_ptr<IBackend> loadingBackend = OpenBackend(path, loop);
+  if (!loadingBackend) {
+    if (onLoad) onLoad();
     return false;
-  };
-  const bool isAddress = IsWebAddress(path);
-  std::error_code unreadable;
-  if (!isAddress && !std::filesystem::exists(path, unreadable)) return fail();
-  auto opened = players.CreateBackend();
-  if (!(isAddress ? opened->LoadUrl(path, loop) : opened->LoadLocal(path, loop))) {
-    if (isAddress) LogFallback("LoadUrl", *opened);
-    return fail();
   }
-  Begin(std::move(opened), std::move(whenLoaded));
+  StartLoading(std::move(loadingBackend), std::move(onLoad));
   return true;
 }
 
-bool NativeVideoPlayer::LoadData(ByteView bytes, bool loop, std::function<void()> whenLoaded) {
-  Release();
-  isRepeated = loop;
-  if (bytes.data()) {
-    auto opened = players.CreateSelectedBackend();
-    if (opened->LoadData(bytes, loop)) {
-      Begin(std::move(opened), std::move(whenLoaded));
-      return true;
-    }
-    LogFallback("LoadData", *opened);
-    opened->Release();
-    if (const auto file = StoreTemporaryClip(players.dependencies.cacheFolder, bytes))
-      return Load(file->native(), loop, std::move(whenLoaded));
-    Log::Error("NativeVideoPlayer unable to copy a video to " + players.dependencies.cacheFolder.native());
+std::unique_ptr<NativeVideoPlayer::IBackend> NativeVideoPlayer::OpenBackend(const std::string& path,
+                                                                            bool loop) {
+  if (IsWebAddress(path)) {
+    auto newBackend = players.CreateBackend();
+    if (newBackend->LoadUrl(path, loop)) return newBackend;
+    LogFallback("LoadUrl", *newBackend);
+    return nullptr;
   }
-  if (whenLoaded) whenLoaded();
+  std::error_code error;
+  if (!std::filesystem::exists(path, error)) return nullptr;
+  auto newBackend = players.CreateBackend();
+  if (newBackend->LoadLocal(path, loop)) return newBackend;
+  return nullptr;
+}
+
+bool NativeVideoPlayer::LoadData(ByteView bytes, bool loop, std::function<void()> onLoad) {
+  Release();
+  isLooping = loop;
+  if (!bytes.data()) {
+    if (onLoad) onLoad();
+    return false;
+  }
+  auto newBackend = players.CreateSelectedBackend();
+  if (newBackend->LoadData(bytes, loop)) {
+    StartLoading(std::move(newBackend), std::move(onLoad));
+    return true;
+  }
+  LogFallback("LoadData", *newBackend);
+  newBackend->Release();
+  return LoadFromTemporaryFile(bytes, loop, std::move(onLoad));
+}
+
+bool NativeVideoPlayer::LoadFromTemporaryFile(ByteView bytes, bool loop, std::function<void()> onLoad) {
+  const std::filesystem::path& folder = players.dependencies.cacheFolder;
+  if (const auto file = StoreTemporaryClip(folder, bytes))
+    return Load(file->native(), loop, std::move(onLoad));
+  Log::Error("NativeVideoPlayer unable to copy a video to " + folder.native());
+  if (onLoad) onLoad();
   return false;
 }
 
-void NativeVideoPlayer::Begin(std::unique_ptr<IBackend> opened, std::function<void()> whenLoaded) {
-  backend = std::move(opened);
+void NativeVideoPlayer::StartLoading(std::unique_ptr<IBackend> loadingBackend, std::function<void()> onLoad) {
+  backend = std::move(loadingBackend);
   ApplyVolume();
-  ready = false;
-  onLoad = std::move(whenLoaded);
+  isWaitingForFirstFrame = true;
+  loadCallback = std::move(onLoad);
   players.Add(*this);
 }
 
 void NativeVideoPlayer::Play() {
-  if (playing || !backend) return;
-  playing = true;
-  if (ready) backend->Play();
+  if (isPlayRequested || !backend) return;
+  isPlayRequested = true;
+  if (!isWaitingForFirstFrame) backend->Play();
 }
 
 void NativeVideoPlayer::Pause() {
-  if (!playing || !backend) return;
-  playing = false;
-  if (ready) backend->Pause();
+  if (!isPlayRequested || !backend) return;
+  isPlayRequested = false;
+  if (!isWaitingForFirstFrame) backend->Pause();
 }
 
 void NativeVideoPlayer::Stop() {
-  if (!playing || !backend) return;
-  playing = false;
-  if (ready) backend->Stop();
+  if (!isPlayRequested || !backend) return;
+  isPlayRequested = false;
+  if (!isWaitingForFirstFrame) backend->Stop();
 }
 
 void NativeVideoPlayer::Release() {
   if (!backend) return;
-  if (playing) backend->Stop();
-  playing = false;
-  ready = true;
+  if (isPlayRequested) backend->Stop();
+  isPlayRequested = false;
+  isWaitingForFirstFrame = false;
   texture.reset();
   players.Remove(*this, std::move(backend));
-  ReportLoaded();
+  CallLoadCallback();
 }
 
 void NativeVideoPlayer::SetVolume(float value) {
@@ -106,20 +122,21 @@ void NativeVideoPlayer::ApplyVolume() {
   if (backend) backend->SetVolume(volume * players.GlobalVolume());
 }
 
-void NativeVideoPlayer::ReportLoaded() {
-  // Taken out first: it may load the next video.
-  if (const auto report = std::exchange(onLoad, nullptr)) report();
+void NativeVideoPlayer::CallLoadCallback() {
+  // Clear the member first: the callback may load the next video, which sets a new callback.
+  const auto callback = std::exchange(loadCallback, nullptr);
+  if (callback) callback();
 }
 
 void NativeVideoPlayer::Update(double seconds) {
   backend->Update(seconds);
-  if (ready || !backend->IsReady()) return;
+  if (!isWaitingForFirstFrame || !backend->IsReady()) return;
   texture = backend->GetTexture();
   if (texture) {
-    ready = true;
-    if (playing) backend->Play();
+    isWaitingForFirstFrame = false;
+    if (isPlayRequested) backend->Play();
   }
-  ReportLoaded();
+  CallLoadCallback();
 }
 
 }  // namespace Plotvane

@@ -12,86 +12,92 @@ namespace Plotvane {
 
 class VideoPlayers;
 
-/// Plays one video into a texture, whatever decodes it.
+/// Plays one video into a texture. A backend decodes the video.
 class NativeVideoPlayer {
  public:
   class IBackend;
 
   explicit NativeVideoPlayer(VideoPlayers& players) : players(players) {}
-  /// Releases without calling back.
+  /// Releases the video without calling `onLoad`.
   ~NativeVideoPlayer();
   NativeVideoPlayer(const NativeVideoPlayer&) = delete;
   NativeVideoPlayer& operator=(const NativeVideoPlayer&) = delete;
 
-  /// Opens a local file or a web address in place of what was open. False when it can't be played. `onLoad`
-  /// runs once, when the first picture is there or it is known that none will come; then `Texture` tells. It
-  /// also runs when the load fails, except for an empty path.
+  /// Loads a local file or a URL and releases the previous video. Returns false if the video can't be played.
+  ///
+  /// `onLoad` is called once: when the first frame is available, or when there will be none, because loading
+  /// has failed or the video was released. In the second case `Texture` is null. If the path is empty,
+  /// `onLoad` isn't called.
   bool Load(const std::string& path, bool loop, std::function<void()> onLoad);
-  /// The same for a video in memory.
+  /// Like `Load`, for a video in memory.
   bool LoadData(ByteView bytes, bool loop, std::function<void()> onLoad);
 
-  // What is asked for before the first picture is there counts from then on.
+  // While the video is loading, these functions only determine whether it plays afterwards.
   void Play();
   void Pause();
-  /// Back to the beginning.
+  /// Pauses the video and returns to its start.
   void Stop();
-  /// Ends the video. The player may load another one.
+  /// Ends the video. The player can then load another one.
   void Release();
 
-  /// A part of the volume of all videos.
+  /// The video's own volume from 0 to 1, which is multiplied by the global volume.
   void SetVolume(float value);
   float Volume() const { return volume; }
 
-  /// All pictures appear in the same texture; null before the first one.
+  /// Returns the texture that shows the current frame; always the same one for a video. Null before the first
+  /// frame.
   const TexturePtr& Texture() const { return texture; }
   int Width() const { return texture ? texture->Width() : 0; }
   int Height() const { return texture ? texture->Height() : 0; }
   bool IsLoaded() const { return backend != nullptr; }
-  bool IsPlaying() const { return playing && ready; }
+  bool IsPlaying() const { return isPlayRequested && !isWaitingForFirstFrame; }
 
  private:
   friend class VideoPlayers;
 
-  void Begin(std::unique_ptr<IBackend> opened, std::function<void()> whenLoaded);
+  /// Creates a backend and loads the video. Returns null if that fails.
+  std::unique_ptr<IBackend> OpenBackend(const std::string& path, bool loop);
+  bool LoadFromTemporaryFile(ByteView bytes, bool loop, std::function<void()> onLoad);
+  void StartLoading(std::unique_ptr<IBackend> loadingBackend, std::function<void()> onLoad);
   void ApplyVolume();
-  void ReportLoaded();
+  void CallLoadCallback();
   void Update(double seconds);
 
   VideoPlayers& players;
   std::unique_ptr<IBackend> backend;
   TexturePtr texture;
-  std::function<void()> onLoad;
+  /// The `onLoad` of the current video. Empty after it was called.
+  std::function<void()> loadCallback;
   float volume = 1;
-  bool isRepeated = false;
-  /// What the caller wants.
-  bool playing = false;
-  /// False while the first picture is awaited.
-  bool ready = true;
+  bool isLooping = false;
+  bool isPlayRequested = false;
+  bool isWaitingForFirstFrame = false;
 };
 
-/// What decodes a video. Each load gets a new one.
+/// Decodes one video. Every load creates a new backend.
 class NativeVideoPlayer::IBackend {
  public:
   virtual ~IBackend() = default;
 
-  /// For the log.
+  /// The name for log messages.
   virtual std::string_view TypeName() const = 0;
 
   virtual TexturePtr GetTexture() = 0;
-  // Exactly one of these is called, once. False when it is unsupported or fails; then nothing is held.
+  // Exactly one of the following three functions is called, and only once. They return false if they aren't
+  // supported or the video can't be loaded. The backend must then have released everything.
   virtual bool LoadLocal(const std::string& path, bool loop) = 0;
   virtual bool LoadUrl(const std::string& url, bool loop) = 0;
   virtual bool LoadData(ByteView bytes, bool loop) = 0;
-  /// Whether `GetTexture` can be asked for the first picture.
+  /// Whether `GetTexture` returns the first frame. Also true if loading has failed; the texture is then null.
   virtual bool IsReady() = 0;
   /// From 0 to 1.
   virtual void SetVolume(float volume) = 0;
   virtual void Play() = 0;
   virtual void Pause() = 0;
   virtual void Stop() = 0;
-  /// Once per frame from the load to the release.
+  /// Called once per frame, from loading until `Release`.
   virtual void Update(double seconds) = 0;
-  /// The last call.
+  /// No other function is called after this one.
   virtual void Release() = 0;
 };
 

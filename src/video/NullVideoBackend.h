@@ -4,7 +4,7 @@
 
 namespace Plotvane {
 
-/// Plays nothing. What a new backend can start from, and what a device without video would get.
+/// A backend that can't play any video. Never selected; a starting point for new backends.
 class NullVideoBackend : public NativeVideoPlayer::IBackend {
  public:
   static bool IsAvailable() { return false; }

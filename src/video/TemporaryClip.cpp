@@ -11,20 +11,22 @@
 namespace Plotvane {
 namespace {
 
-bool Holds(const std::filesystem::path& file, ByteView bytes) {
-  std::error_code missing;
-  if (std::filesystem::file_size(file, missing) != bytes.size() || missing) return false;
-  const auto held = Files::Read(file);
-  return held && std::ranges::equal(*held, bytes);
+bool HasContent(const std::filesystem::path& file, ByteView expected) {
+  std::error_code error;
+  const std::uintmax_t size = std::filesystem::file_size(file, error);
+  if (error || size != expected.size()) return false;
+  const auto content = Files::Read(file);
+  return content && std::ranges::equal(*content, expected);
 }
 
-void ClearOld(const std::filesystem::path& folder) {
-  const auto oldest = std::filesystem::file_time_type::clock::now() - std::chrono::months(1);
-  std::error_code ignored;
-  for (std::filesystem::directory_iterator file(folder, ignored), end; !ignored && file != end;
-       file.increment(ignored)) {
-    std::error_code unknown;
-    if (file->last_write_time(unknown) < oldest && !unknown) std::filesystem::remove(file->path(), unknown);
+void DeleteUnusedClips(const std::filesystem::path& folder) {
+  const auto oldestTime = std::filesystem::file_time_type::clock::now() - std::chrono::months(1);
+  std::error_code listError;
+  for (std::filesystem::directory_iterator file(folder, listError), end; !listError && file != end;
+       file.increment(listError)) {
+    std::error_code fileError;
+    const auto lastUse = file->last_write_time(fileError);
+    if (!fileError && lastUse < oldestTime) std::filesystem::remove(file->path(), fileError);
   }
 }
 
@@ -33,17 +35,19 @@ void ClearOld(const std::filesystem::path& folder) {
 std::optional<std::filesystem::path> StoreTemporaryClip(const std::filesystem::path& folder, ByteView bytes) {
   const std::string name = Md5Hex(bytes);
   const auto file = folder / (name + ".mp4");
-  if (Holds(file, bytes)) {
+  if (HasContent(file, bytes)) {
+    // Record that the file is still in use.
     std::error_code ignored;
     std::filesystem::last_write_time(file, std::filesystem::file_time_type::clock::now(), ignored);
     return file;
   }
-  ClearOld(folder);
-  // Another program may write the same one at this moment.
-  const auto fresh = folder / (name + "-" + std::to_string(getpid()));
-  std::error_code error = Files::Write(fresh, bytes, Files::Access::OwnerOnly);
-  if (!error) std::filesystem::rename(fresh, file, error);
-  return error ? std::nullopt : std::optional(file);
+  DeleteUnusedClips(folder);
+  // Write to a file of this process and rename it: another process may be storing the same video.
+  const auto unfinishedFile = folder / (name + "-" + std::to_string(getpid()));
+  std::error_code error = Files::Write(unfinishedFile, bytes, Files::Access::OwnerOnly);
+  if (!error) std::filesystem::rename(unfinishedFile, file, error);
+  if (error) return std::nullopt;
+  return file;
 }
 
 }  // namespace Plotvane

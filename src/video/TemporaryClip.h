@@ -7,9 +7,10 @@
 
 namespace Plotvane {
 
-/// Puts a video into a file for those who can only play files: one named by the MD5 digest of the bytes,
-/// which is written once. Copies that nobody has asked for in a month make room. None when it can't be
-/// written.
+/// Writes a video to a file, for backends that can't play from memory. Returns no value if writing fails.
+///
+/// The file is named after the MD5 digest of the video, so that storing the same video again reuses it. Files
+/// that weren't used for a month are deleted.
 std::optional<std::filesystem::path> StoreTemporaryClip(const std::filesystem::path& folder, ByteView bytes);
 
 }  // namespace Plotvane

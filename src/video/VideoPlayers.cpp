@@ -10,7 +10,7 @@
 namespace Plotvane {
 
 VideoPlayers::~VideoPlayers() {
-  for (const Ending& ending : endings) ending.backend->Release();
+  for (const PendingRelease& pending : pendingReleases) pending.backend->Release();
 }
 
 void VideoPlayers::StaticInit() {
@@ -43,20 +43,22 @@ void VideoPlayers::SetGlobalVolume(float volume) {
 }
 
 bool VideoPlayers::IsPlayingNonLoopingVideo() const {
-  return std::ranges::any_of(openPlayers, [](const NativeVideoPlayer* player) {
-    return player->IsPlaying() && !player->isRepeated;
-  });
+  return std::ranges::any_of(
+      openPlayers, [](const NativeVideoPlayer* player) { return player->IsPlaying() && !player->isLooping; });
 }
 
 void VideoPlayers::Update(double seconds) {
-  for (Ending& ending : endings) {
-    if (ending.framesLeft-- > 0) continue;
-    ending.backend->Release();
-    ending.backend.reset();
+  for (PendingRelease& pending : pendingReleases) {
+    if (pending.framesLeft > 0) {
+      --pending.framesLeft;
+    } else {
+      pending.backend->Release();
+      pending.backend.reset();
+    }
   }
-  std::erase_if(endings, [](const Ending& ending) { return !ending.backend; });
+  std::erase_if(pendingReleases, [](const PendingRelease& pending) { return !pending.backend; });
 
-  // Whoever hears that a video is loaded may end others.
+  // A load callback may release other players. `Remove` replaces them with null in this copy of the list.
   updating = openPlayers;
   for (std::size_t i = 0; i < updating.size(); ++i) {
     if (updating[i]) updating[i]->Update(seconds);
@@ -67,7 +69,7 @@ void VideoPlayers::Update(double seconds) {
 void VideoPlayers::Remove(NativeVideoPlayer& player, Backend backend) {
   std::erase(openPlayers, &player);
   std::ranges::replace(updating, &player, nullptr);
-  endings.push_back({std::move(backend)});
+  pendingReleases.push_back({std::move(backend)});
 }
 
 }  // namespace Plotvane

@@ -13,66 +13,67 @@ namespace Plotvane {
 
 class AndroidDevice;
 
-/// All videos of the program. Chooses what decodes them, sets their common volume and moves them on.
+/// Manages all video players: selects their backend, sets the global volume and updates them.
 class VideoPlayers {
  public:
-  /// What all videos need for playing.
   struct Dependencies {
     VideoClip::Output output;
-    /// For copies of videos that were in memory. Its files are closed to other users, so each has a folder of
-    /// their own.
+    /// For temporary copies of videos. Only the current user can read them: users need different folders.
     std::filesystem::path cacheFolder;
-    /// Without it web addresses can't be played.
+    /// Null if videos can't be played from URLs.
     HttpClient* http = nullptr;
     /// Null on everything but an Android device.
     std::shared_ptr<AndroidDevice> android;
   };
 
   explicit VideoPlayers(Dependencies dependencies) : dependencies(std::move(dependencies)) {}
-  /// After the last player.
+  /// All players must have been destroyed.
   ~VideoPlayers();
   VideoPlayers(const VideoPlayers&) = delete;
   VideoPlayers& operator=(const VideoPlayers&) = delete;
 
-  /// Files and addresses are from now on played by the program's own decoder.
+  /// Whether videos from files and URLs are always played by `EngineVideoBackend`. Applies to videos that are
+  /// loaded later.
   void ForceEngineBackend(bool force) { forceEngine = force; }
 
-  /// A factor for every video.
+  /// Sets a factor for the volume of all videos.
   void SetGlobalVolume(float volume);
   float GlobalVolume() const { return globalVolume; }
 
-  /// Whether a video is playing that ends by itself.
   bool IsPlayingNonLoopingVideo() const;
 
-  /// Once per frame, with the time that it took.
+  /// Must be called once per frame with the elapsed time.
   void Update(double seconds);
 
  private:
   friend class NativeVideoPlayer;
 
   using Backend = std::unique_ptr<NativeVideoPlayer::IBackend>;
-  /// A backend that ended. Its texture may still be in use by the frame that is drawn.
-  struct Ending {
+  /// A backend whose player no longer uses it. It is released some frames later, because the frame that is
+  /// being drawn may still use its texture.
+  struct PendingRelease {
     Backend backend;
     int framesLeft = 3;
   };
 
-  /// Chooses the kind of backend, once.
+  /// Selects the type of backend.
   void StaticInit();
+  /// Creates a backend of the selected type.
   Backend CreateSelectedBackend();
-  /// The same unless another kind is forced.
+  /// Creates a backend of the selected type, or an `EngineVideoBackend` if that is forced.
   Backend CreateBackend();
   void Add(NativeVideoPlayer& player) { openPlayers.push_back(&player); }
   void Remove(NativeVideoPlayer& player, Backend backend);
 
   const Dependencies dependencies;
+  /// Creates a backend of the selected type. Empty until the first video is loaded.
   std::function<Backend()> creator;
   bool forceEngine = false;
   float globalVolume = 1;
   std::vector<NativeVideoPlayer*> openPlayers;
-  /// Those that have their turn in this frame.
+  /// The players that `Update` goes through. Empty outside of `Update`.
   std::vector<NativeVideoPlayer*> updating;
-  std::vector<Ending> endings;
+  std::vector<PendingRelease> pendingReleases;
 };
 
 }  // namespace Plotvane

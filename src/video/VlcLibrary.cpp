@@ -5,45 +5,49 @@
 namespace Plotvane {
 namespace {
 
-struct Loading {
+struct LoadResult {
   VlcLibrary library{};
+  /// Empty if the library has been loaded.
   std::string problem;
-
-  Loading() {
-    void* handle = dlopen("libvlc.so.5", RTLD_NOW | RTLD_LOCAL);
-    if (!handle) {
-      problem = std::string("NativeVideoPlayer_VLC Library not found: ") + dlerror();
-      return;
-    }
-    const auto find = [&]<class Function>(const char* name, Function& function) {
-      function = reinterpret_cast<Function>(dlsym(handle, name));
-      if (!function && problem.empty())
-        problem =
-            std::string("NativeVideoPlayer_VLC: required function not found in NativeVideoPlayer library: ") +
-            dlerror();
-    };
-    find("libvlc_new", library.create);
-    find("libvlc_release", library.release);
-    find("libvlc_media_new_path", library.mediaNewPath);
-    find("libvlc_media_release", library.mediaRelease);
-    find("libvlc_media_player_new_from_media", library.playerNewFromMedia);
-    find("libvlc_media_player_release", library.playerRelease);
-    find("libvlc_media_player_play", library.play);
-    find("libvlc_media_player_pause", library.pause);
-    find("libvlc_media_player_stop", library.stop);
-    find("libvlc_audio_set_volume", library.setVolume);
-    find("libvlc_video_get_size", library.getSize);
-    find("libvlc_video_set_callbacks", library.setCallbacks);
-    find("libvlc_video_set_format_callbacks", library.setFormatCallbacks);
-  }
 };
+
+LoadResult LoadLibrary() {
+  LoadResult result;
+  void* handle = dlopen("libvlc.so.5", RTLD_NOW | RTLD_LOCAL);
+  if (!handle) {
+    result.problem = std::string("NativeVideoPlayer_VLC Library not found: ") + dlerror();
+    return result;
+  }
+  const auto find = [&]<class Function>(const char* name, Function& function) {
+    function = reinterpret_cast<Function>(dlsym(handle, name));
+    if (function || !result.problem.empty()) return;
+    result.problem =
+        std::string("NativeVideoPlayer_VLC: required function not found in NativeVideoPlayer library: ") +
+        dlerror();
+  };
+  VlcLibrary& library = result.library;
+  find("libvlc_new", library.create);
+  find("libvlc_release", library.release);
+  find("libvlc_media_new_path", library.mediaNewPath);
+  find("libvlc_media_release", library.mediaRelease);
+  find("libvlc_media_player_new_from_media", library.playerNewFromMedia);
+  find("libvlc_media_player_release", library.playerRelease);
+  find("libvlc_media_player_play", library.play);
+  find("libvlc_media_player_pause", library.pause);
+  find("libvlc_media_player_stop", library.stop);
+  find("libvlc_audio_set_volume", library.setVolume);
+  find("libvlc_video_get_size", library.getSize);
+  find("libvlc_video_set_callbacks", library.setCallbacks);
+  find("libvlc_video_set_format_callbacks", library.setFormatCallbacks);
+  return result;
+}
 
 }  // namespace
 
 const VlcLibrary* VlcLibrary::Find(std::string& problem) {
-  static const Loading loading;
-  problem = loading.problem;
-  return problem.empty() ? &loading.library : nullptr;
+  static const LoadResult result = LoadLibrary();
+  problem = result.problem;
+  return problem.empty() ? &result.library : nullptr;
 }
 
 }  // namespace Plotvane

@@ -8,10 +8,11 @@ struct libvlc_media_player_t;
 
 namespace Plotvane {
 
-/// The functions of libvlc that we use. The library is loaded when it is first asked for, so that programs
-/// start without it.
+/// The functions of libvlc that the application uses. The library is loaded at run time, so that the
+/// application also starts on systems without it.
 struct VlcLibrary {
-  /// Null, with the line for the log, when the library or a function is missing.
+  /// Loads the library at the first call. If the library or one of its functions is missing, returns null and
+  /// sets `problem` to a message for the log.
   static const VlcLibrary* Find(std::string& problem);
 
   using LockCallback = void* (*)(void* opaque, void** planes);

@@ -1,7 +1,8 @@
 #include "video/VlcVideoBackend.h"
 
 #include <algorithm>
-#include <array>
+#include <string_view>
+#include <vector>
 
 #include "base/Log.h"
 
@@ -14,19 +15,31 @@ bool VlcVideoBackend::LoadLocal(const std::string& path, bool loop) {
     Log::Warning(problem);
     return false;
   }
-  // Pictures arrive with the lowest row first, as textures want them.
-  const std::array options{"--no-xlib", "--no-video-title-show", "--video-filter=transform{type=vflip}",
-                           "--input-repeat=65545"};
-  instance = vlc->create(loop ? 4 : 3, options.data());
-  if (!instance) return false;
-  if (libvlc_media_t* media = vlc->mediaNewPath(instance, path.c_str())) {
-    player = vlc->playerNewFromMedia(media);
-    vlc->mediaRelease(media);
-  }
-  if (!player) {
+  if (!CreatePlayer(path, loop)) {
     Release();
     return false;
   }
+  SetCallbacks();
+  SetVolume(volume);
+  vlc->play(player);
+  return true;
+}
+
+bool VlcVideoBackend::CreatePlayer(const std::string& path, bool loop) {
+  // Textures start with the lowest row of pixels: the filter flips the frames.
+  std::vector<const char*> options{"--no-xlib", "--no-video-title-show",
+                                   "--video-filter=transform{type=vflip}"};
+  if (loop) options.push_back("--input-repeat=65545");
+  instance = vlc->create(static_cast<int>(options.size()), options.data());
+  if (!instance) return false;
+  libvlc_media_t* const media = vlc->mediaNewPath(instance, path.c_str());
+  if (!media) return false;
+  player = vlc->playerNewFromMedia(media);
+  vlc->mediaRelease(media);
+  return player != nullptr;
+}
+
+void VlcVideoBackend::SetCallbacks() {
   vlc->setCallbacks(
       player,
       [](void* self, void** planes) { return static_cast<VlcVideoBackend*>(self)->LockFrame(planes); },
@@ -38,9 +51,6 @@ bool VlcVideoBackend::LoadLocal(const std::string& path, bool loop) {
         return static_cast<VlcVideoBackend*>(*self)->SetupFormat(chroma, width, height, pitches, lines);
       },
       [](void*) {});
-  SetVolume(volume);
-  vlc->play(player);
-  return true;
 }
 
 void VlcVideoBackend::SetVolume(float value) {
@@ -62,57 +72,59 @@ void VlcVideoBackend::Stop() {
 
 unsigned VlcVideoBackend::SetupFormat(char* chroma, unsigned* width, unsigned* height, unsigned* pitches,
                                       unsigned* lines) {
-  // What is proposed is the size of the decoder's memory, which can be larger than the picture.
-  unsigned realWidth = 0, realHeight = 0;
-  if (vlc->getSize(player, 0, &realWidth, &realHeight) == 0 && realWidth > 0 && realHeight > 0) {
-    *width = realWidth;
-    *height = realHeight;
+  constexpr unsigned FormatRejected = 0, FormatAccepted = 1;
+  // libvlc suggests the size of the decoder's buffers, which can be larger than the video.
+  unsigned videoWidth = 0, videoHeight = 0;
+  if (vlc->getSize(player, 0, &videoWidth, &videoHeight) == 0 && videoWidth > 0 && videoHeight > 0) {
+    *width = videoWidth;
+    *height = videoHeight;
   }
-  const auto longest = static_cast<unsigned>(graphics.MaximumTextureSize());
-  if (*width == 0 || *height == 0 || std::max(*width, *height) > longest) return 0;
+  const auto maxSize = static_cast<unsigned>(graphics.MaximumTextureSize());
+  if (*width == 0 || *height == 0 || std::max(*width, *height) > maxSize) return FormatRejected;
   frameLock.acquire();
-  picture.width = static_cast<int>(*width);
-  picture.height = static_cast<int>(*height);
-  picture.pixels.resize(ImageBytes(picture.format, picture.width, picture.height, 1));
+  decodedFrame.width = static_cast<int>(*width);
+  decodedFrame.height = static_cast<int>(*height);
+  decodedFrame.pixels.resize(ImageBytes(decodedFrame.format, decodedFrame.width, decodedFrame.height, 1));
   frameLock.release();
-  std::copy_n("RV24", 4, chroma);
+  constexpr std::string_view Rgb24 = "RV24";
+  std::ranges::copy(Rgb24, chroma);
   *pitches = *width * 3;
   *lines = *height;
-  return 1;
+  return FormatAccepted;
 }
 
 void* VlcVideoBackend::LockFrame(void** planes) {
   frameLock.acquire();
-  *planes = picture.pixels.data();
+  *planes = decodedFrame.pixels.data();
   return nullptr;
 }
 
 void VlcVideoBackend::UnlockFrame() {
-  frameReady = true;
+  hasNewFrame = true;
   frameLock.release();
 }
 
 void VlcVideoBackend::Update(double) {
-  if (!frameReady) return;
+  if (!hasNewFrame) return;
   frameLock.acquire();
-  frameReady = false;
-  shown = picture;
+  hasNewFrame = false;
+  shownFrame = decodedFrame;
   frameLock.release();
   if (texture) {
-    texture->Update(shown);
+    texture->Update(shownFrame);
     return;
   }
-  texture = graphics.CreateTexture(shown, {.name = "video", .wrap = WrapMode::Clamp});
+  texture = graphics.CreateTexture(shownFrame, {.name = "video", .wrap = WrapMode::Clamp});
   if (texture) vlc->pause(player);
 }
 
 void VlcVideoBackend::Release() {
-  // The player first: afterwards nothing is written any more.
+  // Release the player first: it writes to the other members until then.
   if (player) vlc->playerRelease(player);
   player = nullptr;
   if (instance) vlc->release(instance);
   instance = nullptr;
-  frameReady = false;
+  hasNewFrame = false;
   texture.reset();
 }
 

@@ -9,10 +9,12 @@
 
 namespace Plotvane {
 
-/// Plays through libvlc, which decodes on threads of its own and keeps its own time.
+/// Plays videos with libvlc. It decodes on its own threads and follows its own clock, not the application's
+/// frames.
 class VlcVideoBackend : public NativeVideoPlayer::IBackend {
  public:
-  /// Never chosen by itself: the program's own decoder keeps in step with the frames.
+  /// Always false, so that `EngineVideoBackend` is used instead, whose videos follow the application's
+  /// frames.
   static bool IsAvailable() { return false; }
 
   explicit VlcVideoBackend(Graphics& graphics) : graphics(graphics) {}
@@ -25,7 +27,7 @@ class VlcVideoBackend : public NativeVideoPlayer::IBackend {
   bool LoadData(ByteView, bool) override { return false; }
   bool IsReady() override { return texture != nullptr; }
   void SetVolume(float volume) override;
-  // Without effect before the first picture, at which the video stands still.
+  // These have no effect before the first frame. When the first frame is available, the video is paused.
   void Play() override;
   void Pause() override;
   void Stop() override;
@@ -33,7 +35,9 @@ class VlcVideoBackend : public NativeVideoPlayer::IBackend {
   void Release() override;
 
  private:
-  // Called by libvlc on its threads.
+  bool CreatePlayer(const std::string& path, bool loop);
+  void SetCallbacks();
+  // Called by libvlc on its own threads.
   void* LockFrame(void** planes);
   void UnlockFrame();
   unsigned SetupFormat(char* chroma, unsigned* width, unsigned* height, unsigned* pitches, unsigned* lines);
@@ -45,12 +49,15 @@ class VlcVideoBackend : public NativeVideoPlayer::IBackend {
   TexturePtr texture;
   float volume = 1;
 
-  /// Held while libvlc writes a picture, which may end on another thread than it began on. Guards `picture`.
+  /// Guards `decodedFrame`. Not a mutex, because libvlc may finish a frame on another thread than it started
+  /// it on.
   std::binary_semaphore frameLock{1};
-  std::atomic<bool> frameReady = false;
-  Image picture{.format = PixelFormat::RGB8};
-  /// What the main thread makes the texture of.
-  Image shown;
+  /// Whether `decodedFrame` is newer than the texture.
+  std::atomic<bool> hasNewFrame = false;
+  /// libvlc writes its frames here.
+  Image decodedFrame{.format = PixelFormat::RGB8};
+  /// A copy of the decoded frame for the main thread.
+  Image shownFrame;
 };
 
 }  // namespace Plotvane

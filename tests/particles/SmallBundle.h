@@ -9,7 +9,8 @@
 
 namespace Plotvane::Particles::Testing {
 
-inline const char* const SmallAtlas = R"({
+/// An atlas with one frame called "dot".
+inline const char* const DotAtlas = R"({
   "frames": {
     "dot": {"frame": {"x": 0, "y": 0, "w": 4, "h": 4}, "spriteSourceSize": {"w": 4, "h": 4},
             "pivot": {"x": 0.5, "y": 0.5}}
@@ -17,17 +18,19 @@ inline const char* const SmallAtlas = R"({
   "meta": {"image": "small.png"}
 })";
 
-/// What particles of these tests have unless a test says otherwise: a dot that stays for ten seconds.
-inline std::string Settings(const std::string& more = "") {
+/// Returns the particle settings of an emitter as JSON. By default, its particles are dots that live for ten
+/// seconds. `more`: further settings, which replace the defaults.
+inline std::string ParticleSettings(const std::string& more = "") {
   return R"("particleSettings": {"componentID": "dot", "componentParams": {"anchorX": 0.5, "anchorY": 0.5},
             "durationMin": 10, "durationMax": 10)" +
          (more.empty() ? "" : ", " + more) + "}";
 }
 
-/// A bundle from the text of its emitters and sequences, and an effect that plays its first emitter.
-struct PlayedBundle {
-  explicit PlayedBundle(const std::string& emitters, const std::string& sequences = "",
-                        const std::string& atlas = SmallAtlas, TexturePtr texture = nullptr)
+/// A bundle and an effect that runs its first emitter. The emitters and sequences are JSON objects, separated
+/// by commas.
+struct TestEffect {
+  explicit TestEffect(const std::string& emitters, const std::string& sequences = "",
+                      const std::string& atlas = DotAtlas, TexturePtr texture = nullptr)
       : bundle(Read<BundleData>("{\"emitters\": [" + emitters + "], \"sequences\": [" + sequences + "]}"),
                Read<AtlasData>(atlas), std::move(texture)) {}
 
@@ -38,8 +41,9 @@ struct PlayedBundle {
     return std::move(record).value_or(Record());
   }
 
-  const std::vector<Particle>& After(std::initializer_list<float> frames) {
-    for (const float seconds : frames) effect.Update(seconds);
+  /// Updates the effect once per frame and returns its particles.
+  const std::vector<Particle>& RunFrames(std::initializer_list<float> frameSeconds) {
+    for (const float seconds : frameSeconds) effect.Update(seconds);
     return effect.particles;
   }
 

@@ -1,11 +1,11 @@
 #include "RoundTrip.h"
 #include "records/Login.h"
 
-// The bytes were written by other encoders: they are what the server takes and sends.
+// The expected bytes come from other encoders. They show what the server sends and accepts.
 namespace Plotvane::Records {
 namespace {
 
-TEST(Records, Login) {
+TEST(Records, EncodesAndDecodesLoginRecords) {
   CheckRoundTrip("81 A2'id' A6'010004'", AdBannersCommand{});
   CheckRoundTrip("82 A2'id' A6'010005' AC'package_name' C0", NewsCommand{});
   CheckRoundTrip("81 A2'id' A6'010007'", DeepLinkBonusCommand{});

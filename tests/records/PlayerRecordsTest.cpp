@@ -2,11 +2,11 @@
 #include "records/Progress.h"
 #include "records/Shop.h"
 
-// The bytes were written by other encoders: they are what the server takes and sends.
+// The expected bytes come from other encoders. They show what the server sends and accepts.
 namespace Plotvane::Records {
 namespace {
 
-TEST(Records, UserStatus) {
+TEST(Records, EncodesAndDecodesUserStatusRecords) {
   CheckRoundTrip(
       "88 A5'point' 0C A6'ticket' 05 A4'ruby' CD012C A4'lang' 01 B6'free_ticket_time_stamp' CE00010000 "
       "B6'video_bonus_time_stamp' 00 A5'email' C0 AA'identifier' A3'abc'",
@@ -26,7 +26,7 @@ TEST(Records, UserStatus) {
   CheckRoundTrip("92 82 A2'id' A6'050001' A6'011002' C0 C0", UserStatusRequest{});
 }
 
-TEST(Records, Shop) {
+TEST(Records, EncodesAndDecodesShopRecords) {
   CheckRoundTrip("04", AssetGroup{4});
   CheckRoundTrip("CD012C", AssetGroup{300});
   CheckRoundTrip("81 A2'id' A6'060001'", ShopProductListCommand{});
@@ -95,7 +95,7 @@ TEST(Records, Shop) {
   CheckRoundTrip("81 A6'050001' C0", AssetAmountResponse{});
 }
 
-TEST(Records, Progress) {
+TEST(Records, EncodesAndDecodesProgressRecords) {
   CheckRoundTrip(
       "8C A8'drama_id' 05 AA'episode_id' 29 A8'story_id' 02 AB'language_id' 01 AA'chapter_id' 03 "
       "AA'command_id' 07 A9'save_slot' 01 A5'point' 02 AE'last_played_at' C0 A6'serial' 00 A7'version' C0 "

@@ -4,11 +4,11 @@
 #include "records/Reports.h"
 #include "records/Stories.h"
 
-// The bytes were written by other encoders: they are what the server takes and sends.
+// The expected bytes come from other encoders. They show what the server sends and accepts.
 namespace Plotvane::Records {
 namespace {
 
-TEST(Records, Languages) {
+TEST(Records, EncodesAndDecodesLanguageRecords) {
   CheckRoundTrip("82 A2'id' A6'070001' AB'app_type_id' A1'1'", LanguageListCommand{.app_type_id = "1"});
   CheckRoundTrip("91 82 A2'id' A6'070001' AB'app_type_id' A1'1'",
                  LanguageListRequest{.languageListCommand = LanguageListCommand{.app_type_id = "1"}});
@@ -32,7 +32,7 @@ TEST(Records, Languages) {
       SetLanguageResponse{.userStatus = UserStatus{}});
 }
 
-TEST(Records, Minigames) {
+TEST(Records, EncodesAndDecodesMinigameRecords) {
   CheckRoundTrip("81 A2'id' A6'013003'", MinigameStatusCommand{});
   CheckRoundTrip("81 A2'id' A6'013001'", MinigameStartCommand{});
   CheckRoundTrip("92 81 A2'id' A6'013001' 82 A2'id' A6'050001' A6'011002' C0", MinigameStartRequest{});
@@ -49,7 +49,7 @@ TEST(Records, Minigames) {
       MinigameAdBonusResponse{.minigamePoints = MinigamePoints{.point = 2}, .userStatus = UserStatus{}});
 }
 
-TEST(Records, Stories) {
+TEST(Records, EncodesAndDecodesStoryRecords) {
   CheckRoundTrip("86 A8'drama_id' 00 A3'url' C0 A4'hash' C0 A3'key' C0 A7'version' C0 A6'serial' 00",
                  DramaPackageInfo{});
   CheckRoundTrip("02", DramaInfoKind{2});
@@ -104,7 +104,7 @@ TEST(Records, Stories) {
   CheckRoundTrip("81 A6'010003' C0", AppUrlResponse{});
 }
 
-TEST(Records, Reports) {
+TEST(Records, EncodesAndDecodesReportRecords) {
   CheckRoundTrip("83 A2'id' A6'011004' A7'request' C0 A8'response' C0", ErrorReportCommand{});
   CheckRoundTrip("91 C0", ErrorReportRequest{.errorReportCommand = std::nullopt});
   CheckRoundTrip(

@@ -17,34 +17,37 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 using Compression = BinarySerializer::Compression;
 
-constexpr BinarySerializer::WriteOptions Plain{.compression = Compression::None};
+constexpr BinarySerializer::WriteOptions Uncompressed{.compression = Compression::None};
 
 struct BinarySerializerTest : testing::Test {
   BinarySerializerTest() { RegisterStoryRecords(types); }
 
+  /// Afterwards, `messages` has the errors of this call.
   template <class T>
   std::optional<T> Read(const Bytes& file) {
     messages.clear();
-    const auto listen = [this](const std::string& message) { messages.push_back(message); };
-    return serializer.Deserialize<T>(file, {factory, listen, memoryLimit});
+    const auto recordMessage = [this](const std::string& message) { messages.push_back(message); };
+    return serializer.Deserialize<T>(
+        file, {.typeFactory = typeFactory, .onError = recordMessage, .memoryLimit = memoryLimit});
   }
 
   RecordTypes types;
   BinarySerializer serializer{types};
-  std::function<const RecordType*(std::string_view)> factory;
+  std::function<const RecordType*(std::string_view)> typeFactory;
   std::vector<std::string> messages;
   std::size_t memoryLimit = 100'000'000;
 };
 
-TEST_F(BinarySerializerTest, FilesHaveTheirExactBytes) {
+TEST_F(BinarySerializerTest, WritesExactBytes) {
   const std::optional<std::string> nothing;
-  EXPECT_EQ(serializer.Serialize(nothing, Plain), (Bytes{0x54, 0x42, 0x53, 0x44, 2, 0, 9, 0, 0, 0, 0x23, 0xFB,
-                                                         0x0B, 0xCB, 0,    0,    0, 0, 0, 0, 0, 0, 0xFF}));
-  EXPECT_EQ(serializer.Serialize(std::vector<std::string>{"ab", "ab"}, Plain),
+  EXPECT_EQ(serializer.Serialize(nothing, Uncompressed),
+            (Bytes{0x54, 0x42, 0x53, 0x44, 2, 0, 9, 0, 0, 0, 0x23, 0xFB,
+                   0x0B, 0xCB, 0,    0,    0, 0, 0, 0, 0, 0, 0xFF}));
+  EXPECT_EQ(serializer.Serialize(std::vector<std::string>{"ab", "ab"}, Uncompressed),
             (Bytes{0x54, 0x42, 0x53, 0x44, 2, 0, 0x14, 0,    0,    0, 0x15, 0x97, 0x06, 0x9D, 0, 0,    0,
                    0,    1,    0,    0,    0, 2, 0x61, 0x62, 0xFC, 2, 0,    0,    0,    0xFB, 0, 0xFB, 0}));
 
-  // Fields by name, then properties by name; the text met twice goes into the pool.
+  // Members are sorted by name, first fields, then properties. "one" occurs twice and is in the string pool.
   Commands::UI::PremiumChoice choice;
   choice.id = choice.text = "one";
   choice.startTime = 2;
@@ -54,12 +57,12 @@ TEST_F(BinarySerializerTest, FilesHaveTheirExactBytes) {
                           {"condition", "id", "nextID", "startTime", "purchaseID", "text"});
   expected.Number(1).Name("one");
   expected.Byte(0).Text("").Byte(251).Byte(0).Null().Float(2).Text("two").Byte(251).Byte(0);
-  const Bytes file = serializer.Serialize(choice, Plain).value();
+  const Bytes file = serializer.Serialize(choice, Uncompressed).value();
   EXPECT_EQ(Bytes(file.begin() + 14, file.end()), expected.body);
 }
 
-/// Gives a member another value than its default.
-void Change(const ValueType& type, void* value, int seed) {
+/// Changes a value from its default to one that depends on `seed`.
+void ChangeValue(const ValueType& type, void* value, int seed) {
   using Kind = ValueType::Kind;
   switch (type.kind) {
     case Kind::Bool:
@@ -77,12 +80,12 @@ void Change(const ValueType& type, void* value, int seed) {
       break;
     case Kind::List:
     case Kind::Optional:
-      Change(*type.element, type.append(value), seed);
+      ChangeValue(*type.element, type.append(value), seed);
       break;
     case Kind::Map:
       type.insert(value, [&](void* key, void* element) {
-        Change(*type.key, key, seed);
-        Change(*type.element, element, seed + 1);
+        ChangeValue(*type.key, key, seed);
+        ChangeValue(*type.element, element, seed + 1);
         return true;
       });
       break;
@@ -91,12 +94,13 @@ void Change(const ValueType& type, void* value, int seed) {
       break;
     case Kind::Pointer:
     case Kind::Any:
-      FAIL() << "no command holds others";
+      FAIL() << "no command has members of this type";
   }
 }
 
-TEST_F(BinarySerializerTest, EveryCommandComesBack) {
-  const std::pair<const char*, const char*> kinds[] = {
+TEST_F(BinarySerializerTest, ReadsBackEveryCommand) {
+  // Each command's stored name and its members in the order of the file.
+  const std::pair<const char*, const char*> commandTypes[] = {
       {"Jump", "id nextID startTime"},
       {"Expression", "expression id startTime"},
       {"Condition", "condition elseID id nextID startTime"},
@@ -157,25 +161,26 @@ TEST_F(BinarySerializerTest, EveryCommandComesBack) {
 
   Chapter chapter;
   chapter.states.resize(2);
-  auto& defaults = chapter.states[0].commands;
+  auto& unchanged = chapter.states[0].commands;
   auto& changed = chapter.states[1].commands;
-  for (auto [name, members] : kinds) {
+  for (auto [name, expectedMembers] : commandTypes) {
     const RecordType* type = types.Find(std::string("Plotvane.Player.Commands.") + name);
     ASSERT_TRUE(type) << name;
-    std::string found;
+    std::string members;
     for (const RecordType::Member* member : type->FileOrder())
-      found += std::string(found.empty() ? "" : " ") + std::string(member->name);
-    EXPECT_EQ(found, members) << name;
+      members += std::string(members.empty() ? "" : " ") + std::string(member->name);
+    EXPECT_EQ(members, expectedMembers) << name;
 
-    for (auto* commands : {&defaults, &changed}) {
-      const std::shared_ptr<void> made = type->create();
-      commands->emplace_back(made, dynamic_cast<Command*>(type->asRecord(made.get())));
-      if (commands == &defaults) continue;
-      int seed = 2;
-      for (const RecordType::Member& member : type->members) {
-        Change(*member.type, static_cast<char*>(made.get()) + member.offset, ++seed);
-      }
-    }
+    const auto addCommand = [type](std::vector<CommandPtr>& commands) {
+      const std::shared_ptr<void> record = type->create();
+      commands.emplace_back(record, dynamic_cast<Command*>(type->asRecord(record.get())));
+      return record;
+    };
+    addCommand(unchanged);
+    const std::shared_ptr<void> record = addCommand(changed);
+    int seed = 2;
+    for (const RecordType::Member& member : type->members)
+      ChangeValue(*member.type, static_cast<char*>(record.get()) + member.offset, ++seed);
   }
   changed.push_back(nullptr);
 
@@ -191,27 +196,32 @@ TEST_F(BinarySerializerTest, EveryCommandComesBack) {
     EXPECT_THAT(shake->layers, ElementsAre("text 5"));
     EXPECT_EQ(shake->amountY, 7.25f);
   }
-  const std::optional<Chapter> byName = Read<Chapter>(
-      serializer.Serialize(chapter, {.compression = Compression::None, .enumsAsStrings = true}).value());
-  EXPECT_TRUE(byName && serializer.Equal(*byName, chapter));
+  const Bytes fileWithEnumNames =
+      serializer.Serialize(chapter, {.compression = Compression::None, .enumsAsStrings = true}).value();
+  const std::optional<Chapter> read = Read<Chapter>(fileWithEnumNames);
+  EXPECT_TRUE(read && serializer.Equal(*read, chapter));
 }
 
-TEST_F(BinarySerializerTest, PooledTextsHaveIndicesAsWideAsThePoolDemands) {
-  for (auto [count, width] : {std::pair{255, 1}, {256, 2}, {65535, 2}, {65536, 4}}) {
+TEST_F(BinarySerializerTest, UsesSmallestIndexSizeForStringPool) {
+  for (auto [stringCount, indexSize] : {std::pair{255, 1}, {256, 2}, {65535, 2}, {65536, 4}}) {
+    // Each text occurs twice and is therefore in the pool.
     std::vector<std::string> texts;
-    for (int i = 0; i < 2 * count; ++i) texts.push_back(std::to_string(100'000 + i / 2));
-    const Bytes file = serializer.Serialize(texts, Plain).value();
-    EXPECT_EQ(file.size(), 14u + 4 + 4 + 7 * count + 5 + 2 * count * (1 + width));
+    for (int i = 0; i < 2 * stringCount; ++i) texts.push_back(std::to_string(100'000 + i / 2));
+    const Bytes file = serializer.Serialize(texts, Uncompressed).value();
+    const int headerSize = 14, typesSize = 4, poolSize = 4 + 7 * stringCount;
+    const int listSize = 5 + 2 * stringCount * (1 + indexSize);
+    EXPECT_EQ(std::ssize(file), headerSize + typesSize + poolSize + listSize);
     EXPECT_EQ(Read<std::vector<std::string>>(file), texts);
   }
 }
 
+/// A different record type for each number.
 template <int>
 struct Numbered : Record {
   static constexpr auto Fields() { return Members(); }
 };
 
-TEST_F(BinarySerializerTest, FilesHoldUpTo127Types) {
+TEST_F(BinarySerializerTest, SupportsUpTo127RecordTypes) {
   std::vector<std::shared_ptr<Record>> records;
   [&]<int... I>(std::integer_sequence<int, I...>) {
     (types.Add<Numbered<I>>("Numbered" + std::to_string(I)), ...);
@@ -224,14 +234,15 @@ TEST_F(BinarySerializerTest, FilesHoldUpTo127Types) {
   ASSERT_TRUE(read);
   EXPECT_TRUE(dynamic_cast<Numbered<126>*>(read->back().get()));
 
-  FileBuilder many;
-  many.Number(128);
-  for (int i = 0; i < 128; ++i) many.Type("Numbered0", {});
-  EXPECT_FALSE(Read<std::vector<std::shared_ptr<Record>>>(many.Number(0).List(0).File()));
+  FileBuilder fileWith128Types;
+  fileWith128Types.Number(128);
+  for (int i = 0; i < 128; ++i) fileWith128Types.Type("Numbered0", {});
+  fileWith128Types.Number(0).List(0);
+  EXPECT_FALSE(Read<std::vector<std::shared_ptr<Record>>>(fileWith128Types.File()));
   EXPECT_THAT(messages, ElementsAre("unimplemented extended types 128 > 127\n"));
 }
 
-TEST_F(BinarySerializerTest, FilesOfOtherBuildsAreRead) {
+TEST_F(BinarySerializerTest, SkipsUnknownTypesAndMembersOfOtherVersions) {
   FileBuilder builder;
   builder.Number(3)
       .Type("Plotvane.Player.Drama.DramaData",
@@ -242,14 +253,16 @@ TEST_F(BinarySerializerTest, FilesOfOtherBuildsAreRead) {
   builder.Byte(0).Byte(251).Byte(0);
   builder.Byte(2).Int(1).Text("dropped").List(2).Int(1).Null();
   builder.Text(" landSCAPE ");
+  // In place of four episodes: one with a number as its thumbnail, an unknown record, a number and null.
   builder.List(4).Byte(1).Text("first").Int(5).Null().Byte(2).Int(1).Map(1).Int(1).Int(2).Int(3).Null();
   builder.Text("\xFF");
 
-  const std::vector<Bytes> files = {builder.OldFile(), builder.File(0), builder.File(1), builder.File(2)};
+  const std::vector<Bytes> files = {builder.Version1File(), builder.File(0), builder.File(1),
+                                    builder.File(2)};
   for (const Bytes& file : files) {
     const auto drama = Read<Drama::DramaData>(file);
     ASSERT_TRUE(drama);
-    EXPECT_EQ(drama->id.size(), 36u) << "a new member keeps its default";
+    EXPECT_EQ(drama->id.size(), 36u) << "a member that the file lacks keeps its default, a new GUID";
     EXPECT_EQ(drama->package, "pooled");
     EXPECT_EQ(drama->orientation, Drama::DramaData::Orientation::Landscape);
     EXPECT_EQ(drama->lang, "\uFFFD");
@@ -262,12 +275,12 @@ TEST_F(BinarySerializerTest, FilesOfOtherBuildsAreRead) {
                             "Invalid cast: Int32 to Episode in list"));
   }
 
-  factory = [&](std::string_view name) { return name == "Gone" ? types.Find("Data.SaveNote") : nullptr; };
+  typeFactory = [&](std::string_view name) { return name == "Gone" ? types.Find("Data.SaveNote") : nullptr; };
   Read<Drama::DramaData>(files[0]);
   EXPECT_THAT(messages, testing::Contains("Invalid cast: SaveNote to Episode in list"));
 }
 
-TEST_F(BinarySerializerTest, AListWithANegativeCountIsAbsentAndTheRestIsRead) {
+TEST_F(BinarySerializerTest, ReadsListsWithNegativeCountAsEmpty) {
   FileBuilder builder;
   builder.Number(2)
       .Type("Plotvane.Player.Drama.DramaData", {"episodes", "lost", "lang"})
@@ -284,77 +297,79 @@ TEST_F(BinarySerializerTest, AListWithANegativeCountIsAbsentAndTheRestIsRead) {
   EXPECT_EQ(drama->lang, "en");
 }
 
-struct Plains {
-  bool truth = false;
-  int number = 42;
+struct SimpleMembers {
+  bool boolean = false;
+  int integer = 42;
   float real = 0.5f;
   Easing easing = Easing::QuadIn;
   std::string text = "default";
   std::map<std::string, int> map;
 
   static constexpr auto Fields() {
-    return Members(Field{"truth", &Plains::truth}, Field{"number", &Plains::number},
-                   Field{"real", &Plains::real}, Field{"easing", &Plains::easing},
-                   Field{"text", &Plains::text}, Field{"map", &Plains::map});
+    return Members(Field{"boolean", &SimpleMembers::boolean}, Field{"integer", &SimpleMembers::integer},
+                   Field{"real", &SimpleMembers::real}, Field{"easing", &SimpleMembers::easing},
+                   Field{"text", &SimpleMembers::text}, Field{"map", &SimpleMembers::map});
   }
 };
 
-TEST_F(BinarySerializerTest, ValuesBecomeWhatTheMemberIs) {
-  types.Add<Plains>("Plains");
-  const auto read = [&](const char* member, auto value) {
+TEST_F(BinarySerializerTest, ConvertsValuesToTypesOfMembers) {
+  types.Add<SimpleMembers>("SimpleMembers");
+  // Reads a record with one stored member, whose value `addValue` writes. If that fails, `integer` is -1.
+  const auto read = [&](const char* member, auto addValue) {
     FileBuilder builder;
-    builder.Number(1).Type("Plains", {member}).Number(0).Byte(0);
-    value(builder);
-    return Read<Plains>(builder.File()).value_or(Plains{.number = -1});
+    builder.Number(1).Type("SimpleMembers", {member}).Number(0).Byte(0);
+    addValue(builder);
+    return Read<SimpleMembers>(builder.File()).value_or(SimpleMembers{.integer = -1});
   };
-  for (auto [stored, truth] : {std::pair{1, true}, {7, true}, {0, false}, {-1, false}}) {
-    EXPECT_EQ(read("truth", [&](auto& file) { file.Int(stored); }).truth, truth);
+  for (auto [stored, expected] : {std::pair{1, true}, {7, true}, {0, false}, {-1, false}}) {
+    EXPECT_EQ(read("boolean", [&](auto& file) { file.Int(stored); }).boolean, expected);
   }
-  for (auto [stored, number] :
+  for (auto [stored, expected] :
        {std::pair{2.9f, 2}, {-2.9f, -2}, {1e20f, 2147483647}, {-1e20f, -2147483647 - 1}, {NAN, 0}}) {
-    EXPECT_EQ(read("number", [&](auto& file) { file.Float(stored); }).number, number);
+    EXPECT_EQ(read("integer", [&](auto& file) { file.Float(stored); }).integer, expected);
   }
   EXPECT_EQ(read("real", [](auto& file) { file.Int(7); }).real, 7.f);
-  EXPECT_EQ(read("number", [](auto& file) { file.Null(); }).number, 42);
+  EXPECT_EQ(read("integer", [](auto& file) { file.Null(); }).integer, 42);
   EXPECT_EQ(read("text", [](auto& file) { file.Null(); }).text, "");
   EXPECT_EQ(read("easing", [](auto& file) { file.Int(99); }).easing, static_cast<Easing>(99));
   EXPECT_EQ(read("easing", [](auto& file) { file.Text("quadout, 4"); }).easing, Easing::CubicInOut);
-  EXPECT_EQ(read("easing", [](auto& file) { file.Text("sideways"); }).number, -1)
-      << "no such value ends the read";
+  EXPECT_EQ(read("easing", [](auto& file) { file.Text("sideways"); }).integer, -1)
+      << "an unknown enumeration name makes the file unreadable";
   EXPECT_THAT(messages, ElementsAre("unknown enumeration value sideways"));
 
-  const Plains repeated =
+  // The second entry repeats a key, the third has none.
+  const SimpleMembers withSkippedEntries =
       read("map", [](auto& file) { file.Map(3).Text("a").Int(1).Text("a").Int(2).Null().Int(3); });
-  EXPECT_THAT(repeated.map, ElementsAre(testing::Pair("a", 1)));
+  EXPECT_THAT(withSkippedEntries.map, ElementsAre(testing::Pair("a", 1)));
   EXPECT_THAT(messages, ElementsAre("Invalid cast: Int32 to Int32 in dictionary",
                                     "Invalid cast: Int32 to Int32 in dictionary"));
   EXPECT_THAT(read("map", [](auto& file) { file.List(1).Int(1); }).map, IsEmpty());
   EXPECT_THAT(messages, ElementsAre("Unable to instantiate array of type String"));
 }
 
-TEST_F(BinarySerializerTest, FilesAreReadWithoutKnowingWhatTheyHold) {
+TEST_F(BinarySerializerTest, ReadsUnknownTypesAsAnyValue) {
   FileBuilder builder;
-  builder.Number(1).Type("Unheard", {"b", "a"}).Number(1).Name("pooled");
+  builder.Number(1).Type("Unknown", {"b", "a"}).Number(1).Name("pooled");
   builder.List(4).Byte(0).Int(-1).Byte(251).Byte(0).Map(2).Text("k").Float(0.5f).Int(2).Null().List(0).Null();
   const AnyValue expected{AnyValue::List{
-      {AnyValue::Map{{{"$type"}, {"b"}, {"a"}}, {{"Unheard"}, {-1}, {"pooled"}}}},
-      {AnyValue::Map{{{"k"}, {2}}, {{0.5f}, {}}}},
+      {AnyValue::Map{{{"$type"}, {"Unknown"}}, {{"b"}, {-1}}, {{"a"}, {"pooled"}}}},
+      {AnyValue::Map{{{"k"}, {0.5f}}, {{2}, {}}}},
       {AnyValue::List{}},
       {},
   }};
   EXPECT_EQ(Read<AnyValue>(builder.File()), expected);
   EXPECT_THAT(messages, IsEmpty());
 
-  const auto fails = [&](const FileBuilder& file, const char* message) {
+  const auto expectFailure = [&](const FileBuilder& file, const char* message) {
     EXPECT_FALSE(Read<AnyValue>(file.File()));
     EXPECT_THAT(messages, ElementsAre(message));
   };
-  fails(FileBuilder().Number(0).Number(0).Map(1).Null().Int(1), "entry without a key");
-  fails(FileBuilder().Number(1).Type("Twice", {"a", "a"}).Number(0).Byte(0).Int(1).Int(2),
-        "repeated member a");
+  expectFailure(FileBuilder().Number(0).Number(0).Map(1).Null().Int(1), "entry without a key");
+  expectFailure(FileBuilder().Number(1).Type("Twice", {"a", "a"}).Number(0).Byte(0).Int(1).Int(2),
+                "repeated member a");
 }
 
-TEST_F(BinarySerializerTest, OtherFilesAreRefused) {
+TEST_F(BinarySerializerTest, RejectsOtherFormatsAndContents) {
   const std::pair<Bytes, const char*> cases[] = {
       {{}, "unsupported format"},
       {{'T', 'B', 'S', 'D', 2, 0, 0}, "unsupported format"},
@@ -372,7 +387,7 @@ TEST_F(BinarySerializerTest, OtherFilesAreRefused) {
   }
 }
 
-TEST_F(BinarySerializerTest, DamagedFilesEndInAClearResult) {
+TEST_F(BinarySerializerTest, RejectsIncompleteFilesAndSurvivesFlippedBits) {
   Chapter chapter;
   auto& commands = chapter.states.emplace_back().commands;
   auto text = std::make_shared<Commands::UI::Text>();
@@ -380,52 +395,55 @@ TEST_F(BinarySerializerTest, DamagedFilesEndInAClearResult) {
   auto vars = std::make_shared<Commands::Scene2D::SetObjectVars>();
   vars->variables = {{"mood", "Ann"}, {"hair", "long"}};
   commands = {text, vars, std::make_shared<Commands::QTE::Rythm>(), nullptr};
-  const Bytes whole = serializer.Serialize(chapter, Plain).value();
+  const Bytes complete = serializer.Serialize(chapter, Uncompressed).value();
 
-  for (std::size_t length = 0; length < whole.size(); ++length) {
-    EXPECT_FALSE(Read<Chapter>(Bytes(whole.begin(), whole.begin() + static_cast<std::ptrdiff_t>(length))))
-        << length;
+  for (std::size_t length = 0; length < complete.size(); ++length) {
+    EXPECT_FALSE(
+        Read<Chapter>(Bytes(complete.begin(), complete.begin() + static_cast<std::ptrdiff_t>(length))))
+        << "only the first " << length << " bytes";
     EXPECT_THAT(messages, testing::Not(IsEmpty()));
   }
-  // Whatever comes of these, it has to be something that can be used.
-  for (std::size_t bit = 0; bit < 8 * whole.size(); ++bit) {
-    Bytes flipped = whole;
+  // Some of these files are still readable. Their chapter must then be valid.
+  for (std::size_t bit = 0; bit < 8 * complete.size(); ++bit) {
+    Bytes flipped = complete;
     flipped[bit / 8] ^= static_cast<std::uint8_t>(1 << bit % 8);
     const auto read = Read<Chapter>(flipped);
-    EXPECT_TRUE(!read || serializer.Serialize(*read, Plain));
+    EXPECT_TRUE(!read || serializer.Serialize(*read, Uncompressed));
   }
 }
 
-TEST_F(BinarySerializerTest, SmallFilesDontGrowWithoutEnd) {
-  const auto fails = [&](const Bytes& file, const char* message) {
+TEST_F(BinarySerializerTest, LimitsMemoryAndNestingOfMaliciousFiles) {
+  const auto expectFailure = [&](const Bytes& file, const char* message) {
     EXPECT_FALSE(Read<std::vector<Drama::DramaData::Episode>>(file));
     EXPECT_THAT(messages, ElementsAre(message));
   };
-  const auto start = [] { return FileBuilder().Number(0).Number(0); };
-  fails(start().List(2'000'000'000).File(), "data ends early");
-  fails(start().List(0xFFFFFFFF).File(), "Unable to instantiate array of type Episode");
-  fails(FileBuilder().Number(0).Number(0xFFFFFFFF).File(), "negative number of pooled texts");
-  fails(FileBuilder().Number(0).Number(2'000'000'000).File(), "data ends early");
-  fails(FileBuilder().Number(0).Number(1).Byte(0xFF).Byte(0xFF).Byte(0xFF).Byte(0xFF).Byte(0x7F).File(),
-        "impossible text length");
+  const auto withoutTypesAndPool = [] { return FileBuilder().Number(0).Number(0); };
+  expectFailure(withoutTypesAndPool().List(2'000'000'000).File(), "data ends early");
+  expectFailure(withoutTypesAndPool().List(0xFFFFFFFF).File(), "Unable to instantiate array of type Episode");
+  expectFailure(FileBuilder().Number(0).Number(0xFFFFFFFF).File(), "negative number of pooled texts");
+  expectFailure(FileBuilder().Number(0).Number(2'000'000'000).File(), "data ends early");
+  expectFailure(
+      FileBuilder().Number(0).Number(1).Byte(0xFF).Byte(0xFF).Byte(0xFF).Byte(0xFF).Byte(0x7F).File(),
+      "impossible text length");
 
-  FileBuilder nested = start();
+  FileBuilder nested = withoutTypesAndPool();
   for (int i = 0; i < 100'000; ++i) nested.List(1);
   Read<std::vector<Drama::DramaData::Episode>>(nested.File());
   EXPECT_EQ(messages.back(), "nested too deep");
 
-  // A kilobyte that unpacks to a million records, to the same long text over and over, or just to zeros.
+  // Small compressed files that expand to a million records, to a hundred copies of a long text, and to
+  // zeros.
   memoryLimit = 10'000'000;
-  FileBuilder records = start().List(1'000'000);
+  FileBuilder records = withoutTypesAndPool().List(1'000'000);
   records.body.resize(records.body.size() + 1'000'000, 255);
-  fails(records.File(1), "too much data");
+  expectFailure(records.File(1), "too much data");
   FileBuilder texts = FileBuilder().Number(0).Number(1).Byte(0x80).Byte(0x80).Byte(0x40);
   texts.body.resize(texts.body.size() + (1 << 20), 'x');
   texts.List(100);
   for (int i = 0; i < 100; ++i) texts.Byte(251).Byte(0);
   EXPECT_FALSE(Read<std::vector<std::string>>(texts.File(1)));
   EXPECT_THAT(messages, ElementsAre("too much data"));
-  fails(FileBuilder{Bytes(10'000'001)}.File(2), "unable to decompress data");
+  expectFailure(FileBuilder{Bytes(10'000'001)}.File(2), "unable to decompress data");
 }
 
 }  // namespace

@@ -8,7 +8,8 @@
 
 namespace Plotvane {
 
-/// Puts a story file together by hand, number by number.
+/// Builds a file in the format of `BinarySerializer` from single values, for files that the serializer itself
+/// can't write.
 struct FileBuilder {
   Bytes body;
 
@@ -20,18 +21,20 @@ struct FileBuilder {
     for (int i = 0; i < 4; ++i) Byte(static_cast<int>(value >> 8 * i & 0xFF));
     return *this;
   }
-  /// Shorter than 128 bytes.
+  /// Adds a string without a tag. It must be shorter than 128 bytes.
   FileBuilder& Name(std::string_view text) {
     Byte(static_cast<int>(text.size()));
     for (char c : text) Byte(c);
     return *this;
   }
+  /// Adds a record type.
   FileBuilder& Type(std::string_view name, std::initializer_list<std::string_view> members) {
     Name(name).Byte(static_cast<int>(members.size()));
     for (std::string_view member : members) Name(member);
     return *this;
   }
 
+  // Values with their tags. The elements of a list or map must follow.
   FileBuilder& Int(int value) { return Byte(248).Number(static_cast<std::uint32_t>(value)); }
   FileBuilder& Float(float value) { return Byte(249).Number(std::bit_cast<std::uint32_t>(value)); }
   FileBuilder& Text(std::string_view text) { return Byte(250).Name(text); }
@@ -39,15 +42,16 @@ struct FileBuilder {
   FileBuilder& Map(std::uint32_t count) { return Byte(253).Number(count); }
   FileBuilder& Null() { return Byte(255); }
 
-  /// With a wrong length and checksum, which no reader minds.
+  /// Returns the file. Its length and checksum are wrong: readers ignore them.
   Bytes File(int compression = 0) const {
     Bytes file = {'T', 'B', 'S', 'D', 2, static_cast<std::uint8_t>(compression), 1, 2, 3, 4, 5, 6, 7, 8};
-    const Bytes packed =
-        compression ? Deflate(body, compression == 1 ? DeflateFormat::Zlib : DeflateFormat::Raw) : body;
-    file.insert(file.end(), packed.begin(), packed.end());
+    const DeflateFormat format = compression == 1 ? DeflateFormat::Zlib : DeflateFormat::Raw;
+    const Bytes content = compression ? Deflate(body, format) : body;
+    file.insert(file.end(), content.begin(), content.end());
     return file;
   }
-  Bytes OldFile() const {
+  /// Returns the file in version 1 of the format.
+  Bytes Version1File() const {
     Bytes file = {'T', 'B', 'S', 'D', 1};
     file.insert(file.end(), body.begin(), body.end());
     return file;

@@ -12,22 +12,22 @@ using namespace Testing;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-/// Paints what the Java player and the library of a device would.
-struct Device : AndroidDevice {
+/// A fake Android device. Its video player shows a single color. `calls` has the calls of the Java methods.
+struct FakeDevice : AndroidDevice {
   struct Player : JavaObject {
-    Device& device;
+    FakeDevice& device;
     GLuint texture = 0;
 
-    explicit Player(Device& device) : device(device) {}
+    explicit Player(FakeDevice& device) : device(device) {}
     ~Player() override { device.calls.push_back("~Player"); }
     JavaValue Call(const std::string& method, const std::vector<JavaValue>&) override {
-      if (method == "isReady") return device.ready;
-      if (method == "getVideoWidth") return device.width;
-      if (method == "getVideoHeight") return device.width / 2;
-      if (method == "updateGLES") return Paint();
+      if (method == "isReady") return device.isPlayerReady;
+      if (method == "getVideoWidth") return device.videoWidth;
+      if (method == "getVideoHeight") return device.videoWidth / 2;
+      if (method == "updateGLES") return UpdateTexture();
       device.calls.push_back(method);
       if (method == "videoWithPath" || method == "videoWithData") {
-        if (device.broken) throw std::runtime_error("broken");
+        if (device.failsToLoad) throw std::runtime_error("broken");
         return true;
       }
       if (method == "createGLESTexture") {
@@ -37,19 +37,38 @@ struct Device : AndroidDevice {
       if (method == "releaseSurface") glDeleteTextures(1, &texture);
       return {};
     }
-    bool Paint() {
-      const std::vector<std::uint32_t> pixels(static_cast<std::size_t>(device.width * device.width / 2),
-                                              device.color);
+    bool UpdateTexture() {
+      const std::vector<std::uint32_t> pixels(
+          static_cast<std::size_t>(device.videoWidth * device.videoWidth / 2), device.color);
       glBindTexture(GL_TEXTURE_2D, texture);
-      glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, device.width, device.width / 2, 0, GL_RGBA, GL_UNSIGNED_BYTE,
-                   pixels.data());
+      glTexImage2D(GL_TEXTURE_2D, 0, GL_RGBA, device.videoWidth, device.videoWidth / 2, 0, GL_RGBA,
+                   GL_UNSIGNED_BYTE, pixels.data());
       return true;
     }
   };
-  struct Copy {
-    int width = 0, height = 0;
-    GLuint source = 0, target = 0, framebuffer = 0;
+  /// A texture that receives copies of another one, as the device's blit library creates them.
+  struct TextureCopy {
+    int width, height;
+    GLuint source, target = 0, framebuffer = 0;
+
+    TextureCopy(int width, int height, GLuint source) : width(width), height(height), source(source) {
+      glGenTextures(1, &target);
+      glBindTexture(GL_TEXTURE_2D, target);
+      glTexStorage2D(GL_TEXTURE_2D, 1, GL_RGBA8, width, height);
+      glGenFramebuffers(1, &framebuffer);
+    }
+    ~TextureCopy() {
+      glDeleteTextures(1, &target);
+      glDeleteFramebuffers(1, &framebuffer);
+    }
+    void Update() const {
+      glBindFramebuffer(GL_READ_FRAMEBUFFER, framebuffer);
+      glFramebufferTexture2D(GL_READ_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, source, 0);
+      glBindTexture(GL_TEXTURE_2D, target);
+      glCopyTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 0, 0, width, height);
+    }
   };
+  using TextureCopyPtr = std::unique_ptr<TextureCopy>;
 
   std::shared_ptr<JavaObject> Construct(const std::string&) override {
     return std::make_shared<Player>(*this);
@@ -60,52 +79,39 @@ struct Device : AndroidDevice {
   void IssueRenderEvent(RenderEventCallback callback, int id) override { events.emplace_back(callback, id); }
   const BlitLibrary& Blit() override {
     static const BlitLibrary library{
-        []() -> void* { return new Copy; },
-        [](void* blit, int width, int height, int source) {
-          Copy& copy = *static_cast<Copy*>(blit);
-          copy = {width, height, static_cast<GLuint>(source)};
-          glGenTextures(1, &copy.target);
-          glBindTexture(GL_TEXTURE_2D, copy.target);
-          glTexStorage2D(GL_TEXTURE_2D, 1, GL_RGBA8, width, height);
-          glGenFramebuffers(1, &copy.framebuffer);
-          return static_cast<int>(copy.target);
-        },
-        [](void* blit) {
-          const Copy& copy = *static_cast<Copy*>(blit);
-          glBindFramebuffer(GL_READ_FRAMEBUFFER, copy.framebuffer);
-          glFramebufferTexture2D(GL_READ_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_TEXTURE_2D, copy.source, 0);
-          glBindTexture(GL_TEXTURE_2D, copy.target);
-          glCopyTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 0, 0, copy.width, copy.height);
-        },
-        [](void* blit) {
-          Copy* copy = static_cast<Copy*>(blit);
-          glDeleteTextures(1, &copy->target);
-          glDeleteFramebuffers(1, &copy->framebuffer);
-          delete copy;
-        }};
+        .NativeVideoPlayerBlit_Create = []() -> void* { return new TextureCopyPtr; },
+        .NativeVideoPlayerBlit_Initialize =
+            [](void* blit, int width, int height, int source) {
+              auto& copy = *static_cast<TextureCopyPtr*>(blit);
+              copy = std::make_unique<TextureCopy>(width, height, static_cast<GLuint>(source));
+              return static_cast<int>(copy->target);
+            },
+        .NativeVideoPlayerBlit_Update = [](void* blit) { (*static_cast<TextureCopyPtr*>(blit))->Update(); },
+        .NativeVideoPlayerBlit_Destroy = [](void* blit) { delete static_cast<TextureCopyPtr*>(blit); }};
     return library;
   }
-  void Draw() {
+  void RunRenderThread() {
     for (const auto& [callback, id] : std::exchange(events, {})) callback(id);
   }
 
   std::vector<std::string> calls;
   std::vector<std::pair<RenderEventCallback, int>> events;
-  bool ready = false, broken = false;
-  int width = 0;
+  bool isPlayerReady = false, failsToLoad = false;
+  /// 0 while the player doesn't know the size yet. The height is half the width.
+  int videoWidth = 0;
   std::uint32_t color = 0xff0000ff;
 };
 
 class AndroidVideoTest : public VideoTest {
  protected:
-  void Frames(int count) {
-    for (; count > 0; --count) {
-      players.Update(Frame);
-      device.Draw();
+  void RunFrames(int count) {
+    for (int i = 0; i < count; ++i) {
+      players.Update(FrameSeconds);
+      device.RunRenderThread();
     }
   }
 
-  Device device;
+  FakeDevice device;
   VideoPlayers players{[this] {
     dependencies.android = {std::shared_ptr<void>(), &device};
     return dependencies;
@@ -113,21 +119,22 @@ class AndroidVideoTest : public VideoTest {
   NativeVideoPlayer player{players};
 };
 
-TEST_F(AndroidVideoTest, ShowsWhatTheDevicePlays) {
+TEST_F(AndroidVideoTest, ShowsFramesOfDevicePlayer) {
   ASSERT_TRUE(player.LoadData(AsBytes("clip"), true, {}));
   player.Play();
-  Frames(2);
-  device.ready = true;
-  Frames(2);
-  EXPECT_THAT(device.calls, ElementsAre("videoWithData")) << "the size is not known yet";
-  device.width = 8;
-  Frames(2);
+  RunFrames(2);
+  device.isPlayerReady = true;
+  RunFrames(2);
+  EXPECT_THAT(device.calls, ElementsAre("videoWithData"))
+      << "the player doesn't know the size of the video yet";
+  device.videoWidth = 8;
+  RunFrames(2);
   ASSERT_TRUE(player.Texture());
   EXPECT_EQ(player.Width(), 8);
   EXPECT_EQ(player.Height(), 4);
   EXPECT_THAT(HalfColor(player.Texture(), true), IsColor(Red));
   device.color = 0xff00ff00;
-  Frames(1);
+  RunFrames(1);
   EXPECT_THAT(HalfColor(player.Texture(), true), IsColor(Green));
   player.Pause();
   EXPECT_THAT(device.calls, ElementsAre("videoWithData", "createGLESTexture", "playVideo", "pauseVideo"));
@@ -135,37 +142,38 @@ TEST_F(AndroidVideoTest, ShowsWhatTheDevicePlays) {
   device.calls.clear();
   player.Play();
   player.Release();
-  Frames(3);
-  EXPECT_THAT(device.calls, ElementsAre("playVideo", "stopVideo")) << "the last frames may still show it";
-  Frames(1);
+  RunFrames(3);
+  EXPECT_THAT(device.calls, ElementsAre("playVideo", "stopVideo"))
+      << "the frames that are being drawn may still use the texture";
+  RunFrames(1);
   EXPECT_THAT(device.calls,
               ElementsAre("playVideo", "stopVideo", "releaseVideo", "releaseSurface", "~Player"));
 }
 
-TEST_F(AndroidVideoTest, NothingIsLeftWhenItEndsBeforeItsFirstPicture) {
-  device.ready = true;
-  device.width = 8;
+TEST_F(AndroidVideoTest, CleansUpIfReleasedBeforeFirstFrame) {
+  device.isPlayerReady = true;
+  device.videoWidth = 8;
   ASSERT_TRUE(player.Load("/dev/null", true, {}));
-  players.Update(Frame);  // asks the thread that draws, which has no time yet
+  players.Update(FrameSeconds);  // Requests the texture, but the render thread doesn't run yet.
   player.Release();
-  for (int i = 0; i < 4; ++i) players.Update(Frame);
-  device.Draw();
+  for (int i = 0; i < 4; ++i) players.Update(FrameSeconds);
+  device.RunRenderThread();
   EXPECT_THAT(device.calls,
               ElementsAre("videoWithPath", "releaseVideo", "createGLESTexture", "releaseSurface", "~Player"));
 
   device.calls.clear();
-  device.broken = true;
+  device.failsToLoad = true;
   EXPECT_FALSE(player.Load("/dev/null", true, {}));
   EXPECT_THAT(device.calls, ElementsAre("videoWithPath", "~Player"));
   EXPECT_THAT(problems, ElementsAre("unable to load android video broken"));
 }
 
-TEST_F(AndroidVideoTest, FilesCanBeKeptFromTheDevice) {
+TEST_F(AndroidVideoTest, CanPlayFilesWithEngineBackendInstead) {
   const auto file = folder.path / "clip.mp4";
   MakeClip(file, TwoColorClip(70, 50, 0.2, 1) + " -pix_fmt yuv420p");
   players.ForceEngineBackend(true);
   ASSERT_TRUE(player.Load(file, true, {}));
-  Frames(1);
+  RunFrames(1);
   EXPECT_EQ(player.Width(), 70);
   EXPECT_THAT(device.calls, IsEmpty());
   ASSERT_TRUE(player.LoadData(AsBytes("clip"), true, {}));

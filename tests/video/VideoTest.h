@@ -13,10 +13,10 @@
 
 namespace Plotvane::Testing {
 
-/// Plays videos without a screen, frame by frame, and keeps what the log says.
+/// Plays videos frame by frame without a screen. Collects the warnings and errors of the log in `problems`.
 class VideoTest : public testing::Test {
  protected:
-  static constexpr double Frame = 0.05;
+  static constexpr double FrameSeconds = 0.05;
 
   VideoTest() {
     Log::SetSink([this](Log::Level level, std::string_view line) {
@@ -25,19 +25,20 @@ class VideoTest : public testing::Test {
   }
   ~VideoTest() override { Log::SetSink({}); }
 
-  void Run(VideoPlayers& players, double seconds) {
-    for (; seconds > Frame / 2; seconds -= Frame) {
-      scheduler.Step(Frame);
-      players.Update(Frame);
-      recorder.Advance(Frame);
+  void RunFor(double seconds, VideoPlayers& players) {
+    const auto frameCount = std::lround(seconds / FrameSeconds);
+    for (long i = 0; i < frameCount; ++i) {
+      scheduler.Step(FrameSeconds);
+      players.Update(FrameSeconds);
+      recorder.Advance(FrameSeconds);
     }
   }
 
-  /// The color at the center of the upper or the lower half.
+  /// Returns the color at the center of the upper or the lower half.
   Pixel HalfColor(const TexturePtr& texture, bool upper) {
     const Color c = window->GetGraphics().ReadTexel(texture, {0.5F, upper ? 0.75F : 0.25F});
-    const auto part = [](float value) { return static_cast<int>(std::lround(value * 255)); };
-    return {part(c.r), part(c.g), part(c.b), part(c.a)};
+    const auto toByte = [](float channel) { return static_cast<int>(std::lround(channel * 255)); };
+    return {toByte(c.r), toByte(c.g), toByte(c.b), toByte(c.a)};
   }
 
   TemporaryFolder folder;

@@ -8,12 +8,12 @@ using namespace Testing;
 
 class VlcVideoTest : public VideoTest {
  protected:
-  // It would complain of the missing sound card and of each way to draw that it can't go.
+  // Without this, libvlc prints errors about the missing sound card and display.
   VlcVideoTest() { setenv("VLC_VERBOSE", "-1", 1); }
 };
 
-/// It keeps its own time: the test only waits for what must come.
-TEST_F(VlcVideoTest, PlaysInItsOwnTime) {
+/// libvlc follows the real clock. The test therefore waits for the expected frames.
+TEST_F(VlcVideoTest, PlaysAndLoopsLocalFile) {
   const auto file = folder.path / "clip.mp4";
   MakeClip(file, TwoColorClip(70, 50, 2, 1) + " -pix_fmt yuv420p");
   VlcVideoBackend backend(window->GetGraphics());
@@ -21,14 +21,14 @@ TEST_F(VlcVideoTest, PlaysInItsOwnTime) {
   EXPECT_FALSE(backend.LoadData(AsBytes("clip"), false));
   ASSERT_TRUE(backend.LoadLocal(file, true));
   backend.SetVolume(0);
-  const auto until = [&](auto condition) {
+  const auto runUntil = [&](auto condition) {
     return RunFramesUntil(scheduler, [&] {
       backend.Update(0);
       return condition();
     });
   };
   EXPECT_FALSE(backend.IsReady());
-  ASSERT_TRUE(until([&] { return backend.IsReady(); }));
+  ASSERT_TRUE(runUntil([&] { return backend.IsReady(); }));
   const TexturePtr texture = backend.GetTexture();
   EXPECT_EQ(texture->Width(), 70);
   EXPECT_EQ(texture->Height(), 50);
@@ -39,15 +39,15 @@ TEST_F(VlcVideoTest, PlaysInItsOwnTime) {
   const auto shows = [&](const Pixel& color) {
     return [&] { return testing::Value(HalfColor(texture, true), IsColor(color, 12)); };
   };
-  EXPECT_TRUE(until(shows(Green)));
-  EXPECT_TRUE(until(shows(Red))) << "it loops";
+  EXPECT_TRUE(runUntil(shows(Green)));
+  EXPECT_TRUE(runUntil(shows(Red))) << "the video starts again after its end";
   EXPECT_EQ(backend.GetTexture(), texture);
   backend.Stop();
   backend.Release();
   EXPECT_FALSE(backend.GetTexture());
 }
 
-TEST_F(VlcVideoTest, CanBeReleasedBeforeItsFirstPicture) {
+TEST_F(VlcVideoTest, CanBeReleasedBeforeFirstFrame) {
   const auto file = folder.path / "clip.mp4";
   MakeClip(file, TwoColorClip(70, 50, 1, 0.5) + " -pix_fmt yuv420p");
   VlcVideoBackend backend(window->GetGraphics());
