@@ -84,7 +84,7 @@ TEST_F(ChangedStoriesTest, PlaysLandscapeStoryToItsEnd) {
 
   story.Replace("story.txt", "chapter 1-2\n", "");
   fs::remove(story.sources / "1-2.txt");
-  Publish(testing::EndsWith("1-1.txt:12: Nothing ever asks for \"rope\"\n"));
+  Publish(testing::EndsWith("1-1.txt:12: warning: variable \"rope\" is set but never used\n"));
   StartApp();
   PlayToSeasonEnd();
   EXPECT_TRUE(Find("restartFree")) << "Restarting the only chapter of a season is free";
