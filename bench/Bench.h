@@ -12,58 +12,60 @@
 
 namespace Plotvane::Bench {
 
-/// What the program tells of its doings has no place in the table.
-inline void HideMessages() {
+/// Keeps log messages out of the table.
+inline void DisableLog() {
   Log::SetSink([](Log::Level, std::string_view) {});
 }
 
-inline double Milliseconds(const auto& work) {
+/// Returns how long the function takes.
+inline double MeasureMilliseconds(const auto& function) {
   const auto start = std::chrono::steady_clock::now();
-  work();
+  function();
   return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
 }
 
-/// What the processor worked in all threads since this was made. Unlike the time that passes it hardly
-/// depends on what else runs, and it counts the drawing of machines without a graphics card.
-class Work {
+/// Measures the CPU time of all threads since its construction. Unlike the elapsed time, it hardly depends on
+/// other running programs. On machines without a graphics card it includes drawing.
+class CpuTimer {
  public:
   double Milliseconds() const { return 1000.0 * static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC; }
-  static std::string Note(double milliseconds) {
-    char text[60];
-    std::snprintf(text, sizeof text, "%.1f ms of work", milliseconds);
-    return text;
-  }
 
  private:
   std::clock_t start = std::clock();
 };
 
-/// How long something took, run after run: one line of the table that all benchmarks fill together.
-class Times {
- public:
-  void Add(double milliseconds) { times.push_back(milliseconds); }
+inline std::string FormatCpuTime(double milliseconds) {
+  char text[60];
+  std::snprintf(text, sizeof text, "%.1f ms CPU time", milliseconds);
+  return text;
+}
 
-  void Print(const std::string& what, const std::string& note = "") {
-    std::ranges::sort(times);
-    std::printf("%-50s %10.3f %10.3f  %s\n", what.c_str(), times[times.size() / 2], times.back(),
-                note.c_str());
+/// Durations of several runs. They become a row of the table that `bench/run` prints: median and maximum.
+class Durations {
+ public:
+  void Add(double milliseconds) { durations.push_back(milliseconds); }
+
+  void PrintRow(const std::string& name, const std::string& note = "") {
+    std::ranges::sort(durations);
+    const double median = durations[durations.size() / 2];
+    std::printf("%-50s %10.3f %10.3f  %s\n", name.c_str(), median, durations.back(), note.c_str());
     std::fflush(stdout);
   }
 
  private:
-  std::vector<double> times;
+  std::vector<double> durations;
 };
 
-/// Does the work once to warm up, then as often as asked.
-inline void Measure(const std::string& what, int runs, const auto& work, const std::string& note = "") {
-  work();
-  Times times;
-  for (int i = 0; i < runs; ++i) times.Add(Milliseconds(work));
-  times.Print(what, note);
+/// Calls the function once to warm up, then measures `runs` calls and prints a row of the table.
+inline void Measure(const std::string& name, int runs, const auto& function, const std::string& note = "") {
+  function();
+  Durations durations;
+  for (int i = 0; i < runs; ++i) durations.Add(MeasureMilliseconds(function));
+  durations.PrintRow(name, note);
 }
 
-/// What a benchmark can't do without: the value, or the end with the reason.
-auto Need(auto value, const std::string& error) {
+/// Returns the value. If it is null or has no value, prints the error and exits.
+auto Require(auto value, const std::string& error) {
   if (value) return value;
   std::fprintf(stderr, "%s\n", error.c_str());
   std::exit(1);

@@ -9,22 +9,23 @@ set(CMAKE_CXX_FLAGS_SANITIZE
 set(CMAKE_C_FLAGS_SANITIZE "${CMAKE_CXX_FLAGS_SANITIZE}")
 set(CMAKE_EXE_LINKER_FLAGS_SANITIZE "-fsanitize=address,undefined")
 
-# Warnings are errors only in builds for developers: another compiler, or another optimization level, may warn
-# of something harmless, and `./play` must build everywhere.
+# Treat warnings as errors only in developers' builds. `./play` must also build with compilers that warn about
+# something harmless.
 set(strict $<OR:$<BOOL:${PLOTVANE_STRICT}>,$<CONFIG:Sanitize>>)
-# Story time is stepped in 32-bit floats whose results are compared with stored ones: no fused operations.
+# Story time is computed with 32-bit floats and compared with stored times. Fused multiply-add would round
+# differently, so -ffp-contract=off forbids it.
 add_compile_options(-Wall -Wextra $<${strict}:-Werror> -Wno-missing-field-initializers -ffp-contract=off)
-# GCC 12 warns of overlaps in std::string that can't be.
+# GCC 12 falsely reports overlapping copies in std::string.
 add_compile_options($<$<CXX_COMPILER_ID:GNU>:-Wno-restrict>)
 
 if(PLOTVANE_FUZZ)
-  # The packaged clang can't check the types of called functions where there are coroutines.
+  # Debian's clang doesn't support -fsanitize=function in code with coroutines.
   add_compile_options(-fsanitize=fuzzer-no-link -fno-sanitize=function)
 endif()
 
 find_program(CCACHE ccache)
 if(CCACHE)
-  # Paths relative to the source let one clone use what another has compiled.
+  # With relative paths, several clones of the repository can share the compiler cache.
   set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_NOHASHDIR=true CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} ${CCACHE})
   set(CMAKE_C_COMPILER_LAUNCHER ${CMAKE_CXX_COMPILER_LAUNCHER})
 endif()

@@ -1,4 +1,4 @@
-# Adds every folder below DIR that has a CMakeLists.txt.
+# Adds all folders below DIR that have a CMakeLists.txt.
 function(plotvane_add_folders dir)
   file(GLOB_RECURSE lists CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/${dir}/CMakeLists.txt)
   foreach(list ${lists})
@@ -9,9 +9,10 @@ function(plotvane_add_folders dir)
 endfunction()
 
 # plotvane_library(USES base story LIBS Lib::ZLIB)
-# The library of the current folder of src/, named by its path: src/platform/text is "platform-text".
-# Each folder's headers stand behind an include path of their own: a library sees those of the folders that it uses,
-# and of what these use in turn, but no others.
+# Adds a library with the sources of the current folder of src/. Its name comes from the path: src/platform/text
+# becomes "platform-text". USES lists libraries of other folders, LIBS external ones.
+# A library can include headers only from folders that it uses, directly or indirectly. For that, each folder has its
+# own include directory, with a symbolic link to the folder.
 function(plotvane_library)
   cmake_parse_arguments(ARG "" "" "USES;LIBS" ${ARGN})
   file(RELATIVE_PATH path ${CMAKE_SOURCE_DIR}/src ${CMAKE_CURRENT_SOURCE_DIR})
@@ -35,7 +36,8 @@ function(plotvane_library)
 endfunction()
 
 # plotvane_program(storyrun USES app)
-# All of it but main.cpp is a library that tests can use, too: storyrun-parts, with "storyrun/FindNextTap.h".
+# Adds a program with the sources of the current folder. All sources except main.cpp form a library that tests can
+# use, such as storyrun-parts with "storyrun/FindNextTap.h".
 function(plotvane_program name)
   cmake_parse_arguments(ARG "" "" "USES;LIBS" ${ARGN})
   file(GLOB parts CONFIGURE_DEPENDS *.cpp)
@@ -50,7 +52,8 @@ function(plotvane_program name)
   target_link_libraries(${name} PRIVATE ${ARG_USES} ${ARG_LIBS})
 endfunction()
 
-# What starts the local server with the sample story, by tests/DemoServer.h.
+# plotvane_needs_server(test-server)
+# Lets a program use tests/DemoServer.h, which starts the local game server.
 function(plotvane_needs_server name)
   add_dependencies(${name} demo-server story-files)
   target_link_libraries(${name} PRIVATE Lib::HTTPLIB Lib::SSL)
@@ -59,17 +62,17 @@ function(plotvane_needs_server name)
 endfunction()
 
 # plotvane_benchmark(USES story)
-# The benchmark of the current folder of bench/. `bench/run` runs them all.
+# Adds a benchmark with the sources of the current folder of bench/. `bench/run` runs all benchmarks.
 function(plotvane_benchmark)
   get_filename_component(name ${CMAKE_CURRENT_SOURCE_DIR} NAME)
   plotvane_program(bench-${name} ${ARGN})
   target_include_directories(bench-${name} PRIVATE ${CMAKE_SOURCE_DIR}/bench ${CMAKE_SOURCE_DIR}/tests)
 endfunction()
 
-# plotvane_test(USES story)
-# One test program of all sources in the current folder of tests/, run without a screen and without a sound
-# card. TEST_DATA is the folder "data" beside them; what several programs share lies directly in tests/. A program
-# that takes long runs in PARTS side by side.
+# plotvane_test(USES story PARTS 4 TIMEOUT 600)
+# Adds a test program with the sources of the current folder of tests/. It runs without a screen and a sound device.
+# The definition TEST_DATA is the path of the subfolder "data". Helpers for several test programs are in tests/.
+# PARTS splits a slow program into several processes that run in parallel. TIMEOUT is in seconds.
 function(plotvane_test)
   cmake_parse_arguments(ARG "" "TIMEOUT;PARTS" "USES;LIBS" ${ARGN})
   file(RELATIVE_PATH path ${CMAKE_SOURCE_DIR}/tests ${CMAKE_CURRENT_SOURCE_DIR})
@@ -92,8 +95,8 @@ function(plotvane_test)
       string(APPEND test -${part})
     endif()
     add_test(NAME ${test} COMMAND test-${name})
-    # The leak check mistakes some thread-local memory of drivers for its own records and crashes over it,
-    # depending on where things happen to lie: hence intercept_tls_get_addr=0.
+    # Without intercept_tls_get_addr=0, the leak check sometimes misinterprets thread-local memory of graphics drivers
+    # and crashes.
     set_tests_properties(${test} PROPERTIES TIMEOUT ${ARG_TIMEOUT} ENVIRONMENT
       "GTEST_TOTAL_SHARDS=${ARG_PARTS};GTEST_SHARD_INDEX=${part};SDL_VIDEODRIVER=offscreen;no_proxy=*;SDL_AUDIODRIVER=dummy;ASAN_OPTIONS=detect_stack_use_after_return=0:intercept_tls_get_addr=0;LSAN_OPTIONS=suppressions=\"${CMAKE_SOURCE_DIR}/tests/leaks.txt\":print_suppressions=0")
   endforeach()

@@ -1,4 +1,4 @@
-# Every outside library, found once. Folders name them behind LIBS.
+# Finds the external libraries. Each becomes a target such as Lib::ZLIB, for the argument LIBS of plotvane_library.
 find_package(PkgConfig REQUIRED)
 find_package(Threads REQUIRED)
 foreach(entry
@@ -12,7 +12,7 @@ foreach(entry
   pkg_check_modules(${name} REQUIRED IMPORTED_TARGET GLOBAL ${module})
   add_library(Lib::${name} ALIAS PkgConfig::${name})
 endforeach()
-# More connections at once than these would wait a second for another try.
+# If more connections arrive at once than this, the system drops some, and clients retry only after a second.
 target_compile_definitions(PkgConfig::HTTPLIB INTERFACE CPPHTTPLIB_LISTEN_BACKLOG=64)
 find_package(nlohmann_json REQUIRED)
 if(PLOTVANE_TESTS)

@@ -18,8 +18,8 @@
 
 namespace Plotvane {
 
-/// The sample's game server as a program of its own, for as long as the object lives. Needs the definition
-/// DEMO_SERVER and a build that depends on demo-server.
+/// Runs the local game server `demo-server` as a separate process while the object exists. Requires
+/// `plotvane_needs_server` in CMakeLists.txt.
 class DemoServer {
  public:
   explicit DemoServer(std::vector<std::string> options = {}) : options(std::move(options)) { Start(); }
@@ -30,71 +30,50 @@ class DemoServer {
   DemoServer(const DemoServer&) = delete;
   DemoServer& operator=(const DemoServer&) = delete;
 
-  /// At the same address as before, with the accounts that it had.
+  /// Starts the server again after `Stop`, with the same address and accounts.
   void Start() {
-    std::vector<std::string> words{DEMO_SERVER, "--attached", "--data",
-                                   folder.path, "--port",     std::to_string(port)};
-    words.insert(words.end(), options.begin(), options.end());
-    std::vector<char*> arguments;
-    for (std::string& word : words) arguments.push_back(word.data());
-    arguments.push_back(nullptr);
-
-    int input[2], output[2];
-    Need((pipe2(input, O_CLOEXEC) | pipe2(output, O_CLOEXEC)) == 0);
-    posix_spawn_file_actions_t actions;
-    posix_spawn_file_actions_init(&actions);
-    posix_spawn_file_actions_adddup2(&actions, input[0], 0);
-    posix_spawn_file_actions_adddup2(&actions, output[1], 1);
-    Need(posix_spawn(&process, DEMO_SERVER, &actions, nullptr, arguments.data(), environ) == 0);
-    posix_spawn_file_actions_destroy(&actions);
-    close(input[0]);
-    close(output[1]);
-    keepAlive = input[1];
-    log = fdopen(output[0], "r");
-
-    char line[1024] = "";
-    Need(fgets(line, sizeof line, log) != nullptr);
-    const std::string first = line;
-    url = first.substr(0, first.find(' '));
+    StartProcess();
+    char firstLine[1024] = "";
+    Require(fgets(firstLine, sizeof firstLine, output) != nullptr);
+    const std::string line = firstLine;
+    url = line.substr(0, line.find(' '));
     port = std::stoi(url.substr(url.rfind(':') + 1));
     client = std::make_unique<httplib::SSLClient>("localhost", port);
     client->set_ca_cert_path((folder.path / "authority.pem").c_str());
-    std::ifstream settings(SettingsFile());
-    const std::string text(std::istreambuf_iterator<char>(settings), {});
-    const std::string mark = "\"controlSecret\": \"";
-    const std::size_t secret = text.find(mark) + mark.size();
-    client->set_bearer_token_auth(text.substr(secret, text.find('"', secret) - secret));
+    client->set_bearer_token_auth(ReadControlSecret());
     if (reservation < 0) ReservePort();
   }
 
-  /// From now on nobody answers at the address.
+  /// Stops the server. Connections to its address then fail.
   void Stop() {
     if (process == 0) return;
-    close(keepAlive);
+    close(input);
     kill(process, SIGTERM);
+    // After `StopResponding`, the process must be resumed to receive SIGTERM.
     kill(process, SIGCONT);
     waitpid(process, nullptr, 0);
-    fclose(log);
+    fclose(output);
     process = 0;
   }
 
-  /// Accepts connections but doesn't respond any more, until the server is stopped.
+  /// Suspends the server until `Stop`: it accepts connections, but doesn't respond.
   void StopResponding() { kill(process, SIGSTOP); }
 
   /// File with the server's address and certificate, for clients.
   std::filesystem::path SettingsFile() const { return folder.path / "server.json"; }
 
-  /// Makes requests to `at` fail `times` times: every one, or only each `every`-th. The first `after`
-  /// requests succeed. See `demo-server --help` for the types of faults.
+  /// Makes the next `times` requests fail. `at` selects their type: "api", "token" or "files". With `every`
+  /// 10, only each tenth request fails. The first `after` requests succeed. `how` and `value` are explained
+  /// in demo/server/Faults.h.
   void InjectFault(const std::string& at, const std::string& how, const std::string& value = "",
                    int times = 1, int every = 1, int after = 0) {
-    const httplib::Params what{{"at", at},
-                               {"how", how},
-                               {"value", value},
-                               {"times", std::to_string(times)},
-                               {"every", std::to_string(every)},
-                               {"after", std::to_string(after)}};
-    Control(httplib::append_query_params("fail", what));
+    const httplib::Params parameters{{"at", at},
+                                     {"how", how},
+                                     {"value", value},
+                                     {"times", std::to_string(times)},
+                                     {"every", std::to_string(every)},
+                                     {"after", std::to_string(after)}};
+    Control(httplib::append_query_params("fail", parameters));
   }
   /// Replaces the body of the next API response, or of the one after `after` others.
   void RespondWith(const std::vector<std::uint8_t>& body, int after = 0) {
@@ -103,42 +82,84 @@ class DemoServer {
       for (const int digit : {byte / 16, byte % 16}) hex += "0123456789abcdef"[digit];
     InjectFault("api", "body", hex, 1, 1, after);
   }
-  void Control(const std::string& action) { Need(client->Post("/control/" + action).value().status == 200); }
+  /// Sends a control request, such as "reset". See `demo-server --help`.
+  void Control(const std::string& action) {
+    Require(client->Post("/control/" + action).value().status == 200);
+  }
 
-  /// What was asked, a line for each request, and what the player had after it.
+  /// Returns the server's log: a line for each request, followed by a line with the player's balances.
   std::string Log() { return client->Get("/control/log").value().body; }
   int CountInLog(const std::string& text) {
     const std::string log = Log();
     int count = 0;
-    for (std::size_t at = log.find(text); at != std::string::npos; at = log.find(text, at + 1)) ++count;
+    std::size_t position = log.find(text);
+    while (position != std::string::npos) {
+      ++count;
+      position = log.find(text, position + 1);
+    }
     return count;
   }
-  /// What the player had after the latest request, as "200 points, 5 tickets, 30 rubies".
+  /// Returns the player's balances after the latest request, such as "200 points, 5 tickets, 30 rubies".
   std::string Balances() {
-    const std::string log = Log(), mark = " -> ";
-    const auto at = log.rfind(mark);
-    return at == log.npos ? "" : log.substr(at + mark.size(), log.find('\n', at) - at - mark.size());
+    const std::string log = Log(), marker = " -> ";
+    const std::size_t line = log.rfind(marker);
+    if (line == log.npos) return "";
+    const std::size_t start = line + marker.size();
+    return log.substr(start, log.find('\n', start) - start);
   }
 
   std::string url;
 
  private:
-  /// While the server is away, no other program may get its port.
+  void StartProcess() {
+    std::vector<std::string> words{DEMO_SERVER, "--attached", "--data",
+                                   folder.path, "--port",     std::to_string(port)};
+    words.insert(words.end(), options.begin(), options.end());
+    std::vector<char*> arguments;
+    for (std::string& word : words) arguments.push_back(word.data());
+    arguments.push_back(nullptr);
+
+    int inputPipe[2], outputPipe[2];
+    Require(pipe2(inputPipe, O_CLOEXEC) == 0);
+    Require(pipe2(outputPipe, O_CLOEXEC) == 0);
+    posix_spawn_file_actions_t actions;
+    posix_spawn_file_actions_init(&actions);
+    posix_spawn_file_actions_adddup2(&actions, inputPipe[0], STDIN_FILENO);
+    posix_spawn_file_actions_adddup2(&actions, outputPipe[1], STDOUT_FILENO);
+    Require(posix_spawn(&process, DEMO_SERVER, &actions, nullptr, arguments.data(), environ) == 0);
+    posix_spawn_file_actions_destroy(&actions);
+    close(inputPipe[0]);
+    close(outputPipe[1]);
+    input = inputPipe[1];
+    output = fdopen(outputPipe[0], "r");
+  }
+  std::string ReadControlSecret() const {
+    std::ifstream file(SettingsFile());
+    const std::string settings(std::istreambuf_iterator<char>(file), {});
+    const std::string key = "\"controlSecret\": \"";
+    const std::size_t start = settings.find(key) + key.size();
+    return settings.substr(start, settings.find('"', start) - start);
+  }
+  /// Keeps other programs from using the port while the server is stopped.
   void ReservePort() {
     reservation = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
     httplib::default_socket_options(reservation);
     const sockaddr_in address{AF_INET, htons(static_cast<std::uint16_t>(port)), {htonl(INADDR_LOOPBACK)}, {}};
-    Need(bind(reservation, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0);
+    Require(bind(reservation, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0);
   }
-  static void Need(bool success) {
-    if (!success) throw std::runtime_error("the demo server doesn't do as it's told");
+  static void Require(bool success) {
+    if (!success) throw std::runtime_error("can't start or control the demo server");
   }
 
   const std::vector<std::string> options;
   TemporaryFolder folder;
   pid_t process = 0;
-  int port = 0, keepAlive = -1, reservation = -1;
-  FILE* log = nullptr;
+  int port = 0;
+  /// Pipe to the server's standard input. The server exits when the pipe is closed, even if the test crashes.
+  int input = -1;
+  FILE* output = nullptr;
+  /// Socket that reserves the port, or -1.
+  int reservation = -1;
   std::unique_ptr<httplib::SSLClient> client;
 };
 

@@ -10,7 +10,7 @@
 
 namespace Plotvane::Testing {
 
-/// A window that nobody sees, or a failed test with the reason.
+/// Opens a window that isn't shown on screen. If that fails, reports a test failure and returns null.
 inline std::unique_ptr<Window> OpenHeadless(int width, int height) {
   std::string error;
   auto window = Window::Open({.width = width, .height = height, .headless = true}, error);
@@ -18,15 +18,15 @@ inline std::unique_ptr<Window> OpenHeadless(int width, int height) {
   return window;
 }
 
-/// The one window of a test program: to open one for each test takes longer than most tests. Its size and
-/// picture are the test's own, its textures and shaders stay.
+/// Returns the window that all tests of a program share, because opening one takes longer than most tests.
+/// Textures and shaders of earlier tests are still there.
 inline Window* SharedWindow(int width, int height) {
   static const std::unique_ptr<Window> window = OpenHeadless(width, height);
   if (window) window->Resize(width, height);
   return window.get();
 }
 
-/// The colour of a pixel of an RGBA8 picture, in whole numbers from 0 to 255. y counts from the bottom.
+/// Color with components from 0 to 255.
 struct Pixel {
   int r = 0, g = 0, b = 0, a = 255;
 
@@ -35,12 +35,14 @@ struct Pixel {
   }
 };
 
+/// Returns a pixel of an RGBA8 image. y counts from the bottom.
 inline Pixel PixelAt(const Image& image, int x, int y) {
-  const std::uint8_t* bytes = image.pixels.data() + 4 * (static_cast<std::size_t>(y) * image.width + x);
+  const std::size_t index = static_cast<std::size_t>(y) * image.width + x;
+  const std::uint8_t* bytes = image.pixels.data() + 4 * index;
   return {bytes[0], bytes[1], bytes[2], bytes[3]};
 }
 
-/// Processors round differently, so pixels are never compared exactly.
+/// Compares colors with a tolerance, because rounding differs between processors and graphics cards.
 MATCHER_P2(IsColor, expected, tolerance, "is about " + testing::PrintToString(expected)) {
   return std::abs(arg.r - expected.r) <= tolerance && std::abs(arg.g - expected.g) <= tolerance &&
          std::abs(arg.b - expected.b) <= tolerance && std::abs(arg.a - expected.a) <= tolerance;

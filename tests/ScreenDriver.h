@@ -30,9 +30,9 @@ class ScreenDriver {
 
   /// Returns the input of this frame. Presses and releases last for one frame only.
   Input ConsumeInput() {
-    const Input taken = input;
+    const Input current = input;
     input.pointerPressed = input.pointerReleased = input.backPressed = input.spacePressed = false;
-    return taken;
+    return current;
   }
   Vec2 CenterPixel(const Ui::Element& element) {
     Ui::Canvas& canvas = GetStage().canvas;
@@ -51,16 +51,18 @@ class ScreenDriver {
   Input input;
 
  private:
-  static Ui::Element* FindIn(Ui::Element& element, const std::string& name, const std::string& shown) {
+  /// `text` is the name as it would be displayed. Searches backwards, because later children cover earlier
+  /// ones.
+  static Ui::Element* FindIn(Ui::Element& element, const std::string& name, const std::string& text) {
     if (!element.IsActive()) return nullptr;
     const auto& children = element.Children();
     for (auto child = children.rbegin(); child != children.rend(); ++child) {
-      if (Ui::Element* const found = FindIn(**child, name, shown)) return found;
+      if (Ui::Element* const found = FindIn(**child, name, text)) return found;
     }
-    const auto* const text = dynamic_cast<const Ui::Text*>(&element);
-    const bool isMeant =
-        element.name == name || (text && (text->GetText() == shown || text->GetText() == name));
-    return isMeant ? &element : nullptr;
+    if (element.name == name) return &element;
+    const auto* const label = dynamic_cast<const Ui::Text*>(&element);
+    const bool hasText = label && (label->GetText() == text || label->GetText() == name);
+    return hasText ? &element : nullptr;
   }
 };
 

@@ -9,9 +9,10 @@
 
 namespace Plotvane {
 
-/// A disk of a few megabytes, seen by this process alone. Not every machine lets a test make one.
+/// Mounts a file system with limited space in `folder`, to test full disks. Only this process sees it.
 struct SmallDisk {
   TemporaryFolder folder;
+  /// False if the process isn't allowed to mount file systems.
   bool isMounted = false;
 
   explicit SmallDisk(int megabytes) {

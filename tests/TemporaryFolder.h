@@ -7,7 +7,7 @@
 
 namespace Plotvane {
 
-/// A fresh folder that goes with the object.
+/// Creates an empty folder, and deletes it with its contents at the end.
 struct TemporaryFolder {
   std::filesystem::path path;
 

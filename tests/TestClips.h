@@ -8,7 +8,7 @@
 
 namespace Plotvane::Testing {
 
-/// Makes a clip by the arguments of the ffmpeg program.
+/// Creates a media file with ffmpeg. `arguments` describe its input and encoding.
 inline void MakeClip(const std::filesystem::path& file, const std::string& arguments) {
   const std::string command = "ffmpeg -nostdin -v error -y " + arguments + " '" + file.native() + "'";
   ASSERT_EQ(std::system(command.c_str()), 0) << command;

@@ -11,8 +11,8 @@
 
 namespace Plotvane {
 
-/// A web server on this machine, for as long as the object lives. `Server` is httplib::Server or
-/// httplib::SSLServer; routes are added to `routes`, also while it runs.
+/// Runs a local web server while the object exists. `Server` is httplib::Server or httplib::SSLServer. Routes
+/// can be added to `routes` at any time.
 template <class Server = httplib::Server>
 class TestServer {
  public:
@@ -21,7 +21,8 @@ class TestServer {
   template <class... Arguments>
   explicit TestServer(Arguments... arguments) : routes(arguments...) {
     routes.new_task_queue = [] { return new httplib::ThreadPool(32); };
-    routes.set_keep_alive_max_count(1);  // `Stop` would wait for every connection that is kept open
+    // Close each connection after its response. Otherwise `Stop` would wait for the open ones.
+    routes.set_keep_alive_max_count(1);
     routes.set_tcp_nodelay(true);
     port = routes.bind_to_any_port("127.0.0.1");
     thread = std::thread([this] { routes.listen_after_bind(); });
@@ -29,7 +30,7 @@ class TestServer {
   }
   ~TestServer() { Stop(); }
 
-  /// From now on nobody answers at the address.
+  /// Stops the server. Connections to its address then fail.
   void Stop() {
     routes.stop();
     if (thread.joinable()) thread.join();
@@ -45,9 +46,10 @@ class TestServer {
   std::thread thread;
 };
 
-/// Keeps the server's answers back until `Open`, and tells how many wait at it.
+/// Holds back responses of a test server, so that tests control when they arrive.
 class Gate {
  public:
+  /// Called by request handlers: waits until `Open` lets the request pass, but no longer than a minute.
   void Pass() {
     std::unique_lock lock(mutex);
     ++waiting;
@@ -55,11 +57,13 @@ class Gate {
     --waiting;
     --open;
   }
+  /// Lets the next `count` requests pass.
   void Open(int count) {
     std::lock_guard lock(mutex);
     open += count;
     changed.notify_all();
   }
+  /// Returns how many requests are being held back.
   int Waiting() {
     std::lock_guard lock(mutex);
     return waiting;

@@ -46,10 +46,10 @@ class UnresponsiveServer {
  private:
   template <class Address>
   void Listen(const Address& address) const {
-    // The system takes the connections: nobody has to accept them.
+    // The operating system completes connections even if the program never accepts them.
     if (bind(listener, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 ||
         listen(listener, 16) != 0) {
-      throw std::runtime_error("there is no place for a silent server");
+      throw std::runtime_error("can't listen for connections");
     }
   }
 

@@ -13,9 +13,10 @@
 
 namespace Plotvane {
 
-/// Sets or removes variables of the environment for as long as the object lives.
+/// Changes environment variables, and restores them at the end.
 class Environment {
  public:
+  /// Removes the variable if `value` is null.
   void Set(const char* name, const char* value) {
     const char* old = std::getenv(name);
     saved.emplace_back(name, old ? std::optional<std::string>(old) : std::nullopt);
@@ -29,29 +30,27 @@ class Environment {
   std::vector<std::pair<const char*, std::optional<std::string>>> saved;
 };
 
-/// A screen in memory that behaves like a real one. Windows open on it while it lives.
+/// Starts the X server Xvfb, which draws to memory instead of a screen. Windows open on it while the object
+/// exists.
 class VirtualDisplay {
  public:
-  /// `lacking` is an extension of its protocol that it doesn't have.
-  VirtualDisplay(int width, int height, const char* lacking = nullptr) {
-    int ends[2];
-    if (pipe(ends) != 0) return;
+  /// `disabledExtension` is an X11 extension that the server doesn't offer.
+  VirtualDisplay(int width, int height, const char* disabledExtension = nullptr) {
+    int displayPipe[2];
+    if (pipe(displayPipe) != 0) return;
     const std::string size = std::to_string(width) + "x" + std::to_string(height) + "x24";
     server = fork();
     if (server == 0) {
-      dup2(ends[1], 3);
-      const int silence = open("/dev/null", O_WRONLY);
-      dup2(silence, 2);
+      dup2(displayPipe[1], 3);
+      dup2(open("/dev/null", O_WRONLY), STDERR_FILENO);
       execlp("Xvfb", "Xvfb", "-displayfd", "3", "-screen", "0", size.c_str(), "-nolisten", "tcp", "-noreset",
-             lacking ? "-extension" : nullptr, lacking, nullptr);
+             disabledExtension ? "-extension" : nullptr, disabledExtension, nullptr);
       _exit(127);
     }
-    close(ends[1]);
-    // To the end of its line: the server would die of a pipe that is closed before.
-    std::string number;
-    for (char next; read(ends[0], &next, 1) == 1 && next != '\n';) number += next;
+    close(displayPipe[1]);
+    const std::string number = ReadLine(displayPipe[0]);
     isAvailable = !number.empty();
-    close(ends[0]);
+    close(displayPipe[0]);
     environment.Set("SDL_VIDEODRIVER", nullptr);
     environment.Set("WAYLAND_DISPLAY", nullptr);
     environment.Set("DISPLAY", (":" + number).c_str());
@@ -63,10 +62,18 @@ class VirtualDisplay {
   VirtualDisplay(const VirtualDisplay&) = delete;
   VirtualDisplay& operator=(const VirtualDisplay&) = delete;
 
-  /// False where Xvfb is not installed.
+  /// False if Xvfb isn't installed.
   bool isAvailable = false;
 
  private:
+  /// Reads the line break too: Xvfb would exit if the pipe was closed before it has written the whole line.
+  static std::string ReadLine(int file) {
+    std::string line;
+    char next;
+    while (read(file, &next, 1) == 1 && next != '\n') line += next;
+    return line;
+  }
+
   pid_t server = -1;
   Environment environment;
 };

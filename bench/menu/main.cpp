@@ -1,5 +1,5 @@
-// What the menus cost: the frame that opens one, a frame while it is open, and both again after many
-// openings. And the jackpot, which the game makes when somebody first plays.
+// Measures opening the menus, at first and after many times, and the frames while one is open. Also measures
+// the jackpot mini-game.
 #include <fstream>
 
 #include "Screen.h"
@@ -11,8 +11,8 @@ namespace {
 using namespace Plotvane;
 using Bench::Measure;
 
-/// The memory that the program holds now.
-std::string Memory() {
+/// Returns the memory that the program uses, such as "81234 kB".
+std::string MemoryUsage() {
   std::ifstream status("/proc/self/status");
   for (std::string line; std::getline(status, line);) {
     if (line.starts_with("VmRSS:")) return line.substr(line.find_first_of("0123456789"));
@@ -28,39 +28,39 @@ int main() {
   Scheduler scheduler;
   const Clock clock;
   const auto menu =
-      Bench::Need(MenuUI::Create(screen.canvas, texts, scheduler, clock, screen.error), screen.error);
+      Bench::Require(MenuUI::Create(screen.canvas, texts, scheduler, clock, screen.error), screen.error);
   menu->Shop().SetProducts(std::vector<ShopUI::Product>(12, {.priceText = "$ 4.99", .amount = 100}));
-  const auto frame = [&] { screen.Frame(); };
-  const auto open = [&] {
+  const auto runFrame = [&] { screen.RunFrame(); };
+  const auto openMenuAndShop = [&] {
     menu->Show(MenuUI::Screen::Main);
-    frame();
+    runFrame();
     menu->ShowShop(ShopUI::Tab::Rubies);
-    frame();
+    runFrame();
     menu->CloseMenu(true);
-    frame();
+    runFrame();
   };
 
-  Measure("no menu, one frame", 100, frame);
-  Measure("menu and shop, opened and closed", 20, open, Memory());
-  for (int i = 0; i < 200; ++i) open();
-  Measure("the same after 200 times", 20, open, Memory());
+  Measure("no menu, one frame", 100, runFrame);
+  Measure("open and close menu and shop", 20, openMenuAndShop, MemoryUsage());
+  for (int i = 0; i < 200; ++i) openMenuAndShop();
+  Measure("open and close menu and shop, after 200 times", 20, openMenuAndShop, MemoryUsage());
   menu->ShowShop(ShopUI::Tab::Rubies);
-  Measure("shop that is open, one frame", 100, frame);
+  Measure("shop, one frame", 100, runFrame);
   menu->CloseMenu(true);
 
   AudioMixer mixer;
   Settings settings("");
   Random random(1);
   std::unique_ptr<Jackpot> jackpot;
-  Measure("jackpot, made", 10, [&] {
+  Measure("create the jackpot", 10, [&] {
     jackpot.reset();
-    jackpot = Bench::Need(
+    jackpot = Bench::Require(
         Jackpot::Create(screen.canvas.Root(), {screen.canvas, texts, mixer, settings, random}, screen.error),
         screen.error);
   });
-  Measure("jackpot, its first frame", 1, [&] {
+  Measure("jackpot, first frame", 1, [&] {
     jackpot->StartGame({});
-    frame();
+    runFrame();
   });
-  Measure("jackpot, one frame", 100, frame);
+  Measure("jackpot, one frame", 100, runFrame);
 }

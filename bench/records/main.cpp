@@ -1,5 +1,5 @@
-// What reading the server's answers costs: the list of a large story's files, and the answer to a log-in. The
-// same bytes are read into the same kind of structs by a general library for comparison.
+// Measures encoding and decoding server responses: the file list of a large story and the response to a
+// login. For comparison, the library msgpack-cxx decodes the same bytes into similar structs.
 #include <malloc.h>
 #include <msgpack.hpp>
 
@@ -11,8 +11,8 @@ namespace {
 
 using namespace Plotvane;
 
-/// The library needs its own declarations of what it reads.
-namespace Other {
+/// The same records, declared for msgpack-cxx.
+namespace MsgpackCxx {
 
 struct File {
   std::optional<std::string> url, extra, hash, key;
@@ -45,18 +45,19 @@ struct Login {
   MSGPACK_DEFINE_MAP(MSGPACK_NVP("020001", drama), MSGPACK_NVP("010006", constants));
 };
 
-}  // namespace Other
+}  // namespace MsgpackCxx
 
-template <class Response, class Library>
-void Compare(const std::string& name, const Response& response, int times) {
+/// `MsgpackRecord` is the record for msgpack-cxx that corresponds to the response.
+template <class Response, class MsgpackRecord>
+void Compare(const std::string& name, const Response& response, int runs) {
   const Bytes bytes = Records::Encode(response);
   std::string error;
-  Bench::Measure(name + ", written", times, [&] { Records::Encode(response); });
-  Bench::Measure(name + ", read", times, [&] {
+  Bench::Measure("encode " + name, runs, [&] { Records::Encode(response); });
+  Bench::Measure("decode " + name, runs, [&] {
     if (!Records::Decode<Response>(bytes, error)) std::abort();
   });
-  Bench::Measure(name + ", read by msgpack-cxx", times, [&] {
-    Library result;
+  Bench::Measure("decode " + name + ", msgpack-cxx", runs, [&] {
+    MsgpackRecord result;
     msgpack::unpack(reinterpret_cast<const char*>(bytes.data()), bytes.size()).get().convert(result);
   });
 }
@@ -64,7 +65,8 @@ void Compare(const std::string& name, const Response& response, int times) {
 }  // namespace
 
 int main() {
-  // Memory that was once had stays at hand: what is measured is reading, not the system's giving of pages.
+  // Keep freed memory in the process. Otherwise the time that the system needs to map new pages would
+  // dominate.
   mallopt(M_MMAP_THRESHOLD, 1 << 30);
   mallopt(M_TRIM_THRESHOLD, 1 << 30);
 
@@ -74,7 +76,7 @@ int main() {
     files.push_back(Records::ResourceFileEntry{
         .url = "https://files.example.com/stories/1/" + hash, .hash = hash, .key = "", .sizeKb = i % 900});
   }
-  Compare<Records::ResourcesListResponse, Other::Files>("list of 20,000 files", {files}, 30);
+  Compare<Records::ResourcesListResponse, MsgpackCxx::Files>("a list of 20,000 files", {files}, 30);
 
   Records::DramaInfo drama{.drama_id = 1, .title = "Gull Rock", .package_name = "gull-rock"};
   drama.episode_list.emplace();
@@ -85,6 +87,6 @@ int main() {
   Records::Pairs<Records::Text> constants;
   for (int i = 0; i < 60; ++i)
     constants.emplace_back("constant_" + std::to_string(i), "value " + std::to_string(i));
-  Compare<Records::LoginResponse, Other::Login>("answer to a log-in",
-                                                {.dramaInfo = drama, .constants = constants}, 2000);
+  Compare<Records::LoginResponse, MsgpackCxx::Login>("a login response",
+                                                     {.dramaInfo = drama, .constants = constants}, 2000);
 }

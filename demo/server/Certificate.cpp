@@ -11,21 +11,23 @@
 namespace Plotvane::Demo {
 namespace {
 
+/// Frees an OpenSSL object that a unique_ptr owns.
 template <auto Free>
-struct Freed {
+struct Deleter {
   template <class T>
   void operator()(T* object) const {
     Free(object);
   }
 };
 
-/// Signed by itself.
-std::unique_ptr<X509, Freed<X509_free>> Make(EVP_PKEY* key) {
-  std::unique_ptr<X509, Freed<X509_free>> made(X509_new());
-  X509* certificate = made.get();
+using CertificatePtr = std::unique_ptr<X509, Deleter<X509_free>>;
+
+CertificatePtr CreateSelfSigned(EVP_PKEY* key) {
+  CertificatePtr owner(X509_new());
+  X509* const certificate = owner.get();
   X509_set_version(certificate, X509_VERSION_3);
   ASN1_INTEGER_set(X509_get_serialNumber(certificate), 1);
-  // Whatever the clock says.
+  // The certificate must be valid even if the device's clock is wrong.
   ASN1_TIME_set_string(X509_getm_notBefore(certificate), "700101000000Z");
   ASN1_TIME_set_string(X509_getm_notAfter(certificate), "99991231235959Z");
   X509_set_pubkey(certificate, key);
@@ -33,17 +35,18 @@ std::unique_ptr<X509, Freed<X509_free>> Make(EVP_PKEY* key) {
   X509_NAME_add_entry_by_txt(name, "CN", MBSTRING_ASC, reinterpret_cast<const unsigned char*>("localhost"),
                              -1, -1, 0);
   X509_set_issuer_name(certificate, name);
-  const std::unique_ptr<X509_EXTENSION, Freed<X509_EXTENSION_free>> addresses(
+  const std::unique_ptr<X509_EXTENSION, Deleter<X509_EXTENSION_free>> addresses(
       X509V3_EXT_conf_nid(nullptr, nullptr, NID_subject_alt_name, "DNS:localhost,IP:127.0.0.1"));
   X509_add_ext(certificate, addresses.get(), -1);
   if (!X509_sign(certificate, key, EVP_sha256())) throw std::runtime_error("Can't sign a certificate");
-  return made;
+  return owner;
 }
 
-template <class Print>
-void Write(const std::filesystem::path& file, const Print& print) {
-  const std::unique_ptr<BIO, Freed<BIO_free_all>> memory(BIO_new(BIO_s_mem()));
-  print(memory.get());
+/// Writes what `encode` puts into the buffer. Only the current user can read the file.
+template <class Encode>
+void WriteFile(const std::filesystem::path& file, const Encode& encode) {
+  const std::unique_ptr<BIO, Deleter<BIO_free_all>> memory(BIO_new(BIO_s_mem()));
+  encode(memory.get());
   char* data = nullptr;
   const long size = BIO_get_mem_data(memory.get(), &data);
   if (const auto error =
@@ -55,13 +58,14 @@ void Write(const std::filesystem::path& file, const Print& print) {
 
 Certificate Certificate::LoadOrCreate(const std::filesystem::path& folder) {
   Certificate files{folder / "authority.pem", folder / "key.pem"};
-  // The key comes last: where it is, both are.
+  // Both are needed: the program may have ended after writing only the certificate.
   if (exists(files.file) && exists(files.key)) return files;
-  const std::unique_ptr<EVP_PKEY, Freed<EVP_PKEY_free>> key(EVP_EC_gen("P-256"));
-  const auto certificate = Make(key.get());
-  Write(files.file, [&](BIO* out) { PEM_write_bio_X509(out, certificate.get()); });
-  Write(files.key,
-        [&](BIO* out) { PEM_write_bio_PrivateKey(out, key.get(), nullptr, nullptr, 0, nullptr, nullptr); });
+  const std::unique_ptr<EVP_PKEY, Deleter<EVP_PKEY_free>> key(EVP_EC_gen("P-256"));
+  const CertificatePtr certificate = CreateSelfSigned(key.get());
+  WriteFile(files.file, [&](BIO* out) { PEM_write_bio_X509(out, certificate.get()); });
+  WriteFile(files.key, [&](BIO* out) {
+    PEM_write_bio_PrivateKey(out, key.get(), nullptr, nullptr, 0, nullptr, nullptr);
+  });
   return files;
 }
 

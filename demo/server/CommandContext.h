@@ -8,9 +8,10 @@
 
 namespace Plotvane::Demo {
 
-/// Thrown by a command that can't be carried out. The whole batch is then rejected.
-struct Refused : std::runtime_error {
-  Refused() : std::runtime_error("refused") {}
+/// Thrown by a command that the player isn't allowed to run, or that makes no sense. The server then rejects
+/// the whole batch.
+struct CommandRefused : std::runtime_error {
+  CommandRefused() : std::runtime_error("refused") {}
 };
 
 /// A command of a batch, with everything that its handler needs.
@@ -29,8 +30,8 @@ struct CommandContext {
   template <class T>
   T ReadCatalog(std::string_view code) const {
     const auto found = game.catalog.find(code);
-    // An older catalog lacks entries that were added since.
-    if (found == game.catalog.end()) throw Refused();
+    // catalogue.json may be older than the server and lack new entries.
+    if (found == game.catalog.end()) throw CommandRefused();
     return Parse<T>(found->second);
   }
   /// Adds the command's response to the batch's response.
@@ -46,8 +47,9 @@ struct CommandContext {
     Records::Codec::Read(in, value);
     return value;
   }
-  /// Clients send numbers as text.
+  /// Parses a number that the client has sent as text. Throws CommandRefused if it isn't one.
   static std::int32_t ParseNumber(const Records::Text& text);
+  /// Returns the current time as Unix time.
   static std::int32_t Now();
 
   /// All premium options of the story.
@@ -58,15 +60,18 @@ struct CommandContext {
   static constexpr std::int32_t TicketRefillSeconds = 3600, VideoCooldownSeconds = 300,
                                 MinigameCooldownSeconds = 60;
   std::int32_t& Balance(Records::AssetGroup group) const;
+  /// Throws CommandRefused if the balance is too low.
   void Pay(Records::AssetGroup group, std::int32_t price) const;
 };
 
-using Commands = std::map<std::string_view, void (*)(CommandContext&)>;
-/// Log-in, languages and the files of the story.
+using CommandHandler = void (*)(CommandContext&);
+/// Handlers by command code.
+using Commands = std::map<std::string_view, CommandHandler>;
+/// Login, languages and the files of the story.
 extern const Commands StoryCommands;
-/// Where the player is.
+/// Saves, chapters and nicknames.
 extern const Commands ProgressCommands;
-/// What the player has, buys and wins.
+/// Balances, purchases and the mini-game.
 extern const Commands MoneyCommands;
 
 }  // namespace Plotvane::Demo

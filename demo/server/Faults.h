@@ -8,37 +8,44 @@
 
 namespace Plotvane::Demo {
 
-/// Failures that the server was told to show, each a number of times.
+/// Injects failures into responses, for tests.
 class Faults {
  public:
-  /// `how` is one of
-  ///   status  answers "X-Status" `value` and does nothing else
-  ///   http    answers the HTTP status `value`
-  ///   header  adds the header `value` ("Name: text")
-  ///   body    answers the bytes `value`, in hexadecimal
-  ///   delay   waits `value` milliseconds
-  ///   cut     ends the connection in the middle of the answer
-  ///   lost    does what was asked and ends the connection without a word
-  ///   hash    tells a wrong hash of a file
-  ///   omit    leaves the answer to the command `value` out of a batch
   struct Fault {
-    std::string at, how, value;
+    /// Which requests fail: "api", "token" or "files".
+    std::string at;
+    /// What happens to the request:
+    ///   status  responds only with the header "X-Status: VALUE", without handling the request
+    ///   http    responds only with the HTTP status VALUE, without handling the request
+    ///   header  adds the header VALUE ("Name: text") to the response
+    ///   body    replaces the body of the response with the bytes VALUE, in hexadecimal
+    ///   delay   waits VALUE milliseconds before handling the request
+    ///   cut     closes the connection in the middle of the response
+    ///   lost    handles the request, but closes the connection without a response
+    ///   hash    sends a wrong hash of a file
+    ///   omit    removes the response to command VALUE from the response to a batch
+    std::string how;
+    std::string value;
+    /// How many more requests fail.
     int times = 1;
-    /// 10 spares nine answers before each that fails.
+    /// With 10, only each tenth request fails.
     int every = 1;
-    /// Since the last failure. Below 0, so many more are spared at first.
-    int spared = 0;
+    /// Requests since the last failure. A negative number lets that many additional requests succeed first.
+    int requestsSinceFailure = 0;
   };
 
-  /// False when there is no such fault.
+  /// Returns false if `fault.how` is unknown.
   bool Add(Fault fault);
   void Clear();
 
-  /// Answers a request to `at` by `handler`, with the failures that are due.
-  void Answer(const std::string& at, const httplib::Request& request, httplib::Response& response,
-              const httplib::Server::Handler& handler);
+  /// Calls `handler` for a request to `at`, and applies the faults that are due.
+  void HandleRequest(const std::string& at, const httplib::Request& request, httplib::Response& response,
+                     const httplib::Server::Handler& handler);
 
  private:
+  /// Returns the faults that apply to this request, and counts it.
+  std::vector<Fault> SelectDueFaults(const std::string& at);
+
   std::mutex mutex;
   std::vector<Fault> faults;
 };

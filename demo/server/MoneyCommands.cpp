@@ -9,8 +9,14 @@ using namespace Records;
 
 namespace {
 
+/// Number of tickets after a refill.
 constexpr std::int32_t FullTickets = 5;
 
+void SendStatus(CommandContext& context) {
+  context.Respond(context.account.status);
+}
+
+/// Refills the tickets if it is time. Responds whether it was.
 void RefillTickets(CommandContext& context) {
   UserStatus& status = context.account.status;
   const bool isDue =
@@ -22,6 +28,7 @@ void RefillTickets(CommandContext& context) {
   context.Respond(isDue);
 }
 
+/// Gives the points for a watched video ad, unless the last one was too recent. Responds whether it did.
 void RewardVideo(CommandContext& context) {
   UserStatus& status = context.account.status;
   const bool isDue = CommandContext::Now() >= status.video_bonus_time_stamp;
@@ -32,21 +39,23 @@ void RewardVideo(CommandContext& context) {
   context.Respond(isDue);
 }
 
+/// Exchanges one currency for another, by an offer of the catalog.
 void Exchange(CommandContext& context) {
   const auto command = context.Read<ExchangeCommand>();
+  const std::int32_t assetId = CommandContext::ParseNumber(command.asset_id);
+  const std::int32_t price = CommandContext::ParseNumber(command.exchange_asset_num);
   for (const ExchangeItem& offer : context.ReadCatalog<std::vector<ExchangeItem>>("060002")) {
-    if (offer.asset_id != CommandContext::ParseNumber(command.asset_id) ||
-        offer.ex_asset_num != CommandContext::ParseNumber(command.exchange_asset_num))
-      continue;
+    if (offer.asset_id != assetId || offer.ex_asset_num != price) continue;
     context.Pay(offer.ex_asset_group_id, offer.ex_asset_num);
     context.Balance(offer.asset_group_id) += offer.asset_num;
     return;
   }
-  throw Refused();
+  throw CommandRefused();
 }
 
-// --- Options of the story
+// --- Premium options
 
+/// Lists the premium options of an episode, or of the whole story if the episode is "0".
 void ListProducts(CommandContext& context) {
   const auto command = context.Read<LocalProductsCommand>();
   auto products = context.PremiumOptions();
@@ -62,11 +71,11 @@ void ListProducts(CommandContext& context) {
   context.Respond(products);
 }
 
-/// What the player owns is not sold again: the answer shows that it is there.
+/// Costs nothing if the player already owns the option.
 void BuyProduct(CommandContext& context) {
   const auto command = context.Read<LocalPurchaseCommand>();
   const std::int32_t count = CommandContext::ParseNumber(command.product_num);
-  if (count < 1 || count > 100) throw Refused();
+  if (count < 1 || count > 100) throw CommandRefused();
   for (const PurchasedLocalProduct& product : context.PremiumOptions()) {
     if (product.product_key != command.product_key) continue;
     if (std::ranges::count(context.account.products, *product.product_key) > 0) return;
@@ -75,30 +84,33 @@ void BuyProduct(CommandContext& context) {
     context.account.products.insert(context.account.products.end(), count, *product.product_key);
     return;
   }
-  throw Refused();
+  throw CommandRefused();
 }
 
 // --- The mini-game
 
-void DescribeMinigame(CommandContext& context) {
+void SendMinigameStatus(CommandContext& context) {
   auto game = context.ReadCatalog<MinigameStatus>("013003");
   game.is_available = CommandContext::Now() >= context.account.nextRoundAt;
   game.available_at = game.is_available ? 0 : context.account.nextRoundAt;
   context.Respond(game);
 }
 
-/// The prizes come in a fixed order, so that each can be seen. Every second win can be multiplied by an
-/// advert, and every fourth round is followed by a rest.
+/// Plays a round. Prizes come in a fixed order, so that testers see all of them. Odd prizes can be multiplied
+/// by watching an ad. After every fourth round the game is unavailable for a while.
 void PlayMinigame(CommandContext& context) {
-  constexpr std::array<std::int32_t, 8> prizes{1, 0, 3, 2, 0, 5, 4, 0};
-  constexpr std::array<std::int32_t, 6> points{0, 10, 20, 30, 50, 100};
+  constexpr std::array<std::int32_t, 8> prizeOrder{1, 0, 3, 2, 0, 5, 4, 0};
+  constexpr std::array<std::int32_t, 6> pointsByPrize{0, 10, 20, 30, 50, 100};
+  constexpr std::int32_t jackpot = 5;
   Account& account = context.account;
-  if (CommandContext::Now() < account.nextRoundAt) throw Refused();
+  if (CommandContext::Now() < account.nextRoundAt) throw CommandRefused();
   const std::int32_t round = account.rounds++;
-  MinigameResult result{.prize = prizes[static_cast<std::size_t>(round) % prizes.size()],
-                        .is_available = true};
-  result.point = points[static_cast<std::size_t>(result.prize)];
-  if (result.point > 0 && result.prize % 2 == 1) result.ad = result.prize == 5 ? 2 : 1;
+  const std::int32_t prize = prizeOrder[static_cast<std::size_t>(round) % prizeOrder.size()];
+  MinigameResult result{.prize = prize, .is_available = true};
+  result.point = pointsByPrize[static_cast<std::size_t>(prize)];
+  // Watching an ad then adds the points again, `ad` times.
+  const bool hasAd = prize % 2 == 1;
+  if (hasAd) result.ad = prize == jackpot ? 2 : 1;
   if (round % 4 == 3) {
     account.nextRoundAt = CommandContext::Now() + CommandContext::MinigameCooldownSeconds;
     result.is_available = false;
@@ -109,6 +121,7 @@ void PlayMinigame(CommandContext& context) {
   context.Respond(result);
 }
 
+/// Gives the points for watching an ad after a round.
 void RewardMinigame(CommandContext& context) {
   const std::int32_t prize = std::exchange(context.account.videoPrize, 0);
   context.account.status.point += prize;
@@ -118,15 +131,9 @@ void RewardMinigame(CommandContext& context) {
 }  // namespace
 
 const Commands MoneyCommands{
-    {"013001", PlayMinigame},
-    {"013002", RewardMinigame},
-    {"013003", DescribeMinigame},
-    {"050001", [](CommandContext& context) { context.Respond(context.account.status); }},
-    {"050011", RefillTickets},
-    {"050018", RewardVideo},
-    {"060004", Exchange},
-    {"080001", ListProducts},
-    {"080002", BuyProduct},
+    {"013001", PlayMinigame}, {"013002", RewardMinigame}, {"013003", SendMinigameStatus},
+    {"050001", SendStatus},   {"050011", RefillTickets},  {"050018", RewardVideo},
+    {"060004", Exchange},     {"080001", ListProducts},   {"080002", BuyProduct},
 };
 
 }  // namespace Plotvane::Demo

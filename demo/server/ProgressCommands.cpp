@@ -8,42 +8,44 @@ using namespace Records;
 
 namespace {
 
+/// Bonus for finishing a chapter.
 constexpr std::int32_t ChapterRubies = 2;
 
-/// What loading, restarting, jumping and resetting have in common.
-struct Place {
+/// Chapter and save slot that a command is about.
+struct ChapterRef {
   std::int32_t drama = 0, episode = 0, chapter = 0, slot = 0;
 };
 template <class Command>
-Place PlaceOf(const Command& command) {
+ChapterRef ParseChapterRef(const Command& command) {
   return {CommandContext::ParseNumber(command.drama_id), CommandContext::ParseNumber(command.episode_id),
           CommandContext::ParseNumber(command.chapter_id), CommandContext::ParseNumber(command.save_slot)};
 }
 
-/// The record kept for the player's language.
-auto FindProgress(CommandContext& context, const Place& place) {
+/// Returns the save of the episode in the player's current language, or the end of the list. Each episode has
+/// one save per slot and language.
+auto FindProgress(CommandContext& context, const ChapterRef& ref) {
   auto& records = context.account.progress;
   return std::ranges::find_if(records, [&](const ProgressRecord& record) {
-    return record.drama_id == place.drama && record.episode_id == place.episode &&
-           record.save_slot == place.slot && record.language_id == context.account.status.lang;
+    return record.drama_id == ref.drama && record.episode_id == ref.episode && record.save_slot == ref.slot &&
+           record.language_id == context.account.status.lang;
   });
 }
 
 void SaveProgress(CommandContext& context) {
   const auto save = context.Read<SaveProgressCommand>();
-  const Place place = PlaceOf(save);
-  const ProgressRecord record{.drama_id = place.drama,
-                              .episode_id = place.episode,
+  const ChapterRef ref = ParseChapterRef(save);
+  const ProgressRecord record{.drama_id = ref.drama,
+                              .episode_id = ref.episode,
                               .story_id = CommandContext::ParseNumber(save.story_id),
                               .language_id = context.account.status.lang,
-                              .chapter_id = place.chapter,
+                              .chapter_id = ref.chapter,
                               .command_id = CommandContext::ParseNumber(save.command_id),
-                              .save_slot = place.slot,
+                              .save_slot = ref.slot,
                               .point = CommandContext::ParseNumber(save.point),
                               .data = save.data};
-  const auto found = FindProgress(context, place);
-  if (found != context.account.progress.end()) {
-    *found = record;
+  const auto previous = FindProgress(context, ref);
+  if (previous != context.account.progress.end()) {
+    *previous = record;
   } else {
     context.account.progress.push_back(record);
   }
@@ -59,55 +61,55 @@ void ListProgress(CommandContext& context) {
   context.Respond(records);
 }
 
-/// Each chapter behind an episode's first costs a ticket, once.
+/// Opening a chapter costs a ticket, but only once. The first chapter of an episode is free.
 void OpenChapter(CommandContext& context) {
-  const Place place = PlaceOf(context.Read<Command050008>());
-  if (place.chapter <= 1) return;
-  const std::string chapter = std::to_string(place.episode) + "/" + std::to_string(place.chapter);
-  auto& opened = context.account.openedChapters;
-  if (std::ranges::count(opened, chapter) > 0) return;
+  const ChapterRef ref = ParseChapterRef(context.Read<Command050008>());
+  if (ref.chapter <= 1) return;
+  const std::string chapter = std::to_string(ref.episode) + "/" + std::to_string(ref.chapter);
+  auto& openedChapters = context.account.openedChapters;
+  if (std::ranges::count(openedChapters, chapter) > 0) return;
   context.Pay(AssetGroup::Ticket, 1);
-  opened.push_back(chapter);
+  openedChapters.push_back(chapter);
 }
 
-/// The player stands at the chapter's beginning from now on.
-void MoveTo(CommandContext& context, const Place& place) {
-  const auto found = FindProgress(context, place);
-  if (found == context.account.progress.end()) return;
-  found->chapter_id = place.chapter;
-  found->point = place.chapter - 1;
+/// Sets the episode's save to the start of the chapter.
+void MoveSaveTo(CommandContext& context, const ChapterRef& ref) {
+  const auto save = FindProgress(context, ref);
+  if (save == context.account.progress.end()) return;
+  save->chapter_id = ref.chapter;
+  save->point = ref.chapter - 1;
 }
 
 void RestartChapter(CommandContext& context) {
-  const Place place = PlaceOf(context.Read<Command050009>());
-  if (place.chapter > 1) context.Pay(AssetGroup::Ticket, 1);
-  MoveTo(context, place);
+  const ChapterRef ref = ParseChapterRef(context.Read<Command050009>());
+  if (ref.chapter > 1) context.Pay(AssetGroup::Ticket, 1);
+  MoveSaveTo(context, ref);
 }
 
 void JumpToChapter(CommandContext& context) {
-  MoveTo(context, PlaceOf(context.Read<JumpToChapterCommand>()));
+  MoveSaveTo(context, ParseChapterRef(context.Read<JumpToChapterCommand>()));
 }
 
-void ForgetProgress(CommandContext& context) {
+void ResetProgress(CommandContext& context) {
   const auto command = context.Read<ResetGameProgressCommand>();
-  const auto found = FindProgress(context, {.drama = CommandContext::ParseNumber(command.drama_id),
-                                            .episode = CommandContext::ParseNumber(command.episode_id),
-                                            .slot = CommandContext::ParseNumber(command.save_slot)});
-  if (found != context.account.progress.end()) context.account.progress.erase(found);
+  const auto save = FindProgress(context, {.drama = CommandContext::ParseNumber(command.drama_id),
+                                           .episode = CommandContext::ParseNumber(command.episode_id),
+                                           .slot = CommandContext::ParseNumber(command.save_slot)});
+  if (save != context.account.progress.end()) context.account.progress.erase(save);
 }
 
-/// Each chapter pays once.
+/// Gives the bonus only the first time that the player finishes the chapter.
 void EndChapter(CommandContext& context) {
   const auto command = context.Read<EndChapterCommand>();
   const std::string chapter = command.episode_id.value_or("") + "/" + command.chapter_id.value_or("");
-  auto& finished = context.account.finishedChapters;
-  if (std::ranges::count(finished, chapter) > 0) return;
-  finished.push_back(chapter);
+  auto& finishedChapters = context.account.finishedChapters;
+  if (std::ranges::count(finishedChapters, chapter) > 0) return;
+  finishedChapters.push_back(chapter);
   context.account.status.ruby += ChapterRubies;
   context.Respond(ChapterEndBonus{BonusAmount{.ruby = ChapterRubies}});
 }
 
-void KeepNickname(CommandContext& context) {
+void SetNickname(CommandContext& context) {
   const auto command = context.Read<NicknameCommand>();
   const std::int32_t drama = CommandContext::ParseNumber(command.drama_id);
   std::erase_if(context.account.nicknames,
@@ -115,18 +117,16 @@ void KeepNickname(CommandContext& context) {
   context.account.nicknames.push_back({.drama_id = drama, .nickname = command.nickname});
 }
 
+void ListNicknames(CommandContext& context) {
+  context.Respond(context.account.nicknames);
+}
+
 }  // namespace
 
 const Commands ProgressCommands{
-    {"050004", SaveProgress},
-    {"050005", ListProgress},
-    {"050006", ForgetProgress},
-    {"050008", OpenChapter},
-    {"050009", RestartChapter},
-    {"050014", [](CommandContext& context) { context.Respond(context.account.nicknames); }},
-    {"050015", KeepNickname},
-    {"050017", EndChapter},
-    {"050019", JumpToChapter},
+    {"050004", SaveProgress}, {"050005", ListProgress},   {"050006", ResetProgress},
+    {"050008", OpenChapter},  {"050009", RestartChapter}, {"050014", ListNicknames},
+    {"050015", SetNickname},  {"050017", EndChapter},     {"050019", JumpToChapter},
 };
 
 }  // namespace Plotvane::Demo

@@ -9,8 +9,8 @@
 
 namespace Plotvane::Demo {
 
-/// A story as its compiler leaves it in "package": manifests, and files named by the MD5 of their content. It
-/// is looked at anew each time, as its writer may publish another version at any moment.
+/// The folder "package" that compile-story writes: a manifest for each language, and files named by the MD5
+/// of their content. Nothing is cached, because the writer may build another version at any time.
 struct StoryFiles {
   struct File {
     std::filesystem::path path;
@@ -18,16 +18,17 @@ struct StoryFiles {
     std::int32_t sizeKb = 0;
   };
   std::filesystem::path folder;
-  /// Where the server offers them, without a slash at the end.
+  /// URL under which the server delivers the files, without a slash at the end.
   std::string url;
-  /// 32 characters that a client has to show for every file; empty when none is needed.
+  /// 32 characters that clients must send to download a file. Empty if no key is needed.
   std::string key;
 
   std::optional<File> FindByName(std::string_view name) const;
+  /// Returns no value if the file is missing or its content doesn't match the hash.
   std::optional<File> FindByHash(std::string_view hash) const;
-  /// The story of which that file is the table of contents.
+  /// Reads the description of the story that the manifest refers to.
   std::optional<Drama::DramaData> ReadStory(const File& manifest) const;
-  Records::ResourceFileEntry Describe(const File& file) const;
+  Records::ResourceFileEntry ToResourceEntry(const File& file) const;
 };
 
 }  // namespace Plotvane::Demo

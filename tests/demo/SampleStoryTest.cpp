@@ -1,5 +1,5 @@
-// Reads the sample story along every way that its choices, games and touches allow, without picture and
-// sound.
+// Plays the sample story along every path that its choices, mini-games and clickable objects allow, without
+// graphics and sound.
 
 #include <algorithm>
 #include <deque>
@@ -27,11 +27,11 @@ namespace Plotvane {
 namespace {
 
 namespace fs = std::filesystem;
-using namespace std::string_literals;
 using Names = std::set<std::string>;
 using Variables = Engine::Variables;
 
-/// The texts of which the story was made. Whoever wrote them is told of mistakes by their places.
+/// The writer's texts, from which the story was compiled. Reports test failures at the line that the writer
+/// has to change.
 class Sources {
  public:
   Sources() {
@@ -41,231 +41,266 @@ class Sources {
   }
 
   bool IsTranslated(const std::string& language) const {
-    return FindLine([&](const Compile::Line& line) { return line.translations.contains(language); }).second >
-           0;
+    return FindLine([&](const Compile::Line& line) { return line.translations.contains(language); })
+        .has_value();
   }
-  void TellOfText(const std::string& text, const std::string& what) const {
-    const auto [file, line] = FindLine([&](const Compile::Line& line) {
-      const auto has = [&](const auto& translation) {
+  /// Reports a failure at the first line that contains the text, in any language.
+  void ReportText(const std::string& text, const std::string& message) const {
+    const auto location = FindLine([&](const Compile::Line& line) {
+      const auto isInTranslation = [&](const auto& translation) {
         return translation.second.find(text) != std::string::npos;
       };
-      return line.text.find(text) != std::string::npos || std::ranges::any_of(line.translations, has);
+      return line.text.find(text) != std::string::npos ||
+             std::ranges::any_of(line.translations, isInTranslation);
     });
-    ADD_FAILURE_AT(file.c_str(), line) << what << ": " << text;
+    const auto [file, number] = location.value_or(Location{SOURCES "/story", 0});
+    ADD_FAILURE_AT(file.c_str(), number) << message << ": " << text;
   }
-  /// Of a chapter, by the id of its state: "1-1.shore".
-  void TellOfPart(const std::string& state, const std::string& what) const {
-    const std::string chapter = state.substr(0, state.find('.')), name = state.substr(state.find('.') + 1);
+  /// Reports a failure at the start of a state. The id has the name of the chapter's file, as in "1-1.shore".
+  void ReportState(const std::string& id, const std::string& message) const {
+    const std::size_t dot = id.find('.');
+    const std::string chapter = id.substr(0, dot), name = id.substr(dot + 1);
     for (const Compile::Script& script : scripts) {
-      const Compile::Section* part = script.file.stem() == chapter ? script.Find(name) : nullptr;
-      if (part) ADD_FAILURE_AT(script.file.c_str(), part->lines.front().number) << what;
+      const Compile::Section* const section = script.file.stem() == chapter ? script.Find(name) : nullptr;
+      if (section) ADD_FAILURE_AT(script.file.c_str(), section->lines.front().number) << message;
     }
   }
-  static void TellOfFile(const std::string& name, const std::string& what) {
-    ADD_FAILURE_AT((std::string(SOURCES "/") + name).c_str(), 1) << what;
+  static void ReportFile(const std::string& name, const std::string& message) {
+    ADD_FAILURE_AT((std::string(SOURCES "/") + name).c_str(), 1) << message;
   }
 
  private:
-  std::pair<std::string, int> FindLine(const std::function<bool(const Compile::Line&)>& fits) const {
+  struct Location {
+    std::string file;
+    int line = 0;
+  };
+
+  std::optional<Location> FindLine(const std::function<bool(const Compile::Line&)>& isMatch) const {
     for (const Compile::Script& script : scripts) {
       for (const Compile::Section& section : script.sections) {
-        const auto line = std::ranges::find_if(section.lines, fits);
-        if (line != section.lines.end()) return {script.file.string(), line->number};
+        const auto line = std::ranges::find_if(section.lines, isMatch);
+        if (line != section.lines.end()) return Location{script.file.string(), line->number};
       }
     }
-    return {SOURCES "/story", 0};
+    return {};
   }
 
   std::vector<Compile::Script> scripts;
 };
 
-/// Knows where the story can go on when it expects something of the reader. Takes no part in it otherwise.
-struct Crossroads : Engine::Module {
-  explicit Crossroads(Engine& engine) : engine(engine) {}
+/// Records to which states the story can continue when it waits for a choice, a mini-game or a tap on an
+/// object.
+struct BranchRecorder : Engine::Module {
+  explicit BranchRecorder(Engine& engine) : engine(engine) {}
 
   Engine& engine;
-  Names ways;
-  /// Parts of the chapter that were played.
-  Names reached;
-  /// What was put into the scene.
-  Names placed;
+  /// States to which the player can go from here.
+  Names branches;
+  Names startedStates;
+  /// Ids of the descriptions of which objects were added to the scene.
+  Names addedObjects;
 
   bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources&) override {
     using namespace Commands;
-    const auto offer = [&](const std::string& condition, std::vector<Engine::Target> targets) {
-      timeline.AddEvent(command->id, command->startTime, [this, &timeline, condition, targets](float) {
-        if (timeline.IsFastForwarding() || (!condition.empty() && !engine.CheckCondition(condition))) return;
-        for (const auto& target : targets) ways.insert(target.value_or("nowhere"));
-      });
-      return true;
-    };
-    if (auto* add = dynamic_cast<Scene2D::AddObject*>(command.get())) placed.insert(add->descriptionID);
-    if (auto* choice = dynamic_cast<UI::Choice*>(command.get()))
-      return offer(choice->condition, {choice->nextID});
-    if (auto* asked = dynamic_cast<UI::PopupYesNo*>(command.get()))
-      return offer("", {asked->nextYesID, asked->nextNoID});
-    if (auto* touched = dynamic_cast<Scene2D::SetObjectClickable*>(command.get()))
-      return offer("", {touched->nextID});
-    if (auto* game = dynamic_cast<QTE::Count*>(command.get())) return offer("", {game->nextID, game->failID});
-    if (auto* game = dynamic_cast<QTE::Rythm*>(command.get())) return offer("", {game->nextID, game->failID});
+    if (const auto* add = dynamic_cast<Scene2D::AddObject*>(command.get()))
+      addedObjects.insert(add->descriptionID);
+    if (const auto* choice = dynamic_cast<UI::Choice*>(command.get()))
+      return AddBranches(timeline, *command, {choice->nextID}, choice->condition);
+    if (const auto* question = dynamic_cast<UI::PopupYesNo*>(command.get()))
+      return AddBranches(timeline, *command, {question->nextYesID, question->nextNoID});
+    if (const auto* object = dynamic_cast<Scene2D::SetObjectClickable*>(command.get()))
+      return AddBranches(timeline, *command, {object->nextID});
+    if (const auto* game = dynamic_cast<QTE::Count*>(command.get()))
+      return AddBranches(timeline, *command, {game->nextID, game->failID});
+    if (const auto* game = dynamic_cast<QTE::Rythm*>(command.get()))
+      return AddBranches(timeline, *command, {game->nextID, game->failID});
     return false;
   }
   void OnStateStart(CommandTimeline&, const CommandList&, IResources&) override {
-    reached.insert(engine.StateID());
+    startedStates.insert(engine.StateID());
+  }
+
+ private:
+  /// Records the targets when the command is due. Returns true, so that other modules don't handle the
+  /// command.
+  bool AddBranches(CommandTimeline& timeline, const Command& command,
+                   const std::vector<Engine::Target>& targets, const std::string& condition = "") {
+    timeline.AddEvent(command.id, command.startTime, [this, &timeline, condition, targets](float) {
+      const bool isOffered = condition.empty() || engine.CheckCondition(condition);
+      if (timeline.IsFastForwarding() || !isOffered) return;
+      for (const Engine::Target& target : targets) branches.insert(target.value_or("nowhere"));
+    });
+    return true;
   }
 };
 
-/// A reader with all the time in the world.
-class Explorer : public NullUiHost, public Content::IListener {
+/// Explores all paths through the story. A path is continued only if no earlier one has reached the same
+/// state with the same variables.
+class StoryExplorer : public NullUiHost, public Content::IListener {
  public:
-  explicit Explorer(const std::string& language)
+  explicit StoryExplorer(const std::string& language)
       : files(fs::path(STORY) / language), store(folder.path), player({files, types, store}, scheduler) {
     RegisterStoryRecords(types);
     RegisterNodeDescriptions(types);
     drama = StoryFolder::Read(fs::path(STORY) / language, types).value().drama;
-    player.engine.RegisterModule(crossroads, false, -200);
+    player.engine.RegisterModule(recorder, false, -200);
     player.content->SetUiHost(this);
     player.content->SetListener(this);
     player.onSceneLayout = [this](const Drama::Scene2DData& layout) {
-      for (const auto& description : layout.descriptions) described.insert(description->id);
+      for (const auto& description : layout.descriptions) describedObjects.insert(description->id);
       return nullptr;
     };
   }
 
-  void ReadAll() {
+  void ExploreAll() {
     for (const auto& episode : drama.episodes) {
-      const std::size_t first = chapters.size();
+      const std::size_t firstChapter = chapters.size();
       for (const auto& chapter : episode.chapters) {
-        std::optional<Chapter> source;
-        files.LoadDataView(chapter.path, [&](std::optional<ByteView> file) {
-          source = DramaLoader(types).LoadChapter(file);
-        });
-        ASSERT_TRUE(source) << chapter.path;
-        chapters.push_back({.episode = episode.id, .source = *source});
+        std::optional<Chapter> data;
+        files.LoadDataView(
+            chapter.path, [&](std::optional<ByteView> file) { data = DramaLoader(types).LoadChapter(file); });
+        ASSERT_TRUE(data) << chapter.path;
+        chapters.push_back({.episode = episode.id, .data = *data});
       }
-      // Each season has a save of its own.
-      Come(chapters[first], Variables());
+      // Each episode starts without variables.
+      AddChapterStart(chapters[firstChapter], Variables());
     }
-    // One may lead back to another that was read before.
-    const auto isOpen = [](const Reading& chapter) { return !chapter.open.empty(); };
-    for (auto next = chapters.begin(); next != chapters.end();
-         next = std::ranges::find_if(chapters, isOpen)) {
-      ReadChapter(*next);
+    // A chapter can lead back to an earlier one, so continue until no chapter has an unexplored path.
+    const auto hasUnexploredPaths = [](const ChapterPaths& chapter) { return !chapter.unexplored.empty(); };
+    auto next = chapters.begin();
+    while (next != chapters.end()) {
+      ExploreChapter(*next);
       if (testing::Test::HasFailure()) return;
+      next = std::ranges::find_if(chapters, hasUnexploredPaths);
     }
-    for (const Reading& chapter : chapters) {
-      if (!hasReadAll) break;
-      EXPECT_TRUE(chapter.hasEnd) << chapter.source.id << " never ends";
-      for (const auto& state : chapter.source.states) {
-        if (!chapter.read.contains(state.id)) sources.TellOfPart(state.id, "Nobody comes to this part");
-      }
-    }
+    if (isComplete) CheckThatAllStatesWereReached();
   }
 
   const Drama::DramaData& GetDrama() const { return drama; }
-  /// False for a story with too many ways: nothing can be said of what nobody came to.
-  bool HasReadAll() const { return hasReadAll; }
-  /// Ids of the layout's descriptions, and of those that came into the scene.
-  const Names& Described() const { return described; }
-  const Names& Placed() const { return crossroads->placed; }
-  /// All that the reader saw.
+  /// False if the story has too many paths to explore all of them. States, texts and objects that weren't
+  /// found may then still be used.
+  bool IsComplete() const { return isComplete; }
+  /// Ids of all descriptions in the scene's layout.
+  const Names& DescribedObjects() const { return describedObjects; }
+  /// Ids of the descriptions that the story has used.
+  const Names& AddedObjects() const { return recorder->addedObjects; }
+  /// All texts that were shown.
   const Names& Texts() const { return texts; }
 
  private:
-  struct Place {
+  /// Start of an unexplored path.
+  struct PathStart {
     std::string state;
-    /// Those of now, and those with which the chapter began.
-    Variables variables, begun;
-    auto operator<=>(const Place&) const = default;
+    Variables variables;
+    /// Variables at the start of the chapter. A jump to another chapter restores them.
+    Variables chapterVariables;
+    auto operator<=>(const PathStart&) const = default;
   };
 
-  /// What is known of a chapter.
-  struct Reading {
+  struct ChapterPaths {
     std::string episode;
-    Chapter source;
-    /// Where readers stand whom nobody has followed yet.
-    std::deque<Place> open;
-    std::map<std::string, std::set<Place>> known;
-    Names read;
+    Chapter data;
+    std::deque<PathStart> unexplored;
+    /// All paths so far, by the id of their state.
+    std::map<std::string, std::set<PathStart>> known;
+    Names startedStates;
     bool hasEnd = false;
   };
 
-  void Come(Reading& chapter, const Place& place) {
-    // Whoever counts the rounds of a circle always comes with something new.
-    constexpr std::size_t enough = 1000;
-    std::set<Place>& known = chapter.known[place.state];
-    if (known.size() == enough)
-      hasReadAll = false;
-    else if (known.insert(place).second)
-      chapter.open.push_back(place);
-  }
-  void Come(Reading& chapter, const Variables& variables) {
-    Come(chapter, {chapter.source.states.front().id, variables, variables});
-  }
-
-  void ReadChapter(Reading& chapter) {
-    SCOPED_TRACE(chapter.source.id);
-    present = &chapter;
-    scheduler.Start(Begin({.episodeId = chapter.episode, .chapterId = chapter.source.id}));
-    crossroads->reached.clear();
-    for (; !chapter.open.empty() && !testing::Test::HasFailure(); chapter.open.pop_front()) {
-      const Place place = chapter.open.front();
-      for (const std::string& way : ReadOn(place))
-        Come(chapter, {way, player.engine.GetVariables(), place.begun});
+  void AddPath(ChapterPaths& chapter, const PathStart& start) {
+    // A story that counts its repetitions has new variables each time, and would never be complete.
+    constexpr std::size_t maxPathsPerState = 1000;
+    std::set<PathStart>& known = chapter.known[start.state];
+    if (known.size() == maxPathsPerState) {
+      isComplete = false;
+      return;
     }
-    chapter.read.merge(crossroads->reached);
+    const bool isNew = known.insert(start).second;
+    if (isNew) chapter.unexplored.push_back(start);
+  }
+  void AddChapterStart(ChapterPaths& chapter, const Variables& variables) {
+    AddPath(chapter, {chapter.data.states.front().id, variables, variables});
   }
 
-  Task<> Begin(SaveData save) {
-    const Result<> played = co_await player.Play(drama, save);
-    EXPECT_TRUE(played) << played.error().message;
+  void ExploreChapter(ChapterPaths& chapter) {
+    SCOPED_TRACE(chapter.data.id);
+    currentChapter = &chapter;
+    scheduler.Start(StartChapter({.episodeId = chapter.episode, .chapterId = chapter.data.id}));
+    recorder->startedStates.clear();
+    while (!chapter.unexplored.empty() && !testing::Test::HasFailure()) {
+      const PathStart start = chapter.unexplored.front();
+      for (const std::string& state : PlayUntilBranch(start))
+        AddPath(chapter, {state, player.engine.GetVariables(), start.chapterVariables});
+      chapter.unexplored.pop_front();
+    }
+    chapter.startedStates.merge(recorder->startedStates);
   }
 
-  /// Taps on until the story asks something or ends.
-  Names ReadOn(const Place& place) {
+  Task<> StartChapter(SaveData save) {
+    const Result<> result = co_await player.Play(drama, save);
+    EXPECT_TRUE(result) << result.error().message;
+  }
+
+  /// Taps until the story waits for a decision, and returns the states that can follow. Returns nothing if
+  /// the chapter ends.
+  Names PlayUntilBranch(const PathStart& start) {
+    constexpr int maxFrames = 10'000;
     Engine& engine = player.engine;
-    crossroads->ways.clear();
-    ended = false;
-    begun = place.begun;
-    closePopup = {};
-    engine.GetVariables() = place.variables;
-    engine.Load(place.state);
-    for (int frame = 0; frame < 10'000; ++frame) {
+    recorder->branches.clear();
+    hasChapterEnded = false;
+    chapterVariables = start.chapterVariables;
+    closeMessage = {};
+    engine.GetVariables() = start.variables;
+    engine.Load(start.state);
+    for (int frame = 0; frame < maxFrames; ++frame) {
       engine.StepFrame({.seconds = 60});
-      if (ended || !crossroads->ways.empty()) return std::exchange(crossroads->ways, {});
-      if (auto close = std::exchange(closePopup, {})) {
-        close();
+      if (hasChapterEnded || !recorder->branches.empty()) return std::exchange(recorder->branches, {});
+      if (closeMessage) {
+        std::exchange(closeMessage, {})();
       } else {
         engine.QueueTap();
       }
     }
-    sources.TellOfPart(engine.StateID(),
-                       "The story doesn't go on from here, for who comes from " + place.state);
+    sources.ReportState(engine.StateID(), "The story is stuck here if the player comes from " + start.state);
     return {};
   }
 
+  void CheckThatAllStatesWereReached() const {
+    for (const ChapterPaths& chapter : chapters) {
+      EXPECT_TRUE(chapter.hasEnd) << "chapter " << chapter.data.id << " never ends";
+      for (const auto& state : chapter.data.states) {
+        if (!chapter.startedStates.contains(state.id))
+          sources.ReportState(state.id, "No path leads to this part");
+      }
+    }
+  }
+
+  // What the story shows.
   void SetText(const std::string& speaker, const std::string& text) override {
     texts.insert({speaker, text});
   }
   void AddQuestion(const std::string& text, const std::string&, Action) override { texts.insert(text); }
   void ShowMessage(const std::string& title, const std::string& text, Action onClose) override {
     texts.insert({title, text});
-    closePopup = std::move(onClose);
+    closeMessage = std::move(onClose);
   }
   void ShowYesNoModal(const std::string& title, const std::string& text, Action, Action) override {
     texts.insert({title, text});
   }
 
+  // How the chapter ends.
   bool OnChoice(const std::string&, const std::string&, const std::string&) override { return false; }
   void OnChapterEnd(const std::string&) override {
-    ended = present->hasEnd = true;
-    Reading* const next = present + 1;
-    if (next != chapters.data() + chapters.size() && next->episode == present->episode)
-      Come(*next, player.engine.GetVariables());
+    hasChapterEnded = currentChapter->hasEnd = true;
+    ChapterPaths* const next = currentChapter + 1;
+    const bool isLastChapter = next == chapters.data() + chapters.size();
+    if (!isLastChapter && next->episode == currentChapter->episode)
+      AddChapterStart(*next, player.engine.GetVariables());
   }
   void OnJumpToChapter(const std::string&, const std::string& next) override {
-    ended = present->hasEnd = true;
-    Come(*std::ranges::find(chapters, next, [](auto& chapter) { return chapter.source.id; }), begun);
+    hasChapterEnded = currentChapter->hasEnd = true;
+    const auto getId = [](const ChapterPaths& chapter) { return chapter.data.id; };
+    AddChapterStart(*std::ranges::find(chapters, next, getId), chapterVariables);
   }
 
   const Sources sources;
@@ -275,68 +310,92 @@ class Explorer : public NullUiHost, public Content::IListener {
   LocalFileStore store;
   Scheduler scheduler;
   StoryPlayer player;
-  const std::shared_ptr<Crossroads> crossroads = std::make_shared<Crossroads>(player.engine);
+  const std::shared_ptr<BranchRecorder> recorder = std::make_shared<BranchRecorder>(player.engine);
 
   Drama::DramaData drama;
-  Names described;
+  Names describedObjects;
   Names texts;
-  std::vector<Reading> chapters;
-  Reading* present = nullptr;
-  bool hasReadAll = true;
-  Variables begun;
-  bool ended = false;
-  Action closePopup;
+  std::vector<ChapterPaths> chapters;
+  bool isComplete = true;
+
+  // The path that is being played.
+  ChapterPaths* currentChapter = nullptr;
+  Variables chapterVariables;
+  bool hasChapterEnded = false;
+  /// Closes the message on the screen, if there is one.
+  Action closeMessage;
 };
 
-Names FilesBelow(const fs::path& folder, std::initializer_list<const char*> parts) {
+/// Returns the files in some subfolders, relative to `folder`.
+Names ListFiles(const fs::path& folder, std::initializer_list<const char*> subfolders) {
   Names names;
-  for (const char* part : parts) {
-    if (!fs::exists(folder / part)) continue;
-    for (const auto& entry : fs::recursive_directory_iterator(folder / part)) {
+  for (const char* subfolder : subfolders) {
+    if (!fs::exists(folder / subfolder)) continue;
+    for (const auto& entry : fs::recursive_directory_iterator(folder / subfolder)) {
       if (entry.is_regular_file()) names.insert(fs::relative(entry.path(), folder).generic_string());
     }
   }
   return names;
 }
 
+/// Checks that the compiled story has all files that it needs, and that the writer has no files that it
+/// doesn't use.
+void CheckFiles(const Drama::DramaData& drama, const std::string& language) {
+  Names usedFiles;
+  for (const auto& episode : drama.episodes) {
+    usedFiles.insert(episode.thumbnail);
+    for (const auto& chapter : episode.chapters)
+      usedFiles.insert(chapter.assets.begin(), chapter.assets.end());
+  }
+  std::erase_if(usedFiles, [](const std::string& name) { return name.ends_with(".dat"); });
+  const std::initializer_list<const char*> folders{"pictures", "characters", "effects", "sounds", "videos"};
+  EXPECT_EQ(ListFiles(fs::path(STORY) / language, folders), usedFiles);
+  for (const std::string& file : ListFiles(SOURCES, folders)) {
+    if (!usedFiles.contains(Compile::Plain(file)))
+      Sources::ReportFile(file, "The story doesn't use this file");
+  }
+}
+
+bool HasLatinLetter(const std::string& text) {
+  return std::ranges::any_of(text, [](unsigned char c) { return std::isalpha(c) != 0; });
+}
+
+/// Reports texts with Latin letters: Russian and Japanese texts have none.
+void CheckTranslation(const Names& texts, const std::string& language, const Sources& sources) {
+  // A translation that has only begun is no mistake. The compiler reports how much is missing.
+  const auto missing = static_cast<std::size_t>(std::ranges::count_if(texts, HasLatinLetter));
+  const bool isNearlyComplete = missing < texts.size() / 10;
+  if (!isNearlyComplete) return;
+  for (const std::string& text : texts) {
+    if (HasLatinLetter(text)) sources.ReportText(text, "This isn't translated into \"" + language + "\"");
+  }
+}
+
+void CheckJapaneseLineBreaks(const Names& texts, const Sources& sources) {
+  constexpr int charactersPerLine = 18, maxLineBreaks = 3;
+  for (const std::string& text : texts) {
+    if (!JapaneseTextWrap::IsJapaneseText(text)) continue;
+    const std::string lines = JapaneseTextWrap::Wrap(text, charactersPerLine);
+    if (std::ranges::count(lines, '\n') > maxLineBreaks)
+      sources.ReportText(text, "This is too long for the text box");
+  }
+}
+
 class SampleStoryTest : public testing::TestWithParam<const char*> {};
 
-TEST_P(SampleStoryTest, EveryWayLeadsToTheEndAndNothingIsMissingOrUnused) {
+TEST_P(SampleStoryTest, ReachesTheEndOnEveryPathAndUsesAllFilesAndTexts) {
   const std::string language = GetParam();
   const Sources sources;
-  Explorer explorer(language);
-  explorer.ReadAll();
-  for (const std::string& id : explorer.Described()) {
-    if (explorer.HasReadAll() && !explorer.Placed().contains(id))
-      Sources::TellOfFile("story/scene.xml", "No chapter shows \"" + id + "\"");
+  StoryExplorer explorer(language);
+  explorer.ExploreAll();
+  for (const std::string& id : explorer.DescribedObjects()) {
+    if (explorer.IsComplete() && !explorer.AddedObjects().contains(id))
+      Sources::ReportFile("story/scene.xml", "No chapter shows \"" + id + "\"");
   }
-
-  Names named;
-  for (const auto& episode : explorer.GetDrama().episodes) {
-    named.insert(episode.thumbnail);
-    for (const auto& chapter : episode.chapters) named.insert(chapter.assets.begin(), chapter.assets.end());
-  }
-  std::erase_if(named, [](const std::string& name) { return name.ends_with(".dat"); });
-  const std::initializer_list<const char*> folders{"pictures", "characters", "effects", "sounds", "videos"};
-  EXPECT_EQ(FilesBelow(fs::path(STORY) / language, folders), named);
-  for (const std::string& file : FilesBelow(SOURCES, folders)) {
-    if (!named.contains(Compile::Plain(file))) Sources::TellOfFile(file, "The story doesn't use this file");
-  }
-
+  CheckFiles(explorer.GetDrama(), language);
   if (language == "en" || !sources.IsTranslated(language)) return;
-  const auto hasLatin = [](const std::string& text) {
-    return std::ranges::any_of(text, [](unsigned char c) { return std::isalpha(c) != 0; });
-  };
-  // A translation that has only begun is counted by the build.
-  const auto missing = static_cast<std::size_t>(std::ranges::count_if(explorer.Texts(), hasLatin));
-  const bool isNearlyWhole = missing < explorer.Texts().size() / 10;
-  for (const std::string& text : explorer.Texts()) {
-    if (isNearlyWhole && hasLatin(text))
-      sources.TellOfText(text, "This isn't translated into \"" + language + "\"");
-    if (language != "ja" || !JapaneseTextWrap::IsJapaneseText(text)) continue;
-    const std::string lines = JapaneseTextWrap::Wrap(text, 18);
-    if (std::ranges::count(lines, '\n') > 3) sources.TellOfText(text, "This is too long for the text box");
-  }
+  CheckTranslation(explorer.Texts(), language, sources);
+  if (language == "ja") CheckJapaneseLineBreaks(explorer.Texts(), sources);
 }
 
 INSTANTIATE_TEST_SUITE_P(Languages, SampleStoryTest, testing::Values("en", "ru", "ja"),

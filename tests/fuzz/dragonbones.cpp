@@ -4,7 +4,8 @@ using namespace Plotvane;
 using namespace Plotvane::Skeletons;
 using namespace Plotvane::Skeletons::Dragonbones;
 
-/// Whatever could be read can be posed, worn and drawn.
+/// Checks that every armature that can be read can also be animated and drawn, and that its skin can be
+/// applied.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   const std::string_view text(reinterpret_cast<const char*>(data), size);
   std::string error;
@@ -13,15 +14,15 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     atlas = AtlasFile::Read(R"({"imagePath": "a", "SubTexture": [{"name": "a", "width": 4}]})", error);
   const auto file = ArmatureFile::Read(text, error);
   if (!file) return 0;
-  const auto all =
+  const auto skeletonData =
       std::make_shared<DragonBonesData>(file, std::vector<DragonBonesData::Atlas>{{atlas, nullptr, {8, 8}}});
   SkeletonMesh mesh;
   for (const auto& model : file->armatures) {
-    Armature armature(all, model);
-    armature.ReplaceSkin(all);
+    Armature armature(skeletonData, model);
+    armature.ReplaceSkin(skeletonData);
     for (const Animation& animation : model->model->animations) {
-      for (const float part : {0.0F, 0.4F, 1.0F}) {
-        armature.PoseAt(animation, part);
+      for (const float progress : {0.0F, 0.4F, 1.0F}) {
+        armature.PoseAt(animation, progress);
         armature.UpdatePose();
         mesh.Clear();
         armature.AddTo(mesh);

@@ -4,16 +4,17 @@
 
 using namespace Plotvane;
 
-/// Each line is an assignment and a condition, as if a state held them all.
+/// Evaluates each line as an assignment and as a condition. Variables keep their values from line to line.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
-  static const Log::Sink usual = Log::SetSink([](Log::Level, std::string_view) {});
+  // Don't log errors in expressions: that would slow down the test.
+  static const Log::Sink previousSink = Log::SetSink([](Log::Level, std::string_view) {});
   ExpressionEvaluator evaluator;
-  std::string_view rest = AsText({data, size});
-  while (!rest.empty()) {
-    const std::string_view line = rest.substr(0, rest.find('\n'));
+  std::string_view remaining = AsText({data, size});
+  while (!remaining.empty()) {
+    const std::string_view line = remaining.substr(0, remaining.find('\n'));
     evaluator.Execute(line);
     evaluator.Compare(line);
-    rest.remove_prefix(std::min(rest.size(), line.size() + 1));
+    remaining.remove_prefix(std::min(remaining.size(), line.size() + 1));
   }
   return 0;
 }

@@ -2,7 +2,7 @@
 
 using namespace Plotvane;
 
-/// Any text is a layout or a message about it.
+/// Checks that every layout that can be read can also be arranged.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   std::string error;
   const auto root = Ui::LayoutReader().ReadText(AsText({data, size}), "layout", error);

@@ -4,13 +4,13 @@
 using namespace Plotvane;
 using namespace Plotvane::Particles;
 
-/// Any text is a bundle or none, and any bundle can play.
+/// Checks that every particle bundle that can be read can also be played.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   const std::string_view text = AsText({data, size});
   ReadJson<AtlasData>(text);
   auto read = ReadJson<BundleData>(text);
   if (!read) return 0;
-  // Without a picture an emitter would have no particles.
+  // Emitters without an image have no particles, so give an image to all of them.
   const AtlasData atlas{.frames = {{"mc_dot_1", {}}, {"mc_dot_2", {}}}, .meta = {}};
   for (BundleData::Emitter& emitter : read->emitters) {
     emitter.particleSettings.componentType = BundleData::ComponentType::AnimatedSprite;

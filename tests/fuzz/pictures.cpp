@@ -4,7 +4,7 @@
 
 using namespace Plotvane;
 
-/// Whatever was decoded is a whole picture.
+/// Checks that decoded images have all their pixels.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   const auto image = TextureLoader::Decode({data, size});
   if (image && !IsComplete(*image)) std::abort();

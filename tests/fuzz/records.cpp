@@ -15,28 +15,42 @@ using namespace Plotvane::Records;
 
 namespace {
 
-template <class Answer>
-void Try(ByteView bytes) {
+template <class Response>
+void CheckRoundTrip(ByteView bytes) {
   std::string error;
-  const auto read = Decode<Answer>(bytes, error);
-  if (read && Decode<Answer>(Encode(*read), error) != read) std::abort();
+  const auto response = Decode<Response>(bytes, error);
+  if (response && Decode<Response>(Encode(*response), error) != response) std::abort();
 }
 
-constexpr void (*Answers[])(ByteView) = {
-    Try<LoginResponse>,         Try<AppUrlResponse>,        Try<DramaDataResponse>,
-    Try<DramaManifestResponse>, Try<DramaSearchResponse>,   Try<EndChapterResponse>,
-    Try<I18nResponse>,          Try<LanguageListResponse>,  Try<LoadGameProgressResponse>,
-    Try<LocalPurchaseResponse>, Try<JumpToChapterResponse>, Try<MinigameAdBonusResponse>,
-    Try<MinigameStartResponse>, Try<ResourcesListResponse>, Try<Response012004>,
-    Try<Response050008>,        Try<Response050011>,        Try<ShopProductsResponse>,
-    Try<UserStatusResponse>,    Try<VideoBonusResponse>,    Try<ExchangeResponse>,
+constexpr void (*Checks[])(ByteView) = {
+    CheckRoundTrip<LoginResponse>,
+    CheckRoundTrip<AppUrlResponse>,
+    CheckRoundTrip<DramaDataResponse>,
+    CheckRoundTrip<DramaManifestResponse>,
+    CheckRoundTrip<DramaSearchResponse>,
+    CheckRoundTrip<EndChapterResponse>,
+    CheckRoundTrip<I18nResponse>,
+    CheckRoundTrip<LanguageListResponse>,
+    CheckRoundTrip<LoadGameProgressResponse>,
+    CheckRoundTrip<LocalPurchaseResponse>,
+    CheckRoundTrip<JumpToChapterResponse>,
+    CheckRoundTrip<MinigameAdBonusResponse>,
+    CheckRoundTrip<MinigameStartResponse>,
+    CheckRoundTrip<ResourcesListResponse>,
+    CheckRoundTrip<Response012004>,
+    CheckRoundTrip<Response050008>,
+    CheckRoundTrip<Response050011>,
+    CheckRoundTrip<ShopProductsResponse>,
+    CheckRoundTrip<UserStatusResponse>,
+    CheckRoundTrip<VideoBonusResponse>,
+    CheckRoundTrip<ExchangeResponse>,
 };
 
 }  // namespace
 
-/// Whatever was read of any answer can be written, and reads the same again. The first byte chooses the
-/// answer.
+/// Checks that every server response that can be decoded stays the same when it is encoded and decoded again.
+/// The first byte selects the type of response.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
-  if (size > 0) Answers[data[0] % std::size(Answers)]({data + 1, size - 1});
+  if (size > 0) Checks[data[0] % std::size(Checks)]({data + 1, size - 1});
   return 0;
 }

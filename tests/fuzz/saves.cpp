@@ -9,7 +9,7 @@
 
 using namespace Plotvane;
 
-/// The application's own files, bare and in their container.
+/// Reads damaged files of the application, with and without the container that `LocalFileStore` adds.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   static const RecordTypes types = [] {
     RecordTypes all;
@@ -18,7 +18,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     return all;
   }();
   const BinarySerializer serializer(types);
-  const auto read = [&](ByteView file) {
+  const auto readAsAllTypes = [&](ByteView file) {
     const BinarySerializer::ReadOptions options{.memoryLimit = 50'000'000};
     serializer.Deserialize<SaveData>(file, options);
     serializer.Deserialize<Data::LocalSaveData>(file, options);
@@ -27,11 +27,10 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     serializer.Deserialize<Data::I18NData>(file, options);
     serializer.Deserialize<std::map<std::string, std::string>>(file, options);
   };
-  read({data, size});
-  if (const auto inside = LocalFileStore::Unpack({data, size})) read(*inside);
+  readAsAllTypes({data, size});
+  if (const auto content = LocalFileStore::Unpack({data, size})) readAsAllTypes(*content);
 
-  // What was stored comes back, whatever it is.
-  const auto again = LocalFileStore::Unpack(LocalFileStore::Pack({data, size}));
-  if (!again || !std::equal(again->begin(), again->end(), data, data + size)) std::abort();
+  const auto unpacked = LocalFileStore::Unpack(LocalFileStore::Pack({data, size}));
+  if (!unpacked || !std::equal(unpacked->begin(), unpacked->end(), data, data + size)) std::abort();
   return 0;
 }

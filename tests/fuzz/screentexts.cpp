@@ -6,7 +6,7 @@
 
 using namespace Plotvane;
 
-/// Any text fits into its place on the screen, and into the lines of the backlog. The first byte is its
+/// Lays out texts for the backlog and with the largest font size that fits. The first byte is the available
 /// width.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   static const std::shared_ptr<const Font> font = [] {
@@ -19,10 +19,11 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   for (const std::string& line : BacklogUI::WrapLines(BacklogUI::StripStyleTags(text), width))
     if (line.empty()) std::abort();
 
-  const float room = 1 + 3 * static_cast<float>(width);
+  const float maxWidth = 1 + 3 * static_cast<float>(width);
   const MarkedText marked = ParseMarkup(text);
-  const float fitted = BestFitSize(*font, marked, {.maxWidth = room}, room, 90, 16, 40);
-  const TextLayout layout = LayOutText(*font, marked, {.size = fitted, .maxWidth = room, .balanced = true});
+  const float fontSize = BestFitSize(*font, marked, {.maxWidth = maxWidth}, maxWidth, 90, 16, 40);
+  const TextLayout layout =
+      LayOutText(*font, marked, {.size = fontSize, .maxWidth = maxWidth, .balanced = true});
   for (std::size_t byte = 0; byte <= marked.plain.size(); byte += 7) CaretX(layout, byte);
   return 0;
 }

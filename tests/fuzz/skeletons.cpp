@@ -4,7 +4,7 @@
 using namespace Plotvane;
 using namespace Plotvane::Skeletons;
 
-/// Whatever could be read can be posed and drawn.
+/// Checks that every skeleton that can be read can also be animated and drawn, with each of its skins.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   static const SpineAtlas atlas =
       *ReadSpineAtlas("p.png\nsize: 8,8\na\nbounds: 0,0,4,4\nb\nbounds: 4,4,2,4\nrotate: 90\n");
@@ -17,9 +17,9 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   for (int skin = 0; skin < static_cast<int>((*model)->skins.size()); ++skin) {
     skeleton.SetSkin(skin);
     for (const Animation& animation : (*model)->animations) {
-      for (const float part : {0.0F, 0.4F, 1.0F}) {
+      for (const float progress : {0.0F, 0.4F, 1.0F}) {
         skeleton.ResetPose();
-        animation.Apply(part * animation.duration, skeleton.GetOutfit(), skeleton.pose);
+        animation.Apply(progress * animation.duration, skeleton.GetOutfit(), skeleton.pose);
         skeleton.Update();
         mesh.Clear();
         mesh.Add(skeleton);

@@ -4,12 +4,12 @@
 
 using namespace Plotvane;
 
-/// The library that reads Ogg files forgets a small record of each damaged one.
+/// The Ogg library leaks a few bytes for each damaged file.
 extern "C" const char* __lsan_default_suppressions() {
   return "leak:libvorbis\nleak:libsndfile\n";
 }
 
-/// Whatever opens can be read, from the middle too.
+/// Checks that every sound that can be opened can also be decoded, from any position.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   const ByteView file(data, size);
   const AudioFormat format = AudioClipLoader::DetectFormat(file);
@@ -21,8 +21,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   if (!reader) return 0;
   std::array<float, 4096> samples;
   const std::size_t frames = samples.size() / static_cast<std::size_t>(clip->Channels());
-  for (const std::int64_t place : {std::int64_t{0}, clip->Frames() / 2, clip->Frames()}) {
-    reader->Seek(place);
+  for (const std::int64_t position : {std::int64_t{0}, clip->Frames() / 2, clip->Frames()}) {
+    reader->Seek(position);
     reader->Read(samples.data(), frames);
   }
   return 0;

@@ -9,19 +9,20 @@ using namespace Plotvane;
 
 namespace {
 
-/// Whatever was read can be written, and reads the same again.
 template <class T>
-void ReadTwice(const BinarySerializer& serializer, ByteView file) {
-  const auto read = serializer.Deserialize<T>(file, {.memoryLimit = 50'000'000});
-  if (!read) return;
-  const auto written = serializer.Serialize(*read, {.compression = BinarySerializer::Compression::None});
-  if (!written) std::abort();
-  const auto again = serializer.Deserialize<T>(*written);
-  if (!again || !serializer.Equal(*read, *again)) std::abort();
+void CheckRoundTrip(const BinarySerializer& serializer, ByteView file) {
+  const auto record = serializer.Deserialize<T>(file, {.memoryLimit = 50'000'000});
+  if (!record) return;
+  const auto bytes = serializer.Serialize(*record, {.compression = BinarySerializer::Compression::None});
+  if (!bytes) std::abort();
+  const auto reread = serializer.Deserialize<T>(*bytes);
+  if (!reread || !serializer.Equal(*record, *reread)) std::abort();
 }
 
 }  // namespace
 
+/// Checks that every chapter and scene layout that can be read stays the same when it is written and read
+/// again.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   static const RecordTypes types = [] {
     RecordTypes all;
@@ -29,8 +30,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     return all;
   }();
   const BinarySerializer serializer(types);
-  ReadTwice<Chapter>(serializer, {data, size});
-  ReadTwice<Drama::Scene2DData>(serializer, {data, size});
+  CheckRoundTrip<Chapter>(serializer, {data, size});
+  CheckRoundTrip<Drama::Scene2DData>(serializer, {data, size});
   serializer.Deserialize<AnyValue>({data, size}, {.memoryLimit = 50'000'000});
   return 0;
 }

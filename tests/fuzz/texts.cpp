@@ -20,7 +20,7 @@ void LayOut(const Font& font, const MarkedText& marked) {
 
 }  // namespace
 
-/// Any text can be shown, whole or while it types itself out.
+/// Lays out texts as a whole, and as they look while they are being typed.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
   static const std::shared_ptr<const Font> font = [] {
     std::string error;
@@ -31,8 +31,8 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   LayOut(*font, PlainMarkup(ResourceProvider::DecodeText({data, size})));
 
   const RichText rich(text);
-  for (const int count : {1, rich.visibleLength / 2, rich.visibleLength})
-    LayOut(*font, ParseMarkup(rich.GetVisiblePrefix(count)));
+  for (const int visibleCharacters : {1, rich.visibleLength / 2, rich.visibleLength})
+    LayOut(*font, ParseMarkup(rich.GetVisiblePrefix(visibleCharacters)));
   JapaneseTextWrap::Wrap(rich.GetPlainText(), 1 + static_cast<int>(size % 18));
   JapaneseTextWrap::IsJapaneseText(text);
   return 0;

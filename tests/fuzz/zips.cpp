@@ -3,9 +3,10 @@
 
 using namespace Plotvane;
 
-/// Every file that an archive lists can be asked for.
+/// Opens damaged ZIP archives and reads some of the files that they list.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
-  static const Log::Sink usual = Log::SetSink([](Log::Level, std::string_view) {});
+  // Don't log errors in the archive: that would slow down the test.
+  static const Log::Sink previousSink = Log::SetSink([](Log::Level, std::string_view) {});
   ZipResourceProvider archive(Bytes(data, data + size));
   const auto names = archive.List("");
   if (!names) return 0;

@@ -1,4 +1,4 @@
-// The local server keeps the reader's rubies.
+// Tests of the local game server in demo/server.
 
 #include <gtest/gtest.h>
 
@@ -16,15 +16,15 @@ namespace {
 
 namespace fs = std::filesystem;
 
-struct ServerTest : testing::Test {
+struct GameTest : testing::Test {
   const TemporaryFolder folder;
-  const fs::path accounts = folder.path / "accounts.dat";
+  const fs::path accountsFile = folder.path / "accounts.dat";
   const StoryFiles files{.folder = SAMPLE_PACKAGE};
 
-  std::unique_ptr<Game> Open() const {
-    return std::make_unique<Game>(files, "https://localhost", "http://localhost", accounts);
+  std::unique_ptr<Game> CreateGame() const {
+    return std::make_unique<Game>(files, "https://localhost", "http://localhost", accountsFile);
   }
-  static std::optional<Bytes> Buy(Game& game, Account& account) {
+  static std::optional<Bytes> BuyPremiumOption(Game& game, Account& account) {
     using namespace Records;
     return game.HandleBatch(account, Encode(LocalPurchaseRequest{
                                          .localPurchaseCommand = LocalPurchaseCommand{.product_key = "glass",
@@ -36,102 +36,116 @@ struct ServerTest : testing::Test {
   }
 };
 
-TEST_F(ServerTest, WhatIsDoneIsKept) {
-  auto game = Open();
+TEST_F(GameTest, RejectsChangesThatCantBeSavedAndRestoresPurchaseFromBackup) {
+  auto game = CreateGame();
   Account* account = game->SignIn("mia", "secret");
   ASSERT_TRUE(account);
   const int rubies = account->status.ruby;
 
-  // Nothing can be written: neither a purchase nor a new player is accepted.
-  const fs::path aside = accounts.native() + ".tmp";
-  fs::create_directories(aside / "full");
-  EXPECT_FALSE(Buy(*game, *account));
+  // A folder with the name of the temporary file makes writing the accounts fail.
+  const fs::path temporaryFile = accountsFile.native() + ".tmp";
+  fs::create_directories(temporaryFile / "subfolder");
+  EXPECT_FALSE(BuyPremiumOption(*game, *account));
   EXPECT_EQ(account->status.ruby, rubies);
-  EXPECT_FALSE(game->SignIn("tom", "secret"));
-  EXPECT_EQ(Open()->SignIn("mia", "secret")->status.ruby, rubies);
-  fs::remove_all(aside);
+  EXPECT_FALSE(game->SignIn("tom", "secret")) << "a new account can't be saved";
+  EXPECT_EQ(CreateGame()->SignIn("mia", "secret")->status.ruby, rubies);
+  fs::remove_all(temporaryFile);
 
-  ASSERT_TRUE(Buy(*game, *account));
-  EXPECT_LT(account->status.ruby, rubies);
-  const int left = account->status.ruby;
-  fs::resize_file(accounts, fs::file_size(accounts) - 1);
-  game = Open();
+  ASSERT_TRUE(BuyPremiumOption(*game, *account));
+  const int rubiesAfterPurchase = account->status.ruby;
+  EXPECT_LT(rubiesAfterPurchase, rubies);
+  fs::resize_file(accountsFile, fs::file_size(accountsFile) - 1);
+  game = CreateGame();
   account = game->SignIn("mia", "secret");
   ASSERT_TRUE(account);
-  EXPECT_EQ(account->status.ruby, left) << "the copy knows of the last purchase";
+  EXPECT_EQ(account->status.ruby, rubiesAfterPurchase) << "the backup must include the last purchase";
 }
 
-TEST_F(ServerTest, AccountsThatCantBeReadAreNotReplaced) {
-  Open()->SignIn("mia", "secret");
-  for (const fs::path& file : {accounts, LocalFileStore::BackupOf(accounts)}) {
+TEST_F(GameTest, FailsInsteadOfOverwritingDamagedAccounts) {
+  CreateGame()->SignIn("mia", "secret");
+  for (const fs::path& file : {accountsFile, LocalFileStore::BackupOf(accountsFile)}) {
     Bytes bytes = Files::Read(file).value();
-    for (const std::uint8_t first : {0x00, 0x90, 0xC0}) {
-      bytes[0] = first;
+    for (const std::uint8_t firstByte : {0x00, 0x90, 0xC0}) {
+      bytes[0] = firstByte;
       ASSERT_FALSE(Files::Write(file, bytes));
-      if (file == accounts) continue;  // the copy is still there
-      EXPECT_THROW(Open(), std::runtime_error) << int(first);
+      // While only the main file is damaged, the server reads the backup.
+      if (file == accountsFile) continue;
+      EXPECT_THROW(CreateGame(), std::runtime_error) << "first byte " << int(firstByte);
     }
-    EXPECT_EQ(Files::Read(file), bytes);
+    EXPECT_EQ(Files::Read(file), bytes) << "the server must not change the file";
   }
-
-  // As older servers wrote them.
-  fs::remove(LocalFileStore::BackupOf(accounts));
-  ASSERT_FALSE(Files::Write(accounts, Records::Encode(std::vector<Account>{{.username = "ida"}})));
-  EXPECT_FALSE(Open()->SignIn("ida", "a password that is not hers"));
 }
 
-TEST_F(ServerTest, NobodyWaitsLongerBecauseTheClockWasAhead) {
-  const auto game = Open();
+TEST_F(GameTest, ReadsAccountsWithoutChecksum) {
+  ASSERT_FALSE(Files::Write(accountsFile, Records::Encode(std::vector<Account>{{.username = "ida"}})));
+  EXPECT_FALSE(CreateGame()->SignIn("ida", "wrong password")) << "the account must exist already";
+}
+
+TEST_F(GameTest, RefillsTicketsIfWaitingTimeIsImpossiblyLong) {
+  const auto game = CreateGame();
   Account account;
   account.status.ticket = 0;
-  const auto refill = [&](int wait) {
-    account.status.free_ticket_time_stamp = CommandContext::Now() + wait;
+  const auto requestRefill = [&](int secondsLeft) {
+    account.status.free_ticket_time_stamp = CommandContext::Now() + secondsLeft;
     EXPECT_TRUE(game->HandleBatch(account, Encode(Records::Request050011())));
     return account.status.ticket;
   };
-  EXPECT_EQ(refill(CommandContext::TicketRefillSeconds - 10), 0);
-  EXPECT_EQ(refill(CommandContext::TicketRefillSeconds + 7200), 5);
+  EXPECT_EQ(requestRefill(CommandContext::TicketRefillSeconds - 10), 0);
+  EXPECT_EQ(requestRefill(CommandContext::TicketRefillSeconds + 7200), 5)
+      << "the time was stored while the clock was ahead";
 }
 
-TEST_F(ServerTest, WhatTheCatalogueLacksIsRefused) {
-  const auto game = Open();
+TEST_F(GameTest, RefusesCommandsWithoutCatalogEntry) {
+  const auto game = CreateGame();
   Account account;
-  std::vector<std::pair<std::string, Bytes>> answers;
-  const CommandContext context{*game, account, "010003", {}, answers};
+  std::vector<std::pair<std::string, Bytes>> responses;
+  const CommandContext context{*game, account, "010003", {}, responses};
   EXPECT_FALSE(context.ReadCatalog<Records::Pairs<Records::Text>>("links").empty());
-  EXPECT_THROW(context.ReadCatalog<Records::Pairs<Records::Text>>("of a newer version"), Refused);
+  EXPECT_THROW(context.ReadCatalog<Records::Pairs<Records::Text>>("missing entry"), CommandRefused);
 }
 
-TEST(DemoServerTest, HasOneCertificateForEver) {
+TEST(CertificateTest, ReusesCertificateOfFolder) {
   const TemporaryFolder folder;
-  const auto read = [&] { return Files::Read(Certificate::LoadOrCreate(folder.path).file); };
-  const auto first = read();
+  const auto loadCertificate = [&] { return Files::Read(Certificate::LoadOrCreate(folder.path).file); };
+  const auto first = loadCertificate();
   ASSERT_TRUE(first);
-  EXPECT_EQ(read(), first) << "a game that is open knows no other";
+  EXPECT_EQ(loadCertificate(), first) << "a running game trusts only the certificate that it has loaded";
 }
 
-TEST(DemoServerTest, AnswersAlsoWhenNobodyReadsWhatItPrints) {
-  DemoServer server;
-  httplib::SSLClient player("localhost", std::stoi(server.url.substr(server.url.rfind(':') + 1)));
-  player.enable_server_certificate_verification(false);
-  player.set_keep_alive(true);
-  const std::string page = "/files/" + std::string(4000, 'a');
-  for (int i = 0; i < 40; ++i) ASSERT_TRUE(player.Get(page)) << i;
+/// Returns a client that accepts any certificate and doesn't know the control secret.
+std::unique_ptr<httplib::SSLClient> CreateClient(const DemoServer& server) {
+  const int port = std::stoi(server.url.substr(server.url.rfind(':') + 1));
+  auto client = std::make_unique<httplib::SSLClient>("localhost", port);
+  client->enable_server_certificate_verification(false);
+  return client;
 }
 
-TEST(DemoServerTest, StrangersCantTellItWhatToDoNorEndIt) {
-  DemoServer server;
-  httplib::SSLClient stranger("localhost", std::stoi(server.url.substr(server.url.rfind(':') + 1)));
-  stranger.enable_server_certificate_verification(false);
-  EXPECT_EQ(stranger.Get("/control/log")->status, 403);
-  EXPECT_EQ(stranger.Post("/control/balances?rubies=1000")->status, 403);
-  EXPECT_EQ(fs::status(server.SettingsFile()).permissions(), fs::perms::owner_read | fs::perms::owner_write);
+TEST(DemoServerTest, RespondsAlthoughItsOutputIsNotRead) {
+  const DemoServer server;
+  const auto client = CreateClient(server);
+  client->set_keep_alive(true);
+  // If the server printed its requests, these would fill the pipe and block it.
+  const std::string longPath = "/files/" + std::string(4000, 'a');
+  for (int i = 0; i < 40; ++i) ASSERT_TRUE(client->Get(longPath)) << "request " << i;
+}
 
-  const std::string nested(800000, '\x91');
-  EXPECT_TRUE(stranger.Post("/api", nested, "application/x-msgpack"));
-  EXPECT_EQ(server.CountInLog("api"), 1) << "it has gone";
-  EXPECT_TRUE(stranger.Post("/api", "\x92\x90\x90", "application/x-msgpack"));
-  EXPECT_EQ(server.CountInLog("[]"), 0) << "strangers could fill the log";
+TEST(DemoServerTest, RefusesControlRequestsWithoutSecret) {
+  const DemoServer server;
+  const auto client = CreateClient(server);
+  EXPECT_EQ(client->Get("/control/log")->status, 403);
+  EXPECT_EQ(client->Post("/control/balances?rubies=1000")->status, 403);
+  EXPECT_EQ(fs::status(server.SettingsFile()).permissions(), fs::perms::owner_read | fs::perms::owner_write)
+      << "the settings contain the secret";
+}
+
+TEST(DemoServerTest, SurvivesAndDoesntLogBodiesWithoutToken) {
+  DemoServer server;
+  const auto client = CreateClient(server);
+  const std::string nestedArrays(800000, '\x91');
+  EXPECT_TRUE(client->Post("/api", nestedArrays, "application/x-msgpack"));
+  EXPECT_EQ(server.CountInLog("api"), 1) << "the server must not crash";
+  EXPECT_TRUE(client->Post("/api", "\x92\x90\x90", "application/x-msgpack"));
+  EXPECT_EQ(server.CountInLog("[]"), 0) << "anybody could fill the disk with log entries";
 }
 
 }  // namespace

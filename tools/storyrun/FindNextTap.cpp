@@ -9,50 +9,68 @@ using namespace Plotvane;
 
 namespace {
 
-void AddButtons(Ui::Element& element, std::vector<Ui::Element*>& found) {
+void AddVisibleButtons(Ui::Element& element, std::vector<Ui::Element*>& buttons) {
   if (!element.IsShown()) return;
-  if (element.Is<Ui::Button>()) return found.push_back(&element);
-  for (const auto& child : element.Children()) AddButtons(*child, found);
-}
-
-std::vector<Ui::Element*> FindAnswers(Stage& stage) {
-  Ui::Element& screen = stage.view->Root();
-  std::vector<Ui::Element*> answers;
-  AddButtons(*screen.Find("dialogs"), answers);
-  // A question's "no" stands before its "yes".
-  std::ranges::stable_partition(answers, [](auto* answer) { return answer->name != "cancel"; });
-  if (!answers.empty()) return answers;
-  AddButtons(*screen.Find("questions"), answers);
-  // A tap on a paid answer has opened its price, and only a tap on that takes it.
-  const auto price = std::ranges::find(answers, "pay", &Ui::Element::name);
-  return price == answers.end() ? answers : std::vector{*price};
-}
-
-std::vector<Vec2> FindThings(const Stage& stage) {
-  const int width = stage.window.Width(), height = stage.window.Height();
-  std::vector<Vec2> places;
-  for (const auto& thing : stage.scene->Clickables(width, height)) {
-    if (const auto place = stage.scene->FindTapPosition(thing.bounds, width, height))
-      places.push_back(*place);
+  if (element.Is<Ui::Button>()) {
+    buttons.push_back(&element);
+    return;
   }
-  return places;
+  for (const auto& child : element.Children()) AddVisibleButtons(*child, buttons);
+}
+
+std::vector<Ui::Element*> FindDialogButtons(Stage& stage) {
+  std::vector<Ui::Element*> buttons;
+  AddVisibleButtons(*stage.view->Root().Find("dialogs"), buttons);
+  // Move "cancel" to the end, so that the first option accepts the dialog.
+  std::ranges::stable_partition(buttons, [](const auto* button) { return button->name != "cancel"; });
+  return buttons;
+}
+
+std::vector<Ui::Element*> FindChoiceButtons(Stage& stage) {
+  std::vector<Ui::Element*> buttons;
+  AddVisibleButtons(*stage.view->Root().Find("questions"), buttons);
+  // The first tap on a premium option only shows its price. The button with the price then buys the option.
+  const auto payButton = std::ranges::find(buttons, "pay", &Ui::Element::name);
+  return payButton == buttons.end() ? buttons : std::vector{*payButton};
+}
+
+Vec2 CenterPixel(const Ui::Element& element, Ui::Canvas& canvas) {
+  canvas.LayOutNow();
+  return element.ToCanvas().Apply(element.Area().Center()) * canvas.PixelsPerUnit();
+}
+
+/// Returns a pixel for each clickable object that isn't completely covered by others.
+std::vector<Vec2> FindClickableObjects(const Stage& stage) {
+  const int width = stage.window.Width(), height = stage.window.Height();
+  std::vector<Vec2> positions;
+  for (const auto& object : stage.scene->Clickables(width, height)) {
+    if (const auto position = stage.scene->FindTapPosition(object.bounds, width, height))
+      positions.push_back(*position);
+  }
+  return positions;
+}
+
+/// Returns a pixel outside all UI elements, searching from the top center of the screen downwards.
+Vec2 FindFreeSpot(Stage& stage) {
+  constexpr float searchStep = 10;
+  Vec2 position{static_cast<float>(stage.window.Width()) / 2, static_cast<float>(stage.window.Height()) - 1};
+  while (position.y > 0 && stage.canvas.IsOverElement(position)) position.y -= searchStep;
+  return position;
 }
 
 }  // namespace
 
 std::optional<Vec2> FindNextTap(Stage& stage, const OptionSelector& choose) {
-  const Window& window = stage.window;
-  if (const auto answers = FindAnswers(stage); !answers.empty()) {
-    if (!answers.front()->IsInputDelayOver()) return {};
-    const Ui::Element* answer = answers[choose(answers.size())];
-    stage.canvas.LayOutNow();
-    return answer->ToCanvas().Apply(answer->Area().Center()) * stage.canvas.PixelsPerUnit();
+  std::vector<Ui::Element*> buttons = FindDialogButtons(stage);
+  if (buttons.empty()) buttons = FindChoiceButtons(stage);
+  if (!buttons.empty()) {
+    if (!buttons.front()->IsInputDelayOver()) return {};
+    return CenterPixel(*buttons[choose(buttons.size())], stage.canvas);
   }
   if (!stage.player.content->IsWaitingForTap()) {
     if (!stage.view->Clickables().IsInputDelayOver()) return {};
-    if (const auto things = FindThings(stage); !things.empty()) return things[choose(things.size())];
+    const std::vector<Vec2> objects = FindClickableObjects(stage);
+    if (!objects.empty()) return objects[choose(objects.size())];
   }
-  Vec2 open{static_cast<float>(window.Width()) / 2, static_cast<float>(window.Height()) - 1};
-  while (open.y > 0 && stage.canvas.IsOverElement(open)) open.y -= 10;
-  return open;
+  return FindFreeSpot(stage);
 }

@@ -15,10 +15,11 @@ class LayoutWatcher {
   std::optional<Plotvane::Drama::Scene2DData> PollChange(double now);
 
  private:
-  std::filesystem::file_time_type TimeOfFile() const;
+  std::filesystem::file_time_type ReadModificationTime() const;
 
   const std::filesystem::path file;
   const Plotvane::RecordTypes& types;
-  std::filesystem::file_time_type known;
-  double nextLook = 0;
+  /// Modification time of the version that was loaded last.
+  std::filesystem::file_time_type loadedVersion;
+  double nextCheck = 0;
 };

@@ -2,23 +2,56 @@
 
 #include <algorithm>
 #include <functional>
-#include <map>
 
 #include "base/Utf.h"
 
 namespace {
 
-bool ReadPositive(std::string_view text, int& number) {
-  return (number = Plotvane::ToInt(text).value_or(0)) > 0;
+constexpr int MaxWindowSize = 16384;
+
+/// An option that is followed by a value.
+struct ValueOption {
+  const char* name;
+  /// Describes valid values in error messages.
+  const char* expected;
+  /// Stores the value. Returns false if it is invalid.
+  std::function<bool(const std::string& value)> parse;
+};
+
+/// Returns false if the text isn't a number above 0.
+bool ParsePositive(std::string_view text, int& number) {
+  number = Plotvane::ToInt(text).value_or(0);
+  return number > 0;
 }
 
-std::optional<std::pair<int, int>> ReadSize(std::string_view text) {
-  const auto cross = text.find('x');
+/// Parses a size such as "720x1280".
+bool ParseSize(std::string_view text, std::optional<std::pair<int, int>>& size) {
+  const std::size_t separator = text.find('x');
+  if (separator == text.npos) return false;
   int width = 0, height = 0;
-  if (cross == text.npos || !ReadPositive(text.substr(0, cross), width) ||
-      !ReadPositive(text.substr(cross + 1), height) || std::max(width, height) > 16384)
-    return {};
-  return std::pair(width, height);
+  const bool isValid = ParsePositive(text.substr(0, separator), width) &&
+                       ParsePositive(text.substr(separator + 1), height) &&
+                       std::max(width, height) <= MaxWindowSize;
+  if (isValid) size = {width, height};
+  return isValid;
+}
+
+template <class T>
+bool ParseText(const std::string& text, std::optional<T>& result) {
+  result = text;
+  return !text.empty();
+}
+
+std::vector<ValueOption> ValueOptions(Options& options) {
+  using Value = const std::string&;
+  const char* const number = "a number above 0";
+  return {{"--episode", number, [&](Value value) { return ParsePositive(value, options.episode); }},
+          {"--chapter", number, [&](Value value) { return ParsePositive(value, options.chapter); }},
+          {"--size", "WxH", [&](Value value) { return ParseSize(value, options.size); }},
+          {"--from", "COMMAND_ID", [&](Value value) { return ParseText(value, options.from); }},
+          {"--script", "FILE", [&](Value value) { return ParseText(value, options.script); }},
+          {"--out", "DIR", [&](Value value) { return ParseText(value, options.out); }},
+          {"--sound", "FILE", [&](Value value) { return ParseText(value, options.sound); }}};
 }
 
 }  // namespace
@@ -30,42 +63,35 @@ const char* const Options::Usage =
 
 std::optional<Options> Options::Parse(const std::vector<std::string>& arguments, std::string& error) {
   Options options;
-  using Value = const std::string&;
-  // Each tells whether it can use its value.
-  const std::map<std::string, std::function<bool(Value)>> known{
-      {"--episode", [&](Value value) { return ReadPositive(value, options.episode); }},
-      {"--chapter", [&](Value value) { return ReadPositive(value, options.chapter); }},
-      {"--size", [&](Value value) { return (options.size = ReadSize(value)).has_value(); }},
-      {"--from", [&](Value value) { return !(options.from = value)->empty(); }},
-      {"--script", [&](Value value) { return !(options.script = value)->empty(); }},
-      {"--out", [&](Value value) { return !(options.out = value)->empty(); }},
-      {"--sound", [&](Value value) { return !(options.sound = value)->empty(); }}};
+  const std::vector<ValueOption> valueOptions = ValueOptions(options);
   for (std::size_t i = 0; i < arguments.size(); ++i) {
-    const std::string& name = arguments[i];
-    const auto option = known.find(name);
-    if (name == "--window") {
+    const std::string& argument = arguments[i];
+    const auto option = std::ranges::find(valueOptions, argument, &ValueOption::name);
+    if (argument == "--window") {
       options.window = true;
-    } else if (option != known.end()) {
-      if (i + 1 == arguments.size()) {
-        error = name + " needs a value";
+    } else if (option != valueOptions.end()) {
+      ++i;
+      if (i == arguments.size()) {
+        error = argument + " needs a value";
         return {};
       }
-      if (!option->second(arguments[++i])) {
-        error = "\"" + arguments[i] + "\" is no value for " + name;
+      if (!option->parse(arguments[i])) {
+        error =
+            "invalid value \"" + arguments[i] + "\" for " + argument + " (expected " + option->expected + ")";
         return {};
       }
-    } else if (name.starts_with("--")) {
-      error = "unknown option " + name;
+    } else if (argument.starts_with("-")) {
+      error = "unknown option " + argument;
       return {};
     } else if (!options.folder.empty()) {
-      error = "only one folder can be played, not also \"" + name + "\"";
+      error = "unexpected argument \"" + argument + "\"; there can be only one FOLDER";
       return {};
     } else {
-      options.folder = name;
+      options.folder = argument;
     }
   }
   if (options.folder.empty()) {
-    error = "which folder?";
+    error = "missing FOLDER";
     return {};
   }
   return options;

@@ -6,12 +6,12 @@
 
 namespace {
 
+/// Returns no value if the line isn't a valid action.
 std::optional<Script::Action> ReadAction(const std::string& line) {
   using Kind = Script::Action::Kind;
   std::istringstream words(line);
   Script::Action action{};
   std::string kind;
-  std::string rest;
   if (!(words >> action.time >> kind) || !std::isfinite(action.time) || action.time < 0) return {};
   if (kind == "tap") {
     action.kind = Kind::Tap;
@@ -21,14 +21,15 @@ std::optional<Script::Action> ReadAction(const std::string& line) {
     if (!(words >> action.name) || std::ranges::count(Script::Keys, action.name) == 0) return {};
   } else if (kind == "shot") {
     action.kind = Kind::Shot;
-    // A plain name: pictures stay in their folder.
+    // A name with a slash could write outside of the output folder.
     if (!(words >> action.name) || action.name.find('/') != std::string::npos) return {};
   } else if (kind == "end") {
     action.kind = Kind::End;
   } else {
     return {};
   }
-  if (words >> rest) return {};
+  std::string surplus;
+  if (words >> surplus) return {};
   return action;
 }
 
@@ -42,7 +43,8 @@ std::optional<Script> Script::Read(std::istream& file, std::string& error) {
     if (start == std::string::npos || line[start] == '#') continue;
     auto action = ReadAction(line);
     if (!action) {
-      error = "line " + std::to_string(number) + " is no action: " + line;
+      error = "line " + std::to_string(number) + ": invalid action \"" + line +
+              "\"; expected a time in seconds, then tap X Y, key NAME, shot NAME or end";
       return {};
     }
     script.actions.push_back(*action);

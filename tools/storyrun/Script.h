@@ -7,11 +7,12 @@
 #include <string_view>
 #include <vector>
 
-/// What a reader does, one action a line: the second of played time, the action and its arguments.
+/// Input of a simulated player. Each line of the file is an action: the played time in seconds, the kind and
+/// its arguments.
 ///
 ///   1.5 tap 360 200     pixels from the lower left corner
 ///   2   key escape      or space, enter, tab, left, right, up, down
-///   3   shot name       writes name.png
+///   3   shot name       saves a screenshot as name.png
 ///   9   end
 struct Script {
   static constexpr std::array<std::string_view, 8> Keys{"escape", "space", "left",  "right",
@@ -21,13 +22,15 @@ struct Script {
     enum class Kind { Tap, Key, Shot, End };
     double time;
     Kind kind;
+    /// Position of a tap.
     float x = 0, y = 0;
-    /// Of the key or the picture.
+    /// Name of the key or the screenshot.
     std::string name;
   };
-  /// In the order of their times.
+  /// Sorted by time.
   std::vector<Action> actions;
 
-  /// Empty lines and those that begin with "#" are skipped. None, with what is wrong in `error`.
+  /// Skips empty lines and those that begin with "#". If a line is invalid, returns no value and sets
+  /// `error`.
   static std::optional<Script> Read(std::istream& file, std::string& error);
 };

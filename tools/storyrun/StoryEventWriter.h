@@ -9,23 +9,26 @@
 #include "modules/Content.h"
 
 /// Writes a line for each event of a story. Must be registered before all other modules.
+///
+/// A state can show several texts or start several pieces of music before the player sees the next frame.
+/// Only the last of them is written.
 class StoryEventWriter : public Plotvane::Engine::Module,
                          public Plotvane::Engine::VariablesListener,
                          public Plotvane::Content::IListener {
  public:
-  using Words = std::vector<std::string>;
+  /// Fields of a line; they are separated by tabs.
+  using Fields = std::vector<std::string>;
 
   StoryEventWriter(Plotvane::Engine& engine, std::ostream& out) : engine(engine), out(out) {}
 
-  /// Why the story is over, once; empty while it is not.
-  Words TakeEnd() { return std::exchange(end, {}); }
-  /// How many lines there are so far.
-  int Count() const { return count; }
-  bool HasBegun(const std::string& state) const { return begun.contains(state); }
-  /// How often the present state has begun.
-  int Visits() const { return visits; }
-  /// Writes a line after all that happened before.
-  void Write(const Words& words);
+  /// Returns why the story has ended, such as {"jump", "2"}. Empty if it hasn't ended since the last call.
+  Fields ConsumeEnd() { return std::exchange(end, {}); }
+  int LineCount() const { return lineCount; }
+  bool HasStarted(const std::string& state) const { return startsByState.contains(state); }
+  /// How often the current state has started.
+  int CurrentStateStarts() const { return currentStateStarts; }
+  /// Writes a line, after those of all events so far.
+  void Write(const Fields& fields);
 
   void PrepareResources(const Plotvane::CommandList& commands,
                         Plotvane::IResourceRequests& requests) override;
@@ -43,28 +46,38 @@ class StoryEventWriter : public Plotvane::Engine::Module,
  private:
   using TextPtr = std::shared_ptr<Plotvane::Commands::UI::Text>;
   struct Line {
-    Words words;
-    /// Written with the values that its variables have once the story rests.
+    /// Empty for a text.
+    Fields fields;
+    /// Null for other events. Variables in a text are replaced only when the line is written, because the
+    /// state may still change them.
     TextPtr text;
   };
 
-  void Hold(Line line);
-  void HoldVariables();
-  void WriteHeld();
-  void Print(const Words& words);
-  Words Filled(const TextPtr& text) const;
+  void AddTextEvents(Plotvane::CommandTimeline& timeline, const Plotvane::CommandPtr& command);
+  void AddInputEvents(Plotvane::CommandTimeline& timeline, const Plotvane::CommandPtr& command);
+  void AddSoundEvent(Plotvane::CommandTimeline& timeline, const Plotvane::CommandPtr& command);
+
+  void AddPendingText(const TextPtr& text);
+  void AddPendingSound(const Fields& fields);
+  void AddPendingVariables();
+  void WritePendingLines();
+  void WriteLine(const Fields& fields);
+  Fields FormatText(const TextPtr& text) const;
 
   Plotvane::Engine& engine;
   std::ostream& out;
+  /// Values that were written last.
   Plotvane::Engine::Variables variables;
-  /// What happened since the reader could last look. Of the texts and loops among it only the last stays.
-  std::vector<Line> held;
+  /// Events since the last frame.
+  std::vector<Line> pendingLines;
+  /// The text on the screen, and how it was written last.
   TextPtr shownText;
-  Words shownWords;
-  Words end;
-  /// How often each state has begun.
-  std::map<std::string, int> begun;
-  int visits = 0, count = 0;
-  bool stateIsNew = false;
-  bool started = false;
+  Fields shownFields;
+  Fields end;
+  std::map<std::string, int> startsByState;
+  int currentStateStarts = 0;
+  int lineCount = 0;
+  /// Whether a state was prepared, but hasn't started yet.
+  bool isStateNew = false;
+  bool hasStoryStarted = false;
 };

@@ -8,13 +8,13 @@
 #include "storage/RecordTypes.h"
 #include "story/DramaData.h"
 
-/// A story as its compiler leaves it: "drama.dat" and "products.txt" of a folder.
+/// Contents of a folder that compile-story has written: "drama.dat" and "products.txt".
 struct StoryFolder {
   Plotvane::Drama::DramaData drama;
-  /// Rubies, by the names under which options are bought.
+  /// Price in rubies of each premium option, by purchase id.
   std::map<std::string, int> prices;
 
-  /// None when there is no story in it.
+  /// Returns no value if "drama.dat" is missing, damaged or without episodes.
   static std::optional<StoryFolder> Read(const std::filesystem::path& folder,
                                          const Plotvane::RecordTypes& types);
 };
