@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <exception>
 #include <mutex>
 #include <vector>
 
@@ -117,16 +118,26 @@ class Voice {
   /// Returns the next frame of the clip. After its end, starts again or, without `loop`, returns silence.
   Frame ReadFrame(bool loop) {
     if (nextInBuffer == framesInBuffer) {
-      nextInBuffer = 0;
-      framesInBuffer = reader->Read(buffer.data(), BlockFrames);
-      if (framesInBuffer == 0 && loop && reader->Seek(0))
-        framesInBuffer = reader->Read(buffer.data(), BlockFrames);
+      FillBuffer(loop);
       if (framesInBuffer == 0) return {};
     }
     ++unplayedFrames;
     const float* const samples = &buffer[nextInBuffer * channels];
     ++nextInBuffer;
     return {samples[0], samples[channels > 1 ? 1 : 0]};
+  }
+
+  /// Reads the next frames of the clip into `buffer`. At the end of the clip, there are none without `loop`.
+  void FillBuffer(bool loop) {
+    nextInBuffer = framesInBuffer = 0;
+    try {
+      framesInBuffer = reader->Read(buffer.data(), BlockFrames);
+      if (framesInBuffer == 0 && loop && reader->Seek(0))
+        framesInBuffer = reader->Read(buffer.data(), BlockFrames);
+    } catch (const std::exception&) {
+      // Out of memory, for example. Only this clip ends: in the callback of a sound device, an exception
+      // would end the program.
+    }
   }
 
   AudioClip::Pointer clip;

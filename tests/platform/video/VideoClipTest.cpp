@@ -250,5 +250,17 @@ TEST_F(DamagedVideoClipTest, ShowsIntactPartOfTruncatedFile) {
   EXPECT_EQ(clip->Error(), "");
 }
 
+TEST_F(VideoClipTest, IgnoresSoundWithAbsurdSampleRate) {
+  const auto file = folder.path / "clip.mov";
+  MakeClip(file, TwoColorClip(70, 50, 1, 0.5) +
+                     " -f lavfi -i anullsrc=r=1 -t 3000 -pix_fmt yuv420p -c:a pcm_s16le");
+  const long megabytesBefore = PeakMegabytes();
+  Open(file, false);
+  clip->Play();
+  Run(0.6);
+  EXPECT_THAT(UpperHalfColor(), IsColor(Green, ColorTolerance)) << "the images are played nevertheless";
+  EXPECT_LT(PeakMegabytes(), megabytesBefore + 100) << "a packet of 1024 samples lasts 17 minutes at 1 Hz";
+}
+
 }  // namespace
 }  // namespace Plotvane
