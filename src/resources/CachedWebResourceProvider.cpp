@@ -18,10 +18,22 @@ CachedWebResourceProvider::CachedWebResourceProvider(RequestQueue requests, std:
 
 void CachedWebResourceProvider::LoadDataImplementation(const std::string& path,
                                                        const BytesCallback& onLoaded) {
-  const std::filesystem::path file = cacheFolder / CacheFileName(path);
-  if (auto data = Files::Read(file)) return onLoaded(std::move(data));
+  if (auto data = Files::Read(cacheFolder / CacheFileName(path))) return onLoaded(std::move(data));
+  Download(path, onLoaded);
+}
+
+void CachedWebResourceProvider::ReloadDataImplementation(const std::string& path,
+                                                         const BytesCallback& onLoaded) {
+  // Delete the file first: if the download fails, the next load must not find the unusable file again.
+  std::error_code ignoredError;
+  std::filesystem::remove(cacheFolder / CacheFileName(path), ignoredError);
+  Download(path, onLoaded);
+}
+
+void CachedWebResourceProvider::Download(const std::string& path, const BytesCallback& onLoaded) {
   // Errors while writing are ignored: the file is downloaded again next time.
-  const auto store = [file](const HttpResponse& response) -> std::optional<HttpRequest> {
+  const auto store =
+      [file = cacheFolder / CacheFileName(path)](const HttpResponse& response) -> std::optional<HttpRequest> {
     if (response.Succeeded()) Files::Write(file, response.body);
     return std::nullopt;
   };

@@ -13,8 +13,14 @@ class CachedWebResourceProvider final : public WebResourceProvider {
 
  protected:
   void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override;
+  /// Downloads the file again. A server may have sent another page with status 200, such as the login page of
+  /// a public network.
+  void ReloadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override;
 
  private:
+  /// Downloads the file and stores it in the cache.
+  void Download(const std::string& path, const BytesCallback& onLoaded);
+
   const std::filesystem::path cacheFolder;
 };
 

@@ -73,5 +73,20 @@ TEST_F(WebResourceProviderTest, LoadsCachedFilesWithoutServer) {
   EXPECT_EQ(requestCount, 4);
 }
 
+TEST_F(WebResourceProviderTest, ReloadReplacesCachedFile) {
+  std::string content = "login page of a public network";
+  server.routes.Get("/banner", [&](const httplib::Request&, httplib::Response& response) {
+    response.set_content(content, "text/plain");
+  });
+  const TemporaryFolder folder;
+  CachedWebResourceProvider provider(requests, folder.path);
+  const std::string url = server.Url("/banner");
+  EXPECT_EQ(Load(provider, url), content);
+  content = "image";
+  EXPECT_EQ(Reload(provider, url), "image");
+  server.Stop();
+  EXPECT_EQ(Load(provider, url), "image");
+}
+
 }  // namespace
 }  // namespace Plotvane
