@@ -1,6 +1,7 @@
 #include "platform/video/MediaStream.h"
 
 #include <algorithm>
+#include <cmath>
 #include <mutex>
 #include <thread>
 
@@ -82,9 +83,7 @@ std::string MediaStream::OpenDecoder(Kind kind) {
       Av::av_find_best_stream(file, isVideo ? AVMEDIA_TYPE_VIDEO : AVMEDIA_TYPE_AUDIO, -1, -1, &codec, 0);
   if (streamIndex < 0 || !codec)
     return isVideo ? "it has no images that can be decoded" : "it has no sound that can be decoded";
-  for (unsigned i = 0; i < file->nb_streams; ++i) {
-    if (static_cast<int>(i) != streamIndex) file->streams[i]->discard = AVDISCARD_ALL;
-  }
+  if (isVideo) DiscardOtherStreams();
 
   decoder = Av::avcodec_alloc_context3(codec);
   packet = Av::av_packet_alloc();
@@ -104,6 +103,14 @@ std::string MediaStream::OpenDecoder(Kind kind) {
   return result < 0 ? ErrorText(result) : "";
 }
 
+/// Makes the library skip the packets of all other streams, which is faster than reading them. Sound must not
+/// do this: after its end, a single call would skip the whole rest of the file while the mixer is waiting.
+void MediaStream::DiscardOtherStreams() {
+  for (unsigned i = 0; i < file->nb_streams; ++i) {
+    if (static_cast<int>(i) != streamIndex) file->streams[i]->discard = AVDISCARD_ALL;
+  }
+}
+
 MediaStream::~MediaStream() {
   Av::av_frame_free(&frame);
   Av::av_packet_free(&packet);
@@ -112,15 +119,19 @@ MediaStream::~MediaStream() {
 }
 
 const AVFrame* MediaStream::Next() {
-  while (true) {
-    const int result = Av::avcodec_receive_frame(decoder, frame);
-    if (result == 0) {
-      ReadFrameTime();
-      return frame;
-    }
-    if (result == AVERROR_EOF || hasFileEnded) return nullptr;
-    SendPacketToDecoder();
+  const AVFrame* next = nullptr;
+  while (!next && !hasEnded) next = TryNext();
+  return next;
+}
+
+const AVFrame* MediaStream::TryNext() {
+  if (Av::avcodec_receive_frame(decoder, frame) == 0) {
+    ReadFrameTime();
+    return frame;
   }
+  hasEnded = hasFileEnded;
+  if (!hasEnded) SendPacketToDecoder();
+  return nullptr;
 }
 
 /// Reads the next packet of the file. The decoder may need several packets for a frame.
@@ -135,6 +146,11 @@ void MediaStream::SendPacketToDecoder() {
   Av::av_packet_unref(packet);
 }
 
+/// Returns the timestamp with which the file begins, in seconds.
+double MediaStream::FileStart() const {
+  return file->start_time == AV_NOPTS_VALUE ? 0 : static_cast<double>(file->start_time) / AV_TIME_BASE;
+}
+
 /// Sets `time` and `duration` for the current frame.
 void MediaStream::ReadFrameTime() {
   const AVStream& stream = *file->streams[streamIndex];
@@ -143,9 +159,7 @@ void MediaStream::ReadFrameTime() {
   if (timestamp == AV_NOPTS_VALUE) {
     time += duration;
   } else {
-    const double fileStart =
-        file->start_time == AV_NOPTS_VALUE ? 0 : static_cast<double>(file->start_time) / AV_TIME_BASE;
-    time = static_cast<double>(timestamp) * secondsPerUnit - fileStart;
+    time = static_cast<double>(timestamp) * secondsPerUnit - FileStart();
   }
 
   duration = static_cast<double>(frame->pkt_duration) * secondsPerUnit;
@@ -155,13 +169,13 @@ void MediaStream::ReadFrameTime() {
 }
 
 bool MediaStream::Seek(double seconds) {
-  const std::int64_t fileStart = file->start_time == AV_NOPTS_VALUE ? 0 : file->start_time;
-  const auto timestamp = fileStart + static_cast<std::int64_t>(seconds * AV_TIME_BASE);
-  hasFileEnded = false;
+  const double unitsPerSecond = 1 / av_q2d(file->streams[streamIndex]->time_base);
+  const std::int64_t timestamp = std::llround((FileStart() + seconds) * unitsPerSecond);
+  hasFileEnded = hasEnded = false;
   time = duration = 0;
   Av::avcodec_flush_buffers(decoder);
   const auto seekWithin = [&](std::int64_t latest) {
-    return Av::avformat_seek_file(file, -1, INT64_MIN, timestamp, latest, 0) >= 0;
+    return Av::avformat_seek_file(file, streamIndex, INT64_MIN, timestamp, latest, 0) >= 0;
   };
   // Decoding can start only at a keyframe. If there is none before this time, use a later one: the first
   // keyframe may come shortly after the start of the clip.

@@ -27,6 +27,10 @@ class MediaStream {
 
   /// Returns the next frame, which is valid until the next call, or null at the end. Skips damaged frames.
   const AVFrame* Next();
+  /// Like `Next`, but reads at most one packet of the file, so that it returns soon. Also returns null if the
+  /// frame isn't complete yet: call it again until `HasEnded`.
+  const AVFrame* TryNext();
+  bool HasEnded() const { return hasEnded; }
   /// When the latest frame is due, in seconds since the start of the clip.
   double Time() const { return time; }
   /// How long the latest frame lasts, in seconds. Always positive.
@@ -42,7 +46,9 @@ class MediaStream {
   std::string Open(const std::filesystem::path& path, Kind kind, const std::atomic<bool>& isCanceled);
   std::string OpenFile(const std::filesystem::path& path, const std::atomic<bool>& isCanceled);
   std::string OpenDecoder(Kind kind);
+  void DiscardOtherStreams();
   void SendPacketToDecoder();
+  double FileStart() const;
   void ReadFrameTime();
 
   AVFormatContext* file = nullptr;
@@ -50,7 +56,8 @@ class MediaStream {
   AVPacket* packet = nullptr;
   AVFrame* frame = nullptr;
   int streamIndex = 0;
-  bool hasFileEnded = false;
+  /// Whether all packets have been read, and whether all frames have been returned.
+  bool hasFileEnded = false, hasEnded = false;
   double time = 0, duration = 0;
 };
 

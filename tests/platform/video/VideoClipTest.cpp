@@ -149,6 +149,20 @@ TEST_F(VideoClipTest, SynchronizesSoundWithImages) {
   EXPECT_LT(Loudness(0.2), 0.001);
 }
 
+TEST_F(VideoClipTest, FindsSoundThatBeginsLongAfterTheImages) {
+  const auto file = folder.path / "clip.mkv";
+  MakeClip(file, "-f lavfi -i color=red:s=64x48:r=200:d=1.5 -itsoffset 1 -f lavfi -i sine=440:d=0.5");
+  Open(file, true);
+  clip->Play();
+  for (int loop = 0; loop < 2; ++loop) {
+    Run(0.9);
+    EXPECT_LT(Loudness(0.8), 0.001) << "loop " << loop;
+    Run(0.5);
+    EXPECT_NEAR(Loudness(0.3), 0.088, 0.01) << "loop " << loop;
+    Run(0.1);
+  }
+}
+
 TEST_F(VideoClipTest, LoopsSoundWithoutGapOrClick) {
   for (const auto& [name, codec] : {std::pair{"clip.mp4", "aac"}, {"clip.webm", "libopus"}}) {
     const auto file = folder.path / name;
