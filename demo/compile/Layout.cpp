@@ -6,6 +6,7 @@
 #include <pugixml.hpp>
 
 #include "Letters.h"
+#include "SourceFiles.h"
 
 namespace Plotvane::Compile {
 namespace {
@@ -50,7 +51,7 @@ class LayoutReader {
 
  private:
   void ParseDocument() {
-    std::ifstream in(file);
+    std::ifstream in(FindFile(file.parent_path(), file.filename()).value_or(""));
     if (!in) throw StoryError("can't read " + file.string());
     text.assign(std::istreambuf_iterator<char>(in), {});
     const bool isUtf8 = SanitizeUtf8(text) == text;

@@ -5,9 +5,6 @@
 #include <hb.h>
 
 #include "base/Utf.h"
-#include "platform/files/Files.h"
-
-namespace fs = std::filesystem;
 
 namespace Plotvane::Compile {
 
@@ -39,19 +36,6 @@ std::string Plain(std::string_view text) {
 bool IsSpaceSeparator(char32_t character) {
   return hb_unicode_general_category(hb_unicode_funcs_get_default(), character) ==
          HB_UNICODE_GENERAL_CATEGORY_SPACE_SEPARATOR;
-}
-
-fs::path FindFile(const fs::path& folder, const std::string& name) {
-  if (fs::exists(folder / name)) return folder / name;
-  const auto files = Files::ListRecursively(folder).value_or(std::vector<fs::path>());
-  const auto match = std::ranges::find_if(files, [&](const fs::path& file) {
-    return Plain(file.lexically_relative(folder).string()) == Plain(name);
-  });
-  return match == files.end() ? folder / name : *match;
-}
-
-std::string ReadTextFile(const fs::path& folder, const std::string& name) {
-  return std::string(AsText(Files::Read(FindFile(folder, name)).value_or(Bytes())));
 }
 
 }  // namespace Plotvane::Compile

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <filesystem>
 #include <string>
 #include <string_view>
 
@@ -18,11 +17,5 @@ std::string Plain(std::string_view text);
 
 /// Whether the character belongs to Unicode's category of spaces, such as the no-break space.
 bool IsSpaceSeparator(char32_t character);
-
-/// Returns the path of the file in `folder` whose normalized name is the same as that of `name`. If there is
-/// none, returns `folder / name`.
-std::filesystem::path FindFile(const std::filesystem::path& folder, const std::string& name);
-/// Returns an empty string if the file can't be read.
-std::string ReadTextFile(const std::filesystem::path& folder, const std::string& name);
 
 }  // namespace Plotvane::Compile

@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "Letters.h"
+#include "SourceFiles.h"
 
 namespace Plotvane::Compile {
 namespace {
@@ -96,7 +97,7 @@ std::string_view TakeWord(std::string_view& text) {
 }
 
 Script Script::Read(const std::filesystem::path& file) {
-  std::ifstream in(FindFile(file.parent_path(), file.filename()));
+  std::ifstream in(FindFile(file.parent_path(), file.filename()).value_or(""));
   if (!in) throw StoryError("can't read " + file.string());
   Script script{file, {{}}};
   int number = 0;
