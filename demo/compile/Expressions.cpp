@@ -41,8 +41,8 @@ class ExpressionParser {
     ParseCondition();
     if (token == "and" || token == "or") Fail(AndOrHint);
     if (!token.empty()) FailAtToken();
-    if (hasText && wholeText.find('(') != wholeText.npos)
-      Fail("parentheses can't be combined with quoted text");
+    uses.needsNumbers = wholeText.find('(') != wholeText.npos;
+    if (uses.needsNumbers && hasText) Fail("a condition with parentheses can only compare numbers, not text");
   }
 
   void ParseWholeAssignment() {
@@ -57,9 +57,12 @@ class ExpressionParser {
     ParseValue();
     if (!token.empty()) FailAtToken();
     if (hasFraction) Fail("variables can only store whole numbers");
+    if (hasConditionOperator) Fail("a value can't be calculated with ==, && or ||; use \"if\" instead");
   }
 
   VariableUses uses;
+  /// The tokens that were read so far, with parentheses around the operands of && and ||.
+  std::string parenthesized;
 
  private:
   static constexpr const char* AndOrHint = "write && for \"and\", || for \"or\"";
@@ -76,6 +79,7 @@ class ExpressionParser {
 
   /// Moves the next token from `rest` to `token`. At the end of the text, `token` becomes empty.
   void ReadToken() {
+    parenthesized += token;
     rest = Trimmed(rest);
     const std::size_t length = rest.empty() ? 0 : GetTokenLength();
     token = rest.substr(0, length);
@@ -136,12 +140,28 @@ class ExpressionParser {
   // --- Grammar rules
 
   void ParseCondition() {
-    do {
-      ParseComparison();
-    } while (Accept("&&") || Accept("||"));
+    const std::size_t begin = parenthesized.size();
+    const bool isComparison = ParseComparison();
+    if (token != "&&" && token != "||") return;
+    hasConditionOperator = true;
+    ParenthesizeSince(begin, isComparison);
+    while (Accept("&&") || Accept("||")) {
+      const std::size_t operandBegin = parenthesized.size();
+      const bool isOperandComparison = ParseComparison();
+      ParenthesizeSince(operandBegin, isOperandComparison);
+    }
+    // The engine adds up true operands of ||.
+    parenthesized += ">0";
   }
 
-  void ParseComparison() {
+  void ParenthesizeSince(std::size_t begin, bool isComparison) {
+    parenthesized.insert(begin, "(");
+    // A single value counts as true if it's positive.
+    parenthesized += isComparison ? ")" : ">0)";
+  }
+
+  /// Returns false if there is only a single value.
+  bool ParseComparison() {
     hasFraction = false;
     const char* const leftBegin = token.data();
     const bool isLeftText = ParseValue();
@@ -153,8 +173,9 @@ class ExpressionParser {
     const bool isAssignment = comparison == "=";
     if (!isEquality && !isOrder && !isAssignment) {
       if (isLeftText) Fail(TextComparisonHint);
-      return;
+      return false;
     }
+    if (comparison == "==") hasConditionOperator = true;
     ReadToken();
     const char* const rightBegin = token.data();
     const bool isRightText = ParseValue();
@@ -165,6 +186,7 @@ class ExpressionParser {
     } else if (isLeftText || isRightText) {
       Fail(isAssignment ? "use == to compare" : TextComparisonHint);
     }
+    return true;
   }
 
   void AddComparison(std::string_view left, std::string_view right) {
@@ -174,17 +196,25 @@ class ExpressionParser {
     if (literal && uses.names.contains(name)) uses.comparisons.emplace_back(name, *literal);
   }
 
-  /// Returns whether the value contains a quoted text.
+  /// Returns whether the value is a text, and not a number or variable.
   bool ParseValue() {
-    bool isText = false;
-    do {
-      if (token.starts_with('"')) {
-        isText = true;
-        ParseText();
-      } else {
-        ParseSum();
-      }
-    } while (Accept(".."));
+    bool isText = ParseOperand();
+    while (Accept("..")) {
+      hasText = true;
+      ParseOperand();
+      isText = true;
+    }
+    return isText;
+  }
+
+  /// Returns whether the operand is a quoted text.
+  bool ParseOperand() {
+    const bool isText = token.starts_with('"');
+    if (isText) {
+      ParseText();
+    } else {
+      ParseSum();
+    }
     return isText;
   }
 
@@ -222,8 +252,10 @@ class ExpressionParser {
   const std::string_view wholeText;
   std::string_view rest, token;
   const std::string kind;
-  /// Whether the expression contains a quoted text.
+  /// Whether the expression contains a quoted text or joins texts.
   bool hasText = false;
+  /// Whether the expression contains ==, && or ||.
+  bool hasConditionOperator = false;
   /// Whether the current comparison contains a number such as 1.5.
   bool hasFraction = false;
 };
@@ -240,6 +272,13 @@ VariableUses ParseAssignment(std::string_view text) {
   ExpressionParser parser(text, "assignment");
   parser.ParseWholeAssignment();
   return parser.uses;
+}
+
+std::string ParenthesizeComparisons(const std::string& condition) {
+  if (condition.find('(') == condition.npos) return condition;
+  ExpressionParser parser(condition, "condition");
+  parser.ParseWholeCondition();
+  return parser.parenthesized;
 }
 
 std::optional<std::string> ParseLiteral(std::string_view text) {

@@ -1,5 +1,7 @@
 #include "KnownVariables.h"
 
+#include <algorithm>
+
 #include "Expressions.h"
 #include "Value.h"
 
@@ -40,6 +42,17 @@ void KnownVariables::CheckValue(const std::string& name, const std::string& valu
   std::string list;
   for (const std::string& literal : literals) list += (list.empty() ? "\"" : ", \"") + literal + "\"";
   throw StoryError("variable \"" + name + "\" is never \"" + value + "\", only " + list);
+}
+
+void KnownVariables::CheckIsNumber(const std::string& name) const {
+  const auto found = variables.find(name);
+  if (found == variables.end()) return;
+  const auto isText = [](const std::string& literal) {
+    return literal.empty() || literal.find_first_not_of("0123456789") != literal.npos;
+  };
+  if (std::ranges::any_of(found->second.literals, isText))
+    throw StoryError("variable \"" + name +
+                     "\" holds a text, but a condition with parentheses can only compare numbers");
 }
 
 }  // namespace Plotvane::Compile

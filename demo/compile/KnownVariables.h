@@ -21,6 +21,9 @@ class KnownVariables {
   /// Throws if the variable can never have this value, so that a comparison with it is a mistake.
   void CheckValue(const std::string& name, const std::string& value) const;
 
+  /// Throws if the variable is set to a text anywhere.
+  void CheckIsNumber(const std::string& name) const;
+
  private:
   struct Values {
     std::set<std::string> literals;

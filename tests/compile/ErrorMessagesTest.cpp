@@ -82,6 +82,7 @@ TEST(ErrorMessagesTest, ReportsExpressionsThatTheEngineWouldMisunderstand) {
       "if look=\"glad\" -> two else two",
       "if look==\"glad -> two else two",
       "if (look==\"glad\" || fun>1) && fun<3 -> two else two",
+      "if (look==0 || fun>1) && fun<3 -> two else two",
       "if -> two else two",
       "if look==\"gald\" -> two else two",
       "? two if fun==: Two.",
@@ -96,6 +97,7 @@ TEST(ErrorMessagesTest, ReportsExpressionsThatTheEngineWouldMisunderstand) {
       "do fun=",
       "do fun==1",
       "do fun=1.5",
+      "do fun=(fun==1)",
   });
   ExpectNoMistakes({
       "if fun=1 && look!=\"glad\" || fun+1>=-2 -> two else two",
