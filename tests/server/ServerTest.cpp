@@ -104,6 +104,25 @@ TEST_F(GameTest, RefusesCommandsWithoutCatalogEntry) {
   EXPECT_THROW(context.ReadCatalog<Records::Pairs<Records::Text>>("missing entry"), CommandRefused);
 }
 
+TEST(StoryFilesTest, FindsOnlyFilesThatReallyLieInTheFolder) {
+  const TemporaryFolder folder;
+  const fs::path secret = folder.path / "secret", package = folder.path / "package";
+  ASSERT_FALSE(Files::Write(secret, AsBytes("secret")));
+  ASSERT_FALSE(Files::Write(package / "media" / "file", AsBytes("content")));
+  fs::create_symlink(secret, package / "link");
+  fs::create_directory_symlink(folder.path, package / "folder-link");
+  fs::create_directory_symlink(package, folder.path / "link-to-package");
+
+  // The folder itself may be a link: its path comes from the command line.
+  for (const fs::path& root : {package, folder.path / "link-to-package"}) {
+    const StoryFiles files{.folder = root};
+    EXPECT_TRUE(files.FindByName("media/file"));
+    for (const std::string& name :
+         {std::string("link"), std::string("folder-link/secret"), std::string("../secret"), secret.native()})
+      EXPECT_FALSE(files.FindByName(name)) << name;
+  }
+}
+
 TEST(CertificateTest, ReusesCertificateOfFolder) {
   const TemporaryFolder folder;
   const auto loadCertificate = [&] { return Files::Read(Certificate::LoadOrCreate(folder.path).file); };
