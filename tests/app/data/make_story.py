@@ -153,6 +153,9 @@ write("chapters/one.bin", chapter(
 write("chapters/two.bin", chapter(
     "two",
     state("start",
+          # A variable that has the same name as a kind of sound.
+          command("Expression", "e", 0, expression="music = 1"),
+          command("Audio.PlayBGM", "m", 0, name="rain.ogg"),
           line("a", 0, None, "The second day."),
           command("UI.JumpToChapter", "b", 1, chapterId="one"))), "version 1")
 

@@ -67,7 +67,8 @@ end	chapter
 
 TEST(StoryrunTest, StartsAtGivenChapterAndCommand) {
   EXPECT_EQ(Storyrun(STORY " --chapter 2").output,
-            "state\tstart\ntext\t\tThe second day.\nwait\ta\nend\tjump\tone\n");
+            "state\tstart\ntext\t\tThe second day.\nvar\tmusic\t1\nsound\tmusic\train.ogg\n"
+            "wait\ta\nend\tjump\tone\n");
   EXPECT_EQ(Storyrun(STORY " --from e5").output, "state\tevening\ntext\tMira\tGood night.\nend\tchapter\n");
   // This episode jumps between states hundreds of times without waiting.
   const Storyrun jumps(STORY " --episode 2");
