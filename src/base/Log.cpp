@@ -4,6 +4,8 @@
 #include <mutex>
 #include <utility>
 
+#include "base/Utf.h"
+
 namespace Plotvane::Log {
 namespace {
 
@@ -28,7 +30,7 @@ void Write(Level level, std::string_view message) {
   if (currentSink) {
     currentSink(level, message);
   } else {
-    std::fprintf(stderr, "%s%.*s\n", PrefixOf(level), static_cast<int>(message.size()), message.data());
+    std::fprintf(stderr, "%s%s\n", PrefixOf(level), ReplaceControlCharacters(message).c_str());
   }
 }
 

@@ -143,6 +143,18 @@ std::string SanitizeUtf8(std::string_view utf8) {
   return out;
 }
 
+std::string ReplaceControlCharacters(std::string_view utf8) {
+  std::string out;
+  out.reserve(utf8.size());
+  while (!utf8.empty()) {
+    const char32_t c = TakeCharacter(utf8);
+    const bool isControl = c < 0x20 || (c >= 0x7F && c < 0xA0);
+    const bool isPrintable = !isControl || c == '\t' || c == '\n';
+    AppendCharacter(out, isPrintable ? c : ReplacementCharacter);
+  }
+  return out;
+}
+
 std::string ToLower(std::string_view utf8) {
   static const locale_t neutralLocale = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
   std::string out;

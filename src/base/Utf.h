@@ -18,6 +18,10 @@ std::string ToUtf8(std::u32string_view utf32);
 /// Replaces every invalid byte sequence with U+FFFD.
 std::string SanitizeUtf8(std::string_view utf8);
 
+/// Replaces control characters with U+FFFD, except tabs and line feeds. Texts from stories and servers must
+/// pass through this function before they are printed: terminals obey escape sequences.
+std::string ReplaceControlCharacters(std::string_view utf8);
+
 /// Converts the letters of all scripts to lower case, independently of the system's language.
 std::string ToLower(std::string_view utf8);
 

@@ -48,6 +48,15 @@ TEST(Utf, ReplacesInvalidCharacters) {
   }
 }
 
+TEST(Utf, ReplacesControlCharactersButKeepsTabsAndLineFeeds) {
+  const std::string printable = "a\tb\nAж日\u00A0\U0001F600~";
+  EXPECT_EQ(ReplaceControlCharacters(printable), printable);
+  for (const std::string& control :
+       {std::string("\x1B"), std::string(1, '\0'), std::string("\r"), std::string("\x7F"),
+        std::string("\u0080"), std::string("\u009B"), std::string("\x9B")})
+    EXPECT_EQ(ReplaceControlCharacters("a" + control + "b"), "a\uFFFDb") << testing::PrintToString(control);
+}
+
 TEST(Utf, TrimmedRemovesWhiteSpaceOfAllScripts) {
   EXPECT_EQ(Trimmed("\u3000\t a\u00A0日 \n"), "a\u00A0日");
   EXPECT_EQ(Trimmed(" \u2003 "), "");

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/Utf.h"
 #include "story/commands/Audio.h"
 #include "story/commands/UI.h"
 
@@ -9,10 +10,10 @@ using namespace Plotvane;
 
 namespace {
 
-/// Escapes line breaks and tabs, which separate lines and fields.
+/// Escapes line breaks and tabs, which separate lines and fields, and replaces other control characters.
 std::string Escape(const std::string& text) {
   std::string result;
-  for (const char c : text) {
+  for (const char c : ReplaceControlCharacters(text)) {
     if (c == '\n') {
       result += "\\n";
     } else if (c == '\t') {

@@ -4,6 +4,7 @@
 
 #include "Options.h"
 #include "PlayChapter.h"
+#include "base/Utf.h"
 
 namespace {
 
@@ -43,6 +44,6 @@ int main(int argumentCount, char** argumentList) {
 
   error = PlayChapter(*options, script, std::cout);
   if (error.empty()) return 0;
-  std::cerr << "storyrun: " << error << "\n";
+  std::cerr << "storyrun: " << Plotvane::ReplaceControlCharacters(error) << "\n";
   return Failure;
 }
