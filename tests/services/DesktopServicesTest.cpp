@@ -1,4 +1,5 @@
 #include <csignal>
+#include <cstring>
 #include <fstream>
 #include <sstream>
 
@@ -110,9 +111,11 @@ TEST(DesktopServices, ShowsNotificationsWhenDue) {
 
 TEST(DesktopServices, OpensOnlyWebAddresses) {
   TemporaryFolder folder;
-  // A fake xdg-open that writes its arguments to a file.
-  const auto program = folder.path / "xdg-open", openedLinks = folder.path / "opened";
-  std::ofstream(program) << "#!/bin/sh\nprintf '%s|' \"$@\" >> " << openedLinks.native() << "\n";
+  // A fake xdg-open that writes its arguments to a file, and which signals it ignores to another one.
+  const auto program = folder.path / "xdg-open", openedLinks = folder.path / "opened",
+             ignoredSignals = folder.path / "signals";
+  std::ofstream(program) << "#!/bin/sh\ngrep SigIgn /proc/$$/status > " << ignoredSignals.native()
+                         << "\nprintf '%s|' \"$@\" >> " << openedLinks.native() << "\n";
   std::filesystem::permissions(program, std::filesystem::perms::owner_all);
   const std::string previousPath = getenv("PATH");
   setenv("PATH", (folder.path.native() + ":" + previousPath).c_str(), 1);
@@ -124,10 +127,15 @@ TEST(DesktopServices, OpensOnlyWebAddresses) {
     EXPECT_FALSE(services.links->Open(link)) << link;
   }
   Scheduler scheduler;
+  const auto previousHandler = std::signal(SIGPIPE, SIG_IGN);
   // Characters with a meaning in a shell must arrive unchanged.
   EXPECT_TRUE(services.links->Open("HTTPS://a.example/?a=$(id)&b=;'"));
   EXPECT_TRUE(
       RunFramesUntil(scheduler, [&] { return ReadText(openedLinks) == "HTTPS://a.example/?a=$(id)&b=;'|"; }));
+  std::signal(SIGPIPE, previousHandler);
+  const std::string signalMask = ReadText(ignoredSignals).substr(std::strlen("SigIgn:"));
+  EXPECT_EQ(std::stoull(signalMask, nullptr, 16) >> (SIGPIPE - 1) & 1, 0u)
+      << "the browser must not ignore SIGPIPE";
   setenv("PATH", "/nowhere", 1);
   EXPECT_FALSE(services.links->Open("https://a.example/")) << "xdg-open doesn't exist";
   setenv("PATH", previousPath.c_str(), 1);

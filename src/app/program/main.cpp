@@ -2,6 +2,7 @@
 
 #include <cerrno>
 #include <chrono>
+#include <csignal>
 #include <cstdlib>
 #include <iostream>
 #include <string>
@@ -75,6 +76,8 @@ std::string Play(const std::filesystem::path& serverFile) {
 }  // namespace
 
 int main(int count, char** arguments) {
+  // Otherwise, the game would end at the next log message when nobody reads its output anymore.
+  std::signal(SIGPIPE, SIG_IGN);
   std::filesystem::path server = DefaultServerFile();
   for (int i = 1; i < count; ++i) {
     const std::string argument = arguments[i];

@@ -1,6 +1,7 @@
 #include "services/desktop/DesktopLinks.h"
 
 #include <algorithm>
+#include <csignal>
 #include <cstring>
 #include <thread>
 
@@ -21,9 +22,19 @@ int StartProgram(std::string program, std::string argument) {
   posix_spawn_file_actions_init(&actions);
   // Otherwise a browser would inherit our open files and connections, and could keep them open after we end.
   posix_spawn_file_actions_addclosefrom_np(&actions, STDERR_FILENO + 1);
+  // The game ignores SIGPIPE. Most programs rely on it: they end when nobody reads their output.
+  sigset_t defaultSignals;
+  sigemptyset(&defaultSignals);
+  sigaddset(&defaultSignals, SIGPIPE);
+  posix_spawnattr_t attributes;
+  posix_spawnattr_init(&attributes);
+  posix_spawnattr_setsigdefault(&attributes, &defaultSignals);
+  posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGDEF);
+
   char* arguments[] = {program.data(), argument.data(), nullptr};
   pid_t process = 0;
-  const int error = posix_spawnp(&process, program.c_str(), &actions, nullptr, arguments, environ);
+  const int error = posix_spawnp(&process, program.c_str(), &actions, &attributes, arguments, environ);
+  posix_spawnattr_destroy(&attributes);
   posix_spawn_file_actions_destroy(&actions);
   // Without `waitpid`, the process would remain as a zombie after its end.
   if (error == 0) std::thread([process] { waitpid(process, nullptr, 0); }).detach();
