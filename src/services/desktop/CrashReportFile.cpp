@@ -3,6 +3,7 @@
 #include <array>
 #include <atomic>
 #include <csignal>
+#include <cstddef>
 #include <cstring>
 
 #include <execinfo.h>
@@ -18,6 +19,9 @@ constexpr std::array Signals{SIGSEGV, SIGBUS, SIGILL, SIGFPE, SIGABRT};
 // happened while the same thread was doing that.
 std::string reportPath;
 std::array<struct sigaction, Signals.size()> previousHandlers;
+/// Stack of the signal handler: after a stack overflow, the main thread's own has no space left.
+std::array<std::byte, 64 * 1024> handlerStack;
+stack_t previousHandlerStack;
 /// The values as text. Double-buffered: `SetValue` writes to the text that isn't current, so that a crash in
 /// the meantime finds a complete one.
 std::array<std::string, 2> valueTexts;
@@ -44,30 +48,37 @@ void WriteReport(int signal) {
   close(file);
 }
 
+/// Signal handler. Writes the report and lets the signal end the program as usual.
 void HandleCrash(int signal) {
   WriteReport(signal);
-  // Let the signal end the program as usual.
   RestorePreviousHandlers();
   raise(signal);
 }
 
 }  // namespace
 
+/// Installs the signal handler for crashes. It gets a stack of its own.
 CrashReportFile::CrashReportFile(std::filesystem::path file) {
   reportPath = file.native();
   currentValueText = &valueTexts[0];
   // The first call of `backtrace` loads a library, which isn't possible in a signal handler.
   void* unused;
   backtrace(&unused, 1);
+  const stack_t stack{.ss_sp = handlerStack.data(), .ss_flags = 0, .ss_size = handlerStack.size()};
+  sigaltstack(&stack, &previousHandlerStack);
   struct sigaction action {};
   action.sa_handler = HandleCrash;
+  action.sa_flags = SA_ONSTACK;
   for (std::size_t i = 0; i < Signals.size(); ++i) sigaction(Signals[i], &action, &previousHandlers[i]);
 }
 
 CrashReportFile::~CrashReportFile() {
   RestorePreviousHandlers();
+  sigaltstack(&previousHandlerStack, nullptr);
 }
 
+/// Adds a value to the report of a later crash. All values are formatted now, because the signal handler
+/// can't.
 void CrashReportFile::SetValue(const std::string& key, const std::string& value) {
   values[key] = value;
   std::string& text = currentValueText == &valueTexts[0] ? valueTexts[1] : valueTexts[0];
