@@ -52,6 +52,8 @@ struct CommandContext {
   /// Returns the current time as Unix time.
   static std::int32_t Now();
 
+  /// Whether the story has the chapter. `chapter` counts from 1.
+  bool HasChapter(std::int32_t episodeId, std::int32_t chapter) const;
   /// All premium options of the story.
   std::vector<Records::PurchasedLocalProduct> PremiumOptions() const;
 

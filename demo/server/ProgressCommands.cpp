@@ -101,10 +101,12 @@ void ResetProgress(CommandContext& context) {
 /// Gives the bonus only the first time that the player finishes the chapter.
 void EndChapter(CommandContext& context) {
   const auto command = context.Read<EndChapterCommand>();
-  const std::string chapter = command.episode_id.value_or("") + "/" + command.chapter_id.value_or("");
+  const std::int32_t episode = CommandContext::ParseNumber(command.episode_id),
+                     chapter = CommandContext::ParseNumber(command.chapter_id);
+  const std::string key = std::to_string(episode) + "/" + std::to_string(chapter);
   auto& finishedChapters = context.account.finishedChapters;
-  if (std::ranges::count(finishedChapters, chapter) > 0) return;
-  finishedChapters.push_back(chapter);
+  if (std::ranges::count(finishedChapters, key) > 0 || !context.HasChapter(episode, chapter)) return;
+  finishedChapters.push_back(key);
   context.account.status.ruby += ChapterRubies;
   context.Respond(ChapterEndBonus{BonusAmount{.ruby = ChapterRubies}});
 }

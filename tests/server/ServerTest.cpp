@@ -95,6 +95,22 @@ TEST_F(GameTest, RefillsTicketsIfWaitingTimeIsImpossiblyLong) {
       << "the time was stored while the clock was ahead";
 }
 
+TEST_F(GameTest, PaysChapterBonusOnceAndOnlyForExistingChapters) {
+  const auto game = CreateGame();
+  Account account;
+  const int rubies = account.status.ruby;
+  const auto endChapter = [&](const char* episode, const char* chapter) {
+    const Records::EndChapterRequest request{
+        .endChapterCommand = Records::EndChapterCommand{"1", episode, chapter}, .saveProgressCommand = {}};
+    EXPECT_TRUE(game->HandleBatch(account, Encode(request)));
+    return account.status.ruby - rubies;
+  };
+  EXPECT_EQ(endChapter("11", "1"), 2);
+  for (const auto& [episode, chapter] :
+       {std::pair{"11", "1"}, {"11", "01"}, {"11", "0"}, {"11", "99"}, {"99", "1"}})
+    EXPECT_EQ(endChapter(episode, chapter), 2) << "episode " << episode << ", chapter " << chapter;
+}
+
 TEST_F(GameTest, RefusesCommandsWithoutCatalogEntry) {
   const auto game = CreateGame();
   Account account;
