@@ -47,21 +47,22 @@ class CommandEffects {
   /// is used; derived types match, too.
   template <class Kind, class Effect>
   CommandEffects& On(RunPolicy policy, Effect effect, Afterwards afterwards = Afterwards::KeepPlaying) {
-    return OnPrepare<Kind>(
-        [=](CommandTimeline& timeline, const std::shared_ptr<Kind>& command, IResources& resources) {
-          const auto run = [=, &timeline, &resources, hasRun = false](float late) mutable {
-            if (!IsAllowed(policy, timeline)) return;
-            if (policy == RunPolicy::OncePerState && hasRun) return;
-            hasRun = true;
-            if constexpr (std::is_invocable_v<Effect, Kind&>) {
-              effect(*command);
-            } else {
-              effect(*command, EventContext{resources, late});
-            }
-          };
-          timeline.AddEvent(command->id, command->startTime, run);
-          if (afterwards == Afterwards::StopClock) timeline.AddSegment();
-        });
+    const auto addEvent = [=](CommandTimeline& timeline, const std::shared_ptr<Kind>& command,
+                              IResources& resources) {
+      const auto run = [=, &timeline, &resources, hasRun = false](float late) mutable {
+        if (!IsAllowed(policy, timeline)) return;
+        if (policy == RunPolicy::OncePerState && hasRun) return;
+        hasRun = true;
+        if constexpr (std::is_invocable_v<Effect, Kind&>) {
+          effect(*command);
+        } else {
+          effect(*command, EventContext{resources, late});
+        }
+      };
+      timeline.AddEvent(command->id, command->startTime, run);
+      if (afterwards == Afterwards::StopClock) timeline.AddSegment();
+    };
+    return OnPrepare<Kind>(addEvent);
   }
 
   /// Registers a function that adds all timeline entries of a command itself, while the command's state is

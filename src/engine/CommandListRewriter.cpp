@@ -40,21 +40,22 @@ CommandPtr MakeWait(const Commands::Content& content, const std::optional<std::s
 CommandList Rewrite(const CommandList& commands, const std::optional<std::string>& nextStateID) {
   const CommandList source = UpdateLegacyCommands(commands);
   CommandList result;
-  // Index in `result` of the first command after the last wait.
-  std::size_t beatStart = 0;
+  // Index in `result` of the first command after the last wait. The next text is inserted there.
+  std::size_t textIndex = 0;
   for (std::size_t i = 0; i < source.size(); ++i) {
     const CommandPtr& command = source[i];
     const auto* content = dynamic_cast<const Commands::Content*>(command.get());
     if (!content) {
       result.push_back(command);
-      if (dynamic_cast<const InteractiveCommand*>(command.get())) beatStart = result.size();
+      if (dynamic_cast<const InteractiveCommand*>(command.get())) textIndex = result.size();
       continue;
     }
 
-    const float textTime = beatStart < result.size() ? result[beatStart]->startTime : content->startTime;
-    result.insert(result.begin() + static_cast<std::ptrdiff_t>(beatStart), MakeText(*content, textTime));
-    result.push_back(MakeWait(*content, i + 1 < source.size() ? source[i + 1]->id : nextStateID));
-    beatStart = result.size();
+    const float textTime = textIndex < result.size() ? result[textIndex]->startTime : content->startTime;
+    result.insert(result.begin() + static_cast<std::ptrdiff_t>(textIndex), MakeText(*content, textTime));
+    const bool isLast = i + 1 == source.size();
+    result.push_back(MakeWait(*content, isLast ? nextStateID : source[i + 1]->id));
+    textIndex = result.size();
   }
   return result;
 }

@@ -10,10 +10,9 @@ namespace Plotvane::CommandListRewriter {
 /// Converts the commands of a state, as stored in the chapter file, into those that modules handle:
 /// - legacy commands are updated to the current format,
 /// - null entries are removed,
-/// - each `Content` line becomes a `UI::Text` and a `UI::WaitInput`. The text is shown right after the
-/// previous
-///   wait. The new wait has the id and the start time of the line and leads to the next command; after the
-///   last command it leads to `nextStateID`.
+/// - each `Content` line becomes a `UI::Text`, shown right after the previous wait, and a `UI::WaitInput`.
+///   The wait has the id and the start time of the line and leads to the next command; after the last command
+///   it leads to `nextStateID`.
 CommandList Rewrite(const CommandList& commands, const std::optional<std::string>& nextStateID);
 
 }  // namespace Plotvane::CommandListRewriter

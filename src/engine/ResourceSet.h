@@ -34,11 +34,10 @@ class ResourceSet : public IResources, public IResourceRequests {
     KeyParts keyParts;
     bool started = false;
     bool isLoaded = false;
-    /// Whether the resource is in the cache of its type, and so remains loaded after a change of state.
-    bool keep = false;
     std::unique_ptr<LoadableResourceBase> resource;
   };
-  /// Cache of the most recently used resources of one type.
+  /// The most recently used resources of one type. They remain loaded after a change of state, even if the
+  /// new state doesn't request them.
   struct TypeCache {
     /// Unlimited if below 1.
     int capacity = 0;
@@ -59,10 +58,8 @@ class ResourceSet : public IResources, public IResourceRequests {
   void LoadEntry(const std::string& key, Entry& entry);
   void FinishEntry(const std::string& key);
 
-  void TakeOverCached(ResourceSet& previous);
   void TakeOverRequested(ResourceSet& previous);
-  /// Lets `Load` load a resource again if the new state needs more of it than the previous one.
-  static void ReloadIfIncomplete(Entry& entry);
+  void TakeOverCached(ResourceSet& previous);
 
   std::map<std::string, Entry> entries;
   std::map<std::type_index, TypeCache> typeCaches;
