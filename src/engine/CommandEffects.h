@@ -31,11 +31,6 @@ class CommandEffects {
     /// Like `UnlessSkipped`, but only once per prepared state, even if its timeline is replayed.
     OncePerState,
   };
-  /// `StopClock` closes the timeline's segment after the command, so that only a jump continues the story.
-  /// Commands that wait for the player must also derive from `InteractiveCommand`: dialogue lines and saved
-  /// positions depend on that type.
-  enum class Afterwards { KeepPlaying, StopClock };
-
   struct EventContext {
     IResources& resources;
     /// How long ago the command was due, in seconds.
@@ -46,34 +41,33 @@ class CommandEffects {
   /// command and, optionally, an `EventContext`. If several registered types match a command, the first one
   /// is used; derived types match, too.
   template <class Kind, class Effect>
-  CommandEffects& On(RunPolicy policy, Effect effect, Afterwards afterwards = Afterwards::KeepPlaying) {
-    const auto addEvent = [=](CommandTimeline& timeline, const std::shared_ptr<Kind>& command,
-                              IResources& resources) {
-      const auto run = [=, &timeline, &resources, hasRun = false](float late) mutable {
-        if (!IsAllowed(policy, timeline)) return;
-        if (policy == RunPolicy::OncePerState && hasRun) return;
-        hasRun = true;
-        if constexpr (std::is_invocable_v<Effect, Kind&>) {
-          effect(*command);
-        } else {
-          effect(*command, EventContext{resources, late});
-        }
-      };
-      timeline.AddEvent(command->id, command->startTime, run);
-      if (afterwards == Afterwards::StopClock) timeline.AddSegment();
-    };
-    return OnPrepare<Kind>(addEvent);
+  void On(RunPolicy policy, Effect effect) {
+    OnPrepare<Kind>([=](CommandTimeline& timeline, const std::shared_ptr<Kind>& command,
+                        IResources& resources) { AddEvent(timeline, command, resources, policy, effect); });
+  }
+
+  /// Registers the effect of a command after which the story continues only by a jump. The effect doesn't run
+  /// while a jump fast-forwards through the command.
+  ///
+  /// Commands that wait for the player must also derive from `InteractiveCommand`: dialogue lines and saved
+  /// positions depend on that type.
+  template <class Kind, class Effect>
+  void StopClockOn(Effect effect) {
+    OnPrepare<Kind>(
+        [=](CommandTimeline& timeline, const std::shared_ptr<Kind>& command, IResources& resources) {
+          AddEvent(timeline, command, resources, RunPolicy::UnlessFastForwarding, effect);
+          timeline.AddSegment();
+        });
   }
 
   /// Registers a function that adds all timeline entries of a command itself, while the command's state is
   /// being prepared. For commands that need more than one event.
   template <class Kind, class AddEntries>
-  CommandEffects& OnPrepare(AddEntries addEntries) {
+  void OnPrepare(AddEntries addEntries) {
     handlers.push_back({[](const Command& command) { return dynamic_cast<const Kind*>(&command) != nullptr; },
                         [=](CommandTimeline& timeline, const CommandPtr& command, IResources& resources) {
                           addEntries(timeline, std::dynamic_pointer_cast<Kind>(command), resources);
                         }});
-    return *this;
   }
 
   /// Adds the effect of a command to the timeline. Returns false if no effect is registered for its type.
@@ -89,6 +83,23 @@ class CommandEffects {
     bool (*matches)(const Command&);
     std::function<void(CommandTimeline&, const CommandPtr&, IResources&)> addEntries;
   };
+
+  /// Adds an event that runs the effect at the command's start time.
+  template <class Kind, class Effect>
+  static void AddEvent(CommandTimeline& timeline, const std::shared_ptr<Kind>& command, IResources& resources,
+                       RunPolicy policy, Effect effect) {
+    const auto run = [=, &timeline, &resources, hasRun = false](float late) mutable {
+      if (!IsAllowed(policy, timeline)) return;
+      if (policy == RunPolicy::OncePerState && hasRun) return;
+      hasRun = true;
+      if constexpr (std::is_invocable_v<Effect, Kind&>) {
+        effect(*command);
+      } else {
+        effect(*command, EventContext{resources, late});
+      }
+    };
+    timeline.AddEvent(command->id, command->startTime, run);
+  }
 
   static bool IsAllowed(RunPolicy policy, const CommandTimeline& timeline) {
     switch (policy) {

@@ -48,25 +48,22 @@ Audio::Audio(Engine& engine, Media& media)
       voices(media.mixer) {
   using namespace Commands::Audio;
   using enum CommandEffects::RunPolicy;
-  effects
-      .On<PlayAmbient>(Always,
-                       [this](const PlayAmbient& command, const EventContext& context) {
-                         ambient.Play(GetClip(command, context), command.fadeTime);
-                       })
-      .On<PlayBGM>(Always,
-                   [this](const PlayBGM& command, const EventContext& context) {
-                     music.Play(GetClip(command, context), command.fadeTime);
-                   })
-      .On<StopAmbient>(Always, [this](const StopAmbient& command) { ambient.Stop(command.fadeTime); })
-      .On<StopBGM>(Always, [this](const StopBGM& command) { music.Stop(command.fadeTime); })
-      .On<PlaySFX>(OncePerState, [this](const PlaySFX& command,
-                                        const EventContext& context) { PlayOnce(sounds, command, context); })
-      .On<PlayVoice>(OncePerState,
-                     [this](const PlayVoice& command, const EventContext& context) {
-                       PlayOnce(voices, command, context);
-                     })
-      .On<StopAllSFX>(OncePerState, [this](const StopAllSFX&) { sounds.Stop(); })
-      .On<StopAllVoices>(OncePerState, [this](const StopAllVoices&) { voices.Stop(); });
+  effects.On<PlayAmbient>(Always, [this](const PlayAmbient& command, const EventContext& context) {
+    ambient.Play(GetClip(command, context), command.fadeTime);
+  });
+  effects.On<PlayBGM>(Always, [this](const PlayBGM& command, const EventContext& context) {
+    music.Play(GetClip(command, context), command.fadeTime);
+  });
+  effects.On<StopAmbient>(Always, [this](const StopAmbient& command) { ambient.Stop(command.fadeTime); });
+  effects.On<StopBGM>(Always, [this](const StopBGM& command) { music.Stop(command.fadeTime); });
+  effects.On<PlaySFX>(OncePerState, [this](const PlaySFX& command, const EventContext& context) {
+    PlayOnce(sounds, command, context);
+  });
+  effects.On<PlayVoice>(OncePerState, [this](const PlayVoice& command, const EventContext& context) {
+    PlayOnce(voices, command, context);
+  });
+  effects.On<StopAllSFX>(OncePerState, [this](const StopAllSFX&) { sounds.Stop(); });
+  effects.On<StopAllVoices>(OncePerState, [this](const StopAllVoices&) { voices.Stop(); });
 }
 
 void Audio::SetActive(bool active) {
@@ -122,13 +119,14 @@ void Audio::Reset() {
 void Audio::FadingChannel::Play(AudioClip::Pointer clip, float fadeTime) {
   if (!clip) return Stop(fadeTime / 2);
   CancelFade();
-  stopPending = false;
+  stopsAtNextUpdate = false;
   if (clip->Name() == ClipName()) {
     ContinueClip(std::move(clip), fadeTime);
   } else if (IsInstant(fadeTime)) {
     StartClip(std::move(clip));
     SetLevel(1);
   } else if (isPlaying) {
+    // The new clip starts when the current one has faded out.
     StartFade(Fade::Out, fadeTime / 2);
     nextClip = std::move(clip);
   } else {
@@ -138,8 +136,9 @@ void Audio::FadingChannel::Play(AudioClip::Pointer clip, float fadeTime) {
   }
 }
 
+// Continues the current clip. `clip` has the same name, but may be a copy that was loaded again for the new
+// state.
 void Audio::FadingChannel::ContinueClip(AudioClip::Pointer clip, float fadeTime) {
-  // The file may have been loaded again since the clip was started.
   if (clip != source.Clip()) {
     const std::int64_t position = source.Position();
     source.SetClip(std::move(clip));
@@ -158,7 +157,7 @@ void Audio::FadingChannel::ContinueClip(AudioClip::Pointer clip, float fadeTime)
 }
 
 void Audio::FadingChannel::Stop(float fadeTime) {
-  stopPending = false;
+  stopsAtNextUpdate = false;
   CancelFade();
   if (IsInstant(fadeTime)) {
     RemoveClip();
@@ -171,14 +170,15 @@ void Audio::FadingChannel::OnStateStart() {
   const bool isFadingToSilence = fade == Fade::Out && !nextClip;
   if (isFadingToSilence) return;
   CancelFade();
-  stopPending = isPlaying;
+  stopsAtNextUpdate = isPlaying;
 }
 
 void Audio::FadingChannel::Update(float seconds) {
-  if (stopPending) {
-    // Keep the clip: if the state plays it later, it starts at its previous level instead of fading in.
+  if (stopsAtNextUpdate) {
+    // The new state hasn't played the clip at its start. Keep it in the channel: if the state plays it later,
+    // it continues at its previous level instead of fading in.
     source.Stop();
-    isPlaying = stopPending = false;
+    isPlaying = stopsAtNextUpdate = false;
   }
   if (fade == Fade::Out && level <= 0) FinishFadeOut();
   if (fade == Fade::In && level >= 1) CancelFade();

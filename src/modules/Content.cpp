@@ -12,38 +12,25 @@ namespace UI = Commands::UI;
 Content::Content(Engine& engine) : engine(engine) {
   SetListener(nullptr);
   using enum CommandEffects::RunPolicy;
-  using enum CommandEffects::Afterwards;
-  effects.On<UI::Text>(UnlessSkipped, [this](const UI::Text& text) { ShowText(text); })
-      .On<UI::HideText>(UnlessSkipped, [this](const UI::HideText&) { hasText = false; })
-      .On<UI::WaitInput>(
-          UnlessFastForwarding, [this](const UI::WaitInput& wait) { StartWait(wait); }, StopClock)
-      .On<UI::Choice>(UnlessFastForwarding, [this](const UI::Choice& option) { AddOption(option); })
-      .OnPrepare<UI::Popup>([this](CommandTimeline& timeline, const auto& popup, IResources&) {
-        PreparePopup(timeline, popup);
-      })
-      .On<UI::PopupYesNo>(
-          UnlessFastForwarding, [this](const UI::PopupYesNo& question) { ShowYesNo(question); }, StopClock)
-      .On<UI::ChapterEnd>(
-          UnlessFastForwarding,
-          [this](const UI::ChapterEnd& end) {
-            SetAutoMode(false);
-            listener->OnChapterEnd(end.id);
-          },
-          StopClock)
-      .On<UI::JumpToChapter>(
-          UnlessFastForwarding,
-          [this](const UI::JumpToChapter& jump) {
-            SetAutoMode(false);
-            listener->OnJumpToChapter(jump.id, jump.chapterId);
-          },
-          StopClock)
-      .On<UI::EpisodeEnd>(
-          UnlessFastForwarding,
-          [this](const UI::EpisodeEnd& end) {
-            SetAutoMode(false);
-            listener->OnEpisodeEnd(end.id);
-          },
-          StopClock);
+  effects.On<UI::Text>(UnlessSkipped, [this](const UI::Text& text) { ShowText(text); });
+  effects.On<UI::HideText>(UnlessSkipped, [this](const UI::HideText&) { hasText = false; });
+  effects.On<UI::Choice>(UnlessFastForwarding, [this](const UI::Choice& option) { AddOption(option); });
+  effects.OnPrepare<UI::Popup>(
+      [this](CommandTimeline& timeline, const auto& popup, IResources&) { PreparePopup(timeline, popup); });
+  effects.StopClockOn<UI::WaitInput>([this](const UI::WaitInput& wait) { StartWait(wait); });
+  effects.StopClockOn<UI::PopupYesNo>([this](const UI::PopupYesNo& question) { ShowYesNo(question); });
+  effects.StopClockOn<UI::ChapterEnd>([this](const UI::ChapterEnd& end) {
+    SetAutoMode(false);
+    listener->OnChapterEnd(end.id);
+  });
+  effects.StopClockOn<UI::JumpToChapter>([this](const UI::JumpToChapter& jump) {
+    SetAutoMode(false);
+    listener->OnJumpToChapter(jump.id, jump.chapterId);
+  });
+  effects.StopClockOn<UI::EpisodeEnd>([this](const UI::EpisodeEnd& end) {
+    SetAutoMode(false);
+    listener->OnEpisodeEnd(end.id);
+  });
 }
 
 std::shared_ptr<Engine::Module> Content::Clone() const {
@@ -80,10 +67,10 @@ void Content::OnStateStart(CommandTimeline&, const CommandList&, IResources&) {
   shownText.clear();
   pendingTarget.reset();
   if (!uiHost) return;
-  const bool hadOptions = std::exchange(hasOptions, false);
-  const bool hadPopups = std::exchange(openPopups, 0) > 0;
-  if (hadOptions) uiHost->ClearQuestions();
-  if (hadPopups) uiHost->CloseDialogs();
+  if (hasOptions) uiHost->ClearQuestions();
+  if (openPopups > 0) uiHost->CloseDialogs();
+  hasOptions = false;
+  openPopups = 0;
 }
 
 // --- Texts and waits
@@ -103,6 +90,7 @@ void Content::ShowText(const UI::Text& text) {
   if (!hasJustStartedTyping) uiHost->CompleteTyping();
 }
 
+// Updates the visible text if it contains variables that have changed.
 void Content::OnVariablesChanged(const Engine::Variables&) {
   if (!uiHost || !currentText || !hasText) return;
   std::string speaker = engine.ReplaceVariables(currentText->speaker);
@@ -132,7 +120,8 @@ void Content::AddOption(const UI::Choice& option) {
 
 void Content::SelectOption(const UI::Choice& option) {
   if (!engine.IsPlaying() || !option.nextID || option.nextID->empty()) return;
-  if (!listener->OnChoice(option.id, *option.nextID, option.purchaseID)) return;
+  const bool isAccepted = listener->OnChoice(option.id, *option.nextID, option.purchaseID);
+  if (!isAccepted) return;
   // Copy the target: `ClearQuestions` may destroy the action that `option` belongs to.
   const std::string target = *option.nextID;
   // The start of another state removes the options. Within the same state, they must be removed here.
@@ -147,6 +136,7 @@ void Content::SelectOption(const UI::Choice& option) {
 
 // --- Pop-ups
 
+// Adds the timeline entries of a pop-up.
 void Content::PreparePopup(CommandTimeline& timeline, const std::shared_ptr<UI::Popup>& popup) {
   InterruptAutoMode();
   const std::string nextId = Command::NewId();

@@ -68,7 +68,6 @@ class Content : public Engine::Module,
   /// Shows an option if its condition is true.
   void AddOption(const Commands::UI::Choice& option);
   void SelectOption(const Commands::UI::Choice& option);
-  /// Adds the timeline entries of a pop-up.
   void PreparePopup(CommandTimeline& timeline, const std::shared_ptr<Commands::UI::Popup>& popup);
   /// `nextId`: where the story continues when the player closes the pop-up.
   void ShowPopup(const Commands::UI::Popup& popup, const std::string& nextId);
@@ -78,8 +77,6 @@ class Content : public Engine::Module,
   void JumpWhenPlaying(const std::string& target);
 
   // Taps and frames.
-  /// Handles a tap, or continues in auto mode. Ends the player's pause, completes the current text or
-  /// continues after a wait, whichever applies first. Returns true if the tap must not reach other modules.
   bool AdvanceStory();
   void ContinueAfterWait();
   /// Whether the story needs the answer to a choice or a pop-up, or still has to jump to where it leads.

@@ -12,6 +12,7 @@ constexpr float MaxRemainingSeconds = 0.01f;
 
 }  // namespace
 
+// Handles a tap anywhere on the screen. Returns false if other modules may handle it.
 bool Content::OnInput(int, int, int, int) {
   if (autoMode.IsOn() && autoMode.stopsOnTap) {
     SetAutoMode(false);
@@ -31,6 +32,9 @@ bool Content::IsAnswerPending() const {
   return hasOptions || openPopups > 0 || pendingTarget;
 }
 
+// Handles a tap, or continues in auto mode. Does the first of these that is possible: ends the player's
+// pause, shows the rest of the current scene and text at once, or continues after a wait. Returns true if the
+// tap must not reach other modules.
 bool Content::AdvanceStory() {
   if (engine.IsPreparing()) return false;
   if (isPausedByPlayer) {
@@ -71,7 +75,8 @@ void Content::UpdateModule(CommandTimeline& timeline, float) {
   hasJustStartedTyping = false;
   UpdateTextBox();
   if (pendingTarget && engine.IsPlaying()) {
-    engine.Jump(std::exchange(pendingTarget, std::nullopt));
+    const Engine::Target target = std::exchange(pendingTarget, std::nullopt);
+    engine.Jump(target);
     return;
   }
 

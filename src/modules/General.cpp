@@ -4,26 +4,19 @@
 
 namespace Plotvane {
 
+// While the story is paused, these commands do nothing.
 General::General(Engine& engine) {
-  using enum CommandEffects::RunPolicy;
-  using enum CommandEffects::Afterwards;
-  effects
-      .On<Commands::Jump>(
-          UnlessFastForwarding,
-          [&engine](const Commands::Jump& command) {
-            if (!engine.IsPaused()) engine.Jump(command.nextID);
-          },
-          StopClock)
-      .On<Commands::Condition>(
-          UnlessFastForwarding,
-          [&engine](const Commands::Condition& command) {
-            const bool isTrue = engine.CheckCondition(command.condition);
-            if (!engine.IsPaused()) engine.Jump(isTrue ? command.nextID : command.elseID);
-          },
-          StopClock)
-      .On<Commands::Expression>(UnlessSkipped, [&engine](const Commands::Expression& command) {
-        if (!engine.IsPaused()) engine.ExecuteOnce(command, command.expression);
-      });
+  effects.StopClockOn<Commands::Jump>([&engine](const Commands::Jump& command) {
+    if (!engine.IsPaused()) engine.Jump(command.nextID);
+  });
+  effects.StopClockOn<Commands::Condition>([&engine](const Commands::Condition& command) {
+    const bool isTrue = engine.CheckCondition(command.condition);
+    if (!engine.IsPaused()) engine.Jump(isTrue ? command.nextID : command.elseID);
+  });
+  effects.On<Commands::Expression>(CommandEffects::RunPolicy::UnlessSkipped,
+                                   [&engine](const Commands::Expression& command) {
+                                     if (!engine.IsPaused()) engine.ExecuteOnce(command, command.expression);
+                                   });
 }
 
 }  // namespace Plotvane

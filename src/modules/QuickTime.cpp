@@ -8,18 +8,10 @@ namespace Plotvane {
 using Commands::QTE::Count, Commands::QTE::Rythm;
 
 QuickTime::QuickTime(Engine& engine, Media& media) : engine(engine), media(media) {
-  using enum CommandEffects::RunPolicy;
-  using enum CommandEffects::Afterwards;
-  effects
-      .On<Count>(
-          UnlessFastForwarding, [this](const Count& command) { StartGame(command, CountGame(command)); },
-          StopClock)
-      .On<Rythm>(
-          UnlessFastForwarding,
-          [this](const Rythm& command, const CommandEffects::EventContext& context) {
-            StartGame(command, RhythmGame(command, context.resources));
-          },
-          StopClock);
+  effects.StopClockOn<Count>([this](const Count& command) { StartGame(command, CountGame(command)); });
+  effects.StopClockOn<Rythm>([this](const Rythm& command, const CommandEffects::EventContext& context) {
+    StartGame(command, RhythmGame(command, context.resources));
+  });
 }
 
 template <class Command>
