@@ -58,6 +58,7 @@ BoneTouch::BoneTouch(const std::vector<Interaction>& interactions, const Armatur
   std::ranges::reverse(bones);
 }
 
+// Grabs the bones that have been pressed, drags those that are held and lets the others swing back.
 void BoneTouch::Update(float seconds, std::span<const Pointer> pointers, Armature& armature) {
   for (const Pointer& pointer : pointers) {
     // There can be several updates in a frame. A press that has already grabbed a bone must not grab another.
@@ -76,6 +77,7 @@ void BoneTouch::Update(float seconds, std::span<const Pointer> pointers, Armatur
   }
 }
 
+// Lets the pointer drag the topmost free bone at its position.
 void BoneTouch::GrabBone(const Pointer& pointer, const Armature& armature) {
   for (Bone& bone : bones) {
     if (bone.pointerId) continue;
@@ -89,13 +91,17 @@ void BoneTouch::GrabBone(const Pointer& pointer, const Armature& armature) {
 }
 
 void BoneTouch::Drag(Bone& bone, Vec2 pointerPosition, const Armature& armature) {
-  const Vec2 previous = std::exchange(bone.pointerPosition, pointerPosition);
+  const Vec2 previousPosition = bone.pointerPosition;
+  bone.pointerPosition = pointerPosition;
   const Interaction& settings = bone.settings;
-  if (settings.limitX > ZeroTolerance || settings.limitY > ZeroTolerance)
-    Move(bone, pointerPosition - previous, armature);
-  if (settings.limitR > ZeroTolerance) Rotate(bone, previous, pointerPosition, armature);
+  const bool canMove = settings.limitX > ZeroTolerance || settings.limitY > ZeroTolerance;
+  const bool canRotate = settings.limitR > ZeroTolerance;
+  if (canMove) Move(bone, pointerPosition - previousPosition, armature);
+  if (canRotate) Rotate(bone, previousPosition, pointerPosition, armature);
 }
 
+// Moves a bone with the pointer, up to the bone's limits. `movement`: of the pointer, in the coordinates of
+// the armature.
 void BoneTouch::Move(Bone& bone, Vec2 movement, const Armature& armature) {
   const Interaction& settings = bone.settings;
   // The offset is relative to the parent bone, but the limits apply to the axes of the armature: rotate the
@@ -110,6 +116,7 @@ void BoneTouch::Move(Bone& bone, Vec2 movement, const Armature& armature) {
   bone.offset = RotateVector(newOffset, -sine, cosine);
 }
 
+// Rotates a bone by the angle by which the pointer has moved around it, up to the bone's limit.
 void BoneTouch::Rotate(Bone& bone, Vec2 pointerFrom, Vec2 pointerTo, const Armature& armature) {
   const Affine& boneToArmature = armature.ToArmature(bone.index);
   const auto angleTo = [&](Vec2 point) {
@@ -120,6 +127,8 @@ void BoneTouch::Rotate(Bone& bone, Vec2 pointerFrom, Vec2 pointerTo, const Armat
   bone.rotation = std::clamp(NormalizeAngle(bone.rotation + bone.settings.weight * angle), -limit, limit);
 }
 
+// Simulates the damped spring that pulls a released bone back. The simulation has steps of the same length,
+// so that the movement doesn't depend on the frame rate.
 void BoneTouch::SwingBack(Bone& bone, float seconds) {
   constexpr float MaxFrameSeconds = 1;
   bone.pendingTime += std::min(seconds, MaxFrameSeconds);

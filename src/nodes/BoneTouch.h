@@ -94,12 +94,9 @@ class BoneTouch {
     Vec2 pointerPosition;
   };
 
-  /// Lets the pointer drag the topmost free bone at its position.
   void GrabBone(const Pointer& pointer, const Armature& armature);
   static void Drag(Bone& bone, Vec2 pointerPosition, const Armature& armature);
-  /// `movement`: in the coordinates of the armature.
   static void Move(Bone& bone, Vec2 movement, const Armature& armature);
-  /// Rotates the bone as the pointer moves around it.
   static void Rotate(Bone& bone, Vec2 pointerFrom, Vec2 pointerTo, const Armature& armature);
   static void SwingBack(Bone& bone, float seconds);
   static void SimulateSpringStep(Bone& bone);

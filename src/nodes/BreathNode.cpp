@@ -63,6 +63,7 @@ BreathNode::BreathNode(const Description& description, ShaderPtr shader, Texture
   for (float* phase : {&phases.x, &phases.y, &phases.z, &phases.w}) *phase = random.Between(0, 10);
 }
 
+// Replaces the shader of the image when the node is shown for the first time.
 void BreathNode::SetActive(bool value) {
   Node::SetActive(value);
   if (!value || materials) return;
@@ -73,6 +74,7 @@ void BreathNode::SetActive(bool value) {
   for (Material& material : *materials) material.Set("_HeightTex", heightmap);
 }
 
+// Moves the offsets of the four channels of the height map.
 void BreathNode::Update(float seconds) {
   if (!materials) return;
   time += seconds;

@@ -73,6 +73,7 @@ const DragonbonesTagsNode::Tag* DragonbonesTagsNode::FindTag(const std::string& 
   return nullptr;
 }
 
+// Selects the display of each slot whose name starts with a tag's key.
 void DragonbonesTagsNode::SetActive(bool value) {
   Node::SetActive(value);
   if (!value) return;

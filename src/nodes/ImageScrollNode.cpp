@@ -48,6 +48,7 @@ void ImageScrollNode::RequestResources(const Description& description, IResource
   RequestTexture({description.path}, requests, services);
 }
 
+// Images with perspective or with many repetitions of the texture are drawn by a shader of their own.
 ImageScrollNode::ImageScrollNode(Graphics& graphics, const Description& description, TexturePtr texture)
     : ImageNode(graphics, description, std::move(texture)),
       speed{description.speedx, description.speedy},

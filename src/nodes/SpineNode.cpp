@@ -58,6 +58,8 @@ void SpineNode::SetSkin(const std::string& name) {
   Advance(0.001F);
 }
 
+// `mix`: seconds in which the animation fades in from the previous one on its track. A looping animation that
+// plays already isn't started again.
 void SpineNode::PlayAnimation(const std::string& name, int track, float speed, float mix, bool loop) {
   const Skeletons::Animation* animation = character->model->FindAnimation(name);
   if (!animation) return;
@@ -72,6 +74,7 @@ void SpineNode::PlayAnimation(const std::string& name, int track, float speed, f
   Advance(0);
 }
 
+// A negative progress plays the animation from its start. Otherwise shows its pose at this progress.
 void SpineNode::Animate(const std::string& name, float progress) {
   if (name.empty()) return tracks.Clear();
   const Skeletons::Animation* animation = character->model->FindAnimation(name);

@@ -70,6 +70,7 @@ void TextNode::SetText(std::string newText) {
   texture = CreateTexture();
 }
 
+// Draws the text. Returns null if the text is empty, or too large for a texture or for the memory.
 TexturePtr TextNode::CreateTexture() const {
   if (!font) return nullptr;
   const float pixelSize = PixelsPerPoint * static_cast<float>(description.fontSize);
@@ -79,7 +80,9 @@ TexturePtr TextNode::CreateTexture() const {
   const auto logProblem = [&](const char* reason) {
     Log::Error("Text \"" + text + "\" is not shown: " + reason);
   };
-  if (std::max(layout.width, layout.height) > static_cast<float>(graphics.MaximumTextureSize())) {
+  const bool isTooLarge =
+      std::max(layout.width, layout.height) > static_cast<float>(graphics.MaximumTextureSize());
+  if (isTooLarge) {
     logProblem("it is too large");
     return nullptr;
   }

@@ -5,17 +5,27 @@
 
 namespace Plotvane {
 
+namespace {
+
+/// Returns an empty path if the video isn't a local file: its location can also be a web address.
+std::string FindLocalFile(ResourceProvider& provider, const std::string& name) {
+  const std::string path = provider.TryGetPath(name).value_or("");
+  std::error_code ignored;
+  const bool isFile = !path.empty() && std::filesystem::is_regular_file(path, ignored);
+  return isFile ? path : "";
+}
+
+}  // namespace
+
 void VideoLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded) {
   const std::string& name = keyParts.front();
-  if (!loop) {
-    const std::string path = media.provider.TryGetPath(name).value_or("");
-    // The path can also be a web address. Such a video is downloaded below.
-    std::error_code ignored;
-    if (!path.empty() && std::filesystem::is_regular_file(path, ignored)) {
-      value = std::make_shared<VideoSource>(path);
-      return onLoaded();
-    }
+  const std::string path = loop ? "" : FindLocalFile(media.provider, name);
+  if (!path.empty()) {
+    value = std::make_shared<VideoSource>(path);
+    return onLoaded();
   }
+
+  // Read the video into memory.
   const auto loaded = std::make_shared<std::shared_ptr<VideoSource>>();
   const auto storeBytes = [loaded](std::optional<Bytes> file) {
     if (file) *loaded = std::make_shared<VideoSource>("", std::move(*file));

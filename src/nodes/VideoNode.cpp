@@ -68,6 +68,7 @@ void VideoNode::OnVideoLoad() {
   textureArea = TextureAreaWithoutPadding(width, height);
 }
 
+// Downloads the video again, in case the cached file is damaged. Works only once.
 void VideoNode::ReloadFile() {
   if (wasReloaded) return;
   wasReloaded = true;
@@ -78,8 +79,10 @@ void VideoNode::ReloadFile() {
   });
 }
 
+// Returns the area of the video in the coordinates of its container. If the description has no width or no
+// height, the other one and the aspect ratio of the video decide. The description's `x` or `y` is the center
+// then.
 Rect VideoNode::AreaForSize(float videoWidth, float videoHeight) const {
-  // A width or height of 0 follows from the other one. `x` or `y` is the center in this case.
   constexpr float ZeroTolerance = 0.01F;
   Rect result{description.x, description.y, description.w, description.h};
   if (std::abs(description.w) < ZeroTolerance) {

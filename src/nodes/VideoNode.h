@@ -27,9 +27,7 @@ class VideoNode : public Node {
  private:
   /// Called when the first frame is decoded or the video has failed.
   void OnVideoLoad();
-  /// Downloads the video again, in case the cached file is damaged. Works only once.
   void ReloadFile();
-  /// Area of the video in the coordinates of its container.
   Rect AreaForSize(float videoWidth, float videoHeight) const;
 
   const Description description;

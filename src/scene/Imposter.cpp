@@ -57,6 +57,7 @@ RenderTargetPtr RenderLayer(const std::vector<const Node*>& nodes, const SceneLa
 
 }  // namespace
 
+// Renders one image for each layer that has nodes of the object, so that other objects can stay between them.
 std::shared_ptr<Imposter> Imposter::Render(TransformNode& object, const Material& effect, float margin,
                                            Graphics& graphics, Vec2 screenSize) {
   auto imposter = std::make_shared<Imposter>();

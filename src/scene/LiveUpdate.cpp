@@ -13,6 +13,7 @@ void LiveUpdate::Begin(NodeDescriptions descriptions, std::function<void()> onFi
   Update();
 }
 
+// Starts a waiting update as soon as no files are being loaded.
 void LiveUpdate::Update() {
   // A state that is being prepared has already requested the files of the old descriptions.
   const bool canStart = !loadToken && !scene->services.engine.IsPreparing();
@@ -46,6 +47,7 @@ void LiveUpdate::SetState(const CommandList& newCommands, IResources& newResourc
   NotifyFinished();
 }
 
+// Updates the objects whose existing nodes can be kept. Returns the others, which must be rebuilt.
 std::vector<LiveUpdate::ObjectChange> LiveUpdate::UpdateInPlace() {
   std::vector<ObjectChange> remaining;
   for (const auto& object : scene->Objects()) {
@@ -61,6 +63,7 @@ std::vector<LiveUpdate::ObjectChange> LiveUpdate::UpdateInPlace() {
   return remaining;
 }
 
+// Loads the files of the new descriptions and then rebuilds the objects. The story is paused until then.
 void LiveUpdate::LoadAndRebuild(std::vector<ObjectChange> changes) {
   Engine& engine = scene->services.engine;
   // Request the files of all commands: later ones may add objects with changed descriptions, too.

@@ -38,9 +38,7 @@ class LiveUpdate {
     NodeDescriptionPtr previous, updated;
   };
 
-  /// Updates the objects whose existing nodes can be kept. Returns the others.
   std::vector<ObjectChange> UpdateInPlace();
-  /// Loads the files of the new descriptions and then rebuilds the objects.
   void LoadAndRebuild(std::vector<ObjectChange> changes);
   void Rebuild(const std::vector<ObjectChange>& changes);
   void NotifyFinished();

@@ -163,6 +163,7 @@ void RequestObjectTransition(const ObjectTransition& command, IResourceRequests&
   ShaderLoader::Request(effect.shader, requests, services.media, WarmUpTransition);
 }
 
+// A transition without a duration only shows or hides the object.
 void AddObjectTransition(CommandTimeline& timeline, const std::shared_ptr<Scene>& scene,
                          const std::shared_ptr<ObjectTransition>& command, IResources& resources) {
   if (command->time < MinDuration) {

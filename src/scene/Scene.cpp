@@ -38,6 +38,8 @@ NodeDescriptionPtr Scene::FindDescription(const std::string& id) const {
   return found == descriptions.end() ? nullptr : found->second;
 }
 
+// Keeps the objects that the new state adds again, so that their nodes needn't be created again. They are
+// hidden until the state's commands add them.
 void Scene::StartState(const std::vector<PreparedObject>& preparedObjects) {
   std::unordered_set<std::string_view> usedIds;
   for (const PreparedObject& prepared : preparedObjects) usedIds.insert(prepared.objectID);
@@ -73,6 +75,7 @@ SceneObject& Scene::CreateObject(const std::string& id) {
   return object;
 }
 
+// Resets the object, and shows it in front of all others.
 void Scene::AddObject(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources) {
   const bool canReuseNodes = description && object.description == description;
   if (!canReuseNodes) object.root.Clear();

@@ -8,6 +8,10 @@
 
 namespace Plotvane {
 
+namespace Commands::Scene2D {
+struct AnimateObject;
+}
+
 /// Implements the commands of the scene. The constructor registers the effect of each command.
 class SceneCommands {
  public:
@@ -28,29 +32,21 @@ class SceneCommands {
   };
 
   void RegisterObjectCommands();
+  void RegisterObjectAnimations();
   void RegisterCameraCommands();
+  static void AddAnimation(const std::shared_ptr<Commands::Scene2D::AnimateObject>& command,
+                           CommandTimeline& timeline, const Context& context);
 
-  // Each of these functions registers the commands of type `Kind`. `effect` is called with the context, the
-  // object that the command names, if it names one, and the command. If the object doesn't exist, nothing
-  // happens.
-
-  /// The effect runs once, at the command's start time.
-  template <class Kind, class Effect>
-  void RegisterEvent(Effect effect);
-  /// The effect runs in each frame of the command's duration. It also gets the eased progress, and whether
-  /// this is the final step. Without a duration, only the final step runs. `order`: see
-  /// `CommandTimeline::AddLerp`.
-  template <class Kind, class Effect>
-  void RegisterInterpolation(Effect effect, int order = 0);
-  /// The effect runs in each frame of the command's duration, and also gets the progress from 0 to 1.
-  template <class Kind, class Effect>
-  void RegisterContinuous(Effect effect, int order);
-  /// The command adds an object without naming it. The object's id is `idPrefix` and the id of the command.
-  template <class Kind>
-  void RegisterUnnamedObject(const char* idPrefix);
-  /// `addEntries` adds all timeline entries of the command itself.
   template <class Kind, class AddEntries>
   void RegisterEntries(AddEntries addEntries);
+  template <class Kind, class Effect>
+  void RegisterEvent(Effect effect);
+  template <class Kind, class Effect>
+  void RegisterInterpolation(Effect effect, int order = 0);
+  template <class Kind, class Effect>
+  void RegisterContinuous(Effect effect, int order);
+  template <class Kind>
+  void RegisterUnnamedObject(const char* idPrefix);
 
   std::shared_ptr<Scene> scene;
   CommandEffects effects;

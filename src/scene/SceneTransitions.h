@@ -56,11 +56,11 @@ class SceneTransitions : public Engine::Module, public Engine::Resettable {
   };
   class TransitionPlayer;
 
-  /// Registers a type of command. `getEffect` returns the `TransitionEffect` of a command.
   template <class Kind, class GetEffect>
   void Register(GetEffect getEffect);
   void AddTransition(CommandTimeline& timeline, const Commands::SceneTransition::TransitionCommand& command,
-                     TransitionEffect effect, IResources& resources);
+                     const TransitionEffect& effect, IResources& resources);
+  static TransitionEffect FinishEffect(TransitionEffect effect, IResources& resources);
   RenderTargetPtr TakeSnapshot() const;
   void DrawOverlay(const Overlay& overlay, const RenderTargetPtr& target) const;
 

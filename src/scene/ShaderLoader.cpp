@@ -4,6 +4,8 @@
 
 namespace Plotvane {
 
+// Loads the shader twice: on a worker thread, which compiles it, and then on the main thread, where the
+// driver has the result in its cache.
 void ShaderLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded) {
   Graphics& graphics = *media.graphics;
   const std::string& name = keyParts.front();
@@ -18,8 +20,6 @@ void ShaderLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded
     value = findAndWarmUp(graphics);
     onLoaded();
   });
-  // Compile on a worker thread first. The driver caches the result, so the same steps are fast on the main
-  // thread afterwards.
   media.workers.Run([&graphics, findAndWarmUp] { graphics.DrawInBackground(findAndWarmUp); },
                     [&media = media, finish] { media.QueueMainThreadWork(finish); });
 }

@@ -75,8 +75,8 @@ Affine TransformOf(const Placement& placement) {
 }
 
 /// Returns all transforms that the target can have within its object, because the anchor can differ between
-/// the variants of the object. Returns none if the camera centers the object before a command adds it: then
-/// the previous state decides where the object is.
+/// the variants of the object. `firstTime`: when the camera first centers the target, in seconds. If no
+/// command has added the object by then, the previous state decides where it is: returns nothing.
 std::vector<Affine> FindTransformsInObject(const Scene& scene, const CommandList& commands,
                                            const CameraTarget& target, float firstTime) {
   std::vector<Affine> transforms;
@@ -93,7 +93,8 @@ std::vector<Affine> FindTransformsInObject(const Scene& scene, const CommandList
     const auto* add = dynamic_cast<const AddObject*>(command.get());
     const auto* setVariables = dynamic_cast<const SetObjectVars*>(command.get());
     if (add && add->objectID == target.objectID) {
-      if (!description && add->startTime > firstTime) return {};
+      const bool isAddedTooLate = !description && add->startTime > firstTime;
+      if (isAddedTooLate) return {};
       description = scene.FindDescription(add->descriptionID);
       variables.clear();
       if (target.anchorID.empty()) transforms = {Affine()};
@@ -107,7 +108,8 @@ std::vector<Affine> FindTransformsInObject(const Scene& scene, const CommandList
   return transforms;
 }
 
-/// Adds the placements at which the camera centers its targets.
+/// Adds the placements at which the camera centers its targets: one for each combination of a placement of
+/// the target's object and a transform of the target within that object.
 void AddCameraTargetPlacements(Movements& movements, const Scene& scene, const CommandList& commands) {
   for (const auto& [target, firstTime] : movements.cameraTargets) {
     const auto moved = movements.objects.find(target.objectID);
@@ -194,6 +196,8 @@ AreaByLayer FindObjectAreas(const AreaByLayer& layerAreas, const std::vector<Pla
 
 }  // namespace
 
+// Collects all placements that the commands give to the camera and to objects. What the camera can show at
+// any of them counts as visible.
 VisibleAreas VisibleAreas::Predict(const Scene& scene, const CommandList& commands) {
   Movements movements;
   for (const CommandPtr& command : commands) AddMovement(movements, command.get());
@@ -214,6 +218,8 @@ VisibleAreas VisibleAreas::Predict(const Scene& scene, const CommandList& comman
   return result;
 }
 
+// Converts the visible area of the image's layer or object to fractions of the image. Without such an area,
+// the whole image may become visible.
 ImageVisibility VisibleAreas::VisibilityOf(const std::string& objectID, const std::string& layer,
                                            const Affine& toObject, const Rect& imageArea) const {
   const float scale = maxPixelsPerUnit * std::hypot(toObject.a, toObject.b);
@@ -223,7 +229,7 @@ ImageVisibility VisibleAreas::VisibilityOf(const std::string& objectID, const st
   const auto movedObject = objectAreas.find(objectID);
   const AreaByLayer& areas = movedObject == objectAreas.end() ? layerAreas : movedObject->second;
   const auto visibleArea = areas.find(layer);
-  // From 0 to 1 across the image.
+  // Coordinates in the image go from 0 to 1.
   const Affine imageToContainer{imageArea.width, 0, 0, imageArea.height, imageArea.x, imageArea.y};
   const auto objectToImage = (toObject * imageToContainer).Inverse();
   if (visibleArea != areas.end() && objectToImage)
