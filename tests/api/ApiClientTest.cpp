@@ -343,6 +343,29 @@ TEST(ApiTransportTest, AbortsSlowResponseAfterTimeLimit) {
   EXPECT_LT(scheduler.Now(), 1) << "must not retry when the time is over";
 }
 
+TEST(ApiTransportTest, ServerClockIsCorrectIfResponseIsProcessedLate) {
+  struct StoppedClock : Clock {
+    Time Now() const override { return {}; }
+  } deviceClock;
+  ServerClock serverClock(deviceClock);
+  TestServer<> server;
+  server.routes.Post("/token", [](const httplib::Request&, httplib::Response& response) {
+    response.set_header("Date", "Thu, 01 Jan 2026 00:00:00 GMT");
+  });
+  Scheduler scheduler;
+  HttpClient http(scheduler);
+  ApiTransport transport(scheduler, http, {.tokenUrl = server.Url("/token")}, "", "", 1, &serverClock);
+  std::optional<ApiTransport::Outcome> outcome;
+  scheduler.Start(StoreResult(transport.SendRequest({}, {}), outcome));
+
+  EXPECT_TRUE(scheduler.AwaitWork(std::chrono::steady_clock::now() + std::chrono::minutes(1)));
+  constexpr std::chrono::milliseconds delay(50);
+  std::this_thread::sleep_for(delay);
+  scheduler.Step(0);
+  const std::chrono::sys_days sentTime = std::chrono::year(2026) / 1 / 1;
+  EXPECT_GE(serverClock.Now(), sentTime + delay);
+}
+
 TEST_F(ApiClientTest, DoesNotLogTokenErrorsThatContainThePassword) {
   TestServer<> server;
   server.routes.Post("/token", [](const httplib::Request& request, httplib::Response& response) {
