@@ -18,6 +18,7 @@ struct RequestQueue::State {
   static void SendWaitingRequests(const std::shared_ptr<State>& state);
 };
 
+/// Sends waiting requests until `maxActive` requests are running. Runs again after each response.
 void RequestQueue::State::SendWaitingRequests(const std::shared_ptr<State>& state) {
   while (!state->waiting.empty() && state->activeCount < state->maxActive) {
     WaitingRequest next = std::move(state->waiting.front());
