@@ -4,7 +4,6 @@
 #include <array>
 #include <cerrno>
 #include <mutex>
-#include <utility>
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -34,7 +33,12 @@ class OpenFile {
   explicit operator bool() const { return descriptor >= 0; }
   int Descriptor() const { return descriptor; }
   /// Must be checked after writing: some file systems don't report a full disk before the file is closed.
-  bool Close() { return descriptor < 0 || close(std::exchange(descriptor, -1)) == 0; }
+  bool Close() {
+    if (descriptor < 0) return true;
+    const int result = close(descriptor);
+    descriptor = -1;
+    return result == 0;
+  }
 
  private:
   int descriptor;

@@ -43,13 +43,17 @@ Scheduler::~Scheduler() {
   postedActions.clear();
 }
 
+/// Ends the task by destroying its coroutine. Does nothing if the task has already been removed.
 void Scheduler::Handle::Stop() {
   const std::shared_ptr<StartedTask> stopped = task.lock();
   if (!stopped) return;
   stopped->isStopped = true;
   // The code of a running task is on the call stack and can't be destroyed now. The next `Step` does that.
   if (stopped->isRunning || !stopped->task.handle) return;
-  std::exchange(stopped->task.handle, {}).destroy();
+  // Clear the handle first: the destructors of the task's variables may call `Stop` again.
+  const auto coroutine = stopped->task.handle;
+  stopped->task.handle = {};
+  coroutine.destroy();
 }
 
 bool Scheduler::Handle::IsDone() const {
@@ -66,9 +70,11 @@ Scheduler::Handle Scheduler::Start(Task<> task) {
   return handle;
 }
 
+/// Runs a coroutine of the task up to its next wait or its end.
 void Scheduler::Run(std::shared_ptr<StartedTask> task, std::coroutine_handle<> coroutine) {
   // A running task may start another one, which then runs inside this call.
-  StartedTask* const outerTask = std::exchange(runningTask, task.get());
+  StartedTask* const outerTask = runningTask;
+  runningTask = task.get();
   task->isRunning = true;
   coroutine.resume();
   task->isRunning = false;
@@ -97,9 +103,10 @@ void Scheduler::EndFrame() {
   ResumeTasks(endOfFrameWaits, [](const Wait&) { return true; });
 }
 
+/// Sleeps until another thread posts an action or a task can continue. Returns false at the time `until`.
 bool Scheduler::AwaitWork(std::chrono::steady_clock::time_point until) {
   if (std::chrono::steady_clock::now() >= until) return false;
-  // In the last step, a task may have fulfilled the condition of another one that had been checked before.
+  // A task may have fulfilled the condition of another one after that condition was checked in the last step.
   if (std::ranges::any_of(frameWaits, [](const Wait* wait) { return wait && IsDue(*wait); })) return true;
   std::unique_lock lock(postMutex);
   return actionPosted.wait_until(lock, until, [this] { return !postedActions.empty(); });
@@ -142,6 +149,7 @@ bool Scheduler::IsDue(const Wait& wait) {
   return wait.condition ? wait.condition() : wait.dueTime <= wait.scheduler.now;
 }
 
+/// Continues each task whose wait is over according to `isDue`, and removes its wait from the list.
 void Scheduler::ResumeTasks(std::vector<Wait*>& waits, bool (*isDue)(const Wait&)) {
   // Resumed tasks append new waits to the list: those must wait for the next frame.
   const std::size_t count = waits.size();

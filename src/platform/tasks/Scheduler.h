@@ -72,7 +72,6 @@ class Scheduler {
   void Run(std::shared_ptr<StartedTask> task, std::coroutine_handle<> coroutine);
   void RemoveFinishedTasks();
   void RunPostedActions();
-  /// Resumes the waiting tasks for which `isDue` returns true.
   void ResumeTasks(std::vector<Wait*>& waits, bool (*isDue)(const Wait&));
   static bool IsDue(const Wait& wait);
 

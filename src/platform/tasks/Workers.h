@@ -37,7 +37,6 @@ class Workers {
   };
 
   void RunJobs();
-  /// Returns no value when the thread has to end.
   std::optional<Job> WaitForJob();
 
   Scheduler& scheduler;
