@@ -28,6 +28,21 @@ Task<Result<Response>> RequireComplete(Task<Result<Response>> call, bool (*isCom
   co_return response;
 }
 
+/// Without a value if the response is invalid; `error` says why.
+template <class Response>
+std::optional<Response> DecodeResponse(ByteView body, RetryPolicy retryPolicy, std::string& error) {
+  std::optional<Response> response = Decode<Response>(body, error);
+  if constexpr (requires { response->userStatus; }) {
+    // The response to a payment must contain the new balance.
+    const bool isPayment = retryPolicy == RetryPolicy::OnlyIfUnsent;
+    if (response && isPayment && !response->userStatus) {
+      error = "the user's status is missing";
+      return std::nullopt;
+    }
+  }
+  return response;
+}
+
 }  // namespace
 
 ApiClient::ApiClient(Scheduler& scheduler, HttpClient& http, ApiSettings settings, Identity identity,
@@ -42,6 +57,7 @@ ApiClient::~ApiClient() {
   for (Scheduler::Handle& report : reports) report.Stop();
 }
 
+/// Creates the headers with these names. `values` contains the values that aren't the same in all requests.
 std::vector<HttpHeader> ApiClient::BuildHeaders(HeaderNames names, const HeaderValues& values) const {
   const std::map<std::string_view, Text> knownHeaders{{"X-appVersion", appVersion},
                                                       {"X-osType", std::to_string(OsType)},
@@ -71,6 +87,8 @@ ApiClient::Reply<Response> ApiClient::SendRequest(std::vector<HttpHeader> header
   return SendAndDecode<Response>(std::move(call));
 }
 
+/// Returns the queued analytics records, which are then locked until `call` is finished. Without a value if
+/// the queue is empty or another request is sending the records.
 std::optional<AnalyticsCommand> ApiClient::AttachAnalytics(Call& call) {
   const bool isInFlight = !analyticsInFlight.expired();
   if (!analyticsSink || isInFlight || !analyticsSink->HasPendingAnalytics()) return {};
@@ -80,34 +98,30 @@ std::optional<AnalyticsCommand> ApiClient::AttachAnalytics(Call& call) {
   return AnalyticsCommand{.json = analyticsSink->TakePendingAnalytics()};
 }
 
+/// Sends an encoded request and decodes the response.
 // The compiler generates this function for each type of response. To keep builds fast, everything that
 // doesn't depend on the type is in other functions.
 template <class Response>
 ApiClient::Reply<Response> ApiClient::SendAndDecode(Call call) {
   ApiTransport::Outcome outcome = co_await SendWithValidToken(call);
   const bool containedAnalytics = call.analyticsLock != nullptr;
+  // Allows the next request to contain analytics.
   call.analyticsLock.reset();
   if (outcome.status != ApiStatus::Ok) co_return tl::unexpected(HandleFailure(outcome, call));
 
   std::string error;
-  std::optional<Response> response = Decode<Response>(outcome.response.body, error);
-  if constexpr (requires { response->userStatus; }) {
-    // The response to a payment must contain the new balance.
-    const bool isPayment = call.retryPolicy == RetryPolicy::OnlyIfUnsent;
-    if (response && isPayment && !response->userStatus) {
-      response.reset();
-      error = "the user's status is missing";
-    }
-  }
+  std::optional<Response> response = DecodeResponse<Response>(outcome.response.body, call.retryPolicy, error);
   if (!response) co_return tl::unexpected(HandleInvalidResponse(std::move(outcome), call, error));
 
   if constexpr (requires { response->analyticsAnswers; }) {
     if (containedAnalytics) analyticsSink->Remove(NonNullElements(response->analyticsAnswers));
   }
-  if (analyticsSink && outcome.response.Header("X-analytics") == "0") analyticsSink->DisableAnalytics();
+  const bool refusesAnalytics = outcome.response.Header("X-analytics") == "0";
+  if (analyticsSink && refusesAnalytics) analyticsSink->DisableAnalytics();
   co_return std::move(*response);
 }
 
+/// Sends the request, and once more with a new access token if the server rejects the current one.
 Task<ApiTransport::Outcome> ApiClient::SendWithValidToken(const Call& call) {
   ApiTransport::Outcome outcome =
       co_await transport.SendRequest(call.headers, call.request, call.retryPolicy);
@@ -126,6 +140,8 @@ Failure ApiClient::HandleInvalidResponse(ApiTransport::Outcome outcome, const Ca
   return HandleFailure(outcome, call);
 }
 
+/// Calls the handler that informs the player about a forced update or maintenance. Reports other errors to
+/// the server. Returns the failure for the caller of the request.
 Failure ApiClient::HandleFailure(const ApiTransport::Outcome& outcome, const Call& call) {
   if (outcome.status == ApiStatus::Maintenance && maintenanceHandler) {
     NotifyMaintenance(outcome.response);
@@ -165,6 +181,7 @@ Task<> ApiClient::SendReport(std::string request, std::string response) {
 
 // --- Requests. The server expects certain headers with some of them, and numbers as decimal text.
 
+/// Logs the player in and requests all data that the application needs when it starts.
 ApiClient::Reply<LoginResponse> ApiClient::Login(Text accountId, std::string packageName, Text referrer,
                                                  std::string constantsVersion, Text deviceName,
                                                  Text countryCode) {
@@ -186,6 +203,7 @@ ApiClient::Reply<UserStatusResponse> ApiClient::GetUserStatus() {
   return SendRequest<UserStatusResponse>({}, UserStatusRequest{});
 }
 
+/// Opens a chapter. The response contains the player's saves, purchases and nicknames in the story.
 ApiClient::Reply<LoadGameProgressResponse> ApiClient::LoadGameProgress(int dramaId, int episodeId,
                                                                        int chapterId, int saveSlot,
                                                                        RetryPolicy retryPolicy) {
@@ -193,11 +211,13 @@ ApiClient::Reply<LoadGameProgressResponse> ApiClient::LoadGameProgress(int drama
   return SendRequest<LoadGameProgressResponse>(
       BuildHeaders({"X-appVersion", "X-osType", "X-referrer", "X-versionCheck"}),
       LoadGameProgressRequest{
+          // Opens the chapter.
           .command050008 = Command050008{drama, std::to_string(episodeId), std::to_string(chapterId),
                                          std::to_string(saveSlot)},
           // Episode 0 requests the products of all episodes.
           .localProductsCommand = LocalProductsCommand{.drama_id = drama, .episode_id = "0"},
           .progressListCommand = ProgressListCommand{drama},
+          // Requests the player's nicknames.
           .command050014 = Command050014{drama}},
       retryPolicy);
 }
@@ -217,6 +237,7 @@ SaveProgressCommand CreateSaveCommand(const ApiClient::ProgressPosition& positio
 
 }  // namespace
 
+/// Uploads a save, together with the player's nickname in the story and the volume settings.
 ApiClient::Reply<SaveGameProgressResponse> ApiClient::SaveGameProgress(ProgressPosition position,
                                                                        Text nickname, float systemVolume,
                                                                        float appVolume) {
@@ -272,6 +293,7 @@ ApiClient::Reply<ResetGameProgressResponse> ApiClient::ResetGameProgress(int dra
               std::to_string(dramaId), std::to_string(episodeId), std::to_string(saveSlot)}});
 }
 
+/// Buys something within a story, such as a premium option.
 ApiClient::Reply<LocalPurchaseResponse> ApiClient::RequestLocalPurchase(std::string productKey,
                                                                         int productNum, int dramaId,
                                                                         int episodeId, int chapterId) {
@@ -294,6 +316,8 @@ ApiClient::Reply<LocalPurchaseResponse> ApiClient::RequestLocalPurchase(std::str
                                                 "Error: the response lacks the purchased product");
 }
 
+/// Exchanges assets, for example 10 rubies for 1 ticket. The player receives `assetNum` and pays
+/// `exchangeAssetNum`.
 ApiClient::Reply<ExchangeResponse> ApiClient::RequestExchange(int assetId, int assetNum,
                                                               int exchangeAssetGroupId,
                                                               int exchangeAssetNum) {
@@ -396,6 +420,8 @@ ApiClient::Reply<LogReportResponse> ApiClient::SendLogReport(std::string conditi
                                         LogReportRequest{LogReportCommand{condition, type, trace}});
 }
 
+/// Sends a command whose fields are the position in the story, a description and any further numbers. If a
+/// name occurs twice, only the first value is sent.
 ApiClient::Reply<GenericCommandResponse> ApiClient::SendGenericCommand(int dramaId, int episodeId,
                                                                        int chapterId, std::string desc,
                                                                        Pairs<int> values) {

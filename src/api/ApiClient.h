@@ -127,16 +127,11 @@ class ApiClient {
   template <class Response, class Request>
   Reply<Response> SendRequest(std::vector<HttpHeader> headers, Request request,
                               RetryPolicy retryPolicy = RetryPolicy::Always);
-  /// Returns the queued analytics records and locks them for this request. Returns nothing if the queue is
-  /// empty or another request is sending the records.
   std::optional<Records::AnalyticsCommand> AttachAnalytics(Call& call);
-  /// Sends the request and decodes the response.
   template <class Response>
   Reply<Response> SendAndDecode(Call call);
-  /// Sends the request, and once more with a new access token if the server rejects the current one.
   Task<ApiTransport::Outcome> SendWithValidToken(const Call& call);
   Failure HandleInvalidResponse(ApiTransport::Outcome outcome, const Call& call, const std::string& error);
-  /// Calls the handler for the failure, if there is one, and reports errors to the server.
   Failure HandleFailure(const ApiTransport::Outcome& outcome, const Call& call);
   void NotifyMaintenance(const HttpResponse& response) const;
   void ReportError(const Bytes& request, const std::string& error);

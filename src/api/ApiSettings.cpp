@@ -6,6 +6,7 @@
 
 namespace Plotvane {
 
+/// Reads the settings from a JSON file. Without a value if the file is invalid or has unencrypted addresses.
 std::optional<ApiSettings> ApiSettings::Load(const std::filesystem::path& file) {
   auto settings = ReadJson<ApiSettings>(AsText(Files::Read(file).value_or(Bytes())));
   if (!settings) {

@@ -44,15 +44,11 @@ class ApiTransport {
   std::chrono::milliseconds timeLimit = std::chrono::minutes(2);
 
  private:
-  /// Sends the request once, after a request for an access token if there is none.
-  Task<Outcome> TrySend(const HttpRequest& request, std::chrono::milliseconds& timeLeft);
-  /// Leaves `accessToken` empty if the request fails.
-  Task<> RequestAccessToken(std::chrono::milliseconds& timeLeft);
-  /// Aborts the request after `timeLeft`, and subtracts the time that it took.
-  Task<HttpResponse> Post(HttpRequest request, std::chrono::milliseconds& timeLeft);
-  /// Synchronizes the clock with the time at which the server has sent a response.
-  void SetClock(const HttpResponse& response);
-  /// Reads the server's status from the header of a response.
+  HttpRequest CreateRequest(std::vector<HttpHeader> headers, Bytes body) const;
+  Task<Outcome> SendOnce(HttpRequest request, std::chrono::milliseconds timeLeft);
+  Task<std::chrono::milliseconds> RequestAccessToken(std::chrono::milliseconds timeLeft);
+  /// Sends a POST request and aborts it after `timeLeft`.
+  Task<HttpResponse> Post(HttpRequest request, std::chrono::milliseconds timeLeft);
   Outcome CheckStatus(HttpResponse response);
 
   Scheduler& scheduler;

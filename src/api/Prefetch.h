@@ -38,7 +38,8 @@ class Prefetch {
   /// prefetch has finished. Also sends `call` if the prefetch had failed before this function was called: the
   /// connection may be better now.
   Call GetOrRequest(int subject, Call call) {
-    if (const std::unique_ptr<PendingRequest> prefetch = std::move(pending)) {
+    if (pending) {
+      const std::unique_ptr<PendingRequest> prefetch = std::move(pending);
       const bool wasFinished = prefetch->response.IsSet();
       const Result<Response> response = co_await prefetch->response.Wait(scheduler);
       const bool isSameSubject = prefetch->subject == subject;
