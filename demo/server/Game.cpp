@@ -201,7 +201,7 @@ Game::Responses Game::RunCommands(Account& account, ByteView batch) {
   Responses responses;
   MessagePack::Reader in(batch);
   for (std::size_t count = in.Array(); count > 0; --count) {
-    if (in.Nil()) continue;
+    if (in.TryReadNil()) continue;
     const std::size_t start = in.Position();
     in.Skip();
     const ByteView command = batch.subspan(start, in.Position() - start);

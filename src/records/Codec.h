@@ -142,11 +142,11 @@ void ReadKeyedRecord(Reader& in, R& record) {
   ClearOptionalMembers(record);
   const std::size_t count = in.Map();
   for (std::size_t i = 0; i < count; ++i) {
-    const bool hasKey = !in.Nil();
+    const bool hasKey = !in.TryReadNil();
     const std::string_view key = hasKey ? in.Text() : std::string_view();
     if (IsCommand<R> && key == "id") {
       // The type already determines the command's code. Only check that it is a text or nil.
-      if (!in.Nil()) in.Text();
+      if (!in.TryReadNil()) in.Text();
     } else if (!ReadField(in, key, record)) {
       in.Skip();
     }
@@ -163,7 +163,7 @@ void Read(Reader& in, T& value) {
     value = SanitizeUtf8(in.Text());
   } else if constexpr (IsOptional<T>) {
     value.reset();
-    if (!in.Nil()) Read(in, value.emplace());
+    if (!in.TryReadNil()) Read(in, value.emplace());
   } else if constexpr (IsPairs<T>) {
     ReadPairs(in, value);
   } else if constexpr (ArrayRecord<T>) {

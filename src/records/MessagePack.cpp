@@ -26,6 +26,12 @@ constexpr std::uint8_t Map16 = 0xDE, Map32 = 0xDF;
 constexpr bool IsShortInteger(std::uint8_t lead) {
   return lead < ShortMap || lead >= ShortNegative;
 }
+constexpr bool IsShortMap(std::uint8_t lead) {
+  return lead >= ShortMap && lead < ShortArray;
+}
+constexpr bool IsShortArray(std::uint8_t lead) {
+  return lead >= ShortArray && lead < ShortText;
+}
 constexpr bool IsShortText(std::uint8_t lead) {
   return lead >= ShortText && lead < NilByte;
 }
@@ -40,6 +46,7 @@ void Writer::Bool(bool value) {
   bytes.push_back(value ? True : False);
 }
 
+/// Writes an integer in the shortest format that can hold it.
 void Writer::Int(std::int32_t value) {
   const auto bits = static_cast<std::uint32_t>(value);
   const bool isShort = value >= -32 && value < 128;
@@ -108,22 +115,22 @@ Reader::Reader(ByteView bytes)
       end(begin + bytes.size()),
       memoryLeft((1 << 20) + 16 * bytes.size()) {}
 
-bool Reader::Nil() {
+bool Reader::TryReadNil() {
   if (next == end || *next != NilByte) return false;
   ++next;
   return true;
 }
 
 bool Reader::Bool() {
-  const std::uint8_t lead = TakeLeadByte();
+  const std::uint8_t lead = ReadLeadByte();
   if (lead != True && lead != False) ThrowUnexpected("a boolean");
   return lead == True;
 }
 
+/// Reads a number in any format except for 64-bit integers. Throws if it doesn't fit into 32 bits.
 std::int32_t Reader::Int() {
-  const std::uint8_t lead = TakeLeadByte();
+  const std::uint8_t lead = ReadLeadByte();
   if (IsShortInteger(lead)) return static_cast<std::int8_t>(lead);
-  // Reject a number that doesn't fit: truncated, it would be taken for another one.
   const auto toInt32 = [&](auto number) {
     const bool fits = number > -2147483649.0 && number < 2147483648.0;
     if (!fits) ThrowUnexpected("a 32-bit integer");
@@ -131,72 +138,74 @@ std::int32_t Reader::Int() {
   };
   switch (lead) {
     case Unsigned8:
-      return static_cast<std::int32_t>(TakeNumber(1));
+      return static_cast<std::int32_t>(ReadNumber(1));
     case Unsigned16:
-      return static_cast<std::int32_t>(TakeNumber(2));
+      return static_cast<std::int32_t>(ReadNumber(2));
     case Unsigned32:
-      return toInt32(TakeNumber(4));
+      return toInt32(ReadNumber(4));
     case Signed8:
-      return static_cast<std::int8_t>(TakeNumber(1));
+      return static_cast<std::int8_t>(ReadNumber(1));
     case Signed16:
-      return static_cast<std::int16_t>(TakeNumber(2));
+      return static_cast<std::int16_t>(ReadNumber(2));
     case Signed32:
-      return static_cast<std::int32_t>(TakeNumber(4));
+      return static_cast<std::int32_t>(ReadNumber(4));
     case Float32:
-      return toInt32(std::bit_cast<float>(static_cast<std::uint32_t>(TakeNumber(4))));
+      return toInt32(std::bit_cast<float>(static_cast<std::uint32_t>(ReadNumber(4))));
     case Float64:
-      return toInt32(std::bit_cast<double>(TakeNumber(8)));
+      return toInt32(std::bit_cast<double>(ReadNumber(8)));
     default:
       ThrowUnexpected("an integer");
   }
 }
 
 std::string_view Reader::Text() {
-  const std::size_t size = TakeTextSize();
-  return {reinterpret_cast<const char*>(TakeBytes(size)), size};
+  const std::size_t size = ReadTextSize();
+  return {reinterpret_cast<const char*>(ReadBytes(size)), size};
 }
 
-std::size_t Reader::TakeTextSize() {
-  const std::uint8_t lead = TakeLeadByte();
+/// Reads the start of a text: its format and its size in bytes.
+std::size_t Reader::ReadTextSize() {
+  const std::uint8_t lead = ReadLeadByte();
   if (IsShortText(lead)) return lead - ShortText;
   switch (lead) {
     case Text8:
-      return TakeNumber(1);
+      return ReadNumber(1);
     case Text16:
-      return TakeNumber(2);
+      return ReadNumber(2);
     case Text32:
-      return TakeNumber(4);
+      return ReadNumber(4);
     default:
       ThrowUnexpected("a text");
   }
 }
 
 std::size_t Reader::Array() {
-  const std::uint8_t lead = TakeLeadByte();
-  if (lead >= ShortArray && lead < ShortText) return lead - ShortArray;
-  if (lead == Array16) return TakeNumber(2);
-  if (lead == Array32) return TakeNumber(4);
+  const std::uint8_t lead = ReadLeadByte();
+  if (IsShortArray(lead)) return lead - ShortArray;
+  if (lead == Array16) return ReadNumber(2);
+  if (lead == Array32) return ReadNumber(4);
   ThrowUnexpected("an array");
 }
 
 std::size_t Reader::Map() {
-  const std::uint8_t lead = TakeLeadByte();
-  if (lead >= ShortMap && lead < ShortArray) return lead - ShortMap;
+  const std::uint8_t lead = ReadLeadByte();
+  if (IsShortMap(lead)) return lead - ShortMap;
   if (lead == ShortArray) return 0;  // Some servers send an empty map as an empty array.
-  if (lead == Map16) return TakeNumber(2);
-  if (lead == Map32) return TakeNumber(4);
+  if (lead == Map16) return ReadNumber(2);
+  if (lead == Map32) return ReadNumber(4);
   ThrowUnexpected("a map");
 }
 
 void Reader::ReserveMemory(std::size_t count, std::size_t elementSize) {
-  // Every element has at least one byte.
+  // Every element has at least one byte, so a larger count must be wrong.
   if (count > BytesLeft()) throw Error("the data ends within a list");
   if (count * elementSize > memoryLeft) throw Error("the lists are too long");
   memoryLeft -= count * elementSize;
 }
 
 void Reader::Skip() {
-  // Counting the values instead of using recursion avoids a stack overflow if they are nested very deep.
+  // Counts the values that remain to be skipped. Recursion could overflow the stack if they are nested very
+  // deep.
   std::uint64_t valuesLeft = 1;
   while (valuesLeft > 0) {
     --valuesLeft;
@@ -204,29 +213,32 @@ void Reader::Skip() {
   }
 }
 
+/// Skips the next value. Of an array or a map, skips only the start and returns how many values belong to it:
+/// a map has two for each entry.
 std::uint64_t Reader::SkipWithoutElements() {
-  const std::uint8_t lead = TakeLeadByte();
+  const std::uint8_t lead = ReadLeadByte();
   if (IsShortInteger(lead)) return 0;
-  if (lead < ShortArray) return 2 * (lead - ShortMap);
-  if (lead < ShortText) return lead - ShortArray;
+  if (IsShortMap(lead)) return 2 * (lead - ShortMap);
+  if (IsShortArray(lead)) return lead - ShortArray;
   switch (lead) {
     case Array16:
-      return TakeNumber(2);
+      return ReadNumber(2);
     case Array32:
-      return TakeNumber(4);
+      return ReadNumber(4);
     case Map16:
-      return 2 * TakeNumber(2);
+      return 2 * ReadNumber(2);
     case Map32:
-      return 2 * TakeNumber(4);
+      return 2 * ReadNumber(4);
     default:
-      TakeBytes(TakeContentSize(lead));
+      ReadBytes(ReadContentSize(lead));
       return 0;
   }
 }
 
-std::uint64_t Reader::TakeContentSize(std::uint8_t lead) {
+/// Returns the size in bytes of the content that follows the lead byte. Not for arrays and maps.
+std::uint64_t Reader::ReadContentSize(std::uint8_t lead) {
   if (IsShortText(lead)) return lead - ShortText;
-  // Extensions have one more byte for their type.
+  // A byte before the content of an extension says which type it has.
   constexpr int TypeSize = 1;
   switch (lead) {
     case NilByte:
@@ -249,19 +261,19 @@ std::uint64_t Reader::TakeContentSize(std::uint8_t lead) {
       return 8;
     case Text8:
     case Binary8:
-      return TakeNumber(1);
+      return ReadNumber(1);
     case Text16:
     case Binary16:
-      return TakeNumber(2);
+      return ReadNumber(2);
     case Text32:
     case Binary32:
-      return TakeNumber(4);
+      return ReadNumber(4);
     case Extension8:
-      return TypeSize + TakeNumber(1);
+      return TypeSize + ReadNumber(1);
     case Extension16:
-      return TypeSize + TakeNumber(2);
+      return TypeSize + ReadNumber(2);
     case Extension32:
-      return TypeSize + TakeNumber(4);
+      return TypeSize + ReadNumber(4);
     case FixedExtension1:
       return TypeSize + 1;
     case FixedExtension2:
@@ -277,21 +289,23 @@ std::uint64_t Reader::TakeContentSize(std::uint8_t lead) {
   }
 }
 
-std::uint8_t Reader::TakeLeadByte() {
+std::uint8_t Reader::ReadLeadByte() {
   valueStart = next;
-  return *TakeBytes(1);
+  return *ReadBytes(1);
 }
 
-std::uint64_t Reader::TakeNumber(int size) {
-  const std::uint8_t* const numberBytes = TakeBytes(size);
+std::uint64_t Reader::ReadNumber(int size) {
+  const std::uint8_t* const numberBytes = ReadBytes(size);
   std::uint64_t number = 0;
   for (int i = 0; i < size; ++i) number = number << 8 | numberBytes[i];
   return number;
 }
 
-const std::uint8_t* Reader::TakeBytes(std::size_t size) {
+const std::uint8_t* Reader::ReadBytes(std::size_t size) {
   if (size > BytesLeft()) throw Error("the data ends within a value");
-  return std::exchange(next, next + size);
+  const std::uint8_t* const bytes = next;
+  next += size;
+  return bytes;
 }
 
 void Reader::ThrowUnexpected(std::string_view expected) const {

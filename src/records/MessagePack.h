@@ -47,7 +47,7 @@ class Reader {
   explicit Reader(ByteView bytes);
 
   /// If the next value is nil, reads it and returns true. Otherwise reads nothing.
-  bool Nil();
+  bool TryReadNil();
   bool Bool();
   /// Also accepts floating-point numbers and rounds them toward zero. Rejects integers that are stored with
   /// 64 bits.
@@ -69,15 +69,12 @@ class Reader {
 
  private:
   /// Returns the byte that determines the format of the next value.
-  std::uint8_t TakeLeadByte();
-  std::uint64_t TakeNumber(int size);
-  const std::uint8_t* TakeBytes(std::size_t size);
-  std::size_t TakeTextSize();
-  /// Skips a value except for the elements of an array or map. Returns the number of these.
+  std::uint8_t ReadLeadByte();
+  std::uint64_t ReadNumber(int size);
+  const std::uint8_t* ReadBytes(std::size_t size);
+  std::size_t ReadTextSize();
   std::uint64_t SkipWithoutElements();
-  /// Returns how many bytes belong to a value that isn't an array or a map, without its lead byte and its
-  /// size.
-  std::uint64_t TakeContentSize(std::uint8_t lead);
+  std::uint64_t ReadContentSize(std::uint8_t lead);
   [[noreturn]] void ThrowUnexpected(std::string_view expected) const;
 
   const std::uint8_t* begin;

@@ -15,8 +15,14 @@ struct NestingCheck : nlohmann::json_sax<Json> {
 
   bool start_object(std::size_t) override { return ++depth <= MaxDepth; }
   bool start_array(std::size_t) override { return ++depth <= MaxDepth; }
-  bool end_object() override { return --depth, true; }
-  bool end_array() override { return --depth, true; }
+  bool end_object() override {
+    --depth;
+    return true;
+  }
+  bool end_array() override {
+    --depth;
+    return true;
+  }
   bool null() override { return true; }
   bool boolean(bool) override { return true; }
   bool number_integer(number_integer_t) override { return true; }
