@@ -69,6 +69,7 @@ std::optional<std::string> ResourceProvider::TryGetPath(const std::string& path)
   return TryGetPathImplementation(path);
 }
 
+/// Converts a text file to UTF-8. The byte order mark at its start tells the encoding.
 std::string ResourceProvider::DecodeText(ByteView data) {
   using namespace std::string_view_literals;
   // The mark of UTF-32 must be checked before that of UTF-16, with which it begins.

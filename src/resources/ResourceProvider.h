@@ -26,11 +26,12 @@ class ResourceProvider {
 
   void LoadData(const std::string& path, const BytesCallback& onLoaded);
 
-  /// Loads bytes that are valid only until the callback returns. Saves a copy if they're decoded immediately.
+  /// Loads bytes that are valid only until the callback returns. This saves a copy if the callback decodes
+  /// them immediately.
   void LoadDataView(const std::string& path, const ViewCallback& onLoaded);
 
-  /// Loads a file again whose bytes couldn't be decoded. Without a value if the cached copy is intact:
-  /// another download would bring the same bytes.
+  /// Call this if a file's bytes can't be decoded: downloads the file again. Without a value if the cached
+  /// copy is intact, because another download would bring the same bytes.
   void ReloadData(const std::string& path, const BytesCallback& onLoaded);
 
   /// Identifies the current source of the files; null if there is none. Anything cached from another source
@@ -52,7 +53,7 @@ class ResourceProvider {
   /// encoding; without one, the text must be UTF-8.
   static std::string DecodeText(ByteView data);
 
-  /// Joins both with exactly one slash. Returns only `name` if it begins with a slash.
+  /// Joins the folder and the name with exactly one slash. Returns only `name` if it begins with a slash.
   static std::string JoinPath(const std::string& folder, const std::string& name);
 
  protected:

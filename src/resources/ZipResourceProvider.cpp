@@ -82,6 +82,8 @@ ZipResourceProvider::~ZipResourceProvider() {
   if (archive) zip_discard(archive);
 }
 
+/// Lists the archive's files by their lower-case paths. If several paths differ only in case, the first one
+/// counts.
 void ZipResourceProvider::IndexFiles() {
   const zip_int64_t count = archive ? zip_get_num_entries(archive, 0) : 0;
   for (zip_int64_t i = 0; i < count; ++i) {
