@@ -30,7 +30,8 @@ inline constexpr std::size_t Version1HeaderSize = 5;
 
 inline constexpr std::size_t MaxTypes = 127;
 
-/// The byte before a value. A number below these is the index of a record type; the record's members follow.
+/// The byte before a value. If it is less than all of these tags, it is the index of a record type, and the
+/// record's members follow.
 enum class Tag : std::uint8_t {
   Int = 248,
   Float = 249,

@@ -64,7 +64,7 @@ class BodyReader {
 
   /// Returns false if the file contains null or a value of another type.
   bool Read(const ValueType& type, void* root) {
-    // Files of unknown content may have as many types as a byte can number.
+    // `AnyValue` also accepts files with more record types than this program writes.
     const std::size_t maxTypes = type.kind == Kind::Any ? 0xFF : BinaryFormat::MaxTypes;
     if (!ReadTypes(maxTypes)) return false;
     ReadStringPool();
@@ -247,9 +247,11 @@ class BodyReader {
     const std::shared_ptr<void> record = stored.type->create();
     ReadMembers(stored, record.get());
     if (!type) return {};
-    const bool canBePointedTo = type->kind == Kind::Pointer && stored.type->asRecord;
-    if (canBePointedTo && type->point(target, {record, stored.type->asRecord(record.get())})) return {};
-    return {Outcome::WrongType, stored.type->ShortName()};
+    bool isStored = false;
+    if (type->kind == Kind::Pointer && stored.type->asRecord) {
+      isStored = type->point(target, {record, stored.type->asRecord(record.get())});
+    }
+    return isStored ? Outcome() : Outcome{Outcome::WrongType, stored.type->ShortName()};
   }
 
   void ReadMembers(const StoredType& stored, void* record) {
@@ -267,9 +269,7 @@ class BodyReader {
     const NestingLevel level(depth);
     const auto count = input.ReadOptionalCount();
     if (!type || type->kind != Kind::List) {
-      ReportError(type && type->kind == Kind::Map
-                      ? "Unable to instantiate array of type " + NameOf(type->key)
-                      : "Array deserialisation failed: " + NameOf(type) + " is not an array nor list");
+      ReportUnexpectedList(type);
       SkipValues(count.value_or(0));
       return StoreNull(type, target);
     }
@@ -284,6 +284,14 @@ class BodyReader {
       ReportWrongType(outcome, *type->element, " in list");
     }
     return {};
+  }
+
+  void ReportUnexpectedList(const ValueType* expected) const {
+    if (expected && expected->kind == Kind::Map) {
+      ReportError("Unable to instantiate array of type " + NameOf(expected->key));
+    } else {
+      ReportError("Array deserialisation failed: " + NameOf(expected) + " is not an array nor list");
+    }
   }
 
   Outcome ReadMap(const ValueType* type, void* target) {

@@ -9,6 +9,8 @@ bool BinarySerializer::HasMagic(ByteView file) {
          AsText(file).starts_with(std::string_view(BinaryFormat::Magic, sizeof BinaryFormat::Magic));
 }
 
+/// Checks the header of a file and returns its body. A compressed body is decompressed into `decompressed`,
+/// which must exist as long as the result is used.
 std::optional<ByteView> BinarySerializer::CreateReadStream(ByteView file, Bytes& decompressed,
                                                            const ReadOptions& options) {
   const auto fail = [&](const std::string& message) {

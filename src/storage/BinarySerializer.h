@@ -71,8 +71,6 @@ class BinarySerializer {
  private:
   std::optional<Bytes> Write(const ValueType& type, const void* root, const WriteOptions& options) const;
   bool Read(ByteView file, const ValueType& type, void* root, const ReadOptions& options) const;
-  /// Checks the header and returns the file's body. A compressed body is decompressed into `decompressed`. If
-  /// the file can't be read, reports why and returns no value.
   static std::optional<ByteView> CreateReadStream(ByteView file, Bytes& decompressed,
                                                   const ReadOptions& options);
 

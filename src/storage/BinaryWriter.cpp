@@ -261,6 +261,8 @@ Bytes Compress(Bytes body, BinarySerializer::Compression compression) {
 
 }  // namespace
 
+/// Returns a file with this value: the header and the compressed body. Without a value if the data has types
+/// that files can't contain.
 std::optional<Bytes> BinarySerializer::Write(const ValueType& type, const void* root,
                                              const WriteOptions& options) const try {
   std::optional<Bytes> body = BodyWriter(types, options.enumsAsStrings).Write(type, root);
