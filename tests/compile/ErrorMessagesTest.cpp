@@ -129,6 +129,8 @@ TEST(ErrorMessagesTest, ReportsTextsThatPlayersWouldMisread) {
       "ida: Hello. # softly",
       "ida: It is <strong>late</strong>.",
       "ida: It is <i>late.",
+      "ida: I have {fun} coins.",
+      "ida: Take *that*!",
       "Hello there.",
       "ru Привет: это я.",
       "walk ida x=100\n  ru Она идёт.",
@@ -137,7 +139,8 @@ TEST(ErrorMessagesTest, ReportsTextsThatPlayersWouldMisread) {
       "text: Hello.",
       "text: Hello.\nida: Hello.",
   });
-  ExpectNoMistakes({"text: Hello.\npause 1"});
+  ExpectNoMistakes({"text: Hello.\npause 1", "ida: 2 * 3 * 4 {of them}."});
+  EXPECT_THAT(CompileWith("ida if fun==1: Hello."), HasSubstr("only options can have a condition"));
 }
 
 TEST(ErrorMessagesTest, ReportsLinesThatWouldNeverRun) {

@@ -32,6 +32,8 @@ TEST(StoryListTest, ReportsMistakesWithFileAndLine) {
             "1-2.txt:4: error: variable \"rope\" is never set before this chapter"},
            {"-> end\n\n== no", "> UI.JumpToChapter chapterId=1-2\n\n== no",
             "1-2.txt:4: error: variable \"rope\" is never \"1\", only \"0\"", "1-1.txt"},
+           // The second chapter isn't blamed for an unknown variable.
+           {"> UI.ChapterEnd", "-> landing", "1-1.txt:2: warning: the end of the chapter", "1-1.txt"},
            {"== cove\n", "== cove\nstage cove\n", "stages.txt:2: error: this stage includes itself",
             "stages.txt"},
        }) {
