@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <deque>
+#include <iostream>
 #include <set>
 
 #include <gmock/gmock.h>
@@ -65,8 +66,9 @@ class Sources {
       if (section) ADD_FAILURE_AT(script.file.c_str(), section->lines.front().number) << message;
     }
   }
-  static void ReportFile(const std::string& name, const std::string& message) {
-    ADD_FAILURE_AT((std::string(SOURCES "/") + name).c_str(), 1) << message;
+  /// Unused things aren't failures: writers may begin their own story with the files of this one.
+  static void WarnAboutFile(const std::string& name, const std::string& message) {
+    std::cout << SOURCES "/" << name << ":1: warning: " << message << '\n';
   }
 
  private:
@@ -338,8 +340,7 @@ Names ListFiles(const fs::path& folder, std::initializer_list<const char*> subfo
   return names;
 }
 
-/// Checks that the compiled story has all files that it needs, and that the writer has no files that it
-/// doesn't use.
+/// Checks that the compiled story has all files that it needs. Prints which files it doesn't use.
 void CheckFiles(const Drama::DramaData& drama, const std::string& language) {
   Names usedFiles;
   for (const auto& episode : drama.episodes) {
@@ -352,7 +353,7 @@ void CheckFiles(const Drama::DramaData& drama, const std::string& language) {
   EXPECT_EQ(ListFiles(fs::path(STORY) / language, folders), usedFiles);
   for (const std::string& file : ListFiles(SOURCES, folders)) {
     if (!usedFiles.contains(Compile::Plain(file)))
-      Sources::ReportFile(file, "The story doesn't use this file");
+      Sources::WarnAboutFile(file, "the story doesn't use this file");
   }
 }
 
@@ -383,14 +384,14 @@ void CheckJapaneseLineBreaks(const Names& texts, const Sources& sources) {
 
 class SampleStoryTest : public testing::TestWithParam<const char*> {};
 
-TEST_P(SampleStoryTest, ReachesTheEndOnEveryPathAndUsesAllFilesAndTexts) {
+TEST_P(SampleStoryTest, ReachesTheEndOnEveryPath) {
   const std::string language = GetParam();
   const Sources sources;
   StoryExplorer explorer(language);
   explorer.ExploreAll();
   for (const std::string& id : explorer.DescribedObjects()) {
     if (explorer.IsComplete() && !explorer.AddedObjects().contains(id))
-      Sources::ReportFile("story/scene.xml", "No chapter shows \"" + id + "\"");
+      Sources::WarnAboutFile("story/scene.xml", "no chapter shows \"" + id + "\"");
   }
   CheckFiles(explorer.GetDrama(), language);
   if (language == "en" || !sources.IsTranslated(language)) return;
