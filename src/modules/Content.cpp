@@ -85,6 +85,7 @@ void Content::ShowText(const UI::Text& text) {
   isTextBoxVisible = true;
   uiHost->SetTextBoxVisible(true);
   autoMode.StartTimer(Utf16Length(shownText));
+  // Texts that the player has read before appear at once.
   hasJustStartedTyping =
       !text.disableTyping && engine.IsPlaying() && typingEnabled && !engine.Timeline().IsReplaying();
   if (!hasJustStartedTyping) uiHost->CompleteTyping();

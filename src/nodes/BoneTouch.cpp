@@ -47,7 +47,8 @@ BoneTouch::BoneTouch(const std::vector<Interaction>& interactions, const Armatur
   const Skeletons::Model& model = *armature.GetModel().model;
   for (const Interaction& interaction : interactions) {
     const int index = model.FindBone(interaction.bone);
-    if (index < 0 || model.bones[index].parent < 0) continue;
+    const bool isRoot = index >= 0 && model.bones[index].parent < 0;
+    if (index < 0 || isRoot) continue;
     Bone& bone = bones.emplace_back();
     bone.settings = interaction;
     bone.settings.limitX = std::max(interaction.limitX, 0.0F);
@@ -55,6 +56,7 @@ BoneTouch::BoneTouch(const std::vector<Interaction>& interactions, const Armatur
     bone.index = index;
     bone.parentIndex = model.bones[index].parent;
   }
+  // The last interaction belongs to the topmost bone.
   std::ranges::reverse(bones);
 }
 

@@ -101,7 +101,7 @@ class BoneTouch {
   static void SwingBack(Bone& bone, float seconds);
   static void SimulateSpringStep(Bone& bone);
 
-  /// The topmost first.
+  /// The topmost bone first.
   std::vector<Bone> bones;
 };
 

@@ -50,10 +50,11 @@ std::vector<DragonbonesTagsNode::Tag> DragonbonesTagsNode::Parse(std::string_vie
     const std::size_t colon = value.find(':');
     if (value.empty() || colon == 0) continue;
     if (colon != std::string_view::npos) {
+      // The key also applies to the values after this one.
       key = value.substr(0, colon);
       value.remove_prefix(colon + 1);
     }
-    // A key may occur several times; its values are collected in one tag.
+    // A key may occur several times: collect all of its values in one tag.
     auto tag = std::ranges::find(tags, key, &Tag::key);
     if (tag == tags.end()) tag = tags.insert(tag, {key, {}});
     if (!value.empty()) tag->values.emplace_back(value);

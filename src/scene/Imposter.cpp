@@ -65,11 +65,13 @@ std::shared_ptr<Imposter> Imposter::Render(TransformNode& object, const Material
   std::vector<const Node*> nodes;
   CollectVisibleNodes(object, nodes);
   const std::optional<Rect> bounds = object.GetBounds();
-  if (nodes.empty() || !bounds || std::hypot(bounds->width, bounds->height) < MinDiagonal) return imposter;
+  const bool isVisible = !nodes.empty() && bounds && std::hypot(bounds->width, bounds->height) >= MinDiagonal;
+  if (!isVisible) return imposter;
 
   const SceneCamera& camera = *object.Camera();
   const Affine worldToScreen =
       camera.View().WorldToScreen(static_cast<int>(screenSize.x), static_cast<int>(screenSize.y));
+  // The area of the images: on the screen, and in world coordinates.
   const Rect boundsOnScreen = worldToScreen.Bounds(*bounds);
   const Rect pixels = AlignToPixels(AddMargin(boundsOnScreen, margin * boundsOnScreen.height));
   const Rect world = worldToScreen.Inverse()->Bounds(pixels);

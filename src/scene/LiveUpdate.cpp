@@ -70,6 +70,7 @@ void LiveUpdate::LoadAndRebuild(std::vector<ObjectChange> changes) {
   CatchAndLog("preparation", [&] { sceneCommands.PrepareObjects(commands, resources); });
 
   loadToken = std::make_shared<char>();
+  // The story continues when the callback is destroyed, together with the pause lock in it.
   auto onLoaded = [this, &engine, changes = std::move(changes), token = std::weak_ptr(loadToken),
                    pauseLock = engine.PauseClock()] {
     if (token.expired()) return;

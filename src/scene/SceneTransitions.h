@@ -60,7 +60,7 @@ class SceneTransitions : public Engine::Module, public Engine::Resettable {
   void Register(GetEffect getEffect);
   void AddTransition(CommandTimeline& timeline, const Commands::SceneTransition::TransitionCommand& command,
                      const TransitionEffect& effect, IResources& resources);
-  static TransitionEffect FinishEffect(TransitionEffect effect, IResources& resources);
+  static TransitionEffect ResolveEffect(TransitionEffect effect, IResources& resources);
   RenderTargetPtr TakeSnapshot() const;
   void DrawOverlay(const Overlay& overlay, const RenderTargetPtr& target) const;
 

@@ -4,8 +4,8 @@
 
 namespace Plotvane {
 
-// Loads the shader twice: on a worker thread, which compiles it, and then on the main thread, where the
-// driver has the result in its cache.
+// Drivers compile a shader when it is first used. That happens on a worker thread here. The same steps follow
+// on the main thread, where they are fast: the driver has the result in its cache.
 void ShaderLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded) {
   Graphics& graphics = *media.graphics;
   const std::string& name = keyParts.front();

@@ -218,8 +218,8 @@ VisibleAreas VisibleAreas::Predict(const Scene& scene, const CommandList& comman
   return result;
 }
 
-// Converts the visible area of the image's layer or object to fractions of the image. Without such an area,
-// the whole image may become visible.
+// Converts the visible area of the image's layer or object to fractions of the image: from (0, 0) in its
+// lower left corner to (1, 1) in the upper right one.
 ImageVisibility VisibleAreas::VisibilityOf(const std::string& objectID, const std::string& layer,
                                            const Affine& toObject, const Rect& imageArea) const {
   const float scale = maxPixelsPerUnit * std::hypot(toObject.a, toObject.b);
@@ -229,11 +229,10 @@ ImageVisibility VisibleAreas::VisibilityOf(const std::string& objectID, const st
   const auto movedObject = objectAreas.find(objectID);
   const AreaByLayer& areas = movedObject == objectAreas.end() ? layerAreas : movedObject->second;
   const auto visibleArea = areas.find(layer);
-  // Coordinates in the image go from 0 to 1.
   const Affine imageToContainer{imageArea.width, 0, 0, imageArea.height, imageArea.x, imageArea.y};
   const auto objectToImage = (toObject * imageToContainer).Inverse();
-  if (visibleArea != areas.end() && objectToImage)
-    visibility.area = objectToImage->Bounds(visibleArea->second);
+  const bool isPredictable = visibleArea != areas.end() && objectToImage;
+  if (isPredictable) visibility.area = objectToImage->Bounds(visibleArea->second);
   return visibility;
 }
 

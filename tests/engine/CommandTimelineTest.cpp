@@ -184,7 +184,7 @@ TEST_F(CommandTimelineTest, ContinuesAfterCallbackThrows) {
   EXPECT_THAT(Fired(), ElementsAre("next"));
 }
 
-TEST_F(CommandTimelineTest, LoopsSpan) {
+TEST_F(CommandTimelineTest, LoopsPartOfTimeline) {
   for (float time : {0.5f, 1.0f, 1.5f, 2.5f}) Event(std::to_string(time).substr(0, 3), time);
   timeline.SetSpan(1, 2, true);
   EXPECT_FLOAT_EQ(timeline.GetTime(), 0.999f);

@@ -116,7 +116,7 @@ TEST_F(TransitionsTest, FadesGlowWithoutDarkRectangle) {
   EXPECT_THAT(ScreenPixel(20, 20), IsColor(Pixel{0, 102, 255}));
 }
 
-TEST_F(TransitionsTest, TransitionsStartWithUnchangedObject) {
+TEST_F(TransitionsTest, ObjectLooksUnchangedWhenTransitionStarts) {
   for (const Type type : {Type::Fade, Type::Blur, Type::WipeBottom, Type::WipeLeft, Type::WipeRight}) {
     SCOPED_TRACE(static_cast<int>(type));
     chapter.states.clear();
@@ -139,7 +139,7 @@ TEST_F(TransitionsTest, TransitionsStartWithUnchangedObject) {
   }
 }
 
-TEST_F(TransitionsTest, TransitionsShowObjectInTheirDirection) {
+TEST_F(TransitionsTest, WipesAndSlidesRevealObjectFromTheirDirection) {
   struct Case {
     Type type;
     /// Half way through the transition, the object (60 x 40 at (100, 30)) covers the first position, but not
