@@ -6,10 +6,17 @@
 #include "engine/ResourceSet.h"
 
 namespace Plotvane {
+namespace {
+
+void CallAll(const std::vector<std::function<void()>>& callbacks) {
+  for (const auto& callback : callbacks) callback();
+}
+
+}  // namespace
 
 void LiveUpdate::Begin(NodeDescriptions descriptions, std::function<void()> onFinish) {
   waitingDescriptions = std::move(descriptions);
-  if (onFinish) finishCallbacks.push_back(std::move(onFinish));
+  if (onFinish) waitingCallbacks.push_back(std::move(onFinish));
   Update();
 }
 
@@ -20,6 +27,7 @@ void LiveUpdate::Update() {
   if (!waitingDescriptions || !canStart) return;
   NodeDescriptions descriptions = std::move(*waitingDescriptions);
   waitingDescriptions.reset();
+  currentCallbacks = std::exchange(waitingCallbacks, {});
   if (!scene->Layout()) return NotifyFinished();
 
   scene->SetDescriptions(std::move(descriptions));
@@ -32,8 +40,7 @@ void LiveUpdate::Update() {
 void LiveUpdate::Cancel() {
   if (!waitingDescriptions) return;
   waitingDescriptions.reset();
-  // If files are being loaded, the callbacks are called when that ends.
-  if (!loadToken) NotifyFinished();
+  CallAll(std::exchange(waitingCallbacks, {}));
 }
 
 void LiveUpdate::SetState(const CommandList& newCommands, IResources& newResources) {
@@ -92,9 +99,8 @@ void LiveUpdate::Rebuild(const std::vector<ObjectChange>& changes) {
 }
 
 void LiveUpdate::NotifyFinished() {
-  // A callback may begin another update.
-  const auto callbacks = std::exchange(finishCallbacks, {});
-  for (const auto& callback : callbacks) callback();
+  // A callback may begin another update, which then becomes the current one.
+  CallAll(std::exchange(currentCallbacks, {}));
 }
 
 }  // namespace Plotvane

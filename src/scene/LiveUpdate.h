@@ -21,8 +21,8 @@ class LiveUpdate {
       : scene(std::move(scene)), sceneCommands(sceneCommands) {}
 
   /// Starts an update. If a state is being prepared or an earlier update is still loading files, the new one
-  /// waits, and replaces another one that is waiting. `onFinish` may be empty. It is called when the next
-  /// update ends: that is an earlier one if it was still loading.
+  /// waits, and replaces another one that is waiting. `onFinish` may be empty. It is called when this update
+  /// ends or, if it is replaced, when the later one ends.
   void Begin(NodeDescriptions descriptions, std::function<void()> onFinish);
   /// Starts a waiting update if that is possible now. Must be called once per frame.
   void Update();
@@ -41,6 +41,7 @@ class LiveUpdate {
   std::vector<ObjectChange> UpdateInPlace();
   void LoadAndRebuild(std::vector<ObjectChange> changes);
   void Rebuild(const std::vector<ObjectChange>& changes);
+  /// Calls the callbacks of the current update.
   void NotifyFinished();
 
   std::shared_ptr<Scene> scene;
@@ -50,7 +51,10 @@ class LiveUpdate {
   ResourceSet* resources = nullptr;
 
   std::optional<NodeDescriptions> waitingDescriptions;
-  std::vector<std::function<void()>> finishCallbacks;
+  /// Callbacks of the waiting update and of those that it has replaced.
+  std::vector<std::function<void()>> waitingCallbacks;
+  /// Callbacks of the current update.
+  std::vector<std::function<void()>> currentCallbacks;
   /// Exists while files are being loaded. If it is released before they are loaded, no objects are rebuilt.
   std::shared_ptr<void> loadToken;
 };

@@ -10,15 +10,18 @@ namespace {
 using namespace Commands::Scene2D;
 using namespace Scene2DNodes;
 
-constexpr Pixel Black{0, 0, 0}, Red{255, 0, 0}, Green{0, 255, 0}, Blue{0, 0, 255};
+constexpr Pixel Black{0, 0, 0}, Red{255, 0, 0}, Green{0, 255, 0}, Blue{0, 0, 255}, White{255, 255, 255};
 
 /// Shows a house that consists of an image for the wall and one for the window. The variable "light" selects
 /// the window's image.
 class LiveUpdateTest : public testing::Test, public SceneFixture {
  protected:
   LiveUpdateTest() {
-    for (const auto& [path, color] :
-         {std::pair{"red.png", Red}, {"green.png", Green}, {"blue.png", Blue}, {"dark.png", Blue}})
+    for (const auto& [path, color] : {std::pair{"red.png", Red},
+                                      {"green.png", Green},
+                                      {"blue.png", Blue},
+                                      {"dark.png", Blue},
+                                      {"white.png", White}})
       AddImage(path, 4, 4, [color = color](int, int) { return color; });
     layout.descriptions = DescribeHouse(0, "red.png", "blue.png");
     AddState("start");
@@ -85,11 +88,10 @@ TEST_F(LiveUpdateTest, ReplacesImagesWhenNewOnesAreLoaded) {
   scene->LiveUpdateDescriptions(DescribeHouse(0, "green.png", "blue.png"));
   const float before = engine.Timeline().GetTime();
   ExpectPixels({{10, 50, Red}, {30, 50, Blue}});
-  EXPECT_GT(Update(DescribeHouse(100, "green.png", "red.png")), 0)
-      << "this update replaces the first one and has to load images";
+  EXPECT_GT(Update(DescribeHouse(100, "green.png", "white.png")), 0) << "both updates have to load images";
   EXPECT_NEAR(engine.Timeline().GetTime(), before, 0.02F) << "the story should be paused during the update";
   // The house keeps the position and the variable that commands have set.
-  ExpectPixels({{10, 50, Black}, {110, 50, Green}, {130, 50, Red}});
+  ExpectPixels({{10, 50, Black}, {110, 50, Green}, {130, 50, White}});
   Frame(2.5F);
   ExpectPixels({{110, 10, Green}, {110, 50, Black}});
 }
