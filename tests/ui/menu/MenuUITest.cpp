@@ -150,6 +150,22 @@ TEST_F(MenuUITest, ShopShowsProductsOfSelectedTab) {
   EXPECT_EQ(tiles.size(), 0u);
 }
 
+TEST_F(MenuUITest, SecondTapOnPurchaseMessageBuysNothing) {
+  int purchases = 0;
+  menu->Shop().SetProducts(
+      std::vector<ShopUI::Product>{{.tab = Tab::Exchange, .onClick = [&] { ++purchases; }}});
+  menu->ShowShop(Tab::Exchange);
+  scheduler.Start(menu->Modal().ShowMessage("", "It's yours!"));
+  Press("ok");
+  const Ui::Element& tile = *Get("shopContent").Children().front();
+  Wait(0.6f);
+  Tap(tile);
+  EXPECT_EQ(purchases, 0) << "the tap was meant for the message that has just closed";
+  WaitForInputDelay();
+  Tap(tile);
+  EXPECT_EQ(purchases, 1);
+}
+
 TEST_F(MenuUITest, FirstProductIsHotDealIfNoneIsMarked) {
   const std::vector<ShopUI::Product> products{{.tab = Tab::Rubies, .amount = 1},
                                               {.tab = Tab::Rubies, .amount = 2}};
