@@ -77,6 +77,17 @@ void SetRowWidths(const Box& box, std::vector<Slot>& slots, float room) {
   }
 }
 
+/// Height that all slots but `excluded` need to show their content in full.
+float ContentHeightOfOthers(const std::vector<Slot>& slots, const Slot& excluded) {
+  float height = 0;
+  for (const Slot& slot : slots) {
+    if (&slot == &excluded) continue;
+    const Edges& margin = slot.box->margin;
+    height += slot.element->MeasureHeight(slot.width - margin.Width()) + margin.Height();
+  }
+  return height;
+}
+
 void SetColumnHeights(const Box& box, std::vector<Slot>& slots, float room) {
   float left = room - TotalSpacing(box, slots.size());
   const float whole = left;
@@ -89,6 +100,10 @@ void SetColumnHeights(const Box& box, std::vector<Slot>& slots, float room) {
       continue;
     }
     slot.height = slot.element->MeasureHeight(slot.width - slot.box->margin.Width(), whole - margin) + margin;
+    if (const std::optional<float> shrunkHeight = slot.box->shrunkHeight) {
+      const float available = whole - ContentHeightOfOthers(slots, slot);
+      slot.height = std::min(slot.height, std::max(available, *shrunkHeight + margin));
+    }
     left -= slot.height;
   }
   for (Slot& slot : slots) {

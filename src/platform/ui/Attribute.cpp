@@ -95,6 +95,7 @@ bool Element::ReadAttribute(const Attribute& attribute) {
   if (key == "max-width") return target.maximumWidth = attribute.Number(), true;
   if (key == "min-height") return target.minimumHeight = attribute.Number(), true;
   if (key == "max-height") return target.maximumHeight = attribute.Number(), true;
+  if (key == "shrink-to") return target.shrunkHeight = attribute.Number(), true;
   if (key == "aspect") return target.aspect = attribute.Number(), true;
   if (key == "x") return target.alignX = alignX(), true;
   if (key == "y") return target.alignY = alignY(), true;

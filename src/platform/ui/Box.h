@@ -54,6 +54,9 @@ struct Box {
   Length width, height;
   float minimumWidth = 0, maximumWidth = std::numeric_limits<float>::infinity();
   float minimumHeight = 0, maximumHeight = std::numeric_limits<float>::infinity();
+  /// Lets a column make the element lower than its content, but not lower than this height, if its other
+  /// children don't fit otherwise.
+  std::optional<float> shrunkHeight;
   /// Width by height; above 0 it gives the side that is left to the content.
   float aspect = 0;
   /// Alignment in the available space. Without a value, the parent's `alignChildrenX` or `alignChildrenY`

@@ -6,6 +6,7 @@
 
 #include "platform/text/RichText.h"
 #include "platform/ui/Layout.h"
+#include "platform/ui/ScrollView.h"
 #include "platform/ui/Text.h"
 
 namespace Plotvane {
@@ -45,6 +46,9 @@ class GameTextUI {
 
   std::function<void(bool on)> onAutoButton;
   std::function<void()> onCloseButton;
+  /// Called when the player taps a text that is too long for the box. Taps on other texts reach the story
+  /// directly.
+  std::function<void()> onLongTextTap;
 
  private:
   void AnimateReadyIcon(float seconds);
@@ -58,6 +62,7 @@ class GameTextUI {
   Ui::Element* textBg = nullptr;
   Ui::Element* speakerBg = nullptr;
   Ui::Text* speaker = nullptr;
+  Ui::ScrollView* textView = nullptr;
   Ui::Text* text = nullptr;
   Ui::Text* textJp = nullptr;
   Ui::Element* autoOn = nullptr;

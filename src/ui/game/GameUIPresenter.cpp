@@ -15,6 +15,7 @@ GameUIPresenter::GameUIPresenter(GameUIView& view, Engine& engine, Content& cont
     listener->OnBacklogVisible(false);
   };
   view.TextBox().onAutoButton = [&engine](bool on) { engine.ApplyTextSettings(on, true, true); };
+  view.TextBox().onLongTextTap = [&engine] { engine.QueueTap(); };
   view.TextBox().onCloseButton = [&content] { content.PauseIfRunning(); };
   content.SetUiHost(this);
 }

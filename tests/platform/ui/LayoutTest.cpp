@@ -37,6 +37,10 @@ TEST_F(LayoutTest, ArrangesChildrenByBoxSettings) {
           <layer width="900" height="900" active="false"/><layer name="b" width="fill" height="6" max-width="60"/></column>)",
        {320, 623, 80, 40},
        {320, 617, 60, 6}},
+      {R"(<column width="fill" height="fill"><layer name="a" width="fill" height="fill"><layer height="300"/></layer>
+          <layer name="b" width="fill" shrink-to="50"><layer height="2000"/></layer></column>)",
+       {0, 980, 720, 300},
+       {0, 0, 720, 980}},
   };
   for (const Case& test : cases) {
     Element& root = Show(test.xml);

@@ -157,6 +157,50 @@ TEST_F(GameUITest, LongTextsStayInsideTheirAreas) {
   }
 }
 
+TEST_F(GameUITest, TextTooLongForItsBoxScrollsAndLeavesRoomForOptions) {
+  struct TapCounter : Content::IListener {
+    void OnTapIgnored() override { ++taps; }
+    int taps = 0;
+  } story;
+  content->SetListener(&story);
+  engine.RegisterModule(content);
+  std::string longText;
+  while (longText.size() < 2000) longText += "all the way ";
+  for (const auto& [width, height] : {std::pair{720, 1280}, {1280, 720}}) {
+    SCOPED_TRACE(width);
+    canvas->SetSize(width, height);
+    presenter->SetTextBoxVisible(true);
+    presenter->SetText("Ida", longText);
+    for (const char* option : {"Yes", "No", "Perhaps", "Never"}) presenter->AddQuestion(option, "", [] {});
+    canvas->LayOutNow();
+    EXPECT_EQ(Find<Ui::ScrollView>("choicesView").MaxOffset(), 0) << "all options must be visible";
+    presenter->ClearQuestions();
+
+    const auto& text = Find<Ui::ScrollView>("textView");
+    const Vec2 start = PixelCenter(text);
+    EXPECT_LE(Find("textBox").Area().Top(), view->Root().Area().Top());
+    EXPECT_GT(text.MaxOffset(), 0);
+    input = {.pointer = start, .pointerInside = true, .pointerDown = true, .pointerPressed = true};
+    PlayFrames(1);
+    input = {.pointer = start + Vec2{0, 50}, .pointerInside = true, .pointerDown = true};
+    PlayFrames(1);
+    input = {.pointer = input.pointer, .pointerInside = true, .pointerReleased = true};
+    PlayFrames(1);
+    input = {};
+    engine.StepFrame({});
+    EXPECT_GT(text.Offset(), 0);
+    EXPECT_EQ(std::exchange(story.taps, 0), 0) << "scrolling must not continue the story";
+
+    PlayFrames(60);  // until the text stands still
+    Tap(text);
+    engine.StepFrame({});
+    EXPECT_EQ(std::exchange(story.taps, 0), 1);
+    presenter->SetText("", "Short text");
+    canvas->LayOutNow();
+    EXPECT_FALSE(canvas->IsOverElement(start)) << "taps on a short text must reach the scene";
+  }
+}
+
 TEST_F(GameUITest, ShowsTextsOfAllScripts) {
   const std::vector<std::string> samples{
       "A flag 🇫🇮, two 🇬🇧🇯🇵 and half of one 🇫.",
