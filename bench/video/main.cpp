@@ -49,7 +49,7 @@ int main() {
   Workers workers(scheduler);
   AudioMixer mixer;
   Media media(files, scheduler, workers, mixer, &window->GetGraphics());
-  VideoPlayers videos({.output = {window->GetGraphics(), mixer}, .cacheFolder = folder.path});
+  VideoPlayers videos({.output = {window->GetGraphics(), mixer, workers}, .cacheFolder = folder.path});
   Random random(1);
   Engine engine;
   const auto scene = CreateScene2D(engine, media, nullptr, random, &videos);

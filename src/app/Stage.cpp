@@ -48,7 +48,7 @@ Stage::Stage(Window& window, const StoryPlayer::Services& services, const Option
       window(window),
       workers(scheduler),
       media(services.files, scheduler, workers, mixer, &window.GetGraphics()),
-      videos({.output = {window.GetGraphics(), mixer, !options.useAudioDevice},
+      videos({.output = {window.GetGraphics(), mixer, workers, !options.useAudioDevice},
               .cacheFolder = options.cacheFolder,
               .android = options.videoPlayer}),
       canvas(window.GetGraphics(), font),

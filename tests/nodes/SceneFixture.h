@@ -169,7 +169,7 @@ class SceneFixture {
   Workers workers{scheduler};
   AudioMixer mixer;
   Media media{files, scheduler, workers, mixer, &window->GetGraphics()};
-  VideoPlayers videos{{.output = {window->GetGraphics(), mixer, true}, .cacheFolder = folder.path}};
+  VideoPlayers videos{{.output = {window->GetGraphics(), mixer, workers, true}, .cacheFolder = folder.path}};
   Random random{1};
 
  public:

@@ -44,9 +44,10 @@ class VideoTest : public testing::Test {
   TemporaryFolder folder;
   Window* window = SharedWindow(16, 16);
   Scheduler scheduler;
+  Workers workers{scheduler};
   AudioMixer mixer;
   AudioRecorder recorder{mixer};
-  VideoPlayers::Dependencies dependencies{.output = {window->GetGraphics(), mixer, true},
+  VideoPlayers::Dependencies dependencies{.output = {window->GetGraphics(), mixer, workers, true},
                                           .cacheFolder = folder.path / "cache"};
   std::vector<std::string> problems;
 };

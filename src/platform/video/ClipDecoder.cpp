@@ -26,12 +26,21 @@ ClipDecoder::ClipDecoder(Graphics& graphics, std::filesystem::path file, bool lo
     : file(std::move(file)), loop(loop), graphics(graphics), thread([this] { Run(); }) {}
 
 ClipDecoder::~ClipDecoder() {
-  {
-    const std::lock_guard lock(mutex);
-    isClosing = true;
-  }
+  Close();
+}
+
+void ClipDecoder::Cancel() {
+  const std::lock_guard lock(mutex);
+  isClosing = true;
   changed.notify_all();
+}
+
+void ClipDecoder::Close() {
+  if (!thread.joinable()) return;
+  Cancel();
   thread.join();
+  decodedImages.clear();
+  usedImages.clear();
 }
 
 bool ClipDecoder::IsPrepared() const {

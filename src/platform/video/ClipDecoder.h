@@ -29,6 +29,12 @@ class ClipDecoder {
   ClipDecoder(const ClipDecoder&) = delete;
   ClipDecoder& operator=(const ClipDecoder&) = delete;
 
+  /// Makes the thread end soon, without waiting for it. Afterwards, the decoder can only be closed.
+  void Cancel();
+  /// Waits until the thread has ended, and frees the images. That can take longer than a frame, so call it on
+  /// a worker: destroying a closed decoder is fast.
+  void Close();
+
   /// Whether the first image has been decoded, or an error has occurred.
   bool IsPrepared() const;
   void WaitUntilPrepared() const;
@@ -65,7 +71,7 @@ class ClipDecoder {
   bool ShowDueImages(double time, Image& image);
   Image ReuseImage();
 
-  /// Set by the destructor. Declared before the streams, which access it as long as they exist.
+  /// Set by `Cancel`. Declared before the streams, which access it as long as they exist.
   std::atomic<bool> isClosing = false;
   const std::filesystem::path file;
   const bool loop;

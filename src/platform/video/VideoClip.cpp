@@ -5,8 +5,20 @@
 namespace Plotvane {
 
 VideoClip::VideoClip(const Output& output, const std::filesystem::path& file, bool loop)
-    : output(output), decoder(output.graphics, file, loop), source(output.mixer, false) {
+    : output(output),
+      decoder(std::make_shared<ClipDecoder>(output.graphics, file, loop)),
+      source(output.mixer, false) {
   source.SetPaused(true);
+}
+
+VideoClip::~VideoClip() {
+  // Stop the sound first: to fade out, it may have to decode a little more.
+  source.Stop();
+  decoder->Cancel();
+  // The job owns the image, because even freeing its memory takes a millisecond or more. The main thread gets
+  // the closed decoder back and destroys it: only this thread may delete textures.
+  output.workers.Run([decoder = decoder, image = std::move(image)] { decoder->Close(); },
+                     [decoder = decoder] {});
 }
 
 void VideoClip::Play() {
@@ -21,28 +33,28 @@ void VideoClip::Pause() {
 
 void VideoClip::Rewind() {
   time = 0;
-  decoder.Restart();
-  if (prepared && decoder.Sound()) decoder.Sound()->JumpTo(0);
+  decoder->Restart();
+  if (prepared && decoder->Sound()) decoder->Sound()->JumpTo(0);
 }
 
 void VideoClip::Update(double seconds) {
   if (!prepared) {
-    if (output.waitsForDecoder) decoder.WaitUntilPrepared();
-    if (!decoder.IsPrepared()) return;
+    if (output.waitsForDecoder) decoder->WaitUntilPrepared();
+    if (!decoder->IsPrepared()) return;
     prepared = true;
     if (!Error().empty()) return;
-    texture = decoder.Texture();
-    source.SetClip(decoder.Sound());
+    texture = decoder->Texture();
+    source.SetClip(decoder->Sound());
     source.Play();
   } else if (playing) {
     time += seconds;
   }
   UpdateTexture();
-  if (playing && decoder.Sound()) decoder.Sound()->SyncTo(time);
+  if (playing && decoder->Sound()) decoder->Sound()->SyncTo(time);
 }
 
 void VideoClip::UpdateTexture() {
-  const bool hasChanged = decoder.UpdateImage(time, output.waitsForDecoder, image);
+  const bool hasChanged = decoder->UpdateImage(time, output.waitsForDecoder, image);
   if (!hasChanged) return;
   if (texture) {
     texture->Update(image);

@@ -5,6 +5,7 @@
 
 #include "platform/audio/AudioMixer.h"
 #include "platform/graphics/Graphics.h"
+#include "platform/tasks/Workers.h"
 #include "platform/video/ClipDecoder.h"
 
 namespace Plotvane {
@@ -15,19 +16,24 @@ class VideoClip {
   struct Output {
     Graphics& graphics;
     AudioMixer& mixer;
+    /// Closes the decoders of destroyed clips.
+    Workers& workers;
     /// Whether frames wait until their image is decoded. For programs whose frames don't follow the real
     /// clock, so that they always draw the same. Otherwise a clip that is slow to decode falls behind.
     bool waitsForDecoder = false;
   };
 
-  /// Starts to load the clip in the background. It doesn't play until `Play` is called. The graphics and the
-  /// mixer must outlive the clip.
+  /// Starts to load the clip in the background. It doesn't play until `Play` is called. The mixer and the
+  /// workers must outlive the clip, and the graphics must outlive the workers.
   VideoClip(const Output& output, const std::filesystem::path& file, bool loop);
+  ~VideoClip();
+  VideoClip(const VideoClip&) = delete;
+  VideoClip& operator=(const VideoClip&) = delete;
 
   /// Whether loading has finished, successfully or with an error.
   bool IsPrepared() const { return prepared; }
   /// Why a prepared clip can't be shown; empty if it can.
-  const std::string& Error() const { return decoder.Error(); }
+  const std::string& Error() const { return decoder->Error(); }
   /// The texture that always holds the current image. Null until the clip is prepared.
   const TexturePtr& Texture() const { return texture; }
 
@@ -45,7 +51,7 @@ class VideoClip {
   void UpdateTexture();
 
   Output output;
-  ClipDecoder decoder;
+  std::shared_ptr<ClipDecoder> decoder;
   AudioSource source;
   TexturePtr texture;
   Image image;

@@ -1,4 +1,6 @@
+#include <chrono>
 #include <fstream>
+#include <thread>
 
 #include <sys/resource.h>
 
@@ -23,7 +25,7 @@ class VideoClipTest : public testing::Test {
   /// Waits until the clip is loaded.
   void Open(const std::filesystem::path& file, bool loop) {
     const VideoClip::Output output{
-        .graphics = window->GetGraphics(), .mixer = mixer, .waitsForDecoder = true};
+        .graphics = window->GetGraphics(), .mixer = mixer, .workers = workers, .waitsForDecoder = true};
     clip = std::make_unique<VideoClip>(output, file, loop);
     clip->Update(0);
     ASSERT_TRUE(clip->IsPrepared());
@@ -52,6 +54,8 @@ class VideoClipTest : public testing::Test {
 
   TemporaryFolder folder;
   Window* window = SharedWindow(16, 16);
+  Scheduler scheduler;
+  Workers workers{scheduler};
   AudioMixer mixer;
   AudioRecorder recorder{mixer};
   std::unique_ptr<VideoClip> clip;
@@ -92,7 +96,7 @@ TEST_F(VideoClipTest, ShowsImagesOfAnySizeAtTheirTime) {
 TEST_F(VideoClipTest, FallsBehindIfDecoderIsTooSlow) {
   const auto file = folder.path / "clip.mp4";
   MakeClip(file, TwoColorClip(70, 50, 1, 0.5) + " -pix_fmt yuv420p");
-  const VideoClip::Output output{.graphics = window->GetGraphics(), .mixer = mixer, .waitsForDecoder = false};
+  const VideoClip::Output output{.graphics = window->GetGraphics(), .mixer = mixer, .workers = workers};
   clip = std::make_unique<VideoClip>(output, file, false);
   clip->Play();
   // This loop updates the clip much faster than it can be decoded. No image may be skipped.
@@ -105,6 +109,17 @@ TEST_F(VideoClipTest, FallsBehindIfDecoderIsTooSlow) {
   }
   EXPECT_GE(updates, 10) << "the color changes after half a second";
   EXPECT_THAT(UpperHalfColor(), IsColor(Green, ColorTolerance));
+}
+
+TEST_F(VideoClipTest, CanBeDestroyedWhileLoading) {
+  const auto file = folder.path / "clip.mp4";
+  MakeClip(file, TwoColorClip(70, 50, 1, 0.5) + " -f lavfi -i sine=440:d=1 -pix_fmt yuv420p");
+  const VideoClip::Output output{.graphics = window->GetGraphics(), .mixer = mixer, .workers = workers};
+  for (int milliseconds = 0; milliseconds < 20; ++milliseconds) {
+    const VideoClip loadingClip(output, file, true);
+    std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+    scheduler.Step(FrameSeconds);
+  }
 }
 
 TEST_F(VideoClipTest, LoopsAndCanBePaused) {
