@@ -99,7 +99,8 @@ void MeasureMixing(const std::filesystem::path& file, AudioFormat format) {
   AudioMixer mixer;
   std::string error;
   AudioClip::Pointer clip;
-  Measure("open " + name, 5, [&] { clip = AudioClip::Stream(file, format, "song", error); });
+  Measure("open " + name, 5,
+          [&] { clip = AudioClip::Stream(Files::Read(file).value(), format, "song", error); });
   std::vector<std::unique_ptr<AudioSource>> sources;
   for (int i = 0; i < 4; ++i) {
     sources.push_back(std::make_unique<AudioSource>(mixer));

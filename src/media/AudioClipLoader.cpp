@@ -1,8 +1,6 @@
 #include "media/AudioClipLoader.h"
 
-#include <array>
 #include <filesystem>
-#include <fstream>
 
 #include "base/Log.h"
 #include "base/Utf.h"
@@ -34,17 +32,6 @@ struct AudioClipLoader::PendingClip {
     clip = isStreamed ? AudioClip::Stream(std::move(file), format, name, error)
                       : AudioClip::Decode(std::move(file), format, name, error);
   }
-
-  /// Streams the clip from the disk instead of holding its file in memory.
-  void StreamFromDisk(const std::string& path) {
-    std::array<std::uint8_t, 4> firstBytes{};
-    std::ifstream file(path, std::ios::binary);
-    if (!file.read(reinterpret_cast<char*>(firstBytes.data()), firstBytes.size())) {
-      error = "the file cannot be read";
-      return;
-    }
-    clip = AudioClip::Stream(path, DetectFormat(firstBytes), name, error);
-  }
 };
 
 AudioFormat AudioClipLoader::DetectFormat(ByteView file) {
@@ -65,9 +52,7 @@ void AudioClipLoader::Load(const KeyParts& keyParts, std::function<void()> onLoa
   });
 
   const std::string path = media.provider.TryGetPath(name).value_or("");
-  const bool isUrl = IsWebAddress(path), isLocalFile = !path.empty() && !isUrl;
-  if (isUrl && media.http) return Download(media, pending, path, onOpened);
-  if (isLocalFile && streamed) return OpenLocalFile(media, pending, path, onOpened);
+  if (IsWebAddress(path) && media.http) return Download(media, pending, path, onOpened);
   OpenFromProvider(media, pending, onOpened);
 }
 
@@ -82,16 +67,6 @@ void AudioClipLoader::Download(Media& media, const PendingClipPtr& pending, cons
     workers.Run([pending, url, file] { pending->Open(std::move(*file), DetectFormatByExtension(url)); },
                 onOpened);
   });
-}
-
-void AudioClipLoader::OpenLocalFile(Media& media, const PendingClipPtr& pending, const std::string& path,
-                                    const Callback& onOpened) {
-  media.workers.Run([pending, path] { pending->StreamFromDisk(path); },
-                    [&media, pending, onOpened] {
-                      if (pending->clip) return onOpened();
-                      // The cached file may be damaged: the provider can download it again.
-                      OpenFromProvider(media, pending, onOpened);
-                    });
 }
 
 void AudioClipLoader::OpenFromProvider(Media& media, const PendingClipPtr& pending,

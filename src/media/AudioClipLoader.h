@@ -15,7 +15,7 @@ class AudioClipLoader : public LoadableResource<const AudioClip> {
   ~AudioClipLoader() override { AudioClipLoader::Release(); }
 
   void Load(const KeyParts& keyParts, std::function<void()> onLoaded) override;
-  /// Stops the clip wherever it plays and closes its file.
+  /// Stops the clip wherever it plays.
   void Release() override;
 
   /// Detects the format of a sound file by its first bytes.
@@ -33,16 +33,14 @@ class AudioClipLoader : public LoadableResource<const AudioClip> {
   // destroyed in the meantime.
   static void Download(Media& media, const PendingClipPtr& pending, const std::string& url,
                        const Callback& onOpened);
-  static void OpenLocalFile(Media& media, const PendingClipPtr& pending, const std::string& path,
-                            const Callback& onOpened);
   static void OpenFromProvider(Media& media, const PendingClipPtr& pending, const Callback& onOpened);
 
   Media& media;
   bool streamed;
 };
 
-/// Like `AudioClipLoader`, but the clip is decoded while it plays: for music and ambience, which would take
-/// up much memory.
+/// Like `AudioClipLoader`, but keeps the encoded file in memory and decodes it during playback: for music and
+/// ambience, whose samples would take up much memory.
 class AudioResource : public AudioClipLoader {
  public:
   explicit AudioResource(Media& media) : AudioClipLoader(media, true) {}

@@ -79,19 +79,14 @@ class AudioClipLoaderTest : public testing::Test {
   AudioMixer mixer;
 };
 
-TEST_F(AudioClipLoaderTest, StopsClipAndClosesFileOnRelease) {
+TEST_F(AudioClipLoaderTest, PlaysMusicFromMemoryUntilRelease) {
   Media media(files, scheduler, workers, mixer, nullptr);
-  AudioClipLoader inMemory(media);
-  Load(inMemory, "song.wav");
-  ASSERT_TRUE(inMemory.value);
-  EXPECT_FALSE(IsOpen("song.wav"));
-
   AudioResource streamed(media);
   Load(streamed, "song.wav");
   ASSERT_TRUE(streamed.value);
   EXPECT_EQ(streamed.value->Name(), "song.wav");
   EXPECT_FLOAT_EQ(streamed.value->Length(), 0.5f);
-  EXPECT_TRUE(IsOpen("song.wav"));
+  EXPECT_FALSE(IsOpen("song.wav")) << "the mixer must not have to wait for the disk";
 
   AudioSource source(mixer);
   source.SetClip(streamed.value);
@@ -101,7 +96,6 @@ TEST_F(AudioClipLoaderTest, StopsClipAndClosesFileOnRelease) {
   recorder.Advance(0.1);
   EXPECT_NEAR(recorder.Samples().back(), 1, 0.001f);
   streamed.Release();
-  EXPECT_FALSE(IsOpen("song.wav"));
   recorder.Advance(0.1);
   EXPECT_EQ(recorder.Samples().back(), 0);
   streamed.Release();

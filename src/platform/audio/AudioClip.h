@@ -2,7 +2,6 @@
 
 #include <cstddef>
 #include <cstdint>
-#include <filesystem>
 #include <memory>
 #include <string>
 #include <vector>
@@ -37,12 +36,8 @@ class AudioClip {
   AudioClip(const AudioClip&) = delete;
   AudioClip& operator=(const AudioClip&) = delete;
 
-  /// Opens an encoded file that is decoded during playback. The file stays open until the clip is destroyed.
-  /// Returns null and sets `error` if the file can't be decoded.
-  static Pointer Stream(const std::filesystem::path& file, AudioFormat format, std::string name,
-                        std::string& error);
-
-  /// Like the other `Stream`, but for an encoded file in memory.
+  /// Creates a clip that is decoded during playback, from the bytes of an encoded file. Returns null and sets
+  /// `error` if the file can't be decoded.
   static Pointer Stream(Bytes bytes, AudioFormat format, std::string name, std::string& error);
 
   /// Decodes the whole file at once, unless it is very long: then it's decoded during playback. Returns null

@@ -25,7 +25,8 @@ void LogMissingSound(const std::string& error) {
 
 void JackpotSounds::LoadMusic() {
   std::string error;
-  const auto clip = AudioClip::Stream(SoundFile("music"), AudioFormat::OggVorbis, "music", error);
+  Bytes file = Files::Read(SoundFile("music")).value_or(Bytes());
+  const auto clip = AudioClip::Stream(std::move(file), AudioFormat::OggVorbis, "music", error);
   if (!clip) LogMissingSound(error);
   musicSource.SetClip(clip);
   musicSource.SetLoop(true);
