@@ -23,7 +23,7 @@ std::string_view ParseVariableName(std::string_view content) {
 
 }  // namespace
 
-Engine::Engine() : timeline(NewTimeline()), installedTimeline(NewTimeline()) {}
+Engine::Engine() : timeline(NewTimeline()), preparedTimeline(NewTimeline()) {}
 
 Engine::~Engine() = default;
 

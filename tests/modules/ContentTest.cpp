@@ -21,7 +21,7 @@ using Commands::Jump;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-/// UI that records what it is told to show. Texts type until `CompleteTyping` is called.
+/// UI that records what it should show. Texts type until `CompleteTyping` is called.
 struct UiRecorder : Content::IUiHost {
   struct Option {
     std::string text;

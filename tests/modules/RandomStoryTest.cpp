@@ -301,7 +301,9 @@ class SimulatedPlayer : Content::IUiHost, Content::IListener {
   void Respond() {
     if (!HasQuestion()) return engine->QueueTap();
     // Answer one frame later: players have to see a question first.
-    if (!std::exchange(hasSeenQuestion, true)) return;
+    const bool isNewQuestion = !hasSeenQuestion;
+    hasSeenQuestion = true;
+    if (isNewQuestion) return;
     if (dialogActions.empty()) {
       SelectFirstOption();
     } else {
