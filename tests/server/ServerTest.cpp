@@ -173,6 +173,18 @@ TEST(DemoServerTest, RefusesControlRequestsWithoutSecret) {
       << "the settings contain the secret";
 }
 
+TEST(DemoServerTest, RefusesAccountsAndFileRangesForOtherUsersOfTheComputer) {
+  const DemoServer server;
+  const auto client = CreateClient(server);
+  const httplib::Params login{{"client_id", "2"},
+                              {"client_secret", "sample"},  // the one that ships with the game
+                              {"grant_type", "password"},
+                              {"username", "mia"},
+                              {"password", "secret"}};
+  EXPECT_EQ(client->Post("/token", login)->body, R"({"error":"invalid_client"})");
+  EXPECT_EQ(client->Get("/files/en.xml", {{"Range", "bytes=0-,0-,0-"}})->status, 403);
+}
+
 TEST(DemoServerTest, SurvivesAndDoesntLogBodiesWithoutToken) {
   DemoServer server;
   const auto client = CreateClient(server);
