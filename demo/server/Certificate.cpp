@@ -22,6 +22,7 @@ struct Deleter {
 
 using CertificatePtr = std::unique_ptr<X509, Deleter<X509_free>>;
 
+/// Creates a certificate for this computer that never expires.
 CertificatePtr CreateSelfSigned(EVP_PKEY* key) {
   CertificatePtr owner(X509_new());
   X509* const certificate = owner.get();

@@ -54,7 +54,6 @@ struct CommandContext {
 
   /// Whether the story has the chapter. `chapter` counts from 1.
   bool HasChapter(std::int32_t episodeId, std::int32_t chapter) const;
-  /// All premium options of the story.
   std::vector<Records::PurchasedLocalProduct> PremiumOptions() const;
 
   /// Time until the tickets are refilled, and the minimum time between two video bonuses and between two

@@ -83,6 +83,8 @@ void Faults::Clear() {
   faults.clear();
 }
 
+/// Counts a request of the type `at` and returns the faults that apply to it. A fault with `every` = 10
+/// applies to each tenth request. It is removed after it has applied `times` times.
 std::vector<Faults::Fault> Faults::SelectDueFaults(const std::string& at) {
   std::lock_guard lock(mutex);
   std::vector<Fault> dueFaults;
@@ -98,6 +100,7 @@ std::vector<Faults::Fault> Faults::SelectDueFaults(const std::string& at) {
   return dueFaults;
 }
 
+/// Some faults replace the response, so that `handler` isn't called. Others change the response afterwards.
 void Faults::HandleRequest(const std::string& at, const httplib::Request& request,
                            httplib::Response& response, const httplib::Server::Handler& handler) {
   const std::vector<Fault> dueFaults = SelectDueFaults(at);

@@ -43,7 +43,6 @@ class Faults {
                      const httplib::Server::Handler& handler);
 
  private:
-  /// Returns the faults that apply to this request, and counts it.
   std::vector<Fault> SelectDueFaults(const std::string& at);
 
   std::mutex mutex;

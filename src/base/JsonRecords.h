@@ -60,6 +60,8 @@ bool ReadInteger(const Json& json, T& value) {
   return true;
 }
 
+/// Reads an enumeration that is stored by name. An unknown name stands for the first value, and `null` for
+/// the default.
 template <class Enum>
 bool ReadEnumName(const Json& json, Enum& value) {
   if (json.is_null()) return true;
@@ -79,15 +81,17 @@ bool ReadNamed(const Json& json, T& value) {
   return true;
 }
 
+/// Reads the fields of a record. Fields without a key keep their defaults.
 template <HasFields Record>
 bool ReadFields(const Json& json, Record& record) {
   if (!json.is_object()) return false;
-  bool isReadable = true;
+  bool areAllValid = true;
   ForEachField<Record>([&](const auto& field) {
-    const Json* member = isReadable ? FindKey(json, field.name) : nullptr;
-    if (member) isReadable = Read(*member, record.*field.member);
+    const Json* const fieldValue = FindKey(json, field.name);
+    const bool isValid = !fieldValue || Read(*fieldValue, record.*field.member);
+    areAllValid = areAllValid && isValid;
   });
-  return isReadable;
+  return areAllValid;
 }
 
 template <class Map>

@@ -89,6 +89,7 @@ bool IsAscii(std::string_view text) {
 
 }  // namespace
 
+/// Characters above U+FFFF become surrogate pairs: two code units.
 std::u16string ToUtf16(std::string_view utf8) {
   std::u16string out;
   out.reserve(utf8.size());
@@ -105,6 +106,7 @@ std::u16string ToUtf16(std::string_view utf8) {
   return out;
 }
 
+/// Each surrogate pair becomes one character again.
 std::string ToUtf8(std::u16string_view utf16) {
   std::string out;
   out.reserve(utf16.size());

@@ -111,6 +111,7 @@ void InterstitialUnit::Show() {
   shownAd->Show();
 }
 
+/// Reports the result of the ad and loads the next one.
 void InterstitialUnit::HandleResult(const InterstitialNetwork::Unit& ad, bool success) {
   // An ad that has paid is closed later. Its result was already reported, and the next ad is loading.
   const bool isReported = &ad != nextAd.get();

@@ -94,7 +94,6 @@ class InterstitialUnit : public AdUnit, InterstitialNetwork::Unit::IListener {
   void LoadNextAd();
   /// Loads another ad after a delay. `failedAd` is the ad that couldn't be loaded.
   Task<> RetryLoading(AdPtr failedAd);
-  /// Reports the ad's result and loads the next ad.
   void HandleResult(const InterstitialNetwork::Unit& ad, bool success);
   void OnPaid(InterstitialNetwork::Unit& ad) override { HandleResult(ad, true); }
   void OnClosed(InterstitialNetwork::Unit& ad) override { HandleResult(ad, false); }

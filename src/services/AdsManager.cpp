@@ -91,6 +91,7 @@ void AdsManager::Show(Network network, Action onSuccess, Action onFailure) {
   UnitOf(network)->Show();
 }
 
+/// Calls the success or failure callback of the current ad, at the end of the frame.
 void AdsManager::HandleAdResult(Network network, bool success) {
   // Ignore the result of an earlier ad that is closed after another one was started, and repeated results.
   if (network != currentNetwork) return;

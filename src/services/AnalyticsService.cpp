@@ -92,6 +92,8 @@ void AnalyticsService::SetContext(int episodeId, int chapterId, std::optional<Ch
   this->choiceMetrics = std::move(choiceMetrics);
 }
 
+/// Adds a record with the values, joined by semicolons. If the chapter has another name for an option in its
+/// analytics, a choice is reported under that name.
 void AnalyticsService::SendMetric(const std::string& key, std::vector<std::string> values) {
   const bool isSingleChoice = key == "choice" && values.size() == 1;
   if (choiceMetrics && isSingleChoice) {
@@ -127,6 +129,8 @@ void AnalyticsService::Add(std::shared_ptr<Data::AnalyticsData> record) {
   ScheduleWrite();
 }
 
+/// Returns as many records as fit into one request, as JSON. They stay in the queue until the server has
+/// acknowledged them.
 std::string AnalyticsService::TakePendingAnalytics() {
   std::string request(ListStart);
   for (const auto& record : queue) {
@@ -157,6 +161,7 @@ AnalyticsService::Queue AnalyticsService::ReadQueue() const {
   return stored;
 }
 
+/// Writes the queue a second after its last change.
 void AnalyticsService::ScheduleWrite() {
   isStored = false;
   pendingWrite.Stop();
@@ -218,7 +223,7 @@ void AnalyticsService::ParseLink(const std::string& link) {
   if (deepLink->host == "referrer" && parameter != deepLink->query.end()) referrer = parameter->second;
 }
 
-// --- Push messages. Crash reports contain how far the initialization has come.
+// --- Push messages
 
 void AnalyticsService::InitPushMessaging() {
   crashData.SetPushState("in");
@@ -227,6 +232,8 @@ void AnalyticsService::InitPushMessaging() {
   if (!started) crashData.SetPushState("ex " + started.error().message);
 }
 
+/// Starts receiving push messages if the device supports them. Crash reports contain how far that has come,
+/// as a short code.
 void AnalyticsService::HandlePushAvailability(const std::string& status) {
   crashData.SetPushState("cw");
   if (status != PushMessaging::Available) {

@@ -64,14 +64,12 @@ class AnalyticsService : public ApiClient::IAnalyticsSink {
 
   void Add(std::shared_ptr<Data::AnalyticsData> record);
   Queue ReadQueue() const;
-  /// Writes the queue a second after its last change.
   void ScheduleWrite();
   Task<> WriteAfterDelay();
 
   void SendEvent(const std::string& name, const std::map<std::string, std::string>& parameters);
 
   void InitPushMessaging();
-  /// `status`: see `PushMessaging::CheckDependencies`.
   void HandlePushAvailability(const std::string& status);
   void SubscribeToPushTopic();
 

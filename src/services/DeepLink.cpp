@@ -36,6 +36,8 @@ std::string_view SplitOff(std::string_view& text, char separator) {
 
 }  // namespace
 
+/// Splits a link into its host and its parameters. Returns no value if it is malformed or has a parameter
+/// twice.
 std::optional<DeepLink> DeepLink::Read(const std::string& link) {
   const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> url(curl_url(), curl_url_cleanup);
   if (curl_url_set(url.get(), CURLUPART_URL, link.c_str(), CURLU_NON_SUPPORT_SCHEME) != CURLUE_OK) return {};

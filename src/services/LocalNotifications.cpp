@@ -9,6 +9,7 @@ constexpr const char* Channel = "default";
 
 }  // namespace
 
+/// Shows a notification in `delay` seconds.
 void LocalNotifications::Schedule(int id, const std::string& text, const std::string& title, int delay) {
   Result<> result;
   // Registering is tried only once: a channel that was refused will be refused again.

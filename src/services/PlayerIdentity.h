@@ -31,7 +31,6 @@ class PlayerIdentity {
   void SignIn(SignInCallback onFinished);
 
  private:
-  /// Restores the ids from the backup if the settings lack one of them. Returns the settings.
   static Settings& RestoreIds(Settings& settings, const LocalFileStore& files);
   void FinishSignIn(bool success, const SignInCallback& onFinished);
 

@@ -19,6 +19,7 @@ std::filesystem::file_time_type LayoutWatcher::ReadModificationTime() const {
   return std::filesystem::last_write_time(file, ignored);
 }
 
+/// Returns the new layout if the file has changed since the last successful call.
 std::optional<Drama::Scene2DData> LayoutWatcher::PollChange(double now) {
   if (now < nextCheck) return {};
   nextCheck = now + SecondsBetweenChecks;

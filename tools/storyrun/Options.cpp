@@ -61,6 +61,7 @@ const char* const Options::Usage =
     "                [--script FILE] [--out DIR] [--sound FILE] [--window]\n"
     "Plays a chapter of the story in FOLDER and prints what happens. See tools/storyrun/README.md.\n";
 
+/// Parses the command line. If it is invalid, returns no value and sets `error`.
 std::optional<Options> Options::Parse(const std::vector<std::string>& arguments, std::string& error) {
   Options options;
   const std::vector<ValueOption> valueOptions = ValueOptions(options);

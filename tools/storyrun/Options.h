@@ -23,6 +23,5 @@ struct Options {
   bool window = false;
 
   static const char* const Usage;
-  /// If the arguments are invalid, returns no value and sets `error`.
   static std::optional<Options> Parse(const std::vector<std::string>& arguments, std::string& error);
 };

@@ -35,6 +35,7 @@ std::optional<Script::Action> ReadAction(const std::string& line) {
 
 }  // namespace
 
+/// Reads a script, which has an action on each line. If a line is invalid, returns no value and sets `error`.
 std::optional<Script> Script::Read(std::istream& file, std::string& error) {
   Script script;
   std::string line;

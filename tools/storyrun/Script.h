@@ -30,7 +30,6 @@ struct Script {
   /// Sorted by time.
   std::vector<Action> actions;
 
-  /// Skips empty lines and those that begin with "#". If a line is invalid, returns no value and sets
-  /// `error`.
+  /// Skips empty lines and those that begin with "#".
   static std::optional<Script> Read(std::istream& file, std::string& error);
 };

@@ -25,8 +25,6 @@ class DesktopNotifications : public Notifications {
  private:
   class Connection;
 
-  /// Shows and closes notifications until the object is destroyed. Runs on `thread`: the desktop may respond
-  /// slowly.
   void ProcessNotifications();
   void Show(const Notification& notification, Connection& desktop);
   void Close(int id, Connection& desktop);
