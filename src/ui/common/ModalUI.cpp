@@ -1,6 +1,7 @@
 #include "ui/common/ModalUI.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "base/Log.h"
 #include "platform/ui/Button.h"
@@ -46,6 +47,7 @@ bool ModalUI::IsOpen(const OpenDialogPtr& open) const {
   return std::ranges::find(openDialogs, open) != openDialogs.end();
 }
 
+// Removes a dialog, shows the one below it if there is one, and then reports the answer.
 void ModalUI::Close(const OpenDialogPtr& open, const std::string& answer) {
   if (!IsOpen(open)) return;
   // Copy the pointer: `open` may refer to an element of `openDialogs` that is erased below.
@@ -60,19 +62,19 @@ void ModalUI::Close(const OpenDialogPtr& open, const std::string& answer) {
   if (closed->onAnswer) closed->onAnswer(answer);
 }
 
+// Closes all dialogs without an answer, beginning with the topmost one.
 void ModalUI::CloseAll() {
   if (!HasOpen()) return;
   Hide(openDialogs.back());
   host.SetActive(false);
   // Clear the stack before the callbacks run: they may open new dialogs, which must stay open.
-  std::vector<OpenDialogPtr> closed = std::exchange(openDialogs, {});
-  while (!closed.empty()) {
-    const OnAnswer& onAnswer = closed.back()->onAnswer;
-    if (onAnswer) onAnswer("");
-    closed.pop_back();
+  const std::vector<OpenDialogPtr> closed = std::exchange(openDialogs, {});
+  for (const OpenDialogPtr& open : closed | std::views::reverse) {
+    if (open->onAnswer) open->onAnswer("");
   }
 }
 
+// Handles the back key. Returns whether the topmost dialog has closed.
 bool ModalUI::TryCloseTopmost() {
   if (!HasOpen()) return false;
   const OpenDialogPtr topmost = openDialogs.back();
@@ -81,8 +83,9 @@ bool ModalUI::TryCloseTopmost() {
   return !HasOpen() || openDialogs.back() != topmost;
 }
 
+// Reports the button to the dialog, and closes the dialog unless it stays open after an answer.
 void ModalUI::ActivateButton(const OpenDialogPtr& open, const std::string& button) {
-  if (!open || !IsOpen(open)) return;
+  if (!IsOpen(open)) return;
   const Dialog& dialog = open->dialog;
   if (dialog.onButtonPressed) dialog.onButtonPressed(*host.FindChild(dialog.view));
   if (dialog.closesOnAnswer) {
@@ -92,6 +95,7 @@ void ModalUI::ActivateButton(const OpenDialogPtr& open, const std::string& butto
   }
 }
 
+// Fills the dialog's view with its texts and buttons, and shows it.
 void ModalUI::Show(const OpenDialogPtr& open) {
   const Dialog& dialog = open->dialog;
   Ui::Element* view = host.FindChild(dialog.view);
@@ -109,7 +113,7 @@ void ModalUI::Show(const OpenDialogPtr& open) {
     if (auto* button = view->Find<Ui::Button>(name)) {
       // The view outlives the dialog, so its handlers must not keep the dialog in memory.
       button->onClick = [this, weakOpen = std::weak_ptr(open), name] {
-        ActivateButton(weakOpen.lock(), name);
+        if (const OpenDialogPtr dialogOfButton = weakOpen.lock()) ActivateButton(dialogOfButton, name);
       };
       button->SetActive(true);
     }

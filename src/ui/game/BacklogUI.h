@@ -20,8 +20,8 @@ class BacklogUI {
 
   void SetVisible(bool visible);
   bool IsVisible() const { return root.IsActive(); }
-  /// Replaces the text and wraps it for the current width of the list.
-  void UpdateContent(const std::string& text);
+  /// Replaces the text and scrolls to its end.
+  void UpdateContent(const std::string& newText);
 
   std::function<void()> onHidden;
 
@@ -32,21 +32,24 @@ class BacklogUI {
   static std::vector<std::string> WrapLines(std::string_view text, int width);
 
  private:
+  void ShowText();
   struct Line {
     std::string text;
     /// Whether the line continues the one above it. Such lines are indented.
     bool isContinuation;
   };
 
-  void WrapText(const std::string& text, const Ui::Text& label);
-  /// Chooses the largest font size at which the lines fit into the list.
+  void WrapText(const Ui::Text& label);
   void FitFont(Ui::Text& label);
   /// Width that a line of text may have.
   float TextWidth() const;
 
   Ui::Element& root;
   Ui::ListView* list = nullptr;
+  std::string text;
+  /// The text as it was wrapped for `wrappedWidth`, the width of the list.
   std::vector<Line> lines;
+  float wrappedWidth = 0;
   float fontSize = 0;
   /// Width of the letter T at the layout's font size. 0 until it has been measured.
   float letterWidth = 0;

@@ -26,7 +26,6 @@ class GameModalUI : public ModalUI {
                    Action onDramaList);
 
  private:
-  /// `actions` maps the names of the buttons to their actions.
   void PushMenu(const std::string& view, std::map<std::string, Action> actions);
 };
 

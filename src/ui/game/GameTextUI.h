@@ -53,7 +53,6 @@ class GameTextUI {
  private:
   void AnimateReadyIcon(float seconds);
   void UpdateTyping(float seconds);
-  /// Chooses the font size at which a full line of Japanese text fills the width of the text box.
   void FitJapaneseFont();
   Ui::Text& CurrentText() { return IsJapaneseMode() ? *textJp : *text; }
 

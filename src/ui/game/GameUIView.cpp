@@ -12,6 +12,8 @@ std::unique_ptr<GameUIView> GameUIView::Create(Ui::Canvas& canvas, LocalizedText
   return error.empty() ? std::move(view) : nullptr;
 }
 
+// Creates the parts of the screen: each controls one element of the layout and its children. `missing` gets a
+// message if the layout lacks an element.
 GameUIView::GameUIView(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> root, std::string& missing)
     : canvas(canvas), root(std::move(root)) {
   Ui::Element* clickablesRoot = nullptr;
@@ -74,13 +76,14 @@ bool GameUIView::ShowQuickTime(const QuickTimeGame& game) {
   return isRunning;
 }
 
+// Shows an expanding circle that fades out. `position`: of the tap, in canvas units.
 void GameUIView::ShowTapEffect(Vec2 position) {
   constexpr float DurationSeconds = 0.45f;
   Ui::Element& effect = root->Add(tapEffect->Copy());
   effect.SetActive(true);
-  effect.onFrame = [&effect, position, age = 0.0f](float seconds) mutable {
-    age += seconds;
-    const float progress = age / DurationSeconds;
+  effect.onFrame = [&effect, position, elapsed = 0.0f](float seconds) mutable {
+    elapsed += seconds;
+    const float progress = elapsed / DurationSeconds;
     effect.transform.offset = position - effect.Area().Center();
     effect.transform.scale = Vec2{1, 1} * (0.3f + 0.9f * progress);
     effect.transform.opacity = 1 - progress;

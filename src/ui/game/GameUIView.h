@@ -45,7 +45,6 @@ class GameUIView {
 
  private:
   GameUIView(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> root, std::string& missing);
-  /// Shows an expanding circle where the player has tapped. `position` is in canvas units.
   void ShowTapEffect(Vec2 position);
 
   Ui::Canvas& canvas;

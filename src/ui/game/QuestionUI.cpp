@@ -14,6 +14,7 @@ constexpr int JapaneseCharsBesidePrice = 13;
 
 }  // namespace
 
+// Finds the list and the templates of the options in the layout.
 QuestionUI::QuestionUI(Ui::Element& root, std::string& missing) : root(root) {
   missing += Ui::Binder(root)
                  .Bind("choicesView", view)
@@ -28,6 +29,8 @@ QuestionUI::QuestionUI(Ui::Element& root, std::string& missing) : root(root) {
   root.onFrame = [this](float) { ClosePriceAfterRelease(); };
 }
 
+// Adds a copy of one of the two templates. A free option is a button. A premium option has two: "answer"
+// opens the price, "pay" buys the option.
 void QuestionUI::AddChoice(const std::string& text, int price, std::function<void()> onSelect) {
   const bool isPremium = price >= 1;
   Ui::Element& option = content->Add((isPremium ? premiumChoice : choice)->Copy());
@@ -54,6 +57,7 @@ void QuestionUI::TogglePrice(Ui::Element& option, const std::string& text) {
   if (!wasOpen) OpenPrice(option, text);
 }
 
+// Replaces the price tag of a premium option by the button "pay", which buys the option.
 void QuestionUI::OpenPrice(Ui::Element& option, const std::string& text) {
   openOption = option.weak_from_this();
   openOptionText = text;
@@ -90,6 +94,7 @@ void QuestionUI::HandlePress(Vec2 position) {
   if (!isInside) closingOption = option;
 }
 
+// Closes the price after a press outside its option, once the pointer is released.
 void QuestionUI::ClosePriceAfterRelease() {
   if (closingOption.expired() || root.GetCanvas()->IsPointerDown()) return;
   // The same tap may already have opened the price of another option.

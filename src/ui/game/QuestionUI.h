@@ -37,7 +37,6 @@ class QuestionUI {
   void SetLabel(Ui::Element& option, const std::string& text, int japaneseCharsPerLine) const;
   void TogglePrice(Ui::Element& option, const std::string& text);
   void OpenPrice(Ui::Element& option, const std::string& text);
-  /// Closes the price after a press outside its option, once the pointer is released.
   void ClosePriceAfterRelease();
 
   Ui::Element& root;

@@ -66,6 +66,7 @@ class QuickTimeUI::CountdownRing : public Ui::Element {
   }
 };
 
+// Finds the elements of both games in the layout, and adds the ring that shows the remaining time.
 QuickTimeUI::QuickTimeUI(Ui::Element& root, std::string& missing) : root(root) {
   const std::string notFound = Ui::Binder(root)
                                    .Bind("countGame", countGame)
@@ -96,16 +97,18 @@ QuickTimeUI::QuickTimeUI(Ui::Element& root, std::string& missing) : root(root) {
   root.SetActive(false);
 }
 
+// Shows the current state of the running game, or hides everything if none is running. `overlap`: how far the
+// display extends down over the text box, in canvas units.
 void QuickTimeUI::Show(const QuickTimeGame& game, float overlap) {
   const auto* const countState = std::get_if<CountGame>(&game);
   const auto* const rhythmState = std::get_if<RhythmGame>(&game);
   const bool isRunning = countState || rhythmState;
-  const bool hasStarted = isRunning && !root.IsActive();
+  const bool isNewGame = isRunning && !root.IsActive();
   root.SetActive(isRunning);
   root.transform.offset.y = -overlap;
   countGame->SetActive(countState);
   rhythmGame->SetActive(rhythmState);
-  if (hasStarted) {
+  if (isNewGame) {
     shownPresses = 0;
     shownOutcomes = 0;
     // The sizes of the frames are computed from the width of the track.
@@ -144,6 +147,7 @@ void QuickTimeUI::ShowTrack(const RhythmGame& game) {
   markFlash->background.radius = markFlash->Area().height / 2;
 }
 
+// Shows the frames that move along the track. Each is as wide as it is high.
 void QuickTimeUI::ShowFrames(const RhythmGame& game) {
   const auto& images = frames->Children();
   while (images.size() < game.frames.size()) frames->Add(std::make_shared<Ui::ImageView>());
@@ -154,12 +158,13 @@ void QuickTimeUI::ShowFrames(const RhythmGame& game) {
     image.SetTexture(frame.texture);
     image.color = ToColor(game.ColorOf(frame));
     PlaceOnTrack(image, *track, game, frame.x);
-    // Frames fade in and out at the ends of the track.
+    // Frames fade in and out at the ends of the track: from 1/4 to 1/2 of their size away from the end.
     const float distanceFromEnd = std::min(frame.x, game.width - frame.x) / game.height;
     image.transform.opacity = std::clamp(4 * distanceFromEnd - 1, 0.0f, 1.0f);
   }
 }
 
+// Flashes the mark if a frame has passed or failed since the last call.
 void QuickTimeUI::FlashOnNewOutcome(const RhythmGame& game) {
   // Frames pass or fail in the order in which they are on the track.
   const auto firstPending =

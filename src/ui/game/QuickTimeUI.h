@@ -26,7 +26,6 @@ class QuickTimeUI {
   void ShowRhythmGame(const RhythmGame& game);
   void ShowTrack(const RhythmGame& game);
   void ShowFrames(const RhythmGame& game);
-  /// Flashes the mark if a frame has passed or failed since the last call.
   void FlashOnNewOutcome(const RhythmGame& game);
 
   Ui::Element& root;

@@ -33,13 +33,14 @@ std::string FormatMegabytes(int kilobytes) {
 void AnimateSpinner(Ui::Element& spinner, float seconds) {
   float& degrees = spinner.transform.degrees;
   degrees = std::fmod(degrees - 360 * SpinnerTurnsPerSecond * seconds, 360.0f);
-  // `LoadingUI::UpdateHud` starts the opacity at -1.
+  // `LoadingUI::UpdateHud` starts the opacity at -1, so that the fade-in begins with a delay.
   float& opacity = spinner.Parent()->transform.opacity;
   opacity = std::min(1.0f, opacity + seconds / HudDelaySeconds);
 }
 
 }  // namespace
 
+// Loads the layout, and adds the dialogs above the loading screen. Returns null and sets `error` on failure.
 std::unique_ptr<LoadingUI> LoadingUI::Create(Ui::Canvas& canvas, LocalizedText& texts, Scheduler& scheduler,
                                              std::string& error) {
   auto layout = LoadScreenLayout(canvas, texts, "loading", error);
@@ -60,6 +61,7 @@ LoadingUI::~LoadingUI() {
   root->Remove();
 }
 
+// Finds the elements of the layout and sets their handlers. Returns an error message, or an empty text.
 std::string LoadingUI::Bind(Ui::Canvas& canvas) {
   Ui::Element* spinner = nullptr;
   const std::string missing = Ui::Binder(*root)
@@ -88,6 +90,7 @@ std::string LoadingUI::Bind(Ui::Canvas& canvas) {
   return "";
 }
 
+// Shows the loading screen immediately, or lets `UpdateFadeOut` hide it.
 void LoadingUI::ShowScreen(bool visible) {
   if (visible == isScreenShown) return;
   isScreenShown = visible;

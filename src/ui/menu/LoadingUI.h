@@ -42,7 +42,6 @@ class LoadingUI {
 
  private:
   explicit LoadingUI(std::shared_ptr<Ui::Element> root) : root(std::move(root)) {}
-  /// Finds the elements of the layout and sets their handlers. Returns an error message, or an empty text.
   std::string Bind(Ui::Canvas& canvas);
   void UpdateFadeOut(float seconds);
   void UpdateHud();

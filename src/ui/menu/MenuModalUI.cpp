@@ -69,8 +69,32 @@ void SetUpStars(Ui::Element& view, const std::shared_ptr<int>& rating) {
   }
 }
 
+/// Prepares the text field for a name of at most `limit` letters and digits. The Enter key has the same
+/// effect as the "ok" button.
+void SetUpNameInput(Ui::Element& view, const std::string& currentName, int limit) {
+  auto& input = *view.Find<Ui::InputField>("input");
+  input.validate = [](const std::u16string&, std::size_t, char16_t character) {
+    constexpr char16_t Rejected = u'\0';
+    return IsLetterOrDigit(character) ? character : Rejected;
+  };
+  input.SetCharacterLimit(static_cast<std::size_t>(std::max(0, limit)));
+  input.SetText(currentName);
+  input.FocusWhenShown();
+  input.onSubmit = view.Find<Ui::Button>("ok")->onClick;
+}
+
+/// Shows a picture in its own aspect ratio.
+void ShowPicture(Ui::Element& view, const TexturePtr& picture) {
+  auto& image = *view.Find<Ui::ImageView>("picture");
+  image.SetTexture(picture);
+  image.ChangeBox([&](Ui::Box& box) {
+    box.aspect = static_cast<float>(picture->Width()) / static_cast<float>(picture->Height());
+  });
+}
+
 }  // namespace
 
+// Loads the layout of the dialogs. While a dialog is open, it handles the back key.
 std::unique_ptr<MenuModalUI> MenuModalUI::Create(Ui::Canvas& canvas, Ui::Element& parent,
                                                  LocalizedText& texts, Scheduler& scheduler,
                                                  std::string& error) {
@@ -108,11 +132,14 @@ Task<bool> MenuModalUI::ShowWarning(std::string caption, std::string message) {
   co_return answer == "confirm";
 }
 
+// Lets the player select one of the options. `chosen` is selected at first. Without a value if the dialog was
+// closed.
 Task<std::optional<std::string>> MenuModalUI::ShowList(std::string message, std::vector<std::string> options,
                                                        std::string chosen, bool closable) {
   const auto found = std::ranges::find(options, chosen);
-  const auto selected = std::make_shared<int>(0);
-  if (found != options.end()) *selected = static_cast<int>(found - options.begin());
+  const auto chosenIndex = found == options.end() ? 0 : static_cast<int>(found - options.begin());
+  // Index of the selected option. Changes when the player taps another one.
+  const auto selected = std::make_shared<int>(chosenIndex);
   Dialog dialog{.view = "ModalList", .texts = {{"message", std::move(message)}}, .buttons = {"ok"}};
   SetClosable(dialog, closable);
   dialog.prepareView = [options, selected](Ui::Element& view) { ShowOptions(view, options, selected); };
@@ -121,6 +148,7 @@ Task<std::optional<std::string>> MenuModalUI::ShowList(std::string message, std:
   co_return options[static_cast<std::size_t>(*selected)];
 }
 
+// Asks the player for a name. Without a value if the dialog was closed.
 Task<std::optional<std::string>> MenuModalUI::ShowNameInput(std::string message, std::string text, int limit,
                                                             bool closable) {
   const auto enteredName = std::make_shared<std::string>();
@@ -128,17 +156,7 @@ Task<std::optional<std::string>> MenuModalUI::ShowNameInput(std::string message,
                 .texts = {{"message", std::move(message)}, {"limit", texts.Get("menu.nameLimit", {limit})}},
                 .buttons = {"ok"}};
   SetClosable(dialog, closable);
-  dialog.prepareView = [text, limit](Ui::Element& view) {
-    auto& input = *view.Find<Ui::InputField>("input");
-    input.validate = [](const std::u16string&, std::size_t, char16_t character) {
-      constexpr char16_t Rejected = u'\0';
-      return IsLetterOrDigit(character) ? character : Rejected;
-    };
-    input.SetCharacterLimit(static_cast<std::size_t>(std::max(0, limit)));
-    input.SetText(text);
-    input.FocusWhenShown();
-    input.onSubmit = view.Find<Ui::Button>("ok")->onClick;
-  };
+  dialog.prepareView = [text, limit](Ui::Element& view) { SetUpNameInput(view, text, limit); };
   dialog.onButtonPressed = [enteredName](Ui::Element& view) {
     *enteredName = view.Find<Ui::InputField>("input")->GetText();
   };
@@ -183,6 +201,7 @@ Task<bool> MenuModalUI::ShowNotEnoughTicket(std::string message) {
                     .backButton = "close"});
 }
 
+// Asks the player for a rating. Returns the number of stars, or 0 if the dialog was closed.
 Task<int> MenuModalUI::ShowReview() {
   const auto rating = std::make_shared<int>(0);
   Dialog dialog{.view = "ModalReview", .buttons = {"ok", "close"}, .backButton = "close"};
@@ -195,16 +214,11 @@ Task<int> MenuModalUI::ShowReview() {
   co_return isConfirmed ? *rating : 0;
 }
 
+// Shows an ad. Returns whether the player wants to follow its link.
 Task<bool> MenuModalUI::ShowAd(TexturePtr picture) {
   if (!picture) co_return false;
   Dialog dialog{.view = "ModalAd", .buttons = {"ok", "close"}, .backButton = "close"};
-  dialog.prepareView = [picture](Ui::Element& view) {
-    auto& image = *view.Find<Ui::ImageView>("picture");
-    image.SetTexture(picture);
-    image.ChangeBox([&](Ui::Box& box) {
-      box.aspect = static_cast<float>(picture->Width()) / static_cast<float>(picture->Height());
-    });
-  };
+  dialog.prepareView = [picture](Ui::Element& view) { ShowPicture(view, picture); };
   // Release the ad's texture: otherwise the hidden view would keep it in memory.
   dialog.onButtonPressed = [](Ui::Element& view) {
     view.Find<Ui::ImageView>("picture")->SetTexture(nullptr);

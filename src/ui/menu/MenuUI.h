@@ -76,12 +76,12 @@ class MenuUI {
  private:
   MenuUI(std::shared_ptr<Ui::Element> root, LocalizedText& texts, Scheduler& scheduler)
       : root(std::move(root)), texts(texts), scheduler(scheduler) {}
-  /// Finds the elements of the layout and sets their handlers. Returns an error message, or an empty text.
   std::string Bind(Ui::Canvas& canvas, const Clock& clock);
+  void SetHandlers(Ui::Canvas& canvas);
   std::string BindNavigationButtons(Ui::Element& screen);
 
   Ui::Element& LayerOf(Screen screen) const;
-  /// `hasBackButton`: whether the screen leads back to the main menu.
+  void ShowSettings(Screen screen);
   void Open(Screen screen, bool hasBackButton, bool closable);
   void HideScreens();
   void UpdateHeader();

@@ -13,6 +13,7 @@ constexpr float CopiedNoteSeconds = 1.5f;
 
 }  // namespace
 
+// Finds the elements of the layout. The caller sets the handlers of most of them.
 SettingsUI::SettingsUI(Ui::Element& screen, std::string& missing) {
   missing += Ui::Binder(screen)
                  .Bind("gameSettings", gameSection)

@@ -16,6 +16,7 @@ TexturePtr TextureAt(const Ui::Element& icons, std::size_t index) {
 
 }  // namespace
 
+// Finds the elements of the layout, and lets the tabs select the products to show.
 ShopUI::ShopUI(Ui::Element& screen, std::string& missing) {
   missing += Ui::Binder(screen)
                  .Bind("rubiesTab", tabs[0])
@@ -63,6 +64,7 @@ const ShopUI::Product* ShopUI::FindHotDeal(const std::vector<Product>& products,
   return result;
 }
 
+// Shows the products of the current tab. Each tile is a copy of the layout's template.
 void ShopUI::UpdateProducts() {
   content->RemoveChildren();
   const bool isExchange = currentTab == Tab::Exchange;
@@ -70,6 +72,7 @@ void ShopUI::UpdateProducts() {
   hotDeal->SetActive(false);
   if (!products) return;
 
+  // Later products consist of more rubies or tickets, and get an icon that shows more of them.
   int rubyTiles = 0, ticketTiles = 0;
   for (const Product& product : *products) {
     if (product.tab != currentTab) continue;
@@ -88,6 +91,8 @@ void ShopUI::UpdateProducts() {
   }
 }
 
+// Shows a product in a tile. `iconIndex`: which of the icons for rubies or for tickets to use. If there are
+// too few icons, the last one is used.
 void ShopUI::FillTile(Ui::Element& tile, const Product& product, int iconIndex) {
   const Ui::Element& icons = product.isTicket ? *ticketIcons : *rubyIcons;
   const auto lastIcon = static_cast<int>(icons.Children().size()) - 1;

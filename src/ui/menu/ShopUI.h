@@ -51,8 +51,6 @@ class ShopUI {
 
  private:
   void UpdateProducts();
-  /// `iconIndex`: index of the product's icon. Later icons show more rubies or tickets. If there are too few
-  /// icons, the last one is used.
   void FillTile(Ui::Element& tile, const Product& product, int iconIndex);
 
   std::optional<std::vector<Product>> products;

@@ -44,6 +44,7 @@ void EffectView::Update(float seconds) {
   if (effect) effect->Update(seconds);
 }
 
+// Draws each particle as a rotated part of the effect's texture.
 void EffectView::Paint(Ui::ElementPainter& painter) const {
   if (!effect) return;
   const auto textureWidth = static_cast<float>(bundle->texture->Width());

@@ -62,6 +62,7 @@ Jackpot::~Jackpot() {
 
 // --- Setup
 
+// Sets up the hidden game. Returns an error message, or an empty text.
 std::string Jackpot::Initialize(Graphics& graphics) {
   std::string error = BindElements();
   if (error.empty()) error = CreateReels();
@@ -76,6 +77,8 @@ std::string Jackpot::Initialize(Graphics& graphics) {
   return "";
 }
 
+// Finds the elements of the layout and sets the handlers of the buttons. Returns an error message, or an
+// empty text.
 std::string Jackpot::BindElements() {
   Ui::Element* playArea = nullptr;
   Ui::Binder binder(*root);
@@ -105,6 +108,7 @@ std::string Jackpot::BindElements() {
   return binder.Missing();
 }
 
+// Creates the reels from the images of the symbols in the layout. Returns an error message, or an empty text.
 std::string Jackpot::CreateReels() {
   Ui::Element* symbolList = nullptr;
   std::array<Ui::Element*, ReelCount> windows{};
@@ -143,6 +147,7 @@ std::string Jackpot::CreateEffects(Graphics& graphics) {
 
 // --- Opening and closing
 
+// Opens the game: it fades in from black.
 void Jackpot::StartGame(Host newHost) {
   host = std::move(newHost);
   root->SetActive(true);
@@ -160,6 +165,7 @@ void Jackpot::StartGame(Host newHost) {
   SetSound(sounds.IsOn());
 }
 
+// Closes the game: it fades to black and is then hidden.
 void Jackpot::Back() {
   if (IsAnimating()) return;
   fade->SetActive(true);
@@ -209,6 +215,7 @@ void Jackpot::SetPhase(Phase next) {
   knobs[2]->SetActive(phase == Phase::SecondReelStopped);
 }
 
+// The first tap starts a play, the next three stop the reels, and the last one dismisses the result.
 void Jackpot::HandleTap() {
   if (IsAnimating()) return;
   switch (phase) {
@@ -264,6 +271,8 @@ void Jackpot::StopReel(int index) {
   reel.RollTo(ChooseSymbol(index), [this] { sounds.PlaySFX("click002"); });
 }
 
+// Returns the index of the symbol at which a reel stops. The server has already decided whether the player
+// wins.
 int Jackpot::ChooseSymbol(int reelIndex) {
   const int previousSymbol = reelIndex > 0 ? GetReel(reelIndex - 1).Target() : Reel::NoTarget;
   const bool isWon = currentResult.points > 0;

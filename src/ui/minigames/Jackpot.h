@@ -81,7 +81,6 @@ class Jackpot : public IMinigameScreen {
   void RequestPlay();
   void HandlePlayResult(const std::optional<PlayResult>& result);
   void StopReel(int index);
-  /// Returns the index of the symbol at which a reel stops.
   int ChooseSymbol(int reelIndex);
   int RandomSymbolExcept(int excluded);
   void ShowResultWhenStopped();
@@ -96,7 +95,6 @@ class Jackpot : public IMinigameScreen {
   void RotateGlows(float seconds);
   void BlinkLamps();
   float LampChangesPerSecond() const;
-  /// Sets up the scene for the win animation, or resets it.
   void SetWinSceneVisible(bool visible);
   void PlayWinAnimation();
   void AddGlowSteps(AnimationSequence& sequence);

@@ -73,6 +73,7 @@ float Jackpot::LampChangesPerSecond() const {
   return isWon ? 9 : 0.6f;
 }
 
+// Dims the background and shows the glows for the win animation, or resets all of this.
 void Jackpot::SetWinSceneVisible(bool visible) {
   const float brightness = visible ? DimmedBrightness : 1;
   background->color = ApplyBrightness({}, brightness);
@@ -87,6 +88,7 @@ void Jackpot::SetWinSceneVisible(bool visible) {
   stars->SetActive(false);
 }
 
+// Shows a chest that opens, and counts up the points that the player has won.
 void Jackpot::PlayWinAnimation() {
   AnimationSequence sequence(timeline);
   AddGlowSteps(sequence);

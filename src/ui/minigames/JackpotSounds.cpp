@@ -32,6 +32,7 @@ void JackpotSounds::LoadMusic() {
   musicSource.SetLoop(true);
 }
 
+// Loads the sound effects. The game works without those that are missing.
 void JackpotSounds::LoadEffects() {
   for (const std::string name : EffectNames) {
     std::string error;

@@ -37,6 +37,7 @@ void Reel::Spin(float turnsPerSecond) {
   speed = turnsPerSecond;
 }
 
+// Lets the reel swing to a symbol, which then grows and shrinks briefly.
 void Reel::RollTo(int symbol, std::function<void()> onStopped) {
   speed = 0;
   target = symbol;
@@ -69,6 +70,7 @@ void Reel::Tick(float seconds) {
   frameMovement -= std::round(frameMovement);
 }
 
+// Draws the symbols, with motion blur if the reel moves fast.
 void Reel::Paint(Ui::ElementPainter& painter) const {
   painter.PushClip(Area());
   const float movedSymbols = std::abs(frameMovement * static_cast<float>(symbols.size()));
@@ -83,6 +85,7 @@ void Reel::Paint(Ui::ElementPainter& painter) const {
   painter.PopClip();
 }
 
+// Draws the visible symbols. `offset` shifts all of them, in turns of the reel.
 void Reel::DrawSymbols(Ui::ElementPainter& painter, float offset, float opacity) const {
   const Vec2 middle = Area().Center();
   const float reelWidth = Area().width, symbolDistance = SymbolDistance * reelWidth;

@@ -36,7 +36,6 @@ class Reel : public Ui::Element {
   bool ClipsChildren() const override { return true; }
 
  private:
-  /// `offset` shifts all symbols, in turns.
   void DrawSymbols(Ui::ElementPainter& painter, float offset, float opacity) const;
 
   const std::vector<TexturePtr> symbols;
