@@ -147,7 +147,7 @@ void QuickTimeUI::ShowTrack(const RhythmGame& game) {
   markFlash->background.radius = markFlash->Area().height / 2;
 }
 
-// Shows the frames that move along the track. Each is as wide as it is high.
+// Shows the frames: square images that move along the track. The player has to tap when one is at the mark.
 void QuickTimeUI::ShowFrames(const RhythmGame& game) {
   const auto& images = frames->Children();
   while (images.size() < game.frames.size()) frames->Add(std::make_shared<Ui::ImageView>());

@@ -123,6 +123,7 @@ void MenuUI::Open(Screen screen, bool hasBackButton, bool closable) {
   UpdateHeader();
 }
 
+// Opens a screen that the player can close.
 void MenuUI::Show(Screen screen) {
   constexpr bool closable = true;
   switch (screen) {

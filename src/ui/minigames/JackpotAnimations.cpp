@@ -113,6 +113,7 @@ void Jackpot::AddGlowSteps(AnimationSequence& sequence) {
   });
 }
 
+// The closed chest appears, shakes and is squeezed.
 void Jackpot::AddClosedChestSteps(AnimationSequence& sequence) {
   sequence.Call([this] {
     sounds.PlaySFX("win001");
@@ -144,8 +145,9 @@ void Jackpot::AddOpenChestSteps(AnimationSequence& sequence) {
                    [this](float progress) { ScaleHeight(*chestOpened, 0.5f + 0.5f * progress); });
 }
 
+// The number of points counts up from 0 and finally stretches.
 void Jackpot::AddPointsSteps(AnimationSequence& sequence) {
-  // Count up to the points that the player has won. The text pulses once per point.
+  // The text pulses once per point.
   sequence.Call([this] { sounds.PlaySFX("coins001"); });
   sequence.Animate(1.3f, Easing::Linear, [this](float progress) {
     const float points = static_cast<float>(currentResult.points) * progress;
@@ -153,7 +155,7 @@ void Jackpot::AddPointsSteps(AnimationSequence& sequence) {
     winPoints->transform.scale.y = 1 + 0.1f * std::abs(std::sin(Pi * points));
   });
 
-  // The final number stretches and springs back.
+  // The final number springs back after it has stretched.
   sequence.Animate(1, Easing::ExpoIn,
                    [this](float progress) { winPoints->transform.scale.y = 1 + 0.5f * progress; });
   sequence.Call([this] { sounds.PlaySFX("click002"); });

@@ -58,7 +58,7 @@ TEST_F(DynamicImageTest, KeepsTextureOnlyWhileShown) {
   EXPECT_EQ(image.GetTexture(), Black());
 }
 
-TEST_F(DynamicImageTest, IsBlackIfFileIsMissingOrNoImage) {
+TEST_F(DynamicImageTest, IsBlackIfFileIsMissingOrInvalid) {
   EXPECT_EQ(Show("").GetTexture(), Black());
   EXPECT_EQ(Show("layouts/menu.xml").GetTexture(), Black());
 }
