@@ -84,7 +84,8 @@ class Voice {
   }
   void FadeOut(int frames) { fade.MoveTo(0, frames); }
 
-  /// Adds the next frames of the clip to `out`.
+  /// Adds the next frames of the clip to `out`, converted to the mixer's sample rate. Adds nothing after the
+  /// end of the clip.
   void AddTo(Frame* out, std::size_t frames, bool loop) {
     if (!hasStarted) FillWindow(loop);
     for (std::size_t i = 0; i < frames && !hasEnded; ++i) {
@@ -93,19 +94,24 @@ class Voice {
       out[i].left += gain * Interpolate(a.left, b.left, c.left, d.left, t);
       out[i].right += gain * Interpolate(a.right, b.right, c.right, d.right, t);
 
+      // Advance in the clip. With a clip of 24 kHz and a mixer of 48 kHz, for example, by half a frame.
       fraction += clipFramesPerOutputFrame;
-      for (; fraction >= 1 && !hasEnded; fraction -= 1) MoveWindow(loop);
+      while (fraction >= 1 && !hasEnded) {
+        MoveWindow(loop);
+        fraction -= 1;
+      }
     }
   }
 
  private:
+  /// Reads the first frames of the clip into the window.
   void FillWindow(bool loop) {
     for (std::size_t i = 1; i < window.size(); ++i) window[i] = ReadFrame(loop);
     hasStarted = true;
     hasEnded = unplayedFrames == 0;
   }
 
-  /// Advances by one frame of the clip.
+  /// Moves the window by one frame of the clip, and ends the voice if it has passed the last one.
   void MoveWindow(bool loop) {
     std::shift_left(window.begin(), window.end(), 1);
     window.back() = ReadFrame(loop);
@@ -162,14 +168,26 @@ class Voice {
   Ramp fade{1};
 };
 
+using VoicePtr = std::unique_ptr<Voice>;
+
+/// Removes all voices from the list that fulfill the condition, and returns them.
+std::vector<VoicePtr> ExtractVoices(std::vector<VoicePtr>& voices, const auto& condition) {
+  std::vector<VoicePtr> extracted;
+  for (VoicePtr& voice : voices) {
+    if (condition(*voice)) extracted.push_back(std::move(voice));
+  }
+  std::erase(voices, nullptr);
+  return extracted;
+}
+
 }  // namespace
 
 /// The mixer's data about a source.
 struct AudioSource::Channel {
   AudioClip::Pointer clip;
   /// The current playback of `clip`, or the last one if it has ended by itself. Null if stopped.
-  std::unique_ptr<Voice> voice;
-  std::vector<std::unique_ptr<Voice>> oneShots;
+  VoicePtr voice;
+  std::vector<VoicePtr> oneShots;
   /// Where the next playback of `clip` starts, in frames.
   std::int64_t startPosition = 0;
   Ramp volume{1};
@@ -179,18 +197,20 @@ struct AudioSource::Channel {
   template <class Function>
   void ForEachVoice(const Function& function) const {
     if (voice) function(*voice);
-    for (const auto& oneShot : oneShots) function(*oneShot);
+    for (const VoicePtr& oneShot : oneShots) function(*oneShot);
   }
 
   bool IsAudible() const {
-    const auto isVoiceAudible = [](const std::unique_ptr<Voice>& v) { return v->IsAudible(); };
-    return (voice && voice->IsAudible()) || std::ranges::any_of(oneShots, isVoiceAudible);
+    bool isAnyAudible = false;
+    ForEachVoice([&](const Voice& v) { isAnyAudible = isAnyAudible || v.IsAudible(); });
+    return isAnyAudible;
   }
 };
 
 struct AudioMixer::State {
-  /// Protects the members and all channels. Don't open or close clips while holding it: `Render` would wait
-  /// for the disk, and the sound would be interrupted.
+  /// Protects the members and all channels. Don't open or close clips while holding it: the sound would be
+  /// interrupted, because `Render` has to wait. So voices and clips are removed from their channel under the
+  /// lock, but destroyed afterwards.
   std::mutex mutex;
   std::vector<AudioSource::Channel*> channels;
   Ramp master{1};
@@ -204,7 +224,8 @@ struct AudioMixer::State {
   std::array<Frame, BlockFrames> channelOutput;
   std::array<float, BlockFrames> masterGains;
 
-  /// Adds the fade-out of a voice to `fadeOuts`. Must be called before the voice is removed or paused.
+  /// Renders the next milliseconds of a voice, which fade to silence, and adds them to `fadeOuts`. Must be
+  /// called before the voice is removed or paused: otherwise its abrupt end would be heard as a click.
   void FadeOut(const AudioSource::Channel& channel, Voice& voice) {
     if (channel.isPaused || !voice.HasStarted()) return;
     const auto frames = static_cast<std::size_t>(fadeFrames);
@@ -230,6 +251,7 @@ struct AudioMixer::State {
   }
 
  private:
+  /// Starts a block with the rest of the sounds that were stopped before it.
   void MoveFadeOutsToOutput(std::size_t frames) {
     const auto count = static_cast<std::ptrdiff_t>(std::min(frames, fadeOuts.size()));
     output.fill({});
@@ -238,6 +260,7 @@ struct AudioMixer::State {
     std::fill(fadeOuts.end() - count, fadeOuts.end(), Frame{});
   }
 
+  /// Adds the next frames of all voices of a channel, with its volume.
   void AddToOutput(AudioSource::Channel& channel, std::size_t frames) {
     std::fill_n(channelOutput.begin(), frames, Frame{});
     if (channel.voice) channel.voice->AddTo(channelOutput.data(), frames, channel.loop);
@@ -267,18 +290,16 @@ void AudioMixer::SetMasterLevel(float decibels) {
 }
 
 void AudioMixer::RemoveClip(const AudioClip& clip) {
-  // Declared before the lock, so that clips are closed after it is released.
-  std::vector<std::unique_ptr<Voice>> removedVoices;
+  // Declared before the lock, so that they are destroyed after it is released.
+  std::vector<VoicePtr> removedVoices;
   std::vector<AudioClip::Pointer> removedClips;
   const std::lock_guard lock(state->mutex);
   for (AudioSource::Channel* channel : state->channels) {
-    for (auto& voice : channel->oneShots) {
-      if (&voice->Clip() != &clip) continue;
-      state->FadeOut(*channel, *voice);
-      removedVoices.push_back(std::move(voice));
+    const auto playsClip = [&](const Voice& voice) { return &voice.Clip() == &clip; };
+    for (VoicePtr& oneShot : ExtractVoices(channel->oneShots, playsClip)) {
+      state->FadeOut(*channel, *oneShot);
+      removedVoices.push_back(std::move(oneShot));
     }
-    std::erase(channel->oneShots, nullptr);
-
     if (channel->clip.get() != &clip) continue;
     if (channel->voice) state->FadeOut(*channel, *channel->voice);
     removedVoices.push_back(std::move(channel->voice));
@@ -315,12 +336,14 @@ AudioSource::~AudioSource() {
 
 void AudioSource::SetClip(AudioClip::Pointer clip) {
   if (clip == channel->clip) return;
-  std::unique_ptr<Voice> previousVoice;
+  // Declared before the lock, so that the previous clip and its voice are destroyed after it is released.
+  AudioClip::Pointer previousClip;
+  VoicePtr previousVoice;
   const std::lock_guard lock(mixer.state->mutex);
   if (channel->voice) mixer.state->FadeOut(*channel, *channel->voice);
-  // The previous clip and its voice are destroyed after the lock is released.
   previousVoice = std::move(channel->voice);
-  channel->clip.swap(clip);
+  previousClip = std::move(channel->clip);
+  channel->clip = std::move(clip);
   channel->startPosition = 0;
 }
 
@@ -344,6 +367,7 @@ void AudioSource::SetVolume(float volume) {
   }
 }
 
+/// Starts the clip at `startPosition`, unless it is already playing.
 void AudioSource::Play() {
   if (!channel->clip || IsPlaying()) return;
   auto reader = channel->clip->Open();
@@ -357,11 +381,12 @@ void AudioSource::Play() {
 }
 
 void AudioSource::Stop() {
-  std::vector<std::unique_ptr<Voice>> stoppedVoices;
+  // Declared before the lock, so that the voices are destroyed after it is released.
+  std::vector<VoicePtr> stoppedVoices;
   const std::lock_guard lock(mixer.state->mutex);
   stoppedVoices.swap(channel->oneShots);
   if (channel->voice) stoppedVoices.push_back(std::move(channel->voice));
-  for (const auto& voice : stoppedVoices) mixer.state->FadeOut(*channel, *voice);
+  for (const VoicePtr& voice : stoppedVoices) mixer.state->FadeOut(*channel, *voice);
   channel->startPosition = 0;
 }
 
@@ -381,18 +406,17 @@ void AudioSource::SetPaused(bool paused) {
   channel->isPaused = paused;
 }
 
+/// Plays a clip in addition to all others. Also removes the playbacks that have ended.
 void AudioSource::PlayOnce(AudioClip::Pointer clip) {
   auto reader = clip ? clip->Open() : nullptr;
   if (!reader) return;
   auto voice = std::make_unique<Voice>(std::move(clip), std::move(reader), mixer.sampleRate, 0);
   voice->FadeIn(mixer.state->fadeFrames);
 
-  std::vector<std::unique_ptr<Voice>> endedVoices;
+  // Declared before the lock, so that the voices are destroyed after it is released.
+  std::vector<VoicePtr> endedVoices;
   const std::lock_guard lock(mixer.state->mutex);
-  for (auto& oneShot : channel->oneShots) {
-    if (oneShot->HasEnded()) endedVoices.push_back(std::move(oneShot));
-  }
-  std::erase(channel->oneShots, nullptr);
+  endedVoices = ExtractVoices(channel->oneShots, [](const Voice& oneShot) { return oneShot.HasEnded(); });
   channel->oneShots.push_back(std::move(voice));
 }
 
@@ -402,10 +426,11 @@ std::int64_t AudioSource::Position() const {
   return isPlaying ? channel->voice->Position() : channel->startPosition;
 }
 
+/// Jumps to a frame of the clip. If the clip is playing, starts it there with a new voice.
 void AudioSource::SetPosition(std::int64_t frame) {
   if (!channel->clip) return;
   const bool wasPlaying = IsPlaying();
-  std::unique_ptr<Voice> previousVoice;
+  VoicePtr previousVoice;
   {
     const std::lock_guard lock(mixer.state->mutex);
     if (channel->voice) mixer.state->FadeOut(*channel, *channel->voice);

@@ -53,29 +53,32 @@ void ClipDecoder::WaitUntilPrepared() const {
   changed.wait(lock, [this] { return isPrepared; });
 }
 
+/// Replaces `image` if another one is due at `time`, and returns whether it did. If that image isn't decoded
+/// yet, either waits for it or sets `time` back.
 bool ClipDecoder::UpdateImage(double& time, bool wait, Image& image) {
   std::unique_lock lock(mutex);
   bool hasChanged = ShowDueImages(time, image);
+  if (!wait) {
+    const bool isTooSlow = decodedImages.empty() && !hasEnded;
+    if (isTooSlow) time = std::min(time, shownUntil);
+    return hasChanged;
+  }
   // While no later image is decoded, another one may still be due at this time.
   while (decodedImages.empty() && !hasEnded) {
-    if (!wait) {
-      time = std::min(time, shownUntil);
-      break;
-    }
     changed.wait(lock, [this] { return !decodedImages.empty() || hasEnded; });
     if (ShowDueImages(time, image)) hasChanged = true;
   }
   return hasChanged;
 }
 
-/// Copies the latest image that is due to `image` and removes all that are due from the queue. Returns false
-/// if there is none.
+/// Removes all images from the queue that are due at `time`, and moves the latest of them to `image`. Returns
+/// false if none is due.
 bool ClipDecoder::ShowDueImages(double time, Image& image) {
   bool hasChanged = false;
   while (!decodedImages.empty() && decodedImages.front().start <= time) {
     DecodedImage& due = decodedImages.front();
     std::swap(image, due.image);
-    usedImages.push_back(std::move(due.image));
+    usedImages.push_back(std::move(due.image));  // the image that was shown before
     shownUntil = due.end;
     decodedImages.pop_front();
     hasChanged = true;
@@ -113,6 +116,7 @@ std::unique_ptr<MediaStream> ClipDecoder::OpenStreams() {
   return images;
 }
 
+/// Decodes a few images ahead, and more whenever one has been shown.
 void ClipDecoder::DecodeUntilClosed(MediaStream& stream) {
   FrameConverter converter;
   std::unique_lock lock(mutex);
@@ -122,12 +126,13 @@ void ClipDecoder::DecodeUntilClosed(MediaStream& stream) {
       return isClosing || shouldRestart || needsImage;
     });
     if (isClosing) return;
-    const bool restarts = std::exchange(shouldRestart, false);
+    const bool startsAgain = shouldRestart;
+    shouldRestart = false;
     DecodedImage decoded{.image = ReuseImage()};
 
     // Decode without the lock, so that `UpdateImage` doesn't have to wait.
     lock.unlock();
-    if (restarts) {
+    if (startsAgain) {
       loopStart = loopEnd = 0;
       stream.Seek(0);
     }
@@ -137,13 +142,10 @@ void ClipDecoder::DecodeUntilClosed(MediaStream& stream) {
       texture = graphics.CreateTextureInBackground(decoded.image, VideoTextureOptions).value_or(nullptr);
     lock.lock();
 
-    // If the clip was restarted meanwhile, this image is outdated.
+    // If the clip was restarted in the meantime, this image is outdated.
     if (shouldRestart) continue;
-    if (isDecoded) {
-      decodedImages.push_back(std::move(decoded));
-    } else if (!isPrepared && error.empty()) {
-      error = "it has no image that can be shown";
-    }
+    if (isDecoded) decodedImages.push_back(std::move(decoded));
+    if (!isDecoded && !isPrepared && error.empty()) error = "it has no image that can be shown";
     hasEnded = !isDecoded;
     isPrepared = true;
     changed.notify_all();
@@ -158,15 +160,10 @@ Image ClipDecoder::ReuseImage() {
   return image;
 }
 
-/// Returns false at the end of the clip and if an image can't be shown.
+/// Decodes the next image and determines when it is due. Returns false at the end of the clip, or if the
+/// image can't be shown.
 bool ClipDecoder::DecodeNext(MediaStream& stream, FrameConverter& converter, DecodedImage& decoded) {
-  const AVFrame* frame = stream.Next();
-  const bool hasImages = loopEnd > loopStart;
-  if (!frame && loop && hasImages) {
-    if (sound) sound->SetLoopLength(loopEnd - loopStart);
-    loopStart = loopEnd;
-    frame = stream.Seek(0) ? stream.Next() : nullptr;
-  }
+  const AVFrame* const frame = NextFrame(stream);
   if (!frame || std::max(frame->width, frame->height) > graphics.MaximumTextureSize()) return false;
 
   const bool isFirstOfLoop = loopEnd <= loopStart;
@@ -181,6 +178,17 @@ bool ClipDecoder::DecodeNext(MediaStream& stream, FrameConverter& converter, Dec
   decoded.end = decoded.start + stream.Duration();
   loopEnd = std::max(loopEnd, decoded.end);
   return converter.Convert(*frame, decoded.image);
+}
+
+/// Returns the next frame of the file, or null at its end. A looping clip continues with the first frame
+/// instead.
+const AVFrame* ClipDecoder::NextFrame(MediaStream& stream) {
+  const AVFrame* const frame = stream.Next();
+  const bool hasImages = loopEnd > loopStart;
+  if (frame || !loop || !hasImages) return frame;
+  if (sound) sound->SetLoopLength(loopEnd - loopStart);
+  loopStart = loopEnd;
+  return stream.Seek(0) ? stream.Next() : nullptr;
 }
 
 }  // namespace Plotvane

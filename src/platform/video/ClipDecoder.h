@@ -12,6 +12,8 @@
 
 #include "platform/graphics/Graphics.h"
 
+struct AVFrame;
+
 namespace Plotvane {
 
 class ClipSound;
@@ -68,6 +70,7 @@ class ClipDecoder {
   std::unique_ptr<MediaStream> OpenStreams();
   void DecodeUntilClosed(MediaStream& stream);
   bool DecodeNext(MediaStream& stream, FrameConverter& converter, DecodedImage& decoded);
+  const AVFrame* NextFrame(MediaStream& stream);
   bool ShowDueImages(double time, Image& image);
   Image ReuseImage();
 

@@ -57,6 +57,7 @@ std::string MediaStream::Open(const std::filesystem::path& path, Kind kind,
   return error.empty() ? OpenDecoder(kind) : error;
 }
 
+/// Opens the file and finds its streams. Returns an error message, which is empty if that succeeds.
 std::string MediaStream::OpenFile(const std::filesystem::path& path, const std::atomic<bool>& isCanceled) {
   // Reading from something else, such as a pipe, could block forever.
   std::error_code ignored;
@@ -64,6 +65,7 @@ std::string MediaStream::OpenFile(const std::filesystem::path& path, const std::
 
   file = Av::avformat_alloc_context();
   if (!file) return ErrorText(AVERROR(ENOMEM));
+  // The library stops reading when this function returns 1.
   file->interrupt_callback = {
       [](void* flag) { return static_cast<const std::atomic<bool>*>(flag)->load() ? 1 : 0; },
       const_cast<std::atomic<bool>*>(&isCanceled)};
@@ -76,6 +78,8 @@ std::string MediaStream::OpenFile(const std::filesystem::path& path, const std::
   return result < 0 ? ErrorText(result) : "";
 }
 
+/// Selects the file's best stream of the given kind and opens its decoder. Returns an error message, which is
+/// empty if that succeeds.
 std::string MediaStream::OpenDecoder(Kind kind) {
   const bool isVideo = kind == Kind::Video;
   const AVCodec* codec = nullptr;
@@ -124,6 +128,8 @@ const AVFrame* MediaStream::Next() {
   return next;
 }
 
+/// Returns the next frame if the decoder has one ready. Otherwise passes the next packet of the file to the
+/// decoder and returns null.
 const AVFrame* MediaStream::TryNext() {
   if (Av::avcodec_receive_frame(decoder, frame) == 0) {
     ReadFrameTime();
@@ -168,18 +174,20 @@ void MediaStream::ReadFrameTime() {
   duration = std::max(duration, MinFrameDuration);
 }
 
+/// Continues reading at a keyframe, if possible one before the given time. Returns false if the file doesn't
+/// support it.
 bool MediaStream::Seek(double seconds) {
   const double unitsPerSecond = 1 / av_q2d(file->streams[streamIndex]->time_base);
   const std::int64_t timestamp = std::llround((FileStart() + seconds) * unitsPerSecond);
   hasFileEnded = hasEnded = false;
   time = duration = 0;
   Av::avcodec_flush_buffers(decoder);
-  const auto seekWithin = [&](std::int64_t latest) {
+  const auto seekToKeyframe = [&](std::int64_t latest) {
     return Av::avformat_seek_file(file, streamIndex, INT64_MIN, timestamp, latest, 0) >= 0;
   };
-  // Decoding can start only at a keyframe. If there is none before this time, use a later one: the first
-  // keyframe may come shortly after the start of the clip.
-  return seekWithin(timestamp) || seekWithin(INT64_MAX);
+  // If there is no keyframe before this time, use a later one: the first one may come shortly after the start
+  // of the clip.
+  return seekToKeyframe(timestamp) || seekToKeyframe(INT64_MAX);
 }
 
 }  // namespace Plotvane

@@ -37,6 +37,7 @@ void VideoClip::Rewind() {
   if (prepared && decoder->Sound()) decoder->Sound()->JumpTo(0);
 }
 
+/// Advances the clip. Once the decoder has opened the file, takes over its texture and its sound.
 void VideoClip::Update(double seconds) {
   if (!prepared) {
     if (output.waitsForDecoder) decoder->WaitUntilPrepared();
@@ -53,6 +54,7 @@ void VideoClip::Update(double seconds) {
   if (playing && decoder->Sound()) decoder->Sound()->SyncTo(time);
 }
 
+/// Shows the image that is due now.
 void VideoClip::UpdateTexture() {
   const bool hasChanged = decoder->UpdateImage(time, output.waitsForDecoder, image);
   if (!hasChanged) return;
