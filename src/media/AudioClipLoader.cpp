@@ -19,7 +19,7 @@ AudioFormat DetectFormatByExtension(const std::string& url) {
 
 }  // namespace
 
-/// A clip that is being opened on a worker thread. The main thread reads the result afterwards.
+/// A clip that is being loaded and opened on a worker thread. The main thread reads the result afterwards.
 struct AudioClipLoader::PendingClip {
   const std::string name;
   const bool isStreamed;
@@ -42,6 +42,7 @@ AudioFormat AudioClipLoader::DetectFormat(ByteView file) {
   return AudioFormat::Mp3;
 }
 
+/// Loads the clip that the resource key names. `value` stays null after an error.
 void AudioClipLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded) {
   const std::string& name = keyParts.front();
   const PendingClipPtr pending(new PendingClip{.name = name, .isStreamed = streamed});
@@ -56,6 +57,8 @@ void AudioClipLoader::Load(const KeyParts& keyParts, std::function<void()> onLoa
   OpenFromProvider(media, pending, onOpened);
 }
 
+/// Downloads a clip and opens it on a worker thread. Then calls `onOpened` on the main thread, also after an
+/// error.
 void AudioClipLoader::Download(Media& media, const PendingClipPtr& pending, const std::string& url,
                                const Callback& onOpened) {
   media.http->Send({.url = url}, [&workers = media.workers, pending, url, onOpened](HttpResponse response) {
@@ -69,8 +72,12 @@ void AudioClipLoader::Download(Media& media, const PendingClipPtr& pending, cons
   });
 }
 
+/// Reads a clip's file from the resource provider and opens it on a worker thread. Then calls `onOpened` on
+/// the main thread, also after an error.
 void AudioClipLoader::OpenFromProvider(Media& media, const PendingClipPtr& pending,
                                        const Callback& onOpened) {
+  // Returns false if the file can't be used. If it came from a cache, it may be damaged and is downloaded
+  // again.
   const auto open = [pending](std::optional<Bytes> file) {
     if (!file) return false;
     const AudioFormat format = DetectFormat(*file);

@@ -41,6 +41,36 @@ struct Header {
   std::size_t RowBytes() const { return (static_cast<std::size_t>(width) * bitsPerPixel + 31) / 32 * 4; }
 };
 
+void ReadCoreHeader(ByteView file, Header& header) {
+  header.width = Images::ReadNumber(file, 18, 2);
+  header.height = Images::ReadNumber(file, 20, 2);
+  header.bitsPerPixel = Images::ReadNumber(file, 24, 2);
+}
+
+void ReadInfoHeader(ByteView file, Header& header) {
+  header.width = static_cast<std::int32_t>(Images::ReadNumber(file, 18));
+  header.height = static_cast<std::int32_t>(Images::ReadNumber(file, 22));
+  header.bitsPerPixel = Images::ReadNumber(file, 28, 2);
+  header.compression = Images::ReadNumber(file, 30);
+  header.paletteSize = Images::ReadNumber(file, 46);
+}
+
+/// Reads which bits of a pixel belong to red, green and blue. Returns false if the file has no such masks.
+bool ReadChannelMasks(ByteView file, Header& header) {
+  constexpr std::size_t MasksOffset = FileHeaderSize + InfoHeaderSize, MaskSize = 4, MaskCount = 3;
+  const bool hasMasks =
+      header.compression == BitFields && (header.bitsPerPixel == 16 || header.bitsPerPixel == 32);
+  if (!hasMasks || file.size() < MasksOffset + MaskCount * MaskSize) return false;
+  for (std::size_t i = 0; i < MaskCount; ++i)
+    header.channelMasks[i] = Images::ReadNumber(file, MasksOffset + i * MaskSize);
+  // In later versions, the masks are a part of the header. In this one, they lie between the header and the
+  // palette.
+  if (header.headerSize == InfoHeaderSize) header.paletteOffset += MaskCount * MaskSize;
+  return true;
+}
+
+/// Reads the file header and the image header, which has a different size in each version of the format.
+/// Returns no value if the version or the compression isn't supported.
 std::optional<Header> ReadHeader(ByteView file) {
   if (file.size() < FileHeaderSize + CoreHeaderSize) return std::nullopt;
   Header header;
@@ -48,29 +78,25 @@ std::optional<Header> ReadHeader(ByteView file) {
   header.headerSize = Images::ReadNumber(file, 14);
   header.paletteOffset = FileHeaderSize + header.headerSize;
   if (header.headerSize == CoreHeaderSize) {
-    header.width = Images::ReadNumber(file, 18, 2);
-    header.height = Images::ReadNumber(file, 20, 2);
-    header.bitsPerPixel = Images::ReadNumber(file, 24, 2);
+    ReadCoreHeader(file, header);
     return header;
   }
-
-  if (header.headerSize < InfoHeaderSize || header.headerSize > MaxHeaderSize) return std::nullopt;
-  if (file.size() < header.paletteOffset) return std::nullopt;
-  header.width = static_cast<std::int32_t>(Images::ReadNumber(file, 18));
-  header.height = static_cast<std::int32_t>(Images::ReadNumber(file, 22));
-  header.bitsPerPixel = Images::ReadNumber(file, 28, 2);
-  header.compression = Images::ReadNumber(file, 30);
-  header.paletteSize = Images::ReadNumber(file, 46);
-  if (header.compression == Uncompressed) return header;
-
-  const bool hasMasks =
-      header.compression == BitFields && (header.bitsPerPixel == 16 || header.bitsPerPixel == 32);
-  constexpr std::size_t MasksOffset = FileHeaderSize + InfoHeaderSize, MasksSize = 3 * 4;
-  if (!hasMasks || file.size() < MasksOffset + MasksSize) return std::nullopt;
-  for (std::size_t i = 0; i < 3; ++i) header.channelMasks[i] = Images::ReadNumber(file, MasksOffset + 4 * i);
-  // Later headers include the masks. After this one, they take up space of their own.
-  if (header.headerSize == InfoHeaderSize) header.paletteOffset += MasksSize;
+  const bool isKnownVersion = header.headerSize >= InfoHeaderSize && header.headerSize <= MaxHeaderSize;
+  if (!isKnownVersion || file.size() < header.paletteOffset) return std::nullopt;
+  ReadInfoHeader(file, header);
+  if (header.compression != Uncompressed && !ReadChannelMasks(file, header)) return std::nullopt;
   return header;
+}
+
+/// Whether the image has a supported format and size, and the file contains all of its pixels.
+bool CanReadPixels(ByteView file, const Header& header) {
+  constexpr std::uint32_t SupportedBits[] = {1, 4, 8, 16, 24, 32};
+  const bool isSupported = std::ranges::find(SupportedBits, header.bitsPerPixel) != std::end(SupportedBits);
+  const std::int64_t height = std::abs(header.height);
+  if (!isSupported || !Images::IsValidSize(header.width, height)) return false;
+  if (header.pixelsOffset > file.size()) return false;
+  const std::size_t storedRows = (file.size() - header.pixelsOffset) / header.RowBytes();
+  return storedRows >= static_cast<std::size_t>(height);
 }
 
 /// Sets the masks that the file doesn't specify.
@@ -104,7 +130,8 @@ std::optional<std::vector<Color>> ReadPalette(ByteView file, const Header& heade
   return palette;
 }
 
-/// Reads a pixel of 1 to 8 bits. The leftmost pixel is in the highest bits of a byte.
+/// Reads a pixel of 1 to 8 bits: its color's index in the palette. A byte can hold several pixels, the
+/// leftmost one in its highest bits.
 std::size_t ReadPaletteIndex(ByteView row, std::size_t x, std::uint32_t bitsPerPixel) {
   const std::size_t firstBit = x * bitsPerPixel;
   const std::size_t shift = 8 - bitsPerPixel - firstBit % 8;
@@ -162,14 +189,7 @@ bool IsBmp(ByteView file) {
 
 std::optional<Image> Decode(ByteView file) {
   std::optional<Header> header = IsBmp(file) ? ReadHeader(file) : std::nullopt;
-  if (!header) return std::nullopt;
-  const std::int64_t width = header->width, height = std::abs(header->height);
-  constexpr std::uint32_t SupportedBits[] = {1, 4, 8, 16, 24, 32};
-  const bool isSupported = std::ranges::find(SupportedBits, header->bitsPerPixel) != std::end(SupportedBits);
-  if (!isSupported || !Images::IsValidSize(width, height)) return std::nullopt;
-  if (header->pixelsOffset > file.size()) return std::nullopt;
-  const std::size_t storedRows = (file.size() - header->pixelsOffset) / header->RowBytes();
-  if (storedRows < static_cast<std::size_t>(height)) return std::nullopt;
+  if (!header || !CanReadPixels(file, *header)) return std::nullopt;
 
   std::vector<Color> palette;
   if (header->HasPalette()) {
@@ -180,7 +200,8 @@ std::optional<Image> Decode(ByteView file) {
     CompleteChannelMasks(*header);
   }
 
-  Image image = Images::CreateImage(PixelFormat::RGBA8, static_cast<int>(width), static_cast<int>(height));
+  const int width = static_cast<int>(header->width), height = static_cast<int>(std::abs(header->height));
+  Image image = Images::CreateImage(PixelFormat::RGBA8, width, height);
   image.generateMipmaps = true;
   ReadPixels(file, *header, palette, image);
   // Most files have zeros in the alpha channel although the image is meant to be opaque.

@@ -29,6 +29,7 @@ constexpr std::uint32_t HasMipLevels = 0x20000;
 // Bits of `Header::pixelFlags`.
 constexpr std::uint32_t HasAlpha = 1, IsAlphaOnly = 2, HasFourCc = 4, IsRgb = 0x40, IsLuminance = 0x20000;
 
+/// The file must be at least as long as the header.
 Header ReadHeader(ByteView file) {
   const auto field = [&](std::size_t offset) { return Images::ReadNumber(file, offset); };
   return {.headerSize = field(4),
@@ -54,12 +55,15 @@ struct StoredFormat {
   bool hasUndefinedAlpha = false;
 };
 
+/// Returns no value if the format isn't supported.
 std::optional<StoredFormat> FindCompressedFormat(const Header& header) {
   if (header.fourCc == "DXT1") return StoredFormat{PixelFormat::BC1};
   if (header.fourCc == "DXT5") return StoredFormat{PixelFormat::BC3};
   return std::nullopt;
 }
 
+/// Recognizes an uncompressed format by the bits that each channel has in a pixel. Returns no value if it
+/// isn't supported.
 std::optional<StoredFormat> FindRgbFormat(const Header& header) {
   const bool hasAlpha = header.pixelFlags & HasAlpha;
   const bool isBgr = header.HasMasks(0xFF0000, 0xFF00, 0xFF);
@@ -76,6 +80,7 @@ std::optional<StoredFormat> FindRgbFormat(const Header& header) {
   return std::nullopt;
 }
 
+/// Returns no value if the format isn't supported.
 std::optional<StoredFormat> FindFormat(const Header& header) {
   if (header.pixelFlags & HasFourCc) return FindCompressedFormat(header);
   if (header.pixelFlags & IsRgb) return FindRgbFormat(header);
@@ -89,12 +94,18 @@ void SwapRedAndBlue(Bytes& pixels, std::size_t pixelBytes) {
   for (std::size_t red = 0; red < pixels.size(); red += pixelBytes) std::swap(pixels[red], pixels[red + 2]);
 }
 
+/// Sets the alpha of all RGBA8 pixels to 255.
+void MakeOpaque(Bytes& pixels) {
+  for (std::size_t alpha = 3; alpha < pixels.size(); alpha += 4) pixels[alpha] = 0xFF;
+}
+
 }  // namespace
 
 bool IsDds(ByteView file) {
   return file.size() >= SignatureSize && std::memcmp(file.data(), "DDS ", SignatureSize) == 0;
 }
 
+/// Copies the stored pixels, and converts them where no image format matches theirs.
 std::optional<Image> Decode(ByteView file, int skippedMipLevels) {
   if (!IsDds(file) || file.size() < PixelsOffset) return std::nullopt;
   const Header header = ReadHeader(file);
@@ -120,8 +131,7 @@ std::optional<Image> Decode(ByteView file, int skippedMipLevels) {
   image.pixels.assign(pixels.begin(), pixels.end());
 
   if (stored->isBgr) SwapRedAndBlue(image.pixels, header.bitsPerPixel / 8);
-  if (stored->hasUndefinedAlpha)
-    for (std::size_t alpha = 3; alpha < size; alpha += 4) image.pixels[alpha] = 0xFF;
+  if (stored->hasUndefinedAlpha) MakeOpaque(image.pixels);
   return image;
 }
 

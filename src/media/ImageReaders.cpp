@@ -30,20 +30,23 @@ Image CopyArea(const Image& image, const PixelArea& area) {
 
 }  // namespace
 
+/// Returns only the visible area of an image, which the decoder may have scaled down. The crop is computed
+/// from the full size, so that it's the same at any scale: the texture streamer can then replace the pixels
+/// by those of a larger scale. For example, if an image of 1000 x 800 was decoded as 500 x 400, and the
+/// columns 320 to 640 are visible, returns the columns 160 to 320.
 Image Crop(Image image, const Rect& visibleArea) {
   const bool isCropped = image.cropArea != Rect{0, 0, 1, 1};
   if (image.format != PixelFormat::RGBA8 || image.mipLevels > 1 || isCropped) return image;
 
-  // The decoder may have scaled the image down. Compute the crop from the full size, so that it's the same at
-  // any scale: the texture streamer can then replace the pixels by those of a larger scale.
   const int fullWidth = image.fullWidth > 0 ? image.fullWidth : image.width;
   const int fullHeight = image.fullHeight > 0 ? image.fullHeight : image.height;
   const PixelArea crop = ComputeCrop(visibleArea, fullWidth, fullHeight);
   if (crop.width == fullWidth && crop.height == fullHeight) return image;
 
-  // Crops begin at multiples of 16 pixels. After scaling by sixteenths, they still begin at a whole pixel.
+  // The scale of the decoded image. The longer side has the smaller rounding error.
   const int longerSide = std::max(fullWidth, fullHeight);
   const int sixteenths = (16 * std::max(image.width, image.height) + longerSide / 2) / longerSide;
+  // Crops begin at multiples of 16 pixels. After scaling by sixteenths, they still begin at a whole pixel.
   const int left = crop.left * sixteenths / 16, top = crop.top * sixteenths / 16;
   const int width = std::min(ScaleSide(crop.width, sixteenths), image.width - left);
   const int height = std::min(ScaleSide(crop.height, sixteenths), image.height - top);

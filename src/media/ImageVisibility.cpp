@@ -14,7 +14,8 @@ struct PixelRange {
   int start, length;
 };
 
-/// Converts a range of a side (from 0 to 1) to pixels, and extends it to whole blocks.
+/// Converts a range of an image's side (from 0 to 1) to pixels, and extends it to whole blocks. `side`: the
+/// length of the side in pixels.
 PixelRange ExtendToBlocks(float start, float length, int side) {
   const auto sideLength = static_cast<float>(side);
   const int firstPixel = static_cast<int>(std::clamp(start * sideLength, 0.0F, sideLength - 1));
@@ -32,6 +33,7 @@ bool HasSize(const Rect& area) {
 
 }  // namespace
 
+/// Returns the larger size on screen, and the smallest area that contains both areas.
 ImageVisibility ImageVisibility::Unite(const ImageVisibility& other) const {
   const Vec2 largerSize{std::max(sizeOnScreen.x, other.sizeOnScreen.x),
                         std::max(sizeOnScreen.y, other.sizeOnScreen.y)};
@@ -40,6 +42,8 @@ ImageVisibility ImageVisibility::Unite(const ImageVisibility& other) const {
   return {largerSize, area.Unite(other.area)};
 }
 
+/// Returns the scale at which an image has to be loaded for its size on screen: 16 for the full size, 8 for
+/// half of it.
 int ScaleInSixteenths(int width, int height, Vec2 sizeOnScreen) {
   constexpr float FullScale = 16;
   // A scale below a quarter would save little more memory, and images that are tiny now often grow.
@@ -61,6 +65,8 @@ Rect PixelArea::ToRelative(int imageWidth, int imageHeight) const {
           static_cast<float>(width) / fullWidth, static_cast<float>(height) / fullHeight};
 }
 
+/// Converts the visible area of an image to whole blocks of pixels. Returns the whole image if cropping would
+/// save less than a megabyte.
 PixelArea ComputeCrop(const Rect& visibleArea, int imageWidth, int imageHeight) {
   const PixelArea wholeImage{0, 0, imageWidth, imageHeight};
   // If a story moves an image to absurd coordinates, the visible area can be infinite or not a number.
@@ -69,7 +75,7 @@ PixelArea ComputeCrop(const Rect& visibleArea, int imageWidth, int imageHeight) 
 
   const PixelRange columns = ExtendToBlocks(visibleArea.x, visibleArea.width, imageWidth);
   const PixelRange rows = ExtendToBlocks(1 - visibleArea.Top(), visibleArea.height, imageHeight);
-  // One megabyte, with 4 bytes per pixel.
+  // One megabyte: a pixel has 4 bytes.
   constexpr std::int64_t MinSavedPixels = 1 << 18;
   const std::int64_t savedPixels =
       std::int64_t{imageWidth} * imageHeight - std::int64_t{columns.length} * rows.length;

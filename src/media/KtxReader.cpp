@@ -33,7 +33,8 @@ bool IsCompressed(PixelFormat format) {
          format != PixelFormat::RGBA4444;
 }
 
-/// Appends a mip level to the pixels and removes it from the front of `file`. Returns false if it's damaged.
+/// Appends the next mip level to `pixels`. `file` begins with that level, which is then removed from it.
+/// Returns false if the level is damaged.
 bool ReadMipLevel(ByteView& file, PixelFormat format, int width, int height, Bytes& pixels) {
   const std::size_t levelBytes = MipLevelBytes(format, width, height);
   // Uncompressed rows are padded to multiples of 4 bytes. Compressed levels are copied as a whole.

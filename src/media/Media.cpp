@@ -6,6 +6,8 @@
 
 namespace Plotvane {
 
+/// Subtracts the size from the available memory until the returned pointer and its copies are destroyed.
+/// Returns null if too little is left.
 std::shared_ptr<const void> MemoryBudget::Reserve(std::size_t bytes) const {
   const auto size = static_cast<std::int64_t>(bytes);
   const std::int64_t remainingBytes = *availableBytes -= size;
@@ -29,6 +31,7 @@ class Media::FileProcess : public std::enable_shared_from_this<FileProcess> {
         job(std::move(job)),
         done(std::move(done)) {}
 
+  /// Runs the job with the file, which is read on a worker thread if it is on the disk.
   void Start() {
     const std::string path = provider.TryGetPath(name).value_or("");
     const bool isLocalFile = !path.empty() && !IsWebAddress(path);
@@ -58,6 +61,8 @@ class Media::FileProcess : public std::enable_shared_from_this<FileProcess> {
     mayBeDamaged = isFileFound && !isFileUsable;
   }
 
+  /// Called on the main thread. If the job couldn't use the file, downloads it again and runs the job once
+  /// more.
   void FinishFirstRun() {
     if (!mayBeDamaged) return done();
     provider.ReloadData(name, [self = shared_from_this()](std::optional<Bytes> file) {
@@ -89,6 +94,7 @@ void Media::QueueMainThreadWork(std::function<void()> work) {
   if (queueTask.IsDone()) queueTask = scheduler.Start(RunQueuedWork());
 }
 
+/// Runs queued work in each frame until it has taken 12 ms, so that the frame rate stays steady.
 Task<> Media::RunQueuedWork() {
   using Clock = std::chrono::steady_clock;
   constexpr std::chrono::milliseconds MaxTimePerFrame{12};

@@ -17,18 +17,20 @@ struct Header {
 
 Header ReadHeader(ByteView file) {
   const int imageType = file[2];
+  constexpr int TopRowFirstFlag = 0x20;
   return {.commentBytes = file[0],
           .width = static_cast<int>(Images::ReadNumber(file, 12, 2)),
           .height = static_cast<int>(Images::ReadNumber(file, 14, 2)),
           .bitsPerPixel = file[16],
           .isRunLengthEncoded = imageType >= 9 && imageType <= 11,
-          .isTopRowFirst = (file[17] & 0x20) != 0};
+          .isTopRowFirst = (file[17] & TopRowFirstFlag) != 0};
 }
 
 constexpr std::size_t MaxPixelsPerPacket = 128;
 
-/// Decodes run-length encoded pixels. Each packet has either one pixel that is repeated, or several different
-/// pixels. Returns false if the packets end too early.
+/// Decodes run-length encoded pixels. Each packet begins with a byte that has the number of pixels minus 1.
+/// If its highest bit is set, one pixel follows, which is repeated. Otherwise all pixels follow. Returns
+/// false if the packets end too early.
 bool DecodePackets(ByteView packets, std::size_t pixelBytes, Bytes& pixels) {
   std::size_t decodedBytes = 0;
   while (decodedBytes < pixels.size()) {
@@ -38,13 +40,15 @@ bool DecodePackets(ByteView packets, std::size_t pixelBytes, Bytes& pixels) {
     packets = packets.subspan(1);
     const std::size_t bytes = pixelCount * pixelBytes, storedBytes = isRepeated ? pixelBytes : bytes;
     if (packets.size() < storedBytes || pixels.size() - decodedBytes < bytes) return false;
-    for (std::size_t i = 0; i < bytes; ++i) pixels[decodedBytes + i] = packets[i % storedBytes];
-    decodedBytes += bytes;
+    const ByteView stored = packets.first(storedBytes);
+    const std::size_t end = decodedBytes + bytes;
+    for (; decodedBytes < end; decodedBytes += storedBytes) std::ranges::copy(stored, &pixels[decodedBytes]);
     packets = packets.subspan(storedBytes);
   }
   return true;
 }
 
+/// Reverses the order of an image's rows.
 void FlipRows(Bytes& pixels, int height) {
   const auto rowBytes = static_cast<std::ptrdiff_t>(pixels.size() / static_cast<std::size_t>(height));
   auto low = pixels.begin(), high = pixels.end() - rowBytes;
@@ -87,9 +91,10 @@ std::optional<Image> Decode(ByteView file) {
   }
 
   if (header.isTopRowFirst) FlipRows(image.pixels, header.height);
-  // The file stores blue first. For pixels with alpha, there's an image format with that order.
-  if (!hasAlpha)
+  // The file stores blue first. Only for pixels with alpha, there's an image format with that order.
+  if (!hasAlpha) {
     for (std::size_t blue = 0; blue < size; blue += 3) std::swap(image.pixels[blue], image.pixels[blue + 2]);
+  }
   return image;
 }
 
