@@ -21,6 +21,8 @@ void ParticleEffect::Update(float seconds) {
   std::erase_if(particles, [](const Particle& particle) { return particle.dead; });
 }
 
+/// Starts an emitter or a sequence, and with it its children: `Init` calls this function again for each of
+/// them. Returns null if the bundle doesn't have it, or if too many are running.
 std::shared_ptr<EffectInstance> ParticleEffect::Spawn(const BundleData::Spawn& spawn, Vec2 position,
                                                       float rotation) {
   if (spawnDepth >= MaxSpawnDepth || instances.size() >= MaxInstances) return nullptr;

@@ -2,7 +2,6 @@
 
 #include <cmath>
 #include <numbers>
-#include <utility>
 
 namespace Plotvane::Particles {
 namespace {
@@ -11,6 +10,7 @@ constexpr float Pi = std::numbers::pi_v<float>;
 
 }  // namespace
 
+/// Computes the angles at which the particles of the next burst are distributed evenly over a ring or an arc.
 void SpawnShape::StartBurst(int particleCount) {
   const float angle = core.params.angle;
   const bool isFullCircle = 2 * Pi - angle < 0.1F;
@@ -57,7 +57,11 @@ void SpawnShape::PlaceInCircleOrRing(Particle& particle, const EffectInstance& e
 float SpawnShape::ChooseAngle(Random& random) {
   const float angle = core.params.angle;
   const bool isRing = core.type == BundleData::Shape::Ring;
-  if (isRing && core.params.uniform) return std::exchange(nextAngle, nextAngle + angleStep);
+  if (isRing && core.params.uniform) {
+    const float current = nextAngle;
+    nextAngle += angleStep;
+    return current;
+  }
   // For a circle, an angle of 0 stands for the full circle.
   if (!isRing && std::abs(angle) < 0.001F) return random.Between(-Pi, Pi);
   return random.Between(-angle, angle) / 2;

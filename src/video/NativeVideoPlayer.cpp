@@ -77,6 +77,7 @@ bool NativeVideoPlayer::LoadFromTemporaryFile(ByteView bytes, bool loop, std::fu
   return false;
 }
 
+/// Takes over a backend that has begun to load a video. `Update` then waits for the first frame.
 void NativeVideoPlayer::StartLoading(std::unique_ptr<IBackend> loadingBackend, std::function<void()> onLoad) {
   backend = std::move(loadingBackend);
   ApplyVolume();
@@ -103,6 +104,8 @@ void NativeVideoPlayer::Stop() {
   if (!isWaitingForFirstFrame) backend->Stop();
 }
 
+/// Ends the video. Its backend is destroyed some frames later, because the current frame may still show its
+/// texture.
 void NativeVideoPlayer::Release() {
   if (!backend) return;
   if (isPlayRequested) backend->Stop();
@@ -128,6 +131,7 @@ void NativeVideoPlayer::CallLoadCallback() {
   if (callback) callback();
 }
 
+/// Advances the video. When its first frame is available, or loading has failed, calls the load callback.
 void NativeVideoPlayer::Update(double seconds) {
   backend->Update(seconds);
   if (!isWaitingForFirstFrame || !backend->IsReady()) return;

@@ -13,6 +13,7 @@ VideoPlayers::~VideoPlayers() {
   for (const PendingRelease& pending : pendingReleases) pending.backend->Release();
 }
 
+/// Selects the backend for this device: Android's player, libvlc or the application's own decoder.
 void VideoPlayers::StaticInit() {
   if (AndroidVideoBackend::IsAvailable(dependencies.android.get())) {
     Log::Info("NativeVideoPlayer: using Android implementation");
@@ -47,6 +48,7 @@ bool VideoPlayers::IsPlayingNonLoopingVideo() const {
       openPlayers, [](const NativeVideoPlayer* player) { return player->IsPlaying() && !player->isLooping; });
 }
 
+/// Releases the backends that are no longer drawn, then advances all videos.
 void VideoPlayers::Update(double seconds) {
   for (PendingRelease& pending : pendingReleases) {
     if (pending.framesLeft > 0) {
