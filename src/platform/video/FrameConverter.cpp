@@ -7,6 +7,9 @@
 namespace Plotvane {
 namespace {
 
+/// The library writes pixels in blocks of up to this size.
+constexpr std::size_t BlockBytes = 128;
+
 /// Returns how the frame encodes colors. If the file doesn't say it, HD videos usually have the BT.709 matrix
 /// and smaller ones BT.601.
 int ColorMatrix(const AVFrame& frame) {
@@ -37,6 +40,7 @@ void FrameConverter::Prepare(const FrameFormat& newFormat) {
                                Contrast, Saturation);
 }
 
+/// Converts a decoded frame to 4 bytes per pixel. Returns false if its format isn't supported.
 bool FrameConverter::Convert(const AVFrame& frame, Image& image) {
   Prepare({frame.width, frame.height, frame.format, ColorMatrix(frame), frame.color_range});
   if (!converter) return false;
@@ -50,12 +54,16 @@ bool FrameConverter::Convert(const AVFrame& frame, Image& image) {
 
   // Frames begin with the top row, images with the lowest one.
   std::uint8_t* const topRow = &image.pixels[bytesPerRow * (height - 1)];
-  // The library writes blocks of up to 128 bytes, also beyond the end of a row. If that could overwrite other
-  // rows, it gets padded rows, which are copied afterwards.
-  constexpr std::size_t BlockBytes = 128;
-  if (bytesPerRow % BlockBytes == 0)
-    return ConvertRows(frame, topRow, -static_cast<std::ptrdiff_t>(bytesPerRow));
+  // The library writes whole blocks, also beyond the end of a row, where they could overwrite other rows.
+  const bool endsWithWholeBlock = bytesPerRow % BlockBytes == 0;
+  if (endsWithWholeBlock) return ConvertRows(frame, topRow, -static_cast<std::ptrdiff_t>(bytesPerRow));
+  return ConvertWithPadding(frame, topRow, bytesPerRow);
+}
 
+/// Converts the frame to rows that are padded to whole blocks, and copies them without the padding to the
+/// image.
+bool FrameConverter::ConvertWithPadding(const AVFrame& frame, std::uint8_t* topRow, std::size_t bytesPerRow) {
+  const auto height = static_cast<std::size_t>(frame.height);
   const std::size_t paddedBytesPerRow = (bytesPerRow + BlockBytes - 1) / BlockBytes * BlockBytes;
   paddedRows.resize(paddedBytesPerRow * height);
   if (!ConvertRows(frame, paddedRows.data(), static_cast<std::ptrdiff_t>(paddedBytesPerRow))) return false;
