@@ -106,6 +106,7 @@ void ShaderUniformRenderer::DrawBatch(Painter& painter, const Affine& toWorld,
 MeshUpdateRenderer::MeshUpdateRenderer(Graphics& graphics, TexturePtr atlas)
     : ParticleRenderer(graphics, "Player/Particles MeshUpdate", std::move(atlas)) {}
 
+/// Draws the particles as a mesh with a rotated rectangle for each.
 void MeshUpdateRenderer::Draw(Painter& painter, const Affine& toWorld, std::span<const Particle> particles) {
   while (!particles.empty()) {
     const auto batch = particles.first(std::min(particles.size(), MaxQuads));

@@ -24,6 +24,7 @@ void SpawnShape::StartBurst(int particleCount) {
   }
 }
 
+/// Sets the position of a new particle within the emitter's shape, and the direction in which it moves.
 void SpawnShape::Place(Particle& particle, const EffectInstance& emitter, Random& random) {
   particle.position = emitter.position;
   particle.rotation = emitter.rotation;

@@ -112,6 +112,7 @@ bool AndroidVideoBackend::LoadData(ByteView bytes, bool loop) {
   return Open("videoWithData", Bytes(bytes.begin(), bytes.end()), loop);
 }
 
+/// Creates a Java player and loads the video. Logs an error and returns false if that fails.
 bool AndroidVideoBackend::Open(const char* loadMethod, JavaValue video, bool loop) {
   std::shared_ptr<JavaObject> newPlayer;
   try {
@@ -140,6 +141,7 @@ void AndroidVideoBackend::CallPlayer(const char* method) {
   }
 }
 
+/// Has the render thread update the texture. Until there is a texture, requests it.
 void AndroidVideoBackend::Update(double) {
   if (!javaPlayer) return;
   if (!renderTexture) {
@@ -153,6 +155,8 @@ void AndroidVideoBackend::Update(double) {
   device.IssueRenderEvent(&RenderTexture::OnRenderUpdate, eventId);
 }
 
+/// Called in each frame until the Java player knows the size of the video. Then has the render thread create
+/// the texture.
 void AndroidVideoBackend::RequestRenderTexture() {
   try {
     if (!isPlayerReady) isPlayerReady = std::get<bool>(javaPlayer->Call("isReady"));

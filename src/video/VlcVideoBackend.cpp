@@ -70,6 +70,8 @@ void VlcVideoBackend::Stop() {
   if (player && texture) vlc->stop(player);
 }
 
+/// Called by libvlc when it knows the size of the video. Selects the format in which it writes the frames.
+/// Returns 0 if the video is too large.
 unsigned VlcVideoBackend::SetupFormat(char* chroma, unsigned* width, unsigned* height, unsigned* pitches,
                                       unsigned* lines) {
   constexpr unsigned FormatRejected = 0, FormatAccepted = 1;
@@ -104,6 +106,8 @@ void VlcVideoBackend::UnlockFrame() {
   frameLock.release();
 }
 
+/// Shows the frame that libvlc has decoded since the previous update, if any. Pauses the video at its first
+/// frame, until `Play` is called.
 void VlcVideoBackend::Update(double) {
   if (!hasNewFrame) return;
   frameLock.acquire();
