@@ -7,6 +7,13 @@
 #include "storage/BinarySerializer.h"
 
 namespace Plotvane {
+namespace {
+
+std::string DigestOf(const SaveData& save) {
+  return SaveDataJson::Digest(SaveDataJson::Write(save));
+}
+
+}  // namespace
 
 void SaveVersions::Load(const std::string& language, const std::string& userId) {
   const std::string file = language + "/save.notes";
@@ -22,6 +29,20 @@ void SaveVersions::Load(const std::string& language, const std::string& userId) 
 SaveVersions::Version SaveVersions::Get(int seasonId) const {
   const auto found = record.seasons.find(std::to_string(seasonId));
   return found == record.seasons.end() ? Version() : found->second;
+}
+
+int SaveVersions::NumberUpload(int seasonId, const SaveData& save) {
+  const Version last = Get(seasonId);
+  const bool isUnchanged = last.digest == DigestOf(save);
+  return isUnchanged ? last.command_id : NumberNewSave(seasonId, save);
+}
+
+int SaveVersions::NumberNewSave(int seasonId, const SaveData& save) {
+  const int number = Get(seasonId).command_id + 1;
+  Set(seasonId, {.command_id = number, .digest = DigestOf(save)});
+  // Store the number before the upload: the program may end before the response arrives.
+  Write();
+  return number;
 }
 
 SaveVersions::Version SaveVersions::VersionOf(const Records::ProgressRecord& serverSave) {

@@ -29,12 +29,18 @@ class SaveVersions {
 
   /// The last version sent or received. Its number is 0 if there is none.
   Version Get(int seasonId) const;
-  /// Changes the version in memory only: call `Write` to store it.
-  void Set(int seasonId, const Version& version) { record.seasons[std::to_string(seasonId)] = version; }
+
+  /// Returns the number for uploading a save. An unchanged save keeps its number: uploading it
+  /// again must not make it newer than one from another device.
+  int NumberUpload(int seasonId, const SaveData& save);
+  /// Returns the next number, even if the save is unchanged. Used when the player ends or starts a chapter:
+  /// the server may refuse a number that it already has, and the story can't continue without these requests.
+  int NumberNewSave(int seasonId, const SaveData& save);
+
+  /// Remembers the server's save as the last one received. Call `Write` to store this.
+  void SetReceived(const Records::ProgressRecord& serverSave);
   void Write() const;
 
-  /// Remembers the server's save as the last one received.
-  void SetReceived(const Records::ProgressRecord& serverSave);
   /// Whether the server's save is the last one that this device sent or received.
   bool IsLastSynced(const Records::ProgressRecord& serverSave) const;
   /// Whether the server has no newer save than this device, or none at all.
@@ -42,6 +48,7 @@ class SaveVersions {
 
  private:
   static Version VersionOf(const Records::ProgressRecord& serverSave);
+  void Set(int seasonId, const Version& version) { record.seasons[std::to_string(seasonId)] = version; }
 
   const LocalFileStore& files;
   const RecordTypes& types;

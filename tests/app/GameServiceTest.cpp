@@ -328,6 +328,33 @@ TEST_F(GameServiceTest, UploadingUnchangedSaveDoesNotMakeItNewer) {
   EXPECT_EQ(ResumeAt(here, SaveAt("b")), "d");
 }
 
+/// Returns the numbers of all saves that the server has received, in this order.
+std::vector<int> ReceivedSaveNumbers(DemoServer& server) {
+  const std::string log = server.Log(), key = R"("command_id":")";
+  std::vector<int> numbers;
+  for (std::size_t at = log.find(key); at != log.npos; at = log.find(key, at + 1))
+    numbers.push_back(std::stoi(log.substr(at + key.size())));
+  return numbers;
+}
+
+// A server may refuse a save whose number it already has. Chapters couldn't be ended or started then.
+TEST_F(GameServiceTest, EndAndStartOfChapterAlwaysCountAsNewSave) {
+  const SaveData end = SaveAt("last line");
+  {
+    Device device(server, data);
+    ResumeAt(device, {});
+    EXPECT_TRUE(device.Wait(device.service.SaveGameProgressIfNewer(end)))
+        << "closed at the end of the chapter";
+  }
+  Device device(server, data);
+  EXPECT_EQ(ResumeAt(device, end), "last line");
+  EXPECT_TRUE(device.Wait(device.service.EndChapter(end)));
+  EXPECT_TRUE(device.Wait(device.service.EndChapter(end))) << "tried again after a lost response";
+  EXPECT_TRUE(device.Wait(device.service.NextChapter(end)));
+  EXPECT_TRUE(device.Wait(device.service.NextChapter(end))) << "tried again after a lost response";
+  EXPECT_THAT(ReceivedSaveNumbers(server), ElementsAre(1, 2, 3, 4, 5));
+}
+
 TEST_F(GameServiceTest, PausingIdleDeviceKeepsNewerSaveOfOtherDevice) {
   const TemporaryFolder otherData;
   {
