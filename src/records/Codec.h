@@ -57,6 +57,7 @@ void WriteKeyedRecord(Writer& out, const R& record) {
   }
 }
 
+/// Writes a value in the format that belongs to its C++ type.
 template <class T>
 void Write(Writer& out, const T& value) {
   if constexpr (std::is_same_v<T, bool>) {
@@ -153,6 +154,8 @@ void ReadKeyedRecord(Reader& in, R& record) {
   }
 }
 
+/// Reads a value in the format that belongs to its C++ type. Throws `MessagePack::Error` if the data has
+/// another one.
 template <class T>
 void Read(Reader& in, T& value) {
   if constexpr (std::is_same_v<T, bool>) {

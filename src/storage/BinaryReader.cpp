@@ -110,6 +110,8 @@ class BodyReader {
 
   // --- The lists at the start of the body
 
+  /// Reads the names of the file's record types and finds the program's types for them. Returns false if
+  /// there are too many.
   bool ReadTypes(std::size_t maxTypes) {
     const std::size_t count = input.ReadCount("types");
     if (count > maxTypes) {
@@ -146,6 +148,7 @@ class BodyReader {
 
   // --- Values
 
+  /// Reads the next value and stores it in `target`. Skips the value if `type` is null.
   Outcome ReadValue(const ValueType* type, void* target) {
     if (type && type->kind == Kind::Optional) return ReadOptional(*type, target);
     const std::uint8_t tag = input.ReadByte();
@@ -185,6 +188,7 @@ class BodyReader {
     return {Outcome::Null};
   }
 
+  /// Stores an integer in a member of any type that can hold it.
   static Outcome StoreInt(int value, const ValueType* type, void* target) {
     if (!type) return {};
     switch (type->kind) {
@@ -228,6 +232,7 @@ class BodyReader {
     return {};
   }
 
+  /// Reads a record, which can be a value itself or the target of a pointer.
   Outcome ReadRecord(const StoredType& stored, const ValueType* type, void* target) {
     const NestingLevel level(depth);
     if (!stored.type) {
@@ -332,6 +337,7 @@ class BodyReader {
 
   // --- Values of unknown types
 
+  /// Reads a value of any type. Records become maps.
   Outcome ReadAny(std::uint8_t tag, AnyValue& target) {
     const NestingLevel level(depth);
     if (tag < types.size()) {

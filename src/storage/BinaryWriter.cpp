@@ -106,6 +106,7 @@ class BodyWriter {
 
   // --- First visit: collect types and strings
 
+  /// Collects the record types and strings of a value, including those of its elements and members.
   void Collect(const ValueType& type, const void* value) {
     switch (type.kind) {
       case Kind::Text:
@@ -224,6 +225,7 @@ class BodyWriter {
     output.WriteNumber(static_cast<std::uint32_t>(value));
   }
 
+  /// Writes the string itself, or its index if it is in the string pool.
   void WriteText(const std::string& text) {
     const StringUse& use = strings.at(text);
     if (use.count < 2) {

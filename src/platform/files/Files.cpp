@@ -106,6 +106,7 @@ bool Read(const fs::path& path, Bytes& buffer) {
   return true;
 }
 
+/// Writes a temporary file and renames it, so that a power failure can't leave an incomplete file.
 std::error_code Write(const fs::path& file, ByteView bytes, Access access) {
   std::error_code error;
   const fs::path folder = file.has_parent_path() ? file.parent_path() : fs::path(".");
@@ -124,6 +125,7 @@ std::error_code Write(const fs::path& file, ByteView bytes, Access access) {
   return error;
 }
 
+/// Joins both paths. Without a value if the result is outside of the folder.
 std::optional<fs::path> ResolveInside(const fs::path& folder, std::string_view relative) {
   const fs::path relativePath(relative);
   if (relativePath.is_absolute() || relative.find('\0') != std::string_view::npos) return std::nullopt;

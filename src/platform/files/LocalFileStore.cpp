@@ -101,6 +101,7 @@ class LocalFileStore::OperationQueue {
   }
 
  private:
+  /// The main function of the thread: runs operations until the queue is destroyed.
   void RunOperations() {
     std::unique_lock lock(mutex);
     while (true) {
