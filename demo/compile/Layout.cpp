@@ -43,7 +43,6 @@ class LayoutReader {
       throw StoryError("expected: <scene width=\"720\" height=\"1280\">")
           .At(file, GetLine(scene.offset_debug()));
     }
-    ErrorCollector errors;
     for (const pugi::xml_node& element : scene.children()) errors.Run([&] { ReadLayerOrObject(element); });
     errors.ThrowIfAny();
     return std::move(layout);
@@ -86,6 +85,12 @@ class LayoutReader {
     }
   }
 
+  /// Runs `action` and stores its errors, so that those of the next elements are found, too.
+  template <class Action>
+  void CollectErrorsAt(const pugi::xml_node& element, const Action& action) {
+    errors.Run([&] { RunAt(element, action); });
+  }
+
   std::shared_ptr<NodeDescription> ReadNode(const pugi::xml_node& element) {
     std::shared_ptr<NodeDescription> node;
     RunAt(element, [&] { node = CreateNode(element); });
@@ -102,19 +107,23 @@ class LayoutReader {
     }
     const std::shared_ptr<void> record = type->create();
     layout.lines[record.get()] = GetLine(element.offset_debug());
+    const std::size_t previousErrors = errors.Count();
     ReadMembers(*type, record.get(), element);
-    assets.GetFiles(*type, record.get());
+    // This also checks the files of child nodes. Don't report their errors twice.
+    if (errors.Count() == previousErrors) assets.GetFiles(*type, record.get());
     return {record, dynamic_cast<NodeDescription*>(type->asRecord(record.get()))};
   }
 
   void ReadMembers(const RecordType& type, void* record, const pugi::xml_node& element) {
     for (const pugi::xml_attribute& attribute : element.attributes()) {
-      if (std::string_view(attribute.name()) != KeyAttribute)
-        SetMember(type, record, attribute.name(), attribute.value(), types);
+      if (std::string_view(attribute.name()) == KeyAttribute) continue;
+      CollectErrorsAt(element, [&] { SetMember(type, record, attribute.name(), attribute.value(), types); });
     }
     for (const pugi::xml_node& child : element.children()) {
-      const RecordType::Member& member = FindMemberFor(child, type);
-      AddToMember(*member.type, static_cast<char*>(record) + member.offset, child);
+      CollectErrorsAt(child, [&] {
+        const RecordType::Member& member = FindMemberFor(child, type);
+        AddToMember(*member.type, static_cast<char*>(record) + member.offset, child);
+      });
     }
   }
 
@@ -171,6 +180,7 @@ class LayoutReader {
   std::string text;
   pugi::xml_document document;
   Layout layout;
+  ErrorCollector errors;
 };
 
 }  // namespace

@@ -64,7 +64,6 @@ void AddTranslation(Line& line, std::string_view text) {
 }
 
 void AddLine(Script& script, std::string rawLine, int number) {
-  CheckEncoding(rawLine);
   std::ranges::replace_if(
       rawLine, [](unsigned char c) { return c < ' '; }, ' ');
   const std::string line = NormalizeLine(rawLine);
@@ -100,15 +99,15 @@ Script Script::Read(const std::filesystem::path& file) {
   std::ifstream in(FindFile(file.parent_path(), file.filename()).value_or(""));
   if (!in) throw StoryError("can't read " + file.string());
   Script script{file, {{}}};
+  ErrorCollector errors;
   int number = 0;
-  for (std::string line; std::getline(in, line);) {
+  for (std::string text; std::getline(in, text);) {
     ++number;
-    try {
-      AddLine(script, line, number);
-    } catch (const StoryError& error) {
-      throw error.At(file, number);
-    }
+    const Line line{text, {}, number};
+    script.RunAt(line, [&] { CheckEncoding(text); });
+    errors.Run([&] { script.RunAt(line, [&] { AddLine(script, text, number); }); });
   }
+  errors.ThrowIfAny();
   return script;
 }
 
@@ -118,8 +117,9 @@ const Section* Script::Find(std::string_view name) const {
 }
 
 void Script::CheckAllLinesHaveSection() const {
-  for (const Line& line : sections.front().lines)
-    RunAt(line, [] { throw StoryError("this line belongs to no part; write == NAME above it"); });
+  const std::vector<Line>& lines = sections.front().lines;
+  if (!lines.empty())
+    throw StoryError("this line belongs to no part; write == NAME above it").At(file, lines.front().number);
 }
 
 }  // namespace Plotvane::Compile

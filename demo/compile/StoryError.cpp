@@ -18,15 +18,17 @@ std::string StoryError::Format() const {
   return isFormatted ? what() : std::string("error: ") + what();
 }
 
-void ErrorCollector::Run(const std::function<void()>& action) {
+bool ErrorCollector::Run(const std::function<void()>& action) {
   try {
     action();
+    return true;
   } catch (const StoryError& error) {
     const std::string text = error.Format();
     for (const std::string_view message : Split(text, '\n')) {
       // An error in a stage is found again by each part that uses the stage.
       if (std::ranges::count(messages, message) == 0) messages.emplace_back(message);
     }
+    return false;
   }
 }
 

@@ -31,8 +31,9 @@ class StoryError : public std::runtime_error {
 /// Collects the errors of independent parts of a story, so that its writer sees all of them at once.
 class ErrorCollector {
  public:
-  /// Runs `action` and stores the errors that it throws.
-  void Run(const std::function<void()>& action);
+  /// Runs `action` and stores the errors that it throws. Returns false if there was one.
+  bool Run(const std::function<void()>& action);
+  std::size_t Count() const { return messages.size(); }
   /// Throws a single error with all stored messages, one per line.
   void ThrowIfAny() const;
 

@@ -225,9 +225,10 @@ TEST(ErrorMessagesTest, ReportsMissingSceneElement) {
   }
 }
 
-TEST(ErrorMessagesTest, ReportsTheFirstErrorOfEachPart) {
-  EXPECT_THAT(CompileWith("ida clam: Yes.\n== more\nstage here\nida: No.\nira: Perhaps."),
-              AllOf(StartsWith("c.txt:5: error: "), HasSubstr("c.txt:9: error: ")));
+TEST(ErrorMessagesTest, ReportsAllErrorsAtOnce) {
+  EXPECT_THAT(
+      CompileWith("ida clam: Yes.\nida: No.\npause x\n== more\nstage here\nira: Perhaps."),
+      AllOf(StartsWith("c.txt:5: error: "), HasSubstr("c.txt:7: error: "), HasSubstr("c.txt:10: error: ")));
 }
 
 TEST(ErrorMessagesTest, AcceptsSpecialSpacesAndDecomposedLettersInNames) {
