@@ -38,7 +38,6 @@ void Engine::ForEachModule(Call&& call) {
   }
 }
 
-// If a module of the same type is registered already, `replace` decides which of them stays.
 void Engine::RegisterModule(std::shared_ptr<Module> module, bool replace, int order) {
   if (!active) return;
   const Module& added = *module;

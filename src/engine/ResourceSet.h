@@ -52,7 +52,6 @@ class ResourceSet : public IResources, public IResourceRequests {
   void RequestResource(const KeyParts& keyParts, const Maker& make) override;
   void SetTypeCapacity(std::type_index loader, int count) override;
   LoadableResourceBase* GetResource(const KeyParts& keyParts) override;
-  /// Marks a resource as the most recently used one of its type.
   void Touch(TypeCache& cache, const std::string& key);
 
   void LoadEntry(const std::string& key, Entry& entry);

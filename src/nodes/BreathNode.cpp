@@ -63,7 +63,8 @@ BreathNode::BreathNode(const Description& description, ShaderPtr shader, Texture
   for (float* phase : {&phases.x, &phases.y, &phases.z, &phases.w}) *phase = random.Between(0, 10);
 }
 
-// Replaces the shader of the image when the node is shown for the first time.
+// Replaces the image's shader when the node is shown for the first time. The image keeps that shader, also
+// while this node is hidden.
 void BreathNode::SetActive(bool value) {
   Node::SetActive(value);
   if (!value || materials) return;

@@ -40,8 +40,6 @@ class BreathNode : public Node {
 
   BreathNode(const Description& description, ShaderPtr shader, TexturePtr heightmap, Random& random);
 
-  /// Changes the image's shader when the node is shown for the first time. The image keeps that shader, also
-  /// while this node is hidden.
   void SetActive(bool value) override;
   void Update(float seconds) override;
 

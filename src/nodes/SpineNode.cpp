@@ -58,8 +58,6 @@ void SpineNode::SetSkin(const std::string& name) {
   Advance(0.001F);
 }
 
-// `mix`: seconds in which the animation fades in from the previous one on its track. A looping animation that
-// plays already isn't started again.
 void SpineNode::PlayAnimation(const std::string& name, int track, float speed, float mix, bool loop) {
   const Skeletons::Animation* animation = character->model->FindAnimation(name);
   if (!animation) return;

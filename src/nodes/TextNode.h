@@ -54,8 +54,6 @@ class TextNode : public Node {
 
  private:
   void SetText(std::string newText);
-  /// Draws the text to an image and uploads that as a texture. Returns null if the text is empty or too
-  /// large.
   TexturePtr CreateTexture() const;
   /// The area that the text covers, in the coordinates of its container.
   Rect Area() const;

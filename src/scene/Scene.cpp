@@ -75,7 +75,6 @@ SceneObject& Scene::CreateObject(const std::string& id) {
   return object;
 }
 
-// Resets the object, and shows it in front of all others.
 void Scene::AddObject(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources) {
   const bool canReuseNodes = description && object.description == description;
   if (!canReuseNodes) object.root.Clear();
