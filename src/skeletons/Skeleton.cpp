@@ -22,6 +22,7 @@ void Skeleton::SetSkin(int skin) {
   ActivateParts(skin);
 }
 
+// Looks up the attachment for each name that a slot can show.
 void Skeleton::FillOutfit(int skin) {
   outfit.resize(model->slots.size());
   for (std::size_t i = 0; i < outfit.size(); ++i)
@@ -34,6 +35,7 @@ void Skeleton::FillOutfit(int skin) {
   }
 }
 
+// Activates all bones and constraints except those that only other skins need.
 void Skeleton::ActivateParts(int skin) {
   activeBones.resize(model->bones.size());
   for (std::size_t i = 0; i < activeBones.size(); ++i) activeBones[i] = !model->bones[i].needsSkin;
@@ -67,6 +69,7 @@ void Skeleton::ResetSlots() {
   pose.drawOrder = nullptr;
 }
 
+// Constraints change a copy of the bones' poses, so that `pose` keeps the values of the animation.
 void Skeleton::Update() {
   rig.poses = pose.bones;
   for (const auto& [kind, index] : model->updateSteps) {

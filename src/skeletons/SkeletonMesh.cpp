@@ -50,6 +50,8 @@ void SkeletonMesh::Clear() {
   indices.clear();
 }
 
+// A slot can contain a clipping polygon instead of an image. It clips all slots that are drawn after it, up
+// to the attachment's `lastClipped`.
 void SkeletonMesh::Add(const Skeleton& skeleton, const Affine& transform, const Color& tint) {
   const std::vector<std::uint16_t>* order = skeleton.pose.drawOrder;
   int lastClipped = -1;
@@ -77,6 +79,8 @@ void SkeletonMesh::SetClippingPolygon(const Skeleton& skeleton, int slot, const 
   clipper.SetPolygon(clippingPolygon);
 }
 
+// Computes the vertices of the slot's image, clips them if a clipping polygon is active, and adds the
+// triangles.
 void SkeletonMesh::AddSlot(const Skeleton& skeleton, int slot, const Affine& transform, const Color& tint) {
   const SlotPose& pose = skeleton.pose.slots[slot];
   const Slot& modelSlot = skeleton.GetModel().slots[slot];
@@ -106,6 +110,8 @@ void SkeletonMesh::AddSlot(const Skeleton& skeleton, int slot, const Affine& tra
   });
 }
 
+// Appends triangles to the last batch. Begins a new batch if that has another atlas page or blend mode, or is
+// full.
 void SkeletonMesh::AddTriangles(std::span<const Vertex> corners, std::span<const std::uint16_t> triangles,
                                 const std::shared_ptr<const Page>& page, BlendMode blend) {
   const bool fitsLastBatch =
@@ -128,6 +134,7 @@ std::optional<Rect> SkeletonMesh::Bounds() const {
   return Rect{min.x, min.y, max.x - min.x, max.y - min.y};
 }
 
+// Draws each batch with one draw call.
 void SkeletonMesh::Draw(Painter& painter, const SkeletonMaterials& materials, const Affine& toWorld) const {
   for (std::size_t i = 0; i < batches.size(); ++i) {
     const Batch& batch = batches[i];

@@ -49,6 +49,8 @@ Armature::Armature(DataPtr newData, ModelPtr newModel)
 
 Armature::~Armature() = default;
 
+// Creates an armature for each display of the slot that is one. Its placeholder in `attachments` marks where
+// to draw it.
 void Armature::AddNestedArmatures(const AppliedSkin* skin, const DataPtr& source,
                                   const std::vector<Display>& slotDisplays, SlotAttachments& attachments) {
   for (std::size_t i = 0; i < slotDisplays.size(); ++i) {
@@ -65,10 +67,12 @@ void Armature::AddNestedArmatures(const AppliedSkin* skin, const DataPtr& source
 
 // --- Animations
 
+// Plays an animation from its start. First returns all slots to the displays of the setup pose, except those
+// that the caller has set: the previous animation may have switched them.
 void Armature::Start(const Animation& newAnimation, int newPlayCount) {
   animation = &newAnimation;
   playCount = newPlayCount;
-  time = 0;
+  time = completedPlays = 0;
   isPlaying = true;
   hasChanged = true;
 
@@ -80,6 +84,8 @@ void Armature::Start(const Animation& newAnimation, int newPlayCount) {
   for (const auto& [slot, display] : model->constantDisplays[animationIndex]) setDisplay(slot, display);
 }
 
+// Nested armatures play at their own speed. They only move forward, by the time that the position has
+// advanced.
 void Armature::PoseAt(const Animation& newAnimation, float progress) {
   const bool isCurrent = animation == &newAnimation && !IsLooping();
   if (!isCurrent) Start(newAnimation, 1);
@@ -99,14 +105,14 @@ void Armature::Advance(float seconds) {
   hasChanged = true;
   time += seconds;
   const double duration = animation->duration;
-  const bool isFinished = playCount > 0 && time >= duration * playCount;
-  if (duration <= 0) {
-    time = 0;
-  } else if (isFinished) {
+  if (duration > 0) {
+    completedPlays += std::floor(time / duration);
+    time = std::fmod(time, duration);
+  }
+  const bool isFinished = !IsLooping() && (completedPlays >= playCount || duration <= 0);
+  if (isFinished) {
     time = duration;
     isPlaying = false;
-  } else {
-    time = std::fmod(time, duration);
   }
 }
 
@@ -135,6 +141,7 @@ Armature::NestedArmature* Armature::FindNestedArmature(const Attachment* attachm
   return nullptr;
 }
 
+// Creating a skin takes long, so a skin that the armature already has is reused.
 void Armature::ReplaceSkin(const DataPtr& source) {
   if (!source->File().first || !source->File().first->hasSkin) return;
   const auto known = std::ranges::find(skins, source, &AppliedSkin::source);
@@ -146,6 +153,7 @@ void Armature::ReplaceSkin(const DataPtr& source) {
   hasChanged = true;
 }
 
+// Fits the displays of another file to the bones of this armature. Slots of both are matched by name.
 const Armature::AppliedSkin& Armature::CreateSkin(const DataPtr& source) {
   AppliedSkin& skin = *skins.emplace_back(std::make_unique<AppliedSkin>());
   skin.source = source;
@@ -218,6 +226,7 @@ void Armature::PoseSkeleton() {
   skeleton.Update();
 }
 
+// Poses the nested armatures that a slot shows now.
 void Armature::UpdateNestedArmatures() {
   const std::vector<SlotPose>& poses = skeleton.pose.slots;
   for (const auto& nested : nestedArmatures) {
@@ -231,6 +240,7 @@ void Armature::UpdateNestedArmatures() {
   }
 }
 
+// Adds the triangles of all slots to the mesh, from back to front.
 void Armature::AddTo(SkeletonMesh& mesh, const Affine& transform, const Color& tint) const {
   if (nestedArmatures.empty()) return mesh.Add(skeleton, transform, tint);
   // Nested armatures are drawn between the slots, in their place in the draw order.

@@ -86,9 +86,12 @@ class Armature {
   Skeleton skeleton;
 
   const Animation* animation = nullptr;
+  /// The position in the animation, in seconds.
   double time = 0;
-  /// 0 for an endless loop.
+  /// How often to play the animation; 0 for an endless loop.
   int playCount = 0;
+  /// How often the animation has reached its end.
+  double completedPlays = 0;
   bool isPlaying = false;
 
   struct SlotState {

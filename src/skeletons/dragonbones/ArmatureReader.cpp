@@ -198,6 +198,8 @@ int ArmatureReader::ToModelBone(float fileIndex) const {
   return modelBones[static_cast<std::size_t>(fileIndex)];
 }
 
+// The file lists its bones in any order; the model needs parents before their children. `modelBones` maps
+// from the one order to the other.
 void ArmatureReader::ReadBones() {
   const Json& sources = List(data, "bone");
   IndexByName fileIndices;
@@ -232,6 +234,7 @@ void ArmatureReader::ReadSlots() {
   }
 }
 
+// With "chain", the constraint also rotates the bone's parent, as a hand moves the whole arm.
 void ArmatureReader::ReadIkConstraints() {
   for (const Json& source : List(data, "ik")) {
     Constraint& constraint = model.constraints.emplace_back();
@@ -246,6 +249,7 @@ void ArmatureReader::ReadIkConstraints() {
   }
 }
 
+// Reads what the slots can show. Only the default skin of an armature is used.
 void ArmatureReader::ReadDisplays() {
   armature->displays.resize(model.slots.size());
   const Json* const skin = FindDefaultSkin(List(data, "skin"));
@@ -286,6 +290,8 @@ void ArmatureReader::SetMesh(Display& display, int slot, const AttachmentPtr& me
   model.skins[0].entries.push_back({slot, static_cast<int>(index), mesh});
 }
 
+// Reads the vertices, texture coordinates and triangles of a mesh. If it is weighted, several bones move each
+// vertex; otherwise it moves with the bone of its slot.
 AttachmentPtr ArmatureReader::ReadMesh(const Json& source, int slot, const Display& display) {
   std::vector<Vec2> vertices = ReadPoints(source, "vertices"), uvs = ReadPoints(source, "uvs");
   Expect(uvs.size() == vertices.size(), "a mesh has vertices without texture coordinates");
@@ -313,6 +319,8 @@ AttachmentPtr ArmatureReader::ReadMesh(const Json& source, int slot, const Displ
   return mesh;
 }
 
+// Returns for each bone of a weighted mesh the transform from the mesh to the bone, as they were when the
+// mesh was attached.
 std::map<int, Affine> ArmatureReader::ReadBindPose(const Json& source) const {
   // "bonePose" has the index and the matrix of one bone after another.
   constexpr std::size_t BonePoseSize = 1 + MatrixSize;
@@ -349,6 +357,7 @@ void ArmatureReader::ReadWeights(const Json& source, const std::vector<Vec2>& ve
   }
 }
 
+// A linked mesh ("share") shows another image on the vertices of another mesh.
 void ArmatureReader::ReadLinkedMeshes(const Json& sources, int slot) {
   std::vector<Display>& displays = armature->displays[slot];
   for (std::size_t i = 0; i < displays.size(); ++i) {
