@@ -1,6 +1,7 @@
-// A picture whose parts sway. Each channel of "_HeightTex" tells how strongly a place follows one of four
-// pushes: red and green those in "_OffsetRG", blue and alpha those in "_OffsetBA". A push of 1 moves a place by
-// the whole width or height of the picture, of which "_MainTex" may hold only the part at "_MainTexPart".
+// Draws an image whose parts sway, for example a character who breathes. Each channel of "_HeightTex" says how
+// far a pixel follows one of four offsets: red and green those in "_OffsetRG", blue and alpha those in
+// "_OffsetBA". An offset of 1 is the whole width or height of the image. "_MainTexPart": the part of the image
+// that "_MainTex" contains.
 #include "include/Common.glsl"
 #include "include/Tint.glsl"
 #include "include/Blend.glsl"
@@ -15,9 +16,9 @@ uniform vec4 _OffsetBA;
 #ifdef FRAGMENT
 void main() {
   vec4 height = texture(_HeightTex, vUv);
-  vec2 push = height.r * _OffsetRG.xy + height.g * _OffsetRG.zw + height.b * _OffsetBA.xy + height.a * _OffsetBA.zw;
-  vec4 picture = Tint(texture(_MainTex, (vUv - push - _MainTexPart.xy) / _MainTexPart.zw));
-  picture.a *= vColor.a;
-  result = vec4(BlendSource(picture.rgb, picture.a), picture.a);
+  vec2 offset = height.r * _OffsetRG.xy + height.g * _OffsetRG.zw + height.b * _OffsetBA.xy + height.a * _OffsetBA.zw;
+  vec4 color = Tint(texture(_MainTex, (vUv - offset - _MainTexPart.xy) / _MainTexPart.zw));
+  color.a *= vColor.a;
+  result = vec4(BlendSource(color.rgb, color.a), color.a);
 }
 #endif

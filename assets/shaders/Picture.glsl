@@ -1,11 +1,12 @@
-// A picture of the scene. Its colour is the material's; the vertex colour gives only alpha.
+// Draws an image of the scene, tinted with the color of the material. Only the alpha of the vertex color is used.
 //
-// With SEPARATE_ALPHA one half of the texture is the picture and the other one, in grey, how opaque that is:
-// "_AlphaOffset" holds the size of a half, then the way from the picture to the other half, right and down.
+// SEPARATE_ALPHA: one half of the texture contains the colors, the other half the alpha as gray.
+// "_AlphaOffset" contains the size of a half (xy) and the offset from the colors to the alpha (zw), to the right
+// and down, as fractions of the texture.
+// UNCHANGED: draws the texture as it is, which is the fastest way to cover the whole screen.
 #include "include/Common.glsl"
 #include "include/Tint.glsl"
 #include "include/Blend.glsl"
-// With UNCHANGED the material has no colour: that costs least where pictures cover the screen.
 #pragma keywords SEPARATE_ALPHA UNCHANGED
 
 #ifdef UNCHANGED
@@ -18,11 +19,11 @@ uniform vec4 _AlphaOffset;
 #ifdef FRAGMENT
 vec4 Texel() {
 #ifdef SEPARATE_ALPHA
-  // Half a texel stays free, else each half would shine into the edge of the other.
+  // Keep half a texel away from the edges: otherwise, interpolation would mix the two halves.
   vec2 edge = 0.5 / vec2(textureSize(_MainTex, 0));
-  vec2 point = clamp(vUv * _AlphaOffset.xy, edge, _AlphaOffset.xy - edge) + vec2(0.0, 1.0 - _AlphaOffset.y);
-  vec2 mask = point + _AlphaOffset.zw * vec2(1.0, -1.0);
-  return vec4(texture(_MainTex, point).rgb, texture(_MainTex, mask).r);
+  vec2 colorUv = clamp(vUv * _AlphaOffset.xy, edge, _AlphaOffset.xy - edge) + vec2(0.0, 1.0 - _AlphaOffset.y);
+  vec2 alphaUv = colorUv + _AlphaOffset.zw * vec2(1.0, -1.0);
+  return vec4(texture(_MainTex, colorUv).rgb, texture(_MainTex, alphaUv).r);
 #else
   return texture(_MainTex, vUv);
 #endif
@@ -32,9 +33,9 @@ vec4 Texel() {
 void main() { result = texture(_MainTex, vUv); }
 #else
 void main() {
-  vec4 picture = Tint(Texel());
-  picture.a *= vColor.a;
-  result = vec4(BlendSource(picture.rgb, picture.a), picture.a);
+  vec4 color = Tint(Texel());
+  color.a *= vColor.a;
+  result = vec4(BlendSource(color.rgb, color.a), color.a);
 }
 #endif
 #endif

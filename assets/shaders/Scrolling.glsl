@@ -1,5 +1,6 @@
-// A picture whose texture moves across it, over and over. "_Perspective" holds how long each edge looks:
-// lower, left, upper, right; 1 for an edge that lies no farther away.
+// Draws an image whose texture scrolls endlessly. "_Perspective" makes it look like a plane that leans backwards:
+// the apparent length of the lower, left, upper and right edge. 1 is the full length; a more distant edge is
+// shorter.
 #include "include/Common.glsl"
 #include "include/Tint.glsl"
 #include "include/Blend.glsl"
@@ -13,13 +14,13 @@ uniform vec4 _Perspective;
 
 #ifdef FRAGMENT
 void main() {
-  // A plane that leans away from the nearer edge, or corner, and stays as it is there.
-  vec2 nearer = 0.5 + 0.5 * (step(_Perspective.yx, vec2(0.999)) - step(_Perspective.wz, vec2(0.999)));
-  vec2 away = mix(_Perspective.yx, _Perspective.wz, vUv) - 1.0;
-  vec2 point = ((vUv - nearer) / max(1.0 + away.x + away.y, 0.001) + nearer) * _Scale.xy + _Offset.xy;
-  // Textures of pictures end at their edges, so the repeating is done here. The steps across the screen are
-  // those of the unwrapped point, else a line shows where it wraps.
-  vec4 picture = Tint(textureGrad(_MainTex, fract(point), dFdx(point), dFdy(point))) * vColor;
-  result = vec4(BlendSource(picture.rgb, picture.a), picture.a);
+  // The point of the plane that is nearest to the viewer doesn't move.
+  vec2 nearest = 0.5 + 0.5 * (step(_Perspective.yx, vec2(0.999)) - step(_Perspective.wz, vec2(0.999)));
+  vec2 shortening = mix(_Perspective.yx, _Perspective.wz, vUv) - 1.0;
+  vec2 point = ((vUv - nearest) / max(1.0 + shortening.x + shortening.y, 0.001) + nearest) * _Scale.xy + _Offset.xy;
+  // `fract` repeats the texture, as its wrap mode is "clamp". The derivatives must be those of the unwrapped
+  // point: otherwise, a line would be visible where it wraps.
+  vec4 color = Tint(textureGrad(_MainTex, fract(point), dFdx(point), dFdy(point))) * vColor;
+  result = vec4(BlendSource(color.rgb, color.a), color.a);
 }
 #endif

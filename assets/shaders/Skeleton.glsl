@@ -1,5 +1,5 @@
-// The parts of a character. The vertex colour is what white becomes, `extra` what black becomes. The result is
-// multiplied by its alpha.
+// Draws the parts of a character. The vertex color replaces white, `extra` replaces black. The result has
+// premultiplied alpha. PREMULTIPLIED: the texture has it, too.
 #pragma keywords PREMULTIPLIED
 #include "include/Common.glsl"
 #include "include/Tint.glsl"

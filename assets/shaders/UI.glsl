@@ -1,10 +1,16 @@
-// Everything that menus and texts are made of, so that a page needs few draw calls. A vertex says in
-//   extra   the point from the middle of its box, and half the size of the box; 0 0 0 0 for no box
-//   extra2  corner radius, width of the rim or 0 for a filled box, softness of the edge,
-//           and what fills it: 0 the picture, 1 a glyph of the atlas, 2 the plain colour
-// Without a graphics card each of these costs time for every pixel, wanted or not. So there are cheaper forms for
-// what covers much: plain surfaces, plain rectangles, and glyphs alone.
-#pragma keywords PLAIN RECTANGLE GLYPHS
+// Draws boxes, images and glyphs, so that a whole page needs only a few draw calls. Each vertex describes the
+// box to which it belongs:
+//   extra   xy: position relative to the center of the box
+//           zw: half the size of the box; 0 without a box
+//   extra2  x: corner radius
+//           y: width of the border; 0 for a filled box
+//           z: width of the soft edge
+//           w: what fills the box: 0 = _MainTex, 1 = a glyph from _AtlasTex, 2 = the vertex color
+// The keywords select variants that can draw less, but faster, which matters without a graphics card:
+//   SURFACE    boxes with a color
+//   RECTANGLE  boxes with a color, without round corners, border or soft edge
+//   GLYPHS     glyphs
+#pragma keywords SURFACE RECTANGLE GLYPHS
 #include "include/Common.glsl"
 #include "include/Box.glsl"
 
@@ -16,7 +22,7 @@ void main() {
   result = vColor;
 #if defined(GLYPHS)
   result.a *= texture(_AtlasTex, vUv).a;
-#elif !defined(PLAIN) && !defined(RECTANGLE)
+#elif !defined(SURFACE) && !defined(RECTANGLE)
   if (vExtra2.w < 0.5) {
     result *= texture(_MainTex, vUv);
   } else if (vExtra2.w < 1.5) {

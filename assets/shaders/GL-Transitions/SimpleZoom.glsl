@@ -1,4 +1,4 @@
-// The eye dives into the old picture, which rushes past and gives way to the new one.
+// Zooms into the old image, which fades out and reveals the new one.
 #include "include/Common.glsl"
 
 uniform sampler2D _MainTex;
@@ -8,12 +8,12 @@ uniform float progress;
 const int kSamples = 6;
 
 void main() {
-  float way = progress * progress;
+  float zoom = progress * progress;
   vec3 sum = vec3(0.0);
   for (int i = 0; i < kSamples; ++i) {
-    // What moves fast leaves a trail.
-    float nearness = mix(1.0, 0.2, way + 0.06 * progress * float(i) / float(kSamples));
-    sum += texture(_MainTex, (vUv - 0.5) * nearness + 0.5).rgb;
+    // Motion blur: the average of several zoom levels.
+    float visiblePart = mix(1.0, 0.2, zoom + 0.06 * progress * float(i) / float(kSamples));
+    sum += texture(_MainTex, (vUv - 0.5) * visiblePart + 0.5).rgb;
   }
   result = vec4(sum / float(kSamples), 1.0) * (1.0 - smoothstep(0.35, 1.0, progress));
 }

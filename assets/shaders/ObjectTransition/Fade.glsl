@@ -1,4 +1,4 @@
-// The whole picture of an object becomes more transparent; "_k" is how much of it is there.
+// Fades an object. "_k": its opacity.
 #include "include/Common.glsl"
 
 uniform sampler2D _MainTex;

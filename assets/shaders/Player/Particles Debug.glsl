@@ -1,4 +1,4 @@
-// Dots of plain colour.
+// Draws particles as squares of a single color, for debugging.
 #include "include/Common.glsl"
 
 #ifdef FRAGMENT

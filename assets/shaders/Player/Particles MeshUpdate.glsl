@@ -1,4 +1,4 @@
-// Particles whose corners stand in their places already; "extra.x" tells how much they cover.
+// Draws particles whose corners have their final positions. "extra.x": the opacity, see `ParticleAt`.
 #include "include/Common.glsl"
 #include "include/Particle.glsl"
 

@@ -1,4 +1,4 @@
-// The old picture of the scene grows transparent.
+// Fades out the old image of the scene, which lies over the new one. "_k" goes from 0 to 1.
 #include "include/Common.glsl"
 
 uniform sampler2D _MainTex;

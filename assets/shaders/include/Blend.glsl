@@ -1,6 +1,7 @@
-// What a picture has to give for each blend mode, so that the blend state of its material makes the mode of
-// it. Several modes need values outside 0..1: draw into an RGBA16F target. The modes with a "2" keyword draw
-// the picture twice. With D for what is there already, the two passes make:
+// Blend modes that OpenGL doesn't have, such as "overlay". `BlendSource` returns the color that results in the
+// blend mode, together with the blend state of the material. Several modes need values outside 0 to 1, and thus
+// a render target in the format RGBA16F. Modes with a second keyword that ends with "2" draw the image twice.
+// From the background D, the two passes compute:
 //   overlay, soft light   D * (B + A * D)
 //   hard, vivid light     B + A * D
 #pragma keywords BLEND_DARKEN BLEND_MULTIPLY BLEND_COLOR_BURN BLEND_LINEAR_BURN BLEND_LIGHTEN BLEND_COLOR_DODGE
@@ -8,10 +9,10 @@
 #pragma keywords BLEND_VIVID_LIGHT BLEND_VIVID_LIGHT2 BLEND_LINEAR_LIGHT BLEND_LINEAR_LIGHT2
 
 #ifdef FRAGMENT
-const float kLeast = 0.001;
+const float kMinimum = 0.001;
 
 vec3 AwayFromZero(vec3 value) {
-  return mix(min(value, -kLeast), max(value, kLeast), greaterThanEqual(value, vec3(0.0)));
+  return mix(min(value, -kMinimum), max(value, kMinimum), greaterThanEqual(value, vec3(0.0)));
 }
 
 vec3 BlendSource(vec3 color, float alpha) {
@@ -20,11 +21,11 @@ vec3 BlendSource(vec3 color, float alpha) {
 #elif defined(BLEND_MULTIPLY) || defined(BLEND_LIGHTEN)
   return color * alpha;
 #elif defined(BLEND_COLOR_BURN)
-  return alpha * (1.0 - 1.0 / max(color, kLeast));
+  return alpha * (1.0 - 1.0 / max(color, kMinimum));
 #elif defined(BLEND_LINEAR_BURN)
   return alpha * (color - 1.0);
 #elif defined(BLEND_COLOR_DODGE)
-  return mix(vec3(1.0), 1.0 / max(1.0 - color, kLeast), alpha);
+  return mix(vec3(1.0), 1.0 / max(1.0 - color, kMinimum), alpha);
 #elif defined(BLEND_LINEAR_LIGHT)
   return alpha * max(2.0 * color - 1.0, 0.0);
 #elif defined(BLEND_LINEAR_LIGHT2)
@@ -45,7 +46,7 @@ vec3 BlendSource(vec3 color, float alpha) {
 
 #elif defined(BLEND_HARD_LIGHT) || defined(BLEND_HARD_LIGHT2)
   vec3 bright = step(0.5, color);
-  vec3 a = max(mix(vec3(1.0), mix(2.0 * color, 2.0 - 2.0 * color, bright), alpha), kLeast);
+  vec3 a = max(mix(vec3(1.0), mix(2.0 * color, 2.0 - 2.0 * color, bright), alpha), kMinimum);
 #ifdef BLEND_HARD_LIGHT2
   return a;
 #else
@@ -54,7 +55,7 @@ vec3 BlendSource(vec3 color, float alpha) {
 
 #elif defined(BLEND_VIVID_LIGHT) || defined(BLEND_VIVID_LIGHT2)
   vec3 bright = step(0.5, color);
-  vec3 factor = 0.5 / max(mix(color, 1.0 - color, bright), kLeast);
+  vec3 factor = 0.5 / max(mix(color, 1.0 - color, bright), kMinimum);
   vec3 b = alpha * (1.0 - bright) * (1.0 - factor);
 #ifdef BLEND_VIVID_LIGHT2
   return b;

@@ -1,15 +1,15 @@
-// The usual way from a vertex to the fragments: positions arrive ready for the target. A shader that places
-// its vertices itself takes these inputs and "uniform mat3 _Transform", and leaves this file out.
+// The default vertex shader: positions have already been transformed. A shader that transforms them itself
+// declares these inputs and "uniform mat3 _Transform" instead of including this file.
 #ifdef VERTEX
-#define PASSED out
+#define VARYING out
 #else
-#define PASSED in
+#define VARYING in
 #endif
 
-PASSED vec2 vUv;
-PASSED vec4 vColor;
-PASSED vec4 vExtra;
-PASSED vec4 vExtra2;
+VARYING vec2 vUv;
+VARYING vec4 vColor;
+VARYING vec4 vExtra;
+VARYING vec4 vExtra2;
 
 #ifdef VERTEX
 in vec2 position;

@@ -1,4 +1,4 @@
-// Colour and saturation that a material gives to a picture.
+// Applies the color and the saturation of the material to an image.
 #pragma keywords SATURATION
 #pragma default _Color 1 1 1 1
 #pragma default _Saturation 1

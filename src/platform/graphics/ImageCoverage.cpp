@@ -122,6 +122,8 @@ ImageCoverage AnalyzeAlpha(const Image& image) {
 
 }  // namespace
 
+// Finds the opaque, translucent and empty areas of an image, so that empty areas needn't be drawn and opaque
+// ones need no blending. An image that can't be analyzed counts as translucent.
 ImageCoverage ImageCoverage::Analyze(const Image& image) {
   const std::vector<Area> wholeImage{{{0, 0}, {1, 1}}};
   const ImageCoverage allOpaque{wholeImage, {}}, allTranslucent{{}, wholeImage};

@@ -29,6 +29,7 @@ Shader::Shader(std::string fileName, const std::string& fileContent, const ReadF
 
 Shader::~Shader() = default;
 
+// Appends a file to the source, and the files that it includes. Collects the declared keywords and uniforms.
 void Shader::AddFile(std::size_t fileIndex, const std::string& content, const ReadFile& readFile) {
   source += LineDirective(1, fileIndex);
   std::istringstream lines(content);
@@ -94,6 +95,7 @@ const ShaderProgram* Shader::Program(const std::vector<PropertyId>& enabledKeywo
   return program->IsUsable() ? program.get() : nullptr;
 }
 
+// Compiles one variant of the shader. Each bit of `variant` enables a keyword.
 std::unique_ptr<ShaderProgram> Shader::Compile(unsigned variant) const {
   // Textures have medium precision unless a shader declares them as `highp`. Mesa's software renderer
   // llvmpipe has a fast path for simple shaders with `highp` textures. But its results are wrong if the

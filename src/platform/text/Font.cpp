@@ -100,6 +100,7 @@ struct Font::Face {
   }
 };
 
+// Opens all files that exist. Those after the first one provide the characters that it lacks.
 std::shared_ptr<const Font> Font::Load(const std::vector<std::string>& files, std::string& error) {
   std::shared_ptr<Font> font(new Font);
   std::string triedPaths;
@@ -157,6 +158,7 @@ void Font::Shape(std::string_view text, float size, std::vector<ShapedGlyph>& gl
   ShapeRun(text, runBegin, text.size(), runFace, size, glyphs);
 }
 
+// Lets HarfBuzz choose and place the glyphs for a part of the text, all from one face.
 void Font::ShapeRun(std::string_view text, std::size_t begin, std::size_t end, std::size_t faceIndex,
                     float size, std::vector<ShapedGlyph>& glyphs) const {
   if (begin >= end) return;
@@ -187,6 +189,7 @@ void Font::ShapeRun(std::string_view text, std::size_t begin, std::size_t end, s
   }
 }
 
+// Renders the outline of a glyph. Returns an empty bitmap if it has none, as for a space.
 GlyphBitmap Font::Draw(std::uint32_t glyph, const GlyphStyle& style) const {
   const FT_Face face = faces[glyph >> FaceShift]->outlines;
   if (FT_Set_Char_Size(face, 0, ToFreeTypeUnits(style.pixelSize), 72, 72) ||

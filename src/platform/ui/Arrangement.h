@@ -9,10 +9,14 @@ namespace Plotvane::Ui {
 
 using Children = std::vector<std::shared_ptr<Element>>;
 
-// How a box places its children; sizes are those of the content, without padding.
+// The layout algorithm for the children of an element. `box` has the settings of the element. Sizes don't
+// include its padding.
 
-float MeasureChildrenWidth(const Box& box, const Children& children, float room);
+/// Returns the width that the children need, limited to the available width.
+float MeasureChildrenWidth(const Box& box, const Children& children, float availableWidth);
+/// Returns the height that the children need if the element has this width.
 float MeasureChildrenHeight(const Box& box, const Children& children, float width);
-void ArrangeChildren(const Box& box, const Children& children, const Rect& room);
+/// Sets the areas of the children.
+void ArrangeChildren(const Box& box, const Children& children, const Rect& area);
 
 }  // namespace Plotvane::Ui

@@ -21,7 +21,7 @@ float ToNumber(std::string_view text) {
 
 }  // namespace
 
-std::vector<std::string_view> Words(std::string_view text) {
+std::vector<std::string_view> SplitWords(std::string_view text) {
   std::vector<std::string_view> words;
   while (true) {
     const std::size_t begin = text.find_first_not_of(' ');
@@ -44,7 +44,7 @@ Color Attribute::AsColor() const {
   std::string_view text = value;
   if (text.starts_with('@')) {
     const auto named = names.colors.find(text.substr(1));
-    if (named == names.colors.end()) throw AttributeError("there is no such color");
+    if (named == names.colors.end()) throw AttributeError("unknown color");
     text = named->second;
   }
   if (const auto color = ParseColor(text)) return *color;
@@ -59,81 +59,101 @@ Length Attribute::AsLength() const {
 }
 
 Edges Attribute::AsEdges() const {
-  const auto words = Words(value);
-  const auto at = [&](std::size_t i) { return ToNumber(words[i]); };
+  const auto words = SplitWords(value);
+  const auto number = [&](std::size_t index) { return ToNumber(words[index]); };
   switch (words.size()) {
     case 1:
-      return {at(0), at(0), at(0), at(0)};
+      return {number(0), number(0), number(0), number(0)};
     case 2:
-      return {at(0), at(1), at(0), at(1)};
+      return {number(0), number(1), number(0), number(1)};
     case 4:
-      return {at(0), at(1), at(2), at(3)};
+      return {number(0), number(1), number(2), number(3)};
     default:
       throw AttributeError("expected one, two or four numbers");
   }
 }
 
+Alignment Attribute::AsVerticalAlignment() const {
+  return OneOf<Alignment>(
+      {{"top", Alignment::Start}, {"center", Alignment::Center}, {"bottom", Alignment::End}});
+}
+
 TexturePtr Attribute::AsTexture() const {
   TexturePtr texture = names.findTexture ? names.findTexture(std::string(value)) : nullptr;
-  if (!texture) throw AttributeError("there is no such picture");
+  if (!texture) throw AttributeError("the image is missing or can't be read");
   return texture;
 }
 
-bool Element::ReadAttribute(const Attribute& attribute) {
+namespace {
+
+Alignment ReadHorizontalAlignment(const Attribute& attribute) {
+  return attribute.OneOf<Alignment>(
+      {{"left", Alignment::Start}, {"center", Alignment::Center}, {"right", Alignment::End}});
+}
+
+Arrangement ReadArrangement(const Attribute& attribute) {
+  return attribute.OneOf<Arrangement>({{"layers", Arrangement::Layers},
+                                       {"row", Arrangement::Row},
+                                       {"column", Arrangement::Column},
+                                       {"flow", Arrangement::Flow}});
+}
+
+Entrance ReadEntrance(const Attribute& attribute) {
+  return attribute.OneOf<Entrance>({{"none", Entrance::None},
+                                    {"fade", Entrance::Fade},
+                                    {"rise", Entrance::Rise},
+                                    {"grow", Entrance::Grow},
+                                    {"veil", Entrance::Backdrop}});
+}
+
+/// Reads the attributes for the size and position of an element. Returns false for all others.
+bool ReadBoxAttribute(const Attribute& attribute, Box& box) {
   const std::string_view key = attribute.name;
-  Box& target = attribute.landscape ? landscapeBox ? *landscapeBox : landscapeBox.emplace(box) : box;
-  constexpr std::pair<std::string_view, Alignment> across[] = {
-      {"left", Alignment::Start}, {"center", Alignment::Center}, {"right", Alignment::End}};
-  constexpr std::pair<std::string_view, Alignment> along[] = {
-      {"top", Alignment::Start}, {"center", Alignment::Center}, {"bottom", Alignment::End}};
-  const auto alignX = [&] { return attribute.OneOf<Alignment>({across[0], across[1], across[2]}); };
-  const auto alignY = [&] { return attribute.OneOf<Alignment>({along[0], along[1], along[2]}); };
+  if (key == "width") return Assign(box.width, attribute.AsLength());
+  if (key == "height") return Assign(box.height, attribute.AsLength());
+  if (key == "min-width") return Assign(box.minimumWidth, attribute.Number());
+  if (key == "max-width") return Assign(box.maximumWidth, attribute.Number());
+  if (key == "min-height") return Assign(box.minimumHeight, attribute.Number());
+  if (key == "max-height") return Assign(box.maximumHeight, attribute.Number());
+  if (key == "shrink-to") return Assign(box.shrunkHeight, attribute.Number());
+  if (key == "aspect") return Assign(box.aspect, attribute.Number());
+  if (key == "x") return Assign(box.alignX, ReadHorizontalAlignment(attribute));
+  if (key == "y") return Assign(box.alignY, attribute.AsVerticalAlignment());
+  if (key == "margin") return Assign(box.margin, attribute.AsEdges());
+  if (key == "padding") return Assign(box.padding, attribute.AsEdges());
+  if (key == "spacing") return Assign(box.spacing, attribute.Number());
+  if (key == "children-x") return Assign(box.alignChildrenX, ReadHorizontalAlignment(attribute));
+  if (key == "children-y") return Assign(box.alignChildrenY, attribute.AsVerticalAlignment());
+  if (key == "arrange") return Assign(box.arrangement, ReadArrangement(attribute));
+  return false;
+}
 
-  if (key == "width") return target.width = attribute.AsLength(), true;
-  if (key == "height") return target.height = attribute.AsLength(), true;
-  if (key == "min-width") return target.minimumWidth = attribute.Number(), true;
-  if (key == "max-width") return target.maximumWidth = attribute.Number(), true;
-  if (key == "min-height") return target.minimumHeight = attribute.Number(), true;
-  if (key == "max-height") return target.maximumHeight = attribute.Number(), true;
-  if (key == "shrink-to") return target.shrunkHeight = attribute.Number(), true;
-  if (key == "aspect") return target.aspect = attribute.Number(), true;
-  if (key == "x") return target.alignX = alignX(), true;
-  if (key == "y") return target.alignY = alignY(), true;
-  if (key == "margin") return target.margin = attribute.AsEdges(), true;
-  if (key == "padding") return target.padding = attribute.AsEdges(), true;
-  if (key == "spacing") return target.spacing = attribute.Number(), true;
-  if (key == "children-x") return target.alignChildrenX = alignX(), true;
-  if (key == "children-y") return target.alignChildrenY = alignY(), true;
-  if (key == "arrange") {
-    target.arrangement = attribute.OneOf<Arrangement>({{"layers", Arrangement::Layers},
-                                                       {"row", Arrangement::Row},
-                                                       {"column", Arrangement::Column},
-                                                       {"flow", Arrangement::Flow}});
-    return true;
-  }
-  if (attribute.landscape) throw AttributeError("only sizes and places can differ in landscape");
+}  // namespace
 
-  if (key == "name") return name = attribute.value, true;
-  if (key == "active") return active = attribute.Flag(), true;
-  if (key == "enabled") return enabled = attribute.Flag(), true;
-  if (key == "blocks") return blocksPointer = attribute.Flag(), true;
-  if (key == "settles") return inputDelay = attribute.Number(), true;
-  if (key == "main") return isDefaultControl = attribute.Flag(), true;
-  if (key == "opacity") return transform.opacity = attribute.Number(), true;
-  if (key == "fill") return background.fill = attribute.AsColor(), true;
-  if (key == "fill-below") return background.bottomFill = attribute.AsColor(), true;
-  if (key == "radius") return background.radius = attribute.Number(), true;
-  if (key == "border") return background.border = attribute.AsColor(), true;
-  if (key == "border-width") return background.borderWidth = attribute.Number(), true;
-  if (key == "shadow") return background.shadow = attribute.Number(), true;
-  if (key == "entrance") {
-    entrance = attribute.OneOf<Entrance>({{"none", Entrance::None},
-                                          {"fade", Entrance::Fade},
-                                          {"rise", Entrance::Rise},
-                                          {"grow", Entrance::Grow},
-                                          {"veil", Entrance::Backdrop}});
-    return true;
+bool Element::ReadAttribute(const Attribute& attribute) {
+  if (attribute.landscape) {
+    // Landscape has the same settings as portrait until an attribute changes them.
+    if (!landscapeBox) landscapeBox = box;
+    if (ReadBoxAttribute(attribute, *landscapeBox)) return true;
+    throw AttributeError("only sizes and positions can differ in landscape");
   }
+  if (ReadBoxAttribute(attribute, box)) return true;
+
+  const std::string_view key = attribute.name;
+  if (key == "name") return Assign(name, attribute.value);
+  if (key == "active") return Assign(active, attribute.Flag());
+  if (key == "enabled") return Assign(enabled, attribute.Flag());
+  if (key == "blocks") return Assign(blocksPointer, attribute.Flag());
+  if (key == "settles") return Assign(inputDelay, attribute.Number());
+  if (key == "main") return Assign(isDefaultControl, attribute.Flag());
+  if (key == "opacity") return Assign(transform.opacity, attribute.Number());
+  if (key == "fill") return Assign(background.fill, attribute.AsColor());
+  if (key == "fill-below") return Assign(background.bottomFill, attribute.AsColor());
+  if (key == "radius") return Assign(background.radius, attribute.Number());
+  if (key == "border") return Assign(background.border, attribute.AsColor());
+  if (key == "border-width") return Assign(background.borderWidth, attribute.Number());
+  if (key == "shadow") return Assign(background.shadow, attribute.Number());
+  if (key == "entrance") return Assign(entrance, ReadEntrance(attribute));
   return false;
 }
 

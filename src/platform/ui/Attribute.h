@@ -15,47 +15,58 @@
 
 namespace Plotvane::Ui {
 
-/// What is wrong with a value in a layout file.
+/// Thrown if an attribute has an invalid value. The message says what is wrong with it.
 class AttributeError : public std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
-/// The parts of a value that is a list, such as "10 20".
-std::vector<std::string_view> Words(std::string_view text);
+/// Splits a text at its spaces, such as "10 20".
+std::vector<std::string_view> SplitWords(std::string_view text);
 
-/// What the values of attributes may refer to.
+/// The colors and images to which attributes can refer by name.
 struct LayoutNames {
-  /// Named colours: their values.
+  /// From the name to the value, such as "#1E202B".
   std::map<std::string, std::string, std::less<>> colors;
   std::function<TexturePtr(const std::string& path)> findTexture;
 };
 
-/// One attribute of a layout file. The readers throw an AttributeError when the value is no such thing.
+/// One attribute of a layout file. The functions that convert its value throw an AttributeError if the value
+/// is invalid.
 struct Attribute {
   std::string_view name;
   std::string_view value;
-  /// Written as "landscape.NAME": counts when the screen is wider than high.
+  /// Whether the attribute is written as "landscape.NAME": it only applies if the screen is wider than high.
   bool landscape = false;
   const LayoutNames& names;
 
   float Number() const;
   bool Flag() const;
-  /// "#RRGGBB", "#RRGGBBAA", or "@NAME" for a named one.
+  /// Accepts "#RRGGBB", "#RRGGBBAA" and "@NAME" for a named color.
   Color AsColor() const;
+  /// Accepts "content", "fill", a percentage or a number of units.
   Length AsLength() const;
-  /// One number for all sides, two for left and right, top and bottom, or four: left top right bottom.
+  /// Accepts one number for all sides, two numbers (horizontal, vertical) or four (left, top, right, bottom).
   Edges AsEdges() const;
+  Alignment AsVerticalAlignment() const;
   TexturePtr AsTexture() const;
 
+  /// Returns the option whose name is the attribute's value.
   template <class T>
-  T OneOf(std::initializer_list<std::pair<std::string_view, T>> choices) const {
+  T OneOf(std::initializer_list<std::pair<std::string_view, T>> options) const {
     std::string names;
-    for (const auto& [word, choice] : choices) {
-      if (word == value) return choice;
-      names += (names.empty() ? "" : ", ") + std::string(word);
+    for (const auto& [optionName, option] : options) {
+      if (optionName == value) return option;
+      names += (names.empty() ? "" : ", ") + std::string(optionName);
     }
     throw AttributeError("expected one of " + names);
   }
 };
+
+/// Sets a field and returns true, as `Element::ReadAttribute` does for each attribute that it knows.
+template <class T, class Value>
+bool Assign(T& field, Value&& value) {
+  field = std::forward<Value>(value);
+  return true;
+}
 
 }  // namespace Plotvane::Ui

@@ -9,7 +9,7 @@ namespace Plotvane::Ui {
 class Button : public Element {
  public:
   std::function<void()> onClick;
-  /// Position of the last tap, in the coordinates of `Area`. The centre if a key activated the button.
+  /// Position of the last tap, in the coordinates of `Area`. The center if a key activated the button.
   Vec2 TapPosition() const { return tapPosition; }
 
   void Paint(ElementPainter& painter) const override;

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <span>
+#include <vector>
+
 #include "platform/graphics/Painter.h"
 #include "platform/text/GlyphAtlas.h"
 #include "platform/text/TextLayout.h"
@@ -7,20 +10,27 @@
 
 namespace Plotvane::Ui {
 
-/// The shader of all elements, and its cheaper forms for what covers much of the screen.
+/// Variants of the "UI" shader. `all` can draw everything. The others can draw only some things, but need
+/// less time per pixel, which matters for large areas on devices without a graphics card.
 struct ElementMaterials {
   ElementMaterials(Graphics& graphics, const GlyphAtlas* atlas);
 
-  Material all, plain, rectangle, glyphs;
+  Material all;
+  /// For surfaces of a single color.
+  Material surface;
+  /// For surfaces without rounded corners, border or soft edge.
+  Material rectangle;
+  Material glyphs;
 };
 
-/// Draws what elements consist of, in their order and in as few calls as that order allows.
+/// Draws the parts of elements: surfaces, images and texts. Collects them in one mesh, so that a whole page
+/// needs only a few draw calls.
 class ElementPainter {
  public:
-  /// `toPixels` leads from the canvas to the pixels of the painter's target, of which `seen` is the part to
-  /// draw.
+  /// `toPixels`: from canvas units to the pixels of the painter's target. `visibleArea`: the area to draw, in
+  /// pixels. `atlas` may be null: then texts aren't drawn.
   ElementPainter(Painter& painter, const ElementMaterials& materials, GlyphAtlas* atlas,
-                 const Affine& toPixels, const Rect& seen);
+                 const Affine& toPixels, const Rect& visibleArea);
   ~ElementPainter();
   ElementPainter(const ElementPainter&) = delete;
   ElementPainter& operator=(const ElementPainter&) = delete;
@@ -34,20 +44,22 @@ class ElementPainter {
 
    private:
     friend class ElementPainter;
-    TransformScope(ElementPainter& painter, const Affine& motion, float fading);
+    TransformScope(ElementPainter& painter, const Affine& transform, float opacity);
     ElementPainter& painter;
-    Affine map;
-    float opacity;
+    Affine previousToPixels;
+    float previousOpacity;
   };
-  [[nodiscard]] TransformScope ScopedTransform(const Affine& motion, float fading) {
-    return {*this, motion, fading};
+  [[nodiscard]] TransformScope ScopedTransform(const Affine& transform, float opacity) {
+    return {*this, transform, opacity};
   }
 
   void DrawBackground(const Background& background, const Rect& area);
+  /// `border`: the width of the border, whose inside stays empty; 0 fills the whole box.
   void DrawBox(const Rect& area, const Color& color, float radius = 0, float border = 0);
   void DrawTexture(const TexturePtr& texture, const Rect& area, const Rect& uv, float radius,
                    const Color& color);
-  /// The first line begins below the origin. Colours of the markup replace `color`, but for its alpha.
+  /// `origin`: the upper left corner of the first line. Colors in the markup replace `color`, but are as
+  /// transparent as it is.
   void DrawText(const TextLayout& layout, const MarkedText& text, Vec2 origin, const Color& color,
                 bool bold = false);
 
@@ -55,19 +67,36 @@ class ElementPainter {
   void PopClip();
 
  private:
-  void AddBox(const Rect& area, const BoxShape& shape, const Color& above, const Color& below,
+  /// Draws a vertical gradient. `uv`: the part of the current texture that fills the box; null for none.
+  void AddBox(const Rect& area, const BoxShape& shape, const Color& topColor, const Color& bottomColor,
               const Rect* uv = nullptr);
-  /// What follows is drawn with that material.
-  void Use(const Material& wanted);
+  const Material& CheapestMaterial(const Rect& area, const BoxShape& shape) const;
+
+  /// `baseline`: the position of the glyph on its baseline, in pixels.
+  void DrawGlyph(std::uint32_t glyph, GlyphStyle style, Vec2 baseline, const Color& color,
+                 const Material& textMaterial);
+  /// Returns null if the glyph doesn't fit into an empty atlas.
+  const GlyphAtlas::Entry* FindGlyph(std::uint32_t glyph, const GlyphStyle& style);
+  /// Whether the current element is neither scaled nor rotated.
+  bool IsUnscaled() const;
+  bool IsLineVisible(float baseline, float pixelSize) const;
+
+  void SelectMaterial(const Material& newMaterial);
+  std::span<Vertex> LastQuad() { return std::span(mesh.vertices).last(4); }
+  /// Draws the collected mesh.
   void Flush();
 
   Painter& painter;
   const ElementMaterials& materials;
   GlyphAtlas* atlas;
-  Affine map;
+  /// From the coordinates of the current element.
+  Affine toPixels;
   float opacity = 1;
   float pixelsPerUnit;
-  std::vector<Rect> seen;  ///< in pixels, the innermost clip last
+  /// One for each clip, in pixels. The last one is the current visible area.
+  std::vector<Rect> visibleAreas;
+
+  // The mesh that is being collected.
   const Material* material;
   TexturePtr texture;
   Mesh mesh;

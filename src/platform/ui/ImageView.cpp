@@ -31,6 +31,8 @@ void ImageView::Paint(ElementPainter& painter) const {
   PaintChildren(painter);
 }
 
+// Draws the texture stretched to the element (Stretch), filling it with the edges cut off (Cover), or
+// complete with empty margins (Contain).
 void ImageView::PaintTexture(ElementPainter& painter) const {
   const Vec2 size = TextureSize();
   Rect area = Area();
@@ -57,8 +59,8 @@ void ImageView::PaintTexture(ElementPainter& painter) const {
 
 bool ImageView::ReadAttribute(const Attribute& attribute) {
   if (attribute.landscape) return Element::ReadAttribute(attribute);
-  if (attribute.name == "picture") return texture = attribute.AsTexture(), true;
-  if (attribute.name == "color") return color = attribute.AsColor(), true;
+  if (attribute.name == "picture") return Assign(texture, attribute.AsTexture());
+  if (attribute.name == "color") return Assign(color, attribute.AsColor());
   if (attribute.name == "fit") {
     fit = attribute.OneOf<Fit>({{"stretch", Fit::Stretch}, {"contain", Fit::Contain}, {"cover", Fit::Cover}});
     return true;

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/Utf.h"
+#include "platform/text/Utf8Characters.h"
 #include "platform/ui/Attribute.h"
 #include "platform/ui/Canvas.h"
 #include "platform/ui/ElementPainter.h"
@@ -13,15 +14,15 @@ namespace Plotvane::Ui {
 
 namespace {
 
-constexpr float LineHeight = 1.35f;
+constexpr float LineHeight = 1.35f;  ///< as a multiple of the font size
 constexpr float BlinkSeconds = 0.55f;
 constexpr float CaretWidth = 3;
 
-bool IsHighHalf(char16_t unit) {
+bool IsHighSurrogate(char16_t unit) {
   return unit >= 0xD800 && unit < 0xDC00;
 }
-bool IsContinued(char byte) {
-  return (static_cast<unsigned char>(byte) & 0xC0) == 0x80;
+bool IsControlCharacter(char16_t unit) {
+  return unit < u' ' || unit == 0x7F;
 }
 
 }  // namespace
@@ -36,10 +37,12 @@ InputField::InputField(const InputField& other)
       color(other.color),
       accent(other.accent) {}
 
+// --- Editing
+
 void InputField::SetText(std::string_view newText) {
   text.clear();
   caret = 0;
-  allSelected = false;
+  isAllSelected = false;
   Insert(newText, false);
 }
 
@@ -48,26 +51,29 @@ void InputField::SetCharacterLimit(std::size_t newLimit) {
   SetText(std::string(text));
 }
 
+// Inserts the characters one by one, so that those beyond the limit and those that `validate` rejects are
+// left out.
 void InputField::Insert(std::string_view added, bool isTyped) {
   std::u16string before = ToUtf16(std::string_view(text).substr(0, caret));
   const std::u16string after = ToUtf16(std::string_view(text).substr(caret));
-  const std::u16string units = ToUtf16(added);
-  for (std::size_t i = 0; i < units.size();) {
-    // A character of two units comes in whole or not at all.
-    std::u16string taken = units.substr(i, IsHighHalf(units[i]) ? 2 : 1);
-    i += taken.size();
-    if (taken[0] < u' ' || taken[0] == 0x7F) continue;
-    if (limit > 0 && before.size() + after.size() + taken.size() > limit) break;
+  const std::u16string newUnits = ToUtf16(added);
+  for (std::size_t i = 0; i < newUnits.size();) {
+    // Some characters consist of two units (a surrogate pair), which mustn't be separated.
+    std::u16string character = newUnits.substr(i, IsHighSurrogate(newUnits[i]) ? 2 : 1);
+    i += character.size();
+    if (IsControlCharacter(character[0])) continue;
+    if (limit > 0 && before.size() + after.size() + character.size() > limit) break;
     if (isTyped && validate) {
-      for (char16_t& unit : taken) unit = validate(before + after, before.size(), unit);
-      if (taken.find(u'\0') != std::u16string::npos) continue;
+      for (char16_t& unit : character) unit = validate(before + after, before.size(), unit);
+      const bool isRejected = character.find(u'\0') != std::u16string::npos;
+      if (isRejected) continue;
     }
-    before += taken;
+    before += character;
   }
   text = ToUtf8(before);
   caret = text.size();
   text += ToUtf8(after);
-  sinceChange = 0;
+  secondsSinceChange = 0;
 }
 
 void InputField::Erase(std::size_t begin, std::size_t end) {
@@ -75,98 +81,114 @@ void InputField::Erase(std::size_t begin, std::size_t end) {
   caret = begin;
 }
 
-std::size_t InputField::Before(std::size_t byte) const {
-  while (byte > 0 && IsContinued(text[--byte])) {
-  }
-  return byte;
+std::size_t InputField::PreviousCharacter(std::size_t position) const {
+  return position > 0 ? CharacterStart(text, position - 1) : 0;
 }
 
-std::size_t InputField::After(std::size_t byte) const {
-  if (byte < text.size()) ++byte;
-  while (byte < text.size() && IsContinued(text[byte])) ++byte;
-  return byte;
+std::size_t InputField::NextCharacter(std::size_t position) const {
+  if (position < text.size()) ++position;
+  while (position < text.size() && IsContinuationByte(text[position])) ++position;
+  return position;
 }
+
+void InputField::NotifyChange() {
+  const auto handler = onChange;  // a copy, as the handler may remove the field
+  if (handler) handler(text);
+}
+
+// --- Input
 
 void InputField::OnText(std::string_view typed) {
-  if (allSelected) Erase(0, text.size());
-  allSelected = false;
+  if (isAllSelected) EraseAll();
+  isAllSelected = false;
   Insert(typed, true);
-  if (const auto action = onChange) action(text);
+  NotifyChange();
 }
 
-void InputField::OnComposition(const std::string& newComposed) {
-  if (composed == newComposed) return;
-  composed = newComposed;
-  sinceChange = 0;
-  // Like the text that it will become, it takes the place of what is selected.
-  if (composed.empty() || !std::exchange(allSelected, false)) return;
-  Erase(0, text.size());
-  if (const auto action = onChange) action(text);
+void InputField::OnComposition(const std::string& newComposition) {
+  if (composition == newComposition) return;
+  composition = newComposition;
+  secondsSinceChange = 0;
+  // Like typed text, a composition replaces the selection.
+  if (composition.empty() || !isAllSelected) return;
+  isAllSelected = false;
+  EraseAll();
+  NotifyChange();
 }
 
 void InputField::OnFocusLost() {
-  // Who goes on to a button has read it as a part of the text.
-  if (!composed.empty()) OnText(std::exchange(composed, {}));
+  // A player who taps a button takes the composition for a part of the text.
+  if (!composition.empty()) OnText(std::exchange(composition, {}));
 }
 
 bool InputField::OnKey(EditKey key) {
-  Canvas* canvas = GetCanvas();
-  const std::string old = text;
-  const bool hadAll = std::exchange(allSelected, false);
-  sinceChange = 0;
+  const bool wasAllSelected = std::exchange(isAllSelected, false);
+  secondsSinceChange = 0;
+  if (key == EditKey::Enter) return Submit();
+  const std::string previousText = text;
+  if (!HandleEditKey(key, wasAllSelected)) return false;
+  if (text != previousText) NotifyChange();
+  return true;
+}
+
+bool InputField::HandleEditKey(EditKey key, bool wasAllSelected) {
+  const Canvas* const canvas = GetCanvas();
   switch (key) {
     case EditKey::Backspace:
-      hadAll ? Erase(0, text.size()) : Erase(Before(caret), caret);
-      break;
+      wasAllSelected ? EraseAll() : Erase(PreviousCharacter(caret), caret);
+      return true;
     case EditKey::Delete:
-      hadAll ? Erase(0, text.size()) : Erase(caret, After(caret));
-      break;
+      wasAllSelected ? EraseAll() : Erase(caret, NextCharacter(caret));
+      return true;
     case EditKey::Left:
-      caret = hadAll ? 0 : Before(caret);
-      break;
+      caret = wasAllSelected ? 0 : PreviousCharacter(caret);
+      return true;
     case EditKey::Right:
-      caret = hadAll ? text.size() : After(caret);
-      break;
+      caret = wasAllSelected ? text.size() : NextCharacter(caret);
+      return true;
     case EditKey::Home:
       caret = 0;
-      break;
+      return true;
     case EditKey::End:
       caret = text.size();
-      break;
+      return true;
     case EditKey::SelectAll:
-      allSelected = !text.empty();
-      break;
+      isAllSelected = !text.empty();
+      return true;
     case EditKey::Copy:
+      if (wasAllSelected && canvas && canvas->copyText) canvas->copyText(text);
+      isAllSelected = wasAllSelected;
+      return true;
     case EditKey::Cut:
-      if (hadAll && canvas && canvas->copyText) {
-        canvas->copyText(text);
-        if (key == EditKey::Cut) Erase(0, text.size());
-      }
-      allSelected = hadAll && key == EditKey::Copy;
-      break;
+      if (!wasAllSelected || !canvas || !canvas->copyText) return true;
+      canvas->copyText(text);
+      EraseAll();
+      return true;
     case EditKey::Paste:
-      if (canvas && canvas->pasteText) {
-        if (hadAll) Erase(0, text.size());
-        Insert(canvas->pasteText(), true);
-      }
-      break;
-    case EditKey::Enter:
-      // Meant for what stood there before.
-      if (!IsInputDelayOver()) return true;
-      if (const auto action = onSubmit) return action(), true;
-      return false;
+      if (!canvas || !canvas->pasteText) return true;
+      if (wasAllSelected) EraseAll();
+      Insert(canvas->pasteText(), true);
+      return true;
     default:
       return false;
   }
-  if (const auto action = onChange; action && text != old) action(text);
+}
+
+bool InputField::Submit() {
+  // The key was probably meant for the previous screen.
+  if (!IsInputDelayOver()) return true;
+  const auto handler = onSubmit;  // a copy, as the handler may remove the field
+  if (!handler) return false;
+  handler();
   return true;
 }
 
 void InputField::OnPointer(const PointerEvent& event) {
   if (event.phase != PointerEvent::Phase::Release || !event.isInside) return;
-  allSelected = false;
-  sinceChange = 0;
-  caret = std::min(text.size(), ByteAt(LayOut(text), event.position.x - ContentArea().x + scrolled));
+  isAllSelected = false;
+  secondsSinceChange = 0;
+  const float textX = event.position.x - ContentArea().x + scrollOffset;
+  caret = std::min(text.size(), ByteAt(LayOut(text), textX));
   if (Canvas* canvas = GetCanvas()) canvas->SetFocus(this);
 }
 
@@ -176,74 +198,95 @@ bool InputField::HasFocus() const {
 }
 
 void InputField::Update(float seconds) {
-  sinceChange += seconds;
-  if (!std::exchange(asksForText, false)) return;
-  allSelected = !text.empty();
+  secondsSinceChange += seconds;
+  if (!requestsFocus) return;
+  requestsFocus = false;
+  isAllSelected = !text.empty();
   GetCanvas()->SetFocus(this);
 }
+
+// --- Drawing
 
 float InputField::ContentHeight(float /*width*/) const {
   return size * LineHeight;
 }
 
-const TextLayout& InputField::LayOut(const std::string& shown) const {
+const TextLayout& InputField::LayOut(const std::string& displayed) const {
   const Canvas* canvas = GetCanvas();
-  if (!canvas || !canvas->GetFont() || (shown == laidOut && !layout.lines.empty())) return layout;
-  laidOut = shown;
-  return layout =
-             LayOutText(*canvas->GetFont(), PlainMarkup(shown), {.size = size, .lineSpacing = LineHeight});
+  const bool isUpToDate = displayed == layoutText && !layout.lines.empty();
+  if (!canvas || !canvas->GetFont() || isUpToDate) return layout;
+  layoutText = displayed;
+  layout = LayOutText(*canvas->GetFont(), PlainMarkup(displayed), {.size = size, .lineSpacing = LineHeight});
+  return layout;
 }
 
+InputField::DisplayedText InputField::GetDisplayedText() const {
+  const bool isComposing = HasFocus() && !composition.empty();
+  if (text.empty() && !hint.empty() && !isComposing) return {.text = hint, .isHint = true};
+  DisplayedText displayed{.text = text, .caret = caret};
+  if (isComposing) {
+    displayed.text.insert(caret, composition);
+    displayed.caret += composition.size();
+    displayed.composedBytes = composition.size();
+  }
+  return displayed;
+}
+
+void InputField::ScrollToCaret(float caretX, float end, float visibleWidth) const {
+  scrollOffset = std::max(std::min(scrollOffset, caretX), caretX - visibleWidth + CaretWidth);
+  // If all of the text fits, or its end would leave a gap, scroll back.
+  scrollOffset = std::max(0.0f, std::min(scrollOffset, end - visibleWidth + CaretWidth));
+}
+
+// Draws the border, the text or the hint, the selection and the caret.
 void InputField::Paint(ElementPainter& painter) const {
-  const bool focused = HasFocus();
+  const bool hasFocus = HasFocus();
   painter.DrawBackground(background, Area());
-  if (focused) painter.DrawBox(Area(), accent, background.radius, std::max(2.0f, background.borderWidth));
+  if (hasFocus) painter.DrawBox(Area(), accent, background.radius, std::max(2.0f, background.borderWidth));
 
-  const Rect room = ContentArea();
-  const bool isComposing = focused && !composed.empty();
-  const bool showsHint = text.empty() && !hint.empty() && !isComposing;
-  std::string shown = showsHint ? hint : text;
-  std::size_t shownCaret = showsHint ? 0 : caret;
-  if (isComposing) {
-    shown.insert(shownCaret, composed);
-    shownCaret += composed.size();
-  }
-  const TextLayout& lines = LayOut(shown);
-  const float caretX = CaretX(lines, shownCaret);
-  const float end = showsHint ? 0 : CaretX(lines, shown.size());
-  // The text moves so far that the caret is seen.
-  scrolled = std::max(std::min(scrolled, caretX), caretX - room.width + CaretWidth);
-  scrolled = std::max(0.0f, std::min(scrolled, end - room.width + CaretWidth));
+  const Rect content = ContentArea();
+  const DisplayedText displayed = GetDisplayedText();
+  const TextLayout& lines = LayOut(displayed.text);
+  const float caretX = CaretX(lines, displayed.caret);
+  const float end = displayed.isHint ? 0 : CaretX(lines, displayed.text.size());
+  ScrollToCaret(caretX, end, content.width);
 
-  const float top = room.Center().y + size * LineHeight / 2;
-  painter.PushClip({room.x - CaretWidth, Area().y, room.width + 2 * CaretWidth, Area().height});
-  if (isComposing) {
-    const float start = CaretX(lines, shownCaret - composed.size());
-    painter.DrawBox({room.x - scrolled + start, top - size * 1.25f, caretX - start, 2}, accent, 0);
+  const float left = content.x - scrollOffset;
+  const float top = content.Center().y + size * LineHeight / 2;
+  painter.PushClip({content.x - CaretWidth, Area().y, content.width + 2 * CaretWidth, Area().height});
+  if (displayed.composedBytes > 0) {
+    const float start = CaretX(lines, displayed.caret - displayed.composedBytes);
+    painter.DrawBox({left + start, top - size * 1.25f, caretX - start, 2}, accent);
   }
-  if (allSelected && focused) {
-    Color marked = accent;
-    marked.a *= 0.35f;
-    painter.DrawBox({room.x - scrolled, top - size * LineHeight, lines.width, size * LineHeight}, marked, 4);
+  if (isAllSelected && hasFocus) {
+    Color selectionColor = accent;
+    selectionColor.a *= 0.35f;
+    painter.DrawBox({left, top - size * LineHeight, lines.width, size * LineHeight}, selectionColor, 4);
   }
-  Color ink = color;
-  if (showsHint) ink.a *= 0.4f;
-  painter.DrawText(lines, PlainMarkup(shown), {room.x - scrolled, top}, ink);
-  if (focused && std::fmod(sinceChange, 2 * BlinkSeconds) < BlinkSeconds) {
-    painter.DrawBox({room.x - scrolled + caretX - 1, top - size * 1.2f, CaretWidth, size * 1.05f}, accent, 1);
-  }
+  Color textColor = color;
+  if (displayed.isHint) textColor.a *= 0.4f;
+  painter.DrawText(lines, PlainMarkup(displayed.text), {left, top}, textColor);
+  const bool isCaretVisible = std::fmod(secondsSinceChange, 2 * BlinkSeconds) < BlinkSeconds;
+  if (hasFocus && isCaretVisible)
+    painter.DrawBox({left + caretX - 1, top - size * 1.2f, CaretWidth, size * 1.05f}, accent, 1);
   painter.PopClip();
 }
 
 bool InputField::ReadAttribute(const Attribute& attribute) {
   if (attribute.landscape) return Element::ReadAttribute(attribute);
-  if (attribute.name == "text") return SetText(attribute.value), true;
-  if (attribute.name == "hint") return hint = attribute.value, true;
-  if (attribute.name == "size") return size = attribute.Number(), true;
-  if (attribute.name == "limit")
-    return SetCharacterLimit(static_cast<std::size_t>(std::max(0.0f, attribute.Number()))), true;
-  if (attribute.name == "color") return color = attribute.AsColor(), true;
-  if (attribute.name == "accent") return accent = attribute.AsColor(), true;
+  const std::string_view key = attribute.name;
+  if (key == "text") {
+    SetText(attribute.value);
+    return true;
+  }
+  if (key == "limit") {
+    SetCharacterLimit(static_cast<std::size_t>(std::max(0.0f, attribute.Number())));
+    return true;
+  }
+  if (key == "hint") return Assign(hint, attribute.value);
+  if (key == "size") return Assign(size, attribute.Number());
+  if (key == "color") return Assign(color, attribute.AsColor());
+  if (key == "accent") return Assign(accent, attribute.AsColor());
   return Element::ReadAttribute(attribute);
 }
 

@@ -5,25 +5,27 @@
 
 namespace Plotvane::Ui {
 
-/// One line of text that the player writes.
+/// A field in which the player types a single line of text.
 class InputField : public Element {
  public:
-  /// Cut to the limit.
+  InputField() = default;
+
+  /// Replaces the text. If it's longer than the limit, the end is cut off.
   void SetText(std::string_view newText);
   const std::string& GetText() const { return text; }
-  /// In 16-bit units; 0 = none.
-  void SetCharacterLimit(std::size_t limit);
-  /// Gives the field the focus when it's shown. The first letter then replaces the text.
-  void FocusWhenShown() { asksForText = true; }
+  /// In UTF-16 units; 0 for no limit.
+  void SetCharacterLimit(std::size_t newLimit);
+  /// Sets the focus to the field as soon as it's shown, with all of its text selected.
+  void FocusWhenShown() { requestsFocus = true; }
 
-  /// Asked for every 16-bit unit that is typed, with the text so far and the place; gives back the unit to
-  /// take, or 0 to drop it.
+  /// Called for every UTF-16 unit that is typed or pasted, with the current text and the position of the new
+  /// unit. Returns the unit to insert, or 0 to ignore it.
   std::function<char16_t(const std::u16string& text, std::size_t position, char16_t unit)> validate;
   std::function<void(const std::string&)> onChange;
-  /// The Enter key.
+  /// Called when Enter is pressed.
   std::function<void()> onSubmit;
 
-  float ContentWidth(float room) const override { return room; }
+  float ContentWidth(float availableWidth) const override { return availableWidth; }
   float ContentHeight(float width) const override;
   void Paint(ElementPainter& painter) const override;
   void Update(float seconds) override;
@@ -32,12 +34,10 @@ class InputField : public Element {
   bool AcceptsText() const override { return true; }
   void OnPointer(const PointerEvent& event) override;
   void OnText(std::string_view typed) override;
-  void OnComposition(const std::string& text) override;
+  void OnComposition(const std::string& newComposition) override;
   void OnFocusLost() override;
   bool OnKey(EditKey key) override;
   bool ReadAttribute(const Attribute& attribute) override;
-
-  InputField() = default;
 
  protected:
   InputField(const InputField& other);
@@ -46,28 +46,52 @@ class InputField : public Element {
   }
 
  private:
-  const TextLayout& LayOut(const std::string& shown) const;
+  /// What the field displays: the text with the composition in it, or the hint.
+  struct DisplayedText {
+    std::string text;
+    std::size_t caret = 0;
+    bool isHint = false;
+    /// Number of bytes in front of the caret that are still being composed.
+    std::size_t composedBytes = 0;
+  };
+
   bool HasFocus() const;
+  void NotifyChange();
+
+  // Editing. Positions are byte offsets in `text`.
+  /// Inserts text at the caret. `isTyped`: whether the text must be validated.
   void Insert(std::string_view added, bool isTyped);
   void Erase(std::size_t begin, std::size_t end);
-  std::size_t Before(std::size_t byte) const;
-  std::size_t After(std::size_t byte) const;
+  void EraseAll() { Erase(0, text.size()); }
+  std::size_t PreviousCharacter(std::size_t position) const;
+  std::size_t NextCharacter(std::size_t position) const;
+  /// Handles keys that move the caret or change the text. Returns false for others.
+  bool HandleEditKey(EditKey key, bool wasAllSelected);
+  bool Submit();
+
+  DisplayedText GetDisplayedText() const;
+  const TextLayout& LayOut(const std::string& displayed) const;
+  /// Scrolls the text so that the caret is visible. `end`: the x coordinate of the end of the text.
+  void ScrollToCaret(float caretX, float end, float visibleWidth) const;
 
   std::string text;
   std::string hint;
-  /// Stands at the caret, but is no part of the text yet.
-  std::string composed;
-  std::size_t caret = 0;  ///< byte in front of which the next letter goes
-  bool allSelected = false;
-  bool asksForText = false;
+  /// The text that the input method (IME) is still composing. It's displayed at the caret.
+  std::string composition;
+  std::size_t caret = 0;
+  bool isAllSelected = false;
+  bool requestsFocus = false;
   std::size_t limit = 0;
   float size = 32;
   Color color{1, 1, 1, 1};
+  /// The color of the caret, the selection and the border.
   Color accent{1, 1, 1, 1};
-  float sinceChange = 0;  ///< the caret shows at once and then blinks
-  mutable float scrolled = 0;
-  mutable std::string laidOut;
-  mutable TextLayout layout;  ///< of `laidOut`
+  /// The caret blinks, beginning with each change.
+  float secondsSinceChange = 0;
+  /// How far the text is scrolled to the left.
+  mutable float scrollOffset = 0;
+  mutable TextLayout layout;
+  mutable std::string layoutText;
 };
 
 }  // namespace Plotvane::Ui

@@ -16,7 +16,7 @@ constexpr float ScrollPerKey = 160;
 constexpr float ScrollMargin = 30;
 /// How much a sideways gap counts compared to a gap in the direction of the arrow key.
 constexpr float SidewaysGapWeight = 3;
-/// How much a sideways distance between two centres counts. This prefers controls in the same row or column.
+/// How much a sideways distance between two centers counts. This prefers controls in the same row or column.
 constexpr float MisalignmentWeight = 0.1f;
 /// If two controls are almost equally close, the default control wins.
 constexpr float DefaultControlBonus = 1;
@@ -66,7 +66,7 @@ std::optional<float> NavigationCost(const Rect& from, const Rect& to, Vec2 direc
   const bool isHorizontal = direction.x != 0;
   const float forwardDistance = isHorizontal ? offset.x * direction.x : offset.y * direction.y;
   const float sidewaysDistance = std::abs(isHorizontal ? offset.y : offset.x);
-  // Two areas touch when the distance between their centres is half the sum of their sizes.
+  // Two areas touch when the distance between their centers is half the sum of their sizes.
   const float halfWidths = (from.width + to.width) / 2;
   const float halfHeights = (from.height + to.height) / 2;
   const float forwardTouch = isHorizontal ? halfWidths : halfHeights;
@@ -74,7 +74,7 @@ std::optional<float> NavigationCost(const Rect& from, const Rect& to, Vec2 direc
   const float sidewaysGap = sidewaysDistance - (isHorizontal ? halfHeights : halfWidths);
 
   const bool isAhead = forwardDistance >= 1 && forwardGap >= -forwardTouch / 2;
-  // For example, a wide button above or below is not "to the right", even if its centre is further right.
+  // For example, a wide button above or below is not "to the right", even if its center is further right.
   const bool isBeside = forwardGap < -1 && sidewaysGap > 0;
   if (!isAhead || isBeside) return {};
   return std::max(0.0f, forwardGap) + SidewaysGapWeight * std::max(0.0f, sidewaysGap) +
@@ -102,7 +102,7 @@ Element* FindBestCandidate(const std::vector<Candidate>& candidates, const Rect&
 
 /// Finds the control to which an arrow key leads. Controls in the same scroll view come first, even if they
 /// have to be scrolled into view; outside of it, only visible controls count.
-Element* FindNeighbour(const std::vector<Element*>& controls, const Element& from, Vec2 direction) {
+Element* FindNeighbor(const std::vector<Element*>& controls, const Element& from, Vec2 direction) {
   if (const Element* const view = FindClippingAncestor(from)) {
     std::vector<Candidate> inSameView;
     for (Element* control : controls) {
@@ -168,6 +168,7 @@ KeyboardNavigation::Scope KeyboardNavigation::FindScope() const {
   return scope;
 }
 
+// Visits the elements from front to back and stops at an overlay: what lies behind it can't be reached.
 void KeyboardNavigation::CollectScope(Element& element, Scope& scope) const {
   if (!element.IsActive() || !element.IsEnabled()) return;
   const std::size_t controlsBefore = scope.controls.size();
@@ -206,6 +207,8 @@ Element* KeyboardNavigation::FindCurrentControl(const Scope& scope) const {
   return focused != scope.controls.end() ? *focused : nullptr;
 }
 
+// Selects a control of a dialog that has opened, or the previously selected control when the dialog has
+// closed.
 void KeyboardNavigation::UpdateSelection() {
   if (!isActive) return;
   const Scope scope = FindScope();
@@ -221,6 +224,8 @@ void KeyboardNavigation::UpdateSelection() {
   Select(initial);
 }
 
+// Selects the control that was selected last among those that can be reached again. Returns false if there is
+// none.
 bool KeyboardNavigation::RestoreSelection(const Scope& scope) {
   const auto isInScope = [&](const std::weak_ptr<Element>& element) {
     return std::ranges::count(scope.controls, element.lock().get()) > 0;
@@ -233,6 +238,7 @@ bool KeyboardNavigation::RestoreSelection(const Scope& scope) {
   return true;
 }
 
+// Enter activates a control, the arrow keys and Tab select one. Returns false for keys without a use here.
 bool KeyboardNavigation::HandleKey(EditKey key) {
   const auto direction = ArrowDirection(key);
   const bool isTab = key == EditKey::Tab || key == EditKey::BackTab;
@@ -254,12 +260,13 @@ bool KeyboardNavigation::HandleKey(EditKey key) {
     SelectFirst(scope, direction);
   } else if (isTab) {
     SelectNextInTabOrder(scope, *current, key == EditKey::BackTab);
-  } else if (Element* const neighbour = FindNeighbour(scope.controls, *current, *direction)) {
-    Select(neighbour);
+  } else if (Element* const neighbor = FindNeighbor(scope.controls, *current, *direction)) {
+    Select(neighbor);
   }
   return true;
 }
 
+// Activates the selected control or the default control. Returns false if there is neither.
 bool KeyboardNavigation::HandleEnter(const Scope& scope, Element* current) {
   // In a text field or on an option that is already checked, Enter means the default control, such as "OK".
   const bool isConfirming =
@@ -280,8 +287,8 @@ void KeyboardNavigation::SelectFirst(const Scope& scope, std::optional<Vec2> dir
   Element* const initial = FindInitialControl(scope);
   if (!initial) return Select(scope.controls.front());
   // The initial control stands out already, so an arrow key moves on from there.
-  Element* const neighbour = direction ? FindNeighbour(scope.controls, *initial, *direction) : nullptr;
-  Select(neighbour ? neighbour : initial);
+  Element* const neighbor = direction ? FindNeighbor(scope.controls, *initial, *direction) : nullptr;
+  Select(neighbor ? neighbor : initial);
 }
 
 void KeyboardNavigation::SelectNextInTabOrder(const Scope& scope, const Element& current, bool isBackwards) {
@@ -291,6 +298,7 @@ void KeyboardNavigation::SelectNextInTabOrder(const Scope& scope, const Element&
   Select(scope.controls[(index + (isBackwards ? count - 1 : 1)) % count]);
 }
 
+// Has the same effect as a tap on the middle of the element.
 void KeyboardNavigation::Activate(Element& element) {
   if (!element.IsInputDelayOver()) return;
   const auto keepAlive = element.shared_from_this();  // the element's handlers may remove it
@@ -312,6 +320,8 @@ void KeyboardNavigation::SelectReplacement(const Element& hidden) {
   if (replacement != scope.controls.end()) Select(*replacement);
 }
 
+// Closes a dialog that covers the story if its meaning is clear, such as a message with a single button.
+// Returns false if nothing covers the story.
 bool KeyboardNavigation::ActivateOverlay() {
   const Scope scope = FindScope();
   if (!scope.overlay) return false;

@@ -21,23 +21,25 @@ namespace {
 
 constexpr std::string_view LandscapePrefix = "landscape.";
 
-/// What is wrong in a file, and where.
+/// Thrown if a file can't be read or has an error.
 struct FileError {
   std::string message;
+  /// The byte in the file where the error is; below 0 if it concerns the whole file.
   std::ptrdiff_t offset = 0;
 };
 
-std::shared_ptr<Element> Arranged(Arrangement arrangement) {
+std::shared_ptr<Element> CreateContainer(Arrangement arrangement) {
   auto element = std::make_shared<Element>();
   element->ChangeBox([&](Box& box) { box.arrangement = arrangement; });
   return element;
 }
 
-std::shared_ptr<Element> NewElement(std::string_view tag) {
-  if (tag == "layer") return Arranged(Arrangement::Layers);
-  if (tag == "row") return Arranged(Arrangement::Row);
-  if (tag == "column") return Arranged(Arrangement::Column);
-  if (tag == "flow") return Arranged(Arrangement::Flow);
+/// Returns null for unknown tags.
+std::shared_ptr<Element> CreateElement(std::string_view tag) {
+  if (tag == "layer") return CreateContainer(Arrangement::Layers);
+  if (tag == "row") return CreateContainer(Arrangement::Row);
+  if (tag == "column") return CreateContainer(Arrangement::Column);
+  if (tag == "flow") return CreateContainer(Arrangement::Flow);
   if (tag == "text") return std::make_shared<Text>();
   if (tag == "picture") return std::make_shared<ImageView>();
   if (tag == "button") return std::make_shared<Button>();
@@ -51,18 +53,19 @@ std::shared_ptr<Element> NewElement(std::string_view tag) {
 
 std::string ReadFile(const std::filesystem::path& file) {
   std::ifstream stream(file, std::ios::binary);
-  if (!stream) throw FileError{"the file cannot be opened", -1};
+  if (!stream) throw FileError{"can't open the file", -1};
   return {std::istreambuf_iterator<char>(stream), {}};
 }
 
-/// "FILE:LINE: MESSAGE"
+/// Returns a message in the form "FILE:LINE: MESSAGE". `xml`: the content of the file.
 std::string Describe(const std::string& fileName, std::string_view xml, const FileError& error) {
   if (error.offset < 0) return fileName + ": " + error.message;
-  const auto end =
-      xml.begin() + std::min<std::ptrdiff_t>(error.offset, static_cast<std::ptrdiff_t>(xml.size()));
-  return fileName + ":" + std::to_string(1 + std::count(xml.begin(), end, '\n')) + ": " + error.message;
+  const std::string_view textBefore = xml.substr(0, static_cast<std::size_t>(error.offset));
+  const auto line = 1 + std::ranges::count(textBefore, '\n');
+  return fileName + ":" + std::to_string(line) + ": " + error.message;
 }
 
+/// Returns the root node of the document.
 pugi::xml_node Parse(pugi::xml_document& document, std::string_view xml) {
   const auto result =
       document.load_buffer(xml.data(), xml.size(), pugi::parse_default | pugi::parse_trim_pcdata);
@@ -72,32 +75,18 @@ pugi::xml_node Parse(pugi::xml_document& document, std::string_view xml) {
 
 }  // namespace
 
-/// Builds the elements of one file.
+/// Creates the elements of one file.
 class LayoutReader::Builder {
  public:
   explicit Builder(const LayoutReader& reader) : reader(reader) {}
 
   std::shared_ptr<Element> Build(const pugi::xml_node& node) const {
     const std::string_view tag = node.name();
-    const auto kind = reader.kinds.find(tag);
-    auto element = kind == reader.kinds.end() ? NewElement(tag) : kind->second();
-    if (!element) throw FileError{"there is no element <" + std::string(tag) + ">", node.offset_debug()};
+    const auto type = reader.elementTypes.find(tag);
+    const auto element = type == reader.elementTypes.end() ? CreateElement(tag) : type->second();
+    if (!element) throw FileError{"unknown element <" + std::string(tag) + ">", node.offset_debug()};
 
-    // What is said last counts: styles in their order, then the element's own attributes. Those for landscape
-    // come after all others, since they begin as a copy of them.
-    Attributes attributes;
-    AddStyles(node, node.attribute("style").value(), attributes);
-    for (const auto& attribute : node.attributes()) {
-      if (std::string_view(attribute.name()) != "style")
-        attributes.emplace_back(attribute.name(), attribute.value());
-    }
-    if (!*node.attribute("text").value() && *node.child_value())
-      attributes.emplace_back("text", node.child_value());
-    std::stable_partition(attributes.begin(), attributes.end(), [](const auto& attribute) {
-      return !attribute.first.starts_with(LandscapePrefix);
-    });
-    for (const auto& [name, value] : attributes) Apply(node, *element, name, value);
-
+    for (const auto& [name, value] : CollectAttributes(node)) Apply(node, *element, name, value);
     for (const auto& child : node.children()) {
       if (child.type() == pugi::node_element) element->Add(Build(child));
     }
@@ -106,43 +95,64 @@ class LayoutReader::Builder {
   }
 
  private:
-  void AddStyles(const pugi::xml_node& node, std::string_view names, Attributes& attributes) const {
-    for (const std::string_view name : Words(names)) {
+  /// Returns the attributes of the node and its styles in the order in which they must be applied: later ones
+  /// override earlier ones.
+  Attributes CollectAttributes(const pugi::xml_node& node) const {
+    Attributes attributes;
+    AddStyles(node, attributes);
+    for (const auto& attribute : node.attributes()) {
+      if (std::string_view(attribute.name()) != "style")
+        attributes.emplace_back(attribute.name(), attribute.value());
+    }
+    // <text>Hello</text> means the same as <text text="Hello"/>.
+    const bool hasTextAttribute = *node.attribute("text").value() != '\0';
+    const std::string_view content = node.child_value();
+    if (!hasTextAttribute && !content.empty()) attributes.emplace_back("text", content);
+    // The settings for landscape begin as a copy of those for portrait, which must be complete by then.
+    std::ranges::stable_partition(
+        attributes, [](const auto& attribute) { return !attribute.first.starts_with(LandscapePrefix); });
+    return attributes;
+  }
+
+  void AddStyles(const pugi::xml_node& node, Attributes& attributes) const {
+    for (const std::string_view name : SplitWords(node.attribute("style").value())) {
       const auto style = reader.styles.find(name);
-      if (style == reader.styles.end()) {
-        throw FileError{"there is no style \"" + std::string(name) + "\"", node.offset_debug()};
-      }
+      if (style == reader.styles.end())
+        throw FileError{"unknown style \"" + std::string(name) + "\"", node.offset_debug()};
       attributes.insert(attributes.end(), style->second.begin(), style->second.end());
     }
   }
 
   void Apply(const pugi::xml_node& node, Element& element, std::string_view name,
              std::string_view value) const {
-    const auto fail = [&](const std::string& reason) {
-      throw FileError{"<" + std::string(node.name()) + "> " + std::string(name) + "=\"" + std::string(value) +
-                          "\": " + reason,
-                      node.offset_debug()};
-    };
     Attribute attribute{name, value, name.starts_with(LandscapePrefix), reader.names};
     if (attribute.landscape) attribute.name.remove_prefix(LandscapePrefix.size());
     try {
       if (element.ReadAttribute(attribute)) return;
     } catch (const AttributeError& error) {
-      fail(error.what());
+      throw InvalidAttribute(node, name, value, error.what());
     }
-    if (name != "text") fail("there is no such attribute");
-    element.Add(MakeLabel(node, value));
+    if (name != "text") throw InvalidAttribute(node, name, value, "unknown attribute");
+    element.Add(CreateLabel(node, value));
   }
 
-  /// The caption of a button, say. Its look is in the styles "NAME.label" of the button's styles.
-  std::shared_ptr<Element> MakeLabel(const pugi::xml_node& node, std::string_view caption) const {
+  static FileError InvalidAttribute(const pugi::xml_node& node, std::string_view name, std::string_view value,
+                                    std::string_view problem) {
+    std::string message = "<" + std::string(node.name()) + "> ";
+    message.append(name).append("=\"").append(value).append("\": ").append(problem);
+    return {message, node.offset_debug()};
+  }
+
+  /// Creates the text of an element that has none itself, such as a button. For each style of the element,
+  /// the style "NAME.label" applies to the label.
+  std::shared_ptr<Element> CreateLabel(const pugi::xml_node& node, std::string_view text) const {
     auto label = std::make_shared<Text>();
     label->name = "Text";
-    label->SetText(caption);
-    for (const std::string_view style : Words(node.attribute("style").value())) {
-      const auto look = reader.styles.find(std::string(style) + ".label");
-      if (look == reader.styles.end()) continue;
-      for (const auto& [name, value] : look->second) Apply(node, *label, name, value);
+    label->SetText(text);
+    for (const std::string_view style : SplitWords(node.attribute("style").value())) {
+      const auto labelStyle = reader.styles.find(std::string(style) + ".label");
+      if (labelStyle == reader.styles.end()) continue;
+      for (const auto& [name, value] : labelStyle->second) Apply(node, *label, name, value);
     }
     return label;
   }
@@ -156,24 +166,13 @@ std::string LayoutReader::ReadStyles(const std::filesystem::path& file) {
     xml = ReadFile(file);
     pugi::xml_document document;
     for (const auto& node : Parse(document, xml).children()) {
-      const std::string_view kind = node.name();
+      const std::string_view tag = node.name();
       const std::string name = node.attribute("name").value();
       if (name.empty()) throw FileError{"a name is missing", node.offset_debug()};
-      if (kind == "color") {
+      if (tag == "color") {
         names.colors[name] = node.attribute("value").value();
-      } else if (kind == "style") {
-        Attributes attributes;
-        for (const auto& attribute : node.attributes()) {
-          const std::string_view key = attribute.name();
-          if (key == "like") {
-            const auto other = styles.find(attribute.value());
-            if (other == styles.end()) throw FileError{"there is no style to be like", node.offset_debug()};
-            attributes.insert(attributes.begin(), other->second.begin(), other->second.end());
-          } else if (key != "name") {
-            attributes.emplace_back(key, attribute.value());
-          }
-        }
-        styles[name] = std::move(attributes);
+      } else if (tag == "style") {
+        styles[name] = ReadStyle(node);
       } else {
         throw FileError{"expected <color> or <style>", node.offset_debug()};
       }
@@ -182,6 +181,24 @@ std::string LayoutReader::ReadStyles(const std::filesystem::path& file) {
     return Describe(file.string(), xml, error);
   }
   return {};
+}
+
+LayoutReader::Attributes LayoutReader::ReadStyle(const pugi::xml_node& node) const {
+  Attributes attributes;
+  for (const auto& attribute : node.attributes()) {
+    const std::string_view key = attribute.name();
+    if (key == "name") continue;
+    if (key == "like") {
+      const auto base = styles.find(attribute.value());
+      if (base == styles.end())
+        throw FileError{"unknown style \"" + std::string(attribute.value()) + "\"", node.offset_debug()};
+      // At the beginning, so that the style's own attributes override them.
+      attributes.insert(attributes.begin(), base->second.begin(), base->second.end());
+    } else {
+      attributes.emplace_back(key, attribute.value());
+    }
+  }
+  return attributes;
 }
 
 std::shared_ptr<Element> LayoutReader::Read(const std::filesystem::path& file, std::string& error) const {
@@ -211,7 +228,7 @@ Binder& Binder::OnClick(std::string_view name, std::function<void()> action) {
   return *this;
 }
 
-void Binder::Miss(std::string_view name) {
+void Binder::AddMissing(std::string_view name) {
   if (missing.empty()) {
     missing = "The layout";
     if (!root.name.empty()) missing.append(" \"").append(root.name).append("\"");
@@ -220,7 +237,7 @@ void Binder::Miss(std::string_view name) {
     missing += ", ";
   }
   missing.append("\"").append(name).append("\"");
-  if (root.Find(name)) missing += " of the right kind";
+  if (root.Find(name)) missing += " of the right type";
 }
 
 }  // namespace Plotvane::Ui

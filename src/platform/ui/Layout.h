@@ -12,46 +12,53 @@
 #include "platform/ui/Button.h"
 #include "platform/ui/Element.h"
 
+namespace pugi {
+class xml_node;
+}
+
 namespace Plotvane::Ui {
 
-/// Makes elements from layout files, in which every tag is an element and every attribute one of its
-/// properties:
+/// Creates elements from layout files. Each tag is an element, each attribute one of its properties:
 ///
 ///   <column name="dialog" style="panel" width="80%">
 ///     <text name="caption" style="title">Chapter 1</text>
 ///     <button name="ok" style="primary" text="Continue"/>
 ///   </column>
 ///
-/// Styles are named lists of attributes, colours named values for them; both come from style files.
+/// Style files define styles, which are named lists of attributes, and named colors.
 class LayoutReader {
  public:
-  /// `findTexture` gives the pictures that layouts name.
+  /// `findTexture` returns the images to which layouts refer.
   explicit LayoutReader(std::function<TexturePtr(const std::string& path)> findTexture = {})
       : names{{}, std::move(findTexture)} {}
 
-  /// Registers an element type under its tag.
+  /// Adds an element type that layouts can use with this tag.
   void AddElementType(std::string tag, std::function<std::shared_ptr<Element>()> create) {
-    kinds[std::move(tag)] = std::move(create);
+    elementTypes[std::move(tag)] = std::move(create);
   }
 
-  /// Adds colours and styles. A message when something is wrong, with file and line; empty otherwise.
+  /// Reads a style file. Returns an error message with file and line, or an empty text on success.
   std::string ReadStyles(const std::filesystem::path& file);
 
-  /// Null and a message, with file and line, when the layout is broken.
+  /// Returns null if the layout has an error. `error` then receives a message with file and line.
   std::shared_ptr<Element> Read(const std::filesystem::path& file, std::string& error) const;
   std::shared_ptr<Element> ReadText(std::string_view xml, const std::string& fileName,
                                     std::string& error) const;
 
  private:
   class Builder;
+  /// Names and values.
   using Attributes = std::vector<std::pair<std::string, std::string>>;
+
+  /// Returns the attributes of a style, including those of the style that it extends.
+  Attributes ReadStyle(const pugi::xml_node& node) const;
 
   LayoutNames names;
   std::map<std::string, Attributes, std::less<>> styles;
-  std::map<std::string, std::function<std::shared_ptr<Element>()>, std::less<>> kinds;
+  std::map<std::string, std::function<std::shared_ptr<Element>()>, std::less<>> elementTypes;
 };
 
-/// Ties the fields of a view to the elements of its layout, by name:
+/// Finds the elements of a layout by name and stores them in the fields of a screen:
 ///
 ///   std::string missing = Binder(root).Bind("caption", caption).OnClick("ok", [this] { OnOK(); }).Missing();
 class Binder {
@@ -61,17 +68,17 @@ class Binder {
   template <class T>
   Binder& Bind(std::string_view name, T*& field) {
     field = root.Find<T>(name);
-    if (!field) Miss(name);
+    if (!field) AddMissing(name);
     return *this;
   }
   Binder& OnClick(std::string_view name, std::function<void()> action);
 
-  /// A message that names all elements that the layout lacks, or has as another kind; empty when all are
-  /// there.
+  /// Returns a message that lists all elements that are missing or have another type. Empty if there are
+  /// none.
   [[nodiscard]] std::string Missing() const { return missing; }
 
  private:
-  void Miss(std::string_view name);
+  void AddMissing(std::string_view name);
 
   Element& root;
   std::string missing;

@@ -80,8 +80,8 @@ void Slider::Paint(ElementPainter& painter) const {
 
 bool Slider::ReadAttribute(const Attribute& attribute) {
   if (attribute.landscape) return Element::ReadAttribute(attribute);
-  if (attribute.name == "value") return value = attribute.Number(), true;
-  if (attribute.name == "color") return color = attribute.AsColor(), true;
+  if (attribute.name == "value") return Assign(value, attribute.Number());
+  if (attribute.name == "color") return Assign(color, attribute.AsColor());
   return Element::ReadAttribute(attribute);
 }
 

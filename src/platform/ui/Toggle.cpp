@@ -26,6 +26,7 @@ Toggle::Toggle(const Toggle& other)
       onProgress(other.onProgress),
       onFill(other.onFill) {}
 
+// Switching on a toggle of a group switches off the others.
 void Toggle::SetOn(bool value) {
   if (isOn == value) return;
   if (value && !group.empty() && Parent()) {
@@ -95,8 +96,8 @@ bool Toggle::ReadAttribute(const Attribute& attribute) {
     onProgress = isOn ? 1 : 0;
     return true;
   }
-  if (attribute.name == "on-fill") return onFill = attribute.AsColor(), true;
-  if (attribute.name == "group") return group = attribute.value, true;
+  if (attribute.name == "on-fill") return Assign(onFill, attribute.AsColor());
+  if (attribute.name == "group") return Assign(group, attribute.value);
   return Button::ReadAttribute(attribute);
 }
 

@@ -31,6 +31,7 @@ void FrameLoop::RunFrames(FrameListener& listener, int count) {
   for (int i = 0; i < count && !stopped && !window.WantsToClose(); ++i) RunFrame(listener);
 }
 
+// Handles input, then runs one frame, unless the application is paused.
 void FrameLoop::RunFrame(FrameListener& listener) {
   window.PollInput();
   UpdatePause(listener);
@@ -51,6 +52,7 @@ void FrameLoop::UpdatePause(FrameListener& listener) {
   lastFrame.reset();
 }
 
+// Runs a frame with the time that has passed since the last one, and then waits until the next one is due.
 void FrameLoop::RunTimedFrame(FrameListener& listener) {
   const float intervalSeconds = 1 / options.framesPerSecond;
   const auto interval =

@@ -89,14 +89,14 @@ TEST_F(LayoutTest, TextHeightFollowsNumberOfLines) {
 
 TEST_F(LayoutTest, ReportsErrorsInLayoutFilesWithLine) {
   const std::pair<const char*, const char*> cases[] = {
-      {"<column>\n<txt/></column>", "test:2: there is no element <txt>"},
+      {"<column>\n<txt/></column>", "test:2: unknown element <txt>"},
       {"<column>\n\n<layer width='wide'/></column>", "test:3: <layer> width=\"wide\": expected a number"},
-      {"<layer fill='@nothing'/>", "there is no such color"},
-      {"<layer colour='#000000'/>", "there is no such attribute"},
-      {"<layer style='panel plush'/>", "there is no style \"plush\""},
+      {"<layer fill='@nothing'/>", "unknown color"},
+      {"<layer colour='#000000'/>", "unknown attribute"},
+      {"<layer style='panel plush'/>", "unknown style \"plush\""},
       {"<text align='middle'/>", "expected one of left, center, right"},
-      {"<text landscape.size='3'/>", "only sizes and places"},
-      {"<picture picture='gone.png'/>", "there is no such picture"},
+      {"<text landscape.size='3'/>", "only sizes and positions"},
+      {"<picture picture='gone.png'/>", "the image is missing"},
       {"<column><row></column>", "test:1: "},
       {"", "test"},
   };
@@ -107,14 +107,14 @@ TEST_F(LayoutTest, ReportsErrorsInLayoutFilesWithLine) {
   }
   std::string error;
   EXPECT_EQ(layouts.Read("/nowhere/game.xml", error), nullptr);
-  EXPECT_THAT(error, HasSubstr("/nowhere/game.xml: the file cannot be opened"));
+  EXPECT_THAT(error, HasSubstr("/nowhere/game.xml: can't open the file"));
 
   Element& root = Show("<column name='page'><text name='title'/></column>");
   Text* title = nullptr;
   Binder binder(root);
   EXPECT_EQ(binder.Bind("title", title).Missing(), "");
   EXPECT_EQ(binder.OnClick("title", [] {}).OnClick("ok", [] {}).Missing(),
-            "The layout \"page\" has no element \"title\" of the right kind, \"ok\"");
+            "The layout \"page\" has no element \"title\" of the right type, \"ok\"");
 }
 
 }  // namespace

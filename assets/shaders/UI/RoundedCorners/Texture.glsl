@@ -1,4 +1,4 @@
-// A picture with rounded corners, "_Radius" in the units of "_Width" and "_Height".
+// Draws an image with rounded corners. "_Radius" has the same unit as "_Width" and "_Height".
 #include "include/Common.glsl"
 #include "include/Box.glsl"
 
