@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "base/Log.h"
+#include "LogRecorder.h"
 #include "engine/CommandHandler.h"
 #include "engine/CommandListRewriter.h"
 #include "engine/Engine.h"
@@ -13,7 +13,9 @@
 namespace Plotvane {
 namespace {
 
+using testing::AllOf;
 using testing::ElementsAre;
+using testing::HasSubstr;
 using testing::IsEmpty;
 
 template <class T = Command>
@@ -158,12 +160,10 @@ TEST_F(EngineTest, ContinuesWhenAllPauseLocksAreReleased) {
 }
 
 TEST_F(EngineTest, WarnsAboutIgnoredCommands) {
-  std::string warnings;
-  const auto before = Log::SetSink([&](Log::Level, std::string_view message) { warnings += message; });
+  LogRecorder log;
   Play({State("one", {Make("a", 1), Make<InteractiveCommand>("wait", 2), Make("lost", 1), Make("b", 2)})});
   engine.Load({});
-  Log::SetSink(before);
-  EXPECT_THAT(warnings, testing::AllOf(testing::HasSubstr("State one"), testing::HasSubstr("lost")));
+  EXPECT_THAT(log.problems, ElementsAre(AllOf(HasSubstr("State one"), HasSubstr("lost"))));
 }
 
 TEST_F(EngineTest, ResetCancelsLoadingOfState) {

@@ -3,9 +3,9 @@
 
 #include <gmock/gmock.h>
 
+#include "LogRecorder.h"
 #include "TemporaryFolder.h"
 #include "TestServer.h"
-#include "base/Log.h"
 #include "media/AudioClipLoader.h"
 #include "platform/audio/AudioRecorder.h"
 #include "platform/files/Files.h"
@@ -126,17 +126,15 @@ TEST_F(AudioClipLoaderTest, DownloadsClipsFromWebAddresses) {
   WebAddressProvider provider;
   provider.baseUrl = server.Url("/");
   Media media(provider, scheduler, workers, mixer, nullptr, &http);
-  std::string logged;
-  const auto previousSink = Log::SetSink([&](Log::Level, std::string_view text) { logged += text; });
+  LogRecorder log;
   AudioResource found(media), missing(media);
   Load(found, "a/song.WAV");
-  EXPECT_EQ(logged, "");
+  EXPECT_THAT(log.messages, testing::IsEmpty());
   Load(missing, "missing.ogg");
-  Log::SetSink(previousSink);
   ASSERT_TRUE(found.value);
   EXPECT_EQ(found.value->Name(), "a/song.WAV") << "the name is the path, not the URL";
   EXPECT_FALSE(missing.value);
-  EXPECT_THAT(logged, testing::HasSubstr("missing.ogg"));
+  EXPECT_THAT(log.messages, testing::ElementsAre(testing::HasSubstr("missing.ogg")));
 
   provider.content = song;
   Media mediaWithoutHttp(provider, scheduler, workers, mixer, nullptr);

@@ -7,9 +7,9 @@
 #include <gmock/gmock.h>
 #include <sndfile.h>
 
+#include "LogRecorder.h"
 #include "RunFramesUntil.h"
 #include "TemporaryFolder.h"
-#include "base/Log.h"
 #include "engine/Engine.h"
 #include "modules/Audio.h"
 #include "modules/General.h"
@@ -56,7 +56,6 @@ class AudioTest : public testing::Test {
     engine.RegisterModule(std::make_shared<General>(engine));
     engine.RegisterModule(audio);
   }
-  ~AudioTest() override { Log::SetSink(previousSink); }
 
   void WriteTone(const std::string& name, int frequency, double seconds) {
     SF_INFO info{.samplerate = SampleRate, .channels = 1, .format = SF_FORMAT_WAV | SF_FORMAT_PCM_16};
@@ -149,9 +148,7 @@ class AudioTest : public testing::Test {
   }
 
   TemporaryFolder folder;
-  std::vector<std::string> log;
-  Log::Sink previousSink =
-      Log::SetSink([this](Log::Level, std::string_view text) { log.emplace_back(text); });
+  LogRecorder log;
   Scheduler scheduler;
   Workers workers{scheduler, 2};
   FileSystemResourceProvider provider{folder.path};
@@ -202,8 +199,8 @@ TEST_F(AudioTest, PlaysAndFadesSoundsAtTheirTimes) {
   ExpectVolume(OtherSong, FrameCount() - second / 2, FrameCount(), 0);
 
   ExpectNoClicks();
-  EXPECT_THAT(log, testing::UnorderedElementsAre(HasSubstr("missing.wav"), HasSubstr("missing.ogg"),
-                                                 HasSubstr("damaged.ogg")));
+  EXPECT_THAT(log.messages, testing::UnorderedElementsAre(HasSubstr("missing.wav"), HasSubstr("missing.ogg"),
+                                                          HasSubstr("damaged.ogg")));
 }
 
 TEST_F(AudioTest, PlaysOnlyLoopsOfSkippedBranches) {

@@ -1,8 +1,8 @@
+#include "LogRecorder.h"
 #include "SceneFixture.h"
 #include "TemporaryFolder.h"
 #include "TestClips.h"
 #include "nodes/ImageNode.h"
-#include "nodes/LogRecorder.h"
 #include "nodes/VideoLoader.h"
 #include "nodes/VideoNode.h"
 #include "platform/files/Files.h"
@@ -158,7 +158,7 @@ TEST_F(VideoNodeTest, VideoCommandFillsHeightOfScene) {
 }
 
 TEST_F(VideoNodeTest, LogsDamagedVideoOnce) {
-  const LogRecorder log;
+  LogRecorder log;
   story.files.contents["clip.mp4"] = Bytes(1000, 7);
   DescribeVideo("clip", [](auto& video) {
     video.path = "clip.mp4";

@@ -3,8 +3,8 @@
 #include <gmock/gmock.h>
 #include <zip.h>
 
+#include "LogRecorder.h"
 #include "TemporaryFolder.h"
-#include "base/Log.h"
 #include "platform/files/Files.h"
 #include "resources/ZipResourceProvider.h"
 
@@ -12,6 +12,7 @@ namespace Plotvane {
 namespace {
 
 using testing::ElementsAre;
+using testing::IsEmpty;
 using testing::StartsWith;
 
 std::optional<std::string> Load(ResourceProvider& provider, const std::string& path) {
@@ -22,9 +23,7 @@ std::optional<std::string> Load(ResourceProvider& provider, const std::string& p
 
 struct ZipResourceProviderTest : testing::Test {
   TemporaryFolder folder;
-  std::string logged;
-  Log::Sink previousSink = Log::SetSink([this](Log::Level, std::string_view text) { logged += text; });
-  ~ZipResourceProviderTest() override { Log::SetSink(previousSink); }
+  LogRecorder log;
 
   /// Creates an archive with these files and an empty folder "images", and returns its path. `method` is one
   /// of libzip's compression methods.
@@ -66,7 +65,7 @@ TEST_F(ZipResourceProviderTest, RejectsFilesThatWouldFillTheMemory) {
       CreateArchive({{"zeros", std::string(260 << 20, '\0')}, {"b", "x"}}, ZIP_CM_DEFLATE));
   EXPECT_EQ(Load(provider, "zeros"), std::nullopt);
   EXPECT_EQ(Load(provider, "b"), "x");
-  EXPECT_THAT(logged, StartsWith("zeros is too large"));
+  EXPECT_THAT(log.messages, ElementsAre(StartsWith("zeros is too large")));
 }
 
 TEST_F(ZipResourceProviderTest, RejectsOnlyDamagedFiles) {
@@ -75,7 +74,7 @@ TEST_F(ZipResourceProviderTest, RejectsOnlyDamagedFiles) {
   ZipResourceProvider damaged(archive);
   EXPECT_EQ(Load(damaged, "a"), std::nullopt);
   EXPECT_EQ(Load(damaged, "b"), "sound");
-  EXPECT_EQ(logged, "");
+  EXPECT_THAT(log.messages, IsEmpty());
 }
 
 TEST_F(ZipResourceProviderTest, ReadsTruncatedArchivesWithoutCrash) {
@@ -88,15 +87,16 @@ TEST_F(ZipResourceProviderTest, ReadsTruncatedArchivesWithoutCrash) {
 
 TEST_F(ZipResourceProviderTest, LogsArchivesThatCannotBeOpened) {
   ZipResourceProvider invalid(Bytes{1, 2, 3});
-  EXPECT_THAT(logged, StartsWith("Unable to read zip, error: "));
+  EXPECT_THAT(log.messages, ElementsAre(StartsWith("Unable to read zip, error: ")));
   EXPECT_FALSE(invalid.IsOpen());
   EXPECT_EQ(Load(invalid, "a"), std::nullopt);
   EXPECT_EQ(invalid.List(""), std::nullopt);
 
-  logged.clear();
+  log.messages.clear();
   const std::filesystem::path missingPath = folder.path / "none.zip";
   ZipResourceProvider missing(missingPath);
-  EXPECT_THAT(logged, StartsWith("Unable to read zip file " + missingPath.native() + " error: "));
+  EXPECT_THAT(log.messages,
+              ElementsAre(StartsWith("Unable to read zip file " + missingPath.native() + " error: ")));
 }
 
 }  // namespace

@@ -165,7 +165,7 @@ TEST_F(AndroidVideoTest, CleansUpIfReleasedBeforeFirstFrame) {
   device.failsToLoad = true;
   EXPECT_FALSE(player.Load("/dev/null", true, {}));
   EXPECT_THAT(device.calls, ElementsAre("videoWithPath", "~Player"));
-  EXPECT_THAT(problems, ElementsAre("unable to load android video broken"));
+  EXPECT_THAT(log.problems, ElementsAre("unable to load android video broken"));
 }
 
 TEST_F(AndroidVideoTest, CanPlayFilesWithEngineBackendInstead) {

@@ -78,7 +78,7 @@ TEST_F(EngineVideoTest, PlaysFilesDataAndUrls) {
   // A damaged copy is replaced.
   ASSERT_FALSE(Files::Write(dependencies.cacheFolder / (Md5Hex(bytes) + ".mp4"), AsBytes("damaged")));
   expectPlays(player.LoadData(bytes, false, CountLoads()));
-  EXPECT_THAT(problems, IsEmpty());
+  EXPECT_THAT(log.problems, IsEmpty());
 }
 
 TEST_F(EngineVideoTest, DeletesOldCopiesAndReportsFailedCopies) {
@@ -101,7 +101,7 @@ TEST_F(EngineVideoTest, DeletesOldCopiesAndReportsFailedCopies) {
   ASSERT_FALSE(Files::Write(dependencies.cacheFolder, AsBytes("somebody's file")));
   EXPECT_FALSE(player.LoadData(clip, true, CountLoads()));
   EXPECT_EQ(loadCount, 1);
-  EXPECT_THAT(problems, ElementsAre(HasSubstr("unable to copy")));
+  EXPECT_THAT(log.problems, ElementsAre(HasSubstr("unable to copy")));
 }
 
 TEST_F(EngineVideoTest, CallsLoadCallbackOnceIfLoadingFails) {
@@ -112,7 +112,7 @@ TEST_F(EngineVideoTest, CallsLoadCallbackOnceIfLoadingFails) {
   EXPECT_FALSE(player.LoadData({}, false, CountLoads()));
   EXPECT_EQ(loadCount, 3);
   EXPECT_FALSE(player.IsLoaded());
-  EXPECT_THAT(problems, IsEmpty());
+  EXPECT_THAT(log.problems, IsEmpty());
 
   // The backend notices damaged data only after `LoadData` has returned true.
   loadCount = 0;
@@ -122,15 +122,15 @@ TEST_F(EngineVideoTest, CallsLoadCallbackOnceIfLoadingFails) {
   EXPECT_EQ(loadCount, 1);
   EXPECT_FALSE(player.Texture());
   EXPECT_FALSE(player.IsPlaying());
-  EXPECT_THAT(problems, ElementsAre(HasSubstr("Invalid data")));
+  EXPECT_THAT(log.problems, ElementsAre(HasSubstr("Invalid data")));
 
-  problems.clear();
+  log.problems.clear();
   EXPECT_TRUE(player.Load("http://127.0.0.1:1/clip.mp4", true, CountLoads()));
   ASSERT_TRUE(RunFramesUntil(scheduler, [&] {
     players.Update(0);
     return loadCount == 2;
   }));
-  EXPECT_EQ(problems.size(), 1);
+  EXPECT_EQ(log.problems.size(), 1);
 }
 
 TEST_F(EngineVideoTest, CallsEachLoadCallbackOnceIfVideoIsReplaced) {

@@ -1,29 +1,19 @@
 #pragma once
 
-#include <string>
-#include <vector>
-
+#include "LogRecorder.h"
 #include "Pixels.h"
 #include "RunFramesUntil.h"
 #include "TemporaryFolder.h"
 #include "TestClips.h"
-#include "base/Log.h"
 #include "platform/audio/AudioRecorder.h"
 #include "video/VideoPlayers.h"
 
 namespace Plotvane::Testing {
 
-/// Plays videos frame by frame without a screen. Collects the warnings and errors of the log in `problems`.
+/// Plays videos frame by frame without a screen.
 class VideoTest : public testing::Test {
  protected:
   static constexpr double FrameSeconds = 0.05;
-
-  VideoTest() {
-    Log::SetSink([this](Log::Level level, std::string_view line) {
-      if (level != Log::Level::Info) problems.emplace_back(line);
-    });
-  }
-  ~VideoTest() override { Log::SetSink({}); }
 
   void RunFor(double seconds, VideoPlayers& players) {
     const auto frameCount = std::lround(seconds / FrameSeconds);
@@ -41,6 +31,7 @@ class VideoTest : public testing::Test {
     return {toByte(c.r), toByte(c.g), toByte(c.b), toByte(c.a)};
   }
 
+  LogRecorder log;
   TemporaryFolder folder;
   Window* window = SharedWindow(16, 16);
   Scheduler scheduler;
@@ -49,7 +40,6 @@ class VideoTest : public testing::Test {
   AudioRecorder recorder{mixer};
   VideoPlayers::Dependencies dependencies{.output = {window->GetGraphics(), mixer, workers, true},
                                           .cacheFolder = folder.path / "cache"};
-  std::vector<std::string> problems;
 };
 
 const Pixel Red{255, 0, 0}, Green{0, 255, 0}, Blue{0, 0, 255};

@@ -1,9 +1,9 @@
 #include <filesystem>
 #include <numbers>
 
+#include "LogRecorder.h"
 #include "Pixels.h"
 #include "base/Assets.h"
-#include "base/Log.h"
 
 using namespace Plotvane;
 using namespace Plotvane::Testing;
@@ -12,12 +12,6 @@ namespace {
 
 class PainterTest : public testing::Test {
  protected:
-  PainterTest() {
-    previousLogSink =
-        Log::SetSink([this](Log::Level, std::string_view text) { loggedMessages.emplace_back(text); });
-  }
-  ~PainterTest() override { Log::SetSink(previousLogSink); }
-
   Pixel ScreenPixel(int x, int y) { return PixelAt(graphics.ReadPixels(*window->Screen()), x, y); }
 
   /// Two pixels, red on the left and blue on the right.
@@ -31,8 +25,7 @@ class PainterTest : public testing::Test {
   Graphics& graphics = window->GetGraphics();
   const Camera pixelCamera = Camera::Pixels(40, 20);
   const Material material{graphics.FindShader("Copy")};
-  std::vector<std::string> loggedMessages;
-  Log::Sink previousLogSink;
+  LogRecorder log;
 };
 
 }  // namespace
@@ -242,8 +235,8 @@ void main() {
 }
 #endif
 )"));
-  ASSERT_THAT(loggedMessages, testing::SizeIs(1));
-  EXPECT_THAT(loggedMessages[0], testing::HasSubstr("Broken.glsl:5"));
+  ASSERT_THAT(log.messages, testing::SizeIs(1));
+  EXPECT_THAT(log.messages[0], testing::HasSubstr("Broken.glsl:5"));
 }
 
 TEST_F(PainterTest, FindsShadersOnlyInTheShaderFolder) {
@@ -262,7 +255,7 @@ TEST_F(PainterTest, CompilesAllShaderFiles) {
     if (path.extension() != ".glsl" || *path.begin() == "include") continue;
     EXPECT_TRUE(graphics.FindShader((path.parent_path() / path.stem()).string())) << path;
   }
-  EXPECT_THAT(loggedMessages, testing::IsEmpty());
+  EXPECT_THAT(log.messages, testing::IsEmpty());
 }
 
 TEST_F(PainterTest, DrawsBoxesGlyphsAndBordersInOneDrawCall) {

@@ -1,7 +1,7 @@
 #include <png.h>
 
+#include "LogRecorder.h"
 #include "Pixels.h"
-#include "base/Log.h"
 
 using namespace Plotvane;
 using namespace Plotvane::Testing;
@@ -98,16 +98,9 @@ Image FourColorImage(PixelFormat format) {
 
 class TextureTest : public testing::Test {
  protected:
-  TextureTest() {
-    previousLogSink =
-        Log::SetSink([this](Log::Level, std::string_view text) { loggedMessages.emplace_back(text); });
-  }
-  ~TextureTest() override { Log::SetSink(previousLogSink); }
-
   Window* const window = SharedWindow(20, 20);
   Graphics& graphics = window->GetGraphics();
-  std::vector<std::string> loggedMessages;
-  Log::Sink previousLogSink;
+  LogRecorder log;
 };
 
 }  // namespace
@@ -127,7 +120,7 @@ TEST_F(TextureTest, DisplaysTheSameImageInAllFormats) {
       EXPECT_THAT(PixelAt(screen, isRight ? 17 : 2, isUpper ? 17 : 2), IsColor(QuadrantColors[i], 10));
     }
   }
-  EXPECT_THAT(loggedMessages, testing::IsEmpty());
+  EXPECT_THAT(log.messages, testing::IsEmpty());
 }
 
 TEST_F(TextureTest, Alpha8TexturesAreWhiteWithAlpha) {
@@ -146,7 +139,7 @@ TEST_F(TextureTest, UpdatePartChangesOnlyItsArea) {
   EXPECT_NEAR(graphics.ReadTexel(texture, {0.5f, 0.5f}).a, 200 / 255.0, 0.02);
   EXPECT_NEAR(graphics.ReadTexel(texture, {0.99f, 0}).a, 1, 0.02);
   texture->UpdatePart(3, 0, part);
-  EXPECT_THAT(loggedMessages, testing::SizeIs(1)) << "the part is outside the texture";
+  EXPECT_THAT(log.messages, testing::SizeIs(1)) << "the part is outside the texture";
 }
 
 TEST_F(TextureTest, UsesMipmapsOfTheImageWhenDrawnSmaller) {
@@ -176,8 +169,8 @@ TEST_F(TextureTest, LogsOneMessageForEachRejectedImage) {
   Image large{.format = PixelFormat::Alpha8, .width = tooManyPixels, .height = 1};
   large.pixels.resize(static_cast<std::size_t>(tooManyPixels));
   EXPECT_FALSE(graphics.CreateTexture(large, {.name = "sky.png"}));
-  ASSERT_THAT(loggedMessages, testing::SizeIs(1));
-  EXPECT_THAT(loggedMessages[0],
+  ASSERT_THAT(log.messages, testing::SizeIs(1));
+  EXPECT_THAT(log.messages[0],
               testing::AllOf(testing::HasSubstr("sky.png"),
                              testing::HasSubstr(std::to_string(graphics.MaximumTextureSize()))));
 
@@ -186,7 +179,7 @@ TEST_F(TextureTest, LogsOneMessageForEachRejectedImage) {
   EXPECT_FALSE(graphics.CreateTexture(unknown));
   EXPECT_FALSE(graphics.CreateTexture({.width = 2, .height = 2, .pixels = {1, 2, 3}}));
   EXPECT_FALSE(graphics.CreateTexture({}));
-  EXPECT_THAT(loggedMessages, testing::SizeIs(4));
+  EXPECT_THAT(log.messages, testing::SizeIs(4));
 }
 
 TEST_F(TextureTest, UpdateCanChangeTheSizeAndKeepsTheOldImageOnFailure) {

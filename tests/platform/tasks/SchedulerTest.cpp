@@ -1,10 +1,10 @@
 #include <stdexcept>
 #include <string>
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
+#include "LogRecorder.h"
 #include "RunFramesUntil.h"
-#include "base/Log.h"
 #include "platform/tasks/Scheduler.h"
 #include "platform/tasks/Workers.h"
 
@@ -103,12 +103,10 @@ Task<> FailInNextFrame(Scheduler& scheduler) {
 
 TEST(Scheduler, LogsExceptionThatEndsTask) {
   Scheduler scheduler;
-  std::string logged;
-  const auto previousSink = Log::SetSink([&](Log::Level, std::string_view text) { logged = text; });
+  LogRecorder log;
   scheduler.Start(FailInNextFrame(scheduler));
   for (int i = 0; i < 2; ++i) scheduler.Step(0.01);
-  EXPECT_EQ(logged, "A task failed: no story");
-  Log::SetSink(previousSink);
+  EXPECT_THAT(log.messages, testing::ElementsAre("A task failed: no story"));
 }
 
 TEST(Workers, DeliverResultToWaitingTask) {
@@ -126,14 +124,11 @@ TEST(Workers, DeliverResultToWaitingTask) {
 
 TEST(Workers, CallOnDoneAfterJobThrewException) {
   Scheduler scheduler;
-  const auto previousSink = Log::SetSink([](Log::Level, std::string_view) {});
-  {
-    Workers workers(scheduler, 1);
-    bool isDone = false;
-    workers.Run([] { throw std::bad_alloc(); }, [&] { isDone = true; });
-    EXPECT_TRUE(RunFramesUntil(scheduler, [&] { return isDone; }));
-  }
-  Log::SetSink(previousSink);
+  LogRecorder log;
+  Workers workers(scheduler, 1);
+  bool isDone = false;
+  workers.Run([] { throw std::bad_alloc(); }, [&] { isDone = true; });
+  EXPECT_TRUE(RunFramesUntil(scheduler, [&] { return isDone; }));
 }
 
 TEST(Scheduler, AwaitWorkSleepsUntilGivenTimeWithoutWork) {

@@ -3,8 +3,8 @@
 
 #include <gmock/gmock.h>
 
+#include "LogRecorder.h"
 #include "TemporaryFolder.h"
-#include "base/Log.h"
 #include "platform/ui/CanvasTest.h"
 #include "ui/minigames/Jackpot.h"
 #include "ui/minigames/LazyMinigame.h"
@@ -255,11 +255,9 @@ TEST_F(JackpotTest, LazyMinigameClosesIfItCannotBeCreated) {
 TEST_F(JackpotTest, RejectsSecondGameWithSameName) {
   std::string error;
   const auto second = CreateJackpot(error);
-  int loggedErrors = 0;
-  const auto previousSink = Log::SetSink([&](Log::Level, std::string_view) { ++loggedErrors; });
+  LogRecorder log;
   games.Register(*second);
-  Log::SetSink(previousSink);
-  EXPECT_EQ(loggedErrors, 1);
+  EXPECT_THAT(log.problems, testing::SizeIs(1));
   EXPECT_THAT(games.GetNames(), testing::ElementsAre("slot"));
 }
 
