@@ -1,23 +1,22 @@
 #include <gmock/gmock.h>
 
 #include "DemoServer.h"
+#include "LogRecorder.h"
+#include "TaskRunner.h"
 #include "TestServer.h"
 #include "api/ApiClient.h"
-#include "base/Log.h"
 #include "platform/files/Files.h"
 
 namespace Plotvane {
 namespace {
 
+using testing::Contains;
+using testing::Each;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-template <class T>
-Task<> StoreResult(Task<T> call, std::optional<T>& result) {
-  result = co_await call;
-}
-
-struct ApiClientTest : testing::Test {
+/// Each frame takes a second of simulated time.
+struct ApiClientTest : testing::Test, TaskRunner {
   /// Starting a server takes long, so all tests use the same one.
   static inline std::unique_ptr<DemoServer> sharedServer;
   static void SetUpTestSuite() {
@@ -26,59 +25,44 @@ struct ApiClientTest : testing::Test {
   static void TearDownTestSuite() { sharedServer.reset(); }
 
   DemoServer& server = *sharedServer;
-  Scheduler scheduler;
   const ApiSettings settings = ApiSettings::Load(server.SettingsFile()).value();
   HttpClient http{scheduler, {.certificateAuthorityFile = settings.certificateAuthority}};
   ApiClient client{scheduler, http, settings, Identity()};
 
-  std::string log;
-  const Log::Sink previousSink =
-      Log::SetSink([this](Log::Level, std::string_view message) { log.append(message).append("\n"); });
+  LogRecorder log;
 
-  ApiClientTest() { server.Control("reset"); }
+  ApiClientTest() : TaskRunner(1) { server.Control("reset"); }
   ~ApiClientTest() override {
-    Log::SetSink(previousSink);
     for (const std::string& secret : {Identity().username, Identity().password, settings.clientSecret}) {
-      EXPECT_THAT(log, Not(HasSubstr(secret)));
+      EXPECT_THAT(log.messages, Each(Not(HasSubstr(secret))));
     }
   }
 
+  bool HasLogged(const std::string& text) {
+    return std::ranges::any_of(
+        log.messages, [&](const std::string& message) { return message.find(text) != message.npos; });
+  }
   static ApiClient::Identity Identity() {
     // Each test has its own account.
     const char* testName = testing::UnitTest::GetInstance()->current_test_info()->name();
     return {.username = testName, .password = "91ab", .appVersion = "1.2"};
   }
-  /// Runs frames until the request is finished. Each frame takes a second of simulated time, so that the
-  /// waits before retries are short.
-  template <class Response>
-  Result<Response> Await(
-      Task<Result<Response>> request, const std::function<void()>& onFrame = [] {}) {
-    std::optional<Result<Response>> response;
-    scheduler.Start(StoreResult(std::move(request), response));
-    EXPECT_TRUE(RunFramesUntil(scheduler, [&] {
-      scheduler.Step(1);
-      onFrame();
-      return response.has_value();
-    }));
-    return response.value_or(Fail("no response"));
-  }
 };
 
 TEST_F(ApiClientTest, SupportsLoginSavesAndPurchases) {
-  const auto login = Await(client.Login({}, settings.packageName, {}, "0", "Zoë's\nphone", "NL"));
-  ASSERT_TRUE(login) << login.error().message;
-  EXPECT_EQ(login->dramaInfo->drama_id, 1);
-  EXPECT_EQ(login->userStatus->ruby, 35);
-  EXPECT_EQ(login->languageEntries->size(), 3u);
+  const auto login = AwaitSuccess(client.Login({}, settings.packageName, {}, "0", "Zoë's\nphone", "NL"));
+  EXPECT_EQ(login.dramaInfo->drama_id, 1);
+  EXPECT_EQ(login.userStatus->ruby, 35);
+  EXPECT_EQ(login.languageEntries->size(), 3u);
 
-  EXPECT_TRUE(Await(client.SetLanguage(2)));
-  const auto texts = Await(client.DownloadI18N(2));
-  EXPECT_FALSE(texts->i18nTable->i18n->empty());
+  AwaitSuccess(client.SetLanguage(2));
+  const auto texts = AwaitSuccess(client.DownloadI18N(2));
+  EXPECT_FALSE(texts.i18nTable->i18n->empty());
 
-  auto progress = Await(client.LoadGameProgress(1, 11, 1, 1));
-  EXPECT_EQ(progress->userStatus->ticket, 5);
-  EXPECT_TRUE(progress->progressRecords->empty());
-  EXPECT_EQ(progress->purchasedLocalProducts->at(0)->purchased_num, 0);
+  auto progress = AwaitSuccess(client.LoadGameProgress(1, 11, 1, 1));
+  EXPECT_EQ(progress.userStatus->ticket, 5);
+  EXPECT_TRUE(progress.progressRecords->empty());
+  EXPECT_EQ(progress.purchasedLocalProducts->at(0)->purchased_num, 0);
 
   const ApiClient::ProgressPosition position{.dramaId = 1,
                                              .episodeId = 11,
@@ -87,15 +71,15 @@ TEST_F(ApiClientTest, SupportsLoginSavesAndPurchases) {
                                              .commandId = 7,
                                              .saveSlot = 1,
                                              .data = "{}"};
-  EXPECT_TRUE(Await(client.SaveGameProgress(position, "Mia", 0.5f, 1)));
-  EXPECT_EQ(Await(client.EndChapter(position))->chapterEndBonus->bonus->ruby, 2);
-  EXPECT_EQ(Await(client.EndChapter(position))->chapterEndBonus, std::nullopt);
+  AwaitSuccess(client.SaveGameProgress(position, "Mia", 0.5f, 1));
+  EXPECT_EQ(AwaitSuccess(client.EndChapter(position)).chapterEndBonus->bonus->ruby, 2);
+  EXPECT_EQ(AwaitSuccess(client.EndChapter(position)).chapterEndBonus, std::nullopt);
 
-  EXPECT_EQ(Await(client.RequestLocalPurchase("glass", 1, 1, 11, 1))->userStatus->ruby, 25);
-  const auto exchange = Await(client.RequestExchange(1, 1, 2, 10));
-  EXPECT_EQ(exchange->userStatus->ruby, 15);
-  EXPECT_EQ(exchange->userStatus->ticket, 6);
-  EXPECT_THAT(Await(client.RequestExchange(1, 1, 2, 11)).error().message, HasSubstr("Error"));
+  EXPECT_EQ(AwaitSuccess(client.RequestLocalPurchase("glass", 1, 1, 11, 1)).userStatus->ruby, 25);
+  const auto exchange = AwaitSuccess(client.RequestExchange(1, 1, 2, 10));
+  EXPECT_EQ(exchange.userStatus->ruby, 15);
+  EXPECT_EQ(exchange.userStatus->ticket, 6);
+  EXPECT_THAT(AwaitFailure(client.RequestExchange(1, 1, 2, 11)).message, HasSubstr("Error"));
 
   for (const char* code : {"010001", "050007", "050008", "050004", "050017", "080002", "060004"}) {
     EXPECT_GT(server.CountInLog(std::string(R"("id":")") + code), 0) << code;
@@ -105,18 +89,17 @@ TEST_F(ApiClientTest, SupportsLoginSavesAndPurchases) {
   server.Stop();
   server.Start();
   ApiClient newClient(scheduler, http, settings, Identity());
-  progress = Await(newClient.LoadGameProgress(1, 11, 1, 1));
-  ASSERT_TRUE(progress) << progress.error().message;
-  EXPECT_EQ(progress->progressRecords->at(0)->command_id, 7);
-  EXPECT_EQ(progress->progressRecords->at(0)->point, 0);
-  EXPECT_EQ(progress->dramaNicknames->at(0)->nickname, "Mia");
-  EXPECT_EQ(progress->purchasedLocalProducts->at(0)->purchased_num, 1);
+  progress = AwaitSuccess(newClient.LoadGameProgress(1, 11, 1, 1));
+  EXPECT_EQ(progress.progressRecords->at(0)->command_id, 7);
+  EXPECT_EQ(progress.progressRecords->at(0)->point, 0);
+  EXPECT_EQ(progress.dramaNicknames->at(0)->nickname, "Mia");
+  EXPECT_EQ(progress.purchasedLocalProducts->at(0)->purchased_num, 1);
 }
 
 TEST_F(ApiClientTest, SendsRequiredHeadersAndReusesToken) {
-  Await(client.Login({}, "gull-rock", {}, "0", "Zoë's\nphone", "NL"));
-  Await(client.SaveGameProgress({.dramaId = 1, .chapterId = 3}, {}, 0.5f, 1));
-  Await(client.SendGenericCommand(1, 2, 3, "tap", {{"desc", 1}, {"count", -4}}));
+  AwaitSuccess(client.Login({}, "gull-rock", {}, "0", "Zoë's\nphone", "NL"));
+  AwaitSuccess(client.SaveGameProgress({.dramaId = 1, .chapterId = 3}, {}, 0.5f, 1));
+  AwaitSuccess(client.SendGenericCommand(1, 2, 3, "tap", {{"desc", 1}, {"count", -4}}));
   const std::string serverLog = server.Log();
   EXPECT_EQ(server.CountInLog("token"), 1);
   for (const char* header : {"X-versionCheck=1", "X-appVersion=1.2", "X-osType=2", "X-countryCode=NL",
@@ -140,7 +123,7 @@ TEST_F(ApiClientTest, FailsWithServerStatusAndReportsErrors) {
     // After status 4 the client requests a new token and tries again. The second attempt must fail too.
     const int faults = status == std::string("4") ? 2 : 1;
     server.InjectFault("api", "status", status, faults);
-    EXPECT_EQ(Await(client.GetUserStatus()).error().message, message);
+    EXPECT_EQ(AwaitFailure(client.GetUserStatus()).message, message);
     EXPECT_TRUE(Await(client.GetUserStatus())) << "after status " << status;
   }
   // An error report can contain a save that isn't valid UTF-8.
@@ -158,7 +141,7 @@ TEST_F(ApiClientTest, FailsWithServerStatusAndReportsErrors) {
     EXPECT_FALSE(Await(destroyedClient.GetUserStatus()));
   }
   scheduler.Step(1);
-  EXPECT_TRUE(Await(client.GetUserStatus()));
+  AwaitSuccess(client.GetUserStatus());
 }
 
 TEST_F(ApiClientTest, CallsHandlersForForcedUpdateAndMaintenance) {
@@ -168,12 +151,12 @@ TEST_F(ApiClientTest, CallsHandlersForForcedUpdateAndMaintenance) {
     handled.push_back(std::to_string(endTime) + linkEn.value_or("-") + linkRu.value_or("-"));
   };
   server.InjectFault("api", "status", "3");
-  EXPECT_TRUE(Await(client.GetUserStatus()).error().isHandled);
+  EXPECT_TRUE(AwaitFailure(client.GetUserStatus()).isHandled);
   server.InjectFault("api", "status", "100", 2);
   server.InjectFault("api", "header", "X-MaintenanceTill: 1900000000");
   server.InjectFault("api", "header", "X-MaintenanceFb: here");
-  EXPECT_TRUE(Await(client.GetUserStatus()).error().isHandled);
-  EXPECT_TRUE(Await(client.GetUserStatus()).error().isHandled);
+  EXPECT_TRUE(AwaitFailure(client.GetUserStatus()).isHandled);
+  EXPECT_TRUE(AwaitFailure(client.GetUserStatus()).isHandled);
   EXPECT_THAT(handled, ElementsAre("update", "1900000000here-", "0--"));
 }
 
@@ -200,12 +183,11 @@ TEST_F(ApiClientTest, RetriesFailedRequestsWithBackoff) {
 
   // Runs frames without advancing the simulated time.
   const auto becomesTrue = [&](auto condition) { return RunFramesUntil(scheduler, condition, 0); };
-  std::optional<Result<Records::UserStatusResponse>> response;
-  scheduler.Start(StoreResult(client.GetUserStatus(), response));
+  const auto response = StartTask(scheduler, client.GetUserStatus());
   for (int expectedAttempts = 1; expectedAttempts < 6; ++expectedAttempts) {
     const int delay = 1 << (expectedAttempts - 1);
     const std::string message = "retrying in " + std::to_string(delay) + " s";
-    EXPECT_TRUE(becomesTrue([&] { return log.find(message) != std::string::npos; })) << message;
+    EXPECT_TRUE(becomesTrue([&] { return HasLogged(message); })) << message;
     scheduler.Step(delay - 0.01);
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
     EXPECT_EQ(attempts, expectedAttempts) << "must wait " << delay << " s";
@@ -213,22 +195,23 @@ TEST_F(ApiClientTest, RetriesFailedRequestsWithBackoff) {
     EXPECT_TRUE(becomesTrue([&] { return attempts > expectedAttempts; }))
         << "must retry after " << delay << " s";
   }
-  EXPECT_TRUE(becomesTrue([&] { return response.has_value(); }));
-  EXPECT_THAT(response.value().error().message, HasSubstr("500"));
+  EXPECT_TRUE(becomesTrue([&] { return response->has_value(); }));
+  EXPECT_THAT(response->value().error().message, HasSubstr("500"));
 }
 
 TEST_F(ApiClientTest, SucceedsAfterServerOutageAndExpiredToken) {
   server.Stop();
-  int frames = 0;
-  const auto response = Await(client.GetUserStatus(), [&] {
-    if (++frames == 10) server.Start();
-  });
-  EXPECT_TRUE(response) << response.error().message;
+  const auto response = StartTask(scheduler, client.GetUserStatus());
+  EXPECT_TRUE(RunFramesUntil(scheduler, [&] { return HasLogged("retrying"); }));
+  server.Start();
+  ASSERT_TRUE(RunFramesUntil(
+      scheduler, [&] { return response->has_value(); }, 1));
+  EXPECT_TRUE(response->value()) << response->value().error().message;
 
   // HTTP status 401 means that the token has expired.
   server.Control("forget-tokens");
   server.InjectFault("api", "http", "401");
-  EXPECT_TRUE(Await(client.GetUserStatus()));
+  AwaitSuccess(client.GetUserStatus());
   EXPECT_EQ(server.CountInLog("token"), 2);
 }
 
@@ -238,8 +221,8 @@ TEST_F(ApiClientTest, SendsNothingToUntrustedServer) {
   const std::string authority = ApiSettings::Load(otherServer.SettingsFile())->certificateAuthority;
   HttpClient httpWithOtherAuthority{scheduler, {.certificateAuthorityFile = authority}};
   ApiClient client(scheduler, httpWithOtherAuthority, settings, Identity());
-  EXPECT_EQ(Await(client.GetUserStatus()).error().message, "Oauth failed");
-  EXPECT_THAT(log, HasSubstr("SSL"));
+  EXPECT_EQ(AwaitFailure(client.GetUserStatus()).message, "Oauth failed");
+  EXPECT_THAT(log.messages, Contains(HasSubstr("SSL")));
   EXPECT_EQ(server.Log(), "");
 }
 
@@ -251,22 +234,20 @@ TEST_F(ApiClientTest, FailsForInvalidResponses) {
       {"81A6303530303031A178", "byte 8 is not the start of a map"}};
   for (const auto& [body, reason] : responses) {
     server.InjectFault("api", "body", body);
-    EXPECT_EQ(Await(client.GetUserStatus()).error().message,
+    EXPECT_EQ(AwaitFailure(client.GetUserStatus()).message,
               std::string("Error: unable to decode server response: ") + reason);
   }
   server.InjectFault("api", "body", "80");
-  EXPECT_THAT(Await(client.Login({}, "gull-rock", {}, "0", "", "")).error().message, HasSubstr("no story"));
+  EXPECT_THAT(AwaitFailure(client.Login({}, "gull-rock", {}, "0", "", "")).message, HasSubstr("no story"));
   // A truncated response counts as a connection failure, so the request is sent again.
   const int requestsBefore = server.CountInLog("api ");
   server.InjectFault("api", "cut");
-  EXPECT_TRUE(Await(client.GetUserStatus()));
+  AwaitSuccess(client.GetUserStatus());
   EXPECT_EQ(server.CountInLog("api "), requestsBefore + 2);
 }
 
 TEST_F(ApiClientTest, DoesNotRepeatPaymentsThatMayHaveBeenProcessed) {
-  const auto buy = [&](ApiClient& client) {
-    return Await(client.RequestLocalPurchase("glass", 1, 1, 11, 1));
-  };
+  const auto buy = [](ApiClient& client) { return client.RequestLocalPurchase("glass", 1, 1, 11, 1); };
 
   // The response is lost, damaged or incomplete.
   const std::pair<const char*, const char*> faults[] = {
@@ -277,27 +258,26 @@ TEST_F(ApiClientTest, DoesNotRepeatPaymentsThatMayHaveBeenProcessed) {
     ApiClient newPlayer(scheduler, http, settings, {.username = username, .password = "91ab"});
     server.InjectFault("api", fault, value);
     ++expectedRequests;
-    EXPECT_TRUE(buy(newPlayer).error().mayHaveBeenProcessed) << fault << " " << value;
+    EXPECT_TRUE(AwaitFailure(buy(newPlayer)).mayHaveBeenProcessed) << fault << " " << value;
     EXPECT_EQ(server.CountInLog("080002"), expectedRequests) << fault << " " << value;
   }
 
   // If the server rejects the payment, it wasn't processed. If it rejects the token, the payment is sent
   // again.
   server.InjectFault("api", "status", "2");
-  EXPECT_FALSE(buy(client).error().mayHaveBeenProcessed);
+  EXPECT_FALSE(AwaitFailure(buy(client)).mayHaveBeenProcessed);
   server.Control("forget-tokens");
-  EXPECT_TRUE(buy(client));
+  AwaitSuccess(buy(client));
   server.InjectFault("api", "http", "401");
   server.InjectFault("token", "http", "503");
-  EXPECT_TRUE(buy(client));
+  AwaitSuccess(buy(client));
 
   const std::pair<const char*, std::function<bool()>> otherPayments[] = {
-      {"060004", [&] { return Await(client.RequestExchange(1, 1, 2, 10)).error().mayHaveBeenProcessed; }},
-      {"013001", [&] { return Await(client.RequestMinigameStart()).error().mayHaveBeenProcessed; }},
-      {"050009", [&] { return Await(client.RestartChapter(1, 11, 1, 1)).error().mayHaveBeenProcessed; }},
+      {"060004", [&] { return AwaitFailure(client.RequestExchange(1, 1, 2, 10)).mayHaveBeenProcessed; }},
+      {"013001", [&] { return AwaitFailure(client.RequestMinigameStart()).mayHaveBeenProcessed; }},
+      {"050009", [&] { return AwaitFailure(client.RestartChapter(1, 11, 1, 1)).mayHaveBeenProcessed; }},
       {"050008", [&] {
-         return Await(client.LoadGameProgress(1, 11, 2, 1, RetryPolicy::OnlyIfUnsent))
-             .error()
+         return AwaitFailure(client.LoadGameProgress(1, 11, 2, 1, RetryPolicy::OnlyIfUnsent))
              .mayHaveBeenProcessed;
        }}};
   for (const auto& [code, mayHaveBeenProcessed] : otherPayments) {
@@ -332,15 +312,12 @@ TEST(ApiTransportTest, AbortsSlowResponseAfterTimeLimit) {
       return sink.write(" ", 1);
     });
   });
-  Scheduler scheduler;
-  HttpClient http(scheduler);
-  ApiTransport transport(scheduler, http, {.tokenUrl = server.Url("/token")}, "", "", 1);
+  TaskRunner tasks;
+  HttpClient http(tasks.scheduler);
+  ApiTransport transport(tasks.scheduler, http, {.tokenUrl = server.Url("/token")}, "", "", 1);
   transport.timeLimit = std::chrono::milliseconds(300);
-  std::optional<ApiTransport::Outcome> outcome;
-  scheduler.Start(StoreResult(transport.SendRequest({}, {}), outcome));
-  EXPECT_TRUE(RunFramesUntil(scheduler, [&] { return outcome.has_value(); }));
-  EXPECT_EQ(outcome.value().status, ApiStatus::AuthFailed);
-  EXPECT_LT(scheduler.Now(), 1) << "must not retry when the time is over";
+  EXPECT_EQ(tasks.Await(transport.SendRequest({}, {})).status, ApiStatus::AuthFailed);
+  EXPECT_LT(tasks.scheduler.Now(), 1) << "must not retry when the time is over";
 }
 
 TEST(ApiTransportTest, ServerClockIsCorrectIfResponseIsProcessedLate) {
@@ -355,8 +332,7 @@ TEST(ApiTransportTest, ServerClockIsCorrectIfResponseIsProcessedLate) {
   Scheduler scheduler;
   HttpClient http(scheduler);
   ApiTransport transport(scheduler, http, {.tokenUrl = server.Url("/token")}, "", "", 1, &serverClock);
-  std::optional<ApiTransport::Outcome> outcome;
-  scheduler.Start(StoreResult(transport.SendRequest({}, {}), outcome));
+  const auto outcome = StartTask(scheduler, transport.SendRequest({}, {}));
 
   EXPECT_TRUE(scheduler.AwaitWork(std::chrono::steady_clock::now() + std::chrono::minutes(1)));
   constexpr std::chrono::milliseconds delay(50);
@@ -375,7 +351,7 @@ TEST_F(ApiClientTest, DoesNotLogTokenErrorsThatContainThePassword) {
   ApiClient client(scheduler, http, {.tokenUrl = server.Url("/token"), .clientSecret = settings.clientSecret},
                    Identity());
   EXPECT_FALSE(Await(client.GetUserStatus()));
-  EXPECT_THAT(log, HasSubstr("Oauth error"));
+  EXPECT_THAT(log.messages, Contains(HasSubstr("Oauth error")));
 }
 
 TEST(DemoServer, ServesTheFilesThatItLists) {
@@ -384,15 +360,13 @@ TEST(DemoServer, ServesTheFilesThatItLists) {
   ASSERT_FALSE(Files::Write(story.path / "en.xml", AsBytes("<manifest/>")));
   ASSERT_FALSE(Files::Write(story.path / hash, AsBytes("sea")));
   DemoServer server({"--files", story.path, "--key", key});
-  Scheduler scheduler;
+  TaskRunner tasks;
   const ApiSettings settings = ApiSettings::Load(server.SettingsFile()).value();
-  HttpClient http{scheduler, {.certificateAuthorityFile = settings.certificateAuthority}};
-  ApiClient client(scheduler, http, settings, {.username = "a", .password = "b", .appVersion = "1"});
+  HttpClient http{tasks.scheduler, {.certificateAuthorityFile = settings.certificateAuthority}};
+  ApiClient client(tasks.scheduler, http, settings, {.username = "a", .password = "b", .appVersion = "1"});
 
-  std::optional<Result<Records::ResourcesListResponse>> list;
-  scheduler.Start(StoreResult(client.DownloadResourcesList(1, "gull-rock", {hash, "unknown"}), list));
-  ASSERT_TRUE(RunFramesUntil(scheduler, [&] { return list.has_value(); }));
-  const auto files = Records::NonNullElements((*list)->resourceFileEntries);
+  const auto list = tasks.AwaitSuccess(client.DownloadResourcesList(1, "gull-rock", {hash, "unknown"}));
+  const auto files = Records::NonNullElements(list.resourceFileEntries);
   ASSERT_EQ(files.size(), 1u);
   EXPECT_EQ(files[0].hash, hash);
 
@@ -406,7 +380,7 @@ TEST(DemoServer, ServesTheFilesThatItLists) {
   for (const auto& headers : {std::vector{keyHeader}, {keyHeader}, {}}) {
     const std::size_t responsesBefore = receivedHashes.size();
     http.Send({.url = *files[0].url, .headers = headers}, storeHash);
-    ASSERT_TRUE(RunFramesUntil(scheduler, [&] { return receivedHashes.size() > responsesBefore; }));
+    ASSERT_TRUE(RunFramesUntil(tasks.scheduler, [&] { return receivedHashes.size() > responsesBefore; }));
   }
   EXPECT_THAT(receivedHashes, ElementsAre(std::string(32, '0'), hash, ""));
 }
@@ -429,21 +403,20 @@ TEST_F(ApiClientTest, SendsAnalyticsUntilTheyAreAcknowledged) {
 
   // Only one of two simultaneous requests contains the records. They stay in the queue if it fails.
   server.InjectFault("api", "status", "5", 2);
-  std::optional<Result<Records::UserStatusResponse>> firstResponse;
-  scheduler.Start(StoreResult(client.GetUserStatus(), firstResponse));
+  const auto firstResponse = StartTask(scheduler, client.GetUserStatus());
   EXPECT_FALSE(Await(login()));
-  EXPECT_TRUE(RunFramesUntil(scheduler, [&] { return firstResponse.has_value(); }));
+  EXPECT_TRUE(RunFramesUntil(scheduler, [&] { return firstResponse->has_value(); }));
   EXPECT_EQ(sink.ids.size(), 2u);
   EXPECT_EQ(server.CountInLog("X-analytics=1"), 1);
 
-  EXPECT_TRUE(Await(login()));
+  AwaitSuccess(login());
   EXPECT_TRUE(sink.ids.empty());
   sink.ids = {"c3"};
   // With this header the server asks the client to stop sending analytics.
   server.InjectFault("api", "header", "X-analytics: 0");
-  Await(client.RequestTicketRefill());
+  AwaitSuccess(client.RequestTicketRefill());
   EXPECT_FALSE(sink.enabled);
-  Await(client.GetUserStatus());
+  AwaitSuccess(client.GetUserStatus());
   EXPECT_EQ(server.CountInLog("X-analytics=1"), 2);
 }
 

@@ -5,17 +5,12 @@
 #include <gmock/gmock.h>
 
 #include "AppFixture.h"
-#include "RunFramesUntil.h"
+#include "TaskRunner.h"
 #include "platform/files/Files.h"
 #include "records/Codec.h"
 
 namespace Plotvane {
 namespace {
-
-template <class T>
-Task<> StoreResult(Task<T> task, std::optional<T>& result) {
-  result = co_await task;
-}
 
 class ProgressTest : public AppTest {
  protected:
@@ -23,13 +18,11 @@ class ProgressTest : public AppTest {
   void AddBackBannerToNextLogin() {
     const auto settings = ApiSettings::Load(server.SettingsFile()).value();
     const Settings identity(device / "data/settings");
-    Scheduler scheduler;
-    HttpClient http{scheduler, {.certificateAuthorityFile = settings.certificateAuthority}};
-    ApiClient api(scheduler, http, settings,
+    TaskRunner tasks;
+    HttpClient http{tasks.scheduler, {.certificateAuthorityFile = settings.certificateAuthority}};
+    ApiClient api(tasks.scheduler, http, settings,
                   {.username = identity.GetText("uuid"), .password = identity.GetText("guid")});
-    std::optional<Result<Records::LoginResponse>> login;
-    scheduler.Start(StoreResult(api.Login({}, settings.packageName, {}, "0", {}, {}), login));
-    ASSERT_TRUE(RunFramesUntil(scheduler, [&] { return login.has_value(); }));
+    Records::LoginResponse login = tasks.AwaitSuccess(api.Login({}, settings.packageName, {}, "0", {}, {}));
     const auto isWebP = [](const auto& file) {
       return AsText(Files::Read(file.path()).value()).find("WEBP") == 8;
     };
@@ -38,8 +31,8 @@ class ProgressTest : public AppTest {
     Records::AdBanner banner{.image = server.url + "/files/" + picture->path().filename().native(),
                              .weight = 1};
     banner.at->push_back("back");
-    (*login)->adBannerList->dramas.emplace().push_back(banner);
-    server.RespondWith(Records::Encode(**login), 2);  // skips the language requests
+    login.adBannerList->dramas.emplace().push_back(banner);
+    server.RespondWith(Records::Encode(login), 2);  // skips the language requests
   }
   void BeginOnNewDevice() {
     SwitchDevice("second");

@@ -2,9 +2,9 @@
 #include <nlohmann/json.hpp>
 
 #include "DemoServer.h"
+#include "LogRecorder.h"
 #include "RecordingCrashReports.h"
-#include "RunFramesUntil.h"
-#include "base/Log.h"
+#include "TaskRunner.h"
 #include "services/AnalyticsService.h"
 #include "services/PlayerIdentity.h"
 #include "storage/BinarySerializer.h"
@@ -12,15 +12,16 @@
 namespace Plotvane {
 namespace {
 
+using testing::Each;
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::IsEmpty;
 
 using RecordList = std::vector<std::shared_ptr<Data::AnalyticsData>>;
 
-struct AnalyticsServiceTest : testing::Test {
+struct AnalyticsServiceTest : testing::Test, TaskRunner {
   TemporaryFolder folder;
   LocalFileStore files{folder.path};
-  Scheduler scheduler;
   RecordTypes types;
   RecordingCrashReports crashReports;
   ExternalServices externalServices;
@@ -142,8 +143,7 @@ TEST_F(AnalyticsServiceTest, IgnoresInvalidRecordsAndFiles) {
 }
 
 TEST_F(AnalyticsServiceTest, GetsReferrerFromStoreOrDeepLink) {
-  std::string log;
-  const auto previousSink = Log::SetSink([&](Log::Level, std::string_view message) { log += message; });
+  LogRecorder log;
   int storeRequests = 0;
   // The store knows the referrer only from the second request on.
   externalServices.installReferrer = [&] {
@@ -161,12 +161,11 @@ TEST_F(AnalyticsServiceTest, GetsReferrerFromStoreOrDeepLink) {
   }
   analytics->ParseLink("game://referrer?a=1&referrer=a%20b=c");
   EXPECT_EQ(analytics->GetReferrer(), "a b");
-  EXPECT_EQ(log, "");
+  EXPECT_THAT(log.messages, IsEmpty());
   analytics->ParseLink("game://referrer?referrer=x&referrer=y");
-  EXPECT_EQ(log, "Error parsing deeplink: game://referrer?referrer=x&referrer=y");
+  EXPECT_THAT(log.messages, ElementsAre("Error parsing deeplink: game://referrer?referrer=x&referrer=y"));
   analytics->ParseLink("game://referrer?referrer");
   EXPECT_EQ(analytics->GetReferrer(), "store") << "a link without a value must clear the previous referrer";
-  Log::SetSink(previousSink);
 }
 
 TEST(AnalyticsServiceNames, StoreNameIsFourthPartOfApplicationId) {
@@ -239,16 +238,10 @@ TEST_F(AnalyticsServiceTest, InitializesExternalServicesAndSendsEvents) {
               ElementsAre("in", "cw", "rd", "tr", "st", "cw", "er UpdateRequired"));
 }
 
-template <class Response>
-Task<> StoreResult(Task<Response> request, std::optional<Response>& result) {
-  result = co_await request;
-}
-
 TEST_F(AnalyticsServiceTest, SendsRecordsOnceAndKeepsAccountAfterRestart) {
   DemoServer server({"--files", SAMPLE_PACKAGE});
   const auto api = ApiSettings::Load(server.SettingsFile()).value();
-  std::string log;
-  const auto previousSink = Log::SetSink([&](Log::Level, std::string_view message) { log += message; });
+  LogRecorder log;
   std::vector<std::string> secretIds;
 
   // Starts a client, sends other requests and then the login. Returns the number of rubies.
@@ -259,22 +252,15 @@ TEST_F(AnalyticsServiceTest, SendsRecordsOnceAndKeepsAccountAfterRestart) {
     secretIds = {identity.uuid, identity.guid};
     HttpClient http(scheduler, {.certificateAuthorityFile = api.certificateAuthority});
     ApiClient client(scheduler, http, api, {identity.uuid, identity.guid, "1.0"}, analytics.get());
-    const auto await = [&](auto request) {
-      std::optional<decltype(request.await_resume())> response;
-      scheduler.Start(StoreResult(std::move(request), response));
-      EXPECT_TRUE(RunFramesUntil(scheduler, [&] { return response.has_value(); }));
-      EXPECT_TRUE(response.value()) << "the request failed";
-      return *response;
-    };
-    sendOtherRequests(client, await);
-    return await(client.Login({}, api.packageName, analytics->GetReferrer(), "0", "phone", "NL"))
-        ->userStatus->ruby;
+    sendOtherRequests(client);
+    return AwaitSuccess(client.Login({}, api.packageName, analytics->GetReferrer(), "0", "phone", "NL"))
+        .userStatus->ruby;
   };
 
   analytics->SendMetric("click", {"gl_url"});
   const auto recordId = PendingRecords()[0]["id"].get<std::string>();
-  const int initialRubies = logIn([&](ApiClient& client, const auto& await) {
-    await(client.GetUserStatus());
+  const int initialRubies = logIn([&](ApiClient& client) {
+    AwaitSuccess(client.GetUserStatus());
     EXPECT_TRUE(analytics->HasPendingAnalytics()) << "only the login's response acknowledges records";
   });
   EXPECT_EQ(server.CountInLog("X-analytics=1"), 2);
@@ -282,18 +268,17 @@ TEST_F(AnalyticsServiceTest, SendsRecordsOnceAndKeepsAccountAfterRestart) {
   EXPECT_FALSE(analytics->HasPendingAnalytics());
 
   // After the settings were deleted, the player still has the same account: the purchase remains paid.
-  const int remainingRubies = logIn([&](ApiClient& client, const auto& await) {
-    await(client.LoadGameProgress(1, 11, 1, 1));
-    await(client.RequestLocalPurchase("glass", 1, 1, 11, 1));
+  const int remainingRubies = logIn([&](ApiClient& client) {
+    AwaitSuccess(client.LoadGameProgress(1, 11, 1, 1));
+    AwaitSuccess(client.RequestLocalPurchase("glass", 1, 1, 11, 1));
   });
   EXPECT_LT(remainingRubies, initialRubies);
   std::filesystem::remove(folder.path / "settings");
   StartProgram();
-  EXPECT_EQ(logIn([](auto&&...) {}), remainingRubies);
+  EXPECT_EQ(logIn([](ApiClient&) {}), remainingRubies);
   EXPECT_EQ(server.CountInLog("X-analytics=1"), 2) << "records must not be sent again";
 
-  Log::SetSink(previousSink);
-  for (const std::string& secret : secretIds) EXPECT_THAT(log, Not(HasSubstr(secret)));
+  for (const std::string& secret : secretIds) EXPECT_THAT(log.messages, Each(Not(HasSubstr(secret))));
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "TaskRunner.h"
 #include "platform/ui/CanvasTest.h"
 #include "ui/menu/LoadingUI.h"
 #include "ui/menu/MenuUI.h"
@@ -50,12 +51,10 @@ class MenuTest : public Ui::CanvasTest {
     scheduler.Step(FrameSeconds);
   }
 
-  /// Starts a task that shows a dialog. The result gets a value when the player has answered.
+  /// Starts a task that shows a dialog. The result is empty until the player has answered.
   template <class T>
-  std::shared_ptr<std::optional<T>> Ask(Task<T> dialog) {
-    auto answer = std::make_shared<std::optional<T>>();
-    scheduler.Start(StoreAnswer(std::move(dialog), answer));
-    return answer;
+  auto Ask(Task<T> dialog) {
+    return StartTask(scheduler, std::move(dialog));
   }
 
   LocalizedText texts;
@@ -65,10 +64,6 @@ class MenuTest : public Ui::CanvasTest {
   std::unique_ptr<LoadingUI> loading;
 
  private:
-  template <class T>
-  static Task<> StoreAnswer(Task<T> dialog, std::shared_ptr<std::optional<T>> answer) {
-    *answer = co_await std::move(dialog);
-  }
   static Ui::Element* FindShown(Ui::Element& element, std::string_view name) {
     if (!element.IsActive()) return nullptr;
     if (element.name == name) return &element;
