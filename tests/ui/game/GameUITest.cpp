@@ -90,12 +90,15 @@ class GameUITest : public testing::Test {
 
 TEST_F(GameUITest, TypesTextsAndCompletesThemWhenHidden) {
   presenter->SetTextBoxVisible(true);
-  presenter->SetText("Ida", "<b>" + std::string(250, 'x') + "</b>");
-  // 250 characters take 2.5 seconds, or 75 frames.
-  PlayFrames(74);
-  EXPECT_FALSE(presenter->IsTypingDone());
-  PlayFrames(2);
-  EXPECT_TRUE(presenter->IsTypingDone());
+  for (const char* text : {"first text", "second text"}) {
+    SCOPED_TRACE(text);
+    presenter->SetText("Ida", "<b>" + std::string(250, 'x') + "</b>");
+    // 250 characters take 2.5 seconds, or 75 frames.
+    PlayFrames(74);
+    EXPECT_FALSE(presenter->IsTypingDone());
+    PlayFrames(2);
+    EXPECT_TRUE(presenter->IsTypingDone());
+  }
 
   presenter->SetText("", "Hello <i>there</i>");
   EXPECT_FALSE(Find("speakerBox").IsActive());
