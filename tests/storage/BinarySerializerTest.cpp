@@ -98,6 +98,14 @@ void ChangeValue(const ValueType& type, void* value, int seed) {
   }
 }
 
+template <class T>
+const T* FindCommand(const std::vector<CommandPtr>& commands) {
+  for (const CommandPtr& command : commands) {
+    if (const auto* const found = dynamic_cast<const T*>(command.get())) return found;
+  }
+  return nullptr;
+}
+
 TEST_F(BinarySerializerTest, ReadsBackEveryCommand) {
   // Each command's stored name and its members in the order of the file.
   const std::pair<const char*, const char*> commandTypes[] = {
@@ -191,7 +199,7 @@ TEST_F(BinarySerializerTest, ReadsBackEveryCommand) {
     EXPECT_THAT(messages, IsEmpty());
     EXPECT_TRUE(serializer.Equal(*read, chapter));
     EXPECT_EQ(read->states[1].commands.back(), nullptr);
-    auto* shake = dynamic_cast<Commands::Scene2D::ShakeCamera*>(read->states[1].commands[38].get());
+    const auto* const shake = FindCommand<Commands::Scene2D::ShakeCamera>(read->states[1].commands);
     ASSERT_TRUE(shake);
     EXPECT_THAT(shake->layers, ElementsAre("text 5"));
     EXPECT_EQ(shake->amountY, 7.25f);
