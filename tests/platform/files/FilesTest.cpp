@@ -45,7 +45,7 @@ TEST(Files, ReadFailsForFoldersAndMissingFiles) {
 
 TEST(Files, WriteToFullDiskFailsAndKeepsPreviousFile) {
   const SmallDisk disk(2);
-  if (!disk.isMounted) GTEST_SKIP() << "tests can't mount a disk on this machine";
+  if (!disk.isMounted) GTEST_SKIP() << "this system doesn't allow tests to mount a disk";
   const fs::path file = disk.folder.path / "file";
   ASSERT_FALSE(Files::Write(file, AsBytes("old")));
   EXPECT_EQ(Files::Write(file, Bytes(3 << 20)), std::errc::no_space_on_device);
