@@ -96,10 +96,8 @@ TEST_F(ChangedStoriesTest, NextChapterIsLatestVersionAndPaidOnce) {
   const int tickets = Tickets();
   story.Replace("1-2.txt", "The cave is dark.", "The cave glows.");
   story.Replace("story.txt", "chapter 1-2", "chapter walk\nchapter 1-2");
-  story.Replace("story.txt", "chapter 1-2",
-                "chapter 1-2\n\nepisode 2 pictures/episode-2.webp The Hill\nchapter hill");
   AddChapter("walk", "Sand.");
-  AddChapter("hill", "Grass.");
+  AddHillSeason();
   Publish();
   PlayToChapterEnd();
   EXPECT_EQ(TextAfter("Next chapter"), "Sand.") << "The new chapter comes first";

@@ -191,87 +191,8 @@ TEST_F(GameServiceTest, KeepsVariablesAcrossNextRestartAndJump) {
   EXPECT_EQ(device.AwaitSuccess(device.service.GetUserStatus()).ticket, tickets - 2);
 }
 
-TEST_F(GameServiceTest, LoadsLatestSaveFromAnyDevice) {
-  TemporaryFolder otherData;
-  const auto saveAt = [](const char* chapter, const char* command) {
-    return SaveData{.nickName = "Mia", .episodeId = "episode-1", .chapterId = chapter, .commandId = command};
-  };
-  // The local save of each device.
-  SaveData here = saveAt("1-1", "a"), there = here;
-  const auto start = [&](Device& device, SaveData& own) {
-    device.LogIn();
-    own = device.AwaitSuccess(device.service.LoadGameProgress("episode-1", own));
-    return own.commandId.value_or("");
-  };
-  const auto upload = [](Device& device, SaveData& own, const SaveData& at) {
-    own = at;
-    device.AwaitSuccess(device.service.SaveGameProgress(own));
-  };
-  Device open(server, data);
-  EXPECT_EQ(start(open, here), "a") << "the server has no save yet";
-  upload(open, here, here);
-  {
-    Device other(server, otherData);
-    EXPECT_EQ(start(other, there), "a");
-    there.commandId = "later line";
-    EXPECT_EQ(start(other, there), "later line") << "the other device hasn't uploaded anything since";
-    upload(other, there, saveAt("1-1", "b"));
-    upload(other, there, saveAt("1-2", "c"));
-    upload(other, there, saveAt("1-2", "d"));
-  }
-  // The first device was left running in the first chapter.
-  upload(open, here, saveAt("1-1", "e"));
-  {
-    Device other(server, otherData);
-    EXPECT_EQ(start(other, there), "d") << "an older save must not replace the newer one";
-    upload(other, there, saveAt("1-1", "f"));
-  }
-  Device again(server, data);
-  EXPECT_EQ(start(again, here), "f") << "the newer save wins within a chapter, too";
-
-  // After a reset, the other device must not restore its old save.
-  here = again.AwaitSuccess(again.service.ResetGameProgress(here)).save;
-  Device other(server, otherData);
-  EXPECT_EQ(start(other, there), "");
-  EXPECT_EQ(there.chapterId, "1-1");
-
-  // An outdated save isn't uploaded.
-  upload(other, there, saveAt("1-1", "h"));
-  again.AwaitSuccess(again.service.SaveGameProgressIfNewer(saveAt("1-1", "older")));
-  EXPECT_EQ(start(other, there), "h");
-  other.AwaitSuccess(other.service.SaveGameProgressIfNewer(saveAt("1-1", "i")));
-  EXPECT_EQ(start(again, here), "i");
-}
-
-TEST_F(GameServiceTest, PrefersServerSaveWithSameNumberButOtherContent) {
-  TemporaryFolder otherData;
-  const auto start = [&](const TemporaryFolder& folder, SaveData own) {
-    Device device(server, folder);
-    device.LogIn();
-    const SaveData latest = device.AwaitSuccess(device.service.LoadGameProgress("episode-1", own));
-    device.scheduler.Step(0);  // stores the save's version
-    return latest.commandId.value_or("");
-  };
-  const auto saveAt = [](const char* command) {
-    return SaveData{.nickName = "Zoë", .episodeId = "episode-1", .chapterId = "1-1", .commandId = command};
-  };
-  {
-    // Both devices continue from the same position, so their saves get the same number.
-    Device here(server, data), there(server, otherData);
-    here.LogIn();
-    there.LogIn();
-    here.AwaitSuccess(here.service.SaveGameProgress(saveAt("a")));
-    there.AwaitSuccess(there.service.SaveGameProgress(saveAt("b")));
-  }
-  EXPECT_EQ(start(otherData, saveAt("later line")), "later line");
-
-  EXPECT_EQ(start(data, saveAt("a")), "b");
-  EXPECT_EQ(start(data, saveAt("later line")), "later line")
-      << "this device has received the other's save by now";
-}
-
-SaveData SaveAt(const char* command) {
-  return {.nickName = "Mia", .episodeId = "episode-1", .chapterId = "1-1", .commandId = command};
+SaveData SaveAt(const char* command, const char* chapter = "1-1") {
+  return {.nickName = "Zoë", .episodeId = "episode-1", .chapterId = chapter, .commandId = command};
 }
 
 /// Logs in and returns the command at which the story resumes. `localSave` is the one stored on the device.
@@ -280,6 +201,81 @@ std::string ResumeAt(Device& device, const std::optional<SaveData>& localSave) {
   const SaveData found = device.AwaitSuccess(device.service.LoadGameProgress("episode-1", localSave));
   device.scheduler.Step(0);  // stores the save's version
   return found.commandId.value_or("");
+}
+
+TEST_F(GameServiceTest, KeepsLocalSaveUntilOtherDeviceUploadsNewerOne) {
+  const TemporaryFolder otherData;
+  Device here(server, data), there(server, otherData);
+  EXPECT_EQ(ResumeAt(here, SaveAt("a")), "a") << "the server has no save yet";
+  here.AwaitSuccess(here.service.SaveGameProgress(SaveAt("a")));
+  EXPECT_EQ(ResumeAt(there, {}), "a");
+  EXPECT_EQ(ResumeAt(there, SaveAt("later line")), "later line") << "the server's save hasn't changed since";
+  there.AwaitSuccess(there.service.SaveGameProgress(SaveAt("b")));
+  EXPECT_EQ(ResumeAt(here, SaveAt("a")), "b");
+}
+
+TEST_F(GameServiceTest, DeviceLeftRunningDoesNotReplaceNewerSave) {
+  const TemporaryFolder otherData;
+  Device leftRunning(server, data);
+  ResumeAt(leftRunning, {});
+  leftRunning.AwaitSuccess(leftRunning.service.SaveGameProgress(SaveAt("a")));
+  {
+    Device other(server, otherData);
+    ResumeAt(other, {});
+    for (const char* next : {"b", "c"})
+      other.AwaitSuccess(other.service.SaveGameProgress(SaveAt(next, "1-2")));
+  }
+  leftRunning.AwaitSuccess(leftRunning.service.SaveGameProgress(SaveAt("d")));
+  Device other(server, otherData);
+  EXPECT_EQ(ResumeAt(other, SaveAt("c", "1-2")), "c");
+  other.AwaitSuccess(other.service.SaveGameProgress(SaveAt("e", "1-2")));
+  EXPECT_EQ(ResumeAt(leftRunning, SaveAt("d")), "e");
+}
+
+TEST_F(GameServiceTest, OtherDeviceDoesNotRestoreSaveAfterReset) {
+  const TemporaryFolder otherData;
+  Device here(server, data), there(server, otherData);
+  const SaveData save = SaveAt("a", "1-2");
+  ResumeAt(here, {});
+  here.AwaitSuccess(here.service.SaveGameProgress(save));
+  EXPECT_EQ(ResumeAt(there, {}), "a");
+  here.AwaitSuccess(here.service.ResetGameProgress(save));
+  there.LogIn();
+  const SaveData found = there.AwaitSuccess(there.service.LoadGameProgress("episode-1", save));
+  EXPECT_EQ(found.chapterId, "1-1");
+  EXPECT_EQ(found.commandId, std::nullopt);
+}
+
+TEST_F(GameServiceTest, SaveGameProgressIfNewerSkipsOutdatedSave) {
+  const TemporaryFolder otherData;
+  Device here(server, data), there(server, otherData);
+  ResumeAt(here, {});
+  ResumeAt(there, {});
+  here.AwaitSuccess(here.service.SaveGameProgress(SaveAt("a")));
+  there.AwaitSuccess(there.service.SaveGameProgressIfNewer(SaveAt("older")));
+  EXPECT_EQ(ResumeAt(here, SaveAt("a")), "a");
+  here.AwaitSuccess(here.service.SaveGameProgressIfNewer(SaveAt("b")));
+  EXPECT_EQ(ResumeAt(there, SaveAt("older")), "b");
+}
+
+TEST_F(GameServiceTest, PrefersServerSaveWithSameNumberButOtherContent) {
+  const TemporaryFolder otherData;
+  const auto resumeAfterRestart = [&](const TemporaryFolder& folder, const char* localCommand) {
+    Device device(server, folder);
+    return ResumeAt(device, SaveAt(localCommand));
+  };
+  {
+    // Both devices continue from the same position, so their saves get the same number.
+    Device here(server, data), there(server, otherData);
+    here.LogIn();
+    there.LogIn();
+    here.AwaitSuccess(here.service.SaveGameProgress(SaveAt("a")));
+    there.AwaitSuccess(there.service.SaveGameProgress(SaveAt("b")));
+  }
+  EXPECT_EQ(resumeAfterRestart(otherData, "later line"), "later line");
+  EXPECT_EQ(resumeAfterRestart(data, "a"), "b");
+  EXPECT_EQ(resumeAfterRestart(data, "later line"), "later line")
+      << "this device has received the other's save by now";
 }
 
 TEST_F(GameServiceTest, UploadingUnchangedSaveDoesNotMakeItNewer) {
@@ -369,18 +365,15 @@ TEST_F(GameServiceTest, PausingIdleDeviceKeepsNewerSaveOfOtherDevice) {
 }
 
 TEST_F(GameServiceTest, FailsIfResponseLacksProgressRecords) {
-  const auto saveAt = [](const char* command) {
-    return SaveData{.nickName = "Mia", .episodeId = "episode-1", .chapterId = "1-2", .commandId = command};
-  };
   Device device(server, data);
   device.LogIn();
-  device.AwaitSuccess(device.service.SaveGameProgress(saveAt("far")));
+  device.AwaitSuccess(device.service.SaveGameProgress(SaveAt("far", "1-2")));
   const TemporaryFolder otherData;
   Device other(server, otherData);
   other.LogIn();
   server.InjectFault("api", "omit", "050005", 2);
   EXPECT_FALSE(other.Await(other.service.LoadGameProgress("episode-1")));
-  EXPECT_FALSE(other.Await(other.service.SaveGameProgressIfNewer(saveAt("near"))));
+  EXPECT_FALSE(other.Await(other.service.SaveGameProgressIfNewer(SaveAt("near", "1-2"))));
   EXPECT_EQ(other.AwaitSuccess(other.service.LoadGameProgress("episode-1")).commandId, "far");
   // Saves are found by the ID of their language, so a log-in without languages must keep the old list.
   server.InjectFault("api", "omit", "070001", 1, 1, 1);  // skips the request that sets the language
