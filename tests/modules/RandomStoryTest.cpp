@@ -60,6 +60,9 @@ class StateGenerator {
  private:
   std::string SegmentId(int segment) const { return StateId(state) + "." + std::to_string(segment); }
 
+  /// Unlike `Command::NewId`, this gives a command the same id in every run of a seed.
+  std::string NewId() { return StateId(state) + "/" + std::to_string(++idCount); }
+
   /// Returns the id of a later segment or of any state.
   std::string RandomTarget(int segment) {
     const int laterSegments = segmentCount - segment - 1;
@@ -78,7 +81,9 @@ class StateGenerator {
   }
   template <class Kind>
   std::shared_ptr<Kind> Add() {
-    return Add(std::make_shared<Kind>());
+    const auto command = std::make_shared<Kind>();
+    command->id = NewId();
+    return Add(command);
   }
 
   void AddFirstCommand(int segment) {
@@ -91,11 +96,12 @@ class StateGenerator {
 
   void AddTextOrAssignment() {
     if (random.OneIn(3)) {
-      Add<UI::Text>()->text = Command::NewId();
+      const auto text = Add<UI::Text>();
+      text->text = "text " + text->id;
     } else if (random.OneIn(5)) {
       Add<UI::HideText>();
     } else {
-      Add(MakeAssignment(Command::NewId(), 0));
+      Add(MakeAssignment(NewId(), 0));
     }
   }
 
@@ -172,6 +178,7 @@ class StateGenerator {
   Random& random;
   int state;
   int segmentCount;
+  int idCount = 0;
   CommandList commands;
   float segmentStart = 0;
   float segmentEnd = 0;
@@ -187,7 +194,7 @@ std::shared_ptr<Chapter> GenerateChapter(unsigned seed) {
 }
 
 std::string Describe(const Command& command) {
-  if (auto* text = dynamic_cast<const UI::Text*>(&command)) return "text " + text->text;
+  if (auto* text = dynamic_cast<const UI::Text*>(&command)) return "show \"" + text->text + "\"";
   if (dynamic_cast<const UI::HideText*>(&command)) return "hide text";
   if (auto* assignment = dynamic_cast<const Commands::Expression*>(&command)) return assignment->expression;
   if (dynamic_cast<const UI::Popup*>(&command)) return "pop-up";
