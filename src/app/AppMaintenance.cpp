@@ -35,6 +35,8 @@ std::string FormatLocalTime(int unixSeconds) {
 
 }  // namespace
 
+// Any request may return that the server is under maintenance or requires a newer version of the game. From
+// now on, such a response blocks the game with a message.
 void AppController::RegisterMaintenanceHandlers() {
   service->SetForceUpdateHandler([this] {
     ShowServerNotAvailable("", stage->texts.Get("FORCE_UPDATE_MESSAGE"),
@@ -42,7 +44,8 @@ void AppController::RegisterMaintenanceHandlers() {
   });
   service->OnMaintenance([this](int endTime, const std::string& link, const std::string& russianLink) {
     const LocalizedText& texts = stage->texts;
-    if (endTime < 1) return ShowServerNotAvailable("", texts.Get("MAINTENANCE_MESSAGE"), "");
+    const bool isEndKnown = endTime > 0;
+    if (!isEndKnown) return ShowServerNotAvailable("", texts.Get("MAINTENANCE_MESSAGE"), "");
     const std::string message =
         texts.Get("MAINTENANCE_MESSAGE2", {NonBreakingText::Apply(FormatLocalTime(endTime))});
     const bool useRussianLink = userSettings.language == Russian && !russianLink.empty();

@@ -8,40 +8,44 @@ constexpr double SettingsWriteDelaySeconds = 1;
 
 }  // namespace
 
+// Fills the menus after the log-in, and connects their buttons.
 void AppController::InitUI(const GameService::LoginResult& login, std::vector<std::string> languages) {
   ApplyUserStatus(login.status);
   menu->languages = std::move(languages);
   menu->settings = &userSettings;
   menu->SetSocialUrls(service->GetSocialUrls());
   menu->adBanners = service->GetAdBanners();
-  loginBonusTask = stage->scheduler.Start(menu->ShowLoginBonus(login.bonus.tickets, login.bonus.rubies));
   menu->appOpenTimeout = login.constants.appOpenTimeout;
+  stage->player.engine.ApplyPlaybackSettings(userSettings);
 
-  Engine& engine = stage->player.engine;
-  engine.ApplyPlaybackSettings(userSettings);
-  menu->onSettingsChanged = [this](const LocalUserSettings& changed) {
-    settingsWriteTask.Stop();
-    settingsWriteTask = stage->scheduler.Start(WriteSettingsAfterDelay());
-    stage->player.engine.ApplyPlaybackSettings(changed);
-  };
+  menu->onSettingsChanged = [this](const LocalUserSettings& changed) { ApplySettings(changed); };
   menu->onLanguageSelected = [this](const std::string& title) { ChangeLanguage(title); };
   menu->onMenuOpened = [this] { menuPauseLock = stage->player.engine.PauseClock(); };
-  menu->onMenuClosed = [this](bool byPlayer) {
-    if (byPlayer) {
-      stage->scheduler.Start(ShowAdAfterMenu());
-    } else {
-      menuPauseLock.reset();
-    }
-  };
+  menu->onMenuClosed = [this](bool byPlayer) { ContinueAfterMenu(byPlayer); };
   menu->onExit = [this] {
     if (onQuit) onQuit();
   };
   InitRewards(login.bonus);
+  loginBonusTask = stage->scheduler.Start(menu->ShowLoginBonus(login.bonus.tickets, login.bonus.rubies));
+}
+
+void AppController::ContinueAfterMenu(bool wasClosedByPlayer) {
+  if (wasClosedByPlayer) {
+    stage->scheduler.Start(ShowAdAfterMenu());
+  } else {
+    menuPauseLock.reset();
+  }
 }
 
 Task<> AppController::ShowAdAfterMenu() {
   co_await menu->ShowAd(GameService::BannerPlacement::Menu);
   menuPauseLock.reset();
+}
+
+void AppController::ApplySettings(const LocalUserSettings& changed) {
+  settingsWriteTask.Stop();
+  settingsWriteTask = stage->scheduler.Start(WriteSettingsAfterDelay());
+  stage->player.engine.ApplyPlaybackSettings(changed);
 }
 
 Task<> AppController::WriteSettingsAfterDelay() {

@@ -19,14 +19,15 @@ std::vector<AssetManifest::Asset> ReadAssets(const pugi::xml_node& parent) {
 
 }  // namespace
 
+// Reads the manifest of a story package, an XML document. Returns nothing and logs an error if that fails.
 std::optional<AssetManifest> AssetManifest::Parse(std::string_view text) {
   if (text.empty()) return std::nullopt;
   pugi::xml_document document;
   const pugi::xml_parse_result result = document.load_buffer(text.data(), text.size());
   const pugi::xml_node root = document.child("manifest");
   if (!result || !root) {
-    Log::Error(std::string("The story's manifest can't be read: ") +
-               (result ? "it has no <manifest> element" : result.description()));
+    const std::string reason = result ? "it has no <manifest> element" : result.description();
+    Log::Error("The story's manifest can't be read: " + reason);
     return std::nullopt;
   }
 
@@ -46,26 +47,28 @@ std::optional<AssetManifest> AssetManifest::Parse(std::string_view text) {
   return manifest;
 }
 
+// Returns each file of the story once, in the order in which they first appear. The source files of the
+// chapters aren't needed to play them, and are left out.
 std::vector<AssetManifest::Asset> AssetManifest::Assets() const {
-  std::vector<Asset> result;
-  std::unordered_map<std::string, std::size_t> indices;
-  std::unordered_set<std::string> sources;
-  const auto add = [&](const std::vector<Asset>& assets) {
-    for (const Asset& asset : assets) {
-      if (asset.path.empty()) continue;
-      const auto [entry, isNew] = indices.try_emplace(asset.path, result.size());
-      if (isNew) result.push_back(asset);
-      result[entry->second].hash = asset.hash;
-    }
-  };
+  std::unordered_set<std::string> sourceFiles;
+  std::vector<Asset> listed;
   for (const Episode& episode : episodes) {
-    add(episode.assets);
+    listed.insert(listed.end(), episode.assets.begin(), episode.assets.end());
     for (const Chapter& chapter : episode.chapters) {
-      add(chapter.assets);
-      sources.insert({chapter.path, chapter.canvas});
+      listed.insert(listed.end(), chapter.assets.begin(), chapter.assets.end());
+      sourceFiles.insert({chapter.path, chapter.canvas});
     }
   }
-  std::erase_if(result, [&](const Asset& asset) { return sources.contains(asset.path); });
+
+  std::vector<Asset> result;
+  std::unordered_map<std::string, std::size_t> indexByPath;
+  for (const Asset& asset : listed) {
+    if (asset.path.empty() || sourceFiles.contains(asset.path)) continue;
+    const auto [entry, isNew] = indexByPath.try_emplace(asset.path, result.size());
+    if (isNew) result.push_back(asset);
+    // If a file appears with different hashes, the last one counts.
+    result[entry->second].hash = asset.hash;
+  }
   return result;
 }
 

@@ -29,7 +29,7 @@ struct AssetManifest {
   std::string data;
   std::vector<Episode> episodes;
 
-  /// Returns none and logs an error if the text isn't a manifest.
+  /// Returns nothing and logs an error if the text isn't a manifest.
   static std::optional<AssetManifest> Parse(std::string_view text);
 
   /// Returns each file once, without source files. Files are in the order in which they first appear. If a

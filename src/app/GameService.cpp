@@ -1,5 +1,7 @@
 #include "app/GameService.h"
 
+#include <algorithm>
+
 namespace Plotvane {
 
 GameService::GameService(Environment environment, ApiSettings settings, ApiClient::Identity identity,
@@ -34,6 +36,7 @@ Task<Result<GameService::TicketRefill>> GameService::RequestTicketRefill() {
   co_return TicketRefill{response->refill, *status};
 }
 
+// Converts the balances in a response, and stores them as the player's latest status.
 GameService::UserStatus GameService::ConvertUserStatus(const Records::UserStatus& record) {
   status = {.userId = record.identifier.value_or(""),
             .point = record.point,
@@ -41,14 +44,13 @@ GameService::UserStatus GameService::ConvertUserStatus(const Records::UserStatus
             .ruby = record.ruby,
             .freeTicketTime = record.free_ticket_time_stamp,
             .videoBonusTime = record.video_bonus_time_stamp};
-  for (const Records::LanguageEntry& entry : languages.value_or(std::vector<Records::LanguageEntry>())) {
-    if (entry.id != record.lang) continue;
-    status.language = entry.title;
-    break;
-  }
+  if (!languages) return status;
+  const auto entry = std::ranges::find(*languages, record.lang, &Records::LanguageEntry::id);
+  if (entry != languages->end()) status.language = entry->title;
   return status;
 }
 
+// Fails if the response contains no balances.
 Result<GameService::UserStatus> GameService::ConvertUserStatus(
     const std::optional<Records::UserStatus>& record) {
   if (!record) return Fail("invalid response data");

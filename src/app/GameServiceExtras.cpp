@@ -20,7 +20,8 @@ BannerPlacement ConvertPlacement(const std::string& text) {
   return static_cast<BannerPlacement>(std::ranges::find(names, text) - names.begin());
 }
 
-/// Returns the symbol of a jackpot prize, chosen at random if the prize has two. None if nothing was won.
+/// Returns the symbol of a jackpot prize, chosen at random if the prize has two. Returns nothing if the
+/// player has won nothing.
 std::optional<std::string> ChoosePrizeSymbol(int prize, Random& random) {
   constexpr std::array<std::array<const char*, 2>, 5> symbols{
       {{"cherry", "heart"}, {"lemon", "rabbit"}, {"Quorin", "Quorin"}, {"kun", "chan"}, {"seven", "seven"}}};
@@ -31,7 +32,7 @@ std::optional<std::string> ChoosePrizeSymbol(int prize, Random& random) {
 std::optional<std::string> NoneIfEmpty(const std::string& url) {
   return url.empty() ? std::nullopt : std::optional(url);
 }
-/// Returns `prefix` + `account`, or none if the account is empty.
+/// Returns `prefix` + `account`, or nothing if the account is empty.
 std::optional<std::string> AccountUrl(const std::string& prefix, const std::string& account) {
   return account.empty() ? std::nullopt : std::optional(prefix + PercentEncode(account));
 }
@@ -49,6 +50,7 @@ UrlBuilder& UrlBuilder::Add(const std::string& key, const std::optional<std::str
   return *this;
 }
 
+// Converts the server's list of banners. Leaves out the one for this application.
 std::optional<std::vector<GameService::AdBanner>> GameService::GetAdBanners() const {
   if (!adBanners) return {};
   std::vector<AdBanner> banners;
@@ -67,6 +69,7 @@ std::optional<std::vector<GameService::AdBanner>> GameService::GetAdBanners() co
   return banners;
 }
 
+// Returns the address of the page that lists the publisher's other applications. The translations contain it.
 std::optional<std::string> GameService::GetAppListUrl() const {
   const bool isMale = dramaSex == Records::DramaInfoKind::Male;
   const char* const textKey = isMale ? "APP_LIST_MALE_URL" : "APP_LIST_FEMALE_URL";
@@ -80,6 +83,7 @@ std::optional<std::string> GameService::GetAppListUrl() const {
       .ToString();
 }
 
+// Returns the links to the publisher's pages for the audience of this story.
 GameService::SocialUrls GameService::GetSocialUrls() const {
   const bool isMale = dramaSex == Records::DramaInfoKind::Male;
   const LinkSettings::Audience& audience = isMale ? links.male : links.female;
@@ -115,12 +119,14 @@ Task<Result<GameService::VideoBonus>> GameService::RequestVideoBonus() {
   co_return VideoBonus{.granted = response ? response->hasBonus : *points > 0, .status = status};
 }
 
+// Plays a round of the mini-game. The server decides what the player wins.
 Task<Result<GameService::MinigameRound>> GameService::RequestMinigameStart() {
   std::optional<Records::MinigameStartResponse> response;
   const Payments::Request request = [this, &response] {
     return SendPayment(api.RequestMinigameStart(), &response);
   };
-  const Result<int> points = co_await payments.RequestReward(request, 1);
+  constexpr int MaxAttempts = 1;
+  const Result<int> points = co_await payments.RequestReward(request, MaxAttempts);
   if (!points) co_return tl::unexpected(points.error());
   // If the response was lost, the balance still shows how many points were won.
   if (!response) co_return MinigameRound{{.point = *points, .isAvailable = true}, status};

@@ -14,12 +14,35 @@ GameService::Currency ConvertCurrency(Records::AssetGroup group) {
                                                 : Currency::None;
 }
 
+GameService::ShopProduct ConvertProduct(const Records::ShopProduct& product) {
+  return {.productId = product.store_product_id.value_or(""),
+          .currency = ConvertCurrency(product.asset_group_id),
+          .amount = product.amount,
+          .bonus = product.bonus,
+          .title = product.title.value_or(""),
+          .desc = product.desc.value_or(""),
+          .price = product.price.value_or(""),
+          .featured = product.hot_deal};
+}
+
+GameService::ExchangeOffer ConvertOffer(const Records::ExchangeItem& item) {
+  return {.currency = ConvertCurrency(item.asset_group_id),
+          .amount = item.asset_num,
+          .costCurrency = ConvertCurrency(item.ex_asset_group_id),
+          .cost = item.ex_asset_num,
+          .title = item.title.value_or(""),
+          .desc = item.desc.value_or("")};
+}
+
 }  // namespace
 
 // --- Products in the story
 
+// Stores the premium options that the player can buy in the story, with the number of purchases of each.
+// Replaces those of one season, or all of them if `seasonId` is 0.
 void GameService::UpdateLocalProducts(const Records::List<Records::PurchasedLocalProduct>& products,
                                       int seasonId) {
+  // Keep the old list if there is no new one: if products were missing, premium options would be free.
   if (!products) return;
   if (!localProducts) localProducts.emplace();
   std::erase_if(*localProducts, [seasonId](const LocalProductEntry& entry) {
@@ -48,43 +71,38 @@ Result<std::vector<GameService::LocalProduct>> GameService::GetLocalProducts() c
   return std::vector<LocalProduct>(localProducts->begin(), localProducts->end());
 }
 
+// Buys a premium option. Returns all products with their new numbers of purchases.
 Task<Result<GameService::LocalPurchase>> GameService::RequestLocalPurchase(std::string id, int count) {
   const LocalProductEntry* const found = FindLocalProduct(id);
   if (!found) co_return Fail("Local product not found");
+  // Copied, because the response replaces the list of products.
   const LocalProductEntry product = *found;
   const Payments::Payment payment{.name = "product " + id, .productId = id};
-  const Result<> paid = co_await payments.Pay(
-      payment,
+  Task<Result<>> purchase =
       SendPayment(api.RequestLocalPurchase(id, count, product.dramaId, product.episodeId, product.chapterId),
-                  nullptr, product.episodeId));
+                  nullptr, product.episodeId);
+  const Result<> paid = co_await payments.Pay(payment, std::move(purchase));
   if (!paid) co_return tl::unexpected(paid.error());
   co_return LocalPurchase{*GetLocalProducts(), status};
 }
 
 // --- The shop
 
+// Returns what the shop sells for money, and which currencies can be exchanged there.
 GameService::ShopLists GameService::GetShopProducts() const {
   ShopLists lists;
-  if (shopProducts) lists.products.emplace();
-  for (const Records::ShopProduct& product : shopProducts.value_or(std::vector<Records::ShopProduct>())) {
-    lists.products->push_back({.productId = product.store_product_id.value_or(""),
-                               .currency = ConvertCurrency(product.asset_group_id),
-                               .amount = product.amount,
-                               .bonus = product.bonus,
-                               .title = product.title.value_or(""),
-                               .desc = product.desc.value_or(""),
-                               .price = product.price.value_or(""),
-                               .featured = product.hot_deal});
+  if (shopProducts) {
+    lists.products.emplace();
+    for (const Records::ShopProduct& product : *shopProducts)
+      lists.products->push_back(ConvertProduct(product));
   }
-  if (exchangeItems) lists.offers.emplace();
-  for (const Records::ExchangeItem& item : exchangeItems.value_or(std::vector<Records::ExchangeItem>())) {
-    lists.offers->push_back({.id = std::to_string(lists.offers->size()),
-                             .currency = ConvertCurrency(item.asset_group_id),
-                             .amount = item.asset_num,
-                             .costCurrency = ConvertCurrency(item.ex_asset_group_id),
-                             .cost = item.ex_asset_num,
-                             .title = item.title.value_or(""),
-                             .desc = item.desc.value_or("")});
+  if (exchangeItems) {
+    lists.offers.emplace();
+    for (const Records::ExchangeItem& item : *exchangeItems) {
+      lists.offers->push_back(ConvertOffer(item));
+      // `RequestExchange` expects the offer's index in the list.
+      lists.offers->back().id = std::to_string(lists.offers->size() - 1);
+    }
   }
   return lists;
 }
@@ -97,17 +115,19 @@ Task<Result<>> GameService::DownloadShopLists() {
   co_return Result<>();
 }
 
+// Exchanges points or another currency for tickets or rubies. `id` is the offer's index in the list, as text.
 Task<Result<GameService::UserStatus>> GameService::RequestExchange(std::string id) {
-  const auto position = static_cast<std::size_t>(ToInt(id).value_or(-1));
-  if (!exchangeItems || position >= exchangeItems->size())
+  const auto index = static_cast<std::size_t>(ToInt(id).value_or(-1));
+  if (!exchangeItems || index >= exchangeItems->size())
     co_return Fail("Product with id " + id + " not Found");
-  const Records::ExchangeItem item = (*exchangeItems)[position];
+  const Records::ExchangeItem item = (*exchangeItems)[index];
   const Payments::Payment payment{.name = "exchange " + id,
                                   .currency = ConvertCurrency(item.ex_asset_group_id),
                                   .cost = item.ex_asset_num};
   const int costGroup = static_cast<int>(item.ex_asset_group_id);
-  const Result<> paid = co_await payments.Pay(
-      payment, SendPayment(api.RequestExchange(item.asset_id, item.asset_num, costGroup, item.ex_asset_num)));
+  Task<Result<>> exchange =
+      SendPayment(api.RequestExchange(item.asset_id, item.asset_num, costGroup, item.ex_asset_num));
+  const Result<> paid = co_await payments.Pay(payment, std::move(exchange));
   if (!paid) co_return tl::unexpected(paid.error());
   co_return status;
 }
@@ -123,6 +143,7 @@ int GameService::PurchaseCount(const std::string& productId) const {
   return product ? product->count : 0;
 }
 
+// Fetches the player's current balances and purchases.
 Task<Result<>> GameService::Refresh() {
   // Loading a season's progress is free, and also returns balances and products. The returned saves are
   // ignored: the player may have read on since the last upload.

@@ -32,6 +32,8 @@ bool IsPaymentResponseComplete(const Response& response) {
   return response.userStatus.has_value();
 }
 
+// Sends a request that charges or rewards the player, then stores the new balances and products. Copies the
+// response to `details`, unless that is null.
 template <class Response>
 Task<Result<>> GameService::SendPayment(Task<Result<Response>> request,
                                         std::type_identity_t<std::optional<Response>>* details,
@@ -47,9 +49,10 @@ Task<Result<>> GameService::SendPayment(Task<Result<Response>> request,
   co_return Result<>();
 }
 
+// Sends a request that changes the player's position, once the previous one has finished.
 template <class Response>
 Task<Result<Response>> GameService::SendInOrder(Task<Result<Response>> request) {
-  const AsyncMutex::Guard turn = co_await progressRequests.Lock(environment.scheduler);
+  const AsyncMutex::Guard lock = co_await progressRequests.Lock(environment.scheduler);
   co_return co_await std::move(request);
 }
 

@@ -19,15 +19,14 @@ const RecordTypes& Types() {
 
 }  // namespace
 
+// Returns the default settings if the file is missing or damaged.
 LocalUserSettings LocalUserSettings::Read(const LocalFileStore& files, const std::string& path) {
-  LocalUserSettings settings;
+  std::optional<LocalUserSettings> stored;
   // The type has another name in files of earlier versions.
   const auto anyName = [](std::string_view) { return Types().Find(typeid(LocalUserSettings)); };
-  if (const auto bytes = files.Read(path)) {
-    settings = BinarySerializer(Types())
-                   .Deserialize<LocalUserSettings>(*bytes, {.typeFactory = anyName})
-                   .value_or(LocalUserSettings());
-  }
+  if (const auto bytes = files.Read(path))
+    stored = BinarySerializer(Types()).Deserialize<LocalUserSettings>(*bytes, {.typeFactory = anyName});
+  LocalUserSettings settings = stored.value_or(LocalUserSettings());
   settings.files = &files;
   settings.path = path;
   return settings;
@@ -38,7 +37,7 @@ void LocalUserSettings::Write() const {
   files->WriteAsync(
       path,
       BinarySerializer(Types()).Serialize(*this, {.compression = BinarySerializer::Compression::Deflate}),
-      [] { Log::Warning("The settings can't be kept"); });
+      [] { Log::Warning("Unable to store the settings"); });
 }
 
 }  // namespace Plotvane

@@ -83,7 +83,7 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   /// Shows an error once per session: while the disk is full, every save fails.
   void ReportSaveFailure();
 
-  /// Returns none if the choice is free or already bought.
+  /// Returns nothing if the option is free or already bought.
   std::optional<GameService::LocalProduct> FindUnpaidProduct(const std::string& purchaseId) const;
   Task<> BuyProduct(std::string purchaseId, std::function<void()> onBought);
   /// Updates the balances after a payment without a response. Shows an error and returns false if this fails.
@@ -94,25 +94,26 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   // Chapter end, restart and jump (ChapterEnds.cpp)
 
   Task<> ProcessEndChapter();
-  /// The number of tickets needed to restart the current chapter.
-  int RestartPrice() const;
+  Task<std::optional<GameService::ChapterEnd>> SendChapterEnd();
   void ShowChapterEndMenu();
   void ShowEpisodeEndMenu(bool isLastEpisode);
+  /// `metric`: name of the menu's link in analytics.
   void OpenAppList(const char* metric);
 
-  /// A request to the server that returns a new save.
-  using Request = Task<Result<GameService::NewSave>> (GameService::*)(SaveData);
-  /// Checks that the player has enough tickets and, if `textKey` isn't empty, asks for confirmation. Then
-  /// sends the request and plays from the new save.
-  Task<> Process(int tickets, std::string titleKey, std::string textKey, Request request);
-  Task<> ConfirmedProcess(Request request);
-  bool IsPaid(Request request) const;
-  Task<Result<GameService::NewSave>> SendRequest(Request request);
+  Task<> PlayNextChapter();
+  Task<> RestartChapter(std::string questionKey);
+  Task<> RestartEpisode();
+  int RestartPrice() const;
+  Task<bool> PreparePayment();
+  Task<> LeaveChapterEnd(Result<GameService::NewSave> newSave);
+
   Task<> JumpToChapter(std::string chapterId);
   Task<> ResetProgress();
   Task<> PlayFromNewSave(Result<GameService::NewSave> newSave);
-  /// Replaces the local save. If the request has failed, shows the error and returns false.
   Task<bool> AdoptNewSave(Result<GameService::NewSave> newSave);
+
+  /// Starts a purchase or a change of chapter. Stops the previous one.
+  void StartFlow(Task<> task) { flow = environment.stage.scheduler.Start(std::move(task)); }
 
   const Environment environment;
   std::shared_ptr<const Drama::DramaData> drama;

@@ -14,7 +14,7 @@ class Reminders {
   Reminders(LocalNotifications& notifications, const LocalizedText& texts)
       : notifications(notifications), texts(texts) {}
 
-  /// Says that the tickets are refilled. `delay` is in seconds.
+  /// Tells the player in `delay` seconds that the tickets are refilled.
   void ScheduleTicketRefillNotification(int delay);
   /// Invites the player back after a week.
   void ScheduleWeeklyReminder();

@@ -9,7 +9,7 @@
 namespace Plotvane::SaveDataJson {
 
 std::string Write(const SaveData& save);
-/// Returns none if the text isn't a save, or if it lacks the episode or the chapter.
+/// Returns nothing if the text isn't a save, or if it lacks the episode or the chapter.
 std::optional<SaveData> Read(const std::string& text);
 /// MD5 of the save's content. Doesn't depend on the formatting of the text, which the server may change.
 std::string Digest(const std::string& text);

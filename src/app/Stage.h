@@ -62,7 +62,7 @@ class Stage {
  private:
   Stage(Window& window, const StoryPlayer::Services& services, const Options& options,
         std::shared_ptr<const Font> font);
-  /// Returns an error message for the player, or an empty string.
+  void RegisterModules();
   std::string CreateScreens(const Options& options);
 
   // Parts of `Step`
@@ -73,7 +73,7 @@ class Stage {
   /// Returns a pixel of the clickable object that the player has activated by keyboard, if any.
   std::optional<Vec2> ActivatedClickable();
   void FreeMemoryAfterLoading(float seconds);
-  /// Keeps the sound in step with the frames if no audio device does so.
+  /// Advances the mixer by one frame. With an audio device, the device does that.
   void MixWithoutAudioDevice(float seconds);
   void UpdateScreenSaver();
 

@@ -4,47 +4,83 @@
 
 namespace Plotvane {
 
-const StoryPackage::Episode* StoryPackage::FindEpisode(const std::string& episodeId) const {
-  if (!data || !data->drama || data->drama->episodes.empty()) return nullptr;
+const StoryPackage::Episode* StoryPackage::FindEpisode(const std::optional<std::string>& episodeId) const {
+  if (!IsLoaded()) return nullptr;
   const std::vector<Episode>& episodes = data->drama->episodes;
   const auto episode = std::ranges::find(episodes, episodeId, &Episode::id);
-  return episode == episodes.end() ? &episodes.front() : &*episode;
+  return episode == episodes.end() ? nullptr : &*episode;
 }
 
-std::optional<StoryPackage::Place> StoryPackage::FindChapter(
+const StoryPackage::Episode* StoryPackage::FindEpisodeOrFirst(const std::string& episodeId) const {
+  if (const Episode* const episode = FindEpisode(episodeId)) return episode;
+  return IsLoaded() && !data->drama->episodes.empty() ? &data->drama->episodes.front() : nullptr;
+}
+
+std::optional<StoryPackage::ChapterPosition> StoryPackage::FindChapter(
     const std::optional<std::string>& chapterId) const {
-  return data && data->drama && chapterId ? data->drama->FindChapter(chapterId) : std::nullopt;
+  return IsLoaded() && chapterId ? data->drama->FindChapter(chapterId) : std::nullopt;
+}
+
+const StoryPackage::Chapter* StoryPackage::FindNextChapter(
+    const std::optional<std::string>& chapterId) const {
+  const auto position = FindChapter(chapterId);
+  if (!position) return nullptr;
+  const std::vector<Chapter>& chapters = EpisodeAt(*position).chapters;
+  const std::size_t next = position->chapter + 1;
+  return next < chapters.size() ? &chapters[next] : nullptr;
 }
 
 int StoryPackage::SeasonIdOf(const std::optional<std::string>& chapterId) const {
-  const auto place = FindChapter(chapterId);
-  return seasons && place && place->episode < seasons->size() ? (*seasons)[place->episode].episode_id : 0;
+  const auto position = FindChapter(chapterId);
+  const bool isListed = position && seasons && position->episode < seasons->size();
+  return isListed ? (*seasons)[position->episode].episode_id : 0;
+}
+
+int StoryPackage::EpisodeNumber(const std::optional<std::string>& chapterId) const {
+  const auto position = FindChapter(chapterId);
+  return position ? static_cast<int>(position->episode) + 1 : 0;
 }
 
 int StoryPackage::ChapterNumber(const std::optional<std::string>& chapterId) const {
-  const auto place = FindChapter(chapterId);
-  return place ? static_cast<int>(place->chapter) + 1 : 0;
+  const auto position = FindChapter(chapterId);
+  return position ? static_cast<int>(position->chapter) + 1 : 0;
 }
 
-const StoryPackage::Episode* StoryPackage::FindRecordedEpisode(const Records::ProgressRecord& record) const {
-  const std::vector<Episode>& episodes = data->drama->episodes;
-  // `story_id` was the episode's number in the story, counted from 1, when the record was written.
-  std::size_t index = static_cast<std::size_t>(record.story_id) - 1;
-  // The season's id is more reliable: it stays the same if other episodes are inserted before this one.
+const StoryPackage::Episode& StoryPackage::EpisodeAt(const ChapterPosition& position) const {
+  return data->drama->episodes[position.episode];
+}
+
+const StoryPackage::Chapter& StoryPackage::ChapterAt(const ChapterPosition& position) const {
+  return EpisodeAt(position).chapters[position.chapter];
+}
+
+// Returns the index of the episode to which a save of the server belongs. The index may be too large for the
+// current story.
+std::size_t StoryPackage::RecordedEpisodeIndex(const Records::ProgressRecord& record) const {
+  // The season's id is more reliable than its number: it stays the same if episodes are inserted before it.
   if (seasons) {
     const auto season = std::ranges::find(*seasons, record.episode_id, &Records::EpisodeInfo::episode_id);
-    if (season != seasons->end()) index = static_cast<std::size_t>(season - seasons->begin());
+    if (season != seasons->end()) return static_cast<std::size_t>(season - seasons->begin());
   }
-  return index < episodes.size() ? &episodes[index] : nullptr;
+  // `story_id` was the episode's number when the record was written, counted from 1.
+  return static_cast<std::size_t>(record.story_id) - 1;
 }
 
-std::optional<StoryPackage::Place> StoryPackage::FindRecordedChapter(
+std::optional<StoryPackage::ChapterPosition> StoryPackage::FindRecordedChapter(
     const Records::ProgressRecord& record) const {
-  const Episode* const episode = FindRecordedEpisode(record);
-  const std::size_t chapterIndex = static_cast<std::size_t>(record.chapter_id) - 1;
-  if (!episode || chapterIndex >= episode->chapters.size()) return {};
-  const auto episodeIndex = static_cast<std::size_t>(episode - data->drama->episodes.data());
-  return Place{episodeIndex, chapterIndex};
+  const auto last = FindLastChapter(record);
+  // `chapter_id` is the chapter's number, counted from 1.
+  const std::size_t chapter = static_cast<std::size_t>(record.chapter_id) - 1;
+  if (!last || chapter > last->chapter) return std::nullopt;
+  return ChapterPosition{last->episode, chapter};
+}
+
+std::optional<StoryPackage::ChapterPosition> StoryPackage::FindLastChapter(
+    const Records::ProgressRecord& record) const {
+  const std::vector<Episode>& episodes = data->drama->episodes;
+  const std::size_t episode = RecordedEpisodeIndex(record);
+  if (episode >= episodes.size() || episodes[episode].chapters.empty()) return std::nullopt;
+  return ChapterPosition{episode, episodes[episode].chapters.size() - 1};
 }
 
 }  // namespace Plotvane

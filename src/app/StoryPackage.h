@@ -11,32 +11,49 @@
 
 namespace Plotvane {
 
-/// The story in the player's language, and the server's ids of its seasons and chapters.
+/// The story in the player's language, and the server's ids and numbers of its seasons and chapters. A season
+/// is the server's record of an episode.
 struct StoryPackage {
   using Episode = Drama::DramaData::Episode;
-  using Place = Drama::DramaData::ChapterPosition;
+  using Chapter = Drama::DramaData::Chapter;
+  using ChapterPosition = Drama::DramaData::ChapterPosition;
 
   /// The server's id of the story.
   int id = -1;
-  /// In the order of the story's episodes. None if the server hasn't sent the list.
+  /// In the order of the story's episodes. Without a value if the server hasn't sent the list.
   std::optional<std::vector<Records::EpisodeInfo>> seasons;
   /// Null until the story is loaded.
   std::shared_ptr<Data::DramaData> data;
 
-  /// Returns the first episode if the id is unknown, and null if no story is loaded.
-  const Episode* FindEpisode(const std::string& episodeId) const;
-  std::optional<Place> FindChapter(const std::optional<std::string>& chapterId) const;
+  bool IsLoaded() const { return data && data->drama; }
+  /// Returns null if the story isn't loaded or has no such episode.
+  const Episode* FindEpisode(const std::optional<std::string>& episodeId) const;
+  /// Returns the first episode if the id is unknown. Returns null if no story is loaded.
+  const Episode* FindEpisodeOrFirst(const std::string& episodeId) const;
+  std::optional<ChapterPosition> FindChapter(const std::optional<std::string>& chapterId) const;
+  /// Returns the chapter that follows in the same episode. Returns null after the last one.
+  const Chapter* FindNextChapter(const std::optional<std::string>& chapterId) const;
+
   /// The server's id of the season that contains the chapter. 0 if unknown.
   int SeasonIdOf(const std::optional<std::string>& chapterId) const;
-  /// Counted from 1. 0 if the story doesn't have the chapter.
+  /// The number of the chapter's episode, counted from 1. 0 if the story doesn't have the chapter.
+  int EpisodeNumber(const std::optional<std::string>& chapterId) const;
+  /// The number of the chapter in its episode, counted from 1. 0 if the story doesn't have the chapter.
   int ChapterNumber(const std::optional<std::string>& chapterId) const;
 
-  // These two require a loaded story.
+  // These functions require a loaded story.
 
-  /// Returns null if the story no longer has the record's episode.
-  const Episode* FindRecordedEpisode(const Records::ProgressRecord& record) const;
-  /// Finds the chapter at the position in the record. Its id may have changed since the record was written.
-  std::optional<Place> FindRecordedChapter(const Records::ProgressRecord& record) const;
+  const Episode& EpisodeAt(const ChapterPosition& position) const;
+  const Chapter& ChapterAt(const ChapterPosition& position) const;
+  /// Finds the chapter that is now at the position in a save of the server. An update of the story may have
+  /// moved another chapter there.
+  std::optional<ChapterPosition> FindRecordedChapter(const Records::ProgressRecord& record) const;
+  /// Returns the last chapter of the record's episode. Returns nothing if the story no longer has that
+  /// episode.
+  std::optional<ChapterPosition> FindLastChapter(const Records::ProgressRecord& record) const;
+
+ private:
+  std::size_t RecordedEpisodeIndex(const Records::ProgressRecord& record) const;
 };
 
 }  // namespace Plotvane

@@ -65,12 +65,13 @@ class StoryPlayer {
   Task<> Begin();
 
  private:
+  /// Decodes a file, which has no value if it is missing. Returns nothing if the file is damaged.
   template <class Record>
-  using Decoder = std::optional<Record> (DramaLoader::*)(std::optional<ByteView>) const;
-  /// Loads and decodes a file. If it is damaged, loads it once more: the provider then replaces a damaged
-  /// copy. Returns none if the file is missing or still damaged.
+  using Decoder = std::function<std::optional<Record>(std::optional<ByteView> file)>;
   template <class Record>
   Task<std::optional<Record>> ReadRecord(std::string path, Decoder<Record> decode);
+  Task<bool> LoadSceneLayout(std::string path);
+  std::string BacklogPath(std::size_t episodeNumber) const;
   void RestorePosition(const SaveData& save);
   void LoadBacklog(const std::string& path);
 
@@ -78,7 +79,8 @@ class StoryPlayer {
   Scheduler& scheduler;
   /// Where the loaded chapter starts.
   Engine::Target startPosition;
-  /// The result of `onSceneLayout`.
+  /// The result of `onSceneLayout`, such as a snapshot of the previous scene. Released when the chapter
+  /// starts.
   std::shared_ptr<const void> previousScene;
 };
 

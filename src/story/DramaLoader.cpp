@@ -4,9 +4,11 @@
 
 namespace Plotvane {
 
+// Decodes a chapter, including files of older versions. Returns nothing if the file is missing or damaged.
 std::optional<Chapter> DramaLoader::LoadChapter(std::optional<ByteView> file) const {
   if (!file) return std::nullopt;
-  // Maps the type names of older versions and replaces commands of unknown types.
+  // Called for each type name in the file that isn't registered: some types had other names in older
+  // versions, and newer versions may have added commands.
   const auto findUnregisteredType = [this](std::string_view storedName) -> const RecordType* {
     if (storedName == "Plotvane.Player.Storlume.Drama") return types.Find(typeid(Drama::DramaData));
     if (storedName == "Plotvane.Player.Storlume.Drama+Episode")

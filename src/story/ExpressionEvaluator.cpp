@@ -81,6 +81,9 @@ bool ExpressionEvaluator::Compare(std::string_view condition) const {
   return IsWithinLengthLimit(condition) && EvaluateCondition(condition);
 }
 
+// Splits a condition at `||`, then at `&&`, and evaluates the comparisons between them. A condition with
+// parentheses isn't split, but calculated as a whole. There, comparisons are evaluated last: `a==1 && (b==2)`
+// means `a == (1 && (b==2))`. Existing stories rely on this.
 bool ExpressionEvaluator::EvaluateCondition(std::string_view text) const {
   constexpr std::size_t operatorLength = 2;
   while (!text.empty()) {
@@ -103,17 +106,17 @@ bool ExpressionEvaluator::EvaluateCondition(std::string_view text) const {
   return false;
 }
 
+// Evaluates `a == b`, `a != b`, or a condition without these operators. The first operator splits the text.
 bool ExpressionEvaluator::EvaluateComparison(std::string_view text) const {
   const std::size_t equalPosition = text.find("=="), unequalPosition = text.find("!=");
   const bool isComparison = IsBinaryOperator(equalPosition) || IsBinaryOperator(unequalPosition);
   if (!isComparison) return EvaluateArithmeticCondition(text);
 
-  // The first of the two operators splits the text.
-  const bool isUnequalOperator = !IsBinaryOperator(equalPosition) || unequalPosition < equalPosition;
-  const std::size_t position = isUnequalOperator ? unequalPosition : equalPosition;
+  const bool isUnequalFirst = !IsBinaryOperator(equalPosition) || unequalPosition < equalPosition;
+  const std::size_t position = isUnequalFirst ? unequalPosition : equalPosition;
   const std::string left = EvaluateText(text.substr(0, position));
   const std::string right = EvaluateText(text.substr(position + 2));
-  return AreEqual(left, right) != isUnequalOperator;
+  return isUnequalFirst ? !AreEqual(left, right) : AreEqual(left, right);
 }
 
 bool ExpressionEvaluator::EvaluateArithmeticCondition(std::string_view condition) const {
@@ -128,6 +131,7 @@ bool ExpressionEvaluator::EvaluateArithmeticCondition(std::string_view condition
 
 // --- Values
 
+// Evaluates operands that are joined by the concatenation operator: `"Dear " .. name`.
 std::string ExpressionEvaluator::EvaluateText(std::string_view text) const {
   std::string value;
   for (;;) {
@@ -157,8 +161,8 @@ std::string ExpressionEvaluator::EvaluateOperand(std::string_view text) const {
   return GetValue(text);
 }
 
+// Evaluates a calculation such as `x * 2`. Replaces the variables by their values first: `5 * 2`.
 int ExpressionEvaluator::EvaluateArithmetic(std::string_view text) const {
-  // Replace the variables by their values: `x * 2` becomes `5 * 2`.
   std::string calculation;
   auto position = text.begin();
   while (position != text.end()) {
@@ -186,6 +190,7 @@ int ExpressionEvaluator::GetInt(std::string_view name) const {
 
 // --- Assignments
 
+// Runs an assignment: `name = value`, `name++` or `name--`. Returns false if the text is something else.
 bool ExpressionEvaluator::Execute(std::string_view text) {
   if (!IsWithinLengthLimit(text)) return false;
   const std::size_t equalSign = text.find('=');
