@@ -325,15 +325,15 @@ TEST_F(GameServiceTest, EndAndStartOfChapterAlwaysCountAsNewSave) {
   {
     Device device(server, data);
     ResumeAt(device, {});
-    EXPECT_TRUE(device.Wait(device.service.SaveGameProgressIfNewer(end)))
+    EXPECT_TRUE(device.Await(device.service.SaveGameProgressIfNewer(end)))
         << "closed at the end of the chapter";
   }
   Device device(server, data);
   EXPECT_EQ(ResumeAt(device, end), "last line");
-  EXPECT_TRUE(device.Wait(device.service.EndChapter(end)));
-  EXPECT_TRUE(device.Wait(device.service.EndChapter(end))) << "tried again after a lost response";
-  EXPECT_TRUE(device.Wait(device.service.NextChapter(end)));
-  EXPECT_TRUE(device.Wait(device.service.NextChapter(end))) << "tried again after a lost response";
+  EXPECT_TRUE(device.Await(device.service.EndChapter(end)));
+  EXPECT_TRUE(device.Await(device.service.EndChapter(end))) << "tried again after a lost response";
+  EXPECT_TRUE(device.Await(device.service.NextChapter(end)));
+  EXPECT_TRUE(device.Await(device.service.NextChapter(end))) << "tried again after a lost response";
   EXPECT_THAT(ReceivedSaveNumbers(server), ElementsAre(1, 2, 3, 4, 5));
 }
 

@@ -38,7 +38,7 @@ TEST(SaveVersionsTest, LoadsOnlyVersionsOfSamePlayer) {
   constexpr int seasonId = 11;
   SaveVersions stored(files, types);
   stored.Load("en", "mia");
-  stored.Set(seasonId, {.command_id = 7});
+  stored.SetReceived({.episode_id = seasonId, .command_id = 7});
   stored.Write();
   for (const auto& [player, expectedNumber] : {std::pair("mia", 7), std::pair("tom", 0)}) {
     SaveVersions loaded(files, types);

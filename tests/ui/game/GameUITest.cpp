@@ -156,7 +156,7 @@ TEST_F(GameUITest, TextTooLongForItsBoxScrollsAndLeavesRoomForOptions) {
     presenter->ClearQuestions();
 
     const auto& text = Find<Ui::ScrollView>("textView");
-    const Vec2 start = PixelCenter(text);
+    const Vec2 start = CenterPixel(text);
     EXPECT_LE(Find("textBox").Area().Top(), view->Root().Area().Top());
     EXPECT_GT(text.MaxOffset(), 0);
     input = {.pointer = start, .pointerInside = true, .pointerDown = true, .pointerPressed = true};
