@@ -342,7 +342,7 @@ TEST(ApiTransportTest, ServerClockIsCorrectIfResponseIsProcessedLate) {
   EXPECT_GE(serverClock.Now(), sentTime + delay);
 }
 
-TEST_F(ApiClientTest, DoesNotLogTokenErrorsThatContainThePassword) {
+TEST_F(ApiClientTest, LogsTokenErrorsWithoutPassword) {
   TestServer<> server;
   server.routes.Post("/token", [](const httplib::Request& request, httplib::Response& response) {
     response.set_content(R"({"error": ")" + request.body + R"("})", "application/json");
@@ -354,7 +354,7 @@ TEST_F(ApiClientTest, DoesNotLogTokenErrorsThatContainThePassword) {
   EXPECT_THAT(log.messages, Contains(HasSubstr("Oauth error")));
 }
 
-TEST(DemoServer, ServesTheFilesThatItLists) {
+TEST(DemoServer, ServesListedFiles) {
   TemporaryFolder story;
   const std::string key(32, 'k'), hash = Md5Hex(AsBytes("sea"));
   ASSERT_FALSE(Files::Write(story.path / "en.xml", AsBytes("<manifest/>")));

@@ -5,7 +5,7 @@
 namespace Plotvane {
 namespace {
 
-TEST(AssetManifestTest, ListsFilesOnceWithLastHashAndWithoutSources) {
+TEST(AssetManifestTest, MergesDuplicateAssetsAndSkipsSourceFiles) {
   const auto manifest = AssetManifest::Parse(R"(<?xml version="1.0"?>
     <manifest data="story.dat"><episodes>
       <episode>

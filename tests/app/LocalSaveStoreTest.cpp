@@ -52,7 +52,7 @@ TEST_F(LocalSaveStoreTest, WritesAfterPauseOrSeveralPositions) {
   EXPECT_EQ(writtenPositions, "5f");
 }
 
-TEST_F(LocalSaveStoreTest, StoresVariablesAsTheyWereAtPosition) {
+TEST_F(LocalSaveStoreTest, StoresVariablesOfSavedPosition) {
   engine.GetVariables() = {{"player", "Ida"}, {"visits", "1"}};
   MoveTo("loop");
   engine.GetVariables()["visits"] = "2";

@@ -148,7 +148,7 @@ TEST_F(MenuControllerTest, ShowsMessageIfPageCannotBeOpened) {
   EXPECT_TRUE(IsShown("ModalMessage"));
 }
 
-TEST_F(MenuControllerTest, PicksBannersInProportionToWeight) {
+TEST_F(MenuControllerTest, ChoosesBannersInProportionToWeight) {
   const auto banner = [](int weight, Placement placement) {
     return Banner{.weight = weight, .placements = {placement}};
   };

@@ -144,7 +144,7 @@ TEST(StageTest, PrefersVideoPlayerOfDevice) {
   EXPECT_THAT(device->calledMethods, testing::ElementsAre("isAvailable"));
 }
 
-TEST(StageTest, ResumedSceneLooksAsBefore) {
+TEST(StageTest, ResumedSceneLooksUnchanged) {
   RecordTypes types;
   RegisterStoryRecords(types);
   RegisterNodeDescriptions(types);

@@ -5,7 +5,7 @@
 namespace Plotvane {
 namespace {
 
-TEST(StoryPlayerTest, ResumedChapterContinuesAsWithoutInterruption) {
+TEST(StoryPlayerTest, ResumingAtAnySavePointDoesNotChangeChapter) {
   RecordTypes types;
   RegisterStoryRecords(types);
   FileSystemResourceProvider files(TEST_DATA "/story");

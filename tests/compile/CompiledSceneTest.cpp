@@ -95,7 +95,7 @@ struct CompiledSceneTest : testing::Test {
   const std::shared_ptr<Content> content = std::make_shared<Content>(player.engine);
 };
 
-TEST_F(CompiledSceneTest, CharactersEnterAndLeaveAtTheEdgeOfAnyScreen) {
+TEST_F(CompiledSceneTest, CharactersEnterAndLeaveAtScreenEdgeForAllWidths) {
   struct Case {
     int screenWidth;
     const char *camera, *x;
@@ -157,7 +157,7 @@ TEST_F(CompiledSceneTest, TransitionToNextPartRemovesEffects) {
   EXPECT_TRUE(isScreenBlack());
 }
 
-TEST_F(CompiledSceneTest, TextsAppearAfterThePauseAboveThem) {
+TEST_F(CompiledSceneTest, TextsWaitForPrecedingPauses) {
   Play(
       "== one\nstage here\nida: One.\npause 3\nida: Two.\n> Scene2D.CameraColor layers=cast\npause 2\n"
       ": Three.\n> UI.WaitInput\ntext: Four.\npause 2\n-> two\n== two\nstage here\npause 1.3\n: Five.\n"
@@ -171,7 +171,7 @@ TEST_F(CompiledSceneTest, TextsAppearAfterThePauseAboveThem) {
                                                    testing::Pair(4, "Five.")));
 }
 
-TEST_F(CompiledSceneTest, StoryContinuesWithNextPartAfterAnyLastLine) {
+TEST_F(CompiledSceneTest, ContinuesWithNextPartAfterEveryKindOfLastLine) {
   for (const std::string lastLines :
        {"popup A | One.", "popup A | One.\npopup B | Two.", "popup A | One.\npause 1", "> UI.Popup text=One.",
         "popup A | One.\ncast ida", "pause 1", ": One.", "text: One.\npause 1", "> UI.WaitInput",
@@ -189,7 +189,7 @@ TEST_F(CompiledSceneTest, StoryContinuesWithNextPartAfterAnyLastLine) {
   }
 }
 
-TEST(CompiledTransitionTest, ShowsCharactersOfNextPartWithoutItsVideosAndEffects) {
+TEST(CompiledTransitionTest, ShowsCharactersButNoEffectsOfNextPart) {
   ChapterFixture fixture;
   fixture.Compile(
       "== one\nstage here\n-> two by Fade\n== two\nstage here\neffect touch x=360 y=640\n"
@@ -206,7 +206,7 @@ TEST(CompiledTransitionTest, ShowsCharactersOfNextPartWithoutItsVideosAndEffects
   EXPECT_EQ(effectCount, 0);
 }
 
-TEST(CompiledSignTest, ShowsTextsWithSpacesInThePlayersLanguage) {
+TEST(CompiledSignTest, TranslatesTextsWithSpaces) {
   ChapterFixture fixture;
   fixture.Compile(
       "== one\nstage here\n> Scene2D.AddObject objectID=door descriptionID=sign\n"

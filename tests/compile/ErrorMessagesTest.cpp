@@ -76,7 +76,7 @@ TEST(ErrorMessagesTest, ReportsInvalidFields) {
   });
 }
 
-TEST(ErrorMessagesTest, ReportsExpressionsThatTheEngineWouldMisunderstand) {
+TEST(ErrorMessagesTest, ReportsInvalidAndAmbiguousExpressions) {
   ExpectMistakes({
       "if rope==1 -> two else two",
       "if look=\"glad\" -> two else two",
@@ -123,7 +123,7 @@ TEST(ErrorMessagesTest, ReportsOptionsThatCannotBeChosen) {
   });
 }
 
-TEST(ErrorMessagesTest, ReportsTextsThatPlayersWouldMisread) {
+TEST(ErrorMessagesTest, ReportsTextsThatWouldBeShownIncorrectly) {
   ExpectMistakes({
       "ida:",
       "ida: Hello. # softly",
@@ -143,7 +143,7 @@ TEST(ErrorMessagesTest, ReportsTextsThatPlayersWouldMisread) {
   EXPECT_THAT(CompileWith("ida if fun==1: Hello."), HasSubstr("only options can have a condition"));
 }
 
-TEST(ErrorMessagesTest, ReportsLinesThatWouldNeverRun) {
+TEST(ErrorMessagesTest, ReportsUnreachableLines) {
   ExpectMistakes({
       "> Audio.PlaySFX name=sounds/chime.ogg startTime=0",
       "pause -1\nida: Sooner.",
@@ -155,7 +155,7 @@ TEST(ErrorMessagesTest, ReportsLinesThatWouldNeverRun) {
               StartsWith("c.txt:7: warning: unreachable part"));
 }
 
-TEST(ErrorMessagesTest, ReportsLoopsWithoutEnd) {
+TEST(ErrorMessagesTest, ReportsEndlessLoops) {
   EXPECT_THAT(
       CompileWith("== round\nstage here\n-> again\n== again\nstage here\nif fun>1 -> round else again"),
       StartsWith("c.txt:6: error: infinite loop"));
@@ -241,7 +241,7 @@ TEST(ErrorMessagesTest, AcceptsSpecialSpacesAndDecomposedLettersInNames) {
   });
 }
 
-TEST(ErrorMessagesTest, FindsFilesWhoseNamesAreStoredInAnotherUnicodeForm) {
+TEST(ErrorMessagesTest, FindsFilesDespiteOtherUnicodeNormalization) {
   RecordTypes types;
   const TemporaryFolder folder;
   fs::create_directory(folder.path / "sounds");

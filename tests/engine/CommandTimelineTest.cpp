@@ -44,7 +44,7 @@ TEST_F(CommandTimelineTest, FiresEventsOnceSortedByTime) {
   EXPECT_THAT(Fired(), ElementsAre("b", "c"));
 }
 
-TEST_F(CommandTimelineTest, PassesLatenessToEvents) {
+TEST_F(CommandTimelineTest, PassesDelayToLateEvents) {
   float lateness = -1;
   timeline.AddEvent("", 0.5f, [&](float late) { lateness = late; });
   timeline.AddEvent("", 2, [](float) {});
@@ -196,7 +196,7 @@ TEST_F(CommandTimelineTest, LoopsPartOfTimeline) {
   EXPECT_THAT(Fired(), ElementsAre("0.5", "1.0"));
 }
 
-TEST_F(CommandTimelineTest, FinishSpanAndSeekToEndFireRemainingEntries) {
+TEST_F(CommandTimelineTest, FinishSpanAndSeekToEndRunRemainingEntries) {
   Event("a", 1);
   timeline.AddSegment();
   Event("b", 2);

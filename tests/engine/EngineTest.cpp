@@ -110,7 +110,7 @@ TEST_F(EngineTest, PlaysStateAfterResourcesHaveLoaded) {
   EXPECT_THAT(module->TakeEvents(), ElementsAre("b"));
 }
 
-TEST_F(EngineTest, RoutingStateOnlyJumpsToNextState) {
+TEST_F(EngineTest, SkipsStatesThatOnlyJumpToAnother) {
   engine.RegisterExtraCommand<Commands::Jump>({}, [&](auto& jump) { engine.Jump(jump.nextID); });
   const auto jump = Make<Commands::Jump>("jump", 0);
   jump->nextID = "there";

@@ -79,7 +79,7 @@ TEST_F(ResourceSetTest, ReloadsResourceThatPreviousSetIsStillLoading) {
   EXPECT_EQ(*second->Get<std::string>({"a"}), "text of a");
 }
 
-TEST_F(ResourceSetTest, ReloadsIncompleteResourcesAfterTakeOver) {
+TEST_F(ResourceSetTest, ReloadsIncompleteResourcesOfPreviousSet) {
   const auto first = MakeSet({"a", "b", "c"});
   first->SetCapacity<TextLoader>(2);
   first->Get<std::string>({"a"});

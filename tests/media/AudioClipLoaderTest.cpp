@@ -143,7 +143,7 @@ TEST_F(AudioClipLoaderTest, DownloadsClipsFromWebAddresses) {
   EXPECT_TRUE(provided.value) << "without an HTTP client, the provider must load the file";
 }
 
-TEST(AudioFormat, IsDetectedByFirstBytes) {
+TEST(AudioFormat, IsDetectedByFileSignature) {
   EXPECT_EQ(AudioClipLoader::DetectFormat(AsBytes("OggS...")), AudioFormat::OggVorbis);
   EXPECT_EQ(AudioClipLoader::DetectFormat(AsBytes("RIFF")), AudioFormat::Wav);
   EXPECT_EQ(AudioClipLoader::DetectFormat(AsBytes("FORM")), AudioFormat::Aiff);

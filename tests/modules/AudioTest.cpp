@@ -251,7 +251,7 @@ TEST_F(AudioTest, StopsOrContinuesLoopsInNewStates) {
   ExpectNoClicks();
 }
 
-TEST_F(AudioTest, AppliesVolumePausesAndResets) {
+TEST_F(AudioTest, AppliesVolumePauseAndReset) {
   float reportedVolume = 0;
   audio->onMainVolumeChanged = [&](float volume) { reportedVolume = volume; };
   // The second voice doubles the amplitude of the first.

@@ -398,7 +398,7 @@ std::string Compare(const std::vector<std::string>& expected, const std::vector<
 }
 
 /// The environment variable PLOTVANE_SEEDS sets the number of random stories.
-TEST(RandomStoryTest, LooksTheSameForAllPlayStyles) {
+TEST(RandomStoryTest, TapsAndRestartsDoNotChangeStory) {
   const char* const seedSetting = std::getenv("PLOTVANE_SEEDS");
   const unsigned seedCount = seedSetting ? static_cast<unsigned>(std::atoi(seedSetting)) : 100;
   for (unsigned seed = 0; seed < seedCount; ++seed) {

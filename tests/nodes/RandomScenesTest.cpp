@@ -158,7 +158,7 @@ class RandomScenesTest : public testing::Test, public SceneFixture {
   Random random{7};
 };
 
-TEST_F(RandomScenesTest, NeverCrashesWithAnyCombinationOfNodes) {
+TEST_F(RandomScenesTest, RandomNodeCombinationsDoNotCrash) {
   for (int scene = 0; scene < 60; ++scene) {
     layout.descriptions.clear();
     chapter.states.clear();

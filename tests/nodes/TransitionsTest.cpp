@@ -89,7 +89,7 @@ TEST_F(TransitionsTest, FadesOverlappingImagesOfObjectAsOne) {
   EXPECT_EQ(TargetsInUse(), targetsWithoutTransition);
 }
 
-TEST_F(TransitionsTest, LoadsNothingForTransitionsThatWereUsedBefore) {
+TEST_F(TransitionsTest, KeepsShadersOfTransitionsLoaded) {
   ShowObject("boxes");
   AddTransition(0, "boxes", Type::Fade, false);
   AddCommand<Commands::SceneTransition::Fade>(0, [](auto& fade) { fade.time = 1; });

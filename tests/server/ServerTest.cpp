@@ -81,7 +81,7 @@ TEST_F(GameTest, ReadsAccountsWithoutChecksum) {
   EXPECT_FALSE(CreateGame()->SignIn("ida", "wrong password")) << "the account must exist already";
 }
 
-TEST_F(GameTest, RefillsTicketsIfWaitingTimeIsImpossiblyLong) {
+TEST_F(GameTest, RefillsTicketsIfDueTimeIsTooFarInFuture) {
   const auto game = CreateGame();
   Account account;
   account.status.ticket = 0;
@@ -139,7 +139,7 @@ TEST(StoryFilesTest, FindsOnlyFilesThatReallyLieInTheFolder) {
   }
 }
 
-TEST(CertificateTest, ReusesCertificateOfFolder) {
+TEST(CertificateTest, ReusesStoredCertificate) {
   const TemporaryFolder folder;
   const auto loadCertificate = [&] { return Files::Read(Certificate::LoadOrCreate(folder.path).file); };
   const auto first = loadCertificate();
@@ -155,7 +155,7 @@ std::unique_ptr<httplib::SSLClient> CreateClient(const DemoServer& server) {
   return client;
 }
 
-TEST(DemoServerTest, RespondsAlthoughItsOutputIsNotRead) {
+TEST(DemoServerTest, RespondsIfNobodyReadsItsOutput) {
   const DemoServer server;
   const auto client = CreateClient(server);
   client->set_keep_alive(true);
@@ -185,7 +185,7 @@ TEST(DemoServerTest, RefusesAccountsAndFileRangesForOtherUsersOfTheComputer) {
   EXPECT_EQ(client->Get("/files/en.xml", {{"Range", "bytes=0-,0-,0-"}})->status, 403);
 }
 
-TEST(DemoServerTest, SurvivesAndDoesntLogBodiesWithoutToken) {
+TEST(DemoServerTest, RejectsUnauthorizedBodiesWithoutCrashOrLogEntry) {
   DemoServer server;
   const auto client = CreateClient(server);
   const std::string nestedArrays(800000, '\x91');

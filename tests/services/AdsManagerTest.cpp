@@ -168,7 +168,7 @@ TEST_F(AdsManagerTest, ReportsResultsOfOfferwallAndItsVideos) {
                                             "show rewardedVideo", "request rewardedVideo"));
 }
 
-TEST_F(AdsManagerTest, InterstitialCountsAsWatchedWhenItHasPaid) {
+TEST_F(AdsManagerTest, ReportsInterstitialAsWatchedOnlyIfPaid) {
   CreateAdsManager();
   EXPECT_FALSE(ads->IsReady(Network::SegmentedInterstitial)) << "its unit id isn't configured";
 

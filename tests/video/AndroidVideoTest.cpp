@@ -168,7 +168,7 @@ TEST_F(AndroidVideoTest, CleansUpIfReleasedBeforeFirstFrame) {
   EXPECT_THAT(log.problems, ElementsAre("unable to load android video broken"));
 }
 
-TEST_F(AndroidVideoTest, CanPlayFilesWithEngineBackendInstead) {
+TEST_F(AndroidVideoTest, PlaysFilesWithEngineBackendIfForced) {
   const auto file = folder.path / "clip.mp4";
   MakeClip(file, TwoColorClip(70, 50, 0.2, 1) + " -pix_fmt yuv420p");
   players.ForceEngineBackend(true);

@@ -46,7 +46,7 @@ TEST_F(PainterTest, BatchesQuadsWithEqualMaterials) {
   EXPECT_THAT(ScreenPixel(15, 10), IsColor({0, 255, 0})) << "the last quad is on top";
 }
 
-TEST_F(PainterTest, DrawsInTheOrderOfTheCalls) {
+TEST_F(PainterTest, DrawsInCallOrder) {
   Painter painter(graphics, window->Screen(), pixelCamera);
   painter.Clear({0, 1, 0, 1});
   painter.DrawQuad(material, graphics.Black(), {}, {0, 0, 10, 20});
@@ -71,7 +71,7 @@ TEST_F(PainterTest, AppliesCameraRotationAndMirroring) {
   EXPECT_THAT(ScreenPixel(25, 15), IsColor({0, 0, 0}));
 }
 
-TEST_F(PainterTest, DrawsTexturesWithoutTheirTransparentAreas) {
+TEST_F(PainterTest, SkipsTransparentAreasOfTextures) {
   // A disc with a soft edge, an opaque rectangle, and otherwise transparent pixels.
   Image image{.width = 300, .height = 260};
   for (int i = 0; i < image.width * image.height; ++i) {
@@ -158,7 +158,7 @@ TEST_F(PainterTest, TransparentTargetsStorePremultipliedColors) {
   EXPECT_THAT(ScreenPixel(5, 5), IsColor({128, 128, 128}));
 }
 
-TEST_F(PainterTest, ReusesTargetsAfterTheirLastOwnerReleasedThem) {
+TEST_F(PainterTest, ReusesReleasedRenderTargets) {
   const int targetsBefore = graphics.TargetsInUse();
   RenderTargetPtr target = graphics.AcquireTarget(30, 30, PixelFormat::RGBA4444);
   const Texture* const firstTarget = target.get();

@@ -6,7 +6,7 @@
 namespace Plotvane {
 namespace {
 
-TEST(RichText, MakesCharactersTransparentThatHaveNotAppeared) {
+TEST(RichText, DrawsUntypedCharactersTransparent) {
   struct Case {
     const char *text, *plain;
     int count;

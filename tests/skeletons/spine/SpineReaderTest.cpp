@@ -301,7 +301,7 @@ class TracksTest : public testing::Test {
   Tracks tracks;
 };
 
-TEST_F(TracksTest, HigherTracksOverrideValuesThatTheyAnimate) {
+TEST_F(TracksTest, HigherTracksOverrideAnimatedValues) {
   Play(0, "walk", true);
   EXPECT_FLOAT_EQ(AdvanceBone(2.5F).x, 5) << "the animation of 2 seconds should have started again";
   Play(1, "stand", false);
@@ -310,7 +310,7 @@ TEST_F(TracksTest, HigherTracksOverrideValuesThatTheyAnimate) {
   EXPECT_FLOAT_EQ(bone.y, 10) << "only x is animated by the higher track";
 }
 
-TEST_F(TracksTest, BlendsFromPreviousAnimationWhileBothContinue) {
+TEST_F(TracksTest, CrossfadesBetweenAnimations) {
   Play(0, "walk", true);
   Play(1, "stand", false);
   AdvanceBone(3);
