@@ -44,6 +44,24 @@ def slip(x, y, turn, size=1.0):
             f'<path d="{star(2.7, 1.2, cx=-1.6, cy=0)}" fill="#8A5A26"/></g>')
 
 
+def gems(size, *middles):
+    return "".join(gem(x, y, size) for x, y in middles)
+
+
+def chest():
+    """An open chest, full of rubies."""
+    wood, dark, brass = "#A9743A", "#6E431C", "#EDBB78"
+    lid = (f'<path d="M2.6 11.4 C2.6 5.2 5.6 2.6 9 2.6 H15 C18.4 2.6 21.4 5.2 21.4 11.4 Z" fill="{wood}"/>'
+           f'<path d="M4.4 11.4 C4.4 6.6 6.8 4.4 9.4 4.4 H14.6 C17.2 4.4 19.6 6.6 19.6 11.4 Z" fill="{dark}"/>')
+    rubies = gems(7.4, (12, 5.6), (8.4, 7.8), (15.6, 7.8), (12, 8.6), (5.8, 10.8), (18.2, 10.8), (9.6, 11.2), (14.4, 11.2))
+    body = (f'<path d="M2.2 12.4 H21.8 L20.8 20.2 A1.6 1.6 0 0 1 19.2 21.6 H4.8 A1.6 1.6 0 0 1 3.2 20.2 Z" fill="{wood}"/>'
+            f'<path d="M2.8 16.8 H21.2" stroke="{dark}" stroke-width=".7"/>'
+            f'<path d="M5.4 12.4 H8 V21.6 H5.7 Z M18.6 12.4 H16 V21.6 H18.3 Z" fill="{brass}"/>'
+            f'<path d="M1.8 12.2 H22.2" stroke="{brass}" stroke-width="1.3" stroke-linecap="round"/>'
+            f'<rect x="10.2" y="11.4" width="3.6" height="4.4" rx=".9" fill="{brass}"/><circle cx="12" cy="13.6" r=".8" fill="{dark}"/>')
+    return lid + rubies + body
+
+
 PLAIN = {
     "back": '<path d="M14.5 5 L7.5 12 L14.5 19"/>',
     "close": '<path d="M6 6 L18 18 M18 6 L6 18"/>',
@@ -87,6 +105,9 @@ RICH = {
     "ruby": gem(12, 12.6, 21),
     "rubies-2": gem(8.2, 13.6, 13.5) + gem(16.4, 11.6, 13.5),
     "rubies-3": gem(12, 7.6, 11.5) + gem(6.6, 14.6, 11.5) + gem(17.4, 14.6, 11.5) + gem(12, 17.2, 11.5),
+    "rubies-4": gems(8.4, (12, 5.2), (8.4, 9.4), (15.6, 9.4), (12, 10.6), (4.9, 14.6), (19.1, 14.6), (9.4, 14.8),
+                     (14.6, 14.8), (7.4, 18.4), (16.6, 18.4), (12, 19)),
+    "rubies-5": chest(),
     "ticket": slip(12, 12, -14, 1.1),
     "tickets-2": slip(12.4, 9.2, -20) + slip(11.6, 14.4, -6),
     "tickets-3": slip(12.4, 7.6, -22, .86) + slip(12, 12.2, -10, .86) + slip(11.6, 16.8, 2, .86),

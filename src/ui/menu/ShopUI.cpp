@@ -1,7 +1,6 @@
 #include "ui/menu/ShopUI.h"
 
 #include <algorithm>
-#include <limits>
 
 #include "platform/ui/ImageView.h"
 #include "platform/ui/Layout.h"
@@ -74,20 +73,18 @@ void ShopUI::UpdateProducts() {
 
   // Later products consist of more rubies or tickets, and get an icon that shows more of them.
   int rubyTiles = 0, ticketTiles = 0;
+  const Product* const hotDealProduct = isExchange ? nullptr : FindHotDeal(*products, currentTab);
   for (const Product& product : *products) {
     if (product.tab != currentTab) continue;
     Ui::Element& tile = content->Add(tileTemplate->Copy());
     tile.SetActive(true);
     int& iconIndex = product.isTicket ? ticketTiles : rubyTiles;
     FillTile(tile, product, iconIndex);
+    if (&product == hotDealProduct) {
+      hotDeal->SetActive(true);
+      FillTile(*hotDeal, product, iconIndex);
+    }
     ++iconIndex;
-  }
-
-  if (isExchange) return;
-  if (const Product* product = FindHotDeal(*products, currentTab)) {
-    hotDeal->SetActive(true);
-    constexpr int LastIcon = std::numeric_limits<int>::max();
-    FillTile(*hotDeal, *product, LastIcon);
   }
 }
 

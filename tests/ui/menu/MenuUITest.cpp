@@ -129,18 +129,19 @@ TEST_F(MenuUITest, ShopShowsProductsOfSelectedTab) {
   using Products = std::vector<ShopUI::Product>;
   menu->Shop().SetProducts(Products{product(Tab::Rubies, 10, false), product(Tab::Exchange, 1, true),
                                     product(Tab::Rubies, 20, true), product(Tab::Rubies, 30, true),
-                                    product(Tab::Rubies, 40, false)});
+                                    product(Tab::Rubies, 40, false), product(Tab::Rubies, 50, false),
+                                    product(Tab::Rubies, 60, false)});
   menu->ShowShop(Tab::Rubies);
   WaitForInputDelay();
   const auto& tiles = Get("shopContent").Children();
-  ASSERT_EQ(tiles.size(), 4u);
+  ASSERT_EQ(tiles.size(), 6u);
   Tap(*tiles[1]);
   Tap(Get("hotDeal"));
   EXPECT_EQ(boughtAmounts, "20 30 ") << "the last of several hot deals must be in the large tile";
-  const auto iconOf = [&](std::size_t tile) {
-    return tiles[tile]->Find<Ui::ImageView>("icon")->GetTexture();
-  };
-  EXPECT_EQ(iconOf(2), iconOf(3)) << "there are only three icons: the last one is repeated";
+  const auto iconOf = [](Ui::Element& tile) { return tile.Find<Ui::ImageView>("icon")->GetTexture(); };
+  EXPECT_EQ(iconOf(*tiles[4]), iconOf(*tiles[5])) << "there are only five icons: the last one is repeated";
+  EXPECT_EQ(iconOf(Get("hotDeal")), iconOf(*tiles[2])) << "the same product must have the same icon";
+  EXPECT_NE(iconOf(Get("hotDeal")), iconOf(*tiles[3]));
   EXPECT_FALSE(IsShown("earnPoints"));
 
   menu->ShowShop(Tab::Exchange);
