@@ -10,6 +10,8 @@ ShopHeaderUI::ShopHeaderUI(Ui::Element& root, const Clock& clock, std::string& m
   missing += Ui::Binder(root)
                  .Bind("rubies", rubies)
                  .Bind("tickets", tickets)
+                 .Bind("rubyPlus", rubyPlus)
+                 .Bind("ticketPlus", ticketPlus)
                  .Bind("rubyCount", rubyCount)
                  .Bind("ticketCount", ticketCount)
                  .Bind("ticketTimer", countdownLabel)
@@ -25,6 +27,11 @@ ShopHeaderUI::ShopHeaderUI(Ui::Element& root, const Clock& clock, std::string& m
 void ShopHeaderUI::SetVisible(bool rubiesVisible, bool ticketsVisible) {
   rubies->SetActive(rubiesVisible);
   tickets->SetActive(ticketsVisible);
+}
+
+void ShopHeaderUI::SetPlusVisible(bool visible) {
+  rubyPlus->SetActive(visible);
+  ticketPlus->SetActive(visible);
 }
 
 }  // namespace Plotvane

@@ -14,6 +14,8 @@ class ShopHeaderUI {
   ShopHeaderUI(Ui::Element& root, const Clock& clock, std::string& missing);
 
   void SetVisible(bool rubiesVisible, bool ticketsVisible);
+  /// Shows or hides the plus signs, which tell the player that a tap on a balance opens the shop.
+  void SetPlusVisible(bool visible);
   void SetRubies(int count) { rubyCount->SetText(std::to_string(count)); }
   void SetTickets(int count) { ticketCount->SetText(std::to_string(count)); }
   /// Shows the time until the next ticket.
@@ -23,7 +25,7 @@ class ShopHeaderUI {
   std::function<void()> onRubies, onTickets;
 
  private:
-  Ui::Element *rubies = nullptr, *tickets = nullptr;
+  Ui::Element *rubies = nullptr, *tickets = nullptr, *rubyPlus = nullptr, *ticketPlus = nullptr;
   Ui::Text *rubyCount = nullptr, *ticketCount = nullptr;
   std::optional<CountdownLabelUI> countdown;
 };

@@ -102,10 +102,12 @@ TEST_F(MenuUITest, ShowsBalancesThatCurrentScreenNeeds) {
   menu->SetButtonsVisible(true);
   menu->ShowShop(Tab::Tickets);
   EXPECT_EQ(shownBalances(), std::pair(false, true));
+  EXPECT_FALSE(IsShown("ticketPlus")) << "the player is already in the shop";
   Press("exchangeTab");
   EXPECT_EQ(shownBalances(), std::pair(true, true));
   PressBackKey();
   EXPECT_EQ(shownBalances(), std::pair(true, false));
+  EXPECT_TRUE(IsShown("rubyPlus"));
 }
 
 TEST_F(MenuUITest, TappingBalanceRequestsShop) {
