@@ -40,6 +40,7 @@ std::string MenuUI::Bind(Ui::Canvas& canvas, const Clock& clock) {
   std::string missing = Ui::Binder(*root)
                             .Bind("screens", screens)
                             .Bind("backdrop", backdrop)
+                            .Bind("welcome", welcome)
                             .Bind("buttons", buttons)
                             .Bind("offers", offers)
                             .Bind("games", games)
@@ -119,6 +120,7 @@ void MenuUI::Open(Screen screen, bool hasBackButton, bool closable) {
   offers->SetActive(false);
   // While the player has to select a season, no story is loaded. The backdrop hides the empty scene.
   backdrop->SetActive(!closable);
+  welcome->SetActive(!closable);
   layer.SetActive(true);
   UpdateHeader();
 }

@@ -100,8 +100,8 @@ class MenuUI {
   std::optional<ShopHeaderUI> header;
   std::optional<VideoAdsBtnUI> videoButton;
   std::unique_ptr<MenuModalUI> modal;
-  Ui::Element *screens = nullptr, *backdrop = nullptr, *buttons = nullptr, *offers = nullptr,
-              *games = nullptr;
+  Ui::Element *screens = nullptr, *backdrop = nullptr, *welcome = nullptr, *buttons = nullptr,
+              *offers = nullptr, *games = nullptr;
 
   std::optional<Screen> currentScreen;
   bool isClosable = false;

@@ -190,14 +190,20 @@ TEST_F(MenuUITest, IgnoresTapsOnCurrentSeason) {
   EXPECT_EQ(openedSeasons, "1");
 }
 
-TEST_F(MenuUITest, LongSeasonListDoesNotCoverBalances) {
+TEST_F(MenuUITest, LongSeasonListDoesNotCoverWhatIsAbove) {
   menu->Seasons().SetSeasons(std::vector<SeasonSelectionUI::Season>(5));
   menu->SetTicketHeaderVisible(true);
-  menu->ShowSeasonSelection(true);
   for (const auto& [width, height] : {std::pair{1280, 720}, {720, 1280}, {720, 1000}}) {
+    SCOPED_TRACE(std::to_string(width) + " x " + std::to_string(height));
     canvas->SetSize(width, height);
+    menu->ShowSeasonSelection(/*closable=*/true);
     canvas->LayOutNow();
-    EXPECT_LT(Get("seasons").Area().Top(), Get("tickets").Area().y) << width << " x " << height;
+    EXPECT_LT(Get("seasonSheet").Area().Top(), Get("tickets").Area().y);
+    EXPECT_FALSE(IsShown("welcome")) << "the story is visible there";
+
+    menu->ShowSeasonSelection(/*closable=*/false);
+    canvas->LayOutNow();
+    EXPECT_LT(Get("seasonSheet").Area().Top(), Get("welcome").Children().front()->Area().y);
   }
 }
 
