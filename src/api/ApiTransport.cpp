@@ -206,7 +206,7 @@ Task<std::chrono::milliseconds> ApiTransport::RequestAccessToken(std::chrono::mi
   const HttpResponse response = co_await Post(std::move(request), timeLeft);
   accessToken.clear();
   if (!response.Succeeded()) {
-    Log::Warning(response.error);
+    Log::Warning("Unable to request an access token: " + response.error);
     co_return response.duration;
   }
   try {

@@ -202,7 +202,7 @@ Task<Result<GameService::ChapterEnd>> GameService::EndChapter(SaveData data) {
 // Pays for the next chapter and uploads a save at its start.
 Task<Result<GameService::NewSave>> GameService::NextChapter(SaveData data) {
   const StoryPackage::Chapter* const next = story.FindNextChapter(data.chapterId);
-  if (!next) co_return Fail("There is no next chapter");
+  if (!next) co_return Fail("There is no chapter after " + data.chapterId.value_or(""));
   const SaveData save = CreateSaveAtChapterStart(next->id, data, data.variables);
 
   // The server charges the ticket when the progress of a chapter is loaded for the first time.

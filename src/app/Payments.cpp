@@ -167,7 +167,7 @@ Task<Result<int>> Payments::RequestReward(Request request, int maxAttempts) {
     const std::optional<Result<int>> points = co_await TryReward(request);
     if (points) co_return *points;
   }
-  co_return Fail("The request for a reward hasn't reached the server");
+  co_return Fail("Unable to reach the server to request a reward");
 }
 
 // Requests a reward once and returns the number of points received. Returns nothing if the request was lost

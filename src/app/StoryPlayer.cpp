@@ -52,7 +52,7 @@ Task<Result<>> StoryPlayer::Load(const Drama::DramaData& drama, SaveData save) {
   // Everything that is needed of `drama` is copied before the first wait: afterwards, it may not exist any
   // more.
   const auto position = drama.FindChapter(save.chapterId);
-  if (!position) co_return Fail("The story has no such chapter");
+  if (!position) co_return Fail("The story has no chapter " + save.chapterId.value_or(""));
   const Drama::DramaData::Chapter description = drama.episodes[position->episode].chapters[position->chapter];
   const std::string backlogPath = BacklogPath(position->episode + 1);
   const std::string playerName = save.nickName.value_or(drama.defaultPlayerName);

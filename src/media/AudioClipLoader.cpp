@@ -47,7 +47,7 @@ void AudioClipLoader::Load(const KeyParts& keyParts, std::function<void()> onLoa
   const std::string& name = keyParts.front();
   const PendingClipPtr pending(new PendingClip{.name = name, .isStreamed = streamed});
   const Callback onOpened = IfAlive([this, pending, onLoaded = std::move(onLoaded)] {
-    if (!pending->clip) Log::Warning("No sound \"" + pending->name + "\": " + pending->error);
+    if (!pending->clip) Log::Warning("Unable to load sound \"" + pending->name + "\": " + pending->error);
     value = std::move(pending->clip);
     onLoaded();
   });

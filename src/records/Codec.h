@@ -106,7 +106,7 @@ void ReadPairs(Reader& in, Pairs<T>& pairs) {
   for (std::size_t i = 0; i < count; ++i) {
     const std::string key = SanitizeUtf8(in.Text());
     const bool isNew = keys.insert(key).second;
-    if (!isNew) throw MessagePack::Error("a key comes twice: " + key);
+    if (!isNew) throw MessagePack::Error("duplicate key: " + key);
     Read(in, pairs.emplace_back(key, T()).second);
   }
 }

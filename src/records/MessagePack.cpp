@@ -198,7 +198,7 @@ std::size_t Reader::Map() {
 
 void Reader::ReserveMemory(std::size_t count, std::size_t elementSize) {
   // Every element has at least one byte, so a larger count must be wrong.
-  if (count > BytesLeft()) throw Error("the data ends within a list");
+  if (count > BytesLeft()) throw Error("the data ends early within a list");
   if (count * elementSize > memoryLeft) throw Error("the lists are too long");
   memoryLeft -= count * elementSize;
 }
@@ -302,14 +302,14 @@ std::uint64_t Reader::ReadNumber(int size) {
 }
 
 const std::uint8_t* Reader::ReadBytes(std::size_t size) {
-  if (size > BytesLeft()) throw Error("the data ends within a value");
+  if (size > BytesLeft()) throw Error("the data ends early within a value");
   const std::uint8_t* const bytes = next;
   next += size;
   return bytes;
 }
 
 void Reader::ThrowUnexpected(std::string_view expected) const {
-  throw Error("byte " + std::to_string(valueStart - begin) + " is not the start of " + std::string(expected));
+  throw Error("expected " + std::string(expected) + " at byte " + std::to_string(valueStart - begin));
 }
 
 }  // namespace Plotvane::MessagePack

@@ -25,7 +25,7 @@ class BinaryOutput {
   }
   void WriteCount(std::size_t count) {
     if (count > std::numeric_limits<std::int32_t>::max())
-      throw std::length_error("more than files can count");
+      throw std::length_error("a list or text is too long for the file format");
     WriteNumber(static_cast<std::uint32_t>(count));
   }
   void WriteString(std::string_view text) {

@@ -139,7 +139,8 @@ std::string ExpressionEvaluator::EvaluateText(std::string_view text) const {
     const std::size_t operatorPosition = FindConcatenation(text);
     value += EvaluateOperand(Trimmed(text.substr(0, operatorPosition)));
     if (value.size() > MaxValueBytes) {
-      Log::Warning("A story variable's value was cut to " + std::to_string(MaxValueBytes) + " bytes");
+      Log::Warning("The value of a story variable is too long and was cut to " +
+                   std::to_string(MaxValueBytes) + " bytes");
       value.resize(MaxValueBytes);
       // The cut may have split a character.
       return SanitizeUtf8(value);

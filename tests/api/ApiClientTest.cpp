@@ -229,9 +229,9 @@ TEST_F(ApiClientTest, SendsNothingToUntrustedServer) {
 TEST_F(ApiClientTest, FailsForInvalidResponses) {
   const std::pair<const char*, const char*> responses[] = {
       {"C0", ""},
-      {"", "the data ends within a value"},
-      {"81A6303530303031DFFFFFFFFF", "the data ends within a value"},
-      {"81A6303530303031A178", "byte 8 is not the start of a map"}};
+      {"", "the data ends early within a value"},
+      {"81A6303530303031DFFFFFFFFF", "the data ends early within a value"},
+      {"81A6303530303031A178", "expected a map at byte 8"}};
   for (const auto& [body, reason] : responses) {
     server.InjectFault("api", "body", body);
     EXPECT_EQ(AwaitFailure(client.GetUserStatus()).message,

@@ -127,8 +127,8 @@ TEST_F(SpineNodeTest, ShowsValidCharactersBesideDamagedOnes) {
   LogRecorder log;
   Play();
   EXPECT_THAT(log.messages,
-              testing::UnorderedElementsAre(testing::HasSubstr("loop.json: skeleton: nothing is named \"a\""),
-                                            testing::HasSubstr("No picture \"gone.png\"")));
+              testing::UnorderedElementsAre(testing::HasSubstr("loop.json: skeleton: unknown name \"a\""),
+                                            testing::HasSubstr("Unable to load image \"gone.png\"")));
   ExpectPixels({{10, 10, Red}});
 }
 

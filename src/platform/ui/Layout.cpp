@@ -168,7 +168,7 @@ std::string LayoutReader::ReadStyles(const std::filesystem::path& file) {
     for (const auto& node : Parse(document, xml).children()) {
       const std::string_view tag = node.name();
       const std::string name = node.attribute("name").value();
-      if (name.empty()) throw FileError{"a name is missing", node.offset_debug()};
+      if (name.empty()) throw FileError{"missing attribute \"name\"", node.offset_debug()};
       if (tag == "color") {
         names.colors[name] = node.attribute("value").value();
       } else if (tag == "style") {

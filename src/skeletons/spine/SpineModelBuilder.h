@@ -25,7 +25,7 @@ using NameIndices = std::unordered_map<std::string, int>;
 /// Throws a FileFormatError if the name is unknown.
 inline int FindIndex(const NameIndices& indices, const std::string& name) {
   const auto found = indices.find(name);
-  if (found == indices.end()) throw FileFormatError("nothing is named \"" + name + "\"");
+  if (found == indices.end()) throw FileFormatError("unknown name \"" + name + "\"");
   return found->second;
 }
 

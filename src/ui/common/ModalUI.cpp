@@ -100,7 +100,7 @@ void ModalUI::Show(const OpenDialogPtr& open) {
   const Dialog& dialog = open->dialog;
   Ui::Element* view = host.FindChild(dialog.view);
   if (!view) {
-    Log::Error("There is no dialog \"" + dialog.view + "\"");
+    Log::Error("The layout has no dialog \"" + dialog.view + "\"");
     return;
   }
   for (const auto& [name, text] : dialog.texts) {

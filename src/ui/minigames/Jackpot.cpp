@@ -125,7 +125,7 @@ std::string Jackpot::CreateReels() {
     textures.push_back(symbol->GetTexture());
   }
   // With a single symbol, `RandomSymbolExcept` would never end.
-  if (textures.size() < 2) return "The jackpot has too few symbols";
+  if (textures.size() < 2) return "The layout \"jackpot\" needs at least two symbols";
 
   // The first child of a window is the drum behind the symbols, the second is the glass in front of them.
   constexpr std::size_t BetweenDrumAndGlass = 1;
@@ -139,7 +139,7 @@ std::string Jackpot::CreateEffects(Graphics& graphics) {
   std::string missing = Ui::Binder(*root).Bind("coinPlace", coinArea).Bind("starPlace", starArea).Missing();
   if (!missing.empty()) return missing;
   const auto bundle = EffectView::LoadBundle(graphics, "jackpot/effects");
-  if (!bundle) return "The effects of the jackpot can't be read";
+  if (!bundle) return "Unable to load the particle effects jackpot/effects.json";
   coins = AddFilling(*coinArea, std::make_shared<EffectView>(bundle, "coins", random));
   stars = AddFilling(*starArea, std::make_shared<EffectView>(bundle, "stars", random));
   return "";

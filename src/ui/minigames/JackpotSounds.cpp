@@ -18,7 +18,7 @@ std::filesystem::path SoundFile(const std::string& name) {
 }
 
 void LogMissingSound(const std::string& error) {
-  Log::Error("A sound of the jackpot is missing: " + error);
+  Log::Error("Unable to load a sound of the jackpot: " + error);
 }
 
 }  // namespace
