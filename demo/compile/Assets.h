@@ -34,6 +34,7 @@ class Assets {
   Visitor CollectInto(FileNames& files) const;
   void AddFilesOfRecord(const RecordType& type, const void* record, FileNames& files) const;
   void AddFileInText(const std::string& text, FileNames& files) const;
+  std::string SuggestFile(const std::string& name) const;
   FileNames GetCharacterFiles(const std::string& name) const;
   FileNames GetEffectImages(const std::string& name) const;
   void CheckEmitter(const std::string& bundle, const std::string& emitter) const;

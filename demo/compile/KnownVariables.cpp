@@ -1,11 +1,25 @@
 #include "KnownVariables.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "Expressions.h"
+#include "MessageText.h"
 #include "Value.h"
 
 namespace Plotvane::Compile {
+namespace {
+
+bool IsNumber(const std::string& literal) {
+  return !literal.empty() && literal.find_first_not_of("0123456789") == literal.npos;
+}
+
+/// Returns the value as writers would write it: numbers without quotes.
+std::string FormatLiteral(const std::string& literal) {
+  return IsNumber(literal) ? literal : Quoted(literal);
+}
+
+}  // namespace
 
 std::string_view KnownVariables::GetName(std::string_view assignment) {
   return Trimmed(assignment.substr(0, assignment.find_first_of("=+-")));
@@ -32,6 +46,11 @@ void KnownVariables::Merge(const KnownVariables& other) {
   }
 }
 
+std::vector<std::string> KnownVariables::GetNames() const {
+  const auto names = std::views::keys(variables);
+  return {names.begin(), names.end()};
+}
+
 void KnownVariables::CheckValue(const std::string& name, const std::string& value) const {
   const auto found = variables.find(name);
   if (found == variables.end() || found->second.isCalculated) return;
@@ -39,18 +58,16 @@ void KnownVariables::CheckValue(const std::string& name, const std::string& valu
   const bool isDefault = value.empty() || value == "0";
   const std::set<std::string>& literals = found->second.literals;
   if (isDefault || literals.contains(value)) return;
-  std::string list;
-  for (const std::string& literal : literals) list += (list.empty() ? "\"" : ", \"") + literal + "\"";
-  throw StoryError("variable \"" + name + "\" is never \"" + value + "\", only " + list);
+  std::vector<std::string> knownValues;
+  for (const std::string& literal : literals) knownValues.push_back(FormatLiteral(literal));
+  throw StoryError("variable " + Quoted(name) + " is never " + FormatLiteral(value) +
+                   "; the story only sets it to " + JoinWithOr(knownValues));
 }
 
 void KnownVariables::CheckIsNumber(const std::string& name) const {
   const auto found = variables.find(name);
   if (found == variables.end()) return;
-  const auto isText = [](const std::string& literal) {
-    return literal.empty() || literal.find_first_not_of("0123456789") != literal.npos;
-  };
-  if (std::ranges::any_of(found->second.literals, isText))
+  if (!std::ranges::all_of(found->second.literals, IsNumber))
     throw StoryError("variable \"" + name +
                      "\" holds a text, but a condition with parentheses can only compare numbers");
 }

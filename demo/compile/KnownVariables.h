@@ -4,6 +4,7 @@
 #include <set>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "story/SaveData.h"
 
@@ -18,6 +19,7 @@ class KnownVariables {
   void AddAssignment(std::string_view assignment);
   void Merge(const KnownVariables& other);
   bool Contains(std::string_view name) const { return variables.contains(name); }
+  std::vector<std::string> GetNames() const;
   /// Throws if the variable can never have this value, so that a comparison with it is a mistake.
   void CheckValue(const std::string& name, const std::string& value) const;
 

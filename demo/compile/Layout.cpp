@@ -50,8 +50,7 @@ class LayoutReader {
 
  private:
   void ParseDocument() {
-    std::ifstream in(FindFile(file.parent_path(), file.filename()).value_or(""));
-    if (!in) throw StoryError("can't read " + file.string());
+    std::ifstream in = OpenSourceFile(file);
     text.assign(std::istreambuf_iterator<char>(in), {});
     const bool isUtf8 = SanitizeUtf8(text) == text;
     if (isUtf8) text = NormalizeXml(text);
@@ -103,7 +102,7 @@ class LayoutReader {
     if (!type) {
       // Text between elements has a value, but no name.
       const std::string name(Trimmed(typeName + element.value()));
-      throw StoryError("unknown node type \"" + name + "\"");
+      throw StoryError("unknown element \"" + name + "\"; expected a layer, or a node such as ImageNode");
     }
     const std::shared_ptr<void> record = type->create();
     layout.lines[record.get()] = GetLine(element.offset_debug());

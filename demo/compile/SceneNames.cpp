@@ -1,7 +1,9 @@
 #include "SceneNames.h"
 
 #include <algorithm>
+#include <ranges>
 
+#include "MessageText.h"
 #include "nodes/ImageNode.h"
 #include "nodes/TextNode.h"
 #include "scene/AnchorNode.h"
@@ -12,24 +14,6 @@ namespace {
 
 using Commands::Scene2D::AnimateObject, Commands::Scene2D::MoveCameraIDS, Commands::Scene2D::SetObjectVars;
 using Scene2DNodes::AnchorNode, Scene2DNodes::ImageNode, Scene2DNodes::TextNode;
-
-std::string Quoted(const std::string& text) {
-  return "\"" + text + "\"";
-}
-
-/// Returns "A, B or C".
-template <class Texts>
-std::string JoinWithOr(const Texts& texts) {
-  std::string result;
-  std::size_t remaining = texts.size();
-  for (const std::string& text : texts) {
-    --remaining;
-    const bool isLast = remaining == 0;
-    if (!result.empty()) result += isLast ? " or " : ", ";
-    result += text;
-  }
-  return result;
-}
 
 /// Returns a text member's value, the elements of a list or the keys of a map.
 std::set<std::string> GetTexts(const RecordType::Member& member, const void* record) {
@@ -145,14 +129,16 @@ void SceneNames::AddNode(const RecordType& type, const void* record, const Asset
 
 void SceneNames::CheckLayer(const std::string& layer) const {
   if (layer.empty()) throw StoryError("missing layer: add layer=NAME");
-  if (std::ranges::count(layers, layer) == 0) throw StoryError("unknown layer " + Quoted(layer));
+  if (std::ranges::count(layers, layer) == 0)
+    throw StoryError("unknown layer " + Quoted(layer) + "; expected " + JoinWithOr(layers));
 }
 
 const SceneNames::ObjectNames& SceneNames::GetNames(const std::string& objectID,
                                                     const SceneObjects& objects) const {
   const auto object = objects.find(objectID);
   if (object == objects.end())
-    throw StoryError("object " + Quoted(objectID) + " isn't in the scene at this point");
+    throw StoryError("object " + Quoted(objectID) + " isn't in the scene at this point" +
+                     SuggestName(objectID, std::views::keys(objects)));
   return objectNames.at(object->second);
 }
 
@@ -176,7 +162,8 @@ float SceneNames::GetAnchorX(const std::string& objectID, const std::string& anc
 void SceneNames::Check(const Command& command, const SceneObjects& objects) const {
   if (const auto* add = dynamic_cast<const Commands::Scene2D::AddObject*>(&command)) {
     if (!objectNames.contains(add->descriptionID))
-      throw StoryError("scene.xml has no object " + Quoted(add->descriptionID));
+      throw StoryError("scene.xml has no object " + Quoted(add->descriptionID) +
+                       SuggestName(add->descriptionID, std::views::keys(objectNames)));
     return;
   }
   const RecordType& type = *types.Find(typeid(command));
@@ -193,13 +180,20 @@ void SceneNames::Check(const Command& command, const SceneObjects& objects) cons
   if (!objectID.empty()) GetNames(objectID, objects);
   const std::string targetID = GetTextMember(type, record, "targetID");
   const std::string anchor = GetTextMember(type, record, "anchor");
-  if (!targetID.empty() && !GetNames(targetID, objects).anchors.contains(anchor) && !anchor.empty())
-    throw StoryError(Quoted(targetID) + " has no anchor " + Quoted(anchor));
+  if (!targetID.empty() && !anchor.empty()) CheckAnchor(targetID, anchor, objects);
 
   if (const auto* animate = dynamic_cast<const AnimateObject*>(&command))
     CheckAnimation(objectID, animate->animation, objects);
   if (const auto* set = dynamic_cast<const SetObjectVars*>(&command))
     CheckVariables(set->objectID, set->variables, objects);
+}
+
+void SceneNames::CheckAnchor(const std::string& objectID, const std::string& anchor,
+                             const SceneObjects& objects) const {
+  const auto& anchors = GetNames(objectID, objects).anchors;
+  if (anchors.contains(anchor)) return;
+  throw StoryError(Quoted(objectID) + " has no anchor " + Quoted(anchor) +
+                   SuggestName(anchor, std::views::keys(anchors)));
 }
 
 void SceneNames::CheckAnimation(const std::string& objectID, const std::string& animation,

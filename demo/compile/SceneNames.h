@@ -48,6 +48,7 @@ class SceneNames {
   void AddNode(const RecordType& type, const void* record, const Assets& assets, ObjectNames& names) const;
   const ObjectNames& GetNames(const std::string& objectID, const SceneObjects& objects) const;
   void CheckLayer(const std::string& layer) const;
+  void CheckAnchor(const std::string& objectID, const std::string& anchor, const SceneObjects& objects) const;
   void CheckAnimation(const std::string& objectID, const std::string& animation,
                       const SceneObjects& objects) const;
   void CheckVariables(const std::string& objectID, const std::map<std::string, std::string>& values,

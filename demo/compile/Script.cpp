@@ -57,7 +57,7 @@ void AddTranslation(Line& line, std::string_view text) {
   if (isLanguage && text.empty()) return;
   if (!isLanguage && language != "yes" && language != "no") {
     throw StoryError("unknown language \"" + language +
-                     "\"; expected ru or ja (or yes / no below \"yesno\")");
+                     "\"; only translations (ru TEXT, ja TEXT) and the answers to \"yesno\" are indented");
   }
   const bool isNew = line.translations.emplace(language, text).second;
   if (!isNew) throw StoryError("duplicate \"" + language + "\" for the same line");
@@ -96,8 +96,7 @@ std::string_view TakeWord(std::string_view& text) {
 }
 
 Script Script::Read(const std::filesystem::path& file) {
-  std::ifstream in(FindFile(file.parent_path(), file.filename()).value_or(""));
-  if (!in) throw StoryError("can't read " + file.string());
+  std::ifstream in = OpenSourceFile(file);
   Script script{file, {{}}};
   ErrorCollector errors;
   int number = 0;
@@ -114,6 +113,12 @@ Script Script::Read(const std::filesystem::path& file) {
 const Section* Script::Find(std::string_view name) const {
   const auto found = std::ranges::find(sections, name, &Section::name);
   return found == sections.end() ? nullptr : &*found;
+}
+
+std::vector<std::string> Script::GetSectionNames() const {
+  std::vector<std::string> names;
+  for (const Section& section : sections) names.push_back(section.name);
+  return names;
 }
 
 void Script::CheckAllLinesHaveSection() const {

@@ -44,6 +44,14 @@ std::optional<fs::path> FindFile(const fs::path& folder, const std::string& name
   return path;
 }
 
+std::ifstream OpenSourceFile(const fs::path& file) {
+  const auto path = FindFile(file.parent_path(), file.filename());
+  if (!path) throw StoryError("file " + file.string() + " not found");
+  std::ifstream stream(*path);
+  if (!stream) throw StoryError("can't read " + file.string());
+  return stream;
+}
+
 std::string ReadTextFile(const fs::path& folder, const std::string& name) {
   const auto path = FindFile(folder, name);
   return path ? std::string(AsText(Files::Read(*path).value_or(Bytes()))) : "";

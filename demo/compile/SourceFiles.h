@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <fstream>
 #include <optional>
 #include <string>
 
@@ -13,6 +14,9 @@ namespace Plotvane::Compile {
 /// Unicode form. Without a value if there is no such file. Throws if the name or a link leads out of
 /// `folder`.
 std::optional<std::filesystem::path> FindFile(const std::filesystem::path& folder, const std::string& name);
+
+/// Opens a text file of the story for reading. Throws if that isn't possible.
+std::ifstream OpenSourceFile(const std::filesystem::path& file);
 
 /// Returns an empty string if the file can't be read. Throws like `FindFile`.
 std::string ReadTextFile(const std::filesystem::path& folder, const std::string& name);

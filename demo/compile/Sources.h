@@ -23,7 +23,6 @@ struct Sources {
   std::string package;
   /// Nickname of players who don't enter one.
   Line defaultPlayerName;
-  bool isLandscape = false;
   std::vector<Episode> episodes;
 };
 

@@ -46,6 +46,8 @@ struct Story {
   std::set<std::string, std::less<>> translationLanguages;
   /// Size of the scene.
   float width = 720, height = 1280;
+  /// Whether the story is played on a screen that is wider than high.
+  bool isLandscape = false;
   /// The font with which the application shows the story.
   std::shared_ptr<const Font> font;
 
@@ -58,7 +60,7 @@ struct Story {
 
  private:
   void CheckExpressions(const Command& command, const KnownVariables& known) const;
-  /// `hint` is added to the message if the whole story doesn't know the variable.
+  /// `hint` is added to the message if no variable of the story has a similar name.
   void CheckVariable(const std::string& name, const KnownVariables& known,
                      const std::string& hint = "") const;
 };

@@ -2,6 +2,8 @@
 
 #include <charconv>
 
+#include "MessageText.h"
+
 namespace Plotvane::Compile {
 namespace {
 
@@ -29,6 +31,12 @@ std::string DescribeExpectedValue(const ValueType& type) {
   std::string names;
   for (const std::string_view name : type.names)
     names += (names.empty() ? "; expected one of " : ", ") + std::string(name);
+  return names;
+}
+
+std::vector<std::string> GetFieldNames(const RecordType& type) {
+  std::vector<std::string> names;
+  for (const RecordType::Member& member : type.members) names.emplace_back(member.name);
   return names;
 }
 
@@ -127,7 +135,9 @@ void SetMember(const RecordType& type, void* record, std::string_view name, std:
                const RecordTypes& types) {
   const std::string owner(GetWriterName(type));
   const RecordType::Member* const member = type.Find(name);
-  if (!member) throw StoryError(owner + " has no field \"" + std::string(name) + "\"");
+  if (!member)
+    throw StoryError(owner + " has no field " + Quoted(name) + "; expected " +
+                     JoinWithOr(GetFieldNames(type)));
   void* const value = static_cast<char*>(record) + member->offset;
   if (!ParseValue(*member->type, value, text, types)) {
     throw StoryError("invalid value \"" + std::string(text) + "\" for \"" + std::string(name) + "\" of " +

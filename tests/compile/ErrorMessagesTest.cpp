@@ -9,7 +9,7 @@ namespace {
 
 namespace fs = std::filesystem;
 using namespace std::string_literals;
-using testing::AllOf, testing::ContainsRegex, testing::HasSubstr, testing::StartsWith;
+using testing::AllOf, testing::ContainsRegex, testing::EndsWith, testing::HasSubstr, testing::StartsWith;
 
 /// Compiles a chapter with the given text from line 5 on, and a scene with the given node in line 4. Returns
 /// the errors or, if there are none, the first warning. The folder is removed from the first message.
@@ -48,6 +48,8 @@ TEST(ErrorMessagesTest, ReportsUnknownNames) {
       "-> three",
       "show rope x=1 y=2",
       "effect twinkel x=1 y=2",
+      "stage",
+      "leave",
       "> Audio.PlaySFX name=sounds/chimes.ogg",
       "> Audio.PlaySFX name=chime",
       "> Scene2D.CameraColor layers=cats",
@@ -58,6 +60,36 @@ TEST(ErrorMessagesTest, ReportsUnknownNames) {
       "ida: I am <variable plaier/>.",
       "> UI.JumpToChapter chapterId=9-9",
   });
+}
+
+TEST(ErrorMessagesTest, SuggestsSimilarNames) {
+  const std::vector<std::pair<std::string, std::string>> suggestions{
+      {"-> tow", "two"},
+      {"Ida: Hello.", "ida"},
+      {"cast iad", "ida"},
+      {"do look=funn", "fun"},
+      {"> Audio.PlaySFX name=chime.ogg", "sounds/chime.ogg"},
+      {"> Audio.PlaySFX name=sound/chime.ogg", "sounds/chime.ogg"},
+  };
+  for (const auto& [text, suggestion] : suggestions)
+    EXPECT_THAT(CompileWith(text), EndsWith("; did you mean \"" + suggestion + "\"?")) << text;
+  EXPECT_THAT(CompileWith("-> three"), EndsWith("no part \"three\""));
+}
+
+TEST(ErrorMessagesTest, WarnsAboutTextsThatMustScroll) {
+  const auto makeText = [](int lineCount) {
+    std::string text = ": Sea.\n  ja ";
+    for (int i = 0; i < lineCount; ++i) text += "あいうえおかきくけこさしすせそたちつ";
+    return text;
+  };
+  const std::string options = "\n? two: Yes.\n? two: No.\n? two: Perhaps.\n? two: Never.";
+  EXPECT_EQ(CompileWith(makeText(12)), "");
+  EXPECT_EQ(CompileWith(makeText(8) + options), "");
+  EXPECT_THAT(CompileWith(makeText(12) + options),
+              AllOf(StartsWith("c.txt:5: warning: the translation \"ja\" needs about 12 lines"),
+                    HasSubstr("with the options")));
+  EXPECT_THAT(CompileWith(makeText(20)),
+              StartsWith("c.txt:5: warning: the translation \"ja\" needs about 20 lines"));
 }
 
 TEST(ErrorMessagesTest, ReportsInvalidFields) {

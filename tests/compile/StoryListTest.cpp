@@ -24,6 +24,7 @@ TEST(StoryListTest, ReportsMistakesWithFileAndLine) {
            {"chapter 1-2", "episode 1 pictures/episode-1.webp Twice\nchapter 1-2",
             "story.txt:9: error: another episode has the number 1"},
            {"chapter 1-2", "chapter 1-1", "story.txt:9: error: this chapter is already listed"},
+           {"package cove", "package demo/cove", "story.txt:3: error: expected: package NAME"},
            {"player Robin\n", "", "story.txt:1: error: missing name for players who don't enter one"},
            {"chapter 1-2", "chapters 1-2", "story.txt:9: error: unknown keyword \"chapters\""},
            {"Marta", "<variable plaier/>", "story.txt:5: error: unknown variable \"plaier\""},
@@ -31,7 +32,7 @@ TEST(StoryListTest, ReportsMistakesWithFileAndLine) {
            {"chapter 1-2", "episode 2 pictures/episode-1.webp Again\nchapter 1-2",
             "1-2.txt:4: error: variable \"rope\" is never set before this chapter"},
            {"-> end\n\n== no", "> UI.JumpToChapter chapterId=1-2\n\n== no",
-            "1-2.txt:4: error: variable \"rope\" is never \"1\", only \"0\"", "1-1.txt"},
+            "1-2.txt:4: error: variable \"rope\" is never 1; the story only sets it to 0", "1-1.txt"},
            // The second chapter isn't blamed for an unknown variable.
            {"> UI.ChapterEnd", "-> landing", "1-1.txt:2: warning: the end of the chapter", "1-1.txt"},
            {"== cove\n", "== cove\nstage cove\n", "stages.txt:2: error: this stage includes itself",
@@ -47,7 +48,7 @@ TEST(StoryListTest, ReportsMissingStoryList) {
   const StorySources story;
   const std::string file = story.sources / "story.txt";
   std::filesystem::remove(file);
-  EXPECT_EQ(story.Compile(), "error: can't read " + file + "\n");
+  EXPECT_EQ(story.Compile(), "error: file " + file + " not found\n");
 }
 
 TEST(StoryListTest, EpisodeIdsDependOnNumbersInsteadOfOrder) {
