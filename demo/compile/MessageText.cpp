@@ -47,8 +47,10 @@ std::string JoinWithOr(const std::vector<std::string>& names) {
 
 std::string SuggestName(std::string_view unknownName, const std::vector<std::string>& knownNames) {
   const std::u32string unknown = ToUtf32(unknownName);
-  // Names with more mistakes are rather different names.
-  const std::size_t maxMistakes = unknown.size() < 2 ? 0 : std::max<std::size_t>(1, unknown.size() / 3);
+  // A name with more mistakes is rather another name.
+  constexpr std::size_t CharactersPerMistake = 5;
+  const std::size_t maxMistakes =
+      unknown.size() < 2 ? 0 : std::max<std::size_t>(1, unknown.size() / CharactersPerMistake);
   std::size_t fewestMistakes = maxMistakes + 1;
   std::string bestName;
   for (const std::string& name : knownNames) {
