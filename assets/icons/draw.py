@@ -64,6 +64,7 @@ def chest():
 
 PLAIN = {
     "back": '<path d="M14.5 5 L7.5 12 L14.5 19"/>',
+    "forward": '<path d="M9.5 5 L16.5 12 L9.5 19"/>',
     "close": '<path d="M6 6 L18 18 M18 6 L6 18"/>',
     "menu": '<path d="M4.5 7 H19.5 M4.5 12 H19.5 M4.5 17 H13.5"/>',
     "more": '<path d="M12 6 V18 M6 12 H18"/>',

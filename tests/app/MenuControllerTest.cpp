@@ -4,6 +4,7 @@
 #include "UnresponsiveServer.h"
 #include "app/MenuController.h"
 #include "platform/files/Files.h"
+#include "platform/ui/InputField.h"
 #include "resources/FileSystemResourceProvider.h"
 #include "ui/menu/MenuTest.h"
 
@@ -113,6 +114,21 @@ TEST_F(MenuControllerTest, AppliesSettingsImmediately) {
   Press("BtnLanguage");
   Press("ok");
   EXPECT_EQ(language, "Русский") << "The current language must be preselected";
+}
+
+TEST_F(MenuControllerTest, ProfileShowsNicknameAndLanguage) {
+  settings.language = "Русский";
+  controller->nickname = "Mia";
+  controller->onNameEntered = [this](const std::string& name) { controller->nickname = name; };
+  const auto shownText = [this](const char* name) { return Get(name).FindByType<Ui::Text>()->GetText(); };
+  Press("openMenu");
+  Press("BtnProfile");
+  EXPECT_EQ(shownText("languageName"), "Русский");
+  EXPECT_EQ(shownText("nickname"), "Mia");
+  Press("BtnChangeName");
+  Get("input").FindByType<Ui::InputField>()->SetText("Ida");
+  Press("ok");
+  EXPECT_EQ(shownText("nickname"), "Ida");
 }
 
 TEST_F(MenuControllerTest, AsksForReviewAtMostOncePerWeek) {

@@ -72,6 +72,8 @@ void FillWithSamples(MenuUI& menu, Graphics& graphics) {
   menu.VideoButton().SetVisible(true);
   menu.VideoButton().SetTimer(0);
   menu.Settings().SetUserId("1048576");
+  menu.Settings().SetNickname("Mia");
+  menu.Settings().SetLanguage("English");
   menu.Settings().SetSlider(SettingsUI::SliderID::MainVolume, 0.8f, {});
   menu.Settings().SetSlider(SettingsUI::SliderID::AutoModeSpeed, 0.5f, {});
   menu.Settings().SetTextAnimation(true, {});

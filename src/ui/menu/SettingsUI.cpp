@@ -29,6 +29,8 @@ SettingsUI::SettingsUI(Ui::Element& screen, std::string& missing) {
                  .Bind("BtnLanguage", language)
                  .Bind("BtnProfile", copyUserId)
                  .Bind("userId", userIdText)
+                 .Bind("nickname", nickname)
+                 .Bind("languageName", languageName)
                  .Bind("copied", copiedNote)
                  .Missing();
   if (!missing.empty()) return;

@@ -28,6 +28,8 @@ class SettingsUI {
   void SetUserId(const std::string& id);
   /// Copies the id to the clipboard and shows a short confirmation.
   void CopyUserId();
+  void SetNickname(const std::string& name) { nickname->SetText(name); }
+  void SetLanguage(const std::string& title) { languageName->SetText(title); }
   void SetNameButton(std::function<void()> onClick) { changeName->onClick = std::move(onClick); }
   void SetLanguageButton(std::function<void()> onClick) { language->onClick = std::move(onClick); }
 
@@ -39,7 +41,7 @@ class SettingsUI {
   Ui::Slider* sliders[3] = {};
   Ui::Toggle* textAnimation = nullptr;
   Ui::Button *changeName = nullptr, *language = nullptr, *copyUserId = nullptr;
-  Ui::Text* userIdText = nullptr;
+  Ui::Text *userIdText = nullptr, *nickname = nullptr, *languageName = nullptr;
   std::string userId;
   float copiedNoteSecondsLeft = 0;
 };

@@ -302,6 +302,8 @@ class MenuLayoutTest : public MenuUITest {
     menu->Header().SetTickets(9999);
     menu->Header().SetTicketTimer(5000);
     menu->Settings().SetUserId("12345678901234567890");
+    menu->Settings().SetNickname("WWWWWWWWWW");
+    menu->Settings().SetLanguage("Português (Brasil)");
     menu->Settings().CopyUserId();
     menu->VideoButton().SetVisible(true);
   }
