@@ -23,6 +23,8 @@ DEFS = f"""
 <linearGradient id="wood" x2="0" y2="1"><stop stop-color="#A4622F"/><stop offset="1" stop-color="#5B2F17"/></linearGradient>
 <linearGradient id="gold" x2="0" y2="1"><stop stop-color="#FFE9A8"/><stop offset=".55" stop-color="#F2B64C"/>
   <stop offset="1" stop-color="#C67E22"/></linearGradient>
+<linearGradient id="token" x2="0" y2="1"><stop stop-color="#C3CAFF"/><stop offset=".55" stop-color="#8C95F0"/>
+  <stop offset="1" stop-color="#5A62C8"/></linearGradient>
 <radialGradient id="ball" cx=".36" cy=".3" r=".8"><stop stop-color="#FFB1BE"/><stop offset=".3" stop-color="#E4526F"/>
   <stop offset="1" stop-color="#6E1630"/></radialGradient>
 <radialGradient id="lit"><stop stop-color="#FFF7DC"/><stop offset=".3" stop-color="#FFD98C"/>
@@ -187,6 +189,12 @@ def knob():
 
 # ---------------------------------------------------------------- the prize
 
+def coin():
+    """A point, as its icon shows it."""
+    return (circle(0, 0, 27, "url(#token)", 'stroke="#414A9E" stroke-width="4"') +
+            circle(0, 0, 19, "none", 'stroke="#6B76D6" stroke-width="2.5"') + path(star(14, 6), "#F1EEE8"))
+
+
 def chest(opened):
     """380 x 340, standing on the lower edge."""
     strap = lambda x, y, h: box(x, y, 30, h, 4, "url(#brass)", f'stroke="{INK}" stroke-width="3"')
@@ -196,7 +204,7 @@ def chest(opened):
     shadow = '<ellipse cx="190" cy="324" rx="178" ry="14" fill="#000" opacity=".45"/>'
     if opened:
         rng = random.Random(4)
-        coins = "".join(f'<ellipse cx="{x:.0f}" cy="{y:.0f}" rx="21" ry="15" fill="url(#gold)" stroke="#8A5A26" stroke-width="2.5"/>'
+        coins = "".join(f'<g transform="translate({x:.0f} {y:.0f}) rotate({rng.uniform(-16, 16):.0f}) scale(.8 .56)">{coin()}</g>'
                         for x, y in sorted(((190 + rng.uniform(-122, 122), 178 - rng.random() * 42) for _ in range(46)),
                                            key=lambda p: p[1] + abs(p[0] - 190) * .12))
         lid = (path("M30 150 C30 40 90 22 190 22 C290 22 350 40 350 150 Z", "#4A2513", f'stroke="{INK}" stroke-width="5"') +
@@ -226,8 +234,7 @@ def rays():
 
 def sparks():
     """128 x 64: a coin and a star."""
-    return (circle(32, 32, 27, "url(#gold)", 'stroke="#8A5A26" stroke-width="4"') + circle(32, 32, 19, "none", 'stroke="#B5752A" stroke-width="2.5"') +
-            path(star(14, 6, 32, 32), "#FFF3C9") + path(star(28, 12, 96, 33), "#FFE9A8", 'stroke="#FFF9E6" stroke-width="3" stroke-linejoin="round"'))
+    return (f'<g transform="translate(32 32)">{coin()}</g>' + path(star(28, 12, 96, 33), "#FFE9A8", 'stroke="#FFF9E6" stroke-width="3" stroke-linejoin="round"'))
 
 
 def hall():
