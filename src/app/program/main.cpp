@@ -23,9 +23,10 @@ using namespace Plotvane;
 namespace {
 
 constexpr const char* Usage =
-    "plotvane [--server FILE]\n"
-    "  --server   settings of the game's server; otherwise those that ship with the program\n"
-    "Tap, click or press space to read on; arrows and Enter choose, Escape closes what is open.\n";
+    "usage: plotvane [--server FILE]\n"
+    "  --server FILE   settings of the game server; by default assets/server.json\n"
+    "Click, tap or press space to continue the story. The arrow keys and Enter select options.\n"
+    "Escape closes menus and dialogs.\n";
 
 std::filesystem::path DefaultServerFile() {
   return AssetPath("server.json");
