@@ -91,6 +91,7 @@ std::string Jackpot::BindElements() {
       .Bind("fade", fade)
       .Bind("lever", lever)
       .Bind("background", background)
+      .Bind("prize", prize)
       .Bind("chestClosed", chestClosed)
       .Bind("chestOpened", chestOpened)
       .Bind("winPoints", winPoints)

@@ -113,7 +113,7 @@ class Jackpot : public IMinigameScreen {
   /// Black layer that covers the screen while the game opens and closes.
   Ui::Element* fade = nullptr;
   Ui::Text *pointsText = nullptr, *winPoints = nullptr;
-  Ui::ImageView *background = nullptr, *chestClosed = nullptr, *chestOpened = nullptr;
+  Ui::ImageView *background = nullptr, *prize = nullptr, *chestClosed = nullptr, *chestOpened = nullptr;
   Ui::Element *muteButton = nullptr, *unmuteButton = nullptr;
   Ui::ImageView *muteIcon = nullptr, *unmuteIcon = nullptr;
   /// Color of both icons in the layout.

@@ -79,6 +79,7 @@ void Jackpot::SetWinSceneVisible(bool visible) {
   background->color = ApplyBrightness({}, brightness);
   muteIcon->color = unmuteIcon->color = ApplyBrightness(muteIconColor, brightness);
   for (Ui::ImageView* glow : glows) glow->SetActive(visible);
+  prize->SetActive(true);
   // The animation shows these when it gets to them.
   chestClosed->SetActive(false);
   chestOpened->SetActive(false);
@@ -117,6 +118,7 @@ void Jackpot::AddGlowSteps(AnimationSequence& sequence) {
 void Jackpot::AddClosedChestSteps(AnimationSequence& sequence) {
   sequence.Call([this] {
     sounds.PlaySFX("win001");
+    prize->SetActive(false);
     chestClosed->SetActive(true);
   });
   sequence.Animate(2, Easing::ElasticOut, [this](float progress) { ScaleHeight(*chestClosed, progress); });

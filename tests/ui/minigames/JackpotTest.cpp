@@ -102,7 +102,8 @@ TEST_F(JackpotTest, IgnoresInputUntilWinAnimationEnds) {
   };
   float time = 0;
   for (const Moment& moment :
-       {Moment{1, "glow0", "chestClosed"}, Moment{4, "chestClosed", "winPoints"},
+       {Moment{1, "glow0", "chestClosed"}, Moment{2, "prize", "chestClosed"},
+        Moment{4, "chestClosed", "winPoints"}, Moment{5, "chestClosed", "prize"},
         Moment{10.5f, "chestClosed", "chestOpened"}, Moment{11.5f, "winPoints", "chestClosed"},
         Moment{14.6f, "chestOpened", "stars"}}) {
     SCOPED_TRACE("after " + std::to_string(moment.time) + " seconds");
