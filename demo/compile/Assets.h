@@ -30,7 +30,6 @@ class Assets {
   const std::filesystem::path folder;
 
  private:
-  /// Returns a visitor that adds the files of each visited value to `files`.
   Visitor CollectInto(FileNames& files) const;
   void AddFilesOfRecord(const RecordType& type, const void* record, FileNames& files) const;
   void AddFileInText(const std::string& text, FileNames& files) const;

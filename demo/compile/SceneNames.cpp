@@ -65,6 +65,7 @@ SceneNames::SceneNames(const Layout& layout, const RecordTypes& types, const Ass
   errors.ThrowIfAny();
 }
 
+// Adds the names in an object of scene.xml, and checks the nodes of which it consists.
 void SceneNames::AddObject(const NodeDescriptionPtr& description, const Layout& layout,
                            const Assets& assets) {
   const auto [entry, isNew] = objectNames.try_emplace(description->id);
@@ -90,6 +91,7 @@ void SceneNames::AddObject(const NodeDescriptionPtr& description, const Layout& 
   NodeTypes nodes;
   forEachRecord([&](const RecordType& type, const void* record) {
     nodes.emplace(GetTextMember(type, record, "id"), GetWriterName(type));
+    CheckIsVisible(type, record);
     AddNode(type, record, assets, names);
   });
   // Nodes can refer to later ones, so that references can only be checked now.
@@ -99,16 +101,19 @@ void SceneNames::AddObject(const NodeDescriptionPtr& description, const Layout& 
   });
 }
 
+// Throws if the node lacks a layer or, as an image, its size.
+void SceneNames::CheckIsVisible(const RecordType& type, const void* record) const {
+  if (type.Find("layer")) CheckLayer(GetTextMember(type, record, "layer"));
+  if (!GetWriterName(type).starts_with("Image")) return;
+  const auto& image = *static_cast<const ImageNode::Description*>(record);
+  if (image.w == 0 || image.h == 0) throw StoryError("this image is invisible without its size: add w and h");
+}
+
+// Adds the anchor, variable or character that a node of the object defines, if any.
 void SceneNames::AddNode(const RecordType& type, const void* record, const Assets& assets,
                          ObjectNames& names) const {
-  if (type.Find("layer")) CheckLayer(GetTextMember(type, record, "layer"));
-  if (GetWriterName(type).starts_with("Image")) {
-    const auto& image = *static_cast<const ImageNode::Description*>(record);
-    if (image.w == 0 || image.h == 0)
-      throw StoryError("this image is invisible without its size: add w and h");
-  }
-
-  if (type.storedName.ends_with("AnchorNode+Description")) {
+  const bool isAnchor = type.storedName.ends_with("AnchorNode+Description");
+  if (isAnchor) {
     const bool isFixed = types.Find(typeid(AnchorNode::Description)) == &type;
     const float x = isFixed ? static_cast<const AnchorNode::Description*>(record)->x : 0;
     names.anchors[GetTextMember(type, record, "id")] = x;
@@ -116,7 +121,8 @@ void SceneNames::AddNode(const RecordType& type, const void* record, const Asset
 
   const std::string variable = GetTextMember(type, record, "variable");
   if (!variable.empty()) names.variables[variable];
-  if (types.Find(typeid(TextNode::Description)) == &type) names.textVariables.insert(variable);
+  const bool isText = types.Find(typeid(TextNode::Description)) == &type;
+  if (isText) names.textVariables.insert(variable);
   // A node that shows one of several variants, depending on the variable in `name`.
   const RecordType::Member* const variants = type.Find("values");
   const std::string variantsVariable = GetTextMember(type, record, "name");
@@ -133,6 +139,7 @@ void SceneNames::CheckLayer(const std::string& layer) const {
     throw StoryError("unknown layer " + Quoted(layer) + "; expected " + JoinWithOr(layers));
 }
 
+// Returns the names that an object in the scene defines. Throws if the object isn't in the scene.
 const SceneNames::ObjectNames& SceneNames::GetNames(const std::string& objectID,
                                                     const SceneObjects& objects) const {
   const auto object = objects.find(objectID);
@@ -159,33 +166,40 @@ float SceneNames::GetAnchorX(const std::string& objectID, const std::string& anc
   return found == anchors.end() ? 0 : found->second;
 }
 
+// Throws if the command names something that doesn't exist: the engine would ignore the command. `objects`
+// are those in the scene at this point.
 void SceneNames::Check(const Command& command, const SceneObjects& objects) const {
-  if (const auto* add = dynamic_cast<const Commands::Scene2D::AddObject*>(&command)) {
-    if (!objectNames.contains(add->descriptionID))
-      throw StoryError("scene.xml has no object " + Quoted(add->descriptionID) +
-                       SuggestName(add->descriptionID, std::views::keys(objectNames)));
-    return;
-  }
+  if (const auto* add = dynamic_cast<const Commands::Scene2D::AddObject*>(&command))
+    return CheckDescription(add->descriptionID);
+
   const RecordType& type = *types.Find(typeid(command));
   const void* const record = dynamic_cast<const void*>(&command);
   if (type.Find("layer")) CheckLayer(GetTextMember(type, record, "layer"));
   if (const RecordType::Member* const member = type.Find("layers")) {
     for (const std::string& layer : GetTexts(*member, record)) CheckLayer(layer);
   }
-  const auto* zoom = dynamic_cast<const MoveCameraIDS*>(&command);
-  if (zoom && zoom->scale != 1)
-    throw StoryError("scale has no effect here; set the scale of the anchor in scene.xml instead");
 
   const std::string objectID = GetTextMember(type, record, "objectID");
-  if (!objectID.empty()) GetNames(objectID, objects);
   const std::string targetID = GetTextMember(type, record, "targetID");
   const std::string anchor = GetTextMember(type, record, "anchor");
+  if (!objectID.empty()) GetNames(objectID, objects);
+  if (!targetID.empty()) GetNames(targetID, objects);
   if (!targetID.empty() && !anchor.empty()) CheckAnchor(targetID, anchor, objects);
 
   if (const auto* animate = dynamic_cast<const AnimateObject*>(&command))
     CheckAnimation(objectID, animate->animation, objects);
   if (const auto* set = dynamic_cast<const SetObjectVars*>(&command))
-    CheckVariables(set->objectID, set->variables, objects);
+    CheckVariables(objectID, set->variables, objects);
+  const auto* zoom = dynamic_cast<const MoveCameraIDS*>(&command);
+  if (zoom && zoom->scale != 1)
+    throw StoryError("scale has no effect here; set the scale of the anchor in scene.xml instead");
+}
+
+// Throws if scene.xml has no object with this id.
+void SceneNames::CheckDescription(const std::string& descriptionID) const {
+  if (objectNames.contains(descriptionID)) return;
+  throw StoryError("scene.xml has no object " + Quoted(descriptionID) +
+                   SuggestName(descriptionID, std::views::keys(objectNames)));
 }
 
 void SceneNames::CheckAnchor(const std::string& objectID, const std::string& anchor,
@@ -196,6 +210,7 @@ void SceneNames::CheckAnchor(const std::string& objectID, const std::string& anc
                    SuggestName(anchor, std::views::keys(anchors)));
 }
 
+// Throws if none of the characters in the object has the animation.
 void SceneNames::CheckAnimation(const std::string& objectID, const std::string& animation,
                                 const SceneObjects& objects) const {
   if (animation.empty()) return;
@@ -206,6 +221,7 @@ void SceneNames::CheckAnimation(const std::string& objectID, const std::string& 
     throw StoryError(Quoted(objectID) + " has no animation " + Quoted(animation));
 }
 
+// Throws if the object has no such variables, or if they can't have these values.
 void SceneNames::CheckVariables(const std::string& objectID, const std::map<std::string, std::string>& values,
                                 const SceneObjects& objects) const {
   const ObjectNames& names = GetNames(objectID, objects);

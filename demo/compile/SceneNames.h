@@ -44,9 +44,10 @@ class SceneNames {
   };
 
   void AddObject(const NodeDescriptionPtr& description, const Layout& layout, const Assets& assets);
-  /// Adds the names that a node of the object defines.
+  void CheckIsVisible(const RecordType& type, const void* record) const;
   void AddNode(const RecordType& type, const void* record, const Assets& assets, ObjectNames& names) const;
   const ObjectNames& GetNames(const std::string& objectID, const SceneObjects& objects) const;
+  void CheckDescription(const std::string& descriptionID) const;
   void CheckLayer(const std::string& layer) const;
   void CheckAnchor(const std::string& objectID, const std::string& anchor, const SceneObjects& objects) const;
   void CheckAnimation(const std::string& objectID, const std::string& animation,

@@ -51,18 +51,15 @@ struct Story {
   /// The font with which the application shows the story.
   std::shared_ptr<const Font> font;
 
-  /// Checks variables, expressions and other values of a command that the engine would silently ignore if
-  /// they were wrong. `known` are the variables of the command's chapter.
+  // Both throw if something is wrong. `known` are the variables that the chapter can read.
   void Check(const Command& command, const KnownVariables& known) const;
-  /// Checks the tags and variables in a text. Players would read an unknown tag, and nothing in place of an
-  /// unknown variable.
   void CheckText(std::string_view text, const KnownVariables& known) const;
 
  private:
   void CheckExpressions(const Command& command, const KnownVariables& known) const;
-  /// `hint` is added to the message if no variable of the story has a similar name.
   void CheckVariable(const std::string& name, const KnownVariables& known,
                      const std::string& hint = "") const;
+  void CheckTag(std::string_view text, const KnownVariables& known) const;
 };
 
 }  // namespace Plotvane::Compile
