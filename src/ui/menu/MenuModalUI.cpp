@@ -49,7 +49,9 @@ void ShowOptions(Ui::Element& view, const std::vector<std::string>& options,
 
 /// Highlights the first `rating` stars. A rating of 0 can't be sent.
 void ShowRating(Ui::Element& view, int rating) {
-  view.Find("ok")->SetEnabled(rating > 0);
+  const bool canSend = rating > 0;
+  view.Find("ok")->SetActive(canSend);
+  view.Find("unavailableOk")->SetActive(!canSend);
   int number = 1;
   for (const auto& star : view.Find("stars")->Children()) {
     static_cast<Ui::Toggle&>(*star).SetOn(number <= rating);
