@@ -19,7 +19,8 @@ bool HasAny(const Chapter::CommandState& state) {
   });
 }
 
-/// `next` is the state that follows in the chapter; null for the last one.
+/// Returns the ids of all states to which a state can lead. `next` is the state that follows in the chapter,
+/// or null for the last one.
 std::set<std::string> GetNextStates(const Chapter& chapter, const Chapter::CommandState& state,
                                     const Chapter::CommandState* next) {
   std::set<std::string> ids;

@@ -37,6 +37,7 @@ class ExpressionParser {
     ReadToken();
   }
 
+  /// Throws if the text isn't a valid condition.
   void ParseWholeCondition() {
     ParseCondition();
     if (token == "and" || token == "or") Fail(AndOrHint);
@@ -45,6 +46,7 @@ class ExpressionParser {
     if (uses.needsNumbers && hasText) Fail("a condition with parentheses can only compare numbers, not text");
   }
 
+  /// Throws if the text isn't a valid assignment.
   void ParseWholeAssignment() {
     if (token.empty() || !IsLetter(token[0])) Fail("expected NAME=VALUE");
     ReadToken();
@@ -139,6 +141,7 @@ class ExpressionParser {
 
   // --- Grammar rules
 
+  /// Also adds to `parenthesized` the parentheses that the engine needs.
   void ParseCondition() {
     const std::size_t begin = parenthesized.size();
     const bool isComparison = ParseComparison();
@@ -154,6 +157,7 @@ class ExpressionParser {
     parenthesized += ">0";
   }
 
+  /// Puts parentheses around everything from `begin` on in `parenthesized`.
   void ParenthesizeSince(std::size_t begin, bool isComparison) {
     parenthesized.insert(begin, "(");
     // A single value counts as true if it's positive.
@@ -189,6 +193,7 @@ class ExpressionParser {
     return true;
   }
 
+  /// If a variable is compared with a literal, adds both to `uses.comparisons`.
   void AddComparison(std::string_view left, std::string_view right) {
     const bool isLiteralFirst = ParseLiteral(left).has_value();
     const std::string name(isLiteralFirst ? right : left);
@@ -232,6 +237,7 @@ class ExpressionParser {
     } while (Accept("+") || Accept("-") || Accept("*") || Accept("/") || Accept("%"));
   }
 
+  /// Parses a variable, a number or an expression in parentheses, with any number of minus signs in front.
   void ParseTerm() {
     while (Accept("-")) continue;
     if (Accept("(")) {

@@ -25,6 +25,7 @@ std::string_view KnownVariables::GetName(std::string_view assignment) {
   return Trimmed(assignment.substr(0, assignment.find_first_of("=+-")));
 }
 
+// Adds the variable of an assignment such as "lamp=1" or "lamp++", and the value if it's a literal.
 void KnownVariables::AddAssignment(std::string_view assignment) {
   const std::string name(GetName(assignment));
   if (name.empty()) return;
@@ -68,8 +69,8 @@ void KnownVariables::CheckIsNumber(const std::string& name) const {
   const auto found = variables.find(name);
   if (found == variables.end()) return;
   if (!std::ranges::all_of(found->second.literals, IsNumber))
-    throw StoryError("variable \"" + name +
-                     "\" holds a text, but a condition with parentheses can only compare numbers");
+    throw StoryError("variable " + Quoted(name) +
+                     " holds a text, but a condition with parentheses can only compare numbers");
 }
 
 }  // namespace Plotvane::Compile

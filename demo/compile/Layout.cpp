@@ -14,7 +14,8 @@ namespace {
 /// For nodes in a map: the attribute with the node's key. It isn't a member of the node itself.
 constexpr const char* KeyAttribute = "for";
 
-/// Normalizes names and other values. The text that players see keeps its special spaces.
+/// Normalizes names and other values. Texts that players see, in attributes such as text="Closed !", keep
+/// their special spaces.
 std::string NormalizeXml(std::string_view xml) {
   constexpr std::string_view textAttribute = " text=\"";
   std::string result;
@@ -33,6 +34,7 @@ class LayoutReader {
   LayoutReader(const std::filesystem::path& file, const RecordTypes& types, const Assets& assets)
       : file(file), types(types), assets(assets) {}
 
+  /// Throws the errors of all elements at once.
   Layout Read() {
     ParseDocument();
     const pugi::xml_node scene = document.child("scene");
@@ -49,6 +51,7 @@ class LayoutReader {
   }
 
  private:
+  /// Reads the file into `text` and `document`. `text` is kept to find the lines of elements.
   void ParseDocument() {
     std::ifstream in = OpenSourceFile(file);
     text.assign(std::istreambuf_iterator<char>(in), {});
@@ -65,6 +68,7 @@ class LayoutReader {
     return 1 + static_cast<int>(std::count(text.begin(), end, '\n'));
   }
 
+  /// Reads a child of <scene>.
   void ReadLayerOrObject(const pugi::xml_node& element) {
     if (std::string_view(element.name()) != "layer") {
       layout.data.descriptions.push_back(ReadNode(element));
@@ -96,6 +100,7 @@ class LayoutReader {
     return node;
   }
 
+  /// Creates the node that an element such as <ImageNode> describes, with its child nodes.
   std::shared_ptr<NodeDescription> CreateNode(const pugi::xml_node& element) {
     const std::string typeName = element.name();
     const RecordType* const type = types.Find("Plotvane.Player.Scene2DNodes." + typeName + "+Description");
@@ -113,6 +118,7 @@ class LayoutReader {
     return {record, dynamic_cast<NodeDescription*>(type->asRecord(record.get()))};
   }
 
+  /// Sets the members of a record from the attributes and child elements with the same names.
   void ReadMembers(const RecordType& type, void* record, const pugi::xml_node& element) {
     for (const pugi::xml_attribute& attribute : element.attributes()) {
       if (std::string_view(attribute.name()) == KeyAttribute) continue;
@@ -154,6 +160,7 @@ class LayoutReader {
     }
   }
 
+  /// Adds an entry to a map of nodes, whose key is in the attribute `for`.
   void AddToMap(const ValueType& type, void* map, const pugi::xml_node& element) {
     const pugi::xml_attribute keyAttribute = element.attribute(KeyAttribute);
     if (!keyAttribute) throw StoryError("missing attribute \"for\"; without it this element is never shown");

@@ -36,7 +36,6 @@ class Package {
   void WriteProducts(const PremiumOptions& options) const;
 
  private:
-  /// Copies the file into the package and returns its digest.
   std::string AddFile(const std::filesystem::path& file) const;
 
   std::filesystem::path folder;

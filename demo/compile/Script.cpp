@@ -9,32 +9,37 @@
 namespace Plotvane::Compile {
 namespace {
 
-/// Returns how many words stand before the text that players see: 1 for "popup TITLE", 2 for "speaker ID
-/// NAME". In dialogue and options the text begins after the first colon: returns `npos`.
-std::size_t CountWordsBeforeText(std::string_view firstWord) {
-  static const std::map<std::string_view, std::size_t> counts{{"popup", 1},  {"yesno", 1},   {"title", 1},
-                                                              {"player", 1}, {"speaker", 2}, {"episode", 3}};
-  const auto found = counts.find(firstWord);
-  if (found != counts.end()) return found->second;
-  const bool isTranslation = std::ranges::count(Languages, firstWord) > 0;
-  return isTranslation ? 1 : std::string::npos;
+/// Returns the position behind the first words of the line and the space after them.
+std::size_t SkipWords(const std::u32string& line, std::size_t count) {
+  std::size_t position = 0;
+  for (std::size_t i = 0; i < count; ++i) {
+    while (position < line.size() && IsSpaceSeparator(line[position])) ++position;
+    while (position < line.size() && !IsSpaceSeparator(line[position])) ++position;
+  }
+  return std::min(position + 1, line.size());
+}
+
+/// Returns where the text that players see begins. In dialogue and options it follows the first colon, in
+/// other lines a fixed number of words: 1 in "popup TITLE | TEXT", 2 in "speaker ID NAME".
+std::size_t FindTextStart(const std::u32string& line) {
+  static const std::map<std::string, std::size_t, std::less<>> wordsBeforeText{
+      {"popup", 1}, {"yesno", 1}, {"title", 1}, {"player", 1}, {"speaker", 2}, {"episode", 3}};
+  const std::size_t colon = std::min(line.find(U':'), line.size());
+  const std::string firstWords = Plain(ToUtf8(line.substr(0, SkipWords(line, 1))));
+  const std::string_view keyword = Trimmed(firstWords);
+  const bool isTranslation = std::ranges::count(Languages, keyword) > 0;
+  if (isTranslation) return std::min(colon, SkipWords(line, 1));
+  const auto found = wordsBeforeText.find(keyword);
+  return found == wordsBeforeText.end() ? colon : std::min(colon, SkipWords(line, found->second));
 }
 
 /// Normalizes the command, names and parameters of a line. The text that players see keeps its special
 /// spaces, such as the one before a French question mark.
 std::string NormalizeLine(std::string_view line) {
-  const std::u32string text = ToUtf32(line);
-  std::size_t textStart = 0;
-  std::size_t wordCount = 0, wordsBeforeText = std::string::npos;
-  for (; textStart < text.size() && text[textStart] != ':' && wordCount != wordsBeforeText; ++textStart) {
-    const bool isWordEnd =
-        textStart > 0 && IsSpaceSeparator(text[textStart]) && !IsSpaceSeparator(text[textStart - 1]);
-    if (!isWordEnd) continue;
-    ++wordCount;
-    if (wordCount == 1)
-      wordsBeforeText = CountWordsBeforeText(Trimmed(Plain(ToUtf8(text.substr(0, textStart)))));
-  }
-  return Plain(ToUtf8(text.substr(0, textStart))) + ComposeAccents(ToUtf8(text.substr(textStart)));
+  const std::u32string characters = ToUtf32(line);
+  const std::size_t textStart = FindTextStart(characters);
+  return Plain(ToUtf8(characters.substr(0, textStart))) +
+         ComposeAccents(ToUtf8(characters.substr(textStart)));
 }
 
 void CheckEncoding(const std::string& line) {
@@ -63,6 +68,7 @@ void AddTranslation(Line& line, std::string_view text) {
   if (!isNew) throw StoryError("duplicate \"" + language + "\" for the same line");
 }
 
+/// Adds a line of the file to the script: "== NAME" begins a section, and an indented line is a translation.
 void AddLine(Script& script, std::string rawLine, int number) {
   std::ranges::replace_if(
       rawLine, [](unsigned char c) { return c < ' '; }, ' ');
@@ -95,6 +101,7 @@ std::string_view TakeWord(std::string_view& text) {
   return word;
 }
 
+// Reads a text file and divides it into sections. Throws the errors of all lines at once.
 Script Script::Read(const std::filesystem::path& file) {
   std::ifstream in = OpenSourceFile(file);
   Script script{file, {{}}};
