@@ -5,6 +5,8 @@
 #include <string>
 #include <vector>
 
+#include <pugixml.hpp>
+
 #include "Story.h"
 #include "story/Chapter.h"
 #include "story/DramaData.h"
@@ -26,16 +28,19 @@ class Package {
   /// For analytics: names of a chapter's options, by the ids of their commands.
   using ChoiceMetrics = std::map<std::string, std::string>;
   static ChoiceMetrics GetChoiceMetrics(const Chapter& chapter);
+  /// By the ids of the chapters.
+  using MetricsByChapter = std::map<std::string, ChoiceMetrics>;
 
-  /// `files` is the folder of the story in one language, and `dataFile` its main file there. `metrics` has an
-  /// entry for each chapter, in the story's order.
+  /// `files` is the folder of the story in one language, and `dataFile` its main file there.
   void AddLanguage(const std::string& language, const Drama::DramaData& drama,
                    const std::filesystem::path& files, const std::string& dataFile,
-                   const std::vector<ChoiceMetrics>& metrics) const;
+                   const MetricsByChapter& metrics) const;
   /// Writes "products.txt": the name, price in rubies and chapter of each premium option.
   void WriteProducts(const PremiumOptions& options) const;
 
  private:
+  void AddAssets(pugi::xml_node parent, const std::vector<std::string>& paths,
+                 const std::filesystem::path& source) const;
   std::string AddFile(const std::filesystem::path& file) const;
 
   std::filesystem::path folder;

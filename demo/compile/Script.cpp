@@ -104,12 +104,14 @@ std::string_view TakeWord(std::string_view& text) {
 // Reads a text file and divides it into sections. Throws the errors of all lines at once.
 Script Script::Read(const std::filesystem::path& file) {
   std::ifstream in = OpenSourceFile(file);
-  Script script{file, {{}}};
+  const Section unnamedSection;
+  Script script{file, {unnamedSection}};
   ErrorCollector errors;
   int number = 0;
   for (std::string text; std::getline(in, text);) {
     ++number;
     const Line line{text, {}, number};
+    // With another encoding most lines are invalid, so this error isn't collected, but ends the function.
     script.RunAt(line, [&] { CheckEncoding(text); });
     errors.Run([&] { script.RunAt(line, [&] { AddLine(script, text, number); }); });
   }
