@@ -4,7 +4,8 @@
 Writes ../characters/ida.json (bones and movements), ida.atlas and ida.png (her parts). Needs rsvg-convert and convert. Her drawing
 is 560 wide and 1300 high; the point (280, 1110) in it is where she stands.
 
-Animations: idle, blink, talk and wave; calm, glad and worried are faces. Skins: default and sea.
+Animations: idle, blink, talk and wave; calm, glad and worried are faces. "offer" puts her free hand out from under the
+cloak, "withdraw" takes it back. Skins: default and sea.
 """
 import json
 import math
@@ -74,6 +75,10 @@ def body_parts(page):
     for name in ("open", "small"):
         page.add(f"speech-{name}", f'<ellipse cx="{X - 2}" cy="398" rx="25" ry="17" fill="{skin}"/>' + says(X - 2, 398, lips, name == "open"), 242, 380, 52, 38)
     page.add("hand", circle(0, 0, 21, "#a46c4d"), -23, -23, 46, 46)
+    # Palm up, from the wrist at (0, 0) to the right.
+    page.add("open-hand", line("M14,-14 Q26,-30 42,-32", skin, 14) + path("M-14,-17 Q14,-24 34,-20 L36,20 Q12,24 -14,17 Z", skin) +
+             "".join(line(f"M32,{y} L{length},{y * 1.25:.0f}", skin, 12) for y, length in ((-14, 64), (-5, 71), (5, 69), (14, 60))) +
+             line("M34,-10 L58,-12 M36,0 L62,0 M34,10 L56,12 M4,-10 Q20,-4 18,12", shade, 2.4, 'opacity=".6"'), -18, -42, 98, 68)
     x = X
     page.add("lantern", line(f"M{x + 158},664 a24,24 0 0 1 0,40", "#d8c9a8", 4) +
              path(f"M{x + 130},716 L{x + 186},716 L{x + 194},800 L{x + 122},800 Z", "#ffe6ab") +
@@ -148,13 +153,14 @@ def make_bones():
     bones.add("forearm", "upper-arm", *elbow, -math.degrees(math.atan2(hand[1] - elbow[1], hand[0] - elbow[0])), lower)
     bones.add("lantern", "forearm", *hand, transform="onlyTranslation")
     bones.add("hold", "root", *hand)
+    bones.add("offer", "chest", 188, 668, 160, 115)
     return bones
 
 
 # ---------------------------------------------------------------- slots and skins
 
 # From back to front: slot, its bone, what it shows at first.
-SLOTS = [("lining", "head", "lining"), ("cloak", "body", "cloak"), ("face", "head", "face"), ("eyes", "face", "eyes-calm"),
+SLOTS = [("lining", "head", "lining"), ("offered-hand", "offer", None), ("offered-forearm", "offer", None), ("cloak", "body", "cloak"), ("face", "head", "face"), ("eyes", "face", "eyes-calm"),
          ("mouth", "face", "mouth-calm"), ("speech", "face", None), ("hood", "head", "hood"), ("collar", "chest", "collar"),
          ("glow", "lantern", "glow"),
          ("upper-arm", "upper-arm", "upper-arm"), ("hand", "forearm", "hand"), ("forearm", "forearm", "forearm"), ("lantern", "lantern", "lantern")]
@@ -199,6 +205,7 @@ def make_skins(bones, page):
                  for name, bone in (("lining", "head"), ("hood", "head"), ("collar", "chest"))}
         for name in ("upper-arm", "forearm"):
             shown[name] = {name: {"path": part(name)} | along_bone(page.parts[part(name)])}
+        shown["offered-forearm"] = {"offered-forearm": {"path": part("forearm")} | along_bone(page.parts[part("forearm")])}
         return shown
 
     default = coat("default")
@@ -206,6 +213,7 @@ def make_skins(bones, page):
     default["face"] = {"face": picture(bones, "head", page.parts["face"])}
     for slot in ("eyes", "mouth", "speech"):
         default[slot] = {name: picture(bones, "face", part) for name, part in page.parts.items() if name.startswith(slot)}
+    default["offered-hand"] = {"open-hand": along_bone(page.parts["open-hand"], 108)}
     default["hand"] = {"hand": along_bone(page.parts["hand"], 115)}
     for name in ("lantern", "glow"):
         default[name] = {name: picture(bones, "lantern", page.parts[name])}
@@ -254,12 +262,21 @@ def make_animations():
             "head": {"rotate": swing((0, 0), (.5, -4), (1.7, -4), (2.3, 0))},
         },
     }
+    # These play once. They are looped, since only a looped animation goes on when her next line begins.
+    def free_hand(*keys):
+        hold = 600
+        shown = None if keys[-1][1] else "open-hand"
+        return {
+            "bones": {"offer": {"translate": swing(*((time, 150 * hidden, -30 * hidden) for time, hidden in keys), (hold, 150 * keys[-1][1], -30 * keys[-1][1]), member=xy)}},
+            "slots": {"offered-forearm": show((0, "offered-forearm"), (keys[-1][0], shown and "offered-forearm")), "offered-hand": show((0, "open-hand"), (keys[-1][0], shown))},
+        }
+
     # Between blinks the face below shows its own eyes.
     blink = {"slots": {"eyes": show((3.1, "eyes-asleep"), (3.23, "eyes-asleep"))}}
     shapes = {"o": "speech-open", "s": "speech-small", " ": None}
     talk = {"slots": {"speech": show(*((round(i * .09, 2), shapes[shape]) for i, shape in enumerate("oso sos oss oos ")))}}
     faces = {mood: {"slots": {"eyes": show((0, f"eyes-{mood}")), "mouth": show((0, f"mouth-{mood}"))}} for mood in ("calm", "glad", "worried")}
-    return {"idle": idle, "wave": wave, "blink": blink, "talk": talk} | faces
+    return {"idle": idle, "wave": wave, "offer": free_hand((0, 1), (.6, 0)), "withdraw": free_hand((0, 0), (.5, 1)), "blink": blink, "talk": talk} | faces
 
 
 def main():
