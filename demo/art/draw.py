@@ -396,19 +396,25 @@ def village():
                    house(MID - 1050, 960, 250, 170, "#1c3f58", 1), house(MID - 740, 940, 210, 150, "#1a3a55", 2),
                    house(MID - 440, 985, 240, 190, "#214a61", 3), house(MID + 420, 970, 230, 180, "#1e435c", 4),
                    house(MID + 720, 945, 220, 150, "#1a3a55", 5), house(MID + 980, 975, 260, 190, "#1c3f58", 6)])
-    x = MID + 40
-    chapel = (wall(x - 150, 640, 300, 350, "#2a5b70", 7) + wall(x - 62, 330, 124, 330, "#316778", 8) +
-              path(f"M{x - 84},338 L{x},150 L{x + 84},338 Z", "#0f2244") + line(f"M{x},152 L{x},92 M{x - 20},116 L{x + 20},116", "#0f2244", 9) +
-              path(f"M{x - 38},500 L{x - 38},410 Q{x},352 {x + 38},410 L{x + 38},500 Z", "#081029") +
-              path(f"M{x - 24},478 Q{x - 18},414 {x},410 Q{x + 18},414 {x + 24},478 Z", "#c58b4b") + circle(x, 482, 7, "#e9b86f") +
-              path(f"M{x - 170},648 L{x - 62},560 L{x + 62},560 L{x + 170},648 Z", "#0f2244") +
-              path(f"M{x - 46},990 L{x - 46},840 Q{x},768 {x + 46},840 L{x + 46},990 Z", "#081029") +
-              circle(x, 716, 34, "#081029") + line(f"M{x},684 L{x},748 M{x - 32},716 L{x + 32},716", "#2a5b70", 5) +
-              rect(x + 62, 640, 88, 350, "#060c22", 'opacity=".35"') + rect(x + 22, 338, 40, 222, "#060c22", 'opacity=".35"'))
     ground = path(ridge(44, 822, 14, 240), "url(#sand)")
     street = path(f"M{MID - 8},814 L{MID + 82},814 L{MID + 520},1280 L{MID - 430},1280 Z", "#6fa5a6", 'opacity=".28"')
-    return svg(W, H, f'<g transform="translate({MID * .2:.0f} 29) scale(.8)">{row}{chapel}</g>', ground, street,
+    return svg(W, H, f'<g transform="translate({MID * .2:.0f} 29) scale(.8)">{row}{chapel(MID + 40)}</g>', ground, street,
                defs=linear("sand", (0, "#2d5c6b"), (.3, "#183650"), (1, "#0a1029")))
+
+
+def mussels():
+    """What has grown on the chapel's wall, step upon step from the street to the bell: twice as large as in the scene."""
+    rng = random.Random(71)
+    ledges = [(58 + (i % 2) * 62, 786 - i * 62) for i in range(9)] + [(150, 232), (182, 168), (150, 104), (190, 48)]
+    shells = ""
+    for x, y in ledges:
+        shells += f'<ellipse cx="{x}" cy="{y + 12}" rx="40" ry="9" fill="#060c22" opacity=".5"/>'
+        for k in range(9):
+            dx, turn = -34 + k * 8.5, -40 + k * 10 + rng.gauss(0, 9)
+            shells += (f'<g transform="translate({x + dx:.0f} {y + abs(dx) * .12 + rng.gauss(0, 2):.0f}) rotate({turn:.0f})">' +
+                       path("M0,-15 C9,-9 9,7 0,14 C-9,7 -9,-9 0,-15 Z", rng.choice(["#0c1938", "#142a52", "#1d3a66"])) + line("M-3,-8 Q-5,0 -2,7", "#8fc0c4", 2.4, 'opacity=".8"') + "</g>")
+        shells += line(f"M{x - 36},{y - 11} Q{x},{y - 18} {x + 36},{y - 11}", "#b9e6dc", 4, 'opacity=".55"')
+    return svg(320, 820, shells)
 
 
 def kelp():
@@ -702,11 +708,12 @@ def poster_deep_bell():
 PICTURES = {
     "sky-dusk": sky_dusk, "sky-night": sky_night, "sky-dawn": sky_dawn, "clouds": clouds, "sea-dusk": sea_dusk, "sea-dawn": sea_dawn,
     "rock": rock, "grass": grass, "beam": beam, "lamp-room": lamp_room, "sweep": sweep, "sea-road": sea_road, "far-light": far_light, "far-steeple": far_steeple,
-    "village": village, "kelp": kelp, "effects": effects, "kitchen": kitchen, "belfry": belfry,
+    "village": village, "mussels": mussels, "kelp": kelp, "effects": effects, "kitchen": kitchen, "belfry": belfry,
     "spyglass": spyglass, "rope": rope, "whistle": whistle, "music-box": music_box, "cup": cup, "empty-cup": lambda: cup(False), "chair": chair, "fish": fish,
     "beat-bar": beat_bar, "beat-mark": beat_mark, "beat-bell": beat_bell,
     "mask-tide": mask_tide, "sway": sway, "letter": letter, "lit-window": lit_window, "tower-door": tower_door,
     "gull-up": lambda: gull(14), "gull-level": lambda: gull(0), "gull-down": lambda: gull(-10),
+    "eyepiece": eyepiece, "glass-steeple": glass_steeple, "far-lantern": far_lantern, "glass-sea": glass_sea, "glass-stones": glass_stones,
     "sky-storm": sky_storm, "rain": rain, "kitchen-then": kitchen_then, "village-then": village_then,
 }
 
