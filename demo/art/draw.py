@@ -386,6 +386,18 @@ def kitchen_then():
     return drawing.replace("</defs>", LAMP + "</defs>", 1).replace("</svg>", lamp + "</svg>")
 
 
+def chapel(x):
+    """The chapel of Hale with its bell."""
+    return (wall(x - 150, 640, 300, 350, "#2a5b70", 7) + wall(x - 62, 330, 124, 330, "#316778", 8) +
+            path(f"M{x - 84},338 L{x},150 L{x + 84},338 Z", "#0f2244") + line(f"M{x},152 L{x},92 M{x - 20},116 L{x + 20},116", "#0f2244", 9) +
+            path(f"M{x - 38},500 L{x - 38},410 Q{x},352 {x + 38},410 L{x + 38},500 Z", "#081029") +
+            path(f"M{x - 24},478 Q{x - 18},414 {x},410 Q{x + 18},414 {x + 24},478 Z", "#c58b4b") + circle(x, 482, 7, "#e9b86f") +
+            path(f"M{x - 170},648 L{x - 62},560 L{x + 62},560 L{x + 170},648 Z", "#0f2244") +
+            path(f"M{x - 46},990 L{x - 46},840 Q{x},768 {x + 46},840 L{x + 46},990 Z", "#081029") +
+            circle(x, 716, 34, "#081029") + line(f"M{x},684 L{x},748 M{x - 32},716 L{x + 32},716", "#2a5b70", 5) +
+            rect(x + 62, 640, 88, 350, "#060c22", 'opacity=".35"') + rect(x + 22, 338, 40, 222, "#060c22", 'opacity=".35"'))
+
+
 def village():
     """Hale, forty years under water: roofs, a street, the chapel with its bell."""
     def house(x, foot, w, h, tone, seed, lit=False):
@@ -665,6 +677,68 @@ def beat_mark():
 
 def beat_bell():
     return svg(90, 90, path("M12,66 C22,56 22,14 45,12 C68,14 68,56 78,66 Z", "#ffffff"), circle(45, 75, 9, "#ffffff"), circle(45, 10, 6, "#ffffff"))
+
+
+# ---------------------------------------------------------------- through the spyglass
+
+def eyepiece():
+    """The end of the spyglass, seen from inside: a round opening in the dark."""
+    return svg(720, 720, path("M0,0 L720,0 L720,720 L0,720 Z M360,50 a310,310 0 1 0 1,0 Z", INK, 'fill-rule="evenodd"'), circle(360, 360, 311, "url(#edge)"),
+               circle(360, 360, 316, "none", 'stroke="url(#brass)" stroke-width="13"'), circle(360, 360, 326, "none", 'stroke="#3c2a2e" stroke-width="8"'),
+               path("M128,262 Q176,130 306,92 Q196,156 128,262 Z", "#ffffff", 'opacity=".13"'),
+               defs=BRASS + radial("edge", (0, INK, 0), (.72, INK, 0), (.93, INK, .55), (1, INK, .95)))
+
+
+def glass_steeple():
+    """Hale from the top of the lighthouse."""
+    sky = f'<g transform="translate(-{MID - 360} 0)">{stars(61, 900, 560)}</g>'
+    roofs = "".join(path(f"M{x},640 l0,-{h} l{w / 2},-{w * .5:.0f} l{w / 2},{w * .5:.0f} l0,{h} Z", tone) + rect(x + w / 2 - 6, 640 - h + 10, 12, 18, "#0a1228")
+                    for x, w, h, tone in ((60, 104, 62, "#17375a"), (160, 88, 78, "#1c4163"), (462, 96, 80, "#1c4163"), (556, 110, 60, "#17375a")))
+    mist = "".join(f'<ellipse cx="{x}" cy="{y}" rx="{r}" ry="{r * .1:.0f}" fill="{MIST}" opacity="{o}"/>' for x, y, r, o in ((140, 560, 200, .16), (560, 540, 230, .14), (330, 596, 260, .12)))
+    return svg(720, 720, rect(0, 0, 720, 720, "url(#sky)"), sky, roofs, f'<g transform="translate(360 98) scale(.56)">{chapel(0)}</g>', mist,
+               path("M0,648 Q180,612 360,626 T720,640 L720,720 L0,720 Z", "#1f4a60"), path("M0,684 Q240,650 470,672 T720,676 L720,720 L0,720 Z", "#122b48"),
+               defs=linear("sky", (0, "#0a1330"), (.5, "#1a4560"), (.85, "#4b8791")))
+
+
+def far_lantern():
+    """A light that walks below the steeple: this picture scrolls through the view."""
+    return svg(720, 140, circle(430, 70, 68, "url(#lamp)"), rect(425, 61, 10, 17, "#fff3c9", 'rx="3"'), defs=LAMP)
+
+
+def glass_sea():
+    """Gull Rock and the waiting sea, from the street of Hale."""
+    rng = random.Random(62)
+    crests = ""
+    for row in range(11):
+        y, size = 452 + row * row * 2.3, 16 + row * 9
+        for k in range(int(720 / size / 2) + 2):
+            x = k * size * 2 + rng.random() * size - size
+            crests += line(f"M{x:.0f},{y:.0f} q{size / 2:.0f},{-size * .34:.0f} {size:.0f},0", CREAM if rng.random() < .4 else MIST, 1.6 + row * .5, f'opacity="{.2 + rng.random() * .5:.2f}"')
+    return svg(720, 720, rect(0, 0, 720, 720, "url(#sky)"), f'<g transform="translate(-{MID - 360} 0)">{stars(63, 900, 420)}</g>',
+               path("M360,196 L-40,120 L-40,236 Z M360,196 L760,116 L760,240 Z", "url(#ray)"),
+               rect(0, 440, 720, 280, "url(#water)"), path("M214,452 C250,420 286,404 330,398 L392,398 C440,406 480,428 516,452 Z", "#101b3a"), lighthouse_shape(360, 402, .35), crests,
+               defs=linear("sky", (0, "#0a1330"), (.62, "#3b7580")) + linear("water", (0, "#2f6b7c"), (1, "#0f2244")) + LAMP +
+               radial("ray", (0, "#ffe2a4", .7), (1, "#ffe2a4", 0), gradientUnits="userSpaceOnUse", cx=360, cy=196, r=330))
+
+
+def glass_stones():
+    """Three stones under the foam, where the road to Gull Rock has gone."""
+    rng = random.Random(64)
+    foam = ""
+    for _ in range(90):
+        y = rng.random() * 720
+        size = 14 + y * .09
+        foam += line(f"M{rng.random() * 760 - 40:.0f},{y:.0f} q{size:.0f},{-size * .4:.0f} {2 * size:.0f},0 t{1.6 * size:.0f},0", rng.choice([CREAM, MIST, MIST]), 2 + y / 200, f'opacity="{.12 + rng.random() * .3:.2f}"')
+    stones = ""
+    for x, y, r, tilt in ((292, 560, 124, -3), (436, 376, 88, 2), (318, 238, 62, -15)):
+        def at(dx, dy):
+            return f"{dx * r:.0f},{dy * r:.0f}"
+        wash = "".join(line(f"M{at(dx, dy)} q{at(w / 4, -.12)} {at(w / 2, 0)} t{at(w / 2, 0)}", CREAM, r * .07, f'opacity="{o}"')
+                       for dx, dy, w, o in ((-1.15, .3, 1.2, .95), (-.1, .36, 1.2, .85), (-.75, .1, .8, .5), (.2, -.02, .7, .55), (-1.2, .5, 1, .4), (.1, .56, 1.1, .4)))
+        stones += (f'<g transform="translate({x} {y}) rotate({tilt})"><ellipse cx="0" cy="{r * .2:.0f}" rx="{r * 1.3:.0f}" ry="{r * .46:.0f}" fill="{MIST}" opacity=".28"/>' +
+                   path(f"M{at(-1, .3)} L{at(-.86, -.14)} L{at(-.5, -.42)} L{at(.16, -.5)} L{at(.7, -.3)} L{at(1, .1)} L{at(.92, .34)} Q{at(0, .52)} {at(-1, .3)} Z", "#0a1029") +
+                   path(f"M{at(-.5, -.42)} L{at(.16, -.5)} L{at(.7, -.3)} L{at(.2, -.22)} L{at(-.4, -.2)} L{at(-.86, -.14)} Z", "#2f5f74") + wash + "</g>")
+    return svg(720, 720, rect(0, 0, 720, 720, "url(#water)"), foam, stones, defs=linear("water", (0, "#2f6b7c"), (.5, "#1f4e5f"), (1, "#122244")))
 
 
 # ---------------------------------------------------------------- banners for other stories
