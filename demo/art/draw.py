@@ -280,7 +280,7 @@ def beam():
 
 
 def lamp_room():
-    """Inside the lantern at the top of the tower, the great lens in the middle."""
+    """Inside the lantern at the top of the tower, the great lens in the middle; clockwork.py makes what turns below it."""
     panes = []
     for i in range(-8, 9):
         x0, x1 = MID + i * 190 - 84, MID + i * 190 + 84
@@ -289,16 +289,11 @@ def lamp_room():
     rings = "".join(f'<ellipse cx="{MID}" cy="590" rx="{178 - i * 17}" ry="{262 - i * 25}" fill="none" stroke="{c}" '
                     f'stroke-width="{9 - i * .5}" opacity="{.35 + i * .06:.2f}"/>'
                     for i, c in zip(range(10), ["#ffe7b5", "#ffc978"] * 5))
-    gears = ""
-    for gx, gy, r, n in ((MID - 150, 985, 74, 14), (MID - 30, 1040, 50, 10), (MID + 110, 990, 92, 18)):
-        teeth = " ".join(f"{'M' if k == 0 else 'L'}{gx + (r + (12 if k % 4 < 2 else 0)) * math.cos(k * math.pi / n / 2):.1f},"
-                         f"{gy + (r + (12 if k % 4 < 2 else 0)) * math.sin(k * math.pi / n / 2):.1f}" for k in range(4 * n))
-        gears += path(teeth + "Z", "#8d5a3c") + circle(gx, gy, r * .7, "#5b3836") + circle(gx, gy, r * .2, "#e9b06c")
     return svg(W, H, rect(0, 0, W, H, "#231e36"), *panes, rect(0, 0, W, 170, "#17142a"),
                path(f"M0,830 L{W},830 L{W},1280 L0,1280 Z", "url(#floor)"),
                rect(0, 815, W, 26, "#4a3550"),
                circle(MID, 590, 760, "url(#lamp)"),
-               path(f"M{MID - 250},900 L{MID + 250},900 L{MID + 210},1110 L{MID - 210},1110 Z", "#3a2637"), gears,
+               path(f"M{MID - 250},900 L{MID + 250},900 L{MID + 210},1110 L{MID - 210},1110 Z", "#3a2637"),
                path(f"M{MID - 200},862 L{MID + 200},862 L{MID + 232},905 L{MID - 232},905 Z", "#b0703f"),
                f'<ellipse cx="{MID}" cy="590" rx="186" ry="272" fill="url(#glass)"/>', rings,
                circle(MID, 590, 46, "#fffbe8"),
