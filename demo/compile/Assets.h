@@ -30,7 +30,7 @@ class Assets {
   const std::filesystem::path folder;
 
  private:
-  Visitor CollectInto(FileNames& files) const;
+  Visitor MakeFileCollector(FileNames& files) const;
   void AddFilesOfRecord(const RecordType& type, const void* record, FileNames& files) const;
   void AddFileInText(const std::string& text, FileNames& files) const;
   std::string SuggestFile(const std::string& name) const;

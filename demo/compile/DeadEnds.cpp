@@ -71,7 +71,7 @@ void CheckEndlessLoops(const Chapter& chapter, const Script& script) {
   });
   for (const Section& part : script.sections) {
     if (!trapped.contains(chapter.id + "." + part.name)) continue;
-    script.RunAt(part.lines.front(), [&] {
+    script.LocateErrors(part.lines.front(), [&] {
       throw StoryError("infinite loop: \"" + part.name +
                        "\" leads only to parts with nothing to read or do, and back");
     });

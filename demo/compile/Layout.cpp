@@ -43,7 +43,7 @@ class LayoutReader {
     layout.data.height = scene.attribute("height").as_int();
     if (layout.data.width <= 0 || layout.data.height <= 0) {
       throw StoryError("expected: <scene width=\"720\" height=\"1280\">")
-          .At(file, GetLine(scene.offset_debug()));
+          .WithLocation(file, GetLine(scene.offset_debug()));
     }
     for (const pugi::xml_node& element : scene.children()) errors.Run([&] { ReadLayerOrObject(element); });
     errors.ThrowIfAny();
@@ -59,7 +59,8 @@ class LayoutReader {
     if (isUtf8) text = NormalizeXml(text);
     const auto result = document.load_buffer(text.data(), text.size());
     if (!result)
-      throw StoryError(std::string("invalid XML: ") + result.description()).At(file, GetLine(result.offset));
+      throw StoryError(std::string("invalid XML: ") + result.description())
+          .WithLocation(file, GetLine(result.offset));
   }
 
   int GetLine(std::ptrdiff_t offset) const {
@@ -75,28 +76,28 @@ class LayoutReader {
       return;
     }
     LayerDescription& layer = layout.data.layers.emplace_back();
-    RunAt(element, [&] { ReadMembers(*types.Find(typeid(layer)), &layer, element); });
+    LocateErrors(element, [&] { ReadMembers(*types.Find(typeid(layer)), &layer, element); });
   }
 
   /// Runs `action`. Errors that it throws get the location of the element.
   template <class Action>
-  void RunAt(const pugi::xml_node& element, const Action& action) {
+  void LocateErrors(const pugi::xml_node& element, const Action& action) {
     try {
       action();
     } catch (const StoryError& error) {
-      throw error.At(file, GetLine(element.offset_debug()));
+      throw error.WithLocation(file, GetLine(element.offset_debug()));
     }
   }
 
   /// Runs `action` and stores its errors, so that those of the next elements are found, too.
   template <class Action>
   void CollectErrorsAt(const pugi::xml_node& element, const Action& action) {
-    errors.Run([&] { RunAt(element, action); });
+    errors.Run([&] { LocateErrors(element, action); });
   }
 
   std::shared_ptr<NodeDescription> ReadNode(const pugi::xml_node& element) {
     std::shared_ptr<NodeDescription> node;
-    RunAt(element, [&] { node = CreateNode(element); });
+    LocateErrors(element, [&] { node = CreateNode(element); });
     return node;
   }
 

@@ -61,17 +61,17 @@ SceneNames::SceneNames(const Layout& layout, const RecordTypes& types, const Ass
   for (const auto& layer : layout.data.layers) layers.push_back(layer.name);
   ErrorCollector errors;
   for (const NodeDescriptionPtr& description : layout.data.descriptions)
-    errors.Run([&] { AddObject(description, layout, assets); });
+    errors.Run([&] { AddNamesOfObject(description, layout, assets); });
   errors.ThrowIfAny();
 }
 
 // Adds the names in an object of scene.xml, and checks the nodes of which it consists.
-void SceneNames::AddObject(const NodeDescriptionPtr& description, const Layout& layout,
-                           const Assets& assets) {
+void SceneNames::AddNamesOfObject(const NodeDescriptionPtr& description, const Layout& layout,
+                                  const Assets& assets) {
   const auto [entry, isNew] = objectNames.try_emplace(description->id);
   if (!isNew) {
     throw StoryError("duplicate id " + Quoted(description->id))
-        .At(layout.file, layout.lines.at(description.get()));
+        .WithLocation(layout.file, layout.lines.at(description.get()));
   }
   ObjectNames& names = entry->second;
 
@@ -83,7 +83,7 @@ void SceneNames::AddObject(const NodeDescriptionPtr& description, const Layout& 
       try {
         action(type, record);
       } catch (const StoryError& error) {
-        throw error.At(layout.file, line);
+        throw error.WithLocation(layout.file, line);
       }
     };
     Visit(ValueTypeOf<NodeDescriptionPtr>(), &description, types, {visit, {}});
@@ -92,7 +92,7 @@ void SceneNames::AddObject(const NodeDescriptionPtr& description, const Layout& 
   forEachRecord([&](const RecordType& type, const void* record) {
     nodes.emplace(GetTextMember(type, record, "id"), GetWriterName(type));
     CheckIsVisible(type, record);
-    AddNode(type, record, assets, names);
+    AddNamesOfNode(type, record, assets, names);
   });
   // Nodes can refer to later ones, so that references can only be checked now.
   forEachRecord([&](const RecordType& type, const void* record) {
@@ -110,8 +110,8 @@ void SceneNames::CheckIsVisible(const RecordType& type, const void* record) cons
 }
 
 // Adds the anchor, variable or character that a node of the object defines, if any.
-void SceneNames::AddNode(const RecordType& type, const void* record, const Assets& assets,
-                         ObjectNames& names) const {
+void SceneNames::AddNamesOfNode(const RecordType& type, const void* record, const Assets& assets,
+                                ObjectNames& names) const {
   const bool isAnchor = type.storedName.ends_with("AnchorNode+Description");
   if (isAnchor) {
     const bool isFixed = types.Find(typeid(AnchorNode::Description)) == &type;
@@ -168,9 +168,9 @@ float SceneNames::GetAnchorX(const std::string& objectID, const std::string& anc
 
 // Throws if the command names something that doesn't exist: the engine would ignore the command. `objects`
 // are those in the scene at this point.
-void SceneNames::Check(const Command& command, const SceneObjects& objects) const {
+void SceneNames::CheckCommand(const Command& command, const SceneObjects& objects) const {
   if (const auto* add = dynamic_cast<const Commands::Scene2D::AddObject*>(&command))
-    return CheckDescription(add->descriptionID);
+    return CheckObjectExists(add->descriptionID);
 
   const RecordType& type = *types.Find(typeid(command));
   const void* const record = dynamic_cast<const void*>(&command);
@@ -196,7 +196,7 @@ void SceneNames::Check(const Command& command, const SceneObjects& objects) cons
 }
 
 // Throws if scene.xml has no object with this id.
-void SceneNames::CheckDescription(const std::string& descriptionID) const {
+void SceneNames::CheckObjectExists(const std::string& descriptionID) const {
   if (objectNames.contains(descriptionID)) return;
   throw StoryError("scene.xml has no object " + Quoted(descriptionID) +
                    SuggestName(descriptionID, std::views::keys(objectNames)));

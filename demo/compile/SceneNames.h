@@ -21,7 +21,7 @@ class SceneNames {
   /// scene.xml.
   using SceneObjects = std::map<std::string, std::string, std::less<>>;
 
-  void Check(const Command& command, const SceneObjects& objects) const;
+  void CheckCommand(const Command& command, const SceneObjects& objects) const;
   /// Whether the object is in the scene and its appearance depends on this variable.
   bool HasVariable(const std::string& objectID, const std::string& name, const SceneObjects& objects) const;
   /// Whether the object shows the value of this variable as text.
@@ -43,11 +43,12 @@ class SceneNames {
     std::vector<Character> characters;
   };
 
-  void AddObject(const NodeDescriptionPtr& description, const Layout& layout, const Assets& assets);
+  void AddNamesOfObject(const NodeDescriptionPtr& description, const Layout& layout, const Assets& assets);
   void CheckIsVisible(const RecordType& type, const void* record) const;
-  void AddNode(const RecordType& type, const void* record, const Assets& assets, ObjectNames& names) const;
+  void AddNamesOfNode(const RecordType& type, const void* record, const Assets& assets,
+                      ObjectNames& names) const;
   const ObjectNames& GetNames(const std::string& objectID, const SceneObjects& objects) const;
-  void CheckDescription(const std::string& descriptionID) const;
+  void CheckObjectExists(const std::string& descriptionID) const;
   void CheckLayer(const std::string& layer) const;
   void CheckAnchor(const std::string& objectID, const std::string& anchor, const SceneObjects& objects) const;
   void CheckAnimation(const std::string& objectID, const std::string& animation,

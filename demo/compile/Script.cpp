@@ -112,8 +112,8 @@ Script Script::Read(const std::filesystem::path& file) {
     ++number;
     const Line line{text, {}, number};
     // With another encoding most lines are invalid, so this error isn't collected, but ends the function.
-    script.RunAt(line, [&] { CheckEncoding(text); });
-    errors.Run([&] { script.RunAt(line, [&] { AddLine(script, text, number); }); });
+    script.LocateErrors(line, [&] { CheckEncoding(text); });
+    errors.Run([&] { script.LocateErrors(line, [&] { AddLine(script, text, number); }); });
   }
   errors.ThrowIfAny();
   return script;
@@ -133,7 +133,8 @@ std::vector<std::string> Script::GetSectionNames() const {
 void Script::CheckAllLinesHaveSection() const {
   const std::vector<Line>& lines = sections.front().lines;
   if (!lines.empty())
-    throw StoryError("this line belongs to no part; write == NAME above it").At(file, lines.front().number);
+    throw StoryError("this line belongs to no part; write == NAME above it")
+        .WithLocation(file, lines.front().number);
 }
 
 }  // namespace Plotvane::Compile

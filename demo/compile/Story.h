@@ -52,7 +52,7 @@ struct Story {
   std::shared_ptr<const Font> font;
 
   // Both throw if something is wrong. `known` are the variables that the chapter can read.
-  void Check(const Command& command, const KnownVariables& known) const;
+  void CheckCommand(const Command& command, const KnownVariables& known) const;
   void CheckText(std::string_view text, const KnownVariables& known) const;
 
  private:

@@ -7,7 +7,7 @@
 
 namespace Plotvane::Compile {
 
-StoryError StoryError::At(const std::filesystem::path& file, int line) const {
+StoryError StoryError::WithLocation(const std::filesystem::path& file, int line) const {
   if (isFormatted) return *this;
   StoryError located(FormatLocation(file, line) + ": error: " + what());
   located.isFormatted = true;

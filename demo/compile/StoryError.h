@@ -19,7 +19,7 @@ class StoryError : public std::runtime_error {
 
   /// Returns the error with its location in front. An error that already has a location is returned
   /// unchanged.
-  StoryError At(const std::filesystem::path& file, int line) const;
+  StoryError WithLocation(const std::filesystem::path& file, int line) const;
   /// The message as it's printed.
   std::string Format() const;
 
