@@ -74,7 +74,7 @@ class ExpressionParser {
   }
 
   [[noreturn]] void FailAtToken() const {
-    Fail(token.empty() ? "incomplete" : "unexpected '" + std::string(token) + "'");
+    Fail(token.empty() ? "missing value at the end" : "unexpected '" + std::string(token) + "'");
   }
 
   // --- Tokens

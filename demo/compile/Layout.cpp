@@ -42,7 +42,7 @@ class LayoutReader {
     layout.data.width = scene.attribute("width").as_int();
     layout.data.height = scene.attribute("height").as_int();
     if (layout.data.width <= 0 || layout.data.height <= 0) {
-      throw StoryError("expected: <scene width=\"720\" height=\"1280\">")
+      throw StoryError("the file must begin with <scene width=\"720\" height=\"1280\">")
           .WithLocation(file, GetLine(scene.offset_debug()));
     }
     for (const pugi::xml_node& element : scene.children()) errors.Run([&] { ReadLayerOrObject(element); });

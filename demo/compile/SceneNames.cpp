@@ -214,11 +214,13 @@ void SceneNames::CheckAnchor(const std::string& objectID, const std::string& anc
 void SceneNames::CheckAnimation(const std::string& objectID, const std::string& animation,
                                 const SceneObjects& objects) const {
   if (animation.empty()) return;
-  const auto hasAnimation = [&](const Character& character) {
-    return character.model->FindAnimation(animation) != nullptr;
-  };
-  if (std::ranges::none_of(GetNames(objectID, objects).characters, hasAnimation))
-    throw StoryError(Quoted(objectID) + " has no animation " + Quoted(animation));
+  std::set<std::string> names;
+  for (const Character& character : GetNames(objectID, objects).characters) {
+    for (const Skeletons::Animation& each : character.model->animations) names.insert(each.name);
+  }
+  if (names.contains(animation)) return;
+  throw StoryError(Quoted(objectID) + " has no animation " + Quoted(animation) +
+                   (names.empty() ? "" : "; expected " + JoinWithOr(names)));
 }
 
 // Throws if the object has no such variables, or if they can't have these values.

@@ -253,7 +253,7 @@ TEST(ErrorMessagesTest, ReportsMissingSceneElement) {
     fixture.Compile("== one\n", "<layers/>");
     FAIL() << "the scene was accepted";
   } catch (const Compile::StoryError& error) {
-    EXPECT_THAT(error.what(), HasSubstr("scene.xml:1: error: expected: <scene width="));
+    EXPECT_THAT(error.what(), HasSubstr("scene.xml:1: error: the file must begin with <scene width="));
   }
 }
 
