@@ -289,7 +289,8 @@ def lamp_room():
     rings = "".join(f'<ellipse cx="{MID}" cy="590" rx="{178 - i * 17}" ry="{262 - i * 25}" fill="none" stroke="{c}" '
                     f'stroke-width="{9 - i * .5}" opacity="{.35 + i * .06:.2f}"/>'
                     for i, c in zip(range(10), ["#ffe7b5", "#ffc978"] * 5))
-    return svg(W, H, rect(0, 0, W, H, "#231e36"), *panes, rect(0, 0, W, 170, "#17142a"),
+    hooks = "".join(line(f"M{x},150 L{x},192 q1,16 12,14 q9,-3 8,-13", "#b0703f", 6) for x in (MID + 35, MID + 125, MID + 215))
+    return svg(W, H, rect(0, 0, W, H, "#231e36"), *panes, rect(0, 0, W, 170, "#17142a"), hooks,
                path(f"M0,830 L{W},830 L{W},1280 L0,1280 Z", "url(#floor)"),
                rect(0, 815, W, 26, "#4a3550"),
                circle(MID, 590, 760, "url(#lamp)"),
