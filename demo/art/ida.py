@@ -262,13 +262,15 @@ def make_animations():
             "head": {"rotate": swing((0, 0), (.5, -4), (1.7, -4), (2.3, 0))},
         },
     }
-    # These play once. They are looped, since only a looped animation goes on when her next line begins.
-    def free_hand(*keys):
-        hold = 600
-        shown = None if keys[-1][1] else "open-hand"
+    # The free hand moves out or in within `seconds` and then stays there until the animation repeats, long after the
+    # player has read on. Without repeating, it would start again with each of her lines.
+    def free_hand(seconds, comes_out):
+        hidden, out, repeats_after = (150, -30), (0, 0), 600
+        begin, end = (hidden, out) if comes_out else (out, hidden)
+        parts = {"offered-forearm": "offered-forearm", "offered-hand": "open-hand"}
         return {
-            "bones": {"offer": {"translate": swing(*((time, 150 * hidden, -30 * hidden) for time, hidden in keys), (hold, 150 * keys[-1][1], -30 * keys[-1][1]), member=xy)}},
-            "slots": {"offered-forearm": show((0, "offered-forearm"), (keys[-1][0], shown and "offered-forearm")), "offered-hand": show((0, "open-hand"), (keys[-1][0], shown))},
+            "bones": {"offer": {"translate": swing((0, *begin), (seconds, *end), (repeats_after, *end), member=xy)}},
+            "slots": {slot: show((0, part), (seconds, part if comes_out else None)) for slot, part in parts.items()},
         }
 
     # Between blinks the face below shows its own eyes.
@@ -276,7 +278,7 @@ def make_animations():
     shapes = {"o": "speech-open", "s": "speech-small", " ": None}
     talk = {"slots": {"speech": show(*((round(i * .09, 2), shapes[shape]) for i, shape in enumerate("oso sos oss oos ")))}}
     faces = {mood: {"slots": {"eyes": show((0, f"eyes-{mood}")), "mouth": show((0, f"mouth-{mood}"))}} for mood in ("calm", "glad", "worried")}
-    return {"idle": idle, "wave": wave, "offer": free_hand((0, 1), (.6, 0)), "withdraw": free_hand((0, 0), (.5, 1)), "blink": blink, "talk": talk} | faces
+    return {"idle": idle, "wave": wave, "offer": free_hand(.6, True), "withdraw": free_hand(.5, False), "blink": blink, "talk": talk} | faces
 
 
 def main():
