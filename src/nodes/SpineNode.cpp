@@ -50,7 +50,7 @@ void SpineNode::Advance(float seconds) {
 
 void SpineNode::SetSkin(const std::string& name) {
   const int skin = character->model->FindSkin(name);
-  if (skin < 0) return Log::Info("Unable to set spine skin " + name + " The character has no such skin");
+  if (skin < 0) return Log::Info("Unable to set spine skin " + name + " (the character has no such skin)");
   skeleton.SetSkin(skin);
   skeleton.ResetSlots();
   skeleton.Update();
@@ -62,7 +62,7 @@ void SpineNode::PlayAnimation(const std::string& name, int track, float speed, f
   const Skeletons::Animation* animation = character->model->FindAnimation(name);
   if (!animation) return;
   if (track < 0)
-    return Log::Info("Unable to set spine animation: There is no track " + std::to_string(track));
+    return Log::Info("Unable to set spine animation: there is no track " + std::to_string(track));
   Skeletons::TrackEntry* entry = tracks.Find(track);
   const bool canContinue = loop && entry && entry->animation == animation;
   if (!canContinue) entry = &tracks.Play(track, *animation, loop);
