@@ -1,6 +1,7 @@
 #include "SceneNames.h"
 
 #include <algorithm>
+#include <functional>
 #include <ranges>
 
 #include "MessageText.h"
@@ -24,6 +25,23 @@ std::set<std::string> GetTexts(const RecordType::Member& member, const void* rec
     texts.insert(*static_cast<const std::string*>(key ? key : element));
   });
   return texts;
+}
+
+/// Calls `action` for all nodes of an object, and for the records in them. Errors get the line of the
+/// innermost node.
+void ForEachRecord(const NodeDescriptionPtr& object, const Layout& layout, const RecordTypes& types,
+                   const std::function<void(const RecordType& type, const void* record)>& action) {
+  int line = 0;
+  const auto visit = [&](const RecordType& type, const void* record) {
+    const auto node = layout.lines.find(record);
+    if (node != layout.lines.end()) line = node->second;
+    try {
+      action(type, record);
+    } catch (const StoryError& error) {
+      throw error.WithLocation(layout.file, line);
+    }
+  };
+  Visit(ValueTypeOf<NodeDescriptionPtr>(), &object, types, {.onRecord = visit, .onText = {}});
 }
 
 /// The id and type of each node in an object.
@@ -75,27 +93,14 @@ void SceneNames::AddNamesOfObject(const NodeDescriptionPtr& description, const L
   }
   ObjectNames& names = entry->second;
 
-  // Calls `action` for the records in the object. Errors get the line of the innermost node.
-  const auto forEachRecord = [&](const auto& action) {
-    int line = 0;
-    const auto visit = [&](const RecordType& type, const void* record) {
-      if (const auto node = layout.lines.find(record); node != layout.lines.end()) line = node->second;
-      try {
-        action(type, record);
-      } catch (const StoryError& error) {
-        throw error.WithLocation(layout.file, line);
-      }
-    };
-    Visit(ValueTypeOf<NodeDescriptionPtr>(), &description, types, {visit, {}});
-  };
   NodeTypes nodes;
-  forEachRecord([&](const RecordType& type, const void* record) {
+  ForEachRecord(description, layout, types, [&](const RecordType& type, const void* record) {
     nodes.emplace(GetTextMember(type, record, "id"), GetWriterName(type));
     CheckIsVisible(type, record);
     AddNamesOfNode(type, record, assets, names);
   });
   // Nodes can refer to later ones, so that references can only be checked now.
-  forEachRecord([&](const RecordType& type, const void* record) {
+  ForEachRecord(description, layout, types, [&](const RecordType& type, const void* record) {
     CheckNodeReferences(type, record, nodes);
     CheckCharacterReferences(types, type, record, names.characters);
   });
@@ -120,7 +125,7 @@ void SceneNames::AddNamesOfNode(const RecordType& type, const void* record, cons
   }
 
   const std::string variable = GetTextMember(type, record, "variable");
-  if (!variable.empty()) names.variables[variable];
+  if (!variable.empty()) names.variables.try_emplace(variable);
   const bool isText = types.Find(typeid(TextNode::Description)) == &type;
   if (isText) names.textVariables.insert(variable);
   // A node that shows one of several variants, depending on the variable in `name`.
