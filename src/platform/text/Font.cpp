@@ -59,6 +59,48 @@ GlyphBitmap CopyBitmap(const FT_GlyphSlotRec& slot) {
   return copy;
 }
 
+/// Blurs a bitmap with a square of pixels (box blur). The result is larger by `radius` on each side.
+GlyphBitmap Blur(const GlyphBitmap& source, int radius) {
+  GlyphBitmap blurred{.width = source.width + 2 * radius,
+                      .height = source.height + 2 * radius,
+                      .left = source.left - radius,
+                      .bottom = source.bottom - radius};
+  // Summed-area table: the sum of all pixels below and to the left of a position.
+  const int stride = source.width + 1;
+  std::vector<int> sums(static_cast<std::size_t>(stride) * (source.height + 1));
+  for (int y = 0; y < source.height; ++y) {
+    int rowSum = 0;
+    for (int x = 0; x < source.width; ++x) {
+      rowSum += source.coverage[y * source.width + x];
+      sums[(y + 1) * stride + x + 1] = sums[y * stride + x + 1] + rowSum;
+    }
+  }
+  const int area = (2 * radius + 1) * (2 * radius + 1);
+  blurred.coverage.reserve(static_cast<std::size_t>(blurred.width) * blurred.height);
+  for (int y = 0; y < blurred.height; ++y) {
+    const int bottom = std::max(0, y - 2 * radius), top = std::min(source.height, y + 1);
+    for (int x = 0; x < blurred.width; ++x) {
+      const int left = std::max(0, x - 2 * radius), right = std::min(source.width, x + 1);
+      const int sum = sums[top * stride + right] - sums[top * stride + left] - sums[bottom * stride + right] +
+                      sums[bottom * stride + left];
+      blurred.coverage.push_back(static_cast<std::uint8_t>(sum / area));
+    }
+  }
+  return blurred;
+}
+
+/// Returns a shape that covers the glyph and fades out around it.
+GlyphBitmap MakeHalo(const GlyphBitmap& glyph, float pixelSize) {
+  constexpr float RelativeRadius = 0.15f;
+  // Blurring makes thin strokes faint.
+  constexpr int Strength = 6;
+  const int radius = std::max(1, static_cast<int>(std::lround(pixelSize * RelativeRadius)));
+  GlyphBitmap halo = Blur(Blur(glyph, radius), radius);
+  for (std::uint8_t& pixel : halo.coverage)
+    pixel = static_cast<std::uint8_t>(std::min(255, Strength * pixel));
+  return halo;
+}
+
 }  // namespace
 
 /// A font file, opened with HarfBuzz for shaping and with FreeType for drawing.
@@ -202,7 +244,9 @@ GlyphBitmap Font::Draw(std::uint32_t glyph, const GlyphStyle& style) const {
   if (style.italic) MakeItalic(outline);
   FT_Outline_Translate(&outline, ToFreeTypeUnits(style.shiftX), 0);
   if (FT_Render_Glyph(face->glyph, FT_RENDER_MODE_NORMAL)) return {};
-  return CopyBitmap(*face->glyph);
+  const GlyphBitmap bitmap = CopyBitmap(*face->glyph);
+  const bool hasPixels = bitmap.width > 0;
+  return style.halo && hasPixels ? MakeHalo(bitmap, style.pixelSize) : bitmap;
 }
 
 }  // namespace Plotvane

@@ -13,6 +13,8 @@ constexpr int InitialTextureSize = 1024, MaxTextureSize = 2048;
 constexpr int Gap = 1;
 /// Larger glyphs are drawn at this size and then scaled up. They are still sharp enough.
 constexpr float MaxDrawnPixelSize = 512;
+/// Halos are drawn at half their size and then scaled up. As they are soft, that can't be seen.
+constexpr float HaloScale = 2;
 
 Image EmptyImage(int size) {
   Image image{.format = PixelFormat::Alpha8, .width = size, .height = size};
@@ -30,8 +32,8 @@ GlyphAtlas::GlyphAtlas(Graphics& graphics, std::shared_ptr<const Font> font) : f
 GlyphAtlas::Key GlyphAtlas::MakeKey(std::uint32_t glyph, const GlyphStyle& style) {
   const auto sixteenthsOfSize = static_cast<std::uint32_t>(std::lround(style.pixelSize * 16));
   const auto quartersOfShift = static_cast<std::uint32_t>(std::lround(style.shiftX * 4)) & 3;
-  return {glyph,
-          sixteenthsOfSize << 4 | quartersOfShift << 2 | (style.bold ? 2U : 0U) | (style.italic ? 1U : 0U)};
+  return {glyph, sixteenthsOfSize << 5 | quartersOfShift << 3 | (style.halo ? 4U : 0U) |
+                     (style.bold ? 2U : 0U) | (style.italic ? 1U : 0U)};
 }
 
 // Returns where the glyph lies in the atlas, and draws it there if it's new. Very large glyphs are drawn
@@ -40,7 +42,7 @@ const GlyphAtlas::Entry* GlyphAtlas::Find(std::uint32_t glyph, const GlyphStyle&
   const Key key = MakeKey(glyph, style);
   if (const auto found = entries.find(key); found != entries.end()) return &found->second;
 
-  const float scale = std::max(1.0f, style.pixelSize / MaxDrawnPixelSize);
+  const float scale = std::max(style.halo ? HaloScale : 1, style.pixelSize / MaxDrawnPixelSize);
   GlyphStyle drawnStyle = style;
   drawnStyle.pixelSize /= scale;
   drawnStyle.shiftX /= scale;

@@ -59,9 +59,9 @@ class ElementPainter {
   void DrawTexture(const TexturePtr& texture, const Rect& area, const Rect& uv, float radius,
                    const Color& color);
   /// `origin`: the upper left corner of the first line. Colors in the markup replace `color`, but are as
-  /// transparent as it is.
+  /// transparent as it is. `halo`: the color of a soft edge around the letters.
   void DrawText(const TextLayout& layout, const MarkedText& text, Vec2 origin, const Color& color,
-                bool bold = false);
+                bool bold = false, const Color& halo = {0, 0, 0, 0});
 
   void PushClip(const Rect& area);
   void PopClip();
@@ -72,6 +72,8 @@ class ElementPainter {
               const Rect* uv = nullptr);
   const Material& CheapestMaterial(const Rect& area, const BoxShape& shape) const;
 
+  void DrawGlyphs(const TextLayout& layout, const MarkedText& text, Vec2 origin, const Color& color,
+                  bool bold, const Color* halo);
   /// `baseline`: the position of the glyph on its baseline, in pixels.
   void DrawGlyph(std::uint32_t glyph, GlyphStyle style, Vec2 baseline, const Color& color,
                  const Material& textMaterial);

@@ -106,6 +106,25 @@ std::string CharactersFrom(char32_t first, char32_t count) {
   return characters;
 }
 
+TEST_F(DrawingTest, HaloSurroundsLettersWithoutCoveringThem) {
+  auto& text =
+      static_cast<Text&>(Show(R"(<text width="fill" fill="#FFFFFF" size="100" color="#000000">HIM</text>)"));
+  const Image letters = Draw(*canvas);
+  text.color = {1, 1, 1, 1};
+  text.halo = {0, 0, 0, 1};
+  const Image withHalo = Draw(*canvas);
+  int darkPixels = 0, darkenedPixels = 0;
+  for (int y = 1150; y < 1280; ++y) {
+    for (int x = 0; x < 300; ++x) {
+      if (PixelAt(withHalo, x, y).r < 60) ++darkPixels;
+      const bool isInLetter = PixelAt(letters, x, y).r == 0;
+      if (isInLetter && PixelAt(withHalo, x, y).r < 255) ++darkenedPixels;
+    }
+  }
+  EXPECT_GT(darkPixels, 500) << "around the letters";
+  EXPECT_EQ(darkenedPixels, 0) << "in the letters";
+}
+
 TEST_F(DrawingTest, RedrawsTextAfterGlyphAtlasOverflow) {
   auto& text = static_cast<Text&>(Show(R"(<text width="fill" color="#FFFFFF"/>)"));
   const auto show = [&](Canvas& drawn, char32_t first, float size) {
