@@ -29,7 +29,7 @@ int main() {
   for (int i = 0; i < 5000; ++i) backlog += "Marta: " + line + "\n";
   Measure("open a backlog of 5,000 lines", 10, [&] {
     view->Backlog().SetVisible(true);
-    view->Backlog().UpdateContent(backlog);
+    view->Backlog().UpdateContent(backlog, {"Marta"});
     runFrame();
   });
   auto& lines = *view->Root().Find<Ui::ListView>("lines");

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -20,8 +21,9 @@ class BacklogUI {
 
   void SetVisible(bool visible);
   bool IsVisible() const { return root.IsActive(); }
-  /// Replaces the text and scrolls to its end.
-  void UpdateContent(const std::string& newText);
+  /// Replaces the text and scrolls to its end. A passage that begins with one of the speakers, as in
+  /// "Marta: Good morning", gets the name as its heading.
+  void UpdateContent(const std::string& newText, const std::set<std::string>& newSpeakers);
 
   std::function<void()> onHidden;
 
@@ -32,23 +34,29 @@ class BacklogUI {
   static std::vector<std::string> WrapLines(std::string_view text, int width);
 
  private:
-  void ShowText();
-  struct Line {
+  /// A row of the list. All rows are equally high: half as high as a line. So a line of text is followed by
+  /// an empty row, and another empty row separates two passages.
+  struct Row {
     std::string text;
-    /// Whether the line continues the one above it. Such lines are indented.
-    bool isContinuation;
+    bool isSpeaker = false;
   };
 
+  void ShowText();
   void WrapText(const Ui::Text& label);
+  void AddLine(Row line);
+  /// Returns the name with which the paragraph begins, or an empty text if it has no speaker.
+  std::string FindSpeaker(const std::string& paragraph) const;
   void FitFont(Ui::Text& label);
   /// Width that a line of text may have.
   float TextWidth() const;
 
   Ui::Element& root;
   Ui::ListView* list = nullptr;
+  /// Without style tags.
   std::string text;
+  std::set<std::string> speakers;
   /// The text as it was wrapped for `wrappedWidth`, the width of the list.
-  std::vector<Line> lines;
+  std::vector<Row> rows;
   float wrappedWidth = 0;
   float fontSize = 0;
   /// Width of the letter T at the layout's font size. 0 until it has been measured.

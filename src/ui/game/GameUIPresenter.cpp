@@ -1,10 +1,35 @@
 #include "ui/game/GameUIPresenter.h"
 
+#include <set>
+#include <string>
 #include <utility>
 
 #include "base/Utf.h"
+#include "story/commands/General.h"
+#include "story/commands/UI.h"
 
 namespace Plotvane {
+namespace {
+
+/// Returns the names of all speakers in the chapter, as they appear in the backlog.
+std::set<std::string> FindSpeakers(const Engine& engine) {
+  std::set<std::string> speakers;
+  const Chapter* const chapter = engine.GetChapter();
+  if (!chapter) return speakers;
+  for (const Chapter::CommandState& state : chapter->states) {
+    for (const CommandPtr& command : state.commands) {
+      if (const auto* text = dynamic_cast<const Commands::UI::Text*>(command.get()))
+        speakers.insert(text->speaker);
+      if (const auto* content = dynamic_cast<const Commands::Content*>(command.get()))
+        speakers.insert(content->speaker);
+    }
+  }
+  std::set<std::string> names;
+  for (const std::string& speaker : speakers) names.insert(engine.ReplaceVariables(speaker));
+  return names;
+}
+
+}  // namespace
 
 // Connects the buttons of the story screen with the engine.
 GameUIPresenter::GameUIPresenter(GameUIView& view, Engine& engine, Content& content)
@@ -38,7 +63,7 @@ void GameUIPresenter::ShowBacklog() {
   if (!isEmpty) {
     backlogPauseLock = engine.PauseClock();
     view.Backlog().SetVisible(true);
-    view.Backlog().UpdateContent(text);
+    view.Backlog().UpdateContent(text, FindSpeakers(engine));
   }
   listener->OnBacklogVisible(!isEmpty);
 }
