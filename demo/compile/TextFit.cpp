@@ -21,6 +21,7 @@ struct ScreenLayout {
   /// Space above and below the text of an option.
   float optionPadding;
   float optionSpacing;
+  int japaneseCharsPerLine;
 };
 constexpr ScreenLayout Portrait{.textWidth = 616,
                                 .minTextHeight = 204,
@@ -29,7 +30,8 @@ constexpr ScreenLayout Portrait{.textWidth = 616,
                                 .optionTextWidth = 620,
                                 .minOptionHeight = 92,
                                 .optionPadding = 36,
-                                .optionSpacing = 20};
+                                .optionSpacing = 20,
+                                .japaneseCharsPerLine = 18};
 constexpr ScreenLayout Landscape{.textWidth = 1156,
                                  .minTextHeight = 153,
                                  .maxTextHeight = 392,
@@ -37,7 +39,8 @@ constexpr ScreenLayout Landscape{.textWidth = 1156,
                                  .optionTextWidth = 580,
                                  .minOptionHeight = 66,
                                  .optionPadding = 16,
-                                 .optionSpacing = 12};
+                                 .optionSpacing = 12,
+                                 .japaneseCharsPerLine = 32};
 
 /// The layout ignores such a difference when it decides whether a text must scroll.
 constexpr float RoundingTolerance = 0.5f;
@@ -45,7 +48,6 @@ constexpr float RoundingTolerance = 0.5f;
 constexpr TextStyle TextBoxStyle{.size = 33, .lineSpacing = 1.42f};
 constexpr TextStyle JapaneseTextBoxStyle{.size = 34, .lineSpacing = 1.5f};
 constexpr TextStyle OptionStyle{.size = 32, .lineSpacing = 1.35f};
-constexpr int JapaneseCharsPerLine = 18;
 
 int CountLines(const std::string& text, TextStyle style, float width, const Font& font) {
   style.maxWidth = width;
@@ -74,7 +76,7 @@ TextFit EstimateTextFit(const std::string& text, const std::vector<std::string>&
   const ScreenLayout& screen = settings.isLandscape ? Landscape : Portrait;
   const TextStyle& style = settings.isJapanese ? JapaneseTextBoxStyle : TextBoxStyle;
   const auto japaneseLines =
-      settings.isJapanese ? JapaneseTextWrap::WrapJapanese(text, JapaneseCharsPerLine) : std::nullopt;
+      settings.isJapanese ? JapaneseTextWrap::WrapJapanese(text, screen.japaneseCharsPerLine) : std::nullopt;
   const float optionsHeight = EstimateOptionsHeight(options, screen, settings.font);
   const float textHeight =
       std::clamp(screen.sharedHeight - optionsHeight, screen.minTextHeight, screen.maxTextHeight);

@@ -40,7 +40,7 @@ class GameTextUI {
   float HeaderHeight() const;
 
   /// In Japanese mode, Japanese texts are wrapped at a fixed number of characters, and the font is as large
-  /// as these lines allow.
+  /// as these lines allow. The font size in the layout determines how many they are.
   void SetJapaneseMode(bool on);
   bool IsJapaneseMode() const { return textJp->IsActive(); }
 
@@ -53,7 +53,9 @@ class GameTextUI {
  private:
   void AnimateReadyIcon(float seconds);
   void UpdateTyping(float seconds);
-  void FitJapaneseFont();
+  std::string WrapMessage();
+  void RewrapMessage();
+  int FitJapaneseFont();
   Ui::Text& CurrentText() { return IsJapaneseMode() ? *textJp : *text; }
 
   Ui::Element& root;
@@ -69,6 +71,12 @@ class GameTextUI {
   Ui::Element* readyIcon = nullptr;
   Ui::Element* tools = nullptr;
 
+  /// The text as the story has it.
+  std::string message;
+  /// Font size of Japanese texts in the layout.
+  float japaneseFontSize = 0;
+  /// Width for which the last Japanese text was wrapped.
+  float wrappedWidth = 0;
   /// The text that is being typed. Without a value: typing is complete.
   std::optional<RichText> typing;
   /// Seconds since typing started.

@@ -266,6 +266,21 @@ TEST_F(GameUITest, JapaneseModeLeavesOtherTextsUnchanged) {
   EXPECT_EQ(Find("ModalMessage").Find<Ui::Text>("message")->GetText(), line);
 }
 
+TEST_F(GameUITest, WrapsJapaneseTextsAgainInLandscape) {
+  view->SetJapaneseMode(true);
+  presenter->SetTextBoxVisible(true);
+  std::string text;
+  for (int i = 0; i < 36; ++i) text += "あ";
+  presenter->SetText("", text);
+  presenter->CompleteTyping();
+  const auto firstLineLength = [&] { return Find<Ui::Text>("textJp").GetText().find('\n') / 3; };
+  EXPECT_EQ(firstLineLength(), 18u);
+  canvas->SetSize(1280, 720);
+  PlayFrames(2);
+  EXPECT_EQ(firstLineLength(), 32u);
+  EXPECT_TRUE(presenter->IsTypingDone());
+}
+
 TEST_F(GameUITest, ShowsTapEffectForAMoment) {
   const std::size_t elementCount = view->Root().Children().size();
   Tap(view->Root());
