@@ -1,5 +1,6 @@
 #include "ui/game/QuestionUI.h"
 
+#include <limits>
 #include <utility>
 
 #include "platform/ui/Canvas.h"
@@ -7,13 +8,6 @@
 #include "ui/common/NonBreakingText.h"
 
 namespace Plotvane {
-namespace {
-
-constexpr int JapaneseCharsPerLine = 18;
-constexpr int JapaneseCharsBesidePrice = 13;
-
-}  // namespace
-
 // Finds the list and the templates of the options in the layout.
 QuestionUI::QuestionUI(Ui::Element& root, std::string& missing) : root(root) {
   missing += Ui::Binder(root)
@@ -34,11 +28,14 @@ QuestionUI::QuestionUI(Ui::Element& root, std::string& missing) : root(root) {
 void QuestionUI::AddChoice(const std::string& text, int price, std::function<void()> onSelect) {
   const bool isPremium = price >= 1;
   Ui::Element& option = content->Add((isPremium ? premiumChoice : choice)->Copy());
-  SetLabel(option, text, JapaneseCharsPerLine);
+  // The label breaks Japanese lines itself, between phrases.
+  constexpr int Unlimited = std::numeric_limits<int>::max();
+  option.Find<Ui::Text>("choiceText")
+      ->SetText(japaneseMode ? NonBreakingText::WrapJapanese(text, Unlimited) : text);
   if (isPremium) {
     for (const char* name : {"priceText", "payText"})
       option.Find<Ui::Text>(name)->SetText(std::to_string(price));
-    option.Find<Ui::Button>("answer")->onClick = [this, &option, text] { TogglePrice(option, text); };
+    option.Find<Ui::Button>("answer")->onClick = [this, &option] { TogglePrice(option); };
     option.Find<Ui::Button>("pay")->onClick = std::move(onSelect);
   } else {
     option.FindByType<Ui::Button>()->onClick = std::move(onSelect);
@@ -46,22 +43,15 @@ void QuestionUI::AddChoice(const std::string& text, int price, std::function<voi
   option.SetActive(true);
 }
 
-void QuestionUI::SetLabel(Ui::Element& option, const std::string& text, int japaneseCharsPerLine) const {
-  option.Find<Ui::Text>("choiceText")
-      ->SetText(japaneseMode ? NonBreakingText::WrapJapanese(text, japaneseCharsPerLine) : text);
-}
-
-void QuestionUI::TogglePrice(Ui::Element& option, const std::string& text) {
+void QuestionUI::TogglePrice(Ui::Element& option) {
   const bool wasOpen = openOption.lock().get() == &option;
   ClosePrice();
-  if (!wasOpen) OpenPrice(option, text);
+  if (!wasOpen) OpenPrice(option);
 }
 
 // Replaces the price tag of a premium option by the button "pay", which buys the option.
-void QuestionUI::OpenPrice(Ui::Element& option, const std::string& text) {
+void QuestionUI::OpenPrice(Ui::Element& option) {
   openOption = option.weak_from_this();
-  openOptionText = text;
-  SetLabel(option, text, JapaneseCharsBesidePrice);
 
   // Place the button that buys the option at the end that the player has not tapped.
   const auto& answer = *option.Find<Ui::Button>("answer");
@@ -81,7 +71,6 @@ bool QuestionUI::ClosePrice() {
   const auto option = openOption.lock();
   openOption.reset();
   if (!option) return false;
-  SetLabel(*option, openOptionText, JapaneseCharsPerLine);
   option->Find("pay")->SetActive(false);
   option->Find("price")->SetActive(true);
   return true;

@@ -30,13 +30,12 @@ class QuestionUI {
   /// price. `position` is in canvas units.
   void HandlePress(Vec2 position);
 
-  /// Whether Japanese texts are wrapped at a fixed number of characters.
+  /// Whether Japanese texts lose their style tags and line breaks.
   bool japaneseMode = false;
 
  private:
-  void SetLabel(Ui::Element& option, const std::string& text, int japaneseCharsPerLine) const;
-  void TogglePrice(Ui::Element& option, const std::string& text);
-  void OpenPrice(Ui::Element& option, const std::string& text);
+  void TogglePrice(Ui::Element& option);
+  void OpenPrice(Ui::Element& option);
   void ClosePriceAfterRelease();
 
   Ui::Element& root;
@@ -48,7 +47,6 @@ class QuestionUI {
 
   /// The option whose price is open.
   std::weak_ptr<Ui::Element> openOption;
-  std::string openOptionText;
   /// The option whose price closes when the pointer is released. Closing it earlier could move the options
   /// under the player's finger.
   std::weak_ptr<Ui::Element> closingOption;
