@@ -74,11 +74,13 @@ TEST_F(TextLayoutTest, BalancesLines) {
       << "Japanese lines aren't broken within a phrase to balance them";
 }
 
-TEST_F(TextLayoutTest, KeepsDashesAndOneLetterWordsWithTheirNeighbors) {
+TEST_F(TextLayoutTest, KeepsDashesAndShortWordsWithTheirNeighbors) {
   EXPECT_THAT(Wrap("Он сказал — да", "Он сказал", false), ElementsAre("Он", "сказал —", "да"))
       << "a dash can't start a line";
   EXPECT_THAT(Wrap("Ида и Марта", "Ида и Мар"), ElementsAre("Ида", "и Марта"))
       << "a word of one letter can't end a line";
+  EXPECT_THAT(Wrap("Время На часах", "Время На час"), ElementsAre("Время", "На часах"))
+      << "a Russian preposition can't end a line";
 }
 
 TEST_F(TextLayoutTest, PositionsAreIndependentOfColorAndEmphasis) {
