@@ -19,7 +19,7 @@ class Assets {
 
   Assets(const RecordTypes& types, std::filesystem::path folder) : folder(std::move(folder)), types(types) {}
 
-  // All throw if a file is missing or can't be decoded.
+  // All functions throw if a file is missing or can't be decoded.
 
   /// Returns the files that a value needs, including those of nested commands and nodes.
   FileNames GetFiles(const ValueType& type, const void* value) const;
@@ -39,7 +39,7 @@ class Assets {
   void CheckEmitter(const std::string& bundle, const std::string& emitter) const;
 
   const RecordTypes& types;
-  /// Files that were checked already.
+  /// Results for files that were checked already.
   mutable std::map<std::pair<std::string, FileKind>, FileNames> cache;
 };
 

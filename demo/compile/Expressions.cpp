@@ -126,7 +126,7 @@ class ExpressionParser {
     return length;
   }
 
-  /// Reads on and returns true if the current token is this operator.
+  /// If the current token is this operator, reads the next token and returns true.
   bool Accept(std::string_view operatorText) {
     if (token != operatorText) return false;
     ReadToken();

@@ -11,7 +11,7 @@
 namespace Plotvane::Compile {
 namespace {
 
-/// For nodes in a map: the attribute with the node's key. It isn't a member of the node itself.
+/// Name of the attribute that gives the key of a node in a map. It isn't a member of the node itself.
 constexpr const char* KeyAttribute = "for";
 
 /// Normalizes names and other values. Texts that players see, in attributes such as text="Closed !", keep

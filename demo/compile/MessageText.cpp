@@ -47,7 +47,7 @@ std::string JoinWithOr(const std::vector<std::string>& names) {
 
 std::string SuggestName(std::string_view unknownName, const std::vector<std::string>& knownNames) {
   const std::u32string unknown = ToUtf32(unknownName);
-  // A name with more mistakes is rather another name.
+  // With more mistakes it's probably a different name.
   constexpr std::size_t CharactersPerMistake = 5;
   const std::size_t maxMistakes =
       unknown.size() < 2 ? 0 : std::max<std::size_t>(1, unknown.size() / CharactersPerMistake);

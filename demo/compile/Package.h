@@ -28,7 +28,7 @@ class Package {
   /// For analytics: names of a chapter's options, by the ids of their commands.
   using ChoiceMetrics = std::map<std::string, std::string>;
   static ChoiceMetrics GetChoiceMetrics(const Chapter& chapter);
-  /// By the ids of the chapters.
+  /// The metrics of all chapters, by the ids of the chapters.
   using MetricsByChapter = std::map<std::string, ChoiceMetrics>;
 
   /// `files` is the folder of the story in one language, and `dataFile` its main file there.

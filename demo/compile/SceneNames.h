@@ -29,15 +29,16 @@ class SceneNames {
                       const SceneObjects& objects) const;
   /// Returns the distance of the anchor to the right of its object, 0 for unknown anchors.
   float GetAnchorX(const std::string& objectID, const std::string& anchor, const SceneObjects& objects) const;
-  /// From back to front.
+  /// Returns the names of the layers from back to front.
   const std::vector<std::string>& GetLayers() const { return layers; }
 
  private:
   /// What commands can refer to in an object of scene.xml.
   struct ObjectNames {
-    /// Each with its distance to the right of the object. Anchors that move with a character have 0.
+    /// Anchors with their distance to the right of the object. It is 0 for anchors that move with a
+    /// character.
     std::map<std::string, float> anchors;
-    /// Each with its valid values. Empty if any value is valid.
+    /// Variables with their valid values. The set is empty if any value is valid.
     std::map<std::string, std::set<std::string>> variables;
     std::set<std::string> textVariables;
     std::vector<Character> characters;
@@ -58,7 +59,7 @@ class SceneNames {
 
   const RecordTypes& types;
   std::vector<std::string> layers;
-  /// By the ids of their descriptions.
+  /// The names in each object, by the id of its description.
   std::map<std::string, ObjectNames> objectNames;
 };
 

@@ -20,7 +20,7 @@ struct PremiumOption {
   std::filesystem::path file;
   int line = 0;
 };
-/// By the names under which the options are bought.
+/// Premium options by the names under which players buy them.
 using PremiumOptions = std::map<std::string, PremiumOption>;
 
 /// Throws if an option with the same name has another price: a player who has bought an option in one chapter
@@ -33,7 +33,7 @@ struct Story {
   const Assets& assets;
   const SceneNames& sceneNames;
   Script stages;
-  /// Lines with the displayed names, by the ids of the speakers.
+  /// Lines with the names that players see, by the ids of the speakers.
   std::map<std::string, Line, std::less<>> speakers;
   /// The variables that can be set when a chapter begins or in the chapter itself, by the names of the
   /// chapters.
