@@ -434,6 +434,13 @@ TEST_F(GameUITest, BacklogShowsOnlySpeakersOfChapterAsHeadings) {
                                           "One thing was clear: nobody was.", ""));
 }
 
+TEST_F(GameUITest, BacklogBalancesLines) {
+  listener.backlog = "High up in the tower somebody is humming. The tune stops before its end.\n";
+  presenter->ShowBacklog();
+  EXPECT_THAT(BacklogLines(), ElementsAre("High up in the tower", "", "somebody is humming. The", "",
+                                          "tune stops before its end.", ""));
+}
+
 TEST_F(GameUITest, BacklogJoinsJapaneseLines) {
   listener.backlog =
       "マルタ: 潮が引く前に着いたね。けっ\nこう。今夜は、海が遠くまで引くよ。\nどうして今夜なんです？\n";
