@@ -81,7 +81,7 @@ Skeletons::ModelPtr ReadModel(const DragonbonesNode::Description& node, const st
   const auto file = ReadArmatures(node, folder);
   const auto armature = node.armature ? file->Find(*node.armature) : file->armatures.front();
   if (!armature) throw StoryError(node.path + " has no armature \"" + *node.armature + "\"");
-  return armature->model;
+  return armature->skeleton;
 }
 
 // --- Spine

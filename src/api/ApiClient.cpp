@@ -72,7 +72,7 @@ std::vector<HttpHeader> ApiClient::BuildHeaders(HeaderNames names, const HeaderV
   std::vector<HttpHeader> headers;
   for (const std::string_view name : names) {
     const Text& value = knownHeaders.at(name);
-    if (!value) Log::Error("Header " + std::string(name) + " was not set while was required");
+    if (!value) Log::Error("Header " + std::string(name) + " is required, but has no value");
     headers.push_back({std::string(name), value.value_or("")});
   }
   return headers;
@@ -181,7 +181,8 @@ Task<> ApiClient::SendReport(std::string request, std::string response) {
 
 // --- Requests. The server expects certain headers with some of them, and numbers as decimal text.
 
-/// Logs the player in and requests all data that the application needs when it starts.
+/// Logs the player in and requests all data that the application needs when it starts. The headers that
+/// aren't in the list of values are the same in all requests.
 ApiClient::Reply<LoginResponse> ApiClient::Login(Text accountId, std::string packageName, Text referrer,
                                                  std::string constantsVersion, Text deviceName,
                                                  Text countryCode) {

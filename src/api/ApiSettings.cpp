@@ -6,7 +6,7 @@
 
 namespace Plotvane {
 
-/// Reads the settings from a JSON file. Without a value if the file is invalid or has unencrypted addresses.
+/// Reads the settings from a JSON file. Returns nothing if the file is invalid or has unencrypted URLs.
 std::optional<ApiSettings> ApiSettings::Load(const std::filesystem::path& file) {
   auto settings = ReadJson<ApiSettings>(AsText(Files::Read(file).value_or(Bytes())));
   if (!settings) {

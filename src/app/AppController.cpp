@@ -35,7 +35,7 @@ AppController::AppController(Window& window, const Clock& clock, const Options& 
 
 // Creates the story, the menus and the loading screen. Returns an error message for the player, or an empty
 // string.
-std::string AppController::CreateScreens() {
+ErrorMessage AppController::CreateScreens() {
   std::string error;
   const std::string language = DeviceInfo::GetLanguage();
   externalServices = DesktopServices(options.folders);

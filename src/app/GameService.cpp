@@ -4,9 +4,9 @@
 
 namespace Plotvane {
 
-GameService::GameService(Environment environment, ApiSettings settings, ApiClient::Identity identity,
+GameService::GameService(Environment newEnvironment, ApiSettings settings, ApiClient::Identity identity,
                          LinkSettings links, AnalyticsService* analytics)
-    : environment(std::move(environment)),
+    : environment(std::move(newEnvironment)),
       packageName(settings.packageName),
       links(std::move(links)),
       analytics(analytics),

@@ -288,7 +288,7 @@ class GameService : public GameServiceRecords, private Payments::Account {
   std::optional<std::vector<Records::AdBanner>> adBanners;
 
   StoryPackage story;
-  Records::DramaInfoKind dramaSex{};
+  Records::DramaInfoKind targetAudience{};
   std::optional<std::vector<ResourceEntry>> resources;
   Prefetch<Records::ResourcesListResponse> prefetchedResources{environment.scheduler};
 

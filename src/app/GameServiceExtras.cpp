@@ -69,9 +69,10 @@ std::optional<std::vector<GameService::AdBanner>> GameService::GetAdBanners() co
   return banners;
 }
 
-// Returns the address of the page that lists the publisher's other applications. The translations contain it.
+// Returns the URL of the page that lists the publisher's other applications. It is part of the translated
+// texts.
 std::optional<std::string> GameService::GetAppListUrl() const {
-  const bool isMale = dramaSex == Records::DramaInfoKind::Male;
+  const bool isMale = targetAudience == Records::DramaInfoKind::Male;
   const char* const textKey = isMale ? "APP_LIST_MALE_URL" : "APP_LIST_FEMALE_URL";
   if (!texts || !texts->data.contains(textKey)) return {};
   const Records::LanguageEntry* const entry = CurrentLanguage();
@@ -85,7 +86,7 @@ std::optional<std::string> GameService::GetAppListUrl() const {
 
 // Returns the links to the publisher's pages for the audience of this story.
 GameService::SocialUrls GameService::GetSocialUrls() const {
-  const bool isMale = dramaSex == Records::DramaInfoKind::Male;
+  const bool isMale = targetAudience == Records::DramaInfoKind::Male;
   const LinkSettings::Audience& audience = isMale ? links.male : links.female;
   const Records::LanguageEntry* const entry = CurrentLanguage();
   SocialUrls urls;

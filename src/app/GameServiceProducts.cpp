@@ -39,7 +39,8 @@ GameService::ExchangeOffer ConvertOffer(const Records::ExchangeItem& item) {
 // --- Products in the story
 
 // Stores the premium options that the player can buy in the story, with the number of purchases of each.
-// Replaces those of one season, or all of them if `seasonId` is 0.
+// Replaces those of one season, or all of them if `seasonId` is 0. The server's `episode_id` is the number of
+// a season.
 void GameService::UpdateLocalProducts(const Records::List<Records::PurchasedLocalProduct>& products,
                                       int seasonId) {
   // Keep the old list if there is no new one: if products were missing, premium options would be free.
@@ -71,7 +72,7 @@ Result<std::vector<GameService::LocalProduct>> GameService::GetLocalProducts() c
   return std::vector<LocalProduct>(localProducts->begin(), localProducts->end());
 }
 
-// Buys a premium option. Returns all products with their new numbers of purchases.
+// Buys a premium option. Returns all premium options ("local products") with their purchase counts.
 Task<Result<GameService::LocalPurchase>> GameService::RequestLocalPurchase(std::string id, int count) {
   const LocalProductEntry* const found = FindLocalProduct(id);
   if (!found) co_return Fail("Local product not found");

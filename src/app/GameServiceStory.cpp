@@ -101,7 +101,7 @@ Task<HttpResponse> GameService::Download(ResourceEntry entry) {
 }
 
 std::string GameService::DefaultPlayerName() const {
-  const bool isMale = packageName.starts_with("yaoi") || dramaSex == Records::DramaInfoKind::Male;
+  const bool isMale = packageName.starts_with("yaoi") || targetAudience == Records::DramaInfoKind::Male;
   const char* const key = isMale ? "DEFAULT_MALE_NAME" : "DEFAULT_FEMALE_NAME";
   return texts && texts->data.contains(key) ? texts->data.at(key) : "";
 }

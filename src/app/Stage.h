@@ -5,6 +5,7 @@
 
 #include "app/StoryPlayer.h"
 #include "base/Random.h"
+#include "base/Result.h"
 #include "media/Media.h"
 #include "modules/QuickTime.h"
 #include "platform/audio/AudioDevice.h"
@@ -37,7 +38,7 @@ class Stage {
     /// Without an audio device: keeps the mixed sound in `audioRecorder`.
     bool recordAudio = false;
     /// For copies of videos. Its files may be deleted at any time.
-    std::filesystem::path cacheFolder = Folders::OfUser().cache / "videos";
+    std::filesystem::path cacheFolder = Folders::ForUser().cache / "videos";
     /// The device's own video player, if it has one.
     std::shared_ptr<AndroidDevice> videoPlayer = {};
   };
@@ -63,7 +64,7 @@ class Stage {
   Stage(Window& window, const StoryPlayer::Services& services, const Options& options,
         std::shared_ptr<const Font> font);
   void RegisterModules();
-  std::string CreateScreens(const Options& options);
+  ErrorMessage CreateScreens(const Options& options);
 
   // Parts of `Step`
 

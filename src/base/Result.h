@@ -26,4 +26,7 @@ inline tl::unexpected<Failure> Fail(std::string message) {
   return tl::unexpected<Failure>({.message = std::move(message)});
 }
 
+/// Why an operation failed, as a text for the log or the player. Empty if the operation succeeded.
+using ErrorMessage = std::string;
+
 }  // namespace Plotvane

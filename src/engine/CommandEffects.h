@@ -37,13 +37,15 @@ class CommandEffects {
     float late;
   };
 
-  /// Registers an effect that runs at the start time of each command of type `Kind`. `effect` takes the
-  /// command and, optionally, an `EventContext`. If several registered types match a command, the first one
-  /// is used; derived types match, too.
-  template <class Kind, class Effect>
-  void On(RunPolicy policy, Effect effect) {
-    OnPrepare<Kind>([=](CommandTimeline& timeline, const std::shared_ptr<Kind>& command,
-                        IResources& resources) { AddEvent(timeline, command, resources, policy, effect); });
+  /// Registers an effect that runs at the start time of each command of type `CommandType`. `effect` takes
+  /// the command and, optionally, an `EventContext`. If several registered types match a command, the first
+  /// one is used; derived types match, too.
+  template <class CommandType, class Effect>
+  void OnCommand(RunPolicy policy, Effect effect) {
+    OnPrepare<CommandType>(
+        [=](CommandTimeline& timeline, const std::shared_ptr<CommandType>& command, IResources& resources) {
+          AddEvent(timeline, command, resources, policy, effect);
+        });
   }
 
   /// Registers the effect of a command after which the story continues only by a jump. The effect doesn't run
@@ -51,10 +53,10 @@ class CommandEffects {
   ///
   /// Commands that wait for the player must also derive from `InteractiveCommand`: dialogue lines and saved
   /// positions depend on that type.
-  template <class Kind, class Effect>
-  void StopClockOn(Effect effect) {
-    OnPrepare<Kind>(
-        [=](CommandTimeline& timeline, const std::shared_ptr<Kind>& command, IResources& resources) {
+  template <class CommandType, class Effect>
+  void OnSegmentEnd(Effect effect) {
+    OnPrepare<CommandType>(
+        [=](CommandTimeline& timeline, const std::shared_ptr<CommandType>& command, IResources& resources) {
           AddEvent(timeline, command, resources, RunPolicy::UnlessFastForwarding, effect);
           timeline.AddSegment();
         });
@@ -62,12 +64,13 @@ class CommandEffects {
 
   /// Registers a function that adds all timeline entries of a command itself, while the command's state is
   /// being prepared. For commands that need more than one event.
-  template <class Kind, class AddEntries>
+  template <class CommandType, class AddEntries>
   void OnPrepare(AddEntries addEntries) {
-    handlers.push_back({[](const Command& command) { return dynamic_cast<const Kind*>(&command) != nullptr; },
-                        [=](CommandTimeline& timeline, const CommandPtr& command, IResources& resources) {
-                          addEntries(timeline, std::dynamic_pointer_cast<Kind>(command), resources);
-                        }});
+    handlers.push_back(
+        {[](const Command& command) { return dynamic_cast<const CommandType*>(&command) != nullptr; },
+         [=](CommandTimeline& timeline, const CommandPtr& command, IResources& resources) {
+           addEntries(timeline, std::dynamic_pointer_cast<CommandType>(command), resources);
+         }});
   }
 
   /// Adds the effect of a command to the timeline. Returns false if no effect is registered for its type.
@@ -85,14 +88,14 @@ class CommandEffects {
   };
 
   /// Adds an event that runs the effect at the command's start time.
-  template <class Kind, class Effect>
-  static void AddEvent(CommandTimeline& timeline, const std::shared_ptr<Kind>& command, IResources& resources,
-                       RunPolicy policy, Effect effect) {
+  template <class CommandType, class Effect>
+  static void AddEvent(CommandTimeline& timeline, const std::shared_ptr<CommandType>& command,
+                       IResources& resources, RunPolicy policy, Effect effect) {
     const auto run = [=, &timeline, &resources, hasRun = false](float late) mutable {
       if (!IsAllowed(policy, timeline)) return;
       if (policy == RunPolicy::OncePerState && hasRun) return;
       hasRun = true;
-      if constexpr (std::is_invocable_v<Effect, Kind&>) {
+      if constexpr (std::is_invocable_v<Effect, CommandType&>) {
         effect(*command);
       } else {
         effect(*command, EventContext{resources, late});

@@ -49,7 +49,8 @@ void Engine::RegisterModule(std::shared_ptr<Module> module, bool replace, int or
     if (!replace) return;
     modules.erase(sameType);
   }
-  modules.insert(order < 0 ? modules.begin() : modules.end(), std::move(module));
+  const bool isFirst = order < 0;
+  modules.insert(isFirst ? modules.begin() : modules.end(), std::move(module));
 }
 
 void Engine::UnregisterModule(const Module& module) {
@@ -140,7 +141,8 @@ void Engine::StepFrame(const FrameInput& input) {
   FinishPreparation();
   RunPendingJumps();
 
-  // The first frames after a jump can take long. With their time, the new state would skip its beginning.
+  // The first frames after a jump can take long. If their time counted, the new state would skip its
+  // beginning.
   const bool isClockStopped = framesToSkip > 0;
   if (isClockStopped) --framesToSkip;
   const float seconds = isClockStopped ? 0 : input.seconds;

@@ -29,15 +29,15 @@ class TextureStreamer {
   /// Calls `onFetched` when the texture contains that area, or when it can't be loaded.
   void LoadExpectedPart(const TexturePtr& texture, std::function<void()> onFetched);
   /// Call when the image is visible like this now. Loads in advance what may become visible soon. Returns
-  /// false if an area is already visible, but not loaded: call `LoadWhole` then.
+  /// false if an area is already visible, but not loaded: call `LoadFullImage` then.
   bool UpdateVisibility(const TexturePtr& texture, const ImageVisibility& visibility);
   /// Loads the whole image before it returns.
-  void LoadWhole(const TexturePtr& texture);
+  void LoadFullImage(const TexturePtr& texture);
 
   /// What `ExpectVisible` has announced for an image.
   ImageVisibility ExpectedVisibility(const std::string& path) const;
   /// Call when a texture of the image has been loaded. It then gets all pixels that are loaded later.
-  void OnLoaded(const std::string& path, const TexturePtr& texture);
+  void SetTexture(const std::string& path, const TexturePtr& texture);
 
  private:
   struct StreamedImage {
@@ -50,9 +50,9 @@ class TextureStreamer {
     std::vector<std::function<void()>> callbacks;
     /// Whether loading didn't bring the expected pixels. The next `ExpectVisible` tries again.
     bool hasFailed = false;
-    /// Whether `LoadWhole` couldn't load the image immediately, for example because it must be downloaded
+    /// Whether `LoadFullImage` couldn't load the image immediately, for example because it must be downloaded
     /// again. Missing areas are then loaded in the background.
-    bool isUnavailableNow = false;
+    bool mustBeDownloaded = false;
 
     /// Whether the texture has been destroyed, and nobody waits for more pixels. Several textures of one
     /// image can exist, so a caller may wait although this texture is gone.

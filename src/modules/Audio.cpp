@@ -48,22 +48,23 @@ Audio::Audio(Engine& engine, Media& media)
       voices(media.mixer) {
   using namespace Commands::Audio;
   using enum CommandEffects::RunPolicy;
-  effects.On<PlayAmbient>(Always, [this](const PlayAmbient& command, const EventContext& context) {
+  effects.OnCommand<PlayAmbient>(Always, [this](const PlayAmbient& command, const EventContext& context) {
     ambient.Play(GetClip(command, context), command.fadeTime);
   });
-  effects.On<PlayBGM>(Always, [this](const PlayBGM& command, const EventContext& context) {
+  effects.OnCommand<PlayBGM>(Always, [this](const PlayBGM& command, const EventContext& context) {
     music.Play(GetClip(command, context), command.fadeTime);
   });
-  effects.On<StopAmbient>(Always, [this](const StopAmbient& command) { ambient.Stop(command.fadeTime); });
-  effects.On<StopBGM>(Always, [this](const StopBGM& command) { music.Stop(command.fadeTime); });
-  effects.On<PlaySFX>(OncePerState, [this](const PlaySFX& command, const EventContext& context) {
+  effects.OnCommand<StopAmbient>(Always,
+                                 [this](const StopAmbient& command) { ambient.Stop(command.fadeTime); });
+  effects.OnCommand<StopBGM>(Always, [this](const StopBGM& command) { music.Stop(command.fadeTime); });
+  effects.OnCommand<PlaySFX>(OncePerState, [this](const PlaySFX& command, const EventContext& context) {
     PlayOnce(sounds, command, context);
   });
-  effects.On<PlayVoice>(OncePerState, [this](const PlayVoice& command, const EventContext& context) {
+  effects.OnCommand<PlayVoice>(OncePerState, [this](const PlayVoice& command, const EventContext& context) {
     PlayOnce(voices, command, context);
   });
-  effects.On<StopAllSFX>(OncePerState, [this](const StopAllSFX&) { sounds.Stop(); });
-  effects.On<StopAllVoices>(OncePerState, [this](const StopAllVoices&) { voices.Stop(); });
+  effects.OnCommand<StopAllSFX>(OncePerState, [this](const StopAllSFX&) { sounds.Stop(); });
+  effects.OnCommand<StopAllVoices>(OncePerState, [this](const StopAllVoices&) { voices.Stop(); });
 }
 
 void Audio::SetActive(bool active) {

@@ -12,22 +12,23 @@ namespace UI = Commands::UI;
 Content::Content(Engine& engine) : engine(engine) {
   SetListener(nullptr);
   using enum CommandEffects::RunPolicy;
-  effects.On<UI::Text>(UnlessSkipped, [this](const UI::Text& text) { ShowText(text); });
-  effects.On<UI::HideText>(UnlessSkipped, [this](const UI::HideText&) { hasText = false; });
-  effects.On<UI::Choice>(UnlessFastForwarding, [this](const UI::Choice& option) { AddOption(option); });
+  effects.OnCommand<UI::Text>(UnlessSkipped, [this](const UI::Text& text) { ShowText(text); });
+  effects.OnCommand<UI::HideText>(UnlessSkipped, [this](const UI::HideText&) { hasText = false; });
+  effects.OnCommand<UI::Choice>(UnlessFastForwarding,
+                                [this](const UI::Choice& option) { AddOption(option); });
   effects.OnPrepare<UI::Popup>(
       [this](CommandTimeline& timeline, const auto& popup, IResources&) { PreparePopup(timeline, popup); });
-  effects.StopClockOn<UI::WaitInput>([this](const UI::WaitInput& wait) { StartWait(wait); });
-  effects.StopClockOn<UI::PopupYesNo>([this](const UI::PopupYesNo& question) { ShowYesNo(question); });
-  effects.StopClockOn<UI::ChapterEnd>([this](const UI::ChapterEnd& end) {
+  effects.OnSegmentEnd<UI::WaitInput>([this](const UI::WaitInput& wait) { StartWait(wait); });
+  effects.OnSegmentEnd<UI::PopupYesNo>([this](const UI::PopupYesNo& question) { ShowYesNo(question); });
+  effects.OnSegmentEnd<UI::ChapterEnd>([this](const UI::ChapterEnd& end) {
     SetAutoMode(false);
     listener->OnChapterEnd(end.id);
   });
-  effects.StopClockOn<UI::JumpToChapter>([this](const UI::JumpToChapter& jump) {
+  effects.OnSegmentEnd<UI::JumpToChapter>([this](const UI::JumpToChapter& jump) {
     SetAutoMode(false);
     listener->OnJumpToChapter(jump.id, jump.chapterId);
   });
-  effects.StopClockOn<UI::EpisodeEnd>([this](const UI::EpisodeEnd& end) {
+  effects.OnSegmentEnd<UI::EpisodeEnd>([this](const UI::EpisodeEnd& end) {
     SetAutoMode(false);
     listener->OnEpisodeEnd(end.id);
   });

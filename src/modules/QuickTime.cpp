@@ -8,8 +8,8 @@ namespace Plotvane {
 using Commands::QTE::Count, Commands::QTE::Rythm;
 
 QuickTime::QuickTime(Engine& engine, Media& media) : engine(engine), media(media) {
-  effects.StopClockOn<Count>([this](const Count& command) { StartGame(command, CountGame(command)); });
-  effects.StopClockOn<Rythm>([this](const Rythm& command, const CommandEffects::EventContext& context) {
+  effects.OnSegmentEnd<Count>([this](const Count& command) { StartGame(command, CountGame(command)); });
+  effects.OnSegmentEnd<Rythm>([this](const Rythm& command, const CommandEffects::EventContext& context) {
     StartGame(command, RhythmGame(command, context.resources));
   });
 }

@@ -52,9 +52,11 @@ void RhythmGame::Update(float seconds, bool isPressed) {
 void RhythmGame::HandlePress() {
   const auto next = std::ranges::find(frames, Outcome::Pending, &Frame::outcome);
   if (next == frames.end()) return;
+  const float frameWidth = height;  // frames are squares
+  // Negative if the frame has already passed the mark.
   const float distance = next->x - markX;
-  const float maxPassDistance = height / 2;
-  const float maxFailDistance = height * 3 / 2;
+  const float maxPassDistance = frameWidth / 2;
+  const float maxFailDistance = frameWidth * 3 / 2;
   if (distance <= maxPassDistance) {
     next->outcome = Outcome::Passed;
   } else if (distance <= maxFailDistance) {

@@ -12,7 +12,7 @@ constexpr float RadiansPerDegree = std::numbers::pi_v<float> / 180;
 /// Limits and radii up to this value are treated as 0.
 constexpr float ZeroTolerance = 0.01F;
 /// How far a bone with a weight of 1 moves when the pointer moves by 1.
-constexpr float MovementPerPointerMovement = 0.3F;
+constexpr float PointerSensitivity = 0.3F;
 constexpr float SpringStepSeconds = 1 / 60.0F;
 
 /// Returns the same angle within -pi to pi.
@@ -44,7 +44,7 @@ bool IsInTouchArea(Vec2 position, const BoneTouch::Interaction& settings) {
 }  // namespace
 
 BoneTouch::BoneTouch(const std::vector<Interaction>& interactions, const Armature& armature) {
-  const Skeletons::Model& model = *armature.GetModel().model;
+  const Skeletons::Model& model = *armature.GetModel().skeleton;
   for (const Interaction& interaction : interactions) {
     const int index = model.FindBone(interaction.bone);
     const bool isRoot = index >= 0 && model.bones[index].parent < 0;
@@ -102,8 +102,8 @@ void BoneTouch::Drag(Bone& bone, Vec2 pointerPosition, const Armature& armature)
   if (canRotate) Rotate(bone, previousPosition, pointerPosition, armature);
 }
 
-// Moves a bone with the pointer, up to the bone's limits. `movement`: of the pointer, in the coordinates of
-// the armature.
+// Moves a bone with the pointer, up to the bone's limits. `movement`: how far the pointer has moved, in the
+// coordinates of the armature.
 void BoneTouch::Move(Bone& bone, Vec2 movement, const Armature& armature) {
   const Interaction& settings = bone.settings;
   // The offset is relative to the parent bone, but the limits apply to the axes of the armature: rotate the
@@ -111,7 +111,7 @@ void BoneTouch::Move(Bone& bone, Vec2 movement, const Armature& armature) {
   const Affine& parentToArmature = armature.ToArmature(bone.parentIndex);
   const float angle = std::atan2(parentToArmature.b, parentToArmature.a);
   const float sine = std::sin(angle), cosine = std::cos(angle);
-  const Vec2 scaledMovement = movement * (settings.weight * MovementPerPointerMovement);
+  const Vec2 scaledMovement = movement * (settings.weight * PointerSensitivity);
   const Vec2 offset = RotateVector(bone.offset, sine, cosine);
   const Vec2 newOffset{MoveWithinLimit(offset.x, scaledMovement.x, settings.limitX),
                        MoveWithinLimit(offset.y, scaledMovement.y, settings.limitY)};

@@ -57,8 +57,7 @@ ImageScrollNode::ImageScrollNode(Graphics& graphics, const Description& descript
   usesScrollingShader = hasPerspective || std::abs(scale.x) > MaxRepetitionsWithoutShader ||
                         std::abs(scale.y) > MaxRepetitionsWithoutShader;
   if (!usesScrollingShader) {
-    // The base class sets the description's color together with the tint of the layer. Set it once without a
-    // tint.
+    // This node isn't tinted by its layer, so its own color has to be set only once.
     ImageNode::ApplyLayerColor({}, {});
     textureArea = {0, 0, scale.x, scale.y};
     return;

@@ -79,9 +79,9 @@ void VideoNode::ReloadFile() {
   });
 }
 
-// Returns the area of the video in the coordinates of its container. If the description has no width or no
-// height, the other one and the aspect ratio of the video decide. The description's `x` or `y` is the center
-// then.
+// Returns the area of the video in the coordinates of its container. A missing width or height
+// is computed from the other one and the aspect ratio of the video, which is then centered at the
+// description's `x` or `y`.
 Rect VideoNode::AreaForSize(float videoWidth, float videoHeight) const {
   constexpr float ZeroTolerance = 0.01F;
   Rect result{description.x, description.y, description.w, description.h};

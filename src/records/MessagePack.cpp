@@ -163,7 +163,7 @@ std::string_view Reader::Text() {
   return {reinterpret_cast<const char*>(ReadBytes(size)), size};
 }
 
-/// Reads the start of a text: its format and its size in bytes.
+/// Reads the header of a string, and returns the size of the string in bytes.
 std::size_t Reader::ReadTextSize() {
   const std::uint8_t lead = ReadLeadByte();
   if (IsShortText(lead)) return lead - ShortText;
@@ -175,7 +175,7 @@ std::size_t Reader::ReadTextSize() {
     case Text32:
       return ReadNumber(4);
     default:
-      ThrowUnexpected("a text");
+      ThrowUnexpected("a string");
   }
 }
 
@@ -213,8 +213,8 @@ void Reader::Skip() {
   }
 }
 
-/// Skips the next value. Of an array or a map, skips only the start and returns how many values belong to it:
-/// a map has two for each entry.
+/// Skips the next value. For an array or a map, skips only the header and returns the number of values that
+/// follow: a map has two for each entry.
 std::uint64_t Reader::SkipWithoutElements() {
   const std::uint8_t lead = ReadLeadByte();
   if (IsShortInteger(lead)) return 0;

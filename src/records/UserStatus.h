@@ -51,7 +51,7 @@ struct AnalyticsEvents {
 struct UserStatusRequest {
   std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
   std::optional<AnalyticsCommand> analyticsCommand;
-  static constexpr auto Elements() {
+  static constexpr auto ArrayFields() {
     return Members(&UserStatusRequest::userStatusCommand, &UserStatusRequest::analyticsCommand);
   }
 };

@@ -316,8 +316,8 @@ void AssetDownloadProvider::LoadDataViewImplementation(const std::string& path,
   if (buffer.capacity() <= MaxReusedBufferBytes) readBuffer = std::move(buffer);
 }
 
-/// Downloads a file again if the cached one doesn't match its hash. Otherwise there is nothing to gain:
-/// passes no value to `onLoaded`.
+/// Downloads a file again if the cached one doesn't match its hash. If it does, another download would return
+/// the same data, so `onLoaded` receives nothing.
 void AssetDownloadProvider::ReloadDataImplementation(const std::string& path, const BytesCallback& onLoaded) {
   const ManifestEntry* entry = Find(path);
   const auto file = entry ? CacheFilePath(*entry) : std::nullopt;

@@ -15,7 +15,8 @@ WebResourceProvider::WebResourceProvider(RequestQueue requests, std::string base
       baseUrl(IsFullUrl(baseUrl) ? std::move(baseUrl) : std::string()),
       allowAnyUrl(allowAnyUrl) {}
 
-/// Returns the full URL for a path. Without a value if the path is a URL that this provider doesn't allow.
+/// Returns the full URL for a path. Returns nothing if the path is a URL that this provider
+/// doesn't allow.
 std::optional<std::string> WebResourceProvider::TryGetPathImplementation(const std::string& path) {
   if (baseUrl.empty()) return path;
   if (!IsFullUrl(path)) return JoinPath(baseUrl, path);

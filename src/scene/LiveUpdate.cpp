@@ -22,7 +22,7 @@ void LiveUpdate::Begin(NodeDescriptions descriptions, std::function<void()> onFi
 
 // Starts a waiting update as soon as no files are being loaded.
 void LiveUpdate::Update() {
-  // A state that is being prepared has already requested the files of the old descriptions.
+  // While the engine loads the next state, files of the old descriptions are still being loaded.
   const bool canStart = !loadToken && !scene->services.engine.IsPreparing();
   if (!waitingDescriptions || !canStart) return;
   NodeDescriptions descriptions = std::move(*waitingDescriptions);
@@ -32,8 +32,8 @@ void LiveUpdate::Update() {
 
   scene->SetDescriptions(std::move(descriptions));
   std::vector<ObjectChange> changes = UpdateInPlace();
-  const bool hasState = resources != nullptr;
-  if (!hasState) return NotifyFinished();
+  const bool isSceneShown = resources != nullptr;
+  if (!isSceneShown) return NotifyFinished();
   LoadAndRebuild(std::move(changes));
 }
 

@@ -29,8 +29,8 @@ Scene2D::Scene2D(const SceneServices& services, NodeFactories factories)
       sceneCommands(scene),
       liveUpdate(scene, sceneCommands) {}
 
-// Some blend modes need a target with floating-point colors. The scene is drawn to one first then, and
-// copied.
+// Draws the scene to the target. Some blend modes need floating-point colors, which the target may not have.
+// The scene is then drawn to an intermediate target and copied.
 void Scene2D::RenderTo(const RenderTargetPtr& target) {
   Graphics& graphics = scene->services.graphics;
   const bool needsFloatTarget = isVisible && scene->NeedsFloatTarget();

@@ -196,8 +196,8 @@ AreaByLayer FindObjectAreas(const AreaByLayer& layerAreas, const std::vector<Pla
 
 }  // namespace
 
-// Collects all placements that the commands give to the camera and to objects. What the camera can show at
-// any of them counts as visible.
+// Predicts which parts of the scene can become visible while the commands run. A part counts as visible if
+// the camera shows it at any of the positions to which commands move the camera or the object.
 VisibleAreas VisibleAreas::Predict(const Scene& scene, const CommandList& commands) {
   Movements movements;
   for (const CommandPtr& command : commands) AddMovement(movements, command.get());
@@ -213,13 +213,15 @@ VisibleAreas VisibleAreas::Predict(const Scene& scene, const CommandList& comman
     result.layerAreas = FindLayerAreas(scene, movements.camera.placements, commands);
   for (const auto& [objectID, path] : movements.objects) {
     result.objectAreas[objectID] =
+        // Without an area, all of the object counts as visible.
         path.isUnpredictable ? AreaByLayer() : FindObjectAreas(result.layerAreas, path.placements);
   }
   return result;
 }
 
-// Converts the visible area of the image's layer or object to fractions of the image: from (0, 0) in its
-// lower left corner to (1, 1) in the upper right one.
+// Returns how large the image can appear on the screen, and which part of it can be visible, as fractions of
+// the image: from (0, 0) in its lower left corner to (1, 1) in the upper right one. `toObject`: from the
+// coordinates of `imageArea` to those of the object.
 ImageVisibility VisibleAreas::VisibilityOf(const std::string& objectID, const std::string& layer,
                                            const Affine& toObject, const Rect& imageArea) const {
   const float scale = maxPixelsPerUnit * std::hypot(toObject.a, toObject.b);
@@ -229,8 +231,8 @@ ImageVisibility VisibleAreas::VisibilityOf(const std::string& objectID, const st
   const auto movedObject = objectAreas.find(objectID);
   const AreaByLayer& areas = movedObject == objectAreas.end() ? layerAreas : movedObject->second;
   const auto visibleArea = areas.find(layer);
-  const Affine imageToContainer{imageArea.width, 0, 0, imageArea.height, imageArea.x, imageArea.y};
-  const auto objectToImage = (toObject * imageToContainer).Inverse();
+  const Affine fromFractions{imageArea.width, 0, 0, imageArea.height, imageArea.x, imageArea.y};
+  const auto objectToImage = (toObject * fromFractions).Inverse();
   const bool isPredictable = visibleArea != areas.end() && objectToImage;
   if (isPredictable) visibility.area = objectToImage->Bounds(visibleArea->second);
   return visibility;

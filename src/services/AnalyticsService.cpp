@@ -92,8 +92,8 @@ void AnalyticsService::SetContext(int episodeId, int chapterId, std::optional<Ch
   this->choiceMetrics = std::move(choiceMetrics);
 }
 
-/// Adds a record with the values, joined by semicolons. If the chapter has another name for an option in its
-/// analytics, a choice is reported under that name.
+/// Adds a record with the values, joined by semicolons. Choices are reported under the name that the chapter
+/// defines for them in its metrics, if there is one.
 void AnalyticsService::SendMetric(const std::string& key, std::vector<std::string> values) {
   const bool isSingleChoice = key == "choice" && values.size() == 1;
   if (choiceMetrics && isSingleChoice) {
@@ -226,29 +226,29 @@ void AnalyticsService::ParseLink(const std::string& link) {
 // --- Push messages
 
 void AnalyticsService::InitPushMessaging() {
-  crashData.SetPushState("in");
+  crashData.SetPushState(PushState::Initializing);
   const auto started = externalServices.pushMessaging->CheckDependencies(
       [this](const std::string& status) { HandlePushAvailability(status); });
   if (!started) crashData.SetPushState("ex " + started.error().message);
 }
 
-/// Starts receiving push messages if the device supports them. Crash reports contain how far that has come,
-/// as a short code.
+/// Starts receiving push messages if the device supports them. Crash reports contain the state of the
+/// registration.
 void AnalyticsService::HandlePushAvailability(const std::string& status) {
-  crashData.SetPushState("cw");
+  crashData.SetPushState(PushState::Checked);
   if (status != PushMessaging::Available) {
     crashData.SetPushState("er " + status);
     return Log::Error("Push messages aren't available on this device: " + status);
   }
   const auto onRegistered = [this] {
-    crashData.SetPushState("tr");
+    crashData.SetPushState(PushState::TokenReceived);
     SubscribeToPushTopic();
   };
   const auto onMessage = [](const std::string& sender) {
     Log::Info("Received a new message from: " + sender);
   };
   externalServices.pushMessaging->Listen(onRegistered, onMessage);
-  crashData.SetPushState("rd");
+  crashData.SetPushState(PushState::Listening);
 }
 
 void AnalyticsService::SubscribeToPushTopic() {
@@ -257,7 +257,7 @@ void AnalyticsService::SubscribeToPushTopic() {
 #else
   const std::string topic = "dev.allDevices.any";
 #endif
-  externalServices.pushMessaging->Subscribe(topic, [this] { crashData.SetPushState("st"); });
+  externalServices.pushMessaging->Subscribe(topic, [this] { crashData.SetPushState(PushState::Subscribed); });
 }
 
 // --- Social login, which provides the deep link that led the player to the app store

@@ -7,7 +7,25 @@
 
 namespace Plotvane {
 
-/// Adds information to crash reports: the player, and short codes for what the application is doing.
+// Short codes in crash reports, which show what the application was doing.
+
+/// Whether the application was in the background.
+namespace SuspendState {
+constexpr std::string_view PausedWithoutSave = "pn", Pausing = "ps", Paused = "pe", Resuming = "us",
+                           Running = "";
+}
+/// The sign-in to the device's game platform. While signed in, the code is the beginning of the player's id.
+namespace SignInState {
+constexpr std::string_view Activating = "in", Activated = "pr", SigningIn = "au", NoLocalUser = "ln",
+                           Refused = "an", Failed = "ex";
+}
+/// The registration for push messages.
+namespace PushState {
+constexpr std::string_view Initializing = "in", Checked = "cw", Listening = "rd", TokenReceived = "tr",
+                           Subscribed = "st";
+}
+
+/// Adds information to crash reports: the player, and what the application is doing.
 class CrashReportMetadata {
  public:
   explicit CrashReportMetadata(CrashReports& reports) : reports(reports) {}

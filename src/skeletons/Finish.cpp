@@ -283,7 +283,7 @@ class UpdateOrderBuilder {
 
 }  // namespace
 
-std::string Model::Finish() {
+ErrorMessage Model::Finish() {
   try {
     Check(*this);
     updateSteps = UpdateOrderBuilder(*this).Build();

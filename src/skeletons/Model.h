@@ -6,6 +6,7 @@
 #include <variant>
 #include <vector>
 
+#include "base/Result.h"
 #include "skeletons/Animation.h"
 #include "skeletons/Attachment.h"
 #include "skeletons/Pose.h"
@@ -125,7 +126,7 @@ struct Model {
   /// Validates the model and prepares it for use. Call it once, after filling in everything else. Returns an
   /// empty text on success, otherwise what is wrong. Skeletons rely on the validation: they don't check any
   /// index.
-  std::string Finish();
+  ErrorMessage Finish();
 };
 using ModelPtr = std::shared_ptr<const Model>;
 

@@ -444,7 +444,7 @@ class BodyReader {
 bool BinarySerializer::Read(ByteView file, const ValueType& type, void* root,
                             const ReadOptions& options) const try {
   Bytes decompressed;
-  const std::optional<ByteView> body = CreateReadStream(file, decompressed, options);
+  const std::optional<ByteView> body = ReadBody(file, decompressed, options);
   return body && BodyReader(types, options, *body).Read(type, root);
 } catch (const std::exception& error) {
   if (options.onError) options.onError(error.what());

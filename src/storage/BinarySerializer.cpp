@@ -11,8 +11,8 @@ bool BinarySerializer::HasMagic(ByteView file) {
 
 /// Checks the header of a file and returns its body. A compressed body is decompressed into `decompressed`,
 /// which must exist as long as the result is used.
-std::optional<ByteView> BinarySerializer::CreateReadStream(ByteView file, Bytes& decompressed,
-                                                           const ReadOptions& options) {
+std::optional<ByteView> BinarySerializer::ReadBody(ByteView file, Bytes& decompressed,
+                                                   const ReadOptions& options) {
   const auto fail = [&](const std::string& message) {
     if (options.onError) options.onError(message);
     return std::nullopt;

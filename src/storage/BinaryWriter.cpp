@@ -138,7 +138,8 @@ class BodyWriter {
   void CollectRecord(const ValueType& type, const void* record) {
     const RecordType& recordType = ResolveRecord(type, record);
     if (auto [stored, isNew] = typesByRecord.try_emplace(&recordType); isNew) {
-      stored->second = {static_cast<std::uint8_t>(storedTypes.size()), &recordType, recordType.FileOrder()};
+      stored->second = {static_cast<std::uint8_t>(storedTypes.size()), &recordType,
+                        recordType.MembersInFileOrder()};
       storedTypes.push_back(&stored->second);
     }
     // The order of this visit determines the order of the string pool: all fields, then all properties.
@@ -263,8 +264,8 @@ Bytes Compress(Bytes body, BinarySerializer::Compression compression) {
 
 }  // namespace
 
-/// Returns a file with this value: the header and the compressed body. Without a value if the data has types
-/// that files can't contain.
+/// Returns the data in the format of a file: the header and the compressed body. Returns nothing if the data
+/// has types that files can't contain.
 std::optional<Bytes> BinarySerializer::Write(const ValueType& type, const void* root,
                                              const WriteOptions& options) const try {
   std::optional<Bytes> body = BodyWriter(types, options.enumsAsStrings).Write(type, root);

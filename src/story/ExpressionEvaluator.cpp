@@ -63,8 +63,9 @@ std::size_t FindConcatenation(std::string_view text) {
   return text.npos;
 }
 
-/// Whether a binary operator was found, and not at the very start, where it has no left operand.
-bool IsBinaryOperator(std::size_t position) {
+/// Whether the text contains an operator at this position, with something in front of it. `position`: the
+/// result of `find`.
+bool HasLeftOperand(std::size_t position) {
   return position != std::string_view::npos && position > 0;
 }
 
@@ -86,6 +87,7 @@ bool ExpressionEvaluator::Compare(std::string_view condition) const {
 // means `a == (1 && (b==2))`. Existing stories rely on this.
 bool ExpressionEvaluator::EvaluateCondition(std::string_view text) const {
   constexpr std::size_t operatorLength = 2;
+  // Each round evaluates the part before the first operator. The rest is evaluated in the next round.
   while (!text.empty()) {
     const bool hasParentheses = text.find('(') != text.npos;
     const bool hasQuotes = text.find('"') != text.npos;
@@ -93,11 +95,13 @@ bool ExpressionEvaluator::EvaluateCondition(std::string_view text) const {
 
     // `||` has a lower precedence than `&&`, so the text is split there first.
     const std::size_t orPosition = text.find("||"), andPosition = text.find("&&");
-    if (IsBinaryOperator(orPosition)) {
-      if (EvaluateCondition(text.substr(0, orPosition))) return true;
+    if (HasLeftOperand(orPosition)) {
+      const bool isLeftTrue = EvaluateCondition(text.substr(0, orPosition));
+      if (isLeftTrue) return true;
       text.remove_prefix(orPosition + operatorLength);
-    } else if (IsBinaryOperator(andPosition)) {
-      if (!EvaluateCondition(text.substr(0, andPosition))) return false;
+    } else if (HasLeftOperand(andPosition)) {
+      const bool isLeftTrue = EvaluateCondition(text.substr(0, andPosition));
+      if (!isLeftTrue) return false;
       text.remove_prefix(andPosition + operatorLength);
     } else {
       return EvaluateComparison(text);
@@ -109,10 +113,10 @@ bool ExpressionEvaluator::EvaluateCondition(std::string_view text) const {
 // Evaluates `a == b`, `a != b`, or a condition without these operators. The first operator splits the text.
 bool ExpressionEvaluator::EvaluateComparison(std::string_view text) const {
   const std::size_t equalPosition = text.find("=="), unequalPosition = text.find("!=");
-  const bool isComparison = IsBinaryOperator(equalPosition) || IsBinaryOperator(unequalPosition);
+  const bool isComparison = HasLeftOperand(equalPosition) || HasLeftOperand(unequalPosition);
   if (!isComparison) return EvaluateArithmeticCondition(text);
 
-  const bool isUnequalFirst = !IsBinaryOperator(equalPosition) || unequalPosition < equalPosition;
+  const bool isUnequalFirst = !HasLeftOperand(equalPosition) || unequalPosition < equalPosition;
   const std::size_t position = isUnequalFirst ? unequalPosition : equalPosition;
   const std::string left = EvaluateText(text.substr(0, position));
   const std::string right = EvaluateText(text.substr(position + 2));
@@ -195,7 +199,7 @@ int ExpressionEvaluator::GetInt(std::string_view name) const {
 bool ExpressionEvaluator::Execute(std::string_view text) {
   if (!IsWithinLengthLimit(text)) return false;
   const std::size_t equalSign = text.find('=');
-  if (IsBinaryOperator(equalSign)) {
+  if (HasLeftOperand(equalSign)) {
     const std::string_view name = Trimmed(text.substr(0, equalSign));
     if (name.empty()) return false;
     variables[std::string(name)] = EvaluateText(text.substr(equalSign + 1));

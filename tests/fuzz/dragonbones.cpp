@@ -20,7 +20,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   for (const auto& model : file->armatures) {
     Armature armature(skeletonData, model);
     armature.ReplaceSkin(skeletonData);
-    for (const Animation& animation : model->model->animations) {
+    for (const Animation& animation : model->skeleton->animations) {
       for (const float progress : {0.0F, 0.4F, 1.0F}) {
         armature.PoseAt(animation, progress);
         armature.UpdatePose();

@@ -277,7 +277,7 @@ TEST_F(SceneNodesTest, RestartsNonLoopingSequenceWhenItsObjectIsUpdated) {
   ExpectPixels({{10, 10, Red}});
 }
 
-TEST_F(SceneNodesTest, LoadsVariantImagesOfDescriptionSelectedByCondition) {
+TEST_F(SceneNodesTest, LoadsImagesOfVariantWhoseConditionIsTrue) {
   AddImage("red.png", 4, 4, [](int, int) { return Red; });
   AddImage("green.png", 4, 4, [](int, int) { return Green; });
   const auto heroWithFace = [&](const std::string& id, const std::string& path) {

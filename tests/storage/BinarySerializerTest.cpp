@@ -175,7 +175,7 @@ TEST_F(BinarySerializerTest, ReadsBackEveryCommand) {
     const RecordType* type = types.Find(std::string("Plotvane.Player.Commands.") + name);
     ASSERT_TRUE(type) << name;
     std::string members;
-    for (const RecordType::Member* member : type->FileOrder())
+    for (const RecordType::Member* member : type->MembersInFileOrder())
       members += std::string(members.empty() ? "" : " ") + std::string(member->name);
     EXPECT_EQ(members, expectedMembers) << name;
 

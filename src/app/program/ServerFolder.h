@@ -6,7 +6,7 @@
 
 namespace Plotvane {
 
-/// Returns the application name for `Folders::OfUser`. Name and password of the player's account are stored
+/// Returns the application name for `Folders::ForUser`. Name and password of the player's account are stored
 /// in the data folder, so each server has its own: a server from somebody else's settings file must not
 /// receive the player's account of another server. `defaultServer` is the one that ships with the
 /// application.

@@ -52,7 +52,7 @@ std::string Play(const std::filesystem::path& serverFile) {
   const auto server = ApiSettings::Load(serverFile);
   if (!server) return "Unable to use the server settings " + serverFile.string();
   const auto defaultServer = ApiSettings::Load(DefaultServerFile()).value_or(ApiSettings());
-  const Folders folders = Folders::OfUser(GetServerFolderName(*server, defaultServer));
+  const Folders folders = Folders::ForUser(GetServerFolderName(*server, defaultServer));
   if (!LockDataFolder(folders.data)) return "Plotvane is already running";
 
   PrepareShaderCache(folders.cache);

@@ -430,7 +430,7 @@ std::int64_t AudioSource::Position() const {
 void AudioSource::SetPosition(std::int64_t frame) {
   if (!channel->clip) return;
   const bool wasPlaying = IsPlaying();
-  VoicePtr previousVoice;
+  VoicePtr previousVoice;  // destroyed after the mutex has been unlocked
   {
     const std::lock_guard lock(mixer.state->mutex);
     if (channel->voice) mixer.state->FadeOut(*channel, *channel->voice);

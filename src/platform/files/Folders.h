@@ -15,7 +15,7 @@ struct Folders {
 
   /// Returns the current user's folders as defined by the XDG Base Directory Specification. Creates missing
   /// ones, without access for other users.
-  static Folders OfUser(const std::string& applicationName = "plotvane");
+  static Folders ForUser(const std::string& applicationName = "plotvane");
 };
 
 }  // namespace Plotvane

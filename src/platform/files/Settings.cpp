@@ -16,8 +16,8 @@ Settings::~Settings() {
   Flush();
 }
 
-/// Reads the settings from a JSON file. Returns none if the file is missing or damaged. Skips values that are
-/// neither texts nor integers.
+/// Reads the settings from a JSON file. Returns an empty map if the file is missing or damaged. Skips values
+/// that are neither strings nor integers.
 Settings::Values Settings::ReadValues(const std::filesystem::path& file) {
   const auto bytes = Files::Read(file);
   if (!bytes) return {};

@@ -119,7 +119,7 @@ Bytes EncodePng(const Image& image) {
   return file;
 }
 
-std::string SavePng(const Image& image, const std::string& path) {
+ErrorMessage SavePng(const Image& image, const std::string& path) {
   const Bytes file = EncodePng(image);
   if (file.empty()) return "This image can't be stored as PNG";
   std::FILE* output = std::fopen(path.c_str(), "wb");

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "base/Codecs.h"
+#include "base/Result.h"
 #include "platform/graphics/Geometry.h"
 
 namespace Plotvane {
@@ -63,6 +64,6 @@ bool IsComplete(const Image& image);
 Bytes EncodePng(const Image& image);
 
 /// Writes a PNG file. Returns an error message, or an empty text after success.
-std::string SavePng(const Image& image, const std::string& path);
+ErrorMessage SavePng(const Image& image, const std::string& path);
 
 }  // namespace Plotvane

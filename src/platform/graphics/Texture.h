@@ -53,9 +53,9 @@ class Texture {
   /// objects that show other areas aren't redrawn.
   void UpdateUnusedPart(int x, int y, const Image& part);
 
-  /// Takes over the pixels of another texture, which holds the same image in another size or with another
-  /// crop.
-  void MovePixelsFrom(Texture& other);
+  /// Exchanges the pixels with those of another texture, which has the same image in another size or with
+  /// another crop. Each texture keeps its filter and its wrap mode.
+  void SwapPixels(Texture& other);
 
   /// Identifies the current pixels: changes whenever the pixels may have changed.
   std::uint64_t ContentId() const { return contentId; }

@@ -108,12 +108,12 @@ struct Font::Face {
   hb_blob_t* file = nullptr;
   hb_font_t* shaper = nullptr;
   FT_Library library = nullptr;
-  FT_Face outlines = nullptr;
+  FT_Face freeTypeFace = nullptr;
   float unitsPerEm = 1000;
   float ascent = 0, descent = 0;  ///< for a font size of 1
 
   ~Face() {
-    if (outlines) FT_Done_Face(outlines);
+    if (freeTypeFace) FT_Done_Face(freeTypeFace);
     if (library) FT_Done_FreeType(library);
     hb_font_destroy(shaper);
     hb_blob_destroy(file);
@@ -127,17 +127,17 @@ struct Font::Face {
     const char* data = hb_blob_get_data(file, &length);
     if (FT_Init_FreeType(&library) ||
         FT_New_Memory_Face(library, reinterpret_cast<const FT_Byte*>(data), static_cast<FT_Long>(length), 0,
-                           &outlines) ||
-        !FT_IS_SCALABLE(outlines)) {
+                           &freeTypeFace) ||
+        !FT_IS_SCALABLE(freeTypeFace)) {
       return false;
     }
     hb_face_t* face = hb_face_create(file, 0);
     shaper = hb_font_create(face);
     hb_face_destroy(face);
-    unitsPerEm = outlines->units_per_EM;
-    hb_font_set_scale(shaper, outlines->units_per_EM, outlines->units_per_EM);
-    ascent = outlines->ascender / unitsPerEm;
-    descent = -outlines->descender / unitsPerEm;
+    unitsPerEm = freeTypeFace->units_per_EM;
+    hb_font_set_scale(shaper, freeTypeFace->units_per_EM, freeTypeFace->units_per_EM);
+    ascent = freeTypeFace->ascender / unitsPerEm;
+    descent = -freeTypeFace->descender / unitsPerEm;
     return true;
   }
 };
@@ -233,7 +233,7 @@ void Font::ShapeRun(std::string_view text, std::size_t begin, std::size_t end, s
 
 // Renders the outline of a glyph. Returns an empty bitmap if it has none, as for a space.
 GlyphBitmap Font::Draw(std::uint32_t glyph, const GlyphStyle& style) const {
-  const FT_Face face = faces[glyph >> FaceShift]->outlines;
+  const FT_Face face = faces[glyph >> FaceShift]->freeTypeFace;
   if (FT_Set_Char_Size(face, 0, ToFreeTypeUnits(style.pixelSize), 72, 72) ||
       FT_Load_Glyph(face, glyph & GlyphMask, FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP) ||
       face->glyph->format != FT_GLYPH_FORMAT_OUTLINE) {

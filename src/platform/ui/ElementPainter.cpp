@@ -13,9 +13,12 @@ constexpr std::size_t MaxVertices = 60'000;
 constexpr float MinLargeSurface = 40'000;  ///< in pixels
 constexpr std::size_t MinLongText = 50;
 
-// Values of `Vertex::extra2.w`, which tell the "UI" shader what fills a box. For 0, it's the texture.
+/// Tells the "UI" shader what fills a box. Without it, that is the texture.
 constexpr float GlyphFill = 1;
 constexpr float ColorFill = 2;
+void SetFill(Vertex& corner, float fill) {
+  corner.extra2.w = fill;
+}
 
 Color MultiplyAlpha(Color color, float factor) {
   color.a = std::min(color.a, 1.0f) * factor;
@@ -125,7 +128,7 @@ void ElementPainter::AddBox(const Rect& area, const BoxShape& shape, const Color
   corners[0].color = corners[1].color = MultiplyAlpha(bottomColor, opacity);
   for (Vertex& corner : corners) {
     corner.position = toPixels.Apply(corner.position);
-    if (!uv) corner.extra2.w = ColorFill;
+    if (!uv) SetFill(corner, ColorFill);
   }
 }
 
@@ -147,7 +150,8 @@ void ElementPainter::DrawText(const TextLayout& layout, const MarkedText& text, 
   DrawGlyphs(layout, text, origin, color, bold, nullptr);
 }
 
-// Draws each glyph with the style of its span, or only the halos of the glyphs if `halo` isn't null.
+// Draws each glyph with the style of its span, or only the halos of the glyphs if `halo` isn't null. Long texts
+// have a faster shader of their own. Short ones share a draw call with other elements.
 void ElementPainter::DrawGlyphs(const TextLayout& layout, const MarkedText& text, Vec2 origin,
                                 const Color& color, bool bold, const Color* halo) {
   const Material& textMaterial = layout.glyphs.size() > MinLongText ? materials.glyphs : materials.all;
@@ -194,16 +198,18 @@ void ElementPainter::DrawGlyph(std::uint32_t glyph, GlyphStyle style, Vec2 basel
 
   SelectMaterial(textMaterial);
   AddQuad(mesh, {entry->left, entry->bottom, entry->width, entry->height}, entry->uv, color);
-  const float unitsPerPixel = 1 / pixelsPerUnit;
   for (Vertex& corner : LastQuad()) {
-    Vec2 offset = corner.position;
-    if (!isUnscaled) {
-      offset = {(toPixels.a * offset.x + toPixels.c * offset.y) * unitsPerPixel,
-                (toPixels.b * offset.x + toPixels.d * offset.y) * unitsPerPixel};
-    }
+    const Vec2 offset = isUnscaled ? corner.position : TransformOffset(corner.position);
     corner.position = baseline + offset;
-    corner.extra2.w = GlyphFill;
+    SetFill(corner, GlyphFill);
   }
+}
+
+/// Applies the rotation and scale of the current element to an offset in pixels.
+Vec2 ElementPainter::TransformOffset(Vec2 offset) const {
+  const float unitsPerPixel = 1 / pixelsPerUnit;
+  return {(toPixels.a * offset.x + toPixels.c * offset.y) * unitsPerPixel,
+          (toPixels.b * offset.x + toPixels.d * offset.y) * unitsPerPixel};
 }
 
 const GlyphAtlas::Entry* ElementPainter::FindGlyph(std::uint32_t glyph, const GlyphStyle& style) {

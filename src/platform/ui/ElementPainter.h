@@ -82,6 +82,7 @@ class ElementPainter {
   /// Whether the current element is neither scaled nor rotated.
   bool IsUnscaled() const;
   bool IsLineVisible(float baseline, float pixelSize) const;
+  Vec2 TransformOffset(Vec2 offset) const;
 
   void SelectMaterial(const Material& newMaterial);
   std::span<Vertex> LastQuad() { return std::span(mesh.vertices).last(4); }

@@ -31,27 +31,22 @@ void ImageView::Paint(ElementPainter& painter) const {
   PaintChildren(painter);
 }
 
-// Draws the texture stretched to the element (Stretch), filling it with the edges cut off (Cover), or
-// complete with empty margins (Contain).
+// Stretch changes the proportions of the image. Cover fills the element and cuts off what doesn't fit.
+// Contain shows the whole image, with margins.
 void ImageView::PaintTexture(ElementPainter& painter) const {
   const Vec2 size = TextureSize();
   Rect area = Area();
   if (size.x <= 0 || size.y <= 0 || area.width <= 0 || area.height <= 0) return;
 
-  // Above 1 if the element is wider than the texture in proportion to its height.
-  const float relativeWidth = area.width / area.height * size.y / size.x;
-  const bool isWiderThanTexture = relativeWidth > 1;
-  // Factor for one side of the texture (Cover) or of the element (Contain) that makes their aspect ratios
-  // equal.
-  const float shrink = isWiderThanTexture ? 1 / relativeWidth : relativeWidth;
+  const float scaleX = area.width / size.x, scaleY = area.height / size.y;
   Rect uv{0, 0, 1, 1};
   if (fit == Fit::Cover) {
-    const float visibleWidth = isWiderThanTexture ? 1 : shrink;
-    const float visibleHeight = isWiderThanTexture ? shrink : 1;
+    const float scale = std::max(scaleX, scaleY);
+    const float visibleWidth = scaleX / scale, visibleHeight = scaleY / scale;
     uv = {(1 - visibleWidth) / 2, (1 - visibleHeight) / 2, visibleWidth, visibleHeight};
   } else if (fit == Fit::Contain) {
-    const float width = isWiderThanTexture ? area.width * shrink : area.width;
-    const float height = isWiderThanTexture ? area.height : area.height * shrink;
+    const float scale = std::min(scaleX, scaleY);
+    const float width = size.x * scale, height = size.y * scale;
     area = {area.x + (area.width - width) / 2, area.y + (area.height - height) / 2, width, height};
   }
   painter.DrawTexture(texture, area, uv, background.radius, color);

@@ -217,8 +217,10 @@ void KeyboardNavigation::UpdateSelection() {
     previouslySelected.clear();
     return Select(nullptr);
   }
+  // The selected control is now covered by a dialog, or belongs to a dialog that has closed.
   if (!selected.expired()) previouslySelected.push_back(selected);
-  if (RestoreSelection(scope)) return;
+  const bool isRestored = RestoreSelection(scope);
+  if (isRestored) return;
   Element* initial = FindInitialControl(scope);
   if (!initial && !scope.defaultControl && !scope.controls.empty()) initial = scope.controls.front();
   Select(initial);
@@ -238,7 +240,7 @@ bool KeyboardNavigation::RestoreSelection(const Scope& scope) {
   return true;
 }
 
-// Enter activates a control, the arrow keys and Tab select one. Returns false for keys without a use here.
+// Enter activates a control, the arrow keys and Tab select one. Returns false if the key has no effect.
 bool KeyboardNavigation::HandleKey(EditKey key) {
   const auto direction = ArrowDirection(key);
   const bool isTab = key == EditKey::Tab || key == EditKey::BackTab;
@@ -320,17 +322,19 @@ void KeyboardNavigation::SelectReplacement(const Element& hidden) {
   if (replacement != scope.controls.end()) Select(*replacement);
 }
 
-// Closes a dialog that covers the story if its meaning is clear, such as a message with a single button.
-// Returns false if nothing covers the story.
-bool KeyboardNavigation::ActivateOverlay() {
+bool KeyboardNavigation::HasOverlay() const {
+  return FindScope().overlay != nullptr;
+}
+
+// Activates the topmost overlay itself, or its only control, such as the button of a message.
+void KeyboardNavigation::ActivateOverlay() {
   const Scope scope = FindScope();
-  if (!scope.overlay) return false;
+  if (!scope.overlay) return;
   if (scope.overlay->isDefaultControl) {
     Activate(*scope.overlay);
   } else if (scope.controls.size() == 1 && !scope.scrollView) {
     Activate(*scope.controls.front());
   }
-  return true;
 }
 
 }  // namespace Plotvane::Ui

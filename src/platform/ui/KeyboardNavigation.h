@@ -28,10 +28,11 @@ class KeyboardNavigation {
   /// closed, the control that was selected before.
   void UpdateSelection();
 
-  /// Call when Space or Enter is pressed to continue the story. If an overlay covers the story, this
-  /// activates the overlay itself when it's the default control, or else its only control, unless the arrow
-  /// keys can scroll the overlay. Returns false if the story isn't covered.
-  bool ActivateOverlay();
+  /// Whether an overlay, such as a dialog, covers the story.
+  bool HasOverlay() const;
+  /// Call when Space or Enter is pressed while an overlay covers the story. Activates the overlay itself if
+  /// it's the default control, or else its only control, unless the arrow keys can scroll the overlay.
+  void ActivateOverlay();
 
  private:
   /// The elements that the keyboard can reach: everything above the topmost overlay, and the overlay itself.

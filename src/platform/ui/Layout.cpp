@@ -160,7 +160,7 @@ class LayoutReader::Builder {
   const LayoutReader& reader;
 };
 
-std::string LayoutReader::ReadStyles(const std::filesystem::path& file) {
+ErrorMessage LayoutReader::ReadStyles(const std::filesystem::path& file) {
   std::string xml;
   try {
     xml = ReadFile(file);

@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/Result.h"
 #include "platform/ui/Attribute.h"
 #include "platform/ui/Button.h"
 #include "platform/ui/Element.h"
@@ -38,7 +39,7 @@ class LayoutReader {
   }
 
   /// Reads a style file. Returns an error message with file and line, or an empty text on success.
-  std::string ReadStyles(const std::filesystem::path& file);
+  ErrorMessage ReadStyles(const std::filesystem::path& file);
 
   /// Returns null if the layout has an error. `error` then receives a message with file and line.
   std::shared_ptr<Element> Read(const std::filesystem::path& file, std::string& error) const;

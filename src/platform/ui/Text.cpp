@@ -110,26 +110,25 @@ void Text::Arrange(const Rect& newArea) {
   AlignText(layout, align, content.width);
 }
 
-/// Replaces the layout by that of the longest beginning of the text that fits into the width, followed by
-/// "…".
+/// Lays out the longest prefix of the text that fits into the width, followed by "…".
 void Text::ShortenToWidth(const Font& font, float width) {
   const std::u32string fullText = ToUtf32(markedText.plain);
-  const auto layOutBeginning = [&](std::size_t length) {
-    const MarkedText beginning{ToUtf8(fullText.substr(0, length)) + "…", markedText.spans};
-    layout = LayOutText(font, beginning, {.size = fittedSize, .lineSpacing = lineSpacing});
+  const auto layOutPrefix = [&](std::size_t length) {
+    const MarkedText prefix{ToUtf8(fullText.substr(0, length)) + "…", markedText.spans};
+    layout = LayOutText(font, prefix, {.size = fittedSize, .lineSpacing = lineSpacing});
   };
   // Binary search.
   std::size_t fittingLength = 0, tooLongLength = fullText.size();
   while (fittingLength + 1 < tooLongLength) {
     const std::size_t middle = (fittingLength + tooLongLength) / 2;
-    layOutBeginning(middle);
+    layOutPrefix(middle);
     if (layout.width <= width) {
       fittingLength = middle;
     } else {
       tooLongLength = middle;
     }
   }
-  layOutBeginning(fittingLength);
+  layOutPrefix(fittingLength);
   layoutMaxWidth = -1;  // with another width, more of the text may fit
 }
 

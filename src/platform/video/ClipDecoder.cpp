@@ -63,7 +63,8 @@ bool ClipDecoder::UpdateImage(double& time, bool wait, Image& image) {
     if (isTooSlow) time = std::min(time, shownUntil);
     return hasChanged;
   }
-  // While no later image is decoded, another one may still be due at this time.
+  // The next image to be decoded may already be due. Only an image with a later time shows that none is
+  // missing.
   while (decodedImages.empty() && !hasEnded) {
     changed.wait(lock, [this] { return !decodedImages.empty() || hasEnded; });
     if (ShowDueImages(time, image)) hasChanged = true;

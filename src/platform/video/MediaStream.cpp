@@ -51,14 +51,14 @@ std::unique_ptr<MediaStream> MediaStream::Open(const std::filesystem::path& file
   return stream;
 }
 
-std::string MediaStream::Open(const std::filesystem::path& path, Kind kind,
-                              const std::atomic<bool>& isCanceled) {
+ErrorMessage MediaStream::Open(const std::filesystem::path& path, Kind kind,
+                               const std::atomic<bool>& isCanceled) {
   const std::string error = OpenFile(path, isCanceled);
   return error.empty() ? OpenDecoder(kind) : error;
 }
 
 /// Opens the file and finds its streams. Returns an error message, which is empty if that succeeds.
-std::string MediaStream::OpenFile(const std::filesystem::path& path, const std::atomic<bool>& isCanceled) {
+ErrorMessage MediaStream::OpenFile(const std::filesystem::path& path, const std::atomic<bool>& isCanceled) {
   // Reading from something else, such as a pipe, could block forever.
   std::error_code ignored;
   if (!std::filesystem::is_regular_file(path, ignored)) return "there is no such file";
@@ -80,7 +80,7 @@ std::string MediaStream::OpenFile(const std::filesystem::path& path, const std::
 
 /// Selects the file's best stream of the given kind and opens its decoder. Returns an error message, which is
 /// empty if that succeeds.
-std::string MediaStream::OpenDecoder(Kind kind) {
+ErrorMessage MediaStream::OpenDecoder(Kind kind) {
   const bool isVideo = kind == Kind::Video;
   const AVCodec* codec = nullptr;
   streamIndex =

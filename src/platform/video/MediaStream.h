@@ -5,6 +5,8 @@
 #include <memory>
 #include <string>
 
+#include "base/Result.h"
+
 struct AVCodecContext;
 struct AVFormatContext;
 struct AVFrame;
@@ -43,9 +45,9 @@ class MediaStream {
  private:
   MediaStream() = default;
   // These return an error message, which is empty if they succeed.
-  std::string Open(const std::filesystem::path& path, Kind kind, const std::atomic<bool>& isCanceled);
-  std::string OpenFile(const std::filesystem::path& path, const std::atomic<bool>& isCanceled);
-  std::string OpenDecoder(Kind kind);
+  ErrorMessage Open(const std::filesystem::path& path, Kind kind, const std::atomic<bool>& isCanceled);
+  ErrorMessage OpenFile(const std::filesystem::path& path, const std::atomic<bool>& isCanceled);
+  ErrorMessage OpenDecoder(Kind kind);
   void DiscardOtherStreams();
   void SendPacketToDecoder();
   double FileStart() const;

@@ -27,7 +27,7 @@ SimulatedAdNetwork::~SimulatedAdNetwork() {
   card->Remove();
 }
 
-std::string SimulatedAdNetwork::BindElements() {
+ErrorMessage SimulatedAdNetwork::BindElements() {
   canvas.AddBackHandler(*card, [this] {
     Close();
     return true;

@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "base/Result.h"
 #include "platform/ui/Canvas.h"
 #include "platform/ui/Text.h"
 #include "services/AdNetworks.h"
@@ -26,7 +27,7 @@ class SimulatedAdNetwork : public RewardedVideoNetwork {
   SimulatedAdNetwork(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> card)
       : canvas(canvas), card(std::move(card)) {}
   /// Finds the card's elements and adds the handlers. Returns an error message if an element is missing.
-  std::string BindElements();
+  ErrorMessage BindElements();
   void AdvanceCountdown(float seconds);
   void Close();
 

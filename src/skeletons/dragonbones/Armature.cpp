@@ -37,7 +37,7 @@ struct Armature::AppliedSkin {
 };
 
 Armature::Armature(DataPtr newData, ModelPtr newModel)
-    : model(std::move(newModel)), data(std::move(newData)), skeleton(model->model) {
+    : model(std::move(newModel)), data(std::move(newData)), skeleton(model->skeleton) {
   const DisplayAttachments& ownAttachments = data->GetAttachments(*model);
   for (std::size_t slot = 0; slot < ownAttachments.size(); ++slot) {
     slots.push_back({.display = model->setupDisplays[slot]});
@@ -49,8 +49,8 @@ Armature::Armature(DataPtr newData, ModelPtr newModel)
 
 Armature::~Armature() = default;
 
-// Creates an armature for each display of the slot that is one. Its placeholder in `attachments` marks where
-// to draw it.
+// A display can be an armature itself, such as a character's face. Creates these nested armatures for one
+// slot. A placeholder in `attachments` represents each of them.
 void Armature::AddNestedArmatures(const AppliedSkin* skin, const DataPtr& source,
                                   const std::vector<Display>& slotDisplays, SlotAttachments& attachments) {
   for (std::size_t i = 0; i < slotDisplays.size(); ++i) {
@@ -80,7 +80,8 @@ void Armature::Start(const Animation& newAnimation, int newPlayCount) {
     if (!slots[slot].isSetByCaller) slots[slot].display = display;
   };
   for (std::size_t slot = 0; slot < slots.size(); ++slot) setDisplay(slot, model->setupDisplays[slot]);
-  const auto animationIndex = animation - model->model->animations.data();
+  // Then set the displays that the new animation shows for its whole duration.
+  const auto animationIndex = animation - model->skeleton->animations.data();
   for (const auto& [slot, display] : model->constantDisplays[animationIndex]) setDisplay(slot, display);
 }
 
@@ -153,17 +154,18 @@ void Armature::ReplaceSkin(const DataPtr& source) {
   hasChanged = true;
 }
 
-// Fits the displays of another file to the bones of this armature. Slots of both are matched by name.
+// Creates a skin from the images of another file. Its slots are matched with those of this armature by name,
+// and its meshes are attached to this armature's bones.
 const Armature::AppliedSkin& Armature::CreateSkin(const DataPtr& source) {
   AppliedSkin& skin = *skins.emplace_back(std::make_unique<AppliedSkin>());
   skin.source = source;
   const ArmatureModel& sourceArmature = *source->File().first;
   const DisplayAttachments& sourceAttachments = source->GetAttachments(sourceArmature);
-  const Retargeter retargeter(*sourceArmature.model, *model->model);
+  const Retargeter retargeter(*sourceArmature.skeleton, *model->skeleton);
   for (std::size_t i = 0; i < sourceAttachments.size(); ++i) {
-    const int slot = model->model->FindSlot(sourceArmature.model->slots[i].name);
+    const int slot = model->skeleton->FindSlot(sourceArmature.skeleton->slots[i].name);
     if (slot < 0 || sourceAttachments[i].empty()) continue;
-    const int bone = model->model->slots[slot].bone;
+    const int bone = model->skeleton->slots[slot].bone;
 
     SlotAttachments attachments;
     for (const AttachmentPtr& attachment : sourceAttachments[i]) {
@@ -253,7 +255,7 @@ void Armature::AddTo(SkeletonMesh& mesh, const Affine& transform, const Color& t
       mesh.AddSlot(skeleton, slot, transform, tint);
       continue;
     }
-    const Affine& boneToArmature = skeleton.ToSkeleton(model->model->slots[slot].bone);
+    const Affine& boneToArmature = skeleton.ToSkeleton(model->skeleton->slots[slot].bone);
     nested->armature.AddTo(mesh, transform * boneToArmature * nested->toBone,
                            tint * Color{pose.r, pose.g, pose.b, pose.a});
   }

@@ -180,7 +180,7 @@ std::shared_ptr<ArmatureModel> ArmatureReader::Read() {
   Expect(error.empty(), error);
 
   const auto finishedModel = std::make_shared<Model>(std::move(model));
-  armature->model = finishedModel;
+  armature->skeleton = finishedModel;
   armature->defaultAnimation = FindDefaultAnimation(data, *finishedModel);
   return armature;
 }
@@ -314,6 +314,7 @@ AttachmentPtr ArmatureReader::ReadMesh(const Json& source, int slot, const Displ
   const auto mesh = std::make_shared<Attachment>();
   mesh->name = display.name;
   mesh->shape = shape;
+  // Animations that deform the mesh find its transforms in `meshToBones` by this index.
   mesh->deformId = static_cast<int>(meshToBones.size()) - 1;
   mesh->uvs = std::move(uvs);
   return mesh;

@@ -130,6 +130,7 @@ std::shared_ptr<ParsedFiles> ParsedFileCache::GetFiles(const ResourceProvider& p
   return files;
 }
 
+// Returns the path of an atlas's image: in the folder of the atlas, with the extension ".png".
 std::string DragonbonesLoader::ImagePath(const std::string& atlasPath, const std::string& imageName) {
   const auto isFoundAfterStart = [](std::size_t position) {
     return position != std::string::npos && position > 0;
@@ -142,7 +143,7 @@ std::string DragonbonesLoader::ImagePath(const std::string& atlasPath, const std
   folder.erase(isFoundAfterStart(slash) ? slash + 1 : 0);
 
   std::string path = folder + imageName;
-  // Also cuts off a folder's extension if the image's name has none.
+  // If the image's name has no extension, this cuts the path off at the last dot in a folder's name.
   const std::size_t extension = path.rfind('.');
   if (isFoundAfterStart(extension)) path.erase(extension);
   return path + ".png";

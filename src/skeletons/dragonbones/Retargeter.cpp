@@ -4,16 +4,19 @@
 
 namespace Plotvane::Skeletons::Dragonbones {
 
+// Finds a replacement in `to` for each bone of `from`: the bone with the same name, or else that of an
+// ancestor.
 Retargeter::Retargeter(const Model& from, const Model& to) {
   for (const Bone& bone : from.bones) {
-    const int sameName = to.FindBone(bone.name);
-    if (sameName >= 0) {
-      replacements.push_back({sameName, {}});
+    const int matchingBone = to.FindBone(bone.name);
+    if (matchingBone >= 0) {
+      replacements.push_back({matchingBone, {}});
       continue;
     }
-    // The new skeleton lacks this bone: use what replaces its parent, and keep the distance from the parent.
     const Replacement parent = bone.parent < 0 ? Replacement() : replacements[bone.parent];
-    replacements.push_back({parent.bone, parent.toBone * Compose(bone, {}, bone.setup)});
+    // Keep the bone's position relative to its parent.
+    const Affine toParent = Compose(bone, {}, bone.setup);
+    replacements.push_back({parent.bone, parent.toBone * toParent});
   }
 }
 

@@ -62,7 +62,7 @@ LoadingUI::~LoadingUI() {
 }
 
 // Finds the elements of the layout and sets their handlers. Returns an error message, or an empty text.
-std::string LoadingUI::Bind(Ui::Canvas& canvas) {
+ErrorMessage LoadingUI::Bind(Ui::Canvas& canvas) {
   Ui::Element* spinner = nullptr;
   const std::string missing = Ui::Binder(*root)
                                   .Bind("screen", screen)

@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "base/Result.h"
 #include "ui/menu/MenuModalUI.h"
 
 namespace Plotvane {
@@ -42,7 +43,7 @@ class LoadingUI {
 
  private:
   explicit LoadingUI(std::shared_ptr<Ui::Element> root) : root(std::move(root)) {}
-  std::string Bind(Ui::Canvas& canvas);
+  ErrorMessage Bind(Ui::Canvas& canvas);
   void UpdateFadeOut(float seconds);
   void UpdateHud();
 

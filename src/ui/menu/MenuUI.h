@@ -5,6 +5,7 @@
 #include <optional>
 #include <string_view>
 
+#include "base/Result.h"
 #include "ui/menu/MainMenuUI.h"
 #include "ui/menu/MenuModalUI.h"
 #include "ui/menu/SeasonSelectionUI.h"
@@ -76,9 +77,9 @@ class MenuUI {
  private:
   MenuUI(std::shared_ptr<Ui::Element> root, LocalizedText& texts, Scheduler& scheduler)
       : root(std::move(root)), texts(texts), scheduler(scheduler) {}
-  std::string Bind(Ui::Canvas& canvas, const Clock& clock);
+  ErrorMessage Bind(Ui::Canvas& canvas, const Clock& clock);
   void SetHandlers(Ui::Canvas& canvas);
-  std::string BindNavigationButtons(Ui::Element& screen);
+  ErrorMessage BindNavigationButtons(Ui::Element& screen);
 
   Ui::Element& LayerOf(Screen screen) const;
   void ShowSettings(Screen screen);

@@ -14,12 +14,12 @@ class AnimationSequence {
   explicit AnimationSequence(CommandTimeline& timeline) : timeline(timeline) { timeline.Reset(); }
 
   /// `apply` is called in every frame with the eased progress, which goes from 0 to 1.
-  void Animate(float seconds, Easing easing, CommandTimeline::LerpCallback apply) {
+  void AddAnimation(float seconds, Easing easing, CommandTimeline::LerpCallback apply) {
     timeline.AddLerp("", timeline.GetEndSeconds(), seconds, easing, std::move(apply));
   }
-  void Call(std::function<void()> action) { CallAfter(0, std::move(action)); }
+  void AddCall(std::function<void()> action) { AddDelayedCall(0, std::move(action)); }
   /// Waits for `seconds` before the call.
-  void CallAfter(float seconds, std::function<void()> action) {
+  void AddDelayedCall(float seconds, std::function<void()> action) {
     timeline.AddEvent("", timeline.GetEndSeconds() + seconds,
                       [action = std::move(action)](float /*late*/) { action(); });
   }

@@ -63,7 +63,7 @@ Jackpot::~Jackpot() {
 // --- Setup
 
 // Sets up the hidden game. Returns an error message, or an empty text.
-std::string Jackpot::Initialize(Graphics& graphics) {
+ErrorMessage Jackpot::Initialize(Graphics& graphics) {
   std::string error = BindElements();
   if (error.empty()) error = CreateReels();
   if (error.empty()) error = CreateEffects(graphics);
@@ -79,7 +79,7 @@ std::string Jackpot::Initialize(Graphics& graphics) {
 
 // Finds the elements of the layout and sets the handlers of the buttons. Returns an error message, or an
 // empty text.
-std::string Jackpot::BindElements() {
+ErrorMessage Jackpot::BindElements() {
   Ui::Element* playArea = nullptr;
   Ui::Binder binder(*root);
   binder.Bind("play", playArea)
@@ -110,7 +110,7 @@ std::string Jackpot::BindElements() {
 }
 
 // Creates the reels from the images of the symbols in the layout. Returns an error message, or an empty text.
-std::string Jackpot::CreateReels() {
+ErrorMessage Jackpot::CreateReels() {
   Ui::Element* symbolList = nullptr;
   std::array<Ui::Element*, ReelCount> windows{};
   Ui::Binder binder(*root);
@@ -135,7 +135,7 @@ std::string Jackpot::CreateReels() {
   return "";
 }
 
-std::string Jackpot::CreateEffects(Graphics& graphics) {
+ErrorMessage Jackpot::CreateEffects(Graphics& graphics) {
   Ui::Element *coinArea = nullptr, *starArea = nullptr;
   std::string missing = Ui::Binder(*root).Bind("coinPlace", coinArea).Bind("starPlace", starArea).Missing();
   if (!missing.empty()) return missing;
@@ -158,9 +158,9 @@ void Jackpot::StartGame(Host newHost) {
 
   fade->SetActive(true);
   AnimationSequence sequence(timeline);
-  sequence.Animate(FadeSeconds, Easing::Linear,
-                   [this](float progress) { fade->transform.opacity = 1 - progress; });
-  sequence.Call([this] { fade->SetActive(false); });
+  sequence.AddAnimation(FadeSeconds, Easing::Linear,
+                        [this](float progress) { fade->transform.opacity = 1 - progress; });
+  sequence.AddCall([this] { fade->SetActive(false); });
 
   sounds.Open();
   SetSound(sounds.IsOn());
@@ -171,9 +171,9 @@ void Jackpot::Back() {
   if (IsAnimating()) return;
   fade->SetActive(true);
   AnimationSequence sequence(timeline);
-  sequence.Animate(FadeSeconds, Easing::Linear,
-                   [this](float progress) { fade->transform.opacity = progress; });
-  sequence.Call([this] {
+  sequence.AddAnimation(FadeSeconds, Easing::Linear,
+                        [this](float progress) { fade->transform.opacity = progress; });
+  sequence.AddCall([this] {
     root->SetActive(false);
     sounds.Close();
     if (host.onExit) host.onExit();

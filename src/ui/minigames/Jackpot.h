@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/Random.h"
+#include "base/Result.h"
 #include "engine/CommandTimeline.h"
 #include "platform/ui/Button.h"
 #include "platform/ui/Canvas.h"
@@ -67,10 +68,10 @@ class Jackpot : public IMinigameScreen {
       : random(environment.random), sounds(environment.mixer, environment.settings) {}
 
   // Setup. These return an error message, or an empty text on success.
-  std::string Initialize(Graphics& graphics);
-  std::string BindElements();
-  std::string CreateReels();
-  std::string CreateEffects(Graphics& graphics);
+  ErrorMessage Initialize(Graphics& graphics);
+  ErrorMessage BindElements();
+  ErrorMessage CreateReels();
+  ErrorMessage CreateEffects(Graphics& graphics);
 
   void SetSound(bool on);
   void Tick(float seconds);

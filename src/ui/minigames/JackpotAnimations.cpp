@@ -96,7 +96,7 @@ void Jackpot::PlayWinAnimation() {
   AddClosedChestSteps(sequence);
   AddOpenChestSteps(sequence);
   AddPointsSteps(sequence);
-  sequence.Call([this] {
+  sequence.AddCall([this] {
     sounds.PlaySFX("win003");
     stars->SetActive(true);
     stars->Start();
@@ -104,11 +104,11 @@ void Jackpot::PlayWinAnimation() {
 }
 
 void Jackpot::AddGlowSteps(AnimationSequence& sequence) {
-  sequence.Call([this] {
+  sequence.AddCall([this] {
     sounds.PlaySFX("charge001");
     SetWinSceneVisible(true);
   });
-  sequence.Animate(3, Easing::BackOut, [this](float progress) {
+  sequence.AddAnimation(3, Easing::BackOut, [this](float progress) {
     const Color factor{progress, progress, progress, progress};
     for (std::size_t i = 0; i < glows.size(); ++i) glows[i]->color = glowColors[i] * factor;
   });
@@ -116,60 +116,61 @@ void Jackpot::AddGlowSteps(AnimationSequence& sequence) {
 
 // The closed chest appears, shakes and is squeezed.
 void Jackpot::AddClosedChestSteps(AnimationSequence& sequence) {
-  sequence.Call([this] {
+  sequence.AddCall([this] {
     sounds.PlaySFX("win001");
     prize->SetActive(false);
     chestClosed->SetActive(true);
   });
-  sequence.Animate(2, Easing::ElasticOut, [this](float progress) { ScaleHeight(*chestClosed, progress); });
+  sequence.AddAnimation(2, Easing::ElasticOut,
+                        [this](float progress) { ScaleHeight(*chestClosed, progress); });
 
   // The chest shakes while the coins are shown.
-  sequence.Call([this] { coins->Start(); });
-  sequence.CallAfter(1, [this] { sounds.PlaySFX("coins001"); });
-  sequence.Animate(4, Easing::Linear, [this](float progress) {
+  sequence.AddCall([this] { coins->Start(); });
+  sequence.AddDelayedCall(1, [this] { sounds.PlaySFX("coins001"); });
+  sequence.AddAnimation(4, Easing::Linear, [this](float progress) {
     ScaleHeight(*chestClosed, 1 + 0.1f * std::abs(std::sin(16 * Pi * progress)));
   });
 
   // The chest is squeezed before it opens.
-  sequence.Animate(1, Easing::BackIn,
-                   [this](float progress) { ScaleHeight(*chestClosed, 1 - 0.5f * progress); });
+  sequence.AddAnimation(1, Easing::BackIn,
+                        [this](float progress) { ScaleHeight(*chestClosed, 1 - 0.5f * progress); });
 }
 
 void Jackpot::AddOpenChestSteps(AnimationSequence& sequence) {
-  sequence.Call([this] {
+  sequence.AddCall([this] {
     sounds.PlaySFX("chest001");
     chestClosed->SetActive(false);
     chestOpened->SetActive(true);
     winPoints->SetText("0 pts");
     winPoints->SetActive(true);
   });
-  sequence.Animate(1, Easing::BackOut,
-                   [this](float progress) { ScaleHeight(*chestOpened, 0.5f + 0.5f * progress); });
+  sequence.AddAnimation(1, Easing::BackOut,
+                        [this](float progress) { ScaleHeight(*chestOpened, 0.5f + 0.5f * progress); });
 }
 
 // The number of points counts up from 0 and finally stretches.
 void Jackpot::AddPointsSteps(AnimationSequence& sequence) {
   // The text pulses once per point.
-  sequence.Call([this] { sounds.PlaySFX("coins001"); });
-  sequence.Animate(1.3f, Easing::Linear, [this](float progress) {
+  sequence.AddCall([this] { sounds.PlaySFX("coins001"); });
+  sequence.AddAnimation(1.3f, Easing::Linear, [this](float progress) {
     const float points = static_cast<float>(currentResult.points) * progress;
     winPoints->SetText(std::to_string(std::lrint(points)) + " pts");
     winPoints->transform.scale.y = 1 + 0.1f * std::abs(std::sin(Pi * points));
   });
 
   // The final number springs back after it has stretched.
-  sequence.Animate(1, Easing::ExpoIn,
-                   [this](float progress) { winPoints->transform.scale.y = 1 + 0.5f * progress; });
-  sequence.Call([this] { sounds.PlaySFX("click002"); });
-  sequence.Animate(1, Easing::ExpoOut,
-                   [this](float progress) { winPoints->transform.scale.y = 1.5f - 0.5f * progress; });
+  sequence.AddAnimation(1, Easing::ExpoIn,
+                        [this](float progress) { winPoints->transform.scale.y = 1 + 0.5f * progress; });
+  sequence.AddCall([this] { sounds.PlaySFX("click002"); });
+  sequence.AddAnimation(1, Easing::ExpoOut,
+                        [this](float progress) { winPoints->transform.scale.y = 1.5f - 0.5f * progress; });
 }
 
 void Jackpot::PlayLossAnimation() {
   AnimationSequence sequence(timeline);
-  sequence.Call([this] { loseText->SetActive(true); });
+  sequence.AddCall([this] { loseText->SetActive(true); });
   // The text turns about its vertical axis until it faces the player.
-  sequence.Animate(3, Easing::BackOut, [this](float progress) {
+  sequence.AddAnimation(3, Easing::BackOut, [this](float progress) {
     loseText->transform.scale.x = std::cos(Pi / 2 * (1 - progress));
   });
 }

@@ -46,12 +46,12 @@ void Reel::RollTo(int symbol, std::function<void()> onStopped) {
   const float distance = targetPosition + 1;
 
   AnimationSequence sequence(timeline);
-  sequence.Animate(1, Easing::ElasticOut,
-                   [this, distance](float progress) { position = Fraction(distance * progress); });
-  sequence.Animate(0.2f, Easing::QuadIn, [this](float progress) { middleScale = 1 + 0.1f * progress; });
-  sequence.Call(std::move(onStopped));
-  sequence.Animate(0.4f, Easing::QuadOut,
-                   [this](float progress) { middleScale = 1 + 0.1f * (1 - progress); });
+  sequence.AddAnimation(1, Easing::ElasticOut,
+                        [this, distance](float progress) { position = Fraction(distance * progress); });
+  sequence.AddAnimation(0.2f, Easing::QuadIn, [this](float progress) { middleScale = 1 + 0.1f * progress; });
+  sequence.AddCall(std::move(onStopped));
+  sequence.AddAnimation(0.4f, Easing::QuadOut,
+                        [this](float progress) { middleScale = 1 + 0.1f * (1 - progress); });
 }
 
 void Reel::Reset() {

@@ -131,7 +131,7 @@ TEST(Workers, CallOnDoneAfterJobThrewException) {
   EXPECT_TRUE(RunFramesUntil(scheduler, [&] { return isDone; }));
 }
 
-TEST(Scheduler, AwaitWorkSleepsUntilGivenTimeWithoutWork) {
+TEST(Scheduler, AwaitWorkTimesOutIfThereIsNoWork) {
   Scheduler scheduler;
   const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(20);
   EXPECT_FALSE(scheduler.AwaitWork(end));
@@ -142,7 +142,7 @@ TEST(Scheduler, AwaitWorkSleepsUntilGivenTimeWithoutWork) {
       << "the next frame is due, even if there is work";
 }
 
-TEST(Scheduler, AwaitWorkReturnsWhenTasksCanContinue) {
+TEST(Scheduler, AwaitWorkReturnsWhenATaskCanContinue) {
   Scheduler scheduler;
   Promise<std::string> first, second;
   std::string received;
