@@ -11,7 +11,7 @@ namespace Plotvane::Compile {
 // would publish private files of the person who does so, or overwrite them.
 
 /// Returns the path of the file with this name, relative to `folder`. The name may be stored in another
-/// Unicode form. Without a value if there is no such file. Throws if the name or a link leads out of
+/// Unicode form. Returns nothing if there is no such file. Throws if the name or a link leads out of
 /// `folder`.
 std::optional<std::filesystem::path> FindFile(const std::filesystem::path& folder, const std::string& name);
 

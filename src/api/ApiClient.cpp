@@ -28,7 +28,7 @@ Task<Result<Response>> RequireComplete(Task<Result<Response>> call, bool (*isCom
   co_return response;
 }
 
-/// Without a value if the response is invalid; `error` says why.
+/// Returns nothing if the response is invalid; `error` says why.
 template <class Response>
 std::optional<Response> DecodeResponse(ByteView body, RetryPolicy retryPolicy, std::string& error) {
   std::optional<Response> response = Decode<Response>(body, error);
@@ -87,7 +87,7 @@ ApiClient::Reply<Response> ApiClient::SendRequest(std::vector<HttpHeader> header
   return SendAndDecode<Response>(std::move(call));
 }
 
-/// Returns the queued analytics records, which are then locked until `call` is finished. Without a value if
+/// Returns the queued analytics records, which are then locked until `call` is finished. Returns nothing if
 /// the queue is empty or another request is sending the records.
 std::optional<AnalyticsCommand> ApiClient::AttachAnalytics(Call& call) {
   const bool isInFlight = !analyticsInFlight.expired();

@@ -156,7 +156,7 @@ class GameService : public GameServiceRecords, private Payments::Account {
 
   // Banners, links, bonuses and mini-games (GameServiceExtras.cpp)
 
-  /// Banners for the publisher's other applications. Without a value if the server sent no list.
+  /// Banners for the publisher's other applications. Returns nothing if the server sent no list.
   std::optional<std::vector<AdBanner>> GetAdBanners() const;
   SocialUrls GetSocialUrls() const;
   Task<Result<VideoBonus>> RequestVideoBonus();

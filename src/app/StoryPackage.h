@@ -20,7 +20,7 @@ struct StoryPackage {
 
   /// The server's id of the story.
   int id = -1;
-  /// In the order of the story's episodes. Without a value if the server hasn't sent the list.
+  /// In the order of the story's episodes. Returns nothing if the server hasn't sent the list.
   std::optional<std::vector<Records::EpisodeInfo>> seasons;
   /// Null until the story is loaded.
   std::shared_ptr<Data::DramaData> data;

@@ -30,7 +30,7 @@ class ResourceProvider {
   /// them immediately.
   void LoadDataView(const std::string& path, const ViewCallback& onLoaded);
 
-  /// Call this if a file's bytes can't be decoded: downloads the file again. Without a value if the cached
+  /// Call this if a file's bytes can't be decoded: downloads the file again. Returns nothing if the cached
   /// copy is intact, because another download would bring the same bytes.
   void ReloadData(const std::string& path, const BytesCallback& onLoaded);
 
@@ -42,10 +42,10 @@ class ResourceProvider {
   void LoadText(const std::string& path, const TextCallback& onLoaded);
 
   /// Lists the files in a folder and its subfolders, with paths relative to the folder. `fullPaths`: joins
-  /// each path with `subPath`, see `JoinPath`. Without a value if the provider can't list files.
+  /// each path with `subPath`, see `JoinPath`. Returns nothing if the provider can't list files.
   std::optional<std::vector<std::string>> List(const std::string& subPath, bool fullPaths = false);
 
-  /// Returns the path or URL at which the file can be read without this provider. Without a value if there is
+  /// Returns the path or URL at which the file can be read without this provider. Returns nothing if there is
   /// none; `LoadData` may work nevertheless.
   std::optional<std::string> TryGetPath(const std::string& path);
 

@@ -52,7 +52,7 @@ class Node {
   /// progress (0 to 1) instead.
   virtual void Animate(const std::string& /*animation*/, float /*progress*/) {}
   virtual void SetVariables(const ObjectVariables&) {}
-  /// Returns the bounding box of everything visible in the node, in world coordinates. Without a value if
+  /// Returns the bounding box of everything visible in the node, in world coordinates. Returns nothing if
   /// nothing is visible.
   virtual std::optional<Rect> GetBounds() const { return {}; }
   /// Whether a visible part of the node is at this point, given in world coordinates.

@@ -121,7 +121,7 @@ struct ExternalServices {
   std::shared_ptr<SocialLogin> socialLogin = std::make_shared<SocialLogin>();
   std::shared_ptr<Notifications> notifications = std::make_shared<Notifications>();
   std::shared_ptr<Links> links = std::make_shared<Links>();
-  /// Returns who referred the player to the app store. Without a value if unknown, or not known yet.
+  /// Returns who referred the player to the app store. Returns nothing if unknown, or not known yet.
   std::function<std::optional<std::string>()> installReferrer = [] { return std::nullopt; };
   // Null if the device doesn't support them.
   std::shared_ptr<RewardedVideoNetwork> rewardedVideos;

@@ -61,7 +61,7 @@ std::size_t FindEar(const std::vector<Vec2>& polygon) {
   return corner;
 }
 
-/// Joins a convex piece and a triangle that share an edge. Without a value if they don't, or if the result
+/// Joins a convex piece and a triangle that share an edge. Returns nothing if they don't, or if the result
 /// would be concave.
 std::optional<std::vector<Vec2>> Merge(const std::vector<Vec2>& piece, const Triangle& triangle) {
   for (std::size_t i = 0; i < piece.size(); ++i) {

@@ -124,7 +124,7 @@ struct Model {
   const Animation* FindAnimation(std::string_view name) const;
 
   /// Validates the model and prepares it for use. Call it once, after filling in everything else. Returns an
-  /// empty text on success, otherwise what is wrong. Skeletons rely on the validation: they don't check any
+  /// empty string on success, otherwise what is wrong. Skeletons rely on the validation: they don't check any
   /// index.
   ErrorMessage Finish();
 };

@@ -125,7 +125,7 @@ std::error_code Write(const fs::path& file, ByteView bytes, Access access) {
   return error;
 }
 
-/// Joins both paths. Without a value if the result is outside of the folder.
+/// Joins both paths. Returns nothing if the result is outside of the folder.
 std::optional<fs::path> ResolveInside(const fs::path& folder, std::string_view relative) {
   const fs::path relativePath(relative);
   if (relativePath.is_absolute() || relative.find('\0') != std::string_view::npos) return std::nullopt;

@@ -14,7 +14,7 @@ namespace Plotvane::Files {
 
 enum class Access { Default, OwnerOnly };
 
-/// Returns the content of a file. Without a value if the file is missing, unreadable or a folder.
+/// Returns the content of a file. Returns nothing if the file is missing, unreadable or a folder.
 std::optional<Bytes> Read(const std::filesystem::path& file);
 
 /// Reads a file into an existing buffer, which saves allocating and clearing memory for each file. Returns
@@ -26,7 +26,7 @@ bool Read(const std::filesystem::path& file, Bytes& buffer);
 /// Creates missing folders. Returns `std::errc::no_space_on_device` if the disk is full.
 std::error_code Write(const std::filesystem::path& file, ByteView bytes, Access access = Access::Default);
 
-/// Joins `folder` and `relative`. Without a value if `relative` is absolute or leads out of the folder with
+/// Joins `folder` and `relative`. Returns nothing if `relative` is absolute or leads out of the folder with
 /// "..". Every file name from a story, a setting or a server must pass through this function.
 std::optional<std::filesystem::path> ResolveInside(const std::filesystem::path& folder,
                                                    std::string_view relative);
@@ -35,10 +35,10 @@ std::optional<std::filesystem::path> ResolveInside(const std::filesystem::path& 
 bool IsPlainName(std::string_view name);
 
 /// Returns the full paths of all files in a folder and its subfolders. Each folder's own files come first.
-/// Without a value if the folder can't be read.
+/// Returns nothing if the folder can't be read.
 std::optional<std::vector<std::filesystem::path>> ListRecursively(const std::filesystem::path& folder);
 
-/// Returns the free space on the folder's disk in MB. Without a value if it can't be determined.
+/// Returns the free space on the folder's disk in MB. Returns nothing if it can't be determined.
 std::optional<std::int64_t> FreeMegabytes(const std::filesystem::path& folder);
 
 }  // namespace Plotvane::Files

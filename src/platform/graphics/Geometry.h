@@ -57,7 +57,7 @@ struct Affine {
   Vec2 Apply(Vec2 point) const { return {a * point.x + c * point.y + x, b * point.x + d * point.y + y}; }
   /// `(outer * inner).Apply(p)` is `outer.Apply(inner.Apply(p))`.
   Affine operator*(const Affine& inner) const;
-  /// Without a value if the transform can't be inverted, for example because its scale is 0.
+  /// Returns nothing if the transform can't be inverted, for example because its scale is 0.
   std::optional<Affine> Inverse() const;
   /// Returns the bounding box of the transformed rectangle.
   Rect Bounds(const Rect& rect) const;

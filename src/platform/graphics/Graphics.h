@@ -46,7 +46,7 @@ class Graphics {
   /// Must be called before other threads use the functions below.
   void SetSharedContext(std::unique_ptr<SharedContext> context) { sharedContext = std::move(context); }
   /// Like `CreateTexture`, but called on another thread than the main thread, where a large image would delay
-  /// a frame. Without a value if there's no second graphics context. The texture must be released on the main
+  /// a frame. Returns nothing if there's no second graphics context. The texture must be released on the main
   /// thread.
   std::optional<TexturePtr> CreateTextureInBackground(const Image& image, const TextureOptions& options = {});
   /// Calls `draw` with a second graphics device. Must not be called on the main thread. Serves to warm up

@@ -63,7 +63,7 @@ bool IsComplete(const Image& image);
 /// Returns the first mip level as a PNG file. Returns nothing for formats other than RGBA8, BGRA8 and RGB8.
 Bytes EncodePng(const Image& image);
 
-/// Writes a PNG file. Returns an error message, or an empty text after success.
+/// Writes a PNG file. Returns an error message, or an empty string after success.
 ErrorMessage SavePng(const Image& image, const std::string& path);
 
 }  // namespace Plotvane

@@ -38,7 +38,7 @@ class LayoutReader {
     elementTypes[std::move(tag)] = std::move(create);
   }
 
-  /// Reads a style file. Returns an error message with file and line, or an empty text on success.
+  /// Reads a style file. Returns an error message with file and line, or an empty string on success.
   ErrorMessage ReadStyles(const std::filesystem::path& file);
 
   /// Returns null if the layout has an error. `error` then receives a message with file and line.

@@ -63,7 +63,8 @@ void LocalizedText::SetI18N(const Table& translations) {
 
 // Reads `assets/texts/LANGUAGE.txt`. Each line has the form "KEY = TEXT".
 LocalizedText::Table LocalizedText::BuiltInTexts(const std::string& language) {
-  // The code may come from a server. Only a plain file name is safe: "../x" would read outside of the folder.
+  // `language` may come from a server. Only a plain file name is safe: "../x" would read outside of the
+  // folder.
   const auto translatedFile = AssetPath("texts/" + language + ".txt");
   const bool isTranslated = Files::IsPlainName(language) && std::filesystem::exists(translatedFile);
   std::ifstream file(isTranslated ? translatedFile : AssetPath("texts/en.txt"));

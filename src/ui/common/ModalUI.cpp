@@ -29,12 +29,13 @@ ModalUI::ModalUI(Ui::Element& host) : host(host) {
 }
 
 ModalUI::OpenDialogPtr ModalUI::Push(Dialog dialog, OnAnswer onAnswer) {
-  const auto open = std::make_shared<const OpenDialog>(OpenDialog{std::move(dialog), std::move(onAnswer)});
+  const auto openDialog =
+      std::make_shared<const OpenDialog>(OpenDialog{std::move(dialog), std::move(onAnswer)});
   if (HasOpen()) Hide(openDialogs.back());
-  openDialogs.push_back(open);
+  openDialogs.push_back(openDialog);
   host.SetActive(true);
-  Show(open);
-  return open;
+  Show(openDialog);
+  return openDialog;
 }
 
 Task<std::string> ModalUI::PushAndWait(Scheduler& scheduler, Dialog dialog) {
@@ -43,15 +44,15 @@ Task<std::string> ModalUI::PushAndWait(Scheduler& scheduler, Dialog dialog) {
   return answer.Wait(scheduler);
 }
 
-bool ModalUI::IsOpen(const OpenDialogPtr& open) const {
-  return std::ranges::find(openDialogs, open) != openDialogs.end();
+bool ModalUI::IsOpen(const OpenDialogPtr& openDialog) const {
+  return std::ranges::find(openDialogs, openDialog) != openDialogs.end();
 }
 
 // Removes a dialog, shows the one below it if there is one, and then reports the answer.
-void ModalUI::Close(const OpenDialogPtr& open, const std::string& answer) {
-  if (!IsOpen(open)) return;
-  // Copy the pointer: `open` may refer to an element of `openDialogs` that is erased below.
-  const OpenDialogPtr closed = open;
+void ModalUI::Close(const OpenDialogPtr& openDialog, const std::string& answer) {
+  if (!IsOpen(openDialog)) return;
+  // Copy the pointer: `openDialog` may refer to an element of `openDialogs` that is erased below.
+  const OpenDialogPtr closed = openDialog;
   const bool wasTopmost = openDialogs.back() == closed;
   std::erase(openDialogs, closed);
   if (wasTopmost) {
@@ -69,8 +70,8 @@ void ModalUI::CloseAll() {
   host.SetActive(false);
   // Clear the stack before the callbacks run: they may open new dialogs, which must stay open.
   const std::vector<OpenDialogPtr> closed = std::exchange(openDialogs, {});
-  for (const OpenDialogPtr& open : closed | std::views::reverse) {
-    if (open->onAnswer) open->onAnswer("");
+  for (const OpenDialogPtr& openDialog : closed | std::views::reverse) {
+    if (openDialog->onAnswer) openDialog->onAnswer("");
   }
 }
 
@@ -84,20 +85,20 @@ bool ModalUI::TryCloseTopmost() {
 }
 
 // Reports the button to the dialog, and closes the dialog unless it stays open after an answer.
-void ModalUI::ActivateButton(const OpenDialogPtr& open, const std::string& button) {
-  if (!IsOpen(open)) return;
-  const Dialog& dialog = open->dialog;
+void ModalUI::ActivateButton(const OpenDialogPtr& openDialog, const std::string& button) {
+  if (!IsOpen(openDialog)) return;
+  const Dialog& dialog = openDialog->dialog;
   if (dialog.onButtonPressed) dialog.onButtonPressed(*host.FindChild(dialog.view));
   if (dialog.closesOnAnswer) {
-    Close(open, button);
-  } else if (open->onAnswer) {
-    open->onAnswer(button);
+    Close(openDialog, button);
+  } else if (openDialog->onAnswer) {
+    openDialog->onAnswer(button);
   }
 }
 
 // Fills the dialog's view with its texts and buttons, and shows it.
-void ModalUI::Show(const OpenDialogPtr& open) {
-  const Dialog& dialog = open->dialog;
+void ModalUI::Show(const OpenDialogPtr& openDialog) {
+  const Dialog& dialog = openDialog->dialog;
   Ui::Element* view = host.FindChild(dialog.view);
   if (!view) {
     Log::Error("The layout has no dialog \"" + dialog.view + "\"");
@@ -112,8 +113,8 @@ void ModalUI::Show(const OpenDialogPtr& open) {
   for (const std::string& name : dialog.buttons) {
     if (auto* button = view->Find<Ui::Button>(name)) {
       // The view outlives the dialog, so its handlers must not keep the dialog in memory.
-      button->onClick = [this, weakOpen = std::weak_ptr(open), name] {
-        if (const OpenDialogPtr dialogOfButton = weakOpen.lock()) ActivateButton(dialogOfButton, name);
+      button->onClick = [this, weakDialog = std::weak_ptr(openDialog), name] {
+        if (const OpenDialogPtr pressedDialog = weakDialog.lock()) ActivateButton(pressedDialog, name);
       };
       button->SetActive(true);
     }
@@ -125,8 +126,8 @@ void ModalUI::Show(const OpenDialogPtr& open) {
   view->SetActive(true);
 }
 
-void ModalUI::Hide(const OpenDialogPtr& open) {
-  if (Ui::Element* view = host.FindChild(open->dialog.view)) view->SetActive(false);
+void ModalUI::Hide(const OpenDialogPtr& openDialog) {
+  if (Ui::Element* view = host.FindChild(openDialog->dialog.view)) view->SetActive(false);
 }
 
 }  // namespace Plotvane

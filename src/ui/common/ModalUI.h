@@ -60,7 +60,7 @@ class ModalUI {
   Task<std::string> PushAndWait(Scheduler& scheduler, Dialog dialog);
 
   /// Does nothing if the dialog has already been closed.
-  void CloseModal(const OpenDialogPtr& open) { Close(open, ""); }
+  void CloseModal(const OpenDialogPtr& openDialog) { Close(openDialog, ""); }
   void CloseAll();
   bool HasOpen() const { return !openDialogs.empty(); }
 
@@ -68,11 +68,11 @@ class ModalUI {
   bool TryCloseTopmost();
 
  private:
-  void Show(const OpenDialogPtr& open);
-  void Hide(const OpenDialogPtr& open);
-  void ActivateButton(const OpenDialogPtr& open, const std::string& button);
-  void Close(const OpenDialogPtr& open, const std::string& answer);
-  bool IsOpen(const OpenDialogPtr& open) const;
+  void Show(const OpenDialogPtr& openDialog);
+  void Hide(const OpenDialogPtr& openDialog);
+  void ActivateButton(const OpenDialogPtr& openDialog, const std::string& button);
+  void Close(const OpenDialogPtr& openDialog, const std::string& answer);
+  bool IsOpen(const OpenDialogPtr& openDialog) const;
 
   Ui::Element& host;
   /// The last one is the topmost.

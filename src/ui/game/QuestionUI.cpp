@@ -53,7 +53,7 @@ void QuestionUI::TogglePrice(Ui::Element& option) {
 void QuestionUI::OpenPrice(Ui::Element& option) {
   openOption = option.weak_from_this();
 
-  // Place the button that buys the option at the end that the player has not tapped.
+  // Place the button at the end that the player hasn't tapped, so that a double tap doesn't buy the option.
   const auto& answer = *option.Find<Ui::Button>("answer");
   const bool isTappedOnRight = answer.TapPosition().x > answer.Area().Center().x;
   const std::size_t payIndex = isTappedOnRight ? 0 : 1;

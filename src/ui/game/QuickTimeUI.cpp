@@ -111,7 +111,7 @@ void QuickTimeUI::Show(const QuickTimeGame& game, float overlap) {
   if (isNewGame) {
     shownPresses = 0;
     shownOutcomes = 0;
-    // The sizes of the frames are computed from the width of the track.
+    // The functions below need the width of the track.
     if (Ui::Canvas* canvas = root.GetCanvas()) canvas->LayOutNow();
   }
   if (countState) ShowCountGame(*countState);

@@ -61,7 +61,7 @@ LoadingUI::~LoadingUI() {
   root->Remove();
 }
 
-// Finds the elements of the layout and sets their handlers. Returns an error message, or an empty text.
+// Finds the elements of the layout and sets their handlers. Returns an error message, or an empty string.
 ErrorMessage LoadingUI::Bind(Ui::Canvas& canvas) {
   Ui::Element* spinner = nullptr;
   const std::string missing = Ui::Binder(*root)

@@ -134,7 +134,7 @@ Task<bool> MenuModalUI::ShowWarning(std::string caption, std::string message) {
   co_return answer == "confirm";
 }
 
-// Lets the player select one of the options. `chosen` is selected at first. Without a value if the dialog was
+// Lets the player select one of the options. `chosen` is selected at first. Returns nothing if the dialog was
 // closed.
 Task<std::optional<std::string>> MenuModalUI::ShowList(std::string message, std::vector<std::string> options,
                                                        std::string chosen, bool closable) {
@@ -150,7 +150,7 @@ Task<std::optional<std::string>> MenuModalUI::ShowList(std::string message, std:
   co_return options[static_cast<std::size_t>(*selected)];
 }
 
-// Asks the player for a name. Without a value if the dialog was closed.
+// Asks the player for a name. Returns nothing if the dialog was closed.
 Task<std::optional<std::string>> MenuModalUI::ShowNameInput(std::string message, std::string text, int limit,
                                                             bool closable) {
   const auto enteredName = std::make_shared<std::string>();

@@ -26,11 +26,11 @@ class MenuModalUI : public ModalUI {
   Task<bool> ShowConfirm(std::string caption, std::string message);
   /// Like `ShowConfirm`, for actions that can't be undone. The Enter key activates "no" instead of "yes".
   Task<bool> ShowWarning(std::string caption, std::string message);
-  /// Returns the option that the player has selected. Without a value if the dialog was closed. `chosen` is
+  /// Returns the option that the player has selected. Returns nothing if the dialog was closed. `chosen` is
   /// selected at first. `closable`: whether the player can close the dialog without an answer.
   Task<std::optional<std::string>> ShowList(std::string message, std::vector<std::string> options,
                                             std::string chosen, bool closable);
-  /// Asks for a name of at most `limit` letters and digits. `text` is the current name. Without a value if
+  /// Asks for a name of at most `limit` letters and digits. `text` is the current name. Returns nothing if
   /// the dialog was closed.
   Task<std::optional<std::string>> ShowNameInput(std::string message, std::string text, int limit,
                                                  bool closable);

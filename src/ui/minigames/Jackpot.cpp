@@ -30,7 +30,8 @@ class TapArea : public Ui::Element {
 /// Adds an element that fills its parent. `index`: its position among the parent's children; by default it is
 /// on top.
 template <class T>
-std::shared_ptr<T> AddFilling(Ui::Element& parent, std::shared_ptr<T> element, std::size_t index = SIZE_MAX) {
+std::shared_ptr<T> AddStretchedChild(Ui::Element& parent, std::shared_ptr<T> element,
+                                     std::size_t index = SIZE_MAX) {
   element->SetWidth(Ui::Length::Fill());
   element->SetHeight(Ui::Length::Fill());
   parent.Add(element, index);
@@ -62,7 +63,7 @@ Jackpot::~Jackpot() {
 
 // --- Setup
 
-// Sets up the hidden game. Returns an error message, or an empty text.
+// Sets up the game, which isn't shown yet. Returns an error message, or an empty string.
 ErrorMessage Jackpot::Initialize(Graphics& graphics) {
   std::string error = BindElements();
   if (error.empty()) error = CreateReels();
@@ -105,11 +106,12 @@ ErrorMessage Jackpot::BindElements() {
   BindNumbered(binder, "glow", glows);
   BindNumbered(binder, "lamps", lamps);
   BindNumbered(binder, "knob", knobs);
-  if (playArea) AddFilling(*playArea, std::make_shared<TapArea>([this] { HandleTap(); }));
+  if (playArea) AddStretchedChild(*playArea, std::make_shared<TapArea>([this] { HandleTap(); }));
   return binder.Missing();
 }
 
-// Creates the reels from the images of the symbols in the layout. Returns an error message, or an empty text.
+// Creates the reels from the images of the symbols in the layout. Returns an error message, or an empty
+// string.
 ErrorMessage Jackpot::CreateReels() {
   Ui::Element* symbolList = nullptr;
   std::array<Ui::Element*, ReelCount> windows{};
@@ -131,7 +133,7 @@ ErrorMessage Jackpot::CreateReels() {
   // The first child of a window is the drum behind the symbols, the second is the glass in front of them.
   constexpr std::size_t BetweenDrumAndGlass = 1;
   for (std::size_t i = 0; i < reels.size(); ++i)
-    reels[i] = AddFilling(*windows[i], std::make_shared<Reel>(textures), BetweenDrumAndGlass);
+    reels[i] = AddStretchedChild(*windows[i], std::make_shared<Reel>(textures), BetweenDrumAndGlass);
   return "";
 }
 
@@ -141,8 +143,8 @@ ErrorMessage Jackpot::CreateEffects(Graphics& graphics) {
   if (!missing.empty()) return missing;
   const auto bundle = EffectView::LoadBundle(graphics, "jackpot/effects");
   if (!bundle) return "Unable to load the particle effects jackpot/effects.json";
-  coins = AddFilling(*coinArea, std::make_shared<EffectView>(bundle, "coins", random));
-  stars = AddFilling(*starArea, std::make_shared<EffectView>(bundle, "stars", random));
+  coins = AddStretchedChild(*coinArea, std::make_shared<EffectView>(bundle, "coins", random));
+  stars = AddStretchedChild(*starArea, std::make_shared<EffectView>(bundle, "stars", random));
   return "";
 }
 

@@ -67,7 +67,7 @@ class Jackpot : public IMinigameScreen {
   explicit Jackpot(const Environment& environment)
       : random(environment.random), sounds(environment.mixer, environment.settings) {}
 
-  // Setup. These return an error message, or an empty text on success.
+  // Setup. These return an error message, or an empty string on success.
   ErrorMessage Initialize(Graphics& graphics);
   ErrorMessage BindElements();
   ErrorMessage CreateReels();
