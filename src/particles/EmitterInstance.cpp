@@ -33,6 +33,7 @@ void EmitterInstance::Init(ParticleEffect& effect) {
   }
 }
 
+/// Creates the particles that are due, and moves the emitter's children along with it.
 void EmitterInstance::Update(float seconds, ParticleEffect& effect) {
   time += seconds;
   if (!emitter.infinite) {

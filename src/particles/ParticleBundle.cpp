@@ -32,6 +32,7 @@ const Element* FindFirst(const std::vector<Element>& elements, const Value& valu
 
 }  // namespace
 
+/// The image is centered on the particle if its anchor and pivot add up to 1.
 SpriteComponent::SpriteComponent(const AtlasData::Frame& stored, const BundleData::ComponentParams& params)
     : halfSize{stored.spriteSourceSize.w / 2, stored.spriteSourceSize.h / 2},
       center{-2 * halfSize.x * (params.anchorX + stored.pivot.x - 1),

@@ -43,7 +43,8 @@ Mesh CreateBatchMesh() {
 
 }  // namespace
 
-/// Computes where a particle is drawn, from its position, scale and rotation.
+/// Computes where a particle is drawn, from its position, scale and rotation. An animation keeps the size and
+/// alignment of its first frame.
 ParticleQuad::ParticleQuad(const Particle& particle) : angle(particle.rotation) {
   const SpriteComponent& sprite = particle.Sprite();
   const SpriteComponent& first = particle.FirstSprite();

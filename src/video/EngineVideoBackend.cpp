@@ -15,6 +15,7 @@ bool IsMp4(const std::string& path) {
 
 }  // namespace
 
+/// Opens a file. If it has another extension than ".mp4", opens a copy with that extension.
 bool EngineVideoBackend::LoadLocal(const std::string& path, bool loop) {
   if (IsMp4(path)) {
     Open(path, loop);
@@ -32,6 +33,7 @@ bool EngineVideoBackend::LoadLocal(const std::string& path, bool loop) {
   return true;
 }
 
+/// Starts to download a video. It is opened when the download has finished, unless the backend was released.
 bool EngineVideoBackend::LoadUrl(const std::string& url, bool loop) {
   if (!dependencies.http || !IsMp4(url)) return false;
   isReady = false;
@@ -76,6 +78,8 @@ void EngineVideoBackend::Stop() {
   clip->Rewind();
 }
 
+/// Advances the video. The backend becomes ready when the first frame is available or the video can't be
+/// played.
 void EngineVideoBackend::Update(double seconds) {
   if (!clip) return;
   clip->Update(seconds);

@@ -10,6 +10,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   const std::string_view text(reinterpret_cast<const char*>(data), size);
   std::string error;
   auto atlas = AtlasFile::Read(text, error);
+  // Most inputs are armatures. They get an atlas with one image.
   if (!atlas)
     atlas = AtlasFile::Read(R"({"imagePath": "a", "SubTexture": [{"name": "a", "width": 4}]})", error);
   const auto file = ArmatureFile::Read(text, error);
