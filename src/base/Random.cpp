@@ -31,12 +31,12 @@ GuidBytes TakeSecureRandomBytes() {
 
 std::string FormatGuid(GuidBytes bytes) {
   std::string text(36, '-');
-  std::size_t position = 0;
+  char* next = text.data();
   for (std::size_t i = 0; i < GuidSize; ++i) {
     const bool hasDashBefore = i == 4 || i == 6 || i == 8 || i == 10;
-    if (hasDashBefore) ++position;
-    text[position++] = "0123456789abcdef"[bytes[i] >> 4];
-    text[position++] = "0123456789abcdef"[bytes[i] & 15];
+    if (hasDashBefore) ++next;
+    *next++ = "0123456789abcdef"[bytes[i] >> 4];
+    *next++ = "0123456789abcdef"[bytes[i] & 15];
   }
   return text;
 }

@@ -120,8 +120,7 @@ void SkeletonMesh::AddTriangles(std::span<const Vertex> corners, std::span<const
   if (!fitsLastBatch) batches.push_back({page, blend, vertices.size(), indices.size()});
   const std::size_t firstCorner = vertices.size() - batches.back().firstVertex;
   vertices.insert(vertices.end(), corners.begin(), corners.end());
-  for (const std::uint16_t corner : triangles)
-    indices.push_back(static_cast<std::uint16_t>(firstCorner + corner));
+  AppendTriangles(indices, triangles, firstCorner);
 }
 
 std::optional<Rect> SkeletonMesh::Bounds() const {

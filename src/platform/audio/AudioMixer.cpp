@@ -5,6 +5,7 @@
 #include <cmath>
 #include <exception>
 #include <mutex>
+#include <span>
 #include <vector>
 
 namespace Plotvane {
@@ -128,7 +129,7 @@ class Voice {
       if (framesInBuffer == 0) return {};
     }
     ++unplayedFrames;
-    const float* const samples = &buffer[nextInBuffer * channels];
+    const float* const samples = buffer.data() + nextInBuffer * channels;
     ++nextInBuffer;
     return {samples[0], samples[channels > 1 ? 1 : 0]};
   }
@@ -313,9 +314,9 @@ void AudioMixer::Render(float* stereo, std::size_t frames) {
   while (frames > 0) {
     const std::size_t count = std::min(frames, BlockFrames);
     state->RenderBlock(count);
-    for (std::size_t i = 0; i < count; ++i) {
-      *stereo++ = std::clamp(state->output[i].left, -1.0f, 1.0f);
-      *stereo++ = std::clamp(state->output[i].right, -1.0f, 1.0f);
+    for (const Frame& frame : std::span(state->output).first(count)) {
+      *stereo++ = std::clamp(frame.left, -1.0f, 1.0f);
+      *stereo++ = std::clamp(frame.right, -1.0f, 1.0f);
     }
     frames -= count;
   }

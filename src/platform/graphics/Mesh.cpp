@@ -13,9 +13,7 @@ void AddQuad(Mesh& mesh, const Rect& position, const Rect& uv, const Color& colo
   const std::size_t firstVertex = mesh.vertices.size();
   const auto corners = QuadCorners(position, uv, color);
   mesh.vertices.insert(mesh.vertices.end(), corners.begin(), corners.end());
-  for (const std::uint16_t index : QuadIndices) {
-    mesh.indices.push_back(static_cast<std::uint16_t>(firstVertex + index));
-  }
+  AppendTriangles(mesh.indices, QuadIndices, firstVertex);
 }
 
 void AddBox(Mesh& mesh, const Rect& position, const BoxShape& shape, const Rect& uv, const Color& color) {

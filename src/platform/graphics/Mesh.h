@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "platform/graphics/Geometry.h"
@@ -23,6 +24,16 @@ struct Mesh {
   std::vector<Vertex> vertices;
   std::vector<std::uint16_t> indices;
 };
+
+/// Adds triangles to the indices of a mesh. `triangles` counts its vertices from 0; in the mesh, they begin
+/// at `firstVertex`.
+inline void AppendTriangles(std::vector<std::uint16_t>& indices, std::span<const std::uint16_t> triangles,
+                            std::size_t firstVertex) {
+  const std::size_t firstIndex = indices.size();
+  indices.insert(indices.end(), triangles.begin(), triangles.end());
+  for (std::uint16_t& index : std::span(indices).subspan(firstIndex))
+    index = static_cast<std::uint16_t>(index + firstVertex);
+}
 
 /// Returns the corners of a rectangle: lower left, lower right, upper left, upper right.
 std::array<Vertex, 4> QuadCorners(const Rect& position, const Rect& uv = {0, 0, 1, 1},
