@@ -102,8 +102,8 @@ class AudioTest : public testing::Test {
     std::complex<double> sum;
     for (int i = 0; i < SamplesPerFrame; ++i) {
       const auto leftSample = static_cast<std::size_t>(2 * (frame * SamplesPerFrame + i));
-      sum += std::polar<double>(recorder.Samples()[leftSample],
-                                2 * std::numbers::pi * frequency * i / SampleRate);
+      const double angle = 2 * std::numbers::pi * frequency * i / SampleRate;
+      sum += std::polar(1.0, angle) * static_cast<double>(recorder.Samples()[leftSample]);
     }
     return static_cast<float>(2 * std::abs(sum) / SamplesPerFrame / Amplitude);
   }
