@@ -18,6 +18,12 @@ add_compile_options(-Wall -Wextra $<${strict}:-Werror> -Wno-missing-field-initia
 # GCC 12 falsely reports overlapping copies in std::string.
 add_compile_options($<$<CXX_COMPILER_ID:GNU>:-Wno-restrict>)
 
+# Stop a program at a memory error, before a malicious file can exploit it. _FORTIFY_SOURCE needs optimization and
+# clashes with the address sanitizer. Some compilers define it by themselves, with another value.
+add_compile_options(-fstack-protector-strong "$<$<CONFIG:Release>:-U_FORTIFY_SOURCE;-D_FORTIFY_SOURCE=2>")
+add_compile_definitions(_GLIBCXX_ASSERTIONS)
+add_link_options(-Wl,-z,now)
+
 if(PLOTVANE_FUZZ)
   # Debian's clang doesn't support -fsanitize=function in code with coroutines.
   add_compile_options(-fsanitize=fuzzer-no-link -fno-sanitize=function)
