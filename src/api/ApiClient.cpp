@@ -33,7 +33,7 @@ template <class Response>
 std::optional<Response> DecodeResponse(ByteView body, RetryPolicy retryPolicy, std::string& error) {
   std::optional<Response> response = Decode<Response>(body, error);
   if constexpr (requires { response->userStatus; }) {
-    // The response to a payment must contain the new balance.
+    // Only payments use this policy. The response to a payment must contain the new balance.
     const bool isPayment = retryPolicy == RetryPolicy::OnlyIfUnsent;
     if (response && isPayment && !response->userStatus) {
       error = "the user's status is missing";

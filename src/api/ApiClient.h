@@ -50,8 +50,8 @@ class ApiClient {
   // Handlers that inform the player. The request fails with `Failure::isHandled`.
   /// Called when the server requires a newer version of the application.
   std::function<void()> forceUpdateHandler;
-  /// Called when the server is under maintenance. `timeTill`: when it ends, in Unix seconds; 0 if unknown.
-  /// The links lead to pages with more information.
+  /// Called when the server is under maintenance. `timeTill`: the end of the maintenance in Unix seconds; 0
+  /// if unknown. The links lead to pages with more information.
   std::function<void(int timeTill, Records::Text linkEn, Records::Text linkRu)> maintenanceHandler;
 
   template <class Response>
@@ -92,7 +92,7 @@ class ApiClient {
 
   Reply<Records::ErrorReportResponse> SendErrorReport(std::string request, std::string response);
 
-  // Requests that the server supports but the game doesn't use.
+  // Requests that the server supports but the game doesn't use. The numbers are the server's command codes.
   Reply<Records::Response050008> Send050008(int dramaId, int episodeId, int chapterId, int saveSlot,
                                             RetryPolicy retryPolicy = RetryPolicy::Always);
   Reply<Records::DramaDataResponse> GetDramaData(int dramaId);
@@ -121,7 +121,8 @@ class ApiClient {
     std::vector<HttpHeader> headers;
     Bytes request;
     RetryPolicy retryPolicy = RetryPolicy::Always;
-    /// Set if the request contains analytics. Released when the response has arrived.
+    /// Set if the request contains analytics. Until the response has arrived, other requests don't send the
+    /// same records.
     std::shared_ptr<void> analyticsLock;
   };
   template <class Response, class Request>

@@ -14,7 +14,7 @@ namespace Plotvane {
 /// Whether a request without a response is sent again.
 enum class RetryPolicy {
   Always,
-  /// Only if the server can't have received it: for requests that cost tickets or rubies.
+  /// Retry only if the server can't have received the request. For requests that cost tickets or rubies.
   OnlyIfUnsent,
 };
 

@@ -9,7 +9,7 @@
 /// must never be logged. Stored in the settings as "uuid" and "guid".
 namespace Plotvane::DeviceId {
 
-/// Returns an empty text if the id doesn't exist yet.
+/// Returns an empty string if the id doesn't exist yet.
 std::string GetUuid(const Settings& settings);
 std::string GetGuid(const Settings& settings);
 

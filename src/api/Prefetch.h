@@ -16,7 +16,7 @@ class Prefetch {
 
   explicit Prefetch(Scheduler& scheduler) : scheduler(scheduler) {}
 
-  /// `subject` identifies what is requested.
+  /// `subject`: a number that identifies what is requested, such as the season.
   void Start(int subject, Call call) {
     pending = std::make_unique<PendingRequest>();
     pending->subject = subject;
@@ -34,9 +34,9 @@ class Prefetch {
     co_return co_await std::move(next);
   }
 
-  /// Returns the response to the prefetch if the subject is the same. Otherwise sends `call` when the
-  /// prefetch has finished. Also sends `call` if the prefetch had failed before this function was called: the
-  /// connection may be better now.
+  /// Returns the response to the prefetch if it has the same subject. Otherwise, sends `call` when the
+  /// prefetch has finished. Also sends `call` if the prefetch has already failed: the connection may be
+  /// better now.
   Call GetOrRequest(int subject, Call call) {
     if (pending) {
       const std::unique_ptr<PendingRequest> prefetch = std::move(pending);

@@ -22,7 +22,7 @@ class ServerClock : public Clock {
 
  private:
   const Clock& device;
-  /// What must be added to the device's time.
+  /// The server's time minus the device's time.
   Time::duration offset{0};
 };
 

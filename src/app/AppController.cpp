@@ -157,7 +157,7 @@ void AppController::OnIdle(std::chrono::steady_clock::time_point until) {
 }
 
 void AppController::RunBeforeFirstFrame() {
-  // Images are loaded in a resolution that depends on the size of the window.
+  // Handle the window's first events now: the resolution of the images depends on its size.
   stage->Step(0, {});
   OnIdle(std::chrono::steady_clock::now() + std::chrono::milliseconds(50));
 }

@@ -32,8 +32,8 @@ struct AssetManifest {
   /// Returns nothing and logs an error if the text isn't a manifest.
   static std::optional<AssetManifest> Parse(std::string_view text);
 
-  /// Returns each file once, without source files. Files are in the order in which they first appear. If a
-  /// file appears with different hashes, the last one counts.
+  /// Returns all files except source files, in the order in which they first appear. If a file is listed
+  /// several times with different hashes, the last one counts.
   std::vector<Asset> Assets() const;
 };
 

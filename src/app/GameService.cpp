@@ -36,7 +36,7 @@ Task<Result<GameService::TicketRefill>> GameService::RequestTicketRefill() {
   co_return TicketRefill{response->refill, *status};
 }
 
-// Converts the balances in a response, and stores them as the player's latest status.
+// Converts the player's status in a response, and stores it as the latest one.
 GameService::UserStatus GameService::ConvertUserStatus(const Records::UserStatus& record) {
   status = {.userId = record.identifier.value_or(""),
             .point = record.point,

@@ -17,7 +17,7 @@ namespace Plotvane {
 struct GameServiceRecords {
   enum class Currency { None = -1, Ruby, Ticket, Point };
 
-  /// The price of opening the next chapter, and of restarting any but an episode's first one.
+  /// The price for opening the next chapter, or for restarting a chapter that isn't the first of its episode.
   static constexpr int TicketsPerChapter = 1;
 
   struct UserStatus {
@@ -91,7 +91,7 @@ struct GameServiceRecords {
     std::optional<UserStatus> status;
   };
 
-  /// A premium choice in the story.
+  /// A premium option in the story.
   struct LocalProduct {
     std::string id;
     /// `price` is in rubies.

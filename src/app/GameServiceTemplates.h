@@ -23,8 +23,8 @@ void GameService::WriteCache(const std::string& file, const Record& record,
       [warning] { Log::Warning(warning); });
 }
 
-/// Whether the response contains the balances and, after a purchase in the story, the list of products:
-/// without that list, the purchase wouldn't show.
+/// Whether the response contains everything that is needed to recognize a payment: the balances and, after a
+/// purchase in the story, the list of products.
 template <class Response>
 bool IsPaymentResponseComplete(const Response& response) {
   if constexpr (std::is_same_v<Response, Records::LocalPurchaseResponse>)

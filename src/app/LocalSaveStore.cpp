@@ -17,7 +17,7 @@ constexpr float MaxFrameSeconds = 0.2f;
 
 }  // namespace
 
-// Reads the save in a folder. `folder` is named like the player's language.
+// Reads the save in a folder. `folder` is the name of the player's language.
 void LocalSaveStore::Load(const std::string& userId, const std::string& folder) {
   const bool hasPendingPosition = countdown > 0;
   if (hasPendingPosition) Save();

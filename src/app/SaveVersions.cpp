@@ -64,9 +64,9 @@ bool SaveVersions::IsLocalSaveNewest(const std::optional<Records::ProgressRecord
 
 void SaveVersions::Write() const {
   if (path.empty()) return;
-  // On a nearly full disk, there may be room for this small file but not for the save. Storing the new
-  // version beside the old save would make that save look current. Passing the save's name makes this write
-  // fail too if the save's last write has failed; the server's copy is then used at the next start.
+  // Don't store the new version if the last write of the save itself has failed, for example because the disk
+  // is full: the old save would then be taken for the latest one. `savePath` makes this write depend on that
+  // of the save.
   const auto savePath = std::filesystem::path(path).replace_filename(LocalSaveStore::FileName);
   files.WriteAsync(
       path, BinarySerializer(types).Serialize(record),

@@ -30,8 +30,8 @@ class SaveVersions {
   /// The last version sent or received. Its number is 0 if there is none.
   Version Get(int seasonId) const;
 
-  /// Returns the number for uploading a save. An unchanged save keeps its number: uploading it
-  /// again must not make it newer than one from another device.
+  /// Returns the number with which a save is uploaded. An unchanged save keeps its number: uploading it again
+  /// must not make it newer than one from another device.
   int NumberUpload(int seasonId, const SaveData& save);
   /// Returns the next number, even if the save is unchanged. Used when the player ends or starts a chapter:
   /// the server may refuse a number that it already has, and the story can't continue without these requests.

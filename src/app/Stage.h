@@ -79,7 +79,7 @@ class Stage {
   void UpdateScreenSaver();
 
   const bool recordAudio;
-  /// Time until unused memory is freed. Not above 0 if nothing was loaded since the last time.
+  /// Seconds until unused memory is freed. 0 or less if nothing has been loaded since the last time.
   float secondsUntilTrim = 0;
 
  public:

@@ -30,7 +30,7 @@ class StoryPlayer {
   struct Services {
     /// The files of the story.
     ResourceProvider& files;
-    /// Must contain all record types that these files use.
+    /// Must contain all record types that the files of the story use.
     const RecordTypes& types;
     /// Stores the backlog.
     LocalFileStore& store;
@@ -44,12 +44,12 @@ class StoryPlayer {
   /// The texts shown so far. Replaced for each chapter.
   std::shared_ptr<BacklogRecorder> backlog;
 
-  /// Name of the backlog's folder.
+  /// The language of the story. Each language has a backlog folder of this name.
   std::string language = "en";
   /// Whether the backlog breaks lines as in Japanese.
   bool japaneseMode = false;
-  /// Called with the scene's layout when a chapter is loaded that has one. The returned object is kept until
-  /// the chapter starts; it can be a snapshot that hides the loading.
+  /// Called with the scene's layout before a chapter starts. The returned object lives until the chapter has
+  /// started: it can be a screenshot that is shown while the chapter loads.
   std::function<std::shared_ptr<const void>(Drama::Scene2DData)> onSceneLayout;
 
   /// Loads and starts the save's chapter at the saved position. Stop the task before another chapter is
@@ -65,7 +65,7 @@ class StoryPlayer {
   Task<> Begin();
 
  private:
-  /// Decodes a file, which has no value if it is missing. Returns nothing if the file is damaged.
+  /// Decodes a file. The argument is empty if the file is missing. Returns nothing if the file is damaged.
   template <class Record>
   using Decoder = std::function<std::optional<Record>(std::optional<ByteView> file)>;
   template <class Record>

@@ -71,7 +71,7 @@ inline float BackForInOut(float t) {
   return t * t * (3.5949094F * t - 2.5949094F);
 }
 
-/// A ball that falls and bounces three times, played backwards. The fall and each bounce are parabolas.
+/// Three bounces that become higher and end at 1. Each of them is a parabola.
 inline float Bounce(float t) {
   const float remaining = 1 - t;
   const auto parabola = [remaining](float center, float offset) {

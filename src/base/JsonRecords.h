@@ -31,7 +31,7 @@ namespace JsonValues {
 
 using Json = nlohmann::json;
 
-/// Returns the value with the key, or null. A key in exactly this spelling is preferred.
+/// Returns the value with this key, or null. Ignores case, but prefers an exact match.
 inline const Json* FindKey(const Json& object, std::string_view name) {
   const auto exact = object.find(name);
   if (exact != object.end()) return &*exact;

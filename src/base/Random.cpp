@@ -13,7 +13,7 @@ namespace {
 constexpr std::size_t GuidSize = 16;
 using GuidBytes = std::span<unsigned char, GuidSize>;
 
-/// Returns 16 bytes that nobody else has used or can guess.
+/// Returns 16 random bytes that nobody can guess. No byte is returned twice.
 GuidBytes TakeSecureRandomBytes() {
   // Loading a long chapter creates a hundred thousand GUIDs, and the secure generator is slow to call. Each
   // call therefore fetches the bytes for 256 GUIDs.
@@ -50,7 +50,7 @@ float Random::Between(float a, float b) {
   constexpr std::uint32_t StepCount = 1u << 24;
   const auto step = std::uniform_int_distribution<std::uint32_t>(0, StepCount)(engine);
   const float fraction = static_cast<float>(step) / static_cast<float>(StepCount);
-  // Rounding could lead beyond a bound.
+  // Rounding errors could exceed a bound.
   return std::clamp(a + (b - a) * fraction, std::min(a, b), std::max(a, b));
 }
 

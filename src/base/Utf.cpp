@@ -13,11 +13,11 @@ constexpr char32_t ReplacementCharacter = 0xFFFD;
 
 /// Information from the first byte of a character that consists of several bytes.
 struct LeadByte {
-  /// The character's highest bits.
+  /// The bits of the character that the first byte contains.
   char32_t bits;
   int followingBytes;
-  /// The valid range of the second byte. It is narrower than usual where it excludes surrogates, characters
-  /// above U+10FFFF and encodings that are longer than necessary.
+  /// The valid range of the second byte. Some first bytes limit it, so that surrogates, characters above
+  /// U+10FFFF and overlong encodings are invalid.
   unsigned char minSecondByte = 0x80, maxSecondByte = 0xBF;
 };
 

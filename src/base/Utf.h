@@ -25,7 +25,7 @@ std::string ReplaceControlCharacters(std::string_view utf8);
 /// Converts the letters of all scripts to lower case, independently of the system's language.
 std::string ToLower(std::string_view utf8);
 
-/// Compares two texts. Upper and lower case are equal for English letters only.
+/// Compares two strings, ignoring the case of English letters.
 bool EqualsIgnoreCase(std::string_view a, std::string_view b);
 
 /// Whether the character is white space in any script.

@@ -24,9 +24,9 @@ class CommandEffects {
   enum class RunPolicy {
     /// During normal playback and whenever a jump fast-forwards through the command.
     Always,
-    /// Not in segments that the player never reads, such as the branch that a condition doesn't take.
+    /// Always, except in segments that the player skips, such as the branch that a condition doesn't take.
     UnlessSkipped,
-    /// Only if playback continues after the command.
+    /// Only during normal playback, or if a jump ends at this command. Not if a jump only passes it.
     UnlessFastForwarding,
     /// Like `UnlessSkipped`, but only once per prepared state, even if its timeline is replayed.
     OncePerState,

@@ -8,7 +8,7 @@ namespace Plotvane::DdsReader {
 namespace {
 
 constexpr std::size_t SignatureSize = 4, HeaderSize = 124;
-/// The largest mip level comes first.
+/// Offset of the pixels, which begin with the largest mip level.
 constexpr std::size_t PixelsOffset = SignatureSize + HeaderSize;
 
 /// The header fields that matter for decoding.

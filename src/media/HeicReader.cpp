@@ -25,7 +25,7 @@ ByteView FindBox(ByteView boxes, std::string_view type) {
   return {};
 }
 
-/// Whether the file contains an image that a device with a HEIC decoder could show.
+/// Whether the file declares the size of an image. Devices with a HEIC decoder can show only such files.
 bool HasImageSize(ByteView file) {
   // The content of these boxes begins with a version and flags.
   constexpr std::size_t VersionSize = 4;

@@ -46,7 +46,7 @@ ImageVisibility ImageVisibility::Unite(const ImageVisibility& other) const {
 /// half of it.
 int ScaleInSixteenths(int width, int height, Vec2 sizeOnScreen) {
   constexpr float FullScale = 16;
-  // A scale below a quarter would save little more memory, and images that are tiny now often grow.
+  // In sixteenths. Smaller scales would save little memory, and images that are tiny now often grow.
   constexpr float MinScale = 4;
   // Without this tolerance, a rounding error could select the next larger scale.
   constexpr float RoundingError = 0.01F;

@@ -13,12 +13,12 @@ struct ImageVisibility {
   /// The visible area of the image, from 0 to 1.
   Rect area{0, 0, 1, 1};
 
-  /// The larger size, and an area that contains both.
+  /// Returns the larger of both sizes, and the bounding box of both areas.
   ImageVisibility Unite(const ImageVisibility& other) const;
 };
 
-/// The scale, in sixteenths of its width and height, at which an image can be loaded without looking blurred
-/// in this size on screen.
+/// Returns the smallest scale, in sixteenths of the image's width and height, at which the image still looks
+/// sharp in this size on the screen.
 int ScaleInSixteenths(int width, int height, Vec2 sizeOnScreen);
 
 /// Length of an image's side after scaling, rounded up to whole pixels.

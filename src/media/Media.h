@@ -35,8 +35,8 @@ class MemoryBudget {
 /// loader: `requests.Request<TextureLoader>({path}, media)`.
 class Media {
  public:
-  /// Without `graphics`, all images load as null. Without `http`, sounds at web addresses are downloaded by
-  /// the provider.
+  /// Without `graphics`, all images load as null. Without `http`, the provider also downloads sounds with a
+  /// full URL.
   Media(ResourceProvider& provider, Scheduler& scheduler, Workers& workers, AudioMixer& mixer,
         Graphics* graphics, HttpClient* http = nullptr)
       : provider(provider),

@@ -53,7 +53,7 @@ struct ImageDecoding {
   // The result: a texture, or an image from which the main thread has to create it. Neither after an error.
   TexturePtr texture;
   std::optional<Image> image;
-  /// The share of the memory budget that the texture uses.
+  /// The reservation in the memory budget. It lives as long as the texture.
   std::shared_ptr<const void> memory;
 
   /// Decodes the file and, if possible, creates the texture. Returns false if the file is missing or can't be

@@ -28,8 +28,8 @@ class TextureStreamer {
   bool HasExpectedPart(const Texture& texture) const;
   /// Calls `onFetched` when the texture contains that area, or when it can't be loaded.
   void LoadExpectedPart(const TexturePtr& texture, std::function<void()> onFetched);
-  /// Call when the image is visible like this now. Loads in advance what may become visible soon. Returns
-  /// false if an area is already visible, but not loaded: call `LoadFullImage` then.
+  /// Call this when the image is drawn, with its visible area. Loads in advance what may become visible soon.
+  /// Returns false if the texture lacks a visible part: call `LoadFullImage` then.
   bool UpdateVisibility(const TexturePtr& texture, const ImageVisibility& visibility);
   /// Loads the whole image before it returns.
   void LoadFullImage(const TexturePtr& texture);
@@ -46,9 +46,9 @@ class TextureStreamer {
     std::optional<std::weak_ptr<Texture>> texture;
     /// Whether more pixels are being loaded for the texture.
     bool isLoading = false;
-    /// Called when that has finished, also after an error.
+    /// Called when loading has finished, also after an error.
     std::vector<std::function<void()>> callbacks;
-    /// Whether loading didn't bring the expected pixels. The next `ExpectVisible` tries again.
+    /// Whether the last attempt to load the expected pixels has failed. The next `ExpectVisible` tries again.
     bool hasFailed = false;
     /// Whether `LoadFullImage` couldn't load the image immediately, for example because it must be downloaded
     /// again. Missing areas are then loaded in the background.
@@ -63,7 +63,7 @@ class TextureStreamer {
   StreamedImage& ExtendExpected(const std::string& path, const ImageVisibility& visibility);
   /// Starts to load the image again if its texture has less than the expected pixels.
   void LoadMissingPixels(const std::string& path);
-  /// Called when the image has been loaded again. `requested`: what was expected when that began.
+  /// Called when the image has been loaded again. `requested`: the visibility for which it was loaded.
   void ReplacePixels(const std::string& path, const std::weak_ptr<Texture>& oldTexture,
                      const ImageVisibility& requested, const TexturePtr& newTexture);
   /// Loads more pixels if the image is about to show an area that isn't loaded, or has grown.

@@ -91,7 +91,8 @@ std::optional<Image> Decode(ByteView file) {
   }
 
   if (header.isTopRowFirst) FlipRows(image.pixels, header.height);
-  // The file stores blue first. Only for pixels with alpha, there's an image format with that order.
+  // The file stores blue, green, red. There is an image format with this order for pixels with alpha, but not
+  // for others: swap red and blue.
   if (!hasAlpha) {
     for (std::size_t blue = 0; blue < size; blue += 3) std::swap(image.pixels[blue], image.pixels[blue + 2]);
   }

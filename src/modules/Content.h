@@ -43,7 +43,7 @@ class Content : public Engine::Module,
   bool IsWaitingForTap() const { return waitTarget && waitSegment == engine.Timeline().CurrentSegment(); }
   /// Whether the player has hidden the text box to look at the scene. The story is paused until the next tap.
   bool IsPausedByPlayer() const { return isPausedByPlayer; }
-  /// Hides the text box and stops the story until the next tap.
+  /// Hides the text box and stops the story until the next tap, unless it is already stopped.
   void PauseIfRunning();
 
   bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override;
@@ -76,7 +76,7 @@ class Content : public Engine::Module,
   /// Jumps now or, if the engine isn't playing, as soon as it is.
   void JumpWhenPlaying(const std::string& target);
 
-  // Taps and frames.
+  // Player input and updates in each frame.
   bool AdvanceStory();
   void ContinueAfterWait();
   /// Whether the story needs the answer to a choice or a pop-up, or still has to jump to where it leads.
@@ -96,8 +96,8 @@ class Content : public Engine::Module,
   AutoMode autoMode;
   /// Player's setting: whether texts are typed out instead of appearing at once.
   bool typingEnabled = true;
-  /// Whether the text started typing in this frame. If a variable changes in the same frame, the text must be
-  /// replaced without completing it.
+  /// Whether the text began to appear in this frame. If a variable changes in the same frame, the new text
+  /// begins to appear as well, instead of being shown completely.
   bool hasJustStartedTyping = false;
 
   bool isPausedByPlayer = false;
@@ -113,8 +113,8 @@ class Content : public Engine::Module,
   std::string shownSpeaker;
   std::string shownText;
 
-  /// Where the story continues after the wait that it has reached. Without a value, only a choice, a
-  /// clickable object or the like continues it.
+  /// Id of the command at which the story continues after the current wait. Empty if only a choice, a
+  /// clickable object or the like can continue it.
   std::optional<std::string> waitTarget;
   /// Timeline segment of the wait. The wait is over when a jump leaves the segment.
   std::size_t waitSegment = 0;

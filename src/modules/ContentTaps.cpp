@@ -7,7 +7,8 @@
 namespace Plotvane {
 namespace {
 
-/// The story waits for the player if the timeline's segment ends in less than this.
+/// Tolerance for rounding errors: if the segment ends within this time, the story counts as waiting for the
+/// player.
 constexpr float MaxRemainingSeconds = 0.01f;
 
 }  // namespace

@@ -8,7 +8,8 @@ namespace {
 /// Distance between the centers of two frames, in frame widths. Closer frames would make it unclear which of
 /// them a press is for.
 constexpr float FrameSpacing = 2.5f;
-/// How long a frame takes to cross the track if the story doesn't set a speed.
+/// Seconds in which a frame moves across the track if the story doesn't set a speed. In this game, a frame is
+/// a picture frame.
 constexpr float DefaultCrossingSeconds = 3;
 
 float PositiveOr(float value, float fallback) {

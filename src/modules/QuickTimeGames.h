@@ -38,7 +38,7 @@ class RhythmGame {
   enum class Outcome { Pending, Passed, Failed };
   struct Frame {
     TexturePtr texture;
-    /// Center of the frame.
+    /// Horizontal position of the picture frame's center.
     float x;
     Outcome outcome = Outcome::Pending;
   };

@@ -56,7 +56,7 @@ BoneTouch::BoneTouch(const std::vector<Interaction>& interactions, const Armatur
     bone.index = index;
     bone.parentIndex = model.bones[index].parent;
   }
-  // The last interaction belongs to the topmost bone.
+  // The file lists the bones from back to front. Begin with the topmost one: it is grabbed first.
   std::ranges::reverse(bones);
 }
 

@@ -50,7 +50,8 @@ class BreathNode : public Node {
   TexturePtr heightmap;
   /// Largest offsets (x, y) of two channels each.
   Vec4 weightsRG, weightsBA;
-  /// Of the four sines, in radians and radians per second.
+  /// The phases, in radians, and the speeds, in radians per second, of the four sine waves that move the
+  /// image.
   Vec4 phases, speeds;
   double time = 0;
   /// The image's materials after its shader was replaced; null before. If another `BreathNode` replaces the

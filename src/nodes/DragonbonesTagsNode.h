@@ -18,7 +18,7 @@ namespace Plotvane::Scene2DNodes {
 class DragonbonesTagsNode : public Node {
  public:
   struct Description : NodeDescription {
-    /// Id of the `DragonbonesNode`. Without a value: the first one of the object.
+    /// Id of the `DragonbonesNode`. Empty: the first one of the object.
     std::optional<std::string> dragonbonesID;
     /// Tags as text, in the format that `Parse` reads.
     std::string tags;

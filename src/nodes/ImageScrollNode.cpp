@@ -10,8 +10,8 @@ namespace {
 /// shader.
 constexpr float MaxRepetitionsWithoutShader = 4;
 
-/// Returns the scale, but at least 0.001 in either direction: a scale of 0 would stretch one texel over the
-/// whole image.
+/// Returns the scale with an absolute value of at least 0.001: a scale of 0 would stretch a single texel over
+/// the whole image.
 float AvoidZero(float scale) {
   constexpr float MinScale = 0.001F;
   return std::copysign(std::max(std::abs(scale), MinScale), scale);
@@ -21,8 +21,8 @@ float FractionalPart(double value) {
   return static_cast<float>(value - std::floor(value));
 }
 
-/// How long each edge of the image looks, in the order of the shader: lower, left, upper, right. 1 for edges
-/// that aren't farther away.
+/// Returns the apparent length of each edge, in the order of the shader: lower, left, upper, right. 1 is the
+/// full length; an edge that is farther away is shorter.
 Vec4 EdgeLengths(float perspectiveX, float perspectiveY) {
   return {1 + std::min(perspectiveY, 0.0F), 1 + std::min(perspectiveX, 0.0F),
           1 - std::max(perspectiveY, 0.0F), 1 - std::max(perspectiveX, 0.0F)};

@@ -45,7 +45,7 @@ class SequenceNode : public TransformNode {
 
   std::vector<Frame> frames;
   bool loop;
-  /// Of all frames together.
+  /// Total duration of all frames.
   float duration = 0;
   float time = 0;
 };

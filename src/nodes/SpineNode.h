@@ -48,7 +48,8 @@ class SpineNode : public Node {
  private:
   /// Advances the animations, poses the skeleton and rebuilds the mesh.
   void Advance(float seconds);
-  /// Holds the animation still at a progress from 0 to 1. Needs `Advance` afterwards.
+  /// Sets a fixed pose of the animation. `progress`: from 0 for its start to 1 for its end. Takes effect with
+  /// the next `Advance`.
   void ShowPose(const Skeletons::Animation& animation, float progress);
 
   const Engine& engine;

@@ -41,7 +41,7 @@ class VideoNode : public Node {
   bool isVisible = false;
   bool wasReloaded = false;
   NativeVideoPlayer player;
-  /// Tells callbacks whether the node still exists.
+  /// Callbacks hold a weak pointer to this, which tells them whether the node still exists.
   std::shared_ptr<char> life = std::make_shared<char>();
 };
 

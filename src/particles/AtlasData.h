@@ -28,7 +28,7 @@ struct AtlasData {
     bool rotated = false;
     /// The size at which the frame is drawn. The position is ignored.
     PosSize spriteSourceSize;
-    /// The point that lies on the particle, as a fraction of the width and height.
+    /// The point of the image that lies at the particle's position, as a fraction of the width and height.
     Pos pivot;
 
     static constexpr auto Fields() {

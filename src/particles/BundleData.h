@@ -25,7 +25,8 @@ struct BundleData {
 
     Kind type = Kind::Emitter;
     std::int32_t id = 0;
-    /// Whether the rotation of the emitter or particle that starts it is added to its own.
+    /// Whether the new emitter adds the rotation of its parent, which is an emitter or a particle, to its
+    /// own.
     bool adoptRotation = false;
 
     static constexpr auto Fields() {
@@ -76,7 +77,8 @@ struct BundleData {
   };
 
   struct ComponentParams {
-    /// How long an animation shows each frame. Chosen once for all particles of a running emitter.
+    /// Duration of each frame of an animation. It is chosen at random, once for all particles of a running
+    /// emitter.
     float animationSpeedMin = 0, animationSpeedMax = 0;
     /// Added to the frame's own pivot in the atlas.
     float anchorX = 0, anchorY = 0;
@@ -150,7 +152,7 @@ struct BundleData {
     float scaleYStartMin = 0, scaleYStartMax = 0, scaleYEndMin = 0, scaleYEndMax = 0;
     Easing scaleYEase;
 
-    /// Start with the particle, follow it and end when it dies.
+    /// Whether the particle has child emitters. They start with it, follow it and end when it dies.
     bool useChilds = false;
     std::vector<Spawn> childs;
     bool useSpawns = false;
@@ -200,7 +202,7 @@ struct BundleData {
     Core core;
     /// The time between two bursts.
     float spawnFrequencyMin = 0, spawnFrequencyMax = 0;
-    /// The number of particles in a burst. It is always below the maximum, unless both numbers are equal.
+    /// Number of particles in a burst: random, and always below the maximum, unless both numbers are equal.
     std::int32_t spawnCountMin = 0, spawnCountMax = 0;
     /// Below a millisecond, the emitter creates a single burst.
     float duration = 0;
@@ -212,7 +214,7 @@ struct BundleData {
     float floorY = 0;
     float rotation = 0, autoRotation = 0;
     Settings particleSettings;
-    /// Start with the emitter and follow it.
+    /// Child emitters, which start with this emitter and follow it.
     std::vector<Spawn> childs;
 
     static constexpr auto Fields() {

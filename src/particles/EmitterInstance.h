@@ -23,7 +23,7 @@ class EmitterInstance : public EffectInstance {
 
   const Emitter& emitter;
   SpawnShape shape;
-  /// The speed of animated particles.
+  /// Frame rate of animated particles.
   float framesPerSecond = 0;
   double time = 0, nextSpawnTime = 0;
   /// For emitters with a single burst: whether it has been created.

@@ -26,7 +26,7 @@ struct Particle {
   Particle(const Emitter& emitter, float framesPerSecond)
       : emitter(&emitter), framesPerSecond(framesPerSecond) {}
 
-  /// Chooses the random properties. Must be called after `position` is set and `rotation` is the direction of
+  /// Chooses the random properties. Before the call, set `position`, and set `rotation` to the direction of
   /// movement.
   void Init(ParticleEffect&);
   void Update(float seconds, ParticleEffect&);

@@ -146,7 +146,7 @@ void ReadKeyedRecord(Reader& in, R& record) {
     const bool hasKey = !in.TryReadNil();
     const std::string_view key = hasKey ? in.Text() : std::string_view();
     if (IsCommand<R> && key == "id") {
-      // The type already determines the command's code. Only check that it is a text or nil.
+      // The type already determines the command's code. Only check that it is a string or nil.
       if (!in.TryReadNil()) in.Text();
     } else if (!ReadField(in, key, record)) {
       in.Skip();

@@ -7,8 +7,9 @@
 namespace Plotvane::MessagePack {
 namespace {
 
-// The first byte of a value determines its format. Small integers and the sizes of short texts, arrays and
-// maps are part of this byte; the constants called "Short..." are the lowest bytes of these formats.
+// The first byte of a value determines its format. For small integers and short strings, arrays and maps, it
+// also contains the number or the size. The constants named "Short..." are the first of the values that stand
+// for such a format.
 constexpr std::uint8_t ShortMap = 0x80, ShortArray = 0x90, ShortText = 0xA0, ShortNegative = 0xE0;
 constexpr std::uint8_t NilByte = 0xC0, False = 0xC2, True = 0xC3;
 constexpr std::uint8_t Binary8 = 0xC4, Binary16 = 0xC5, Binary32 = 0xC6;

@@ -9,7 +9,7 @@
 #include "base/Codecs.h"
 
 // MessagePack, a binary format similar to JSON, is the format of requests and responses. The application uses
-// only a part of it: nil, booleans, 32-bit integers, texts, arrays and maps.
+// only a part of it: nil, booleans, 32-bit integers, strings, arrays and maps.
 namespace Plotvane::MessagePack {
 
 /// Writes values one after another, each in its shortest format.

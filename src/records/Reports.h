@@ -37,7 +37,7 @@ struct LogReportRequest {
 
 using LogReportResponse = EmptyResponse;
 
-/// A command with any texts as its entries. Its code is one of the entries.
+/// A command with arbitrary strings as its fields. One of them is the command's code.
 struct GenericCommandRequest {
   Dict<Text> command = Pairs<Text>{{"id", "011003"}};
   static constexpr auto ArrayFields() { return Members(&GenericCommandRequest::command); }
@@ -45,7 +45,7 @@ struct GenericCommandRequest {
 
 using GenericCommandResponse = EmptyResponse;
 
-// Requests whose purpose is only known to the server.
+// Requests whose purpose isn't documented.
 
 struct Command012001 {
   static constexpr std::string_view code = "012001";

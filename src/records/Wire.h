@@ -17,7 +17,7 @@
 // command is sent as the first entry of its map, with the key "id". `Codec.h` encodes and decodes records.
 namespace Plotvane::Records {
 
-/// A text, or null. The server distinguishes null from an empty text.
+/// A string, or null. The server distinguishes null from an empty string.
 using Text = std::optional<std::string>;
 
 /// A list, or null. Its elements can also be null: see `NonNullElements`.

@@ -72,7 +72,7 @@ std::optional<std::string> ResourceProvider::TryGetPath(const std::string& path)
 /// Converts a text file to UTF-8. The byte order mark at its start tells the encoding.
 std::string ResourceProvider::DecodeText(ByteView data) {
   using namespace std::string_view_literals;
-  // The mark of UTF-32 must be checked before that of UTF-16, with which it begins.
+  // Check for UTF-32 first: its byte order mark begins with that of UTF-16.
   if (StartsWith(data, "\xFF\xFE\0\0"sv))
     return ToUtf8(TrimTrailingZeros(ReadCodeUnits<char32_t>(data.subspan(4), false)));
   if (StartsWith(data, "\xFF\xFE"sv))

@@ -10,12 +10,11 @@
 
 namespace Plotvane {
 
-/// Gives access to the files of a story by their relative paths. Each kind of provider has another source: a
-/// folder, an archive or a server. To read a large file on a worker thread, open the location that
+/// Gives access to the files of a story by their relative paths. Each kind of provider has a different
+/// source: a folder, an archive or a server. To read a large file on a worker thread, open the location that
 /// `TryGetPath` returns.
-///
 /// Callbacks are called exactly once, on the main thread, before the function returns or in a later frame:
-/// callers must handle both. After any error they get no value.
+/// callers must handle both. After any error, they receive nothing.
 class ResourceProvider {
  public:
   using BytesCallback = std::function<void(std::optional<Bytes>)>;
@@ -49,8 +48,8 @@ class ResourceProvider {
   /// none; `LoadData` may work nevertheless.
   std::optional<std::string> TryGetPath(const std::string& path);
 
-  /// Converts text to UTF-8 and removes zero characters at its end. A byte order mark determines the
-  /// encoding; without one, the text must be UTF-8.
+  /// Converts text to UTF-8 and removes zero bytes at its end. A byte order mark determines the encoding;
+  /// without one, the text must be UTF-8.
   static std::string DecodeText(ByteView data);
 
   /// Joins the folder and the name with exactly one slash. Returns only `name` if it begins with a slash.

@@ -23,7 +23,7 @@ class WebResourceProvider : public ResourceProvider {
   /// Returns the URL from which the file is downloaded.
   std::optional<std::string> TryGetPathImplementation(const std::string& path) override;
 
-  /// `inspect`: see `HttpRequest`.
+  /// `inspect` checks the response and can send another request: see `HttpRequest::inspect`.
   void Fetch(const std::string& url, std::function<std::optional<HttpRequest>(HttpResponse&)> inspect,
              const BytesCallback& onLoaded);
 

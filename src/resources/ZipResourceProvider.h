@@ -34,7 +34,7 @@ class ZipResourceProvider final : public ResourceProvider {
   ::zip* archive = nullptr;
   /// Lower-case paths in the order of the archive.
   std::vector<std::string> paths;
-  /// The archive's number of each file, by lower-case path.
+  /// The index of each file in the archive, by lower-case path.
   std::unordered_map<std::string, std::uint64_t> indices;
 };
 

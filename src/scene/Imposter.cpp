@@ -8,7 +8,7 @@
 namespace Plotvane {
 namespace {
 
-/// In world units. Smaller objects get no image.
+/// In world units. Smaller objects aren't drawn to an image.
 constexpr float MinDiagonal = 0.01F;
 
 /// Appends the visible nodes of a container in drawing order. Nodes without bounds, such as particles, are

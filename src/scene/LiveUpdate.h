@@ -55,7 +55,8 @@ class LiveUpdate {
   std::vector<std::function<void()>> waitingCallbacks;
   /// Callbacks of the current update.
   std::vector<std::function<void()>> currentCallbacks;
-  /// Exists while files are being loaded. If it is released before they are loaded, no objects are rebuilt.
+  /// Exists while files are being loaded. Releasing it cancels the update: the objects aren't rebuilt when
+  /// the files have loaded.
   std::shared_ptr<void> loadToken;
 };
 

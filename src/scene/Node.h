@@ -45,8 +45,8 @@ class Node {
   /// Called at the end of a frame in which the node, or a container around it, was shown or hidden. For nodes
   /// that run only while they are visible, such as videos. New nodes are invisible.
   virtual void OnVisibilityChanged(bool /*isVisible*/) {}
-  /// Applies the combined tint of a layer and the object. A node with a layer gets only the tint of that
-  /// layer.
+  /// Sets the tint, which combines that of a layer and that of the object. Called for each layer. A node that
+  /// belongs to a layer is called only for that one.
   virtual void ApplyLayerColor(const SceneLayer&, const Tint&) {}
   /// Plays an animation from its start. If `progress` isn't negative, shows the animation's pose at this
   /// progress (0 to 1) instead.

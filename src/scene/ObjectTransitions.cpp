@@ -21,7 +21,7 @@ constexpr const char* FadeShader = "ObjectTransition/Fade";
 
 // --- Transitions that move the object
 
-// `visibility` is 0 while the object is gone and 1 when it is in its place.
+// `visibility`: 0 while the object is hidden, 1 when it is completely visible.
 
 void Turn(const Scene&, SceneObject& object, float visibility) {
   object.root.transitionScale.x = std::sin(visibility * std::numbers::pi_v<float> / 2);
@@ -80,8 +80,8 @@ TransitionEffect EffectOf(ObjectTransition::Type type) {
 
 // --- Playing a transition
 
-/// Returns null if the object wasn't added, for example because of the condition of its `AddObject` command.
-/// A transition doesn't add it either.
+/// Returns null if the object wasn't added, for example because the condition of its `AddObject` command
+/// isn't met. A transition must not add it either.
 SceneObject* FindAddedObject(const Scene& scene, const std::string& id) {
   SceneObject* object = scene.FindObject(id);
   return object && object->isAdded ? object : nullptr;

@@ -40,8 +40,9 @@ class Scene {
   /// Returns null if the layout has no description with this id.
   NodeDescriptionPtr FindDescription(const std::string& id) const;
 
-  /// Prepares the objects that the next state adds: existing ones are hidden and keep the nodes that the
-  /// state needs. Removes all other objects. Resets the camera and the tints of the layers.
+  /// Creates the objects that the next state adds. They remain hidden until then. An existing object is
+  /// reused, with the nodes that the state needs. All others are removed. Resets the camera and the tints of
+  /// the layers.
   void StartState(const std::vector<PreparedObject>& preparedObjects);
 
   /// In the order in which they were created.

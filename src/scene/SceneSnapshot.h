@@ -24,8 +24,8 @@ struct SceneSnapshot {
   /// The target may be smaller than requested. It returns to the pool when its last owner releases it.
   static RenderTargetPtr Create(Graphics& graphics, int width, int height, const Options& options);
 
-  /// Copies a finished image to a target of `Create`. Don't draw a scene directly to a 16-bit target: each
-  /// blended layer would add its own rounding error.
+  /// Copies a finished image to a render target that `Create` has returned. Don't draw a scene directly to a
+  /// 16-bit target: each blended layer would add its own rounding error.
   static void Fill(Graphics& graphics, const RenderTargetPtr& target, const RenderTargetPtr& image);
 
   /// Reduces the size to what the device supports. Keeps the aspect ratio.

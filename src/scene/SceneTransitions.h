@@ -40,7 +40,7 @@ class SceneTransitions : public Engine::Module, public Engine::Resettable {
   void Reset() override { overlays.clear(); }
 
  private:
-  /// Shader that removes a snapshot, and its parameters.
+  /// The shader that fades out the snapshot of the previous scene, and its parameters.
   struct TransitionEffect {
     std::string shader = "SceneTransition/Blend";
     std::vector<std::pair<PropertyId, MaterialValue>> values;
@@ -49,7 +49,7 @@ class SceneTransitions : public Engine::Module, public Engine::Resettable {
     /// Path of an image that the shader uses as its mask. Empty if it needs none.
     std::string mask;
   };
-  /// A snapshot that is being removed.
+  /// A snapshot of the previous scene that is fading out.
   struct Overlay {
     Material material;
     RenderTargetPtr snapshot;

@@ -43,7 +43,7 @@ class TransformNode : public Node {
 
   virtual Node& AddChild(std::unique_ptr<Node> child);
   const std::vector<std::unique_ptr<Node>>& Children() const { return children; }
-  /// Called for each child that the object's description contains with the current variables.
+  /// Called for each child that the object shows with the current values of its variables.
   virtual void ShowChild(Node& child) { child.SetActive(true); }
   /// Hides all children except those in `named`. Also hides every node inside of the hidden children, so that
   /// each of them starts from its beginning when it is shown again.
@@ -57,7 +57,7 @@ class TransformNode : public Node {
 
   /// Searches only the direct children. Returns null if none has this id.
   Node* FindChild(std::string_view id) const;
-  /// Searches this node and all levels below it. Returns null if no node has this id.
+  /// Searches this node and its descendants. Returns null if no node has this id.
   Node* FindNode(std::string_view id);
   /// The outermost container: the root node of the scene object.
   TransformNode& Root();

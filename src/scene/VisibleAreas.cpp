@@ -17,7 +17,7 @@ using AreaByLayer = VisibleAreas::AreaByLayer;
 
 /// Where an object or the camera can be during a state.
 struct Path {
-  /// Positions on the way from one placement to another count, too.
+  /// The object can also be anywhere between two successive placements.
   std::vector<Placement> placements{{}};
   /// Whether there are other placements, which are known only when the state is played.
   bool isUnpredictable = false;
@@ -36,7 +36,7 @@ struct Movements {
   /// Paths of the objects that move, by object id.
   std::map<std::string, Path> objects;
   float maxObjectScale = 1;
-  /// With the time at which the camera first centers the target, in seconds.
+  /// For each target, the time in seconds at which the camera first centers it.
   std::map<CameraTarget, float> cameraTargets;
 };
 
@@ -61,7 +61,7 @@ void AddMovement(Movements& movements, const Command* command) {
   } else if (const auto* flip = dynamic_cast<const FlipObject*>(command)) {
     movements.objects[flip->objectID].isUnpredictable = true;
   } else if (const auto* transition = dynamic_cast<const ObjectTransition*>(command)) {
-    // A transition may draw an image of the whole object.
+    // A transition may draw the whole object to an image, even parts outside of the visible area.
     movements.objects[transition->objectID].isUnpredictable = true;
   } else if (const auto* move = dynamic_cast<const MoveCameraID*>(command)) {
     AddCameraTarget(movements, *move);
@@ -74,9 +74,9 @@ Affine TransformOf(const Placement& placement) {
   return Affine::Placement({placement.x, placement.y}, 0, {placement.scale, placement.scale});
 }
 
-/// Returns all transforms that the target can have within its object, because the anchor can differ between
-/// the variants of the object. `firstTime`: when the camera first centers the target, in seconds. If no
-/// command has added the object by then, the previous state decides where it is: returns nothing.
+/// Returns all transforms that the target can have within its object: the anchor can differ between the
+/// variants of the object. Returns nothing if the object is added only after `firstTime`, when the camera
+/// first centers the target: its position then comes from the previous state.
 std::vector<Affine> FindTransformsInObject(const Scene& scene, const CommandList& commands,
                                            const CameraTarget& target, float firstTime) {
   std::vector<Affine> transforms;
@@ -108,8 +108,8 @@ std::vector<Affine> FindTransformsInObject(const Scene& scene, const CommandList
   return transforms;
 }
 
-/// Adds the placements at which the camera centers its targets: one for each combination of a placement of
-/// the target's object and a transform of the target within that object.
+/// Adds all positions that the camera can have when it centers a target: the target's object can have several
+/// placements, and the target several transforms within the object.
 void AddCameraTargetPlacements(Movements& movements, const Scene& scene, const CommandList& commands) {
   for (const auto& [target, firstTime] : movements.cameraTargets) {
     const auto moved = movements.objects.find(target.objectID);
@@ -183,7 +183,7 @@ AreaByLayer FindLayerAreas(const Scene& scene, const std::vector<Placement>& cam
   return areas;
 }
 
-/// Returns what is visible of an object that moves between the placements, in the coordinates of the object.
+/// Returns which part of an object is visible at any of its placements, in the coordinates of the object.
 AreaByLayer FindObjectAreas(const AreaByLayer& layerAreas, const std::vector<Placement>& objectPlacements) {
   AreaByLayer areas;
   for (const Placement& placement : objectPlacements) {

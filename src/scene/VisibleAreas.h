@@ -13,20 +13,21 @@ namespace Plotvane {
 /// of images need to be loaded.
 class VisibleAreas {
  public:
-  /// Visible area of each layer. Of layers that are missing here, any part may be visible.
+  /// The visible area of each layer. Layers without an entry may be visible everywhere.
   using AreaByLayer = std::map<std::string, Rect>;
 
   static VisibleAreas Predict(const Scene& scene, const CommandList& commands);
 
-  /// Returns the visible part of an image in an object, and its size in pixels. `imageArea` is the image's
-  /// position in its container, and `toObject` converts coordinates of the container to those of the object.
+  /// Returns the visible part of an image in an object, and the size in pixels at which the whole image
+  /// appears. `imageArea`: the image's area in its container. `toObject`: from the coordinates of the
+  /// container to those of the object.
   ImageVisibility VisibilityOf(const std::string& objectID, const std::string& layer, const Affine& toObject,
                                const Rect& imageArea) const;
 
  private:
   /// At the largest zoom of the camera and the largest scale of an object.
   float maxPixelsPerUnit = 1;
-  /// In the coordinates of the layers. Valid for objects that don't move.
+  /// The visible areas for objects that don't move, in the coordinates of the layers.
   AreaByLayer layerAreas;
   /// For each object that moves, by id: the visible areas in the coordinates of the object.
   std::map<std::string, AreaByLayer> objectAreas;

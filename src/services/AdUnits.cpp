@@ -113,7 +113,8 @@ void InterstitialUnit::Show() {
 
 /// Reports the result of the ad and loads the next one.
 void InterstitialUnit::HandleResult(const InterstitialNetwork::Unit& ad, bool success) {
-  // An ad that has paid is closed later. Its result was already reported, and the next ad is loading.
+  // An ad is closed after it has granted its reward. The result has been reported by then, and the next ad is
+  // loading.
   const bool isReported = &ad != nextAd.get();
   if (isReported) return;
   onResult(success);

@@ -51,8 +51,8 @@ class RewardedVideoUnit : public AdUnit, RewardedVideoNetwork::IListener {
 /// The videos of an offerwall network, and its offerwall.
 class OfferwallUnit : public AdUnit, OfferwallNetwork::IListener {
  public:
-  /// `onResult` is called for videos. `onWallResult` is called with true when the player closes the
-  /// offerwall, and with false if it can't be opened.
+  /// `onResult` receives whether a rewarded video was watched to its end. `onWallResult` is called with true
+  /// when the player closes the offerwall, and with false if it can't be opened.
   OfferwallUnit(std::shared_ptr<OfferwallNetwork> network, std::string userId, OnResult onResult,
                 OnResult onWallResult);
   ~OfferwallUnit() override;
@@ -78,7 +78,7 @@ class OfferwallUnit : public AdUnit, OfferwallNetwork::IListener {
   const OnResult onWallResult;
 };
 
-/// Full-screen ads. As soon as an ad has paid or was closed, the next one is loaded.
+/// Full-screen ads. The next ad is loaded as soon as one has granted its reward or was closed.
 class InterstitialUnit : public AdUnit, InterstitialNetwork::Unit::IListener {
  public:
   InterstitialUnit(Scheduler& scheduler, std::shared_ptr<InterstitialNetwork> network, std::string unitId,
@@ -105,7 +105,7 @@ class InterstitialUnit : public AdUnit, InterstitialNetwork::Unit::IListener {
   const std::string unitId;
   /// The ad to show next. Only replaced when its result is known, not when it is shown.
   AdPtr nextAd;
-  /// Keeps an ad alive that has paid but is still on the screen.
+  /// Keeps an ad alive that has granted its reward but is still on the screen.
   AdPtr shownAd;
   Scheduler::Handle retry;
 };

@@ -38,7 +38,7 @@ class AnalyticsService : public ApiClient::IAnalyticsSink {
   void SendMetric(const std::string& key, std::vector<std::string> values);
   void SendAssetDownload(int assetNum, int ms);
   void SendReview(int star);
-  /// Called when an ad was over within three seconds. Not reported yet.
+  /// Called when an ad was over within three seconds. This isn't reported.
   void OnShortAd() {}
 
   void SendLoginEvent();

@@ -9,12 +9,13 @@ namespace Plotvane {
 
 // Short codes in crash reports, which show what the application was doing.
 
-/// Whether the application was in the background.
+/// Values of `SetSuspend`: whether the application was in the background.
 namespace SuspendState {
 constexpr std::string_view PausedWithoutSave = "pn", Pausing = "ps", Paused = "pe", Resuming = "us",
                            Running = "";
 }
-/// The sign-in to the device's game platform. While signed in, the code is the beginning of the player's id.
+/// Values of `SetSignInState`: the sign-in to the device's game platform. While signed in, the value is the
+/// beginning of the player's id instead.
 namespace SignInState {
 constexpr std::string_view Activating = "in", Activated = "pr", SigningIn = "au", NoLocalUser = "ln",
                            Refused = "an", Failed = "ex";

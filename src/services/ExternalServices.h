@@ -84,7 +84,7 @@ struct Notification {
   Clock::Time time;
 };
 
-/// Shows notifications of the device at a given time, even if the game is closed.
+/// Schedules notifications, which the device shows even if the game is closed.
 class Notifications {
  public:
   virtual ~Notifications() = default;

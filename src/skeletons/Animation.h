@@ -34,9 +34,11 @@ struct AttachmentChannel {
 
 /// Moves single points of an attachment while its slot shows it.
 struct DeformChannel {
-  /// Its easing curve leads from 0 at this key to 1 at the next one; `value` stays 0.
+  /// The easing curve goes from 0 to 1: it determines how much the offsets of the next key count. `value`
+  /// isn't used.
   struct DeformKey : Key {
-    /// The influence to which the first offset belongs. Influences without an offset don't move.
+    /// The index of the influence to which the first offset belongs. The other offsets belong to those after
+    /// it. Influences without an offset don't move.
     std::size_t first = 0;
     std::vector<Vec2> offsets;
   };

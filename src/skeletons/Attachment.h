@@ -55,20 +55,21 @@ struct Attachment {
   /// Animations refer to the attachment by this id when they move single points. Below 0 if none does.
   int deformId = -1;
 
-  // For a mesh.
+  // Only for meshes: the atlas page with the image.
   std::shared_ptr<const Page> page;
   /// Texture coordinates of each point; (0, 0) is the lower left corner of the page.
   std::vector<Vec2> uvs;
   Color color;
 
-  // For a clipping polygon, which hides everything outside it in the slots that are drawn after its own.
-  /// The last slot that is clipped. Below 0, all later slots are.
+  // Only for clipping polygons, which hide what lies outside of them in the slots that are drawn after their
+  // own: the index of the last slot that is clipped. Below 0, all later slots are.
   int lastClipped = -1;
 
   // For a path. Its points come in groups of three: a control point, the point on the curve, and the control
   // point after it.
   bool isClosed = false;
-  /// Whether positions on the path are measured by its current length. Otherwise `lengths` measures them.
+  /// Whether distances on the path are measured along its current shape. Otherwise, they are measured with
+  /// `lengths`, which belong to the setup pose.
   bool hasConstantSpeed = true;
   /// For each curve, the length from the start of the path to the end of the curve, in the setup pose.
   std::vector<float> lengths;

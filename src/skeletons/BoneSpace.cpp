@@ -18,8 +18,8 @@ Affine ScaleWithoutRotation(const Affine& parent) {
   return {along * x.x * x.x + across * x.y * x.y, mixed, mixed, along * x.y * x.y + across * x.x * x.x, 0, 0};
 }
 
-/// The parent's rotation without its scale, for a bone that is itself rotated by `degrees`: the result
-/// includes both rotations.
+/// Returns the axes of a bone that inherits the rotation of its parent, but not its scale. `degrees` is the
+/// bone's own rotation.
 Affine RotationWithoutScale(const Affine& parent, float degrees, bool keepsReflection) {
   const Vec2 direction = Direction(degrees);
   Vec2 x = TransformDirection(parent, direction);
@@ -102,8 +102,8 @@ BonePose Decompose(const Bone& bone, const Affine& parent, const Affine& transfo
   pose.x = ownPosition.x;
   pose.y = ownPosition.y;
 
-  // Everything except the bone's own rotation, scale and shear. Without the parent's scale it also contains
-  // most of the bone's own rotation: `baseRotation`.
+  // The transform that the bone inherits. If the bone ignores its parent's scale, this also contains a part
+  // of the bone's own rotation: `baseRotation`.
   Affine base = InheritedTransform(bone, parent);
   float baseRotation = 0;
   if (IgnoresParentScale(bone.inherit)) {

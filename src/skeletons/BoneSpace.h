@@ -44,8 +44,8 @@ Affine Axes(const BonePose& pose);
 /// `Bone::inherit`. The translation is always that of the parent.
 Affine InheritedTransform(const Bone& bone, const Affine& parent);
 
-/// Computes the transform of a bone from its pose. Like that of the parent, it leads from the coordinates of
-/// the bone to those of the skeleton.
+/// Computes the transform of a bone from its pose and from the transform of its parent. Both lead from the
+/// coordinates of the bone to those of the skeleton.
 Affine Compose(const Bone& bone, const Affine& parent, const BonePose& pose);
 
 /// The reverse of `Compose`: finds the pose that gives a bone this transform. Several poses can have the same

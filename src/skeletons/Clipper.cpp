@@ -13,7 +13,7 @@ float Orientation(Vec2 a, Vec2 b, Vec2 c) {
   return (b.x - a.x) * (c.y - a.y) - (b.y - a.y) * (c.x - a.x);
 }
 
-/// After the last point comes the first one again.
+/// The index wraps around: after the last point comes the first one.
 Vec2 PointAt(const std::vector<Vec2>& points, std::size_t index) {
   return points[index % points.size()];
 }

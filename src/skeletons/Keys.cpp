@@ -18,8 +18,8 @@ float CubicBezierSlope(float start, float control1, float control2, float end, f
   return 3 * (r * r * (control1 - start) + 2 * r * t * (control2 - control1) + t * t * (end - control2));
 }
 
-/// Finds the `t` at which a curve of times reaches `time`. Uses Newton's method; where that would leave the
-/// range in which the solution must lie, it halves the range instead.
+/// Finds the `t` at which a Bezier curve has the value `time`. Uses Newton's method, and bisection where that
+/// would leave the range of possible solutions.
 float FindCurveParameter(float start, float control1, float control2, float end, float time) {
   constexpr int MaxIterations = 20;
   float low = 0, high = 1;

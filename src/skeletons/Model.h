@@ -67,7 +67,8 @@ struct IkConstraint {
 struct TransformConstraint {
   /// Added to the values of the target. The position is a point in the target's coordinates.
   BonePose offset{.scaleX = 0, .scaleY = 0};
-  /// Whether the poses relative to the parents are copied instead of the transforms in the skeleton.
+  /// Whether the poses, which are relative to the parents, are copied instead of the transforms in the
+  /// skeleton.
   bool isLocal = false;
   /// Whether the values are added to those of the bones instead of replacing them.
   bool isRelative = false;

@@ -6,16 +6,15 @@
 namespace Plotvane::Skeletons {
 namespace {
 
-/// A chain of cubic Bezier curves that finds points by their distance from the start.
-///
+/// A chain of cubic Bezier curves that finds points by their distance from the start (arc length).
 /// Equal steps of a curve's parameter have different lengths. So the path is divided into steps whose lengths
-/// are known, and positions within a step are interpolated. With constant speed each curve has 16 steps,
-/// measured in the current pose. Otherwise each curve is one step, with the length that the file gives.
+/// are known, and positions within a step are interpolated. With constant speed, each curve has 16 steps,
+/// measured in the current pose. Otherwise, each curve is one step with the length that the file gives.
 class Path {
  public:
   struct Sample {
     Vec2 position;
-    /// Of length 1.
+    /// A unit vector.
     Vec2 direction;
   };
 
@@ -63,7 +62,7 @@ class Path {
 
   Sample SampleOnPath(float distance) const {
     const float step = StepAt(distance);
-    // The direction is that between two points close to this one.
+    // The direction is approximated from two points close to this one.
     constexpr float Offset = 0.01F;
     const float before = std::max(step - Offset, 0.0F);
     const float after = std::min(step + Offset, static_cast<float>(stepEnds.size()));
@@ -72,7 +71,7 @@ class Path {
     return {PointAt(step), size > 0 ? difference * (1 / size) : Vec2{1, 0}};
   }
 
-  /// The number of steps from the start to this distance, with a fraction.
+  /// Returns the number of steps from the start to this distance. The result can be a fraction.
   float StepAt(float distance) const {
     const auto found = std::min(std::ranges::lower_bound(stepEnds, distance), stepEnds.end() - 1);
     const auto step = static_cast<std::size_t>(found - stepEnds.begin());
@@ -81,7 +80,7 @@ class Path {
     return static_cast<float>(step) + fraction;
   }
 
-  /// The point after a number of steps from the start.
+  /// Returns the point after this number of steps from the start of the path.
   Vec2 PointAt(float steps) const {
     const float curvePosition = steps / static_cast<float>(stepsPerCurve);
     const std::size_t curve = std::min(static_cast<std::size_t>(curvePosition), curveCount - 1);
@@ -150,7 +149,8 @@ void Apply(const PathConstraint& pathConstraint, const Constraint& constraint, c
     AlignBone(pathConstraint, pose, sample, next.position - sample.position, boneLength, transform);
     sample = next;
   }
-  // Only now: a pose depends on the transform of the parent, which may be another bone of this constraint.
+  // Update the poses only after all bones have moved: a pose depends on the transform of the parent, which
+  // may belong to this constraint, too.
   for (const int bone : constraint.bones) rig.UpdatePose(bone);
 }
 

@@ -29,7 +29,7 @@ struct Rig {
 
   const std::vector<Bone>& bones;
   std::vector<BonePose> poses;
-  /// From the coordinates of each bone to those of the skeleton.
+  /// The transform of each bone, from its coordinates to those of the skeleton.
   std::vector<Affine> transforms;
 
   // Buffers for path constraints, reused to avoid allocations in every frame.

@@ -18,7 +18,7 @@ class Skeleton {
 
   const Model& GetModel() const { return *model; }
 
-  /// May be changed by anybody. Changes take effect with the next `Update`.
+  /// Callers may change the pose. Changes take effect with the next `Update`.
   Pose pose;
 
   /// Combines a skin of the model with the default skin. Slots keep their attachments until they are reset.
@@ -32,7 +32,7 @@ class Skeleton {
 
   /// Computes the transforms of the bones from the pose.
   void Update();
-  /// From the coordinates of a bone to those of the skeleton, as of the last `Update`.
+  /// The transform from the coordinates of a bone to those of the skeleton, as of the last `Update`.
   const Affine& ToSkeleton(int bone) const { return rig.transforms[bone]; }
   const std::vector<Affine>& BoneTransforms() const { return rig.transforms; }
   /// Some bones are active only with certain skins.

@@ -102,7 +102,7 @@ void SkeletonMesh::AddSlot(const Skeleton& skeleton, int slot, const Affine& tra
   const std::vector<std::uint16_t>& triangles = attachment->shape->triangles;
   if (!clipper.IsActive()) return AddTriangles(slotVertices, triangles, attachment->page, modelSlot.blend);
   clipper.Clip(slotVertices, triangles, [&](std::span<const Vertex> corners) {
-    // Split the convex polygon into triangles that all begin at its first corner.
+    // Split the convex polygon into triangles that share its first corner (a triangle fan).
     fanIndices.clear();
     for (std::uint16_t i = 2; i < corners.size(); ++i)
       fanIndices.insert(fanIndices.end(), {0, static_cast<std::uint16_t>(i - 1), i});

@@ -20,8 +20,7 @@ struct TrackEntry {
   /// Seconds for the transition from the previous animation of the track.
   float mixDuration = 0;
 
-  // The transition. `Tracks` manages these.
-  /// Seconds since the transition began.
+  // The transition from the previous animation, managed by `Tracks`. Seconds since it began.
   float mixTime = 0;
   /// The animation that is fading out; null when the transition is over.
   std::unique_ptr<TrackEntry> previous;
@@ -43,7 +42,7 @@ class Tracks {
   void Advance(float seconds, Skeleton& skeleton);
 
  private:
-  /// `depth`: how many transitions this one is part of.
+  /// `depth`: how deeply the transition is nested in others; 0 for the animation of the track itself.
   void Apply(const TrackEntry& entry, const Outfit& outfit, Pose& pose, std::size_t depth);
 
   /// By number, as higher tracks override lower ones.

@@ -16,8 +16,8 @@ void SetAxes(Affine& transform, Vec2 x, Vec2 y) {
   transform = {x.x, x.y, y.x, y.y, transform.x, transform.y};
 }
 
-/// Makes an axis as long as that of the target; for a relative constraint, multiplies its length by that one.
-/// `offset` is added to the length of the target's axis.
+/// Scales `axis` to the length of `targetAxis` plus `offset`. If the constraint is relative, multiplies the
+/// two lengths instead.
 Vec2 ScaleAxis(Vec2 axis, Vec2 targetAxis, float offset, bool isRelative, float mix) {
   const float length = Length(axis), targetLength = Length(targetAxis) + offset;
   if (isRelative) return axis * (1 + (targetLength - 1) * mix);

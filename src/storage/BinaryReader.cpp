@@ -416,8 +416,8 @@ class BodyReader {
     return std::string(record ? record->ShortName() : type->name);
   }
 
-  /// Does nothing unless the value has the wrong type. The message ends with the location and the member's
-  /// name, for example " in list" or " in " and "title".
+  /// Logs an error if the value has the wrong type. The message ends with the location and the member's name,
+  /// for example " in list" or " in " and "title".
   void ReportWrongType(const Outcome& outcome, const ValueType& expected, std::string_view location,
                        std::string_view memberName = "") const {
     if (outcome.state != Outcome::WrongType) return;

@@ -58,7 +58,7 @@ class BinarySerializer {
     return Deserialize<T>(file, {});
   }
 
-  /// Whether the stored data of both values is equal.
+  /// Whether both values are equal when they are stored.
   template <class T>
   bool Equal(const T& a, const T& b) const {
     const WriteOptions uncompressed{.compression = Compression::None};

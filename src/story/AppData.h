@@ -77,7 +77,7 @@ struct SaveNote {
 /// "save.notes": for each season, the version of the last save that this device downloaded or uploaded.
 struct SaveNotes {
   std::string userId;
-  /// By the server's number of the season, as text.
+  /// The key is the server's number of the season, as a string.
   std::map<std::string, SaveNote> seasons;
 
   static constexpr auto Fields() {

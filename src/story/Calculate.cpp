@@ -124,8 +124,8 @@ class ExpressionParser {
   double ParseNumberOrName() {
     const std::string_view word = unparsed.substr(0, unparsed.find_first_of(" \t\r\n=!<>+-*/%()\"'&|,"));
     unparsed.remove_prefix(word.size());
-    // The caller replaces variables by their values, except for names with non-ASCII letters. XPath has no
-    // value for a name either: it counts as NaN.
+    // The caller has already replaced the variables by their values, except for names with non-ASCII letters.
+    // Like unknown names in XPath, these count as NaN.
     const auto isNonAscii = [](char c) { return static_cast<unsigned char>(c) >= 0x80; };
     if (std::ranges::any_of(word, isNonAscii)) return std::nan("");
     const double number = ParseNumber(word);

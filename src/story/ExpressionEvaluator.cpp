@@ -83,8 +83,8 @@ bool ExpressionEvaluator::Compare(std::string_view condition) const {
 }
 
 // Splits a condition at `||`, then at `&&`, and evaluates the comparisons between them. A condition with
-// parentheses isn't split, but calculated as a whole. There, comparisons are evaluated last: `a==1 && (b==2)`
-// means `a == (1 && (b==2))`. Existing stories rely on this.
+// parentheses isn't split, but calculated as a whole. There, comparisons have the lowest precedence: `a==1 &&
+// (b==2)` means `a == (1 && (b==2))`. Existing stories rely on this.
 bool ExpressionEvaluator::EvaluateCondition(std::string_view text) const {
   constexpr std::size_t operatorLength = 2;
   // Each round evaluates the part before the first operator. The rest is evaluated in the next round.
@@ -146,7 +146,7 @@ std::string ExpressionEvaluator::EvaluateText(std::string_view text) const {
       Log::Warning("The value of a story variable is too long and was cut to " +
                    std::to_string(MaxValueBytes) + " bytes");
       value.resize(MaxValueBytes);
-      // The cut may have split a character.
+      // Cutting off the text may have split a character.
       return SanitizeUtf8(value);
     }
     if (operatorPosition == text.npos) return value;

@@ -55,7 +55,7 @@ class AndroidVideoBackend::RenderTexture {
     try {
       sourceTexture = std::get<int>(javaPlayer->Call("createGLESTexture"));
     } catch (const std::exception&) {
-      // Create the texture nevertheless, so that loading ends.
+      // Create a texture even without a valid size: loading ends only when there is one.
     }
     blit = blitLibrary.NativeVideoPlayerBlit_Create();
     glName = blitLibrary.NativeVideoPlayerBlit_Initialize(blit, width, height, sourceTexture);
@@ -75,7 +75,7 @@ class AndroidVideoBackend::RenderTexture {
     try {
       javaPlayer->Call("releaseSurface");
     } catch (const std::exception&) {
-      // The video has ended anyway.
+      // Ignore the error: the video has already ended.
     }
   }
 
@@ -141,7 +141,7 @@ void AndroidVideoBackend::CallPlayer(const char* method) {
   }
 }
 
-/// Has the render thread update the texture. Until there is a texture, requests it.
+/// Asks the render thread to update the texture. Before that, asks it to create the texture.
 void AndroidVideoBackend::Update(double) {
   if (!javaPlayer) return;
   if (!renderTexture) {

@@ -42,7 +42,8 @@ std::optional<std::filesystem::path> StoreTemporaryClip(const std::filesystem::p
     return file;
   }
   DeleteUnusedClips(folder);
-  // Write to a file of this process and rename it: another process may be storing the same video.
+  // Write to a file whose name contains the process id, then rename it: another process may be storing the
+  // same video.
   const auto unfinishedFile = folder / (name + "-" + std::to_string(getpid()));
   std::error_code error = Files::Write(unfinishedFile, bytes, Files::Access::OwnerOnly);
   if (!error) std::filesystem::rename(unfinishedFile, file, error);

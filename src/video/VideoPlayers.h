@@ -71,7 +71,7 @@ class VideoPlayers {
   bool forceEngine = false;
   float globalVolume = 1;
   std::vector<NativeVideoPlayer*> openPlayers;
-  /// The players that `Update` goes through. Empty outside of `Update`.
+  /// The players over which `Update` is iterating. Empty outside of `Update`.
   std::vector<NativeVideoPlayer*> updating;
   std::vector<PendingRelease> pendingReleases;
 };

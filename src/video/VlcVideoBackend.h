@@ -13,8 +13,8 @@ namespace Plotvane {
 /// frames.
 class VlcVideoBackend : public NativeVideoPlayer::IBackend {
  public:
-  /// Always false, so that `EngineVideoBackend` is used instead, whose videos follow the application's
-  /// frames.
+  /// Always false, so that `EngineVideoBackend` is used instead: it synchronizes videos with the
+  /// application's frames.
   static bool IsAvailable() { return false; }
 
   explicit VlcVideoBackend(Graphics& graphics) : graphics(graphics) {}

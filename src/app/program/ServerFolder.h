@@ -6,10 +6,9 @@
 
 namespace Plotvane {
 
-/// Returns the application name for `Folders::ForUser`. Name and password of the player's account are stored
-/// in the data folder, so each server has its own: a server from somebody else's settings file must not
-/// receive the player's account of another server. `defaultServer` is the one that ships with the
-/// application.
+/// Returns the name of the data folder for a server. The folder contains the name and password of the
+/// player's account, so each server has its own: a server must not receive the player's account of another
+/// one. `defaultServer` is the one that ships with the application.
 std::string GetServerFolderName(const ApiSettings& server, const ApiSettings& defaultServer);
 
 }  // namespace Plotvane

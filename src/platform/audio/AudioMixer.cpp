@@ -134,7 +134,8 @@ class Voice {
     return {samples[0], samples[channels > 1 ? 1 : 0]};
   }
 
-  /// Reads the next frames of the clip into `buffer`. At the end of the clip, there are none without `loop`.
+  /// Reads the next frames of the clip into `buffer`. At the end of the clip, starts over if `loop` is true.
+  /// Otherwise, the buffer is then empty.
   void FillBuffer(bool loop) {
     nextInBuffer = framesInBuffer = 0;
     try {
@@ -142,8 +143,8 @@ class Voice {
       if (framesInBuffer == 0 && loop && reader->Seek(0))
         framesInBuffer = reader->Read(buffer.data(), BlockFrames);
     } catch (const std::exception&) {
-      // Out of memory, for example. Only this clip ends: in the callback of a sound device, an exception
-      // would end the program.
+      // Decoding can fail, for example if the memory is full. End only this clip: an exception that leaves
+      // the callback of a sound device would end the program.
     }
   }
 
@@ -160,8 +161,8 @@ class Voice {
   /// `fraction` is its distance from the second.
   std::array<Frame, 4> window{};
   double fraction = 0;
-  /// How many frames of the window, from the second one on, were read from the clip. At the end of the clip,
-  /// the window is filled up with silence.
+  /// Number of frames in the interpolation window that still have to be played, and that come from the clip.
+  /// At the end of the clip, silence fills the rest of the window.
   int unplayedFrames = 0;
 
   std::int64_t position;
@@ -252,7 +253,7 @@ struct AudioMixer::State {
   }
 
  private:
-  /// Starts a block with the rest of the sounds that were stopped before it.
+  /// Begins a block with the fade-outs of sounds that were stopped before.
   void MoveFadeOutsToOutput(std::size_t frames) {
     const auto count = static_cast<std::ptrdiff_t>(std::min(frames, fadeOuts.size()));
     output.fill({});

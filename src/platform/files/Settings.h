@@ -11,7 +11,7 @@ namespace Plotvane {
 
 class LocalFileStore;
 
-/// Named numbers and texts, stored in a JSON file that only the user can read. Changes are written by
+/// Stores numbers and strings by name, in a JSON file that only the user can read. Changes are written by
 /// `Flush`, `FlushAsync` and the destructor.
 class Settings {
  public:

@@ -14,13 +14,14 @@ struct Camera {
   /// Returns a camera that shows the whole height of the rectangle, and exactly the rectangle if the render
   /// target has the same aspect ratio.
   static Camera Showing(const Rect& rect) { return {rect.Center(), rect.height / 2}; }
-  /// Returns a camera whose world units are pixels of the render target, counted from its lower left corner.
+  /// Returns a camera whose world units are pixels of the render target, with the origin in the lower left
+  /// corner.
   static Camera Pixels(int width, int height) {
     return Showing({0, 0, static_cast<float>(width), static_cast<float>(height)});
   }
 
-  /// Returns the transform from world units to pixels of a render target with this size, counted from its
-  /// lower left corner.
+  /// Returns the transform from world units to pixels of a render target with this size, with the origin in
+  /// the lower left corner.
   Affine WorldToScreen(int width, int height) const;
   Vec2 WorldToScreen(Vec2 world, int width, int height) const {
     return WorldToScreen(width, height).Apply(world);

@@ -139,7 +139,8 @@ ImageCoverage ImageCoverage::Analyze(const Image& image) {
     default:
       return allTranslucent;
   }
-  // A texel of a smaller mip level is a mixture of many texels, so the areas of the full size don't apply.
+  // A texel of a smaller mip level is a mixture of many texels: the opaque areas of the full size aren't
+  // valid for it.
   const bool hasMipmaps = image.mipLevels > 1 || image.generateMipmaps;
   if (hasMipmaps || !IsComplete(image)) return allTranslucent;
 

@@ -53,7 +53,7 @@ struct BoxShape {
   float softness = 0;
 };
 
-/// Adds a rectangle that only the "UI" shader can draw, because it has a shape.
+/// Adds a rectangle that has a `BoxShape`, such as rounded corners. Only the "UI" shader can draw it.
 void AddBox(Mesh& mesh, const Rect& position, const BoxShape& shape, const Rect& uv = {0, 0, 1, 1},
             const Color& color = {});
 

@@ -12,7 +12,7 @@ namespace Plotvane {
 namespace {
 
 constexpr std::size_t MaxFiles = 16;
-/// Number of bits of a variant.
+/// A variant of a shader is a bit mask with one bit for each keyword.
 constexpr std::size_t MaxKeywords = 32;
 
 /// Tells the compiler which line of which file follows, for its error messages.

@@ -76,7 +76,7 @@ class Texture {
   /// Size in texels.
   int width = 0;
   int height = 0;
-  /// Size of the full image; 0 if it's the same.
+  /// Size of the image before it was cropped; 0 if it wasn't.
   int fullWidth = 0;
   int fullHeight = 0;
   Rect cropArea{0, 0, 1, 1};

@@ -50,13 +50,13 @@ class Scheduler {
   /// Resumes the tasks that wait for `EndOfFrame`. Called when a frame has been updated, before it is drawn.
   void EndFrame();
   /// Sleeps until `Step` has something to do, or until the given time. Returns false if that time has come.
-  /// For processing results between two frames, as long as extra calls of `Step` disturb nothing on screen.
+  /// Serves to process results between two frames, when an additional `Step` changes nothing on the screen.
   bool AwaitWork(std::chrono::steady_clock::time_point until);
 
   /// Sum of all frame times, in seconds.
   double Now() const { return now; }
 
-  // Waits, for `co_await` in a task.
+  // Waits for tasks, as in `co_await scheduler.NextFrame()`.
   Wait NextFrame();
   Wait Seconds(double seconds);
   Wait EndOfFrame();

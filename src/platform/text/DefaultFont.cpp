@@ -16,7 +16,7 @@ std::shared_ptr<const Font> LoadDefaultFont(std::string& error) {
   std::vector<std::string> fontPaths;
   for (std::string line; std::getline(list, line);) {
     const bool isComment = line.starts_with('#');
-    // Relative paths start at the folder of the list.
+    // Relative paths are relative to the folder of the list.
     if (!line.empty() && !isComment) fontPaths.push_back((listPath.parent_path() / line).string());
   }
   return Font::Load(fontPaths, error);

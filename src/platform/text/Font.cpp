@@ -20,8 +20,8 @@ constexpr float BoldStrength = 1 / 22.0f;
 /// Horizontal shift of an italic glyph per unit of height.
 constexpr float ItalicSlant = 0.2f;
 
-/// `ShapedGlyph::glyph` has the index of the face in its upper 8 bits and the number that the glyph has in
-/// this face in the others.
+/// `ShapedGlyph::glyph` contains the index of the face in its upper 8 bits, and the index of the glyph in
+/// that face in the lower 24 bits.
 constexpr int FaceShift = 24;
 constexpr std::uint32_t GlyphMask = 0xFFFFFF;
 
@@ -92,7 +92,7 @@ GlyphBitmap Blur(const GlyphBitmap& source, int radius) {
 /// Returns a shape that covers the glyph and fades out around it.
 GlyphBitmap MakeHalo(const GlyphBitmap& glyph, float pixelSize) {
   constexpr float RelativeRadius = 0.15f;
-  // Blurring makes thin strokes faint.
+  // Blurring makes thin strokes faint. This factor makes up for it.
   constexpr int Strength = 6;
   const int radius = std::max(1, static_cast<int>(std::lround(pixelSize * RelativeRadius)));
   GlyphBitmap halo = Blur(Blur(glyph, radius), radius);

@@ -9,7 +9,7 @@ namespace {
 /// Rows are only wrapped if they are wider than the available width by more than this.
 constexpr float RoundingTolerance = 0.01f;
 
-/// A child during the layout.
+/// A child with its size, while the layout is computed.
 struct Item {
   Element* element = nullptr;
   const Box* box = nullptr;

@@ -150,8 +150,8 @@ void ElementPainter::DrawText(const TextLayout& layout, const MarkedText& text, 
   DrawGlyphs(layout, text, origin, color, bold, nullptr);
 }
 
-// Draws each glyph with the style of its span, or only the halos of the glyphs if `halo` isn't null. Long texts
-// have a faster shader of their own. Short ones share a draw call with other elements.
+// Draws each glyph with the style of its span, or only the halos of the glyphs if `halo` isn't null. Long
+// texts have a faster shader of their own. Short ones share a draw call with other elements.
 void ElementPainter::DrawGlyphs(const TextLayout& layout, const MarkedText& text, Vec2 origin,
                                 const Color& color, bool bold, const Color* halo) {
   const Material& textMaterial = layout.glyphs.size() > MinLongText ? materials.glyphs : materials.all;
@@ -171,7 +171,7 @@ void ElementPainter::DrawGlyphs(const TextLayout& layout, const MarkedText& text
 
 /// Most lines of a long text in a scroll view are outside the view, and needn't be drawn.
 bool ElementPainter::IsLineVisible(float baseline, float pixelSize) const {
-  // No glyph is higher or deeper than this.
+  // An upper limit for the height and depth of any glyph.
   const float maxHeight = 2 * pixelSize;
   const Rect& visibleArea = visibleAreas.back();
   return baseline >= visibleArea.y - maxHeight && baseline <= visibleArea.Top() + maxHeight;

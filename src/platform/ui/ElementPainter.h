@@ -54,12 +54,12 @@ class ElementPainter {
   }
 
   void DrawBackground(const Background& background, const Rect& area);
-  /// `border`: the width of the border, whose inside stays empty; 0 fills the whole box.
+  /// `border`: the line width of an outline; 0 draws a filled box.
   void DrawBox(const Rect& area, const Color& color, float radius = 0, float border = 0);
   void DrawTexture(const TexturePtr& texture, const Rect& area, const Rect& uv, float radius,
                    const Color& color);
-  /// `origin`: the upper left corner of the first line. Colors in the markup replace `color`, but are as
-  /// transparent as it is. `halo`: the color of a soft edge around the letters.
+  /// `origin`: the upper left corner of the first line. Colors in the markup replace `color`, but keep its
+  /// alpha. `halo`: the color of a soft edge around the letters.
   void DrawText(const TextLayout& layout, const MarkedText& text, Vec2 origin, const Color& color,
                 bool bold = false, const Color& halo = {0, 0, 0, 0});
 

@@ -117,7 +117,7 @@ void InputField::OnComposition(const std::string& newComposition) {
 }
 
 void InputField::OnFocusLost() {
-  // A player who taps a button takes the composition for a part of the text.
+  // Accept the text that is still being composed: to the player, it is already part of the text.
   if (!composition.empty()) OnText(std::exchange(composition, {}));
 }
 

@@ -86,7 +86,7 @@ class InputField : public Element {
   Color color{1, 1, 1, 1};
   /// The color of the caret, the selection and the border.
   Color accent{1, 1, 1, 1};
-  /// The caret blinks, beginning with each change.
+  /// For the blinking of the caret, which starts again with each change.
   float secondsSinceChange = 0;
   /// How far the text is scrolled to the left.
   mutable float scrollOffset = 0;

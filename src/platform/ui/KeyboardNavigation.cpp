@@ -74,7 +74,8 @@ std::optional<float> NavigationCost(const Rect& from, const Rect& to, Vec2 direc
   const float sidewaysGap = sidewaysDistance - (isHorizontal ? halfHeights : halfWidths);
 
   const bool isAhead = forwardDistance >= 1 && forwardGap >= -forwardTouch / 2;
-  // For example, a wide button above or below is not "to the right", even if its center is further right.
+  // Exclude controls that overlap the current one in the direction of the key. For example, a wide button
+  // above or below isn't "to the right", even if its center is further to the right.
   const bool isBeside = forwardGap < -1 && sidewaysGap > 0;
   if (!isAhead || isBeside) return {};
   return std::max(0.0f, forwardGap) + SidewaysGapWeight * std::max(0.0f, sidewaysGap) +

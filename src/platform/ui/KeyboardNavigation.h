@@ -30,8 +30,9 @@ class KeyboardNavigation {
 
   /// Whether an overlay, such as a dialog, covers the story.
   bool HasOverlay() const;
-  /// Call when Space or Enter is pressed while an overlay covers the story. Activates the overlay itself if
-  /// it's the default control, or else its only control, unless the arrow keys can scroll the overlay.
+  /// Call this when Space or Enter is pressed while an overlay covers the story. Activates the overlay if it
+  /// is the default control. Otherwise activates its only control, but not if the arrow keys can scroll the
+  /// overlay.
   void ActivateOverlay();
 
  private:
@@ -44,8 +45,8 @@ class KeyboardNavigation {
   };
 
   Scope FindScope() const;
-  /// Adds an element and its descendants to the scope, from the topmost one down. `scope.controls` is filled
-  /// in reverse order.
+  /// Adds an element and its descendants to the scope, from front to back. `scope.controls` is therefore in
+  /// reverse order.
   void CollectScope(Element& element, Scope& scope) const;
   /// The control at which navigation begins: the checked option of a group or the default control, if any.
   Element* FindInitialControl(const Scope& scope) const;

@@ -143,8 +143,8 @@ class LayoutReader::Builder {
     return {message, node.offset_debug()};
   }
 
-  /// Creates the text of an element that has none itself, such as a button. For each style of the element,
-  /// the style "NAME.label" applies to the label.
+  /// Creates the text on a button or a similar element. If the element has the style NAME, its text gets the
+  /// style NAME.label.
   std::shared_ptr<Element> CreateLabel(const pugi::xml_node& node, std::string_view text) const {
     auto label = std::make_shared<Text>();
     label->name = "Text";

@@ -14,10 +14,10 @@ extern "C" {
 namespace Plotvane {
 namespace {
 
-/// Enough for a tenth of a second at 30 images per second.
+/// Enough for a tenth of a second at 30 frames per second.
 constexpr std::size_t MaxDecodedImages = 3;
-/// In seconds. Sound encoders add a short run-in, so the sound may start slightly before the first image. A
-/// longer difference is intended.
+/// In seconds. Sound encoders add a short silence at the start, so the sound may begin slightly before the
+/// first image. A longer difference is intended.
 constexpr double MaxEncoderDelay = 0.02;
 
 }  // namespace
@@ -63,8 +63,7 @@ bool ClipDecoder::UpdateImage(double& time, bool wait, Image& image) {
     if (isTooSlow) time = std::min(time, shownUntil);
     return hasChanged;
   }
-  // The next image to be decoded may already be due. Only an image with a later time shows that none is
-  // missing.
+  // Wait for an image that isn't due yet. Until then, the decoder may still deliver one that is.
   while (decodedImages.empty() && !hasEnded) {
     changed.wait(lock, [this] { return !decodedImages.empty() || hasEnded; });
     if (ShowDueImages(time, image)) hasChanged = true;
@@ -72,7 +71,7 @@ bool ClipDecoder::UpdateImage(double& time, bool wait, Image& image) {
   return hasChanged;
 }
 
-/// Removes all images from the queue that are due at `time`, and moves the latest of them to `image`. Returns
+/// Removes all images that are due at `time` from the queue, and moves the latest of them to `image`. Returns
 /// false if none is due.
 bool ClipDecoder::ShowDueImages(double time, Image& image) {
   bool hasChanged = false;
@@ -110,14 +109,14 @@ void ClipDecoder::Run() {
   changed.notify_all();
 }
 
-/// Returns the stream of images, or null if there is none.
+/// Opens the video and its sound. Returns the stream of video frames, or null if there is none.
 std::unique_ptr<MediaStream> ClipDecoder::OpenStreams() {
   auto images = MediaStream::Open(file, MediaStream::Kind::Video, isClosing, error);
   if (images) sound = ClipSound::Open(file, isClosing);
   return images;
 }
 
-/// Decodes a few images ahead, and more whenever one has been shown.
+/// Keeps a few decoded images ready, so that playback doesn't have to wait.
 void ClipDecoder::DecodeUntilClosed(MediaStream& stream) {
   FrameConverter converter;
   std::unique_lock lock(mutex);
@@ -169,8 +168,8 @@ bool ClipDecoder::DecodeNext(MediaStream& stream, FrameConverter& converter, Dec
 
   const bool isFirstOfLoop = loopEnd <= loopStart;
   if (isFirstOfLoop) {
-    // The first image is shown at once, even if the file starts with sound alone. Subtract the encoder's
-    // delay from the other times: otherwise every loop would be longer by it.
+    // Show the first image immediately, even if the file starts with sound alone. Subtract the encoder's
+    // delay from the times of all others: otherwise, each repetition of a loop would be longer by that delay.
     encoderDelay = stream.Time() < MaxEncoderDelay ? stream.Time() : 0;
     decoded.start = loopStart;
   } else {

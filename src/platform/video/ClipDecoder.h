@@ -41,10 +41,9 @@ class ClipDecoder {
   bool IsPrepared() const;
   void WaitUntilPrepared() const;
 
-  // These are valid once the clip is prepared.
-  /// Why there is no image; empty without an error.
+  // The following functions can be used when the clip is prepared. `Error` is empty if there was no error.
   const std::string& Error() const { return error; }
-  /// A texture with the first image. Null if it couldn't be created on the decoder's thread.
+  /// A texture with the first video frame. Null if it couldn't be created on the decoder's thread.
   const TexturePtr& Texture() const { return texture; }
   /// Null for a clip without sound.
   const std::shared_ptr<ClipSound>& Sound() const { return sound; }
@@ -62,7 +61,7 @@ class ClipDecoder {
  private:
   struct DecodedImage {
     Image image;
-    /// In seconds since the first image, including previous loops.
+    /// In seconds since the first video frame, including previous loops.
     double start = 0, end = 0;
   };
 
@@ -85,19 +84,20 @@ class ClipDecoder {
 
   /// Protects the following members, which both threads use.
   mutable std::mutex mutex;
-  /// Notified whenever one of them has changed.
+  /// Notified when one of the members that `mutex` protects has changed.
   mutable std::condition_variable changed;
   std::deque<DecodedImage> decodedImages;
-  /// Images that have been shown. Their memory is used again.
+  /// Images that have been shown. Their memory is reused.
   std::vector<Image> usedImages;
-  /// When the latest image that was shown ends.
+  /// The time until which the last image is shown.
   double shownUntil = 0;
   bool isPrepared = false, hasEnded = false, shouldRestart = false;
 
-  // Used only by the decoder's thread.
-  /// Start of the current loop, and the end of its latest image.
+  // Only used by the decoder's thread: the start of the current repetition of a loop, and the end of its
+  // latest image.
   double loopStart = 0, loopEnd = 0;
-  /// How much later than the sound the first image starts in the file, if that's only due to the encoder.
+  /// How much later than the sound the first image starts in the file. 0 if the file intends this delay: only
+  /// delays that the encoder adds are removed.
   double encoderDelay = 0;
   std::thread thread;
 };

@@ -22,16 +22,16 @@ class ClipSound : public AudioClip {
   /// Can be called only once.
   std::unique_ptr<AudioReader> Open() const override;
 
-  // These can be called from any thread.
-  /// Makes the sound start again whenever this time has passed.
+  // The following functions can be called from any thread. Sets the length of a loop, after which the sound
+  // starts again.
   void SetLoopLength(double seconds) { shared->loopLength = seconds; }
-  /// Reports the position of the images, in seconds since the start of the first loop. The sound jumps there
-  /// if it's out of sync.
+  /// Reports the playback position of the images, in seconds since the start of the first loop. The sound
+  /// jumps there if it's out of sync.
   void SyncTo(double imageTime);
   void JumpTo(double time) { shared->jumpTarget = time; }
 
  private:
-  /// Data shared with the reader, which the mixer uses on another thread. In seconds.
+  /// Data shared with the reader, which the mixer uses on another thread. All times are in seconds.
   struct SharedState {
     /// 0 until the length is known.
     std::atomic<double> loopLength = 0;

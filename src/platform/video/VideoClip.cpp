@@ -54,7 +54,7 @@ void VideoClip::Update(double seconds) {
   if (playing && decoder->Sound()) decoder->Sound()->SyncTo(time);
 }
 
-/// Shows the image that is due now.
+/// Uploads the video frame for the current time to the texture.
 void VideoClip::UpdateTexture() {
   const bool hasChanged = decoder->UpdateImage(time, output.waitsForDecoder, image);
   if (!hasChanged) return;

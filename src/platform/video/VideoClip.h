@@ -18,8 +18,8 @@ class VideoClip {
     AudioMixer& mixer;
     /// Closes the decoders of destroyed clips.
     Workers& workers;
-    /// Whether frames wait until their image is decoded. For programs whose frames don't follow the real
-    /// clock, so that they always draw the same. Otherwise a clip that is slow to decode falls behind.
+    /// Whether to wait for the decoder if an image isn't ready in time. Tools and tests need this, so that
+    /// they always draw the same. Otherwise, a clip that is slow to decode falls behind.
     bool waitsForDecoder = false;
   };
 

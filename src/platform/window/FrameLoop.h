@@ -49,7 +49,7 @@ class FrameLoop {
   FrameLoopOptions options;
   bool stopped = false;
   bool paused = false;
-  /// Start of the last frame. Without a value before the first frame and after a pause.
+  /// Start of the last frame. Empty before the first frame and after a pause.
   std::optional<Time> lastFrame;
   /// When the next frame is due.
   Time nextFrame;

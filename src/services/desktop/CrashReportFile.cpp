@@ -22,8 +22,8 @@ std::array<struct sigaction, Signals.size()> previousHandlers;
 /// Stack of the signal handler: after a stack overflow, the main thread's own has no space left.
 std::array<std::byte, 64 * 1024> handlerStack;
 stack_t previousHandlerStack;
-/// The values as text. Double-buffered: `SetValue` writes to the text that isn't current, so that a crash in
-/// the meantime finds a complete one.
+/// The values as text. There are two buffers: `SetValue` writes to the one that isn't in use, so that a crash
+/// at the same time still finds a complete text.
 std::array<std::string, 2> valueTexts;
 std::atomic<const std::string*> currentValueText;
 

@@ -14,7 +14,7 @@ namespace Plotvane {
 /// Shows a card with a countdown over the screen. Closing the card early counts as not watching the ad.
 class SimulatedAdNetwork : public RewardedVideoNetwork {
  public:
-  /// Returns null and sets `error` if the card's layout can't be loaded.
+  /// Returns null and sets `error` if the layout of the simulated ad can't be loaded.
   static std::shared_ptr<SimulatedAdNetwork> Create(Ui::Canvas& canvas, LocalizedText& texts,
                                                     std::string& error);
   ~SimulatedAdNetwork() override;

@@ -27,7 +27,7 @@ void AddChannel(std::vector<Channel<Pose>>& channels, int index, float Pose::*me
   if (hasChange) channels.push_back({index, member, MakeKeys(frames, values)});
 }
 
-/// Adds a channel for one number of the frames' poses.
+/// Adds a channel for one member of the frames' poses.
 template <class Pose>
 void AddChannel(std::vector<Channel<Pose>>& channels, int index, float Pose::*member, const Pose& setup,
                 const std::vector<Frame>& frames, const std::vector<Pose>& poses) {
@@ -36,14 +36,13 @@ void AddChannel(std::vector<Channel<Pose>>& channels, int index, float Pose::*me
   AddChannel(channels, index, member, setup, frames, values);
 }
 
-/// Returns the rotation between two frames, in degrees, counter-clockwise. Example: if the shorter way is 20
-/// degrees, `clockwise` = 1 results in -340, and `clockwise` = 2 in -700.
-/// `shortest`: the rotation by the shorter way.
-/// `clockwise`: the number in the file. 0 keeps the shorter way. 1 rotates clockwise by less than a full
-/// turn, 2 by one full turn more, and so on. Negative numbers rotate counter-clockwise.
+/// Returns the rotation between two frames, in degrees, counter-clockwise. `clockwise`: the number in the
+/// file. 0 means the shorter way, 1 clockwise by less than a full turn, 2 by one full turn more, and so on.
+/// Negative numbers mean counter-clockwise. `shortest`: the rotation by the shorter way.
+/// Example: if the shorter way is 20 degrees, `clockwise` = 1 results in -340, and `clockwise` = 2 in -700.
 float AddFullTurns(float shortest, float clockwise) {
   float fullTurns = clockwise;
-  // The first turn isn't a full one if the shorter way has the right direction.
+  // If the shorter way already has the right direction, it counts as the first turn.
   if (clockwise > 0 && shortest <= 0) fullTurns -= 1;
   if (clockwise < 0 && shortest >= 0) fullTurns += 1;
   return shortest - 360 * fullTurns;
@@ -127,7 +126,7 @@ void ReadSeparateFrames(const Json& timeline, float frameRate, BoneChannels& cha
 /// How far a frame moves the vertices of a mesh: x and y of the first vertex, then those of the second, and
 /// so on. Zeros at the beginning and at the end are left out.
 struct VertexOffsets {
-  /// How many numbers are left out at the beginning.
+  /// Number of zeros at the beginning, which aren't stored.
   std::size_t first = 0;
   std::vector<float> numbers;
 
@@ -170,7 +169,8 @@ class DeformKeyWriter {
   }
 
  private:
-  /// A deform key's curve always goes from 0 to 1, while the segments of an easing curve share this range.
+  /// Converts a segment of an easing curve from the range `start` to `end` to the range from 0 to 1, which
+  /// deform keys use.
   static Key Rescale(Key key, float start, float end) {
     key.value = 0;
     if (key.ease == Ease::Curve && end != start) {
@@ -275,7 +275,7 @@ void ArmatureReader::ReadColorFrames(const Json& list, int slot, Animation& anim
     const Json* const color = Find(*frame.data, "color");
     return color ? color : Find(*frame.data, "value");
   };
-  // Frames of format 5.0 may have displays only.
+  // In format 5.0, a frame may change only the display and have no color.
   if (std::ranges::none_of(frames, findColor)) return;
   std::vector<SlotPose> colors;
   for (const Frame& frame : frames) {

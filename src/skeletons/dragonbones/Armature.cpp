@@ -85,8 +85,8 @@ void Armature::Start(const Animation& newAnimation, int newPlayCount) {
   for (const auto& [slot, display] : model->constantDisplays[animationIndex]) setDisplay(slot, display);
 }
 
-// Nested armatures play at their own speed. They only move forward, by the time that the position has
-// advanced.
+// Nested armatures have their own animations, which can't be set back: advance them by the time since the
+// previous position.
 void Armature::PoseAt(const Animation& newAnimation, float progress) {
   const bool isCurrent = animation == &newAnimation && !IsLooping();
   if (!isCurrent) Start(newAnimation, 1);
@@ -124,7 +124,7 @@ void Armature::SetDisplay(int slot, int display) {
   slots[slot].display = display;
   slots[slot].isSetByCaller = true;
   if (NestedArmature* const nested = FindNestedArmature(SelectedAttachment(slot))) {
-    // `UpdatePose` then treats it as one that appears, and restarts its animation.
+    // Mark it as hidden: `UpdatePose` restarts the animation of an armature that appears.
     nested->isVisible = false;
     hasChanged = true;
   }
@@ -236,7 +236,7 @@ void Armature::UpdateNestedArmatures() {
     nested->isVisible = std::ranges::find(poses, &nested->placeholder, &SlotPose::attachment) != poses.end();
     if (!nested->isVisible) continue;
     Armature& armature = nested->armature;
-    // Its animation starts when it appears.
+    // Start the animation of an armature that appears.
     if (!wasVisible && armature.animation) armature.Play(*armature.animation);
     armature.UpdatePose();
   }

@@ -31,8 +31,8 @@ class Armature {
   bool IsLooping() const { return animation && playCount <= 0; }
   void Advance(float seconds);
 
-  /// Selects the display of a slot by its index; below 0, the slot shows nothing. Animations that switch the
-  /// slot's display while they play still do so. A nested armature restarts its animation.
+  /// Selects the display of a slot by its index; below 0, the slot shows nothing. Animations can still switch
+  /// the display afterwards. If the display is a nested armature, its animation restarts.
   void SetDisplay(int slot, int display);
   /// Replaces the displays of the slots with those of the first armature in another file. Slots are matched
   /// by name; those without a match keep their displays.

@@ -44,7 +44,8 @@ class ArmatureReader {
   std::shared_ptr<ArmatureModel> Read();
 
  private:
-  /// Returns the model's index of the bone that a member of `object` names. Throws if there is none.
+  /// Returns the index of the bone whose name `object` contains in this member. Throws if there is no such
+  /// bone.
   int FindBone(const Json& object, std::string_view member) const;
   /// Converts a bone index of the file to that of the model. Throws if it is invalid.
   int ToModelBone(float fileIndex) const;
@@ -61,7 +62,7 @@ class ArmatureReader {
   std::map<int, Affine> ReadBindPose(const Json& source) const;
   void ReadWeights(const Json& source, const std::vector<Vec2>& vertices,
                    const std::map<int, Affine>& toBones, Shape& shape) const;
-  /// Reads the displays of a slot that show another image on the mesh of another display.
+  /// Reads the linked meshes of a slot, which show another image on the mesh of another display.
   void ReadLinkedMeshes(const Json& sources, int slot);
   /// `display` must belong to the slot.
   void SetMesh(Display& display, int slot, const AttachmentPtr& mesh);

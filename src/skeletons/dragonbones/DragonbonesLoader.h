@@ -41,8 +41,8 @@ class DragonbonesLoader : public LoadableResource<const DragonBonesData> {
   static KeyParts Key(const std::string& path, const std::vector<std::string>& atlasPaths);
   void Load(const KeyParts& keyParts, std::function<void()> onLoaded) override;
 
-  /// Returns the path of an atlas's image, for an atlas that isn't named in the key: a PNG file in the folder
-  /// of the atlas. For an atlas that is named there, `AtlasFile::imagePath` is the whole path.
+  /// Returns the path of the image of an atlas: a PNG file in the folder of the atlas. Only used if the
+  /// resource key doesn't list the atlases. Otherwise, `AtlasFile::imagePath` is the whole path.
   static std::string ImagePath(const std::string& atlasPath, const std::string& imageName);
 
  private:

@@ -22,7 +22,7 @@ std::vector<CurveSegment> ReadCurve(const std::vector<float>& numbers) {
     const Vec2 control1{numbers[i], numbers[i + 1]}, control2{numbers[i + 2], numbers[i + 3]};
     const bool isLast = i + ControlPointNumbers == numbers.size();
     Vec2 end{1, 1};
-    // Keys must be sorted by time: a joint can't be earlier than the previous one.
+    // Keys must be sorted by time, so a segment must not end before it starts.
     if (!isLast) end = {std::clamp(numbers[i + 4], start.x, 1.0F), numbers[i + 5]};
     segments.push_back({start, control1, control2, end});
     start = end;
@@ -39,7 +39,7 @@ Vec2 Interpolate(Vec2 from, Vec2 to, float share) {
 CurveSegment MakeEasingCurve(float easing) {
   // With these control points, the curve is a straight line.
   constexpr Vec2 Linear1{1 / 3.0F, 1 / 3.0F}, Linear2{2 / 3.0F, 2 / 3.0F};
-  // Control points at full strength.
+  // The control points of the strongest easing. `strength` interpolates between a straight line and these.
   Vec2 full1, full2;
   float strength = 0;
   if (easing < 0) {

@@ -24,7 +24,7 @@ struct Frame {
   std::vector<CurveSegment> curve;
 };
 
-/// `frameRate`: the file's unit of time, in units per second.
+/// `frameRate`: how many of the file's units of time make one second.
 std::vector<Frame> ReadFrames(const Json& frames, float frameRate);
 
 /// Converts a frame to keys: one for each segment of its easing curve, or a single one. Their values are

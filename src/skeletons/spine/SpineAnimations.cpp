@@ -9,8 +9,8 @@
 namespace Plotvane::Skeletons {
 namespace {
 
-/// For all draw orders of an animation together. Each lists every slot, so that a small damaged file could
-/// otherwise fill the memory.
+/// The limit for all draw orders of an animation together. Each lists every slot, so a small damaged file
+/// could otherwise fill the memory.
 constexpr std::size_t MaxDrawOrderEntries = 5'000'000;
 
 /// A number that the keys of a timeline contain.
@@ -129,7 +129,7 @@ class AnimationReader {
     ReadColor(slot, List(timelines, "rgb"), "color", lightWithoutAlpha, 0);
     AddChannel(animation.slots, slot, &SlotPose::a, List(timelines, "alpha"), 0,
                {.name = "value", .defaultValue = 1});
-    // The curves of the dark color follow those of the light one.
+    // The list of curves contains those of the light color first, then those of the dark color.
     ReadColor(slot, List(timelines, "rgba2"), "light", light, 0);
     ReadColor(slot, List(timelines, "rgba2"), "dark", dark, 4);
     ReadColor(slot, List(timelines, "rgb2"), "light", lightWithoutAlpha, 0);

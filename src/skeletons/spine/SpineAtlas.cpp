@@ -110,8 +110,8 @@ class AtlasReader {
     }
   }
 
-  /// Pages must lie in the folder of the atlas. A name with trailing spaces isn't trimmed but rejected: image
-  /// files have never been found under such a name.
+  /// Pages must lie in the folder of the atlas. Names with trailing spaces aren't trimmed but rejected,
+  /// because no image file has such a name.
   void BeginPage(std::string_view line) {
     while (line.ends_with('\r')) line.remove_suffix(1);
     constexpr std::string_view Extension = ".png";

@@ -24,7 +24,7 @@ struct SpineAtlas {
     Vec2 upperLeft{0, 0}, lowerRight{1, 1};
   };
 
-  /// Their textures aren't loaded yet.
+  /// The pages of the atlas, still without their textures.
   std::vector<std::shared_ptr<Page>> pages;
   std::map<std::string, Region, std::less<>> regions;
 };

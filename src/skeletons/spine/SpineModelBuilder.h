@@ -19,7 +19,7 @@ inline const Json& Members(const Json& object, std::string_view name) {
   return member && member->is_object() ? *member : empty;
 }
 
-/// Maps names to indices. If several things have the same name, the name means the first one.
+/// Maps names to indices. If a name occurs several times, the first index is kept.
 using NameIndices = std::unordered_map<std::string, int>;
 
 /// Throws a FileFormatError if the name is unknown.
@@ -29,7 +29,8 @@ inline int FindIndex(const NameIndices& indices, const std::string& name) {
   return found->second;
 }
 
-/// A model while its file is being read. The file refers to everything by name, the model by index.
+/// A model while its file is being read. The file refers to bones, slots and others by name, the model by
+/// index.
 struct SpineModelBuilder {
   /// Identifies an attachment by indices, like `Skin::Entry`.
   struct AttachmentKey {

@@ -105,7 +105,7 @@ Constraint ReadPathConstraint(const Json& json, const SpineModelBuilder& builder
   return {.target = FindIndex(builder.slots, Text(json, "target")), .setup = setup, .kind = constraint};
 }
 
-/// A constraint that isn't part of the model yet.
+/// A constraint that has been read, but isn't part of the model yet.
 struct ReadConstraint {
   /// The constraints of all kinds are applied in ascending order.
   float order;

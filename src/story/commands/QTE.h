@@ -26,7 +26,8 @@ struct Count : InteractiveCommand {
   }
 };
 
-/// The player must press the button while a moving frame is at the mark.
+/// A rhythm game: the player must press the button while a moving frame is at the mark. The spelling is that
+/// of the story files.
 struct Rythm : InteractiveCommand {
   struct Color {
     float r = 1, g = 1, b = 1, a = 1;

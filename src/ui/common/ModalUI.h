@@ -46,7 +46,7 @@ class ModalUI {
   };
   using OpenDialogPtr = std::shared_ptr<const OpenDialog>;
 
-  // Dialogs that every layout with dialogs has a view for.
+  // Standard dialogs, for which every layout with dialogs has a view.
   static Dialog Message(std::string caption, std::string message);
   /// Has the buttons "confirm" and "cancel". The back key activates "cancel".
   static Dialog Confirm(std::string caption, std::string message);

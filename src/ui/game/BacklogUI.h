@@ -47,7 +47,7 @@ class BacklogUI {
   /// Returns the name with which the paragraph begins, or an empty text if it has no speaker.
   std::string FindSpeaker(const std::string& paragraph) const;
   void FitFont(Ui::Text& label);
-  /// Width that a line of text may have.
+  /// Returns the maximum width of a line of text.
   float TextWidth() const;
 
   Ui::Element& root;

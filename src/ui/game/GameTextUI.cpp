@@ -19,7 +19,7 @@ constexpr float BounceCount = 3;
 
 }  // namespace
 
-// Finds the elements of the text box in the layout, and lets them react to taps and to the passing time.
+// Finds the elements of the text box in the layout, and sets their handlers for taps and frames.
 GameTextUI::GameTextUI(Ui::Element& root, std::string& missing) : root(root) {
   missing += Ui::Binder(root)
                  .Bind("speakerBox", speakerBox)

@@ -36,11 +36,11 @@ class GameTextUI {
   void SetReadyIcon(bool visible);
   /// Shows or hides the buttons above the text.
   void SetButtonsVisible(bool visible);
-  /// Height of the row with these buttons. 0 while the text box is hidden.
+  /// Height of the row of buttons above the text box. 0 while the text box is hidden.
   float HeaderHeight() const;
 
-  /// In Japanese mode, Japanese texts are wrapped at a fixed number of characters, and the font is as large
-  /// as these lines allow. The font size in the layout determines how many they are.
+  /// In Japanese mode, each line has a fixed number of characters, which follows from the font size in the
+  /// layout. The font is then made as large as these lines allow.
   void SetJapaneseMode(bool on);
   bool IsJapaneseMode() const { return textJp->IsActive(); }
 
@@ -71,13 +71,13 @@ class GameTextUI {
   Ui::Element* readyIcon = nullptr;
   Ui::Element* tools = nullptr;
 
-  /// The text as the story has it.
+  /// The text of the story, before it is wrapped.
   std::string message;
   /// Font size of Japanese texts in the layout.
   float japaneseFontSize = 0;
   /// Width for which the last Japanese text was wrapped.
   float wrappedWidth = 0;
-  /// The text that is being typed. Without a value: typing is complete.
+  /// The text that is appearing letter by letter. Empty when it is complete.
   std::optional<RichText> typing;
   /// Seconds since typing started.
   float typingTime = 0;

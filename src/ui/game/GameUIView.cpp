@@ -76,7 +76,7 @@ bool GameUIView::ShowQuickTime(const QuickTimeGame& game) {
   return isRunning;
 }
 
-// Shows an expanding circle that fades out. `position`: of the tap, in canvas units.
+// Shows an expanding circle that fades out where the player has tapped. `position` is in canvas units.
 void GameUIView::ShowTapEffect(Vec2 position) {
   constexpr float DurationSeconds = 0.45f;
   Ui::Element& effect = root->Add(tapEffect->Copy());

@@ -49,7 +49,7 @@ void QuestionUI::TogglePrice(Ui::Element& option) {
   if (!wasOpen) OpenPrice(option);
 }
 
-// Replaces the price tag of a premium option by the button "pay", which buys the option.
+// Shows the button with which the player buys a premium option, instead of its price tag.
 void QuestionUI::OpenPrice(Ui::Element& option) {
   openOption = option.weak_from_this();
 
@@ -61,7 +61,8 @@ void QuestionUI::OpenPrice(Ui::Element& option) {
   pay.SetActive(true);
   option.Find("price")->SetActive(false);
 
-  // Next to the button, the text may need another line. Scroll if the option now extends below the list.
+  // The button takes some of the width, so the text may need another line. Scroll if the option now extends
+  // below the list.
   root.GetCanvas()->LayOutNow();
   const float hiddenHeight = view->Area().y - option.ToCanvas().Bounds(option.Area()).y;
   if (hiddenHeight > 0) view->ScrollTo(view->Offset() + hiddenHeight);
@@ -83,10 +84,10 @@ void QuestionUI::HandlePress(Vec2 position) {
   if (!isInside) closingOption = option;
 }
 
-// Closes the price after a press outside its option, once the pointer is released.
+// Hides the price button of an option after a press elsewhere, as soon as the pointer is released.
 void QuestionUI::ClosePriceAfterRelease() {
   if (closingOption.expired() || root.GetCanvas()->IsPointerDown()) return;
-  // The same tap may already have opened the price of another option.
+  // The same tap may already have shown the price of another option.
   const bool isStillOpen = closingOption.lock() == openOption.lock();
   closingOption.reset();
   if (isStillOpen) ClosePrice();

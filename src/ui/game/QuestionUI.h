@@ -10,9 +10,9 @@
 namespace Plotvane {
 
 /// Shows the options of a choice.
-///
 /// An option that costs rubies takes two taps at different positions, so that nobody buys it by tapping
-/// quickly: the first tap opens its price at the other end of the option, a tap on the price buys it.
+/// quickly: the first tap shows a button with the price at the other end of the option, and a tap on that
+/// button buys it.
 class QuestionUI {
  public:
   /// Appends the names of elements that the layout lacks to `missing`.
@@ -26,11 +26,11 @@ class QuestionUI {
 
   /// Closes the open price. Returns false if none is open.
   bool ClosePrice();
-  /// Call this for every press on the canvas. A press outside the option with the open price closes the
-  /// price. `position` is in canvas units.
+  /// Call this for every press on the canvas. A press outside of the option whose price button is visible
+  /// hides that button. `position` is in canvas units.
   void HandlePress(Vec2 position);
 
-  /// Whether Japanese texts lose their style tags and line breaks.
+  /// Whether style tags and line breaks are removed from Japanese texts.
   bool japaneseMode = false;
 
  private:
@@ -45,10 +45,10 @@ class QuestionUI {
   Ui::Element* choice = nullptr;
   Ui::Element* premiumChoice = nullptr;
 
-  /// The option whose price is open.
+  /// The option whose price button is visible.
   std::weak_ptr<Ui::Element> openOption;
-  /// The option whose price closes when the pointer is released. Closing it earlier could move the options
-  /// under the player's finger.
+  /// The option whose price button is hidden when the pointer is released. Hiding it earlier could move the
+  /// options under the player's finger.
   std::weak_ptr<Ui::Element> closingOption;
 };
 

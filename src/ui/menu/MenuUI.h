@@ -49,8 +49,8 @@ class MenuUI {
   /// count as an open menu.
   void ShowSeasonSelection(bool closable);
   void CloseMenu(bool byPlayer);
-  /// Stays true after `CloseMenu` if the closed screen had a "back" button. The back key then opens the main
-  /// menu.
+  /// Whether a menu is open. This stays true after `CloseMenu` if the closed screen had a "back" button: the
+  /// back key then opens the main menu.
   bool IsMenuOpen() const;
 
   void SetVisible(bool visible) { root->SetActive(visible); }
@@ -86,7 +86,7 @@ class MenuUI {
   void Open(Screen screen, bool hasBackButton, bool closable);
   void HideScreens();
   void UpdateHeader();
-  /// Returns to the main menu if the screen leads there, otherwise to the story.
+  /// Returns to the main menu if the screen was opened from there, otherwise to the story.
   void GoBack();
   void HandleBackKey();
   Task<> ConfirmExit();

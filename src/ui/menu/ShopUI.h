@@ -24,7 +24,7 @@ class ShopUI {
     /// Whether the product consists of tickets or of rubies.
     bool isTicket = false;
     std::string priceText;
-    /// The currency of the price. Without a value: money.
+    /// The currency of the price. Empty: money.
     std::optional<Currency> paidWith;
     int amount = 0;
     /// Whether to show the product in a large tile above the others. See `FindHotDeal`.
@@ -35,7 +35,7 @@ class ShopUI {
   /// If the layout lacks an element, appends a message to `missing`.
   ShopUI(Ui::Element& screen, std::string& missing);
 
-  /// Without a value, all tabs are empty.
+  /// If there is no list, all tabs are empty.
   void SetProducts(std::optional<std::vector<Product>> list);
   void SelectTab(Tab tab);
   Tab CurrentTab() const { return currentTab; }
@@ -56,7 +56,7 @@ class ShopUI {
   std::optional<std::vector<Product>> products;
   Tab currentTab = Tab::Rubies;
 
-  /// In the order of `Tab`.
+  /// Indexed by `Tab`.
   std::array<Ui::Toggle*, 3> tabs{};
   Ui::ScrollView* scroll = nullptr;
   Ui::Element *content = nullptr, *tileTemplate = nullptr, *hotDeal = nullptr, *earnPoints = nullptr,

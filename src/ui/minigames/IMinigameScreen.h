@@ -16,7 +16,7 @@ class IMinigameScreen {
     /// Name of the symbol that the game shows for a win. If empty, the game selects one.
     std::string symbol;
   };
-  /// Passes the result to the game. Without a value: the request has failed, and the player can try again.
+  /// Passes the result to the game. Empty: the request has failed, and the player can try again.
   using PostResult = std::function<void(std::optional<PlayResult>)>;
 
   struct Host {
@@ -34,7 +34,7 @@ class IMinigameScreen {
   virtual void StartGame(Host host) = 0;
   /// Handles the back key: closes the game, unless an animation is running.
   virtual void Back() = 0;
-  /// Sets whether the player can start a play now.
+  /// Sets whether the player can start a round now.
   virtual void SetAvailable(bool available) = 0;
   /// Sets the player's balance to display.
   virtual void SetPoints(int points) = 0;

@@ -209,7 +209,7 @@ void Jackpot::Tick(float seconds) {
   for (const auto& reel : reels) reel->Tick(seconds);
 }
 
-// --- A play
+// --- A round
 
 void Jackpot::SetPhase(Phase next) {
   phase = next;

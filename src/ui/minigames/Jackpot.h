@@ -76,7 +76,7 @@ class Jackpot : public IMinigameScreen {
   void SetSound(bool on);
   void Tick(float seconds);
 
-  // The steps of a play.
+  // The steps of a round.
   void SetPhase(Phase next);
   void HandleTap();
   void RequestPlay();

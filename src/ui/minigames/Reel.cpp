@@ -14,7 +14,8 @@ constexpr float SymbolDistance = 0.8f, SymbolWidth = 0.7f;
 /// Symbols that are closer to the middle than this get `middleScale`. Relative to the distance of symbols.
 constexpr float MiddleRange = 0.3f;
 
-/// Movement per frame from which on motion blur is drawn. Relative to the distance of symbols.
+/// The smallest movement per frame for which motion blur is drawn, as a fraction of the distance between two
+/// symbols.
 constexpr float MinBlurredMovement = 0.05f;
 /// Motion blur consists of several translucent copies along the movement.
 constexpr int BlurCopies = 6;
