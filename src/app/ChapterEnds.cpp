@@ -38,7 +38,7 @@ Task<> PlaySessionController::ProcessEndChapter() {
 }
 
 // Tells the server that the chapter has ended. Shows an error message after each failure, then tries again.
-// Returns nothing during maintenance, which another message has announced.
+// Returns nothing if the server is under maintenance: the player has already been told.
 Task<std::optional<GameService::ChapterEnd>> PlaySessionController::SendChapterEnd() {
   while (true) {
     const auto loadingIndicator = environment.loading.ShowHUD();

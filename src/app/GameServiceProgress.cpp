@@ -263,7 +263,7 @@ SaveData GameService::CreateSaveAtChapterStart(const std::optional<std::string>&
           .variablesInit = variables};
 }
 
-// Uploads the save of a chapter start.
+// Uploads the save with which a chapter starts.
 Task<Result<GameService::NewSave>> GameService::StartChapter(SaveData save) {
   const Result<> uploaded = co_await UploadNewSave(save);
   if (!uploaded) {

@@ -7,7 +7,7 @@
 
 namespace Plotvane {
 
-/// A cache of the most recently used values (LRU cache).
+/// An LRU cache: it keeps the values that were used most recently.
 template <class Value>
 class KeyedList {
  public:

@@ -43,7 +43,7 @@ class OrderedMap {
 
  private:
   std::vector<value_type> entries;
-  /// Where the entry of each key is in `entries`.
+  /// Maps each key to the index of its entry in `entries`.
   std::unordered_map<Key, std::size_t> indices;
 };
 

@@ -17,7 +17,7 @@ constexpr std::size_t MaxHeaderSize = 256;
 
 // Values of `Header::compression`.
 constexpr std::uint32_t Uncompressed = 0;
-/// Uncompressed as well, but the file says which bits belong to which channel.
+/// Uncompressed, with a bit mask for each channel in the header.
 constexpr std::uint32_t BitFields = 3;
 
 /// Red, green, blue and alpha.

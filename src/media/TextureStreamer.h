@@ -21,12 +21,12 @@ class TextureStreamer {
  public:
   explicit TextureStreamer(Media& media) : media(media) {}
 
-  /// Announces that the image will also be visible like this. If the loaded texture isn't sufficient, the
-  /// image is loaded again, and the texture gets the new pixels when they're ready.
+  /// Adds to the area and the size at which the image is expected to be visible. If the loaded texture isn't
+  /// sufficient, the image is loaded again, and the texture gets the new pixels when they're ready.
   void ExpectVisible(const std::string& path, const ImageVisibility& visibility);
   /// Whether the texture contains the whole area that is expected to be visible, in whatever resolution.
   bool HasExpectedPart(const Texture& texture) const;
-  /// Calls `onFetched` when the texture contains that area, or when it can't be loaded.
+  /// Calls `onFetched` when the texture contains the expected area, or when that can't be loaded.
   void LoadExpectedPart(const TexturePtr& texture, std::function<void()> onFetched);
   /// Call this when the image is drawn, with its visible area. Loads in advance what may become visible soon.
   /// Returns false if the texture lacks a visible part: call `LoadFullImage` then.
@@ -42,7 +42,7 @@ class TextureStreamer {
  private:
   struct StreamedImage {
     ImageVisibility expected{{}, {}};
-    /// Without a value until the image has been loaded for the first time.
+    /// Empty until the image has been loaded for the first time.
     std::optional<std::weak_ptr<Texture>> texture;
     /// Whether more pixels are being loaded for the texture.
     bool isLoading = false;

@@ -101,7 +101,7 @@ class Content : public Engine::Module,
   bool hasJustStartedTyping = false;
 
   bool isPausedByPlayer = false;
-  /// Whether the story shows a text at the moment. The text box is still hidden while the player has paused.
+  /// Whether the story currently shows a text. Also true while the player has hidden the text box.
   bool hasText = false;
   bool isTextBoxVisible = false;
   bool isReadyIconVisible = false;

@@ -48,8 +48,9 @@ void RhythmGame::Update(float seconds, bool isPressed) {
   }
 }
 
-// A press counts for the next frame that hasn't passed or failed yet. The frame passes if it covers the
-// center of the mark, and fails if it is up to its own width away from there. Earlier presses have no effect.
+// Judges a press by the next frame that hasn't passed or failed yet. The frame passes if it covers the center
+// of the mark, and fails if it is less than its own width away. If it is farther away, the press has no
+// effect.
 void RhythmGame::HandlePress() {
   const auto next = std::ranges::find(frames, Outcome::Pending, &Frame::outcome);
   if (next == frames.end()) return;

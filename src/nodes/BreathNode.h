@@ -48,7 +48,7 @@ class BreathNode : public Node {
   std::string target;
   ShaderPtr shader;
   TexturePtr heightmap;
-  /// Largest offsets (x, y) of two channels each.
+  /// The largest offsets (x, y) of the red and green channels, and of the blue and alpha channels.
   Vec4 weightsRG, weightsBA;
   /// The phases, in radians, and the speeds, in radians per second, of the four sine waves that move the
   /// image.

@@ -91,7 +91,7 @@ template <class T>
 void Read(Reader& in, T& value);
 
 /// Clears the optional members of a new record, which may have default values. Members that the data lacks
-/// are then without a value.
+/// are then empty.
 template <class R>
 void ClearOptionalMembers(R& record) {
   ForEachMember<R>([&](auto member) {

@@ -36,11 +36,10 @@ class Node {
   const SceneLayer* layer = nullptr;
 
   bool IsActive() const { return active; }
-  /// Shows or hides the node and everything in it.
-  ///
+  /// Shows or hides the node and its descendants.
   /// When an object is created or its variables change, `SetActive(true)` is called for each of its visible
-  /// nodes in the order of the tree, even if the node was visible before. Nodes that change other nodes do so
-  /// in this call, and animations that play only once start again.
+  /// nodes, even for those that were visible before, from the top of the tree down. Nodes that change other
+  /// nodes do that in this call. Animations that play only once start again.
   virtual void SetActive(bool value) { active = value; }
   /// Called at the end of a frame in which the node, or a container around it, was shown or hidden. For nodes
   /// that run only while they are visible, such as videos. New nodes are invisible.

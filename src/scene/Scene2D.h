@@ -73,7 +73,7 @@ class Scene2D : public Engine::Module,
   std::shared_ptr<Scene> scene;
   SceneCommands sceneCommands;
   LiveUpdate liveUpdate;
-  /// Without a value while objects can't be edited.
+  /// Empty while objects can't be edited.
   std::optional<ObjectDragging> dragging;
   bool isVisible = true;
 };

@@ -54,7 +54,7 @@ struct SceneObject {
   /// End of the last move, and start of the next one.
   Placement placement;
   AnimatedTint tint;
-  /// Id of the state or command to which a tap on the object jumps. Without a value, the object isn't
+  /// Id of the state or command to which a tap on the object jumps. If it is empty, the object isn't
   /// clickable.
   std::optional<std::string> clickTarget;
 };

@@ -37,7 +37,7 @@ class SkeletonMesh {
   /// Adds a single slot, without clipping it.
   void AddSlot(const Skeleton& skeleton, int slot, const Affine& transform = {}, const Color& tint = {});
 
-  /// The bounding box; without a value if nothing is visible.
+  /// The bounding box. Returns nothing if nothing is visible.
   std::optional<Rect> Bounds() const;
   void Draw(Painter& painter, const SkeletonMaterials& materials, const Affine& toWorld) const;
 

@@ -247,7 +247,7 @@ class BodyReader {
       return {};
     }
 
-    // The target is a pointer to a record, or the record isn't expected here.
+    // There is no record yet into which the data can be read. Create one.
     ReserveMemory(stored.type->size);
     const std::shared_ptr<void> record = stored.type->create();
     ReadMembers(stored, record.get());

@@ -31,7 +31,7 @@ struct RecordType {
   std::vector<Member> members;
   /// Creates a record with default values.
   std::shared_ptr<void> (*create)();
-  /// Converts a pointer to the record. Null if the type doesn't derive from `Record`.
+  /// Casts a pointer to this type to a pointer to `Record`. Null if the type doesn't derive from `Record`.
   Record* (*asRecord)(void* record);
 
   /// Returns the stored name without the namespace and the enclosing type.

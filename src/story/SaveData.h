@@ -15,7 +15,7 @@ struct SaveData {
   static constexpr const char* NickNameVariable = "player";
   std::optional<std::string> episodeId;
   std::optional<std::string> chapterId;
-  /// The last command reached. Without a value at the start of a chapter.
+  /// The last command reached. Empty at the start of a chapter.
   std::optional<std::string> commandId;
   std::map<std::string, std::string> variables;
   /// The variables at the start of the chapter. Restarting the chapter restores them.

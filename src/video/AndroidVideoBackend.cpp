@@ -14,9 +14,8 @@ constexpr const char* JavaClassName = "com.Quorin.nativevideoplayer.NativeVideoP
 
 }  // namespace
 
-/// The texture that shows the video. The render thread creates, updates and destroys it, while the main
-/// thread decides when. The main thread sends render events, which can only have a number: they refer to the
-/// texture by its event id.
+/// The texture that shows the video. The render thread creates, updates and destroys it when the main thread
+/// sends a render event. These events contain only an integer, by which the texture is found.
 class AndroidVideoBackend::RenderTexture {
  public:
   RenderTexture(std::shared_ptr<JavaObject> javaPlayer, const AndroidDevice::BlitLibrary& blitLibrary,

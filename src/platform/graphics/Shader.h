@@ -29,7 +29,7 @@ struct ShaderDefault {
 /// For each combination of keywords, a program is compiled when it's first needed.
 class Shader {
  public:
-  /// Returns the content of an included file, or an empty text if it doesn't exist.
+  /// Returns the content of an included file, or an empty string if it doesn't exist.
   using ReadFile = std::function<std::string(const std::string& name)>;
   Shader(std::string fileName, const std::string& fileContent, const ReadFile& readFile);
   ~Shader();

@@ -69,7 +69,7 @@ struct Box {
   std::optional<float> shrunkHeight;
   /// Width divided by height. Above 0, the side whose length is `Content` is computed from the other one.
   float aspect = 0;
-  /// Alignment in the available space. Without a value, the parent's `alignChildrenX` or `alignChildrenY`
+  /// Alignment in the available space. If it is empty, the parent's `alignChildrenX` or `alignChildrenY`
   /// applies.
   std::optional<Alignment> alignX, alignY;
   Edges margin;

@@ -13,7 +13,7 @@ constexpr std::size_t MaxVertices = 60'000;
 constexpr float MinLargeSurface = 40'000;  ///< in pixels
 constexpr std::size_t MinLongText = 50;
 
-/// Tells the "UI" shader what fills a box. Without it, that is the texture.
+/// Values that tell the "UI" shader what fills a box. 0 stands for the texture.
 constexpr float GlyphFill = 1;
 constexpr float ColorFill = 2;
 void SetFill(Vertex& corner, float fill) {
@@ -25,7 +25,8 @@ Color MultiplyAlpha(Color color, float factor) {
   return color;
 }
 
-/// The shadow of a box lies a little lower than the box. Its edge is soft: half of it lies below the box.
+/// Returns the area of a box's shadow. It extends beyond the box on all sides, and is shifted down a little.
+/// The outer half of it is the soft edge.
 Rect ShadowArea(const Rect& box, float size) {
   constexpr float Drop = 0.35f;
   return {box.x - size, box.y - size * (1 + Drop), box.width + 2 * size, box.height + 2 * size};

@@ -54,7 +54,7 @@ void ClipDecoder::WaitUntilPrepared() const {
 }
 
 /// Replaces `image` if another one is due at `time`, and returns whether it did. If that image isn't decoded
-/// yet, either waits for it or sets `time` back.
+/// yet, either waits for it, or sets `time` back to the end of the last one.
 bool ClipDecoder::UpdateImage(double& time, bool wait, Image& image) {
   std::unique_lock lock(mutex);
   bool hasChanged = ShowDueImages(time, image);

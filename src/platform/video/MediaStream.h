@@ -38,8 +38,8 @@ class MediaStream {
   /// How long the latest frame lasts, in seconds. Always positive.
   double Duration() const { return duration; }
 
-  /// Continues at the given time. The next frames may be due earlier, because decoding can start only at
-  /// certain frames. Returns false if the file doesn't support it.
+  /// Continues at the given time, or at the last frame before it at which decoding can start (keyframe).
+  /// Returns false if the file doesn't support this.
   bool Seek(double seconds);
 
  private:

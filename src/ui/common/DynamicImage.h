@@ -12,8 +12,7 @@ namespace Plotvane {
 /// screens that are rarely open. Black if the file is missing or damaged.
 class DynamicImage : public Ui::ImageView {
  public:
-  /// Reads files that ship with the application, by their paths below `assets/`. Calls back before the call
-  /// returns.
+  /// Reads files that ship with the application, by their paths below `assets/`. Calls back immediately.
   class BuiltInSource : public ResourceProvider {
    protected:
     void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override;

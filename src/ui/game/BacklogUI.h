@@ -44,7 +44,7 @@ class BacklogUI {
   void ShowText();
   void WrapText(const Ui::Text& label);
   void AddLine(Row line);
-  /// Returns the name with which the paragraph begins, or an empty text if it has no speaker.
+  /// Returns the name with which the paragraph begins, or an empty string if it has no speaker.
   std::string FindSpeaker(const std::string& paragraph) const;
   void FitFont(Ui::Text& label);
   /// Returns the maximum width of a line of text.

@@ -20,7 +20,7 @@ class IMinigameScreen {
   using PostResult = std::function<void(std::optional<PlayResult>)>;
 
   struct Host {
-    /// Called when the player starts a play. The host must call `postResult` once.
+    /// Called when the player starts a round. The host must call `postResult` once.
     std::function<void(PostResult postResult)> onRequestResult;
     /// Called when the player has seen the result and dismissed it.
     std::function<void()> onResult;

@@ -54,7 +54,7 @@ class Jackpot : public IMinigameScreen {
 
   static constexpr const char* GameName = "slot";
   std::string Name() const override { return GameName; }
-  /// A play that was running when the game was closed continues.
+  /// Continues the round that was running when the game was closed.
   void StartGame(Host host) override;
   void Back() override;
   void SetAvailable(bool available) override;
