@@ -181,8 +181,8 @@ Task<> ApiClient::SendReport(std::string request, std::string response) {
 
 // --- Requests. The server expects certain headers with some of them, and numbers as decimal text.
 
-/// Logs the player in and requests all data that the application needs when it starts. The first list names
-/// all headers of the request, the second one contains the values that only the log-in sends.
+/// Logs the player in and requests all data that the application needs when it starts. `BuildHeaders`
+/// receives the names of all headers, and the values that only the log-in sends.
 ApiClient::Reply<LoginResponse> ApiClient::Login(Text accountId, std::string packageName, Text referrer,
                                                  std::string constantsVersion, Text deviceName,
                                                  Text countryCode) {

@@ -161,8 +161,8 @@ Task<ApiTransport::Outcome> ApiTransport::SendRequest(std::vector<HttpHeader> he
   }
 }
 
-/// Sends the request with the access token. If that fails, the outcome's response has status 0, so that
-/// `SendRequest` can try again.
+/// Sends the request with the access token. If that fails, `response.status` of the outcome remains 0:
+/// this tells `SendRequest` that it can try again.
 Task<ApiTransport::Outcome> ApiTransport::SendOnce(HttpRequest request, std::chrono::milliseconds timeLeft) {
   if (accessToken.empty()) co_return Outcome{.status = ApiStatus::AuthFailed, .message = "Oauth failed"};
 

@@ -16,10 +16,10 @@ class Prefetch {
 
   explicit Prefetch(Scheduler& scheduler) : scheduler(scheduler) {}
 
-  /// `subject`: a number that identifies what is requested, such as the season.
-  void Start(int subject, Call call) {
+  /// `id`: identifies what is requested, for example the season.
+  void Start(int id, Call call) {
     pending = std::make_unique<PendingRequest>();
-    pending->subject = subject;
+    pending->id = id;
     pending->call = scheduler.Start(Receive(std::move(call), pending->response));
   }
   void Discard() { pending.reset(); }
@@ -34,24 +34,24 @@ class Prefetch {
     co_return co_await std::move(next);
   }
 
-  /// Returns the response to the prefetch if it has the same subject. Otherwise, sends `call` when the
+  /// Returns the response to the prefetch if that has the same id. Otherwise, sends `call` when the
   /// prefetch has finished. Also sends `call` if the prefetch has already failed: the connection may be
   /// better now.
-  Call GetOrRequest(int subject, Call call) {
+  Call GetOrRequest(int id, Call call) {
     if (pending) {
       const std::unique_ptr<PendingRequest> prefetch = std::move(pending);
       const bool wasFinished = prefetch->response.IsSet();
       const Result<Response> response = co_await prefetch->response.Wait(scheduler);
-      const bool isSameSubject = prefetch->subject == subject;
+      const bool isSameId = prefetch->id == id;
       const bool hadFailed = wasFinished && !response;
-      if (isSameSubject && !hadFailed) co_return response;
+      if (isSameId && !hadFailed) co_return response;
     }
     co_return co_await std::move(call);
   }
 
  private:
   struct PendingRequest {
-    int subject = 0;
+    int id = 0;
     Promise<Result<Response>> response;
     Scheduler::Handle call;
     /// Cancels the request if it is still running.

@@ -60,7 +60,7 @@ ErrorMessage AppController::CreateScreens() {
   return error;
 }
 
-// Creates the connections to the game server and to services outside of the game.
+// Creates the clients for the game server and the external services, and the objects that depend on them.
 void AppController::CreateServices() {
   Scheduler& scheduler = stage->scheduler;
   const ServiceSettings serviceSettings = ServiceSettings::Load(AssetPath("services.json"));
@@ -202,7 +202,7 @@ void AppController::ChangeLanguage(const std::string& title) {
   menu->CloseAllModals();
   playTask.Stop();
   returnAdTask.Stop();
-  // Only a save that belongs to a started chapter may be uploaded.
+  // Uploads are only enabled after a chapter has been loaded: before that, the save must not be uploaded.
   const bool shouldUploadSave = upload->isEnabled;
   upload->isEnabled = false;
   loading->ShowScreen(true);

@@ -35,8 +35,8 @@ std::string FormatLocalTime(int unixSeconds) {
 
 }  // namespace
 
-// Any request may return that the server is under maintenance or requires a newer version of the game. From
-// now on, such a response blocks the game with a message.
+// Any response may report that the server is under maintenance or requires a newer version of the game. These
+// handlers then block the game with a message.
 void AppController::RegisterMaintenanceHandlers() {
   service->SetForceUpdateHandler([this] {
     ShowServerNotAvailable("", stage->texts.Get("FORCE_UPDATE_MESSAGE"),

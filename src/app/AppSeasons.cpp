@@ -58,7 +58,7 @@ Task<> AppController::SetupSeasons() {
   }
   isReloadingStory = false;
   loading->ShowScreen(false);
-  menu->ShowSeasonSelection(false);
+  menu->ShowSeasonSelection(/*closable=*/false);
 }
 
 // Returns the tiles from which the player chooses an episode, with their images. Episodes without chapters

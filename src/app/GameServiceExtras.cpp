@@ -33,7 +33,7 @@ std::optional<std::string> NoneIfEmpty(const std::string& url) {
   return url.empty() ? std::nullopt : std::optional(url);
 }
 /// Returns `prefix` + `account`, or nothing if the account is empty.
-std::optional<std::string> AccountUrl(const std::string& prefix, const std::string& account) {
+std::optional<std::string> UrlWithId(const std::string& prefix, const std::string& account) {
   return account.empty() ? std::nullopt : std::optional(prefix + PercentEncode(account));
 }
 
@@ -93,17 +93,17 @@ GameService::SocialUrls GameService::GetSocialUrls() const {
 
   urls.appListUrl = GetAppListUrl();
   urls.facebookUrl = NoneIfEmpty(audience.facebookUrl);
-  urls.facebookAppUrl = AccountUrl("fb://page/", audience.facebookPageId);
+  urls.facebookAppUrl = UrlWithId("fb://page/", audience.facebookPageId);
   urls.instagramUrl = NoneIfEmpty(audience.instagramUrl);
   urls.twitterUrl = NoneIfEmpty(audience.twitterUrl);
   if (isMale) {
-    urls.instagramAppUrl = AccountUrl("instagram://user?username=", audience.instagramAccount);
-    urls.twitterAppUrl = AccountUrl("twitter:///user?screen_name=", audience.twitterAccount);
+    urls.instagramAppUrl = UrlWithId("instagram://user?username=", audience.instagramAccount);
+    urls.twitterAppUrl = UrlWithId("twitter:///user?screen_name=", audience.twitterAccount);
   }
   const bool isRussian = entry && entry->id == RussianLanguageId;
   if (isRussian) urls.vkUrl = NoneIfEmpty(links.vkUrl);
   urls.mainSocialUrl = isRussian ? urls.vkUrl : urls.facebookUrl;
-  if (!links.storeUrl.empty()) urls.storeUrl = AccountUrl(links.storeUrl + "?id=", packageName);
+  if (!links.storeUrl.empty()) urls.storeUrl = UrlWithId(links.storeUrl + "?id=", packageName);
   return urls;
 }
 

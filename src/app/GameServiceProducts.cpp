@@ -79,6 +79,7 @@ Task<Result<GameService::LocalPurchase>> GameService::RequestLocalPurchase(std::
   // Copied, because the response replaces the list of products.
   const LocalProductEntry product = *found;
   const Payments::Payment payment{.name = "product " + id, .productId = id};
+  // Isn't sent yet: `Pay` starts this task.
   Task<Result<>> purchase =
       SendPayment(api.RequestLocalPurchase(id, count, product.dramaId, product.episodeId, product.chapterId),
                   nullptr, product.episodeId);

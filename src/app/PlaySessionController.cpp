@@ -129,8 +129,8 @@ void PlaySessionController::BuyPremium(const std::string& purchaseId, std::funct
   if (flow.IsDone()) StartFlow(BuyProduct(purchaseId, std::move(onBought)));
 }
 
-// Sells a premium option. Calls `onBought` if the player owns it afterwards, even if it wasn't bought just
-// now.
+// Buys a premium option for the player. Calls `onBought` if the player owns it afterwards, even if it wasn't
+// bought just now.
 Task<> PlaySessionController::BuyProduct(std::string purchaseId, std::function<void()> onBought) {
   const bool isResolved = co_await ResolvePendingPayment();
   if (!isResolved) co_return;

@@ -68,7 +68,7 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   void OnTextBoxVisible(bool visible) override { SetVisible(textBoxVisible, visible); }
   void OnChoicesVisible(bool visible) override { SetVisible(choicesVisible, visible); }
   void OnBacklogVisible(bool visible) override { SetVisible(backlogVisible, visible); }
-  void OnQuickTimeVisible(bool visible) override { SetVisible(quickTimeVisible, visible); }
+  void OnQuickTimeGameVisible(bool visible) override { SetVisible(quickTimeVisible, visible); }
 
   void HideAll();
   /// Sets one of the visibility flags below, then updates the home buttons.

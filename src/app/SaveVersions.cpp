@@ -31,13 +31,13 @@ SaveVersions::Version SaveVersions::Get(int seasonId) const {
   return found == record.seasons.end() ? Version() : found->second;
 }
 
-int SaveVersions::NumberUpload(int seasonId, const SaveData& save) {
+int SaveVersions::AssignUploadNumber(int seasonId, const SaveData& save) {
   const Version last = Get(seasonId);
   const bool isUnchanged = last.digest == DigestOf(save);
-  return isUnchanged ? last.command_id : NumberNewSave(seasonId, save);
+  return isUnchanged ? last.command_id : AssignSaveNumber(seasonId, save);
 }
 
-int SaveVersions::NumberNewSave(int seasonId, const SaveData& save) {
+int SaveVersions::AssignSaveNumber(int seasonId, const SaveData& save) {
   const int number = Get(seasonId).command_id + 1;
   Set(seasonId, {.command_id = number, .digest = DigestOf(save)});
   // Store the number before the upload: the program may end before the response arrives.

@@ -32,10 +32,10 @@ class SaveVersions {
 
   /// Returns the number with which a save is uploaded. An unchanged save keeps its number: uploading it again
   /// must not make it newer than one from another device.
-  int NumberUpload(int seasonId, const SaveData& save);
+  int AssignUploadNumber(int seasonId, const SaveData& save);
   /// Returns the next number, even if the save is unchanged. Used when the player ends or starts a chapter:
   /// the server may refuse a number that it already has, and the story can't continue without these requests.
-  int NumberNewSave(int seasonId, const SaveData& save);
+  int AssignSaveNumber(int seasonId, const SaveData& save);
 
   /// Remembers the server's save as the last one received. Call `Write` to store this.
   void SetReceived(const Records::ProgressRecord& serverSave);

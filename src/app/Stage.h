@@ -72,7 +72,7 @@ class Stage {
   /// Passes the scene's clickable objects to the UI, which makes them selectable by keyboard.
   void UpdateClickables();
   /// Returns a pixel of the clickable object that the player has activated by keyboard, if any.
-  std::optional<Vec2> ActivatedClickable();
+  std::optional<Vec2> FindActivatedPosition();
   void FreeMemoryAfterLoading(float seconds);
   /// Advances the mixer by one frame. With an audio device, the device does that.
   void MixWithoutAudioDevice(float seconds);

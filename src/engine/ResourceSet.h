@@ -57,8 +57,8 @@ class ResourceSet : public IResources, public IResourceRequests {
   void LoadEntry(const std::string& key, Entry& entry);
   void FinishEntry(const std::string& key);
 
-  void TakeOverRequested(ResourceSet& previous);
-  void TakeOverCached(ResourceSet& previous);
+  void MoveRequestedFrom(ResourceSet& previous);
+  void MoveCachedFrom(ResourceSet& previous);
 
   std::map<std::string, Entry> entries;
   std::map<std::type_index, TypeCache> typeCaches;

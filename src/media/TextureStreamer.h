@@ -60,7 +60,7 @@ class TextureStreamer {
   };
 
   StreamedImage* Find(const std::string& path);
-  StreamedImage& ExtendExpected(const std::string& path, const ImageVisibility& visibility);
+  StreamedImage& ExtendExpectedVisibility(const std::string& path, const ImageVisibility& visibility);
   /// Starts to load the image again if its texture has less than the expected pixels.
   void LoadMissingPixels(const std::string& path);
   /// Called when the image has been loaded again. `requested`: the visibility for which it was loaded.

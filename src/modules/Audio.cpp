@@ -176,8 +176,8 @@ void Audio::FadingChannel::OnStateStart() {
 
 void Audio::FadingChannel::Update(float seconds) {
   if (stopsAtNextUpdate) {
-    // The new state doesn't play the clip at its start. Keep the clip in the channel: if the state plays it
-    // later, it continues at its previous volume instead of fading in.
+    // The story has moved to a state that doesn't begin with this clip. Keep the clip in the channel: if the
+    // state plays it later, it continues at its previous volume instead of fading in.
     source.Stop();
     isPlaying = stopsAtNextUpdate = false;
   }

@@ -34,8 +34,8 @@ bool Content::IsAnswerPending() const {
 }
 
 // Handles a tap, or continues in auto mode. Does the first of these that is possible: ends the player's
-// pause, shows the rest of the current scene and text at once, or continues after a wait. Returns true if the
-// tap must not reach other modules.
+// pause, shows the rest of the current scene and text at once, or continues a story that waits for a tap.
+// Returns true if the tap must not reach other modules.
 bool Content::AdvanceStory() {
   if (engine.IsPreparing()) return false;
   if (isPausedByPlayer) {

@@ -55,7 +55,8 @@ void RhythmGame::HandlePress() {
   const auto next = std::ranges::find(frames, Outcome::Pending, &Frame::outcome);
   if (next == frames.end()) return;
   const float frameWidth = height;  // frames are squares
-  // Negative if the frame has already passed the mark.
+  // Negative if the frame's center is already beyond the mark. The frame then still covers the mark:
+  // otherwise, it would have failed before.
   const float distance = next->x - markX;
   const float maxPassDistance = frameWidth / 2;
   const float maxFailDistance = frameWidth * 3 / 2;

@@ -139,8 +139,8 @@ void BoneTouch::SwingBack(Bone& bone, float seconds) {
     bone.pendingTime -= SpringStepSeconds;
   }
 
-  // Stop a bone that hardly moves any more: the character isn't posed and drawn again for it. Also reset a
-  // bone whose settings make it swing farther and farther, before its values overflow.
+  // Stop a bone that hardly moves any more, so that the character needn't be posed and drawn again. Also
+  // reset a bone whose settings make it swing farther and farther, before its values overflow.
   constexpr float MinMotion = 1e-4F, MaxMotion = 1e6F;
   const float motion = std::abs(bone.offset.x) + std::abs(bone.offset.y) + std::abs(bone.rotation) +
                        std::abs(bone.velocity.x) + std::abs(bone.velocity.y) + std::abs(bone.angularVelocity);

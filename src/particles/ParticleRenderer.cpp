@@ -53,7 +53,7 @@ ParticleQuad::ParticleQuad(const Particle& particle) : angle(particle.rotation) 
   center = particle.position + Rotate({first.center.x * scale.x, first.center.y * scale.y}, Direction(angle));
   frame = sprite.frame;
   if (!sprite.rotated) return;
-  // Draw the image rotated the other way, so that it appears upright.
+  // The atlas stores this image rotated by 90 degrees: rotate it back.
   std::swap(halfSize.x, halfSize.y);
   angle += std::numbers::pi_v<float> / 2;
 }

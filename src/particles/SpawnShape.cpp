@@ -18,7 +18,8 @@ void SpawnShape::StartBurst(int particleCount) {
     nextAngle = angle;
     angleStep = angle / static_cast<float>(particleCount);
   } else {
-    // An arc has a particle at both ends, and therefore one gap less than particles.
+    // An arc has a particle at both ends, and therefore one gap less than particles. A single particle
+    // doesn't use the step.
     nextAngle = -angle / 2;
     angleStep = angle / static_cast<float>(particleCount - 1);
   }

@@ -12,7 +12,7 @@ struct LanguageListCommand {
 
 struct LanguageListRequest {
   std::optional<LanguageListCommand> languageListCommand = LanguageListCommand{};
-  static constexpr auto ArrayFields() { return Members(&LanguageListRequest::languageListCommand); }
+  static constexpr auto FieldsAsArray() { return Members(&LanguageListRequest::languageListCommand); }
 };
 
 struct LanguageEntry {
@@ -37,12 +37,12 @@ struct I18nCommand {
 
 struct I18nRequest {
   std::optional<I18nCommand> i18nCommand = I18nCommand{};
-  static constexpr auto ArrayFields() { return Members(&I18nRequest::i18nCommand); }
+  static constexpr auto FieldsAsArray() { return Members(&I18nRequest::i18nCommand); }
 };
 
 struct I18nEntry {
   Text key, text;
-  static constexpr auto ArrayFields() { return Members(&I18nEntry::key, &I18nEntry::text); }
+  static constexpr auto FieldsAsArray() { return Members(&I18nEntry::key, &I18nEntry::text); }
 };
 
 /// The application's texts in one language.
@@ -70,7 +70,7 @@ struct SetLanguageCommand {
 struct SetLanguageRequest {
   std::optional<SetLanguageCommand> setLanguageCommand = SetLanguageCommand{};
   std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
-  static constexpr auto ArrayFields() {
+  static constexpr auto FieldsAsArray() {
     return Members(&SetLanguageRequest::setLanguageCommand, &SetLanguageRequest::userStatusCommand);
   }
 };

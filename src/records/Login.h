@@ -61,7 +61,7 @@ struct LoginRequest {
   std::optional<NewsCommand> newsCommand = NewsCommand{};
   std::optional<DeepLinkBonusCommand> deepLinkBonusCommand = DeepLinkBonusCommand{};
   std::optional<AnalyticsCommand> analyticsCommand;
-  static constexpr auto ArrayFields() {
+  static constexpr auto FieldsAsArray() {
     return Members(&LoginRequest::loginCommand, &LoginRequest::dramaByPackageCommand,
                    &LoginRequest::adBannersCommand, &LoginRequest::constantsCommand,
                    &LoginRequest::userStatusCommand, &LoginRequest::minigameStatusCommand,

@@ -210,13 +210,13 @@ void Reader::Skip() {
   std::uint64_t valuesLeft = 1;
   while (valuesLeft > 0) {
     --valuesLeft;
-    valuesLeft += SkipWithoutElements();
+    valuesLeft += SkipValueOrHeader();
   }
 }
 
 /// Skips the next value. For an array or a map, skips only the header and returns the number of values that
 /// follow: a map has two for each entry.
-std::uint64_t Reader::SkipWithoutElements() {
+std::uint64_t Reader::SkipValueOrHeader() {
   const std::uint8_t lead = ReadLeadByte();
   if (IsShortInteger(lead)) return 0;
   if (IsShortMap(lead)) return 2 * (lead - ShortMap);

@@ -73,7 +73,7 @@ class Reader {
   std::uint64_t ReadNumber(int size);
   const std::uint8_t* ReadBytes(std::size_t size);
   std::size_t ReadTextSize();
-  std::uint64_t SkipWithoutElements();
+  std::uint64_t SkipValueOrHeader();
   std::uint64_t ReadContentSize(std::uint8_t lead);
   [[noreturn]] void ThrowUnexpected(std::string_view expected) const;
 

@@ -29,7 +29,7 @@ struct MinigameStartCommand {
 struct MinigameStartRequest {
   std::optional<MinigameStartCommand> minigameStartCommand = MinigameStartCommand{};
   std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
-  static constexpr auto ArrayFields() {
+  static constexpr auto FieldsAsArray() {
     return Members(&MinigameStartRequest::minigameStartCommand, &MinigameStartRequest::userStatusCommand);
   }
 };
@@ -64,7 +64,7 @@ struct MinigameAdBonusCommand {
 struct MinigameAdBonusRequest {
   std::optional<MinigameAdBonusCommand> minigameAdBonusCommand = MinigameAdBonusCommand{};
   std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
-  static constexpr auto ArrayFields() {
+  static constexpr auto FieldsAsArray() {
     return Members(&MinigameAdBonusRequest::minigameAdBonusCommand,
                    &MinigameAdBonusRequest::userStatusCommand);
   }

@@ -51,7 +51,7 @@ struct AnalyticsEvents {
 struct UserStatusRequest {
   std::optional<UserStatusCommand> userStatusCommand = UserStatusCommand{};
   std::optional<AnalyticsCommand> analyticsCommand;
-  static constexpr auto ArrayFields() {
+  static constexpr auto FieldsAsArray() {
     return Members(&UserStatusRequest::userStatusCommand, &UserStatusRequest::analyticsCommand);
   }
 };

@@ -16,7 +16,7 @@ WebResourceProvider::WebResourceProvider(RequestQueue requests, std::string base
       allowAnyUrl(allowAnyUrl) {}
 
 /// Returns the full URL for a path. Returns nothing if the path is a URL that this provider
-/// doesn't allow.
+/// doesn't allow. Without a base URL, returns every path unchanged.
 std::optional<std::string> WebResourceProvider::TryGetPathImplementation(const std::string& path) {
   if (baseUrl.empty()) return path;
   if (!IsFullUrl(path)) return JoinPath(baseUrl, path);

@@ -22,8 +22,8 @@ void LiveUpdate::Begin(NodeDescriptions descriptions, std::function<void()> onFi
 
 // Starts a waiting update as soon as no files are being loaded.
 void LiveUpdate::Update() {
-  // While the engine loads the next state, files of the old descriptions are still being loaded: wait until
-  // then.
+  // While the engine prepares the next state, it still loads files of the old descriptions: wait until it has
+  // finished.
   const bool canStart = !loadToken && !scene->services.engine.IsPreparing();
   if (!waitingDescriptions || !canStart) return;
   NodeDescriptions descriptions = std::move(*waitingDescriptions);

@@ -88,6 +88,7 @@ void Scene::AddObject(SceneObject& object, const NodeDescriptionPtr& description
   object.variables.clear();
   object.tint.Set({});
   object.clickTarget.reset();
+  // Creates the nodes, or updates those that are reused.
   SetVariables(object, {}, resources);
 }
 

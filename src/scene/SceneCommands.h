@@ -38,7 +38,7 @@ class SceneCommands {
                            CommandTimeline& timeline, const Context& context);
 
   template <class Kind, class AddEntries>
-  void RegisterEntries(AddEntries addEntries);
+  void RegisterTimelineEntries(AddEntries addEntries);
   template <class Kind, class Effect>
   void RegisterEvent(Effect effect);
   template <class Kind, class Effect>

@@ -196,8 +196,9 @@ AreaByLayer FindObjectAreas(const AreaByLayer& layerAreas, const std::vector<Pla
 
 }  // namespace
 
-// Predicts which parts of the scene can become visible while the commands run. A part counts as visible if
-// the camera shows it at any of the positions to which commands move the camera or the object.
+// Predicts which parts of the scene can become visible while the commands run. Checks every
+// position to which they move the camera and the objects. If a movement can't be predicted, everything counts
+// as visible.
 VisibleAreas VisibleAreas::Predict(const Scene& scene, const CommandList& commands) {
   Movements movements;
   for (const CommandPtr& command : commands) AddMovement(movements, command.get());
@@ -228,6 +229,7 @@ ImageVisibility VisibleAreas::VisibilityOf(const std::string& objectID, const st
   ImageVisibility visibility{
       .sizeOnScreen = {std::abs(imageArea.width) * scale, std::abs(imageArea.height) * scale}};
 
+  // If no command moves the object, its coordinates are those of the layer.
   const auto movedObject = objectAreas.find(objectID);
   const AreaByLayer& areas = movedObject == objectAreas.end() ? layerAreas : movedObject->second;
   const auto visibleArea = areas.find(layer);

@@ -83,12 +83,13 @@ bool ExpressionEvaluator::Compare(std::string_view condition) const {
 }
 
 // Splits a condition at `||`, then at `&&`, and evaluates the comparisons between them. A condition with
-// parentheses isn't split, but calculated as a whole. There, comparisons have the lowest precedence: `a==1 &&
-// (b==2)` means `a == (1 && (b==2))`. Existing stories rely on this.
+// parentheses isn't split, but calculated as a whole, unless it compares texts. There, comparisons have the
+// lowest precedence: `a==1 && (b==2)` means `a == (1 && (b==2))`. Existing stories rely on this.
 bool ExpressionEvaluator::EvaluateCondition(std::string_view text) const {
   constexpr std::size_t operatorLength = 2;
   // Each round evaluates the part before the first operator. The rest is evaluated in the next round.
   while (!text.empty()) {
+    // The calculation only supports numbers, so a condition with a text in quotes is always split.
     const bool hasParentheses = text.find('(') != text.npos;
     const bool hasQuotes = text.find('"') != text.npos;
     if (hasParentheses && !hasQuotes) return EvaluateArithmeticCondition(text);

@@ -111,7 +111,7 @@ bool AndroidVideoBackend::LoadData(ByteView bytes, bool loop) {
   return Open("videoWithData", Bytes(bytes.begin(), bytes.end()), loop);
 }
 
-/// Creates a Java player and loads the video. Logs an error and returns false if that fails.
+/// Creates a Java player and loads the video. Returns false if that fails.
 bool AndroidVideoBackend::Open(const char* loadMethod, JavaValue video, bool loop) {
   std::shared_ptr<JavaObject> newPlayer;
   try {
@@ -140,14 +140,14 @@ void AndroidVideoBackend::CallPlayer(const char* method) {
   }
 }
 
-/// Asks the render thread to update the texture. Before that, asks it to create the texture.
+/// Asks the render thread to create the texture, and in later frames to update it.
 void AndroidVideoBackend::Update(double) {
   if (!javaPlayer) return;
   if (!renderTexture) {
     RequestRenderTexture();
     return;
   }
-  const int glName = renderTexture->glName;
+  const int glName = renderTexture->glName;  // 0 until the texture exists
   if (!texture && glName >= 1)
     texture =
         graphics.WrapTexture(static_cast<unsigned>(glName), renderTexture->width, renderTexture->height);

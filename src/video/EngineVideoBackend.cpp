@@ -15,13 +15,13 @@ bool IsMp4(const std::string& path) {
 
 }  // namespace
 
-/// Opens a file. If it has another extension than ".mp4", opens a copy with that extension.
+/// Opens a file. If its extension isn't ".mp4", copies it to a temporary ".mp4" file and opens that.
 bool EngineVideoBackend::LoadLocal(const std::string& path, bool loop) {
   if (IsMp4(path)) {
     Open(path, loop);
     return true;
   }
-  name = path;
+  name = path;  // for messages, instead of the name of the copy
   const auto bytes = Files::Read(path);
   if (!bytes || bytes->empty()) return false;
   const auto copy = StoreTemporaryClip(dependencies.cacheFolder, *bytes);

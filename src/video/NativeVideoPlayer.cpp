@@ -11,7 +11,7 @@ namespace Plotvane {
 namespace {
 
 /// Logs that a backend doesn't support an operation.
-void LogFallback(std::string_view operation, const NativeVideoPlayer::IBackend& backend) {
+void LogUnsupported(std::string_view operation, const NativeVideoPlayer::IBackend& backend) {
   Log::Info("NativeVideoPlayer: " + std::string(operation) + " is not implemented by " +
             std::string(backend.TypeName()) + ", using fallback");
 }
@@ -41,7 +41,7 @@ std::unique_ptr<NativeVideoPlayer::IBackend> NativeVideoPlayer::OpenBackend(cons
   if (IsWebAddress(path)) {
     auto newBackend = players.CreateBackend();
     if (newBackend->LoadUrl(path, loop)) return newBackend;
-    LogFallback("LoadUrl", *newBackend);
+    LogUnsupported("LoadUrl", *newBackend);
     return nullptr;
   }
   std::error_code error;
@@ -64,7 +64,7 @@ bool NativeVideoPlayer::LoadData(ByteView bytes, bool loop, std::function<void()
     StartLoading(std::move(newBackend), std::move(onLoad));
     return true;
   }
-  LogFallback("LoadData", *newBackend);
+  LogUnsupported("LoadData", *newBackend);
   newBackend->Release();
   return LoadFromTemporaryFile(bytes, loop, std::move(onLoad));
 }

@@ -29,6 +29,7 @@ bool VlcVideoBackend::CreatePlayer(const std::string& path, bool loop) {
   // Textures start with the lowest row of pixels: the filter flips the frames.
   std::vector<const char*> options{"--no-xlib", "--no-video-title-show",
                                    "--video-filter=transform{type=vflip}"};
+  // VLC can't repeat endlessly: this number of repetitions lasts longer than anybody watches.
   if (loop) options.push_back("--input-repeat=65545");
   instance = vlc->create(static_cast<int>(options.size()), options.data());
   if (!instance) return false;

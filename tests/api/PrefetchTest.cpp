@@ -80,7 +80,7 @@ TEST_F(PrefetchTest, FailsIfPrefetchFailsWhileItIsAwaited) {
   EXPECT_EQ(sentRequests, 1);
 }
 
-TEST_F(PrefetchTest, RequestsOtherSubjectAfterPrefetchHasFinished) {
+TEST_F(PrefetchTest, RequestsOtherSeasonAfterPrefetchHasFinished) {
   StartPrefetch(Subject);
   GetOrRequest(OtherSubject);
   EXPECT_EQ(sentRequests, 1) << "must wait for the prefetch";

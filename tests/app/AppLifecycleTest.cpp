@@ -80,7 +80,7 @@ TEST_F(AppLifecycleTest, SavesWhenPausedAndUploadsEveryFewMinutes) {
   EXPECT_EQ(ShownText(), text);
 }
 
-TEST_F(AppLifecycleTest, JumpsToOtherChapterIfResponseIsLost) {
+TEST_F(AppLifecycleTest, JumpsToOtherChapterDespiteLostResponse) {
   StartNewGame();
   TapOn("openMenu");
   TapOn("BtnSeasons");
@@ -173,7 +173,7 @@ TEST_F(AppLifecycleTest, HidesSeasonsWithoutChapters) {
   EXPECT_TRUE(RunUntil([&] { return IsStoryShown(); }));
 }
 
-TEST_F(AppLifecycleTest, StartsOnlySeasonWithoutSelection) {
+TEST_F(AppLifecycleTest, StartsSingleSeasonWithoutSelection) {
   const std::filesystem::path package = folder.path / "package";
   CreateChangedStory(package, [](Drama::DramaData& story) { story.episodes.resize(1); });
   const DemoServer otherServer({"--files", package});

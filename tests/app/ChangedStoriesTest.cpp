@@ -460,7 +460,7 @@ TEST_F(ChangedStoriesTest, OffersOtherLanguagesIfStoryIsNotTranslated) {
   EXPECT_EQ(ShownText(), "The boat runs onto the sand.");
 }
 
-TEST_F(ChangedStoriesTest, RequestsStoryAgainIfServerHadNone) {
+TEST_F(ChangedStoriesTest, RetriesStoryRequestIfServerHadNoStory) {
   StartCoveStory();
   const fs::path removedPackage = story.sources / "removed";
   fs::rename(story.package, removedPackage);
@@ -509,7 +509,7 @@ TEST_F(ChangedStoriesTest, DownloadsDamagedFilesAgain) {
   EXPECT_EQ(ShownText(), "The boat runs onto the sand.");
 }
 
-TEST_F(ChangedStoriesTest, RetriesChapterAfterMenuIsClosed) {
+TEST_F(ChangedStoriesTest, RetriesFailedChapterStartAfterMenuIsClosed) {
   AddHillSeason();
   Publish();
   StartApp();

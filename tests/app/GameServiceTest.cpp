@@ -501,7 +501,7 @@ TEST(GameServiceSavesTest, ConvertsSavesOfAllFormats) {
   EXPECT_EQ(load(1, R"({"episodeId": "e", "chapterId": "c", "commandId": "x"})").commandId, "x");
 }
 
-TEST(GameServiceSavesTest, FollowsMovedChapters) {
+TEST(GameServiceSavesTest, FindsMovedChapters) {
   OldStory story(AllTypes(), {"first", "second"});
   const TemporaryFolder data, otherData;
   DemoServer server({"--files", story.folder.path});

@@ -240,7 +240,7 @@ TEST_F(MenuControllerTest, SkipsBannerThatLoadsTooSlowly) {
   EXPECT_THAT(*isClicked, Optional(false));
 }
 
-TEST_F(MenuControllerTest, OpensPageIfOtherApplicationDoesNotOpen) {
+TEST_F(MenuControllerTest, OpensWebPageIfAppDoesNotOpen) {
   controller->SetSocialUrls({.facebookUrl = "https://page", .facebookAppUrl = "app://page"});
   Press("openMenu");
   EXPECT_FALSE(IsShown("BtnTwitter"));

@@ -78,7 +78,7 @@ TEST_F(ProgressTest, ResumesAtPositionOfOtherDevice) {
   EXPECT_EQ(ShownText(), last);
 }
 
-TEST_F(ProgressTest, RestoresPositionFromServerAfterFullDisk) {
+TEST_F(ProgressTest, RestoresPositionFromServerIfDiskWasFull) {
   StartNewGame();
   // The folder blocks writing the save. Smaller files can still be written, as on a nearly full disk.
   const auto blockingFolder = device / "data/usrdata/English/save.data.tmp";

@@ -159,7 +159,7 @@ class AudioTest : public testing::Test {
   std::shared_ptr<Audio> audio = std::make_shared<Audio>(engine, media);
 };
 
-TEST_F(AudioTest, PlaysAndFadesSoundsAtTheirTimes) {
+TEST_F(AudioTest, PlaysAndFadesSoundsOnTime) {
   auto jump = MakeCommand<Commands::Jump>(3);
   jump->nextID = "1";
   StartStory({{MakeCommand<PlayBGM>(0, "song.ogg"), MakeCommand<PlayAmbient>(0, "wind.wav", 2),

@@ -174,7 +174,7 @@ TEST_F(SceneNodesTest, ShowsValidNodesBesideInvalidOnes) {
   ExpectPixels({{10, 10, Green}, {30, 10, Black}});
 }
 
-TEST_F(SceneNodesTest, KeepsImagesLoadedThatTheNextStateUses) {
+TEST_F(SceneNodesTest, KeepsImagesUsedByNextState) {
   AddImage("dot.png", 1, 1, [](int, int) { return Red; });
   const auto dot = [&](const std::string& id, float x) {
     return Describe<ImageNode::Description>(id, [&](auto& node) {

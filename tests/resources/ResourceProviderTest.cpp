@@ -25,7 +25,7 @@ struct FakeProvider final : ResourceProvider {
   }
 };
 
-TEST(ResourceProvider, DecodesTextsOfAllEncodings) {
+TEST(ResourceProvider, DecodesTextInAllEncodings) {
   const std::string utf8Mark = "\xEF\xBB\xBF", utf16Mark = "\xFF\xFE", utf16BigEndianMark = "\xFE\xFF",
                     utf32Mark = "\xFF\xFE\0\0"s;
   struct Case {

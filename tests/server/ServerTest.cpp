@@ -120,7 +120,7 @@ TEST_F(GameTest, RefusesCommandsWithoutCatalogEntry) {
   EXPECT_THROW(context.ReadCatalog<Records::Pairs<Records::Text>>("missing entry"), CommandRefused);
 }
 
-TEST(StoryFilesTest, FindsOnlyFilesThatReallyLieInTheFolder) {
+TEST(StoryFilesTest, IgnoresLinksThatLeadOutOfFolder) {
   const TemporaryFolder folder;
   const fs::path secret = folder.path / "secret", package = folder.path / "package";
   ASSERT_FALSE(Files::Write(secret, AsBytes("secret")));
@@ -185,7 +185,7 @@ TEST(DemoServerTest, RefusesAccountsAndFileRangesForOtherUsersOfTheComputer) {
   EXPECT_EQ(client->Get("/files/en.xml", {{"Range", "bytes=0-,0-,0-"}})->status, 403);
 }
 
-TEST(DemoServerTest, RejectsUnauthorizedBodiesWithoutCrashOrLogEntry) {
+TEST(DemoServerTest, RejectsUnauthorizedRequestsWithoutCrashOrLogEntry) {
   DemoServer server;
   const auto client = CreateClient(server);
   const std::string nestedArrays(800000, '\x91');

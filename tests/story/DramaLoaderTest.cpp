@@ -15,7 +15,7 @@ struct DramaLoaderTest : testing::Test {
   DramaLoader loader{types};
 };
 
-TEST_F(DramaLoaderTest, ReplacesUnknownCommandsByMissingCommand) {
+TEST_F(DramaLoaderTest, ReplacesUnknownCommandsWithPlaceholder) {
   FileBuilder builder;
   builder.Number(5)
       .Type("Plotvane.Player.Chapter", {"id", "states"})

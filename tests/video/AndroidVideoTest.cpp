@@ -119,7 +119,7 @@ class AndroidVideoTest : public VideoTest {
   NativeVideoPlayer player{players};
 };
 
-TEST_F(AndroidVideoTest, ShowsFramesOfDevicePlayer) {
+TEST_F(AndroidVideoTest, ShowsFramesOfNativePlayer) {
   ASSERT_TRUE(player.LoadData(AsBytes("clip"), true, {}));
   player.Play();
   RunFrames(2);

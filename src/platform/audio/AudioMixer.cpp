@@ -296,6 +296,7 @@ void AudioMixer::RemoveClip(const AudioClip& clip) {
   std::vector<VoicePtr> removedVoices;
   std::vector<AudioClip::Pointer> removedClips;
   const std::lock_guard lock(state->mutex);
+  // `FadeOut` renders the end of a sound in advance, so its voice is no longer needed afterwards.
   for (AudioSource::Channel* channel : state->channels) {
     const auto playsClip = [&](const Voice& voice) { return &voice.Clip() == &clip; };
     for (VoicePtr& oneShot : ExtractVoices(channel->oneShots, playsClip)) {
@@ -342,6 +343,7 @@ void AudioSource::SetClip(AudioClip::Pointer clip) {
   AudioClip::Pointer previousClip;
   VoicePtr previousVoice;
   const std::lock_guard lock(mixer.state->mutex);
+  // `FadeOut` renders the end of the sound in advance, so the voice is no longer needed afterwards.
   if (channel->voice) mixer.state->FadeOut(*channel, *channel->voice);
   previousVoice = std::move(channel->voice);
   previousClip = std::move(channel->clip);

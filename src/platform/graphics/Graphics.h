@@ -65,7 +65,7 @@ class Graphics {
   /// owner, which may be a material, releases it.
   RenderTargetPtr AcquireTarget(int width, int height, PixelFormat format = PixelFormat::RGBA8);
   /// Number of render targets in use, for tests that check for leaks.
-  int TargetsInUse() const;
+  int RenderTargetsInUse() const;
   /// Frees the unused render targets of the pool and the shader compiler. Both are created again when needed.
   void FreeCaches();
 

@@ -36,8 +36,8 @@ GlyphAtlas::Key GlyphAtlas::MakeKey(std::uint32_t glyph, const GlyphStyle& style
                      (style.bold ? 2U : 0U) | (style.italic ? 1U : 0U)};
 }
 
-// Returns where the glyph lies in the atlas, and draws it there if it's new. Very large glyphs are drawn
-// smaller and scaled up. Returns null if the atlas is full.
+// Returns where the glyph lies in the atlas, and draws it there if it's new. Halos and very large glyphs are
+// drawn smaller and scaled up. Returns null if the atlas is full.
 const GlyphAtlas::Entry* GlyphAtlas::Find(std::uint32_t glyph, const GlyphStyle& style) {
   const Key key = MakeKey(glyph, style);
   if (const auto found = entries.find(key); found != entries.end()) return &found->second;

@@ -105,7 +105,7 @@ std::string RichText::GetPlainText() const {
 }
 
 // Returns the whole text, but makes all characters after the first `count` transparent. They still take up
-// space, so that lines don't move while a text appears letter by letter.
+// space, so that lines don't move while a text appears letter by letter. For a count of 0, returns no text.
 std::string RichText::GetVisiblePrefix(int count) const {
   if (count < 1) return {};
   if (count >= visibleLength) return ToUtf8(source);

@@ -90,8 +90,8 @@ void SetRowWidths(const Box& box, Items& items, float rowWidth) {
       ++fillCount;
       remainingWidth -= item.box->margin.Width();
     } else {
-      const bool isShare = item.box->width.kind == Length::Kind::Share;
-      item.width = MeasureWidth(item, isShare ? totalWidth : std::max(0.0f, remainingWidth));
+      const bool isFraction = item.box->width.kind == Length::Kind::Fraction;
+      item.width = MeasureWidth(item, isFraction ? totalWidth : std::max(0.0f, remainingWidth));
       remainingWidth -= item.width;
     }
   }
@@ -142,7 +142,8 @@ void SetColumnHeights(const Box& box, Items& items, float columnHeight) {
 /// depend on the width of the parent, which is being measured.
 float MeasureNeededWidth(const Item& item, float availableWidth) {
   const Box& box = *item.box;
-  const bool dependsOnParent = box.width.kind == Length::Kind::Fill || box.width.kind == Length::Kind::Share;
+  const bool dependsOnParent =
+      box.width.kind == Length::Kind::Fill || box.width.kind == Length::Kind::Fraction;
   if (!dependsOnParent) return MeasureWidth(item, availableWidth);
   const float padding = box.padding.Width();
   const float contentWidth = item.element->ContentWidth(availableWidth - box.margin.Width() - padding);

@@ -22,7 +22,7 @@ class Button : public Element {
 
  protected:
   Button(const Button& other) : Element(other) {}
-  std::shared_ptr<Element> NewCopy() const override { return std::shared_ptr<Element>(new Button(*this)); }
+  std::shared_ptr<Element> Clone() const override { return std::shared_ptr<Element>(new Button(*this)); }
   virtual void OnTap();
   /// Paints what is behind the label.
   virtual void PaintSurface(ElementPainter& painter) const;

@@ -273,6 +273,7 @@ void InputField::Paint(ElementPainter& painter) const {
 }
 
 bool InputField::ReadAttribute(const Attribute& attribute) {
+  // Only sizes and positions can differ in landscape. `Element` reads them.
   if (attribute.landscape) return Element::ReadAttribute(attribute);
   const std::string_view key = attribute.name;
   if (key == "text") {

@@ -41,9 +41,7 @@ class InputField : public Element {
 
  protected:
   InputField(const InputField& other);
-  std::shared_ptr<Element> NewCopy() const override {
-    return std::shared_ptr<Element>(new InputField(*this));
-  }
+  std::shared_ptr<Element> Clone() const override { return std::shared_ptr<Element>(new InputField(*this)); }
 
  private:
   /// What the field displays: the text with the composition in it, or the hint.

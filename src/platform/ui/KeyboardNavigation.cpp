@@ -169,7 +169,8 @@ KeyboardNavigation::Scope KeyboardNavigation::FindScope() const {
   return scope;
 }
 
-// Visits the elements from front to back and stops at an overlay: what lies behind it can't be reached.
+// Collects the controls that the keyboard can reach. Visits the elements from front to back and stops at an
+// overlay, which covers everything behind it.
 void KeyboardNavigation::CollectScope(Element& element, Scope& scope) const {
   if (!element.IsActive() || !element.IsEnabled()) return;
   const std::size_t controlsBefore = scope.controls.size();
@@ -186,6 +187,7 @@ void KeyboardNavigation::CollectScope(Element& element, Scope& scope) const {
     scope.defaultControl = &element;
   }
   if (element.IsControl() && !scope.overlay) scope.controls.push_back(&element);
+  // The arrow keys scroll a view that has no controls to select.
   const bool canScroll = element.WantsDrag({0, 1}) || element.WantsDrag({0, -1});
   const bool hasControls = scope.controls.size() != controlsBefore;
   if (canScroll && !hasControls && !scope.scrollView) scope.scrollView = &element;
@@ -208,8 +210,8 @@ Element* KeyboardNavigation::FindCurrentControl(const Scope& scope) const {
   return focused != scope.controls.end() ? *focused : nullptr;
 }
 
-// Selects a control of a dialog that has opened, or the previously selected control when the dialog has
-// closed.
+// Keeps the selection within the frontmost dialog: selects a control when a dialog opens, and the previously
+// selected one when a dialog above has closed. Without a dialog, nothing is selected.
 void KeyboardNavigation::UpdateSelection() {
   if (!isActive) return;
   const Scope scope = FindScope();
@@ -269,7 +271,8 @@ bool KeyboardNavigation::HandleKey(EditKey key) {
   return true;
 }
 
-// Activates the selected control or the default control. Returns false if there is neither.
+// Activates the selected control or the default control. If there is neither, selects the first control of a
+// dialog. Returns false if there was nothing to activate or select.
 bool KeyboardNavigation::HandleEnter(const Scope& scope, Element* current) {
   // In a text field or on an option that is already checked, Enter means the default control, such as "OK".
   const bool isConfirming =

@@ -24,7 +24,7 @@ class ListView : public ScrollView {
 
  protected:
   ListView(const ListView& other) : ScrollView(other) {}
-  std::shared_ptr<Element> NewCopy() const override { return std::shared_ptr<Element>(new ListView(*this)); }
+  std::shared_ptr<Element> Clone() const override { return std::shared_ptr<Element>(new ListView(*this)); }
   void OnScrolled() override;
 
  private:

@@ -68,8 +68,7 @@ float Text::Advance(char32_t character) const {
 const TextLayout& Text::LayOut(float width, float fontSize) const {
   constexpr float Unlimited = std::numeric_limits<float>::infinity();
   const float maxWidth = wraps ? std::max(width, 1.0f) : Unlimited;
-  // The lines are the same for all widths between that of the widest line and that for which they were
-  // wrapped.
+  // A narrower width gives the same lines, as long as the widest line still fits.
   const bool isLayoutValid = layoutMaxWidth >= 0 && layoutFontSize == fontSize &&
                              maxWidth <= layoutMaxWidth && maxWidth >= layout.width - RoundingTolerance;
   if (isLayoutValid) return layout;
@@ -141,6 +140,7 @@ void Text::Paint(ElementPainter& painter) const {
 }
 
 bool Text::ReadAttribute(const Attribute& attribute) {
+  // Only sizes and positions can differ in landscape. `Element` reads them.
   if (attribute.landscape) return Element::ReadAttribute(attribute);
   const std::string_view key = attribute.name;
   if (key == "text") {
@@ -148,7 +148,7 @@ bool Text::ReadAttribute(const Attribute& attribute) {
     return true;
   }
   if (key == "best-fit") {
-    const Edges sizes = attribute.AsEdges();
+    const Edges sizes = attribute.AsEdges();  // the two numbers are the first two edges
     minSize = sizes.left;
     maxSize = sizes.top;
     bestFit = true;

@@ -38,7 +38,7 @@ class Text : public Element {
   bool ReadAttribute(const Attribute& attribute) override;
 
  protected:
-  std::shared_ptr<Element> NewCopy() const override { return std::make_shared<Text>(*this); }
+  std::shared_ptr<Element> Clone() const override { return std::make_shared<Text>(*this); }
 
  private:
   void DiscardLayout();

@@ -29,7 +29,7 @@ class Toggle : public Button {
 
  protected:
   Toggle(const Toggle& other);
-  std::shared_ptr<Element> NewCopy() const override { return std::shared_ptr<Element>(new Toggle(*this)); }
+  std::shared_ptr<Element> Clone() const override { return std::shared_ptr<Element>(new Toggle(*this)); }
   void OnTap() override;
   void PaintSurface(ElementPainter& painter) const override;
 

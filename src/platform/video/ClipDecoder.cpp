@@ -63,7 +63,7 @@ bool ClipDecoder::UpdateImage(double& time, bool wait, Image& image) {
     if (isTooSlow) time = std::min(time, shownUntil);
     return hasChanged;
   }
-  // Wait for an image that isn't due yet. Until then, the decoder may still deliver one that is.
+  // The images are decoded in order. Once one is waiting that isn't due yet, all due images have been shown.
   while (decodedImages.empty() && !hasEnded) {
     changed.wait(lock, [this] { return !decodedImages.empty() || hasEnded; });
     if (ShowDueImages(time, image)) hasChanged = true;
@@ -168,8 +168,9 @@ bool ClipDecoder::DecodeNext(MediaStream& stream, FrameConverter& converter, Dec
 
   const bool isFirstOfLoop = loopEnd <= loopStart;
   if (isFirstOfLoop) {
-    // Show the first image immediately, even if the file starts with sound alone. Subtract the encoder's
-    // delay from the times of all others: otherwise, each repetition of a loop would be longer by that delay.
+    // Show the first image immediately. A time that is a little later than 0 is the encoder's delay: subtract
+    // it from all times, or each repetition of a loop would be longer. With a much later time, the file
+    // starts with sound alone: keep the times of the other images.
     encoderDelay = stream.Time() < MaxEncoderDelay ? stream.Time() : 0;
     decoded.start = loopStart;
   } else {

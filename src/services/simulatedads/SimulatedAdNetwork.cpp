@@ -61,7 +61,7 @@ void SimulatedAdNetwork::AdvanceCountdown(float seconds) {
   secondsLeft = std::max(0.0f, secondsLeft - seconds);
   const bool isRunning = secondsLeft > 0;
   number->SetText(isRunning ? std::to_string(static_cast<int>(std::ceil(secondsLeft))) : "✓");
-  progressBar->SetWidth(Ui::Length::Share(1 - secondsLeft / AdSeconds));
+  progressBar->SetWidth(Ui::Length::Fraction(1 - secondsLeft / AdSeconds));
   running->SetActive(isRunning);
   finished->SetActive(!isRunning);
 }

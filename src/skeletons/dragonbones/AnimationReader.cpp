@@ -342,7 +342,7 @@ void ArmatureReader::ReadDrawOrders(const Json& source, Animation& animation) {
       Expect(std::abs(slot) < 1e6F && std::abs(distance) < 1e6F, "a draw order has too large numbers");
       moves.emplace_back(static_cast<int>(slot), static_cast<int>(distance));
     }
-    if (moves.empty()) continue;
+    if (moves.empty()) continue;  // without slots, the order is that of the setup pose
     dataLimit.Add(model.slots.size());
     order.slots = ReorderSlots(model.slots.size(), moves);
     Expect(!order.slots.empty(), "a draw order moves a slot out of range or two slots to the same position");

@@ -67,8 +67,8 @@ void Armature::AddNestedArmatures(const AppliedSkin* skin, const DataPtr& source
 
 // --- Animations
 
-// Plays an animation from its start. First returns all slots to the displays of the setup pose, except those
-// that the caller has set: the previous animation may have switched them.
+// Plays an animation from its start. The previous animation may have switched displays, so all slots first
+// return to those of the setup pose, except the slots that the caller has set.
 void Armature::Start(const Animation& newAnimation, int newPlayCount) {
   animation = &newAnimation;
   playCount = newPlayCount;

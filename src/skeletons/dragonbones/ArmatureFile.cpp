@@ -69,6 +69,7 @@ std::shared_ptr<const ArmatureModel> ArmatureFile::Find(std::string_view name) c
   return found == armatures.end() ? nullptr : *found;
 }
 
+// Skips armatures that can't be read, and describes the problem in `error`. Returns null if none can be read.
 std::shared_ptr<const ArmatureFile> ArmatureFile::Read(std::string_view text, std::string& error) {
   try {
     const Json json = Json::parse(text);

@@ -198,8 +198,8 @@ int ArmatureReader::ToModelBone(float fileIndex) const {
   return modelBones[static_cast<std::size_t>(fileIndex)];
 }
 
-// The file lists its bones in any order; the model needs parents before their children. `modelBones` maps
-// from the one order to the other.
+// The file lists its bones in any order; the model needs parents before their children.
+// `modelBones[fileIndex]` is the index of the bone in the model.
 void ArmatureReader::ReadBones() {
   const Json& sources = List(data, "bone");
   IndexByName fileIndices;
@@ -234,7 +234,7 @@ void ArmatureReader::ReadSlots() {
   }
 }
 
-// With "chain", the constraint also rotates the bone's parent, as a hand moves the whole arm.
+// With "chain", the constraint also rotates the bone's parent (two-bone IK).
 void ArmatureReader::ReadIkConstraints() {
   for (const Json& source : List(data, "ik")) {
     Constraint& constraint = model.constraints.emplace_back();

@@ -143,7 +143,8 @@ std::string DragonbonesLoader::ImagePath(const std::string& atlasPath, const std
   folder.erase(isFoundAfterStart(slash) ? slash + 1 : 0);
 
   std::string path = folder + imageName;
-  // If the image's name has no extension, this cuts the path off at the last dot in a folder's name.
+  // Existing files rely on this: without an extension, the path is cut off at the last dot of a folder's
+  // name.
   const std::size_t extension = path.rfind('.');
   if (isFoundAfterStart(extension)) path.erase(extension);
   return path + ".png";
@@ -155,6 +156,8 @@ KeyParts DragonbonesLoader::Key(const std::string& path, const std::vector<std::
   return key;
 }
 
+// `keyParts`: the path of the skeleton, then those of its atlases. Without an atlas, it is looked for beside
+// the skeleton.
 void DragonbonesLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded) {
   const std::string path = keyParts.empty() ? "" : keyParts[0];
   const bool hasAtlasPaths = keyParts.size() > 1 && !keyParts[1].empty();

@@ -23,7 +23,7 @@ TexturePtr DynamicImage::LoadTexture(Graphics& graphics, const std::string& path
   return graphics.CreateTexture(*image, {.name = path, .wrap = WrapMode::Clamp});
 }
 
-void DynamicImage::OnShown(bool shown) {
+void DynamicImage::OnVisibilityChanged(bool shown) {
   const TexturePtr texture = shown ? LoadTexture(graphics, path) : nullptr;
   SetTexture(texture ? texture : graphics.Black());
 }

@@ -26,11 +26,11 @@ class DynamicImage : public Ui::ImageView {
   /// Loads an image that ships with the application. Returns null if it is missing or damaged.
   static TexturePtr LoadTexture(Graphics& graphics, const std::string& path);
 
-  void OnShown(bool shown) override;
+  void OnVisibilityChanged(bool shown) override;
   bool ReadAttribute(const Ui::Attribute& attribute) override;
 
  protected:
-  std::shared_ptr<Element> NewCopy() const override { return std::make_shared<DynamicImage>(*this); }
+  std::shared_ptr<Element> Clone() const override { return std::make_shared<DynamicImage>(*this); }
 
  private:
   Graphics& graphics;

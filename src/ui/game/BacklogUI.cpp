@@ -139,7 +139,7 @@ void BacklogUI::UpdateContent(const std::string& newText, const std::set<std::st
 }
 
 // Breaks the text into lines for the current width of the list, and shows the last ones. `label` is the
-// element that the list copies for each visible line. Here it also measures texts.
+// element that the list copies for each visible line. It is also used to measure the text.
 void BacklogUI::ShowText() {
   wrappedWidth = list->Area().width;
   auto* const label = list->Template()->Find<Ui::Text>("lineText");
@@ -168,7 +168,7 @@ void BacklogUI::WrapText(const Ui::Text& label) {
   rows.clear();
   for (const Paragraph& paragraph : SplitParagraphs(text)) {
     if (Trimmed(paragraph.text).empty()) continue;
-    if (!paragraph.isContinuation && !rows.empty()) rows.emplace_back();
+    if (!paragraph.isContinuation && !rows.empty()) rows.emplace_back();  // an empty row between paragraphs
     std::string speech = paragraph.text;
     if (const std::string speaker = FindSpeaker(speech); !speaker.empty()) {
       AddLine({speaker, true});

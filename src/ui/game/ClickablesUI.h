@@ -25,7 +25,7 @@ class ClickablesUI {
   /// Whether the player had time to see all clickable objects.
   bool IsInputDelayOver() const;
   /// Returns the area of the object that was activated by keyboard since the last call, if any.
-  std::optional<Rect> TakeActivated() { return std::exchange(activatedArea, {}); }
+  std::optional<Rect> TakeActivatedArea() { return std::exchange(activatedArea, {}); }
 
  private:
   class HitArea;

@@ -69,7 +69,7 @@ void GameUIView::SetJapaneseMode(bool on) {
   questions->japaneseMode = on;
 }
 
-bool GameUIView::ShowQuickTime(const QuickTimeGame& game) {
+bool GameUIView::ShowQuickTimeGame(const QuickTimeGame& game) {
   const bool isRunning = !std::holds_alternative<std::monostate>(game);
   textBox->SetButtonsVisible(!isRunning);
   quickTime->Show(game, textBox->HeaderHeight());

@@ -20,15 +20,15 @@ QuestionUI::QuestionUI(Ui::Element& root, std::string& missing) : root(root) {
   choice->SetActive(false);
   premiumChoice->SetActive(false);
   SetVisible(false);
-  root.onFrame = [this](float) { ClosePriceAfterRelease(); };
+  root.onFrame = [this](float) { HidePriceAfterRelease(); };
 }
 
-// Adds a copy of one of the two templates. A free option is a button. A premium option has two: "answer"
-// opens the price, "pay" buys the option.
+// Adds a copy of one of the two templates. A free option has one button, which selects it. A premium
+// option has two: "answer" shows or hides the price, "pay" buys the option.
 void QuestionUI::AddChoice(const std::string& text, int price, std::function<void()> onSelect) {
   const bool isPremium = price >= 1;
   Ui::Element& option = content->Add((isPremium ? premiumChoice : choice)->Copy());
-  // The label breaks Japanese lines itself, between phrases.
+  // Without a maximum length, this only marks where the label may break lines: between phrases.
   constexpr int Unlimited = std::numeric_limits<int>::max();
   option.Find<Ui::Text>("choiceText")
       ->SetText(japaneseMode ? NonBreakingText::WrapJapanese(text, Unlimited) : text);
@@ -45,12 +45,12 @@ void QuestionUI::AddChoice(const std::string& text, int price, std::function<voi
 
 void QuestionUI::TogglePrice(Ui::Element& option) {
   const bool wasOpen = openOption.lock().get() == &option;
-  ClosePrice();
-  if (!wasOpen) OpenPrice(option);
+  HidePrice();
+  if (!wasOpen) ShowPrice(option);
 }
 
 // Shows the button with which the player buys a premium option, instead of its price tag.
-void QuestionUI::OpenPrice(Ui::Element& option) {
+void QuestionUI::ShowPrice(Ui::Element& option) {
   openOption = option.weak_from_this();
 
   // Place the button at the end that the player hasn't tapped, so that a double tap doesn't buy the option.
@@ -68,7 +68,7 @@ void QuestionUI::OpenPrice(Ui::Element& option) {
   if (hiddenHeight > 0) view->ScrollTo(view->Offset() + hiddenHeight);
 }
 
-bool QuestionUI::ClosePrice() {
+bool QuestionUI::HidePrice() {
   const auto option = openOption.lock();
   openOption.reset();
   if (!option) return false;
@@ -85,12 +85,12 @@ void QuestionUI::HandlePress(Vec2 position) {
 }
 
 // Hides the price button of an option after a press elsewhere, as soon as the pointer is released.
-void QuestionUI::ClosePriceAfterRelease() {
+void QuestionUI::HidePriceAfterRelease() {
   if (closingOption.expired() || root.GetCanvas()->IsPointerDown()) return;
   // The same tap may already have shown the price of another option.
   const bool isStillOpen = closingOption.lock() == openOption.lock();
   closingOption.reset();
-  if (isStillOpen) ClosePrice();
+  if (isStillOpen) HidePrice();
 }
 
 void QuestionUI::Clear() {

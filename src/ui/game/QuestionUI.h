@@ -25,7 +25,7 @@ class QuestionUI {
   void SetVisible(bool visible) { root.SetActive(visible); }
 
   /// Closes the open price. Returns false if none is open.
-  bool ClosePrice();
+  bool HidePrice();
   /// Call this for every press on the canvas. A press outside of the option whose price button is visible
   /// hides that button. `position` is in canvas units.
   void HandlePress(Vec2 position);
@@ -35,8 +35,8 @@ class QuestionUI {
 
  private:
   void TogglePrice(Ui::Element& option);
-  void OpenPrice(Ui::Element& option);
-  void ClosePriceAfterRelease();
+  void ShowPrice(Ui::Element& option);
+  void HidePriceAfterRelease();
 
   Ui::Element& root;
   Ui::ScrollView* view = nullptr;

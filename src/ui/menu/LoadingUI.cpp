@@ -51,7 +51,7 @@ std::unique_ptr<LoadingUI> LoadingUI::Create(Ui::Canvas& canvas, LocalizedText& 
   if (!error.empty()) return nullptr;
   loading->modal = MenuModalUI::Create(canvas, *loading->root, texts, scheduler, error);
   if (!loading->modal) return nullptr;
-  // The loading screen is plain, so it can remain visible behind the dialogs.
+  // Let the loading screen show through behind the dialogs. Their layer was added last.
   Ui::Element& dialogLayer = *loading->root->Children().back();
   dialogLayer.background.fill.a = DialogBackdropOpacity;
   return loading;
@@ -139,7 +139,7 @@ void LoadingUI::SetVersion(const std::string& text) {
 
 void LoadingUI::SetProgress(float fraction) {
   progressBar->SetActive(true);
-  progress->SetWidth(Ui::Length::Share(std::clamp(fraction, 0.0f, 1.0f)));
+  progress->SetWidth(Ui::Length::Fraction(std::clamp(fraction, 0.0f, 1.0f)));
 }
 
 void LoadingUI::SetDataSize(int doneKb, int totalKb) {

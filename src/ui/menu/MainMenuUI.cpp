@@ -7,8 +7,8 @@
 
 namespace Plotvane {
 
-// Shows the button "Btn" + `name` with this action, or hides it if `onClick` is empty. `hasBadge`: whether it
-// has a dot that draws attention to it.
+// Sets what the button "Btn" + `name` does, or hides it if `onClick` is empty. `hasBadge`: whether it shows
+// its notification badge.
 void MainMenuUI::SetButton(const std::string& name, std::function<void()> onClick, bool hasBadge) {
   auto* button = screen.Find<Ui::Button>("Btn" + name);
   if (!button) {

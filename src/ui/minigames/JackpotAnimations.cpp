@@ -80,12 +80,12 @@ void Jackpot::SetWinSceneVisible(bool visible) {
   muteIcon->color = unmuteIcon->color = ApplyBrightness(muteIconColor, brightness);
   for (Ui::ImageView* glow : glows) glow->SetActive(visible);
   prize->SetActive(true);
-  // The animation shows these when it gets to them.
+  coins->SetActive(visible);
+  coins->Stop();
+  // The animation shows these later.
   chestClosed->SetActive(false);
   chestOpened->SetActive(false);
   winPoints->SetActive(false);
-  coins->SetActive(visible);
-  coins->Stop();
   stars->SetActive(false);
 }
 

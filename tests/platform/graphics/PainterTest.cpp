@@ -159,17 +159,17 @@ TEST_F(PainterTest, TransparentTargetsStorePremultipliedColors) {
 }
 
 TEST_F(PainterTest, ReusesReleasedRenderTargets) {
-  const int targetsBefore = graphics.TargetsInUse();
+  const int targetsBefore = graphics.RenderTargetsInUse();
   RenderTargetPtr target = graphics.AcquireTarget(30, 30, PixelFormat::RGBA4444);
   const Texture* const firstTarget = target.get();
   Material owner(material.shader);
   owner.Set("_MainTex", TexturePtr(target));
   target.reset();
-  EXPECT_EQ(graphics.TargetsInUse(), targetsBefore + 1) << "the material still uses the target";
+  EXPECT_EQ(graphics.RenderTargetsInUse(), targetsBefore + 1) << "the material still uses the target";
   const Texture* const secondTarget = graphics.AcquireTarget(30, 30, PixelFormat::RGBA4444).get();
   EXPECT_NE(secondTarget, firstTarget);
   owner = {};
-  EXPECT_EQ(graphics.TargetsInUse(), targetsBefore);
+  EXPECT_EQ(graphics.RenderTargetsInUse(), targetsBefore);
   EXPECT_THAT(graphics.AcquireTarget(30, 30, PixelFormat::RGBA4444).get(),
               testing::AnyOf(firstTarget, secondTarget));
   EXPECT_NE(graphics.AcquireTarget(30, 30).get(), firstTarget) << "its format is different";

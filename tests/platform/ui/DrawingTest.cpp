@@ -78,7 +78,7 @@ TEST_F(DrawingTest, DrawsSingleLayerAtTargetSize) {
   EXPECT_EQ(layer.Find("corner")->Area(), (Rect{648, 0, 72, 72}));
 }
 
-TEST_F(DrawingTest, CutsOffTextWithoutWrappingAtElementWidth) {
+TEST_F(DrawingTest, CutsOffUnwrappedTextAtElementWidth) {
   Element& root = Show(R"(<layer width="fill" height="fill">
       <text name="name" best-fit="20 30" width="200" height="40" wrap="false">Lady Wilhelmina Featherstonehaugh</text></layer>)");
   const auto hasText = [&](int from, int to) {

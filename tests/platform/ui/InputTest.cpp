@@ -65,7 +65,7 @@ TEST_F(InputTest, AllowsHandlersToRemoveTheirOwnButtons) {
   EXPECT_FALSE(Tap({300, 1280 - 200}).isPointerConsumed);
 }
 
-TEST_F(InputTest, CallsBackHandlersFromTopUntilOneHandlesTheKey) {
+TEST_F(InputTest, BackKeyCallsHandlersFromTopUntilOneHandlesIt) {
   Element& root =
       Show(R"(<layer width="fill" height="fill"><layer name="menu"/><layer name="dialog"/></layer>)");
   std::vector<std::string> called;

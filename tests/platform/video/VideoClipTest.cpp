@@ -68,7 +68,7 @@ class VideoClipTest : public testing::Test {
   }
 };
 
-TEST_F(VideoClipTest, ShowsImagesOfAnySizeAtTheirTime) {
+TEST_F(VideoClipTest, ShowsFramesOfAnySizeOnTime) {
   const auto file = folder.path / "clip.webm";
   MakeClip(file, TwoColorClip(71, 49, 0.6, 0.3) + " -c:v libvpx-vp9 -b:v 1M");
   Open(file, false);
@@ -164,7 +164,7 @@ TEST_F(VideoClipTest, SynchronizesSoundWithImages) {
   EXPECT_LT(Loudness(0.2), 0.001);
 }
 
-TEST_F(VideoClipTest, FindsSoundThatBeginsLongAfterTheImages) {
+TEST_F(VideoClipTest, FindsSoundThatStartsLongAfterVideo) {
   const auto file = folder.path / "clip.mkv";
   MakeClip(file, "-f lavfi -i color=red:s=64x48:r=200:d=1.5 -itsoffset 1 -f lavfi -i sine=440:d=0.5");
   Open(file, true);

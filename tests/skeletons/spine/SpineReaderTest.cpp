@@ -217,7 +217,7 @@ TEST(SpineReader, LinksMeshToParentThatComesLater) {
   EXPECT_EQ(Skeleton(*model).pose.slots[0].attachment->shape->PointCount(), 3U);
 }
 
-TEST(SpineReader, ReadsPathKeysWithBothNamesAndOmittedZeros) {
+TEST(SpineReader, ReadsPathKeysWithEitherNameAndOmittedZeros) {
   for (const char* name : {"position", "value"}) {
     const auto model = ReadSpineSkeleton(
         R"({"bones": [{"name": "root"}, {"name": "car", "length": 10}], "slots": [{"name": "road", "bone": "root"}],

@@ -24,7 +24,7 @@ class MenuUITest : public MenuTest {
   bool isExitRequested = false, storyHandlesBackKey = false;
 };
 
-TEST_F(MenuUITest, BackKeyReturnsFromSettingsToMainMenuAndStory) {
+TEST_F(MenuUITest, BackKeyClosesSettingsThenMainMenu) {
   Press("openMenu");
   menu->Show(Screen::GameSettings);
   PressBackKey();
@@ -153,7 +153,7 @@ TEST_F(MenuUITest, ShopShowsProductsOfSelectedTab) {
   EXPECT_EQ(tiles.size(), 0u);
 }
 
-TEST_F(MenuUITest, SecondTapOnPurchaseMessageBuysNothing) {
+TEST_F(MenuUITest, SecondTapOnPurchaseDialogDoesNotBuyAgain) {
   int purchases = 0;
   menu->Shop().SetProducts(
       std::vector<ShopUI::Product>{{.tab = Tab::Exchange, .onClick = [&] { ++purchases; }}});
@@ -190,7 +190,7 @@ TEST_F(MenuUITest, IgnoresTapsOnCurrentSeason) {
   EXPECT_EQ(openedSeasons, "1");
 }
 
-TEST_F(MenuUITest, LongSeasonListDoesNotCoverWhatIsAbove) {
+TEST_F(MenuUITest, LongSeasonListDoesNotCoverElementsAbove) {
   menu->Seasons().SetSeasons(std::vector<SeasonSelectionUI::Season>(5));
   menu->SetTicketHeaderVisible(true);
   for (const auto& [width, height] : {std::pair{1280, 720}, {720, 1280}, {720, 1000}}) {

@@ -83,7 +83,7 @@ class JackpotTest : public Ui::CanvasTest {
   int dismissedResults = 0, exits = 0;
 };
 
-TEST_F(JackpotTest, ShowsSymbolOfWinOnAllReels) {
+TEST_F(JackpotTest, ShowsWinningSymbolOnAllReels) {
   Open();
   EXPECT_EQ(TextOf("points"), "120");
   PlayOnce({30, "Quorin"});
