@@ -81,7 +81,10 @@ void GameUIView::ShowTapEffect(Vec2 position) {
   constexpr float DurationSeconds = 0.45f;
   Ui::Element& effect = root->Add(tapEffect->Copy());
   effect.SetActive(true);
+  effect.transform.opacity = 0;
   effect.onFrame = [&effect, position, elapsed = 0.0f](float seconds) mutable {
+    // Until the first layout, the effect has no area, so it can't be moved to the position yet.
+    if (effect.Area().width <= 0) return;
     elapsed += seconds;
     const float progress = elapsed / DurationSeconds;
     effect.transform.offset = position - effect.Area().Center();
@@ -89,8 +92,6 @@ void GameUIView::ShowTapEffect(Vec2 position) {
     effect.transform.opacity = 1 - progress;
     if (progress >= 1) effect.Remove();
   };
-  // Set the initial position and size before the effect is drawn.
-  effect.onFrame(0);
 }
 
 }  // namespace Plotvane
