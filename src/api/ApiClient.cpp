@@ -17,7 +17,7 @@ namespace {
 constexpr int AppTypeNumber = 1;
 constexpr int OsType = 2;
 
-/// Treats a response as a failure with the message `error` if `isComplete` returns false for it.
+/// Fails with the message `error` if `isComplete` returns false for the response.
 template <class Response>
 Task<Result<Response>> RequireComplete(Task<Result<Response>> call, bool (*isComplete)(const Response&),
                                        const char* error) {
@@ -57,7 +57,7 @@ ApiClient::~ApiClient() {
   for (Scheduler::Handle& report : reports) report.Stop();
 }
 
-/// Creates the headers with these names. `values` contains the values that aren't the same in all requests.
+/// Creates the headers with the given names. `values`: header values that differ between requests.
 std::vector<HttpHeader> ApiClient::BuildHeaders(HeaderNames names, const HeaderValues& values) const {
   const std::map<std::string_view, Text> knownHeaders{{"X-appVersion", appVersion},
                                                       {"X-osType", std::to_string(OsType)},
@@ -99,8 +99,8 @@ std::optional<AnalyticsCommand> ApiClient::AttachAnalytics(Call& call) {
 }
 
 /// Sends an encoded request and decodes the response.
-// The compiler generates this function for each type of response. To keep builds fast, everything that
-// doesn't depend on the type is in other functions.
+// This template is instantiated for each type of response. To keep builds fast, code that doesn't depend on
+// the type is in other functions.
 template <class Response>
 ApiClient::Reply<Response> ApiClient::SendAndDecode(Call call) {
   ApiTransport::Outcome outcome = co_await SendWithValidToken(call);
@@ -121,7 +121,7 @@ ApiClient::Reply<Response> ApiClient::SendAndDecode(Call call) {
   co_return std::move(*response);
 }
 
-/// Sends the request, and once more with a new access token if the server rejects the current one.
+/// Sends the request. Retries it once with a new access token if the server rejects the current one.
 Task<ApiTransport::Outcome> ApiClient::SendWithValidToken(const Call& call) {
   ApiTransport::Outcome outcome =
       co_await transport.SendRequest(call.headers, call.request, call.retryPolicy);
@@ -152,7 +152,7 @@ Failure ApiClient::HandleFailure(const ApiTransport::Outcome& outcome, const Cal
     return {.message = outcome.message, .isHandled = true};
   }
 
-  // A report that fails must not cause another report.
+  // A failed report must not cause another one.
   const bool isReport = std::any_of(call.headers.begin(), call.headers.end(),
                                     [](const HttpHeader& header) { return header.name == "X-report"; });
   if (outcome.status == ApiStatus::Error && !isReport) ReportError(call.request, outcome.message);
@@ -179,10 +179,9 @@ Task<> ApiClient::SendReport(std::string request, std::string response) {
   co_await SendErrorReport(std::move(request), std::move(response));
 }
 
-// --- Requests. The server expects certain headers with some of them, and numbers as decimal text.
+// --- Requests. The server expects specific headers for some of them, and most numbers as decimal text.
 
-/// Logs the player in and requests all data that the application needs when it starts. `BuildHeaders`
-/// receives the names of all headers, and the values that only the log-in sends.
+/// Logs the player in and requests all data that the application needs when it starts.
 ApiClient::Reply<LoginResponse> ApiClient::Login(Text accountId, std::string packageName, Text referrer,
                                                  std::string constantsVersion, Text deviceName,
                                                  Text countryCode) {
@@ -294,7 +293,7 @@ ApiClient::Reply<ResetGameProgressResponse> ApiClient::ResetGameProgress(int dra
               std::to_string(dramaId), std::to_string(episodeId), std::to_string(saveSlot)}});
 }
 
-/// Buys something within a story, such as a premium option.
+/// Buys a product within a story, such as a premium option.
 ApiClient::Reply<LocalPurchaseResponse> ApiClient::RequestLocalPurchase(std::string productKey,
                                                                         int productNum, int dramaId,
                                                                         int episodeId, int chapterId) {
@@ -421,8 +420,7 @@ ApiClient::Reply<LogReportResponse> ApiClient::SendLogReport(std::string conditi
                                         LogReportRequest{LogReportCommand{condition, type, trace}});
 }
 
-/// Sends a command whose fields are the position in the story, a description and any further numbers. If a
-/// name occurs twice, only the first value is sent.
+/// Sends a command with the position in the story, a description and any additional integers as fields.
 ApiClient::Reply<GenericCommandResponse> ApiClient::SendGenericCommand(int dramaId, int episodeId,
                                                                        int chapterId, std::string desc,
                                                                        Pairs<int> values) {

@@ -12,8 +12,8 @@
 
 namespace Plotvane {
 
-/// Client for the game's server, with one function per request. A request that costs tickets or rubies isn't
-/// sent again if the server may have processed it. It fails with `Failure::mayHaveBeenProcessed`, and the
+/// Client for the game's server, with one function per request. Requests that cost tickets or rubies aren't
+/// retried if the server may have processed them: they fail with `Failure::mayHaveBeenProcessed`, and the
 /// caller must check the balance.
 class ApiClient {
  public:
@@ -26,7 +26,7 @@ class ApiClient {
     virtual std::string TakePendingAnalytics() = 0;
     /// Removes acknowledged records.
     virtual void Remove(const std::vector<std::string>& ids) = 0;
-    /// Called when the server doesn't accept analytics any more.
+    /// Called when the server no longer accepts analytics.
     virtual void DisableAnalytics() = 0;
   };
 
@@ -41,16 +41,17 @@ class ApiClient {
     std::string data;
   };
 
-  /// `analyticsSink` can be null. `clock` is synchronized by each response; it can be null too.
+  /// `analyticsSink` and `clock` can be null. Each response synchronizes the clock.
   ApiClient(Scheduler& scheduler, HttpClient& http, ApiSettings settings, Identity identity,
             IAnalyticsSink* analyticsSink = nullptr, ServerClock* clock = nullptr);
-  /// Tasks that wait for a response must be stopped before.
+  /// Tasks that wait for a response must be stopped first.
   ~ApiClient();
 
-  // Handlers that inform the player. The request fails with `Failure::isHandled`.
+  // Handlers that inform the player. A request that calls one fails with `Failure::isHandled`.
+
   /// Called when the server requires a newer version of the application.
   std::function<void()> forceUpdateHandler;
-  /// Called when the server is under maintenance. `timeTill`: the end of the maintenance in Unix seconds; 0
+  /// Called when the server is under maintenance. `timeTill`: the end of the maintenance as Unix time, or 0
   /// if unknown. The links lead to pages with more information.
   std::function<void(int timeTill, Records::Text linkEn, Records::Text linkRu)> maintenanceHandler;
 
@@ -101,7 +102,7 @@ class ApiClient {
   Reply<Records::AppUrlResponse> GetAppUrl(std::string packageName);
   Reply<Records::ShopProductsResponse> GetShopProducts();
   Reply<Records::LogReportResponse> SendLogReport(std::string condition, std::string type, std::string trace);
-  /// Ignores values whose names are already used, by the first four parameters or an earlier value.
+  /// Skips values whose name is already taken by one of the other fields or by an earlier value.
   Reply<Records::GenericCommandResponse> SendGenericCommand(int dramaId, int episodeId, int chapterId,
                                                             std::string desc, Records::Pairs<int> values);
   Reply<Records::Response012001> Send012001();
@@ -121,8 +122,8 @@ class ApiClient {
     std::vector<HttpHeader> headers;
     Bytes request;
     RetryPolicy retryPolicy = RetryPolicy::Always;
-    /// Set if the request contains analytics. Until the response has arrived, other requests don't send the
-    /// same records.
+    /// Set if the request contains analytics. Held until the response arrives, so that no other request sends
+    /// the same records.
     std::shared_ptr<void> analyticsLock;
   };
   template <class Response, class Request>

@@ -8,8 +8,7 @@
 
 namespace Plotvane {
 
-/// Addresses of the server, and how the application identifies itself there. Read from a file that ships with
-/// the application.
+/// URLs of the server and the application's credentials. Read from a file that ships with the application.
 struct ApiSettings {
   std::string apiUrl;
   std::string tokenUrl;
@@ -17,7 +16,7 @@ struct ApiSettings {
   std::string clientSecret;
   /// Identifies the application and its story on the server.
   std::string packageName;
-  /// File of trusted certificates, relative to the folder of the settings file. If empty, the system's
+  /// Bundle of trusted CA certificates, relative to the folder of the settings file. If empty, the system's
   /// certificates are used.
   std::string certificateAuthority;
 
@@ -29,7 +28,7 @@ struct ApiSettings {
                    Field{"certificateAuthority", &ApiSettings::certificateAuthority});
   }
 
-  /// Logs an error and returns nothing if the file can't be read or an address doesn't use HTTPS.
+  /// Logs an error and returns nothing if the file can't be read or a URL doesn't use HTTPS.
   static std::optional<ApiSettings> Load(const std::filesystem::path& file);
 };
 

@@ -11,7 +11,7 @@
 
 namespace Plotvane {
 
-/// Whether a request without a response is sent again.
+/// Whether to retry a request that got no response.
 enum class RetryPolicy {
   Always,
   /// Retry only if the server can't have received the request. For requests that cost tickets or rubies.
@@ -29,7 +29,7 @@ class ApiTransport {
     std::string message;
     /// Its status is 0 if no response arrived.
     HttpResponse response;
-    /// The request was sent, but no response tells whether the server has processed it.
+    /// The request was sent, but it's unknown whether the server has processed it.
     bool mayHaveBeenProcessed = false;
   };
 
@@ -40,7 +40,7 @@ class ApiTransport {
   Task<Outcome> SendRequest(std::vector<HttpHeader> headers, Bytes body,
                             RetryPolicy retryPolicy = RetryPolicy::Always);
 
-  /// Total time for all attempts of a request, without the waits between them.
+  /// Total time for all attempts of a request, excluding the delays between them.
   std::chrono::milliseconds timeLimit = std::chrono::minutes(2);
 
  private:

@@ -17,7 +17,7 @@ std::string GetGuid(const Settings& settings);
 std::string GetOrCreateUuid(Settings& settings);
 std::string GetOrCreateGuid(Settings& settings);
 
-/// Returns the id of another account for tests. The same suffix always gives the same id.
+/// Returns the id of a separate test account, which is derived from this installation's id and `suffix`.
 std::string GetOrCreateDebugUUID(Settings& settings, std::string_view suffix);
 
 }  // namespace Plotvane::DeviceId

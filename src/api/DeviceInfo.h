@@ -9,9 +9,9 @@ namespace Plotvane {
 namespace DeviceInfo {
 
 std::string GetVersionName();
-/// Two letters, such as "en". Empty if the system has no language setting.
+/// Two-letter language code, such as "en". Empty if the system has no language setting.
 std::string GetLanguage();
-/// Two letters from the language setting, such as "BR" for "pt_BR". Empty if it doesn't contain a country.
+/// Two-letter country code of the system's locale, such as "BR" for "pt_BR". Empty if it has none.
 std::string GetCountryCode();
 std::optional<std::string> GetDeviceName();
 

@@ -23,20 +23,19 @@ class Prefetch {
     pending->call = scheduler.Start(Receive(std::move(call), pending->response));
   }
   void Discard() { pending.reset(); }
-  /// Sends `next` after the response to the prefetch has arrived; immediately if there's no prefetch.
+  /// Waits for the prefetch, if there is one, and then sends `next`.
   template <class Next>
   Task<Result<Next>> RunAfter(Task<Result<Next>> next) const {
     if (pending) {
-      // A copy: the prefetch may be discarded or used while this task waits.
+      // Copy the promise: `pending` may be reset while this task waits.
       const Promise<Result<Response>> response = pending->response;
       co_await response.Wait(scheduler);
     }
     co_return co_await std::move(next);
   }
 
-  /// Returns the response to the prefetch if that has the same id. Otherwise, sends `call` when the
-  /// prefetch has finished. Also sends `call` if the prefetch has already failed: the connection may be
-  /// better now.
+  /// Returns the response to the prefetch if its id matches. Otherwise waits for the prefetch and then sends
+  /// `call`. Also sends `call` if the prefetch has already failed: the connection may be better now.
   Call GetOrRequest(int id, Call call) {
     if (pending) {
       const std::unique_ptr<PendingRequest> prefetch = std::move(pending);

@@ -4,8 +4,8 @@
 
 namespace Plotvane {
 
-/// The server's time. The device's clock may be wrong by days, but events such as new tickets happen at a
-/// certain time of the server's clock.
+/// The server's time. Events such as ticket refills follow the server's clock, while the device's clock may
+/// be off by days.
 class ServerClock : public Clock {
  public:
   explicit ServerClock(const Clock& device) : device(device) {}

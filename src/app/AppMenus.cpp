@@ -3,7 +3,7 @@
 namespace Plotvane {
 namespace {
 
-/// Moving a slider changes the settings many times. They are written once they haven't changed for this long.
+/// Debounces writing the settings, as dragging a slider changes them many times.
 constexpr double SettingsWriteDelaySeconds = 1;
 
 }  // namespace

@@ -6,7 +6,7 @@
 
 namespace Plotvane::BuildInfo {
 
-/// The file that the build writes next to the program.
+/// The file that the build writes next to the executable.
 std::filesystem::path File();
 /// Adds the build's id and commit to the log and to crash reports. Does nothing if the file is missing.
 void Initialize(const std::filesystem::path& file, CrashReportMetadata& crashData);

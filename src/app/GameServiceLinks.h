@@ -8,8 +8,8 @@
 
 namespace Plotvane {
 
-/// The publisher's pages about the game, read from a file that ships with the program. Empty strings stand
-/// for pages that don't exist.
+/// The publisher's pages about the game, read from a file that ships with the program. An empty string means
+/// that the page doesn't exist.
 struct LinkSettings {
   /// Stories for women and stories for men have separate pages.
   struct Audience {
@@ -27,9 +27,9 @@ struct LinkSettings {
   };
 
   Audience female, male;
-  /// Shown to players who use Russian.
+  /// Shown to players whose language is Russian.
   std::string vkUrl;
-  /// The store's page for an application, without the query that names the application.
+  /// URL of the store's application pages, without the query that identifies the application.
   std::string storeUrl;
 
   static constexpr auto Fields() {

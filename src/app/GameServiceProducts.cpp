@@ -38,9 +38,8 @@ GameService::ExchangeOffer ConvertOffer(const Records::ExchangeItem& item) {
 
 // --- Products in the story
 
-// Stores the premium options that the player can buy in the story, with the number of purchases of each.
-// Replaces those of one season, or all of them if `seasonId` is 0. The server's `episode_id` is the number of
-// a season.
+// Stores the story's premium options with their purchase counts. Replaces those of one season, or all of them
+// if `seasonId` is 0. The server's `episode_id` is the number of a season.
 void GameService::UpdateLocalProducts(const Records::List<Records::PurchasedLocalProduct>& products,
                                       int seasonId) {
   // Keep the old list if there is no new one: if products were missing, premium options would be free.
@@ -79,10 +78,10 @@ Task<Result<GameService::LocalPurchase>> GameService::RequestLocalPurchase(std::
   // Copied, because the response replaces the list of products.
   const LocalProductEntry product = *found;
   const Payments::Payment payment{.name = "product " + id, .productId = id};
-  // Isn't sent yet: `Pay` starts this task.
+  // The request isn't sent until `Pay` awaits this task.
   Task<Result<>> purchase =
       SendPayment(api.RequestLocalPurchase(id, count, product.dramaId, product.episodeId, product.chapterId),
-                  nullptr, product.episodeId);
+                  /*received=*/nullptr, product.episodeId);
   const Result<> paid = co_await payments.Pay(payment, std::move(purchase));
   if (!paid) co_return tl::unexpected(paid.error());
   co_return LocalPurchase{*GetLocalProducts(), status};
@@ -90,7 +89,7 @@ Task<Result<GameService::LocalPurchase>> GameService::RequestLocalPurchase(std::
 
 // --- The shop
 
-// Returns what the shop sells for money, and which currencies can be exchanged there.
+// Returns the products that the shop sells for money, and its offers to exchange currencies.
 GameService::ShopLists GameService::GetShopProducts() const {
   ShopLists lists;
   if (shopProducts) {
@@ -148,7 +147,7 @@ int GameService::PurchaseCount(const std::string& productId) const {
 // Fetches the player's current balances and purchases.
 Task<Result<>> GameService::Refresh() {
   // Loading a season's progress is free, and also returns balances and products. The returned saves are
-  // ignored: the player may have read on since the last upload.
+  // ignored: the player may have continued since the last upload.
   const auto response = co_await RequestProgress(currentSeasonId);
   if (!response) co_return tl::unexpected(response.error());
   const auto balances = ConvertUserStatus(response->userStatus);

@@ -22,7 +22,7 @@ struct GameServiceRecords {
 
   struct UserStatus {
     std::string userId;
-    /// The language's title. Returns nothing if the server's language list lacks it.
+    /// The language's title. No value if the server's language list lacks it.
     std::optional<std::string> language;
     int point = 0, ticket = 0, ruby = 0;
     /// When the next free ticket and the next video bonus are available, in Unix seconds. 0 for none.
@@ -87,7 +87,7 @@ struct GameServiceRecords {
   /// The result of starting, restarting or jumping to a chapter.
   struct NewSave {
     SaveData save;
-    /// Returns nothing if the response contained no balances.
+    /// No value if the response contained no balances.
     std::optional<UserStatus> status;
   };
 
@@ -153,7 +153,7 @@ struct GameServiceRecords {
 
   struct MinigameStartResult {
     int point = 0;
-    /// The symbol that all reels show. Returns nothing if the player wins nothing.
+    /// The symbol that all reels show. No value if the player wins nothing.
     std::optional<std::string> symbol;
     /// The factor by which a video ad would multiply the prize, minus one.
     int ad = 0;

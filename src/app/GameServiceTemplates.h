@@ -32,11 +32,11 @@ bool IsPaymentResponseComplete(const Response& response) {
   return response.userStatus.has_value();
 }
 
-// Sends a request that charges or rewards the player, then stores the new balances and products. Copies the
-// response to `details`, unless that is null.
+// Sends a request that charges or rewards the player, then stores the new balances and products. Moves the
+// response to `received`, unless that is null.
 template <class Response>
 Task<Result<>> GameService::SendPayment(Task<Result<Response>> request,
-                                        std::type_identity_t<std::optional<Response>>* details,
+                                        std::type_identity_t<std::optional<Response>>* received,
                                         int seasonId) {
   Result<Response> response = co_await std::move(request);
   if (!response) co_return tl::unexpected(response.error());
@@ -45,11 +45,11 @@ Task<Result<>> GameService::SendPayment(Task<Result<Response>> request,
   if constexpr (requires { response->purchasedLocalProducts; })
     UpdateLocalProducts(response->purchasedLocalProducts, seasonId);
   ConvertUserStatus(*response->userStatus);
-  if (details) *details = std::move(*response);
+  if (received) *received = std::move(*response);
   co_return Result<>();
 }
 
-// Sends a request that changes the player's position, once the previous one has finished.
+// Waits for the previous request that changes the player's position, then sends this one.
 template <class Response>
 Task<Result<Response>> GameService::SendInOrder(Task<Result<Response>> request) {
   const AsyncMutex::Guard lock = co_await progressRequests.Lock(environment.scheduler);

@@ -22,10 +22,11 @@ const RecordTypes& Types() {
 // Returns the default settings if the file is missing or damaged.
 LocalUserSettings LocalUserSettings::Read(const LocalFileStore& files, const std::string& path) {
   std::optional<LocalUserSettings> stored;
-  // The type has another name in files of earlier versions.
-  const auto anyName = [](std::string_view) { return Types().Find(typeid(LocalUserSettings)); };
+  // Files of earlier versions contain a different type name, so ignore the name.
+  const auto findSettingsType = [](std::string_view) { return Types().Find(typeid(LocalUserSettings)); };
   if (const auto bytes = files.Read(path))
-    stored = BinarySerializer(Types()).Deserialize<LocalUserSettings>(*bytes, {.typeFactory = anyName});
+    stored =
+        BinarySerializer(Types()).Deserialize<LocalUserSettings>(*bytes, {.typeFactory = findSettingsType});
   LocalUserSettings settings = stored.value_or(LocalUserSettings());
   settings.files = &files;
   settings.path = path;

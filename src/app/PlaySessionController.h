@@ -13,7 +13,7 @@
 namespace Plotvane {
 
 /// Connects the running story to the rest of the application. Saves the player's position, sells premium
-/// choices, and starts the next chapter. Listens to the story's `Content` module and to the game UI.
+/// options, and starts the next chapter. Listens to the story's `Content` module and to the game UI.
 class PlaySessionController : private Content::IListener, private GameUIPresenter::IListener {
  public:
   struct Environment {
@@ -36,7 +36,7 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   std::function<void(const GameService::UserStatus&)> applyUserStatus;
   std::function<Task<>(std::string message)> showError;
 
-  /// `title` is the language's title, as in "日本語".
+  /// `title` is the language's title, such as "日本語".
   void SetLanguage(const std::string& title) { environment.stage.SetLanguage(title); }
   bool IsJapaneseMode() const { return environment.stage.presenter->IsJapaneseMode(); }
 
@@ -76,9 +76,9 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   /// Shows the home buttons while the player reads or chooses, but not during a quick-time event.
   void UpdateHomeButtons();
 
-  /// Saves the position on the device. `delayed` combines the writes of several positions.
+  /// Saves the position on the device. `delayed` debounces the write.
   void SavePosition(const Engine::Target& position, bool delayed);
-  /// Saves the position at once, on the device and on the server.
+  /// Saves the position immediately, on the device and on the server.
   void SaveDecision(const Engine::Target& next);
   /// Shows an error once per session: while the disk is full, every save fails.
   void ReportSaveFailure();

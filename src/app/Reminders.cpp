@@ -3,14 +3,14 @@
 namespace Plotvane {
 namespace {
 
-/// Ids by which the system replaces an earlier notification.
+/// Notification ids. A new notification replaces the previous one with the same id.
 constexpr int TicketNotification = 10001, ReturnNotification = 10002;
 constexpr int SecondsPerWeek = 7 * 24 * 60 * 60;
 
 }  // namespace
 
-// The keys are correct: the server's "..._TITLE" texts are the notifications' texts, and the others their
-// titles.
+// The keys only look swapped: the server's "..._TITLE" texts are the notifications' texts, and the others
+// their titles.
 
 void Reminders::ScheduleTicketRefillNotification(int delay) {
   if (delay > 0) Schedule(TicketNotification, "TICKET_REFILL_TITLE", "TICKET_REFILL_MESSAGE", delay);

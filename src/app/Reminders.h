@@ -7,8 +7,8 @@
 
 namespace Plotvane {
 
-/// Schedules notifications for players who have left the game. Each replaces the previous one of its kind.
-/// Does nothing until the server's texts are loaded.
+/// Schedules notifications for players who have left the game. Each notification replaces the previous one of
+/// the same kind. Does nothing until the server's texts are loaded.
 class Reminders {
  public:
   Reminders(LocalNotifications& notifications, const LocalizedText& texts)

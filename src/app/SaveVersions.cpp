@@ -40,7 +40,7 @@ int SaveVersions::AssignUploadNumber(int seasonId, const SaveData& save) {
 int SaveVersions::AssignSaveNumber(int seasonId, const SaveData& save) {
   const int number = Get(seasonId).command_id + 1;
   Set(seasonId, {.command_id = number, .digest = DigestOf(save)});
-  // Store the number before the upload: the program may end before the response arrives.
+  // Store the number before the upload: the process may be killed before the response arrives.
   Write();
   return number;
 }

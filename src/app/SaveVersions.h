@@ -12,7 +12,7 @@ class LocalFileStore;
 class RecordTypes;
 
 /// Decides whether the local or the server's save is newer. The server keeps one save per season, with a
-/// number that grows each time the player reaches a new position on any device. This class remembers the
+/// number that increases each time the player reaches a new position on any device. This class remembers the
 /// number and the digest of the last save that this device sent or received. The local save is the newest if
 /// the server still has that same save, or one with a lower number. If two devices were used at the same
 /// time, the one that uploaded more positions wins.

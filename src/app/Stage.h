@@ -23,7 +23,7 @@
 
 namespace Plotvane {
 
-/// Shows a story in a window and plays its sound. Draws from back to front: the scene, the snapshots of
+/// Shows a story in a window and plays its audio. Draws from back to front: the scene, the snapshots of
 /// running transitions, then the UI.
 ///
 /// The owner starts chapters through `player`, and listens to the story's events through `player.content` and
@@ -33,9 +33,9 @@ class Stage {
   struct Options {
     /// Language code of the built-in texts and of the backlog.
     std::string language = "en";
-    /// If false, sounds are mixed in step with the frames but not heard.
+    /// If false, audio is mixed in sync with the frames but not played.
     bool useAudioDevice = false;
-    /// Without an audio device: keeps the mixed sound in `audioRecorder`.
+    /// Without an audio device: keeps the mixed audio in `audioRecorder`.
     bool recordAudio = false;
     /// For copies of videos. Its files may be deleted at any time.
     std::filesystem::path cacheFolder = Folders::ForUser().cache / "videos";
@@ -43,21 +43,21 @@ class Stage {
     std::shared_ptr<AndroidDevice> videoPlayer = {};
   };
 
-  /// Returns null and sets `error` to a message for the player if a file of the application is missing. The
+  /// Returns null and sets `error` to a message for the player if an application file is missing. The
   /// services and the window must outlive the stage. The record types must include the scene's nodes.
   static std::unique_ptr<Stage> Create(Window& window, const StoryPlayer::Services& services,
                                        const Options& options, std::string& error);
   ~Stage();
 
-  /// Sets the story's language, as in "ja" or "日本語". It determines the folder of the backlog, and how
+  /// Sets the story's language, such as "ja" or "日本語". It determines the folder of the backlog, and how
   /// lines of text are broken.
   void SetLanguage(const std::string& language);
 
-  /// Advances everything by one frame. The story's clock stands still while a state is being loaded.
+  /// Advances everything by one frame. The story's clock is stopped while a state is being loaded.
   void Step(float seconds, const Input& input);
   /// Draws the current frame. The caller then presents the window.
   void Draw();
-  /// Pauses the sound. Call this when the frame loop pauses or continues.
+  /// Pauses or resumes the audio. Call this when the frame loop is paused or resumed.
   void SetPaused(bool paused);
 
  private:
@@ -74,16 +74,16 @@ class Stage {
   /// Returns a pixel of the clickable object that the player has activated by keyboard, if any.
   std::optional<Vec2> FindActivatedPosition();
   void FreeMemoryAfterLoading(float seconds);
-  /// Advances the mixer by one frame. With an audio device, the device does that.
+  /// Advances the mixer by one frame, unless an audio device drives it.
   void MixWithoutAudioDevice(float seconds);
   void UpdateScreenSaver();
 
   const bool recordAudio;
-  /// Seconds until unused memory is freed. 0 or less if nothing has been loaded since the last time.
+  /// Seconds until unused memory is freed. 0 or less if nothing has been loaded since it was last freed.
   float secondsUntilTrim = 0;
 
  public:
-  // In the order of construction: each may use the ones before it.
+  // In the order of construction: each member may use those before it.
   Random random;
   Window& window;
   Scheduler scheduler;

@@ -20,7 +20,7 @@ struct StoryPackage {
 
   /// The server's id of the story.
   int id = -1;
-  /// In the order of the story's episodes. Returns nothing if the server hasn't sent the list.
+  /// In the order of the story's episodes. No value if the server hasn't sent the list.
   std::optional<std::vector<Records::EpisodeInfo>> seasons;
   /// Null until the story is loaded.
   std::shared_ptr<Data::DramaData> data;
@@ -36,9 +36,9 @@ struct StoryPackage {
 
   /// The server's id of the season that contains the chapter. 0 if unknown.
   int SeasonIdOf(const std::optional<std::string>& chapterId) const;
-  /// The number of the chapter's episode, counted from 1. 0 if the story doesn't have the chapter.
+  /// The 1-based number of the chapter's episode. 0 if the story doesn't have the chapter.
   int EpisodeNumber(const std::optional<std::string>& chapterId) const;
-  /// The number of the chapter in its episode, counted from 1. 0 if the story doesn't have the chapter.
+  /// The 1-based number of the chapter in its episode. 0 if the story doesn't have the chapter.
   int ChapterNumber(const std::optional<std::string>& chapterId) const;
 
   // These functions require a loaded story.

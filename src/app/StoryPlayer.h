@@ -23,7 +23,7 @@ class ResourceProvider;
 
 /// Plays the chapters of a story from its files.
 ///
-/// Contains only modules that need neither graphics nor sound. Register others with `engine.RegisterModule`
+/// Contains only modules that need neither graphics nor audio. Register others with `engine.RegisterModule`
 /// before a chapter starts, and pass the story's UI to `content`.
 class StoryPlayer {
  public:
@@ -46,7 +46,7 @@ class StoryPlayer {
 
   /// The language of the story. Each language has a backlog folder of this name.
   std::string language = "en";
-  /// Whether the backlog breaks lines as in Japanese.
+  /// Whether the backlog uses Japanese line breaking.
   bool japaneseMode = false;
   /// Called with the scene's layout before a chapter starts. The returned object lives until the chapter has
   /// started: it can be a screenshot that is shown while the chapter loads.

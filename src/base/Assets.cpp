@@ -3,14 +3,14 @@
 namespace Plotvane {
 namespace {
 
-/// An installed program has its assets in a folder near the program file. A program in a build folder uses
-/// the assets of the source folder.
+/// An installed application has its assets in a folder relative to its executable. An executable in a build
+/// folder uses the assets of the source folder.
 std::filesystem::path FindAssetsFolder() {
   std::error_code error;
-  const auto program = std::filesystem::read_symlink("/proc/self/exe", error);
+  const auto executable = std::filesystem::read_symlink("/proc/self/exe", error);
   if (error) return ASSETS_FOLDER;
   for (const char* relativePath : {"assets", "../share/plotvane/assets"}) {
-    const auto folder = program.parent_path() / relativePath;
+    const auto folder = executable.parent_path() / relativePath;
     if (std::filesystem::is_directory(folder, error)) return folder;
   }
   return ASSETS_FOLDER;

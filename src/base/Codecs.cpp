@@ -12,7 +12,7 @@ namespace {
 
 /// The output buffer grows by this much at a time.
 constexpr std::size_t OutputChunkSize = 64 * 1024;
-/// zlib counts its input in 32 bits, and files may be larger.
+/// zlib stores the input size in 32 bits, but files may be larger.
 constexpr std::size_t MaxInputChunkSize = std::numeric_limits<uInt>::max();
 
 /// zlib's parameter for the size of the sliding window. A negative size means raw data.
@@ -131,8 +131,8 @@ std::string PercentEncode(std::string_view text) {
   return PercentEncode(text, [](char c) {
     const bool isLetter = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
     const bool isDigit = c >= '0' && c <= '9';
-    const bool isAllowedSign = c == '-' || c == '.' || c == '_' || c == '~';
-    return isLetter || isDigit || isAllowedSign;
+    const bool isUnreservedPunctuation = c == '-' || c == '.' || c == '_' || c == '~';
+    return isLetter || isDigit || isUnreservedPunctuation;
   });
 }
 

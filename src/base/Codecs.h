@@ -28,8 +28,7 @@ Bytes Deflate(ByteView data, DeflateFormat format, int level = 9);
 /// Returns no value if the data is damaged or incomplete, or if its uncompressed size exceeds `limit` bytes.
 std::optional<Bytes> Inflate(ByteView data, DeflateFormat format, std::size_t limit);
 
-/// To get the checksum of data that comes in several parts, pass the result for the earlier parts as
-/// `previous`.
+/// To compute a checksum incrementally, pass the result for the previous chunks as `previous`.
 std::uint32_t Crc32(ByteView data, std::uint32_t previous = 0);
 
 /// Returns the 16 bytes of the digest.
@@ -43,13 +42,14 @@ std::string ToBase64(ByteView data);
 /// Encodes text for URLs and forms: each character for which `isAllowed` returns false becomes "%" and two
 /// hexadecimal digits.
 std::string PercentEncode(std::string_view text, bool (*isAllowed)(char));
-/// Encodes everything except the characters that never need encoding in a URL: English letters, digits and
+/// Encodes everything except the characters that never need encoding in a URL: ASCII letters, digits and
 /// "-._~".
 std::string PercentEncode(std::string_view text);
 /// Whether the path is an http or https URL. Otherwise it is a local path.
 bool IsWebAddress(std::string_view path);
 
-/// Formats a number with up to seven digits and a decimal point, independently of the system's locale.
+/// Formats a number with up to seven significant digits and a decimal point, independently of the system's
+/// locale.
 std::string FormatFloat(float number);
 
 }  // namespace Plotvane

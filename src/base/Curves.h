@@ -4,14 +4,15 @@
 #include <cmath>
 #include <numbers>
 
-/// Easing curves. They map the progress of a change, from 0 to 1, to the part of the change that is done.
+/// Easing functions. They map the progress of an animation, from 0 to 1, to the completed fraction of the
+/// change.
 ///
 /// Each family is defined by its ease-in curve, which starts slowly. The other curves follow from it.
 namespace Plotvane::Curves {
 
 using Curve = float (*)(float progress);
 
-/// Ease-out: the ease-in curve backwards, so that it ends slowly.
+/// Ease-out: the reversed ease-in curve, which ends slowly.
 template <Curve EaseIn>
 float Out(float t) {
   return 1 - EaseIn(1 - t);
@@ -25,7 +26,7 @@ float InOut(float t) {
 struct Family {
   Curve in, out, inOut;
 };
-/// `EaseInForInOut`: for families whose in-out curve is built from another ease-in curve.
+/// `EaseInForInOut`: for families whose in-out curve is built from a different ease-in curve.
 template <Curve EaseIn, Curve EaseInForInOut = EaseIn>
 constexpr Family FamilyOf = {EaseIn, Out<EaseIn>, InOut<EaseInForInOut>};
 
@@ -53,9 +54,9 @@ inline float Circ(float t) {
   return 1 - std::sqrt(std::max(0.0F, 1 - t * t));
 }
 
-/// An oscillation that grows towards the end. Starts near 0, but not exactly there.
-/// `PeriodPercent`: the oscillation's period in percent of the whole time. It is a template parameter because
-/// a `Curve` has no other parameter than the progress.
+/// An oscillation that grows towards the end. Starts near 0, but not exactly there. `PeriodPercent`: the
+/// oscillation's period in percent of the whole duration. It is a template parameter because a `Curve` takes
+/// only the progress.
 template <int PeriodPercent>
 float Elastic(float t) {
   constexpr float period = PeriodPercent / 100.0F;
@@ -66,7 +67,7 @@ float Elastic(float t) {
 inline float Back(float t) {
   return t * t * (2.70158F * t - 1.70158F);
 }
-/// Goes further below 0 than `Back`: in an in-out curve, it is drawn at half the size.
+/// Goes further below 0 than `Back`: in an in-out curve, it is scaled to half the size.
 inline float BackForInOut(float t) {
   return t * t * (3.5949094F * t - 2.5949094F);
 }

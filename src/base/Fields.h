@@ -13,8 +13,8 @@ struct Field {
 template <class Record, class Value>
 Field(std::string_view, Value Record::*) -> Field<Record, Value>;
 
-/// Makes a list of members: a function that calls its argument with each member in turn. (With a std::tuple
-/// instead, compiling takes twice as long.)
+/// Creates a list of members: a function that calls its argument with each member in turn. (A std::tuple
+/// would double the compile time.)
 template <class... Member>
 constexpr auto Members(Member... members) {
   return [=](auto&& visit) { (visit(members), ...); };

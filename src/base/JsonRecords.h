@@ -19,10 +19,10 @@ namespace Plotvane {
 /// Reads a record from JSON text. Returns no value if the text isn't a JSON object, or if any value doesn't
 /// fit its field.
 ///
-/// Keys may differ from the names of the fields in upper and lower case. Unknown keys are ignored. A field
-/// without a key keeps its default, and so does a text, record or list whose value is `null`.
+/// Keys aren't case-sensitive. Unknown keys are ignored. A field without a key keeps its default, and so does
+/// a string, record or list whose value is `null`.
 ///
-/// Enumerations with a `NamesOf` function are stored by name, others by number. An unknown name stands for
+/// Enumerations with a `NamesOf` function are stored by name, others by number. An unknown name is read as
 /// the first value.
 template <HasFields Record>
 std::optional<Record> ReadJson(std::string_view text);
@@ -60,8 +60,8 @@ bool ReadInteger(const Json& json, T& value) {
   return true;
 }
 
-/// Reads an enumeration that is stored by name. An unknown name stands for the first value, and `null` for
-/// the default.
+/// Reads an enumeration that is stored by name. An unknown name is read as the first value; `null` leaves the
+/// default.
 template <class Enum>
 bool ReadEnumName(const Json& json, Enum& value) {
   if (json.is_null()) return true;
@@ -153,7 +153,7 @@ bool Read(const Json& json, T& value) {
 
 template <HasFields Record>
 std::optional<Record> ReadJson(std::string_view text) {
-  const auto json = nlohmann::json::parse(text, nullptr, false);
+  const auto json = nlohmann::json::parse(text, /*cb=*/nullptr, /*allow_exceptions=*/false);
   Record record;
   if (!json.is_object() || !JsonValues::Read(json, record)) return std::nullopt;
   return record;

@@ -13,9 +13,8 @@ void Error(std::string_view message);
 
 using Sink = std::function<void(Level, std::string_view)>;
 
-/// Sends all messages to `sink` from now on and returns the previous sink. An empty sink stands for the
-/// standard error stream. A sink is called on the thread that logs the message, but never on two threads at
-/// once.
+/// Sends all messages to `sink` from now on and returns the previous sink. An empty sink selects the standard
+/// error stream. A sink is called on the thread that logs the message, but never on two threads at once.
 Sink SetSink(Sink sink);
 
 }  // namespace Plotvane::Log

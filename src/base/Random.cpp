@@ -13,14 +13,14 @@ namespace {
 constexpr std::size_t GuidSize = 16;
 using GuidBytes = std::span<unsigned char, GuidSize>;
 
-/// Returns 16 random bytes that nobody can guess. No byte is returned twice.
-GuidBytes TakeSecureRandomBytes() {
+/// Returns the next 16 bytes from a buffer that the cryptographic random generator fills.
+GuidBytes NextSecureRandomBytes() {
   // Loading a long chapter creates a hundred thousand GUIDs, and the secure generator is slow to call. Each
   // call therefore fetches the bytes for 256 GUIDs.
   static thread_local std::array<unsigned char, 256 * GuidSize> buffer;
   static thread_local std::size_t usedSize = buffer.size();
   if (usedSize == buffer.size()) {
-    // A GUID can be the password of an account: abort rather than create one that can be guessed.
+    // A GUID can be the password of an account: abort rather than create a predictable one.
     if (RAND_bytes(buffer.data(), static_cast<int>(buffer.size())) != 1) std::abort();
     usedSize = 0;
   }
@@ -61,7 +61,7 @@ int Random::NextInt(int low, int high) {
 }
 
 std::string NewGuid() {
-  const GuidBytes bytes = TakeSecureRandomBytes();
+  const GuidBytes bytes = NextSecureRandomBytes();
   // Mark the GUID as random: version 4, variant 1.
   bytes[6] = static_cast<unsigned char>(0x40 | (bytes[6] & 0x0F));
   bytes[8] = static_cast<unsigned char>(0x80 | (bytes[8] & 0x3F));

@@ -6,8 +6,8 @@
 
 namespace Plotvane {
 
-/// A generator of random numbers. Code that needs random numbers receives a Random, so that tests can repeat
-/// a run by using the same seed.
+/// A random number generator. Code that needs random numbers receives a Random, so that tests can repeat a
+/// run by using the same seed.
 class Random {
  public:
   explicit Random(std::uint64_t seed) : engine(seed) {}
@@ -24,8 +24,8 @@ class Random {
   std::mt19937_64 engine;
 };
 
-/// Creates a random GUID in the form "xxxxxxxx-xxxx-4xxx-yxxx-xxxxxxxxxxxx", in lower case. Others can't
-/// guess it: it comes from the system's cryptographic generator.
+/// Creates a random GUID in the form "xxxxxxxx-xxxx-4xxx-yxxx-xxxxxxxxxxxx", in lower case. It's
+/// unpredictable, because it comes from a cryptographic random generator.
 std::string NewGuid();
 
 }  // namespace Plotvane

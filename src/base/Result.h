@@ -9,11 +9,11 @@ namespace Plotvane {
 /// Describes why an operation failed.
 struct Failure {
   std::string message;
-  /// Another part of the application has informed the player and decides what happens next, as the
-  /// maintenance dialog does. The caller shows no message and doesn't retry.
+  /// Whether another part of the application, such as the maintenance dialog, has informed the player and
+  /// decides what happens next. The caller must not show a message or retry.
   bool isHandled = false;
-  /// The server may have processed the request, although no response arrived. Before a payment is retried,
-  /// the balance must be checked.
+  /// Whether the server may have processed the request, although no response arrived. Before a payment is
+  /// retried, the balance must be checked.
   bool mayHaveBeenProcessed = false;
 };
 

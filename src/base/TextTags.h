@@ -11,8 +11,8 @@ namespace Plotvane {
 ///   onText(text)       called for the text before, between and after the tags; the text is never empty
 ///   onTag(tag)         called for each tag with its brackets
 ///
-/// The time is proportional to the length of the text, even if it has many "<" without ">". For this, `isTag`
-/// must look only at the first few characters.
+/// Runs in linear time, even if the text has many "<" without ">". For this, `isTag` must examine only the
+/// first few characters.
 template <class View, class IsTag, class OnText, class OnTag>
 void ReadTags(View text, const IsTag& isTag, const OnText& onText, const OnTag& onTag) {
   std::size_t textBegin = 0;

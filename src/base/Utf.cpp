@@ -11,27 +11,27 @@ namespace {
 
 constexpr char32_t ReplacementCharacter = 0xFFFD;
 
-/// Information from the first byte of a character that consists of several bytes.
+/// The parsed first byte of a multi-byte character.
 struct LeadByte {
   /// The bits of the character that the first byte contains.
   char32_t bits;
-  int followingBytes;
-  /// The valid range of the second byte. Some first bytes limit it, so that surrogates, characters above
+  int continuationBytes;
+  /// The valid range of the second byte. Some lead bytes restrict it, so that surrogates, characters above
   /// U+10FFFF and overlong encodings are invalid.
   unsigned char minSecondByte = 0x80, maxSecondByte = 0xBF;
 };
 
 /// Returns no value if no character starts with this byte.
 std::optional<LeadByte> ParseLeadByte(unsigned char byte) {
-  if (byte >= 0xC2 && byte <= 0xDF) return LeadByte{.bits = byte & 0x1Fu, .followingBytes = 1};
+  if (byte >= 0xC2 && byte <= 0xDF) return LeadByte{.bits = byte & 0x1Fu, .continuationBytes = 1};
   if (byte >= 0xE0 && byte <= 0xEF) {
-    LeadByte lead{.bits = byte & 0x0Fu, .followingBytes = 2};
+    LeadByte lead{.bits = byte & 0x0Fu, .continuationBytes = 2};
     if (byte == 0xE0) lead.minSecondByte = 0xA0;
     if (byte == 0xED) lead.maxSecondByte = 0x9F;
     return lead;
   }
   if (byte >= 0xF0 && byte <= 0xF4) {
-    LeadByte lead{.bits = byte & 0x07u, .followingBytes = 3};
+    LeadByte lead{.bits = byte & 0x07u, .continuationBytes = 3};
     if (byte == 0xF0) lead.minSecondByte = 0x90;
     if (byte == 0xF4) lead.maxSecondByte = 0x8F;
     return lead;
@@ -41,7 +41,7 @@ std::optional<LeadByte> ParseLeadByte(unsigned char byte) {
 
 /// Removes the first character from the text and returns it. If it is invalid or incomplete, removes its
 /// valid bytes, at least one, and returns U+FFFD.
-char32_t TakeCharacter(std::string_view& utf8) {
+char32_t PopCharacter(std::string_view& utf8) {
   const auto firstByte = static_cast<unsigned char>(utf8[0]);
   utf8.remove_prefix(1);
   if (firstByte < 0x80) return firstByte;
@@ -50,7 +50,7 @@ char32_t TakeCharacter(std::string_view& utf8) {
 
   char32_t character = lead->bits;
   unsigned char min = lead->minSecondByte, max = lead->maxSecondByte;
-  for (int i = 0; i < lead->followingBytes; ++i) {
+  for (int i = 0; i < lead->continuationBytes; ++i) {
     if (utf8.empty()) return ReplacementCharacter;
     const auto byte = static_cast<unsigned char>(utf8[0]);
     if (byte < min || byte > max) return ReplacementCharacter;
@@ -94,7 +94,7 @@ std::u16string ToUtf16(std::string_view utf8) {
   std::u16string out;
   out.reserve(utf8.size());
   while (!utf8.empty()) {
-    char32_t c = TakeCharacter(utf8);
+    char32_t c = PopCharacter(utf8);
     if (c < 0x10000) {
       out += static_cast<char16_t>(c);
     } else {
@@ -126,7 +126,7 @@ std::string ToUtf8(std::u16string_view utf16) {
 std::u32string ToUtf32(std::string_view utf8) {
   std::u32string out;
   out.reserve(utf8.size());
-  while (!utf8.empty()) out += TakeCharacter(utf8);
+  while (!utf8.empty()) out += PopCharacter(utf8);
   return out;
 }
 
@@ -141,7 +141,7 @@ std::string SanitizeUtf8(std::string_view utf8) {
   if (IsAscii(utf8)) return std::string(utf8);
   std::string out;
   out.reserve(utf8.size());
-  while (!utf8.empty()) AppendCharacter(out, TakeCharacter(utf8));
+  while (!utf8.empty()) AppendCharacter(out, PopCharacter(utf8));
   return out;
 }
 
@@ -149,7 +149,7 @@ std::string ReplaceControlCharacters(std::string_view utf8) {
   std::string out;
   out.reserve(utf8.size());
   while (!utf8.empty()) {
-    const char32_t c = TakeCharacter(utf8);
+    const char32_t c = PopCharacter(utf8);
     const bool isControl = c < 0x20 || (c >= 0x7F && c < 0xA0);
     const bool isPrintable = !isControl || c == '\t' || c == '\n';
     AppendCharacter(out, isPrintable ? c : ReplacementCharacter);
@@ -162,7 +162,7 @@ std::string ToLower(std::string_view utf8) {
   std::string out;
   out.reserve(utf8.size());
   while (!utf8.empty()) {
-    const auto c = static_cast<wint_t>(TakeCharacter(utf8));
+    const auto c = static_cast<wint_t>(PopCharacter(utf8));
     AppendCharacter(out, static_cast<char32_t>(towlower_l(c, neutralLocale)));
   }
   return out;
@@ -170,7 +170,7 @@ std::string ToLower(std::string_view utf8) {
 
 std::size_t Utf16Length(std::string_view utf8) {
   std::size_t units = 0;
-  while (!utf8.empty()) units += TakeCharacter(utf8) < 0x10000 ? 1 : 2;
+  while (!utf8.empty()) units += PopCharacter(utf8) < 0x10000 ? 1 : 2;
   return units;
 }
 
@@ -192,7 +192,7 @@ std::string_view Trimmed(std::string_view text) {
   std::string_view remaining = text;
   while (!remaining.empty()) {
     const std::size_t position = text.size() - remaining.size();
-    if (IsSpace(TakeCharacter(remaining))) continue;
+    if (IsSpace(PopCharacter(remaining))) continue;
     begin = std::min(begin, position);
     end = text.size() - remaining.size();
   }

@@ -19,13 +19,13 @@ std::string ToUtf8(std::u32string_view utf32);
 std::string SanitizeUtf8(std::string_view utf8);
 
 /// Replaces control characters with U+FFFD, except tabs and line feeds. Texts from stories and servers must
-/// pass through this function before they are printed: terminals obey escape sequences.
+/// pass through this function before they are printed: terminals interpret escape sequences.
 std::string ReplaceControlCharacters(std::string_view utf8);
 
 /// Converts the letters of all scripts to lower case, independently of the system's language.
 std::string ToLower(std::string_view utf8);
 
-/// Compares two strings, ignoring the case of English letters.
+/// Compares two strings, ignoring the case of ASCII letters.
 bool EqualsIgnoreCase(std::string_view a, std::string_view b);
 
 /// Whether the character is white space in any script.
@@ -35,15 +35,15 @@ bool IsSpace(char32_t c);
 std::string_view Trimmed(std::string_view utf8);
 
 /// Parses a decimal integer, which may have a sign and white space around it. Returns no value if the text is
-/// anything else or the number doesn't fit.
+/// anything else or the number is out of range.
 std::optional<int> ToInt(std::string_view utf8);
 
 /// Returns the text's length in UTF-16 code units.
 std::size_t Utf16Length(std::string_view utf8);
 
-/// Whether cutting the text at `at` would separate the two halves of a surrogate pair.
-inline bool SplitsSurrogatePair(std::u16string_view text, std::size_t at) {
-  return at > 0 && at < text.size() && (text[at - 1] & 0xFC00) == 0xD800;
+/// Whether cutting the text at `position` would separate the two halves of a surrogate pair.
+inline bool SplitsSurrogatePair(std::u16string_view text, std::size_t position) {
+  return position > 0 && position < text.size() && (text[position - 1] & 0xFC00) == 0xD800;
 }
 
 }  // namespace Plotvane

@@ -7,7 +7,7 @@
 
 namespace Plotvane {
 
-/// Calls a callback and logs the exception that it may throw, so that a faulty story command can't stop the
+/// Calls a callback and logs any exception that it throws, so that a faulty story command can't stop the
 /// story. `what` names the callback in the log.
 template <class Callback>
 void CatchAndLog(const char* what, Callback&& callback) {

@@ -38,8 +38,8 @@ class CommandEffects {
   };
 
   /// Registers an effect that runs at the start time of each command of type `CommandType`. `effect` takes
-  /// the command and, optionally, an `EventContext`. If several registered types match a command, the first
-  /// one is used; derived types match, too.
+  /// the command and, optionally, an `EventContext`. Derived types match, too. If several registered types
+  /// match, the first one is used.
   template <class CommandType, class Effect>
   void OnCommand(RunPolicy policy, Effect effect) {
     OnPrepare<CommandType>(
@@ -48,8 +48,8 @@ class CommandEffects {
         });
   }
 
-  /// Registers the effect of a command after which the story continues only by a jump. The effect doesn't run
-  /// while a jump fast-forwards through the command.
+  /// Registers the effect of a command that ends its segment: only a jump continues the story after it. The
+  /// effect doesn't run while a jump fast-forwards through the command.
   ///
   /// Commands that wait for the player must also derive from `InteractiveCommand`: dialogue lines and saved
   /// positions depend on that type.
@@ -121,15 +121,15 @@ class CommandEffects {
   std::size_t FindHandler(const Command& command) const {
     const auto [cached, isNew] = handlerByType.try_emplace(typeid(command), handlers.size());
     if (isNew) {
-      const auto handler =
-          std::ranges::find_if(handlers, [&](const Handler& each) { return each.matches(command); });
+      const auto handler = std::ranges::find_if(
+          handlers, [&](const Handler& candidate) { return candidate.matches(command); });
       cached->second = static_cast<std::size_t>(handler - handlers.begin());
     }
     return cached->second;
   }
 
   std::vector<Handler> handlers;
-  /// Cache for `FindHandler`: long states have thousands of commands, and each is offered to every module.
+  /// Cache for `FindHandler`: long states have thousands of commands, and each is passed to every module.
   mutable std::unordered_map<std::type_index, std::size_t> handlerByType;
 };
 

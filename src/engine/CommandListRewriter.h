@@ -11,8 +11,8 @@ namespace Plotvane::CommandListRewriter {
 /// - legacy commands are updated to the current format,
 /// - null entries are removed,
 /// - each `Content` line becomes a `UI::Text`, shown right after the previous wait, and a `UI::WaitInput`.
-///   The wait has the id and the start time of the line and leads to the next command; after the last command
-///   it leads to `nextStateID`.
+///   The wait takes over the line's id and start time, and jumps to the next command or, after the last one,
+///   to `nextStateID`.
 CommandList Rewrite(const CommandList& commands, const std::optional<std::string>& nextStateID);
 
 }  // namespace Plotvane::CommandListRewriter

@@ -12,8 +12,9 @@ namespace {
 
 using namespace Curves;
 
-/// Curve families in the order of the codes of `Easing` from `QuadIn` on. Each family has three codes: in,
-/// out and in-out.
+/// In, out and in-out.
+constexpr std::size_t CodesPerFamily = 3;
+/// Curve families in the order of the codes of `Easing` from `QuadIn` on.
 constexpr Family Families[] = {
     FamilyOf<Polynomial<2>>, FamilyOf<Polynomial<3>>, FamilyOf<Expo>,   FamilyOf<Back, BackForInOut>,
     FamilyOf<Sine>,          FamilyOf<Elastic<30>>,   FamilyOf<Bounce>,
@@ -32,10 +33,10 @@ float Spring(float t) {
 float Ease(Easing easing, float progress) {
   if (easing == Easing::Spring) return Spring(progress);
   const auto index = static_cast<std::size_t>(easing) - static_cast<std::size_t>(Easing::QuadIn);
-  const std::size_t family = index / 3;
+  const std::size_t family = index / CodesPerFamily;
   if (family >= std::size(Families)) return progress;
   const auto& [in, out, inOut] = Families[family];
-  switch (index % 3) {
+  switch (index % CodesPerFamily) {
     case 0:
       return in(progress);
     case 1:

@@ -11,15 +11,15 @@ namespace Plotvane {
 class RenderTarget;
 struct PlaybackSettings;
 
-/// Implements the effects of commands. Every module is offered every command of a state.
+/// Implements the effects of commands. Each command of a state is passed to every module.
 ///
 /// The timeline of a state shares ownership of the modules, so a module can outlive its registration.
 class Engine::Module {
  public:
   virtual ~Module() = default;
-  /// Called when `PauseEngine` stops the engine (false) and when the engine continues (true).
+  /// Called with false when `PauseEngine` stops the engine, and with true when the engine resumes.
   virtual void SetActive(bool /*active*/) {}
-  /// Called first when a state is being prepared. Requests the resources that the commands need.
+  /// Requests the resources that the commands need. Called before the timeline of a state is built.
   virtual void PrepareResources(const CommandList& /*commands*/, IResourceRequests& /*requests*/) {}
   /// Adds the effect of a command to the timeline. Returns false if the module doesn't handle this type of
   /// command.
@@ -38,8 +38,8 @@ class Engine::InputHandler {
   virtual ~InputHandler() = default;
   /// If any module returns true, taps are ignored.
   virtual bool IsBlockingInput() = 0;
-  /// Handles a tap. The position is in pixels from the lower left corner, or (-1, -1) for a tap simulated by
-  /// `QueueTap`. Returns true if the tap must not be passed on to other modules.
+  /// Handles a tap. The position is in pixels from the lower-left corner, or (-1, -1) for a tap simulated by
+  /// `QueueTap`. Returns true if the module consumes the tap: other modules then don't receive it.
   virtual bool OnInput(int x, int y, int screenWidth, int screenHeight) = 0;
 };
 

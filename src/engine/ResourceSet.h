@@ -11,8 +11,8 @@
 
 namespace Plotvane {
 
-/// The resources of one state. They are requested first, then loaded together, then used. Resources that the
-/// next state needs, too, are moved to its set instead of being loaded again.
+/// The resources of one state: first requested, then loaded as a batch, then used. Resources that the next
+/// state also needs are moved to its set instead of being reloaded.
 class ResourceSet : public IResources, public IResourceRequests {
  public:
   ResourceSet() = default;
@@ -24,7 +24,8 @@ class ResourceSet : public IResources, public IResourceRequests {
   /// then, new requests are ignored and no resource is available.
   void Load(std::function<void()> onLoaded);
   /// Moves loaded resources from the previous state's set into this one: those that were requested here and,
-  /// if `keepCached` is true, those in the previous set's caches. Call it between the requests and `Load`.
+  /// if `keepCached` is true, those in the previous set's caches. Must be called after the requests and
+  /// before `Load`.
   void TakeOver(ResourceSet* previous, bool keepCached);
   /// Releases and removes all resources.
   void Release();
@@ -36,8 +37,8 @@ class ResourceSet : public IResources, public IResourceRequests {
     bool isLoaded = false;
     std::unique_ptr<LoadableResourceBase> resource;
   };
-  /// The most recently used resources of one type. They remain loaded after a change of state, even if the
-  /// new state doesn't request them.
+  /// LRU cache for one type of resource. Cached resources stay loaded when the state changes, even if the new
+  /// state doesn't request them.
   struct TypeCache {
     /// Unlimited if below 1.
     int capacity = 0;

@@ -9,8 +9,8 @@ namespace Plotvane {
 namespace {
 
 AudioFormat DetectFormatByExtension(const std::string& url) {
-  const std::filesystem::path path(url.substr(0, url.find_first_of("?#")));
-  const std::string extension = ToLower(path.extension().native());
+  const std::filesystem::path pathWithoutQuery(url.substr(0, url.find_first_of("?#")));
+  const std::string extension = ToLower(pathWithoutQuery.extension().native());
   if (extension == ".wav") return AudioFormat::Wav;
   if (extension == ".aiff") return AudioFormat::Aiff;
   if (extension == ".mp3") return AudioFormat::Mp3;
@@ -24,7 +24,7 @@ struct AudioClipLoader::PendingClip {
   const std::string name;
   const bool isStreamed;
 
-  /// Null until the clip is open, or if that fails.
+  /// Null until the clip is open, and after an error.
   AudioClip::Pointer clip;
   std::string error = "there is no such file";
 
@@ -57,7 +57,7 @@ void AudioClipLoader::Load(const KeyParts& keyParts, std::function<void()> onLoa
   OpenFromProvider(media, pending, onOpened);
 }
 
-/// Downloads a clip and opens it on a worker thread. Then calls `onOpened` on the main thread, also after an
+/// Downloads a clip and opens it on a worker thread. Then calls `onOpened` on the main thread, even after an
 /// error.
 void AudioClipLoader::Download(Media& media, const PendingClipPtr& pending, const std::string& url,
                                const Callback& onOpened) {
@@ -73,11 +73,11 @@ void AudioClipLoader::Download(Media& media, const PendingClipPtr& pending, cons
 }
 
 /// Reads a clip's file from the resource provider and opens it on a worker thread. Then calls `onOpened` on
-/// the main thread, also after an error.
+/// the main thread, even after an error.
 void AudioClipLoader::OpenFromProvider(Media& media, const PendingClipPtr& pending,
                                        const Callback& onOpened) {
-  // Returns false if the file can't be used. If it came from a cache, it may be damaged and is downloaded
-  // again.
+  // Returns false if the file can't be decoded: `ProcessFile` then downloads it again if the cached copy is
+  // damaged.
   const auto open = [pending](std::optional<Bytes> file) {
     if (!file) return false;
     const AudioFormat format = DetectFormat(*file);

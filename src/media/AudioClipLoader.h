@@ -11,7 +11,7 @@ namespace Plotvane {
 /// delay. The clip's name is its path. Get it with `resources.Get<const AudioClip>({path})`.
 class AudioClipLoader : public LoadableResource<const AudioClip> {
  public:
-  explicit AudioClipLoader(Media& media) : AudioClipLoader(media, false) {}
+  explicit AudioClipLoader(Media& media) : AudioClipLoader(media, /*streamed=*/false) {}
   ~AudioClipLoader() override { AudioClipLoader::Release(); }
 
   void Load(const KeyParts& keyParts, std::function<void()> onLoaded) override;
@@ -29,8 +29,8 @@ class AudioClipLoader : public LoadableResource<const AudioClip> {
   using PendingClipPtr = std::shared_ptr<PendingClip>;
   using Callback = std::function<void()>;
 
-  // Each calls `onOpened` on the main thread, also after an error. They are static because the loader may be
-  // destroyed in the meantime.
+  // Both call `onOpened` on the main thread, even after an error. They are static because the loader may be
+  // destroyed before they finish.
   static void Download(Media& media, const PendingClipPtr& pending, const std::string& url,
                        const Callback& onOpened);
   static void OpenFromProvider(Media& media, const PendingClipPtr& pending, const Callback& onOpened);
@@ -40,10 +40,10 @@ class AudioClipLoader : public LoadableResource<const AudioClip> {
 };
 
 /// Like `AudioClipLoader`, but keeps the encoded file in memory and decodes it during playback: for music and
-/// ambience, whose samples would take up much memory.
+/// ambience, whose decoded samples would take up too much memory.
 class AudioResource : public AudioClipLoader {
  public:
-  explicit AudioResource(Media& media) : AudioClipLoader(media, true) {}
+  explicit AudioResource(Media& media) : AudioClipLoader(media, /*streamed=*/true) {}
 };
 
 }  // namespace Plotvane

@@ -42,20 +42,20 @@ struct Header {
 };
 
 void ReadCoreHeader(ByteView file, Header& header) {
-  header.width = Images::ReadNumber(file, 18, 2);
-  header.height = Images::ReadNumber(file, 20, 2);
-  header.bitsPerPixel = Images::ReadNumber(file, 24, 2);
+  header.width = Images::ReadNumber(file, 18, /*bytes=*/2);
+  header.height = Images::ReadNumber(file, 20, /*bytes=*/2);
+  header.bitsPerPixel = Images::ReadNumber(file, 24, /*bytes=*/2);
 }
 
 void ReadInfoHeader(ByteView file, Header& header) {
   header.width = static_cast<std::int32_t>(Images::ReadNumber(file, 18));
   header.height = static_cast<std::int32_t>(Images::ReadNumber(file, 22));
-  header.bitsPerPixel = Images::ReadNumber(file, 28, 2);
+  header.bitsPerPixel = Images::ReadNumber(file, 28, /*bytes=*/2);
   header.compression = Images::ReadNumber(file, 30);
   header.paletteSize = Images::ReadNumber(file, 46);
 }
 
-/// Reads which bits of a pixel belong to red, green and blue. Returns false if the file has no such masks.
+/// Reads the bit masks of the red, green and blue channels. Returns false if the file has none.
 bool ReadChannelMasks(ByteView file, Header& header) {
   constexpr std::size_t MasksOffset = FileHeaderSize + InfoHeaderSize, MaskSize = 4, MaskCount = 3;
   const bool hasMasks =
@@ -63,8 +63,8 @@ bool ReadChannelMasks(ByteView file, Header& header) {
   if (!hasMasks || file.size() < MasksOffset + MaskCount * MaskSize) return false;
   for (std::size_t i = 0; i < MaskCount; ++i)
     header.channelMasks[i] = Images::ReadNumber(file, MasksOffset + i * MaskSize);
-  // In later versions, the masks are a part of the header. In this one, they lie between the header and the
-  // palette.
+  // Files with a plain info header store the masks between the header and the palette. Later headers contain
+  // them.
   if (header.headerSize == InfoHeaderSize) header.paletteOffset += MaskCount * MaskSize;
   return true;
 }
@@ -113,7 +113,7 @@ void CompleteChannelMasks(Header& header) {
   alpha = allBits & ~(red | green | blue);
 }
 
-/// Reads the palette, and extends it to all indices that a pixel can have: missing colors are transparent.
+/// Reads the palette and pads it with transparent colors, so that every pixel has a valid index.
 std::optional<std::vector<Color>> ReadPalette(ByteView file, const Header& header) {
   const std::uint32_t indexCount = 1u << header.bitsPerPixel;
   const std::size_t colorCount =
@@ -130,8 +130,8 @@ std::optional<std::vector<Color>> ReadPalette(ByteView file, const Header& heade
   return palette;
 }
 
-/// Reads a pixel of 1 to 8 bits: its color's index in the palette. A byte can hold several pixels, the
-/// leftmost one in its highest bits.
+/// Reads the palette index of a pixel, which has 1 to 8 bits. A byte can hold several pixels, the leftmost
+/// one in its highest bits.
 std::size_t ReadPaletteIndex(ByteView row, std::size_t x, std::uint32_t bitsPerPixel) {
   const std::size_t firstBit = x * bitsPerPixel;
   const std::size_t shift = 8 - bitsPerPixel - firstBit % 8;
@@ -146,7 +146,7 @@ std::uint8_t ExtractChannel(std::uint32_t pixel, std::uint32_t mask) {
   return static_cast<std::uint8_t>(value * 255 / maxValue);
 }
 
-/// Reads a pixel of 16, 24 or 32 bits.
+/// Reads a 16-, 24- or 32-bit pixel.
 Color ReadColor(ByteView row, std::size_t x, const Header& header) {
   const std::size_t pixelBytes = header.bitsPerPixel / 8;
   const std::uint32_t pixel = Images::ReadNumber(row, x * pixelBytes, static_cast<int>(pixelBytes));

@@ -46,7 +46,7 @@ Header ReadHeader(ByteView file) {
           .alphaMask = field(104)};
 }
 
-/// The pixel format of the decoded image, and what has to be converted.
+/// The pixel format of the decoded image, and the conversions that the stored pixels need.
 struct StoredFormat {
   PixelFormat format;
   /// Whether the file stores blue before red.
@@ -62,14 +62,13 @@ std::optional<StoredFormat> FindCompressedFormat(const Header& header) {
   return std::nullopt;
 }
 
-/// Recognizes an uncompressed format by the bits that each channel has in a pixel. Returns no value if it
-/// isn't supported.
+/// Identifies an uncompressed format by its channel masks. Returns no value if it isn't supported.
 std::optional<StoredFormat> FindRgbFormat(const Header& header) {
   const bool hasAlpha = header.pixelFlags & HasAlpha;
   const bool isBgr = header.HasMasks(0xFF0000, 0xFF00, 0xFF);
-  const bool hasWholeBytes = isBgr || header.HasMasks(0xFF, 0xFF00, 0xFF0000);
-  if (hasWholeBytes && header.bitsPerPixel == 24) return StoredFormat{PixelFormat::RGB8, isBgr};
-  if (hasWholeBytes && header.bitsPerPixel == 32) return StoredFormat{PixelFormat::RGBA8, isBgr, !hasAlpha};
+  const bool has8BitChannels = isBgr || header.HasMasks(0xFF, 0xFF00, 0xFF0000);
+  if (has8BitChannels && header.bitsPerPixel == 24) return StoredFormat{PixelFormat::RGB8, isBgr};
+  if (has8BitChannels && header.bitsPerPixel == 32) return StoredFormat{PixelFormat::RGBA8, isBgr, !hasAlpha};
 
   if (header.bitsPerPixel != 16) return std::nullopt;
   if (header.HasMasks(0xF800, 0x7E0, 0x1F)) return StoredFormat{PixelFormat::RGB565};
@@ -105,12 +104,12 @@ bool IsDds(ByteView file) {
   return file.size() >= SignatureSize && std::memcmp(file.data(), "DDS ", SignatureSize) == 0;
 }
 
-/// Copies the stored pixels, and converts them where no image format matches theirs.
+/// Copies the stored pixels, and converts them if no `PixelFormat` matches theirs.
 std::optional<Image> Decode(ByteView file, int skippedMipLevels) {
   if (!IsDds(file) || file.size() < PixelsOffset) return std::nullopt;
   const Header header = ReadHeader(file);
-  const auto stored = FindFormat(header);
-  if (header.headerSize != HeaderSize || !stored) return std::nullopt;
+  const auto storedFormat = FindFormat(header);
+  if (header.headerSize != HeaderSize || !storedFormat) return std::nullopt;
   const std::uint32_t mipLevels = header.flags & HasMipLevels ? std::max(1u, header.mipLevels) : 1;
   if (!Images::IsValidSize(header.width, header.height) ||
       mipLevels > Images::MaxMipLevels(header.width, header.height)) {
@@ -118,20 +117,20 @@ std::optional<Image> Decode(ByteView file, int skippedMipLevels) {
   }
 
   const int width = static_cast<int>(header.width), height = static_cast<int>(header.height);
-  const int skipped = std::clamp(skippedMipLevels, 0, static_cast<int>(mipLevels) - 1);
+  const int skippedLevels = std::clamp(skippedMipLevels, 0, static_cast<int>(mipLevels) - 1);
   Image image;
-  image.format = stored->format;
-  image.width = std::max(1, width >> skipped);
-  image.height = std::max(1, height >> skipped);
-  image.mipLevels = static_cast<int>(mipLevels) - skipped;
-  const std::size_t start = PixelsOffset + ImageBytes(image.format, width, height, skipped);
+  image.format = storedFormat->format;
+  image.width = std::max(1, width >> skippedLevels);
+  image.height = std::max(1, height >> skippedLevels);
+  image.mipLevels = static_cast<int>(mipLevels) - skippedLevels;
+  const std::size_t start = PixelsOffset + ImageBytes(image.format, width, height, skippedLevels);
   const std::size_t size = ImageBytes(image.format, image.width, image.height, image.mipLevels);
   if (file.size() < start || file.size() - start < size) return std::nullopt;
   const ByteView pixels = file.subspan(start, size);
   image.pixels.assign(pixels.begin(), pixels.end());
 
-  if (stored->isBgr) SwapRedAndBlue(image.pixels, header.bitsPerPixel / 8);
-  if (stored->hasUndefinedAlpha) MakeOpaque(image.pixels);
+  if (storedFormat->isBgr) SwapRedAndBlue(image.pixels, header.bitsPerPixel / 8);
+  if (storedFormat->hasUndefinedAlpha) MakeOpaque(image.pixels);
   return image;
 }
 

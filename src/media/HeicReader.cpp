@@ -4,7 +4,7 @@
 #include "base/Log.h"
 #include "media/ImageReaders.h"
 
-// A HEIC file consists of nested boxes. Each begins with its total size and a type of four letters.
+// A HEIC file consists of nested boxes. Each begins with its total size and a four-letter type.
 namespace Plotvane::HeicReader {
 namespace {
 

@@ -32,7 +32,7 @@ Image CopyArea(const Image& image, const PixelArea& area) {
 
 /// Returns only the visible area of an image, which the decoder may have scaled down. The crop is computed
 /// from the full size, so that it's the same at any scale: the texture streamer can then replace the pixels
-/// by those of a larger scale. For example, if an image of 1000 x 800 was decoded as 500 x 400, and the
+/// with higher-resolution ones. For example, if an image of 1000 x 800 was decoded as 500 x 400, and the
 /// columns 320 to 640 are visible, returns the columns 160 to 320.
 Image Crop(Image image, const Rect& visibleArea) {
   const bool isCropped = image.cropArea != Rect{0, 0, 1, 1};
@@ -43,7 +43,7 @@ Image Crop(Image image, const Rect& visibleArea) {
   const PixelArea crop = ComputeCrop(visibleArea, fullWidth, fullHeight);
   if (crop.width == fullWidth && crop.height == fullHeight) return image;
 
-  // The scale of the decoded image. The longer side has the smaller rounding error.
+  // Determine the decoded image's scale from its longer side, which has the smaller rounding error.
   const int longerSide = std::max(fullWidth, fullHeight);
   const int sixteenths = (16 * std::max(image.width, image.height) + longerSide / 2) / longerSide;
   // Crops begin at multiples of 16 pixels. After scaling by sixteenths, they still begin at a whole pixel.

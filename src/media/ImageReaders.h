@@ -31,7 +31,7 @@ bool IsWebp(ByteView file);
 std::optional<Image> Decode(ByteView file, const ImageVisibility& visibility = {});
 }  // namespace WebpReader
 
-/// Recognizes HEIC files, so that no other reader tries to decode them, but can't decode them itself.
+/// Only detects HEIC files, so that no other reader tries to decode them. Decoding isn't supported.
 namespace HeicReader {
 bool IsHeic(ByteView file);
 std::optional<Image> Decode(ByteView file);
@@ -46,7 +46,7 @@ std::optional<Image> Decode(ByteView file);
 /// DXT1, DXT5 and uncompressed pixels. The first row of the file becomes the bottom row of the image.
 namespace DdsReader {
 bool IsDds(ByteView file);
-/// Leaves out the `skippedMipLevels` largest mip levels, but never the smallest one.
+/// Skips the `skippedMipLevels` largest mip levels, but always keeps the smallest one.
 std::optional<Image> Decode(ByteView file, int skippedMipLevels = 0);
 }  // namespace DdsReader
 
@@ -63,7 +63,7 @@ bool IsTga(ByteView file);
 std::optional<Image> Decode(ByteView file);
 }  // namespace TgaReader
 
-/// Functions that the readers share.
+/// Helper functions for all readers.
 namespace Images {
 
 /// Reads a little-endian number of 1 to 4 bytes. The file must be long enough.
@@ -74,7 +74,7 @@ inline std::uint32_t ReadNumber(ByteView file, std::size_t offset, int bytes = 4
   return value;
 }
 
-/// Whether images of this size are accepted. Without a limit, a damaged or malicious header could exhaust the
+/// Whether images of this size are accepted. Without a limit, a damaged or malicious header could exhaust
 /// memory.
 inline bool IsValidSize(std::int64_t width, std::int64_t height) {
   constexpr std::int64_t MaxSide = 16384, MaxPixels = 64 << 20;
@@ -89,7 +89,7 @@ inline std::uint32_t MaxMipLevels(std::uint32_t width, std::uint32_t height) {
 /// Creates an image whose pixels are all 0.
 Image CreateImage(PixelFormat format, int width, int height);
 
-/// Crops a decoded image to its visible area if that saves much memory and the pixel format allows it.
+/// Crops a decoded image to its visible area if that saves enough memory and the pixel format allows it.
 Image Crop(Image image, const Rect& visibleArea);
 
 }  // namespace Images

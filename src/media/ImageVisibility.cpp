@@ -6,7 +6,7 @@
 namespace Plotvane {
 namespace {
 
-/// Image files store their pixels in blocks of up to this width and height.
+/// Image formats compress pixels in blocks of up to this width and height.
 constexpr int BlockSize = 16;
 
 /// Pixels along one side of an image.
@@ -14,8 +14,8 @@ struct PixelRange {
   int start, length;
 };
 
-/// Converts a range of an image's side (from 0 to 1) to pixels, and extends it to whole blocks. `side`: the
-/// length of the side in pixels.
+/// Converts a relative range (from 0 to 1) of an image's width or height to pixels, and extends it to whole
+/// blocks. `side`: the width or height in pixels.
 PixelRange ExtendToBlocks(float start, float length, int side) {
   const auto sideLength = static_cast<float>(side);
   const int firstPixel = static_cast<int>(std::clamp(start * sideLength, 0.0F, sideLength - 1));
@@ -33,7 +33,7 @@ bool HasSize(const Rect& area) {
 
 }  // namespace
 
-/// Returns the larger size on screen, and the smallest area that contains both areas.
+/// Returns the larger size on screen, and the bounding box of both areas.
 ImageVisibility ImageVisibility::Unite(const ImageVisibility& other) const {
   const Vec2 largerSize{std::max(sizeOnScreen.x, other.sizeOnScreen.x),
                         std::max(sizeOnScreen.y, other.sizeOnScreen.y)};
@@ -54,7 +54,7 @@ int ScaleInSixteenths(int width, int height, Vec2 sizeOnScreen) {
   const float scale =
       std::max(sizeOnScreen.x / static_cast<float>(width), sizeOnScreen.y / static_cast<float>(height));
   const bool isShownSmaller = scale < 1;
-  if (!isShownSmaller) return 16;
+  if (!isShownSmaller) return static_cast<int>(FullScale);
   return static_cast<int>(std::clamp(std::ceil(FullScale * scale - RoundingError), MinScale, FullScale));
 }
 
@@ -69,7 +69,7 @@ Rect PixelArea::ToRelative(int imageWidth, int imageHeight) const {
 /// save less than a megabyte.
 PixelArea ComputeCrop(const Rect& visibleArea, int imageWidth, int imageHeight) {
   const PixelArea wholeImage{0, 0, imageWidth, imageHeight};
-  // If a story moves an image to absurd coordinates, the visible area can be infinite or not a number.
+  // If a story moves an image to extreme coordinates, the visible area can be infinite or not a number.
   const bool isFinite = std::isfinite(visibleArea.x + visibleArea.width + visibleArea.y + visibleArea.height);
   if (!isFinite) return wholeImage;
 

@@ -18,7 +18,7 @@ struct ImageVisibility {
 };
 
 /// Returns the smallest scale, in sixteenths of the image's width and height, at which the image still looks
-/// sharp in this size on the screen.
+/// sharp at this size on screen.
 int ScaleInSixteenths(int width, int height, Vec2 sizeOnScreen);
 
 /// Length of an image's side after scaling, rounded up to whole pixels.
@@ -26,11 +26,11 @@ constexpr int ScaleSide(int side, int sixteenths) {
   return (side * sixteenths + 15) / 16;
 }
 
-/// An area of an image in whole pixels, counted from the image's upper left corner.
+/// An area of an image in pixels. The origin is the image's upper left corner.
 struct PixelArea {
   int left, top, width, height;
 
-  /// The same area from 0 to 1, counted from the lower left corner.
+  /// Converts the area to relative coordinates (0 to 1) with the origin in the lower left corner.
   Rect ToRelative(int imageWidth, int imageHeight) const;
 };
 

@@ -13,7 +13,7 @@ constexpr std::size_t HeaderSize = 64;
 /// Value of the header's byte order field in little-endian files.
 constexpr std::uint32_t LittleEndian = 0x04030201;
 
-/// OpenGL's numbers of internal formats.
+/// OpenGL's constants for internal formats, and the matching pixel formats.
 constexpr std::pair<std::uint32_t, PixelFormat> Formats[] = {
     {0x1907, PixelFormat::RGB8},       {0x1908, PixelFormat::RGBA8},      {0x8D62, PixelFormat::RGB565},
     {0x8056, PixelFormat::RGBA4444},   {0x83F1, PixelFormat::BC1},        {0x83F3, PixelFormat::BC3},
@@ -23,8 +23,8 @@ constexpr std::pair<std::uint32_t, PixelFormat> Formats[] = {
 };
 
 std::optional<PixelFormat> FindFormat(std::uint32_t glInternalFormat) {
-  for (const auto& [number, format] : Formats)
-    if (number == glInternalFormat) return format;
+  for (const auto& [glFormat, format] : Formats)
+    if (glFormat == glInternalFormat) return format;
   return std::nullopt;
 }
 
@@ -33,8 +33,8 @@ bool IsCompressed(PixelFormat format) {
          format != PixelFormat::RGBA4444;
 }
 
-/// Appends the next mip level to `pixels`. `file` begins with that level, which is then removed from it.
-/// Returns false if the level is damaged.
+/// Moves the next mip level from the start of `file` to the end of `pixels`. Returns false if the level is
+/// damaged.
 bool ReadMipLevel(ByteView& file, PixelFormat format, int width, int height, Bytes& pixels) {
   const std::size_t levelBytes = MipLevelBytes(format, width, height);
   // Uncompressed rows are padded to multiples of 4 bytes. Compressed levels are copied as a whole.
@@ -67,7 +67,7 @@ std::optional<Image> Decode(ByteView file) {
   const std::uint32_t byteOrder = headerField(12);
   const auto format = FindFormat(headerField(28));
   const std::uint32_t width = headerField(36), height = headerField(40);
-  // 0 means that the file has one level, from which the program should generate the others.
+  // 0 means that the file has one level, from which the application should generate the others.
   const std::uint32_t mipLevels = std::max(1u, headerField(56));
   const std::uint32_t metadataBytes = headerField(60);
   if (byteOrder != LittleEndian || !format || !Images::IsValidSize(width, height) ||

@@ -6,8 +6,8 @@
 
 namespace Plotvane {
 
-/// Subtracts the size from the available memory until the returned pointer and its copies are destroyed.
-/// Returns null if too little is left.
+/// Reserves memory until the returned pointer and its copies are destroyed. Returns null if that would exceed
+/// the budget.
 std::shared_ptr<const void> MemoryBudget::Reserve(std::size_t bytes) const {
   const auto size = static_cast<std::int64_t>(bytes);
   const std::int64_t remainingBytes = *availableBytes -= size;
@@ -16,7 +16,7 @@ std::shared_ptr<const void> MemoryBudget::Reserve(std::size_t bytes) const {
     return nullptr;
   }
   const auto release = [availableBytes = availableBytes, size](const void*) { *availableBytes += size; };
-  // Only `release` matters here. The pointer is never used, but must not be null.
+  // Only the deleter matters: the pointer is never dereferenced, but must not be null.
   return std::shared_ptr<const void>(this, release);
 }
 
@@ -24,14 +24,14 @@ std::shared_ptr<const void> MemoryBudget::Reserve(std::size_t bytes) const {
 class Media::FileProcess : public std::enable_shared_from_this<FileProcess> {
  public:
   FileProcess(Workers& workers, ResourceProvider& provider, std::string name, FileJob job,
-              std::function<void()> done)
+              std::function<void()> onDone)
       : workers(workers),
         provider(provider),
         name(std::move(name)),
         job(std::move(job)),
-        done(std::move(done)) {}
+        onDone(std::move(onDone)) {}
 
-  /// Runs the job with the file, which is read on a worker thread if it is on the disk.
+  /// Reads the file and passes it to the job. Local files are read on a worker thread.
   void Start() {
     const std::string path = provider.TryGetPath(name).value_or("");
     const bool isLocalFile = !path.empty() && !IsWebAddress(path);
@@ -61,13 +61,12 @@ class Media::FileProcess : public std::enable_shared_from_this<FileProcess> {
     mayBeDamaged = isFileFound && !isFileUsable;
   }
 
-  /// Called on the main thread. If the job couldn't use the file, downloads it again and runs the job once
-  /// more.
+  /// Called on the main thread. If the job couldn't use the file, downloads it again and retries the job.
   void FinishFirstRun() {
-    if (!mayBeDamaged) return done();
+    if (!mayBeDamaged) return onDone();
     provider.ReloadData(name, [self = shared_from_this()](std::optional<Bytes> file) {
-      if (!file) return self->done();
-      self->RunJobOnWorker(std::move(file), [self] { self->done(); });
+      if (!file) return self->onDone();
+      self->RunJobOnWorker(std::move(file), [self] { self->onDone(); });
     });
   }
 
@@ -75,7 +74,7 @@ class Media::FileProcess : public std::enable_shared_from_this<FileProcess> {
   ResourceProvider& provider;
   const std::string name;
   const FileJob job;
-  const std::function<void()> done;
+  const std::function<void()> onDone;
   /// Written by the worker thread. The main thread reads it when the job has finished.
   bool mayBeDamaged = false;
 };
@@ -84,9 +83,9 @@ Media::~Media() {
   queueTask.Stop();
 }
 
-void Media::ProcessFile(ResourceProvider& from, const std::string& name, FileJob job,
-                        std::function<void()> done) {
-  std::make_shared<FileProcess>(workers, from, name, std::move(job), std::move(done))->Start();
+void Media::ProcessFile(ResourceProvider& fileProvider, const std::string& name, FileJob job,
+                        std::function<void()> onDone) {
+  std::make_shared<FileProcess>(workers, fileProvider, name, std::move(job), std::move(onDone))->Start();
 }
 
 void Media::QueueMainThreadWork(std::function<void()> work) {
@@ -94,7 +93,7 @@ void Media::QueueMainThreadWork(std::function<void()> work) {
   if (queueTask.IsDone()) queueTask = scheduler.Start(RunQueuedWork());
 }
 
-/// Runs queued work in each frame until it has taken 12 ms, so that the frame rate stays steady.
+/// Spends about 12 ms per frame on queued work, so that the frame rate stays steady.
 Task<> Media::RunQueuedWork() {
   using Clock = std::chrono::steady_clock;
   constexpr std::chrono::milliseconds MaxTimePerFrame{12};

@@ -17,26 +17,26 @@
 
 namespace Plotvane {
 
-/// A limit for the memory of all objects of a kind. Thread-safe.
+/// Limits the total memory of all objects of one kind. Thread-safe.
 class MemoryBudget {
  public:
   explicit MemoryBudget(std::size_t bytes)
       : availableBytes(std::make_shared<std::atomic<std::int64_t>>(bytes)) {}
 
-  /// Returns null if too little memory is left. Otherwise the memory stays reserved as long as the result has
-  /// an owner.
+  /// Returns null if that would exceed the budget. Otherwise, the memory stays reserved until the result and
+  /// its copies are destroyed.
   std::shared_ptr<const void> Reserve(std::size_t bytes) const;
 
  private:
   std::shared_ptr<std::atomic<std::int64_t>> availableBytes;
 };
 
-/// Everything that loaders of images and sounds need. The application owns one object and passes it to each
+/// The services that image and sound loaders need. The application owns one object and passes it to each
 /// loader: `requests.Request<TextureLoader>({path}, media)`.
 class Media {
  public:
-  /// Without `graphics`, all images load as null. Without `http`, the provider also downloads sounds with a
-  /// full URL.
+  /// Without `graphics`, all images load as null. Without `http`, sounds with a full URL are loaded through
+  /// the provider, too.
   Media(ResourceProvider& provider, Scheduler& scheduler, Workers& workers, AudioMixer& mixer,
         Graphics* graphics, HttpClient* http = nullptr)
       : provider(provider),
@@ -60,17 +60,19 @@ class Media {
 
   TextureStreamer textureStreamer{*this};
 
-  /// Limits the memory of all images together.
+  /// Limits the total memory of all images.
   MemoryBudget imageMemory{std::size_t{1} << 30};
 
   /// Returns false if it can't use the bytes.
   using FileJob = std::function<bool(std::optional<Bytes>)>;
-  /// Reads a file and passes its bytes, if any, to `job` on a worker thread. Then calls `done` on the main
+  /// Reads a file and passes its bytes, if any, to `job` on a worker thread. Then calls `onDone` on the main
   /// thread. If `job` can't use the bytes and the cached file is damaged, the file is downloaded and passed
   /// to `job` again.
-  void ProcessFile(ResourceProvider& from, const std::string& name, FileJob job, std::function<void()> done);
+  void ProcessFile(ResourceProvider& fileProvider, const std::string& name, FileJob job,
+                   std::function<void()> onDone);
 
-  /// Queues work that must run on the main thread. Each frame runs as much of it as fits.
+  /// Queues work that must run on the main thread. It is spread over several frames to keep the frame rate
+  /// steady.
   void QueueMainThreadWork(std::function<void()> work);
 
  private:

@@ -36,13 +36,13 @@ struct Decoder {
 /// Whether a file of this length can contain that many pixels. Without this limit, a tiny damaged file could
 /// take up hundreds of megabytes.
 bool IsPlausibleSize(std::uint64_t width, std::uint64_t height, std::size_t fileBytes) {
-  constexpr std::uint64_t MaxCompression = 1040;  // of the Deflate algorithm
+  constexpr std::uint64_t MaxDeflateRatio = 1040;
   constexpr std::uint64_t MaxPixelsPerByte = 8;
-  return width * height / MaxPixelsPerByte <= MaxCompression * fileBytes;
+  return width * height / MaxPixelsPerByte <= MaxDeflateRatio * fileBytes;
 }
 
-/// libpng reports errors by a long jump back into this function. That skips destructors, so objects that have
-/// one must belong to the caller: `image` and `rows`.
+/// libpng reports errors with a `longjmp` back into this function, which skips destructors. So the caller
+/// must own all objects that have one: `image` and `rows`.
 bool DecodeInto(Decoder& decoder, std::size_t fileBytes, Image& image, std::vector<png_bytep>& rows) {
   if (setjmp(png_jmpbuf(decoder.png))) return false;
   png_set_read_fn(decoder.png, &decoder, Decoder::ReadBytes);

@@ -21,22 +21,22 @@ class TextureStreamer {
  public:
   explicit TextureStreamer(Media& media) : media(media) {}
 
-  /// Adds to the area and the size at which the image is expected to be visible. If the loaded texture isn't
-  /// sufficient, the image is loaded again, and the texture gets the new pixels when they're ready.
+  /// Extends the area and the size at which the image is expected to be visible. If the loaded texture isn't
+  /// sufficient, reloads the image in the background and then replaces the texture's pixels.
   void ExpectVisible(const std::string& path, const ImageVisibility& visibility);
-  /// Whether the texture contains the whole area that is expected to be visible, in whatever resolution.
+  /// Whether the texture contains the whole area that is expected to be visible, at any resolution.
   bool HasExpectedPart(const Texture& texture) const;
   /// Calls `onFetched` when the texture contains the expected area, or when that can't be loaded.
   void LoadExpectedPart(const TexturePtr& texture, std::function<void()> onFetched);
-  /// Call this when the image is drawn, with its visible area. Loads in advance what may become visible soon.
-  /// Returns false if the texture lacks a visible part: call `LoadFullImage` then.
+  /// Call this when the image is drawn, with its visible area. Prefetches areas that may become visible soon.
+  /// If it returns false, the texture lacks a visible area: call `LoadFullImage`.
   bool UpdateVisibility(const TexturePtr& texture, const ImageVisibility& visibility);
   /// Loads the whole image before it returns.
   void LoadFullImage(const TexturePtr& texture);
 
-  /// What `ExpectVisible` has announced for an image.
+  /// The area and size at which the image is expected to be visible, by default the whole image at full size.
   ImageVisibility ExpectedVisibility(const std::string& path) const;
-  /// Call when a texture of the image has been loaded. It then gets all pixels that are loaded later.
+  /// Call this when a texture of the image has been loaded. It receives all pixels that are loaded later.
   void SetTexture(const std::string& path, const TexturePtr& texture);
 
  private:
@@ -54,19 +54,19 @@ class TextureStreamer {
     /// again. Missing areas are then loaded in the background.
     bool mustBeDownloaded = false;
 
-    /// Whether the texture has been destroyed, and nobody waits for more pixels. Several textures of one
-    /// image can exist, so a caller may wait although this texture is gone.
+    /// Whether the texture has been destroyed and no callback is pending. An image can have several textures,
+    /// so callbacks may be pending although this texture is gone.
     bool IsUnused() const { return texture && texture->expired() && callbacks.empty(); }
   };
 
   StreamedImage* Find(const std::string& path);
   StreamedImage& ExtendExpectedVisibility(const std::string& path, const ImageVisibility& visibility);
-  /// Starts to load the image again if its texture has less than the expected pixels.
+  /// Reloads the image in the background if its texture lacks expected pixels.
   void LoadMissingPixels(const std::string& path);
   /// Called when the image has been loaded again. `requested`: the visibility for which it was loaded.
   void ReplacePixels(const std::string& path, const std::weak_ptr<Texture>& oldTexture,
                      const ImageVisibility& requested, const TexturePtr& newTexture);
-  /// Loads more pixels if the image is about to show an area that isn't loaded, or has grown.
+  /// Loads more pixels if the image is about to show an area that isn't loaded, or has grown on screen.
   void LoadInAdvance(const TexturePtr& texture, const ImageVisibility& visibility);
 
   Media& media;

@@ -8,7 +8,7 @@ namespace {
 constexpr std::size_t HeaderSize = 18;
 
 struct Header {
-  /// Length of a text between the header and the pixels.
+  /// Length of the comment between the header and the pixels.
   std::size_t commentBytes;
   int width, height;
   std::size_t bitsPerPixel;
@@ -17,20 +17,21 @@ struct Header {
 
 Header ReadHeader(ByteView file) {
   const int imageType = file[2];
+  constexpr int FirstRunLengthType = 9, LastRunLengthType = 11;
   constexpr int TopRowFirstFlag = 0x20;
   return {.commentBytes = file[0],
-          .width = static_cast<int>(Images::ReadNumber(file, 12, 2)),
-          .height = static_cast<int>(Images::ReadNumber(file, 14, 2)),
+          .width = static_cast<int>(Images::ReadNumber(file, 12, /*bytes=*/2)),
+          .height = static_cast<int>(Images::ReadNumber(file, 14, /*bytes=*/2)),
           .bitsPerPixel = file[16],
-          .isRunLengthEncoded = imageType >= 9 && imageType <= 11,
+          .isRunLengthEncoded = imageType >= FirstRunLengthType && imageType <= LastRunLengthType,
           .isTopRowFirst = (file[17] & TopRowFirstFlag) != 0};
 }
 
 constexpr std::size_t MaxPixelsPerPacket = 128;
 
-/// Decodes run-length encoded pixels. Each packet begins with a byte that has the number of pixels minus 1.
-/// If its highest bit is set, one pixel follows, which is repeated. Otherwise all pixels follow. Returns
-/// false if the packets end too early.
+/// Decodes run-length encoded pixels. The first byte of a packet contains the number of pixels minus 1. If
+/// its highest bit is set, a single pixel follows, which is repeated. Otherwise, all pixels follow. Returns
+/// false if the data is damaged.
 bool DecodePackets(ByteView packets, std::size_t pixelBytes, Bytes& pixels) {
   std::size_t decodedBytes = 0;
   while (decodedBytes < pixels.size()) {
@@ -40,9 +41,10 @@ bool DecodePackets(ByteView packets, std::size_t pixelBytes, Bytes& pixels) {
     packets = packets.subspan(1);
     const std::size_t bytes = pixelCount * pixelBytes, storedBytes = isRepeated ? pixelBytes : bytes;
     if (packets.size() < storedBytes || pixels.size() - decodedBytes < bytes) return false;
-    const ByteView stored = packets.first(storedBytes);
+    const ByteView storedPixels = packets.first(storedBytes);
     const std::size_t end = decodedBytes + bytes;
-    for (; decodedBytes < end; decodedBytes += storedBytes) std::ranges::copy(stored, &pixels[decodedBytes]);
+    for (; decodedBytes < end; decodedBytes += storedBytes)
+      std::ranges::copy(storedPixels, &pixels[decodedBytes]);
     packets = packets.subspan(storedBytes);
   }
   return true;
@@ -91,8 +93,8 @@ std::optional<Image> Decode(ByteView file) {
   }
 
   if (header.isTopRowFirst) FlipRows(image.pixels, header.height);
-  // The file stores blue, green, red. There is an image format with this order for pixels with alpha, but not
-  // for others: swap red and blue.
+  // The file stores blue, green, red. `PixelFormat` supports this order only for pixels with alpha: in
+  // others, swap red and blue.
   if (!hasAlpha) {
     for (std::size_t blue = 0; blue < size; blue += 3) std::swap(image.pixels[blue], image.pixels[blue + 2]);
   }

@@ -33,7 +33,7 @@ AudioClip::Pointer GetClip(const PlayCommand& command, const EventContext& conte
 
 void PlayOnce(AudioSource& source, const PlayCommand& command, const EventContext& context) {
   const AudioClip::Pointer clip = GetClip(command, context);
-  // After a jump, sounds that would be over by now must not play.
+  // After a jump, sounds that would have ended by now must not play.
   if (clip && clip->Length() > context.late) source.PlayOnce(clip);
 }
 
@@ -96,7 +96,7 @@ void Audio::OnStateStart(CommandTimeline&, const CommandList&, IResources&) {
 }
 
 void Audio::UpdateModule(CommandTimeline&, float) {
-  // Use the frame time instead of the story's clock: fades continue while that is stopped.
+  // Use the frame time instead of the story's clock: fades continue while the clock is stopped.
   ambient.Update(engine.Frame().seconds);
   music.Update(engine.Frame().seconds);
 }

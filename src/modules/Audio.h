@@ -9,7 +9,7 @@
 
 namespace Plotvane {
 
-/// Plays the sound of a story: music and ambience as loops that fade, sound effects and voices once.
+/// Plays a story's audio: music and ambience as loops that fade in and out, sound effects and voices once.
 ///
 /// A loop continues without interruption in the next state if that state plays the same clip at its start.
 class Audio : public Engine::Module, public Engine::PlaybackSettingsListener, public Engine::Resettable {
@@ -39,7 +39,7 @@ class Audio : public Engine::Module, public Engine::PlaybackSettingsListener, pu
     /// null, the current clip only fades out.
     void Play(AudioClip::Pointer clip, float fadeTime);
     void Stop(float fadeTime);
-    /// Stops the clip at the next `Update`, unless the new state plays it again before. If the clip is
+    /// Stops the clip at the next `Update`, unless the new state plays it again before then. If the clip is
     /// already fading out to silence, the fade continues instead.
     void OnStateStart();
     /// Must be called once per frame with the elapsed time.
@@ -54,7 +54,7 @@ class Audio : public Engine::Module, public Engine::PlaybackSettingsListener, pu
     void ContinueClip(AudioClip::Pointer clip, float fadeTime);
     void StartClip(AudioClip::Pointer clip);
     void RemoveClip();
-    /// Replaces the current fade and forgets the clip that should have followed it.
+    /// Replaces the current fade and discards the clip that was to follow it.
     void StartFade(Fade newFade, float duration);
     void CancelFade() { StartFade(Fade::None, 0); }
     /// Removes the faded clip and starts the next one, if any.

@@ -5,6 +5,7 @@
 namespace Plotvane {
 
 void AutoMode::SetSpeed(float speed) {
+  // Slowest: 50 ms per code unit, but at least 3 s. Fastest: 10 ms, but at least 1 s.
   minSeconds = 3 - 2 * speed;
   secondsPerCodeUnit = 0.05f - 0.04f * speed;
 }

@@ -4,8 +4,8 @@
 
 namespace Plotvane {
 
-/// Timer for auto mode, in which the story continues by itself after each text. Long texts stay longer.
-/// Choices and pop-ups interrupt auto mode.
+/// State and timer of auto mode, which continues the story automatically after each text. Longer texts are
+/// shown for longer. Choices and pop-ups interrupt auto mode.
 class AutoMode {
  public:
   /// Whether a tap only stops auto mode, without continuing the story.

@@ -124,7 +124,7 @@ void Content::SelectOption(const UI::Choice& option) {
   if (!engine.IsPlaying() || !option.nextID || option.nextID->empty()) return;
   const bool isAccepted = listener->OnChoice(option.id, *option.nextID, option.purchaseID);
   if (!isAccepted) return;
-  // Copy the target: `ClearQuestions` may destroy the action that `option` belongs to.
+  // Copy the target: `ClearQuestions` may destroy the action that owns `option`.
   const std::string target = *option.nextID;
   // The start of another state removes the options. Within the same state, they must be removed here.
   const bool isInSameState = engine.Timeline().HasEvent(target);

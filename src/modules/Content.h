@@ -15,7 +15,7 @@ namespace Plotvane {
 /// Implements everything that the player reads and responds to: texts, choices, pop-ups and the ends of
 /// chapters. Also handles taps, auto mode and the pause in which the text box is hidden.
 ///
-/// Taps and the update of each frame are in ContentTaps.cpp.
+/// Tap handling and the per-frame update are in ContentTaps.cpp.
 class Content : public Engine::Module,
                 public Engine::ModuleCloner,
                 public Engine::View,
@@ -79,7 +79,7 @@ class Content : public Engine::Module,
   // Player input and updates in each frame.
   bool AdvanceStory();
   void ContinueAfterWait();
-  /// Whether the story needs the answer to a choice or a pop-up, or still has to jump to where it leads.
+  /// Whether a choice or pop-up is waiting for an answer, or the resulting jump is still pending.
   bool IsAnswerPending() const;
   void SetPaused(bool paused);
   void UpdateTextBox();
@@ -96,8 +96,8 @@ class Content : public Engine::Module,
   AutoMode autoMode;
   /// Player's setting: whether texts are typed out instead of appearing at once.
   bool typingEnabled = true;
-  /// Whether the text began to appear in this frame. If a variable changes in the same frame, the new text
-  /// begins to appear as well, instead of being shown completely.
+  /// Whether typing started in this frame. If a variable changes in the same frame, the updated text is also
+  /// typed out instead of appearing at once.
   bool hasJustStartedTyping = false;
 
   bool isPausedByPlayer = false;
@@ -113,12 +113,12 @@ class Content : public Engine::Module,
   std::string shownSpeaker;
   std::string shownText;
 
-  /// Id of the command at which the story continues after the current wait. Empty if only a choice, a
-  /// clickable object or the like can continue it.
+  /// Id of the command at which the story continues after the current wait. Empty if the wait ends only
+  /// through something else, such as a choice or a clickable object.
   std::optional<std::string> waitTarget;
   /// Timeline segment of the wait. The wait is over when a jump leaves the segment.
   std::size_t waitSegment = 0;
-  /// Target of a jump that has to wait until the engine plays again.
+  /// Target of a jump that is postponed until the engine is playing again.
   std::optional<std::string> pendingTarget;
 };
 

@@ -1,4 +1,4 @@
-// Taps, the back key, auto mode and the player's pause.
+// The part of `Content` that handles taps, the back key, auto mode and the player's pause.
 
 #include <utility>
 
@@ -33,9 +33,9 @@ bool Content::IsAnswerPending() const {
   return hasOptions || openPopups > 0 || pendingTarget;
 }
 
-// Handles a tap, or continues in auto mode. Does the first of these that is possible: ends the player's
-// pause, shows the rest of the current scene and text at once, or continues a story that waits for a tap.
-// Returns true if the tap must not reach other modules.
+// Advances the story after a tap or in auto mode. Takes the first action that is possible: ends the player's
+// pause, fast-forwards the current scene and text, or continues a story that waits for a tap. Returns true if
+// this consumes the tap.
 bool Content::AdvanceStory() {
   if (engine.IsPreparing()) return false;
   if (isPausedByPlayer) {

@@ -55,7 +55,7 @@ void QuickTime::UpdateGame(Game& game, float seconds, bool isPressed) {
 void QuickTime::FinishGame(bool hasSucceeded) {
   Log::Info(hasSucceeded ? "finished! True" : "finished! False");
   currentGame.emplace<std::monostate>();
-  // Copy the target: the jump may start another game, which replaces the member.
+  // Copy the target: the jump may start another game, which overwrites the members.
   const Engine::Target target = hasSucceeded ? successTarget : failTarget;
   if (target) engine.JumpByDecision(target);
 }

@@ -7,7 +7,7 @@
 
 namespace Plotvane {
 
-/// Runs quick-time events: small games of skill whose outcome decides how the story continues.
+/// Runs quick-time events: mini-games whose outcome determines how the story continues.
 class QuickTime : public Engine::Module {
  public:
   QuickTime(Engine& engine, Media& media);

@@ -8,9 +8,10 @@ namespace {
 /// Distance between the centers of two frames, in frame widths. Closer frames would make it unclear which of
 /// them a press is for.
 constexpr float FrameSpacing = 2.5f;
-/// Seconds in which a frame moves across the track if the story doesn't set a speed. In this game, a frame is
-/// a picture frame.
+/// Time in which a frame crosses the track if the story doesn't set a speed. In this game, a frame is a
+/// picture frame.
 constexpr float DefaultCrossingSeconds = 3;
+constexpr float DefaultTrackWidth = 600, DefaultTrackHeight = 100;
 
 float PositiveOr(float value, float fallback) {
   return value > 0 ? value : fallback;
@@ -24,18 +25,18 @@ void CountGame::Update(float seconds, bool isPressed) {
 }
 
 RhythmGame::RhythmGame(const Commands::QTE::Rythm& newCommand, IResources& resources)
-    : width(PositiveOr(newCommand.width, 600)),
-      height(PositiveOr(newCommand.height, 100)),
+    : width(PositiveOr(newCommand.width, DefaultTrackWidth)),
+      height(PositiveOr(newCommand.height, DefaultTrackHeight)),
       markX(std::clamp(newCommand.markX, 0.f, width)),
       background(resources.Get<Texture>({newCommand.bkgImg})),
       mark(resources.Get<Texture>({newCommand.markImg})),
       command(newCommand),
       speed(PositiveOr(command.speed, width / DefaultCrossingSeconds)) {
   // The first frame starts just beyond the right end of the track.
-  float x = width + height / 2;
+  float x = width + FrameWidth() / 2;
   for (const std::string& path : command.frames) {
     frames.push_back({resources.Get<Texture>({path}), x});
-    x += FrameSpacing * height;
+    x += FrameSpacing * FrameWidth();
   }
 }
 
@@ -54,12 +55,11 @@ void RhythmGame::Update(float seconds, bool isPressed) {
 void RhythmGame::HandlePress() {
   const auto next = std::ranges::find(frames, Outcome::Pending, &Frame::outcome);
   if (next == frames.end()) return;
-  const float frameWidth = height;  // frames are squares
   // Negative if the frame's center is already beyond the mark. The frame then still covers the mark:
   // otherwise, it would have failed before.
   const float distance = next->x - markX;
-  const float maxPassDistance = frameWidth / 2;
-  const float maxFailDistance = frameWidth * 3 / 2;
+  const float maxPassDistance = FrameWidth() / 2;
+  const float maxFailDistance = FrameWidth() * 3 / 2;
   if (distance <= maxPassDistance) {
     next->outcome = Outcome::Passed;
   } else if (distance <= maxFailDistance) {
@@ -68,11 +68,11 @@ void RhythmGame::HandlePress() {
 }
 
 bool RhythmGame::HasMissedMark(const Frame& frame) const {
-  return frame.x < markX - height / 2;
+  return frame.x < markX - FrameWidth() / 2;
 }
 
 bool RhythmGame::IsFinished() const {
-  return frames.empty() || frames.back().x < -height / 2;
+  return frames.empty() || frames.back().x < -FrameWidth() / 2;
 }
 
 bool RhythmGame::Succeeded() const {

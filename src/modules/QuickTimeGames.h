@@ -11,8 +11,8 @@ namespace Plotvane {
 
 // The rules of the quick-time games. Public members are what the UI shows.
 
-/// The player has to press a certain number of times before the time runs out. The game always lasts for the
-/// whole time, even if the number is reached earlier.
+/// The player has to press a certain number of times before the time runs out. The game always runs for the
+/// full time, even if the number is reached earlier.
 class CountGame {
  public:
   explicit CountGame(const Commands::QTE::Count& command)
@@ -61,11 +61,13 @@ class RhythmGame {
   std::vector<Frame> frames;
 
  private:
+  /// Frames are squares as high as the track.
+  float FrameWidth() const { return height; }
   void HandlePress();
   bool HasMissedMark(const Frame& frame) const;
 
   Commands::QTE::Rythm command;
-  /// Per second.
+  /// In units per second.
   float speed;
 };
 

@@ -6,17 +6,17 @@ namespace Plotvane::Scene2DNodes {
 
 class SpineNode;
 
-/// Plays an animation of a `SpineNode` in the same object, each time that the object is built or updated.
+/// Plays an animation of a `SpineNode` in the same object, whenever the object is built or updated.
 class AnimationNode : public Node {
  public:
   struct Description : NodeDescription {
     /// Id of the `SpineNode`, and the name of its animation.
     std::string targetID, animation;
     std::int32_t track = 0;
-    /// Stored in story files, but has no effect: animations are always applied with full weight.
+    /// Stored in story files, but has no effect: animations are always applied at full weight.
     float weight = 1;
     float speed = 1;
-    /// Seconds in which the animation fades in from the previous one on its track.
+    /// Duration of the crossfade from the previous animation on the track, in seconds.
     float mix = 0;
     bool loop = true;
 

@@ -4,7 +4,7 @@ namespace Plotvane::Scene2DNodes {
 
 namespace {
 
-/// Returns the passes. Their `writesAlpha` is not set yet.
+/// Returns the passes of a blend mode. The caller must set their `writesAlpha`.
 BlendPasses ColorPassesOf(BlendMode mode) {
   using enum BlendMode;
   using enum BlendFactor;
@@ -15,17 +15,17 @@ BlendPasses ColorPassesOf(BlendMode mode) {
     case Multiply:
       return {{{"BLEND_MULTIPLY", {DestinationColor, OneMinusSourceAlpha, Add}}}};
     case ColorBurn:
-      return {{{"BLEND_COLOR_BURN", {One, OneMinusSourceColor, Add}}}, true};
+      return {{{"BLEND_COLOR_BURN", {One, OneMinusSourceColor, Add}}}, /*exceedsColorRange=*/true};
     case LinearBurn:
-      return {{{"BLEND_LINEAR_BURN", {One, One, Add}}}, true};
+      return {{{"BLEND_LINEAR_BURN", {One, One, Add}}}, /*exceedsColorRange=*/true};
     case Lighten:
       return {{{"BLEND_LIGHTEN", {One, One, Maximum}}}};
     case Screen:
       return {{{"BLEND_MULTIPLY", {One, OneMinusSourceColor, Add}}}};
     case ColorDodge:
-      return {{{"BLEND_COLOR_DODGE", {DestinationColor, Zero, Add}}}, true};
+      return {{{"BLEND_COLOR_DODGE", {DestinationColor, Zero, Add}}}, /*exceedsColorRange=*/true};
     case LinearDodge:
-      return {{{"", {SourceAlpha, One, Add}}}, true};
+      return {{{"", {SourceAlpha, One, Add}}}, /*exceedsColorRange=*/true};
     case Overlay:
       return {{{"BLEND_OVERLAY", {DestinationColor, DestinationColor, Add}},
                {"BLEND_OVERLAY2", {DestinationColor, Zero, Add}}}};
@@ -37,10 +37,10 @@ BlendPasses ColorPassesOf(BlendMode mode) {
     case VividLight:
       return {{{"BLEND_VIVID_LIGHT", {DestinationColor, Zero, Add}},
                {"BLEND_VIVID_LIGHT2", {One, OneMinusSourceColor, Add}}},
-              true};
+              /*exceedsColorRange=*/true};
     case LinearLight:
       return {{{"BLEND_LINEAR_LIGHT", {One, One, Add}}, {"BLEND_LINEAR_LIGHT2", {One, One, ReverseSubtract}}},
-              true};
+              /*exceedsColorRange=*/true};
     case Normal:
       break;
   }

@@ -11,11 +11,11 @@ namespace {
 constexpr float RadiansPerDegree = std::numbers::pi_v<float> / 180;
 /// Limits and radii up to this value are treated as 0.
 constexpr float ZeroTolerance = 0.01F;
-/// How far a bone with a weight of 1 moves when the pointer moves by 1.
+/// Distance that a bone with a weight of 1 moves per unit of pointer movement.
 constexpr float PointerSensitivity = 0.3F;
 constexpr float SpringStepSeconds = 1 / 60.0F;
 
-/// Returns the same angle within -pi to pi.
+/// Wraps an angle to the range from -pi to pi.
 float NormalizeAngle(float radians) {
   return std::remainder(radians, 2 * std::numbers::pi_v<float>);
 }
@@ -24,8 +24,8 @@ Vec2 RotateVector(Vec2 vector, float sine, float cosine) {
   return {vector.x * cosine - vector.y * sine, vector.x * sine + vector.y * cosine};
 }
 
-/// Adds a movement to an offset between -limit and limit. The closer the offset is to the limit, the smaller
-/// is the part of the movement that is added.
+/// Adds a movement to an offset and clamps the result to the range from -limit to limit. The movement is
+/// damped more strongly near the limits.
 float MoveWithinLimit(float offset, float movement, float limit) {
   const float gain = limit > 0 ? 1 - std::abs(offset / limit) : 0;
   return std::clamp(offset + gain * movement, -limit, limit);
@@ -129,8 +129,8 @@ void BoneTouch::Rotate(Bone& bone, Vec2 pointerFrom, Vec2 pointerTo, const Armat
   bone.rotation = std::clamp(NormalizeAngle(bone.rotation + bone.settings.weight * angle), -limit, limit);
 }
 
-// Simulates the damped spring that pulls a released bone back. The simulation has steps of the same length,
-// so that the movement doesn't depend on the frame rate.
+// Simulates the damped spring that pulls a released bone back. Uses a fixed time step, so that the movement
+// doesn't depend on the frame rate.
 void BoneTouch::SwingBack(Bone& bone, float seconds) {
   constexpr float MaxFrameSeconds = 1;
   bone.pendingTime += std::min(seconds, MaxFrameSeconds);
@@ -139,8 +139,8 @@ void BoneTouch::SwingBack(Bone& bone, float seconds) {
     bone.pendingTime -= SpringStepSeconds;
   }
 
-  // Stop a bone that hardly moves any more, so that the character needn't be posed and drawn again. Also
-  // reset a bone whose settings make it swing farther and farther, before its values overflow.
+  // Stop a bone that has almost come to rest, so that the character needn't be posed again. Also reset a bone
+  // whose settings make the simulation unstable, before its values overflow.
   constexpr float MinMotion = 1e-4F, MaxMotion = 1e6F;
   const float motion = std::abs(bone.offset.x) + std::abs(bone.offset.y) + std::abs(bone.rotation) +
                        std::abs(bone.velocity.x) + std::abs(bone.velocity.y) + std::abs(bone.angularVelocity);

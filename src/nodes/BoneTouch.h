@@ -11,7 +11,7 @@
 
 namespace Plotvane::Scene2DNodes {
 
-/// Lets the player drag and rotate single bones of a character. A released bone swings back like a damped
+/// Lets the player drag and rotate individual bones of a character. A released bone swings back like a damped
 /// spring.
 class BoneTouch {
  public:
@@ -30,9 +30,9 @@ class BoneTouch {
     };
 
     std::string bone;
-    /// Largest offset along each axis, in both directions.
+    /// Maximum offset along each axis, in both directions.
     float limitX = 0, limitY = 0;
-    /// Largest rotation in both directions, in degrees.
+    /// Maximum rotation in both directions, in degrees.
     float limitR = 0;
     /// Damping of the spring: the fraction of the velocity that remains after a step.
     float wobbleFactor = 0.91F;
@@ -67,7 +67,7 @@ class BoneTouch {
     std::int64_t id = 0;
     /// Whether the pointer went down in this frame.
     bool isPressed = false;
-    /// In the coordinates of the armature. Returns nothing if it can't be computed.
+    /// In the coordinates of the armature. Without a value if it can't be computed.
     std::optional<Vec2> position;
   };
 
@@ -81,13 +81,13 @@ class BoneTouch {
     Interaction settings;
     int index = 0, parentIndex = 0;
     /// Relative to the parent bone, in addition to the animation. The rotation is in radians,
-    /// counter-clockwise.
+    /// counterclockwise.
     Vec2 offset;
     float rotation = 0;
-    /// What a spring step adds to the offset and the rotation.
+    /// Change of the offset and the rotation per spring step.
     Vec2 velocity;
     float angularVelocity = 0;
-    /// Time that the spring still has to simulate, less than a step after each update.
+    /// Elapsed time that hasn't been simulated yet. Less than a spring step after each update.
     float pendingTime = 0;
     /// The pointer that drags the bone, and its position in the previous frame.
     std::optional<std::int64_t> pointerId;

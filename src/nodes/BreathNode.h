@@ -7,9 +7,9 @@
 
 namespace Plotvane::Scene2DNodes {
 
-/// Makes parts of an image in the same object move to and fro, for example as if a character were breathing.
-/// Each channel of a height map has an offset that oscillates like a sine. Its value at a point of the image
-/// says how strongly the point follows this offset.
+/// Makes parts of an image in the same object sway, for example to show a character breathing. Each channel
+/// of a height map has an offset that oscillates in a sine wave. The channel's value at a point of the image
+/// is the weight of this offset.
 class BreathNode : public Node {
  public:
   struct Description : NodeDescription {
@@ -17,7 +17,7 @@ class BreathNode : public Node {
     std::string target;
     /// Path of the height map.
     std::string heightmap;
-    /// Largest offset of each channel (red, green, blue, alpha), as a fraction of the image's width and
+    /// Maximum offset of each channel (red, green, blue, alpha), as a fraction of the image's width and
     /// height, and how fast it oscillates.
     float weightRX = 0, weightRY = 0, speedR = 1;
     float weightGX = 0, weightGY = 0, speedG = 1;
@@ -48,14 +48,14 @@ class BreathNode : public Node {
   std::string target;
   ShaderPtr shader;
   TexturePtr heightmap;
-  /// The largest offsets (x, y) of the red and green channels, and of the blue and alpha channels.
+  /// The maximum offsets (x, y) of the red and green channels, and of the blue and alpha channels.
   Vec4 weightsRG, weightsBA;
   /// The phases, in radians, and the speeds, in radians per second, of the four sine waves that move the
   /// image.
   Vec4 phases, speeds;
   double time = 0;
   /// The image's materials after its shader was replaced; null before. If another `BreathNode` replaces the
-  /// shader later, these materials aren't drawn any more.
+  /// shader later, these materials are no longer drawn.
   ImageNode::MaterialsPtr materials;
 };
 

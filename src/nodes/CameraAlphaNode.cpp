@@ -44,7 +44,7 @@ float CameraAlphaNode::AlphaAtZoom(float zoom) const {
   return std::lerp(description.scaleAlphaFrom, description.scaleAlphaTo, clamped);
 }
 
-// Sets the alpha of the target images, and of all images directly inside of target containers.
+// Sets the alpha of the target images, and of all images that are direct children of target containers.
 void CameraAlphaNode::Update(float) {
   const float alpha = AlphaAtZoom(parent->Camera()->Zoom());
   for (const std::string& id : description.targets) {

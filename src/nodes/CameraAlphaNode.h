@@ -11,7 +11,7 @@ namespace Plotvane::Scene2DNodes {
 class CameraAlphaNode : public Node {
  public:
   struct Description : NodeDescription {
-    /// Ids of images, or of containers. In a container, all images directly inside of it are affected.
+    /// Ids of images or containers. A container stands for all images that are its direct children.
     std::vector<std::string> targets;
     /// The alpha is `scaleAlphaFrom` at the zoom `scaleFrom` and `scaleAlphaTo` at the zoom `scaleTo`. It's
     /// interpolated between these zooms and constant beyond them.

@@ -31,8 +31,8 @@ class DragonbonesAnchorNode : public AnchorNode {
   /// Returns the character's layer, or null if there is no such character.
   const SceneLayer* GetLayer() const override;
   Vec2 GetWorldPosition() const override;
-  /// Returns the scale of the anchor's object. A camera that moves to the anchor then shows the object in its
-  /// usual size, whatever the anchor's own scale.
+  /// Returns the scale of the anchor's object. A camera that moves to the anchor then shows the object at its
+  /// usual size, regardless of the anchor's own scale.
   float GetWorldScale() const override;
 
  private:

@@ -8,8 +8,8 @@
 
 namespace Plotvane::Scene2DNodes {
 
-/// Applies the skin of another skeleton file to a `DragonbonesNode` in the same object, each time that the
-/// object is built or updated. The skin stays until another one replaces it.
+/// Applies the skin of another skeleton file to a `DragonbonesNode` in the same object, whenever the object
+/// is built or updated. The skin stays until another one replaces it.
 class DragonbonesSkinNode : public Node {
  public:
   struct Description : NodeDescription {
@@ -17,7 +17,7 @@ class DragonbonesSkinNode : public Node {
     std::string dragonbonesID;
     /// Path of the skeleton file that contains the skin.
     std::string path;
-    /// Paths of its atlas files. If empty, the atlas file beside the skeleton file is used.
+    /// Paths of its atlas files. If empty, the atlas file next to the skeleton file is used.
     std::vector<std::string> atlasPaths;
 
     using Base = NodeDescription;

@@ -68,7 +68,7 @@ DragonbonesNode* DragonbonesTagsNode::FindCharacter() const {
 }
 
 const DragonbonesTagsNode::Tag* DragonbonesTagsNode::FindTag(const std::string& slotName) const {
-  // If several keys match, the last one counts.
+  // If several keys match, the last one wins.
   for (const Tag& tag : std::views::reverse(tags))
     if (slotName.starts_with(tag.key)) return &tag;
   return nullptr;

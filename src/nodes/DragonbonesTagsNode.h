@@ -9,16 +9,16 @@
 
 namespace Plotvane::Scene2DNodes {
 
-/// Selects by tags what the slots of a `DragonbonesNode` in the same object show, each time that the object
-/// is built or updated.
+/// Uses tags to select what the slots of a `DragonbonesNode` in the same object show, whenever the object is
+/// built or updated.
 ///
 /// A tag has a key and values. It applies to all slots whose names begin with the key. Each of them shows its
 /// first display whose name contains one of the values, or nothing if there is none. For example, the tag
-/// "eyes" with the value "blue" lets the slot "eyes_left" show its display "eyes_left_blue".
+/// "eyes" with the value "blue" makes the slot "eyes_left" show its display "eyes_left_blue".
 class DragonbonesTagsNode : public Node {
  public:
   struct Description : NodeDescription {
-    /// Id of the `DragonbonesNode`. Empty: the first one of the object.
+    /// Id of the `DragonbonesNode`. Without a value, the first one in the object is used.
     std::optional<std::string> dragonbonesID;
     /// Tags as text, in the format that `Parse` reads.
     std::string tags;
@@ -36,7 +36,7 @@ class DragonbonesTagsNode : public Node {
     std::string key;
     std::vector<std::string> values;
   };
-  /// Parses comma-separated values. A key with a colon stands before its first value:
+  /// Parses comma-separated values. A key and a colon precede the first value of a tag:
   /// "hair:long,short,eyes:blue" gives the tags "hair" (long, short) and "eyes" (blue). Values before the
   /// first key get the key "tag".
   static std::vector<Tag> Parse(std::string_view text);

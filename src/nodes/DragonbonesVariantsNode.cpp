@@ -8,7 +8,8 @@ namespace Plotvane::Scene2DNodes {
 namespace {
 
 /// Returns the name of the first entry whose conditions are true, or null.
-const std::string* Select(const DragonbonesVariantsNode::Choices& choices, const ObjectVariables& variables) {
+const std::string* FindMatchingName(const DragonbonesVariantsNode::Choices& choices,
+                                    const ObjectVariables& variables) {
   for (const auto& [name, conditions] : choices)
     if (conditions.Check(variables)) return &name;
   return nullptr;
@@ -42,11 +43,11 @@ void DragonbonesVariantsNode::SetVariables(const ObjectVariables& variables) {
   DragonbonesNode* const character = FindInSameObject<DragonbonesNode>(*this, description.dragonbonesID);
   if (!character) return;
   for (const auto& [slot, displays] : description.slots) {
-    const std::string* display = Select(displays, variables);
+    const std::string* display = FindMatchingName(displays, variables);
     character->SetSlotDisplay(slot, display ? *display : "");
   }
-  if (const std::string* animation = Select(description.animations, variables))
-    character->Animate(*animation, -1);
+  if (const std::string* animation = FindMatchingName(description.animations, variables))
+    character->Animate(*animation, Node::PlayFromStart);
 }
 
 }  // namespace Plotvane::Scene2DNodes

@@ -14,7 +14,7 @@ class DragonbonesVariantsNode : public Node {
  public:
   /// A condition that is true if a variable has one of the values.
   struct Condition {
-    /// Reverses the condition: true if the variable has none of the values or isn't set.
+    /// Negates the condition: true if the variable has none of the values or isn't set.
     bool negative = false;
     /// Name of the variable.
     std::string name;

@@ -10,7 +10,7 @@ namespace {
 /// shader.
 constexpr float MaxRepetitionsWithoutShader = 4;
 
-/// Returns the scale with an absolute value of at least 0.001: a scale of 0 would stretch a single texel over
+/// Clamps the absolute value of the scale to at least 0.001: a scale of 0 would stretch a single texel over
 /// the whole image.
 float AvoidZero(float scale) {
   constexpr float MinScale = 0.001F;
@@ -48,7 +48,7 @@ void ImageScrollNode::RequestResources(const Description& description, IResource
   RequestTexture({description.path}, requests, services);
 }
 
-// Images with perspective or with many repetitions of the texture are drawn by a shader of their own.
+// Images with perspective or with many repetitions of the texture are drawn by the "Scrolling" shader.
 ImageScrollNode::ImageScrollNode(Graphics& graphics, const Description& description, TexturePtr texture)
     : ImageNode(graphics, description, std::move(texture)),
       speed{description.speedx, description.speedy},

@@ -4,12 +4,12 @@
 
 namespace Plotvane::Scene2DNodes {
 
-/// An image whose texture moves across it continuously: a sky, a road, rain. The tint of its layer has no
-/// effect on it.
+/// An image with a continuously scrolling texture, such as a sky, a road or rain. The tint of its layer has
+/// no effect on it.
 class ImageScrollNode : public ImageNode {
  public:
   struct Description : ImageNode::Description {
-    /// In widths and heights of the texture per second.
+    /// Scrolling speed, in widths and heights of the texture per second.
     float speedx = 0, speedy = 0;
     /// Perspective, from -1 to 1. The right edge is farther away if `perspx` is positive, the left edge if
     /// it's negative. In the same way, `perspy` applies to the upper and the lower edge.

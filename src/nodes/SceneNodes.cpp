@@ -51,15 +51,15 @@ void RegisterNodes(NodeRegistry registry) {
 }  // namespace
 
 void RegisterNodeDescriptions(RecordTypes& types) {
-  NodeFactories unused;
-  RegisterNodes({types, unused});
+  NodeFactories unusedFactories;
+  RegisterNodes({types, unusedFactories});
 }
 
 std::shared_ptr<Scene2D> CreateScene2D(Engine& engine, Media& media, std::shared_ptr<const Font> font,
                                        Random& random, VideoPlayers* videos) {
-  RecordTypes unused;
+  RecordTypes unusedTypes;
   NodeFactories factories;
-  RegisterNodes({unused, factories});
+  RegisterNodes({unusedTypes, factories});
   return std::make_shared<Scene2D>(
       SceneServices{engine, media, *media.graphics, random, std::move(font), videos}, std::move(factories));
 }

@@ -14,7 +14,7 @@ NodeDescriptions GetChildDescriptions(const SequenceNode::Description& descripti
   return nodes;
 }
 
-/// Converts the time since the start to a time within the loop, from 0 to `duration`.
+/// Wraps the time since the start to a time within the loop, from 0 to `duration`.
 float WrapTime(float time, float duration) {
   constexpr float MinDuration = 0.001F;
   if (duration < MinDuration) return 0;

@@ -4,7 +4,7 @@
 
 namespace Plotvane::Scene2DNodes {
 
-/// Shows its children one after another, like the pages of a flip-book.
+/// Shows its children one after another, like the pages of a flipbook.
 class SequenceNode : public TransformNode {
  public:
   struct Frame {
@@ -34,7 +34,7 @@ class SequenceNode : public TransformNode {
   /// Restarts the sequence if it doesn't loop.
   void SetActive(bool value) override;
   Node& AddChild(std::unique_ptr<Node> child) override;
-  // These do nothing: only `Update` selects which child is shown.
+  // Do nothing, because only `Update` selects which child is shown.
   void ShowChild(Node&) override {}
   void HideOthers(std::span<const Node* const>) override {}
   void Update(float seconds) override;

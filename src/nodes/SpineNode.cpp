@@ -11,8 +11,11 @@ using Skeletons::SpineLoader;
 
 namespace {
 
-/// Number of characters that stay loaded after their last use, in case a later state needs them again.
+/// Number of unused characters that stay in memory, in case a later state needs them again.
 constexpr int CachedCharacters = 3;
+
+/// The track that `SpineNode::Animate` uses.
+constexpr int MainTrack = 0;
 
 std::unique_ptr<Node> CreateNode(const SpineNode::Description& description, const NodeContext& context) {
   auto character =
@@ -20,7 +23,7 @@ std::unique_ptr<Node> CreateNode(const SpineNode::Description& description, cons
   if (!character) return nullptr;
   auto node = std::make_unique<SpineNode>(context.services.engine, std::move(character));
   if (!description.skin.empty()) node->SetSkin(description.skin);
-  node->Animate(description.animation, -1);
+  node->Animate(description.animation, Node::PlayFromStart);
   return context.PutOnLayer(description.layer, std::move(node));
 }
 
@@ -54,11 +57,11 @@ void SpineNode::SetSkin(const std::string& name) {
   skeleton.SetSkin(skin);
   skeleton.ResetSlots();
   skeleton.Update();
-  // Apply the animations again, as they may change what the slots show. The step of 1 ms isn't visible.
+  // Apply the animations again, as they may change what the slots show. The step of 1 ms is imperceptible.
   Advance(0.001F);
 }
 
-void SpineNode::PlayAnimation(const std::string& name, int track, float speed, float mix, bool loop) {
+void SpineNode::PlayAnimation(const std::string& name, int track, float speed, float mixDuration, bool loop) {
   const Skeletons::Animation* animation = character->model->FindAnimation(name);
   if (!animation) return;
   if (track < 0)
@@ -68,17 +71,17 @@ void SpineNode::PlayAnimation(const std::string& name, int track, float speed, f
   if (!canContinue) entry = &tracks.Play(track, *animation, loop);
   entry->isLooping = loop;
   entry->timeScale = speed;
-  entry->mixDuration = mix;
+  entry->mixDuration = mixDuration;
   Advance(0);
 }
 
-// A negative progress plays the animation from its start. Otherwise shows its pose at this progress.
 void SpineNode::Animate(const std::string& name, float progress) {
   if (name.empty()) return tracks.Clear();
   const Skeletons::Animation* animation = character->model->FindAnimation(name);
   if (!animation) return;
-  if (progress < 0) {
-    tracks.Play(0, *animation, true);
+  const bool playsFromStart = progress < 0;
+  if (playsFromStart) {
+    tracks.Play(MainTrack, *animation, /*isLooping=*/true);
   } else {
     ShowPose(*animation, progress);
   }
@@ -87,9 +90,9 @@ void SpineNode::Animate(const std::string& name, float progress) {
 
 void SpineNode::ShowPose(const Skeletons::Animation& animation, float progress) {
   // A command that animates the character calls this in every frame: reuse its track entry.
-  Skeletons::TrackEntry* entry = tracks.Find(0);
+  Skeletons::TrackEntry* entry = tracks.Find(MainTrack);
   const bool canReuse = entry && entry->animation == &animation && !entry->isLooping;
-  if (!canReuse) entry = &tracks.Play(0, animation, false);
+  if (!canReuse) entry = &tracks.Play(MainTrack, animation, /*isLooping=*/false);
   entry->timeScale = 0;
   entry->time = animation.duration * progress;
 }

@@ -8,8 +8,8 @@
 
 namespace Plotvane::Scene2DNodes {
 
-/// A character with skeletal animation, from a Spine skeleton file. It's animated by the time between frames,
-/// not by the story's clock, which stands still at the beginning of a state.
+/// A character with skeletal animation, from a Spine skeleton file. Its animations follow the frame time, not
+/// the story's clock, which is stopped at the beginning of a state.
 class SpineNode : public Node {
  public:
   struct Description : NodeDescription {
@@ -34,9 +34,9 @@ class SpineNode : public Node {
   /// If the character doesn't have the skin, it keeps the current one and a message is logged.
   void SetSkin(const std::string& name);
   /// Plays an animation on one of several tracks, whose animations are combined. If `loop` is true and the
-  /// animation already plays on that track, it continues instead of starting again. `mix`: seconds in which
-  /// it fades in from the previous animation.
-  void PlayAnimation(const std::string& name, int track, float speed, float mix, bool loop);
+  /// animation is already playing on that track, it continues instead of restarting. `mixDuration`: duration
+  /// of the crossfade from the previous animation, in seconds.
+  void PlayAnimation(const std::string& name, int track, float speed, float mixDuration, bool loop);
 
   void ApplyLayerColor(const SceneLayer&, const Tint&) override;
   void Animate(const std::string& animation, float progress) override;

@@ -6,7 +6,7 @@ namespace Plotvane::Scene2DNodes {
 
 class SpineNode;
 
-/// Sets the skin of a `SpineNode` in the same object, each time that the object is built or updated.
+/// Sets the skin of a `SpineNode` in the same object, whenever the object is built or updated.
 class SpineSkinNode : public Node {
  public:
   struct Description : NodeDescription {

@@ -10,12 +10,12 @@
 namespace Plotvane::Scene2DNodes {
 namespace {
 
-/// Resolution of the text's image: high enough to look sharp on usual screens.
+/// Resolution of the text's image: high enough to look sharp on typical screens.
 constexpr float PixelsPerPoint = 4;
 constexpr float WorldUnitsPerPoint = 0.025F;
 
-/// Draws a glyph into an image of one channel. `left` and `bottom`: position of its bitmap. Parts outside of
-/// the image are cut off; where glyphs overlap, the more opaque pixel counts.
+/// Draws a glyph into a single-channel image. `left` and `bottom`: position of the glyph's bitmap. Parts
+/// outside of the image are clipped; where glyphs overlap, the more opaque pixel wins.
 void DrawGlyph(Image& image, const GlyphBitmap& bitmap, int left, int bottom) {
   const int firstRow = std::max(0, -bottom), endRow = std::min(bitmap.height, image.height - bottom);
   const int firstColumn = std::max(0, -left), endColumn = std::min(bitmap.width, image.width - left);
@@ -70,7 +70,8 @@ void TextNode::SetText(std::string newText) {
   texture = CreateTexture();
 }
 
-// Draws the text. Returns null if the text is empty, or too large for a texture or for the memory.
+// Renders the text to a texture. Returns null if the text is empty, or exceeds the maximum texture size or
+// the memory budget.
 TexturePtr TextNode::CreateTexture() const {
   if (!font) return nullptr;
   const float pixelSize = PixelsPerPoint * static_cast<float>(description.fontSize);
@@ -86,8 +87,9 @@ TexturePtr TextNode::CreateTexture() const {
     logProblem("it is too large");
     return nullptr;
   }
-  auto reservedMemory =
-      imageMemory.Reserve(static_cast<std::size_t>(std::ceil(layout.width) * std::ceil(layout.height)));
+  // One byte per pixel.
+  const auto textureBytes = static_cast<std::size_t>(std::ceil(layout.width) * std::ceil(layout.height));
+  auto reservedMemory = imageMemory.Reserve(textureBytes);
   if (!reservedMemory) {
     logProblem("all images together take too much memory");
     return nullptr;

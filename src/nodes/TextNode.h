@@ -13,8 +13,8 @@
 
 namespace Plotvane::Scene2DNodes {
 
-/// A text in the scene: a sign, a letter, a name on a door. Its size depends on the height of the view, not
-/// on the height of the scene's design.
+/// A text in the scene: a sign, a letter, a name on a door. Its size is relative to the height of the view,
+/// not to the design height of the scene.
 class TextNode : public Node {
  public:
   /// Which point of the text is at the origin of its container: the middle of the left edge, the center, or

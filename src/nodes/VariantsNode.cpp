@@ -21,14 +21,15 @@ NodeDescriptions GetChildDescriptions(const VariantsNode::Description& descripti
   return {FindSelected(description, variables)};
 }
 
-/// Applies a changed description to an existing node. Returns false if the node must be created again.
-bool UpdateNode(const VariantsNode::Description& old, const VariantsNode::Description& changed, Node* node,
-                const NodeFactories& factories) {
-  const auto updateVariant = [&](const auto& oldVariant, const auto& newVariant) {
-    return oldVariant.first == newVariant.first &&
-           factories.UpdateChild(oldVariant.second, newVariant.second, node);
+/// Applies a changed description to an existing node. Returns false if the node must be recreated.
+bool UpdateNode(const VariantsNode::Description& previous, const VariantsNode::Description& updated,
+                Node* node, const NodeFactories& factories) {
+  const auto updateVariant = [&](const auto& previousVariant, const auto& updatedVariant) {
+    const auto& [previousValue, previousNode] = previousVariant;
+    const auto& [updatedValue, updatedNode] = updatedVariant;
+    return previousValue == updatedValue && factories.UpdateChild(previousNode, updatedNode, node);
   };
-  return old.name == changed.name && std::ranges::equal(old.values, changed.values, updateVariant);
+  return previous.name == updated.name && std::ranges::equal(previous.values, updated.values, updateVariant);
 }
 
 }  // namespace

@@ -7,7 +7,7 @@ namespace Plotvane {
 
 namespace {
 
-/// Returns an empty path if the video isn't a local file: its location can also be a web address.
+/// Returns an empty path if the video isn't a local file: its location can also be a URL.
 std::string FindLocalFile(ResourceProvider& provider, const std::string& name) {
   const std::string path = provider.TryGetPath(name).value_or("");
   std::error_code ignored;

@@ -6,7 +6,7 @@ namespace Plotvane::Scene2DNodes {
 namespace {
 
 /// Returns the area of a video's texture that can be shown. Video codecs pad frames to a multiple of 16
-/// pixels. Without a margin at padded edges, interpolation would mix in the color of the padding.
+/// pixels. Without a margin at padded edges, texture filtering would blend in the padding.
 Rect TextureAreaWithoutPadding(int width, int height) {
   constexpr int BlockSize = 16;
   constexpr float MarginPixels = 1.5F;
@@ -68,7 +68,7 @@ void VideoNode::OnVideoLoad() {
   textureArea = TextureAreaWithoutPadding(width, height);
 }
 
-// Downloads the video again, in case the cached file is damaged. Works only once.
+// Downloads the video again, in case the cached file is corrupted. Only one attempt is made.
 void VideoNode::ReloadFile() {
   if (wasReloaded) return;
   wasReloaded = true;
@@ -79,9 +79,9 @@ void VideoNode::ReloadFile() {
   });
 }
 
-// Returns the area of the video in the coordinates of its container. A missing width or height
-// is computed from the other one and the aspect ratio of the video, which is then centered at the
-// description's `x` or `y`.
+// Returns the area of the video in the coordinates of its container. A width or height of 0 is computed from
+// the other one and the aspect ratio of the video. The video is then centered at the description's `x` or
+// `y`.
 Rect VideoNode::AreaForSize(float videoWidth, float videoHeight) const {
   constexpr float ZeroTolerance = 0.01F;
   Rect result{description.x, description.y, description.w, description.h};
@@ -98,7 +98,11 @@ Rect VideoNode::AreaForSize(float videoWidth, float videoHeight) const {
 
 void VideoNode::OnVisibilityChanged(bool visible) {
   isVisible = visible;
-  visible ? player.Play() : player.Pause();
+  if (isVisible) {
+    player.Play();
+  } else {
+    player.Pause();
+  }
 }
 
 std::optional<Rect> VideoNode::GetBounds() const {

@@ -7,7 +7,7 @@
 
 namespace Plotvane::Scene2DNodes {
 
-/// A video in the scene. It's paused while it's hidden. The tint of its layer has no effect on it.
+/// A video in the scene. Paused while hidden. Not affected by the tint of its layer.
 class VideoNode : public Node {
  public:
   using Description = VideoDescription;
@@ -41,7 +41,7 @@ class VideoNode : public Node {
   bool isVisible = false;
   bool wasReloaded = false;
   NativeVideoPlayer player;
-  /// Callbacks hold a weak pointer to this, which tells them whether the node still exists.
+  /// Callbacks hold a weak pointer to this object, which expires when the node is destroyed.
   std::shared_ptr<char> life = std::make_shared<char>();
 };
 

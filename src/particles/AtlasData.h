@@ -7,7 +7,7 @@
 
 namespace Plotvane::Particles {
 
-/// The content of an atlas file. An atlas is one image with many small ones, called frames.
+/// The content of an atlas file. An atlas is an image that contains many small images, called frames.
 struct AtlasData {
   struct Pos {
     float x = 0, y = 0;

@@ -13,7 +13,7 @@ namespace Plotvane::Particles {
 
 /// The content of a bundle file, which describes particle effects. Emitters create particles. Sequences start
 /// several emitters one after another. Emitters and particles can start further emitters and sequences. The
-/// files also have data for their editor, which isn't read.
+/// files also contain data for their editor, which is ignored.
 ///
 /// Times are in seconds. Angles are in radians, from the x axis towards the y axis. Positions and distances
 /// are in pixels of the atlas. Speeds are per 1/60 second. Where a value has a minimum and a maximum, each
@@ -80,7 +80,7 @@ struct BundleData {
     /// Duration of each frame of an animation. It is chosen at random, once for all particles of a running
     /// emitter.
     float animationSpeedMin = 0, animationSpeedMax = 0;
-    /// Added to the frame's own pivot in the atlas.
+    /// Added to the pivot of the frame in the atlas.
     float anchorX = 0, anchorY = 0;
     bool loop = false;
 
@@ -102,20 +102,20 @@ struct BundleData {
     std::string componentID;
     ComponentParams componentParams;
 
-    /// How long a particle lives.
+    /// Lifetime of a particle.
     float durationMin = 0, durationMax = 0;
 
     bool useMotion = false;
-    /// The distance that a particle covers during its life. Only without gravity.
+    /// The distance that a particle covers during its lifetime. Only used without gravity.
     float distanceMin = 0, distanceMax = 0;
     Easing distanceEase;
-    /// The initial speed. Only with gravity.
+    /// The initial speed. Only used with gravity.
     float moveSpeedMin = 0, moveSpeedMax = 0;
     /// When a particle bounces off the floor, its vertical speed is multiplied by the bounce factor, and it
     /// loses this fraction of its horizontal speed by friction.
     float bounceFacMin = 0, bounceFacMax = 0, frictionMin = 0, frictionMax = 0;
     bool stopOnBounce = false;
-    /// Whether the particle is rotated into the direction in which it falls.
+    /// Whether the particle is aligned to the direction in which it falls.
     bool align = false;
 
     bool useRotation = false;
@@ -127,7 +127,7 @@ struct BundleData {
 
     bool useAlpha = false;
     bool fadeIn = false;
-    /// As a fraction of the particle's life.
+    /// As a fraction of the particle's lifetime.
     float fadeInDurationFac = 0;
     Easing fadeInEase = Easing::FromName("easeInSine");
     float alphaStartMin = 0, alphaStartMax = 0, alphaEndMin = 0, alphaEndMax = 0;
@@ -140,7 +140,7 @@ struct BundleData {
 
     bool useScale = false;
     bool scaleIn = false;
-    /// As a fraction of the particle's life.
+    /// As a fraction of the particle's lifetime.
     float scaleInDurationFac = 0;
     Easing scaleInEase = Easing::FromName("easeInSine");
     /// Whether width and height have the same scale.
@@ -200,11 +200,11 @@ struct BundleData {
     std::int32_t id = 0;
     std::string name;
     Core core;
-    /// The time between two bursts.
+    /// The interval between bursts.
     float spawnFrequencyMin = 0, spawnFrequencyMax = 0;
-    /// Number of particles in a burst: random, and always below the maximum, unless both numbers are equal.
+    /// Number of particles in a burst. The maximum is exclusive, unless it equals the minimum.
     std::int32_t spawnCountMin = 0, spawnCountMax = 0;
-    /// Below a millisecond, the emitter creates a single burst.
+    /// If this is below a millisecond, the emitter creates a single burst.
     float duration = 0;
     bool infinite = false;
     bool useGravity = false;

@@ -17,8 +17,8 @@ class EmitterInstance : public EffectInstance {
 
  private:
   void EmitDueBursts(ParticleEffect&);
-  /// Creates the particles of one burst. `secondsLate`: the time since the burst was due. The particles are
-  /// already that old.
+  /// Creates the particles of one burst. `secondsLate`: the time since the burst was due, which is the
+  /// initial age of the particles.
   void Emit(float secondsLate, ParticleEffect&);
 
   const Emitter& emitter;

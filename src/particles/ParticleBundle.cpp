@@ -14,7 +14,7 @@ std::vector<SpriteComponent> FindSprites(const BundleData::Settings& settings, c
     const auto frame = atlas.frames.find(settings.componentID);
     if (frame != atlas.frames.end()) sprites.emplace_back(frame->second, settings.componentParams);
   } else if (settings.componentType == AnimatedSprite) {
-    // The frames are sorted by name, so that those of an animation follow each other.
+    // The frames are sorted by name, so the frames of an animation are adjacent.
     const std::string prefix = "mc_" + settings.componentID + "_";
     for (auto frame = atlas.frames.lower_bound(prefix);
          frame != atlas.frames.end() && frame->first.starts_with(prefix); ++frame)

@@ -9,7 +9,8 @@
 
 namespace Plotvane::Particles {
 
-/// An image that a particle shows: its area in the atlas, and its size and position on the particle.
+/// An image that a particle shows: its area in the atlas, its size, and its position relative to the
+/// particle.
 struct SpriteComponent {
   SpriteComponent(const AtlasData::Frame& frame, const BundleData::ComponentParams& params);
 

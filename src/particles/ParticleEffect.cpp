@@ -7,7 +7,7 @@ namespace Plotvane::Particles {
 
 ParticleEffect::ParticleEffect(const ParticleBundle& bundle, const Emitter& emitter, Random& random)
     : random(random), bundle(bundle) {
-  Spawn({BundleData::Spawn::Kind::Emitter, emitter.id}, {}, 0);
+  Spawn({BundleData::Spawn::Kind::Emitter, emitter.id}, /*position=*/{}, /*rotation=*/0);
 }
 
 void ParticleEffect::Update(float seconds) {
@@ -21,8 +21,8 @@ void ParticleEffect::Update(float seconds) {
   std::erase_if(particles, [](const Particle& particle) { return particle.dead; });
 }
 
-/// Starts an emitter or a sequence, and with it its children: `Init` calls this function again for each of
-/// them. Returns null if the bundle doesn't have it, or if too many are running.
+/// Starts an emitter or a sequence. `Init` calls this function recursively for its children. Returns null if
+/// the bundle doesn't have it, or if too many are running.
 std::shared_ptr<EffectInstance> ParticleEffect::Spawn(const BundleData::Spawn& spawn, Vec2 position,
                                                       float rotation) {
   if (spawnDepth >= MaxSpawnDepth || instances.size() >= MaxInstances) return nullptr;

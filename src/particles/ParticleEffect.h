@@ -10,8 +10,8 @@
 namespace Plotvane::Particles {
 
 /// A running particle effect such as snow or sparks. It starts with one emitter, which may start others. All
-/// positions are relative to the first emitter. An effect never ends by itself, even if it has no particles
-/// any more.
+/// positions are relative to the first emitter. An effect never ends on its own, even if it has no particles
+/// left.
 class ParticleEffect {
  public:
   /// The bundle and the random generator must outlive the effect.
@@ -32,10 +32,10 @@ class ParticleEffect {
   std::vector<Particle> particles;
 
  private:
-  // More than any device can draw. Without these limits, a faulty bundle could fill the memory.
+  // More than any device can draw. Without these limits, a faulty bundle could exhaust memory.
   static constexpr int MaxParticles = 50'000, MaxInstances = 5'000;
-  /// Limits how deep children are nested. Without a limit, an emitter that is its own child would start
-  /// forever.
+  /// Maximum nesting depth of children. Without a limit, an emitter that is its own child would cause
+  /// infinite recursion.
   static constexpr int MaxSpawnDepth = 8;
 
   /// Returns null if the bundle doesn't have the emitter or sequence.

@@ -8,7 +8,7 @@
 
 namespace Plotvane::Particles {
 
-/// The rectangle that shows a particle.
+/// The rotated rectangle in which a particle is drawn.
 struct ParticleQuad {
   explicit ParticleQuad(const Particle&);
 
@@ -37,7 +37,7 @@ class ParticleRenderer {
   const TexturePtr atlas;
 };
 
-/// Computes the corners of the particles in the shader. The application uses this renderer.
+/// Computes the vertices of the particles in the shader. The application uses this renderer.
 class ShaderUniformRenderer : public ParticleRenderer {
  public:
   ShaderUniformRenderer(Graphics& graphics, TexturePtr atlas);
@@ -47,7 +47,7 @@ class ShaderUniformRenderer : public ParticleRenderer {
   void DrawBatch(Painter&, const Affine& toWorld, std::span<const Particle>);
 };
 
-/// Computes the corners of the particles on the CPU.
+/// Computes the vertices of the particles on the CPU.
 class MeshUpdateRenderer : public ParticleRenderer {
  public:
   MeshUpdateRenderer(Graphics& graphics, TexturePtr atlas);

@@ -7,6 +7,8 @@ namespace Plotvane::Particles {
 namespace {
 
 constexpr float Pi = std::numbers::pi_v<float>;
+/// Angles and radii below this value are treated as 0.
+constexpr float ZeroTolerance = 0.001F;
 
 }  // namespace
 
@@ -18,7 +20,7 @@ void SpawnShape::StartBurst(int particleCount) {
     nextAngle = angle;
     angleStep = angle / static_cast<float>(particleCount);
   } else {
-    // An arc has a particle at both ends, and therefore one gap less than particles. A single particle
+    // An arc has a particle at both ends, and therefore one fewer gap than particles. A single particle
     // doesn't use the step.
     nextAngle = -angle / 2;
     angleStep = angle / static_cast<float>(particleCount - 1);
@@ -51,7 +53,8 @@ void SpawnShape::PlaceInBox(Particle& particle, const EffectInstance& emitter, R
 void SpawnShape::PlaceInCircleOrRing(Particle& particle, const EffectInstance& emitter, Random& random) {
   const float angle = emitter.rotation + ChooseAngle(random);
   float distance = core.params.radius;
-  if (core.type == BundleData::Shape::Circle) distance = distance > 0.001F ? random.Between(0, distance) : 0;
+  if (core.type == BundleData::Shape::Circle)
+    distance = distance > ZeroTolerance ? random.Between(0, distance) : 0;
   particle.position = emitter.position + Vec2{std::cos(angle), std::sin(angle)} * distance;
   if (core.params.radial) particle.rotation = angle;
 }
@@ -65,7 +68,7 @@ float SpawnShape::ChooseAngle(Random& random) {
     return current;
   }
   // For a circle, an angle of 0 stands for the full circle.
-  if (!isRing && std::abs(angle) < 0.001F) return random.Between(-Pi, Pi);
+  if (!isRing && std::abs(angle) < ZeroTolerance) return random.Between(-Pi, Pi);
   return random.Between(-angle, angle) / 2;
 }
 

@@ -24,7 +24,7 @@ class SpawnShape {
 
   const BundleData::Core& core;
   /// For particles that are distributed evenly over a ring: the angle of the next one, and the angle between
-  /// two.
+  /// neighbors.
   float nextAngle = 0, angleStep = 0;
 };
 

@@ -7,7 +7,7 @@
 #include "records/MessagePack.h"
 #include "records/Wire.h"
 
-// Encodes and decodes records. Only source files should include this header, because it takes long to
+// Encodes and decodes records. Include this header only in source files, because its templates are slow to
 // compile.
 namespace Plotvane::Records {
 namespace Codec {
@@ -44,7 +44,8 @@ void WritePairs(Writer& out, const Pairs<T>& pairs) {
 
 template <KeyedRecord R>
 void WriteKeyedRecord(Writer& out, const R& record) {
-  out.Map(IsCommand<R> + CountMembers<R>());
+  const std::size_t codeEntries = IsCommand<R> ? 1 : 0;
+  out.Map(codeEntries + CountMembers<R>());
   if constexpr (IsCommand<R>) {
     out.Text("id");
     out.Text(R::code);
@@ -57,7 +58,7 @@ void WriteKeyedRecord(Writer& out, const R& record) {
   }
 }
 
-/// Writes a value in the format that belongs to its C++ type.
+/// Writes a value in the MessagePack format that corresponds to its C++ type.
 template <class T>
 void Write(Writer& out, const T& value) {
   if constexpr (std::is_same_v<T, bool>) {
@@ -90,8 +91,7 @@ void Write(Writer& out, const T& value) {
 template <class T>
 void Read(Reader& in, T& value);
 
-/// Clears the optional members of a new record, which may have default values. Members that the data lacks
-/// are then empty.
+/// Removes the default values of optional members, so that members without data end up empty.
 template <class R>
 void ClearOptionalMembers(R& record) {
   ForEachMember<R>([&](auto member) {
@@ -111,7 +111,7 @@ void ReadPairs(Reader& in, Pairs<T>& pairs) {
   }
 }
 
-/// The array may be shorter or longer than the record: the server's records can have gained or lost members.
+/// The array may be shorter or longer than the record: the server may have added or removed members.
 template <ArrayRecord R>
 void ReadArrayRecord(Reader& in, R& record) {
   ClearOptionalMembers(record);
@@ -124,7 +124,8 @@ void ReadArrayRecord(Reader& in, R& record) {
   for (; elementsLeft > 0; --elementsLeft) in.Skip();
 }
 
-/// Reads a value into the field with this name. If there is none, reads nothing and returns false.
+/// Reads a value into the field called `name`. Returns false without reading anything if there is no such
+/// field.
 template <KeyedRecord R>
 bool ReadField(Reader& in, std::string_view name, R& record) {
   bool isFound = false;
@@ -154,8 +155,8 @@ void ReadKeyedRecord(Reader& in, R& record) {
   }
 }
 
-/// Reads a value in the format that belongs to its C++ type. Throws `MessagePack::Error` if the data has
-/// another one.
+/// Reads a value in the MessagePack format that corresponds to its C++ type. Throws `MessagePack::Error` if
+/// the data has a different format.
 template <class T>
 void Read(Reader& in, T& value) {
   if constexpr (std::is_same_v<T, bool>) {
@@ -190,8 +191,8 @@ Bytes Encode(const R& record) {
   return out.TakeBytes();
 }
 
-/// Returns no value if the data is nil or doesn't contain such a record. In the second case, `error`
-/// describes the problem.
+/// Returns `std::nullopt` if the data is nil or isn't a valid record. If it is invalid, `error` describes the
+/// problem.
 template <class R>
 std::optional<R> Decode(ByteView bytes, std::string& error) {
   try {

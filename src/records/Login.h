@@ -25,8 +25,7 @@ struct AdBannersCommand {
   static constexpr std::string_view code = "010004";
 };
 
-/// Requests the server's constants. `version` is the version of those that the application has stored, or
-/// "0".
+/// Requests the server's constants. `version`: the version of the stored constants, or "0" if there are none.
 struct ConstantsCommand {
   static constexpr std::string_view code = "010006";
   Text version;
@@ -47,7 +46,7 @@ struct DramaCatalogCommand {
   static constexpr std::string_view code = "020004";
 };
 
-/// Requests all data that the application needs when it starts.
+/// Requests all data that the application needs at startup.
 struct LoginRequest {
   std::optional<LoginCommand> loginCommand = LoginCommand{};
   std::optional<DramaByPackageCommand> dramaByPackageCommand = DramaByPackageCommand{};

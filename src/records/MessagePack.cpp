@@ -8,9 +8,9 @@ namespace Plotvane::MessagePack {
 namespace {
 
 // The first byte of a value determines its format. For small integers and short strings, arrays and maps, it
-// also contains the number or the size. The constants named "Short..." are the first of the values that stand
-// for such a format.
+// also contains the number or the size: each "Short..." constant is the start of a range of such bytes.
 constexpr std::uint8_t ShortMap = 0x80, ShortArray = 0x90, ShortText = 0xA0, ShortNegative = 0xE0;
+constexpr std::size_t MaxShortMapSize = 15, MaxShortArraySize = 15, MaxShortTextSize = 31;
 constexpr std::uint8_t NilByte = 0xC0, False = 0xC2, True = 0xC3;
 constexpr std::uint8_t Binary8 = 0xC4, Binary16 = 0xC5, Binary32 = 0xC6;
 constexpr std::uint8_t Extension8 = 0xC7, Extension16 = 0xC8, Extension32 = 0xC9;
@@ -37,6 +37,12 @@ constexpr bool IsShortText(std::uint8_t lead) {
   return lead >= ShortText && lead < NilByte;
 }
 
+/// Returns how many bytes of memory all lists of a message may occupy together.
+constexpr std::size_t MemoryBudget(std::size_t dataSize) {
+  constexpr std::size_t MinBudget = 1 << 20, BudgetPerByte = 16;
+  return MinBudget + BudgetPerByte * dataSize;
+}
+
 }  // namespace
 
 void Writer::Nil() {
@@ -47,7 +53,7 @@ void Writer::Bool(bool value) {
   bytes.push_back(value ? True : False);
 }
 
-/// Writes an integer in the shortest format that can hold it.
+/// Writes an integer in the most compact format that can hold it.
 void Writer::Int(std::int32_t value) {
   const auto bits = static_cast<std::uint32_t>(value);
   const bool isShort = value >= -32 && value < 128;
@@ -69,7 +75,7 @@ void Writer::Int(std::int32_t value) {
 }
 
 void Writer::Text(std::string_view value) {
-  if (value.size() < 32) {
+  if (value.size() <= MaxShortTextSize) {
     bytes.push_back(static_cast<std::uint8_t>(ShortText + value.size()));
   } else if (value.size() < 0x100) {
     Put(Text8, static_cast<std::uint32_t>(value.size()), 1);
@@ -81,7 +87,7 @@ void Writer::Text(std::string_view value) {
 }
 
 void Writer::Array(std::size_t size) {
-  if (size < 16) {
+  if (size <= MaxShortArraySize) {
     bytes.push_back(static_cast<std::uint8_t>(ShortArray + size));
   } else {
     PutSize(Array16, size);
@@ -89,7 +95,7 @@ void Writer::Array(std::size_t size) {
 }
 
 void Writer::Map(std::size_t size) {
-  if (size < 16) {
+  if (size <= MaxShortMapSize) {
     bytes.push_back(static_cast<std::uint8_t>(ShortMap + size));
   } else {
     PutSize(Map16, size);
@@ -111,10 +117,7 @@ void Writer::Put(std::uint8_t format, std::uint32_t value, int size) {
 }
 
 Reader::Reader(ByteView bytes)
-    : begin(bytes.data()),
-      next(begin),
-      end(begin + bytes.size()),
-      memoryLeft((1 << 20) + 16 * bytes.size()) {}
+    : begin(bytes.data()), next(begin), end(begin + bytes.size()), memoryLeft(MemoryBudget(bytes.size())) {}
 
 bool Reader::TryReadNil() {
   if (next == end || *next != NilByte) return false;
@@ -198,15 +201,16 @@ std::size_t Reader::Map() {
 }
 
 void Reader::ReserveMemory(std::size_t count, std::size_t elementSize) {
-  // Every element has at least one byte, so a larger count must be wrong.
+  // Every element takes up at least one byte, so a larger count must be wrong.
   if (count > BytesLeft()) throw Error("the data ends early within a list");
-  if (count * elementSize > memoryLeft) throw Error("the lists are too long");
-  memoryLeft -= count * elementSize;
+  const std::size_t size = count * elementSize;
+  if (size > memoryLeft) throw Error("the lists are too long");
+  memoryLeft -= size;
 }
 
 void Reader::Skip() {
-  // Counts the values that remain to be skipped. Recursion could overflow the stack if they are nested very
-  // deep.
+  // Count the remaining values instead of using recursion, which could overflow the stack if the data is
+  // deeply nested.
   std::uint64_t valuesLeft = 1;
   while (valuesLeft > 0) {
     --valuesLeft;
@@ -236,10 +240,11 @@ std::uint64_t Reader::SkipValueOrHeader() {
   }
 }
 
-/// Returns the size in bytes of the content that follows the lead byte. Not for arrays and maps.
+/// Returns the size of a value's content in bytes, after reading the size field if the format has one.
+/// Doesn't support arrays and maps.
 std::uint64_t Reader::ReadContentSize(std::uint8_t lead) {
   if (IsShortText(lead)) return lead - ShortText;
-  // A byte before the content of an extension says which type it has.
+  // The content of an extension is preceded by a type byte.
   constexpr int TypeSize = 1;
   switch (lead) {
     case NilByte:

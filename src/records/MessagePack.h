@@ -8,11 +8,11 @@
 
 #include "base/Codecs.h"
 
-// MessagePack, a binary format similar to JSON, is the format of requests and responses. The application uses
-// only a part of it: nil, booleans, 32-bit integers, strings, arrays and maps.
+// Requests and responses are encoded as MessagePack, a binary format similar to JSON. The application uses
+// only a subset of it: nil, booleans, 32-bit integers, strings, arrays and maps.
 namespace Plotvane::MessagePack {
 
-/// Writes values one after another, each in its shortest format.
+/// Writes values one after another, each in its most compact format.
 class Writer {
  public:
   void Nil();
@@ -21,27 +21,27 @@ class Writer {
   void Text(std::string_view value);
   /// Starts an array. Its elements must be written next.
   void Array(std::size_t size);
-  /// Starts a map. Its keys and values must be written next, in turn.
+  /// Starts a map with `size` entries. They must be written next, each as a key followed by its value.
   void Map(std::size_t size);
 
   Bytes TakeBytes() { return std::move(bytes); }
 
  private:
-  /// Writes a format byte and a number of `size` bytes.
+  /// Writes a format byte, followed by a big-endian number of `size` bytes.
   void Put(std::uint8_t format, std::uint32_t value, int size);
-  /// Writes the size of a text, array or map. `formatFor16Bits`: the format byte for sizes of 16 bits.
+  /// Writes the header of a string, array or map. `formatFor16Bits`: the format byte for 16-bit sizes.
   void PutSize(std::uint8_t formatFor16Bits, std::size_t size);
 
   Bytes bytes;
 };
 
-/// Thrown by `Reader` if the data is damaged or has other values than expected.
+/// Thrown by `Reader` if the data is malformed or has a value of an unexpected type.
 struct Error : std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
-/// Reads values one after another. The functions throw Error if the next value has another type or is
-/// incomplete.
+/// Reads values one after another. The functions throw Error if the next value has a different type or is
+/// truncated.
 class Reader {
  public:
   explicit Reader(ByteView bytes);
@@ -49,19 +49,19 @@ class Reader {
   /// If the next value is nil, reads it and returns true. Otherwise reads nothing.
   bool TryReadNil();
   bool Bool();
-  /// Also accepts floating-point numbers and rounds them toward zero. Rejects integers that are stored with
-  /// 64 bits.
+  /// Also accepts floating-point numbers and rounds them toward zero. Rejects 64-bit integer formats.
   std::int32_t Int();
   /// Returns a view of the input. It may contain invalid UTF-8.
   std::string_view Text();
-  // These functions return the number of elements or entries, which must be read next. In damaged data, there
-  // may be fewer of them.
+  // These functions return the number of elements or entries, which must be read next. Malformed data may
+  // contain fewer of them.
+
   std::size_t Array();
   std::size_t Map();
-  /// Must be called before memory for a list is allocated. Throws if all lists together need far more memory
-  /// than the size of the data justifies: the count is wrong, or nearly all elements are null.
+  /// Must be called before allocating memory for a list. Throws if all lists together exceed the memory
+  /// budget, so that a small malformed message can't exhaust memory.
   void ReserveMemory(std::size_t count, std::size_t elementSize);
-  /// Skips the next value with all its elements.
+  /// Skips the next value, including all nested values.
   void Skip();
 
   std::size_t Position() const { return next - begin; }
@@ -80,14 +80,14 @@ class Reader {
   const std::uint8_t* begin;
   const std::uint8_t* next;
   const std::uint8_t* end;
-  /// For `ReserveMemory`.
+  /// The remaining memory budget of `ReserveMemory`, in bytes.
   std::size_t memoryLeft;
   /// The start of the current value, for error messages.
   const std::uint8_t* valueStart = begin;
 };
 
-/// Converts any value to JSON for log messages. Returns an empty text if the data is damaged or nested too
-/// deep.
+/// Converts any value to JSON for log messages. Returns an empty string if the data is malformed or nested
+/// too deeply.
 std::string ToJson(ByteView bytes);
 
 }  // namespace Plotvane::MessagePack

@@ -7,8 +7,7 @@ namespace {
 
 using Json = nlohmann::ordered_json;
 
-/// Makes the parser stop if arrays and maps are nested too deep. Converting them would need too much space on
-/// the stack.
+/// Aborts parsing if arrays and maps are nested too deeply: converting them could overflow the stack.
 struct NestingCheck : nlohmann::json_sax<Json> {
   static constexpr int MaxDepth = 100;
   int depth = 0;
@@ -41,7 +40,8 @@ struct NestingCheck : nlohmann::json_sax<Json> {
 std::string ToJson(ByteView bytes) {
   NestingCheck check;
   if (!Json::sax_parse(bytes, &check, Json::input_format_t::msgpack)) return "";
-  return Json::from_msgpack(bytes, true, false).dump(-1, ' ', false, Json::error_handler_t::replace);
+  return Json::from_msgpack(bytes, /*strict=*/true, /*allow_exceptions=*/false)
+      .dump(/*indent=*/-1, ' ', /*ensure_ascii=*/false, Json::error_handler_t::replace);
 }
 
 }  // namespace Plotvane::MessagePack

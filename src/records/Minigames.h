@@ -8,8 +8,8 @@ struct MinigameStatusCommand {
   static constexpr std::string_view code = "013003";
 };
 
-/// `available_at` is the Unix time in seconds at which the next round can be played, or 0 if the server sends
-/// none.
+/// `available_at` is the Unix time in seconds at which the next round can be played, or 0 if the server
+/// doesn't send a time.
 struct MinigameStatus {
   Text game;
   bool badge = false, is_available = false;
@@ -56,7 +56,7 @@ struct MinigameStartResponse {
   }
 };
 
-/// Requests the reward for watching an ad.
+/// Claims the reward for watching an ad.
 struct MinigameAdBonusCommand {
   static constexpr std::string_view code = "013002";
 };

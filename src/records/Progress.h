@@ -4,9 +4,9 @@
 
 namespace Plotvane::Records {
 
-// The saves of a player. Ids are numbers in responses and decimal texts in commands.
+// The player's saves. Ids are numbers in responses, but decimal strings in commands.
 
-/// The content of a save slot of an episode. `data` is the save as JSON.
+/// A save slot of an episode. `data` is the save as JSON.
 struct ProgressRecord {
   std::int32_t drama_id = 0, episode_id = 0, story_id = 0, language_id = 0, chapter_id = 0, command_id = 0,
                save_slot = 0, point = 0;
@@ -24,7 +24,7 @@ struct ProgressRecord {
   }
 };
 
-/// The name that the player has chosen for a story.
+/// The player's nickname in a story.
 struct DramaNickname {
   std::int32_t drama_id = 0;
   Text nickname, version;
@@ -130,8 +130,8 @@ struct Response050008 {
 
 // Saving
 
-/// Uploads a save. `point` is the chapter's number minus one. `command_id` grows with every save, so that the
-/// newest one can be found.
+/// Uploads a save. `point` is the chapter's number minus one. `command_id` increases with every new save: the
+/// highest one belongs to the latest save.
 struct SaveProgressCommand {
   Text id = "050004", drama_id, episode_id, story_id, chapter_id, command_id, point, save_slot, data;
   static constexpr auto Fields() {

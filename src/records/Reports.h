@@ -37,7 +37,7 @@ struct LogReportRequest {
 
 using LogReportResponse = EmptyResponse;
 
-/// A command with arbitrary strings as its fields. One of them is the command's code.
+/// A command with arbitrary string fields. The field "id" is the command's code.
 struct GenericCommandRequest {
   Dict<Text> command = Pairs<Text>{{"id", "011003"}};
   static constexpr auto FieldsAsArray() { return Members(&GenericCommandRequest::command); }

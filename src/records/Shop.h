@@ -4,8 +4,8 @@
 
 namespace Plotvane::Records {
 
-/// The currencies in which the player has a balance. The server may send other numbers, which stand for no
-/// currency.
+/// The currencies in which the player has a balance. The server may send other values, which don't stand for
+/// a currency.
 enum class AssetGroup : std::int32_t { Other = 1, Ruby = 2, Ticket = 3, Point = 4 };
 
 // Products that cost real money, and offers to exchange one currency for another.
@@ -26,7 +26,7 @@ struct ShopProductsRequest {
   }
 };
 
-/// The player gets `amount` and additionally `bonus` of the currency.
+/// The player receives `amount` plus `bonus` units of the currency.
 struct ShopProduct {
   std::int32_t shop_product_id = 0;
   AssetGroup asset_group_id{};
@@ -148,9 +148,9 @@ struct LocalPurchaseResponse {
   }
 };
 
-// Free tickets, the reward for watching an ad, and changes of a single balance.
+// Free tickets, the reward for watching an ad, and changes to a single balance.
 
-/// Requests the free tickets that the player gets after some time.
+/// Claims the free tickets that the player regularly receives.
 struct Command050011 {
   static constexpr std::string_view code = "050011";
 };
@@ -171,7 +171,7 @@ struct Response050011 {
   }
 };
 
-/// Requests the reward for watching an ad.
+/// Claims the reward for watching an ad.
 struct VideoBonusCommand {
   static constexpr std::string_view code = "050018";
 };

@@ -6,7 +6,7 @@ namespace Plotvane::Records {
 
 // Information about stories and their files.
 
-/// Describes an episode. The list has the same order as the episodes in the story package. The application
+/// Describes an episode. `DramaInfo::episode_list` has the same order as the story package. The application
 /// uses only `episode_id`.
 struct EpisodeInfo {
   std::int32_t episode_id = 0;
@@ -34,7 +34,7 @@ struct DramaPackageInfo {
   }
 };
 
-/// The audience of a story. The server may send other numbers.
+/// The target audience of a story. The server may send other values.
 enum class DramaInfoKind : std::int32_t { Female = 1, Male = 2, Other = 3 };
 
 struct DramaInfo {
@@ -93,8 +93,7 @@ struct DramaManifestResponse {
   }
 };
 
-/// Requests the URLs of the files with these hashes. Unlike all other commands, it has its `drama_id` as a
-/// number.
+/// Requests the URLs of the files with these hashes. Unlike in all other commands, `drama_id` is a number.
 struct ResourcesListCommand {
   static constexpr std::string_view code = "020002";
   std::int32_t drama_id = 0;

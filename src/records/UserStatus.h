@@ -4,7 +4,7 @@
 
 namespace Plotvane::Records {
 
-/// The account's balances and settings. Time stamps are Unix times in seconds. `lang` is the id of a
+/// The account's balances and settings. Timestamps are Unix times in seconds. `lang` is the id of a
 /// LanguageEntry.
 struct UserStatus {
   std::int32_t point = 0, ticket = 0, ruby = 0, lang = 0, free_ticket_time_stamp = 0,
@@ -32,7 +32,7 @@ struct UserStatusResponse {
   static constexpr auto Fields() { return Members(Field{"050001", &UserStatusResponse::userStatus}); }
 };
 
-/// The response to requests that need no data back.
+/// The response to requests that return no data.
 struct EmptyResponse {};
 
 /// Sends collected analytics events. `json` has the form {"list":[...]}.

@@ -13,8 +13,8 @@
 // The records of requests and responses. A request is a list of commands, each of which has a `code`.
 //
 // Every record is a struct with a list of its members. Records with `Fields()` are sent as a map whose keys
-// are the names of the fields. Records with `FieldsAsArray()` are sent as an array in that order. The code of
-// a command is sent as the first entry of its map, with the key "id". `Codec.h` encodes and decodes records.
+// are the names of the fields. Records with `FieldsAsArray()` are sent as an array in that order. A command's
+// code is sent as the first entry of its map, with the key "id". `Codec.h` encodes and decodes records.
 namespace Plotvane::Records {
 
 /// A string, or null. The server distinguishes null from an empty string.
@@ -24,9 +24,10 @@ using Text = std::optional<std::string>;
 template <class T>
 using List = std::optional<std::vector<std::optional<T>>>;
 
-/// A map with texts as keys that keeps the order of its entries.
+/// A map with string keys that preserves the order of its entries.
 template <class T>
 using Pairs = std::vector<std::pair<std::string, T>>;
+/// A map, or null.
 template <class T>
 using Dict = std::optional<Pairs<T>>;
 
@@ -51,7 +52,7 @@ template <class R>
 concept KeyedRecord = !ArrayRecord<R> && (HasFields<R> || requires { R::code; } ||
                                           (std::is_empty_v<R> && std::is_aggregate_v<R>));
 
-/// Calls visit(member pointer) for every member.
+/// Calls `visit` with the member pointer of every member.
 template <class R, class Visit>
 constexpr void ForEachMember(Visit&& visit) {
   if constexpr (ArrayRecord<R>) {

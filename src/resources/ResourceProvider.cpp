@@ -17,7 +17,7 @@ std::basic_string<Unit> ReadCodeUnits(ByteView data, bool isBigEndian) {
     for (std::size_t i = 0; i < UnitBytes; ++i) unit = unit << 8 | data[isBigEndian ? i : UnitBytes - 1 - i];
     units += static_cast<Unit>(unit);
   }
-  // The text ends in the middle of a character. That's an error, unless the remaining bytes are padding.
+  // The remaining bytes are an incomplete code unit. That's an error, unless they are padding.
   constexpr Unit ReplacementCharacter = 0xFFFD;
   const bool isPadding = std::ranges::all_of(data, [](std::uint8_t byte) { return byte == 0; });
   if (!isPadding) units += ReplacementCharacter;
@@ -69,16 +69,16 @@ std::optional<std::string> ResourceProvider::TryGetPath(const std::string& path)
   return TryGetPathImplementation(path);
 }
 
-/// Converts a text file to UTF-8. The byte order mark at its start tells the encoding.
+/// Converts a text file to UTF-8. The byte order mark at its start determines the encoding.
 std::string ResourceProvider::DecodeText(ByteView data) {
   using namespace std::string_view_literals;
   // Check for UTF-32 first: its byte order mark begins with that of UTF-16.
   if (StartsWith(data, "\xFF\xFE\0\0"sv))
-    return ToUtf8(TrimTrailingZeros(ReadCodeUnits<char32_t>(data.subspan(4), false)));
+    return ToUtf8(TrimTrailingZeros(ReadCodeUnits<char32_t>(data.subspan(4), /*isBigEndian=*/false)));
   if (StartsWith(data, "\xFF\xFE"sv))
-    return ToUtf8(TrimTrailingZeros(ReadCodeUnits<char16_t>(data.subspan(2), false)));
+    return ToUtf8(TrimTrailingZeros(ReadCodeUnits<char16_t>(data.subspan(2), /*isBigEndian=*/false)));
   if (StartsWith(data, "\xFE\xFF"sv))
-    return ToUtf8(TrimTrailingZeros(ReadCodeUnits<char16_t>(data.subspan(2), true)));
+    return ToUtf8(TrimTrailingZeros(ReadCodeUnits<char16_t>(data.subspan(2), /*isBigEndian=*/true)));
   if (StartsWith(data, "\xEF\xBB\xBF"sv)) data = data.subspan(3);
   return SanitizeUtf8(TrimTrailingZeros(std::string(AsText(data))));
 }
@@ -108,7 +108,7 @@ std::optional<std::string> ResourceProvider::TryGetPathImplementation(const std:
 }
 
 void InstalledProvider::LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) {
-  // A copy of the pointer: the callback may install another provider while this one is still running.
+  // A copy of the pointer: the callback may install another provider while the current one is still running.
   if (const auto current = provider) return current->LoadData(path, onLoaded);
   onLoaded(std::nullopt);
 }

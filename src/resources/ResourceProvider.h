@@ -13,8 +13,9 @@ namespace Plotvane {
 /// Gives access to the files of a story by their relative paths. Each kind of provider has a different
 /// source: a folder, an archive or a server. To read a large file on a worker thread, open the location that
 /// `TryGetPath` returns.
+///
 /// Callbacks are called exactly once, on the main thread, before the function returns or in a later frame:
-/// callers must handle both. After any error, they receive nothing.
+/// callers must handle both. After any error, they receive no value.
 class ResourceProvider {
  public:
   using BytesCallback = std::function<void(std::optional<Bytes>)>;
@@ -29,23 +30,23 @@ class ResourceProvider {
   /// them immediately.
   void LoadDataView(const std::string& path, const ViewCallback& onLoaded);
 
-  /// Call this if a file's bytes can't be decoded: downloads the file again. Returns nothing if the cached
-  /// copy is intact, because another download would bring the same bytes.
+  /// Downloads a file again. Call this if its bytes can't be decoded. `onLoaded` receives no value if the
+  /// cached copy is intact, because another download would return the same bytes.
   void ReloadData(const std::string& path, const BytesCallback& onLoaded);
 
   /// Identifies the current source of the files; null if there is none. Anything cached from another source
   /// is stale, because a path can refer to another file there.
   virtual std::shared_ptr<const void> Origin() const { return origin; }
 
-  /// Converts the text to UTF-8. See `DecodeText`.
+  /// Loads a text file and converts it to UTF-8, see `DecodeText`.
   void LoadText(const std::string& path, const TextCallback& onLoaded);
 
   /// Lists the files in a folder and its subfolders, with paths relative to the folder. `fullPaths`: joins
-  /// each path with `subPath`, see `JoinPath`. Returns nothing if the provider can't list files.
+  /// each path with `subPath`, see `JoinPath`. Returns no value if the provider can't list files.
   std::optional<std::vector<std::string>> List(const std::string& subPath, bool fullPaths = false);
 
-  /// Returns the path or URL at which the file can be read without this provider. Returns nothing if there is
-  /// none; `LoadData` may work nevertheless.
+  /// Returns the path or URL at which the file can be read without this provider. Returns no value if there
+  /// is none; `LoadData` may still work.
   std::optional<std::string> TryGetPath(const std::string& path);
 
   /// Converts text to UTF-8 and removes zero bytes at its end. A byte order mark determines the encoding;
@@ -56,7 +57,7 @@ class ResourceProvider {
   static std::string JoinPath(const std::string& folder, const std::string& name);
 
  protected:
-  // `path` is never empty, and otherwise unchanged.
+  // `path` is never empty.
   virtual void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) = 0;
   /// Override if the provider can pass on bytes without copying them first.
   virtual void LoadDataViewImplementation(const std::string& path, const ViewCallback& onLoaded);
@@ -68,8 +69,8 @@ class ResourceProvider {
   const std::shared_ptr<const void> origin = std::make_shared<char>();
 };
 
-/// Forwards all calls to another provider, which can be replaced at any time. Loaders can get this one before
-/// the provider of the story exists. Until then, nothing can be loaded.
+/// Forwards all calls to another provider, which can be replaced at any time. Loaders can receive this object
+/// before the story's provider exists. Until then, no file can be loaded.
 class InstalledProvider final : public ResourceProvider {
  public:
   std::shared_ptr<ResourceProvider> provider;

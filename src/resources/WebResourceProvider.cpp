@@ -15,8 +15,8 @@ WebResourceProvider::WebResourceProvider(RequestQueue requests, std::string base
       baseUrl(IsFullUrl(baseUrl) ? std::move(baseUrl) : std::string()),
       allowAnyUrl(allowAnyUrl) {}
 
-/// Returns the full URL for a path. Returns nothing if the path is a URL that this provider
-/// doesn't allow. Without a base URL, returns every path unchanged.
+/// Returns the full URL for a path. Returns no value if the path is a URL that this provider doesn't allow.
+/// Without a base URL, returns every path unchanged.
 std::optional<std::string> WebResourceProvider::TryGetPathImplementation(const std::string& path) {
   if (baseUrl.empty()) return path;
   if (!IsFullUrl(path)) return JoinPath(baseUrl, path);
@@ -27,7 +27,7 @@ std::optional<std::string> WebResourceProvider::TryGetPathImplementation(const s
 void WebResourceProvider::LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) {
   const auto url = TryGetPathImplementation(path);
   if (!url) return onLoaded(std::nullopt);
-  Fetch(*url, {}, onLoaded);
+  Fetch(*url, /*inspect=*/{}, onLoaded);
 }
 
 void WebResourceProvider::Fetch(const std::string& url,

@@ -7,15 +7,15 @@
 
 namespace Plotvane {
 
-/// Downloads each file again whenever it's loaded. Paths are URLs, or relative to a base URL.
+/// Downloads files without caching them. Paths are URLs, or relative to a base URL.
 class WebResourceProvider : public ResourceProvider {
  public:
   /// Maximum number of simultaneous requests of all providers of this type: the size of the queue that they
   /// share.
   static constexpr int MaxRequests = 9;
 
-  /// `baseUrl`: if it's empty or not a full URL, all paths must be URLs. `allowAnyUrl`: paths may also be
-  /// URLs that don't begin with the base URL; otherwise these aren't loaded.
+  /// `baseUrl`: if it's empty or not a full URL, all paths must be URLs. `allowAnyUrl`: whether to load URLs
+  /// that don't begin with the base URL.
   explicit WebResourceProvider(RequestQueue requests, std::string baseUrl = {}, bool allowAnyUrl = false);
 
  protected:

@@ -12,7 +12,7 @@ namespace Plotvane {
 namespace {
 
 constexpr std::size_t ChunkBytes = 1 << 20;
-/// Larger files aren't extracted. Without this limit, an archive of a few kilobytes could fill the memory.
+/// Larger files aren't extracted. Without this limit, an archive of a few kilobytes could exhaust memory.
 constexpr std::size_t MaxFileBytes = 256 << 20;
 
 /// Returns the error's text and frees the error.
@@ -22,18 +22,18 @@ std::string ConsumeError(zip_error_t& error) {
   return message;
 }
 
-/// Reads a compressed file to its end. Returns nothing if it's damaged, encrypted or longer than expected.
+/// Reads a compressed file to its end. Returns no value if it's damaged, encrypted or longer than expected.
 std::optional<Bytes> ReadToEnd(zip_file_t* file, std::uint64_t expectedBytes) {
   Bytes data;
   while (true) {
-    // Allocate memory in chunks, because the archive may give a wrong size. Always request at least one byte
-    // more than expected: the library compares the checksum only when it reaches the end of the file.
-    const std::size_t oldBytes = data.size();
-    const std::uint64_t remainingBytes = expectedBytes - oldBytes + 1;
-    data.resize(oldBytes + std::min<std::uint64_t>(remainingBytes, ChunkBytes));
-    const zip_int64_t readBytes = zip_fread(file, data.data() + oldBytes, data.size() - oldBytes);
+    // Allocate memory in chunks, because the archive may declare a wrong size. Always request at least one
+    // byte more than expected: the library compares the checksum only when it reaches the end of the file.
+    const std::size_t previousBytes = data.size();
+    const std::uint64_t remainingBytes = expectedBytes - previousBytes + 1;
+    data.resize(previousBytes + std::min<std::uint64_t>(remainingBytes, ChunkBytes));
+    const zip_int64_t readBytes = zip_fread(file, data.data() + previousBytes, data.size() - previousBytes);
     if (readBytes < 0) return std::nullopt;
-    data.resize(oldBytes + static_cast<std::size_t>(readBytes));
+    data.resize(previousBytes + static_cast<std::size_t>(readBytes));
     if (data.size() > expectedBytes) return std::nullopt;
     if (readBytes == 0) return data;
   }
@@ -82,8 +82,8 @@ ZipResourceProvider::~ZipResourceProvider() {
   if (archive) zip_discard(archive);
 }
 
-/// Lists the archive's files by their lower-case paths. If several paths differ only in case, the first one
-/// counts.
+/// Indexes the archive's files by their lower-case paths. If several paths differ only in case, the first one
+/// is used.
 void ZipResourceProvider::IndexFiles() {
   const zip_int64_t count = archive ? zip_get_num_entries(archive, 0) : 0;
   for (zip_int64_t i = 0; i < count; ++i) {
@@ -105,10 +105,10 @@ void ZipResourceProvider::LoadDataImplementation(const std::string& path, const 
 std::optional<std::vector<std::string>> ZipResourceProvider::ListImplementation(const std::string& subPath) {
   if (!IsOpen()) return std::nullopt;
   const std::string prefix = ToLower(subPath);
-  std::vector<std::string> found;
+  std::vector<std::string> names;
   for (const std::string& path : paths)
-    if (path.starts_with(prefix)) found.push_back(path.substr(prefix.size()));
-  return found;
+    if (path.starts_with(prefix)) names.push_back(path.substr(prefix.size()));
+  return names;
 }
 
 }  // namespace Plotvane

@@ -28,7 +28,7 @@ Rect AddMargin(const Rect& rect, float margin) {
   return {rect.x - margin, rect.y - margin, rect.width + 2 * margin, rect.height + 2 * margin};
 }
 
-/// Enlarges an area to whole pixels. If the image's pixels lay between those of the screen, it would look
+/// Expands an area to whole pixels. An image that isn't aligned to the pixels of the screen would look
 /// blurred.
 Rect AlignToPixels(const Rect& rect) {
   const float left = std::floor(rect.x), bottom = std::floor(rect.y);
@@ -57,7 +57,8 @@ RenderTargetPtr RenderLayer(const std::vector<const Node*>& nodes, const SceneLa
 
 }  // namespace
 
-// Renders one image for each layer that has nodes of the object, so that other objects can stay between them.
+// Renders one image for each layer that has nodes of the object, so that other objects can still appear
+// between them.
 std::shared_ptr<Imposter> Imposter::Render(TransformNode& object, const Material& effect, float margin,
                                            Graphics& graphics, Vec2 screenSize) {
   auto imposter = std::make_shared<Imposter>();

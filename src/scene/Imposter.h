@@ -8,16 +8,16 @@
 
 namespace Plotvane {
 
-/// An image of a whole object that is drawn in place of the object during a transition. Fading the nodes one
-/// by one would show how they overlap. The image is rendered once: animations of the object don't continue in
-/// it.
+/// An image of a whole object that is drawn in place of the object during a transition. Fading the nodes
+/// individually would reveal where they overlap. The image is rendered once, so the object's animations are
+/// frozen.
 class Imposter {
  public:
   /// Renders a visible object.
   ///
-  /// `effect` is the material of the transition. It gets the image as "_MainTex", with premultiplied alpha,
-  /// and the progress as "_k". `margin` is the space that the effect needs around the object, as a fraction
-  /// of the object's height.
+  /// `effect` is the material of the transition. It receives the image as "_MainTex", with premultiplied
+  /// alpha, and the progress as "_k". `margin` is the space that the effect needs around the object, as a
+  /// fraction of the object's height.
   static std::shared_ptr<Imposter> Render(TransformNode& object, const Material& effect, float margin,
                                           Graphics& graphics, Vec2 screenSize);
 

@@ -15,20 +15,20 @@ void CallAll(const std::vector<std::function<void()>>& callbacks) {
 }  // namespace
 
 void LiveUpdate::Begin(NodeDescriptions descriptions, std::function<void()> onFinish) {
-  waitingDescriptions = std::move(descriptions);
-  if (onFinish) waitingCallbacks.push_back(std::move(onFinish));
+  pendingDescriptions = std::move(descriptions);
+  if (onFinish) pendingCallbacks.push_back(std::move(onFinish));
   Update();
 }
 
-// Starts a waiting update as soon as no files are being loaded.
+// Starts the pending update as soon as no files are being loaded.
 void LiveUpdate::Update() {
   // While the engine prepares the next state, it still loads files of the old descriptions: wait until it has
   // finished.
   const bool canStart = !loadToken && !scene->services.engine.IsPreparing();
-  if (!waitingDescriptions || !canStart) return;
-  NodeDescriptions descriptions = std::move(*waitingDescriptions);
-  waitingDescriptions.reset();
-  currentCallbacks = std::exchange(waitingCallbacks, {});
+  if (!pendingDescriptions || !canStart) return;
+  NodeDescriptions descriptions = std::move(*pendingDescriptions);
+  pendingDescriptions.reset();
+  currentCallbacks = std::exchange(pendingCallbacks, {});
   if (!scene->Layout()) return NotifyFinished();
 
   scene->SetDescriptions(std::move(descriptions));
@@ -39,9 +39,9 @@ void LiveUpdate::Update() {
 }
 
 void LiveUpdate::Cancel() {
-  if (!waitingDescriptions) return;
-  waitingDescriptions.reset();
-  CallAll(std::exchange(waitingCallbacks, {}));
+  if (!pendingDescriptions) return;
+  pendingDescriptions.reset();
+  CallAll(std::exchange(pendingCallbacks, {}));
 }
 
 void LiveUpdate::SetState(const CommandList& newCommands, IResources& newResources) {
@@ -100,7 +100,7 @@ void LiveUpdate::Rebuild(const std::vector<ObjectChange>& changes) {
 }
 
 void LiveUpdate::NotifyFinished() {
-  // A callback may begin another update, which then becomes the current one.
+  // Clear the list first, because a callback may begin another update.
   CallAll(std::exchange(currentCallbacks, {}));
 }
 

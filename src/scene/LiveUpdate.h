@@ -13,26 +13,26 @@ namespace Plotvane {
 class ResourceSet;
 
 /// Applies changed descriptions to the running scene, for tools that edit stories. Objects that were only
-/// moved change at once. Others keep their look until all files of the new descriptions are loaded. The story
-/// is paused until then.
+/// moved are updated immediately. Others keep their appearance until all files of the new descriptions are
+/// loaded. The story is paused until then.
 class LiveUpdate {
  public:
   LiveUpdate(std::shared_ptr<Scene> scene, const SceneCommands& sceneCommands)
       : scene(std::move(scene)), sceneCommands(sceneCommands) {}
 
-  /// Starts an update. If a state is being prepared or an earlier update is still loading files, the new one
-  /// waits, and replaces another one that is waiting. `onFinish` may be empty. It is called when this update
-  /// ends or, if it is replaced, when the later one ends.
+  /// Starts an update. While a state is being prepared or an earlier update is loading files, the new update
+  /// is pending, and replaces any other pending update. `onFinish` may be empty. It is called when this
+  /// update ends or, if it is replaced, when its replacement ends.
   void Begin(NodeDescriptions descriptions, std::function<void()> onFinish);
-  /// Starts a waiting update if that is possible now. Must be called once per frame.
+  /// Starts the pending update as soon as possible. Must be called once per frame.
   void Update();
-  /// Discards a waiting update, because the scene has got the descriptions of another chapter.
+  /// Discards the pending update. Must be called when the scene switches to another chapter.
   void Cancel();
   /// Must be called when a state starts, with the commands and resources of the state.
   void SetState(const CommandList& newCommands, IResources& newResources);
 
  private:
-  /// An object that must be built again, and its description before and after the update.
+  /// An object that must be rebuilt, and its description before and after the update.
   struct ObjectChange {
     std::string objectID;
     NodeDescriptionPtr previous, updated;
@@ -50,9 +50,9 @@ class LiveUpdate {
   CommandList commands;
   ResourceSet* resources = nullptr;
 
-  std::optional<NodeDescriptions> waitingDescriptions;
-  /// Callbacks of the waiting update and of those that it has replaced.
-  std::vector<std::function<void()>> waitingCallbacks;
+  std::optional<NodeDescriptions> pendingDescriptions;
+  /// Callbacks of the pending update and of the updates that it has replaced.
+  std::vector<std::function<void()>> pendingCallbacks;
   /// Callbacks of the current update.
   std::vector<std::function<void()>> currentCallbacks;
   /// Exists while files are being loaded. Releasing it cancels the update: the objects aren't rebuilt when

@@ -18,7 +18,7 @@ class TransformNode;
 using ObjectVariables = std::map<std::string, std::string>;
 
 /// A node of the scene graph: an image, a text, or a container of other nodes. A container owns its nodes.
-/// Nodes are drawn in the order of the tree, later ones on top. Hidden nodes are neither drawn nor hit.
+/// Nodes are drawn in tree order, later ones on top. Hidden nodes are neither drawn nor found by hit tests.
 ///
 /// A node that changes another node of the same object finds it with `FindInSameObject`.
 class Node {
@@ -36,35 +36,36 @@ class Node {
   const SceneLayer* layer = nullptr;
 
   bool IsActive() const { return active; }
-  /// Shows or hides the node and its descendants.
-  /// When an object is created or its variables change, `SetActive(true)` is called for each of its visible
-  /// nodes, even for those that were visible before, from the top of the tree down. Nodes that change other
-  /// nodes do that in this call. Animations that play only once start again.
+  /// Shows or hides the node and its descendants. When an object is created or its variables change,
+  /// `SetActive(true)` is called for each of its visible nodes, parents first, even for nodes that were
+  /// already visible. Nodes that modify other nodes do so in this call. Animations that don't loop restart.
   virtual void SetActive(bool value) { active = value; }
-  /// Called at the end of a frame in which the node, or a container around it, was shown or hidden. For nodes
-  /// that run only while they are visible, such as videos. New nodes are invisible.
+  /// Called at the end of a frame in which the node or one of its ancestors was shown or hidden. Used by
+  /// nodes that only run while they are visible, such as videos. New nodes count as invisible.
   virtual void OnVisibilityChanged(bool /*isVisible*/) {}
-  /// Sets the tint, which combines that of a layer and that of the object. Called for each layer. A node that
-  /// belongs to a layer is called only for that one.
+  /// Sets the combined tint of a layer and the object. Called for the node's own layer or, if it has none,
+  /// for every layer.
   virtual void ApplyLayerColor(const SceneLayer&, const Tint&) {}
-  /// Plays an animation from its start. If `progress` isn't negative, shows the animation's pose at this
-  /// progress (0 to 1) instead.
+  /// Special value for the `progress` of `Animate`.
+  static constexpr float PlayFromStart = -1;
+  /// Shows the pose of an animation at `progress`, from 0 to 1. With `PlayFromStart`, plays the animation
+  /// instead.
   virtual void Animate(const std::string& /*animation*/, float /*progress*/) {}
   virtual void SetVariables(const ObjectVariables&) {}
-  /// Returns the bounding box of everything visible in the node, in world coordinates. Returns nothing if
-  /// nothing is visible.
+  /// Returns the bounding box of the node's visible content in world coordinates. Returns no value if nothing
+  /// is visible.
   virtual std::optional<Rect> GetBounds() const { return {}; }
-  /// Whether a visible part of the node is at this point, given in world coordinates.
+  /// Whether a visible part of the node covers this point in world coordinates.
   virtual bool HitTest(Vec2 /*point*/) { return false; }
   virtual void Update(float /*seconds*/) {}
   /// Whether the node must be drawn to a floating-point target, because its blend mode produces color values
   /// outside of 0 to 1.
   virtual bool NeedsFloatTarget() const { return false; }
-  /// Draws the node's content on that layer. `toWorld` converts coordinates of the node's container to world
-  /// coordinates.
+  /// Draws the node's content on the given layer. `toWorld` converts coordinates of the node's container to
+  /// world coordinates.
   virtual void Draw(Painter&, const SceneLayer&, const Affine& /*toWorld*/) const {}
 
-  /// Calls `OnVisibilityChanged` if the visibility differs from that of the last call.
+  /// Calls `OnVisibilityChanged` if the visibility has changed since the last call.
   virtual void UpdateVisibility(bool isVisible) {
     if (isVisible == wasVisible) return;
     wasVisible = isVisible;

@@ -14,7 +14,7 @@ namespace {
 
 using Commands::Scene2D::ObjectTransition;
 
-/// Transitions with a shorter duration, in seconds, show or hide the object at once.
+/// In seconds. Transitions with a shorter duration show or hide the object immediately.
 constexpr float MinDuration = 0.001F;
 
 constexpr const char* FadeShader = "ObjectTransition/Fade";
@@ -141,7 +141,7 @@ class TransitionPlayer {
   std::shared_ptr<Scene> scene;
   std::shared_ptr<ObjectTransition> command;
   TransitionEffect effect;
-  /// Null if the shader couldn't be loaded. The object fades then.
+  /// Null if the shader couldn't be loaded. `FadeShader` is used instead.
   ShaderPtr shader;
   /// The image that this transition has created. The object owns it.
   std::weak_ptr<Imposter> imposter;

@@ -6,7 +6,8 @@
 
 namespace Plotvane::Scene2DNodes {
 
-/// A particle effect. Declared here and not with its node, because the `Particles` command creates one, too.
+/// A particle effect. Declared separately from `ParticlesNode`, because the `Particles` command also creates
+/// one.
 struct ParticlesDescription : NodeDescription {
   /// `emitter` is the name of one of the emitters in the file at `path`.
   std::string path, atlasPath, emitter, layer;

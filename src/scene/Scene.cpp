@@ -18,7 +18,7 @@ void Scene::SetLayout(Drama::Scene2DData newLayout) {
   for (const LayerDescription& description : layout->layers) {
     if (description.name.empty()) continue;
     SceneLayer& layer = layers.emplace_back(description.name);
-    // Values that are almost 1 count as 1.
+    // Treat values close to 1 as exactly 1.
     if (std::abs(description.influence - 1) > 0.01F) layer.influence = description.influence;
   }
   camera = SceneCamera(layout->width, layout->height, std::move(layers));
@@ -38,8 +38,8 @@ NodeDescriptionPtr Scene::FindDescription(const std::string& id) const {
   return found == descriptions.end() ? nullptr : found->second;
 }
 
-// Keeps the objects that the new state adds again, so that their nodes needn't be created again. They are
-// hidden until the state's commands add them.
+// Reuses the objects that the new state adds again, to avoid recreating their nodes. They are hidden until
+// the state's commands add them.
 void Scene::StartState(const std::vector<PreparedObject>& preparedObjects) {
   std::unordered_set<std::string_view> usedIds;
   for (const PreparedObject& prepared : preparedObjects) usedIds.insert(prepared.objectID);
@@ -94,12 +94,12 @@ void Scene::AddObject(SceneObject& object, const NodeDescriptionPtr& description
 
 void Scene::SetVariables(SceneObject& object, const ObjectVariables& changes, IResources& resources) {
   for (const auto& [name, value] : changes) object.variables[name] = value;
-  const Node* topNode =
-      factories.CreateNodeTree(object.description, object.variables, {object.root, resources, services});
-  object.root.HideOthers({&topNode, 1});
+  const Node* const visibleNodes[] = {
+      factories.CreateNodeTree(object.description, object.variables, {object.root, resources, services})};
+  object.root.HideOthers(visibleNodes);
   ApplyColor(object);
   object.root.SetVariables(object.variables);
-  // Apply the current poses at once: a snapshot of the scene may be taken before the next frame.
+  // Apply the current poses immediately: a snapshot of the scene may be taken before the next frame.
   object.root.Update(0);
 }
 

@@ -20,7 +20,7 @@ class Scene {
   const SceneServices services;
   const NodeFactories factories;
 
-  /// Limit for a state. No screen can show more objects, and more would only slow down the frames.
+  /// Limit per state. More objects wouldn't fit on any screen and would only reduce the frame rate.
   static constexpr std::size_t MaxObjects = 2000;
 
   /// An object that the next state adds, and the ids of all nodes that the object uses there.
@@ -40,12 +40,12 @@ class Scene {
   /// Returns null if the layout has no description with this id.
   NodeDescriptionPtr FindDescription(const std::string& id) const;
 
-  /// Creates the objects that the next state adds. They remain hidden until then. An existing object is
-  /// reused, with the nodes that the state needs. All others are removed. Resets the camera and the tints of
-  /// the layers.
+  /// Creates the objects that the next state adds. They remain hidden until then. Existing objects and their
+  /// nodes are reused if the state needs them, and removed if not. Resets the camera and the tints of the
+  /// layers.
   void StartState(const std::vector<PreparedObject>& preparedObjects);
 
-  /// In the order in which they were created.
+  /// In order of creation.
   const std::vector<std::unique_ptr<SceneObject>>& Objects() const { return objects; }
   /// Returns null if there is no object with this id.
   SceneObject* FindObject(const std::string& id) const;
@@ -56,12 +56,11 @@ class Scene {
   void AddObject(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources);
   /// Changes some variables of an object and updates its nodes.
   void SetVariables(SceneObject& object, const ObjectVariables& changes, IResources& resources);
-  /// Builds an object's nodes again, from another description. The object keeps its position, variables and
-  /// tint.
+  /// Rebuilds an object's nodes from another description. The object keeps its position, variables and tint.
   void Rebuild(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources);
   void BringToFront(SceneObject& object);
-  /// Adds an object for a command that doesn't name one, in front of all others. Does nothing if the id
-  /// exists.
+  /// Adds an object for a command that doesn't name one, in front of all others. Does nothing if the id is
+  /// already in use.
   void AddUnnamedObject(const std::string& id, const NodeDescriptionPtr& description, IResources& resources);
 
   /// Applies the tints of all layers to the nodes of an object.
@@ -78,6 +77,7 @@ class Scene {
   SceneObject* FindObjectAt(Vec2 point) const;
   /// Returns the object that receives a tap at a point in world coordinates, or null.
   SceneObject* FindClickable(Vec2 point) const;
+
   struct Clickable {
     /// Id of the state or command to which a tap jumps.
     std::string target;

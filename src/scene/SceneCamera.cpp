@@ -68,7 +68,7 @@ Vec2 SceneCamera::ToDesign(Vec2 world) const {
   return world * (1 / DesignToWorldScale()) + Vec2{width / 2, height / 2};
 }
 
-// Interpolates the scale exponentially: in equal times, it changes by the same factor.
+// Interpolates the scale exponentially, so that it changes by a constant factor per time step.
 Placement LerpCamera(const Placement& from, const Placement& to, float progress) {
   if (!(from.scale > 0 && to.scale > 0)) return from;
   // Below this difference, the exponential interpolation would divide by almost 0.

@@ -11,15 +11,15 @@
 
 namespace Plotvane {
 
-/// Position and scale of a scene object or of the camera, in design units: the units of the size for which
-/// the scene was made.
+/// Position and scale of a scene object or of the camera, in design units, which refer to the view size for
+/// which the scene was designed.
 struct Placement {
   float x = 0, y = 0, scale = 1;
 };
 
-/// The scene's layers, and a camera that pans and zooms with parallax. The view of the camera is fixed.
-/// Instead, each layer is moved and scaled according to its influence. The design height always fills the
-/// height of the view.
+/// The scene's layers, and a camera that pans and zooms with parallax. The view itself is fixed: the camera
+/// moves and scales each layer according to its influence. The design height always fills the height of the
+/// view.
 class SceneCamera {
  public:
   SceneCamera() = default;
@@ -35,8 +35,8 @@ class SceneCamera {
   float DesignWidth() const { return width; }
   float DesignHeight() const { return height; }
 
-  /// Centers the view on the design's center plus (x, y) and zooms by `scale`. Ends the current step of a
-  /// shake. Does nothing if `scale` isn't above 0.
+  /// Centers the view on the design's center plus (x, y) and zooms by `scale`. Resets the offsets of a shake.
+  /// Does nothing if `scale` isn't above 0.
   void SetPlacement(const Placement& target);
   /// Interpolates from the end of the last move to `target`. With `isFinalStep`, the next move starts from
   /// `target`.
@@ -70,9 +70,9 @@ class SceneCamera {
   Camera view;
 };
 
-/// Interpolates between two placements of the camera. The zoom changes by the same factor in equal times:
-/// with a linear interpolation, zooming in would seem to slow down. The position follows the zoom, so that
-/// the view zooms towards a fixed point.
+/// Interpolates between two placements of the camera. The zoom is interpolated exponentially: with a linear
+/// interpolation, zooming in would seem to slow down. The position follows the zoom, so that the view zooms
+/// towards a fixed point.
 Placement LerpCamera(const Placement& from, const Placement& to, float progress);
 
 }  // namespace Plotvane

@@ -25,7 +25,8 @@ class SceneCommands {
   bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) const;
 
  private:
-  /// Passed to the effects of commands. Owns the scene, because the timeline can outlive everything else.
+  /// Passed to the effects of commands. Shares ownership of the scene, because the timeline can outlive its
+  /// other owners.
   struct Context {
     std::shared_ptr<Scene> scene;
     IResources& resources;
@@ -37,15 +38,15 @@ class SceneCommands {
   static void AddAnimation(const std::shared_ptr<Commands::Scene2D::AnimateObject>& command,
                            CommandTimeline& timeline, const Context& context);
 
-  template <class Kind, class AddEntries>
+  template <class CommandType, class AddEntries>
   void RegisterTimelineEntries(AddEntries addEntries);
-  template <class Kind, class Effect>
+  template <class CommandType, class Effect>
   void RegisterEvent(Effect effect);
-  template <class Kind, class Effect>
+  template <class CommandType, class Effect>
   void RegisterInterpolation(Effect effect, int order = 0);
-  template <class Kind, class Effect>
+  template <class CommandType, class Effect>
   void RegisterContinuous(Effect effect, int order);
-  template <class Kind>
+  template <class CommandType>
   void RegisterUnnamedObject(const char* idPrefix);
 
   std::shared_ptr<Scene> scene;

@@ -39,14 +39,14 @@ struct SceneObject {
   /// Interpolates from the end of the last move to `target`. With `isFinalStep`, the next move starts from
   /// `target`.
   void MoveTowards(const Placement& target, float fraction, bool isFinalStep);
-  void MoveTo(const Placement& target) { MoveTowards(target, 1, true); }
+  void MoveTo(const Placement& target) { MoveTowards(target, /*fraction=*/1, /*isFinalStep=*/true); }
 
   std::string id;
   ObjectRootNode root;
   /// Drawn instead of the object during some transitions. Otherwise null.
   std::shared_ptr<Imposter> imposter;
   /// Whether a command of the current state has added the object. Until then, the object is hidden, but keeps
-  /// the nodes that it had in the previous state, so that they needn't be created again.
+  /// the nodes of the previous state, so that they can be reused.
   bool isAdded = false;
   /// The description from which the nodes were created.
   NodeDescriptionPtr description;

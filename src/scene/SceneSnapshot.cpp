@@ -5,29 +5,29 @@
 namespace Plotvane {
 namespace {
 
-/// Devices with less memory get smaller images with 16 bits per pixel.
+/// Devices with less memory get smaller 16-bit images.
 constexpr int MinMemoryMegabytes = 1900;
-constexpr int MaxSize = 2048, MaxSizeWithLittleMemory = 1024;
+constexpr int MaxSize = 2048, MaxSizeOnLowMemoryDevice = 1024;
 
-bool HasLittleMemory(const SceneSnapshot::Device& device) {
+bool IsLowMemoryDevice(const SceneSnapshot::Device& device) {
   return device.memoryMegabytes < MinMemoryMegabytes;
 }
 
 }  // namespace
 
-SceneSnapshot::Size SceneSnapshot::LimitSize(Size wanted, const Device& device) {
+SceneSnapshot::Size SceneSnapshot::LimitSize(Size requested, const Device& device) {
   const int limit =
-      HasLittleMemory(device) ? MaxSizeWithLittleMemory : std::min(device.maximumTextureSize, MaxSize);
-  const int longerSide = std::max(wanted.width, wanted.height);
-  if (longerSide <= limit) return wanted;
+      IsLowMemoryDevice(device) ? MaxSizeOnLowMemoryDevice : std::min(device.maximumTextureSize, MaxSize);
+  const int longerSide = std::max(requested.width, requested.height);
+  if (longerSide <= limit) return requested;
   const auto scale = [&](int side) {
     return std::max(1, static_cast<int>(static_cast<long long>(limit) * side / longerSide));
   };
-  return {scale(wanted.width), scale(wanted.height)};
+  return {scale(requested.width), scale(requested.height)};
 }
 
 PixelFormat SceneSnapshot::ChooseFormat(const Options& options, const Device& device) {
-  if (!options.forceCompact && !HasLittleMemory(device)) return PixelFormat::RGBA8;
+  if (!options.forceCompact && !IsLowMemoryDevice(device)) return PixelFormat::RGBA8;
   return options.withAlpha ? PixelFormat::ARGB4444 : PixelFormat::RGB565;
 }
 
@@ -41,7 +41,7 @@ void SceneSnapshot::Fill(Graphics& graphics, const RenderTargetPtr& target, cons
   const PixelFormat format = target->Format();
   const bool isCompact = format == PixelFormat::RGB565 || format == PixelFormat::ARGB4444;
   if (!isCompact) return graphics.Blit(image, target);
-  // The shader adds noise below one color step (dithering), so that gradients don't show bands.
+  // The shader applies dithering to avoid banding in gradients.
   const Vec4 maxChannelValues = format == PixelFormat::RGB565 ? Vec4{31, 63, 31, 255} : Vec4{15, 15, 15, 15};
   Material dithering(graphics.FindShader("Compact"), BlendState::Copy());
   dithering.Set("_Shades", maxChannelValues);

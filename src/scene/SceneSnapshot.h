@@ -8,7 +8,7 @@ namespace Plotvane {
 /// the memory of the device.
 struct SceneSnapshot {
   struct Options {
-    /// Uses 16 bits per pixel on all devices, not only on those with little memory.
+    /// Uses a 16-bit format on all devices, not only on those with little memory.
     bool forceCompact = false;
     bool withAlpha = false;
   };
@@ -29,7 +29,7 @@ struct SceneSnapshot {
   static void Fill(Graphics& graphics, const RenderTargetPtr& target, const RenderTargetPtr& image);
 
   /// Reduces the size to what the device supports. Keeps the aspect ratio.
-  static Size LimitSize(Size wanted, const Device& device);
+  static Size LimitSize(Size requested, const Device& device);
 
  private:
   static PixelFormat ChooseFormat(const Options& options, const Device& device);

@@ -27,8 +27,8 @@ class SceneTransitions : public Engine::Module, public Engine::Resettable {
   /// Draws the snapshots of running transitions. `target` must already contain the current scene.
   void Draw(const RenderTargetPtr& target);
 
-  /// Shows a snapshot of the scene in place of the scene until the returned image is released. Hides the
-  /// loading of the next state.
+  /// Shows a snapshot instead of the scene until the returned image is released, to hide the loading of the
+  /// next state.
   RenderTargetPtr FreezeFrame();
 
   void SetActive(bool active) override { isVisible = active; }
@@ -56,7 +56,7 @@ class SceneTransitions : public Engine::Module, public Engine::Resettable {
   };
   class TransitionPlayer;
 
-  template <class Kind, class GetEffect>
+  template <class CommandType, class GetEffect>
   void Register(GetEffect getEffect);
   void AddTransition(CommandTimeline& timeline, const Commands::SceneTransition::TransitionCommand& command,
                      const TransitionEffect& effect, IResources& resources);

@@ -4,8 +4,8 @@
 
 namespace Plotvane {
 
-// Drivers compile a shader when it is first used. That happens on a worker thread here. The same steps follow
-// on the main thread, where they are fast: the driver has the result in its cache.
+// Drivers compile a shader when it is first used. To keep the main thread responsive, a worker thread uses it
+// first. Repeating this on the main thread is fast, because the driver has cached the result.
 void ShaderLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded) {
   Graphics& graphics = *media.graphics;
   const std::string& name = keyParts.front();

@@ -4,11 +4,11 @@
 
 namespace Plotvane {
 
-/// Returns a color with less saturation: 1 leaves the color as it is, 0 gives its gray. Alpha also approaches
-/// 1 as the saturation approaches 0.
+/// Scales the saturation of a color: 1 leaves the color unchanged, 0 returns a gray of the same brightness.
+/// Alpha also approaches 1 as the saturation approaches 0.
 Color ApplySaturation(const Color& color, float saturation);
 
-/// Change of color that a scene layer or a scene object applies to all images in it.
+/// Color adjustment that a scene layer or object applies to all of its images.
 struct Tint {
   /// Multiplied with the color of the images.
   Color color;

@@ -53,10 +53,10 @@ Node& TransformNode::AddChild(std::unique_ptr<Node> child) {
   return *children.emplace_back(std::move(child));
 }
 
-void TransformNode::HideOthers(std::span<const Node* const> named) {
+void TransformNode::HideOthers(std::span<const Node* const> visibleChildren) {
   for (const auto& child : children) {
-    const bool isNamed = std::ranges::find(named, child.get()) != named.end();
-    if (isNamed || !child->IsActive()) continue;
+    const bool staysVisible = std::ranges::find(visibleChildren, child.get()) != visibleChildren.end();
+    if (staysVisible || !child->IsActive()) continue;
     if (auto* container = dynamic_cast<TransformNode*>(child.get())) container->HideAll();
     child->SetActive(false);
   }
@@ -69,10 +69,10 @@ void TransformNode::HideAll() {
   }
 }
 
-void TransformNode::PruneChildren(const std::set<std::string>& keep) {
-  std::erase_if(children, [&](const auto& child) { return !keep.contains(child->id); });
+void TransformNode::PruneChildren(const std::set<std::string>& usedIds) {
+  std::erase_if(children, [&](const auto& child) { return !usedIds.contains(child->id); });
   for (const auto& child : children) {
-    if (auto* container = dynamic_cast<TransformNode*>(child.get())) container->PruneChildren(keep);
+    if (auto* container = dynamic_cast<TransformNode*>(child.get())) container->PruneChildren(usedIds);
   }
 }
 
@@ -111,8 +111,8 @@ Affine TransformNode::ToWorld(const SceneLayer& layer) const {
 }
 
 Affine TransformNode::LocalTransform() const {
-  constexpr float radiansPerDegree = std::numbers::pi_v<float> / 180;
-  return Affine::Placement(position, rotation * radiansPerDegree, {flipX ? -scale : scale, scale});
+  constexpr float RadiansPerDegree = std::numbers::pi_v<float> / 180;
+  return Affine::Placement(position, rotation * RadiansPerDegree, {flipX ? -scale : scale, scale});
 }
 
 void TransformNode::ApplyLayerColor(const SceneLayer& tintedLayer, const Tint& tint) {

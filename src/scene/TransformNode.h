@@ -9,7 +9,7 @@
 
 namespace Plotvane::Scene2DNodes {
 
-/// A container that moves, rotates, scales, flips and hides its nodes together.
+/// A container that moves, rotates, scales, flips and hides its children together.
 class TransformNode : public Node {
  public:
   struct Description : NodeDescription {
@@ -32,8 +32,8 @@ class TransformNode : public Node {
   float scale = 1;
   bool flipX = false;
 
-  /// Applies the position and scale of an updated description. Values that are the same in both descriptions
-  /// are left alone, because commands may have changed them on the node.
+  /// Applies the position and scale of an updated description. Values that are equal in both descriptions are
+  /// skipped, because commands may have changed them on the node.
   void ApplyChangedTransform(const auto& previous, const auto& updated) {
     if (updated.x != previous.x) position.x = updated.x;
     if (updated.y != previous.y) position.y = updated.y;
@@ -45,14 +45,13 @@ class TransformNode : public Node {
   const std::vector<std::unique_ptr<Node>>& Children() const { return children; }
   /// Called for each child that the object shows with the current values of its variables.
   virtual void ShowChild(Node& child) { child.SetActive(true); }
-  /// Hides all children except those in `named`. Also hides every node inside of the hidden children, so that
-  /// each of them starts from its beginning when it is shown again.
-  virtual void HideOthers(std::span<const Node* const> named);
-  /// Hides every node in this container, at all levels.
+  /// Hides all children except `visibleChildren`. Also hides the descendants of the hidden children, so that
+  /// they restart when they are shown again.
+  virtual void HideOthers(std::span<const Node* const> visibleChildren);
+  /// Hides all descendants.
   void HideAll();
-  /// Removes the nodes whose ids aren't in `keep`, at all levels. A removed container takes its nodes with
-  /// it.
-  void PruneChildren(const std::set<std::string>& keep);
+  /// Removes all descendants whose ids aren't in `usedIds`. Removing a container also removes its children.
+  void PruneChildren(const std::set<std::string>& usedIds);
   void Clear() { children.clear(); }
 
   /// Searches only the direct children. Returns null if none has this id.

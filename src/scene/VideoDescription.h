@@ -9,9 +9,9 @@
 
 namespace Plotvane::Scene2DNodes {
 
-/// A video. Declared here and not with its node, because the `Video` command creates one, too.
+/// A video. Declared separately from `VideoNode`, because the `Video` command also creates one.
 struct VideoDescription : NodeDescription {
-  /// Location of the alpha channel in each frame: stored with the colors, or as a grayscale image in the
+  /// Location of the alpha channel in each frame: interleaved with the colors, or as a grayscale image in the
   /// right or lower half of the frame.
   enum class SeparateAlpha : std::int32_t { Interleaved, AlphaOnRight, AlphaOnBottom };
 
@@ -20,7 +20,7 @@ struct VideoDescription : NodeDescription {
   /// The lower left corner. If `w` is 0, `x` is the horizontal center instead; if `h` is 0, `y` is the
   /// vertical center.
   float x = 0, y = 0;
-  /// If one of them is 0, it is computed from the other one and the aspect ratio of the video.
+  /// If either is 0, it is computed from the other and the video's aspect ratio.
   float w = 0, h = 0;
   float r = 1, g = 1, b = 1, a = 1;
   SeparateAlpha separateAlpha = SeparateAlpha::Interleaved;

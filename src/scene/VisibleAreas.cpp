@@ -15,15 +15,15 @@ namespace {
 using namespace Commands::Scene2D;
 using AreaByLayer = VisibleAreas::AreaByLayer;
 
-/// Where an object or the camera can be during a state.
+/// The possible placements of an object or of the camera during a state.
 struct Path {
   /// The object can also be anywhere between two successive placements.
   std::vector<Placement> placements{{}};
-  /// Whether there are other placements, which are known only when the state is played.
+  /// Whether some placements are known only when the state is played.
   bool isUnpredictable = false;
 };
 
-/// An object that the camera centers, or an anchor of it.
+/// An object or anchor that the camera centers.
 struct CameraTarget {
   std::string objectID;
   /// Empty for the object itself.
@@ -155,10 +155,10 @@ std::unordered_map<std::string_view, Vec2> MaxShakeOffsets(const CommandList& co
   return offsets;
 }
 
-/// Returns what the camera shows at any of the placements, in the coordinates of the layers.
+/// For each layer, returns the area that is visible from any of the camera placements, in layer coordinates.
 AreaByLayer FindLayerAreas(const Scene& scene, const std::vector<Placement>& cameraPlacements,
                            const CommandList& commands) {
-  // Swaying nodes and easing curves that overshoot show a little more than the placements do.
+  // Margin for swaying nodes and for easing curves that overshoot.
   constexpr float MarginPerScreenSize = 1 / 8.0F;
   const Vec2 screen = scene.ScreenSize();
   const auto screenToWorld =
@@ -183,7 +183,7 @@ AreaByLayer FindLayerAreas(const Scene& scene, const std::vector<Placement>& cam
   return areas;
 }
 
-/// Returns which part of an object is visible at any of its placements, in the coordinates of the object.
+/// For each layer, returns the area that is visible at any of the object's placements, in object coordinates.
 AreaByLayer FindObjectAreas(const AreaByLayer& layerAreas, const std::vector<Placement>& objectPlacements) {
   AreaByLayer areas;
   for (const Placement& placement : objectPlacements) {
@@ -196,9 +196,9 @@ AreaByLayer FindObjectAreas(const AreaByLayer& layerAreas, const std::vector<Pla
 
 }  // namespace
 
-// Predicts which parts of the scene can become visible while the commands run. Checks every
-// position to which they move the camera and the objects. If a movement can't be predicted, everything counts
-// as visible.
+// Predicts which parts of the scene can become visible while the commands run. Checks every position to which
+// the commands move the camera and the objects. If a movement can't be predicted, everything counts as
+// visible.
 VisibleAreas VisibleAreas::Predict(const Scene& scene, const CommandList& commands) {
   Movements movements;
   for (const CommandPtr& command : commands) AddMovement(movements, command.get());
@@ -214,14 +214,14 @@ VisibleAreas VisibleAreas::Predict(const Scene& scene, const CommandList& comman
     result.layerAreas = FindLayerAreas(scene, movements.camera.placements, commands);
   for (const auto& [objectID, path] : movements.objects) {
     result.objectAreas[objectID] =
-        // Without an area, all of the object counts as visible.
+        // Without an area, the whole object counts as visible.
         path.isUnpredictable ? AreaByLayer() : FindObjectAreas(result.layerAreas, path.placements);
   }
   return result;
 }
 
 // Returns how large the image can appear on the screen, and which part of it can be visible, as fractions of
-// the image: from (0, 0) in its lower left corner to (1, 1) in the upper right one. `toObject`: from the
+// the image: from (0, 0) in its lower left corner to (1, 1) in the upper right one. `toObject` converts the
 // coordinates of `imageArea` to those of the object.
 ImageVisibility VisibleAreas::VisibilityOf(const std::string& objectID, const std::string& layer,
                                            const Affine& toObject, const Rect& imageArea) const {

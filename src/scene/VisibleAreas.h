@@ -9,8 +9,8 @@
 
 namespace Plotvane {
 
-/// Predicts which parts of the scene the camera will show while some commands play, so that only these parts
-/// of images need to be loaded.
+/// Predicts which parts of the scene the camera will show while a list of commands plays, so that only these
+/// parts of images need to be loaded.
 class VisibleAreas {
  public:
   /// The visible area of each layer. Layers without an entry may be visible everywhere.
@@ -19,8 +19,8 @@ class VisibleAreas {
   static VisibleAreas Predict(const Scene& scene, const CommandList& commands);
 
   /// Returns the visible part of an image in an object, and the size in pixels at which the whole image
-  /// appears. `imageArea`: the image's area in its container. `toObject`: from the coordinates of the
-  /// container to those of the object.
+  /// appears. `imageArea`: the image's area in its container. `toObject` converts the container's coordinates
+  /// to those of the object.
   ImageVisibility VisibilityOf(const std::string& objectID, const std::string& layer, const Affine& toObject,
                                const Rect& imageArea) const;
 

@@ -5,8 +5,7 @@
 
 namespace Plotvane {
 
-// Interfaces to the three kinds of ad networks. A network notifies its listener on the main thread, and stops
-// when `listener` is set to null.
+// Interfaces to the three kinds of ad networks. They notify `listener` on the main thread, unless it is null.
 
 /// Videos that the player watches for a reward.
 class RewardedVideoNetwork {
@@ -29,7 +28,8 @@ class RewardedVideoNetwork {
   virtual void Show(const std::string& placement) = 0;
 };
 
-/// An offerwall, whose tasks are paid in a currency of the network, and videos. Connects automatically.
+/// An offerwall, whose tasks are rewarded in the network's virtual currency, and rewarded videos. Connects
+/// automatically.
 class OfferwallNetwork {
  public:
   class IListener {
@@ -56,7 +56,7 @@ class OfferwallNetwork {
   virtual void CompleteRewardRequest(const std::string& requestId) = 0;
 };
 
-/// Full-screen ads between two sections of the game.
+/// Full-screen ads that are shown between two sections of the game.
 class InterstitialNetwork {
  public:
   /// One ad, which can be loaded and shown once.

@@ -69,7 +69,7 @@ void OfferwallUnit::ShowWall() {
 }
 
 void OfferwallUnit::OnRequested(const std::string& placement, bool hasContent) {
-  if (!hasContent) return NotifyResult(placement, false);
+  if (!hasContent) return NotifyResult(placement, /*success=*/false);
   if (placement == VideoPlacement || placement == WallPlacement) network->ShowContent(placement);
 }
 

@@ -9,8 +9,8 @@
 
 namespace Plotvane {
 
-/// Loads and shows the ads of one network. Reports for each ad whether it was watched. Some networks report
-/// the end of an ad more than once.
+/// Loads and shows the ads of one network. `onResult` receives whether an ad was watched, more than once for
+/// some networks.
 class AdUnit {
  public:
   using OnResult = std::function<void(bool success)>;
@@ -51,8 +51,8 @@ class RewardedVideoUnit : public AdUnit, RewardedVideoNetwork::IListener {
 /// The videos of an offerwall network, and its offerwall.
 class OfferwallUnit : public AdUnit, OfferwallNetwork::IListener {
  public:
-  /// `onResult` receives whether a rewarded video was watched to its end. `onWallResult` is called with true
-  /// when the player closes the offerwall, and with false if it can't be opened.
+  /// `onResult` is called with true when a rewarded video has ended or was closed, and `onWallResult` when
+  /// the player closes the offerwall. Both are called with false if nothing can be shown.
   OfferwallUnit(std::shared_ptr<OfferwallNetwork> network, std::string userId, OnResult onResult,
                 OnResult onWallResult);
   ~OfferwallUnit() override;
@@ -64,8 +64,8 @@ class OfferwallUnit : public AdUnit, OfferwallNetwork::IListener {
  private:
   void OnConnected() override { network->SetUserId(userId); }
   void OnRequested(const std::string& placement, bool hasContent) override;
-  void OnRequestFailed(const std::string& placement) override { NotifyResult(placement, false); }
-  void OnDismissed(const std::string& placement) override { NotifyResult(placement, true); }
+  void OnRequestFailed(const std::string& placement) override { NotifyResult(placement, /*success=*/false); }
+  void OnDismissed(const std::string& placement) override { NotifyResult(placement, /*success=*/true); }
   void OnVideoComplete(const std::string& placement) override;
   void OnVideoError() override { onResult(false); }
   void OnEarnedCurrency() override { network->ShowEarnedCurrencyAlert(); }
@@ -78,7 +78,7 @@ class OfferwallUnit : public AdUnit, OfferwallNetwork::IListener {
   const OnResult onWallResult;
 };
 
-/// Full-screen ads. The next ad is loaded as soon as one has granted its reward or was closed.
+/// Full-screen ads. The next ad is loaded as soon as the current one has granted its reward or was closed.
 class InterstitialUnit : public AdUnit, InterstitialNetwork::Unit::IListener {
  public:
   InterstitialUnit(Scheduler& scheduler, std::shared_ptr<InterstitialNetwork> network, std::string unitId,
@@ -95,8 +95,8 @@ class InterstitialUnit : public AdUnit, InterstitialNetwork::Unit::IListener {
   /// Loads another ad after a delay. `failedAd` is the ad that couldn't be loaded.
   Task<> RetryLoading(AdPtr failedAd);
   void HandleResult(const InterstitialNetwork::Unit& ad, bool success);
-  void OnPaid(InterstitialNetwork::Unit& ad) override { HandleResult(ad, true); }
-  void OnClosed(InterstitialNetwork::Unit& ad) override { HandleResult(ad, false); }
+  void OnPaid(InterstitialNetwork::Unit& ad) override { HandleResult(ad, /*success=*/true); }
+  void OnClosed(InterstitialNetwork::Unit& ad) override { HandleResult(ad, /*success=*/false); }
   void OnShowFailed(InterstitialNetwork::Unit& ad) override;
   void OnLoadFailed(InterstitialNetwork::Unit& ad) override;
 

@@ -86,14 +86,14 @@ void AdsManager::Show(Network network, Action onSuccess, Action onFailure) {
   currentNetwork = network;
   onAdSuccess = std::move(onSuccess);
   onAdFailure = std::move(onFailure);
-  if (!IsReady(network)) return HandleAdResult(network, false);
+  if (!IsReady(network)) return HandleAdResult(network, /*success=*/false);
   crashData.SetAdNetwork(CrashReportNames[static_cast<std::size_t>(network)]);
   UnitOf(network)->Show();
 }
 
 /// Calls the success or failure callback of the current ad, at the end of the frame.
 void AdsManager::HandleAdResult(Network network, bool success) {
-  // Ignore the result of an earlier ad that is closed after another one was started, and repeated results.
+  // Ignore duplicate results, and the result of an earlier ad that ends after another one was started.
   if (network != currentNetwork) return;
   currentNetwork = Network::None;
   crashData.SetAdNetwork("");
@@ -106,7 +106,7 @@ void AdsManager::HandleAdResult(Network network, bool success) {
 void AdsManager::ShowOfferwall(Action onSuccess, Action onFailure) {
   onOfferwallSuccess = std::move(onSuccess);
   onOfferwallFailure = std::move(onFailure);
-  if (!offerwall || !offerwall->IsReady()) return HandleOfferwallResult(false);
+  if (!offerwall || !offerwall->IsReady()) return HandleOfferwallResult(/*success=*/false);
   crashData.SetAdNetwork(OfferwallCrashReportName);
   offerwall->ShowWall();
 }

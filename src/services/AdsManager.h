@@ -32,8 +32,8 @@ class AdsManager {
   /// Returns the preferred network that has an ad ready, or `None`.
   Network FirstReadyNetwork() const;
 
-  /// Shows an ad. Then calls `onSuccess` if the player has watched it, otherwise `onFailure`: at the end of a
-  /// frame, never during this call. If another ad is shown before, neither is called for the first ad.
+  /// Shows an ad. Calls `onSuccess` if the player has watched it, otherwise `onFailure`: at the end of a
+  /// frame, never during this call. If another ad is started before this one has ended, neither is called.
   void Show(Network network, Action onSuccess, Action onFailure);
 
   /// Opens the offerwall. Calls `onSuccess` when the player closes it, or `onFailure` if it can't be opened.

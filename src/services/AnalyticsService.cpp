@@ -22,20 +22,19 @@ constexpr std::size_t MaxRequestLength = 10000;
 // The records of a request are the elements of this JSON list.
 constexpr std::string_view ListStart = R"({"list":[)", ListEnd = "]}";
 
-/// Copies the fields of a record to `json` if the record has the type `T`. Returns whether it does.
+/// Copies the fields of a record to `json` if the record has the type `T`.
 template <class T>
-bool AddFieldsOf(const Data::AnalyticsData& record, nlohmann::ordered_json& json) {
-  const T* typed = dynamic_cast<const T*>(&record);
-  if (!typed) return false;
-  ForEachField<T>([&](const auto& field) { json[std::string(field.name)] = typed->*field.member; });
-  return true;
+void AddFieldsOf(const Data::AnalyticsData& record, nlohmann::ordered_json& json) {
+  const T* typedRecord = dynamic_cast<const T*>(&record);
+  if (!typedRecord) return;
+  ForEachField<T>([&](const auto& field) { json[std::string(field.name)] = typedRecord->*field.member; });
 }
 
 std::string ToJson(const Data::AnalyticsData& record) {
   nlohmann::ordered_json json;
-  AddFieldsOf<Data::MetricsAnalyticsData>(record, json) ||
-      AddFieldsOf<Data::AssetDownloadAnalyticsData>(record, json) ||
-      AddFieldsOf<Data::ReviewAnalyticsData>(record, json);
+  AddFieldsOf<Data::MetricsAnalyticsData>(record, json);
+  AddFieldsOf<Data::AssetDownloadAnalyticsData>(record, json);
+  AddFieldsOf<Data::ReviewAnalyticsData>(record, json);
   json["type"] = record.Type();
   return json.dump(-1, ' ', false, nlohmann::json::error_handler_t::replace);
 }
@@ -45,8 +44,8 @@ bool FitsIntoRequest(const std::string& request, const std::string& record) {
   return Utf16Length(request) + Utf16Length(record) <= MaxRequestLength - ListEnd.size();
 }
 
-/// Whether a record is valid and fits into a request of its own. Other records must not get into the queue:
-/// they would block all records behind them forever.
+/// Whether a record is valid and fits into an empty request. Any other record would block all records behind
+/// it in the queue forever.
 bool CanBeSent(const std::shared_ptr<Data::AnalyticsData>& record) {
   return record && FitsIntoRequest(std::string(ListStart), ToJson(*record));
 }
@@ -92,8 +91,8 @@ void AnalyticsService::SetContext(int episodeId, int chapterId, std::optional<Ch
   this->choiceMetrics = std::move(choiceMetrics);
 }
 
-/// Adds a record with the values, joined by semicolons. Choices are reported under the name that the chapter
-/// defines for them in its metrics, if there is one.
+/// Queues a record with the values, joined by semicolons. A choice is reported under the name that the
+/// chapter's metrics define for it, if any.
 void AnalyticsService::SendMetric(const std::string& key, std::vector<std::string> values) {
   const bool isSingleChoice = key == "choice" && values.size() == 1;
   if (choiceMetrics && isSingleChoice) {

@@ -15,8 +15,8 @@
 
 namespace Plotvane {
 
-/// Collects analytics records, and reports events to the attribution service, which finds out how players
-/// came to the game.
+/// Collects analytics records, and reports events to the attribution service, which determines how players
+/// found the game.
 ///
 /// Records are queued, and stored in the file "anl.dat", until a request to the server includes them and the
 /// server acknowledges them.
@@ -27,18 +27,18 @@ class AnalyticsService : public ApiClient::IAnalyticsSink {
                    const ExternalServices& externalServices, const ServiceSettings& settings,
                    const std::string& applicationId, CrashReportMetadata& crashData);
   ~AnalyticsService() override;
-  /// Starts writing the queue to its file now. Changes are otherwise written after a second.
+  /// Starts writing changes of the queue to its file immediately, instead of after a second.
   void Flush();
 
   using ChoiceMetrics = std::map<std::string, std::string>;
-  /// Sets the player's position, which is added to later records. `episodeId` and `chapterId` count from 1.
+  /// Sets the player's position, which is added to later records. `episodeId` and `chapterId` are 1-based.
   /// `choiceMetrics`: names under which the chapter's options are reported, by their original names.
   void SetContext(int episodeId, int chapterId, std::optional<ChoiceMetrics> choiceMetrics);
 
   void SendMetric(const std::string& key, std::vector<std::string> values);
   void SendAssetDownload(int assetNum, int ms);
   void SendReview(int star);
-  /// Called when an ad was over within three seconds. This isn't reported.
+  /// Called when an ad has ended within three seconds. Short ads aren't reported.
   void OnShortAd() {}
 
   void SendLoginEvent();
@@ -87,7 +87,7 @@ class AnalyticsService : public ApiClient::IAnalyticsSink {
   bool sendingEnabled = true;
 
   Scheduler::Handle pendingWrite;
-  /// Whether the queue hasn't changed since it was last written.
+  /// False if the queue has changed since it was last written.
   bool isStored = true;
 
   int episodeId = 0, chapterId = 0;

@@ -5,7 +5,7 @@
 namespace Plotvane {
 
 void CrashReportMetadata::SetValue(const std::string& key, std::string_view value) {
-  // In UTF-16 code units, as crash report services count.
+  // In UTF-16 code units, like the limits of crash report services.
   constexpr std::size_t maxLength = 1024;
   // A text never has more UTF-16 code units than UTF-8 bytes, so only long values must be converted.
   if (value.size() <= maxLength) return reports.SetValue(key, std::string(value));

@@ -20,7 +20,7 @@ namespace SignInState {
 constexpr std::string_view Activating = "in", Activated = "pr", SigningIn = "au", NoLocalUser = "ln",
                            Refused = "an", Failed = "ex";
 }
-/// The registration for push messages.
+/// Values of `SetPushState`: the registration for push messages.
 namespace PushState {
 constexpr std::string_view Initializing = "in", Checked = "cw", Listening = "rd", TokenReceived = "tr",
                            Subscribed = "st";

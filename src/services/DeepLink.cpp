@@ -26,7 +26,8 @@ std::string DecodePercent(std::string_view text) {
   return decoded ? std::string(decoded.get(), static_cast<std::size_t>(length)) : "";
 }
 
-/// Returns the text before the first separator, or all of it, and removes that and the separator from `text`.
+/// Removes the part up to the first separator from `text`, or all of it. Returns the part without the
+/// separator.
 std::string_view SplitOff(std::string_view& text, char separator) {
   const std::size_t end = text.find(separator);
   const std::string_view part = text.substr(0, end);
@@ -36,8 +37,7 @@ std::string_view SplitOff(std::string_view& text, char separator) {
 
 }  // namespace
 
-/// Splits a link into its host and its parameters. Returns no value if it is malformed or has a parameter
-/// twice.
+/// Splits a link into its host and its query parameters.
 std::optional<DeepLink> DeepLink::Read(const std::string& link) {
   const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> url(curl_url(), curl_url_cleanup);
   if (curl_url_set(url.get(), CURLUPART_URL, link.c_str(), CURLU_NON_SUPPORT_SCHEME) != CURLUE_OK) return {};

@@ -32,12 +32,12 @@ class PlatformGameServices {
   virtual ~PlatformGameServices() = default;
   virtual void Activate(const std::string& /*gameId*/) {}
   virtual std::optional<LocalUser> GetLocalUser() const { return {}; }
-  /// Asks the player to sign in. Calls `onFinished` once, with true if that succeeded; not at all if it
-  /// returns a failure.
+  /// Asks the player to sign in. Calls `onFinished` once, with true on success. Doesn't call it if this
+  /// function returns a failure.
   virtual Result<> Authenticate(std::function<void(bool)> /*onFinished*/) { return Fail("NotAvailable"); }
 };
 
-/// Finds out which advertisement led the player to the game.
+/// Determines which ad led the player to the game.
 class Attribution {
  public:
   virtual ~Attribution() = default;
@@ -51,7 +51,7 @@ class Attribution {
   }
 };
 
-/// Push messages from the developers to the devices on which the game is installed.
+/// Push messages from the developers to the players' devices.
 class PushMessaging {
  public:
   static constexpr const char* Available = "Available";
@@ -123,7 +123,8 @@ struct ExternalServices {
   std::shared_ptr<Links> links = std::make_shared<Links>();
   /// Returns who referred the player to the app store. Returns nothing if unknown, or not known yet.
   std::function<std::optional<std::string>()> installReferrer = [] { return std::nullopt; };
-  // Null if the device doesn't support them.
+
+  // The following services are null if the device doesn't support them.
   std::shared_ptr<RewardedVideoNetwork> rewardedVideos;
   std::shared_ptr<OfferwallNetwork> offerwall;
   std::shared_ptr<InterstitialNetwork> interstitials;

@@ -21,8 +21,8 @@ class PlayerIdentity {
 
   const std::string uuid, guid;
 
-  /// Stores the ids if they aren't stored yet. Returns false if the next start of the program won't find
-  /// them. In that case no account should be created: it would be lost when the program ends.
+  /// Stores the ids if they aren't stored yet. If it returns false, they couldn't be stored, and no account
+  /// should be created: it would be lost when the program ends.
   bool Store();
 
   using SignInCallback = std::function<void(std::optional<std::string> playerId)>;

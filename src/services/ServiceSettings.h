@@ -29,7 +29,7 @@ struct ServiceSettings {
                    Field{"gameServicesId", &ServiceSettings::gameServicesId});
   }
 
-  /// Values that the file lacks are empty. If it can't be read, all are.
+  /// Values that are missing in the file are empty. If the file can't be read, all values are.
   static ServiceSettings Load(const std::filesystem::path& file);
 };
 

@@ -35,10 +35,10 @@ void ApplyDeform(const DeformChannel& channel, float time, SlotPose& slot) {
   if (time < channel.keys.front().time) return;
   slot.deform.assign(slot.attachment->shape->influences.size(), {});
   const std::size_t current = FindKey(channel.keys, time), next = current + 1;
-  if (next == channel.keys.size()) return AddOffsets(channel.keys[current], 1, slot.deform);
-  const float progress = Interpolate(channel.keys[current], channel.keys[next].time, 1, time);
-  AddOffsets(channel.keys[current], 1 - progress, slot.deform);
-  AddOffsets(channel.keys[next], progress, slot.deform);
+  if (next == channel.keys.size()) return AddOffsets(channel.keys[current], /*weight=*/1, slot.deform);
+  const float nextWeight = Interpolate(channel.keys[current], channel.keys[next].time, /*endValue=*/1, time);
+  AddOffsets(channel.keys[current], 1 - nextWeight, slot.deform);
+  AddOffsets(channel.keys[next], nextWeight, slot.deform);
 }
 
 void ApplyDrawOrder(const std::vector<DrawOrder>& drawOrders, float time, Pose& pose) {

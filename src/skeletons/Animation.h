@@ -8,12 +8,12 @@
 
 namespace Plotvane::Skeletons {
 
-/// The attachments that slots can show with the current skin: `outfit[slot][i]` belongs to the name
-/// `Slot::attachments[i]`. Null if the skin has no attachment of that name.
+/// The attachments that slots can show with the current skin: `outfit[slot][i]` is the attachment with the
+/// name `Slot::attachments[i]`. Null if the skin has no attachment of that name.
 using Outfit = std::vector<std::vector<const Attachment*>>;
 
-/// Animates one number of a bone, a slot or a constraint. The keys hold final values, not differences from
-/// the setup pose.
+/// Animates one number of a bone, a slot or a constraint. The keys hold absolute values, not offsets from the
+/// setup pose.
 template <class Part>
 struct Channel {
   int index = 0;
@@ -25,20 +25,20 @@ struct Channel {
 struct AttachmentChannel {
   struct Change {
     float time = 0;
-    /// Index in `Slot::attachments`; below 0 to show nothing.
+    /// Index in `Slot::attachments`; -1 to show nothing.
     int attachment = -1;
   };
   int slot = 0;
   std::vector<Change> keys;
 };
 
-/// Moves single points of an attachment while its slot shows it.
+/// Deforms an attachment while its slot shows it, by moving individual vertices.
 struct DeformChannel {
-  /// The easing curve goes from 0 to 1: it determines how much the offsets of the next key count. `value`
-  /// isn't used.
+  /// The easing curve goes from 0 to 1: it determines the weight of the next key's offsets. `value` isn't
+  /// used.
   struct DeformKey : Key {
-    /// The index of the influence to which the first offset belongs. The other offsets belong to those after
-    /// it. Influences without an offset don't move.
+    /// Index of the influence that the first offset applies to. The other offsets apply to the influences
+    /// after it. Influences without an offset don't move.
     std::size_t first = 0;
     std::vector<Vec2> offsets;
   };
@@ -56,7 +56,7 @@ struct DrawOrder {
 struct Animation {
   std::string name;
   float duration = 0;
-  /// How often the animation plays by default; 0 for an endless loop.
+  /// How many times the animation plays by default; 0 for an endless loop.
   int playCount = 0;
   std::vector<Channel<BonePose>> bones;
   std::vector<Channel<SlotPose>> slots;
@@ -66,7 +66,7 @@ struct Animation {
   std::vector<DrawOrder> drawOrders;
 
   /// Writes the animated values at `time` into the pose. Values that aren't animated, or whose first key is
-  /// later, stay as they are.
+  /// later, remain unchanged.
   void Apply(float time, const Outfit& outfit, Pose& pose) const;
 };
 

@@ -12,7 +12,7 @@ namespace Plotvane::Skeletons {
 /// An atlas page: an image that contains parts of a character.
 struct Page {
   std::string name;
-  /// Whether the image's colors are already multiplied by their alpha.
+  /// Whether the image has premultiplied alpha.
   bool isPremultiplied = false;
   FilterMode filter = FilterMode::Bilinear;
   WrapMode wrap = WrapMode::Clamp;
@@ -21,20 +21,20 @@ struct Page {
   TexturePtr texture;
 };
 
-/// Attaches a point of a shape to a bone (skinning).
+/// Attaches a vertex to a bone (skinning).
 struct Influence {
   int bone = 0;
-  /// How much this bone contributes to the position of the point.
+  /// How much this bone contributes to the position of the vertex.
   float weight = 1;
-  /// The point in the coordinates of the bone.
+  /// The position of the vertex in bone space.
   Vec2 position;
 };
 
-/// Points that move with bones, and the triangles between them.
+/// Vertices that are attached to bones, and the triangles between them.
 struct Shape {
-  /// The influences of the first point, followed by those of the second point, and so on.
+  /// The influences of the first vertex, followed by those of the second vertex, and so on.
   std::vector<Influence> influences;
-  /// The number of influences of each point. Empty if every point has exactly one.
+  /// The number of influences of each vertex. Empty if every vertex has exactly one.
   std::vector<std::uint16_t> influenceCounts;
   std::vector<std::uint16_t> triangles;
 
@@ -43,35 +43,39 @@ struct Shape {
   }
 };
 
-/// Something that a slot can contain.
+/// The content of a slot.
 struct Attachment {
-  /// `Mesh` is the only visible kind. A plain image is a mesh with four points.
+  /// `Mesh` is the only visible kind. A plain image is a mesh with four vertices.
   enum class Kind { Mesh, Clipping, Path };
 
   std::string name;
   Kind kind = Kind::Mesh;
   /// Linked meshes share their shape.
   std::shared_ptr<const Shape> shape;
-  /// Animations refer to the attachment by this id when they move single points. Below 0 if none does.
+  /// Identifies the attachment in animations that deform it. Negative if there are none.
   int deformId = -1;
 
-  // Only for meshes: the atlas page with the image.
+  // Only for meshes.
+
+  /// The atlas page with the image.
   std::shared_ptr<const Page> page;
-  /// Texture coordinates of each point; (0, 0) is the lower left corner of the page.
+  /// Texture coordinates of each vertex; (0, 0) is the lower left corner of the page.
   std::vector<Vec2> uvs;
   Color color;
 
-  // Only for clipping polygons, which hide what lies outside of them in the slots that are drawn after their
-  // own: the index of the last slot that is clipped. Below 0, all later slots are.
+  // Only for clipping polygons, which clip the slots that are drawn after their own slot.
+
+  /// Index of the last slot that is clipped. If it is negative, all later slots are clipped.
   int lastClipped = -1;
 
-  // For a path. Its points come in groups of three: a control point, the point on the curve, and the control
-  // point after it.
+  // Only for paths. Their vertices come in groups of three: a control point, a point on the curve, and the
+  // next control point.
+
   bool isClosed = false;
-  /// Whether distances on the path are measured along its current shape. Otherwise, they are measured with
-  /// `lengths`, which belong to the setup pose.
+  /// Whether distances along the path are measured in the current pose. If not, they are based on `lengths`,
+  /// which were measured in the setup pose.
   bool hasConstantSpeed = true;
-  /// For each curve, the length from the start of the path to the end of the curve, in the setup pose.
+  /// For each curve, the distance along the path from its start to the end of the curve, in the setup pose.
   std::vector<float> lengths;
 };
 using AttachmentPtr = std::shared_ptr<const Attachment>;

@@ -7,15 +7,14 @@ bool IgnoresParentScale(Inherit inherit) {
   return inherit == Inherit::NoScale || inherit == Inherit::NoScaleOrReflection;
 }
 
-/// The parent's scale without its rotation: stretches in the direction of the parent's x axis, and
-/// perpendicular to it.
+/// The parent's scale without its rotation: scales along the parent's x axis and perpendicular to it.
 Affine ScaleWithoutRotation(const Affine& parent) {
   const float along = Length(AxisX(parent));
   if (along == 0) return {0, 0, 0, Length(AxisY(parent)), 0, 0};
   const float across = std::abs(Determinant(parent)) / along;
   const Vec2 x = AxisX(parent) * (1 / along);
-  const float mixed = (along - across) * x.x * x.y;
-  return {along * x.x * x.x + across * x.y * x.y, mixed, mixed, along * x.y * x.y + across * x.x * x.x, 0, 0};
+  const float shear = (along - across) * x.x * x.y;
+  return {along * x.x * x.x + across * x.y * x.y, shear, shear, along * x.y * x.y + across * x.x * x.x, 0, 0};
 }
 
 /// Returns the axes of a bone that inherits the rotation of its parent, but not its scale. `degrees` is the
@@ -29,8 +28,8 @@ Affine RotationWithoutScale(const Affine& parent, float degrees, bool keepsRefle
   return {x.x, x.y, -x.y * sign, x.x * sign, 0, 0};
 }
 
-/// Sets the rotation, scale and shear of a pose. Mirroring the x axis looks the same as mirroring the y axis
-/// and rotating by 180 degrees: the sign that `scaleX` has in the pose decides between them.
+/// Sets the rotation, scale and shear of a pose from a transform. Mirroring the x axis is equivalent to
+/// mirroring the y axis and rotating by 180 degrees: the previous sign of `pose.scaleX` decides between them.
 void DecomposeAxes(const Affine& axes, BonePose& pose) {
   Vec2 x = AxisX(axes), y = AxisY(axes);
   const bool isXMirrored = pose.scaleX < 0;
@@ -98,11 +97,11 @@ BonePose Decompose(const Bone& bone, const Affine& parent, const Affine& transfo
   const std::optional<Affine> toParent = parent.Inverse();
   if (!toParent) return pose;
   const Vec2 position{transform.x, transform.y};
-  const Vec2 ownPosition = bone.inheritsPosition ? toParent->Apply(position) : position;
-  pose.x = ownPosition.x;
-  pose.y = ownPosition.y;
+  const Vec2 localPosition = bone.inheritsPosition ? toParent->Apply(position) : position;
+  pose.x = localPosition.x;
+  pose.y = localPosition.y;
 
-  // The transform that the bone inherits. If the bone ignores its parent's scale, this also contains a part
+  // The transform that the bone inherits. If the bone ignores its parent's scale, `base` also includes a part
   // of the bone's own rotation: `baseRotation`.
   Affine base = InheritedTransform(bone, parent);
   float baseRotation = 0;

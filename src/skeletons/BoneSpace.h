@@ -9,18 +9,18 @@ namespace Plotvane::Skeletons {
 
 constexpr float RadiansPerDegree = std::numbers::pi_v<float> / 180;
 
-/// The vector of length 1 at this angle, counter-clockwise from the x axis.
+/// The unit vector at this angle, counterclockwise from the x axis.
 inline Vec2 Direction(float degrees) {
   return {std::cos(degrees * RadiansPerDegree), std::sin(degrees * RadiansPerDegree)};
 }
-/// The angle of a vector in degrees, counter-clockwise from the x axis.
+/// The angle of a vector in degrees, counterclockwise from the x axis.
 inline float AngleOf(Vec2 direction) {
   return std::atan2(direction.y, direction.x) / RadiansPerDegree;
 }
 inline float Length(Vec2 vector) {
   return std::hypot(vector.x, vector.y);
 }
-/// The same angle between -180 and 180 degrees.
+/// Normalizes an angle to the range from -180 to 180 degrees.
 inline float WrapDegrees(float degrees) {
   return std::remainder(degrees, 360.0F);
 }
@@ -40,17 +40,17 @@ Vec2 TransformDirection(const Affine& transform, Vec2 vector);
 /// The rotation, scale and shear of a pose as a transform, without the position.
 Affine Axes(const BonePose& pose);
 
-/// The part of the parent's transform that applies to the bone's own rotation and scale, according to
-/// `Bone::inherit`. The translation is always that of the parent.
+/// The part of the parent's transform that a bone inherits according to `Bone::inherit`. Always includes the
+/// translation.
 Affine InheritedTransform(const Bone& bone, const Affine& parent);
 
-/// Computes the transform of a bone from its pose and from the transform of its parent. Both lead from the
-/// coordinates of the bone to those of the skeleton.
+/// Computes the transform of a bone from its pose and the transform of its parent. Both transforms map from
+/// bone space to skeleton space.
 Affine Compose(const Bone& bone, const Affine& parent, const BonePose& pose);
 
-/// The reverse of `Compose`: finds the pose that gives a bone this transform. Several poses can have the same
-/// transform; `previous` decides whether the x axis is mirrored. If the parent's transform has no inverse,
-/// the previous pose stays.
+/// The inverse of `Compose`: computes the pose that results in this transform. Several poses can have the
+/// same transform; the x axis is mirrored if it is in `previous`. Returns `previous` if the parent's
+/// transform isn't invertible.
 BonePose Decompose(const Bone& bone, const Affine& parent, const Affine& transform, const BonePose& previous);
 
 }  // namespace Plotvane::Skeletons

@@ -7,13 +7,13 @@
 namespace Plotvane::Skeletons {
 namespace {
 
-/// Positive if the path from `a` over `b` to `c` turns left, negative if it turns right. The value is twice
-/// the area of the triangle.
+/// Positive if the path from `a` via `b` to `c` turns left, negative if it turns right. The absolute value is
+/// twice the area of the triangle.
 float Orientation(Vec2 a, Vec2 b, Vec2 c) {
   return (b.x - a.x) * (c.y - a.y) - (b.y - a.y) * (c.x - a.x);
 }
 
-/// The index wraps around: after the last point comes the first one.
+/// The index wraps around to the first point.
 Vec2 PointAt(const std::vector<Vec2>& points, std::size_t index) {
   return points[index % points.size()];
 }
@@ -25,7 +25,7 @@ float SignedArea(const std::vector<Vec2>& points) {
   return area / 2;
 }
 
-/// For points in counter-clockwise order.
+/// The points must be in counterclockwise order.
 bool IsConvex(const std::vector<Vec2>& points) {
   for (std::size_t i = 0; i < points.size(); ++i) {
     if (Orientation(points[i], PointAt(points, i + 1), PointAt(points, i + 2)) < 0) return false;
@@ -35,12 +35,12 @@ bool IsConvex(const std::vector<Vec2>& points) {
 
 using Triangle = std::array<Vec2, 3>;
 
-/// The triangle between a corner of a polygon and its two neighbors.
+/// The triangle formed by a corner of a polygon and its two neighbors.
 Triangle TriangleAt(const std::vector<Vec2>& polygon, std::size_t corner) {
   return {PointAt(polygon, corner + polygon.size() - 1), polygon[corner], PointAt(polygon, corner + 1)};
 }
 
-/// Whether the triangle at this corner lies inside the polygon and contains no other point of it. Such an
+/// Whether the triangle at this corner lies inside the polygon and contains no other corner of it. Such an
 /// "ear" can be cut off.
 bool IsEar(const std::vector<Vec2>& polygon, std::size_t corner) {
   const auto [a, b, c] = TriangleAt(polygon, corner);
@@ -66,7 +66,7 @@ std::size_t FindEar(const std::vector<Vec2>& polygon) {
 std::optional<std::vector<Vec2>> Merge(const std::vector<Vec2>& piece, const Triangle& triangle) {
   for (std::size_t i = 0; i < piece.size(); ++i) {
     for (std::size_t side = 0; side < 3; ++side) {
-      // Both are counter-clockwise, so that a shared edge has opposite directions in them.
+      // Both are counterclockwise, so they traverse a shared edge in opposite directions.
       const bool isShared = piece[i] == triangle[(side + 1) % 3] && PointAt(piece, i + 1) == triangle[side];
       if (!isShared) continue;
       std::vector<Vec2> merged = piece;
@@ -89,8 +89,8 @@ void AddTriangle(std::vector<std::vector<Vec2>>& pieces, const Triangle& triangl
   pieces.emplace_back(triangle.begin(), triangle.end());
 }
 
-/// The point on the line from `a` to `b` at this fraction of its length. The colors of a triangle are all the
-/// same and needn't be interpolated.
+/// The point on the line from `a` to `b` at this fraction of its length. All vertices of a triangle have the
+/// same color, so colors aren't interpolated.
 Vertex Interpolate(const Vertex& a, const Vertex& b, float fraction) {
   Vertex vertex = a;
   vertex.position = a.position + (b.position - a.position) * fraction;
@@ -100,19 +100,19 @@ Vertex Interpolate(const Vertex& a, const Vertex& b, float fraction) {
 
 }  // namespace
 
-// `ClipTriangle` needs convex polygons. So a concave polygon is split into convex pieces by ear clipping: cut
-// off triangles until the rest is convex. Merging these triangles where possible results in fewer pieces, and
-// so in fewer visible seams.
+// `ClipTriangle` requires convex polygons. A concave polygon is split into convex pieces by ear clipping: cut
+// off triangles until the remaining polygon is convex. Merging these triangles where possible results in
+// fewer pieces, and thus in fewer visible seams.
 void Clipper::SetPolygon(std::span<const Vec2> points) {
   pieces.clear();
-  std::vector<Vec2> rest(points.begin(), points.end());
-  if (SignedArea(rest) < 0) std::ranges::reverse(rest);
-  while (rest.size() > 3 && !IsConvex(rest)) {
-    const std::size_t ear = FindEar(rest);
-    AddTriangle(pieces, TriangleAt(rest, ear));
-    rest.erase(rest.begin() + static_cast<long>(ear));
+  std::vector<Vec2> remaining(points.begin(), points.end());
+  if (SignedArea(remaining) < 0) std::ranges::reverse(remaining);
+  while (remaining.size() > 3 && !IsConvex(remaining)) {
+    const std::size_t ear = FindEar(remaining);
+    AddTriangle(pieces, TriangleAt(remaining, ear));
+    remaining.erase(remaining.begin() + static_cast<long>(ear));
   }
-  pieces.push_back(std::move(rest));
+  pieces.push_back(std::move(remaining));
 }
 
 // The Sutherland-Hodgman algorithm: clip the triangle to each edge of the convex piece in turn.
@@ -126,7 +126,7 @@ void Clipper::ClipToLine(Vec2 from, Vec2 to) {
   clippedCorners.clear();
   for (std::size_t i = 0; i < corners.size(); ++i) {
     const Vertex &corner = corners[i], &next = corners[(i + 1) % corners.size()];
-    // Proportional to the distance from the line; positive on its left, which is inside.
+    // Proportional to the distance from the line; positive on its left side, which is inside.
     const float distance = Orientation(from, to, corner.position);
     const float nextDistance = Orientation(from, to, next.position);
     const bool isInside = distance >= 0, isNextInside = nextDistance >= 0;

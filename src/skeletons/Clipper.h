@@ -8,10 +8,10 @@
 
 namespace Plotvane::Skeletons {
 
-/// Clips triangles to a polygon, which may be concave. Reuse the object for all frames to avoid allocations.
+/// Clips triangles to a polygon, which may be concave. Reuse the object across frames to avoid allocations.
 class Clipper {
  public:
-  /// The points may be in clockwise or counter-clockwise order.
+  /// The points may be in clockwise or counterclockwise order.
   void SetPolygon(std::span<const Vec2> points);
   /// Removes the polygon.
   void Clear() { pieces.clear(); }
@@ -31,10 +31,10 @@ class Clipper {
   }
 
  private:
-  /// A convex part of the polygon, counter-clockwise.
+  /// A convex part of the polygon, counterclockwise.
   using Piece = std::vector<Vec2>;
 
-  /// Stores the part of the triangle that lies inside the piece in `corners`.
+  /// Stores the intersection of the triangle and the piece in `corners`.
   void ClipTriangle(const Vertex (&triangle)[3], const Piece& piece);
   /// Removes the part of `corners` that lies to the right of the line.
   void ClipToLine(Vec2 from, Vec2 to);

@@ -7,10 +7,10 @@
 namespace Plotvane::Skeletons {
 namespace {
 
-// Far more than any real character needs. A damaged file with higher numbers would slow down every frame.
+// Far more than any real character needs. A malformed file with more would slow down every frame.
 constexpr std::size_t MaxBones = 10'000, MaxConstraints = 1'000, MaxUpdateSteps = 100'000,
                       MaxClippingPoints = 200;
-/// Slots and points are referred to by 16-bit numbers.
+/// Slots and vertices have 16-bit indices.
 constexpr std::size_t MaxSlots = 65'535, MaxPoints = 65'535;
 
 // --- Validation
@@ -117,7 +117,7 @@ void CheckAttachment(const Model& model, const Attachment* attachment, const std
                        "ends clipping at a slot that isn't there");
       break;
     case Attachment::Kind::Path: {
-      // Three points for each point on the curve; see `Attachment`.
+      // Each point on the curve has two control points; see `Attachment`.
       validator.Expect(pointCount >= 6 && pointCount % 3 == 0, "is a path without curves");
       const std::size_t curveCount = pointCount / 3 - (attachment->isClosed ? 0 : 1);
       validator.Expect(attachment->hasConstantSpeed || attachment->lengths.size() >= curveCount,
@@ -210,7 +210,7 @@ void Check(const Model& model) {
 
 // --- Update order
 
-/// Determines in which order `Skeleton::Update` computes bones and applies constraints.
+/// Determines the order in which `Skeleton::Update` computes bones and applies constraints.
 ///
 /// A constraint needs the current transforms of its target and of the bones that it moves. After it has moved
 /// them, the transforms of all their descendants are outdated and must be computed again.
@@ -277,7 +277,7 @@ class UpdateOrderBuilder {
   const Model& model;
   std::vector<UpdateStep> steps;
   std::vector<char> isUpToDate;
-  /// Only used by `AddBone`: from the bone up to its highest outdated ancestor.
+  /// A buffer for `AddBone`: the bone and its outdated ancestors, from the bottom up.
   std::vector<int> outdatedBones;
 };
 

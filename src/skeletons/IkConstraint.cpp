@@ -5,7 +5,7 @@
 namespace Plotvane::Skeletons {
 namespace {
 
-/// `mix`: how far to rotate, from 0 for not at all to 1 for the whole way.
+/// `mix`: the fraction of the rotation to apply, from 0 to 1.
 void RotateTowards(BonePose& bone, float rotation, float mix) {
   bone.rotation += WrapDegrees(rotation - bone.rotation) * mix;
 }
@@ -15,14 +15,19 @@ float RotationForDirection(const BonePose& bone, float angle) {
   return angle - bone.shearX + (bone.scaleX < 0 ? 180.0F : 0.0F);
 }
 
-/// The vector from a bone to the target, in the coordinates in which the bone rotates. (0, 0) if the parent's
-/// scale is 0, so that these coordinates don't exist.
+/// The vector from a bone to the target, in the space in which the bone rotates. (0, 0) if the inherited
+/// transform isn't invertible, for example because the parent's scale is 0.
 Vec2 VectorToTarget(int bone, Vec2 target, const Rig& rig) {
   const std::optional<Affine> toParent =
       InheritedTransform(rig.bones[bone], rig.ParentTransform(bone)).Inverse();
   if (!toParent) return {};
   const Affine& transform = rig.transforms[bone];
   return TransformDirection(*toParent, target - Vec2{transform.x, transform.y});
+}
+
+/// `ConstraintPose` stores booleans as numbers.
+bool IsSet(float flag) {
+  return flag >= 0.5F;
 }
 
 // --- One bone
@@ -32,7 +37,7 @@ void StretchToTarget(int bone, Vec2 target, const ConstraintPose& pose, bool isU
   const Affine& transform = rig.transforms[bone];
   const float length = rig.bones[bone].length * Length(AxisX(transform));
   const float distance = Length(target - Vec2{transform.x, transform.y});
-  const bool isAllowed = distance < length ? pose.compresses >= 0.5F : pose.stretches >= 0.5F;
+  const bool isAllowed = IsSet(distance < length ? pose.compresses : pose.stretches);
   if (!isAllowed || length <= 0) return;
   const float factor = 1 + (distance / length - 1) * pose.mix;
   rig.poses[bone].scaleX *= factor;
@@ -40,7 +45,7 @@ void StretchToTarget(int bone, Vec2 target, const ConstraintPose& pose, bool isU
   rig.UpdateTransform(bone);
 }
 
-void ReachWithOneBone(int bone, Vec2 target, const ConstraintPose& pose, bool isUniform, Rig& rig) {
+void SolveOneBone(int bone, Vec2 target, const ConstraintPose& pose, bool isUniform, Rig& rig) {
   const Vec2 toTarget = VectorToTarget(bone, target, rig);
   if (toTarget == Vec2{}) return;
   BonePose& bonePose = rig.poses[bone];
@@ -56,15 +61,15 @@ void ReachWithOneBone(int bone, Vec2 target, const ConstraintPose& pose, bool is
 //
 // Example: bones of length 30 and 40 with a target at a distance of 50 form a right angle.
 
-/// An upper bone that isn't rotated, and the lower bone attached to it.
+/// The two bones, before the upper one is rotated.
 struct Limb {
   /// The scale and shear of the upper bone.
   Affine upperAxes;
-  /// Where the lower bone begins, in the coordinates of the upper bone.
+  /// The start of the lower bone, in the upper bone's space.
   Vec2 joint;
   float lowerLength;
 
-  /// The end of the lower bone when that points in the direction `angle`.
+  /// The end of the lower bone if that points in the direction `angle`.
   Vec2 Tip(float angle) const { return upperAxes.Apply(joint + Direction(angle) * lowerLength); }
 };
 
@@ -76,14 +81,15 @@ Limb MakeLimb(const BonePose& upper, const BonePose& lower, float lowerLength) {
           .lowerLength = lowerLength * std::abs(lower.scaleX)};
 }
 
-bool IsEvenlyScaled(const BonePose& bone) {
-  const bool hasEqualScales = std::abs(std::abs(bone.scaleX) - std::abs(bone.scaleY)) < 1e-4F;
+bool HasUniformScale(const BonePose& bone) {
+  constexpr float Tolerance = 1e-4F;
+  const bool hasEqualScales = std::abs(std::abs(bone.scaleX) - std::abs(bone.scaleY)) < Tolerance;
   return hasEqualScales && bone.shearX == bone.shearY;
 }
 
-/// Shortens distances near the maximum reach, so that the limb straightens slowly. Without it the joint would
-/// snap straight. The limb begins to lag behind when the target is `softness` before the maximum reach, and
-/// is straight when the target is `softness` beyond it.
+/// Reduces distances near the maximum reach, so that the limb straightens gradually instead of snapping
+/// straight. It begins to lag behind when the target is `softness` short of the maximum reach, and is
+/// straight when the target is `softness` beyond it.
 float SoftenDistance(float distance, float maxReach, float softness) {
   const float excess = distance - (maxReach - softness);
   if (softness <= 0 || excess <= 0) return distance;
@@ -91,8 +97,8 @@ float SoftenDistance(float distance, float maxReach, float softness) {
   return maxReach - softness + excess - excess * excess / (4 * softness);
 }
 
-/// How far the joint must bend so that the tip has this distance from the start: from 0 for a straight limb
-/// to 180. Uses the law of cosines, which requires that the upper bone is scaled evenly.
+/// The angle by which the joint must bend so that the tip has this distance from the start of the limb: from
+/// 0 for a straight limb to 180. Uses the law of cosines, which requires a uniform scale of the upper bone.
 float ComputeBend(const Limb& limb, float distance) {
   const float upper = Length(limb.joint), lower = limb.lowerLength;
   const float unscaledDistance = distance / Length(AxisX(limb.upperAxes));
@@ -102,10 +108,11 @@ float ComputeBend(const Limb& limb, float distance) {
   return std::acos(std::clamp(cosine, -1.0F, 1.0F)) / RadiansPerDegree;
 }
 
-/// Finds where the function changes its sign between `low` and `high`, by bisection.
-float FindSignChange(float low, float high, const auto& function) {
+/// Finds a root of the function by bisection. Its signs at `low` and `high` must differ.
+float FindRoot(float low, float high, const auto& function) {
+  constexpr int Iterations = 16;
   const bool isLowNegative = function(low) < 0;
-  for (int i = 0; i < 16; ++i) {
+  for (int i = 0; i < Iterations; ++i) {
     const float middle = (low + high) / 2;
     if ((function(middle) < 0) == isLowNegative) {
       low = middle;
@@ -116,9 +123,9 @@ float FindSignChange(float low, float high, const auto& function) {
   return low;
 }
 
-/// Like `ComputeBend`, for an upper bone that is scaled unevenly or sheared. The tip then moves on an
-/// ellipse, for which there is no simple formula: try angles in large steps, then search between the two best
-/// ones. If the distance can't be reached, returns the angle that comes closest.
+/// Like `ComputeBend`, for an upper bone with non-uniform scale or shear. The tip then moves on an ellipse,
+/// for which there is no simple formula: try angles in large steps, then refine the result by bisection. If
+/// the distance can't be reached, returns the angle that comes closest.
 float SearchBend(const Limb& limb, float distance, float bendSign) {
   constexpr float Step = 7.5F;
   const float straightAngle = AngleOf(limb.joint);
@@ -128,39 +135,40 @@ float SearchBend(const Limb& limb, float distance, float bendSign) {
   float closest = 0;
   for (float bend = 0; bend < 180; bend += Step) {
     const float next = bend + Step;
-    const bool isBetween = (distanceError(bend) < 0) != (distanceError(next) < 0);
-    if (isBetween) return FindSignChange(bend, next, distanceError);
+    const bool hasSignChange = (distanceError(bend) < 0) != (distanceError(next) < 0);
+    if (hasSignChange) return FindRoot(bend, next, distanceError);
     if (std::abs(distanceError(next)) < std::abs(distanceError(closest))) closest = next;
   }
   return closest;
 }
 
-/// The direction in which the lower bone must point so that the tip has this distance from the start.
-float LowerBoneAngle(const Limb& limb, float distance, bool isEvenlyScaled, bool bendsPositive) {
+/// The direction in which the lower bone must point so that the tip has this distance from the start of the
+/// limb.
+float LowerBoneAngle(const Limb& limb, float distance, bool hasUniformScale, bool bendsPositive) {
   // A mirrored upper bone reverses the direction in which the joint bends.
   const bool isMirrored = Determinant(limb.upperAxes) < 0;
   const float bendSign = bendsPositive != isMirrored ? 1.0F : -1.0F;
-  const float bend = isEvenlyScaled ? ComputeBend(limb, distance) : SearchBend(limb, distance, bendSign);
+  const float bend = hasUniformScale ? ComputeBend(limb, distance) : SearchBend(limb, distance, bendSign);
   return AngleOf(limb.joint) + bendSign * bend;
 }
 
-void ReachWithTwoBones(int upper, int lower, Vec2 target, const ConstraintPose& pose, Rig& rig) {
+void SolveTwoBones(int upper, int lower, Vec2 target, const ConstraintPose& pose, Rig& rig) {
   const Vec2 toTarget = VectorToTarget(upper, target, rig);
   if (toTarget == Vec2{}) return;
   BonePose& upperPose = rig.poses[upper];
   BonePose& lowerPose = rig.poses[lower];
   const Limb limb = MakeLimb(upperPose, lowerPose, rig.bones[lower].length);
-  const bool isEvenlyScaled = IsEvenlyScaled(upperPose);
+  const bool hasUniformScale = HasUniformScale(upperPose);
 
   const float targetDistance = Length(toTarget);
   const float maxReach = Length(limb.Tip(AngleOf(limb.joint)));
   const float distance = SoftenDistance(targetDistance, maxReach, pose.softness);
-  const float lowerAngle = LowerBoneAngle(limb, distance, isEvenlyScaled, pose.bendsPositive >= 0.5F);
+  const float lowerAngle = LowerBoneAngle(limb, distance, hasUniformScale, IsSet(pose.bendsPositive));
   RotateTowards(upperPose, AngleOf(toTarget) - AngleOf(limb.Tip(lowerAngle)), pose.mix);
   RotateTowards(lowerPose, RotationForDirection(lowerPose, lowerAngle), pose.mix);
 
   const bool isOutOfReach = maxReach > 0 && targetDistance > maxReach;
-  if (pose.stretches >= 0.5F && isEvenlyScaled && isOutOfReach)
+  if (IsSet(pose.stretches) && hasUniformScale && isOutOfReach)
     upperPose.scaleX *= 1 + (targetDistance / maxReach - 1) * pose.mix;
   rig.UpdateTransform(upper);
   rig.UpdateTransform(lower);
@@ -177,9 +185,9 @@ void Apply(const IkConstraint& ik, const Constraint& constraint, const Constrain
   const bool isLimb = constraint.bones.size() == 2 && rig.bones[last].parent == first &&
                       rig.bones[last].inherit == Inherit::All;
   if (isLimb) {
-    ReachWithTwoBones(first, last, target, pose, rig);
+    SolveTwoBones(first, last, target, pose, rig);
   } else {
-    ReachWithOneBone(last, target, pose, ik.isUniform, rig);
+    SolveOneBone(last, target, pose, ik.isUniform, rig);
   }
 }
 

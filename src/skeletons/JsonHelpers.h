@@ -11,8 +11,7 @@ namespace Plotvane::Skeletons {
 
 using Json = nlohmann::json;
 
-/// Thrown inside the readers of skeleton files when a file is invalid. The readers catch it and return an
-/// error.
+/// Thrown while parsing an invalid skeleton file. The public functions catch it and return an error.
 struct FileFormatError : std::runtime_error {
   using std::runtime_error::runtime_error;
 };
@@ -29,7 +28,7 @@ inline float ToNumber(const Json& value) {
   return number;
 }
 
-// These read members of an object. Exporters leave out members with default values.
+// These functions read members of an object. Exporters omit members with default values.
 
 /// Returns null if the member is missing or null.
 inline const Json* Find(const Json& object, std::string_view name) {
@@ -49,7 +48,7 @@ inline int Integer(const Json& object, std::string_view name, int defaultValue =
   return static_cast<int>(number);
 }
 
-/// Accepts numbers, too: 0 is false.
+/// Also accepts numbers: 0 is false.
 inline bool Flag(const Json& object, std::string_view name, bool defaultValue) {
   const Json* member = Find(object, name);
   if (!member) return defaultValue;

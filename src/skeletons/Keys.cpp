@@ -12,21 +12,22 @@ float CubicBezier(float start, float control1, float control2, float end, float 
   return r * r * r * start + 3 * r * r * t * control1 + 3 * r * t * t * control2 + t * t * t * end;
 }
 
-/// The derivative of `CubicBezier` by `t`.
+/// The derivative of `CubicBezier` with respect to `t`.
 float CubicBezierSlope(float start, float control1, float control2, float end, float t) {
   const float r = 1 - t;
   return 3 * (r * r * (control1 - start) + 2 * r * t * (control2 - control1) + t * t * (end - control2));
 }
 
-/// Finds the `t` at which a Bezier curve has the value `time`. Uses Newton's method, and bisection where that
-/// would leave the range of possible solutions.
+/// Finds the `t` at which a Bezier curve reaches `time`. Uses Newton's method, with bisection as a fallback
+/// for steps that would leave the range in which the solution lies.
 float FindCurveParameter(float start, float control1, float control2, float end, float time) {
   constexpr int MaxIterations = 20;
+  constexpr float RelativeTolerance = 1e-5F;
   float low = 0, high = 1;
   float t = (time - start) / (end - start);
   for (int i = 0; i < MaxIterations; ++i) {
     const float error = CubicBezier(start, control1, control2, end, t) - time;
-    if (std::abs(error) < 1e-5F * (end - start)) break;
+    if (std::abs(error) < RelativeTolerance * (end - start)) break;
     if (error < 0) {
       low = t;
     } else {
@@ -47,7 +48,7 @@ float Interpolate(const Key& from, float endTime, float endValue, float time) {
   if (from.ease == Ease::Linear)
     return from.value + (endValue - from.value) * (time - from.time) / (endTime - from.time);
 
-  // With control points outside the two keys, the curve could have several values at the same time.
+  // Control points outside this time range could give the curve several values at the same time.
   const float controlTime1 = std::clamp(from.control1.x, from.time, endTime);
   const float controlTime2 = std::clamp(from.control2.x, from.time, endTime);
   const float t = FindCurveParameter(from.time, controlTime1, controlTime2, endTime, time);

@@ -7,14 +7,14 @@
 
 namespace Plotvane::Skeletons {
 
-/// How a value changes between a key and the next one.
+/// The interpolation between a key and the next one.
 enum class Ease : unsigned char { Linear, Hold, Curve };
 
 /// A keyframe of one animated number.
 struct Key {
   float time = 0, value = 0;
   Ease ease = Ease::Linear;
-  /// Control points of the cubic Bezier curve that leads to the next key, for `Ease::Curve`. x is a time, y a
+  /// For `Ease::Curve`: the control points of the cubic Bezier curve to the next key. x is the time, y the
   /// value.
   Vec2 control1, control2;
 };
@@ -35,7 +35,7 @@ std::size_t FindKey(const std::vector<AnyKey>& keys, float time) {
   return first;
 }
 
-/// The value at `time`. Before the first key it is that key's value, after the last key the last one's.
+/// The value at `time`. Outside the range of the keys, it is the value of the first or the last key.
 float ValueAt(const std::vector<Key>& keys, float time);
 
 }  // namespace Plotvane::Skeletons

@@ -13,16 +13,16 @@
 
 namespace Plotvane::Skeletons {
 
-/// What a bone inherits from its parent, apart from the position.
+/// The components of the parent's transform that a bone inherits, apart from the position.
 enum class Inherit { All, Nothing, NoRotation, NoScale, NoScaleOrReflection };
 
 struct Bone {
   std::string name;
-  /// Index of the parent, which comes earlier in the list of bones. Below 0 for a root.
+  /// Index of the parent, which comes earlier in `Model::bones`; -1 for a root bone.
   int parent = -1;
   float length = 0;
   Inherit inherit = Inherit::All;
-  /// Whether the bone's position is relative to its parent. Otherwise it is relative to the skeleton.
+  /// Whether the bone's position is relative to its parent instead of the skeleton.
   bool inheritsPosition = true;
   /// Whether the bone is active only while the current skin lists it.
   bool needsSkin = false;
@@ -36,11 +36,11 @@ struct Slot {
   std::string name;
   int bone = 0;
   BlendMode blend = BlendMode::Normal;
-  /// Only the colors are used: the attachment follows from `setupAttachment` and the current skin.
+  /// Only the colors are used: `setupAttachment` and the current skin determine the attachment.
   SlotPose setup;
-  /// The names of the attachments that the slot can show. Each skin can assign another attachment to a name.
+  /// The names of the attachments that the slot can show. Each skin can map a name to a different attachment.
   std::vector<std::string> attachments;
-  /// Index in `attachments` of the one that the setup pose shows; below 0 for none.
+  /// The attachment in the setup pose, as an index in `attachments`; -1 for none.
   int setupAttachment = -1;
 };
 
@@ -53,24 +53,24 @@ struct Skin {
   };
   std::string name;
   std::vector<Entry> entries;
-  /// Bones and constraints that need a skin and are active with this one.
+  /// The bones and constraints with `needsSkin` that this skin activates.
   std::vector<int> bones, constraints;
 };
 
-/// Inverse kinematics: rotates one or two bones so that they reach for the target bone.
+/// Inverse kinematics: rotates one or two bones so that their end reaches the target bone, if possible.
 struct IkConstraint {
   /// Whether stretching and compressing a bone scales its y axis as well.
   bool isUniform = false;
 };
 
-/// Makes bones copy the transform of the target bone.
+/// Copies the transform of the target bone to other bones.
 struct TransformConstraint {
-  /// Added to the values of the target. The position is a point in the target's coordinates.
+  /// Added to the transform of the target. Unless `isLocal` is set, the position is in the target's bone
+  /// space.
   BonePose offset{.scaleX = 0, .scaleY = 0};
-  /// Whether the poses, which are relative to the parents, are copied instead of the transforms in the
-  /// skeleton.
+  /// Whether to copy the pose relative to the parent instead of the transform in skeleton space.
   bool isLocal = false;
-  /// Whether the values are added to those of the bones instead of replacing them.
+  /// Whether to add the target's values to those of the bones instead of replacing them.
   bool isRelative = false;
 };
 
@@ -89,7 +89,7 @@ struct PathConstraint {
 struct Constraint {
   std::string name;
   std::vector<int> bones;
-  /// Index of a bone; for a path constraint, of a slot.
+  /// Index of the target bone. For a path constraint, index of the target slot.
   int target = 0;
   /// Whether the constraint is active only while the current skin lists it.
   bool needsSkin = false;
@@ -104,7 +104,7 @@ struct UpdateStep {
   int index = 0;
 };
 
-/// The content of a skeleton file. Any number of skeletons share it; it doesn't change after `Finish`.
+/// The content of a skeleton file. Immutable after `Finish`, so that several skeletons can share it.
 struct Model {
   std::vector<Bone> bones;
   /// From back to front.
@@ -115,18 +115,19 @@ struct Model {
   std::vector<Constraint> constraints;
   std::vector<Animation> animations;
 
-  /// Created by `Finish`.
+  /// Computed by `Finish`.
   std::vector<UpdateStep> updateSteps;
 
-  // These return an index below 0, or null, if there is nothing with that name.
+  // These functions return -1 or null if the name is unknown.
+
   int FindBone(std::string_view name) const;
   int FindSlot(std::string_view name) const;
   int FindSkin(std::string_view name) const;
   const Animation* FindAnimation(std::string_view name) const;
 
-  /// Validates the model and prepares it for use. Call it once, after filling in everything else. Returns an
-  /// empty string on success, otherwise what is wrong. Skeletons rely on the validation: they don't check any
-  /// index.
+  /// Validates the model and computes `updateSteps`. Must be called once, after all other members have been
+  /// set. Returns an empty string on success, otherwise an error message. `Skeleton` relies on this
+  /// validation and doesn't check indices.
   ErrorMessage Finish();
 };
 using ModelPtr = std::shared_ptr<const Model>;

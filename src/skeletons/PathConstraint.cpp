@@ -6,10 +6,11 @@
 namespace Plotvane::Skeletons {
 namespace {
 
-/// A chain of cubic Bezier curves that finds points by their distance from the start (arc length).
-/// Equal steps of a curve's parameter have different lengths. So the path is divided into steps whose lengths
-/// are known, and positions within a step are interpolated. With constant speed, each curve has 16 steps,
-/// measured in the current pose. Otherwise, each curve is one step with the length that the file gives.
+/// A chain of cubic Bezier curves that can be sampled by arc length: the distance from the start of the path.
+///
+/// Equal steps of a curve's parameter have different lengths. So the path is divided into steps of known
+/// length, and the parameter is interpolated within each step. With constant speed, each curve has 16 steps,
+/// measured in the current pose. Otherwise, each curve is a single step whose length comes from the file.
 class Path {
  public:
   struct Sample {
@@ -38,8 +39,8 @@ class Path {
     const float length = Length();
     if (length <= 0 || !std::isfinite(length) || !std::isfinite(distance)) return {PointAt(0), {1, 0}};
     if (isClosed) {
-      const float rounds = std::floor(distance / length);
-      return SampleOnPath(std::clamp(distance - rounds * length, 0.0F, length));
+      const float completedLaps = std::floor(distance / length);
+      return SampleOnPath(std::clamp(distance - completedLaps * length, 0.0F, length));
     }
     // An open path continues straight beyond both ends.
     const float overshoot = distance - std::clamp(distance, 0.0F, length);
@@ -62,16 +63,16 @@ class Path {
 
   Sample SampleOnPath(float distance) const {
     const float step = StepAt(distance);
-    // The direction is approximated from two points close to this one.
+    // Approximate the tangent by a finite difference.
     constexpr float Offset = 0.01F;
     const float before = std::max(step - Offset, 0.0F);
     const float after = std::min(step + Offset, static_cast<float>(stepEnds.size()));
     const Vec2 difference = PointAt(after) - PointAt(before);
-    const float size = Skeletons::Length(difference);
-    return {PointAt(step), size > 0 ? difference * (1 / size) : Vec2{1, 0}};
+    const float length = Skeletons::Length(difference);
+    return {PointAt(step), length > 0 ? difference * (1 / length) : Vec2{1, 0}};
   }
 
-  /// Returns the number of steps from the start to this distance. The result can be a fraction.
+  /// Converts a distance from the start of the path to a number of steps, which can be fractional.
   float StepAt(float distance) const {
     const auto found = std::min(std::ranges::lower_bound(stepEnds, distance), stepEnds.end() - 1);
     const auto step = static_cast<std::size_t>(found - stepEnds.begin());
@@ -98,7 +99,7 @@ class Path {
   std::size_t curveCount = 0, stepsPerCurve = 1;
 };
 
-/// The distance on the path from a bone to the next one.
+/// The distance along the path from a bone to the next one.
 float SpacingAfter(float boneLength, float pathLength, PathConstraint::Spacing mode, float spacing) {
   switch (mode) {
     case PathConstraint::Spacing::Length:
@@ -111,7 +112,7 @@ float SpacingAfter(float boneLength, float pathLength, PathConstraint::Spacing m
   return spacing;
 }
 
-/// Moves and rotates a bone to its sample of the path. `toNext` leads to the position of the next bone.
+/// Moves and rotates a bone to its sample of the path. `toNext`: the vector to the position of the next bone.
 void AlignBone(const PathConstraint& constraint, const ConstraintPose& pose, const Path::Sample& sample,
                Vec2 toNext, float boneLength, Affine& transform) {
   const bool followsChain = constraint.rotationMode != PathConstraint::Rotation::Tangent;

@@ -7,8 +7,8 @@
 
 namespace Plotvane::Skeletons {
 
-/// The bones of a skeleton while `Skeleton::Update` computes their transforms. Constraints change the pose or
-/// the transform of a bone, and then update the other one of the two.
+/// The bones of a skeleton while `Skeleton::Update` computes their transforms. A constraint that changes the
+/// pose of a bone must call `UpdateTransform`; one that changes the transform must call `UpdatePose`.
 struct Rig {
   explicit Rig(const Model& model)
       : bones(model.bones), poses(model.bones.size()), transforms(model.bones.size()) {}
@@ -29,7 +29,7 @@ struct Rig {
 
   const std::vector<Bone>& bones;
   std::vector<BonePose> poses;
-  /// The transform of each bone, from its coordinates to those of the skeleton.
+  /// The transform of each bone, from bone space to skeleton space.
   std::vector<Affine> transforms;
 
   // Buffers for path constraints, reused to avoid allocations in every frame.

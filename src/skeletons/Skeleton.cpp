@@ -28,14 +28,14 @@ void Skeleton::FillOutfit(int skin) {
   for (std::size_t i = 0; i < outfit.size(); ++i)
     outfit[i].assign(model->slots[i].attachments.size(), nullptr);
   if (model->skins.empty()) return;
-  // The attachments of the skin replace those of the default skin.
-  for (const int source : {DefaultSkin, skin}) {
-    for (const Skin::Entry& entry : model->skins[source].entries)
+  // The attachments of the selected skin override those of the default skin.
+  for (const int skinIndex : {DefaultSkin, skin}) {
+    for (const Skin::Entry& entry : model->skins[skinIndex].entries)
       outfit[entry.slot][entry.name] = entry.attachment.get();
   }
 }
 
-// Activates all bones and constraints except those that only other skins need.
+// Activates all bones and constraints except those that belong only to other skins.
 void Skeleton::ActivateParts(int skin) {
   activeBones.resize(model->bones.size());
   for (std::size_t i = 0; i < activeBones.size(); ++i) activeBones[i] = !model->bones[i].needsSkin;
@@ -45,7 +45,7 @@ void Skeleton::ActivateParts(int skin) {
   if (model->skins.empty()) return;
 
   for (int bone : model->skins[skin].bones) {
-    // An active bone needs active ancestors.
+    // Also activate all ancestors.
     for (; bone >= 0 && !activeBones[bone]; bone = model->bones[bone].parent) activeBones[bone] = true;
   }
   for (const int constraint : model->skins[skin].constraints) activeConstraints[constraint] = true;

@@ -18,10 +18,10 @@ class Skeleton {
 
   const Model& GetModel() const { return *model; }
 
-  /// Callers may change the pose. Changes take effect with the next `Update`.
+  /// Callers may change the pose. Changes take effect on the next `Update`.
   Pose pose;
 
-  /// Combines a skin of the model with the default skin. Slots keep their attachments until they are reset.
+  /// Combines a skin of the model with the default skin. Slots keep their attachments until `ResetSlots`.
   void SetSkin(int skin);
   const Outfit& GetOutfit() const { return outfit; }
 
@@ -32,10 +32,10 @@ class Skeleton {
 
   /// Computes the transforms of the bones from the pose.
   void Update();
-  /// The transform from the coordinates of a bone to those of the skeleton, as of the last `Update`.
+  /// The transform from bone space to skeleton space, as of the last `Update`.
   const Affine& ToSkeleton(int bone) const { return rig.transforms[bone]; }
   const std::vector<Affine>& BoneTransforms() const { return rig.transforms; }
-  /// Some bones are active only with certain skins.
+  /// Bones with `needsSkin` are active only with skins that list them.
   bool IsBoneActive(int bone) const { return activeBones[bone]; }
 
  private:

@@ -11,7 +11,7 @@ namespace {
 /// A 16-bit index can't refer to more vertices.
 constexpr std::size_t MaxVerticesPerBatch = 65'536;
 
-/// The shader outputs premultiplied colors.
+/// The shader outputs premultiplied alpha.
 BlendState BlendStateOf(BlendMode mode) {
   switch (mode) {
     case BlendMode::Additive:
@@ -110,17 +110,17 @@ void SkeletonMesh::AddSlot(const Skeleton& skeleton, int slot, const Affine& tra
   });
 }
 
-// Appends triangles to the last batch. Begins a new batch if that has another atlas page or blend mode, or is
-// full.
-void SkeletonMesh::AddTriangles(std::span<const Vertex> corners, std::span<const std::uint16_t> triangles,
+// Appends triangles to the last batch. Begins a new batch if the last one has a different atlas page or blend
+// mode, or is full.
+void SkeletonMesh::AddTriangles(std::span<const Vertex> newVertices, std::span<const std::uint16_t> triangles,
                                 const std::shared_ptr<const Page>& page, BlendMode blend) {
   const bool fitsLastBatch =
       !batches.empty() && batches.back().page == page && batches.back().blend == blend &&
-      vertices.size() - batches.back().firstVertex + corners.size() <= MaxVerticesPerBatch;
+      vertices.size() - batches.back().firstVertex + newVertices.size() <= MaxVerticesPerBatch;
   if (!fitsLastBatch) batches.push_back({page, blend, vertices.size(), indices.size()});
-  const std::size_t firstCorner = vertices.size() - batches.back().firstVertex;
-  vertices.insert(vertices.end(), corners.begin(), corners.end());
-  AppendTriangles(indices, triangles, firstCorner);
+  const std::size_t baseIndex = vertices.size() - batches.back().firstVertex;
+  vertices.insert(vertices.end(), newVertices.begin(), newVertices.end());
+  AppendTriangles(indices, triangles, baseIndex);
 }
 
 std::optional<Rect> SkeletonMesh::Bounds() const {
@@ -133,7 +133,6 @@ std::optional<Rect> SkeletonMesh::Bounds() const {
   return Rect{min.x, min.y, max.x - min.x, max.y - min.y};
 }
 
-// Draws each batch with one draw call.
 void SkeletonMesh::Draw(Painter& painter, const SkeletonMaterials& materials, const Affine& toWorld) const {
   for (std::size_t i = 0; i < batches.size(); ++i) {
     const Batch& batch = batches[i];

@@ -27,29 +27,29 @@ class SkeletonMaterials {
 };
 
 /// The triangles of one or more skeletons. Neighboring slots with the same atlas page and blend mode share a
-/// draw call. Reuse the object for all frames to avoid allocations.
+/// draw call. Reuse the object across frames to avoid allocations.
 class SkeletonMesh {
  public:
   void Clear();
-  /// Adds all visible slots in the state of the skeleton's last `Update`. `transform` leads from the
-  /// coordinates of the skeleton to those of the mesh.
+  /// Adds all visible slots, posed as of the skeleton's last `Update`. `transform`: from skeleton space to
+  /// mesh space.
   void Add(const Skeleton& skeleton, const Affine& transform = {}, const Color& tint = {});
   /// Adds a single slot, without clipping it.
   void AddSlot(const Skeleton& skeleton, int slot, const Affine& transform = {}, const Color& tint = {});
 
-  /// The bounding box. Returns nothing if nothing is visible.
+  /// Returns the bounding box, or no value if the mesh is empty.
   std::optional<Rect> Bounds() const;
   void Draw(Painter& painter, const SkeletonMaterials& materials, const Affine& toWorld) const;
 
  private:
-  /// Triangles that are drawn with one draw call. They end where the next batch begins.
+  /// A range of triangles that share a draw call. It ends where the next batch begins.
   struct Batch {
     std::shared_ptr<const Page> page;
     BlendMode blend;
     std::size_t firstVertex, firstIndex;
   };
   void SetClippingPolygon(const Skeleton& skeleton, int slot, const Affine& transform);
-  void AddTriangles(std::span<const Vertex> corners, std::span<const std::uint16_t> triangles,
+  void AddTriangles(std::span<const Vertex> newVertices, std::span<const std::uint16_t> triangles,
                     const std::shared_ptr<const Page>& page, BlendMode blend);
 
   std::vector<Batch> batches;

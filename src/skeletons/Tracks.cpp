@@ -7,8 +7,8 @@
 namespace Plotvane::Skeletons {
 namespace {
 
-/// Limits the work when animations replace each other faster than their transitions end. The oldest of them
-/// is hardly visible by then.
+/// Limits the work if animations are replaced before their crossfades end. By then, the oldest one is hardly
+/// visible.
 constexpr int MaxFadingAnimations = 4;
 
 /// The position within the animation, in seconds.
@@ -58,13 +58,13 @@ void Tracks::Advance(float seconds, Skeleton& skeleton) {
   skeleton.ResetPose();
   for (auto& [number, entry] : tracks) {
     AdvanceEntry(entry, seconds);
-    Apply(entry, skeleton.GetOutfit(), skeleton.pose, 0);
+    Apply(entry, skeleton.GetOutfit(), skeleton.pose, /*depth=*/0);
   }
   skeleton.Update();
 }
 
-// During a transition, both animations start from the pose that the lower tracks have left. Their results are
-// then blended. The previous animation may itself be in a transition.
+// During a crossfade, both animations are applied to the pose of the lower tracks, and the results are
+// blended. The previous animation may itself still be fading in.
 void Tracks::Apply(const TrackEntry& entry, const Outfit& outfit, Pose& pose, std::size_t depth) {
   if (!entry.previous) return entry.animation->Apply(AnimationTime(entry), outfit, pose);
   if (mixPoses.size() <= depth) mixPoses.emplace_back();

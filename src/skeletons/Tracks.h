@@ -14,20 +14,22 @@ struct TrackEntry {
   bool isLooping = false;
   /// The speed; 0 pauses the animation.
   float timeScale = 1;
-  /// Seconds since the start. May exceed the animation's duration: then a looping animation repeats, and any
-  /// other stays in its last pose.
+  /// Seconds since the start. Beyond the animation's duration, a looping animation repeats, and any other
+  /// holds its last pose.
   float time = 0;
-  /// Seconds for the transition from the previous animation of the track.
+  /// Duration of the crossfade from the track's previous animation, in seconds.
   float mixDuration = 0;
 
-  // The transition from the previous animation, managed by `Tracks`. Seconds since it began.
+  // Managed by `Tracks`.
+
+  /// Seconds since the crossfade began.
   float mixTime = 0;
-  /// The animation that is fading out; null when the transition is over.
+  /// The animation that is fading out; null after the crossfade.
   std::unique_ptr<TrackEntry> previous;
 };
 
-/// Plays several animations on one skeleton at the same time. Each track overrides the values that tracks
-/// with lower numbers animate.
+/// Plays several animations on one skeleton at the same time. Each track overrides the values that
+/// lower-numbered tracks animate.
 class Tracks {
  public:
   /// Replaces the animation of a track. The returned entry can be changed until the next `Play` on this track
@@ -42,12 +44,12 @@ class Tracks {
   void Advance(float seconds, Skeleton& skeleton);
 
  private:
-  /// `depth`: how deeply the transition is nested in others; 0 for the animation of the track itself.
+  /// `depth`: the number of newer animations on the track that are still fading in.
   void Apply(const TrackEntry& entry, const Outfit& outfit, Pose& pose, std::size_t depth);
 
-  /// By number, as higher tracks override lower ones.
+  /// By track number. Lower tracks are applied first.
   std::map<int, TrackEntry> tracks;
-  /// Buffers for transitions, by depth; reused to avoid allocations in every frame.
+  /// Buffers for crossfades, by depth; reused to avoid allocations in every frame.
   std::deque<Pose> mixPoses;
 };
 

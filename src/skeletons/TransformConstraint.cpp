@@ -24,7 +24,7 @@ Vec2 ScaleAxis(Vec2 axis, Vec2 targetAxis, float offset, bool isRelative, float 
   return length > 0 ? axis * (1 + (targetLength / length - 1) * mix) : axis;
 }
 
-/// Copies the target's transform in the coordinates of the skeleton.
+/// Copies the target's transform in skeleton space.
 void CopyTransform(const TransformConstraint& constraint, const Affine& target, const ConstraintPose& pose,
                    Affine& transform) {
   const BonePose& offset = constraint.offset;
@@ -82,7 +82,8 @@ void Apply(const TransformConstraint& transformConstraint, const Constraint& con
   }
   for (const int bone : constraint.bones)
     CopyTransform(transformConstraint, rig.transforms[constraint.target], pose, rig.transforms[bone]);
-  // Only now: a pose depends on the transform of the parent, which may be another bone of this constraint.
+  // Update the poses only after all bones have moved: a pose depends on the transform of the parent, which
+  // may belong to this constraint, too.
   for (const int bone : constraint.bones) rig.UpdatePose(bone);
 }
 

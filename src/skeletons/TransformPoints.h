@@ -6,8 +6,8 @@
 
 namespace Plotvane::Skeletons {
 
-/// Computes the points of a shape (skinning) and calls `add(point)` for each of them. `deform` has an offset
-/// for each influence; if it has another size, the shape isn't deformed. `transforms` has one for each bone.
+/// Computes the vertex positions of a shape (skinning) and calls `add(position)` for each of them. `deform`:
+/// an offset for each influence; ignored if it has a different size. `transforms`: one for each bone.
 void TransformPoints(const Shape& shape, std::span<const Vec2> deform, std::span<const Affine> transforms,
                      auto&& add) {
   const Influence* const influences = shape.influences.data();
@@ -23,10 +23,10 @@ void TransformPoints(const Shape& shape, std::span<const Vec2> deform, std::span
   }
   const Influence* influence = influences;
   for (const int count : shape.influenceCounts) {
-    Vec2 point;
+    Vec2 position;
     for (const Influence* const end = influence + count; influence != end; ++influence)
-      point = point + transform(*influence) * influence->weight;
-    add(point);
+      position = position + transform(*influence) * influence->weight;
+    add(position);
   }
 }
 

@@ -6,8 +6,8 @@
 
 namespace Plotvane {
 
-/// A value of any type, for reading files whose record types the program doesn't know. Null is the empty
-/// variant.
+/// A value of any type, for reading files whose record types the program doesn't know. Null is represented by
+/// `std::monostate`.
 struct AnyValue {
   struct MapEntry;
   using List = std::vector<AnyValue>;

@@ -13,7 +13,7 @@
 ///
 /// 1. The record types that occur in the file: their names and the names of their members.
 /// 2. The string pool: all strings that occur more than once.
-/// 3. One value, usually a record that contains others. A tag before each value says which type it has.
+/// 3. One value, usually a record that contains others. A tag before each value identifies its type.
 ///
 /// Numbers are little-endian. A string is its length as LEB128 (7 bits per byte) and its UTF-8 text.
 namespace Plotvane::BinaryFormat {

@@ -41,7 +41,7 @@ class BinaryInput {
   std::optional<std::size_t> ReadOptionalCount() {
     const auto count = static_cast<std::int32_t>(ReadNumber());
     if (count < 0) return std::nullopt;
-    // Every element has at least one byte. Without this check, a damaged count could fill the memory.
+    // Every element takes up at least one byte. Without this check, a corrupt count could exhaust memory.
     if (static_cast<std::size_t>(count) > remaining.size()) throw CorruptDataError("data ends early");
     return static_cast<std::size_t>(count);
   }
@@ -49,8 +49,8 @@ class BinaryInput {
   std::string ReadString() { return SanitizeUtf8(AsText(TakeBytes(ReadStringLength()))); }
 
  private:
-  /// Reads a length in LEB128: each byte has 7 bits, the lowest first. In all bytes but the last, the eighth
-  /// bit is set.
+  /// Reads a length in LEB128: 7 bits per byte, least significant first. The high bit is set in all bytes but
+  /// the last.
   std::uint32_t ReadStringLength() {
     std::uint32_t length = 0;
     for (int shift = 0;; shift += 7) {

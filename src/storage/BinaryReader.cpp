@@ -15,18 +15,19 @@ namespace {
 using BinaryFormat::Tag;
 using Kind = ValueType::Kind;
 
-/// Limits how deep values can be nested, because each level needs space on the stack.
+/// Nesting limit for values. Deeper nesting could overflow the stack.
 constexpr int MaxDepth = 256;
 
 /// Rounds toward zero. Numbers outside the range of `int` become its smallest or largest value.
 int ToSaturatedInt(float value) {
+  constexpr float intLimit = 2147483648.f;  // 2^31
   if (std::isnan(value)) return 0;
-  if (value >= 2147483648.f) return std::numeric_limits<int>::max();
-  if (value <= -2147483648.f) return std::numeric_limits<int>::min();
+  if (value >= intLimit) return std::numeric_limits<int>::max();
+  if (value <= -intLimit) return std::numeric_limits<int>::min();
   return static_cast<int>(value);
 }
 
-/// Parses one name, in upper or lower case, or one number.
+/// Parses the name of an enumeration value, ignoring case, or its number.
 std::optional<int> ParseEnumValue(const ValueType& type, std::string_view text) {
   const auto isSameName = [&](std::string_view name) { return EqualsIgnoreCase(name, text); };
   const auto name = std::ranges::find_if(type.names, isSameName);
@@ -34,8 +35,7 @@ std::optional<int> ParseEnumValue(const ValueType& type, std::string_view text) 
   return static_cast<int>(name - type.names.begin());
 }
 
-/// Parses an enumeration that is stored as text. It may have several values with commas between them, whose
-/// bits are combined.
+/// Parses an enumeration value that is stored as text. Comma-separated values are combined as flags.
 int ParseEnum(const ValueType& type, std::string_view text) {
   int combined = 0;
   std::size_t begin = 0;
@@ -51,12 +51,12 @@ int ParseEnum(const ValueType& type, std::string_view text) {
 
 /// Reads the body of a file.
 ///
-/// The file may come from an older or newer program, so that its values can differ from the types that this
-/// program expects. Such a value is reported and skipped, and its member keeps its default. Only a damaged
-/// file ends the reading, with a CorruptDataError.
+/// The file may come from an older or newer version of the program, so its values can have unexpected types.
+/// Such a value is reported and skipped, and its member keeps its default. Only a damaged file aborts
+/// reading, with a CorruptDataError.
 ///
-/// Functions that read a value get the expected type and the memory of the value. The type is null if the
-/// value is to be skipped.
+/// Functions that read a value receive its expected type and the address at which to store it. If the type is
+/// null, they skip the value.
 class BodyReader {
  public:
   BodyReader(const RecordTypes& registry, const BinarySerializer::ReadOptions& options, ByteView body)
@@ -69,7 +69,7 @@ class BodyReader {
     if (!ReadTypes(maxTypes)) return false;
     ReadStringPool();
     const Outcome outcome = ReadValue(&type, root);
-    ReportWrongType(outcome, type, "");
+    ReportWrongType(outcome, type, /*location=*/"");
     return outcome.state == Outcome::Done;
   }
 
@@ -90,11 +90,11 @@ class BodyReader {
   struct Outcome {
     /// Done: the value was stored, or skipped as requested.
     enum { Done, Null, WrongType } state = Done;
-    /// For WrongType: the name of the type that the file has.
+    /// For WrongType: the name of the type in the file.
     std::string_view storedType = {};
   };
 
-  /// Counts the nested values that are being read.
+  /// Tracks the nesting depth while a value is being read.
   class NestingLevel {
    public:
     explicit NestingLevel(int& depth) : depth(depth) {
@@ -110,7 +110,7 @@ class BodyReader {
 
   // --- The lists at the start of the body
 
-  /// Reads the names of the file's record types and finds the program's types for them. Returns false if
+  /// Reads the names of the file's record types and finds the program's matching types. Returns false if
   /// there are too many.
   bool ReadTypes(std::size_t maxTypes) {
     const std::size_t count = input.ReadCount("types");
@@ -232,7 +232,7 @@ class BodyReader {
     return {};
   }
 
-  /// Reads a record, which can be a value itself or the target of a pointer.
+  /// Reads a record that is stored by value or through a pointer.
   Outcome ReadRecord(const StoredType& stored, const ValueType* type, void* target) {
     const NestingLevel level(depth);
     if (!stored.type) {
@@ -242,20 +242,19 @@ class BodyReader {
     }
     const bool isExpectedRecord =
         type && type->kind == Kind::Record && registry.Find(*type->type) == stored.type;
-    if (isExpectedRecord) {
-      ReadMembers(stored, target);
-      return {};
-    }
+    if (!isExpectedRecord) return ReadNewRecord(stored, type, target);
+    ReadMembers(stored, target);
+    return {};
+  }
 
-    // There is no record yet into which the data can be read. Create one.
+  /// Creates and reads a record, and makes `target` point to it if it is a pointer.
+  Outcome ReadNewRecord(const StoredType& stored, const ValueType* type, void* target) {
     ReserveMemory(stored.type->size);
     const std::shared_ptr<void> record = stored.type->create();
     ReadMembers(stored, record.get());
     if (!type) return {};
-    bool isStored = false;
-    if (type->kind == Kind::Pointer && stored.type->asRecord) {
-      isStored = type->point(target, {record, stored.type->asRecord(record.get())});
-    }
+    const bool canPoint = type->kind == Kind::Pointer && stored.type->asRecord;
+    const bool isStored = canPoint && type->point(target, {record, stored.type->asRecord(record.get())});
     return isStored ? Outcome() : Outcome{Outcome::WrongType, stored.type->ShortName()};
   }
 
@@ -323,7 +322,7 @@ class BodyReader {
       return key.state == Outcome::Done && value.state != Outcome::WrongType;
     };
     if (mapType.insert(map, readKeyAndValue)) return;
-    // The message has the type of the value, even if only the key is wrong.
+    // The message names the type of the value, even if only the key is wrong.
     const std::string storedType =
         value.state == Outcome::WrongType ? std::string(value.storedType) : NameOf(mapType.element);
     ReportWrongType({Outcome::WrongType, storedType}, *mapType.element, " in dictionary");
@@ -416,8 +415,8 @@ class BodyReader {
     return std::string(record ? record->ShortName() : type->name);
   }
 
-  /// Logs an error if the value has the wrong type. The message ends with the location and the member's name,
-  /// for example " in list" or " in " and "title".
+  /// Reports an error if the value has the wrong type. `location` and `memberName` end the message, as in
+  /// "... in list" or "... in title".
   void ReportWrongType(const Outcome& outcome, const ValueType& expected, std::string_view location,
                        std::string_view memberName = "") const {
     if (outcome.state != Outcome::WrongType) return;

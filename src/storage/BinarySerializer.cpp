@@ -10,7 +10,7 @@ bool BinarySerializer::HasMagic(ByteView file) {
 }
 
 /// Checks the header of a file and returns its body. A compressed body is decompressed into `decompressed`,
-/// which must exist as long as the result is used.
+/// which must outlive the result.
 std::optional<ByteView> BinarySerializer::ReadBody(ByteView file, Bytes& decompressed,
                                                    const ReadOptions& options) {
   const auto fail = [&](const std::string& message) {

@@ -28,8 +28,8 @@ class BinarySerializer {
     std::function<const RecordType*(std::string_view storedName)> typeFactory;
     /// Called for everything that can't be read, even if the rest of the file can.
     std::function<void(const std::string& message)> onError;
-    /// In bytes, and far more than any story needs. Without a limit, a small malicious file could fill the
-    /// memory.
+    /// In bytes. The default is far more than any story needs. Without a limit, a small malicious file could
+    /// exhaust memory.
     std::size_t memoryLimit = std::size_t{512} << 20;
   };
 
@@ -45,8 +45,8 @@ class BinarySerializer {
     return Serialize(root, {});
   }
 
-  /// Returns no value if the file is damaged or doesn't contain a T. If only a member has another type in the
-  /// file, it keeps its default.
+  /// Returns no value if the file is damaged or doesn't contain a T. Members whose type in the file doesn't
+  /// match keep their default.
   template <class T>
   std::optional<T> Deserialize(ByteView file, const ReadOptions& options) const {
     std::optional<T> root(std::in_place);
@@ -58,14 +58,14 @@ class BinarySerializer {
     return Deserialize<T>(file, {});
   }
 
-  /// Whether both values are equal when they are stored.
+  /// Whether both values have the same serialized form.
   template <class T>
   bool Equal(const T& a, const T& b) const {
     const WriteOptions uncompressed{.compression = Compression::None};
     return Serialize(a, uncompressed) == Serialize(b, uncompressed);
   }
 
-  /// Whether the data starts like a file in this format.
+  /// Whether the data starts with the magic number of this format.
   static bool HasMagic(ByteView file);
 
  private:

@@ -29,8 +29,8 @@ class BinaryOutput {
     WriteNumber(static_cast<std::uint32_t>(count));
   }
   void WriteString(std::string_view text) {
-    // The length in LEB128: 7 bits per byte, the lowest first. The highest bit says that another byte
-    // follows.
+    // The length in LEB128: 7 bits per byte, least significant first. The high bit is set in all bytes but
+    // the last.
     std::size_t length = text.size();
     while (length >= 0x80) {
       WriteByte(static_cast<std::uint8_t>(length | 0x80));
@@ -71,6 +71,8 @@ class BodyWriter {
   struct StringUse {
     std::uint32_t count = 0;
     std::uint32_t poolIndex = 0;
+
+    bool IsPooled() const { return count > 1; }
   };
   using UsedString = std::pair<const std::string, StringUse>;
 
@@ -142,10 +144,10 @@ class BodyWriter {
                         recordType.MembersInFileOrder()};
       storedTypes.push_back(&stored->second);
     }
-    // The order of this visit determines the order of the string pool: all fields, then all properties.
-    for (bool properties : {false, true}) {
+    // Visit all fields before all properties: this order determines that of the string pool.
+    for (const bool isProperty : {false, true}) {
       for (const RecordType::Member& member : recordType.members) {
-        if (member.property == properties) Collect(*member.type, AddressOf(member, record));
+        if (member.property == isProperty) Collect(*member.type, AddressOf(member, record));
       }
     }
   }
@@ -168,7 +170,7 @@ class BodyWriter {
   }
 
   void WriteStringPool() {
-    std::erase_if(stringPool, [](const UsedString* used) { return used->second.count < 2; });
+    std::erase_if(stringPool, [](const UsedString* used) { return !used->second.IsPooled(); });
     output.WriteCount(stringPool.size());
     for (std::size_t i = 0; i < stringPool.size(); ++i) {
       stringPool[i]->second.poolIndex = static_cast<std::uint32_t>(i);
@@ -229,12 +231,12 @@ class BodyWriter {
   /// Writes the string itself, or its index if it is in the string pool.
   void WriteText(const std::string& text) {
     const StringUse& use = strings.at(text);
-    if (use.count < 2) {
-      output.WriteTag(Tag::String);
-      output.WriteString(text);
-    } else {
+    if (use.IsPooled()) {
       output.WriteTag(Tag::PooledString);
       output.WriteNumber(use.poolIndex, BinaryFormat::PoolIndexSize(stringPool.size()));
+    } else {
+      output.WriteTag(Tag::String);
+      output.WriteString(text);
     }
   }
 
@@ -255,16 +257,16 @@ Bytes Compress(Bytes body, BinarySerializer::Compression compression) {
     case Compression::None:
       break;
     case Compression::Zlib:
-      return Deflate(body, DeflateFormat::Zlib, 9);
+      return Deflate(body, DeflateFormat::Zlib, /*level=*/9);
     case Compression::Deflate:
-      return Deflate(body, DeflateFormat::Raw, 6);
+      return Deflate(body, DeflateFormat::Raw, /*level=*/6);
   }
   return body;
 }
 
 }  // namespace
 
-/// Returns the data in the format of a file: the header and the compressed body. Returns nothing if the data
+/// Serializes a value to a complete file: the header and the compressed body. Returns no value if the data
 /// has types that files can't contain.
 std::optional<Bytes> BinarySerializer::Write(const ValueType& type, const void* root,
                                              const WriteOptions& options) const try {

@@ -4,8 +4,8 @@
 
 namespace Plotvane {
 
-/// Base of records that are stored through pointers to a common base class. For example, a list of commands
-/// has records of many types.
+/// Base class of polymorphic records, which are stored through pointers. For example, a list of commands
+/// contains records of many types.
 struct Record {
   Record() = default;
   Record(const Record&) = default;

@@ -6,7 +6,7 @@ namespace Plotvane {
 namespace {
 
 /// Returns the rank of a character in the sort order of names: the underscore comes first, and upper and
-/// lower case are equal.
+/// lower case rank the same.
 int RankOf(char c) {
   if (c == '_') return 0;
   const bool isUpperCase = c >= 'A' && c <= 'Z';
@@ -40,7 +40,8 @@ std::vector<const RecordType::Member*> RecordType::MembersInFileOrder() const {
   std::vector<const Member*> order;
   for (const Member& member : members) order.push_back(&member);
   std::ranges::stable_sort(order, [](const Member* a, const Member* b) {
-    return a->property != b->property ? b->property : IsNameBefore(a->name, b->name);
+    if (a->property != b->property) return b->property;  // fields come before properties
+    return IsNameBefore(a->name, b->name);
   });
   return order;
 }

@@ -14,7 +14,7 @@
 
 namespace Plotvane {
 
-/// Describes a type of record, so that files can be read and written without knowing the C++ type.
+/// Runtime description of a record type, so that files can be read and written without knowing the C++ type.
 struct RecordType {
   struct Member {
     std::string_view name;
@@ -69,7 +69,7 @@ class RecordTypes {
   template <HasFields T>
   static std::vector<RecordType::Member> DescribeMembers() {
     std::vector<RecordType::Member> members;
-    // The offset of a member can only be determined in an existing record.
+    // The offset of a member can be determined only on an instance.
     const T sample;
     ForEachField<T>([&]<template <class, class> class FieldOrProperty, class Owner, class Value>(
                         const FieldOrProperty<Owner, Value>& field) {

@@ -18,8 +18,8 @@
 
 namespace Plotvane {
 
-/// Describes the type of a stored value, so that files can be read and written without knowing the C++ type.
-/// The functions access a value through a pointer to it.
+/// Runtime description of the type of a stored value, so that files can be read and written without knowing
+/// the C++ type. The functions access a value through a pointer to it.
 struct ValueType {
   enum class Kind { Bool, Int, Float, Enum, Text, List, Map, Optional, Record, Pointer, Any };
 
@@ -37,6 +37,7 @@ struct ValueType {
   const ValueType* element = nullptr;
 
   // Each function is null for the kinds of values that it doesn't apply to.
+
   /// Makes a text, list, map, optional value or pointer empty.
   void (*clear)(void* value) = nullptr;
   /// Appends an element to a list, or creates the value of an optional. Returns the new element.

@@ -14,7 +14,7 @@ namespace Plotvane::Data {
 
 /// "drama.dat": the downloaded description of the story.
 struct DramaData {
-  /// Hash from the server's manifest. If the manifest has another one, the story was updated.
+  /// Hash from the server's manifest. If the manifest now has a different hash, the story was updated.
   std::string hash;
   std::optional<Drama::DramaData> drama;
   /// Hashes of the story's files, by path.
@@ -52,7 +52,7 @@ struct LegacyVarsData {
 
 /// "save.data": the last save on this device.
 struct LocalSaveData {
-  /// The server's id of the player.
+  /// The player's id on the server.
   std::string userId;
   std::optional<SaveData> data;
 
@@ -77,7 +77,7 @@ struct SaveNote {
 /// "save.notes": for each season, the version of the last save that this device downloaded or uploaded.
 struct SaveNotes {
   std::string userId;
-  /// The key is the server's number of the season, as a string.
+  /// The keys are the server's season numbers, as strings.
   std::map<std::string, SaveNote> seasons;
 
   static constexpr auto Fields() {

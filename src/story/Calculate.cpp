@@ -12,8 +12,8 @@
 namespace Plotvane {
 namespace {
 
-/// Recursive-descent parser that evaluates an expression while reading it. There is one function per level of
-/// operator precedence. It reads its operands with the function of the next higher level.
+/// Recursive-descent parser that evaluates an expression while reading it. Each level of operator precedence
+/// has its own function, which reads its operands with that of the next higher level.
 class ExpressionParser {
  public:
   explicit ExpressionParser(std::string_view text) : unparsed(text) {}
@@ -105,11 +105,11 @@ class ExpressionParser {
       return value;
     }
     const bool isQuoted = unparsed.starts_with('"') || unparsed.starts_with('\'');
-    if (isQuoted) return ParseQuotedText();
+    if (isQuoted) return ParseStringLiteral();
     return ParseNumberOrName();
   }
 
-  Value ParseQuotedText() {
+  Value ParseStringLiteral() {
     const char quote = unparsed.front();
     const std::size_t end = unparsed.find(quote, 1);
     if (end == unparsed.npos) {
@@ -124,7 +124,7 @@ class ExpressionParser {
   double ParseNumberOrName() {
     const std::string_view word = unparsed.substr(0, unparsed.find_first_of(" \t\r\n=!<>+-*/%()\"'&|,"));
     unparsed.remove_prefix(word.size());
-    // The caller has already replaced the variables by their values, except for names with non-ASCII letters.
+    // The caller has already replaced variables with their values, except for names with non-ASCII letters.
     // Like unknown names in XPath, these count as NaN.
     const auto isNonAscii = [](char c) { return static_cast<unsigned char>(c) >= 0x80; };
     if (std::ranges::any_of(word, isNonAscii)) return std::nan("");

@@ -12,7 +12,7 @@ struct Chapter {
   /// A section of a chapter that is prepared and played as a whole.
   struct CommandState {
     std::string id = NewGuid();
-    /// An element is null if the file has a record there that isn't a command.
+    /// Contains null for each record in the file that isn't a command.
     std::vector<CommandPtr> commands;
 
     static constexpr auto Fields() {

@@ -11,10 +11,10 @@
 
 namespace Plotvane {
 
-/// An instruction that runs at a certain time of a state. Modules register for a command type and also handle
+/// An instruction that runs at a given time in a state. Modules register for a command type and also handle
 /// the types derived from it.
 struct Command : Record {
-  /// Unique within the chapter, also among the ids of states: jumps lead to an id of either kind.
+  /// Unique among the commands and states of the chapter, because jumps can target both.
   std::string id = NewId();
   /// Seconds from the start of the state.
   float startTime = 0;

@@ -12,7 +12,7 @@ namespace Plotvane {
 /// Returns nothing if the file is missing or damaged.
 class DramaLoader {
  public:
-  /// Replaces a command of an unknown type. It does nothing, but jumps to its id still work.
+  /// Placeholder for a command of an unknown type. It has no effect, but jumps to its id still work.
   struct MissingCommand : Command {};
 
   explicit DramaLoader(const RecordTypes& types) : types(types) {}

@@ -11,10 +11,12 @@
 namespace Plotvane {
 namespace {
 
-/// Far longer than the expressions of real stories. The evaluation time grows with the square of the length.
+/// Far longer than the expressions of real stories. Evaluation time is quadratic in the length.
 constexpr std::size_t MaxExpressionBytes = 16'000;
-/// A loop in a story can double a value each time. Without a limit it would use up the memory.
+/// A loop in a story can double a value in each iteration. Without a limit, it would exhaust memory.
 constexpr std::size_t MaxValueBytes = 64'000;
+/// Length of `||`, `&&`, `==`, `!=`, `..`, `++` and `--`.
+constexpr std::size_t OperatorLength = 2;
 
 bool IsWithinLengthLimit(std::string_view expression) {
   if (expression.size() <= MaxExpressionBytes) return true;
@@ -63,8 +65,7 @@ std::size_t FindConcatenation(std::string_view text) {
   return text.npos;
 }
 
-/// Whether the text contains an operator at this position, with something in front of it. `position`: the
-/// result of `find`.
+/// Whether an operator was found and has an operand before it. `position`: the result of `find`.
 bool HasLeftOperand(std::size_t position) {
   return position != std::string_view::npos && position > 0;
 }
@@ -82,14 +83,13 @@ bool ExpressionEvaluator::Compare(std::string_view condition) const {
   return IsWithinLengthLimit(condition) && EvaluateCondition(condition);
 }
 
-// Splits a condition at `||`, then at `&&`, and evaluates the comparisons between them. A condition with
-// parentheses isn't split, but calculated as a whole, unless it compares texts. There, comparisons have the
-// lowest precedence: `a==1 && (b==2)` means `a == (1 && (b==2))`. Existing stories rely on this.
+// Splits a condition at `||`, then at `&&`, and evaluates the comparisons between them. A condition that has
+// parentheses but no quotes is calculated as a whole instead. Comparisons then have the lowest precedence:
+// `a==1 && (b==2)` means `a == (1 && (b==2))`. Existing stories rely on this.
 bool ExpressionEvaluator::EvaluateCondition(std::string_view text) const {
-  constexpr std::size_t operatorLength = 2;
-  // Each round evaluates the part before the first operator. The rest is evaluated in the next round.
+  // Each iteration evaluates the part before the first operator and leaves the rest to the next one.
   while (!text.empty()) {
-    // The calculation only supports numbers, so a condition with a text in quotes is always split.
+    // Calculations support only numbers, so a condition with a string literal is always split.
     const bool hasParentheses = text.find('(') != text.npos;
     const bool hasQuotes = text.find('"') != text.npos;
     if (hasParentheses && !hasQuotes) return EvaluateArithmeticCondition(text);
@@ -99,11 +99,11 @@ bool ExpressionEvaluator::EvaluateCondition(std::string_view text) const {
     if (HasLeftOperand(orPosition)) {
       const bool isLeftTrue = EvaluateCondition(text.substr(0, orPosition));
       if (isLeftTrue) return true;
-      text.remove_prefix(orPosition + operatorLength);
+      text.remove_prefix(orPosition + OperatorLength);
     } else if (HasLeftOperand(andPosition)) {
       const bool isLeftTrue = EvaluateCondition(text.substr(0, andPosition));
       if (!isLeftTrue) return false;
-      text.remove_prefix(andPosition + operatorLength);
+      text.remove_prefix(andPosition + OperatorLength);
     } else {
       return EvaluateComparison(text);
     }
@@ -117,11 +117,11 @@ bool ExpressionEvaluator::EvaluateComparison(std::string_view text) const {
   const bool isComparison = HasLeftOperand(equalPosition) || HasLeftOperand(unequalPosition);
   if (!isComparison) return EvaluateArithmeticCondition(text);
 
-  const bool isUnequalFirst = !HasLeftOperand(equalPosition) || unequalPosition < equalPosition;
-  const std::size_t position = isUnequalFirst ? unequalPosition : equalPosition;
-  const std::string left = EvaluateText(text.substr(0, position));
-  const std::string right = EvaluateText(text.substr(position + 2));
-  return isUnequalFirst ? !AreEqual(left, right) : AreEqual(left, right);
+  const bool isInequality = !HasLeftOperand(equalPosition) || unequalPosition < equalPosition;
+  const std::size_t position = isInequality ? unequalPosition : equalPosition;
+  const std::string left = EvaluateString(text.substr(0, position));
+  const std::string right = EvaluateString(text.substr(position + OperatorLength));
+  return isInequality ? !AreEqual(left, right) : AreEqual(left, right);
 }
 
 bool ExpressionEvaluator::EvaluateArithmeticCondition(std::string_view condition) const {
@@ -137,7 +137,7 @@ bool ExpressionEvaluator::EvaluateArithmeticCondition(std::string_view condition
 // --- Values
 
 // Evaluates operands that are joined by the concatenation operator: `"Dear " .. name`.
-std::string ExpressionEvaluator::EvaluateText(std::string_view text) const {
+std::string ExpressionEvaluator::EvaluateString(std::string_view text) const {
   std::string value;
   for (;;) {
     text = Trimmed(text);
@@ -147,11 +147,11 @@ std::string ExpressionEvaluator::EvaluateText(std::string_view text) const {
       Log::Warning("The value of a story variable is too long and was cut to " +
                    std::to_string(MaxValueBytes) + " bytes");
       value.resize(MaxValueBytes);
-      // Cutting off the text may have split a character.
+      // Truncation may have split a multi-byte character.
       return SanitizeUtf8(value);
     }
     if (operatorPosition == text.npos) return value;
-    text.remove_prefix(operatorPosition + 2);
+    text.remove_prefix(operatorPosition + OperatorLength);
   }
 }
 
@@ -167,7 +167,7 @@ std::string ExpressionEvaluator::EvaluateOperand(std::string_view text) const {
   return GetValue(text);
 }
 
-// Evaluates a calculation such as `x * 2`. Replaces the variables by their values first: `5 * 2`.
+// Evaluates a calculation such as `x * 2`. Replaces variables with their values first: `5 * 2`.
 int ExpressionEvaluator::EvaluateArithmetic(std::string_view text) const {
   std::string calculation;
   auto position = text.begin();
@@ -203,16 +203,16 @@ bool ExpressionEvaluator::Execute(std::string_view text) {
   if (HasLeftOperand(equalSign)) {
     const std::string_view name = Trimmed(text.substr(0, equalSign));
     if (name.empty()) return false;
-    variables[std::string(name)] = EvaluateText(text.substr(equalSign + 1));
+    variables[std::string(name)] = EvaluateString(text.substr(equalSign + 1));
     return true;
   }
 
   text = Trimmed(text);
   const bool isIncrement = text.ends_with("++"), isDecrement = text.ends_with("--");
   if (!isIncrement && !isDecrement) return false;
-  const std::string_view name = Trimmed(text.substr(0, text.size() - 2));
+  const std::string_view name = Trimmed(text.substr(0, text.size() - OperatorLength));
   if (name.empty()) return false;
-  // The largest integer wraps around to the smallest one. Only unsigned integers may overflow.
+  // Use unsigned arithmetic, so that the largest integer wraps around to the smallest one.
   const int step = isIncrement ? 1 : -1;
   const unsigned value = static_cast<unsigned>(GetInt(name)) + static_cast<unsigned>(step);
   variables[std::string(name)] = std::to_string(static_cast<int>(value));

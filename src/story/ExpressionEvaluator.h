@@ -8,7 +8,7 @@ namespace Plotvane {
 
 /// Story variables, and the expressions that test and change them.
 ///
-/// All values are texts: "1" is true, "" and "0" are false. An unset variable has the value "". A malformed
+/// All values are strings: "1" is true, "" and "0" are false. An unset variable has the value "". A malformed
 /// expression evaluates to "", 0 or false.
 class ExpressionEvaluator {
  public:
@@ -27,8 +27,8 @@ class ExpressionEvaluator {
   bool EvaluateArithmeticCondition(std::string_view text) const;
 
   /// Evaluates operands that are joined by the concatenation operator `..`.
-  std::string EvaluateText(std::string_view text) const;
-  /// Evaluates a quoted text, a calculation, a number or a variable.
+  std::string EvaluateString(std::string_view text) const;
+  /// Evaluates a string literal, a calculation, a number or a variable.
   std::string EvaluateOperand(std::string_view text) const;
   int EvaluateArithmetic(std::string_view text) const;
 

@@ -9,10 +9,10 @@
 
 namespace Plotvane {
 
-/// An argument or result of a Java method. The empty variant stands for a method without a result.
+/// An argument or result of a Java method. `std::monostate` is the result of a void method.
 using JavaValue = std::variant<std::monostate, bool, int, std::string, Bytes>;
 
-/// A reference to a Java object, which exists as long as its JavaObject. Can be used on any thread.
+/// A reference that keeps a Java object alive. Can be used on any thread.
 class JavaObject {
  public:
   virtual ~JavaObject() = default;
@@ -42,7 +42,7 @@ class AndroidDevice {
     void* (*NativeVideoPlayerBlit_Create)();
     /// Creates a texture of the given size as the target of the copies, and returns its GL name.
     int (*NativeVideoPlayerBlit_Initialize)(void* blit, int width, int height, int sourceTexture);
-    /// Copies `sourceTexture` into the texture.
+    /// Copies `sourceTexture` into the created texture.
     void (*NativeVideoPlayerBlit_Update)(void* blit);
     /// Also deletes the texture.
     void (*NativeVideoPlayerBlit_Destroy)(void* blit);

@@ -15,7 +15,7 @@ constexpr const char* JavaClassName = "com.Quorin.nativevideoplayer.NativeVideoP
 }  // namespace
 
 /// The texture that shows the video. The render thread creates, updates and destroys it when the main thread
-/// sends a render event. These events contain only an integer, by which the texture is found.
+/// sends a render event. These events carry only an integer, which identifies the texture.
 class AndroidVideoBackend::RenderTexture {
  public:
   RenderTexture(std::shared_ptr<JavaObject> javaPlayer, const AndroidDevice::BlitLibrary& blitLibrary,
@@ -26,7 +26,7 @@ class AndroidVideoBackend::RenderTexture {
   /// The texture's GL name; 0 until the render thread has created the texture.
   std::atomic<int> glName = 0;
 
-  /// Returns the event id for the render events.
+  /// Returns the id that identifies the texture in render events.
   static int Register(std::shared_ptr<RenderTexture> texture) {
     std::lock_guard lock(registryMutex);
     registry.emplace(nextEventId, std::move(texture));
@@ -54,7 +54,7 @@ class AndroidVideoBackend::RenderTexture {
     try {
       sourceTexture = std::get<int>(javaPlayer->Call("createGLESTexture"));
     } catch (const std::exception&) {
-      // Create a texture even without a valid size: loading ends only when there is one.
+      // Create the target texture even without a source: loading ends only when it exists.
     }
     blit = blitLibrary.NativeVideoPlayerBlit_Create();
     glName = blitLibrary.NativeVideoPlayerBlit_Initialize(blit, width, height, sourceTexture);

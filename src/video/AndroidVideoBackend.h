@@ -8,7 +8,8 @@
 
 namespace Plotvane {
 
-/// Plays videos with the video player of an Android device. It writes its frames directly to a GL texture.
+/// Plays videos with the native player of an Android device, which writes its frames directly to a GL
+/// texture.
 class AndroidVideoBackend : public NativeVideoPlayer::IBackend {
  public:
   /// `device` is null if the application doesn't run on Android.
@@ -47,7 +48,7 @@ class AndroidVideoBackend : public NativeVideoPlayer::IBackend {
   std::shared_ptr<RenderTexture> renderTexture;
   /// Identifies `renderTexture` in render events.
   int eventId = -1;
-  /// Wraps the texture of `renderTexture`. Null until the render thread has created that.
+  /// Wraps the texture of `renderTexture`. Null until the render thread has created it.
   TexturePtr texture;
   bool isPlayerReady = false;
 };

@@ -7,8 +7,8 @@
 namespace Plotvane {
 namespace {
 
-/// Whether the path or URL ends with ".mp4". A query counts as part of the extension: "clip.mp4?id=1" isn't
-/// accepted.
+/// Whether the path or URL ends with ".mp4". URLs with a query string aren't accepted, such as
+/// "clip.mp4?id=1".
 bool IsMp4(const std::string& path) {
   return std::filesystem::path(path).extension() == ".mp4";
 }
@@ -21,7 +21,7 @@ bool EngineVideoBackend::LoadLocal(const std::string& path, bool loop) {
     Open(path, loop);
     return true;
   }
-  name = path;  // for messages, instead of the name of the copy
+  name = path;  // for log messages, instead of the path of the copy
   const auto bytes = Files::Read(path);
   if (!bytes || bytes->empty()) return false;
   const auto copy = StoreTemporaryClip(dependencies.cacheFolder, *bytes);

@@ -13,9 +13,9 @@ class EngineVideoBackend : public NativeVideoPlayer::IBackend {
 
   std::string_view TypeName() const override { return "EngineVideoBackend"; }
   TexturePtr GetTexture() override { return texture; }
-  /// Files with another extension than ".mp4" are copied to a file with that extension.
+  /// Files without the extension ".mp4" are copied to a temporary file that has it.
   bool LoadLocal(const std::string& path, bool loop) override;
-  /// Downloads the whole file before it is played. Only for URLs that end with ".mp4".
+  /// Downloads the whole file before playback. Only for URLs that end with ".mp4".
   bool LoadUrl(const std::string& url, bool loop) override;
   bool LoadData(ByteView, bool) override { return false; }
   bool IsReady() override { return isReady; }

@@ -44,8 +44,8 @@ class NativeVideoPlayer {
   void SetVolume(float value);
   float Volume() const { return volume; }
 
-  /// Returns the texture that shows the current frame; always the same one for a video. Null before the first
-  /// frame.
+  /// Returns the texture that shows the current frame. It stays the same for the whole video. Null before the
+  /// first frame.
   const TexturePtr& Texture() const { return texture; }
   int Width() const { return texture ? texture->Width() : 0; }
   int Height() const { return texture ? texture->Height() : 0; }
@@ -83,11 +83,13 @@ class NativeVideoPlayer::IBackend {
   virtual std::string_view TypeName() const = 0;
 
   virtual TexturePtr GetTexture() = 0;
+
   // Exactly one of the following three functions is called, and only once. They return false if they aren't
-  // supported or the video can't be loaded. The backend must then have released everything.
+  // supported or the video can't be loaded. In that case, the backend must have released all its resources.
   virtual bool LoadLocal(const std::string& path, bool loop) = 0;
   virtual bool LoadUrl(const std::string& url, bool loop) = 0;
   virtual bool LoadData(ByteView bytes, bool loop) = 0;
+
   /// Whether `GetTexture` returns the first frame. Also true if loading has failed; the texture is then null.
   virtual bool IsReady() = 0;
   /// From 0 to 1.

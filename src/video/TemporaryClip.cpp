@@ -20,13 +20,13 @@ bool HasContent(const std::filesystem::path& file, ByteView expected) {
 }
 
 void DeleteUnusedClips(const std::filesystem::path& folder) {
-  const auto oldestTime = std::filesystem::file_time_type::clock::now() - std::chrono::months(1);
+  const auto expiryTime = std::filesystem::file_time_type::clock::now() - std::chrono::months(1);
   std::error_code listError;
   for (std::filesystem::directory_iterator file(folder, listError), end; !listError && file != end;
        file.increment(listError)) {
     std::error_code fileError;
     const auto lastUse = file->last_write_time(fileError);
-    if (!fileError && lastUse < oldestTime) std::filesystem::remove(file->path(), fileError);
+    if (!fileError && lastUse < expiryTime) std::filesystem::remove(file->path(), fileError);
   }
 }
 

@@ -17,21 +17,21 @@ VideoPlayers::~VideoPlayers() {
 void VideoPlayers::StaticInit() {
   if (AndroidVideoBackend::IsAvailable(dependencies.android.get())) {
     Log::Info("NativeVideoPlayer: using Android implementation");
-    creator = [this] {
+    backendFactory = [this] {
       return std::make_unique<AndroidVideoBackend>(*dependencies.android, dependencies.output.graphics);
     };
   } else if (VlcVideoBackend::IsAvailable()) {
     Log::Info("NativeVideoPlayer: using VLC implementation");
-    creator = [this] { return std::make_unique<VlcVideoBackend>(dependencies.output.graphics); };
+    backendFactory = [this] { return std::make_unique<VlcVideoBackend>(dependencies.output.graphics); };
   } else {
     Log::Info("NativeVideoPlayer: using Engine implementation");
-    creator = [this] { return std::make_unique<EngineVideoBackend>(dependencies); };
+    backendFactory = [this] { return std::make_unique<EngineVideoBackend>(dependencies); };
   }
 }
 
 VideoPlayers::Backend VideoPlayers::CreateSelectedBackend() {
-  if (!creator) StaticInit();
-  return creator();
+  if (!backendFactory) StaticInit();
+  return backendFactory();
 }
 
 VideoPlayers::Backend VideoPlayers::CreateBackend() {
@@ -60,17 +60,18 @@ void VideoPlayers::Update(double seconds) {
   }
   std::erase_if(pendingReleases, [](const PendingRelease& pending) { return !pending.backend; });
 
-  // A load callback may release other players. `Remove` replaces them with null in this copy of the list.
-  updating = openPlayers;
-  for (std::size_t i = 0; i < updating.size(); ++i) {
-    if (updating[i]) updating[i]->Update(seconds);
+  // A load callback may release other players, which `Remove` then replaces with null in this copy of the
+  // list.
+  playersToUpdate = openPlayers;
+  for (std::size_t i = 0; i < playersToUpdate.size(); ++i) {
+    if (playersToUpdate[i]) playersToUpdate[i]->Update(seconds);
   }
-  updating.clear();
+  playersToUpdate.clear();
 }
 
 void VideoPlayers::Remove(NativeVideoPlayer& player, Backend backend) {
   std::erase(openPlayers, &player);
-  std::ranges::replace(updating, &player, nullptr);
+  std::ranges::replace(playersToUpdate, &player, nullptr);
   pendingReleases.push_back({std::move(backend)});
 }
 

@@ -18,11 +18,11 @@ class VideoPlayers {
  public:
   struct Dependencies {
     VideoClip::Output output;
-    /// For temporary copies of videos. Only the current user can read them: users need different folders.
+    /// For temporary copies of videos. Only their owner can read them, so each user needs a separate folder.
     std::filesystem::path cacheFolder;
     /// Null if videos can't be played from URLs.
     HttpClient* http = nullptr;
-    /// Null on everything but an Android device.
+    /// Null except on Android.
     std::shared_ptr<AndroidDevice> android;
   };
 
@@ -67,12 +67,12 @@ class VideoPlayers {
 
   const Dependencies dependencies;
   /// Creates a backend of the selected type. Empty until the first video is loaded.
-  std::function<Backend()> creator;
+  std::function<Backend()> backendFactory;
   bool forceEngine = false;
   float globalVolume = 1;
   std::vector<NativeVideoPlayer*> openPlayers;
   /// The players over which `Update` is iterating. Empty outside of `Update`.
-  std::vector<NativeVideoPlayer*> updating;
+  std::vector<NativeVideoPlayer*> playersToUpdate;
   std::vector<PendingRelease> pendingReleases;
 };
 

@@ -18,7 +18,7 @@ LoadResult LoadLibrary() {
     result.problem = std::string("NativeVideoPlayer_VLC Library not found: ") + dlerror();
     return result;
   }
-  const auto find = [&]<class Function>(const char* name, Function& function) {
+  const auto resolve = [&]<class Function>(const char* name, Function& function) {
     function = reinterpret_cast<Function>(dlsym(handle, name));
     if (function || !result.problem.empty()) return;
     result.problem =
@@ -26,19 +26,19 @@ LoadResult LoadLibrary() {
         dlerror();
   };
   VlcLibrary& library = result.library;
-  find("libvlc_new", library.create);
-  find("libvlc_release", library.release);
-  find("libvlc_media_new_path", library.mediaNewPath);
-  find("libvlc_media_release", library.mediaRelease);
-  find("libvlc_media_player_new_from_media", library.playerNewFromMedia);
-  find("libvlc_media_player_release", library.playerRelease);
-  find("libvlc_media_player_play", library.play);
-  find("libvlc_media_player_pause", library.pause);
-  find("libvlc_media_player_stop", library.stop);
-  find("libvlc_audio_set_volume", library.setVolume);
-  find("libvlc_video_get_size", library.getSize);
-  find("libvlc_video_set_callbacks", library.setCallbacks);
-  find("libvlc_video_set_format_callbacks", library.setFormatCallbacks);
+  resolve("libvlc_new", library.create);
+  resolve("libvlc_release", library.release);
+  resolve("libvlc_media_new_path", library.mediaNewPath);
+  resolve("libvlc_media_release", library.mediaRelease);
+  resolve("libvlc_media_player_new_from_media", library.playerNewFromMedia);
+  resolve("libvlc_media_player_release", library.playerRelease);
+  resolve("libvlc_media_player_play", library.play);
+  resolve("libvlc_media_player_pause", library.pause);
+  resolve("libvlc_media_player_stop", library.stop);
+  resolve("libvlc_audio_set_volume", library.setVolume);
+  resolve("libvlc_video_get_size", library.getSize);
+  resolve("libvlc_video_set_callbacks", library.setCallbacks);
+  resolve("libvlc_video_set_format_callbacks", library.setFormatCallbacks);
   return result;
 }
 

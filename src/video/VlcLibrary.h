@@ -11,7 +11,7 @@ namespace Plotvane {
 /// The functions of libvlc that the application uses. The library is loaded at run time, so that the
 /// application also starts on systems without it.
 struct VlcLibrary {
-  /// Loads the library at the first call. If the library or one of its functions is missing, returns null and
+  /// Loads the library on the first call. If the library or one of its functions is missing, returns null and
   /// sets `problem` to a message for the log.
   static const VlcLibrary* Find(std::string& problem);
 

@@ -26,10 +26,10 @@ bool VlcVideoBackend::LoadLocal(const std::string& path, bool loop) {
 }
 
 bool VlcVideoBackend::CreatePlayer(const std::string& path, bool loop) {
-  // Textures start with the lowest row of pixels: the filter flips the frames.
+  // Textures start with the bottom row of pixels, so the filter flips the frames.
   std::vector<const char*> options{"--no-xlib", "--no-video-title-show",
                                    "--video-filter=transform{type=vflip}"};
-  // VLC can't repeat endlessly: this number of repetitions lasts longer than anybody watches.
+  // VLC can't loop forever, so use a large number of repetitions.
   if (loop) options.push_back("--input-repeat=65545");
   instance = vlc->create(static_cast<int>(options.size()), options.data());
   if (!instance) return false;
@@ -71,8 +71,8 @@ void VlcVideoBackend::Stop() {
   if (player && texture) vlc->stop(player);
 }
 
-/// Called by libvlc when it knows the size of the video. Selects the format in which it writes the frames.
-/// Returns 0 if the video is too large.
+/// Called by libvlc when it knows the size of the video. Sets the size and pixel format of the decoded
+/// frames. Returns 0 if the video is too large.
 unsigned VlcVideoBackend::SetupFormat(char* chroma, unsigned* width, unsigned* height, unsigned* pitches,
                                       unsigned* lines) {
   constexpr unsigned FormatRejected = 0, FormatAccepted = 1;
@@ -90,8 +90,9 @@ unsigned VlcVideoBackend::SetupFormat(char* chroma, unsigned* width, unsigned* h
   decodedFrame.pixels.resize(ImageBytes(decodedFrame.format, decodedFrame.width, decodedFrame.height, 1));
   frameLock.release();
   constexpr std::string_view Rgb24 = "RV24";
+  constexpr unsigned BytesPerPixel = 3;
   std::ranges::copy(Rgb24, chroma);
-  *pitches = *width * 3;
+  *pitches = *width * BytesPerPixel;
   *lines = *height;
   return FormatAccepted;
 }

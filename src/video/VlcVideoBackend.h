@@ -9,8 +9,8 @@
 
 namespace Plotvane {
 
-/// Plays videos with libvlc. It decodes on its own threads and follows its own clock, not the application's
-/// frames.
+/// Plays videos with libvlc, which decodes on its own threads and follows its own clock instead of the
+/// application's frames.
 class VlcVideoBackend : public NativeVideoPlayer::IBackend {
  public:
   /// Always false, so that `EngineVideoBackend` is used instead: it synchronizes videos with the
@@ -27,10 +27,12 @@ class VlcVideoBackend : public NativeVideoPlayer::IBackend {
   bool LoadData(ByteView, bool) override { return false; }
   bool IsReady() override { return texture != nullptr; }
   void SetVolume(float volume) override;
+
   // These have no effect before the first frame. When the first frame is available, the video is paused.
   void Play() override;
   void Pause() override;
   void Stop() override;
+
   void Update(double seconds) override;
   void Release() override;
 
@@ -49,8 +51,7 @@ class VlcVideoBackend : public NativeVideoPlayer::IBackend {
   TexturePtr texture;
   float volume = 1;
 
-  /// Guards `decodedFrame`. Not a mutex, because libvlc may finish a frame on another thread than it started
-  /// it on.
+  /// Guards `decodedFrame`. Not a mutex, because libvlc may lock and unlock a frame on different threads.
   std::binary_semaphore frameLock{1};
   /// Whether `decodedFrame` is newer than the texture.
   std::atomic<bool> hasNewFrame = false;

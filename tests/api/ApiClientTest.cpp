@@ -246,7 +246,7 @@ TEST_F(ApiClientTest, FailsForInvalidResponses) {
   EXPECT_EQ(server.CountInLog("api "), requestsBefore + 2);
 }
 
-TEST_F(ApiClientTest, DoesNotRepeatPaymentsThatMayHaveBeenProcessed) {
+TEST_F(ApiClientTest, DoesNotRetryPaymentsThatMayHaveBeenProcessed) {
   const auto buy = [](ApiClient& client) { return client.RequestLocalPurchase("glass", 1, 1, 11, 1); };
 
   // The response is lost, damaged or incomplete.
@@ -288,7 +288,7 @@ TEST_F(ApiClientTest, DoesNotRepeatPaymentsThatMayHaveBeenProcessed) {
   }
 }
 
-TEST(ApiSettingsTest, RejectsUnencryptedAddresses) {
+TEST(ApiSettingsTest, RejectsUnencryptedUrls) {
   const TemporaryFolder folder;
   const auto load = [&](const std::string& api, const std::string& token) {
     const std::string text =

@@ -47,7 +47,7 @@ struct PrefetchTest : testing::Test {
   }
 };
 
-TEST_F(PrefetchTest, ReturnsResponseThatHasArrived) {
+TEST_F(PrefetchTest, ReturnsPrefetchedResponse) {
   StartPrefetch(Subject);
   Receive("prefetched");
   GetOrRequest(Subject);
@@ -55,7 +55,7 @@ TEST_F(PrefetchTest, ReturnsResponseThatHasArrived) {
   EXPECT_EQ(sentRequests, 1);
 }
 
-TEST_F(PrefetchTest, WaitsForResponse) {
+TEST_F(PrefetchTest, WaitsForPendingPrefetch) {
   StartPrefetch(Subject);
   GetOrRequest(Subject);
   EXPECT_FALSE(result);
@@ -64,7 +64,7 @@ TEST_F(PrefetchTest, WaitsForResponse) {
   EXPECT_EQ(sentRequests, 1);
 }
 
-TEST_F(PrefetchTest, RequestsAgainIfPrefetchHadFailedBefore) {
+TEST_F(PrefetchTest, RetriesIfPrefetchHasFailed) {
   StartPrefetch(Subject);
   Receive(Fail("no server"));
   GetOrRequest(Subject);
@@ -72,7 +72,7 @@ TEST_F(PrefetchTest, RequestsAgainIfPrefetchHadFailedBefore) {
   EXPECT_EQ(sentRequests, 2);
 }
 
-TEST_F(PrefetchTest, FailsIfPrefetchFailsWhileItIsAwaited) {
+TEST_F(PrefetchTest, FailsIfPendingPrefetchFails) {
   StartPrefetch(Subject);
   GetOrRequest(Subject);
   Receive(Fail("no server"));

@@ -80,7 +80,7 @@ TEST_F(AppLifecycleTest, SavesWhenPausedAndUploadsEveryFewMinutes) {
   EXPECT_EQ(ShownText(), text);
 }
 
-TEST_F(AppLifecycleTest, JumpsToOtherChapterDespiteLostResponse) {
+TEST_F(AppLifecycleTest, RetriesChapterJumpIfResponseIsLost) {
   StartNewGame();
   TapOn("openMenu");
   TapOn("BtnSeasons");
@@ -173,7 +173,7 @@ TEST_F(AppLifecycleTest, HidesSeasonsWithoutChapters) {
   EXPECT_TRUE(RunUntil([&] { return IsStoryShown(); }));
 }
 
-TEST_F(AppLifecycleTest, StartsSingleSeasonWithoutSelection) {
+TEST_F(AppLifecycleTest, SkipsSeasonSelectionIfStoryHasOneSeason) {
   const std::filesystem::path package = folder.path / "package";
   CreateChangedStory(package, [](Drama::DramaData& story) { story.episodes.resize(1); });
   const DemoServer otherServer({"--files", package});

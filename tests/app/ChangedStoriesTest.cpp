@@ -91,7 +91,7 @@ TEST_F(ChangedStoriesTest, PlaysLandscapeStoryToItsEnd) {
   EXPECT_FALSE(Find("restartChapter"));
 }
 
-TEST_F(ChangedStoriesTest, NextChapterIsLatestVersionAndPaidOnce) {
+TEST_F(ChangedStoriesTest, PlaysLatestVersionOfNextChapterAndChargesOnce) {
   StartCoveStory();
   const int tickets = Tickets();
   story.Replace("1-2.txt", "The cave is dark.", "The cave glows.");

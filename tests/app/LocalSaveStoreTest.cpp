@@ -36,7 +36,7 @@ struct LocalSaveStoreTest : testing::Test {
   std::string writtenPositions;
 };
 
-TEST_F(LocalSaveStoreTest, WritesAfterPauseOrSeveralPositions) {
+TEST_F(LocalSaveStoreTest, WritesAfterIdleTimeOrSeveralPositionChanges) {
   for (const char* id : {"1", "2", "3", "4", "5"}) {
     MoveTo(id);
     Wait(1);
@@ -79,7 +79,7 @@ TEST_F(LocalSaveStoreTest, ReportsFailedWriteInNextTick) {
   EXPECT_EQ(failures, 1);
 }
 
-TEST_F(LocalSaveStoreTest, KeepsSaveOfEachFolderSeparate) {
+TEST_F(LocalSaveStoreTest, StoresOneSavePerFolder) {
   MoveTo("english");
   saves.Load("player", "ru");
   EXPECT_EQ(ReadPosition(), "english") << "A pending position must be written before the folder changes";

@@ -15,7 +15,7 @@ TEST(Codecs, MatchReferenceValues) {
     EXPECT_EQ(ToBase64(AsBytes(text)), encoded);
 }
 
-TEST(Codecs, InflateRestoresDataAndRejectsDamagedOrTooLargeData) {
+TEST(Codecs, InflateRestoresDataAndRejectsTruncatedOrOversizedData) {
   Bytes data(300'000);
   for (std::size_t i = 0; i < data.size(); ++i) data[i] = static_cast<std::uint8_t>(i * i >> 7);
   for (DeflateFormat format : {DeflateFormat::Zlib, DeflateFormat::Raw}) {
@@ -57,7 +57,7 @@ TEST(Utf, ReplacesControlCharactersButKeepsTabsAndLineFeeds) {
     EXPECT_EQ(ReplaceControlCharacters("a" + control + "b"), "a\uFFFDb") << testing::PrintToString(control);
 }
 
-TEST(Utf, TrimmedRemovesWhiteSpaceOfAllScripts) {
+TEST(Utf, TrimmedRemovesUnicodeWhitespace) {
   EXPECT_EQ(Trimmed("\u3000\t a\u00A0日 \n"), "a\u00A0日");
   EXPECT_EQ(Trimmed(" \u2003 "), "");
   EXPECT_EQ(Trimmed("\x80 \x80"), "\x80 \x80");
@@ -70,7 +70,7 @@ TEST(Utf, ToIntAcceptsOnlyDecimalIntegers) {
     EXPECT_FALSE(ToInt(text)) << text;
 }
 
-TEST(Random, RepeatsNumbersForSameSeedAndStaysWithinBounds) {
+TEST(Random, RepeatsSequenceForSameSeedAndStaysInRange) {
   Random random(7), sameSeed(7);
   for (int i = 0; i < 1000; ++i) {
     const float number = random.Between(3, -2);

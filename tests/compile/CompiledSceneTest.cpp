@@ -171,7 +171,7 @@ TEST_F(CompiledSceneTest, TextsWaitForPrecedingPauses) {
                                                    testing::Pair(4, "Five.")));
 }
 
-TEST_F(CompiledSceneTest, ContinuesWithNextPartAfterEveryKindOfLastLine) {
+TEST_F(CompiledSceneTest, ContinuesWithNextPartAfterAnyLastCommand) {
   for (const std::string lastLines :
        {"popup A | One.", "popup A | One.\npopup B | Two.", "popup A | One.\npause 1", "> UI.Popup text=One.",
         "popup A | One.\ncast ida", "pause 1", ": One.", "text: One.\npause 1", "> UI.WaitInput",

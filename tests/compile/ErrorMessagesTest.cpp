@@ -263,7 +263,7 @@ TEST(ErrorMessagesTest, ReportsAllErrorsAtOnce) {
       AllOf(StartsWith("c.txt:5: error: "), HasSubstr("c.txt:7: error: "), HasSubstr("c.txt:10: error: ")));
 }
 
-TEST(ErrorMessagesTest, AcceptsSpecialSpacesAndDecomposedLettersInNames) {
+TEST(ErrorMessagesTest, AcceptsUnicodeSpacesAndDecomposedLettersInNames) {
   ExpectNoMistakes({
       "cast\tida\tglad",
       "cast\u00A0ida\u202Fglad",

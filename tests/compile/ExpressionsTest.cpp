@@ -20,7 +20,7 @@ struct LogicalOperator {
 const std::array<LogicalOperator, 2> Operators{
     {{"&&", std::logical_and<bool>()}, {"||", std::logical_or<bool>()}}};
 
-TEST(ExpressionsTest, EngineEvaluatesParenthesesLikeLogic) {
+TEST(ExpressionsTest, ParenthesizedConditionsFollowBooleanLogic) {
   // Each is true for 1, and false for 0 and -1.
   const std::array comparisons{"A==1"s, "A!=0 && A!=-1"s, "A>0"s, "A"s, "(A+1)*2==4"s};
   const std::array values{-1, 0, 1};

@@ -44,7 +44,7 @@ struct SourceFilesTest : testing::Test {
   const Compile::Assets assets{types, media};
 };
 
-TEST_F(SourceFilesTest, RejectsNamesThatLeadOutOfTheMediaFolder) {
+TEST_F(SourceFilesTest, RejectsPathsOutsideMediaFolder) {
   // A character's files get normalized names. This removes the zero-width spaces, so that ".." remains.
   const std::string dots = ".\u200B.";
   WriteMedia("characters/" + dots + "/" + dots + "/secret.png", "");
@@ -56,7 +56,7 @@ TEST_F(SourceFilesTest, RejectsNamesThatLeadOutOfTheMediaFolder) {
     EXPECT_THAT(GetError(name), testing::HasSubstr("invalid file name")) << name;
 }
 
-TEST_F(SourceFilesTest, FollowsLinksOnlyWithinTheMediaFolder) {
+TEST_F(SourceFilesTest, FollowsSymlinksOnlyWithinMediaFolder) {
   fs::create_symlink(media / "pictures/own.png", media / "pictures/own-link.png");
   fs::create_symlink(root.path / "secret.png", media / "pictures/secret.png");
   fs::create_symlink(root.path / "secret.png", media / "characters/girl_tex.png");
@@ -66,13 +66,13 @@ TEST_F(SourceFilesTest, FollowsLinksOnlyWithinTheMediaFolder) {
     EXPECT_THAT(GetError(name), testing::HasSubstr("is a link to a file outside")) << name;
 }
 
-TEST_F(SourceFilesTest, RejectsScriptsThatAreLinksToPrivateFiles) {
+TEST_F(SourceFilesTest, RejectsScriptsThatAreSymlinksToPrivateFiles) {
   std::ofstream(root.path / "passwords") << "ida: secret\n";
   fs::create_symlink(root.path / "passwords", media / "1-1.txt");
   EXPECT_THROW(Compile::Script::Read(media / "1-1.txt"), Compile::StoryError);
 }
 
-TEST_F(SourceFilesTest, RejectsOutputFolderWithLinksToOtherFolders) {
+TEST_F(SourceFilesTest, RejectsOutputFolderWithSymlinksToOtherFolders) {
   const fs::path output = root.path / "output";
   EXPECT_NO_THROW(Compile::CheckOutputFolder(output));
   fs::create_directories(output / "en");

@@ -10,7 +10,7 @@
 namespace Plotvane {
 namespace {
 
-TEST(StoryListTest, ReportsMistakesWithFileAndLine) {
+TEST(StoryListTest, ReportsErrorsWithFileAndLine) {
   /// Replaces a text in a file of the small test story.
   struct Mistake {
     const char *original, *replacement, *expectedMessage, *file = "story.txt";
@@ -51,7 +51,7 @@ TEST(StoryListTest, ReportsMissingStoryList) {
   EXPECT_EQ(story.Compile(), "error: file " + file + " not found\n");
 }
 
-TEST(StoryListTest, EpisodeIdsDependOnNumbersInsteadOfOrder) {
+TEST(StoryListTest, DerivesEpisodeIdsFromNumbersInsteadOfOrder) {
   const StorySources story;
   story.Replace("story.txt", "episode 1 ",
                 "episode 3 pictures/episode-2.webp The Hill\nchapter 1-2\n\nepisode 1 ");

@@ -299,7 +299,7 @@ TEST_F(EngineTest, ExtraCommandRunsOncePerState) {
   EXPECT_EQ(ran, 2);
 }
 
-TEST(CommandListRewriterTest, SplitsContentIntoTextAndWait) {
+TEST(CommandListRewriterTest, SplitsContentCommandsIntoTextAndWaitCommands) {
   using Commands::Content;
   CommandList commands{Make("A", 0),
                        Make("B", 1),

@@ -177,7 +177,7 @@ TEST(ImageReaders, RejectDamagedFiles) {
   }
 }
 
-TEST(ImageReaders, DecodeJpegFilesWithHarmlessFlaws) {
+TEST(ImageReaders, TolerateMinorErrorsInJpegFiles) {
   const Bytes file = ReadFile(std::filesystem::path(TEST_DATA) / "baseline.jpg");
   Bytes withExtraBytes = file, withNewVersion = file, withOddScan = file;
   withExtraBytes.insert(withExtraBytes.end() - 2, 5, 0);

@@ -203,7 +203,7 @@ TEST_F(AudioTest, PlaysAndFadesSoundsOnTime) {
                                                           HasSubstr("damaged.ogg")));
 }
 
-TEST_F(AudioTest, PlaysOnlyLoopsOfSkippedBranches) {
+TEST_F(AudioTest, SkippedBranchesStartOnlyLoopingSounds) {
   const auto branch = MakeCommand<Commands::Condition>(0);
   branch->condition = "n == 1", branch->nextID = "left", branch->elseID = "right";
   const auto voice = MakeCommand<PlayVoice>(0, "voice.wav");
@@ -218,7 +218,7 @@ TEST_F(AudioTest, PlaysOnlyLoopsOfSkippedBranches) {
   ExpectVolume(Song, 1, FrameCount(), 1);
 }
 
-TEST_F(AudioTest, StopsOrContinuesLoopsInNewStates) {
+TEST_F(AudioTest, StopsLoopsThatNextStateDoesNotContinue) {
   const auto jumpTo = [](float time, const std::string& state) {
     auto jump = MakeCommand<Commands::Jump>(time);
     jump->nextID = state;

@@ -63,7 +63,7 @@ struct QuickTimeTest : testing::Test {
   std::shared_ptr<QuickTime> quickTime = std::make_shared<QuickTime>(engine, media);
 };
 
-TEST_F(QuickTimeTest, CountGameIsWonByEnoughPresses) {
+TEST_F(QuickTimeTest, CountGameRequiresMinimumNumberOfPresses) {
   for (auto [presses, outcome] : {std::pair{3, "won"}, {2, "lost"}, {50, "won"}}) {
     auto count = std::make_shared<Count>();
     count->count = 3;
@@ -100,7 +100,7 @@ TEST_F(QuickTimeTest, CountsOnePressPerFrameInsideTheScreen) {
   EXPECT_TRUE(engine.IsPlaying());
 }
 
-TEST_F(QuickTimeTest, ContinuesStoryAfterPauseIfGameEndedMeanwhile) {
+TEST_F(QuickTimeTest, ContinuesStoryAfterPauseInWhichGameEnded) {
   engine.RegisterModule(std::make_shared<General>(engine));
   for (const bool isPaused : {false, true}) {
     SCOPED_TRACE(isPaused ? "paused" : "not paused");
@@ -126,7 +126,7 @@ TEST_F(QuickTimeTest, ContinuesStoryAfterPauseIfGameEndedMeanwhile) {
   }
 }
 
-TEST_F(QuickTimeTest, RhythmGameIsWonByPressesOnTheMark) {
+TEST_F(QuickTimeTest, RhythmGameRequiresWellTimedPresses) {
   auto rhythm = std::make_shared<Rythm>();
   rhythm->speed = 300;
   rhythm->width = 600;

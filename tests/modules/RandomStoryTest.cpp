@@ -226,8 +226,9 @@ std::string Describe(const Chapter& chapter) {
 /// Stands in for a clickable object in the scene: takes taps that no other module has handled.
 struct ClickableObject : Engine::Module, Engine::InputHandler {
   explicit ClickableObject(Engine& engine) : engine(engine) {
-    effects.OnCommand<SetObjectClickable>(CommandEffects::RunPolicy::Always,
-                                   [this](const SetObjectClickable& command) { target = command.nextID; });
+    effects.OnCommand<SetObjectClickable>(
+        CommandEffects::RunPolicy::Always,
+        [this](const SetObjectClickable& command) { target = command.nextID; });
   }
   bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override {
     return effects.Apply(timeline, command, resources);

@@ -113,7 +113,7 @@ void ExpectBlend(const Image& result, int backgroundLevel, int imageLevel, float
   EXPECT_EQ(pixel.a, 255);
 }
 
-TEST(BlendModesTest, BlendsOpaqueImagesByFormulaOfMode) {
+TEST(BlendModesTest, MatchesReferenceFormulasForOpaqueImages) {
   Window* const window = SharedWindow(16, 16);
   for (const Mode& mode : Modes) {
     SCOPED_TRACE(NamesOf(mode.mode)[static_cast<std::size_t>(mode.mode)]);

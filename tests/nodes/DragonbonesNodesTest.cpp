@@ -82,7 +82,7 @@ class DragonbonesNodesTest : public testing::Test, public SceneFixture {
   }
 };
 
-TEST_F(DragonbonesNodesTest, LoopsOwnAnimationAndFollowsAnimateCommand) {
+TEST_F(DragonbonesNodesTest, LoopsDefaultAnimationUntilAnimateCommand) {
   Show({Character([](auto& hero) { hero.animation = "idle"; })});
   AddCommand<AnimateObject>(
       1.5F, [](auto& jump) { jump.objectID = "hero", jump.animation = "jump", jump.time = 1; });

@@ -78,7 +78,7 @@ TEST_F(ParticlesNodeTest, CommandRotatesEffectInDegrees) {
   ExpectPixels({{100, 22, Black}, {100, 30, White}, {107, 30, Black}});
 }
 
-TEST_F(ParticlesNodeTest, ShowsValidEffectsBesideInvalidOnes) {
+TEST_F(ParticlesNodeTest, ShowsValidEffectsDespiteInvalidOnes) {
   AddText("broken.json", R"({"emitters": [{"id": null}]})");
   AddText("fx/other.json", Atlas("shared/dot.png"));
   AddText("fx/plain.json", Atlas(""));

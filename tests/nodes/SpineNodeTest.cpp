@@ -59,7 +59,7 @@ class SpineNodeTest : public testing::Test, public SceneFixture {
   }
 };
 
-TEST_F(SpineNodeTest, LoopsOwnAnimationAndFollowsAnimateCommands) {
+TEST_F(SpineNodeTest, LoopsDefaultAnimationUntilAnimateCommand) {
   AddState("start");
   Show("hero", {Character("walker", "walk")});
   const auto animate = [&](float start, const std::string& animation, float time) {
@@ -83,7 +83,7 @@ TEST_F(SpineNodeTest, LoopsOwnAnimationAndFollowsAnimateCommands) {
   ExpectPixels({{10, 50, Red}, {110, 10, Black}});
 }
 
-TEST_F(SpineNodeTest, OtherNodesPlayAnimationsAndSetSkin) {
+TEST_F(SpineNodeTest, AnimationAndSkinNodesControlCharacter) {
   AddState("start");
   Show("hero", {Animation("jump", 1), Character("walker"), Animation("walk", 0, false),
                 Describe<SpineSkinNode::Description>(
@@ -112,7 +112,7 @@ TEST_F(SpineNodeTest, IgnoresColorOfTransparentPixelsInPremultipliedAtlas) {
   ExpectPixels({{5, 10, Red}, {15, 10, Black}});
 }
 
-TEST_F(SpineNodeTest, ShowsValidCharactersBesideDamagedOnes) {
+TEST_F(SpineNodeTest, ShowsValidCharactersDespiteInvalidOnes) {
   AddFile("loop.json", R"({"bones": [{"name": "a", "parent": "a"}]})");
   AddFile("blank.atlas", "gone.png\nsize: 20, 10\nred\nbounds: 0, 0, 10, 10\ngreen\nbounds: 10, 0, 10, 10\n");
   const auto characterFrom = [&](const std::string& path, const std::string& atlas) {

@@ -89,7 +89,7 @@ TEST_F(VideoNodeTest, PausesWhileHidden) {
   EXPECT_THAT(ScreenPixel(65, 75), IsColor(Red, 12)) << "the video should loop";
 }
 
-TEST_F(VideoNodeTest, SupportsAlphaInRightAndLowerHalf) {
+TEST_F(VideoNodeTest, ReadsAlphaFromRightOrLowerHalfOfFrame) {
   // The upper half is red, the lower half is blue. The upper right quarter is transparent.
   const std::string color = "color=red:s=64x64:d=0.2,drawbox=y=32:c=blue:t=fill",
                     alpha = "color=white:s=64x64:d=0.2,drawbox=x=32:h=32:c=black:t=fill";
@@ -140,7 +140,7 @@ TEST_F(VideoNodeTest, SupportsVideosWithAlphaChannel) {
   EXPECT_THAT(ScreenPixel(150, 50), IsColor(Gray, 3));
 }
 
-TEST_F(VideoNodeTest, VideoCommandFillsHeightOfScene) {
+TEST_F(VideoNodeTest, VideoCommandScalesVideoToSceneHeight) {
   AddFile("clip.mp4", TwoColorClip(64, 64, 0.2, 1));
   story.AddCommand<Video>(0.1F, [](Video& video) {
     video.path = "clip.mp4";
@@ -186,7 +186,7 @@ TEST_F(VideoNodeTest, ReloadsDamagedFile) {
   EXPECT_THAT(ScreenPixel(50, 75), IsColor(Green, 12)) << "the reloaded video should play";
 }
 
-TEST(VideoLoaderTest, ReturnsPathOfLocalFilesUnlessTheyLoop) {
+TEST(VideoLoaderTest, LoadsOnlyRemoteAndLoopingVideosIntoMemory) {
   const TemporaryFolder folder;
   static const Bytes clip{1, 2, 3};
   struct WebProvider : ResourceProvider {

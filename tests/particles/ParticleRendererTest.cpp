@@ -76,7 +76,7 @@ std::string BurstEmitter(int particleCount, const std::string& more) {
          R"(, "core": {"type": "box", "params": {"width": 32, "height": 32}}, )" + more + "}";
 }
 
-TEST_F(ParticleRendererTest, DrawsUprightAndRotatedFrames) {
+TEST_F(ParticleRendererTest, DrawsRotatedAtlasFramesUpright) {
   for (const char* frame : {"flat", "upright"}) {
     TestEffect test(R"({"spawnCountMin": 1, "spawnCountMax": 1, )" +
                         ParticleSettings("\"componentID\": \"" + std::string(frame) + "\"") + "}",
@@ -135,7 +135,7 @@ TEST_F(ParticleRendererTest, DebugPointsShowPositions) {
   EXPECT_THAT(PixelAt(screen, 18, 16), IsColor({128, 128, 128}));
 }
 
-TEST_F(ParticleRendererTest, BothRenderersDrawSameImage) {
+TEST_F(ParticleRendererTest, UniformAndMeshRenderersDrawSameImage) {
   const std::string appearance = R"("useRotation": true, "randomStartRotation": true, "useScale": true,
       "scaleXStartMin": 0.1, "scaleXStartMax": 1, "scaleYStartMin": 0.2, "scaleYStartMax": 0.5, "useAlpha": true,
       "alphaStartMin": 0.2, "alphaStartMax": 1.2, "useTint": true, "tintStart": 16777215, "tintEnd": 4210752,

@@ -60,7 +60,7 @@ TEST_F(ZipResourceProviderTest, FindsFilesIgnoringCase) {
   }
 }
 
-TEST_F(ZipResourceProviderTest, RejectsFilesThatWouldFillTheMemory) {
+TEST_F(ZipResourceProviderTest, RejectsFilesThatWouldExhaustMemory) {
   ZipResourceProvider provider(
       CreateArchive({{"zeros", std::string(260 << 20, '\0')}, {"b", "x"}}, ZIP_CM_DEFLATE));
   EXPECT_EQ(Load(provider, "zeros"), std::nullopt);

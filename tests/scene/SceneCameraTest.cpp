@@ -40,7 +40,7 @@ TEST(SceneCamera, MovesAndZoomsLayersByTheirInfluence) {
   }
 }
 
-TEST(SceneCamera, EachShakeStepReplacesThePreviousOffset) {
+TEST(SceneCamera, ShakeOffsetsDoNotAccumulate) {
   SceneCamera camera(100, 100, {{"near"}, {"far", 0.5F}, {"still"}});
   const std::vector<std::string> shakenLayers{"near", "far"};
   const auto offsetOf = [&](const char* layer) {

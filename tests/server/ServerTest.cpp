@@ -36,7 +36,7 @@ struct GameTest : testing::Test {
   }
 };
 
-TEST_F(GameTest, RejectsChangesThatCantBeSavedAndRestoresPurchaseFromBackup) {
+TEST_F(GameTest, RollsBackUnsavedChangesAndRestoresPurchaseFromBackup) {
   auto game = CreateGame();
   Account* account = game->SignIn("mia", "secret");
   ASSERT_TRUE(account);
@@ -95,7 +95,7 @@ TEST_F(GameTest, RefillsTicketsIfDueTimeIsTooFarInFuture) {
       << "the time was stored while the clock was ahead";
 }
 
-TEST_F(GameTest, PaysChapterBonusOnceAndOnlyForExistingChapters) {
+TEST_F(GameTest, GrantsBonusOncePerExistingChapter) {
   const auto game = CreateGame();
   Account account;
   const int rubies = account.status.ruby;
@@ -120,7 +120,7 @@ TEST_F(GameTest, RefusesCommandsWithoutCatalogEntry) {
   EXPECT_THROW(context.ReadCatalog<Records::Pairs<Records::Text>>("missing entry"), CommandRefused);
 }
 
-TEST(StoryFilesTest, IgnoresLinksThatLeadOutOfFolder) {
+TEST(StoryFilesTest, IgnoresSymlinksToFilesOutsideFolder) {
   const TemporaryFolder folder;
   const fs::path secret = folder.path / "secret", package = folder.path / "package";
   ASSERT_FALSE(Files::Write(secret, AsBytes("secret")));
@@ -155,7 +155,7 @@ std::unique_ptr<httplib::SSLClient> CreateClient(const DemoServer& server) {
   return client;
 }
 
-TEST(DemoServerTest, RespondsIfNobodyReadsItsOutput) {
+TEST(DemoServerTest, DoesNotBlockIfOutputIsNeverRead) {
   const DemoServer server;
   const auto client = CreateClient(server);
   client->set_keep_alive(true);
@@ -173,7 +173,7 @@ TEST(DemoServerTest, RefusesControlRequestsWithoutSecret) {
       << "the settings contain the secret";
 }
 
-TEST(DemoServerTest, RefusesAccountsAndFileRangesForOtherUsersOfTheComputer) {
+TEST(DemoServerTest, RefusesLoginsAndRangeRequestsOfOtherLocalUsers) {
   const DemoServer server;
   const auto client = CreateClient(server);
   const httplib::Params login{{"client_id", "2"},

@@ -186,7 +186,7 @@ TEST_F(AdsManagerTest, ReportsInterstitialAsWatchedOnlyIfPaid) {
   EXPECT_EQ(interstitials->loads, 3);
 }
 
-TEST_F(AdsManagerTest, LoadsInterstitialAgainTenMinutesAfterFailure) {
+TEST_F(AdsManagerTest, RetriesFailedInterstitialAfterTenMinutes) {
   CreateAdsManager();
   interstitials->lastAd->listener->OnLoadFailed(*interstitials->lastAd);
   EXPECT_FALSE(ads->IsReady(Network::Interstitial));

@@ -30,7 +30,7 @@ TEST(Skeleton, ChildBonesFollowTheirParent) {
   EXPECT_THAT(PositionOf(skeleton, 1, {0, 1}), IsAt(10 - 0.866F, 50.5F));
 }
 
-TEST(Skeleton, InheritModeSelectsPartsOfParentTransform) {
+TEST(Skeleton, InheritModeControlsInheritedTransform) {
   // Both parents are rotated by 90 degrees and have twice their length; one is mirrored as well.
   const BonePose straight{.rotation = 90, .scaleX = 2};
   const BonePose mirrored{.rotation = 90, .scaleX = 2, .scaleY = -1};
@@ -59,7 +59,7 @@ TEST(Skeleton, InheritModeSelectsPartsOfParentTransform) {
   }
 }
 
-TEST(Skeleton, DecomposeRestoresComposedPose) {
+TEST(Skeleton, DecomposeIsInverseOfCompose) {
   const Affine parent{0.5F, 1.2F, 0.8F, -0.4F, 7, -3};
   const BonePose pose{4, 5, 70, -1.5F, 0.5F, 0, 12};
   for (const Inherit inherit : {Inherit::All, Inherit::Nothing, Inherit::NoRotation, Inherit::NoScale,
@@ -106,7 +106,7 @@ TEST(IkConstraint, TwoBonesReachTarget) {
   EXPECT_THAT(PositionOf(MakeArm({40, 30}, {}, unevenlyScaled), Hand), IsAt(40, 30));
 }
 
-TEST(IkConstraint, TwoBonesStretchOrStopAtTheirLengthIfTargetIsTooFar) {
+TEST(IkConstraint, TwoBonesStretchOrFullyExtendIfTargetIsOutOfReach) {
   EXPECT_THAT(PositionOf(MakeArm({100, 0}, {}), Hand), IsAt(70, 0));
   EXPECT_THAT(PositionOf(MakeArm({100, 0}, {.stretches = 1}), Hand), IsAt(100, 0));
   // The target is 10 beyond the start of the soft range. So the hand lags behind by 10 * 10 / (4 * 20).

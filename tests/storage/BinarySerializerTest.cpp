@@ -38,7 +38,7 @@ struct BinarySerializerTest : testing::Test {
   std::size_t memoryLimit = 100'000'000;
 };
 
-TEST_F(BinarySerializerTest, WritesExactBytes) {
+TEST_F(BinarySerializerTest, WritesExpectedBytes) {
   const std::optional<std::string> nothing;
   EXPECT_EQ(serializer.Serialize(nothing, Uncompressed),
             (Bytes{0x54, 0x42, 0x53, 0x44, 2, 0, 9, 0, 0, 0, 0x23, 0xFB,
@@ -106,7 +106,7 @@ const T* FindCommand(const std::vector<CommandPtr>& commands) {
   return nullptr;
 }
 
-TEST_F(BinarySerializerTest, ReadsBackEveryCommand) {
+TEST_F(BinarySerializerTest, RoundTripsEveryCommand) {
   // Each command's stored name and its members in the order of the file.
   const std::pair<const char*, const char*> commandTypes[] = {
       {"Jump", "id nextID startTime"},
@@ -377,7 +377,7 @@ TEST_F(BinarySerializerTest, ReadsUnknownTypesAsAnyValue) {
                 "repeated member a");
 }
 
-TEST_F(BinarySerializerTest, RejectsOtherFormatsAndContents) {
+TEST_F(BinarySerializerTest, RejectsUnsupportedFormatsAndUnexpectedTypes) {
   const std::pair<Bytes, const char*> cases[] = {
       {{}, "unsupported format"},
       {{'T', 'B', 'S', 'D', 2, 0, 0}, "unsupported format"},
@@ -395,7 +395,7 @@ TEST_F(BinarySerializerTest, RejectsOtherFormatsAndContents) {
   }
 }
 
-TEST_F(BinarySerializerTest, RejectsIncompleteFilesAndSurvivesFlippedBits) {
+TEST_F(BinarySerializerTest, RejectsTruncatedFilesAndSurvivesBitFlips) {
   Chapter chapter;
   auto& commands = chapter.states.emplace_back().commands;
   auto text = std::make_shared<Commands::UI::Text>();

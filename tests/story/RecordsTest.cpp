@@ -28,7 +28,7 @@ TEST(SaveData, ComparesPositionAndNicknameIgnoringCase) {
                                            .variablesInit = {}}));
 }
 
-TEST(ObjectTransition, ConvertsOutdatedTypes) {
+TEST(ObjectTransition, ConvertsLegacyTypes) {
   using Commands::Scene2D::ObjectTransition;
   using Type = ObjectTransition::Type;
   for (auto [oldType, newType, isOutTransition] : {std::tuple{Type::FadeOut, Type::Fade, true},

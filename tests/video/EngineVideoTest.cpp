@@ -39,7 +39,7 @@ class EngineVideoTest : public VideoTest {
   int loadCount = 0;
 };
 
-TEST_F(EngineVideoTest, PlaysFilesDataAndUrls) {
+TEST_F(EngineVideoTest, PlaysFromFileMemoryAndUrl) {
   const std::string file = CreateClip("clip.mp4");
   const Bytes bytes = *Files::Read(file);
   TestServer server;
@@ -81,7 +81,7 @@ TEST_F(EngineVideoTest, PlaysFilesDataAndUrls) {
   EXPECT_THAT(log.problems, IsEmpty());
 }
 
-TEST_F(EngineVideoTest, DeletesOldCopiesAndReportsFailedCopies) {
+TEST_F(EngineVideoTest, DeletesStaleCopiesAndReportsFailedWrites) {
   const Bytes clip = *Files::Read(CreateClip("clip.mp4"));
   const auto createOldCopy = [&](const std::string& name) {
     const auto file = dependencies.cacheFolder / (name + ".mp4");
@@ -151,7 +151,7 @@ TEST_F(EngineVideoTest, CallsEachLoadCallbackOnceIfVideoIsReplaced) {
   EXPECT_EQ(loadCount, 12);
 }
 
-TEST_F(EngineVideoTest, MultipliesOwnVolumeByGlobalVolume) {
+TEST_F(EngineVideoTest, MultipliesPlayerVolumeByGlobalVolume) {
   players.SetGlobalVolume(0.5);
   ASSERT_TRUE(player.Load(CreateClip("clip.mp4"), true, {}));
   player.Play();

@@ -7,7 +7,7 @@
 namespace Plotvane {
 namespace {
 
-/// Returns the hosts that receive the player's password or an access token. Ports don't matter: the local
+/// Returns the hosts that receive the player's password or an access token. Ports are ignored, as the local
 /// server uses any free one.
 std::set<std::string> GetHosts(const ApiSettings& server) {
   std::set<std::string> hosts;

@@ -55,7 +55,7 @@ class AudioClip {
   /// Length in seconds.
   float Length() const { return static_cast<float>(static_cast<double>(frames) / sampleRate); }
 
-  /// Returns a new reader at the first frame, or null if the data can't be opened again.
+  /// Returns a new reader that starts at the first frame, or null if the data can't be opened again.
   virtual std::unique_ptr<AudioReader> Open() const = 0;
 
  protected:

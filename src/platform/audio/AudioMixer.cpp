@@ -15,8 +15,8 @@ namespace {
 constexpr std::size_t BlockFrames = 512;
 /// Length of the fades that prevent clicks when a sound starts or stops. Longer ones would soften drum beats.
 constexpr float FadeSeconds = 0.004f;
-/// Length of a volume change. Callers fade a sound by setting a new volume in every frame of the display.
-/// Ramps about as long as such a frame turn these steps into a continuous change.
+/// Length of a volume change. Callers fade a sound by setting a new volume in every display frame. Ramps of
+/// about that length smooth these steps.
 constexpr float VolumeRampSeconds = 0.03f;
 
 /// A gain that moves linearly to its target, one step per audio frame.
@@ -33,7 +33,7 @@ class Ramp {
     value = target = newValue;
     framesLeft = 0;
   }
-  /// Makes the next step and returns the new value.
+  /// Advances by one audio frame and returns the new value.
   float Next() {
     if (framesLeft == 0) return value;
     --framesLeft;
@@ -95,7 +95,7 @@ class Voice {
       out[i].left += gain * Interpolate(a.left, b.left, c.left, d.left, t);
       out[i].right += gain * Interpolate(a.right, b.right, c.right, d.right, t);
 
-      // Advance in the clip. With a clip of 24 kHz and a mixer of 48 kHz, for example, by half a frame.
+      // Advance in the clip. For example, a 24 kHz clip advances by half a frame if the mixer runs at 48 kHz.
       fraction += clipFramesPerOutputFrame;
       while (fraction >= 1 && !hasEnded) {
         MoveWindow(loop);
@@ -134,8 +134,8 @@ class Voice {
     return {samples[0], samples[channels > 1 ? 1 : 0]};
   }
 
-  /// Reads the next frames of the clip into `buffer`. At the end of the clip, starts over if `loop` is true.
-  /// Otherwise, the buffer is then empty.
+  /// Reads the next frames of the clip into `buffer`. At the end of the clip, starts over if `loop` is true;
+  /// otherwise, leaves the buffer empty.
   void FillBuffer(bool loop) {
     nextInBuffer = framesInBuffer = 0;
     try {
@@ -143,8 +143,8 @@ class Voice {
       if (framesInBuffer == 0 && loop && reader->Seek(0))
         framesInBuffer = reader->Read(buffer.data(), BlockFrames);
     } catch (const std::exception&) {
-      // Decoding can fail, for example if the memory is full. End only this clip: an exception that leaves
-      // the callback of a sound device would end the program.
+      // Decoding can throw, for example if memory is exhausted. End only this clip: an exception that escapes
+      // the sound device's callback would crash the process.
     }
   }
 
@@ -161,8 +161,8 @@ class Voice {
   /// `fraction` is its distance from the second.
   std::array<Frame, 4> window{};
   double fraction = 0;
-  /// Number of frames in the interpolation window that still have to be played, and that come from the clip.
-  /// At the end of the clip, silence fills the rest of the window.
+  /// Number of the clip's frames in the interpolation window that haven't been played yet. At the end of the
+  /// clip, silence fills the rest of the window.
   int unplayedFrames = 0;
 
   std::int64_t position;
@@ -172,7 +172,7 @@ class Voice {
 
 using VoicePtr = std::unique_ptr<Voice>;
 
-/// Removes all voices from the list that fulfill the condition, and returns them.
+/// Removes the voices that satisfy the condition from the list, and returns them.
 std::vector<VoicePtr> ExtractVoices(std::vector<VoicePtr>& voices, const auto& condition) {
   std::vector<VoicePtr> extracted;
   for (VoicePtr& voice : voices) {
@@ -184,7 +184,7 @@ std::vector<VoicePtr> ExtractVoices(std::vector<VoicePtr>& voices, const auto& c
 
 }  // namespace
 
-/// The mixer's data about a source.
+/// The mixer's state for one source.
 struct AudioSource::Channel {
   AudioClip::Pointer clip;
   /// The current playback of `clip`, or the last one if it has ended by itself. Null if stopped.
@@ -210,15 +210,15 @@ struct AudioSource::Channel {
 };
 
 struct AudioMixer::State {
-  /// Protects the members and all channels. Don't open or close clips while holding it: the sound would be
-  /// interrupted, because `Render` has to wait. So voices and clips are removed from their channel under the
-  /// lock, but destroyed afterwards.
+  /// Protects the members and all channels. Don't open or close clips while holding it: that would block
+  /// `Render` and interrupt the output. So voices and clips are removed from their channel under the lock,
+  /// but destroyed afterwards.
   std::mutex mutex;
   std::vector<AudioSource::Channel*> channels;
   Ramp master{1};
   int fadeFrames, volumeRampFrames;
   /// The fade-outs of stopped sounds, which the next blocks still have to play. They are rendered in advance
-  /// because the sounds themselves are removed at once.
+  /// because the sounds themselves are removed immediately.
   std::vector<Frame> fadeOuts;
 
   // Buffers for one block.
@@ -266,7 +266,7 @@ struct AudioMixer::State {
   void AddToOutput(AudioSource::Channel& channel, std::size_t frames) {
     std::fill_n(channelOutput.begin(), frames, Frame{});
     if (channel.voice) channel.voice->AddTo(channelOutput.data(), frames, channel.loop);
-    for (const auto& oneShot : channel.oneShots) oneShot->AddTo(channelOutput.data(), frames, false);
+    for (const auto& oneShot : channel.oneShots) oneShot->AddTo(channelOutput.data(), frames, /*loop=*/false);
     for (std::size_t i = 0; i < frames; ++i) {
       const float gain = channel.volume.Next() * (channel.followsMaster ? masterGains[i] : 1);
       output[i].left += gain * channelOutput[i].left;
@@ -292,7 +292,7 @@ void AudioMixer::SetMasterLevel(float decibels) {
 }
 
 void AudioMixer::RemoveClip(const AudioClip& clip) {
-  // Declared before the lock, so that they are destroyed after it is released.
+  // Declared before the lock, so that the voices and clips are destroyed after it is released.
   std::vector<VoicePtr> removedVoices;
   std::vector<AudioClip::Pointer> removedClips;
   const std::lock_guard lock(state->mutex);
@@ -414,7 +414,7 @@ void AudioSource::SetPaused(bool paused) {
 void AudioSource::PlayOnce(AudioClip::Pointer clip) {
   auto reader = clip ? clip->Open() : nullptr;
   if (!reader) return;
-  auto voice = std::make_unique<Voice>(std::move(clip), std::move(reader), mixer.sampleRate, 0);
+  auto voice = std::make_unique<Voice>(std::move(clip), std::move(reader), mixer.sampleRate, /*start=*/0);
   voice->FadeIn(mixer.state->fadeFrames);
 
   // Declared before the lock, so that the voices are destroyed after it is released.
@@ -430,7 +430,7 @@ std::int64_t AudioSource::Position() const {
   return isPlaying ? channel->voice->Position() : channel->startPosition;
 }
 
-/// Jumps to a frame of the clip. If the clip is playing, starts it there with a new voice.
+/// Seeks to a frame of the clip. If the clip is playing, restarts it there with a new voice.
 void AudioSource::SetPosition(std::int64_t frame) {
   if (!channel->clip) return;
   const bool wasPlaying = IsPlaying();

@@ -9,7 +9,7 @@ namespace Plotvane {
 
 class AudioSource;
 
-/// Mixes the sound of all `AudioSource`s. `Render` may be called from any thread, for example by a sound
+/// Mixes the output of all `AudioSource`s. `Render` may be called from any thread, for example by a sound
 /// device; everything else must be called on the main thread.
 class AudioMixer {
  public:
@@ -39,9 +39,9 @@ class AudioMixer {
   std::unique_ptr<State> state;
 };
 
-/// Plays one clip, which can loop, and any number of one-shots at the same time. All of them have the same
-/// volume. Starting, stopping and volume changes are smoothed over a few milliseconds: abrupt changes would
-/// be heard as clicks.
+/// Plays one clip, which can loop, and any number of one-shots at the same time. They all share one volume.
+/// Starting, stopping and volume changes are smoothed over a few milliseconds: abrupt changes would be heard
+/// as clicks.
 class AudioSource {
  public:
   /// The mixer must outlive the source. With `followsMaster` = false, the mixer's master level doesn't affect

@@ -6,7 +6,7 @@
 
 namespace Plotvane {
 
-/// Renders the sound of the elapsed time and appends it to the recording.
+/// Renders the audio for the elapsed time and appends it to the recording.
 void AudioRecorder::Advance(double seconds) {
   pendingFrames += seconds * mixer.SampleRate();
   if (pendingFrames < 1) return;

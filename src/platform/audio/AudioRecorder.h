@@ -7,15 +7,15 @@ namespace Plotvane {
 
 class AudioMixer;
 
-/// Renders a mixer without a sound device, in step with the frames of the program, and stores the samples.
+/// Records the output of a mixer without a sound device, in sync with the application's frames.
 class AudioRecorder {
  public:
   explicit AudioRecorder(AudioMixer& mixer) : mixer(mixer) {}
 
-  /// Records the sound of one frame of the program.
+  /// Records the next `seconds` of audio.
   void Advance(double seconds);
 
-  /// Deletes what was recorded.
+  /// Deletes the recording.
   void Clear() { samples.clear(); }
   /// Interleaved stereo samples.
   const std::vector<float>& Samples() const { return samples; }

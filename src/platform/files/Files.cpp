@@ -14,7 +14,7 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr std::string_view TemporarySuffix = ".tmp";
-/// Limit of the usual file systems, in bytes.
+/// Limit of common file systems, in bytes.
 constexpr std::size_t MaxNameLength = 255;
 
 std::error_code LastError() {
@@ -46,8 +46,8 @@ class OpenFile {
 
 /// Writes a new file and waits until it is on the disk.
 std::error_code WriteNewFile(const fs::path& path, ByteView bytes, Access access) {
-  // Delete a file left over from an interrupted write: overwriting it would keep its permissions, and write
-  // elsewhere if it is a link.
+  // Delete a file left over from an interrupted write: overwriting it would keep its permissions or, if it is
+  // a symbolic link, overwrite the target.
   unlink(path.c_str());
   OpenFile file(path, O_WRONLY | O_CREAT | O_EXCL, access == Access::OwnerOnly ? 0600 : 0644);
   if (!file) return LastError();
@@ -71,7 +71,7 @@ bool CollectFiles(const fs::path& folder, std::vector<fs::path>& files) {
     if (!entry->is_directory(ignored)) {
       files.push_back(entry->path());
     } else if (!entry->is_symlink(ignored)) {
-      // Links to folders are skipped: they could form a loop.
+      // Skip symbolic links to folders: they could form a loop.
       subfolders.push_back(entry->path());
     }
   }
@@ -101,7 +101,7 @@ bool Read(const fs::path& path, Bytes& buffer) {
     if (count == 0) break;
     length += static_cast<std::size_t>(count);
   }
-  // The file may have become shorter meanwhile.
+  // The file may have been truncated while it was being read.
   buffer.resize(length);
   return true;
 }
@@ -113,8 +113,8 @@ std::error_code Write(const fs::path& file, ByteView bytes, Access access) {
   fs::create_directories(folder, error);
   if (error) return error;
 
-  // Two threads that write the same file use the same temporary file, so the second one has to wait. Each
-  // file has one of these mutexes, chosen by the hash of its path.
+  // Two threads that write the same file use the same temporary file, so the second one has to wait. The hash
+  // of the path selects the mutex.
   static std::array<std::mutex, 64> mutexes;
   const std::lock_guard lock(mutexes[fs::hash_value(file) % mutexes.size()]);
   fs::path temporaryFile = file;

@@ -21,9 +21,9 @@ std::optional<Bytes> Read(const std::filesystem::path& file);
 /// false if the file is missing, unreadable or a folder.
 bool Read(const std::filesystem::path& file, Bytes& buffer);
 
-/// Replaces a file atomically: after a power failure, either its old or its new content is there. The content
-/// is first written to a temporary file in the same folder, named like the file with ".tmp" at the end.
-/// Creates missing folders. Returns `std::errc::no_space_on_device` if the disk is full.
+/// Replaces a file atomically: after a power failure, it has either its old or its new content. The content
+/// is first written to a temporary file in the same folder, with the suffix ".tmp". Creates missing folders.
+/// Returns `std::errc::no_space_on_device` if the disk is full.
 std::error_code Write(const std::filesystem::path& file, ByteView bytes, Access access = Access::Default);
 
 /// Joins `folder` and `relative`. Returns nothing if `relative` is absolute or leads out of the folder with
@@ -31,7 +31,7 @@ std::error_code Write(const std::filesystem::path& file, ByteView bytes, Access 
 std::optional<std::filesystem::path> ResolveInside(const std::filesystem::path& folder,
                                                    std::string_view relative);
 
-/// Whether the text can be the name of a file: it has no separators, isn't "." or "..", and isn't too long.
+/// Whether the string is a valid file name: it has no separators, isn't "." or "..", and isn't too long.
 bool IsPlainName(std::string_view name);
 
 /// Returns the full paths of all files in a folder and its subfolders. Each folder's own files come first.

@@ -11,8 +11,8 @@ struct Camera {
   float size = 5;
   float rotation = 0;
 
-  /// Returns a camera that shows the whole height of the rectangle, and exactly the rectangle if the render
-  /// target has the same aspect ratio.
+  /// Returns a camera whose view has the center and the height of the rectangle. The width matches, too, if
+  /// the render target has the same aspect ratio.
   static Camera Showing(const Rect& rect) { return {rect.Center(), rect.height / 2}; }
   /// Returns a camera whose world units are pixels of the render target, with the origin in the lower left
   /// corner.

@@ -11,7 +11,7 @@ namespace Plotvane {
 
 namespace {
 
-/// Limits the work for damaged files. Even the largest possible image has fewer mip levels.
+/// Limit for the mip levels in damaged files. Even the largest possible image has fewer.
 constexpr int MaxMipLevels = 32;
 
 struct FormatInfo {
@@ -65,8 +65,8 @@ const char* NameOf(PixelFormat format) {
 std::size_t MipLevelBytes(PixelFormat format, int width, int height) {
   if (width <= 0 || height <= 0) return 0;
   const FormatInfo& info = Describe(format);
-  const auto countBlocks = [&](int pixels, int blockSide) {
-    const int roundedUp = (pixels - 1) / blockSide + 1;
+  const auto countBlocks = [&](int pixels, int blockSize) {
+    const int roundedUp = (pixels - 1) / blockSize + 1;
     return static_cast<std::size_t>(std::max(roundedUp, info.minBlocks));
   };
   return countBlocks(width, info.blockWidth) * countBlocks(height, info.blockHeight) *
@@ -96,7 +96,7 @@ Bytes EncodePng(const Image& image) {
   Bytes file;
   png_structp png = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
   png_infop info = png ? png_create_info_struct(png) : nullptr;
-  // After an error, libpng jumps back to this `setjmp`, which then returns a value other than 0.
+  // On errors, libpng jumps back here, and `setjmp` returns a nonzero value.
   if (!info || setjmp(png_jmpbuf(png))) {
     png_destroy_write_struct(&png, &info);
     return {};
@@ -104,8 +104,9 @@ Bytes EncodePng(const Image& image) {
   png_set_write_fn(png, &file, AppendToFile, nullptr);
   constexpr int FastCompression = 3;
   png_set_compression_level(png, FastCompression);
-  png_set_IHDR(png, info, static_cast<png_uint_32>(image.width), static_cast<png_uint_32>(image.height), 8,
-               hasAlpha ? PNG_COLOR_TYPE_RGBA : PNG_COLOR_TYPE_RGB, PNG_INTERLACE_NONE,
+  constexpr int BitDepth = 8;
+  png_set_IHDR(png, info, static_cast<png_uint_32>(image.width), static_cast<png_uint_32>(image.height),
+               BitDepth, hasAlpha ? PNG_COLOR_TYPE_RGBA : PNG_COLOR_TYPE_RGB, PNG_INTERLACE_NONE,
                PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
   png_write_info(png, info);
   if (image.format == PixelFormat::BGRA8) png_set_bgr(png);
@@ -124,7 +125,7 @@ ErrorMessage SavePng(const Image& image, const std::string& path) {
   if (file.empty()) return "This image can't be stored as PNG";
   std::FILE* output = std::fopen(path.c_str(), "wb");
   const bool isWritten = output && std::fwrite(file.data(), 1, file.size(), output) == file.size();
-  // Closing can fail, too: only then the last bytes are written.
+  // Closing the file can fail, too, because it flushes the buffer.
   const bool isClosed = output && std::fclose(output) == 0;
   return isWritten && isClosed ? "" : path + ": " + std::strerror(errno);
 }

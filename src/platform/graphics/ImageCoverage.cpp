@@ -10,7 +10,7 @@ namespace {
 // The image is divided into square cells. Each cell is classified by its alpha channel, and cells of the same
 // kind are then merged into rectangles.
 
-constexpr int CellSideTexels = 32;
+constexpr int CellSizeTexels = 32;
 constexpr int MinOpaqueAreaCells = 16;
 /// With more areas, drawing their triangles costs more time than skipping transparent pixels saves.
 constexpr std::size_t MaxAreas = 500;
@@ -29,35 +29,34 @@ struct CellGrid {
 struct CellRect {
   int left, bottom, right, top;
 
-  int Size() const { return (right - left) * (top - bottom); }
+  int CellCount() const { return (right - left) * (top - bottom); }
 };
 
 /// Classifies a cell by the alpha values of its texels and of the texels directly around it.
 Cell ClassifyCell(const Image& image, int column, int row) {
-  const int left = std::max(0, column * CellSideTexels - 1);
-  const int right = std::min(image.width, (column + 1) * CellSideTexels + 1);
-  const int bottom = std::max(0, row * CellSideTexels - 1);
-  const int top = std::min(image.height, (row + 1) * CellSideTexels + 1);
-  // Bits that are set in all texels, and bits that are set in at least one.
-  std::uint32_t commonBits = ~0U, usedBits = 0;
+  const int left = std::max(0, column * CellSizeTexels - 1);
+  const int right = std::min(image.width, (column + 1) * CellSizeTexels + 1);
+  const int bottom = std::max(0, row * CellSizeTexels - 1);
+  const int top = std::min(image.height, (row + 1) * CellSizeTexels + 1);
+  std::uint32_t andOfTexels = ~0U, orOfTexels = 0;
   for (int y = bottom; y < top; ++y) {
     const std::uint8_t* texel = image.pixels.data() + (static_cast<std::size_t>(y) * image.width + left) * 4;
     for (int x = left; x < right; ++x, texel += 4) {
       std::uint32_t value;
       std::memcpy(&value, texel, sizeof value);
-      commonBits &= value;
-      usedBits |= value;
+      andOfTexels &= value;
+      orOfTexels |= value;
     }
   }
   constexpr std::uint32_t AlphaBits = 0xFF000000;
-  if ((commonBits & AlphaBits) == AlphaBits) return Cell::Opaque;
-  if ((usedBits & AlphaBits) == 0) return Cell::Transparent;
+  if ((andOfTexels & AlphaBits) == AlphaBits) return Cell::Opaque;
+  if ((orOfTexels & AlphaBits) == 0) return Cell::Transparent;
   return Cell::Translucent;
 }
 
 CellGrid ClassifyCells(const Image& image) {
-  CellGrid grid{.columns = (image.width + CellSideTexels - 1) / CellSideTexels,
-                .rows = (image.height + CellSideTexels - 1) / CellSideTexels,
+  CellGrid grid{.columns = (image.width + CellSizeTexels - 1) / CellSizeTexels,
+                .rows = (image.height + CellSizeTexels - 1) / CellSizeTexels,
                 .cells = {}};
   for (int row = 0; row < grid.rows; ++row) {
     for (int column = 0; column < grid.columns; ++column)
@@ -97,21 +96,21 @@ void ClearCells(CellGrid& grid, const CellRect& rect) {
 
 /// Converts cells to texture coordinates. The last cell of a row or column may extend beyond the image.
 ImageCoverage::Area ToTextureArea(const CellRect& rect, const Image& image) {
-  const auto toCoordinate = [](int cell, int imageSide) {
-    return static_cast<float>(std::min(cell * CellSideTexels, imageSide)) / static_cast<float>(imageSide);
+  const auto toCoordinate = [](int cell, int imageSize) {
+    return static_cast<float>(std::min(cell * CellSizeTexels, imageSize)) / static_cast<float>(imageSize);
   };
   return {{toCoordinate(rect.left, image.width), toCoordinate(rect.bottom, image.height)},
           {toCoordinate(rect.right, image.width), toCoordinate(rect.top, image.height)}};
 }
 
-/// The coverage of an image with an alpha channel of 8 bits.
+/// Returns the coverage of an image with four 8-bit channels, the last of which is alpha.
 ImageCoverage AnalyzeAlpha(const Image& image) {
   CellGrid grid = ClassifyCells(image);
   ImageCoverage coverage{{}, {}};
   for (const CellRect& rect : FindRects(grid, [](Cell cell) { return cell == Cell::Opaque; })) {
-    const bool isWholeImage = rect.Size() == grid.columns * grid.rows;
+    const bool isWholeImage = rect.CellCount() == grid.columns * grid.rows;
     // Small opaque areas remain in the grid and become part of the translucent ones.
-    if (!isWholeImage && rect.Size() < MinOpaqueAreaCells) continue;
+    if (!isWholeImage && rect.CellCount() < MinOpaqueAreaCells) continue;
     coverage.opaque.push_back(ToTextureArea(rect, image));
     ClearCells(grid, rect);
   }
@@ -122,8 +121,8 @@ ImageCoverage AnalyzeAlpha(const Image& image) {
 
 }  // namespace
 
-// Finds the opaque, translucent and empty areas of an image, so that empty areas needn't be drawn and opaque
-// ones need no blending. An image that can't be analyzed counts as translucent.
+// Finds the opaque and translucent areas of an image, so that empty areas aren't drawn and opaque ones aren't
+// blended. An image that can't be analyzed counts as translucent.
 ImageCoverage ImageCoverage::Analyze(const Image& image) {
   const std::vector<Area> wholeImage{{{0, 0}, {1, 1}}};
   const ImageCoverage allOpaque{wholeImage, {}}, allTranslucent{{}, wholeImage};
@@ -139,8 +138,8 @@ ImageCoverage ImageCoverage::Analyze(const Image& image) {
     default:
       return allTranslucent;
   }
-  // A texel of a smaller mip level is a mixture of many texels: the opaque areas of the full size aren't
-  // valid for it.
+  // Smaller mip levels average several texels, so areas that are opaque at full size may be translucent
+  // there.
   const bool hasMipmaps = image.mipLevels > 1 || image.generateMipmaps;
   if (hasMipmaps || !IsComplete(image)) return allTranslucent;
 

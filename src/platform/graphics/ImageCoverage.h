@@ -8,10 +8,10 @@
 namespace Plotvane {
 
 /// The opaque and the translucent areas of an image. Most images of a scene are largely transparent, and
-/// skipping transparent pixels saves time, above all without a graphics card.
+/// skipping transparent pixels saves time, especially with software rendering.
 struct ImageCoverage {
-  /// A rectangle in texture coordinates. Adjacent areas share exactly the same edge coordinates, so that
-  /// there are no gaps between them.
+  /// A rectangle in texture coordinates. Adjacent areas have identical edge coordinates, so that there are no
+  /// gaps between them.
   struct Area {
     Vec2 min, max;
   };
@@ -21,8 +21,8 @@ struct ImageCoverage {
   /// All other areas that aren't completely transparent.
   std::vector<Area> translucent{{{0, 0}, {1, 1}}};
 
-  /// Finds the areas of an image. An area counts as opaque or transparent only if the texels around it do,
-  /// too, because texture filtering mixes them with the texels at its edge.
+  /// Finds the areas of an image. An area counts as opaque or transparent only if the adjacent texels do,
+  /// too, because texture filtering blends them with those at its edge.
   static ImageCoverage Analyze(const Image& image);
 };
 

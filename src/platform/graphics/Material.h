@@ -47,17 +47,17 @@ enum class BlendFactor {
 
 enum class BlendOperation { Add = 0, Subtract = 1, ReverseSubtract = 2, Minimum = 3, Maximum = 4 };
 
-/// How drawn colors are combined with the colors of the render target. This doesn't apply to alpha, which is
-/// always combined as in normal alpha blending. So a target has a correct alpha channel with any blend mode.
+/// How drawn colors are blended with the colors of the render target. Alpha always uses normal alpha
+/// blending, so that the target has a correct alpha channel with any blend mode.
 struct BlendState {
   BlendFactor source = BlendFactor::SourceAlpha;
   BlendFactor destination = BlendFactor::OneMinusSourceAlpha;
   BlendOperation operation = BlendOperation::Add;
-  /// False for blend modes that only change the colors behind an image. In a transparent render target, such
-  /// an image must not become opaque.
+  /// False for blend modes that only change the colors behind an image: they must not make a transparent
+  /// render target opaque.
   bool writesAlpha = true;
 
-  /// For images whose colors are already multiplied by alpha, such as render targets.
+  /// For images with premultiplied alpha, such as render targets.
   static constexpr BlendState Premultiplied() { return {.source = BlendFactor::One}; }
   /// Disables blending: replaces color and alpha.
   static constexpr BlendState Copy() {
@@ -92,7 +92,7 @@ class Material {
   friend class FramePainter;
   friend class Painter;
 
-  // Both lists are sorted, so that equal materials compare equal in whatever order their properties were set.
+  // Both lists are sorted, so that the order in which properties were set doesn't affect comparisons.
   std::vector<std::pair<PropertyId, MaterialValue>> values;
   std::vector<PropertyId> keywords;
 };

@@ -19,8 +19,10 @@ void AddQuad(Mesh& mesh, const Rect& position, const Rect& uv, const Color& colo
 void AddBox(Mesh& mesh, const Rect& position, const BoxShape& shape, const Rect& uv, const Color& color) {
   AddQuad(mesh, position, uv, color);
   const float halfWidth = position.width / 2, halfHeight = position.height / 2;
-  Vertex* const corners = &mesh.vertices[mesh.vertices.size() - 4];
-  for (int i = 0; i < 4; ++i) {
+  constexpr int CornerCount = 4;
+  Vertex* const corners = &mesh.vertices[mesh.vertices.size() - CornerCount];
+  for (int i = 0; i < CornerCount; ++i) {
+    // In the order of `QuadCorners`.
     const bool isRight = i % 2 == 1, isUpper = i / 2 == 1;
     const Vec2 fromCenter{isRight ? halfWidth : -halfWidth, isUpper ? halfHeight : -halfHeight};
     corners[i].extra = {fromCenter.x, fromCenter.y, halfWidth, halfHeight};

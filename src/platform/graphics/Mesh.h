@@ -25,8 +25,7 @@ struct Mesh {
   std::vector<std::uint16_t> indices;
 };
 
-/// Adds triangles to the indices of a mesh. `triangles` counts its vertices from 0; in the mesh, they begin
-/// at `firstVertex`.
+/// Appends triangles to the indices of a mesh. The indices in `triangles` are relative to `firstVertex`.
 inline void AppendTriangles(std::vector<std::uint16_t>& indices, std::span<const std::uint16_t> triangles,
                             std::size_t firstVertex) {
   const std::size_t firstIndex = indices.size();
@@ -43,7 +42,7 @@ constexpr std::array<std::uint16_t, 6> QuadIndices{0, 2, 1, 2, 3, 1};
 
 void AddQuad(Mesh& mesh, const Rect& position, const Rect& uv = {0, 0, 1, 1}, const Color& color = {});
 
-/// The shape that the "UI" shader gives to a rectangle. All lengths have the unit of the rectangle.
+/// How the "UI" shader draws a rectangle. All lengths are in the rectangle's unit.
 struct BoxShape {
   /// Corner radius.
   float radius = 0;

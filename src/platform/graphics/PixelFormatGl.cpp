@@ -13,8 +13,8 @@ std::string_view GetGlString(GLenum name) {
 }
 
 /// Whether the driver draws BGRA textures faster than RGBA. That's the case for llvmpipe, Mesa's software
-/// renderer: it copies images several times as fast if the texture and the target have the same channel order
-/// as windows. For graphics cards, the order makes no difference.
+/// renderer: it copies images several times as fast if the texture and the render target have the channel
+/// order of windows. On GPUs, the order makes no difference.
 bool PrefersBgra() {
   static const bool prefersBgra =
       GetGlString(GL_RENDERER).find("llvmpipe") != std::string_view::npos &&

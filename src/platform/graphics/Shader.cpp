@@ -15,7 +15,7 @@ constexpr std::size_t MaxFiles = 16;
 /// A variant of a shader is a bit mask with one bit for each keyword.
 constexpr std::size_t MaxKeywords = 32;
 
-/// Tells the compiler which line of which file follows, for its error messages.
+/// Returns a directive that makes compiler errors refer to the original file and line.
 std::string LineDirective(int line, std::size_t fileIndex) {
   return "#line " + std::to_string(line) + " " + std::to_string(fileIndex) + "\n";
 }
@@ -24,7 +24,7 @@ std::string LineDirective(int line, std::size_t fileIndex) {
 
 Shader::Shader(std::string fileName, const std::string& fileContent, const ReadFile& readFile) {
   files.push_back(std::move(fileName));
-  AddFile(0, fileContent, readFile);
+  AddFile(/*fileIndex=*/0, fileContent, readFile);
 }
 
 Shader::~Shader() = default;
@@ -114,7 +114,7 @@ std::unique_ptr<ShaderProgram> Shader::Compile(unsigned variant) const {
   return program;
 }
 
-/// Replaces the file indices in compiler messages by file names, for example "0:12" by "Picture.glsl:12".
+/// Replaces the file indices in compiler messages with file names, for example "0:12" with "Picture.glsl:12".
 /// Some compilers add the column in parentheses, which stays.
 std::string Shader::InsertFileNames(const std::string& compilerMessage) const {
   std::string result;

@@ -13,7 +13,7 @@ namespace Plotvane {
 
 class ShaderProgram;
 
-/// The value that a shader property has if a material doesn't set it.
+/// Default value of a shader property, for materials that don't set it.
 struct ShaderDefault {
   PropertyId name;
   Vec4 value;
@@ -21,12 +21,12 @@ struct ShaderDefault {
 
 /// A shader in GLSL. Its file contains the vertex and the fragment shader, and may use these directives:
 ///
-///   #pragma keywords SATURATION BLEND_MULTIPLY     keywords that materials can enable; defined as macros
-///   then #pragma default _Color 1 1 1 1                 default value of a property; without it, the default
-///   is 0 #include "include/Common.glsl"                 path within the shader folder #ifdef VERTEX / #ifdef
-///   FRAGMENT                code for only one of the two shaders
+///   #pragma keywords SURFACE GLYPHS       keywords that materials can enable; then defined as macros
+///   #pragma default _Color 1 1 1 1        default value of a property; 0 if not specified
+///   #include "include/Common.glsl"        path within the shader folder
+///   #ifdef VERTEX, #ifdef FRAGMENT        code for only one of the two shaders
 ///
-/// For each combination of keywords, a program is compiled when it's first needed.
+/// Each combination of keywords is compiled on first use.
 class Shader {
  public:
   /// Returns the content of an included file, or an empty string if it doesn't exist.

@@ -37,7 +37,7 @@ class ShaderProgram {
     GLint arraySize;
     /// -1 for members of the uniform block.
     GLint location;
-    /// Position in the uniform block, in bytes.
+    /// Offset in the uniform block, in bytes.
     GLint blockOffset;
     Vec4 defaultValue;
   };

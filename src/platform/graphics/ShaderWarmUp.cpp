@@ -3,8 +3,8 @@
 namespace Plotvane {
 
 void WarmUpShader(Graphics& graphics, const Material& material, const TexturePtr& texture) {
-  constexpr int TargetSide = 4;
-  Painter(graphics, graphics.AcquireTarget(TargetSide, TargetSide), {}).Fill(material, texture);
+  constexpr int TargetSize = 4;
+  Painter(graphics, graphics.AcquireTarget(TargetSize, TargetSize), {}).Fill(material, texture);
 }
 
 void WarmUpImageShaders(Graphics& graphics, const TexturePtr& texture) {

@@ -4,9 +4,9 @@
 
 namespace Plotvane {
 
-/// Draws with the material and the texture once, invisibly. Drivers finish compiling a shader only when it's
-/// first used with a kind of texture, which can take longer than a frame. Call this as soon as a texture is
-/// loaded, while other files are still loading.
+/// Draws once with the material and the texture, invisibly. Drivers finish compiling a shader only when it's
+/// first used with a certain type of texture, which can take longer than a frame. Call this as soon as a
+/// texture is loaded, while other files are still loading.
 void WarmUpShader(Graphics& graphics, const Material& material, const TexturePtr& texture);
 
 /// Warms up the shaders that draw most images of a scene, for their opaque and for their translucent areas.

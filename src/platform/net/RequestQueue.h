@@ -6,7 +6,7 @@
 
 namespace Plotvane {
 
-/// Limits how many requests are sent at the same time. The others wait and start in the order of the `Send`
+/// Limits the number of concurrent requests. Further requests wait and start in the order of the `Send`
 /// calls. A request counts as active until its callback has returned. Copies of a queue share the limit.
 class RequestQueue {
  public:

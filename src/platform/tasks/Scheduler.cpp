@@ -37,8 +37,8 @@ void Scheduler::StartedTask::LogException() const {
 // --- Tasks
 
 Scheduler::~Scheduler() {
-  // The destructors of the tasks' variables and of posted actions may call the scheduler. So destroy them
-  // here, while all members of the scheduler exist.
+  // Destroy tasks and posted actions while all members of the scheduler still exist: their destructors may
+  // call it.
   tasks.clear();
   postedActions.clear();
 }
@@ -48,7 +48,7 @@ void Scheduler::Handle::Stop() {
   const std::shared_ptr<StartedTask> stopped = task.lock();
   if (!stopped) return;
   stopped->isStopped = true;
-  // The code of a running task is on the call stack and can't be destroyed now. The next `Step` does that.
+  // A running coroutine must not be destroyed. The next `Step` removes the task instead.
   if (stopped->isRunning || !stopped->task.handle) return;
   // Clear the handle first: the destructors of the task's variables may call `Stop` again.
   const auto coroutine = stopped->task.handle;
@@ -70,9 +70,9 @@ Scheduler::Handle Scheduler::Start(Task<> task) {
   return handle;
 }
 
-/// Runs a coroutine of the task up to its next wait or its end.
+/// Resumes a coroutine of the task until it suspends or finishes.
 void Scheduler::Run(std::shared_ptr<StartedTask> task, std::coroutine_handle<> coroutine) {
-  // A running task may start another one, which then runs inside this call.
+  // Calls can be nested: a running task may start another one.
   StartedTask* const outerTask = runningTask;
   runningTask = task.get();
   task->isRunning = true;
@@ -83,7 +83,7 @@ void Scheduler::Run(std::shared_ptr<StartedTask> task, std::coroutine_handle<> c
 
 void Scheduler::RemoveFinishedTasks() {
   const auto isDone = [](const std::shared_ptr<StartedTask>& task) { return task->IsDone(); };
-  // Keeps the tasks alive until they are out of the list: their destructors may start new ones.
+  // Keeps the tasks alive until they are removed from the list: their destructors may start new tasks.
   std::vector<std::shared_ptr<StartedTask>> finished;
   std::ranges::copy_if(tasks, std::back_inserter(finished), isDone);
   std::erase_if(tasks, isDone);
@@ -103,13 +103,13 @@ void Scheduler::EndFrame() {
   ResumeTasks(endOfFrameWaits, [](const Wait&) { return true; });
 }
 
-/// Sleeps until another thread posts an action or a task can continue. Returns false at the time `until`.
-bool Scheduler::AwaitWork(std::chrono::steady_clock::time_point until) {
-  if (std::chrono::steady_clock::now() >= until) return false;
+/// Blocks until an action is posted or a task can resume. Returns false if the deadline passes first.
+bool Scheduler::AwaitWork(std::chrono::steady_clock::time_point deadline) {
+  if (std::chrono::steady_clock::now() >= deadline) return false;
   // A task may have fulfilled the condition of another one after that condition was checked in the last step.
   if (std::ranges::any_of(frameWaits, [](const Wait* wait) { return wait && IsDue(*wait); })) return true;
   std::unique_lock lock(postMutex);
-  return actionPosted.wait_until(lock, until, [this] { return !postedActions.empty(); });
+  return actionPosted.wait_until(lock, deadline, [this] { return !postedActions.empty(); });
 }
 
 void Scheduler::Post(std::function<void()> action) {
@@ -139,19 +139,19 @@ Scheduler::Wait Scheduler::Seconds(double seconds) {
   return {*this, frameWaits, now + seconds};
 }
 Scheduler::Wait Scheduler::EndOfFrame() {
-  return {*this, endOfFrameWaits, 0};
+  return {*this, endOfFrameWaits, /*dueTime=*/0};
 }
 Scheduler::Wait Scheduler::Until(const std::function<bool()>& condition) {
-  return {*this, frameWaits, 0, condition};
+  return {*this, frameWaits, /*dueTime=*/0, condition};
 }
 
 bool Scheduler::IsDue(const Wait& wait) {
   return wait.condition ? wait.condition() : wait.dueTime <= wait.scheduler.now;
 }
 
-/// Continues each task whose wait is over according to `isDue`, and removes its wait from the list.
+/// Resumes each task whose wait is over according to `isDue`, and removes its wait from the list.
 void Scheduler::ResumeTasks(std::vector<Wait*>& waits, bool (*isDue)(const Wait&)) {
-  // Resumed tasks append new waits to the list: those must wait for the next frame.
+  // Ignore the waits that resumed tasks append to the list: they are for the next frame.
   const std::size_t count = waits.size();
   for (std::size_t i = 0; i < count; ++i) {
     Wait* const wait = waits[i];

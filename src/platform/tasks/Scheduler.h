@@ -13,9 +13,9 @@
 
 namespace Plotvane {
 
-/// Runs coroutines on the main thread. Once per frame it resumes those whose wait is over, in the order in
-/// which they started to wait. Its time is the sum of the frame times passed to `Step`, so that a test can
-/// simulate an hour in a moment.
+/// Runs coroutines on the main thread. Once per frame, it resumes those whose wait is over, in the order in
+/// which they were suspended. Its clock is the sum of the frame times passed to `Step`, so that tests can
+/// simulate an hour instantly.
 class Scheduler {
  public:
   class Wait;
@@ -25,7 +25,8 @@ class Scheduler {
   class Handle {
    public:
     Handle() = default;
-    /// Ends the task and destroys its local variables. A task that stops itself runs on to its next wait.
+    /// Ends the task and destroys its local variables. A task that stops itself keeps running until it
+    /// suspends at a `co_await`.
     void Stop();
     bool IsDone() const;
 
@@ -39,29 +40,29 @@ class Scheduler {
   Scheduler(const Scheduler&) = delete;
   Scheduler& operator=(const Scheduler&) = delete;
 
-  /// Runs the task up to its first wait before returning.
+  /// Runs the task until it first suspends, then returns.
   Handle Start(Task<> task);
 
-  /// Ends all tasks. To be called before the objects that they use are destroyed.
+  /// Ends all tasks. Must be called before the objects that they use are destroyed.
   void StopAll() { tasks.clear(); }
 
   /// Starts a frame: runs the actions posted by other threads, then resumes tasks.
   void Step(double frameTime);
   /// Resumes the tasks that wait for `EndOfFrame`. Called when a frame has been updated, before it is drawn.
   void EndFrame();
-  /// Sleeps until `Step` has something to do, or until the given time. Returns false if that time has come.
-  /// Serves to process results between two frames, when an additional `Step` changes nothing on the screen.
-  bool AwaitWork(std::chrono::steady_clock::time_point until);
+  /// Blocks until `Step` has work to do. Returns false if the deadline passes first. Used to process results
+  /// between two frames, when an additional `Step` has no visible effect.
+  bool AwaitWork(std::chrono::steady_clock::time_point deadline);
 
   /// Sum of all frame times, in seconds.
   double Now() const { return now; }
 
-  // Waits for tasks, as in `co_await scheduler.NextFrame()`.
+  // Awaitables for tasks, as in `co_await scheduler.NextFrame()`.
   Wait NextFrame();
   Wait Seconds(double seconds);
   Wait EndOfFrame();
-  /// Waits until the condition is true, which is checked immediately and then once per frame. It must be a
-  /// named variable of the coroutine: GCC 12 destroys a lambda inside a `co_await` expression twice.
+  /// Waits until the condition is true. It is checked immediately and then once per frame. The condition must
+  /// be a named variable of the coroutine: GCC 12 destroys a lambda in a `co_await` expression twice.
   Wait Until(const std::function<bool()>& condition);
   Wait Until(std::function<bool()>&& condition) = delete;
 
@@ -78,7 +79,7 @@ class Scheduler {
   double now = 0;
   std::vector<Wait*> frameWaits, endOfFrameWaits;
   std::vector<std::shared_ptr<StartedTask>> tasks;
-  /// The task whose code is being executed; null between tasks.
+  /// The task that is currently running. Null between tasks.
   StartedTask* runningTask = nullptr;
 
   /// Protects `postedActions`.
@@ -87,7 +88,7 @@ class Scheduler {
   std::vector<std::function<void()>> postedActions;
 };
 
-/// The object that a task awaits. The scheduler has a pointer to it while the task is suspended.
+/// An awaitable that suspends a task. The scheduler keeps a pointer to it until the task is resumed.
 class Scheduler::Wait {
  public:
   ~Wait();
@@ -114,8 +115,8 @@ class Scheduler::Wait {
   StartedTask* task = nullptr;
 };
 
-/// A value that is set later. Copies share the value: a callback keeps one and calls `Set`, a task awaits
-/// `Wait`. Only the first value counts.
+/// A value that is set later. Copies share the value: a callback calls `Set` on one copy, a task awaits
+/// `Wait` on another. Only the first call to `Set` has an effect.
 template <class T>
 class Promise {
  public:

@@ -14,12 +14,12 @@ namespace TaskDetail {
 
 /// The part of a coroutine's promise that doesn't depend on the type of its result.
 struct PromiseBase {
-  /// The coroutine that awaits this one. Null if the scheduler started this one.
+  /// The coroutine that awaits this one. Null if the scheduler started this coroutine.
   std::coroutine_handle<> awaitingCoroutine;
   /// The exception that ended the coroutine, if any.
   std::exception_ptr exception;
 
-  /// Resumes the awaiting coroutine when this one has finished.
+  /// Resumes the awaiting coroutine when this coroutine finishes.
   struct FinalAwaiter {
     bool await_ready() noexcept { return false; }
     template <class Promise>
@@ -52,12 +52,11 @@ struct Promise<void> : PromiseBase {
 
 }  // namespace TaskDetail
 
-/// The return type of coroutines: an operation that is written as a sequence of steps and waits without
-/// blocking the thread. It starts when it is awaited or passed to `Scheduler::Start`. Destroying the task
-/// cancels it.
+/// The return type of coroutines: an asynchronous operation that is written like sequential code. It starts
+/// when it is awaited or passed to `Scheduler::Start`. Destroying the task cancels it.
 ///
 /// Write coroutines as plain functions that take their parameters by value. A lambda's captures belong to the
-/// lambda, which is usually destroyed while the coroutine still waits.
+/// lambda, which is usually destroyed while the coroutine is still suspended.
 template <class T>
 class [[nodiscard]] Task {
  public:

@@ -16,10 +16,10 @@ namespace Plotvane {
 /// the main thread at the start of a frame.
 ///
 /// The threads have normal priority, because the player waits for their results. With a lower priority,
-/// drawing the previous scene would take all the time of a slow processor.
+/// rendering the previous scene would starve them on a slow CPU.
 class Workers {
  public:
-  /// `threadCount`: 0 to choose it by the number of processor cores.
+  /// `threadCount`: if 0, it depends on the number of CPU cores.
   explicit Workers(Scheduler& scheduler, int threadCount = 0);
   /// Waits for running jobs and drops those that haven't started.
   ~Workers();

@@ -38,7 +38,7 @@ void MakeBold(FT_Outline& outline, float pixelSize) {
 }
 
 void MakeItalic(FT_Outline& outline) {
-  constexpr FT_Fixed One = 0x10000;
+  constexpr FT_Fixed One = 0x10000;  // 16.16 fixed point
   const FT_Matrix slant{One, std::lround(ItalicSlant * One), 0, One};
   FT_Outline_Transform(&outline, &slant);
 }
@@ -59,7 +59,7 @@ GlyphBitmap CopyBitmap(const FT_GlyphSlotRec& slot) {
   return copy;
 }
 
-/// Blurs a bitmap with a square of pixels (box blur). The result is larger by `radius` on each side.
+/// Applies a box blur. The result is larger by `radius` on each side.
 GlyphBitmap Blur(const GlyphBitmap& source, int radius) {
   GlyphBitmap blurred{.width = source.width + 2 * radius,
                       .height = source.height + 2 * radius,
@@ -92,7 +92,7 @@ GlyphBitmap Blur(const GlyphBitmap& source, int radius) {
 /// Returns a shape that covers the glyph and fades out around it.
 GlyphBitmap MakeHalo(const GlyphBitmap& glyph, float pixelSize) {
   constexpr float RelativeRadius = 0.15f;
-  // Blurring makes thin strokes faint. This factor makes up for it.
+  // Compensates for the blur, which makes thin strokes faint.
   constexpr int Strength = 6;
   const int radius = std::max(1, static_cast<int>(std::lround(pixelSize * RelativeRadius)));
   GlyphBitmap halo = Blur(Blur(glyph, radius), radius);
@@ -131,7 +131,7 @@ struct Font::Face {
         !FT_IS_SCALABLE(freeTypeFace)) {
       return false;
     }
-    hb_face_t* face = hb_face_create(file, 0);
+    hb_face_t* face = hb_face_create(file, /*index=*/0);
     shaper = hb_font_create(face);
     hb_face_destroy(face);
     unitsPerEm = freeTypeFace->units_per_EM;
@@ -142,7 +142,7 @@ struct Font::Face {
   }
 };
 
-// Opens all files that exist. Those after the first one provide the characters that it lacks.
+// Opens all usable files. The first one is the main font, the others are fallback fonts.
 std::shared_ptr<const Font> Font::Load(const std::vector<std::string>& files, std::string& error) {
   std::shared_ptr<Font> font(new Font);
   std::string triedPaths;
@@ -184,8 +184,7 @@ float Font::Advance(char32_t character, float size) const {
 }
 
 void Font::Shape(std::string_view text, float size, std::vector<ShapedGlyph>& glyphs) const {
-  // Split the text into runs that can be drawn with a single face. A character that no face has doesn't start
-  // a new run.
+  // Split the text into runs that use a single face. A character that no face has stays in the current run.
   std::size_t runBegin = 0, runFace = 0, byte = 0;
   for (const char32_t character : ToUtf32(text)) {
     const std::size_t face = FindFace(character).value_or(runFace);
@@ -200,12 +199,12 @@ void Font::Shape(std::string_view text, float size, std::vector<ShapedGlyph>& gl
   ShapeRun(text, runBegin, text.size(), runFace, size, glyphs);
 }
 
-// Lets HarfBuzz choose and place the glyphs for a part of the text, all from one face.
+// Shapes a part of the text with HarfBuzz, using a single face.
 void Font::ShapeRun(std::string_view text, std::size_t begin, std::size_t end, std::size_t faceIndex,
                     float size, std::vector<ShapedGlyph>& glyphs) const {
   if (begin >= end) return;
   const Face& face = *faces[faceIndex];
-  // Ligatures are disabled: their letters could neither appear one after the other nor differ in color.
+  // Disable ligatures: their letters could neither appear one by one nor differ in color.
   static const hb_feature_t noLigatures[] = {
       {HB_TAG('l', 'i', 'g', 'a'), 0, HB_FEATURE_GLOBAL_START, HB_FEATURE_GLOBAL_END},
       {HB_TAG('c', 'l', 'i', 'g'), 0, HB_FEATURE_GLOBAL_START, HB_FEATURE_GLOBAL_END}};
@@ -234,7 +233,8 @@ void Font::ShapeRun(std::string_view text, std::size_t begin, std::size_t end, s
 // Renders the outline of a glyph. Returns an empty bitmap if it has none, as for a space.
 GlyphBitmap Font::Draw(std::uint32_t glyph, const GlyphStyle& style) const {
   const FT_Face face = faces[glyph >> FaceShift]->freeTypeFace;
-  if (FT_Set_Char_Size(face, 0, ToFreeTypeUnits(style.pixelSize), 72, 72) ||
+  constexpr FT_UInt Dpi = 72;  // one point is one pixel
+  if (FT_Set_Char_Size(face, 0, ToFreeTypeUnits(style.pixelSize), Dpi, Dpi) ||
       FT_Load_Glyph(face, glyph & GlyphMask, FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP) ||
       face->glyph->format != FT_GLYPH_FORMAT_OUTLINE) {
     return {};

@@ -30,12 +30,12 @@ struct GlyphBitmap {
 };
 
 /// How a glyph is drawn. Bold and italic glyphs are derived from the regular outline and keep its advance
-/// width, so that a change of style doesn't move the text.
+/// width, so that changing the style doesn't move the text.
 struct GlyphStyle {
   float pixelSize = 16;
   bool bold = false;
   bool italic = false;
-  bool halo = false;  ///< draws a soft shape around the glyph instead of the glyph itself
+  bool halo = false;  ///< draws a soft glow around the glyph instead of the glyph itself
   float shiftX = 0;   ///< moves the outline to the right by a fraction of a pixel
 };
 
@@ -54,7 +54,7 @@ class Font {
   float Ascent(float size) const;
   float Descent(float size) const;
   float Advance(char32_t character, float size) const;
-  /// Whether the font or a fallback font has the character. Otherwise an empty box is drawn.
+  /// Whether the font or a fallback font has the character. Missing characters are drawn as empty boxes.
   bool Has(char32_t character) const { return FindFace(character).has_value(); }
 
   /// Appends the glyphs for a single line of UTF-8 text.

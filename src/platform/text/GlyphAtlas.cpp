@@ -11,9 +11,10 @@ namespace {
 constexpr int InitialTextureSize = 1024, MaxTextureSize = 2048;
 /// Empty pixels between glyphs. Without them, texture filtering would blend neighboring glyphs.
 constexpr int Gap = 1;
-/// Larger glyphs are drawn at this size and then scaled up. They are still sharp enough.
-constexpr float MaxDrawnPixelSize = 512;
-/// Halos are drawn at half their size and then scaled up. As they are soft, that can't be seen.
+/// Larger glyphs are rasterized at this size and then scaled up. They are still sharp enough.
+constexpr float MaxRasterizedPixelSize = 512;
+/// Halos are rasterized at half their size and then scaled up. They are so soft that the difference isn't
+/// visible.
 constexpr float HaloScale = 2;
 
 Image EmptyImage(int size) {
@@ -30,23 +31,23 @@ GlyphAtlas::GlyphAtlas(Graphics& graphics, std::shared_ptr<const Font> font) : f
 }
 
 GlyphAtlas::Key GlyphAtlas::MakeKey(std::uint32_t glyph, const GlyphStyle& style) {
-  const auto sixteenthsOfSize = static_cast<std::uint32_t>(std::lround(style.pixelSize * 16));
-  const auto quartersOfShift = static_cast<std::uint32_t>(std::lround(style.shiftX * 4)) & 3;
-  return {glyph, sixteenthsOfSize << 5 | quartersOfShift << 3 | (style.halo ? 4U : 0U) |
+  const auto sizeInSixteenths = static_cast<std::uint32_t>(std::lround(style.pixelSize * 16));
+  const auto shiftInQuarters = static_cast<std::uint32_t>(std::lround(style.shiftX * 4)) & 3;
+  return {glyph, sizeInSixteenths << 5 | shiftInQuarters << 3 | (style.halo ? 4U : 0U) |
                      (style.bold ? 2U : 0U) | (style.italic ? 1U : 0U)};
 }
 
-// Returns where the glyph lies in the atlas, and draws it there if it's new. Halos and very large glyphs are
-// drawn smaller and scaled up. Returns null if the atlas is full.
+// Returns the atlas entry of a glyph, and rasterizes the glyph if it's new. Halos and very large glyphs are
+// rasterized smaller and scaled up. Returns null if the atlas is full.
 const GlyphAtlas::Entry* GlyphAtlas::Find(std::uint32_t glyph, const GlyphStyle& style) {
   const Key key = MakeKey(glyph, style);
   if (const auto found = entries.find(key); found != entries.end()) return &found->second;
 
-  const float scale = std::max(style.halo ? HaloScale : 1, style.pixelSize / MaxDrawnPixelSize);
-  GlyphStyle drawnStyle = style;
-  drawnStyle.pixelSize /= scale;
-  drawnStyle.shiftX /= scale;
-  GlyphBitmap bitmap = font->Draw(glyph, drawnStyle);
+  const float scale = std::max(style.halo ? HaloScale : 1, style.pixelSize / MaxRasterizedPixelSize);
+  GlyphStyle rasterizedStyle = style;
+  rasterizedStyle.pixelSize /= scale;
+  rasterizedStyle.shiftX /= scale;
+  GlyphBitmap bitmap = font->Draw(glyph, rasterizedStyle);
   if (bitmap.width <= 0 || bitmap.height <= 0) return &entries.emplace(key, Entry()).first->second;
 
   const std::optional<Position> position = Allocate(bitmap.width, bitmap.height);

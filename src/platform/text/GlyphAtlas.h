@@ -21,10 +21,10 @@ class GlyphAtlas {
 
   GlyphAtlas(Graphics& graphics, std::shared_ptr<const Font> font);
 
-  /// Returns the glyph and draws it first if necessary. Returns null if the texture has no space left: finish
-  /// drawing with the present glyphs, call `Clear` and try again.
+  /// Returns the glyph, and rasterizes it first if it isn't cached. Returns null if the texture is full:
+  /// submit the glyphs found so far, call `Clear` and try again.
   const Entry* Find(std::uint32_t glyph, const GlyphStyle& style);
-  /// Removes all glyphs and enlarges the texture if it's still small.
+  /// Removes all glyphs, and enlarges the texture unless it has its maximum size.
   void Clear();
   /// The texture "_AtlasTex" of the shader "UI".
   const TexturePtr& GetTexture() const { return texture; }
@@ -32,7 +32,7 @@ class GlyphAtlas {
  private:
   struct Key {
     std::uint32_t glyph;
-    /// The `GlyphStyle` with rounded numbers, packed into bits.
+    /// The `GlyphStyle`, rounded and packed into bits.
     std::uint32_t style;
     bool operator==(const Key&) const = default;
   };

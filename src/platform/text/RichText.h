@@ -6,7 +6,7 @@
 
 namespace Plotvane {
 
-/// A text with style tags that appears character by character, as on a typewriter. The remaining characters
+/// A text with style tags that appears character by character (typewriter effect). The remaining characters
 /// are transparent, so that the line breaks stay the same. Lengths are in UTF-16 code units.
 class RichText {
  public:

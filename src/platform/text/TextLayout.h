@@ -54,10 +54,10 @@ void AlignText(TextLayout& layout, TextAlign align, float width);
 /// Returns the width of the widest line without wrapping.
 float MeasureTextWidth(const Font& font, const MarkedText& text, float size);
 
-/// Returns the largest integer font size from `smallest` to `largest` with which the text fits into the given
-/// width and height, or `smallest` if none fits. Lines are wrapped at `width` if `style.maxWidth` isn't 0.
+/// Returns the largest integer font size from `minSize` to `maxSize` at which the text fits into the given
+/// width and height, or `minSize` if none fits. Lines are wrapped at `width` if `style.maxWidth` isn't 0.
 float BestFitSize(const Font& font, const MarkedText& text, TextStyle style, float width, float height,
-                  float smallest, float largest);
+                  float minSize, float maxSize);
 
 /// Returns the x coordinate of a caret before the given byte of the plain text.
 float CaretX(const TextLayout& layout, std::size_t byte);

@@ -6,14 +6,14 @@ namespace Plotvane::Ui {
 
 namespace {
 
-/// Rows are only wrapped if they are wider than the available width by more than this.
+/// Keeps rounding errors from wrapping a row that fits exactly.
 constexpr float RoundingTolerance = 0.01f;
 
-/// A child with its size, while the layout is computed.
+/// A child and its measured size.
 struct Item {
   Element* element = nullptr;
   const Box* box = nullptr;
-  // The size, including the margins.
+  // Including the margins.
   float width = 0;
   float height = 0;
 };
@@ -65,7 +65,7 @@ float MeasureWidth(const Item& item, float availableWidth) {
   return item.element->MeasureWidth(availableWidth - margin) + margin;
 }
 
-/// Requires the width of the item. Without `availableHeight`, the content determines the height.
+/// `item.width` must be set. Without `availableHeight`, the content determines the height.
 float MeasureHeight(const Item& item, std::optional<float> availableHeight) {
   const float margin = item.box->margin.Height();
   if (availableHeight) *availableHeight -= margin;
@@ -80,7 +80,7 @@ void SetHeights(Items& items, std::optional<float> availableHeight) {
   for (Item& item : items) item.height = MeasureHeight(item, availableHeight);
 }
 
-/// Divides the width of a row among its items: those with the length `Fill` share what the others leave.
+/// Distributes the width of a row among its items. Those with the length `Fill` share the remaining space.
 void SetRowWidths(const Box& box, Items& items, float rowWidth) {
   const float totalWidth = rowWidth - TotalSpacing(box, items.size());
   float remainingWidth = totalWidth;
@@ -102,8 +102,8 @@ void SetRowWidths(const Box& box, Items& items, float rowWidth) {
   }
 }
 
-/// The height that all items but one need to show their content completely.
-float NeededHeightOfOthers(const Items& items, const Item& excluded) {
+/// Returns the total height of the other items if each is as high as its content.
+float ContentHeightOfOthers(const Items& items, const Item& excluded) {
   float height = 0;
   for (const Item& item : items) {
     if (&item != &excluded) height += MeasureHeight(item, {});
@@ -111,7 +111,7 @@ float NeededHeightOfOthers(const Items& items, const Item& excluded) {
   return height;
 }
 
-/// Divides the height of a column among its items, like `SetRowWidths`.
+/// Distributes the height of a column among its items, like `SetRowWidths`.
 void SetColumnHeights(const Box& box, Items& items, float columnHeight) {
   const float totalHeight = columnHeight - TotalSpacing(box, items.size());
   float remainingHeight = totalHeight;
@@ -123,9 +123,9 @@ void SetColumnHeights(const Box& box, Items& items, float columnHeight) {
     } else {
       item.height = MeasureHeight(item, totalHeight);
       if (const std::optional<float> shrunkHeight = item.box->shrunkHeight) {
-        const float availableHeight = totalHeight - NeededHeightOfOthers(items, item);
-        const float lowestHeight = *shrunkHeight + item.box->margin.Height();
-        item.height = std::min(item.height, std::max(availableHeight, lowestHeight));
+        const float availableHeight = totalHeight - ContentHeightOfOthers(items, item);
+        const float minHeight = *shrunkHeight + item.box->margin.Height();
+        item.height = std::min(item.height, std::max(availableHeight, minHeight));
       }
       remainingHeight -= item.height;
     }
@@ -138,8 +138,8 @@ void SetColumnHeights(const Box& box, Items& items, float columnHeight) {
   }
 }
 
-/// Returns the width that an item needs for its content, even if its length is `Fill` or `Share`: these
-/// depend on the width of the parent, which is being measured.
+/// Measures an item while the width of its parent is still unknown. Items with the length `Fill` or
+/// `Fraction` are therefore as wide as their content.
 float MeasureNeededWidth(const Item& item, float availableWidth) {
   const Box& box = *item.box;
   const bool dependsOnParent =
@@ -169,7 +169,7 @@ std::vector<Items> WrapIntoRows(const Box& box, Items items, float availableWidt
 
 // --- Arranging
 
-/// Aligns an item in an area that is at least as large.
+/// Aligns an item within an area and arranges its children.
 void Place(const Box& parent, const Item& item, const Rect& area) {
   const Alignment alignX = item.box->alignX.value_or(parent.alignChildrenX);
   const Alignment alignY = item.box->alignY.value_or(parent.alignChildrenY);

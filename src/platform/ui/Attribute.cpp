@@ -132,7 +132,7 @@ bool ReadBoxAttribute(const Attribute& attribute, Box& box) {
 
 bool Element::ReadAttribute(const Attribute& attribute) {
   if (attribute.landscape) {
-    // Landscape has the same settings as portrait until an attribute changes them.
+    // The landscape settings start as a copy of the portrait settings.
     if (!landscapeBox) landscapeBox = box;
     if (ReadBoxAttribute(attribute, *landscapeBox)) return true;
     throw AttributeError("only sizes and positions can differ in landscape");

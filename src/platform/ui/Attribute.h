@@ -20,12 +20,12 @@ class AttributeError : public std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
-/// Splits a text at its spaces, such as "10 20".
+/// Splits a text such as "10 20" at its spaces.
 std::vector<std::string_view> SplitWords(std::string_view text);
 
 /// The colors and images to which attributes can refer by name.
 struct LayoutNames {
-  /// From the name to the value, such as "#1E202B".
+  /// Maps names to values such as "#1E202B".
   std::map<std::string, std::string, std::less<>> colors;
   std::function<TexturePtr(const std::string& path)> findTexture;
 };
@@ -35,7 +35,7 @@ struct LayoutNames {
 struct Attribute {
   std::string_view name;
   std::string_view value;
-  /// Whether the attribute is written as "landscape.NAME": it only applies if the screen is wider than high.
+  /// Whether the attribute has the prefix "landscape." and only applies in landscape orientation.
   bool landscape = false;
   const LayoutNames& names;
 
@@ -53,16 +53,16 @@ struct Attribute {
   /// Returns the option whose name is the attribute's value.
   template <class T>
   T OneOf(std::initializer_list<std::pair<std::string_view, T>> options) const {
-    std::string names;
+    std::string optionNames;
     for (const auto& [optionName, option] : options) {
       if (optionName == value) return option;
-      names += (names.empty() ? "" : ", ") + std::string(optionName);
+      optionNames += (optionNames.empty() ? "" : ", ") + std::string(optionName);
     }
-    throw AttributeError("expected one of " + names);
+    throw AttributeError("expected one of " + optionNames);
   }
 };
 
-/// Sets a field and returns true, as `Element::ReadAttribute` does for each attribute that it knows.
+/// Sets a field and returns true, the result of `Element::ReadAttribute` for known attributes.
 template <class T, class Value>
 bool Assign(T& field, Value&& value) {
   field = std::forward<Value>(value);

@@ -14,8 +14,7 @@ struct Length {
     Content,  ///< as large as the content
     Units,
     Fraction,  ///< a fraction of the space in the parent, including the margins; 1 = all of it
-    Fill,      ///< the space that the other elements of a row or column leave; several such elements share it
-               ///< equally
+    Fill,      ///< the remaining space of a row or column, shared equally by all such elements
   };
   Kind kind = Kind::Content;
   float value = 0;
@@ -64,10 +63,10 @@ struct Box {
   Length width, height;
   float minimumWidth = 0, maximumWidth = std::numeric_limits<float>::infinity();
   float minimumHeight = 0, maximumHeight = std::numeric_limits<float>::infinity();
-  /// If the children of a column don't fit, this element can become lower than its content, down to this
-  /// height.
+  /// If the children of a column don't fit, this element can shrink below the height of its content, down to
+  /// this height.
   std::optional<float> shrunkHeight;
-  /// Width divided by height. Above 0, the side whose length is `Content` is computed from the other one.
+  /// Aspect ratio (width / height) from which a side with the length `Content` is computed; 0 for none.
   float aspect = 0;
   /// Alignment in the available space. If it is empty, the parent's `alignChildrenX` or `alignChildrenY`
   /// applies.

@@ -53,10 +53,11 @@ void Button::Update(float seconds) {
 void Button::Paint(ElementPainter& painter) const {
   const float scale = 1 - PressShrink * pressProgress;
   const Vec2 center = Area().Center();
-  const auto state = painter.ScopedTransform(Affine::Placement(center * (1 - scale), 0, {scale, scale}), 1);
+  const auto transformScope =
+      painter.ScopedTransform(Affine::Placement(center * (1 - scale), 0, {scale, scale}), /*opacity=*/1);
   PaintSurface(painter);
   PaintChildren(painter);
-  // The highlight is drawn above the children, as a picture may cover the whole button.
+  // The highlight is drawn above the children, as an image may cover the whole button.
   const float highlight = std::max(PressHighlight * pressProgress, isHovered ? HoverHighlight : 0);
   const bool hasSurface = background.fill.a > 0 || background.radius > 0;
   if (highlight > 0 && hasSurface) painter.DrawBox(Area(), {1, 1, 1, highlight}, background.radius);

@@ -4,12 +4,13 @@
 
 namespace Plotvane::Ui {
 
-/// Calls a handler when it's tapped. Its children are its label. While pressed, it shrinks a little and gets
-/// brighter.
+/// Calls a handler when it's tapped. The children form the label. While pressed, the button shrinks a little
+/// and gets brighter.
 class Button : public Element {
  public:
   std::function<void()> onClick;
-  /// Position of the last tap, in the coordinates of `Area`. The center if a key activated the button.
+  /// Position of the last tap, in the coordinates of `Area`. The center if the button was activated with the
+  /// keyboard.
   Vec2 TapPosition() const { return tapPosition; }
 
   void Paint(ElementPainter& painter) const override;
@@ -24,7 +25,7 @@ class Button : public Element {
   Button(const Button& other) : Element(other) {}
   std::shared_ptr<Element> Clone() const override { return std::shared_ptr<Element>(new Button(*this)); }
   virtual void OnTap();
-  /// Paints what is behind the label.
+  /// Paints the background of the label.
   virtual void PaintSurface(ElementPainter& painter) const;
 
  private:

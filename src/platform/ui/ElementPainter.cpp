@@ -7,15 +7,16 @@ namespace Plotvane::Ui {
 
 namespace {
 
-/// Indices have 16 bits. This leaves room for the vertices of one more element.
+/// The batch is drawn when it has more vertices than this, as indices have only 16 bits.
 constexpr std::size_t MaxVertices = 60'000;
-// A cheaper material needs a draw call of its own, which only pays for large surfaces and long texts.
+// A cheaper material needs a draw call of its own, which only pays off for large surfaces and long texts.
 constexpr float MinLargeSurface = 40'000;  ///< in pixels
 constexpr std::size_t MinLongText = 50;
 
-/// Values that tell the "UI" shader what fills a box. 0 stands for the texture.
+/// Values that tell the "UI" shader what fills a box; 0 for the texture.
 constexpr float GlyphFill = 1;
 constexpr float ColorFill = 2;
+
 void SetFill(Vertex& corner, float fill) {
   corner.extra2.w = fill;
 }
@@ -25,11 +26,11 @@ Color MultiplyAlpha(Color color, float factor) {
   return color;
 }
 
-/// Returns the area of a box's shadow. It extends beyond the box on all sides, and is shifted down a little.
-/// The outer half of it is the soft edge.
+/// Returns the area of a box's shadow. It extends beyond the box by `size` on all sides, and is shifted down
+/// a little.
 Rect ShadowArea(const Rect& box, float size) {
-  constexpr float Drop = 0.35f;
-  return {box.x - size, box.y - size * (1 + Drop), box.width + 2 * size, box.height + 2 * size};
+  constexpr float RelativeShift = 0.35f;
+  return {box.x - size, box.y - size * (1 + RelativeShift), box.width + 2 * size, box.height + 2 * size};
 }
 
 }  // namespace
@@ -97,9 +98,9 @@ void ElementPainter::SelectMaterial(const Material& newMaterial) {
 // Draws the shadow, the surface and the border of an element, from back to front.
 void ElementPainter::DrawBackground(const Background& background, const Rect& area) {
   if (background.shadow > 0) {
-    const Color color{0, 0, 0, 0.45f};
+    const Color shadowColor{0, 0, 0, 0.45f};
     const BoxShape shape{.radius = background.radius + background.shadow, .softness = 2 * background.shadow};
-    AddBox(ShadowArea(area, background.shadow), shape, color, color);
+    AddBox(ShadowArea(area, background.shadow), shape, shadowColor, shadowColor);
   }
   const Color bottomFill = background.bottomFill.value_or(background.fill);
   if (background.fill.a > 0 || bottomFill.a > 0)
@@ -125,7 +126,7 @@ void ElementPainter::AddBox(const Rect& area, const BoxShape& shape, const Color
   SelectMaterial(uv ? materials.all : CheapestMaterial(area, shape));
   Plotvane::AddBox(mesh, area, shape, uv ? *uv : Rect{}, MultiplyAlpha(topColor, opacity));
   const std::span<Vertex> corners = LastQuad();
-  // The lower corners come first.
+  // The first two vertices are the lower corners.
   corners[0].color = corners[1].color = MultiplyAlpha(bottomColor, opacity);
   for (Vertex& corner : corners) {
     corner.position = toPixels.Apply(corner.position);
@@ -135,8 +136,8 @@ void ElementPainter::AddBox(const Rect& area, const BoxShape& shape, const Color
 
 /// Returns the material for a box that is filled with a color.
 const Material& ElementPainter::CheapestMaterial(const Rect& area, const BoxShape& shape) const {
-  const float pixels = area.width * area.height * pixelsPerUnit * pixelsPerUnit;
-  if (pixels <= MinLargeSurface) return materials.all;
+  const float pixelCount = area.width * area.height * pixelsPerUnit * pixelsPerUnit;
+  if (pixelCount <= MinLargeSurface) return materials.all;
   const bool isPlainRectangle = shape.radius <= 0 && shape.border <= 0 && shape.softness <= 0;
   return isPlainRectangle ? materials.rectangle : materials.surface;
 }
@@ -146,13 +147,13 @@ const Material& ElementPainter::CheapestMaterial(const Rect& area, const BoxShap
 void ElementPainter::DrawText(const TextLayout& layout, const MarkedText& text, Vec2 origin,
                               const Color& color, bool bold, const Color& halo) {
   if (!atlas) return;
-  // Draw all halos first. Otherwise, each would darken the letter before it.
+  // Draw all halos first. Otherwise, each would darken the previous letter.
   if (halo.a > 0) DrawGlyphs(layout, text, origin, color, bold, &halo);
-  DrawGlyphs(layout, text, origin, color, bold, nullptr);
+  DrawGlyphs(layout, text, origin, color, bold, /*halo=*/nullptr);
 }
 
 // Draws each glyph with the style of its span, or only the halos of the glyphs if `halo` isn't null. Long
-// texts have a faster shader of their own. Short ones share a draw call with other elements.
+// texts use a faster shader variant. Short ones share a draw call with other elements.
 void ElementPainter::DrawGlyphs(const TextLayout& layout, const MarkedText& text, Vec2 origin,
                                 const Color& color, bool bold, const Color* halo) {
   const Material& textMaterial = layout.glyphs.size() > MinLongText ? materials.glyphs : materials.all;
@@ -170,9 +171,9 @@ void ElementPainter::DrawGlyphs(const TextLayout& layout, const MarkedText& text
   }
 }
 
-/// Most lines of a long text in a scroll view are outside the view, and needn't be drawn.
+/// Used for culling: most lines of a long text in a scroll view are outside the view.
 bool ElementPainter::IsLineVisible(float baseline, float pixelSize) const {
-  // An upper limit for the height and depth of any glyph.
+  // An upper bound for the ascent and descent of any glyph.
   const float maxHeight = 2 * pixelSize;
   const Rect& visibleArea = visibleAreas.back();
   return baseline >= visibleArea.y - maxHeight && baseline <= visibleArea.Top() + maxHeight;
@@ -182,9 +183,9 @@ bool ElementPainter::IsUnscaled() const {
   return toPixels.a == pixelsPerUnit && toPixels.d == pixelsPerUnit && toPixels.b == 0 && toPixels.c == 0;
 }
 
-// Glyphs are sharp if they lie on whole pixels. Horizontally, that would make the gaps between letters
-// uneven, so there is a separate image of the glyph for each quarter of a pixel. While a text is scaled or
-// rotated, it is drawn from the images of the unscaled text.
+// Glyphs are aligned to whole pixels to keep them sharp. Horizontally, that would make the letter spacing
+// uneven, so the atlas has an image of the glyph for each quarter-pixel offset. A text that is scaled or
+// rotated reuses the images of the unscaled text.
 void ElementPainter::DrawGlyph(std::uint32_t glyph, GlyphStyle style, Vec2 baseline, const Color& color,
                                const Material& textMaterial) {
   const bool isUnscaled = IsUnscaled();

@@ -10,8 +10,8 @@
 
 namespace Plotvane::Ui {
 
-/// Variants of the "UI" shader. `all` can draw everything. The others can draw only some things, but need
-/// less time per pixel, which matters for large areas on devices without a graphics card.
+/// Variants of the "UI" shader. `all` can draw everything. The others are specialized and cheaper per pixel,
+/// which matters for large areas on devices without a GPU.
 struct ElementMaterials {
   ElementMaterials(Graphics& graphics, const GlyphAtlas* atlas);
 
@@ -23,12 +23,12 @@ struct ElementMaterials {
   Material glyphs;
 };
 
-/// Draws the parts of elements: surfaces, images and texts. Collects them in one mesh, so that a whole page
-/// needs only a few draw calls.
+/// Draws the parts of elements: surfaces, images and texts. Batches them into one mesh, so that a whole
+/// screen needs only a few draw calls.
 class ElementPainter {
  public:
-  /// `toPixels`: from canvas units to the pixels of the painter's target. `visibleArea`: the area to draw, in
-  /// pixels. `atlas` may be null: then texts aren't drawn.
+  /// `toPixels`: the transform from canvas units to the pixels of the painter's target. `visibleArea`: the
+  /// area to draw, in pixels. If `atlas` is null, texts aren't drawn.
   ElementPainter(Painter& painter, const ElementMaterials& materials, GlyphAtlas* atlas,
                  const Affine& toPixels, const Rect& visibleArea);
   ~ElementPainter();
@@ -67,14 +67,14 @@ class ElementPainter {
   void PopClip();
 
  private:
-  /// Draws a vertical gradient. `uv`: the part of the current texture that fills the box; null for none.
+  /// Adds a box with a vertical gradient. `uv`: the part of the current texture that fills it; null for none.
   void AddBox(const Rect& area, const BoxShape& shape, const Color& topColor, const Color& bottomColor,
               const Rect* uv = nullptr);
   const Material& CheapestMaterial(const Rect& area, const BoxShape& shape) const;
 
   void DrawGlyphs(const TextLayout& layout, const MarkedText& text, Vec2 origin, const Color& color,
                   bool bold, const Color* halo);
-  /// `baseline`: the position of the glyph on its baseline, in pixels.
+  /// `baseline`: the origin of the glyph on the baseline, in pixels.
   void DrawGlyph(std::uint32_t glyph, GlyphStyle style, Vec2 baseline, const Color& color,
                  const Material& textMaterial);
   /// Returns null if the glyph doesn't fit into an empty atlas.
@@ -86,20 +86,20 @@ class ElementPainter {
 
   void SelectMaterial(const Material& newMaterial);
   std::span<Vertex> LastQuad() { return std::span(mesh.vertices).last(4); }
-  /// Draws the collected mesh.
+  /// Draws the current batch.
   void Flush();
 
   Painter& painter;
   const ElementMaterials& materials;
   GlyphAtlas* atlas;
-  /// From the coordinates of the current element.
+  /// The transform from the coordinates of the current element to pixels.
   Affine toPixels;
   float opacity = 1;
   float pixelsPerUnit;
-  /// One for each clip, in pixels. The last one is the current visible area.
+  /// Stack of clip areas in pixels. The last one is the current visible area.
   std::vector<Rect> visibleAreas;
 
-  // The mesh that is being collected.
+  // The current batch.
   const Material* material;
   TexturePtr texture;
   Mesh mesh;

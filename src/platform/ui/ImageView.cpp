@@ -31,8 +31,6 @@ void ImageView::Paint(ElementPainter& painter) const {
   PaintChildren(painter);
 }
 
-// Stretch changes the proportions of the image. Cover fills the element and cuts off what doesn't fit.
-// Contain shows the whole image, with margins.
 void ImageView::PaintTexture(ElementPainter& painter) const {
   const Vec2 size = TextureSize();
   Rect area = Area();

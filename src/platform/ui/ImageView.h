@@ -5,8 +5,8 @@
 
 namespace Plotvane::Ui {
 
-/// Shows a texture. Unless the layout sets another size, each pixel of the texture is one canvas unit large.
-/// The radius of the background also rounds the corners of the texture.
+/// Shows a texture. By default, a pixel of the texture is one canvas unit large. The radius of the background
+/// also rounds the corners of the texture.
 class ImageView : public Element {
  public:
   /// How the texture is scaled if its aspect ratio differs from that of the element.

@@ -17,6 +17,10 @@ namespace {
 constexpr float LineHeight = 1.35f;  ///< as a multiple of the font size
 constexpr float BlinkSeconds = 0.55f;
 constexpr float CaretWidth = 3;
+constexpr float SelectionOpacity = 0.35f, HintOpacity = 0.4f;
+// Relative to the font size. Offsets are measured from the top of the line.
+constexpr float UnderlineOffset = 1.25f;
+constexpr float CaretBottomOffset = 1.2f, CaretHeight = 1.05f;
 
 bool IsHighSurrogate(char16_t unit) {
   return unit >= 0xD800 && unit < 0xDC00;
@@ -43,7 +47,7 @@ void InputField::SetText(std::string_view newText) {
   text.clear();
   caret = 0;
   isAllSelected = false;
-  Insert(newText, false);
+  Insert(newText, /*isUserInput=*/false);
 }
 
 void InputField::SetCharacterLimit(std::size_t newLimit) {
@@ -51,19 +55,18 @@ void InputField::SetCharacterLimit(std::size_t newLimit) {
   SetText(std::string(text));
 }
 
-// Inserts the characters one by one, so that those beyond the limit and those that `validate` rejects are
-// left out.
-void InputField::Insert(std::string_view added, bool isTyped) {
+// Inserts the characters one by one, and skips those that `validate` rejects and those beyond the limit.
+void InputField::Insert(std::string_view added, bool isUserInput) {
   std::u16string before = ToUtf16(std::string_view(text).substr(0, caret));
   const std::u16string after = ToUtf16(std::string_view(text).substr(caret));
   const std::u16string newUnits = ToUtf16(added);
   for (std::size_t i = 0; i < newUnits.size();) {
-    // Some characters consist of two units (a surrogate pair), which mustn't be separated.
+    // Some characters consist of two code units (a surrogate pair), which mustn't be separated.
     std::u16string character = newUnits.substr(i, IsHighSurrogate(newUnits[i]) ? 2 : 1);
     i += character.size();
     if (IsControlCharacter(character[0])) continue;
     if (limit > 0 && before.size() + after.size() + character.size() > limit) break;
-    if (isTyped && validate) {
+    if (isUserInput && validate) {
       for (char16_t& unit : character) unit = validate(before + after, before.size(), unit);
       const bool isRejected = character.find(u'\0') != std::u16string::npos;
       if (isRejected) continue;
@@ -101,7 +104,7 @@ void InputField::NotifyChange() {
 void InputField::OnText(std::string_view typed) {
   if (isAllSelected) EraseAll();
   isAllSelected = false;
-  Insert(typed, true);
+  Insert(typed, /*isUserInput=*/true);
   NotifyChange();
 }
 
@@ -167,7 +170,7 @@ bool InputField::HandleEditKey(EditKey key, bool wasAllSelected) {
     case EditKey::Paste:
       if (!canvas || !canvas->pasteText) return true;
       if (wasAllSelected) EraseAll();
-      Insert(canvas->pasteText(), true);
+      Insert(canvas->pasteText(), /*isUserInput=*/true);
       return true;
     default:
       return false;
@@ -232,10 +235,10 @@ InputField::DisplayedText InputField::GetDisplayedText() const {
   return displayed;
 }
 
-void InputField::ScrollToCaret(float caretX, float end, float visibleWidth) const {
+void InputField::ScrollToCaret(float caretX, float textEndX, float visibleWidth) const {
   scrollOffset = std::max(std::min(scrollOffset, caretX), caretX - visibleWidth + CaretWidth);
-  // If all of the text fits, or its end would leave a gap, scroll back.
-  scrollOffset = std::max(0.0f, std::min(scrollOffset, end - visibleWidth + CaretWidth));
+  // Scroll back if there would be a gap after the end of the text.
+  scrollOffset = std::max(0.0f, std::min(scrollOffset, textEndX - visibleWidth + CaretWidth));
 }
 
 // Draws the border, the text or the hint, the selection and the caret.
@@ -246,29 +249,30 @@ void InputField::Paint(ElementPainter& painter) const {
 
   const Rect content = ContentArea();
   const DisplayedText displayed = GetDisplayedText();
-  const TextLayout& lines = LayOut(displayed.text);
-  const float caretX = CaretX(lines, displayed.caret);
-  const float end = displayed.isHint ? 0 : CaretX(lines, displayed.text.size());
-  ScrollToCaret(caretX, end, content.width);
+  const TextLayout& textLayout = LayOut(displayed.text);
+  const float caretX = CaretX(textLayout, displayed.caret);
+  const float textEndX = displayed.isHint ? 0 : CaretX(textLayout, displayed.text.size());
+  ScrollToCaret(caretX, textEndX, content.width);
 
   const float left = content.x - scrollOffset;
   const float top = content.Center().y + size * LineHeight / 2;
   painter.PushClip({content.x - CaretWidth, Area().y, content.width + 2 * CaretWidth, Area().height});
   if (displayed.composedBytes > 0) {
-    const float start = CaretX(lines, displayed.caret - displayed.composedBytes);
-    painter.DrawBox({left + start, top - size * 1.25f, caretX - start, 2}, accent);
+    const float compositionX = CaretX(textLayout, displayed.caret - displayed.composedBytes);
+    painter.DrawBox({left + compositionX, top - size * UnderlineOffset, caretX - compositionX, 2}, accent);
   }
   if (isAllSelected && hasFocus) {
     Color selectionColor = accent;
-    selectionColor.a *= 0.35f;
-    painter.DrawBox({left, top - size * LineHeight, lines.width, size * LineHeight}, selectionColor, 4);
+    selectionColor.a *= SelectionOpacity;
+    painter.DrawBox({left, top - size * LineHeight, textLayout.width, size * LineHeight}, selectionColor, 4);
   }
   Color textColor = color;
-  if (displayed.isHint) textColor.a *= 0.4f;
-  painter.DrawText(lines, PlainMarkup(displayed.text), {left, top}, textColor);
+  if (displayed.isHint) textColor.a *= HintOpacity;
+  painter.DrawText(textLayout, PlainMarkup(displayed.text), {left, top}, textColor);
   const bool isCaretVisible = std::fmod(secondsSinceChange, 2 * BlinkSeconds) < BlinkSeconds;
   if (hasFocus && isCaretVisible)
-    painter.DrawBox({left + caretX - 1, top - size * 1.2f, CaretWidth, size * 1.05f}, accent, 1);
+    painter.DrawBox({left + caretX - 1, top - size * CaretBottomOffset, CaretWidth, size * CaretHeight},
+                    accent, 1);
   painter.PopClip();
 }
 

@@ -13,13 +13,13 @@ class InputField : public Element {
   /// Replaces the text. If it's longer than the limit, the end is cut off.
   void SetText(std::string_view newText);
   const std::string& GetText() const { return text; }
-  /// In UTF-16 units; 0 for no limit.
+  /// In UTF-16 code units; 0 for no limit.
   void SetCharacterLimit(std::size_t newLimit);
-  /// Sets the focus to the field as soon as it's shown, with all of its text selected.
+  /// Focuses the field and selects all of its text as soon as it's shown.
   void FocusWhenShown() { requestsFocus = true; }
 
-  /// Called for every UTF-16 unit that is typed or pasted, with the current text and the position of the new
-  /// unit. Returns the unit to insert, or 0 to ignore it.
+  /// Called for every UTF-16 code unit that is typed or pasted, with the current text and the position of the
+  /// new unit. Returns the code unit to insert, or 0 to reject it.
   std::function<char16_t(const std::u16string& text, std::size_t position, char16_t unit)> validate;
   std::function<void(const std::string&)> onChange;
   /// Called when Enter is pressed.
@@ -44,7 +44,7 @@ class InputField : public Element {
   std::shared_ptr<Element> Clone() const override { return std::shared_ptr<Element>(new InputField(*this)); }
 
  private:
-  /// What the field displays: the text with the composition in it, or the hint.
+  /// The text on the screen: the entered text including the composition, or the hint.
   struct DisplayedText {
     std::string text;
     std::size_t caret = 0;
@@ -57,8 +57,9 @@ class InputField : public Element {
   void NotifyChange();
 
   // Editing. Positions are byte offsets in `text`.
-  /// Inserts text at the caret. `isTyped`: whether the text must be validated.
-  void Insert(std::string_view added, bool isTyped);
+
+  /// Inserts text at the caret. `isUserInput`: whether to call `validate`.
+  void Insert(std::string_view added, bool isUserInput);
   void Erase(std::size_t begin, std::size_t end);
   void EraseAll() { Erase(0, text.size()); }
   std::size_t PreviousCharacter(std::size_t position) const;
@@ -69,8 +70,8 @@ class InputField : public Element {
 
   DisplayedText GetDisplayedText() const;
   const TextLayout& LayOut(const std::string& displayed) const;
-  /// Scrolls the text so that the caret is visible. `end`: the x coordinate of the end of the text.
-  void ScrollToCaret(float caretX, float end, float visibleWidth) const;
+  /// Scrolls the text horizontally so that the caret is visible.
+  void ScrollToCaret(float caretX, float textEndX, float visibleWidth) const;
 
   std::string text;
   std::string hint;
@@ -84,7 +85,7 @@ class InputField : public Element {
   Color color{1, 1, 1, 1};
   /// The color of the caret, the selection and the border.
   Color accent{1, 1, 1, 1};
-  /// For the blinking of the caret, which starts again with each change.
+  /// For the blinking of the caret, which restarts with each change.
   float secondsSinceChange = 0;
   /// How far the text is scrolled to the left.
   mutable float scrollOffset = 0;

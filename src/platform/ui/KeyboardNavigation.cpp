@@ -12,11 +12,11 @@ namespace {
 // Distances are in canvas units.
 
 constexpr float ScrollPerKey = 160;
-/// Distance that a selected control keeps from the edge of its scroll view, if possible.
+/// Minimum distance between a selected control and the edge of its scroll view, if possible.
 constexpr float ScrollMargin = 30;
-/// How much a sideways gap counts compared to a gap in the direction of the arrow key.
+/// Weight of a gap perpendicular to the arrow key, relative to a gap in its direction.
 constexpr float SidewaysGapWeight = 3;
-/// How much a sideways distance between two centers counts. This prefers controls in the same row or column.
+/// Weight of the perpendicular distance between two centers. Prefers controls in the same row or column.
 constexpr float MisalignmentWeight = 0.1f;
 /// If two controls are almost equally close, the default control wins.
 constexpr float DefaultControlBonus = 1;
@@ -46,7 +46,7 @@ Element* FindClippingAncestor(const Element& element) {
   return view;
 }
 
-/// The part of the element's area that no ancestor clips.
+/// The element's area, clipped by its ancestors.
 Rect VisibleCanvasArea(const Element& element) {
   Rect area = CanvasArea(element);
   for (const Element* view = FindClippingAncestor(element); view; view = FindClippingAncestor(*view))
@@ -59,8 +59,8 @@ bool IsWithin(const Element* element, const Element* ancestor) {
   return element != nullptr;
 }
 
-/// Rates how well an arrow key in this direction leads from one area to another: the lower, the better.
-/// Returns nothing if `to` doesn't lie in that direction.
+/// Returns the cost of moving from one area to another with an arrow key. The control with the lowest cost is
+/// selected. Returns nothing if `to` doesn't lie in the direction of the key.
 std::optional<float> NavigationCost(const Rect& from, const Rect& to, Vec2 direction) {
   const Vec2 offset = to.Center() - from.Center();
   const bool isHorizontal = direction.x != 0;
@@ -101,8 +101,8 @@ Element* FindBestCandidate(const std::vector<Candidate>& candidates, const Rect&
   return best;
 }
 
-/// Finds the control to which an arrow key leads. Controls in the same scroll view come first, even if they
-/// have to be scrolled into view; outside of it, only visible controls count.
+/// Finds the control that an arrow key selects next. Controls in the same scroll view come first, even if
+/// they have to be scrolled into view. Outside of it, only visible controls are candidates.
 Element* FindNeighbor(const std::vector<Element*>& controls, const Element& from, Vec2 direction) {
   if (const Element* const view = FindClippingAncestor(from)) {
     std::vector<Candidate> inSameView;
@@ -119,7 +119,7 @@ Element* FindNeighbor(const std::vector<Element*>& controls, const Element& from
   return FindBestCandidate(visible, VisibleCanvasArea(from), direction);
 }
 
-/// Scrolls towards the end of the view's content by this distance; a negative one scrolls back.
+/// Scrolls down by this distance, or up if it's negative.
 void Scroll(Element& view, float distance) {
   view.OnPointer(
       {.phase = PointerEvent::Phase::Wheel, .position = view.Area().Center(), .movement = {0, distance}});
@@ -229,8 +229,7 @@ void KeyboardNavigation::UpdateSelection() {
   Select(initial);
 }
 
-// Selects the control that was selected last among those that can be reached again. Returns false if there is
-// none.
+// Restores the most recent selection that is in scope again. Returns false if there is none.
 bool KeyboardNavigation::RestoreSelection(const Scope& scope) {
   const auto isInScope = [&](const std::weak_ptr<Element>& element) {
     return std::ranges::count(scope.controls, element.lock().get()) > 0;
@@ -274,7 +273,8 @@ bool KeyboardNavigation::HandleKey(EditKey key) {
 // Activates the selected control or the default control. If there is neither, selects the first control of a
 // dialog. Returns false if there was nothing to activate or select.
 bool KeyboardNavigation::HandleEnter(const Scope& scope, Element* current) {
-  // In a text field or on an option that is already checked, Enter means the default control, such as "OK".
+  // In a text field or on an option that is already checked, Enter activates the default control, such as
+  // "OK".
   const bool isConfirming =
       !current || current->AcceptsText() || (current->IsCheckedOption() && scope.defaultControl);
   Element* const target = isConfirming ? scope.defaultControl : current;
@@ -282,7 +282,7 @@ bool KeyboardNavigation::HandleEnter(const Scope& scope, Element* current) {
     Activate(*target);
     return true;
   }
-  // Without a default control, the first Enter only selects a control, to show what the next one will
+  // Without a default control, the first Enter only selects a control, to show what the next Enter will
   // activate.
   if (!scope.overlay || scope.controls.empty()) return false;
   Select(scope.controls.front());
@@ -292,7 +292,7 @@ bool KeyboardNavigation::HandleEnter(const Scope& scope, Element* current) {
 void KeyboardNavigation::SelectFirst(const Scope& scope, std::optional<Vec2> direction) {
   Element* const initial = FindInitialControl(scope);
   if (!initial) return Select(scope.controls.front());
-  // The initial control stands out already, so an arrow key moves on from there.
+  // The initial control already stands out visually, so an arrow key moves on to its neighbor.
   Element* const neighbor = direction ? FindNeighbor(scope.controls, *initial, *direction) : nullptr;
   Select(neighbor ? neighbor : initial);
 }
@@ -316,7 +316,7 @@ void KeyboardNavigation::Activate(Element& element) {
 }
 
 void KeyboardNavigation::SelectReplacement(const Element& hidden) {
-  // A button may hide itself and show another one at the same place, such as "Sound on" and "Sound off".
+  // A button may replace itself with another one at the same position, such as "Sound on" and "Sound off".
   root.GetCanvas()->LayOutNow();
   const Vec2 center = hidden.Area().Center();
   const Scope scope = FindScope();

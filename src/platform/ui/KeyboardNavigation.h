@@ -9,8 +9,8 @@
 namespace Plotvane::Ui {
 
 /// Operates the UI with the keyboard: the arrow keys and Tab move a selection among the controls, and Enter
-/// activates the selected control, or else the default control. Nothing is selected until one of these keys
-/// is pressed.
+/// activates the selected control, or the default control if none is selected. Nothing is selected until one
+/// of these keys is pressed.
 class KeyboardNavigation {
  public:
   explicit KeyboardNavigation(Element& root) : root(root) {}
@@ -24,8 +24,8 @@ class KeyboardNavigation {
   /// Clears the selection when the story continues. The next Enter then continues the story, too, instead of
   /// activating a control.
   void Deselect() { Select(nullptr); }
-  /// Call after a layout change. If an overlay has opened, one of its controls is selected; if an overlay has
-  /// closed, the control that was selected before.
+  /// Call after a layout change. When an overlay opens, selects one of its controls. When it closes, restores
+  /// the previous selection.
   void UpdateSelection();
 
   /// Whether an overlay, such as a dialog, covers the story.
@@ -40,15 +40,15 @@ class KeyboardNavigation {
   struct Scope {
     std::vector<Element*> controls;  ///< in the order of the layout
     Element* defaultControl = nullptr;
-    Element* scrollView = nullptr;  ///< one without controls, which the arrow keys scroll
+    Element* scrollView = nullptr;  ///< contains no controls, so the arrow keys scroll it
     Element* overlay = nullptr;     ///< fills the screen and blocks input to everything below it
   };
 
   Scope FindScope() const;
-  /// Adds an element and its descendants to the scope, from front to back. `scope.controls` is therefore in
+  /// Adds an element and its descendants to the scope, from front to back. So `scope.controls` ends up in
   /// reverse order.
   void CollectScope(Element& element, Scope& scope) const;
-  /// The control at which navigation begins: the checked option of a group or the default control, if any.
+  /// The control at which navigation starts: the checked option of a group or the default control, if any.
   Element* FindInitialControl(const Scope& scope) const;
   /// The selected control or the text field with the focus; null if there's neither.
   Element* FindCurrentControl(const Scope& scope) const;
@@ -64,7 +64,7 @@ class KeyboardNavigation {
   Element& root;
   std::weak_ptr<Element> selected;
   bool isActive = false;  ///< from the first navigation key until `Stop`
-  /// Controls that were selected when an overlay opened above them, the latest one last.
+  /// Stack of the controls that were selected each time an overlay opened.
   std::vector<std::weak_ptr<Element>> previouslySelected;
 };
 

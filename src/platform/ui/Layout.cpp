@@ -23,8 +23,10 @@ constexpr std::string_view LandscapePrefix = "landscape.";
 
 /// Thrown if a file can't be read or has an error.
 struct FileError {
+  static constexpr std::ptrdiff_t WholeFile = -1;
+
   std::string message;
-  /// The byte in the file where the error is; below 0 if it concerns the whole file.
+  /// Byte offset of the error in the file. Negative if the error concerns the whole file.
   std::ptrdiff_t offset = 0;
 };
 
@@ -53,12 +55,12 @@ std::shared_ptr<Element> CreateElement(std::string_view tag) {
 
 std::string ReadFile(const std::filesystem::path& file) {
   std::ifstream stream(file, std::ios::binary);
-  if (!stream) throw FileError{"can't open the file", -1};
+  if (!stream) throw FileError{"can't open the file", FileError::WholeFile};
   return {std::istreambuf_iterator<char>(stream), {}};
 }
 
 /// Returns a message in the form "FILE:LINE: MESSAGE". `xml`: the content of the file.
-std::string Describe(const std::string& fileName, std::string_view xml, const FileError& error) {
+std::string FormatError(const std::string& fileName, std::string_view xml, const FileError& error) {
   if (error.offset < 0) return fileName + ": " + error.message;
   const std::string_view textBefore = xml.substr(0, static_cast<std::size_t>(error.offset));
   const auto line = 1 + std::ranges::count(textBefore, '\n');
@@ -86,7 +88,7 @@ class LayoutReader::Builder {
     const auto element = type == reader.elementTypes.end() ? CreateElement(tag) : type->second();
     if (!element) throw FileError{"unknown element <" + std::string(tag) + ">", node.offset_debug()};
 
-    for (const auto& [name, value] : CollectAttributes(node)) Apply(node, *element, name, value);
+    for (const auto& [name, value] : CollectAttributes(node)) ApplyAttribute(node, *element, name, value);
     for (const auto& child : node.children()) {
       if (child.type() == pugi::node_element) element->Add(Build(child));
     }
@@ -108,7 +110,7 @@ class LayoutReader::Builder {
     const bool hasTextAttribute = *node.attribute("text").value() != '\0';
     const std::string_view content = node.child_value();
     if (!hasTextAttribute && !content.empty()) attributes.emplace_back("text", content);
-    // The settings for landscape begin as a copy of those for portrait, which must be complete by then.
+    // Apply landscape attributes last: the landscape settings start as a copy of the portrait settings.
     std::ranges::stable_partition(
         attributes, [](const auto& attribute) { return !attribute.first.starts_with(LandscapePrefix); });
     return attributes;
@@ -123,8 +125,8 @@ class LayoutReader::Builder {
     }
   }
 
-  void Apply(const pugi::xml_node& node, Element& element, std::string_view name,
-             std::string_view value) const {
+  void ApplyAttribute(const pugi::xml_node& node, Element& element, std::string_view name,
+                      std::string_view value) const {
     Attribute attribute{name, value, name.starts_with(LandscapePrefix), reader.names};
     if (attribute.landscape) attribute.name.remove_prefix(LandscapePrefix.size());
     try {
@@ -152,7 +154,7 @@ class LayoutReader::Builder {
     for (const std::string_view style : SplitWords(node.attribute("style").value())) {
       const auto labelStyle = reader.styles.find(std::string(style) + ".label");
       if (labelStyle == reader.styles.end()) continue;
-      for (const auto& [name, value] : labelStyle->second) Apply(node, *label, name, value);
+      for (const auto& [name, value] : labelStyle->second) ApplyAttribute(node, *label, name, value);
     }
     return label;
   }
@@ -178,7 +180,7 @@ ErrorMessage LayoutReader::ReadStyles(const std::filesystem::path& file) {
       }
     }
   } catch (const FileError& error) {
-    return Describe(file.string(), xml, error);
+    return FormatError(file.string(), xml, error);
   }
   return {};
 }
@@ -192,7 +194,7 @@ LayoutReader::Attributes LayoutReader::ReadStyle(const pugi::xml_node& node) con
       const auto base = styles.find(attribute.value());
       if (base == styles.end())
         throw FileError{"unknown style \"" + std::string(attribute.value()) + "\"", node.offset_debug()};
-      // At the beginning, so that the style's own attributes override them.
+      // Insert the inherited attributes first, so that the style's own attributes override them.
       attributes.insert(attributes.begin(), base->second.begin(), base->second.end());
     } else {
       attributes.emplace_back(key, attribute.value());
@@ -205,7 +207,7 @@ std::shared_ptr<Element> LayoutReader::Read(const std::filesystem::path& file, s
   try {
     return ReadText(ReadFile(file), file.string(), error);
   } catch (const FileError& failure) {
-    error = Describe(file.string(), {}, failure);
+    error = FormatError(file.string(), {}, failure);
     return nullptr;
   }
 }
@@ -216,7 +218,7 @@ std::shared_ptr<Element> LayoutReader::ReadText(std::string_view xml, const std:
     pugi::xml_document document;
     return Builder(*this).Build(Parse(document, xml));
   } catch (const FileError& failure) {
-    error = Describe(fileName, xml, failure);
+    error = FormatError(fileName, xml, failure);
     return nullptr;
   }
 }

@@ -29,7 +29,7 @@ namespace Plotvane::Ui {
 /// Style files define styles, which are named lists of attributes, and named colors.
 class LayoutReader {
  public:
-  /// `findTexture` returns the images to which layouts refer.
+  /// `findTexture` returns the texture for an image path in a layout.
   explicit LayoutReader(std::function<TexturePtr(const std::string& path)> findTexture = {})
       : names{{}, std::move(findTexture)} {}
 
@@ -74,8 +74,8 @@ class Binder {
   }
   Binder& OnClick(std::string_view name, std::function<void()> action);
 
-  /// Returns a message that lists all elements that are missing or have another type. Empty if there are
-  /// none.
+  /// Returns an error message that lists all elements that are missing or have the wrong type, or an empty
+  /// string.
   [[nodiscard]] std::string Missing() const { return missing; }
 
  private:

@@ -35,7 +35,7 @@ void ListView::CreateRowContainer() {
   rowTemplate->SetActive(false);
 }
 
-// A list has only as many row elements as fit into the view. Scrolling assigns them to other items.
+// Creates only as many row elements as fit into the view. Scrolling assigns them to other items.
 void ListView::CreateMissingRows(float viewHeight) {
   const float rowHeight = RowHeight();
   const auto rowCount = static_cast<std::size_t>(std::max(0.0f, viewHeight) / rowHeight) + SpareRows;
@@ -55,7 +55,7 @@ void ListView::Arrange(const Rect& area) {
   ScrollView::Arrange(area);
 }
 
-// Moves the rows to the visible items and fills those that show another item than before.
+// Positions the rows at the visible items, and binds the rows whose item has changed.
 void ListView::OnScrolled() {
   const std::size_t rowCount = boundItems.size();
   if (rowCount == 0) return;

@@ -4,7 +4,7 @@
 
 namespace Plotvane::Ui {
 
-/// A virtualized list: it has only as many row elements as fit into the view, plus a few spare ones. Rows
+/// A virtualized list: it creates only as many row elements as fit into the view, plus a few spare ones. Rows
 /// that scroll out of view are reused for other items. In the layout file, the only child of the list is the
 /// template of the rows; all rows have its height.
 class ListView : public ScrollView {
@@ -12,7 +12,7 @@ class ListView : public ScrollView {
   /// Fills a row element with the content of the item at `index`.
   using BindRow = std::function<void(Element& row, std::size_t index)>;
 
-  /// Creates all rows anew, for example after the items have changed. Keeps the scroll position.
+  /// Recreates all rows, for example after the items have changed. Keeps the scroll position.
   void Rebuild(std::size_t itemCount, BindRow bindRow);
   std::size_t Count() const { return itemCount; }
 

@@ -15,7 +15,7 @@ namespace {
 
 constexpr float RoundingTolerance = 0.01f;
 
-bool HasOwnSizes(const MarkedText& text) {
+bool HasFontSizes(const MarkedText& text) {
   return std::ranges::any_of(text.spans, [](const MarkupSpan& span) { return span.size.has_value(); });
 }
 
@@ -26,7 +26,7 @@ void Text::SetText(std::string_view newText) {
   text = newText;
   MarkedText newMarkedText = parsesMarkup ? ParseMarkup(text) : PlainMarkup(text);
   const bool hasSameLayout =
-      newMarkedText.plain == markedText.plain && !HasOwnSizes(newMarkedText) && !HasOwnSizes(markedText);
+      newMarkedText.plain == markedText.plain && !HasFontSizes(newMarkedText) && !HasFontSizes(markedText);
   markedText = std::move(newMarkedText);
   if (!hasSameLayout) DiscardLayout();
 }
@@ -63,8 +63,8 @@ float Text::Advance(char32_t character) const {
   return font ? font->Advance(character, FontSize()) : 0;
 }
 
-// Layouts are needed several times per frame with slightly different widths, and computing one is slow. So
-// the last one is reused if the result would be the same.
+// The layout is requested several times per frame with slightly different widths, and is expensive to
+// compute. So the last layout is reused if the result would be the same.
 const TextLayout& Text::LayOut(float width, float fontSize) const {
   constexpr float Unlimited = std::numeric_limits<float>::infinity();
   const float maxWidth = wraps ? std::max(width, 1.0f) : Unlimited;
@@ -105,12 +105,12 @@ void Text::Arrange(const Rect& newArea) {
   }
   LayOut(content.width, FontSize());
   const bool isTooLong = !wraps && layout.width > content.width + RoundingTolerance;
-  if (bestFit && font && isTooLong) ShortenToWidth(*font, content.width);
+  if (bestFit && font && isTooLong) TruncateToWidth(*font, content.width);
   AlignText(layout, align, content.width);
 }
 
 /// Lays out the longest prefix of the text that fits into the width, followed by "…".
-void Text::ShortenToWidth(const Font& font, float width) {
+void Text::TruncateToWidth(const Font& font, float width) {
   const std::u32string fullText = ToUtf32(markedText.plain);
   const auto layOutPrefix = [&](std::size_t length) {
     const MarkedText prefix{ToUtf8(fullText.substr(0, length)) + "…", markedText.spans};

@@ -26,7 +26,7 @@ Toggle::Toggle(const Toggle& other)
       onProgress(other.onProgress),
       onFill(other.onFill) {}
 
-// Switching on a toggle of a group switches off the others.
+// Turning on a toggle of a group turns off the others.
 void Toggle::SetOn(bool value) {
   if (isOn == value) return;
   if (value && !group.empty() && Parent()) {

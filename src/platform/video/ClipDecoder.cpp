@@ -15,9 +15,9 @@ namespace Plotvane {
 namespace {
 
 /// Enough for a tenth of a second at 30 frames per second.
-constexpr std::size_t MaxDecodedImages = 3;
-/// In seconds. Sound encoders add a short silence at the start, so the sound may begin slightly before the
-/// first image. A longer difference is intended.
+constexpr std::size_t MaxDecodedFrames = 3;
+/// In seconds. Audio encoders add a short silence at the start, so the audio may begin slightly before the
+/// first video frame. A longer delay is intentional.
 constexpr double MaxEncoderDelay = 0.02;
 
 }  // namespace
@@ -39,8 +39,8 @@ void ClipDecoder::Close() {
   if (!thread.joinable()) return;
   Cancel();
   thread.join();
-  decodedImages.clear();
-  usedImages.clear();
+  decodedFrames.clear();
+  shownImages.clear();
 }
 
 bool ClipDecoder::IsPrepared() const {
@@ -53,34 +53,35 @@ void ClipDecoder::WaitUntilPrepared() const {
   changed.wait(lock, [this] { return isPrepared; });
 }
 
-/// Replaces `image` if another one is due at `time`, and returns whether it did. If that image isn't decoded
+/// Replaces `image` if a new frame is due at `time`, and returns whether it did. If that frame isn't decoded
 /// yet, either waits for it, or sets `time` back to the end of the last one.
 bool ClipDecoder::UpdateImage(double& time, bool wait, Image& image) {
   std::unique_lock lock(mutex);
-  bool hasChanged = ShowDueImages(time, image);
+  bool hasChanged = ShowDueFrames(time, image);
   if (!wait) {
-    const bool isTooSlow = decodedImages.empty() && !hasEnded;
+    const bool isTooSlow = decodedFrames.empty() && !hasEnded;
     if (isTooSlow) time = std::min(time, shownUntil);
     return hasChanged;
   }
-  // The images are decoded in order. Once one is waiting that isn't due yet, all due images have been shown.
-  while (decodedImages.empty() && !hasEnded) {
-    changed.wait(lock, [this] { return !decodedImages.empty() || hasEnded; });
-    if (ShowDueImages(time, image)) hasChanged = true;
+  // Frames are decoded in order: if the queue contains one that isn't due yet, all due frames have been
+  // shown.
+  while (decodedFrames.empty() && !hasEnded) {
+    changed.wait(lock, [this] { return !decodedFrames.empty() || hasEnded; });
+    if (ShowDueFrames(time, image)) hasChanged = true;
   }
   return hasChanged;
 }
 
-/// Removes all images that are due at `time` from the queue, and moves the latest of them to `image`. Returns
+/// Removes all frames that are due at `time` from the queue, and moves the latest of them to `image`. Returns
 /// false if none is due.
-bool ClipDecoder::ShowDueImages(double time, Image& image) {
+bool ClipDecoder::ShowDueFrames(double time, Image& image) {
   bool hasChanged = false;
-  while (!decodedImages.empty() && decodedImages.front().start <= time) {
-    DecodedImage& due = decodedImages.front();
-    std::swap(image, due.image);
-    usedImages.push_back(std::move(due.image));  // the image that was shown before
-    shownUntil = due.end;
-    decodedImages.pop_front();
+  while (!decodedFrames.empty() && decodedFrames.front().start <= time) {
+    DecodedFrame& dueFrame = decodedFrames.front();
+    std::swap(image, dueFrame.image);
+    shownImages.push_back(std::move(dueFrame.image));  // the previous image, after the swap
+    shownUntil = dueFrame.end;
+    decodedFrames.pop_front();
     hasChanged = true;
   }
   if (hasChanged) changed.notify_all();
@@ -89,8 +90,8 @@ bool ClipDecoder::ShowDueImages(double time, Image& image) {
 
 void ClipDecoder::Restart() {
   const std::lock_guard lock(mutex);
-  for (DecodedImage& decoded : decodedImages) usedImages.push_back(std::move(decoded.image));
-  decodedImages.clear();
+  for (DecodedFrame& decoded : decodedFrames) shownImages.push_back(std::move(decoded.image));
+  decodedFrames.clear();
   shownUntil = 0;
   hasEnded = false;
   shouldRestart = true;
@@ -109,42 +110,44 @@ void ClipDecoder::Run() {
   changed.notify_all();
 }
 
-/// Opens the video and its sound. Returns the stream of video frames, or null if there is none.
+/// Opens the video and audio streams of the file. Returns the video stream, or null if there is none.
 std::unique_ptr<MediaStream> ClipDecoder::OpenStreams() {
-  auto images = MediaStream::Open(file, MediaStream::Kind::Video, isClosing, error);
-  if (images) sound = ClipSound::Open(file, isClosing);
-  return images;
+  auto video = MediaStream::Open(file, MediaStream::Kind::Video, isClosing, error);
+  if (video) sound = ClipSound::Open(file, isClosing);
+  return video;
 }
 
-/// Keeps a few decoded images ready, so that playback doesn't have to wait.
+/// Keeps a few decoded frames in the queue, so that playback doesn't have to wait.
 void ClipDecoder::DecodeUntilClosed(MediaStream& stream) {
   FrameConverter converter;
   std::unique_lock lock(mutex);
   while (true) {
     changed.wait(lock, [this] {
-      const bool needsImage = !hasEnded && decodedImages.size() < MaxDecodedImages;
-      return isClosing || shouldRestart || needsImage;
+      const bool needsFrame = !hasEnded && decodedFrames.size() < MaxDecodedFrames;
+      return isClosing || shouldRestart || needsFrame;
     });
     if (isClosing) return;
-    const bool startsAgain = shouldRestart;
+    const bool isRestart = shouldRestart;
     shouldRestart = false;
-    DecodedImage decoded{.image = ReuseImage()};
+    DecodedFrame decoded{.image = ReuseImage()};
 
     // Decode without the lock, so that `UpdateImage` doesn't have to wait.
     lock.unlock();
-    if (startsAgain) {
+    if (isRestart) {
       loopStart = loopEnd = 0;
       stream.Seek(0);
     }
     const bool isDecoded = DecodeNext(stream, converter, decoded);
-    // Creating a texture takes longer than a frame, so the first one is created here.
-    if (isDecoded && !isPrepared)
+    // Creating a texture would block the main thread for too long, so do it here. After a restart, the
+    // texture exists already. Replacing it would destroy it on this thread, which has no OpenGL context.
+    const bool needsTexture = !isPrepared && !texture;
+    if (isDecoded && needsTexture)
       texture = graphics.CreateTextureInBackground(decoded.image, VideoTextureOptions).value_or(nullptr);
     lock.lock();
 
-    // If the clip was restarted in the meantime, this image is outdated.
+    // If the clip was restarted in the meantime, discard this frame.
     if (shouldRestart) continue;
-    if (isDecoded) decodedImages.push_back(std::move(decoded));
+    if (isDecoded) decodedFrames.push_back(std::move(decoded));
     if (!isDecoded && !isPrepared && error.empty()) error = "it has no image that can be shown";
     hasEnded = !isDecoded;
     isPrepared = true;
@@ -152,25 +155,25 @@ void ClipDecoder::DecodeUntilClosed(MediaStream& stream) {
   }
 }
 
-/// Returns an image that isn't needed any more, so that its memory is used again.
+/// Returns an image whose memory can be reused, or an empty one.
 Image ClipDecoder::ReuseImage() {
-  if (usedImages.empty()) return {};
-  Image image = std::move(usedImages.back());
-  usedImages.pop_back();
+  if (shownImages.empty()) return {};
+  Image image = std::move(shownImages.back());
+  shownImages.pop_back();
   return image;
 }
 
-/// Decodes the next image and determines when it is due. Returns false at the end of the clip, or if the
-/// image can't be shown.
-bool ClipDecoder::DecodeNext(MediaStream& stream, FrameConverter& converter, DecodedImage& decoded) {
+/// Decodes the next frame and computes when it is due. Returns false at the end of the clip, or if the frame
+/// can't be shown.
+bool ClipDecoder::DecodeNext(MediaStream& stream, FrameConverter& converter, DecodedFrame& decoded) {
   const AVFrame* const frame = NextFrame(stream);
   if (!frame || std::max(frame->width, frame->height) > graphics.MaximumTextureSize()) return false;
 
-  const bool isFirstOfLoop = loopEnd <= loopStart;
-  if (isFirstOfLoop) {
-    // Show the first image immediately. A time that is a little later than 0 is the encoder's delay: subtract
-    // it from all times, or each repetition of a loop would be longer. With a much later time, the file
-    // starts with sound alone: keep the times of the other images.
+  const bool isFirstInLoop = loopEnd <= loopStart;
+  if (isFirstInLoop) {
+    // Show the first frame immediately. If its timestamp is slightly above 0, that's the encoder delay:
+    // subtract it from all timestamps, or each loop iteration would be longer. If it's much later, the file
+    // starts with audio only: keep the timestamps of the other frames.
     encoderDelay = stream.Time() < MaxEncoderDelay ? stream.Time() : 0;
     decoded.start = loopStart;
   } else {
@@ -185,8 +188,8 @@ bool ClipDecoder::DecodeNext(MediaStream& stream, FrameConverter& converter, Dec
 /// instead.
 const AVFrame* ClipDecoder::NextFrame(MediaStream& stream) {
   const AVFrame* const frame = stream.Next();
-  const bool hasImages = loopEnd > loopStart;
-  if (frame || !loop || !hasImages) return frame;
+  const bool hasFrames = loopEnd > loopStart;
+  if (frame || !loop || !hasFrames) return frame;
   if (sound) sound->SetLoopLength(loopEnd - loopStart);
   loopStart = loopEnd;
   return stream.Seek(0) ? stream.Next() : nullptr;

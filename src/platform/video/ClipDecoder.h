@@ -20,10 +20,10 @@ class ClipSound;
 class MediaStream;
 class FrameConverter;
 
-/// For the texture that shows a clip.
+/// Options for the texture that shows a clip.
 inline const TextureOptions VideoTextureOptions{.name = "video", .wrap = WrapMode::Clamp};
 
-/// Opens a clip and decodes its images on a thread of its own. A few images are decoded ahead.
+/// Opens a clip and decodes its video frames on a separate thread, a few frames ahead of playback.
 class ClipDecoder {
  public:
   ClipDecoder(Graphics& graphics, std::filesystem::path file, bool loop);
@@ -31,35 +31,37 @@ class ClipDecoder {
   ClipDecoder(const ClipDecoder&) = delete;
   ClipDecoder& operator=(const ClipDecoder&) = delete;
 
-  /// Makes the thread end soon, without waiting for it. Afterwards, the decoder can only be closed.
+  /// Tells the thread to stop, without waiting for it. Afterwards, the decoder can only be closed.
   void Cancel();
-  /// Waits until the thread has ended, and frees the images. That can take longer than a frame, so call it on
-  /// a worker: destroying a closed decoder is fast.
+  /// Joins the thread and frees the decoded frames. That's too slow for the main thread, so call it on a
+  /// worker. Destroying a closed decoder is fast.
   void Close();
 
-  /// Whether the first image has been decoded, or an error has occurred.
+  /// Whether the first frame has been decoded, or an error has occurred.
   bool IsPrepared() const;
   void WaitUntilPrepared() const;
 
-  // The following functions can be used when the clip is prepared. `Error` is empty if there was no error.
+  // The following functions may be called only when the clip is prepared.
+
+  /// Empty if there was no error.
   const std::string& Error() const { return error; }
   /// A texture with the first video frame. Null if it couldn't be created on the decoder's thread.
   const TexturePtr& Texture() const { return texture; }
   /// Null for a clip without sound.
   const std::shared_ptr<ClipSound>& Sound() const { return sound; }
 
-  /// Replaces `image` if another one is due at `time`, and returns whether it did. `time` is in seconds since
-  /// the first image, including previous loops.
+  /// Replaces `image` if a new frame is due at `time`, and returns whether it did. `time` is in seconds since
+  /// the first frame, including previous loops.
   ///
-  /// If the image for this time isn't decoded yet, there are two possibilities. With `wait`, the function
-  /// waits for it. Otherwise it sets `time` back to the end of the latest decoded image, so that the clip
-  /// falls behind instead of skipping images.
+  /// If the frame for this time isn't decoded yet, `wait` makes the function wait for it. Otherwise, it sets
+  /// `time` back to the end of the latest decoded frame, so that the clip falls behind instead of skipping
+  /// frames.
   bool UpdateImage(double& time, bool wait, Image& image);
-  /// Goes back to the first image, which is due at the time 0.
+  /// Seeks to the first frame, which is due at time 0.
   void Restart();
 
  private:
-  struct DecodedImage {
+  struct DecodedFrame {
     Image image;
     /// In seconds since the first video frame, including previous loops.
     double start = 0, end = 0;
@@ -68,12 +70,12 @@ class ClipDecoder {
   void Run();
   std::unique_ptr<MediaStream> OpenStreams();
   void DecodeUntilClosed(MediaStream& stream);
-  bool DecodeNext(MediaStream& stream, FrameConverter& converter, DecodedImage& decoded);
+  bool DecodeNext(MediaStream& stream, FrameConverter& converter, DecodedFrame& decoded);
   const AVFrame* NextFrame(MediaStream& stream);
-  bool ShowDueImages(double time, Image& image);
+  bool ShowDueFrames(double time, Image& image);
   Image ReuseImage();
 
-  /// Set by `Cancel`. Declared before the streams, which access it as long as they exist.
+  /// Set by `Cancel`. Declared before the streams, which read it until they are destroyed.
   std::atomic<bool> isClosing = false;
   const std::filesystem::path file;
   const bool loop;
@@ -86,18 +88,18 @@ class ClipDecoder {
   mutable std::mutex mutex;
   /// Notified when one of the members that `mutex` protects has changed.
   mutable std::condition_variable changed;
-  std::deque<DecodedImage> decodedImages;
-  /// Images that have been shown. Their memory is reused.
-  std::vector<Image> usedImages;
-  /// The time until which the last image is shown.
+  std::deque<DecodedFrame> decodedFrames;
+  /// Images that are no longer shown. Their memory is reused.
+  std::vector<Image> shownImages;
+  /// When the latest shown frame ends.
   double shownUntil = 0;
   bool isPrepared = false, hasEnded = false, shouldRestart = false;
 
-  // Only used by the decoder's thread: the start of the current repetition of a loop, and the end of its
-  // latest image.
+  // Only used by the decoder's thread: the start of the current loop iteration, and the end of its latest
+  // frame.
   double loopStart = 0, loopEnd = 0;
-  /// How much later than the sound the first image starts in the file. 0 if the file intends this delay: only
-  /// delays that the encoder adds are removed.
+  /// The delay of the first video frame that the encoder has added, which is subtracted from all timestamps.
+  /// An intentional delay is kept.
   double encoderDelay = 0;
   std::thread thread;
 };

@@ -8,12 +8,12 @@
 
 namespace Plotvane {
 
-/// The sound of a video clip, decoded during playback. It never ends by itself: after the end of the file,
-/// it's silent until the images start again.
+/// The audio of a video clip, decoded during playback. It never ends by itself: after the end of the file,
+/// it's silent until the video starts again.
 class ClipSound : public AudioClip {
  public:
-  /// Returns null if the file has no sound. Decoding is canceled when `isCanceled` becomes true; the flag
-  /// must outlive the sound.
+  /// Returns null if the file has no audio. Decoding is canceled when `isCanceled` becomes true; the flag
+  /// must outlive the clip.
   static std::shared_ptr<ClipSound> Open(const std::filesystem::path& file,
                                          const std::atomic<bool>& isCanceled);
 
@@ -22,13 +22,14 @@ class ClipSound : public AudioClip {
   /// Can be called only once.
   std::unique_ptr<AudioReader> Open() const override;
 
-  // The following functions can be called from any thread. Sets the length of a loop, after which the sound
-  // starts again.
+  // The following functions can be called from any thread.
+
+  /// Sets the length of a loop, after which the audio starts again.
   void SetLoopLength(double seconds) { shared->loopLength = seconds; }
-  /// Reports the playback position of the images, in seconds since the start of the first loop. The sound
-  /// jumps there if it's out of sync.
-  void SyncTo(double imageTime);
-  void JumpTo(double time) { shared->jumpTarget = time; }
+  /// Reports the playback position of the video, in seconds since the start of the first loop. The audio
+  /// seeks to it if it's out of sync.
+  void SyncTo(double videoTime);
+  void JumpTo(double time) { shared->seekTarget = time; }
 
  private:
   /// Data shared with the reader, which the mixer uses on another thread. All times are in seconds.
@@ -36,8 +37,8 @@ class ClipSound : public AudioClip {
     /// 0 until the length is known.
     std::atomic<double> loopLength = 0;
     std::atomic<double> position = 0;
-    /// Negative if no jump is requested.
-    std::atomic<double> jumpTarget = -1;
+    /// Negative if no seek is requested.
+    std::atomic<double> seekTarget = -1;
   };
   class Reader;
 

@@ -10,8 +10,8 @@ namespace {
 /// The library writes pixels in blocks of up to this size.
 constexpr std::size_t BlockBytes = 128;
 
-/// Returns how the frame encodes colors. If the file doesn't say it, HD videos usually have the BT.709 matrix
-/// and smaller ones BT.601.
+/// Returns the frame's color matrix. If the file doesn't specify it, HD videos usually use BT.709 and smaller
+/// ones BT.601.
 int ColorMatrix(const AVFrame& frame) {
   constexpr int MaxStandardDefinitionHeight = 576;
   if (frame.colorspace != AVCOL_SPC_UNSPECIFIED) return frame.colorspace;
@@ -24,7 +24,7 @@ FrameConverter::~FrameConverter() {
   if (converter) Av::sws_freeContext(converter);
 }
 
-/// Creates another converter if the format has changed. `converter` is null if the format isn't supported.
+/// Recreates the converter if the format has changed. `converter` is null if the format isn't supported.
 void FrameConverter::Prepare(const FrameFormat& newFormat) {
   if (format == newFormat) return;
   format = newFormat;
@@ -40,7 +40,7 @@ void FrameConverter::Prepare(const FrameFormat& newFormat) {
                                Contrast, Saturation);
 }
 
-/// Converts a decoded frame to 4 bytes per pixel. Returns false if its format isn't supported.
+/// Converts a decoded frame to BGRA8. Returns false if its format isn't supported.
 bool FrameConverter::Convert(const AVFrame& frame, Image& image) {
   Prepare({frame.width, frame.height, frame.format, ColorMatrix(frame), frame.color_range});
   if (!converter) return false;
@@ -52,7 +52,7 @@ bool FrameConverter::Convert(const AVFrame& frame, Image& image) {
   image.height = frame.height;
   image.pixels.resize(bytesPerRow * height);
 
-  // Frames begin with the top row, images with the lowest one.
+  // Frames begin with the top row, images with the bottom row.
   std::uint8_t* const topRow = &image.pixels[bytesPerRow * (height - 1)];
   // The library writes whole blocks, also beyond the end of a row, where they could overwrite other rows.
   const bool endsWithWholeBlock = bytesPerRow % BlockBytes == 0;
@@ -72,7 +72,8 @@ bool FrameConverter::ConvertWithPadding(const AVFrame& frame, std::uint8_t* topR
   return true;
 }
 
-/// Writes the rows from top to bottom. `bytesPerRow` is negative if they are stored in reverse order.
+/// Writes the rows from top to bottom. If `bytesPerRow` is negative, each row precedes the previous one in
+/// memory.
 bool FrameConverter::ConvertRows(const AVFrame& frame, std::uint8_t* firstRow, std::ptrdiff_t bytesPerRow) {
   std::uint8_t* const planes[4] = {firstRow};
   const int strides[4] = {static_cast<int>(bytesPerRow)};

@@ -16,12 +16,13 @@ constexpr const char* SupportedContainers =
 /// Several frames must fit into memory at once.
 constexpr std::int64_t MaxPixels = 4096 * 2304;
 
-/// Limits every single memory allocation of the libraries, in the whole program. A damaged file can pretend
-/// to have tables that would fill the memory. The largest frames and the tables of a video of many hours need
-/// a fifth of this limit.
+/// Limits each memory allocation of the libraries, in the whole process. A damaged file can declare tables
+/// that would exhaust memory. The largest frames, and the tables of a video of many hours, need a fifth of
+/// this limit.
 constexpr std::size_t MaxAllocationBytes = std::size_t{256} << 20;
 
-/// In seconds. A damaged looping clip with frames of no duration would repeat endlessly within one update.
+/// In seconds. Without this minimum, a damaged looping clip with zero-length frames would loop forever within
+/// one update.
 constexpr double MinFrameDuration = 0.001;
 
 std::string ErrorText(int code) {
@@ -31,7 +32,7 @@ std::string ErrorText(int code) {
 }
 
 void ConfigureLibraries() {
-  // For a damaged file, the libraries would write many lines to the log.
+  // By default, the libraries print many lines for a damaged file.
   Av::av_log_set_level(AV_LOG_QUIET);
   Av::av_max_alloc(MaxAllocationBytes);
 }
@@ -59,7 +60,7 @@ ErrorMessage MediaStream::Open(const std::filesystem::path& path, Kind kind,
 
 /// Opens the file and finds its streams. Returns an error message, which is empty if that succeeds.
 ErrorMessage MediaStream::OpenFile(const std::filesystem::path& path, const std::atomic<bool>& isCanceled) {
-  // Reading from something else, such as a pipe, could block forever.
+  // Only read regular files: a pipe, for example, could block forever.
   std::error_code ignored;
   if (!std::filesystem::is_regular_file(path, ignored)) return "there is no such file";
 
@@ -83,8 +84,8 @@ ErrorMessage MediaStream::OpenFile(const std::filesystem::path& path, const std:
 ErrorMessage MediaStream::OpenDecoder(Kind kind) {
   const bool isVideo = kind == Kind::Video;
   const AVCodec* codec = nullptr;
-  streamIndex =
-      Av::av_find_best_stream(file, isVideo ? AVMEDIA_TYPE_VIDEO : AVMEDIA_TYPE_AUDIO, -1, -1, &codec, 0);
+  streamIndex = Av::av_find_best_stream(file, isVideo ? AVMEDIA_TYPE_VIDEO : AVMEDIA_TYPE_AUDIO,
+                                        /*wanted_stream_nb=*/-1, /*related_stream=*/-1, &codec, /*flags=*/0);
   if (streamIndex < 0 || !codec)
     return isVideo ? "it has no images that can be decoded" : "it has no sound that can be decoded";
   if (isVideo) DiscardOtherStreams();
@@ -101,14 +102,17 @@ ErrorMessage MediaStream::OpenDecoder(Kind kind) {
   int result = Av::avcodec_parameters_to_context(decoder, &parameters);
   decoder->pkt_timebase = stream.time_base;
   decoder->max_pixels = MaxPixels;
+  constexpr int MaxDecoderThreads = 4;
   if (isVideo)
-    decoder->thread_count = std::clamp(static_cast<int>(std::thread::hardware_concurrency()), 1, 4);
+    decoder->thread_count =
+        std::clamp(static_cast<int>(std::thread::hardware_concurrency()), 1, MaxDecoderThreads);
   if (result >= 0) result = Av::avcodec_open2(decoder, codec, nullptr);
   return result < 0 ? ErrorText(result) : "";
 }
 
-/// Makes the library skip the packets of all other streams, which is faster than reading them. Sound must not
-/// do this: after its end, a single call would skip the whole rest of the file while the mixer is waiting.
+/// Makes the library skip the packets of all other streams, which is faster than reading them. Don't use this
+/// for audio: after the end of the audio stream, a single read would skip the rest of the file while the
+/// mixer is waiting.
 void MediaStream::DiscardOtherStreams() {
   for (unsigned i = 0; i < file->nb_streams; ++i) {
     if (static_cast<int>(i) != streamIndex) file->streams[i]->discard = AVDISCARD_ALL;
@@ -144,7 +148,7 @@ const AVFrame* MediaStream::TryNext() {
 void MediaStream::SendPacketToDecoder() {
   if (Av::av_read_frame(file, packet) < 0) {
     hasFileEnded = true;
-    // Without a packet, the decoder returns the frames that it has held back.
+    // A null packet flushes the decoder: it then returns its buffered frames.
     Av::avcodec_send_packet(decoder, nullptr);
     return;
   }
@@ -169,13 +173,13 @@ void MediaStream::ReadFrameTime() {
   }
 
   duration = static_cast<double>(frame->pkt_duration) * secondsPerUnit;
-  const bool isUnknown = duration < MinFrameDuration;
-  if (isUnknown && stream.avg_frame_rate.num > 0) duration = 1 / av_q2d(stream.avg_frame_rate);
+  const bool isDurationUnknown = duration < MinFrameDuration;
+  if (isDurationUnknown && stream.avg_frame_rate.num > 0) duration = 1 / av_q2d(stream.avg_frame_rate);
   duration = std::max(duration, MinFrameDuration);
 }
 
-/// Continues reading at a keyframe, if possible one before the given time. Returns false if the file doesn't
-/// support it.
+/// Seeks to a keyframe, if possible one before the given time. Returns false if the file doesn't support
+/// seeking.
 bool MediaStream::Seek(double seconds) {
   const double unitsPerSecond = 1 / av_q2d(file->streams[streamIndex]->time_base);
   const std::int64_t timestamp = std::llround((FileStart() + seconds) * unitsPerSecond);
@@ -185,8 +189,8 @@ bool MediaStream::Seek(double seconds) {
   const auto seekToKeyframe = [&](std::int64_t latest) {
     return Av::avformat_seek_file(file, streamIndex, INT64_MIN, timestamp, latest, 0) >= 0;
   };
-  // If there is no keyframe before this time, use a later one: the first one may come shortly after the start
-  // of the clip.
+  // If there is no keyframe before this time, use a later one: the first keyframe may come shortly after the
+  // start of the clip.
   return seekToKeyframe(timestamp) || seekToKeyframe(INT64_MAX);
 }
 

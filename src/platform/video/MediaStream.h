@@ -14,13 +14,13 @@ struct AVPacket;
 
 namespace Plotvane {
 
-/// Reads and decodes either the images or the sound of a video file, frame by frame. Not thread-safe.
+/// Reads and decodes either the video or the audio of a file, frame by frame. Not thread-safe.
 class MediaStream {
  public:
   enum class Kind { Video, Audio };
 
   /// Returns null and sets `error` if the file can't be decoded or has no stream of this kind. The stream
-  /// stops reading as soon as `isCanceled` becomes true. The flag must outlive it.
+  /// stops reading as soon as `isCanceled` becomes true. The flag must outlive the stream.
   static std::unique_ptr<MediaStream> Open(const std::filesystem::path& file, Kind kind,
                                            const std::atomic<bool>& isCanceled, std::string& error);
   ~MediaStream();
@@ -29,8 +29,8 @@ class MediaStream {
 
   /// Returns the next frame, which is valid until the next call, or null at the end. Skips damaged frames.
   const AVFrame* Next();
-  /// Like `Next`, but reads at most one packet of the file, so that it returns soon. Also returns null if the
-  /// frame isn't complete yet: call it again until `HasEnded`.
+  /// Like `Next`, but reads at most one packet of the file, so that it returns quickly. Also returns null if
+  /// the frame isn't complete yet: call it again until `HasEnded`.
   const AVFrame* TryNext();
   bool HasEnded() const { return hasEnded; }
   /// When the latest frame is due, in seconds since the start of the clip.
@@ -38,8 +38,8 @@ class MediaStream {
   /// How long the latest frame lasts, in seconds. Always positive.
   double Duration() const { return duration; }
 
-  /// Continues at the given time, or at the last frame before it at which decoding can start (keyframe).
-  /// Returns false if the file doesn't support this.
+  /// Seeks to the last keyframe up to the given time, because decoding can only start there. Returns false if
+  /// the file doesn't support seeking.
   bool Seek(double seconds);
 
  private:

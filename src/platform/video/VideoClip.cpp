@@ -7,16 +7,16 @@ namespace Plotvane {
 VideoClip::VideoClip(const Output& output, const std::filesystem::path& file, bool loop)
     : output(output),
       decoder(std::make_shared<ClipDecoder>(output.graphics, file, loop)),
-      source(output.mixer, false) {
+      source(output.mixer, /*followsMaster=*/false) {
   source.SetPaused(true);
 }
 
 VideoClip::~VideoClip() {
-  // Stop the sound first: to fade out, it may have to decode a little more.
+  // Stop the audio first: its fade-out may have to decode a little more.
   source.Stop();
   decoder->Cancel();
-  // The job owns the image, because even freeing its memory takes a millisecond or more. The main thread gets
-  // the closed decoder back and destroys it: only this thread may delete textures.
+  // The job owns the image, because even freeing its memory takes a millisecond or more. The closed decoder
+  // is destroyed on the main thread, the only one that may delete textures.
   output.workers.Run([decoder = decoder, image = std::move(image)] { decoder->Close(); },
                      [decoder = decoder] {});
 }
@@ -37,7 +37,7 @@ void VideoClip::Rewind() {
   if (prepared && decoder->Sound()) decoder->Sound()->JumpTo(0);
 }
 
-/// Advances the clip. Once the decoder has opened the file, takes over its texture and its sound.
+/// Advances the clip. Once the decoder has opened the file, takes over its texture and audio.
 void VideoClip::Update(double seconds) {
   if (!prepared) {
     if (output.waitsForDecoder) decoder->WaitUntilPrepared();

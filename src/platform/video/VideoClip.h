@@ -10,7 +10,7 @@
 
 namespace Plotvane {
 
-/// Plays the images and the sound of a video file. `Update` advances it, once per frame of the program.
+/// Plays a video file with its audio. `Update` must be called once per frame of the application.
 class VideoClip {
  public:
   struct Output {
@@ -18,8 +18,8 @@ class VideoClip {
     AudioMixer& mixer;
     /// Closes the decoders of destroyed clips.
     Workers& workers;
-    /// Whether to wait for the decoder if an image isn't ready in time. Tools and tests need this, so that
-    /// they always draw the same. Otherwise, a clip that is slow to decode falls behind.
+    /// Whether to wait for the decoder if a video frame isn't ready in time. Tools and tests need this for
+    /// reproducible output. Otherwise, a clip that is slow to decode falls behind.
     bool waitsForDecoder = false;
   };
 
@@ -34,12 +34,12 @@ class VideoClip {
   bool IsPrepared() const { return prepared; }
   /// Why a prepared clip can't be shown; empty if it can.
   const std::string& Error() const { return decoder->Error(); }
-  /// The texture that always holds the current image. Null until the clip is prepared.
+  /// The texture that always holds the current video frame. Null until the clip is prepared.
   const TexturePtr& Texture() const { return texture; }
 
   void Play();
   void Pause();
-  /// Goes back to the first image.
+  /// Seeks to the first frame.
   void Rewind();
   /// From 0 to 1. The master level of the mixer doesn't affect the clip.
   void SetVolume(float volume) { source.SetVolume(volume); }
@@ -55,7 +55,7 @@ class VideoClip {
   AudioSource source;
   TexturePtr texture;
   Image image;
-  /// Seconds since the first image, including previous loops.
+  /// Seconds since the first frame, including previous loops.
   double time = 0;
   bool prepared = false;
   bool playing = false;

@@ -9,9 +9,9 @@ extern "C" {
 #include <libswscale/swscale.h>
 }
 
-/// The functions for decoding clips, each with its library. The libraries are loaded with the first clip
-/// instead of being linked: together with about eighty others that they depend on, they would slow down every
-/// start of the program.
+/// FFmpeg's functions for decoding clips, each with its library. The libraries are loaded with the first clip
+/// instead of being linked: with about eighty dependencies, they would slow down every start of the
+/// application.
 #define PLOTVANE_VIDEO_LIBRARIES(FUNCTION)         \
   FUNCTION(avutil, av_channel_layout_compare)      \
   FUNCTION(avutil, av_channel_layout_copy)         \
@@ -58,8 +58,8 @@ namespace Plotvane::Av {
 PLOTVANE_VIDEO_LIBRARIES(PLOTVANE_DECLARE)
 #undef PLOTVANE_DECLARE
 
-/// Loads the libraries when called for the first time. Must be called before any of their functions; it's
-/// thread-safe. Returns an error message, which is empty if all functions are available.
+/// Loads the libraries on the first call. Thread-safe. Must be called before any of their functions. Returns
+/// an error message, which is empty if all functions are available.
 const std::string& LoadLibraries();
 
 }  // namespace Plotvane::Av

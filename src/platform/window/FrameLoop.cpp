@@ -9,7 +9,8 @@ namespace Plotvane {
 
 namespace {
 
-/// After a longer interruption, the story continues where it was instead of skipping ahead.
+/// Limits the time step: after a long interruption, the story continues where it was instead of skipping
+/// ahead.
 constexpr float MaxFrameSeconds = 0.333f;
 
 /// How often a paused application checks whether it can continue.

@@ -13,8 +13,8 @@ class FrameListener {
   virtual ~FrameListener() = default;
   /// Called once per frame, before the window's image is shown. `seconds`: time since the previous frame.
   virtual void OnFrame(float seconds) = 0;
-  /// Called when the application is paused, e.g. because its window was minimized, and when it continues.
-  /// There are no frames in between.
+  /// Called when the application is paused, e.g. because its window was minimized, and when it resumes. There
+  /// are no frames in between.
   virtual void OnPause(bool /*paused*/) {}
   /// Called between two frames. The next frame is due at `until`, but starts when this function returns.
   virtual void OnIdle(std::chrono::steady_clock::time_point until);
@@ -23,7 +23,7 @@ class FrameListener {
 struct FrameLoopOptions {
   /// Maximum frame rate.
   float framesPerSecond = 30;
-  /// If set, replaces the measured frame time, and the loop runs as fast as it can.
+  /// A fixed time step that replaces the measured frame time. The loop then runs as fast as it can.
   std::optional<float> fixedSeconds;
 };
 

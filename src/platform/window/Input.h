@@ -16,7 +16,7 @@ struct Touch {
   bool isLifted = false;  ///< left the screen in this frame
 };
 
-/// Keys for editing text and moving through a page. Typed characters arrive as `Input::text`.
+/// Keys for text editing and navigation. Typed characters arrive as `Input::text`.
 enum class EditKey {
   Backspace,
   Delete,

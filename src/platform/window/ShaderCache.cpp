@@ -15,7 +15,7 @@ namespace {
 constexpr const char* FolderVariable = "MESA_SHADER_CACHE_DIR";
 constexpr const char* DisableVariable = "MESA_SHADER_CACHE_DISABLE";
 constexpr const char* IndexFile = "mesa_shader_cache/index";
-/// A counter of 8 bytes and 65,536 keys of 20 bytes.
+/// An 8-byte counter and 65,536 keys of 20 bytes each.
 constexpr off_t IndexFileSize = 8 + 65536 * 20;
 
 /// Creates the file if necessary and allocates disk space for its full size.
@@ -33,16 +33,16 @@ std::error_code AllocateFile(const std::filesystem::path& file, off_t size) {
 }  // namespace
 
 void PrepareShaderCache(const std::filesystem::path& folder) {
-  constexpr int keepExistingValue = 0;
-  setenv(FolderVariable, folder.c_str(), keepExistingValue);
+  constexpr int keepExisting = 0, overwrite = 1;
+  setenv(FolderVariable, folder.c_str(), keepExisting);
   const std::filesystem::path indexFile = std::filesystem::path(std::getenv(FolderVariable)) / IndexFile;
-  // Mesa maps the index file into memory. Writing to a mapped file ends the program if the disk has no space
-  // for it, so the space must be allocated beforehand.
+  // Mesa maps the index file into memory. Writing to a mapped file crashes the process if the disk is full,
+  // so the space must be allocated beforehand.
   const std::error_code error = AllocateFile(indexFile, IndexFileSize);
   if (!error) return;
   Log::Warning("The shader cache is disabled, so shaders are compiled at each start: can't allocate " +
                indexFile.native() + ": " + error.message());
-  setenv(DisableVariable, "true", 1);
+  setenv(DisableVariable, "true", overwrite);
 }
 
 }  // namespace Plotvane

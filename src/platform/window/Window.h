@@ -14,7 +14,7 @@ struct WindowOptions {
   /// fit on the display, it becomes smaller and keeps its aspect ratio.
   int width = 1280;
   int height = 720;
-  /// Draws into memory, without a display.
+  /// Renders offscreen, without a display.
   bool headless = false;
 };
 
@@ -32,8 +32,8 @@ class Window {
   int Height() const;
   /// Headless windows change their size immediately, others when the system has processed the request.
   void Resize(int width, int height);
-  /// Switches between landscape and portrait format: swaps width and height, fits the window to the display
-  /// and centers it. Does nothing if the player has resized the window.
+  /// Switches between landscape and portrait orientation: swaps width and height, fits the window to the
+  /// display and centers it. Does nothing if the player has resized the window.
   void SetLandscape(bool isLandscape);
 
   Graphics& GetGraphics();

@@ -19,11 +19,11 @@ constexpr std::array Signals{SIGSEGV, SIGBUS, SIGILL, SIGFPE, SIGABRT};
 // happened while the same thread was doing that.
 std::string reportPath;
 std::array<struct sigaction, Signals.size()> previousHandlers;
-/// Stack of the signal handler: after a stack overflow, the main thread's own has no space left.
+/// Alternate stack for the signal handler: after a stack overflow, the main thread's stack has no space left.
 std::array<std::byte, 64 * 1024> handlerStack;
 stack_t previousHandlerStack;
-/// The values as text. There are two buffers: `SetValue` writes to the one that isn't in use, so that a crash
-/// at the same time still finds a complete text.
+/// The values as text, double-buffered: `SetValue` writes to the buffer that isn't in use, so that the
+/// handler always finds a complete text.
 std::array<std::string, 2> valueTexts;
 std::atomic<const std::string*> currentValueText;
 
@@ -48,7 +48,7 @@ void WriteReport(int signal) {
   close(file);
 }
 
-/// Signal handler. Writes the report and lets the signal end the program as usual.
+/// Signal handler. Writes the report and raises the signal again, which then terminates the process as usual.
 void HandleCrash(int signal) {
   WriteReport(signal);
   RestorePreviousHandlers();
@@ -57,11 +57,11 @@ void HandleCrash(int signal) {
 
 }  // namespace
 
-/// Installs the signal handler for crashes. It gets a stack of its own.
+/// Installs the signal handler for crashes, with an alternate stack.
 CrashReportFile::CrashReportFile(std::filesystem::path file) {
   reportPath = file.native();
   currentValueText = &valueTexts[0];
-  // The first call of `backtrace` loads a library, which isn't possible in a signal handler.
+  // The first call of `backtrace` loads a library, which isn't safe in a signal handler.
   void* unused;
   backtrace(&unused, 1);
   const stack_t stack{.ss_sp = handlerStack.data(), .ss_flags = 0, .ss_size = handlerStack.size()};
@@ -78,7 +78,7 @@ CrashReportFile::~CrashReportFile() {
 }
 
 /// Adds a value to the report of a later crash. All values are formatted now, because the signal handler
-/// can't.
+/// can't allocate memory.
 void CrashReportFile::SetValue(const std::string& key, const std::string& value) {
   values[key] = value;
   std::string& text = currentValueText == &valueTexts[0] ? valueTexts[1] : valueTexts[0];

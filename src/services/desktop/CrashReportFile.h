@@ -7,8 +7,8 @@
 
 namespace Plotvane {
 
-/// Writes a file when the program crashes: the signal, the values that were set, and the call stack. Only one
-/// object may exist at a time, because signal handlers are global.
+/// Writes a report when the program crashes, with the signal, the values that were set, and the call stack.
+/// Only one object may exist at a time, because signal handlers are global.
 class CrashReportFile : public CrashReports {
  public:
   explicit CrashReportFile(std::filesystem::path file);

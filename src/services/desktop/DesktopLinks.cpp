@@ -20,9 +20,11 @@ namespace {
 int StartProgram(std::string program, std::string argument) {
   posix_spawn_file_actions_t actions;
   posix_spawn_file_actions_init(&actions);
-  // Otherwise a browser would inherit our open files and connections, and could keep them open after we end.
+  // Close inherited file descriptors: a browser could keep our files and connections open after the game
+  // exits.
   posix_spawn_file_actions_addclosefrom_np(&actions, STDERR_FILENO + 1);
-  // The game ignores SIGPIPE. Most programs rely on it: they end when nobody reads their output.
+  // Restore the default action of SIGPIPE, which the game ignores: most programs rely on it to exit when
+  // nobody reads their output.
   sigset_t defaultSignals;
   sigemptyset(&defaultSignals);
   sigaddset(&defaultSignals, SIGPIPE);

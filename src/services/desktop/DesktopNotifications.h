@@ -11,8 +11,8 @@
 namespace Plotvane {
 
 /// Shows notifications through the desktop's notification service. That service can't schedule notifications,
-/// so they only appear while the program is running. A thread waits for them, because no frames run while the
-/// window is hidden.
+/// so they only appear while the program is running. A separate thread waits until they are due, because no
+/// frames run while the window is hidden.
 class DesktopNotifications : public Notifications {
  public:
   ~DesktopNotifications() override;
@@ -30,7 +30,7 @@ class DesktopNotifications : public Notifications {
   void Close(int id, Connection& desktop);
 
   std::mutex mutex;
-  /// Notified when one of the next three members changes.
+  /// Notified when `scheduled`, `canceledIds` or `isStopping` changes.
   std::condition_variable changed;
   /// Notifications that aren't shown yet, by id.
   std::map<int, Notification> scheduled;

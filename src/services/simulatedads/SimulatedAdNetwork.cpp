@@ -34,7 +34,7 @@ ErrorMessage SimulatedAdNetwork::BindElements() {
   });
   card->onFrame = [this](float seconds) { AdvanceCountdown(seconds); };
   return Ui::Binder(*card)
-      .Bind("number", number)
+      .Bind("number", countdownText)
       .Bind("bar", progressBar)
       .Bind("running", running)
       .Bind("finished", finished)
@@ -60,7 +60,7 @@ void SimulatedAdNetwork::Show(const std::string&) {
 void SimulatedAdNetwork::AdvanceCountdown(float seconds) {
   secondsLeft = std::max(0.0f, secondsLeft - seconds);
   const bool isRunning = secondsLeft > 0;
-  number->SetText(isRunning ? std::to_string(static_cast<int>(std::ceil(secondsLeft))) : "✓");
+  countdownText->SetText(isRunning ? std::to_string(static_cast<int>(std::ceil(secondsLeft))) : "✓");
   progressBar->SetWidth(Ui::Length::Fraction(1 - secondsLeft / AdSeconds));
   running->SetActive(isRunning);
   finished->SetActive(!isRunning);

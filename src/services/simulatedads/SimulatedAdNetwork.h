@@ -10,7 +10,7 @@
 
 namespace Plotvane {
 
-/// Placeholder for a network of rewarded videos, so that all features with ads can be tried without one.
+/// Stand-in for a rewarded video network, so that all features with ads can be tested without a real one.
 /// Shows a card with a countdown over the screen. Closing the card early counts as not watching the ad.
 class SimulatedAdNetwork : public RewardedVideoNetwork {
  public:
@@ -33,7 +33,7 @@ class SimulatedAdNetwork : public RewardedVideoNetwork {
 
   Ui::Canvas& canvas;
   const std::shared_ptr<Ui::Element> card;
-  Ui::Text* number = nullptr;
+  Ui::Text* countdownText = nullptr;
   Ui::Element* progressBar = nullptr;
   /// Elements that are only visible during or after the countdown.
   Ui::Element *running = nullptr, *finished = nullptr;

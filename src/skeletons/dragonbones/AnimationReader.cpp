@@ -36,15 +36,17 @@ void AddChannel(std::vector<Channel<Pose>>& channels, int index, float Pose::*me
   AddChannel(channels, index, member, setup, frames, values);
 }
 
-/// Returns the rotation between two frames, in degrees, counter-clockwise. `clockwise`: the number in the
-/// file. 0 means the shorter way, 1 clockwise by less than a full turn, 2 by one full turn more, and so on.
-/// Negative numbers mean counter-clockwise. `shortest`: the rotation by the shorter way.
-/// Example: if the shorter way is 20 degrees, `clockwise` = 1 results in -340, and `clockwise` = 2 in -700.
-float AddFullTurns(float shortest, float clockwise) {
-  float fullTurns = clockwise;
-  // If the shorter way already has the right direction, it counts as the first turn.
-  if (clockwise > 0 && shortest <= 0) fullTurns -= 1;
-  if (clockwise < 0 && shortest >= 0) fullTurns += 1;
+/// Returns the rotation between two frames, in degrees, counterclockwise. `shortest`: the rotation in the
+/// shorter direction. `clockwiseTurns`: the direction and number of turns in the file. 0 means the shorter
+/// direction, 1 clockwise by less than a full turn, 2 clockwise by one more full turn, and so on. Negative
+/// numbers mean counterclockwise.
+///
+/// Example: if `shortest` is 20, 1 clockwise turn results in -340, and 2 clockwise turns in -700.
+float AddFullTurns(float shortest, float clockwiseTurns) {
+  float fullTurns = clockwiseTurns;
+  // If the shorter rotation already has the right direction, it counts as the first turn.
+  if (clockwiseTurns > 0 && shortest <= 0) fullTurns -= 1;
+  if (clockwiseTurns < 0 && shortest >= 0) fullTurns += 1;
   return shortest - 360 * fullTurns;
 }
 
@@ -59,8 +61,8 @@ std::vector<float> ReadRotations(const std::vector<Frame>& frames, const char* m
       continue;
     }
     const float previous = rotations.back();
-    const float clockwise = Number(*frames[i - 1].data, "clockwise");
-    rotations.push_back(previous + AddFullTurns(WrapDegrees(angle - previous), clockwise));
+    const float clockwiseTurns = Number(*frames[i - 1].data, "clockwise");
+    rotations.push_back(previous + AddFullTurns(WrapDegrees(angle - previous), clockwiseTurns));
   }
   return rotations;
 }
@@ -99,7 +101,7 @@ class BoneChannels {
   const BonePose& setup;
 };
 
-/// Format 5.0: each frame has a whole transform.
+/// Format 5.0: each frame has a complete transform.
 void ReadTransformFrames(const Json& list, float frameRate, BoneChannels& channels) {
   static const Json noTransform = Json::object();
   std::vector<Frame> frames = ReadFrames(list, frameRate);
@@ -123,10 +125,10 @@ void ReadSeparateFrames(const Json& timeline, float frameRate, BoneChannels& cha
   channels.AddShear(rotations, [](const Json& data) { return Number(data, "skew"); });
 }
 
-/// How far a frame moves the vertices of a mesh: x and y of the first vertex, then those of the second, and
-/// so on. Zeros at the beginning and at the end are left out.
+/// The offsets by which a frame moves the vertices of a mesh: x and y of the first vertex, then those of the
+/// second, and so on. Leading and trailing zeros are omitted.
 struct VertexOffsets {
-  /// Number of zeros at the beginning, which aren't stored.
+  /// Number of omitted leading zeros.
   std::size_t first = 0;
   std::vector<float> numbers;
 
@@ -145,7 +147,7 @@ class DeformKeyWriter {
  public:
   using DeformKey = DeformChannel::DeformKey;
 
-  /// `toBones`: transforms from the mesh's coordinates to those of the bones that move it.
+  /// `toBones`: the transforms from mesh space to the spaces of the bones that move the mesh.
   DeformKeyWriter(const Shape& shape, const std::map<int, Affine>& toBones, AnimationDataLimit& limit)
       : shape(shape), toBones(toBones), limit(limit) {
     firstInfluences.push_back(0);
@@ -155,7 +157,7 @@ class DeformKeyWriter {
     }
   }
 
-  /// Adds a key for the frame, and one for each joint of its easing curve.
+  /// Adds the keys of a frame: one for each segment of its easing curve, or a single one without a curve.
   void AddKeys(const Frame& frame, const VertexOffsets& offsets, const VertexOffsets& nextOffsets,
                std::vector<DeformKey>& keys) const {
     const std::vector<Key> relativeKeys = MakeRelativeKeys(frame);
@@ -169,8 +171,8 @@ class DeformKeyWriter {
   }
 
  private:
-  /// Converts a segment of an easing curve from the range `start` to `end` to the range from 0 to 1, which
-  /// deform keys use.
+  /// Converts the values of an easing curve segment from the range between `start` and `end` to the range
+  /// from 0 to 1, which deform keys use.
   static Key Rescale(Key key, float start, float end) {
     key.value = 0;
     if (key.ease == Ease::Curve && end != start) {
@@ -180,12 +182,12 @@ class DeformKeyWriter {
     return key;
   }
 
-  /// Sets the key's offsets by interpolating between those of two frames. `share`: 0 for the first frame, 1
-  /// for the next one.
-  void SetOffsets(DeformKey& key, const VertexOffsets& from, const VertexOffsets& to, float share) const {
+  /// Sets the key's offsets by interpolating between those of two frames. `fraction`: 0 for `from`, 1 for
+  /// `to`.
+  void SetOffsets(DeformKey& key, const VertexOffsets& from, const VertexOffsets& to, float fraction) const {
     // Store only the range of vertices that move.
     std::size_t firstNumber = from.first, endNumber = from.End();
-    if (share > 0) {
+    if (fraction > 0) {
       firstNumber = std::min(firstNumber, to.first);
       endNumber = std::max(endNumber, to.End());
     }
@@ -197,7 +199,8 @@ class DeformKeyWriter {
     key.first = firstInfluences[firstVertex];
     for (std::size_t vertex = firstVertex; vertex < endVertex; ++vertex) {
       const std::size_t x = 2 * vertex, y = x + 1;
-      const Vec2 offset{std::lerp(from.At(x), to.At(x), share), -std::lerp(from.At(y), to.At(y), share)};
+      const Vec2 offset{std::lerp(from.At(x), to.At(x), fraction),
+                        -std::lerp(from.At(y), to.At(y), fraction)};
       for (std::size_t i = firstInfluences[vertex]; i < firstInfluences[vertex + 1]; ++i)
         key.offsets.push_back(TransformDirection(toBones.at(shape.influences[i].bone), offset));
     }
@@ -239,7 +242,7 @@ void ArmatureReader::ReadSlotFrames(const Json& source, Animation& animation,
   for (const Json& timeline : List(source, "slot")) {
     const int slot = FindIndex(Text(timeline, "name"), slotIndices);
     if (slot < 0) continue;
-    // Format 5.0 has the display and the color in the same frames, format 5.5 has separate ones.
+    // Format 5.0 stores the display and the color in the same frames, format 5.5 in separate ones.
     const Json& combinedFrames = List(timeline, "frame");
     ReadDisplayFrames(combinedFrames, "displayIndex", slot, animation, constantDisplays);
     ReadDisplayFrames(List(timeline, "displayFrame"), "value", slot, animation, constantDisplays);
@@ -334,7 +337,7 @@ void ArmatureReader::ReadDrawOrders(const Json& source, Animation& animation) {
   for (const Frame& frame : ReadFrames(List(*timeline, "frame"), frameRate)) {
     DrawOrder& order = animation.drawOrders.emplace_back();
     order.time = frame.time;
-    // Pairs of a slot and the distance by which it moves.
+    // Pairs of a slot and its distance from the original position.
     const std::vector<float> numbers = Numbers(*frame.data, "zOrder");
     std::vector<std::pair<int, int>> moves;
     for (std::size_t i = 0; i + 1 < numbers.size(); i += 2) {
@@ -342,7 +345,8 @@ void ArmatureReader::ReadDrawOrders(const Json& source, Animation& animation) {
       Expect(std::abs(slot) < 1e6F && std::abs(distance) < 1e6F, "a draw order has too large numbers");
       moves.emplace_back(static_cast<int>(slot), static_cast<int>(distance));
     }
-    if (moves.empty()) continue;  // without slots, the order is that of the setup pose
+    // Without moves, the slots return to the order of the setup pose.
+    if (moves.empty()) continue;
     dataLimit.Add(model.slots.size());
     order.slots = ReorderSlots(model.slots.size(), moves);
     Expect(!order.slots.empty(), "a draw order moves a slot out of range or two slots to the same position");

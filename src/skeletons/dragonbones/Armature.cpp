@@ -17,13 +17,13 @@ struct Armature::NestedArmature {
   const AppliedSkin* skin;
   /// Represents the nested armature in `outfit`. It has no shape and isn't drawn.
   Attachment placeholder;
-  /// From the nested armature's coordinates to those of the slot's bone.
+  /// The transform from the nested armature's space to that of the slot's bone.
   Affine toBone;
   Armature armature;
   bool isVisible = false;
 };
 
-/// The displays of another file, fitted to this armature's bones.
+/// The displays of another file, retargeted to this armature's bones.
 struct Armature::AppliedSkin {
   struct ReplacedSlot {
     int slot = 0;
@@ -43,14 +43,14 @@ Armature::Armature(DataPtr newData, ModelPtr newModel)
     slots.push_back({.display = model->setupDisplays[slot]});
     SlotAttachments& attachments = outfit.emplace_back();
     for (const AttachmentPtr& attachment : ownAttachments[slot]) attachments.push_back(attachment.get());
-    AddNestedArmatures(nullptr, data, model->displays[slot], attachments);
+    AddNestedArmatures(/*skin=*/nullptr, data, model->displays[slot], attachments);
   }
 }
 
 Armature::~Armature() = default;
 
-// A display can be an armature itself, such as a character's face. Creates these nested armatures for one
-// slot. A placeholder in `attachments` represents each of them.
+// A display can be an armature itself, such as a character's face. In `attachments`, a placeholder represents
+// each of these nested armatures.
 void Armature::AddNestedArmatures(const AppliedSkin* skin, const DataPtr& source,
                                   const std::vector<Display>& slotDisplays, SlotAttachments& attachments) {
   for (std::size_t i = 0; i < slotDisplays.size(); ++i) {
@@ -67,8 +67,8 @@ void Armature::AddNestedArmatures(const AppliedSkin* skin, const DataPtr& source
 
 // --- Animations
 
-// Plays an animation from its start. The previous animation may have switched displays, so all slots first
-// return to those of the setup pose, except the slots that the caller has set.
+// Plays an animation from its start. The previous animation may have switched displays, so first all slots
+// are reset to the setup pose, except those that were set by `SetDisplay`.
 void Armature::Start(const Animation& newAnimation, int newPlayCount) {
   animation = &newAnimation;
   playCount = newPlayCount;
@@ -85,11 +85,11 @@ void Armature::Start(const Animation& newAnimation, int newPlayCount) {
   for (const auto& [slot, display] : model->constantDisplays[animationIndex]) setDisplay(slot, display);
 }
 
-// Nested armatures have their own animations, which can't be set back: advance them by the time since the
+// Nested armatures play their own animations, which can't be rewound: they are advanced by the time since the
 // previous position.
 void Armature::PoseAt(const Animation& newAnimation, float progress) {
   const bool isCurrent = animation == &newAnimation && !IsLooping();
-  if (!isCurrent) Start(newAnimation, 1);
+  if (!isCurrent) Start(newAnimation, /*newPlayCount=*/1);
   const double newTime = static_cast<double>(newAnimation.duration) * progress;
   const auto elapsed = static_cast<float>(std::max(newTime - time, 0.0));
   for (const auto& nested : nestedArmatures) nested->armature.Advance(elapsed);
@@ -124,7 +124,7 @@ void Armature::SetDisplay(int slot, int display) {
   slots[slot].display = display;
   slots[slot].isSetByCaller = true;
   if (NestedArmature* const nested = FindNestedArmature(SelectedAttachment(slot))) {
-    // Mark it as hidden: `UpdatePose` restarts the animation of an armature that appears.
+    // Mark it as hidden, so that `UpdatePose` restarts its animation.
     nested->isVisible = false;
     hasChanged = true;
   }
@@ -142,7 +142,7 @@ Armature::NestedArmature* Armature::FindNestedArmature(const Attachment* attachm
   return nullptr;
 }
 
-// Creating a skin takes long, so a skin that the armature already has is reused.
+// Creating a skin is expensive, so existing skins are reused.
 void Armature::ReplaceSkin(const DataPtr& source) {
   if (!source->File().first || !source->File().first->hasSkin) return;
   const auto known = std::ranges::find(skins, source, &AppliedSkin::source);
@@ -173,7 +173,7 @@ const Armature::AppliedSkin& Armature::CreateSkin(const DataPtr& source) {
       attachments.push_back(attachment ? skin.attachments.back().get() : nullptr);
     }
     AddNestedArmatures(&skin, source, sourceArmature.displays[i], attachments);
-    // Animations of this armature can select any of its own displays, also if the skin has fewer.
+    // Animations of this armature can select any of its own displays, even if the skin has fewer.
     const std::size_t ownDisplayCount = model->displays[slot].size();
     attachments.resize(std::max(attachments.size(), ownDisplayCount));
     skin.replacedSlots.push_back({slot, std::move(attachments)});
@@ -205,8 +205,8 @@ void Armature::SetBoneOffset(const BoneOffset& offset) {
 bool Armature::UpdatePose() {
   if (!hasChanged) return false;
   hasChanged = false;
-  // `ReplaceSkin` doesn't delete the skins that it replaces. A scene that is rebuilt applies all skins of a
-  // character again, one after another, and would have to create them again.
+  // Unused skins are deleted here rather than in `ReplaceSkin`: when a scene is rebuilt, it applies all skins
+  // of a character again, one after another, and would have to create each of them again.
   DeleteUnusedSkins();
   PoseSkeleton();
   UpdateNestedArmatures();
@@ -228,7 +228,7 @@ void Armature::PoseSkeleton() {
   skeleton.Update();
 }
 
-// Poses the nested armatures that a slot shows now.
+// Updates the nested armatures that are visible in the current pose.
 void Armature::UpdateNestedArmatures() {
   const std::vector<SlotPose>& poses = skeleton.pose.slots;
   for (const auto& nested : nestedArmatures) {
@@ -236,7 +236,7 @@ void Armature::UpdateNestedArmatures() {
     nested->isVisible = std::ranges::find(poses, &nested->placeholder, &SlotPose::attachment) != poses.end();
     if (!nested->isVisible) continue;
     Armature& armature = nested->armature;
-    // Start the animation of an armature that appears.
+    // Restart the animation when the armature becomes visible.
     if (!wasVisible && armature.animation) armature.Play(*armature.animation);
     armature.UpdatePose();
   }
@@ -245,7 +245,7 @@ void Armature::UpdateNestedArmatures() {
 // Adds the triangles of all slots to the mesh, from back to front.
 void Armature::AddTo(SkeletonMesh& mesh, const Affine& transform, const Color& tint) const {
   if (nestedArmatures.empty()) return mesh.Add(skeleton, transform, tint);
-  // Nested armatures are drawn between the slots, in their place in the draw order.
+  // Nested armatures are drawn at the position of their slot in the draw order.
   const std::vector<std::uint16_t>* const drawOrder = skeleton.pose.drawOrder;
   for (std::size_t i = 0; i < slots.size(); ++i) {
     const int slot = drawOrder ? (*drawOrder)[i] : static_cast<int>(i);

@@ -22,16 +22,17 @@ class Armature {
   const ArmatureModel& GetModel() const { return *model; }
 
   // Animations of the model. One plays at a time.
-  /// Plays the animation from its start, as often as the file specifies.
+
+  /// Plays the animation from its start. The file specifies how many times it repeats.
   void Play(const Animation& animation) { Start(animation, animation.playCount); }
-  /// Shows a position of the animation: 0 is its start, 1 its end.
+  /// Seeks to a position in the animation: 0 is its start, 1 its end.
   void PoseAt(const Animation& animation, float progress);
   /// Keeps the current pose.
   void Stop() { isPlaying = false; }
   bool IsLooping() const { return animation && playCount <= 0; }
   void Advance(float seconds);
 
-  /// Selects the display of a slot by its index; below 0, the slot shows nothing. Animations can still switch
+  /// Selects the display of a slot by its index; a negative index hides the slot. Animations can still switch
   /// the display afterwards. If the display is a nested armature, its animation restarts.
   void SetDisplay(int slot, int display);
   /// Replaces the displays of the slots with those of the first armature in another file. Slots are matched
@@ -42,7 +43,7 @@ class Armature {
   struct BoneOffset {
     int bone = 0;
     Vec2 offset;
-    /// In degrees, counter-clockwise.
+    /// In degrees, counterclockwise.
     float rotation = 0;
 
     bool operator==(const BoneOffset&) const = default;
@@ -50,9 +51,9 @@ class Armature {
   /// Replaces the bone's previous offset.
   void SetBoneOffset(const BoneOffset& offset);
 
-  /// Returns false if nothing has changed since the last call.
+  /// Computes the transforms of the bones. Returns false if nothing has changed since the last call.
   bool UpdatePose();
-  /// Transforms from a bone's coordinates to those of the armature, as of the last `UpdatePose`.
+  /// The transform from bone space to armature space, as of the last `UpdatePose`.
   const Affine& ToArmature(int bone) const { return skeleton.ToSkeleton(bone); }
   /// Adds the armature to a mesh, as of the last `UpdatePose`.
   void AddTo(SkeletonMesh& mesh, const Affine& transform = {}, const Color& tint = {}) const;
@@ -74,7 +75,7 @@ class Armature {
                           const std::vector<Display>& slotDisplays, SlotAttachments& attachments);
 
   const AppliedSkin& CreateSkin(const DataPtr& source);
-  /// Deletes skins that no slot uses any more.
+  /// Deletes skins that are no longer used by any slot.
   void DeleteUnusedSkins();
 
   // Steps of `UpdatePose`.
@@ -88,18 +89,18 @@ class Armature {
   const Animation* animation = nullptr;
   /// The position in the animation, in seconds.
   double time = 0;
-  /// How often to play the animation; 0 for an endless loop.
+  /// How many times to play the animation; 0 for an endless loop.
   int playCount = 0;
-  /// How often the animation has reached its end.
+  /// How many times the animation has reached its end.
   double completedPlays = 0;
   bool isPlaying = false;
 
   struct SlotState {
-    /// Index of the display that the slot shows unless the animation switches it; below 0 for none.
+    /// Index of the display that the slot shows unless the animation switches it; negative for none.
     int display = -1;
     /// Whether `display` was set by `SetDisplay`. If so, animations don't reset it when they start.
     bool isSetByCaller = false;
-    /// Null if the slot has the armature's own displays.
+    /// Null if the slot uses the armature's own displays.
     const AppliedSkin* skin = nullptr;
   };
   std::vector<SlotState> slots;
@@ -108,7 +109,7 @@ class Armature {
   std::vector<std::unique_ptr<AppliedSkin>> skins;
   std::vector<std::unique_ptr<NestedArmature>> nestedArmatures;
   std::vector<BoneOffset> boneOffsets;
-  /// Whether `UpdatePose` has something to do.
+  /// Whether `UpdatePose` must compute the pose again.
   bool hasChanged = true;
 };
 

@@ -30,16 +30,17 @@ Affine ToAffine(const BonePose& pose) {
   return transform;
 }
 
-/// Reads the matrix that begins at `numbers[first]`. The signs convert it from y down to y up.
+/// Reads the matrix that begins at `numbers[first]`, and converts it from y down to y up.
 Affine ReadMatrix(const std::vector<float>& numbers, std::size_t first) {
   const float* const matrix = numbers.data() + first;
   return {matrix[0], -matrix[1], -matrix[2], matrix[3], matrix[4], -matrix[5]};
 }
 
 Inherit ReadInherit(const Json& bone) {
-  const bool rotation = Flag(bone, "inheritRotation", true), scale = Flag(bone, "inheritScale", true);
-  if (!rotation) return scale ? Inherit::NoRotation : Inherit::Nothing;
-  if (scale) return Inherit::All;
+  const bool inheritsRotation = Flag(bone, "inheritRotation", true);
+  const bool inheritsScale = Flag(bone, "inheritScale", true);
+  if (!inheritsRotation) return inheritsScale ? Inherit::NoRotation : Inherit::Nothing;
+  if (inheritsScale) return Inherit::All;
   return Flag(bone, "inheritReflection", true) ? Inherit::NoScale : Inherit::NoScaleOrReflection;
 }
 
@@ -70,7 +71,7 @@ std::vector<int> SortParentsFirst(const std::vector<int>& parents) {
   std::vector<int> order;
   std::vector<char> isSorted(parents.size());
   for (int i = 0; i < static_cast<int>(parents.size()); ++i) {
-    // From the bone up to its last ancestor that isn't in the list yet.
+    // The bone and its ancestors, as far as they aren't in `order` yet.
     std::vector<int> newBones;
     for (int bone = i; bone >= 0 && !isSorted[bone]; bone = parents[bone]) {
       const bool isCycle = newBones.size() == parents.size();
@@ -157,7 +158,7 @@ SlotPose ReadColor(const Json& color) {
 }
 
 ConstraintPose ReadIkPose(const Json& constraint) {
-  // The file's positive direction is clockwise, the model's counter-clockwise.
+  // The positive direction is clockwise in the file, but counterclockwise in the model.
   const bool bendsClockwise = Flag(constraint, "bendPositive", true);
   return {.mix = Number(constraint, "weight", 1), .bendsPositive = bendsClockwise ? 0.0F : 1.0F};
 }
@@ -249,7 +250,7 @@ void ArmatureReader::ReadIkConstraints() {
   }
 }
 
-// Reads what the slots can show. Only the default skin of an armature is used.
+// Reads the displays of all slots. Only the default skin of an armature is used.
 void ArmatureReader::ReadDisplays() {
   armature->displays.resize(model.slots.size());
   const Json* const skin = FindDefaultSkin(List(data, "skin"));
@@ -258,7 +259,7 @@ void ArmatureReader::ReadDisplays() {
   model.skins.emplace_back();
   for (const Json& source : List(*skin, "slot")) {
     const int slot = FindIndex(Text(source, "name"), slotIndices);
-    // If the skin lists a slot twice, the first entry counts.
+    // If the skin lists a slot twice, only the first entry is used.
     if (slot < 0 || !armature->displays[slot].empty()) continue;
     const Json& displays = List(source, "display");
     for (const Json& display : displays) ReadDisplay(display, slot);
@@ -308,7 +309,8 @@ AttachmentPtr ArmatureReader::ReadMesh(const Json& source, int slot, const Displ
   } else {
     const int bone = model.slots[slot].bone;
     meshToBones.push_back({{bone, display.toBone}});
-    for (const Vec2 vertex : vertices) shape->influences.push_back({bone, 1, display.toBone.Apply(vertex)});
+    for (const Vec2 vertex : vertices)
+      shape->influences.push_back({.bone = bone, .position = display.toBone.Apply(vertex)});
   }
 
   const auto mesh = std::make_shared<Attachment>();
@@ -320,8 +322,7 @@ AttachmentPtr ArmatureReader::ReadMesh(const Json& source, int slot, const Displ
   return mesh;
 }
 
-// Returns for each bone of a weighted mesh the transform from the mesh to the bone, as they were when the
-// mesh was attached.
+// The file contains the transforms of the mesh and its bones to armature space, at the time of binding.
 std::map<int, Affine> ArmatureReader::ReadBindPose(const Json& source) const {
   // "bonePose" has the index and the matrix of one bone after another.
   constexpr std::size_t BonePoseSize = 1 + MatrixSize;
@@ -358,7 +359,7 @@ void ArmatureReader::ReadWeights(const Json& source, const std::vector<Vec2>& ve
   }
 }
 
-// A linked mesh ("share") shows another image on the vertices of another mesh.
+// A linked mesh ("share") reuses the vertices of another mesh with a different image.
 void ArmatureReader::ReadLinkedMeshes(const Json& sources, int slot) {
   std::vector<Display>& displays = armature->displays[slot];
   for (std::size_t i = 0; i < displays.size(); ++i) {

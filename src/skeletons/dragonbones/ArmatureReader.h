@@ -9,18 +9,18 @@
 
 namespace Plotvane::Skeletons::Dragonbones {
 
-/// Indices of bones or slots by name. If several have the same name, the first one counts.
+/// Indices of bones or slots by name. If several have the same name, the first one is used.
 using IndexByName = std::map<std::string, int, std::less<>>;
 /// Returns -1 if the name is unknown.
 int FindIndex(const std::string& name, const IndexByName& indices);
 
-/// Converts a color of the file, which has a factor and an offset for each channel. The offset also brightens
+/// Reads a color transform, which has a factor and an offset for each channel. The offset also brightens
 /// black.
 SlotPose ReadColor(const Json& color);
 ConstraintPose ReadIkPose(const Json& constraint);
 
-/// Limits the memory for animations: a small file can describe very many values, because each key of a mesh
-/// deformation or draw order is expanded to the whole mesh or to all slots.
+/// Limits the memory for animations. Otherwise, a small malformed file could exhaust it, because each key of
+/// a mesh deformation or draw order is expanded to the whole mesh or to all slots.
 class AnimationDataLimit {
  public:
   /// Throws a FileFormatError if there are too many values.
@@ -30,22 +30,21 @@ class AnimationDataLimit {
   std::size_t total = 0;
 };
 
-/// Reads an armature of a skeleton file. The file has y down and clockwise angles; they are converted to y up
-/// and counter-clockwise angles as they are read.
+/// Reads an armature of a skeleton file. Converts its coordinates from y down and clockwise angles to y up
+/// and counterclockwise angles.
 ///
-/// Animations are in AnimationReader.cpp.
+/// The functions that read animations are in AnimationReader.cpp.
 class ArmatureReader {
  public:
-  /// `frameRate` applies if the armature doesn't have its own.
+  /// `frameRate`: the default for armatures that don't specify one.
   ArmatureReader(const Json& data, float frameRate)
       : data(data), frameRate(Number(data, "frameRate", frameRate)) {}
 
-  /// Throws a FileFormatError. Can be called once.
+  /// Throws a FileFormatError if the armature is invalid. Must be called only once.
   std::shared_ptr<ArmatureModel> Read();
 
  private:
-  /// Returns the index of the bone whose name `object` contains in this member. Throws if there is no such
-  /// bone.
+  /// Returns the index of the bone whose name is `object[member]`. Throws if there is no such bone.
   int FindBone(const Json& object, std::string_view member) const;
   /// Converts a bone index of the file to that of the model. Throws if it is invalid.
   int ToModelBone(float fileIndex) const;
@@ -57,12 +56,11 @@ class ArmatureReader {
   void ReadDisplays();
   void ReadDisplay(const Json& source, int slot);
   AttachmentPtr ReadMesh(const Json& source, int slot, const Display& display);
-  /// Reads where a weighted mesh and its bones were when the mesh was bound to them. Returns the transforms
-  /// from the mesh's coordinates to those of each bone.
+  /// Reads the bind pose of a weighted mesh. Returns the transform from mesh space to the space of each bone.
   std::map<int, Affine> ReadBindPose(const Json& source) const;
   void ReadWeights(const Json& source, const std::vector<Vec2>& vertices,
                    const std::map<int, Affine>& toBones, Shape& shape) const;
-  /// Reads the linked meshes of a slot, which show another image on the mesh of another display.
+  /// Reads the linked meshes of a slot, which reuse the mesh of another display with a different image.
   void ReadLinkedMeshes(const Json& sources, int slot);
   /// `display` must belong to the slot.
   void SetMesh(Display& display, int slot, const AttachmentPtr& mesh);
@@ -83,10 +81,10 @@ class ArmatureReader {
   std::shared_ptr<ArmatureModel> armature = std::make_shared<ArmatureModel>();
   Model model;
   IndexByName boneIndices, slotIndices;
-  /// The model's index of each bone of the file. The model lists parents before their children.
+  /// Maps the file's bone indices to those of the model, which lists parents before their children.
   std::vector<int> modelBones;
-  /// For each `Attachment::deformId`, the transforms from the mesh's coordinates to those of the bones that
-  /// move it.
+  /// For each `Attachment::deformId`, the transforms from mesh space to the spaces of the bones that move the
+  /// mesh.
   std::vector<std::map<int, Affine>> meshToBones;
   AnimationDataLimit dataLimit;
 };

@@ -24,7 +24,7 @@ std::shared_ptr<const AtlasFile> AtlasFile::Read(std::string_view text, std::str
     Expect(json.is_object(), "the file isn't a JSON object");
     const auto atlas = std::make_shared<AtlasFile>();
     atlas->imagePath = Text(json, "imagePath");
-    // An atlas without an image counts as missing, not as damaged.
+    // An atlas without an image is treated as missing, not as invalid.
     if (atlas->imagePath.empty()) return nullptr;
     atlas->width = Number(json, "width");
     atlas->height = Number(json, "height");

@@ -14,7 +14,7 @@ namespace {
 constexpr std::string_view SkeletonSuffix = "_ske.json", AtlasSuffix = "_tex.json";
 
 /// Gets a parsed file from the cache, or loads and parses it on a worker thread. `onDone` receives null if
-/// the file is missing or invalid. The cache must exist until then.
+/// the file is missing or invalid. The cache must exist until `onDone` is called.
 template <class File>
 void LoadFile(Media& media, KeyedList<std::shared_ptr<const File>>& cache, const std::string& path,
               std::function<void(std::shared_ptr<const File>)> onDone) {
@@ -42,7 +42,7 @@ class CharacterLoad : public std::enable_shared_from_this<CharacterLoad> {
  public:
   using DoneCallback = std::function<void(std::shared_ptr<const DragonBonesData>)>;
 
-  /// `hasImagePaths`: whether the atlases contain whole paths of their images, instead of names relative to
+  /// `hasImagePaths`: whether the atlases contain full paths of their images, instead of names relative to
   /// their own folder.
   CharacterLoad(Media& media, std::shared_ptr<ParsedFiles> cache, std::vector<std::string> atlasPaths,
                 bool hasImagePaths, DoneCallback onDone)
@@ -79,7 +79,7 @@ class CharacterLoad : public std::enable_shared_from_this<CharacterLoad> {
     const std::string path =
         hasImagePaths ? file->imagePath : DragonbonesLoader::ImagePath(atlasPaths[index], file->imagePath);
     TextureLoader::Load(media, path, [self = shared_from_this(), index, file](TexturePtr texture) {
-      // Without the image, the rest of the character is still shown.
+      // If the image is missing, still show the rest of the character.
       if (!texture) texture = self->CreateTransparentTexture();
       if (texture) self->SetAtlas(index, file, texture);
       self->FinishAtlas();
@@ -94,14 +94,14 @@ class CharacterLoad : public std::enable_shared_from_this<CharacterLoad> {
     texture->SetWrap(WrapMode::Clamp);
     Graphics& graphics = *media.graphics;
     const SkeletonMaterials materials(graphics.FindShader("Skeleton"));
-    WarmUpShader(graphics, materials.Find(BlendMode::Normal, false), texture);
+    WarmUpShader(graphics, materials.Find(BlendMode::Normal, /*isPremultiplied=*/false), texture);
     // If the file doesn't specify a valid size, use that of the texture.
     const Vec2 size{file->width < 2 ? static_cast<float>(texture->Width()) : file->width,
                     file->height < 2 ? static_cast<float>(texture->Height()) : file->height};
     atlases[index] = {file, texture, size};
   }
 
-  /// Called once for each atlas, also for those that can't be used.
+  /// Called once for each atlas, even if the atlas can't be used.
   void FinishAtlas() {
     --pendingAtlases;
     if (pendingAtlases > 0) return;
@@ -136,15 +136,15 @@ std::string DragonbonesLoader::ImagePath(const std::string& atlasPath, const std
     return position != std::string::npos && position > 0;
   };
   std::string folder = atlasPath;
-  // Some tools write the path on the author's disk. The path of the resource begins after "Resources/".
+  // Some tools write the path on the author's disk. The resource path begins after "Resources/".
   const std::size_t resources = folder.rfind("Resources");
   if (isFoundAfterStart(resources)) folder.erase(0, resources + std::string_view("Resources/").size());
   const std::size_t slash = folder.rfind('/');
   folder.erase(isFoundAfterStart(slash) ? slash + 1 : 0);
 
   std::string path = folder + imageName;
-  // Existing files rely on this: without an extension, the path is cut off at the last dot of a folder's
-  // name.
+  // If the image name has no extension, the path is cut off at the last dot in a folder's name. Existing
+  // files rely on this.
   const std::size_t extension = path.rfind('.');
   if (isFoundAfterStart(extension)) path.erase(extension);
   return path + ".png";
@@ -156,8 +156,8 @@ KeyParts DragonbonesLoader::Key(const std::string& path, const std::vector<std::
   return key;
 }
 
-// `keyParts`: the path of the skeleton, then those of its atlases. Without an atlas, it is looked for beside
-// the skeleton.
+// `keyParts`: the path of the skeleton, then those of its atlases. Without atlas paths, derives one from the
+// path of the skeleton.
 void DragonbonesLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded) {
   const std::string path = keyParts.empty() ? "" : keyParts[0];
   const bool hasAtlasPaths = keyParts.size() > 1 && !keyParts[1].empty();

@@ -19,8 +19,8 @@ struct ParsedFiles {
   KeyedList<std::shared_ptr<const AtlasFile>> atlases{32};
 };
 
-/// Caches parsed files as long as all files come from the same source. Another source may have other files
-/// under the same paths.
+/// Caches parsed files as long as all of them come from the same source. Another source may have different
+/// files under the same paths.
 class ParsedFileCache {
  public:
   /// Returns an empty cache if the provider's source has changed since the last call.
@@ -42,7 +42,7 @@ class DragonbonesLoader : public LoadableResource<const DragonBonesData> {
   void Load(const KeyParts& keyParts, std::function<void()> onLoaded) override;
 
   /// Returns the path of the image of an atlas: a PNG file in the folder of the atlas. Only used if the
-  /// resource key doesn't list the atlases. Otherwise, `AtlasFile::imagePath` is the whole path.
+  /// resource key doesn't list the atlases. Otherwise, `AtlasFile::imagePath` is the full path.
   static std::string ImagePath(const std::string& atlasPath, const std::string& imageName);
 
  private:

@@ -30,8 +30,8 @@ std::vector<CurveSegment> ReadCurve(const std::vector<float>& numbers) {
   return segments;
 }
 
-Vec2 Interpolate(Vec2 from, Vec2 to, float share) {
-  return from + (to - from) * share;
+Vec2 Interpolate(Vec2 from, Vec2 to, float fraction) {
+  return from + (to - from) * fraction;
 }
 
 /// Converts the file's "tweenEasing" to a curve. The number combines the type and the strength of the easing:
@@ -39,7 +39,7 @@ Vec2 Interpolate(Vec2 from, Vec2 to, float share) {
 CurveSegment MakeEasingCurve(float easing) {
   // With these control points, the curve is a straight line.
   constexpr Vec2 Linear1{1 / 3.0F, 1 / 3.0F}, Linear2{2 / 3.0F, 2 / 3.0F};
-  // The control points of the strongest easing. `strength` interpolates between a straight line and these.
+  // The control points at full strength. `strength` interpolates between a straight line and these.
   Vec2 full1, full2;
   float strength = 0;
   if (easing < 0) {
@@ -59,11 +59,11 @@ CurveSegment MakeEasingCurve(float easing) {
   return {{0, 0}, Interpolate(Linear1, full1, strength), Interpolate(Linear2, full2, strength), {1, 1}};
 }
 
-/// Sets how the frame's value changes towards that of the next frame.
+/// Reads the interpolation between this frame and the next one.
 void ReadEasing(const Json& data, Frame& frame) {
   const std::vector<float> curve = Numbers(data, "curve");
   const Json* easing = Find(data, "tweenEasing");
-  // Exporters also write empty curves, which mean nothing.
+  // Exporters also write empty curves, which must be ignored.
   if (!curve.empty()) {
     frame.ease = Ease::Curve;
     frame.curve = ReadCurve(curve);
@@ -81,7 +81,7 @@ void ReadEasing(const Json& data, Frame& frame) {
 
 std::vector<Frame> ReadFrames(const Json& list, float frameRate) {
   std::vector<Frame> frames;
-  // Added up in the file's units: sums of seconds would accumulate rounding errors in long animations.
+  // Add up times in the file's units: sums of seconds would accumulate rounding errors in long animations.
   double start = 0;
   for (const Json& data : list) {
     const float duration = Number(data, "duration", 1);

@@ -7,8 +7,8 @@
 
 namespace Plotvane::Skeletons::Dragonbones {
 
-/// A segment of an easing curve: a cubic Bezier curve. x is the elapsed share of the frame's duration, y the
-/// share of the change to the next frame's value.
+/// A segment of an easing curve: a cubic Bezier curve. x is the elapsed fraction of the frame's duration, y
+/// the interpolation factor between the frame's value and the next one.
 struct CurveSegment {
   Vec2 start, control1, control2, end;
 };
@@ -24,14 +24,14 @@ struct Frame {
   std::vector<CurveSegment> curve;
 };
 
-/// `frameRate`: how many of the file's units of time make one second.
+/// `frameRate`: the number of time units per second in the file.
 std::vector<Frame> ReadFrames(const Json& frames, float frameRate);
 
-/// Converts a frame to keys: one for each segment of its easing curve, or a single one. Their values are
-/// relative: 0 is the value of this frame, 1 that of the next one.
+/// Converts a frame to keys: one for each segment of its easing curve, or a single one without a curve. Their
+/// values are relative: 0 is the value of this frame, 1 that of the next one.
 std::vector<Key> MakeRelativeKeys(const Frame& frame);
 
-/// Creates the keys of a number that has the value `values[i]` at `frames[i]`.
+/// Creates the keys of an animated number that has the value `values[i]` at `frames[i]`.
 std::vector<Key> MakeKeys(const std::vector<Frame>& frames, const std::vector<float>& values);
 
 }  // namespace Plotvane::Skeletons::Dragonbones

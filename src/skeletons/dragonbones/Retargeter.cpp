@@ -4,8 +4,8 @@
 
 namespace Plotvane::Skeletons::Dragonbones {
 
-// Finds a replacement in `to` for each bone of `from`: the bone with the same name, or else that of an
-// ancestor.
+// Finds a replacement in `to` for each bone of `from`: the bone with the same name, or else the replacement
+// of its parent.
 Retargeter::Retargeter(const Model& from, const Model& to) {
   for (const Bone& bone : from.bones) {
     const int matchingBone = to.FindBone(bone.name);

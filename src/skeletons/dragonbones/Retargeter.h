@@ -19,7 +19,7 @@ class Retargeter {
   /// The bone of the new skeleton that replaces a bone of the old one.
   struct Replacement {
     int bone = 0;
-    /// From the coordinates of the old bone to those of the new one.
+    /// The transform from the old bone's space to that of the new one.
     Affine toBone;
   };
   /// For each bone of the old skeleton.

@@ -9,11 +9,11 @@
 namespace Plotvane::Skeletons {
 namespace {
 
-/// The limit for all draw orders of an animation together. Each lists every slot, so a small damaged file
-/// could otherwise fill the memory.
+/// The limit for all draw orders of an animation together. Each one lists every slot, so a small malformed
+/// file could otherwise exhaust memory.
 constexpr std::size_t MaxDrawOrderEntries = 5'000'000;
 
-/// A number that the keys of a timeline contain.
+/// Describes how the keys of a timeline store a number.
 struct KeyMember {
   const char* name;
   float defaultValue = 0;
@@ -50,7 +50,7 @@ class AnimationReader {
   }
 
  private:
-  /// Also extends the duration of the animation to this time.
+  /// Returns the time of a key, and extends the animation's duration to it if necessary.
   float ReadTime(const Json& key) {
     const float time = Number(key, "time");
     animation.duration = std::max(animation.duration, time);
@@ -131,13 +131,13 @@ class AnimationReader {
                {.name = "value", .defaultValue = 1});
     // The list of curves contains those of the light color first, then those of the dark color.
     ReadColor(slot, List(timelines, "rgba2"), "light", light, 0);
-    ReadColor(slot, List(timelines, "rgba2"), "dark", dark, 4);
+    ReadColor(slot, List(timelines, "rgba2"), "dark", dark, light.size());
     ReadColor(slot, List(timelines, "rgb2"), "light", lightWithoutAlpha, 0);
-    ReadColor(slot, List(timelines, "rgb2"), "dark", dark, 3);
+    ReadColor(slot, List(timelines, "rgb2"), "dark", dark, lightWithoutAlpha.size());
     ReadAttachmentChanges(slot, List(timelines, "attachment"));
   }
 
-  /// Animates the red, green, blue and alpha values of a color, as far as `values` contains them.
+  /// Animates the red, green and blue components of a color, and alpha if `values` includes it.
   /// `firstComponent`: the component of red, see `ReadKey`.
   void ReadColor(int slot, const Json& keys, const char* name, std::span<float SlotPose::*const> values,
                  std::size_t firstComponent) {
@@ -194,7 +194,7 @@ class AnimationReader {
     }
   }
 
-  /// Reads how strongly a transform or path constraint changes each value over time.
+  /// Animates the blend weights of a transform or path constraint.
   void ReadMixTimeline(int constraint, const Json& keys) {
     constexpr std::array values{&ConstraintPose::mixRotate, &ConstraintPose::mixX,
                                 &ConstraintPose::mixY,      &ConstraintPose::mixScaleX,
@@ -216,8 +216,8 @@ class AnimationReader {
     ReadMixTimeline(constraint, List(timelines, "mix"));
   }
 
-  /// The number is called "value" in some files and has the name of the timeline in others. A key leaves it
-  /// out if it is 0, so that the name can be missing in some keys.
+  /// Some files call the number "value", others use the name of the timeline. Keys omit the number if it is
+  /// 0, so all of them must be checked for the name.
   void ReadPathTimeline(int constraint, float ConstraintPose::*value, const Json& keys, const char* name) {
     const bool hasName = std::ranges::any_of(keys, [&](const Json& key) { return key.contains(name); });
     AddChannel(animation.constraints, constraint, value, keys, 0, {.name = hasName ? name : "value"});
@@ -252,13 +252,13 @@ class AnimationReader {
     if (keys.empty()) return;
     DeformChannel& channel = Append(animation.deforms, {slot, deformId});
     for (const Json& json : keys) {
-      DeformChannel::DeformKey& key = Append(channel.keys, {ReadKey(json, 0, std::identity{})});
+      DeformChannel::DeformKey& key = Append(channel.keys, {ReadKey(json, /*component=*/0, std::identity{})});
       ReadDeformOffsets(json, key);
     }
   }
 
-  /// "vertices" lists x and y of the offsets. Zeros at the beginning of the list are left out: "offset" is
-  /// their number. If it is odd, the list starts with the y of a point.
+  /// "vertices" lists x and y of each offset. Leading zeros are omitted: "offset" is their number. If it is
+  /// odd, the list starts with a y coordinate.
   static void ReadDeformOffsets(const Json& json, DeformChannel::DeformKey& key) {
     const auto omitted = static_cast<std::size_t>(std::clamp(Number(json, "offset"), 0.0F, 1e7F));
     const bool startsWithY = omitted % 2 == 1;

@@ -9,8 +9,8 @@
 namespace Plotvane::Skeletons {
 namespace {
 
-/// Removes the text up to the first separator, or all of it if there is none. Returns it without the
-/// separator.
+/// Splits off and returns the text before the first separator, or all of it if there is none. Also removes
+/// the separator.
 std::string_view TakeUntil(std::string_view& text, char separator) {
   const std::size_t end = text.find(separator);
   const std::string_view taken = text.substr(0, end);
@@ -35,11 +35,11 @@ Numbers ReadNumbers(std::string_view text) {
 /// A region in the units of the file: pixels, with y pointing down.
 struct PackedRegion {
   std::string name;
-  /// The area on the page. The width and height are those before the image was rotated.
+  /// The area on the page. The width and height are those of the unrotated image.
   float x = 0, y = 0, width = 0, height = 0;
-  /// The size of the original image, and the margins that were cut off at its left and bottom.
+  /// The size of the original image, and the margins that were trimmed at its left and bottom.
   float marginLeft = 0, marginBottom = 0, originalWidth = 0, originalHeight = 0;
-  /// How far the image is rotated on the page, counter-clockwise.
+  /// The rotation of the image on the page, counterclockwise.
   int degrees = 0;
 
   /// Older files have "xy", "size", "orig" and "offset" instead of "bounds" and "offsets".

@@ -12,13 +12,13 @@
 
 namespace Plotvane::Skeletons {
 
-/// The content of an atlas file: where the images of a character lie on its pages.
+/// The content of an atlas file: the positions of a character's images on the atlas pages.
 struct SpineAtlas {
   /// One image. Its coordinates go from (0, 0) in the upper left corner to (1, 1) in the lower right corner
-  /// of the original image, including the transparent margins that the atlas leaves out.
+  /// of the original image, including the transparent margins that were trimmed.
   struct Region {
     std::shared_ptr<const Page> page;
-    /// From the coordinates of the image to texture coordinates of the page.
+    /// From image coordinates to texture coordinates of the page.
     Affine toPage;
     /// The part of the image that the atlas contains.
     Vec2 upperLeft{0, 0}, lowerRight{1, 1};

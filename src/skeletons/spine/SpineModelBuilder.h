@@ -59,8 +59,8 @@ struct SpineModelBuilder {
 
 /// Reads a color in the form "rrggbb" or "rrggbbaa".
 Color ToColor(const std::string& text);
-/// Reads how strongly a transform or path constraint changes each value. Constraints and their animation keys
-/// have the same members for it.
+/// Reads the blend weights of a transform or path constraint. Constraints and their animation keys use the
+/// same members for them.
 ConstraintPose ReadMixes(const Json& object);
 
 void ReadSkins(const Json& skins, SpineModelBuilder& builder);

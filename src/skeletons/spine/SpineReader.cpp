@@ -116,24 +116,24 @@ struct ReadConstraint {
 
 void ReadConstraintsOfKind(const Json& file, const std::string& kind,
                            Constraint (*readKind)(const Json&, const SpineModelBuilder&),
-                           const SpineModelBuilder& builder, std::vector<ReadConstraint>& all) {
+                           const SpineModelBuilder& builder, std::vector<ReadConstraint>& constraints) {
   for (const Json& json : List(file, kind)) {
     Constraint constraint = readKind(json, builder);
     constraint.name = Text(json, "name");
     constraint.needsSkin = Flag(json, "skin", false);
     for (const Json& bone : List(json, "bones"))
       constraint.bones.push_back(FindIndex(builder.bones, bone.get<std::string>()));
-    all.push_back({Number(json, "order"), kind + constraint.name, std::move(constraint)});
+    constraints.push_back({Number(json, "order"), kind + constraint.name, std::move(constraint)});
   }
 }
 
 void ReadConstraints(const Json& file, SpineModelBuilder& builder) {
-  std::vector<ReadConstraint> all;
-  ReadConstraintsOfKind(file, "ik", ReadIkConstraint, builder, all);
-  ReadConstraintsOfKind(file, "transform", ReadTransformConstraint, builder, all);
-  ReadConstraintsOfKind(file, "path", ReadPathConstraint, builder, all);
-  std::ranges::stable_sort(all, {}, &ReadConstraint::order);
-  for (ReadConstraint& entry : all) {
+  std::vector<ReadConstraint> constraints;
+  ReadConstraintsOfKind(file, "ik", ReadIkConstraint, builder, constraints);
+  ReadConstraintsOfKind(file, "transform", ReadTransformConstraint, builder, constraints);
+  ReadConstraintsOfKind(file, "path", ReadPathConstraint, builder, constraints);
+  std::ranges::stable_sort(constraints, {}, &ReadConstraint::order);
+  for (ReadConstraint& entry : constraints) {
     builder.constraints.try_emplace(entry.kindAndName, static_cast<int>(builder.model.constraints.size()));
     builder.model.constraints.push_back(std::move(entry.constraint));
   }
@@ -142,7 +142,7 @@ void ReadConstraints(const Json& file, SpineModelBuilder& builder) {
 Model ReadModel(const Json& file, const SpineAtlas& atlas) {
   if (!file.is_object()) throw FileFormatError("not a JSON object");
   SpineModelBuilder builder{.atlas = atlas};
-  // In this order, as each part refers to those before it.
+  // The order matters: each part refers to earlier ones.
   ReadBones(List(file, "bones"), builder);
   ReadSlots(List(file, "slots"), builder);
   ReadConstraints(file, builder);
@@ -167,7 +167,7 @@ Color ToColor(const std::string& text) {
 }
 
 ConstraintPose ReadMixes(const Json& object) {
-  // Older files have a single number for x and y, with another name.
+  // Older files have a single number for x and y, under a different name.
   const auto read = [&](const char* name, const char* olderName) {
     return Number(object, name, Number(object, olderName, 1));
   };

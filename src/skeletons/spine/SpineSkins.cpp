@@ -7,13 +7,13 @@
 namespace Plotvane::Skeletons {
 namespace {
 
-/// For all attachments together. A linked mesh repeats the points of another mesh, so that a small damaged
-/// file could otherwise fill the memory.
-constexpr std::size_t MaxPoints = 2'000'000;
+/// The limit for all attachments together. Each linked mesh has as many vertices as its parent, so a small
+/// malformed file could otherwise exhaust memory.
+constexpr std::size_t MaxVertices = 2'000'000;
 
 constexpr const char* DefaultSkin = "default";
 
-/// Reads the numbers of an array one after the other.
+/// Reads the numbers of an array one by one.
 class NumberSequence {
  public:
   explicit NumberSequence(const Json& numbers) : numbers(numbers) {}
@@ -48,7 +48,7 @@ class SkinReader {
  private:
   using AttachmentKey = SpineModelBuilder::AttachmentKey;
 
-  /// A mesh that takes its points and triangles from another mesh, its parent.
+  /// A mesh that reuses the vertices and triangles of another mesh, its parent.
   struct LinkedMesh {
     AttachmentKey key, parent;
     std::shared_ptr<Attachment> mesh;
@@ -57,7 +57,7 @@ class SkinReader {
     bool inheritsDeform;
   };
 
-  /// Adds all skins without their content: linked meshes may refer to a later skin.
+  /// Adds all skins before their content is read: linked meshes may refer to a later skin.
   void AddSkins(const Json& skins) {
     // The model expects the default skin first.
     AddSkin(DefaultSkin);
@@ -72,7 +72,7 @@ class SkinReader {
     builder.model.skins.push_back({.name = name});
   }
 
-  /// Reads which bones and constraints are active only with certain skins.
+  /// Reads the bones and constraints that the skin activates.
   void ReadActiveParts(const Json& json, Skin& skin) {
     for (const Json& bone : List(json, "bones"))
       skin.bones.push_back(FindIndex(builder.bones, bone.get<std::string>()));
@@ -106,7 +106,7 @@ class SkinReader {
     } else if (type == "path") {
       ReadPath(json, key.slot, *attachment);
     } else {
-      // Other types, such as bounding boxes, are invisible.
+      // Other types, such as bounding boxes, aren't drawn.
       return;
     }
     builder.attachments[key] = std::move(attachment);
@@ -128,7 +128,7 @@ class SkinReader {
     const Vec2 scale{Number(json, "scaleX", 1), Number(json, "scaleY", 1)};
     const Affine toBone = Affine::Placement(position, Number(json, "rotation") * RadiansPerDegree, scale);
 
-    // In the coordinates of the image, whose y axis points down.
+    // In image coordinates, with y pointing down.
     const auto [left, top] = region.upperLeft;
     const auto [right, bottom] = region.lowerRight;
     Shape shape;
@@ -141,7 +141,7 @@ class SkinReader {
     shape.triangles = {0, 1, 2, 2, 3, 0};
     attachment.page = region.page;
     attachment.shape = std::make_shared<const Shape>(std::move(shape));
-    CountPoints(4);
+    CountVertices(attachment.uvs.size());
   }
 
   void ReadMesh(const Json& json, int slot, Attachment& attachment) {
@@ -149,11 +149,11 @@ class SkinReader {
     std::vector<Vec2> uvs;
     for (std::size_t i = 0; i + 1 < numbers.size(); i += 2)
       uvs.push_back({ToNumber(numbers[i]), ToNumber(numbers[i + 1])});
-    auto shape = ReadPoints(json, slot, uvs.size());
+    auto shape = ReadVertices(json, slot, uvs.size());
     for (const Json& corner : List(json, "triangles")) {
-      const float point = ToNumber(corner);
-      Expect(point >= 0 && point <= 65'535, "triangles with points that aren't there");
-      shape->triangles.push_back(static_cast<std::uint16_t>(point));
+      const float vertex = ToNumber(corner);
+      Expect(vertex >= 0 && vertex <= 65'535, "triangles with points that aren't there");
+      shape->triangles.push_back(static_cast<std::uint16_t>(vertex));
     }
     SetTexture(FindRegion(json, attachment.name), uvs, attachment);
     meshUvs[shape.get()] = std::move(uvs);
@@ -162,55 +162,56 @@ class SkinReader {
 
   void ReadClipping(const Json& json, int slot, Attachment& attachment) {
     attachment.kind = Attachment::Kind::Clipping;
-    attachment.shape = ReadPoints(json, slot, ReadPointCount(json));
+    attachment.shape = ReadVertices(json, slot, ReadVertexCount(json));
     if (const Json* end = Find(json, "end"))
       attachment.lastClipped = FindIndex(builder.slots, end->get<std::string>());
   }
 
   void ReadPath(const Json& json, int slot, Attachment& attachment) {
     attachment.kind = Attachment::Kind::Path;
-    attachment.shape = ReadPoints(json, slot, ReadPointCount(json));
+    attachment.shape = ReadVertices(json, slot, ReadVertexCount(json));
     attachment.isClosed = Flag(json, "closed", false);
     attachment.hasConstantSpeed = Flag(json, "constantSpeed", true);
     attachment.lengths = Numbers(json, "lengths");
   }
 
-  /// `uvs` are coordinates of the image; those of the attachment belong to the atlas page.
+  /// `uvs`: texture coordinates in the image. They are converted to those of the atlas page.
   static void SetTexture(const SpineAtlas::Region& region, const std::vector<Vec2>& uvs,
                          Attachment& attachment) {
     attachment.page = region.page;
     for (const Vec2 uv : uvs) attachment.uvs.push_back(region.toPage.Apply(uv));
   }
 
-  static std::size_t ReadPointCount(const Json& json) {
+  static std::size_t ReadVertexCount(const Json& json) {
     return static_cast<std::size_t>(std::clamp(Number(json, "vertexCount"), 0.0F, 1e6F));
   }
 
-  /// Reads the "vertices" of a shape. They have one of two formats, which can only be told apart by their
-  /// length:
-  ///  - x, y of each point; all points are attached to the bone of the slot
-  ///  - for each point the number of its bones, followed by bone, x, y, weight for each of these bones
-  std::shared_ptr<Shape> ReadPoints(const Json& json, int slot, std::size_t pointCount) {
+  /// Reads the "vertices" of a shape. There are two formats, which can only be distinguished by their length:
+  ///  - x, y of each vertex; all vertices are attached to the bone of the slot
+  ///  - for each vertex the number of its bones, followed by bone, x, y, weight for each of these bones
+  std::shared_ptr<Shape> ReadVertices(const Json& json, int slot, std::size_t vertexCount) {
     const Json& numbers = List(json, "vertices");
-    const bool isWeighted = numbers.size() > 2 * pointCount;
+    const bool isWeighted = numbers.size() > 2 * vertexCount;
     auto shape = std::make_shared<Shape>();
     NumberSequence sequence(numbers);
     while (!sequence.IsAtEnd()) {
       if (isWeighted) {
-        ReadWeightedPoint(sequence, *shape);
+        ReadWeightedVertex(sequence, *shape);
       } else {
         const float x = sequence.Next(), y = sequence.Next();
         shape->influences.push_back({.bone = builder.model.slots[slot].bone, .position = {x, y}});
       }
     }
-    if (shape->PointCount() != pointCount) throw FileFormatError("a shape with too few or too many points");
-    CountPoints(pointCount);
+    if (shape->PointCount() != vertexCount) throw FileFormatError("a shape with too few or too many points");
+    CountVertices(vertexCount);
     return shape;
   }
 
-  static void ReadWeightedPoint(NumberSequence& sequence, Shape& shape) {
+  static void ReadWeightedVertex(NumberSequence& sequence, Shape& shape) {
+    constexpr float MaxInfluences = 1000;
     const float influenceCount = sequence.Next();
-    if (influenceCount < 0 || influenceCount > 1000) throw FileFormatError("a point with too many bones");
+    if (influenceCount < 0 || influenceCount > MaxInfluences)
+      throw FileFormatError("a point with too many bones");
     shape.influenceCounts.push_back(static_cast<std::uint16_t>(influenceCount));
     for (int i = 0; i < shape.influenceCounts.back(); ++i) {
       const float bone = sequence.Next(), x = sequence.Next(), y = sequence.Next(), weight = sequence.Next();
@@ -255,24 +256,24 @@ class SkinReader {
     const auto uvs = meshUvs.find(parent.shape.get());
     if (uvs == meshUvs.end())
       throw FileFormatError("mesh \"" + linked.mesh->name + "\" is linked to something that isn't a mesh");
-    CountPoints(uvs->second.size());
+    CountVertices(uvs->second.size());
     linked.mesh->shape = parent.shape;
     if (linked.inheritsDeform) linked.mesh->deformId = parent.deformId;
     SetTexture(*linked.region, uvs->second, *linked.mesh);
     builder.attachments[linked.key] = std::move(linked.mesh);
   }
 
-  void CountPoints(std::size_t count) {
-    totalPoints += count;
-    if (totalPoints > MaxPoints) throw FileFormatError("too many points");
+  void CountVertices(std::size_t count) {
+    totalVertices += count;
+    if (totalVertices > MaxVertices) throw FileFormatError("too many points");
   }
 
   SpineModelBuilder& builder;
   std::vector<LinkedMesh> linkedMeshes;
-  /// Texture coordinates of the meshes in their images. Linked meshes apply them to other images.
+  /// The texture coordinates of each mesh in its image. Linked meshes apply them to a different image.
   std::unordered_map<const Shape*, std::vector<Vec2>> meshUvs;
   int nextDeformId = 0;
-  std::size_t totalPoints = 0;
+  std::size_t totalVertices = 0;
 };
 
 }  // namespace

@@ -9,7 +9,7 @@
 /// Quick-time events. The story jumps to `nextID` if the player wins, otherwise to `failID`.
 namespace Plotvane::Commands::QTE {
 
-/// The player must press the button `count` times before the time is over.
+/// The player must press the button `count` times before the time runs out.
 struct Count : InteractiveCommand {
   int count = 0;
   /// In seconds.
@@ -26,8 +26,8 @@ struct Count : InteractiveCommand {
   }
 };
 
-/// A rhythm game: the player must press the button while a moving frame is at the mark. The spelling is that
-/// of the story files.
+/// A rhythm game: the player must press the button while a moving frame is at the mark. The name is
+/// misspelled because story files use this spelling.
 struct Rythm : InteractiveCommand {
   struct Color {
     float r = 1, g = 1, b = 1, a = 1;

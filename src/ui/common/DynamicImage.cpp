@@ -19,7 +19,7 @@ TexturePtr DynamicImage::LoadTexture(Graphics& graphics, const std::string& path
     if (file) image = TextureLoader::Decode(*file);
   });
   if (!image) return nullptr;
-  image->generateMipmaps = true;  // The same image is drawn in many sizes.
+  image->generateMipmaps = true;  // The same image is drawn at many sizes.
   return graphics.CreateTexture(*image, {.name = path, .wrap = WrapMode::Clamp});
 }
 

@@ -8,11 +8,11 @@
 
 namespace Plotvane {
 
-/// An image that ships with the application and is in memory only while it is shown. For large images on
-/// screens that are rarely open. Black if the file is missing or damaged.
+/// A built-in image that is in memory only while it is shown. For large images on screens that are rarely
+/// open. Black if the file is missing or corrupt.
 class DynamicImage : public Ui::ImageView {
  public:
-  /// Reads files that ship with the application, by their paths below `assets/`. Calls back immediately.
+  /// Reads built-in files by their paths below `assets/`. Calls `onLoaded` synchronously.
   class BuiltInSource : public ResourceProvider {
    protected:
     void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override;
@@ -23,7 +23,7 @@ class DynamicImage : public Ui::ImageView {
   /// File below `assets/`. A new path takes effect the next time the image is shown.
   std::string path;
 
-  /// Loads an image that ships with the application. Returns null if it is missing or damaged.
+  /// Loads a built-in image. Returns null if the file is missing or corrupt.
   static TexturePtr LoadTexture(Graphics& graphics, const std::string& path);
 
   void OnVisibilityChanged(bool shown) override;

@@ -8,7 +8,7 @@
 namespace Plotvane {
 namespace {
 
-/// Inserted text isn't searched for the pattern again.
+/// Replacements aren't searched for the pattern again.
 void ReplaceAll(std::string& text, const std::string& pattern, const std::string& replacement) {
   std::size_t position = text.find(pattern);
   while (position != std::string::npos) {
@@ -63,8 +63,7 @@ void LocalizedText::SetI18N(const Table& translations) {
 
 // Reads `assets/texts/LANGUAGE.txt`. Each line has the form "KEY = TEXT".
 LocalizedText::Table LocalizedText::BuiltInTexts(const std::string& language) {
-  // `language` may come from a server. Only a plain file name is safe: "../x" would read outside of the
-  // folder.
+  // `language` may come from a server. Accept only plain file names, to prevent path traversal with "../x".
   const auto translatedFile = AssetPath("texts/" + language + ".txt");
   const bool isTranslated = Files::IsPlainName(language) && std::filesystem::exists(translatedFile);
   std::ifstream file(isTranslated ? translatedFile : AssetPath("texts/en.txt"));

@@ -14,10 +14,10 @@ namespace Plotvane {
 /// The texts of the user interface in the player's language.
 ///
 /// Layouts contain keys instead of texts. Once a text element is registered, it shows the translation of its
-/// key, and is updated when the language changes. A key without a translation is shown as it is.
+/// key, and is updated when the language changes. A key without a translation is shown unchanged.
 class LocalizedText {
  public:
-  /// Translations by their keys.
+  /// Translations by key.
   using Table = std::map<std::string, std::string>;
   /// A number or a text that replaces a placeholder.
   struct Value {
@@ -32,17 +32,16 @@ class LocalizedText {
   bool Has(const std::string& key) const { return table.contains(key); }
 
   void Register(Ui::Text& text);
-  /// Registers all text elements below `root` that aren't empty, and `root` itself if it is one.
+  /// Registers all non-empty text elements in the subtree of `root`, including `root` itself.
   void RegisterAll(Ui::Element& root);
   /// Unregisters `root` and all elements below it. They keep their current texts.
   void Unregister(const Ui::Element& root);
 
-  /// Replaces all translations and updates the registered elements. The characters "\n" in a translation
-  /// become a line break.
+  /// Replaces all translations and updates the registered elements. The escape sequence "\n" in a translation
+  /// becomes a line break.
   void SetI18N(const Table& translations);
 
-  /// Texts that ship with the application. `language` is a code, as in "ja". English if there are none in
-  /// that language.
+  /// Returns the built-in texts for a language code such as "ja". Falls back to English if there are none.
   static Table BuiltInTexts(const std::string& language);
 
  private:

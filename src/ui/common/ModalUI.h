@@ -12,17 +12,17 @@
 namespace Plotvane {
 
 /// A stack of modal dialogs over a screen. Only the topmost dialog is shown; the others reappear when it
-/// closes. While a dialog is open, the screen below gets no taps.
+/// closes. While a dialog is open, taps don't reach the screen below.
 ///
-/// Dialogs are shown in views: elements that the layout has for each kind of dialog. Several dialogs on the
-/// stack can use the same view.
+/// The layout has a view for each kind of dialog: an element that is filled with the dialog's content.
+/// Several dialogs on the stack can use the same view.
 class ModalUI {
  public:
-  /// Content of a view for one dialog.
+  /// The content and behavior of a dialog.
   struct Dialog {
-    /// Name of the view.
+    /// Name of the view that shows the dialog.
     std::string view;
-    /// Names and contents of text elements. A text element with an empty content is hidden.
+    /// Names and contents of text elements. Text elements without content are hidden.
     std::vector<std::pair<std::string, std::string>> texts;
     /// Names of the buttons that the player can choose from.
     std::vector<std::string> buttons;
@@ -32,9 +32,10 @@ class ModalUI {
     std::string backButton;
     /// Called each time before the dialog is shown, to set up the rest of the view.
     std::function<void(Ui::Element& view)> prepareView;
-    /// Called when the player activates a button, while the view still shows the dialog and its input.
+    /// Called when the player activates a button, before the dialog closes. The view still has the player's
+    /// input.
     std::function<void(Ui::Element& view)> onButtonPressed;
-    /// If false, the dialog stays open after a button was activated.
+    /// If false, the dialog stays open after a button has been activated.
     bool closesOnAnswer = true;
   };
   /// Called with the name of the activated button, after the dialog has closed. The name is empty if the
@@ -75,7 +76,7 @@ class ModalUI {
   bool IsOpen(const OpenDialogPtr& openDialog) const;
 
   Ui::Element& host;
-  /// The last one is the topmost.
+  /// The last dialog is the topmost.
   std::vector<OpenDialogPtr> openDialogs;
 };
 

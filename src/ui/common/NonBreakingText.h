@@ -6,7 +6,7 @@
 
 namespace Plotvane::NonBreakingText {
 
-/// Replaces spaces with no-break spaces, so that the text breaks only at its own line feeds.
+/// Replaces spaces with no-break spaces, so that the text only breaks at explicit line feeds.
 inline std::string Apply(const std::string& text) {
   std::string result;
   for (const char character : text) {

@@ -16,26 +16,26 @@ namespace Plotvane {
 /// elements, so a long backlog opens quickly.
 class BacklogUI {
  public:
-  /// Appends the names of elements that the layout lacks to `missing`.
+  /// Appends a message to `missing` if the layout lacks an element.
   BacklogUI(Ui::Element& root, std::string& missing);
 
   void SetVisible(bool visible);
   bool IsVisible() const { return root.IsActive(); }
-  /// Replaces the text and scrolls to its end. A passage that begins with one of the speakers, as in
-  /// "Marta: Good morning", gets the name as its heading.
+  /// Replaces the text and scrolls to its end. A paragraph that begins with a speaker, as in "Marta: Good
+  /// morning", gets the speaker's name as its heading.
   void UpdateContent(const std::string& newText, const std::set<std::string>& newSpeakers);
 
   std::function<void()> onHidden;
 
-  /// Removes bold, italic, size and color tags. Other tags stay.
+  /// Removes bold, italic, size and color tags. Other tags are kept.
   static std::string StripStyleTags(std::string_view text);
   /// Wraps the text at white space into lines of at most `width` UTF-16 code units. Words that are too long
   /// are broken. Blank lines are dropped.
   static std::vector<std::string> WrapLines(std::string_view text, int width);
 
  private:
-  /// A row of the list. All rows are equally high: half as high as a line. So a line of text is followed by
-  /// an empty row, and another empty row separates two passages.
+  /// A row of the list. All rows have half the height of a line, so each line of text is followed by an empty
+  /// row. Another empty row separates two paragraphs.
   struct Row {
     std::string text;
     bool isSpeaker = false;
@@ -52,7 +52,7 @@ class BacklogUI {
 
   Ui::Element& root;
   Ui::ListView* list = nullptr;
-  /// Without style tags.
+  /// The backlog without style tags.
   std::string text;
   std::set<std::string> speakers;
   /// The text as it was wrapped for `wrappedWidth`, the width of the list.

@@ -26,7 +26,7 @@ void GameModalUI::ShowYesNoModal(const std::string& title, const std::string& te
   });
 }
 
-// The layout has two buttons to restart the chapter: one shows the price of a ticket.
+// The layout has two buttons to restart the chapter: one for free, and one that costs a ticket.
 void GameModalUI::ShowChapterEnd(bool isFree, Action onRestart, Action onContinue, Action onDramaList) {
   PushMenu("ModalChapterEnd", {{"restartFree", isFree ? onRestart : Action()},
                                {"restartTicket", isFree ? Action() : onRestart},
@@ -43,7 +43,7 @@ void GameModalUI::ShowGameEnd(bool isFree, Action onRestartChapter, Action onRes
                             {"dramaList", std::move(onDramaList)}});
 }
 
-// Shows a dialog that stays open. `actions`: by the names of the buttons. Buttons without an action are
+// Shows a dialog that stays open. `actions`: maps button names to actions. Buttons with an empty action are
 // hidden.
 void GameModalUI::PushMenu(const std::string& view, std::map<std::string, Action> actions) {
   Dialog dialog{.view = view, .closesOnAnswer = false};

@@ -15,7 +15,7 @@ namespace Plotvane {
 /// auto mode and "tap to continue".
 class GameTextUI {
  public:
-  /// Appends the names of elements that the layout lacks to `missing`.
+  /// Appends a message to `missing` if the layout lacks an element.
   GameTextUI(Ui::Element& root, std::string& missing);
 
   /// An empty name hides the speaker's box.
@@ -28,7 +28,7 @@ class GameTextUI {
 
   void SetVisible(bool visible);
   bool IsVisible() const { return root.IsActive(); }
-  /// Moves the box to the right of its position in the layout.
+  /// Shifts the box to the right, relative to its position in the layout.
   void SetOffsetX(float x) { root.transform.offset.x = x; }
   /// Sets the opacity of the backgrounds behind the text and the speaker, from 0 to 1.
   void SetBackgroundAlpha(float alpha);
@@ -39,8 +39,8 @@ class GameTextUI {
   /// Height of the row of buttons above the text box. 0 while the text box is hidden.
   float HeaderHeight() const;
 
-  /// In Japanese mode, each line has a fixed number of characters, which follows from the font size in the
-  /// layout. The font is then made as large as these lines allow.
+  /// In Japanese mode, each line has a fixed number of characters, which is derived from the font size in the
+  /// layout. The font is then enlarged until the lines fill the box.
   void SetJapaneseMode(bool on);
   bool IsJapaneseMode() const { return textJp->IsActive(); }
 
@@ -77,7 +77,7 @@ class GameTextUI {
   float japaneseFontSize = 0;
   /// Width for which the last Japanese text was wrapped.
   float wrappedWidth = 0;
-  /// The text that is appearing letter by letter. Empty when it is complete.
+  /// The text that is being typed. Without a value once it is complete.
   std::optional<RichText> typing;
   /// Seconds since typing started.
   float typingTime = 0;

@@ -31,7 +31,7 @@ std::set<std::string> FindSpeakers(const Engine& engine) {
 
 }  // namespace
 
-// Connects the buttons of the story screen with the engine.
+// Connects the buttons of the story screen to the engine.
 GameUIPresenter::GameUIPresenter(GameUIView& view, Engine& engine, Content& content)
     : view(view), engine(engine), content(content) {
   SetListener(nullptr);

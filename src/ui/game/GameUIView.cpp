@@ -79,6 +79,7 @@ bool GameUIView::ShowQuickTimeGame(const QuickTimeGame& game) {
 // Shows an expanding circle that fades out where the player has tapped. `position` is in canvas units.
 void GameUIView::ShowTapEffect(Vec2 position) {
   constexpr float DurationSeconds = 0.45f;
+  constexpr float InitialScale = 0.3f, ScaleGrowth = 0.9f;
   Ui::Element& effect = root->Add(tapEffect->Copy());
   effect.SetActive(true);
   effect.transform.opacity = 0;
@@ -88,7 +89,7 @@ void GameUIView::ShowTapEffect(Vec2 position) {
     elapsed += seconds;
     const float progress = elapsed / DurationSeconds;
     effect.transform.offset = position - effect.Area().Center();
-    effect.transform.scale = Vec2{1, 1} * (0.3f + 0.9f * progress);
+    effect.transform.scale = Vec2{1, 1} * (InitialScale + ScaleGrowth * progress);
     effect.transform.opacity = 1 - progress;
     if (progress >= 1) effect.Remove();
   };

@@ -29,11 +29,11 @@ class GameUIView {
   GameModalUI& Modal() { return *modal; }
   BacklogUI& Backlog() { return *backlog; }
   ClickablesUI& Clickables() { return *clickables; }
-  /// Blocks taps for a moment after it was activated. Used at the end of a quick-time game, because players
-  /// are still tapping then.
+  /// Blocks taps for a moment after it has been activated. Used at the end of a quick-time game, when the
+  /// player is still tapping.
   Ui::Element& TapBlocker() { return *tapBlocker; }
 
-  /// Completes the current text and draws the screen once, with a layout for the size of the target.
+  /// Completes the current text and draws the screen once, laid out for the size of the target.
   void RenderTo(const RenderTargetPtr& target);
   void SetVisible(bool visible) { root->SetActive(visible); }
   void SetJapaneseMode(bool on);

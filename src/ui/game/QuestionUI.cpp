@@ -8,6 +8,7 @@
 #include "ui/common/NonBreakingText.h"
 
 namespace Plotvane {
+
 // Finds the list and the templates of the options in the layout.
 QuestionUI::QuestionUI(Ui::Element& root, std::string& missing) : root(root) {
   missing += Ui::Binder(root)
@@ -28,7 +29,7 @@ QuestionUI::QuestionUI(Ui::Element& root, std::string& missing) : root(root) {
 void QuestionUI::AddChoice(const std::string& text, int price, std::function<void()> onSelect) {
   const bool isPremium = price >= 1;
   Ui::Element& option = content->Add((isPremium ? premiumChoice : choice)->Copy());
-  // Without a maximum length, this only marks where the label may break lines: between phrases.
+  // Without a maximum length, this only marks the allowed line breaks: those between phrases.
   constexpr int Unlimited = std::numeric_limits<int>::max();
   option.Find<Ui::Text>("choiceText")
       ->SetText(japaneseMode ? NonBreakingText::WrapJapanese(text, Unlimited) : text);
@@ -61,8 +62,8 @@ void QuestionUI::ShowPrice(Ui::Element& option) {
   pay.SetActive(true);
   option.Find("price")->SetActive(false);
 
-  // The button takes some of the width, so the text may need another line. Scroll if the option now extends
-  // below the list.
+  // The button takes up some of the width, so the text may need another line. Scroll if the option now
+  // extends below the list.
   root.GetCanvas()->LayOutNow();
   const float hiddenHeight = view->Area().y - option.ToCanvas().Bounds(option.Area()).y;
   if (hiddenHeight > 0) view->ScrollTo(view->Offset() + hiddenHeight);

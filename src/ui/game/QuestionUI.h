@@ -10,12 +10,12 @@
 namespace Plotvane {
 
 /// Shows the options of a choice.
-/// An option that costs rubies takes two taps at different positions, so that nobody buys it by tapping
-/// quickly: the first tap shows a button with the price at the other end of the option, and a tap on that
-/// button buys it.
+///
+/// A premium option takes two taps at different positions, which prevents accidental purchases: the first tap
+/// shows a button with the price at the other end of the option, and a tap on that button buys the option.
 class QuestionUI {
  public:
-  /// Appends the names of elements that the layout lacks to `missing`.
+  /// Appends a message to `missing` if the layout lacks an element.
   QuestionUI(Ui::Element& root, std::string& missing);
 
   /// `onSelect` is called whenever the player selects the option, or buys it if `price` is at least 1. The
@@ -24,7 +24,7 @@ class QuestionUI {
   void Clear();
   void SetVisible(bool visible) { root.SetActive(visible); }
 
-  /// Closes the open price. Returns false if none is open.
+  /// Hides the price button. Returns false if none is visible.
   bool HidePrice();
   /// Call this for every press on the canvas. A press outside of the option whose price button is visible
   /// hides that button. `position` is in canvas units.

@@ -16,7 +16,7 @@ void Flash(Ui::Element& element) {
   element.transform.opacity = FlashOpacity;
 }
 
-/// Hides the element and lets it fade out after each `Flash`.
+/// Makes the element invisible, and lets it fade out after each `Flash`.
 void PrepareFlash(Ui::Element& element) {
   element.transform.opacity = 0;
   element.onFrame = [&element](float seconds) {
@@ -25,7 +25,7 @@ void PrepareFlash(Ui::Element& element) {
   };
 }
 
-/// Makes an element a square as high as the track and centers it at `x`, which is in the game's units.
+/// Resizes an element to a square as high as the track, and centers it at `x`, in the game's units.
 void PlaceOnTrack(Ui::Element& element, const Ui::Element& track, const RhythmGame& game, float x) {
   const float scale = track.Area().width / game.width;
   element.SetWidth(Ui::Length::Units(game.height * scale));
@@ -39,10 +39,10 @@ Color ToColor(const Commands::QTE::Rythm::Color& color) {
 
 }  // namespace
 
-/// A ring of strokes that are dimmed one after the other as time passes.
+/// A ring of strokes that are dimmed one by one as time passes.
 class QuickTimeUI::CountdownRing : public Ui::Element {
  public:
-  /// From 1 (all of the time is left) to 0.
+  /// The remaining fraction of the time, from 1 to 0.
   float remaining = 1;
 
   void Paint(Ui::ElementPainter& painter) const override {
@@ -54,7 +54,7 @@ class QuickTimeUI::CountdownRing : public Ui::Element {
     for (int i = 0; i < StrokeCount; ++i) {
       const float angle = -2 * std::numbers::pi_v<float> * (static_cast<float>(i) + 0.5f) / StrokeCount;
       const auto strokeTransform =
-          painter.ScopedTransform(Affine::Placement(Area().Center(), angle, {1, 1}), 1);
+          painter.ScopedTransform(Affine::Placement(Area().Center(), angle, {1, 1}), /*opacity=*/1);
       // 1 for strokes that are still lit, 0 for dimmed ones, and in between for the one that fades.
       const float brightness =
           std::clamp(remaining * StrokeCount - static_cast<float>(StrokeCount - 1 - i), 0.0f, 1.0f);
@@ -158,7 +158,7 @@ void QuickTimeUI::ShowFrames(const RhythmGame& game) {
     image.SetTexture(frame.texture);
     image.color = ToColor(game.ColorOf(frame));
     PlaceOnTrack(image, *track, game, frame.x);
-    // Frames fade in and out at the ends of the track: from 1/4 to 1/2 of their size away from the end.
+    // Frames fade in and out near the ends of the track, at a distance of 1/4 to 1/2 of their size.
     const float distanceFromEnd = std::min(frame.x, game.width - frame.x) / game.height;
     image.transform.opacity = std::clamp(4 * distanceFromEnd - 1, 0.0f, 1.0f);
   }
@@ -169,12 +169,12 @@ void QuickTimeUI::FlashOnNewOutcome(const RhythmGame& game) {
   // Frames pass or fail in the order in which they are on the track.
   const auto firstPending =
       std::ranges::find(game.frames, RhythmGame::Outcome::Pending, &RhythmGame::Frame::outcome);
-  const auto outcomes = static_cast<std::size_t>(firstPending - game.frames.begin());
-  if (outcomes > shownOutcomes) {
-    markFlash->background.fill = ToColor(game.ColorOf(game.frames[outcomes - 1]));
+  const auto outcomeCount = static_cast<std::size_t>(firstPending - game.frames.begin());
+  if (outcomeCount > shownOutcomes) {
+    markFlash->background.fill = ToColor(game.ColorOf(game.frames[outcomeCount - 1]));
     Flash(*markFlash);
   }
-  shownOutcomes = outcomes;
+  shownOutcomes = outcomeCount;
 }
 
 }  // namespace Plotvane

@@ -12,7 +12,7 @@ namespace Plotvane {
 /// Shows the state of the current quick-time game. Doesn't react to taps, which control the game itself.
 class QuickTimeUI {
  public:
-  /// Appends the names of elements that the layout lacks to `missing`.
+  /// Appends a message to `missing` if the layout lacks an element.
   QuickTimeUI(Ui::Element& root, std::string& missing);
 
   /// Call this once per frame. `overlap` is how far the display extends down over the element below it, in
@@ -30,7 +30,7 @@ class QuickTimeUI {
 
   Ui::Element& root;
 
-  // Elements of the game in which the player has to press often.
+  // Elements of the count game, in which the player has to reach a number of presses.
   Ui::Element* countGame = nullptr;
   Ui::Element* countHint = nullptr;
   Ui::Element* dial = nullptr;
@@ -43,7 +43,7 @@ class QuickTimeUI {
   /// Number of presses at the last update.
   int shownPresses = 0;
 
-  // Elements of the game in which the player has to press in time.
+  // Elements of the rhythm game, in which the player has to press at the right moments.
   Ui::Element* rhythmGame = nullptr;
   Ui::ImageView* track = nullptr;
   Ui::ImageView* mark = nullptr;

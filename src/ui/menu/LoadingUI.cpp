@@ -12,12 +12,12 @@ namespace Plotvane {
 namespace {
 
 constexpr float SpinnerTurnsPerSecond = 0.9f;
-/// The HUD is invisible for this time, and then fades in over the same time. Most responses arrive earlier,
-/// and a HUD that only flashes up would be distracting.
+/// The HUD stays invisible for this time, and then takes the same time to fade in. Most responses arrive
+/// earlier, and a HUD that only flashes up would be distracting.
 constexpr float HudDelaySeconds = 0.3f;
 constexpr float DialogBackdropOpacity = 0.4f;
 constexpr float FadeOutSeconds = 0.3f;
-/// Limits the progress of the fade-out per frame. The first frame after loading can take so long that the
+/// Limits how far one frame advances the fade-out. The first frame after loading can take so long that the
 /// screen would disappear at once.
 constexpr float MaxFadeStepSeconds = 0.05f;
 
@@ -108,7 +108,7 @@ void LoadingUI::ShowScreen(bool visible) {
 void LoadingUI::UpdateFadeOut(float seconds) {
   if (isScreenShown || !screen->IsActive()) return;
   fadeProgress = std::min(1.0f, fadeProgress + std::min(seconds, MaxFadeStepSeconds) / FadeOutSeconds);
-  // The opacity drops fast at first, so that the player can soon read the screen below.
+  // The opacity drops quickly at first (ease-out), so that the screen below soon becomes readable.
   screen->transform.opacity = std::pow(1 - fadeProgress, 3.0f);
   if (fadeProgress >= 1) screen->SetActive(false);
 }
@@ -148,10 +148,10 @@ void LoadingUI::SetDataSize(int doneKb, int totalKb) {
 }
 
 Task<std::string> LoadingUI::ShowList(std::string message, std::vector<std::string> options,
-                                      std::string chosen) {
+                                      std::string preselected) {
   const bool closable = false;
   const auto selected =
-      co_await modal->ShowList(std::move(message), std::move(options), std::move(chosen), closable);
+      co_await modal->ShowList(std::move(message), std::move(options), std::move(preselected), closable);
   co_return selected.value_or("");
 }
 

@@ -14,13 +14,13 @@ namespace Plotvane {
 /// waits for the server. Both block all taps.
 class LoadingUI {
  public:
-  /// Adds the loading screen above the current layers of the canvas, visible at first. Returns null and sets
-  /// `error` if the layout is invalid or lacks an element.
+  /// Adds the loading screen above the current layers of the canvas. It is initially visible. Returns null
+  /// and sets `error` if the layout is invalid or lacks an element.
   static std::unique_ptr<LoadingUI> Create(Ui::Canvas& canvas, LocalizedText& texts, Scheduler& scheduler,
                                            std::string& error);
   ~LoadingUI();
 
-  /// Hiding fades the screen out. Taps reach the screens below immediately.
+  /// Hiding the screen fades it out. Taps reach the screens below immediately.
   void ShowScreen(bool visible);
   bool IsScreenVisible() const { return isScreenShown; }
   /// Shows the HUD until all objects returned by this function are destroyed. The HUD is hidden while the
@@ -34,9 +34,11 @@ class LoadingUI {
   /// Shows the size of a download. Hidden if `totalKb` is 0.
   void SetDataSize(int doneKb, int totalKb);
 
-  /// Lets the player select one of the options. `chosen` is selected at first. The player can't cancel; the
-  /// result is empty only if there are no options or if the program closes the dialog.
-  Task<std::string> ShowList(std::string message, std::vector<std::string> options, std::string chosen = "");
+  /// Lets the player select one of the options. `preselected`: the option that is selected initially. The
+  /// player can't cancel; the result is empty only if there are no options or if the application closes the
+  /// dialog.
+  Task<std::string> ShowList(std::string message, std::vector<std::string> options,
+                             std::string preselected = "");
   Task<> ShowMessage(std::string caption, std::string message);
   /// Dialogs above the loading screen and the HUD.
   MenuModalUI& Modal() { return *modal; }
@@ -54,7 +56,7 @@ class LoadingUI {
   bool isScreenShown = false;
   /// Progress of the screen's fade-out, from 0 to 1.
   float fadeProgress = 0;
-  /// The object that `ShowHUD` returns. Expires when nobody needs the HUD anymore.
+  /// The object that `ShowHUD` returns. Expires when the HUD is no longer needed.
   std::weak_ptr<const void> hudLock;
 };
 

@@ -21,7 +21,7 @@ bool IsLetterOrDigit(char16_t character) {
   return isDigit || isLetter;
 }
 
-/// Lets the player close the dialog with its "close" button or the back key, or hides that button.
+/// Sets whether the player can close the dialog with its "close" button and the back key.
 void SetClosable(ModalUI::Dialog& dialog, bool closable) {
   if (closable) {
     dialog.buttons.push_back("close");
@@ -31,9 +31,9 @@ void SetClosable(ModalUI::Dialog& dialog, bool closable) {
   }
 }
 
-/// Fills the list with one row per option. Tapping a row writes its index to `selected`.
+/// Fills the list with one row per option. Tapping a row writes its index to `selectedIndex`.
 void ShowOptions(Ui::Element& view, const std::vector<std::string>& options,
-                 const std::shared_ptr<int>& selected) {
+                 const std::shared_ptr<int>& selectedIndex) {
   Ui::Element& list = *view.Find("options");
   // Search only the direct children of the view: the rows of the list are copies with the same name.
   const Ui::Element& rowTemplate = *view.FindChild("option");
@@ -42,8 +42,8 @@ void ShowOptions(Ui::Element& view, const std::vector<std::string>& options,
     auto& row = static_cast<Ui::Toggle&>(list.Add(rowTemplate.Copy()));
     row.SetActive(true);
     row.FindByType<Ui::Text>()->SetText(options[static_cast<std::size_t>(i)]);
-    row.SetOn(i == *selected);
-    row.onClick = [selected, i] { *selected = i; };
+    row.SetOn(i == *selectedIndex);
+    row.onClick = [selectedIndex, i] { *selectedIndex = i; };
   }
 }
 
@@ -52,22 +52,22 @@ void ShowRating(Ui::Element& view, int rating) {
   const bool canSend = rating > 0;
   view.Find("ok")->SetActive(canSend);
   view.Find("unavailableOk")->SetActive(!canSend);
-  int number = 1;
+  int starNumber = 1;
   for (const auto& star : view.Find("stars")->Children()) {
-    static_cast<Ui::Toggle&>(*star).SetOn(number <= rating);
-    ++number;
+    static_cast<Ui::Toggle&>(*star).SetOn(starNumber <= rating);
+    ++starNumber;
   }
 }
 
 /// Tapping a star gives a rating: 1 for the first star, 2 for the second.
 void SetUpStars(Ui::Element& view, const std::shared_ptr<int>& rating) {
-  int number = 1;
+  int starNumber = 1;
   for (const auto& star : view.Find("stars")->Children()) {
-    static_cast<Ui::Toggle&>(*star).onClick = [&view, rating, number] {
-      *rating = number;
-      ShowRating(view, number);
+    static_cast<Ui::Toggle&>(*star).onClick = [&view, rating, starNumber] {
+      *rating = starNumber;
+      ShowRating(view, starNumber);
     };
-    ++number;
+    ++starNumber;
   }
 }
 
@@ -85,7 +85,7 @@ void SetUpNameInput(Ui::Element& view, const std::string& currentName, int limit
   input.onSubmit = view.Find<Ui::Button>("ok")->onClick;
 }
 
-/// Shows a picture in its own aspect ratio.
+/// Shows a picture and keeps its aspect ratio.
 void ShowPicture(Ui::Element& view, const TexturePtr& picture) {
   auto& image = *view.Find<Ui::ImageView>("picture");
   image.SetTexture(picture);
@@ -134,20 +134,20 @@ Task<bool> MenuModalUI::ShowWarning(std::string caption, std::string message) {
   co_return answer == "confirm";
 }
 
-// Lets the player select one of the options. `chosen` is selected at first. Returns nothing if the dialog was
-// closed.
+// Lets the player select one of the options. Returns nothing if the dialog was closed.
 Task<std::optional<std::string>> MenuModalUI::ShowList(std::string message, std::vector<std::string> options,
-                                                       std::string chosen, bool closable) {
-  const auto found = std::ranges::find(options, chosen);
-  const auto chosenIndex = found == options.end() ? 0 : static_cast<int>(found - options.begin());
-  // Index of the selected option. Changes when the player taps another one.
-  const auto selected = std::make_shared<int>(chosenIndex);
+                                                       std::string preselected, bool closable) {
+  const auto found = std::ranges::find(options, preselected);
+  const auto initialIndex = found == options.end() ? 0 : static_cast<int>(found - options.begin());
+  const auto selectedIndex = std::make_shared<int>(initialIndex);
   Dialog dialog{.view = "ModalList", .texts = {{"message", std::move(message)}}, .buttons = {"ok"}};
   SetClosable(dialog, closable);
-  dialog.prepareView = [options, selected](Ui::Element& view) { ShowOptions(view, options, selected); };
+  dialog.prepareView = [options, selectedIndex](Ui::Element& view) {
+    ShowOptions(view, options, selectedIndex);
+  };
   const bool isConfirmed = co_await WaitForOk(std::move(dialog));
   if (!isConfirmed || options.empty()) co_return std::nullopt;
-  co_return options[static_cast<std::size_t>(*selected)];
+  co_return options[static_cast<std::size_t>(*selectedIndex)];
 }
 
 // Asks the player for a name. Returns nothing if the dialog was closed.

@@ -11,9 +11,8 @@
 
 namespace Plotvane {
 
-/// The dialogs of the menus. Each function returns a task that shows a dialog when it starts, and ends with
-/// the player's answer. If the program closes the dialog, the result is the same as if the player had
-/// refused.
+/// The dialogs of the menus. Each function returns a task that shows a dialog and completes with the player's
+/// answer. If the application closes the dialog, the result is the same as if the player had declined.
 class MenuModalUI : public ModalUI {
  public:
   /// Adds a layer for the dialogs above the current children of `parent`. Returns null and sets `error` if
@@ -26,17 +25,18 @@ class MenuModalUI : public ModalUI {
   Task<bool> ShowConfirm(std::string caption, std::string message);
   /// Like `ShowConfirm`, for actions that can't be undone. The Enter key activates "no" instead of "yes".
   Task<bool> ShowWarning(std::string caption, std::string message);
-  /// Returns the option that the player has selected. Returns nothing if the dialog was closed. `chosen` is
-  /// selected at first. `closable`: whether the player can close the dialog without an answer.
+  /// Returns the option that the player has selected. Returns nothing if the dialog was closed.
+  /// `preselected`: the option that is selected initially. `closable`: whether the player can close the
+  /// dialog without an answer.
   Task<std::optional<std::string>> ShowList(std::string message, std::vector<std::string> options,
-                                            std::string chosen, bool closable);
+                                            std::string preselected, bool closable);
   /// Asks for a name of at most `limit` letters and digits. `text` is the current name. Returns nothing if
   /// the dialog was closed.
   Task<std::optional<std::string>> ShowNameInput(std::string message, std::string text, int limit,
                                                  bool closable);
   Task<> ShowLoginBonus(int rubies);
   Task<> ShowEpisodeBonus(int rubies);
-  // These return whether the player wants to get more. An empty `message` is replaced by a general one.
+  // These return whether the player wants to get more. If `message` is empty, a default message is shown.
   Task<bool> ShowNotEnoughRuby(std::string message);
   Task<bool> ShowNotEnoughTicket(std::string message);
   /// Returns the number of stars that the player has given, or 0 if the dialog was closed.

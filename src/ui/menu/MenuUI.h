@@ -64,9 +64,9 @@ class MenuUI {
   std::function<void()> onMenuOpened;
   /// Called by `CloseMenu` if a menu was open.
   std::function<void(bool byPlayer)> onMenuClosed;
-  /// Called when the player has confirmed to leave the application.
+  /// Called when the player has confirmed that they want to exit the application.
   std::function<void()> onExit;
-  /// Called for the back key while no menu is open. If it returns false, the player is asked whether to leave
+  /// Called for the back key while no menu is open. If it returns false, the player is asked whether to exit
   /// the application.
   std::function<bool()> onBack;
   /// Called when the player has tapped a balance. The argument is the shop's tab for it.

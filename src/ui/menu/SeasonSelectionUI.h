@@ -21,7 +21,7 @@ class SeasonSelectionUI {
     std::function<void()> onClick;
   };
 
-  /// If the layout lacks an element, appends a message to `missing`.
+  /// Appends a message to `missing` if the layout lacks an element.
   SeasonSelectionUI(Ui::Element& screen, std::string& missing);
 
   void SetSeasons(const std::vector<Season>& seasons);

@@ -14,13 +14,13 @@ namespace Plotvane {
 /// volume, and user settings such as the player's name.
 class SettingsUI {
  public:
-  /// If the layout lacks an element, appends a message to `missing`.
+  /// Appends a message to `missing` if the layout lacks an element.
   SettingsUI(Ui::Element& screen, std::string& missing);
 
   void ShowSections(bool hasGameSettings, bool hasUserSettings);
 
   enum class SliderID { MainVolume, TextBackgroundAlpha, AutoModeSpeed };
-  // `onChange` is called when the player changes the setting, but not for the `value` that is set here.
+  // `onChange` is called when the player changes the setting, but not for the initial `value`.
   void SetSlider(SliderID id, float value, std::function<void(float)> onChange);
   void SetTextAnimation(bool value, std::function<void(bool)> onChange);
 

@@ -10,7 +10,7 @@ namespace Plotvane {
 /// Shows how many rubies and tickets the player has, and the time until the next ticket.
 class ShopHeaderUI {
  public:
-  /// If the layout lacks an element, appends a message to `missing`.
+  /// Appends a message to `missing` if the layout lacks an element.
   ShopHeaderUI(Ui::Element& root, const Clock& clock, std::string& missing);
 
   void SetVisible(bool rubiesVisible, bool ticketsVisible);
@@ -21,7 +21,7 @@ class ShopHeaderUI {
   /// Shows the time until the next ticket.
   void SetTicketTimer(int seconds) { countdown->StartCountdown(seconds); }
 
-  /// Called when the player taps the balance.
+  /// Called when the player taps the balance of rubies or tickets.
   std::function<void()> onRubies, onTickets;
 
  private:

@@ -15,7 +15,7 @@ TexturePtr TextureAt(const Ui::Element& icons, std::size_t index) {
 
 }  // namespace
 
-// Finds the elements of the layout, and lets the tabs select the products to show.
+// Finds the elements of the layout, and connects the tabs to `SelectTab`.
 ShopUI::ShopUI(Ui::Element& screen, std::string& missing) {
   missing += Ui::Binder(screen)
                  .Bind("rubiesTab", tabs[0])
@@ -71,7 +71,7 @@ void ShopUI::UpdateProducts() {
   hotDeal->SetActive(false);
   if (!products) return;
 
-  // Later products consist of more rubies or tickets, and get an icon that shows more of them.
+  // Later products contain more rubies or tickets, and get an icon that shows a larger amount.
   int rubyTiles = 0, ticketTiles = 0;
   const Product* const hotDealProduct = isExchange ? nullptr : FindHotDeal(*products, currentTab);
   for (const Product& product : *products) {
@@ -88,8 +88,8 @@ void ShopUI::UpdateProducts() {
   }
 }
 
-// Shows a product in a tile. `iconIndex`: which of the icons for rubies or for tickets to use. If there are
-// too few icons, the last one is used.
+// Shows a product in a tile. `iconIndex`: the index among the icons for rubies or tickets. If there are too
+// few icons, the last one is used.
 void ShopUI::FillTile(Ui::Element& tile, const Product& product, int iconIndex) {
   const Ui::Element& icons = product.isTicket ? *ticketIcons : *rubyIcons;
   const auto lastIcon = static_cast<int>(icons.Children().size()) - 1;

@@ -24,7 +24,7 @@ class ShopUI {
     /// Whether the product consists of tickets or of rubies.
     bool isTicket = false;
     std::string priceText;
-    /// The currency of the price. Empty: money.
+    /// The currency of the price. Without a value, the product is sold for money.
     std::optional<Currency> paidWith;
     int amount = 0;
     /// Whether to show the product in a large tile above the others. See `FindHotDeal`.
@@ -32,7 +32,7 @@ class ShopUI {
     std::function<void()> onClick;
   };
 
-  /// If the layout lacks an element, appends a message to `missing`.
+  /// Appends a message to `missing` if the layout lacks an element.
   ShopUI(Ui::Element& screen, std::string& missing);
 
   /// If there is no list, all tabs are empty.

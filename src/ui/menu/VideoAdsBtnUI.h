@@ -11,7 +11,7 @@ namespace Plotvane {
 /// remaining waiting time.
 class VideoAdsBtnUI {
  public:
-  /// If the layout lacks an element, appends a message to `missing`.
+  /// Appends a message to `missing` if the layout lacks an element.
   VideoAdsBtnUI(Ui::Button& button, const Clock& clock, std::string& missing);
 
   /// Sets the time until the player can watch the next ad.

@@ -15,12 +15,12 @@ class AnimationSequence {
 
   /// `apply` is called in every frame with the eased progress, which goes from 0 to 1.
   void AddAnimation(float seconds, Easing easing, CommandTimeline::LerpCallback apply) {
-    timeline.AddLerp("", timeline.GetEndSeconds(), seconds, easing, std::move(apply));
+    timeline.AddLerp(/*id=*/"", timeline.GetEndSeconds(), seconds, easing, std::move(apply));
   }
   void AddCall(std::function<void()> action) { AddDelayedCall(0, std::move(action)); }
   /// Waits for `seconds` before the call.
   void AddDelayedCall(float seconds, std::function<void()> action) {
-    timeline.AddEvent("", timeline.GetEndSeconds() + seconds,
+    timeline.AddEvent(/*id=*/"", timeline.GetEndSeconds() + seconds,
                       [action = std::move(action)](float /*late*/) { action(); });
   }
 

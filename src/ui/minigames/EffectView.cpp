@@ -52,12 +52,13 @@ void EffectView::Paint(Ui::ElementPainter& painter) const {
   for (const Particle& particle : effect->particles) {
     const ParticleQuad quad(particle);
     const Vec2 center = Area().Center() + quad.center;
-    const auto transformScope = painter.ScopedTransform(Affine::Placement(center, quad.angle, {1, 1}), 1);
+    const auto transformScope =
+        painter.ScopedTransform(Affine::Placement(center, quad.angle, {1, 1}), /*opacity=*/1);
     const Rect area{-quad.halfSize.x, -quad.halfSize.y, 2 * quad.halfSize.x, 2 * quad.halfSize.y};
-    // The part of the texture that shows the particle: `quad.frame` in texture coordinates from 0 to 1.
+    // Convert `quad.frame` from texels to texture coordinates.
     const Rect crop{quad.frame.x / textureWidth, quad.frame.y / textureHeight,
                     quad.frame.width / textureWidth, quad.frame.height / textureHeight};
-    painter.DrawTexture(bundle->texture, area, crop, 0, particle.color);
+    painter.DrawTexture(bundle->texture, area, crop, /*radius=*/0, particle.color);
   }
 }
 

@@ -16,7 +16,7 @@ class IMinigameScreen {
     /// Name of the symbol that the game shows for a win. If empty, the game selects one.
     std::string symbol;
   };
-  /// Passes the result to the game. Empty: the request has failed, and the player can try again.
+  /// Passes the result to the game, or nothing if the request has failed. The player can then try again.
   using PostResult = std::function<void(std::optional<PlayResult>)>;
 
   struct Host {

@@ -14,7 +14,7 @@ constexpr float FadeSeconds = 0.5f;
 /// Each reel spins at a slightly different speed, in turns per second.
 constexpr float MinReelSpeed = 0.9f, MaxReelSpeed = 1.1f;
 
-/// Reacts when the finger touches the screen, not when it is lifted, so that the reels stop without a delay.
+/// Reacts to the press instead of the release, so that the reels stop without a delay.
 class TapArea : public Ui::Element {
  public:
   explicit TapArea(std::function<void()> onTap) : onTap(std::move(onTap)) { isDefaultControl = true; }
@@ -79,7 +79,7 @@ ErrorMessage Jackpot::Initialize(Graphics& graphics) {
 }
 
 // Finds the elements of the layout and sets the handlers of the buttons. Returns an error message, or an
-// empty text.
+// empty string.
 ErrorMessage Jackpot::BindElements() {
   Ui::Element* playArea = nullptr;
   Ui::Binder binder(*root);
@@ -127,7 +127,7 @@ ErrorMessage Jackpot::CreateReels() {
     symbolNames.push_back(symbol->name);
     textures.push_back(symbol->GetTexture());
   }
-  // With a single symbol, `RandomSymbolExcept` would never end.
+  // With a single symbol, `RandomSymbolExcept` would loop forever.
   if (textures.size() < 2) return "The layout \"jackpot\" needs at least two symbols";
 
   // The first child of a window is the drum behind the symbols, the second is the glass in front of them.
@@ -218,7 +218,7 @@ void Jackpot::SetPhase(Phase next) {
   knobs[2]->SetActive(phase == Phase::SecondReelStopped);
 }
 
-// The first tap starts a play, the next three stop the reels, and the last one dismisses the result.
+// The first tap starts a round, the next three stop the reels, and the last one dismisses the result.
 void Jackpot::HandleTap() {
   if (IsAnimating()) return;
   switch (phase) {
@@ -282,7 +282,7 @@ int Jackpot::ChooseSymbol(int reelIndex) {
   // After a loss, neighboring reels show different symbols.
   if (!isWon) return RandomSymbolExcept(previousSymbol);
 
-  // After a win, all reels show the same symbol: the one that the server has named, or else a random one.
+  // After a win, all reels show the same symbol: the one that the server has specified, or else a random one.
   const auto named = std::ranges::find(symbolNames, currentResult.symbol);
   if (named != symbolNames.end()) return static_cast<int>(named - symbolNames.begin());
   if (previousSymbol != Reel::NoTarget) return previousSymbol;

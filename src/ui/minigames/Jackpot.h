@@ -135,7 +135,7 @@ class Jackpot : public IMinigameScreen {
   Host host;
   Phase phase = Phase::Idle;
   bool available = false;
-  /// Result of the current or last play.
+  /// Result of the current or last round.
   PlayResult currentResult;
 
   /// Seconds for which the game has been open.

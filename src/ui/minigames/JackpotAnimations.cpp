@@ -36,10 +36,11 @@ void Jackpot::PullLever() {
   // The lever swings towards the player and down. In the front view this only changes its height: the height
   // is the cosine of the angle, 0 when the lever points at the player, and negative below.
   constexpr float MaxAngle = 0.8f * Pi;
+  constexpr float PullSeconds = 0.33f, ReturnStart = 0.45f, ReturnSeconds = 0.7f;
   leverTimeline.Reset();
-  leverTimeline.AddLerp("", 0, 0.33f, Easing::QuadIn,
+  leverTimeline.AddLerp(/*id=*/"", /*startTime=*/0, PullSeconds, Easing::QuadIn,
                         [this](float progress) { lever->transform.scale.y = std::cos(MaxAngle * progress); });
-  leverTimeline.AddLerp("", 0.45f, 0.7f, Easing::BackOut, [this](float progress) {
+  leverTimeline.AddLerp(/*id=*/"", ReturnStart, ReturnSeconds, Easing::BackOut, [this](float progress) {
     lever->transform.scale.y = std::cos(MaxAngle * (1 - progress));
   });
 }

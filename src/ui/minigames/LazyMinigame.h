@@ -9,8 +9,7 @@
 
 namespace Plotvane {
 
-/// Creates a game when it is started for the first time: its images are large, and many players never start
-/// it.
+/// Creates a game on its first start: its images are large, and many players never start it.
 class LazyMinigame : public IMinigameScreen {
  public:
   /// Creates the game. Returns null on failure; then the game closes immediately.

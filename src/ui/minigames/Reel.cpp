@@ -10,12 +10,13 @@ namespace Plotvane {
 namespace {
 
 // Relative to the width of the reel.
-constexpr float SymbolDistance = 0.8f, SymbolWidth = 0.7f;
-/// Symbols that are closer to the middle than this get `middleScale`. Relative to the distance of symbols.
+constexpr float SymbolSpacing = 0.8f, SymbolWidth = 0.7f;
+/// Symbols that are closer to the middle than this get `middleScale`. Relative to the spacing of the symbols.
 constexpr float MiddleRange = 0.3f;
+/// How much the symbol in the middle grows when the reel has stopped.
+constexpr float MiddleGrowth = 0.1f;
 
-/// The smallest movement per frame for which motion blur is drawn, as a fraction of the distance between two
-/// symbols.
+/// The smallest movement per frame for which motion blur is drawn, as a fraction of the symbol spacing.
 constexpr float MinBlurredMovement = 0.05f;
 /// Motion blur consists of several translucent copies along the movement.
 constexpr int BlurCopies = 6;
@@ -38,21 +39,22 @@ void Reel::Spin(float turnsPerSecond) {
   speed = turnsPerSecond;
 }
 
-// Lets the reel swing to a symbol, which then grows and shrinks briefly.
+// Turns the reel to a symbol with an elastic animation. The symbol then grows and shrinks briefly.
 void Reel::RollTo(int symbol, std::function<void()> onStopped) {
   speed = 0;
   target = symbol;
   const float targetPosition = static_cast<float>(symbol) / static_cast<float>(symbols.size());
-  // One full turn, and then on to the symbol.
+  // Make one full turn before the symbol.
   const float distance = targetPosition + 1;
 
   AnimationSequence sequence(timeline);
   sequence.AddAnimation(1, Easing::ElasticOut,
                         [this, distance](float progress) { position = Fraction(distance * progress); });
-  sequence.AddAnimation(0.2f, Easing::QuadIn, [this](float progress) { middleScale = 1 + 0.1f * progress; });
+  sequence.AddAnimation(0.2f, Easing::QuadIn,
+                        [this](float progress) { middleScale = 1 + MiddleGrowth * progress; });
   sequence.AddCall(std::move(onStopped));
   sequence.AddAnimation(0.4f, Easing::QuadOut,
-                        [this](float progress) { middleScale = 1 + 0.1f * (1 - progress); });
+                        [this](float progress) { middleScale = 1 + MiddleGrowth * (1 - progress); });
 }
 
 void Reel::Reset() {
@@ -74,8 +76,8 @@ void Reel::Tick(float seconds) {
 // Draws the symbols, with motion blur if the reel moves fast.
 void Reel::Paint(Ui::ElementPainter& painter) const {
   painter.PushClip(Area());
-  const float movedSymbols = std::abs(frameMovement * static_cast<float>(symbols.size()));
-  if (movedSymbols > MinBlurredMovement) {
+  const float symbolsPerFrame = std::abs(frameMovement * static_cast<float>(symbols.size()));
+  if (symbolsPerFrame > MinBlurredMovement) {
     for (int copy = 0; copy < BlurCopies; ++copy) {
       const float offset = frameMovement * static_cast<float>(copy) / BlurCopies;
       DrawSymbols(painter, offset, BlurCopyOpacity);
@@ -89,21 +91,21 @@ void Reel::Paint(Ui::ElementPainter& painter) const {
 // Draws the visible symbols. `offset` shifts all of them, in turns of the reel.
 void Reel::DrawSymbols(Ui::ElementPainter& painter, float offset, float opacity) const {
   const Vec2 middle = Area().Center();
-  const float reelWidth = Area().width, symbolDistance = SymbolDistance * reelWidth;
+  const float reelWidth = Area().width, symbolSpacing = SymbolSpacing * reelWidth;
   const auto count = static_cast<float>(symbols.size());
   for (std::size_t i = 0; i < symbols.size(); ++i) {
     const float turnsToMiddle = NearestToZero(static_cast<float>(i) / count - position + offset);
-    const float y = turnsToMiddle * count * symbolDistance;
+    const float y = turnsToMiddle * count * symbolSpacing;
     const bool isVisible = std::abs(y) <= (Area().height + reelWidth) / 2;
     if (!isVisible) continue;
 
-    const bool isInMiddle = std::abs(y) < MiddleRange * symbolDistance;
+    const bool isInMiddle = std::abs(y) < MiddleRange * symbolSpacing;
     const float width = SymbolWidth * reelWidth * (isInMiddle ? middleScale : 1);
     const Texture& texture = *symbols[i];
     const float height = width * static_cast<float>(texture.Height()) / static_cast<float>(texture.Width());
     const Rect area{middle.x - width / 2, middle.y + y - height / 2, width, height};
     const Rect wholeTexture{0, 0, 1, 1};
-    painter.DrawTexture(symbols[i], area, wholeTexture, 0, {1, 1, 1, opacity});
+    painter.DrawTexture(symbols[i], area, wholeTexture, /*radius=*/0, {1, 1, 1, opacity});
   }
 }
 

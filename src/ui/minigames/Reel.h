@@ -9,7 +9,7 @@
 
 namespace Plotvane {
 
-/// One reel of a slot machine: a vertical strip of symbols that wraps around. The result of a play is the
+/// One reel of a slot machine: a vertical strip of symbols that wraps around. The result of a round is the
 /// symbol in the middle.
 class Reel : public Ui::Element {
  public:

@@ -116,7 +116,7 @@ TEST_F(PainterTest, SkipsTransparentAreasOfTextures) {
   }
 }
 
-TEST_F(PainterTest, NestedClipsLimitDrawingToTheirOverlap) {
+TEST_F(PainterTest, NestedClipsIntersect) {
   Painter painter(graphics, window->Screen(), pixelCamera);
   painter.Clear({0, 0, 0, 1});
   painter.PushClip({}, {10, 0, 20, 20});
@@ -328,7 +328,7 @@ TEST(Geometry, InverseUndoesATransform) {
   EXPECT_FALSE(Affine::Placement({3, -4}, 0.7f, {0, 5}).Inverse()) << "a scale of 0 can't be undone";
 }
 
-TEST(Camera, ScreenToWorldUndoesWorldToScreen) {
+TEST(Camera, ScreenToWorldIsInverseOfWorldToScreen) {
   const Camera camera{.position = {7, 8}, .size = 3, .rotation = 0.5f};
   const Vec2 world = camera.ScreenToWorld(camera.WorldToScreen({9, 6}, 640, 360), 640, 360);
   EXPECT_NEAR(world.x, 9, 1e-3);

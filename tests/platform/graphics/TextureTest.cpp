@@ -131,7 +131,7 @@ TEST_F(TextureTest, Alpha8TexturesAreWhiteWithAlpha) {
   EXPECT_NEAR(texel.a, 100 / 255.0, 0.02);
 }
 
-TEST_F(TextureTest, UpdatePartChangesOnlyItsArea) {
+TEST_F(TextureTest, UpdatePartChangesOnlySpecifiedArea) {
   const TexturePtr texture = graphics.CreateTexture(
       {.format = PixelFormat::Alpha8, .width = 3, .height = 1, .pixels = {0, 100, 255}});
   const Image part{.format = PixelFormat::Alpha8, .width = 1, .height = 1, .pixels = {200}};
@@ -142,7 +142,7 @@ TEST_F(TextureTest, UpdatePartChangesOnlyItsArea) {
   EXPECT_THAT(log.messages, testing::SizeIs(1)) << "the part is outside the texture";
 }
 
-TEST_F(TextureTest, UsesMipmapsOfTheImageWhenDrawnSmaller) {
+TEST_F(TextureTest, UsesMipmapsOfImageWhenDownscaling) {
   // The full size is red, the smaller mip level is blue.
   Image image{.format = PixelFormat::RGB8, .width = 2, .height = 2, .mipLevels = 2};
   for (int i = 0; i < 4; ++i) image.pixels.insert(image.pixels.end(), {255, 0, 0});
@@ -193,7 +193,7 @@ TEST_F(TextureTest, UpdateCanChangeTheSizeAndKeepsTheOldImageOnFailure) {
   EXPECT_NEAR(graphics.ReadTexel(texture, {0, 0}).g, 1, 0.02);
 }
 
-TEST_F(TextureTest, EncodesPngFilesFromTopToBottom) {
+TEST_F(TextureTest, EncodesPngWithTopRowFirst) {
   const Bytes file = EncodePng(FourColorImage(PixelFormat::RGBA8));
   png_image header{.version = PNG_IMAGE_VERSION};
   ASSERT_TRUE(png_image_begin_read_from_memory(&header, file.data(), file.size()));

@@ -101,7 +101,7 @@ Task<> FailInNextFrame(Scheduler& scheduler) {
   throw std::runtime_error("no story");
 }
 
-TEST(Scheduler, LogsExceptionThatEndsTask) {
+TEST(Scheduler, LogsUncaughtExceptionOfTask) {
   Scheduler scheduler;
   LogRecorder log;
   scheduler.Start(FailInNextFrame(scheduler));
@@ -122,7 +122,7 @@ TEST(Workers, DeliverResultToWaitingTask) {
   EXPECT_EQ(received, "done");
 }
 
-TEST(Workers, CallOnDoneAfterJobThrewException) {
+TEST(Workers, CallOnDoneIfJobThrowsException) {
   Scheduler scheduler;
   LogRecorder log;
   Workers workers(scheduler, 1);

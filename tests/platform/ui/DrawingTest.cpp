@@ -40,7 +40,7 @@ TEST_F(DrawingTest, DrawsWithClippingOpacityAndTransform) {
   EXPECT_FALSE(canvas->ElementAt({50, 1100})) << "clipped parts can't be tapped";
 }
 
-TEST_F(DrawingTest, KeepsAspectRatioOfPictures) {
+TEST_F(DrawingTest, KeepsAspectRatioOfImages) {
   // The left half is red, the right half blue.
   Image image{.width = 4, .height = 2};
   for (int i = 0; i < 8; ++i) {
@@ -78,7 +78,7 @@ TEST_F(DrawingTest, DrawsSingleLayerAtTargetSize) {
   EXPECT_EQ(layer.Find("corner")->Area(), (Rect{648, 0, 72, 72}));
 }
 
-TEST_F(DrawingTest, CutsOffUnwrappedTextAtElementWidth) {
+TEST_F(DrawingTest, ClipsUnwrappedTextToElementWidth) {
   Element& root = Show(R"(<layer width="fill" height="fill">
       <text name="name" best-fit="20 30" width="200" height="40" wrap="false">Lady Wilhelmina Featherstonehaugh</text></layer>)");
   const auto hasText = [&](int from, int to) {

@@ -210,7 +210,7 @@ TEST_F(InputTest, SliderFollowsTapsAndDrags) {
   EXPECT_FLOAT_EQ(changes.back(), 0);
 }
 
-TEST_F(InputTest, InputFieldLimitsAndValidatesUtf16Units) {
+TEST_F(InputTest, InputFieldLimitsAndValidatesUtf16CodeUnits) {
   Element& root =
       Show(R"(<layer width="fill" height="fill"><input name="field" width="300" limit="6"/></layer>)");
   auto& field = *root.Find<InputField>("field");
@@ -255,7 +255,7 @@ TEST_F(InputTest, InputFieldLimitsAndValidatesUtf16Units) {
   EXPECT_TRUE(PressSpace().shouldContinueStory);
 }
 
-TEST_F(InputTest, ShowsTextOfInputMethodAtCaret) {
+TEST_F(InputTest, ShowsImeCompositionAtCaret) {
   Element& root =
       Show(R"(<column width="fill"><input name="field" width="300" size="40" limit="6"/></column>)");
   auto& field = *root.Find<InputField>("field");

@@ -93,7 +93,7 @@ TEST_F(VideoClipTest, ShowsFramesOfAnySizeOnTime) {
   EXPECT_THAT(UpperHalfColor(), IsColor(Red, ColorTolerance));
 }
 
-TEST_F(VideoClipTest, FallsBehindIfDecoderIsTooSlow) {
+TEST_F(VideoClipTest, DoesNotDropFramesIfDecoderIsTooSlow) {
   const auto file = folder.path / "clip.mp4";
   MakeClip(file, TwoColorClip(70, 50, 1, 0.5) + " -pix_fmt yuv420p");
   const VideoClip::Output output{.graphics = window->GetGraphics(), .mixer = mixer, .workers = workers};
@@ -140,7 +140,7 @@ TEST_F(VideoClipTest, LoopsAndCanBePaused) {
   }
 }
 
-TEST_F(VideoClipTest, SynchronizesSoundWithImages) {
+TEST_F(VideoClipTest, SynchronizesAudioWithVideo) {
   // The first half of the clip has a tone, the second half is silent.
   const auto file = folder.path / "clip.mp4";
   MakeClip(file, TwoColorClip(70, 50, 1, 0.5) + " -f lavfi -i sine=440:r=44100:d=0.5 -pix_fmt yuv420p");
@@ -164,7 +164,7 @@ TEST_F(VideoClipTest, SynchronizesSoundWithImages) {
   EXPECT_LT(Loudness(0.2), 0.001);
 }
 
-TEST_F(VideoClipTest, FindsSoundThatStartsLongAfterVideo) {
+TEST_F(VideoClipTest, PlaysAudioTrackThatStartsLate) {
   const auto file = folder.path / "clip.mkv";
   MakeClip(file, "-f lavfi -i color=red:s=64x48:r=200:d=1.5 -itsoffset 1 -f lavfi -i sine=440:d=0.5");
   Open(file, true);
@@ -178,7 +178,7 @@ TEST_F(VideoClipTest, FindsSoundThatStartsLongAfterVideo) {
   }
 }
 
-TEST_F(VideoClipTest, LoopsSoundWithoutGapOrClick) {
+TEST_F(VideoClipTest, LoopsAudioWithoutGapsOrClicks) {
   for (const auto& [name, codec] : {std::pair{"clip.mp4", "aac"}, {"clip.webm", "libopus"}}) {
     const auto file = folder.path / name;
     // At the end of the clip, the tone is at a zero crossing, so it continues without a jump.
@@ -224,9 +224,9 @@ long PeakMegabytes() {
 }
 
 /// A clip of which each test damages a copy.
-class DamagedVideoClipTest : public VideoClipTest {
+class CorruptVideoTest : public VideoClipTest {
  protected:
-  DamagedVideoClipTest() {
+  CorruptVideoTest() {
     const auto path = folder.path / "clip.mp4";
     MakeClip(path, TwoColorClip(70, 50, 1, 0.5) + " -pix_fmt yuv420p -movflags faststart");
     std::ifstream in(path, std::ios::binary);
@@ -246,7 +246,7 @@ class DamagedVideoClipTest : public VideoClipTest {
   std::size_t headerSize = 0;
 };
 
-TEST_F(DamagedVideoClipTest, ReportsErrorIfNothingCanBeShown) {
+TEST_F(CorruptVideoTest, ReportsErrorIfNoFrameCanBeDecoded) {
   const std::string header = intactFile.substr(0, headerSize);
   const std::pair<const char*, std::string> damagedFiles[] = {
       {"empty.mp4", ""},
@@ -266,20 +266,20 @@ TEST_F(DamagedVideoClipTest, ReportsErrorIfNothingCanBeShown) {
   EXPECT_LT(PeakMegabytes(), megabytesBefore + 300) << "damaged tables must not fill the memory";
 }
 
-TEST_F(DamagedVideoClipTest, ReportsErrorForMissingFileAndFolder) {
+TEST_F(CorruptVideoTest, ReportsErrorForMissingFileAndFolder) {
   Open(folder.path / "missing.mp4", false);
   EXPECT_NE(clip->Error(), "");
   Open(folder.path, false);
   EXPECT_NE(clip->Error(), "");
 }
 
-TEST_F(DamagedVideoClipTest, ShowsIntactPartOfTruncatedFile) {
+TEST_F(CorruptVideoTest, ShowsIntactPartOfTruncatedFile) {
   WriteAndPlay("truncated.mp4", intactFile.substr(0, intactFile.size() - 60));
   EXPECT_TRUE(clip->Texture());
   EXPECT_EQ(clip->Error(), "");
 }
 
-TEST_F(VideoClipTest, IgnoresSoundWithAbsurdSampleRate) {
+TEST_F(VideoClipTest, IgnoresAudioWithOutOfRangeSampleRate) {
   const auto file = folder.path / "clip.mov";
   MakeClip(file, TwoColorClip(70, 50, 1, 0.5) +
                      " -f lavfi -i anullsrc=r=1 -t 3000 -pix_fmt yuv420p -c:a pcm_s16le");

@@ -97,7 +97,7 @@ TEST(Window, ClosesWhenTerminalIsClosed) {
 
 // --- Frame loop
 
-TEST(FrameLoop, DoesNotWaitWithFixedFrameTime) {
+TEST(FrameLoop, DoesNotWaitBetweenFramesWithFixedTimeStep) {
   const auto window = OpenHeadless(16, 16);
   FrameLoop loop(*window, {.fixedSeconds = 60});
   float hours = 0;
@@ -183,7 +183,7 @@ TEST_F(DisplayTest, ReceivesInputAndPausesWhileHidden) {
   EXPECT_THAT(listener.pauses, testing::ElementsAre(true, false));
 }
 
-TEST_F(DisplayTest, ShowsImageAgainAfterWindowChanges) {
+TEST_F(DisplayTest, RedrawsAfterWindowIsMovedHiddenOrResized) {
   const auto window = OpenOnDisplay(400, 300);
   ASSERT_TRUE(window);
   Graphics& graphics = window->GetGraphics();
@@ -224,7 +224,7 @@ TEST_F(DisplayTest, ShowsImageAgainAfterWindowChanges) {
   EXPECT_EQ(window->Width(), 420);
 }
 
-TEST_F(DisplayTest, EnlargesWindowByDesktopScale) {
+TEST_F(DisplayTest, AppliesDesktopScaleToWindowSize) {
   const TemporaryFolder folder;
   std::ofstream(folder.path / "settings") << "Xft.dpi: 192\n";
   Environment environment;
@@ -268,7 +268,7 @@ TEST(Window, CallsHandlerWhenDisplayIsLost) {
   EXPECT_EXIT(loseDisplay(), testing::ExitedWithCode(HandlerExitCode), "");
 }
 
-TEST_F(DisplayTest, KeepScreenOnDelaysScreenSaver) {
+TEST_F(DisplayTest, KeepScreenOnInhibitsScreenSaver) {
   Environment environment;
   environment.Set("DBUS_SESSION_BUS_ADDRESS", "disabled:");
   const auto window = OpenOnDisplay(400, 300);

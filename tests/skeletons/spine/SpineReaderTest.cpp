@@ -185,7 +185,7 @@ TEST_F(SpineDrawing, AnimatesBonesSlotsMeshesAndDrawOrder) {
   ExpectPixels({{65, 14, White}});
 }
 
-TEST(SpineReader, EvaluatesWeightedPointsAndCurves) {
+TEST(SpineReader, EvaluatesVertexWeightsAndBezierCurves) {
   const auto model = ReadSpineSkeleton(R"({"bones": [
       {"name": "root", "x": 10, "y": 20, "rotation": 90}, {"name": "arm", "parent": "root", "x": 30, "rotation": -30, "scaleX": 2}],
     "slots": [{"name": "s", "bone": "root", "attachment": "clip"}],
@@ -204,7 +204,7 @@ TEST(SpineReader, EvaluatesWeightedPointsAndCurves) {
   EXPECT_NEAR(skeleton.pose.bones[0].rotation, 90 + 16.41, 0.01);
 }
 
-TEST(SpineReader, LinksMeshToParentThatComesLater) {
+TEST(SpineReader, LinksMeshToParentThatIsDefinedLater) {
   const auto atlas = ReadSpineAtlas(ColorSquares);
   const auto model = ReadSpineSkeleton(R"({"bones": [{"name": "root"}],
     "slots": [{"name": "eyes", "bone": "root", "attachment": "closed"}],
@@ -217,7 +217,7 @@ TEST(SpineReader, LinksMeshToParentThatComesLater) {
   EXPECT_EQ(Skeleton(*model).pose.slots[0].attachment->shape->PointCount(), 3U);
 }
 
-TEST(SpineReader, ReadsPathKeysWithEitherNameAndOmittedZeros) {
+TEST(SpineReader, ReadsPathKeyframesWithAlternativeNamesAndDefaults) {
   for (const char* name : {"position", "value"}) {
     const auto model = ReadSpineSkeleton(
         R"({"bones": [{"name": "root"}, {"name": "car", "length": 10}], "slots": [{"name": "road", "bone": "root"}],
@@ -301,7 +301,7 @@ class TracksTest : public testing::Test {
   Tracks tracks;
 };
 
-TEST_F(TracksTest, HigherTracksOverrideAnimatedValues) {
+TEST_F(TracksTest, HigherTracksOverrideOnlyPropertiesTheyAnimate) {
   Play(0, "walk", true);
   EXPECT_FLOAT_EQ(AdvanceBone(2.5F).x, 5) << "the animation of 2 seconds should have started again";
   Play(1, "stand", false);
@@ -330,7 +330,7 @@ TEST_F(TracksTest, SkeletonKeepsPoseAfterClear) {
   EXPECT_FLOAT_EQ(AdvanceBone(1).x, 100);
 }
 
-TEST_F(TracksTest, ShowsLastPoseBeyondEnd) {
+TEST_F(TracksTest, HoldsLastPoseAfterAnimationEnds) {
   Play(0, "walk", false).timeScale = 0;
   tracks.Find(0)->time = 5;
   EXPECT_FLOAT_EQ(AdvanceBone(1).x, 20);

@@ -134,7 +134,7 @@ TEST(StoryrunTest, ReportsErrors) {
   }
 }
 
-TEST(StoryrunTest, FailsInsteadOfWaitingIfStoryIsNamedPipe) {
+TEST(StoryrunTest, DoesNotBlockIfStoryIsNamedPipe) {
   const TemporaryFolder folder;
   ASSERT_EQ(mkfifo((folder.path / "drama.dat").c_str(), 0600), 0);
   EXPECT_EQ(Storyrun(folder.path.native()).exitCode, 1);

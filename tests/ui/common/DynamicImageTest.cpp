@@ -38,7 +38,7 @@ class DynamicImageTest : public Ui::CanvasTest {
   Ui::Element* parent = nullptr;
 };
 
-TEST_F(DynamicImageTest, KeepsTextureOnlyWhileShown) {
+TEST_F(DynamicImageTest, ReleasesTextureWhileHidden) {
   DynamicImage& image = Show("icons/back.png");
   const std::weak_ptr<Texture> texture = image.GetTexture();
   ASSERT_FALSE(texture.expired());
