@@ -49,7 +49,7 @@ class DemoServer {
     if (process == 0) return;
     close(input);
     kill(process, SIGTERM);
-    // After `StopResponding`, the process must be resumed to receive SIGTERM.
+    // Resume the process, in case `StopResponding` has suspended it. Otherwise it wouldn't handle SIGTERM.
     kill(process, SIGCONT);
     waitpid(process, nullptr, 0);
     fclose(output);
@@ -62,9 +62,9 @@ class DemoServer {
   /// File with the server's address and certificate, for clients.
   std::filesystem::path SettingsFile() const { return folder.path / "server.json"; }
 
-  /// Makes the next `times` requests fail. `at` selects their type: "api", "token" or "files". With `every`
-  /// 10, only each tenth request fails. The first `after` requests succeed. `how` and `value` are explained
-  /// in demo/server/Faults.h.
+  /// Makes later requests fail. `at`: type of the requests ("api", "token" or "files"). `how` and `value`:
+  /// type of the failure, see demo/server/Faults.h. `times`: number of requests that fail. `every`: if it is
+  /// 10, only each tenth request fails. `after`: number of requests that succeed before the first failure.
   void InjectFault(const std::string& at, const std::string& how, const std::string& value = "",
                    int times = 1, int every = 1, int after = 0) {
     const httplib::Params parameters{{"at", at},
@@ -75,8 +75,8 @@ class DemoServer {
                                      {"after", std::to_string(after)}};
     Control(httplib::append_query_params("fail", parameters));
   }
-  /// Replaces the body of the next API response, or of the one after `after` others.
-  void RespondWith(const std::vector<std::uint8_t>& body, int after = 0) {
+  /// Replaces the body of the next API response. `after`: number of responses to leave unchanged before that.
+  void ReplaceResponse(const std::vector<std::uint8_t>& body, int after = 0) {
     std::string hex;
     for (const std::uint8_t byte : body)
       for (const int digit : {byte / 16, byte % 16}) hex += "0123456789abcdef"[digit];

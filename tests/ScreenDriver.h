@@ -25,10 +25,11 @@ class ScreenDriver {
 
  protected:
   virtual Stage& GetStage() = 0;
-  /// Must run a frame with the input from `ConsumeInput`.
-  virtual void Frame() = 0;
+  /// Runs one frame of the application. Implementations must pass it the input from `ConsumeInput`.
+  virtual void RunFrame() = 0;
 
-  /// Returns the input of this frame. Presses and releases last for one frame only.
+  /// Returns the input for this frame. Then resets presses and releases, because they last for one frame
+  /// only.
   Input ConsumeInput() {
     const Input current = input;
     input.pointerPressed = input.pointerReleased = input.backPressed = input.spacePressed = false;
@@ -37,15 +38,15 @@ class ScreenDriver {
   Vec2 CenterPixel(const Ui::Element& element) {
     Ui::Canvas& canvas = GetStage().canvas;
     canvas.LayOutNow();
-    return element.ToCanvas().Apply(element.Area().Center()) * canvas.PixelsPerUnit();
+    return element.TransformToCanvas().Apply(element.Area().Center()) * canvas.PixelsPerUnit();
   }
   void TapAt(Vec2 pixel) {
     input.pointer = pixel;
     input.pointerInside = input.pointerPressed = input.pointerDown = true;
-    Frame();
+    RunFrame();
     input.pointerDown = false;
     input.pointerReleased = true;
-    Frame();
+    RunFrame();
   }
 
   Input input;

@@ -14,7 +14,7 @@ namespace Plotvane {
 /// Mounts a file system with limited space in `folder`, to test full disks. Only this process sees it.
 struct SmallDisk {
   TemporaryFolder folder;
-  /// False if the system doesn't allow it.
+  /// False if the system doesn't allow this process to mount file systems.
   bool isMounted = false;
 
   explicit SmallDisk(int megabytes) {
@@ -33,7 +33,8 @@ struct SmallDisk {
     if (unshare(CLONE_NEWNS) == 0) return true;
     const std::string user = std::to_string(getuid()), group = std::to_string(getgid());
     if (unshare(CLONE_NEWUSER | CLONE_NEWNS) != 0) return false;
-    // The process keeps its user and group. The kernel requires the first line before the last one.
+    // Keep the process's user and group. The kernel accepts the group only after "deny" was written to
+    // `setgroups`.
     std::ofstream("/proc/self/setgroups") << "deny";
     std::ofstream("/proc/self/uid_map") << user << " " << user << " 1";
     std::ofstream("/proc/self/gid_map") << group << " " << group << " 1";

@@ -28,7 +28,7 @@ struct StorySources {
     ASSERT_NE(position, text.npos) << file << " doesn't contain \"" << old << "\"";
     Write(sources / file, text.replace(position, old.size(), with));
   }
-  /// Replaces the files in `published`. Returns the compiler's messages.
+  /// Compiles the story. The result replaces all files in `published`. Returns the compiler's messages.
   std::string Compile() const {
     std::filesystem::remove_all(published);
     const std::filesystem::path messages = folder.path / "messages";

@@ -49,7 +49,7 @@ class TestServer {
 /// Holds back responses of a test server, so that tests control when they arrive.
 class Gate {
  public:
-  /// Called by request handlers: waits until `Open` lets the request pass, but no longer than a minute.
+  /// Call this in a request handler. Blocks the request until `Open` lets it pass, or for a minute at most.
   void Pass() {
     std::unique_lock lock(mutex);
     ++waiting;
@@ -63,7 +63,7 @@ class Gate {
     open += count;
     changed.notify_all();
   }
-  /// Returns how many requests are being held back.
+  /// Returns the number of blocked requests.
   int Waiting() {
     std::lock_guard lock(mutex);
     return waiting;

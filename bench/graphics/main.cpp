@@ -46,7 +46,7 @@ void Measure(Window& window, const Scenario& scenario) {
                          {-32, -32, 64, 64});
       }
       painter.Flush();
-      drawCalls = painter.DrawCalls();
+      drawCalls = painter.DrawCallCount();
     }
     graphics.Blit(target, window.Screen());
     Bench::WaitForDrawing(window);

@@ -72,8 +72,8 @@ void CheckEndlessLoops(const Chapter& chapter, const Script& script) {
   for (const Section& part : script.sections) {
     if (!trapped.contains(chapter.id + "." + part.name)) continue;
     script.LocateErrors(part.lines.front(), [&] {
-      throw StoryError("infinite loop: \"" + part.name +
-                       "\" leads only to parts with nothing to read or do, and back");
+      throw StoryError("infinite loop: the story never leaves the parts after \"" + part.name +
+                       "\", and they have nothing to read or do");
     });
   }
 }

@@ -173,7 +173,7 @@ class LayoutReader {
 
   void ReadValue(const ValueType& type, void* value, const pugi::xml_node& element) {
     if (type.kind == ValueType::Kind::Pointer) {
-      type.point(value, ReadNode(element));
+      type.setPointee(value, ReadNode(element));
     } else if (type.kind == ValueType::Kind::Record) {
       ReadMembers(*types.Find(*type.type), value, element);
     } else {

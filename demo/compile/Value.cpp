@@ -156,7 +156,7 @@ void Visit(const ValueType& type, const void* value, const RecordTypes& types, c
   if (type.kind == ValueType::Kind::Text) {
     if (visitor.onText) visitor.onText(*static_cast<const std::string*>(value));
   } else if (type.kind == ValueType::Kind::Pointer) {
-    const Record* record = type.pointee(value);
+    const Record* record = type.getPointee(value);
     const RecordType* recordType = record ? types.Find(typeid(*record)) : nullptr;
     if (recordType) Visit(*recordType, dynamic_cast<const void*>(record), types, visitor);
   } else if (type.kind == ValueType::Kind::Record) {

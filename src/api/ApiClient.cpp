@@ -17,7 +17,8 @@ namespace {
 constexpr int AppTypeNumber = 1;
 constexpr int OsType = 2;
 
-/// Fails with the message `error` if `isComplete` returns false for the response.
+/// Waits for the response to `call`. If `isComplete` returns false for it, returns a failure with the message
+/// `error` instead.
 template <class Response>
 Task<Result<Response>> RequireComplete(Task<Result<Response>> call, bool (*isComplete)(const Response&),
                                        const char* error) {
@@ -28,7 +29,7 @@ Task<Result<Response>> RequireComplete(Task<Result<Response>> call, bool (*isCom
   co_return response;
 }
 
-/// Returns nothing if the response is invalid; `error` says why.
+/// Returns nothing and sets `error` if the response is invalid.
 template <class Response>
 std::optional<Response> DecodeResponse(ByteView body, RetryPolicy retryPolicy, std::string& error) {
   std::optional<Response> response = Decode<Response>(body, error);
@@ -87,8 +88,8 @@ ApiClient::Reply<Response> ApiClient::SendRequest(std::vector<HttpHeader> header
   return SendAndDecode<Response>(std::move(call));
 }
 
-/// Returns the queued analytics records, which are then locked until `call` is finished. Returns nothing if
-/// the queue is empty or another request is sending the records.
+/// Returns the queued analytics records, and locks them until `call` has finished. Returns nothing if the
+/// queue is empty or another request is sending the records.
 std::optional<AnalyticsCommand> ApiClient::AttachAnalytics(Call& call) {
   const bool isInFlight = !analyticsInFlight.expired();
   if (!analyticsSink || isInFlight || !analyticsSink->HasPendingAnalytics()) return {};
@@ -105,7 +106,7 @@ template <class Response>
 ApiClient::Reply<Response> ApiClient::SendAndDecode(Call call) {
   ApiTransport::Outcome outcome = co_await SendWithValidToken(call);
   const bool containedAnalytics = call.analyticsLock != nullptr;
-  // Allows the next request to contain analytics.
+  // Unlock the analytics records, so that the next request can contain them.
   call.analyticsLock.reset();
   if (outcome.status != ApiStatus::Ok) co_return tl::unexpected(HandleFailure(outcome, call));
 
@@ -152,7 +153,7 @@ Failure ApiClient::HandleFailure(const ApiTransport::Outcome& outcome, const Cal
     return {.message = outcome.message, .isHandled = true};
   }
 
-  // A failed report must not cause another one.
+  // Don't report that an error report has failed: the next report could fail, too, and so on.
   const bool isReport = std::any_of(call.headers.begin(), call.headers.end(),
                                     [](const HttpHeader& header) { return header.name == "X-report"; });
   if (outcome.status == ApiStatus::Error && !isReport) ReportError(call.request, outcome.message);

@@ -17,21 +17,21 @@ namespace Plotvane {
 /// caller must check the balance.
 class ApiClient {
  public:
-  /// Queue of analytics records, which are sent together with other requests.
+  /// Interface to the queue of analytics records. The client adds them to its other requests.
   class IAnalyticsSink {
    public:
     virtual ~IAnalyticsSink() = default;
     virtual bool HasPendingAnalytics() const = 0;
-    /// Returns the records as JSON. They stay in the queue until the server has acknowledged them.
+    /// Returns queued records as JSON. They stay in the queue until `Remove` is called.
     virtual std::string TakePendingAnalytics() = 0;
-    /// Removes acknowledged records.
+    /// Removes the records that the server has acknowledged.
     virtual void Remove(const std::vector<std::string>& ids) = 0;
     /// Called when the server no longer accepts analytics.
     virtual void DisableAnalytics() = 0;
   };
 
   struct Identity {
-    /// The two ids of this installation: see `DeviceId`.
+    /// Name and password of the player's account: see `DeviceId`.
     std::string username, password;
     std::string appVersion;
   };
@@ -41,13 +41,14 @@ class ApiClient {
     std::string data;
   };
 
-  /// `analyticsSink` and `clock` can be null. Each response synchronizes the clock.
+  /// `analyticsSink` and `clock` can be null. Each response sets the clock to the server's time.
   ApiClient(Scheduler& scheduler, HttpClient& http, ApiSettings settings, Identity identity,
             IAnalyticsSink* analyticsSink = nullptr, ServerClock* clock = nullptr);
-  /// Tasks that wait for a response must be stopped first.
+  /// Stop all tasks that wait for a response before destroying the client.
   ~ApiClient();
 
-  // Handlers that inform the player. A request that calls one fails with `Failure::isHandled`.
+  // Handlers that tell the player why requests fail. The failure of such a request has `isHandled` set, so
+  // that the caller doesn't show another message.
 
   /// Called when the server requires a newer version of the application.
   std::function<void()> forceUpdateHandler;
@@ -63,8 +64,8 @@ class ApiClient {
                                       std::string constantsVersion, Text deviceName, Text countryCode);
   Reply<Records::UserStatusResponse> GetUserStatus();
 
-  /// Use `RetryPolicy::OnlyIfUnsent` to open the next chapter: that costs a ticket. Loading the current
-  /// chapter is free.
+  /// Loading the current chapter is free. Opening the next one costs a ticket, so pass
+  /// `RetryPolicy::OnlyIfUnsent`.
   Reply<Records::LoadGameProgressResponse> LoadGameProgress(int dramaId, int episodeId, int chapterId,
                                                             int saveSlot,
                                                             RetryPolicy retryPolicy = RetryPolicy::Always);
@@ -93,7 +94,9 @@ class ApiClient {
 
   Reply<Records::ErrorReportResponse> SendErrorReport(std::string request, std::string response);
 
-  // Requests that the server supports but the game doesn't use. The numbers are the server's command codes.
+  // Functions for requests that the server supports, but the game doesn't use. Numbers in their names are the
+  // server's command codes.
+
   Reply<Records::Response050008> Send050008(int dramaId, int episodeId, int chapterId, int saveSlot,
                                             RetryPolicy retryPolicy = RetryPolicy::Always);
   Reply<Records::DramaDataResponse> GetDramaData(int dramaId);
@@ -102,7 +105,7 @@ class ApiClient {
   Reply<Records::AppUrlResponse> GetAppUrl(std::string packageName);
   Reply<Records::ShopProductsResponse> GetShopProducts();
   Reply<Records::LogReportResponse> SendLogReport(std::string condition, std::string type, std::string trace);
-  /// Skips values whose name is already taken by one of the other fields or by an earlier value.
+  /// Sends `values` as additional fields. Skips a value if there is already a field with its name.
   Reply<Records::GenericCommandResponse> SendGenericCommand(int dramaId, int episodeId, int chapterId,
                                                             std::string desc, Records::Pairs<int> values);
   Reply<Records::Response012001> Send012001();

@@ -13,7 +13,7 @@ std::optional<ApiSettings> ApiSettings::Load(const std::filesystem::path& file) 
     Log::Error("Unable to read the server settings " + file.string());
     return std::nullopt;
   }
-  // The name and password of the player's account are sent to these addresses.
+  // Without encryption, others could read the name and password of the player's account.
   const bool isEncrypted =
       settings->apiUrl.starts_with("https://") && settings->tokenUrl.starts_with("https://");
   if (!isEncrypted) {

@@ -27,9 +27,9 @@ class ApiTransport {
     ApiStatus status = ApiStatus::Ok;
     /// Why the request failed.
     std::string message;
-    /// Its status is 0 if no response arrived.
+    /// `response.status` is 0 if no response arrived.
     HttpResponse response;
-    /// The request was sent, but it's unknown whether the server has processed it.
+    /// True if the request was sent, but it's unknown whether the server has processed it.
     bool mayHaveBeenProcessed = false;
   };
 

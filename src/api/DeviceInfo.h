@@ -5,7 +5,7 @@
 
 namespace Plotvane {
 
-/// Information about the device and the application for the server. Nothing is cached.
+/// Information about the device and the application, which is sent to the server.
 namespace DeviceInfo {
 
 std::string GetVersionName();

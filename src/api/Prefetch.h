@@ -23,9 +23,9 @@ class Prefetch {
     pending->call = scheduler.Start(Receive(std::move(call), pending->response));
   }
   void Discard() { pending.reset(); }
-  /// Waits for the prefetch, if there is one, and then sends `next`.
+  /// Sends `next` as soon as the prefetch has finished, or immediately if there is none.
   template <class Next>
-  Task<Result<Next>> RunAfter(Task<Result<Next>> next) const {
+  Task<Result<Next>> SendAfterPrefetch(Task<Result<Next>> next) const {
     if (pending) {
       // Copy the promise: `pending` may be reset while this task waits.
       const Promise<Result<Response>> response = pending->response;

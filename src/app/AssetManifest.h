@@ -14,10 +14,10 @@ struct AssetManifest {
     std::string path, hash;
   };
   struct Chapter {
-    /// The source files of the chapter. They aren't needed to play it.
+    /// Paths of the chapter's source files, which aren't needed to play it.
     std::string path, canvas;
     std::vector<Asset> assets;
-    /// The names of the chapter's choices in analytics.
+    /// Maps the original names of the chapter's choices to those that analytics uses.
     std::map<std::string, std::string> metrics;
   };
   struct Episode {

@@ -7,7 +7,7 @@
 
 namespace Plotvane::BuildInfo {
 
-std::filesystem::path File() {
+std::filesystem::path GetFilePath() {
   std::error_code error;
   return std::filesystem::read_symlink("/proc/self/exe", error).parent_path() / "build-info";
 }

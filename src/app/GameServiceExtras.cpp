@@ -17,7 +17,7 @@ constexpr int MaxAdRewardAttempts = 5;
 
 BannerPlacement ConvertPlacement(const std::string& text) {
   constexpr auto& names = GameService::PlacementNames;
-  // For an unknown name, this is the index after the last name: that of `Other`.
+  // For an unknown name, `find` returns the end of the list. Its index is that of `Other`.
   return static_cast<BannerPlacement>(std::ranges::find(names, text) - names.begin());
 }
 

@@ -42,7 +42,7 @@ GameService::ExchangeOffer ConvertOffer(const Records::ExchangeItem& item) {
 // if `seasonId` is 0. The server's `episode_id` is the number of a season.
 void GameService::UpdateLocalProducts(const Records::List<Records::PurchasedLocalProduct>& products,
                                       int seasonId) {
-  // Keep the old list if there is no new one: if products were missing, premium options would be free.
+  // Keep the old list if there is no new one: premium options without a product would be free.
   if (!products) return;
   if (!localProducts) localProducts.emplace();
   std::erase_if(*localProducts, [seasonId](const LocalProductEntry& entry) {
@@ -72,16 +72,16 @@ Result<std::vector<GameService::LocalProduct>> GameService::GetLocalProducts() c
 }
 
 // Buys a premium option. Returns all premium options ("local products") with their purchase counts.
-Task<Result<GameService::LocalPurchase>> GameService::RequestLocalPurchase(std::string id, int count) {
-  const LocalProductEntry* const found = FindLocalProduct(id);
+Task<Result<GameService::LocalPurchase>> GameService::RequestLocalPurchase(std::string productId, int count) {
+  const LocalProductEntry* const found = FindLocalProduct(productId);
   if (!found) co_return Fail("Local product not found");
   // Copied, because the response replaces the list of products.
   const LocalProductEntry product = *found;
-  const Payments::Payment payment{.name = "product " + id, .productId = id};
+  const Payments::Payment payment{.name = "product " + productId, .productId = productId};
   // The request isn't sent until `Pay` awaits this task.
-  Task<Result<>> purchase =
-      SendPayment(api.RequestLocalPurchase(id, count, product.dramaId, product.episodeId, product.chapterId),
-                  /*received=*/nullptr, product.episodeId);
+  Task<Result<>> purchase = SendPayment(
+      api.RequestLocalPurchase(productId, count, product.dramaId, product.episodeId, product.chapterId),
+      /*received=*/nullptr, product.episodeId);
   const Result<> paid = co_await payments.Pay(payment, std::move(purchase));
   if (!paid) co_return tl::unexpected(paid.error());
   co_return LocalPurchase{*GetLocalProducts(), status};
@@ -116,13 +116,14 @@ Task<Result<>> GameService::DownloadShopLists() {
   co_return Result<>();
 }
 
-// Exchanges points or another currency for tickets or rubies. `id` is the offer's index in the list, as text.
-Task<Result<GameService::UserStatus>> GameService::RequestExchange(std::string id) {
-  const auto index = static_cast<std::size_t>(ToInt(id).value_or(-1));
+// Exchanges points or another currency for tickets or rubies. `offerId` is the offer's index in the list, as
+// text.
+Task<Result<GameService::UserStatus>> GameService::RequestExchange(std::string offerId) {
+  const auto index = static_cast<std::size_t>(ToInt(offerId).value_or(-1));
   if (!exchangeItems || index >= exchangeItems->size())
-    co_return Fail("Product with id " + id + " not Found");
+    co_return Fail("Product with id " + offerId + " not Found");
   const Records::ExchangeItem item = (*exchangeItems)[index];
-  const Payments::Payment payment{.name = "exchange " + id,
+  const Payments::Payment payment{.name = "exchange " + offerId,
                                   .currency = ConvertCurrency(item.ex_asset_group_id),
                                   .cost = item.ex_asset_num};
   const int costGroup = static_cast<int>(item.ex_asset_group_id);

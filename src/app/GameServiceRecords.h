@@ -54,7 +54,8 @@ struct GameServiceRecords {
     }
   };
 
-  /// Rewards granted by the log-in, and the state of those that the player can earn.
+  /// The rewards that the player has received for logging in, and those that can be earned by watching a
+  /// video or playing the mini-game.
   struct LoginBonus {
     int tickets = 0, rubies = 0;
     /// Points for watching a video. 0 if no video is available.
@@ -114,7 +115,7 @@ struct GameServiceRecords {
   };
 
   struct ExchangeOffer {
-    /// Valid until the next log-in.
+    /// Identifies the offer until the next log-in.
     std::string id;
     Currency currency = Currency::None;
     int amount = 0;
@@ -155,7 +156,7 @@ struct GameServiceRecords {
     int point = 0;
     /// The symbol that all reels show. No value if the player wins nothing.
     std::optional<std::string> symbol;
-    /// The factor by which a video ad would multiply the prize, minus one.
+    /// Bonus multiplier for watching a video ad: the prize is multiplied by `ad + 1`.
     int ad = 0;
     std::string adNetwork;
     bool isAvailable = false;

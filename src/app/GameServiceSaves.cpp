@@ -60,9 +60,9 @@ std::optional<StoryPackage::ChapterPosition> GameService::FindSavedChapter(
   const auto chapterById = story.FindChapter(save.chapterId);
   const auto chapterAtPosition = story.FindRecordedChapter(record);
   if (chapterById && chapterAtPosition) {
-    // If this device was the last one to send or receive the record, only an update of the story can have
-    // moved the chapter: use its ID. Otherwise, another device has written the record. In its version of the
-    // story, the ID may have belonged to another chapter: use the position.
+    // If this device was the last one to send or receive the record, the chapter has moved because of an
+    // update of the story: find it by its ID. Otherwise, another device has written the record. In its
+    // version of the story, the ID may have belonged to another chapter: use the position.
     return saveVersions.IsLastSynced(record) ? chapterById : chapterAtPosition;
   }
   if (chapterById) return chapterById;

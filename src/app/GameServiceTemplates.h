@@ -49,7 +49,7 @@ Task<Result<>> GameService::SendPayment(Task<Result<Response>> request,
   co_return Result<>();
 }
 
-// Waits for the previous request that changes the player's position, then sends this one.
+// Waits for the previous request that changes the player's position on the server, then sends this one.
 template <class Response>
 Task<Result<Response>> GameService::SendInOrder(Task<Result<Response>> request) {
   const AsyncMutex::Guard lock = co_await progressRequests.Lock(environment.scheduler);

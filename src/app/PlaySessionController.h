@@ -48,7 +48,7 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   void Close();
 
  private:
-  // Content::IListener
+  // Implementation of Content::IListener
 
   void OnInput(const Engine::Target& nextCommandId) override;
   bool OnChoice(const std::string& commandId, const std::string& nextCommandId,
@@ -60,7 +60,7 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   /// Shows the home buttons: if the story is stuck, the menu is the only way out.
   void OnTapIgnored() override { SetVisible(wasTapIgnored, true); }
 
-  // GameUIPresenter::IListener
+  // Implementation of GameUIPresenter::IListener
 
   int GetPremiumPrice(const std::string& purchaseId) override;
   void BuyPremium(const std::string& purchaseId, std::function<void()> onBought) override;
@@ -70,28 +70,29 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   void OnBacklogVisible(bool visible) override { SetVisible(backlogVisible, visible); }
   void OnQuickTimeGameVisible(bool visible) override { SetVisible(quickTimeVisible, visible); }
 
-  void HideAll();
+  void HideHeadersAndHomeButtons();
   /// Sets one of the visibility flags below, then updates the home buttons.
   void SetVisible(bool& flag, bool visible);
   /// Shows the home buttons while the player reads or chooses, but not during a quick-time event.
   void UpdateHomeButtons();
 
-  /// Saves the position on the device. `delayed` debounces the write.
-  void SavePosition(const Engine::Target& position, bool delayed);
-  /// Saves the position immediately, on the device and on the server.
-  void SaveDecision(const Engine::Target& next);
+  /// Saves the command at which the story will resume, on the device. `delayed` debounces the write.
+  void SavePosition(const Engine::Target& resumeCommandId, bool delayed);
+  /// Like `SavePosition`, but without a delay, and also uploads the save to the server.
+  void SaveDecision(const Engine::Target& nextCommandId);
   /// Shows an error once per session: while the disk is full, every save fails.
   void ReportSaveFailure();
 
   /// Returns nothing if the option is free or already bought.
   std::optional<GameService::LocalProduct> FindUnpaidProduct(const std::string& purchaseId) const;
   Task<> BuyProduct(std::string purchaseId, std::function<void()> onBought);
-  /// Updates the balances after a payment without a response. Shows an error and returns false if this fails.
+  /// If the response to a payment was lost, finds out whether it was processed. Shows an error and returns
+  /// false if that fails.
   Task<bool> ResolvePendingPayment();
   /// Does nothing if the failure was already shown, as during maintenance.
   Task<> ShowFailure(Failure failure);
 
-  // Chapter end, restart and jump (ChapterEnds.cpp)
+  // Functions that end, restart and change chapters (ChapterEnds.cpp)
 
   Task<> ProcessEndChapter();
   Task<std::optional<GameService::ChapterEnd>> SendChapterEnd();
@@ -105,12 +106,12 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   Task<> RestartEpisode();
   int RestartPrice() const;
   Task<bool> PreparePayment();
-  Task<> LeaveChapterEnd(Result<GameService::NewSave> newSave);
+  Task<> ContinueFromChapterEnd(Result<GameService::NewSave> newSave);
 
   Task<> JumpToChapter(std::string chapterId);
   Task<> ResetProgress();
   Task<> PlayFromNewSave(Result<GameService::NewSave> newSave);
-  Task<bool> AdoptNewSave(Result<GameService::NewSave> newSave);
+  Task<bool> ReplaceLocalSave(Result<GameService::NewSave> newSave);
 
   /// Starts a purchase or a change of chapter. Stops the previous one.
   void StartFlow(Task<> task) { flow = environment.stage.scheduler.Start(std::move(task)); }

@@ -33,9 +33,9 @@ class RefillTimer {
   void Schedule(const UserStatus& status);
 
  private:
-  /// Waits until `time`, in Unix seconds, then starts a request.
-  Task<> RequestAt(int time);
-  Task<> Request();
+  /// Waits until `unixTime`, then requests a refill.
+  Task<> RequestRefillAt(int unixTime);
+  Task<> SendRefillRequest();
 
   Scheduler& scheduler;
   const Clock& clock;
@@ -44,7 +44,7 @@ class RefillTimer {
   /// Separate from `waitTask`, so that `Schedule` doesn't stop a request in progress: its response may be
   /// newer than the status that was passed to `Schedule`.
   Scheduler::Handle requestTask;
-  /// Earliest time of the next request, by the scheduler's time.
+  /// The next request isn't sent before this time, in seconds of the scheduler's clock.
   double earliestRequest = 0;
 };
 

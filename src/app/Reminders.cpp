@@ -12,18 +12,19 @@ constexpr int SecondsPerWeek = 7 * 24 * 60 * 60;
 // The keys only look swapped: the server's "..._TITLE" texts are the notifications' texts, and the others
 // their titles.
 
-void Reminders::ScheduleTicketRefillNotification(int delay) {
-  if (delay > 0) Schedule(TicketNotification, "TICKET_REFILL_TITLE", "TICKET_REFILL_MESSAGE", delay);
+void Reminders::ScheduleTicketRefillNotification(int delaySeconds) {
+  if (delaySeconds > 0)
+    Schedule(TicketNotification, "TICKET_REFILL_TITLE", "TICKET_REFILL_MESSAGE", delaySeconds);
 }
 
 void Reminders::ScheduleWeeklyReminder() {
   Schedule(ReturnNotification, "REMIND_USER_IN_A_WEEK_TITLE", "REMIND_USER_IN_A_WEEK", SecondsPerWeek);
 }
 
-void Reminders::Schedule(int id, const std::string& textKey, const std::string& titleKey, int delay) {
+void Reminders::Schedule(int id, const std::string& textKey, const std::string& titleKey, int delaySeconds) {
   notifications.Cancel(id);
   if (texts.Has(textKey) && texts.Has(titleKey))
-    notifications.Schedule(id, texts.Get(textKey), texts.Get(titleKey), delay);
+    notifications.Schedule(id, texts.Get(textKey), texts.Get(titleKey), delaySeconds);
 }
 
 }  // namespace Plotvane

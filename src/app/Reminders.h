@@ -14,13 +14,13 @@ class Reminders {
   Reminders(LocalNotifications& notifications, const LocalizedText& texts)
       : notifications(notifications), texts(texts) {}
 
-  /// Tells the player in `delay` seconds that the tickets are refilled.
-  void ScheduleTicketRefillNotification(int delay);
-  /// Invites the player back after a week.
+  /// Notifies the player after `delaySeconds` that the tickets are refilled.
+  void ScheduleTicketRefillNotification(int delaySeconds);
+  /// Schedules a notification for a week from now that invites the player back.
   void ScheduleWeeklyReminder();
 
  private:
-  void Schedule(int id, const std::string& textKey, const std::string& titleKey, int delay);
+  void Schedule(int id, const std::string& textKey, const std::string& titleKey, int delaySeconds);
 
   LocalNotifications& notifications;
   const LocalizedText& texts;

@@ -31,13 +31,13 @@ SaveVersions::Version SaveVersions::Get(int seasonId) const {
   return found == record.seasons.end() ? Version() : found->second;
 }
 
-int SaveVersions::AssignUploadNumber(int seasonId, const SaveData& save) {
+int SaveVersions::AssignNumberIfChanged(int seasonId, const SaveData& save) {
   const Version last = Get(seasonId);
   const bool isUnchanged = last.digest == DigestOf(save);
-  return isUnchanged ? last.command_id : AssignSaveNumber(seasonId, save);
+  return isUnchanged ? last.command_id : AssignNextNumber(seasonId, save);
 }
 
-int SaveVersions::AssignSaveNumber(int seasonId, const SaveData& save) {
+int SaveVersions::AssignNextNumber(int seasonId, const SaveData& save) {
   const int number = Get(seasonId).command_id + 1;
   Set(seasonId, {.command_id = number, .digest = DigestOf(save)});
   // Store the number before the upload: the process may be killed before the response arrives.
@@ -49,7 +49,7 @@ SaveVersions::Version SaveVersions::VersionOf(const Records::ProgressRecord& ser
   return {.command_id = serverSave.command_id, .digest = SaveDataJson::Digest(serverSave.data.value_or(""))};
 }
 
-void SaveVersions::SetReceived(const Records::ProgressRecord& serverSave) {
+void SaveVersions::SetLastReceived(const Records::ProgressRecord& serverSave) {
   Set(serverSave.episode_id, VersionOf(serverSave));
 }
 

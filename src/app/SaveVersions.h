@@ -22,23 +22,24 @@ class SaveVersions {
 
   SaveVersions(const LocalFileStore& files, const RecordTypes& types) : files(files), types(types) {}
 
-  /// Switches to the versions of another player or language. Does nothing if they are already loaded.
+  /// Loads the saved-game version numbers for the given player and language. Does nothing if they are already
+  /// loaded.
   void Load(const std::string& language, const std::string& userId);
 
   // `seasonId` is the server's `episode_id`.
 
-  /// The last version sent or received. Its number is 0 if there is none.
+  /// Returns the version that this device last sent or received. Its number is 0 if there is none.
   Version Get(int seasonId) const;
 
   /// Returns the number with which a save is uploaded. An unchanged save keeps its number: uploading it again
   /// must not make it newer than one from another device.
-  int AssignUploadNumber(int seasonId, const SaveData& save);
+  int AssignNumberIfChanged(int seasonId, const SaveData& save);
   /// Returns the next number, even if the save is unchanged. Used when the player ends or starts a chapter:
   /// the server may refuse a number that it already has, and the story can't continue without these requests.
-  int AssignSaveNumber(int seasonId, const SaveData& save);
+  int AssignNextNumber(int seasonId, const SaveData& save);
 
   /// Remembers the server's save as the last one received. Call `Write` to store this.
-  void SetReceived(const Records::ProgressRecord& serverSave);
+  void SetLastReceived(const Records::ProgressRecord& serverSave);
   void Write() const;
 
   /// Whether the server's save is the last one that this device sent or received.

@@ -26,8 +26,8 @@ namespace Plotvane {
 /// Shows a story in a window and plays its audio. Draws from back to front: the scene, the snapshots of
 /// running transitions, then the UI.
 ///
-/// The owner starts chapters through `player`, and listens to the story's events through `player.content` and
-/// to the player's through `presenter`.
+/// Start chapters through `player`. Listen to `player.content` for events of the story, and to `presenter`
+/// for what the player does in its UI.
 class Stage {
  public:
   struct Options {
@@ -37,7 +37,7 @@ class Stage {
     bool useAudioDevice = false;
     /// Without an audio device: keeps the mixed audio in `audioRecorder`.
     bool recordAudio = false;
-    /// For copies of videos. Its files may be deleted at any time.
+    /// Folder for temporary copies of videos. They may be deleted at any time.
     std::filesystem::path cacheFolder = Folders::ForUser().cache / "videos";
     /// The device's own video player, if it has one.
     std::shared_ptr<AndroidDevice> videoPlayer = {};
@@ -66,7 +66,7 @@ class Stage {
   void RegisterModules();
   ErrorMessage CreateScreens(const Options& options);
 
-  // Parts of `Step`
+  // Functions that `Step` calls
 
   void StepEngine(float seconds, const Input& input, const Ui::InputResult& uiResult);
   /// Passes the scene's clickable objects to the UI, which makes them selectable by keyboard.
@@ -79,7 +79,7 @@ class Stage {
   void UpdateScreenSaver();
 
   const bool recordAudio;
-  /// Seconds until unused memory is freed. 0 or less if nothing has been loaded since it was last freed.
+  /// Seconds until unused memory is freed. 0 or less if that has been done since the last loading.
   float secondsUntilTrim = 0;
 
  public:

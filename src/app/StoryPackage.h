@@ -45,8 +45,8 @@ struct StoryPackage {
 
   const Episode& EpisodeAt(const ChapterPosition& position) const;
   const Chapter& ChapterAt(const ChapterPosition& position) const;
-  /// Finds the chapter at the position that a save of the server contains. After an update of the story, that
-  /// can be another chapter than the saved one.
+  /// Finds a chapter by the episode and chapter numbers in a save from the server. After an update of the
+  /// story, they can belong to another chapter than the saved one.
   std::optional<ChapterPosition> FindRecordedChapter(const Records::ProgressRecord& record) const;
   /// Returns the last chapter of the record's episode. Returns nothing if the story no longer has that
   /// episode.

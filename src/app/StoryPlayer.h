@@ -44,7 +44,7 @@ class StoryPlayer {
   /// The texts shown so far. Replaced for each chapter.
   std::shared_ptr<BacklogRecorder> backlog;
 
-  /// The language of the story. Each language has a backlog folder of this name.
+  /// The language of the story. Also the name of the folder that contains its backlog.
   std::string language = "en";
   /// Whether the backlog uses Japanese line breaking.
   bool japaneseMode = false;
@@ -62,7 +62,7 @@ class StoryPlayer {
   /// beginning.
   Task<Result<>> Load(const Drama::DramaData& drama, SaveData save);
   /// Starts the loaded chapter. The task ends when its first state is visible.
-  Task<> Begin();
+  Task<> StartLoadedChapter();
 
  private:
   /// Decodes a file. The argument is empty if the file is missing. Returns nothing if the file is damaged.
@@ -77,7 +77,7 @@ class StoryPlayer {
 
   const Services services;
   Scheduler& scheduler;
-  /// Where the loaded chapter starts.
+  /// The command at which the loaded chapter starts. Without a value, it starts from its beginning.
   Engine::Target startPosition;
   /// The result of `onSceneLayout`, such as a snapshot of the previous scene. Released when the chapter
   /// starts.

@@ -10,7 +10,7 @@
 namespace Plotvane {
 namespace {
 
-/// The output buffer grows by this much at a time.
+/// The output buffer grows by this many bytes at a time.
 constexpr std::size_t OutputChunkSize = 64 * 1024;
 /// zlib stores the input size in 32 bits, but files may be larger.
 constexpr std::size_t MaxInputChunkSize = std::numeric_limits<uInt>::max();
@@ -20,7 +20,7 @@ int WindowBits(DeflateFormat format) {
   return format == DeflateFormat::Zlib ? MAX_WBITS : -MAX_WBITS;
 }
 
-/// When the stream has consumed its input, passes it the next chunk and removes that from `remainingInput`.
+/// If the stream has consumed its input, moves the next chunk from `remainingInput` to the stream.
 void RefillInput(z_stream& stream, ByteView& remainingInput) {
   if (stream.avail_in > 0 || remainingInput.empty()) return;
   const std::size_t size = std::min(remainingInput.size(), MaxInputChunkSize);

@@ -20,7 +20,7 @@ inline std::string_view AsText(ByteView bytes) {
   return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
-/// Zlib: with zlib's header and checksum. Raw: only the compressed data.
+/// `Zlib`: the compressed data with zlib's header and checksum. `Raw`: only the compressed data.
 enum class DeflateFormat { Zlib, Raw };
 
 Bytes Deflate(ByteView data, DeflateFormat format, int level = 9);
@@ -31,9 +31,9 @@ std::optional<Bytes> Inflate(ByteView data, DeflateFormat format, std::size_t li
 /// To compute a checksum incrementally, pass the result for the previous chunks as `previous`.
 std::uint32_t Crc32(ByteView data, std::uint32_t previous = 0);
 
-/// Returns the 16 bytes of the digest.
+/// Returns the MD5 digest, which has 16 bytes.
 Bytes Md5Digest(ByteView data);
-/// Returns the digest as 32 lower-case hexadecimal digits.
+/// Returns the MD5 digest as 32 lower-case hexadecimal digits.
 std::string Md5Hex(ByteView data);
 
 /// Encodes with the standard alphabet and padding.

@@ -67,7 +67,7 @@ float Elastic(float t) {
 inline float Back(float t) {
   return t * t * (2.70158F * t - 1.70158F);
 }
-/// Goes further below 0 than `Back`: in an in-out curve, it is scaled to half the size.
+/// Like `Back`, but goes further below 0, because in-out curves scale it to half the size.
 inline float BackForInOut(float t) {
   return t * t * (3.5949094F * t - 2.5949094F);
 }

@@ -11,7 +11,7 @@ void Info(std::string_view message);
 void Warning(std::string_view message);
 void Error(std::string_view message);
 
-using Sink = std::function<void(Level, std::string_view)>;
+using Sink = std::function<void(Level level, std::string_view message)>;
 
 /// Sends all messages to `sink` from now on and returns the previous sink. An empty sink selects the standard
 /// error stream. A sink is called on the thread that logs the message, but never on two threads at once.

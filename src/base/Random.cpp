@@ -46,7 +46,7 @@ std::string FormatGuid(GuidBytes bytes) {
 Random::Random() : engine(std::random_device{}()) {}
 
 float Random::Between(float a, float b) {
-  // A float has 24 significant bits, so that it can represent every multiple of 1 / 2^24 up to 1.
+  // Use multiples of 1 / 2^24: a float has 24 significant bits and can represent all of them exactly.
   constexpr std::uint32_t StepCount = 1u << 24;
   const auto step = std::uniform_int_distribution<std::uint32_t>(0, StepCount)(engine);
   const float fraction = static_cast<float>(step) / static_cast<float>(StepCount);

@@ -16,8 +16,8 @@ class Random {
 
   /// Returns a number from `a` to `b`, both included. Either bound may be the larger one.
   float Between(float a, float b);
-  /// Returns an integer from the lower bound to one below the upper bound; if the bounds are equal, returns
-  /// that number. The bounds may be in either order.
+  /// Returns an integer from the lower bound (included) to the upper bound (excluded). If both are equal,
+  /// returns that number. The bounds may be in either order.
   int NextInt(int low, int high);
 
  private:

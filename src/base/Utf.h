@@ -7,8 +7,9 @@
 
 namespace Plotvane {
 
-// All texts are UTF-8. Stored positions in texts, typing speeds and line widths count UTF-16 code units; code
-// that uses them converts its texts. All functions replace invalid characters with U+FFFD.
+// All texts are UTF-8. Stored text positions, typing speeds and line widths are measured in UTF-16 code
+// units. Code that uses them must convert its texts to UTF-16. All functions replace invalid characters with
+// U+FFFD.
 
 std::u16string ToUtf16(std::string_view utf8);
 std::string ToUtf8(std::u16string_view utf16);

@@ -26,7 +26,7 @@ class CommandEffects {
     Always,
     /// Always, except in segments that the player skips, such as the branch that a condition doesn't take.
     UnlessSkipped,
-    /// Only during normal playback, or if a jump ends at this command. Not if a jump only passes it.
+    /// During normal playback, and if a jump leads to this command. Not while a jump fast-forwards past it.
     UnlessFastForwarding,
     /// Like `UnlessSkipped`, but only once per prepared state, even if its timeline is replayed.
     OncePerState,
@@ -48,11 +48,11 @@ class CommandEffects {
         });
   }
 
-  /// Registers the effect of a command that ends its segment: only a jump continues the story after it. The
-  /// effect doesn't run while a jump fast-forwards through the command.
+  /// Registers the effect of a command at which the clock stops until a jump continues the story. The effect
+  /// doesn't run while a jump fast-forwards through the command.
   ///
-  /// Commands that wait for the player must also derive from `InteractiveCommand`: dialogue lines and saved
-  /// positions depend on that type.
+  /// Commands that wait for the player must also derive from `InteractiveCommand`. The engine uses that type
+  /// to place texts and to resume saved games.
   template <class CommandType, class Effect>
   void OnSegmentEnd(Effect effect) {
     OnPrepare<CommandType>(
@@ -62,8 +62,8 @@ class CommandEffects {
         });
   }
 
-  /// Registers a function that adds all timeline entries of a command itself, while the command's state is
-  /// being prepared. For commands that need more than one event.
+  /// Registers a function that adds the timeline entries of a command. For commands that need more than one
+  /// event. It is called while the command's state is being prepared.
   template <class CommandType, class AddEntries>
   void OnPrepare(AddEntries addEntries) {
     handlers.push_back(
@@ -117,7 +117,7 @@ class CommandEffects {
     return true;
   }
 
-  /// Returns the index of the command's handler, or the number of handlers if there is none.
+  /// Returns the index of the command's handler, or `handlers.size()` if there is none.
   std::size_t FindHandler(const Command& command) const {
     const auto [cached, isNew] = handlerByType.try_emplace(typeid(command), handlers.size());
     if (isNew) {

@@ -12,9 +12,9 @@ namespace {
 
 using namespace Curves;
 
-/// In, out and in-out.
+/// Each family of curves has three variants: in, out and in-out.
 constexpr std::size_t CodesPerFamily = 3;
-/// Curve families in the order of the codes of `Easing` from `QuadIn` on.
+/// Curve families in the order of `Easing`, starting with `QuadIn`.
 constexpr Family Families[] = {
     FamilyOf<Polynomial<2>>, FamilyOf<Polynomial<3>>, FamilyOf<Expo>,   FamilyOf<Back, BackForInOut>,
     FamilyOf<Sine>,          FamilyOf<Elastic<30>>,   FamilyOf<Bounce>,

@@ -5,7 +5,7 @@
 namespace Plotvane {
 
 /// Applies an easing curve to a linear progress from 0 to 1. Curves that overshoot return values outside of
-/// that range. Unknown codes are treated as linear.
+/// that range. An unknown `easing` is treated as linear.
 float Ease(Easing easing, float progress);
 
 }  // namespace Plotvane

@@ -145,12 +145,12 @@ void Engine::StepFrame(const FrameInput& input) {
   if (isClockStopped) --framesToSkip;
   const float seconds = isClockStopped ? 0 : input.seconds;
 
-  // A story that plays between its jumps isn't in an infinite loop.
+  // `consecutiveJumps` detects infinite jump loops. Reset it once time has passed between jumps.
   const bool isStoryAdvancing = seconds > 0 && IsPlaying();
   if (isStoryAdvancing) consecutiveJumps = 0;
 
   if (!IsPaused()) Tick(seconds);
-  // A timeline event may have changed a variable after another one showed a text that contains it.
+  // Update texts that contain variables which the timeline's events have just changed.
   NotifyVariablesListeners();
   ProcessInput();
   // Update the modules last, so that this frame already shows the effects of the timeline and the tap.

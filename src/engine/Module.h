@@ -31,7 +31,7 @@ class Engine::Module {
   virtual void UpdateModule(CommandTimeline& /*timeline*/, float /*seconds*/) {}
 };
 
-// Optional interfaces of modules.
+// Interfaces that modules can implement in addition
 
 class Engine::InputHandler {
  public:

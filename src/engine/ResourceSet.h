@@ -56,7 +56,7 @@ class ResourceSet : public IResources, public IResourceRequests {
   void Touch(TypeCache& cache, const std::string& key);
 
   void LoadEntry(const std::string& key, Entry& entry);
-  void FinishEntry(const std::string& key);
+  void HandleEntryLoaded(const std::string& key);
 
   void MoveRequestedFrom(ResourceSet& previous);
   void MoveCachedFrom(ResourceSet& previous);

@@ -24,7 +24,7 @@ struct AudioClipLoader::PendingClip {
   const std::string name;
   const bool isStreamed;
 
-  /// Null until the clip is open, and after an error.
+  /// Null while the clip is loading, and after an error.
   AudioClip::Pointer clip;
   std::string error = "there is no such file";
 
@@ -42,7 +42,7 @@ AudioFormat AudioClipLoader::DetectFormat(ByteView file) {
   return AudioFormat::Mp3;
 }
 
-/// Loads the clip that the resource key names. `value` stays null after an error.
+/// Loads the clip whose name is the first key part. If that fails, `value` stays null.
 void AudioClipLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded) {
   const std::string& name = keyParts.front();
   const PendingClipPtr pending(new PendingClip{.name = name, .isStreamed = streamed});
@@ -76,8 +76,8 @@ void AudioClipLoader::Download(Media& media, const PendingClipPtr& pending, cons
 /// the main thread, even after an error.
 void AudioClipLoader::OpenFromProvider(Media& media, const PendingClipPtr& pending,
                                        const Callback& onOpened) {
-  // Returns false if the file can't be decoded: `ProcessFile` then downloads it again if the cached copy is
-  // damaged.
+  // If this returns false, because the file can't be decoded, `ProcessFile` replaces a damaged cached copy
+  // and tries again.
   const auto open = [pending](std::optional<Bytes> file) {
     if (!file) return false;
     const AudioFormat format = DetectFormat(*file);

@@ -15,7 +15,7 @@ class AudioClipLoader : public LoadableResource<const AudioClip> {
   ~AudioClipLoader() override { AudioClipLoader::Release(); }
 
   void Load(const KeyParts& keyParts, std::function<void()> onLoaded) override;
-  /// Stops the clip wherever it plays.
+  /// Also stops all playbacks of the clip.
   void Release() override;
 
   /// Detects the format of a sound file by its first bytes.
@@ -29,8 +29,8 @@ class AudioClipLoader : public LoadableResource<const AudioClip> {
   using PendingClipPtr = std::shared_ptr<PendingClip>;
   using Callback = std::function<void()>;
 
-  // Both call `onOpened` on the main thread, even after an error. They are static because the loader may be
-  // destroyed before they finish.
+  // `Download` and `OpenFromProvider` call `onOpened` on the main thread, even after an error. They are
+  // static because the loader may be destroyed before they finish.
   static void Download(Media& media, const PendingClipPtr& pending, const std::string& url,
                        const Callback& onOpened);
   static void OpenFromProvider(Media& media, const PendingClipPtr& pending, const Callback& onOpened);

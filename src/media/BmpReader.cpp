@@ -9,9 +9,10 @@ namespace Plotvane::BmpReader {
 namespace {
 
 constexpr std::size_t FileHeaderSize = 14;
-/// Size of the oldest image header: 16-bit numbers, no compression, no alpha.
+/// Size of the oldest version of the image header. It has 16-bit fields and supports neither compression nor
+/// alpha.
 constexpr std::size_t CoreHeaderSize = 12;
-/// Size of the header that most files have. Later versions append fields to it.
+/// Size of the most common version of the image header. Later versions append fields to it.
 constexpr std::size_t InfoHeaderSize = 40;
 constexpr std::size_t MaxHeaderSize = 256;
 
@@ -25,7 +26,7 @@ using Color = std::array<std::uint8_t, 4>;
 
 struct Header {
   std::size_t headerSize = 0;
-  // Positions in the file.
+  // Byte offsets in the file.
   std::size_t paletteOffset = 0, pixelsOffset = 0;
   std::int64_t width = 0;
   /// Negative if the file begins with the top row instead of the bottom row.
@@ -33,7 +34,7 @@ struct Header {
   std::uint32_t bitsPerPixel = 0, compression = Uncompressed;
   /// Number of colors. 0 means the maximum for `bitsPerPixel`.
   std::uint32_t paletteSize = 0;
-  /// The bits of each channel in a pixel without palette.
+  /// The bit masks of red, green, blue and alpha. Only for pixels without a palette.
   std::array<std::uint32_t, 4> channelMasks{};
 
   bool HasPalette() const { return bitsPerPixel <= 8; }
@@ -63,8 +64,8 @@ bool ReadChannelMasks(ByteView file, Header& header) {
   if (!hasMasks || file.size() < MasksOffset + MaskCount * MaskSize) return false;
   for (std::size_t i = 0; i < MaskCount; ++i)
     header.channelMasks[i] = Images::ReadNumber(file, MasksOffset + i * MaskSize);
-  // Files with a plain info header store the masks between the header and the palette. Later headers contain
-  // them.
+  // In the most common version, the masks are stored between the header and the palette. In later versions,
+  // they are part of the header.
   if (header.headerSize == InfoHeaderSize) header.paletteOffset += MaskCount * MaskSize;
   return true;
 }
@@ -99,7 +100,7 @@ bool CanReadPixels(ByteView file, const Header& header) {
   return storedRows >= static_cast<std::size_t>(height);
 }
 
-/// Sets the masks that the file doesn't specify.
+/// Sets the default color masks of uncompressed files, and derives the alpha mask from the color masks.
 void CompleteChannelMasks(Header& header) {
   auto& [red, green, blue, alpha] = header.channelMasks;
   const bool has16Bits = header.bitsPerPixel == 16;

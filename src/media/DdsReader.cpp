@@ -15,7 +15,7 @@ constexpr std::size_t PixelsOffset = SignatureSize + HeaderSize;
 struct Header {
   std::uint32_t headerSize, flags, height, width, mipLevels;
   std::uint32_t pixelFlags;
-  /// Name of the compression, such as "DXT1".
+  /// Name of the compression method, such as "DXT1".
   std::string_view fourCc;
   std::uint32_t bitsPerPixel, redMask, greenMask, blueMask, alphaMask;
 
@@ -51,7 +51,7 @@ struct StoredFormat {
   PixelFormat format;
   /// Whether the file stores blue before red.
   bool isBgr = false;
-  /// Whether the fourth byte of each pixel is undefined. The image must be opaque then.
+  /// Whether the stored alpha is undefined and must be replaced with 255.
   bool hasUndefinedAlpha = false;
 };
 
@@ -104,7 +104,8 @@ bool IsDds(ByteView file) {
   return file.size() >= SignatureSize && std::memcmp(file.data(), "DDS ", SignatureSize) == 0;
 }
 
-/// Copies the stored pixels, and converts them if no `PixelFormat` matches theirs.
+/// Decodes a DDS image. Its pixels are copied unchanged if a `PixelFormat` matches them, and converted
+/// otherwise.
 std::optional<Image> Decode(ByteView file, int skippedMipLevels) {
   if (!IsDds(file) || file.size() < PixelsOffset) return std::nullopt;
   const Header header = ReadHeader(file);

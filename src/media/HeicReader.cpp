@@ -13,7 +13,7 @@ std::uint32_t ReadBigEndian(ByteView file, std::size_t offset) {
          std::uint32_t{file[offset + 2]} << 8 | file[offset + 3];
 }
 
-/// Returns the content of the first box of a type. Empty if there is none.
+/// Returns the content of the first box with this type, or an empty view if there is none.
 ByteView FindBox(ByteView boxes, std::string_view type) {
   constexpr std::size_t BoxHeaderSize = 8;
   while (boxes.size() > BoxHeaderSize) {
@@ -25,9 +25,10 @@ ByteView FindBox(ByteView boxes, std::string_view type) {
   return {};
 }
 
-/// Whether the file declares the size of an image. Devices with a HEIC decoder can show only such files.
+/// Whether the file declares the size of an image. Even devices with a HEIC decoder can't show a file without
+/// it.
 bool HasImageSize(ByteView file) {
-  // The content of these boxes begins with a version and flags.
+  // The content of the boxes "meta" and "ispe" begins with a version and flags.
   constexpr std::size_t VersionSize = 4;
   const ByteView metadata = FindBox(file, "meta");
   if (metadata.size() <= VersionSize) return false;

@@ -30,10 +30,11 @@ Image CopyArea(const Image& image, const PixelArea& area) {
 
 }  // namespace
 
-/// Returns only the visible area of an image, which the decoder may have scaled down. The crop is computed
-/// from the full size, so that it's the same at any scale: the texture streamer can then replace the pixels
-/// with higher-resolution ones. For example, if an image of 1000 x 800 was decoded as 500 x 400, and the
-/// columns 320 to 640 are visible, returns the columns 160 to 320.
+/// Crops a decoded image to its visible area. The decoder may have scaled the image down, so the crop is
+/// computed for the original size and then scaled as well. This way, it covers the same area at any
+/// resolution, and `TextureStreamer` can later replace the pixels with higher-resolution ones. Example: an
+/// image of 1000 x 800 pixels was decoded as 500 x 400. If the original columns 320 to 640 are visible, the
+/// result contains the decoded columns 160 to 320.
 Image Crop(Image image, const Rect& visibleArea) {
   const bool isCropped = image.cropArea != Rect{0, 0, 1, 1};
   if (image.format != PixelFormat::RGBA8 || image.mipLevels > 1 || isCropped) return image;
@@ -45,11 +46,11 @@ Image Crop(Image image, const Rect& visibleArea) {
 
   // Determine the decoded image's scale from its longer side, which has the smaller rounding error.
   const int longerSide = std::max(fullWidth, fullHeight);
-  const int sixteenths = (16 * std::max(image.width, image.height) + longerSide / 2) / longerSide;
+  const int scaleInSixteenths = (16 * std::max(image.width, image.height) + longerSide / 2) / longerSide;
   // Crops begin at multiples of 16 pixels. After scaling by sixteenths, they still begin at a whole pixel.
-  const int left = crop.left * sixteenths / 16, top = crop.top * sixteenths / 16;
-  const int width = std::min(ScaleSide(crop.width, sixteenths), image.width - left);
-  const int height = std::min(ScaleSide(crop.height, sixteenths), image.height - top);
+  const int left = crop.left * scaleInSixteenths / 16, top = crop.top * scaleInSixteenths / 16;
+  const int width = std::min(ScaleSideLength(crop.width, scaleInSixteenths), image.width - left);
+  const int height = std::min(ScaleSideLength(crop.height, scaleInSixteenths), image.height - top);
   Image cropped = CopyArea(image, {left, top, width, height});
   cropped.fullWidth = fullWidth;
   cropped.fullHeight = fullHeight;

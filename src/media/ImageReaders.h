@@ -20,14 +20,13 @@ std::optional<Image> Decode(ByteView file);
 
 namespace JpegReader {
 bool IsJpeg(ByteView file);
-/// Scales the image down if it appears smaller on screen.
+/// Decodes the image at a lower resolution if it appears smaller on screen.
 std::optional<Image> Decode(ByteView file, const ImageVisibility& visibility = {});
 }  // namespace JpegReader
 
 namespace WebpReader {
 bool IsWebp(ByteView file);
-/// Scales the image down if it appears smaller on screen, and crops it to its visible area. Animations aren't
-/// supported.
+/// Like `JpegReader::Decode`, but also crops the image to its visible area. Animations aren't supported.
 std::optional<Image> Decode(ByteView file, const ImageVisibility& visibility = {});
 }  // namespace WebpReader
 
@@ -37,27 +36,28 @@ bool IsHeic(ByteView file);
 std::optional<Image> Decode(ByteView file);
 }  // namespace HeicReader
 
-/// KTX 1. The first row of the file becomes the bottom row of the image.
+/// Supports version 1 of the format. The first row of the file becomes the bottom row of the image.
 namespace KtxReader {
 bool IsKtx(ByteView file);
 std::optional<Image> Decode(ByteView file);
 }  // namespace KtxReader
 
-/// DXT1, DXT5 and uncompressed pixels. The first row of the file becomes the bottom row of the image.
+/// Supports DXT1, DXT5 and uncompressed pixels. The first row of the file becomes the bottom row of the
+/// image.
 namespace DdsReader {
 bool IsDds(ByteView file);
 /// Skips the `skippedMipLevels` largest mip levels, but always keeps the smallest one.
 std::optional<Image> Decode(ByteView file, int skippedMipLevels = 0);
 }  // namespace DdsReader
 
-/// Uncompressed files with a palette or with 16, 24 or 32 bits per pixel.
+/// Supports uncompressed files with a palette or with 16, 24 or 32 bits per pixel.
 namespace BmpReader {
 bool IsBmp(ByteView file);
 std::optional<Image> Decode(ByteView file);
 }  // namespace BmpReader
 
-/// 24 and 32 bits per pixel, uncompressed or run-length encoded. TGA files have no signature, so `IsTga` may
-/// also accept other files: check for all other formats first.
+/// Supports 24 and 32 bits per pixel, uncompressed or run-length encoded. TGA files have no signature, so
+/// `IsTga` may also accept other files: check for all other formats first.
 namespace TgaReader {
 bool IsTga(ByteView file);
 std::optional<Image> Decode(ByteView file);

@@ -9,21 +9,21 @@ namespace {
 /// Image formats compress pixels in blocks of up to this width and height.
 constexpr int BlockSize = 16;
 
-/// Pixels along one side of an image.
+/// A range of pixel columns or rows.
 struct PixelRange {
   int start, length;
 };
 
 /// Converts a relative range (from 0 to 1) of an image's width or height to pixels, and extends it to whole
-/// blocks. `side`: the width or height in pixels.
-PixelRange ExtendToBlocks(float start, float length, int side) {
-  const auto sideLength = static_cast<float>(side);
-  const int firstPixel = static_cast<int>(std::clamp(start * sideLength, 0.0F, sideLength - 1));
-  const int endPixel =
-      static_cast<int>(std::ceil(std::clamp((start + length) * sideLength, 0.0F, sideLength)));
+/// blocks. `sidePixels`: the width or height of the image.
+PixelRange ExtendToBlocks(float relativeStart, float relativeLength, int sidePixels) {
+  const auto sideLength = static_cast<float>(sidePixels);
+  const int firstPixel = static_cast<int>(std::clamp(relativeStart * sideLength, 0.0F, sideLength - 1));
+  const int endPixel = static_cast<int>(
+      std::ceil(std::clamp((relativeStart + relativeLength) * sideLength, 0.0F, sideLength)));
   const int blockStart = firstPixel / BlockSize * BlockSize;
   const int blockEnd = (endPixel + BlockSize - 1) / BlockSize * BlockSize;
-  const int end = std::min(std::max(blockEnd, blockStart + BlockSize), side);
+  const int end = std::min(std::max(blockEnd, blockStart + BlockSize), sidePixels);
   return {blockStart, end - blockStart};
 }
 
@@ -33,7 +33,8 @@ bool HasSize(const Rect& area) {
 
 }  // namespace
 
-/// Returns the larger size on screen, and the bounding box of both areas.
+/// Combines two visibilities of an image into one that covers both: the larger size on screen, and the
+/// bounding box of both areas.
 ImageVisibility ImageVisibility::Unite(const ImageVisibility& other) const {
   const Vec2 largerSize{std::max(sizeOnScreen.x, other.sizeOnScreen.x),
                         std::max(sizeOnScreen.y, other.sizeOnScreen.y)};
@@ -44,9 +45,10 @@ ImageVisibility ImageVisibility::Unite(const ImageVisibility& other) const {
 
 /// Returns the scale at which an image has to be loaded for its size on screen: 16 for the full size, 8 for
 /// half of it.
-int ScaleInSixteenths(int width, int height, Vec2 sizeOnScreen) {
+int ComputeScaleInSixteenths(int width, int height, Vec2 sizeOnScreen) {
   constexpr float FullScale = 16;
-  // In sixteenths. Smaller scales would save little memory, and images that are tiny now often grow.
+  // In sixteenths. A lower resolution would save little memory, and would have to be replaced if the image
+  // grows on screen.
   constexpr float MinScale = 4;
   // Without this tolerance, a rounding error could select the next larger scale.
   constexpr float RoundingError = 0.01F;
@@ -75,7 +77,7 @@ PixelArea ComputeCrop(const Rect& visibleArea, int imageWidth, int imageHeight) 
 
   const PixelRange columns = ExtendToBlocks(visibleArea.x, visibleArea.width, imageWidth);
   const PixelRange rows = ExtendToBlocks(1 - visibleArea.Top(), visibleArea.height, imageHeight);
-  // One megabyte: a pixel has 4 bytes.
+  // These pixels take up one megabyte, with 4 bytes each.
   constexpr std::int64_t MinSavedPixels = 1 << 18;
   const std::int64_t savedPixels =
       std::int64_t{imageWidth} * imageHeight - std::int64_t{columns.length} * rows.length;

@@ -10,20 +10,20 @@ namespace Plotvane {
 struct ImageVisibility {
   /// Size of the whole image on screen, in pixels. Infinite if unknown.
   Vec2 sizeOnScreen{HUGE_VALF, HUGE_VALF};
-  /// The visible area of the image, from 0 to 1.
+  /// The visible area in relative coordinates: the whole image reaches from 0 to 1.
   Rect area{0, 0, 1, 1};
 
-  /// Returns the larger of both sizes, and the bounding box of both areas.
+  /// Returns a visibility that covers both: the larger size on screen, and the bounding box of both areas.
   ImageVisibility Unite(const ImageVisibility& other) const;
 };
 
 /// Returns the smallest scale, in sixteenths of the image's width and height, at which the image still looks
 /// sharp at this size on screen.
-int ScaleInSixteenths(int width, int height, Vec2 sizeOnScreen);
+int ComputeScaleInSixteenths(int width, int height, Vec2 sizeOnScreen);
 
-/// Length of an image's side after scaling, rounded up to whole pixels.
-constexpr int ScaleSide(int side, int sixteenths) {
-  return (side * sixteenths + 15) / 16;
+/// Scales the width or height of an image and rounds it up to whole pixels.
+constexpr int ScaleSideLength(int sideLength, int scaleInSixteenths) {
+  return (sideLength * scaleInSixteenths + 15) / 16;
 }
 
 /// An area of an image in pixels. The origin is the image's upper left corner.
@@ -34,8 +34,8 @@ struct PixelArea {
   Rect ToRelative(int imageWidth, int imageHeight) const;
 };
 
-/// The area of an image that has to be loaded if only `visibleArea` (from 0 to 1) is visible. Returns the
-/// whole image if a crop would hardly save memory.
+/// Returns the area of an image that must be loaded if only `visibleArea` (in relative coordinates) is
+/// visible. Returns the whole image if cropping would hardly save memory.
 PixelArea ComputeCrop(const Rect& visibleArea, int imageWidth, int imageHeight);
 
 }  // namespace Plotvane

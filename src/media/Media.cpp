@@ -20,7 +20,7 @@ std::shared_ptr<const void> MemoryBudget::Reserve(std::size_t bytes) const {
   return std::shared_ptr<const void>(this, release);
 }
 
-/// One call of `ProcessFile`. The callbacks of its steps keep the object alive.
+/// A running call of `Media::ProcessFile`. The callbacks of its steps share the ownership of this object.
 class Media::FileProcess : public std::enable_shared_from_this<FileProcess> {
  public:
   FileProcess(Workers& workers, ResourceProvider& provider, std::string name, FileJob job,
@@ -38,11 +38,11 @@ class Media::FileProcess : public std::enable_shared_from_this<FileProcess> {
     if (isLocalFile) {
       // Reading a large file on the main thread would delay a frame.
       workers.Run([self = shared_from_this(), path] { self->RunJob(Files::Read(path)); },
-                  [self = shared_from_this()] { self->FinishFirstRun(); });
+                  [self = shared_from_this()] { self->FinishOrRetry(); });
       return;
     }
     provider.LoadData(name, [self = shared_from_this()](std::optional<Bytes> file) {
-      self->RunJobOnWorker(std::move(file), [self] { self->FinishFirstRun(); });
+      self->RunJobOnWorker(std::move(file), [self] { self->FinishOrRetry(); });
     });
   }
 
@@ -62,7 +62,7 @@ class Media::FileProcess : public std::enable_shared_from_this<FileProcess> {
   }
 
   /// Called on the main thread. If the job couldn't use the file, downloads it again and retries the job.
-  void FinishFirstRun() {
+  void FinishOrRetry() {
     if (!mayBeDamaged) return onDone();
     provider.ReloadData(name, [self = shared_from_this()](std::optional<Bytes> file) {
       if (!file) return self->onDone();
@@ -75,7 +75,8 @@ class Media::FileProcess : public std::enable_shared_from_this<FileProcess> {
   const std::string name;
   const FileJob job;
   const std::function<void()> onDone;
-  /// Written by the worker thread. The main thread reads it when the job has finished.
+  /// Whether the job couldn't use the file. Written on the worker thread; the main thread reads it when the
+  /// job has finished.
   bool mayBeDamaged = false;
 };
 

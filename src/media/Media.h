@@ -23,8 +23,8 @@ class MemoryBudget {
   explicit MemoryBudget(std::size_t bytes)
       : availableBytes(std::make_shared<std::atomic<std::int64_t>>(bytes)) {}
 
-  /// Returns null if that would exceed the budget. Otherwise, the memory stays reserved until the result and
-  /// its copies are destroyed.
+  /// Reserves memory until the returned pointer and its copies are destroyed. Returns null if that would
+  /// exceed the budget.
   std::shared_ptr<const void> Reserve(std::size_t bytes) const;
 
  private:
@@ -35,8 +35,8 @@ class MemoryBudget {
 /// loader: `requests.Request<TextureLoader>({path}, media)`.
 class Media {
  public:
-  /// Without `graphics`, all images load as null. Without `http`, sounds with a full URL are loaded through
-  /// the provider, too.
+  /// If `graphics` is null, no images are loaded. If `http` is null, sounds with a full URL are loaded
+  /// through `provider` like all other files.
   Media(ResourceProvider& provider, Scheduler& scheduler, Workers& workers, AudioMixer& mixer,
         Graphics* graphics, HttpClient* http = nullptr)
       : provider(provider),
@@ -55,7 +55,8 @@ class Media {
   Graphics* graphics;
   HttpClient* http;
 
-  /// Can reduce the size of each texture, depending on the image's name. May be empty.
+  /// Called for each loaded texture. If it reduces `width` or `height`, the texture is scaled down. May be
+  /// empty.
   std::function<void(const std::string& name, int& width, int& height)> sizeHook;
 
   TextureStreamer textureStreamer{*this};
@@ -63,11 +64,12 @@ class Media {
   /// Limits the total memory of all images.
   MemoryBudget imageMemory{std::size_t{1} << 30};
 
-  /// Returns false if it can't use the bytes.
+  /// Processes the bytes of a file, or no value if the file can't be read. Returns false if it can't use
+  /// them.
   using FileJob = std::function<bool(std::optional<Bytes>)>;
-  /// Reads a file and passes its bytes, if any, to `job` on a worker thread. Then calls `onDone` on the main
-  /// thread. If `job` can't use the bytes and the cached file is damaged, the file is downloaded and passed
-  /// to `job` again.
+  /// Reads a file and calls `job` with its bytes on a worker thread. Then calls `onDone` on the main thread.
+  /// If `job` can't use the bytes and the cached file is damaged, the file is downloaded and passed to `job`
+  /// again.
   void ProcessFile(ResourceProvider& fileProvider, const std::string& name, FileJob job,
                    std::function<void()> onDone);
 

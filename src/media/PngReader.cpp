@@ -33,16 +33,16 @@ struct Decoder {
   }
 };
 
-/// Whether a file of this length can contain that many pixels. Without this limit, a tiny damaged file could
-/// take up hundreds of megabytes.
+/// Whether a file of `fileBytes` bytes can contain an image of this size. Without this limit, a tiny damaged
+/// file could take up hundreds of megabytes.
 bool IsPlausibleSize(std::uint64_t width, std::uint64_t height, std::size_t fileBytes) {
   constexpr std::uint64_t MaxDeflateRatio = 1040;
   constexpr std::uint64_t MaxPixelsPerByte = 8;
   return width * height / MaxPixelsPerByte <= MaxDeflateRatio * fileBytes;
 }
 
-/// libpng reports errors with a `longjmp` back into this function, which skips destructors. So the caller
-/// must own all objects that have one: `image` and `rows`.
+/// Decodes a file into `image`. libpng reports errors with a `longjmp` back into this function, which skips
+/// destructors. Therefore the caller must own `rows`, although only this function uses it.
 bool DecodeInto(Decoder& decoder, std::size_t fileBytes, Image& image, std::vector<png_bytep>& rows) {
   if (setjmp(png_jmpbuf(decoder.png))) return false;
   png_set_read_fn(decoder.png, &decoder, Decoder::ReadBytes);

@@ -26,12 +26,12 @@ class TextureStreamer {
   void ExpectVisible(const std::string& path, const ImageVisibility& visibility);
   /// Whether the texture contains the whole area that is expected to be visible, at any resolution.
   bool HasExpectedPart(const Texture& texture) const;
-  /// Calls `onFetched` when the texture contains the expected area, or when that can't be loaded.
-  void LoadExpectedPart(const TexturePtr& texture, std::function<void()> onFetched);
+  /// Calls `onLoaded` when the texture contains the expected area, or when that can't be loaded.
+  void LoadExpectedPart(const TexturePtr& texture, std::function<void()> onLoaded);
   /// Call this when the image is drawn, with its visible area. Prefetches areas that may become visible soon.
   /// If it returns false, the texture lacks a visible area: call `LoadFullImage`.
   bool UpdateVisibility(const TexturePtr& texture, const ImageVisibility& visibility);
-  /// Loads the whole image before it returns.
+  /// Loads the whole image on the main thread before it returns.
   void LoadFullImage(const TexturePtr& texture);
 
   /// The area and size at which the image is expected to be visible, by default the whole image at full size.
@@ -54,8 +54,8 @@ class TextureStreamer {
     /// again. Missing areas are then loaded in the background.
     bool mustBeDownloaded = false;
 
-    /// Whether the texture has been destroyed and no callback is pending. An image can have several textures,
-    /// so callbacks may be pending although this texture is gone.
+    /// Whether this entry can be removed: its texture has been destroyed and no callback is pending.
+    /// Callbacks can outlive the texture, because an image can have several textures.
     bool IsUnused() const { return texture && texture->expired() && callbacks.empty(); }
   };
 
@@ -67,7 +67,7 @@ class TextureStreamer {
   void ReplacePixels(const std::string& path, const std::weak_ptr<Texture>& oldTexture,
                      const ImageVisibility& requested, const TexturePtr& newTexture);
   /// Loads more pixels if the image is about to show an area that isn't loaded, or has grown on screen.
-  void LoadInAdvance(const TexturePtr& texture, const ImageVisibility& visibility);
+  void PrefetchPixels(const TexturePtr& texture, const ImageVisibility& visibility);
 
   Media& media;
   std::map<std::string, StreamedImage> images;

@@ -8,7 +8,7 @@ namespace {
 constexpr std::size_t HeaderSize = 18;
 
 struct Header {
-  /// Length of the comment between the header and the pixels.
+  /// Length of the text that some files store between the header and the pixels.
   std::size_t commentBytes;
   int width, height;
   std::size_t bitsPerPixel;
@@ -29,9 +29,9 @@ Header ReadHeader(ByteView file) {
 
 constexpr std::size_t MaxPixelsPerPacket = 128;
 
-/// Decodes run-length encoded pixels. The first byte of a packet contains the number of pixels minus 1. If
-/// its highest bit is set, a single pixel follows, which is repeated. Otherwise, all pixels follow. Returns
-/// false if the data is damaged.
+/// Decodes run-length encoded pixels, which are stored in packets. The first byte of a packet contains its
+/// number of pixels minus 1. If its highest bit is set, a single pixel follows, which is repeated. Otherwise,
+/// all pixels follow. Returns false if the data is damaged.
 bool DecodePackets(ByteView packets, std::size_t pixelBytes, Bytes& pixels) {
   std::size_t decodedBytes = 0;
   while (decodedBytes < pixels.size()) {

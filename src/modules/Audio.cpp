@@ -17,7 +17,7 @@ using Commands::Audio::PlayCommand;
 /// In seconds. Shorter fades are skipped.
 constexpr float MinFadeTime = 0.05f;
 
-/// Returns true for NaN, too.
+/// Whether the fade is so short that it is skipped. Also true for NaN.
 bool IsInstant(float fadeTime) {
   return !(fadeTime >= MinFadeTime);
 }
@@ -95,7 +95,7 @@ void Audio::OnStateStart(CommandTimeline&, const CommandList&, IResources&) {
   music.OnStateStart();
 }
 
-void Audio::UpdateModule(CommandTimeline&, float) {
+void Audio::UpdateModule(CommandTimeline&, float /*seconds*/) {
   // Use the frame time instead of the story's clock: fades continue while the clock is stopped.
   ambient.Update(engine.Frame().seconds);
   music.Update(engine.Frame().seconds);

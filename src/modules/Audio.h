@@ -69,7 +69,8 @@ class Audio : public Engine::Module, public Engine::PlaybackSettingsListener, pu
     /// Perceived loudness from 0 to 1. The volume is its cube, so that fades sound even.
     float level = 1;
     bool isPlaying = false;
-    /// Set when a state starts. The state may still play the same clip, which then continues.
+    /// Set when a new state starts. Reset if the state plays the same clip before the next `Update`: the clip
+    /// then continues.
     bool stopsAtNextUpdate = false;
   };
 

@@ -19,7 +19,7 @@ Content::Content(Engine& engine) : engine(engine) {
   effects.OnPrepare<UI::Popup>(
       [this](CommandTimeline& timeline, const auto& popup, IResources&) { PreparePopup(timeline, popup); });
   effects.OnSegmentEnd<UI::WaitInput>([this](const UI::WaitInput& wait) { StartWait(wait); });
-  effects.OnSegmentEnd<UI::PopupYesNo>([this](const UI::PopupYesNo& question) { ShowYesNo(question); });
+  effects.OnSegmentEnd<UI::PopupYesNo>([this](const UI::PopupYesNo& question) { ShowYesNoDialog(question); });
   effects.OnSegmentEnd<UI::ChapterEnd>([this](const UI::ChapterEnd& end) {
     SetAutoMode(false);
     listener->OnChapterEnd(end.id);
@@ -160,26 +160,26 @@ void Content::ShowPopup(const UI::Popup& popup, const std::string& nextId) {
   });
 }
 
-void Content::ShowYesNo(const UI::PopupYesNo& question) {
+void Content::ShowYesNoDialog(const UI::PopupYesNo& question) {
   if (!uiHost) return;
   ++openPopups;
   uiHost->ShowYesNoModal(
-      question.title, question.text, [this, nextId = question.nextYesID] { AnswerYesNo(nextId); },
-      [this, nextId = question.nextNoID] { AnswerYesNo(nextId); });
+      question.title, question.text, [this, nextId = question.nextYesID] { HandleYesNoAnswer(nextId); },
+      [this, nextId = question.nextNoID] { HandleYesNoAnswer(nextId); });
 }
 
-void Content::AnswerYesNo(const Engine::Target& nextId) {
+void Content::HandleYesNoAnswer(const Engine::Target& nextId) {
   --openPopups;
   if (!nextId || nextId->empty()) return;
   listener->OnYesNoAnswer(*nextId);
   JumpWhenPlaying(*nextId);
 }
 
-void Content::JumpWhenPlaying(const std::string& target) {
+void Content::JumpWhenPlaying(const std::string& commandId) {
   if (engine.IsPlaying()) {
-    engine.Jump(target);
+    engine.Jump(commandId);
   } else {
-    pendingTarget = target;
+    pendingTarget = commandId;
   }
 }
 

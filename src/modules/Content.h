@@ -62,7 +62,8 @@ class Content : public Engine::Module,
   bool OnInput(int x, int y, int screenWidth, int screenHeight) override;
 
  private:
-  // Commands.
+  // Functions that run story commands
+
   void ShowText(const Commands::UI::Text& text);
   void StartWait(const Commands::UI::WaitInput& wait);
   /// Shows an option if its condition is true.
@@ -71,12 +72,13 @@ class Content : public Engine::Module,
   void PreparePopup(CommandTimeline& timeline, const std::shared_ptr<Commands::UI::Popup>& popup);
   /// `nextId`: where the story continues when the player closes the pop-up.
   void ShowPopup(const Commands::UI::Popup& popup, const std::string& nextId);
-  void ShowYesNo(const Commands::UI::PopupYesNo& question);
-  void AnswerYesNo(const Engine::Target& nextId);
-  /// Jumps now or, if the engine isn't playing, as soon as it is.
-  void JumpWhenPlaying(const std::string& target);
+  void ShowYesNoDialog(const Commands::UI::PopupYesNo& question);
+  void HandleYesNoAnswer(const Engine::Target& nextId);
+  /// Jumps to a command immediately or, if the engine is paused, as soon as it plays again.
+  void JumpWhenPlaying(const std::string& commandId);
 
-  // Player input and updates in each frame.
+  // Functions for player input and for the update in each frame
+
   bool AdvanceStory();
   void ContinueAfterWait();
   /// Whether a choice or pop-up is waiting for an answer, or the resulting jump is still pending.
@@ -113,12 +115,12 @@ class Content : public Engine::Module,
   std::string shownSpeaker;
   std::string shownText;
 
-  /// Id of the command at which the story continues after the current wait. Empty if the wait ends only
-  /// through something else, such as a choice or a clickable object.
+  /// Id of the command at which a tap continues the story. Without a value if only something else can
+  /// continue it, such as a choice or a clickable object.
   std::optional<std::string> waitTarget;
   /// Timeline segment of the wait. The wait is over when a jump leaves the segment.
   std::size_t waitSegment = 0;
-  /// Target of a jump that is postponed until the engine is playing again.
+  /// Id of the command to jump to as soon as the engine is playing again.
   std::optional<std::string> pendingTarget;
 };
 

@@ -14,10 +14,10 @@ constexpr float MaxRemainingSeconds = 0.01f;
 }  // namespace
 
 // Handles a tap anywhere on the screen. Returns false if other modules may handle it.
-bool Content::OnInput(int, int, int, int) {
+bool Content::OnInput(int /*x*/, int /*y*/, int /*screenWidth*/, int /*screenHeight*/) {
   if (autoMode.IsOn() && autoMode.stopsOnTap) {
     SetAutoMode(false);
-    // If the player has paused, the same tap must also end the pause.
+    // If the player has also paused the story, don't return yet: the same tap must end the pause.
     if (!isPausedByPlayer) return true;
   }
   if (AdvanceStory()) return true;

@@ -9,7 +9,7 @@
 
 namespace Plotvane {
 
-// The rules of the quick-time games. Public members are what the UI shows.
+// The rules of the quick-time games. The UI shows their public members.
 
 /// The player has to press a certain number of times before the time runs out. The game always runs for the
 /// full time, even if the number is reached earlier.

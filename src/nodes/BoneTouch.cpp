@@ -31,7 +31,7 @@ float MoveWithinLimit(float offset, float movement, float limit) {
   return std::clamp(offset + gain * movement, -limit, limit);
 }
 
-/// `position`: relative to the bone.
+/// Whether a press at `position`, which is relative to the bone, grabs the bone.
 bool IsInTouchArea(Vec2 position, const BoneTouch::Interaction& settings) {
   const auto& area = settings.interactArea;
   const bool isInRectangle =
@@ -71,7 +71,7 @@ void BoneTouch::Update(float seconds, std::span<const Pointer> pointers, Armatur
     const auto pointer = std::ranges::find(pointers, bone.pointerId, &Pointer::id);
     if (pointer == pointers.end()) {
       bone.pointerId.reset();
-      SwingBack(bone, seconds);
+      SimulateSpring(bone, seconds);
     } else if (pointer->position) {
       Drag(bone, *pointer->position, armature);
     }
@@ -79,11 +79,11 @@ void BoneTouch::Update(float seconds, std::span<const Pointer> pointers, Armatur
   }
 }
 
-// Lets the pointer drag the topmost free bone at its position.
+// Starts dragging the topmost bone at the pointer's position. Skips bones that another pointer is dragging.
 void BoneTouch::GrabBone(const Pointer& pointer, const Armature& armature) {
   for (Bone& bone : bones) {
     if (bone.pointerId) continue;
-    const Affine& boneToArmature = armature.ToArmature(bone.index);
+    const Affine& boneToArmature = armature.BoneToArmature(bone.index);
     const Vec2 bonePosition{boneToArmature.x, boneToArmature.y};
     if (!IsInTouchArea(*pointer.position - bonePosition, bone.settings)) continue;
     bone.pointerId = pointer.id;
@@ -108,7 +108,7 @@ void BoneTouch::Move(Bone& bone, Vec2 movement, const Armature& armature) {
   const Interaction& settings = bone.settings;
   // The offset is relative to the parent bone, but the limits apply to the axes of the armature: rotate the
   // offset to these axes, move it, and rotate it back.
-  const Affine& parentToArmature = armature.ToArmature(bone.parentIndex);
+  const Affine& parentToArmature = armature.BoneToArmature(bone.parentIndex);
   const float angle = std::atan2(parentToArmature.b, parentToArmature.a);
   const float sine = std::sin(angle), cosine = std::cos(angle);
   const Vec2 scaledMovement = movement * (settings.weight * PointerSensitivity);
@@ -120,7 +120,7 @@ void BoneTouch::Move(Bone& bone, Vec2 movement, const Armature& armature) {
 
 // Rotates a bone by the angle by which the pointer has moved around it, up to the bone's limit.
 void BoneTouch::Rotate(Bone& bone, Vec2 pointerFrom, Vec2 pointerTo, const Armature& armature) {
-  const Affine& boneToArmature = armature.ToArmature(bone.index);
+  const Affine& boneToArmature = armature.BoneToArmature(bone.index);
   const auto angleTo = [&](Vec2 point) {
     return std::atan2(point.y - boneToArmature.y, point.x - boneToArmature.x);
   };
@@ -131,7 +131,7 @@ void BoneTouch::Rotate(Bone& bone, Vec2 pointerFrom, Vec2 pointerTo, const Armat
 
 // Simulates the damped spring that pulls a released bone back. Uses a fixed time step, so that the movement
 // doesn't depend on the frame rate.
-void BoneTouch::SwingBack(Bone& bone, float seconds) {
+void BoneTouch::SimulateSpring(Bone& bone, float seconds) {
   constexpr float MaxFrameSeconds = 1;
   bone.pendingTime += std::min(seconds, MaxFrameSeconds);
   while (bone.pendingTime > SpringStepSeconds) {

@@ -40,7 +40,8 @@ class BoneTouch {
     float wobbleSpeed = 0.06F;
     /// How strongly the bone follows the pointer.
     float weight = 1;
-    /// A press grabs the bone if it's within this radius or within `interactArea`.
+    /// A press grabs the bone if it is less than `interactRadius` away from the bone, or within
+    /// `interactArea`.
     float interactRadius = 0;
     std::optional<Area> interactArea;
     /// For story editors only; has no effect in the game.
@@ -80,8 +81,8 @@ class BoneTouch {
   struct Bone {
     Interaction settings;
     int index = 0, parentIndex = 0;
-    /// Relative to the parent bone, in addition to the animation. The rotation is in radians,
-    /// counterclockwise.
+    /// Added to the bone's position and rotation in the animation. Relative to the parent bone; the rotation
+    /// is in radians, counterclockwise.
     Vec2 offset;
     float rotation = 0;
     /// Change of the offset and the rotation per spring step.
@@ -89,7 +90,7 @@ class BoneTouch {
     float angularVelocity = 0;
     /// Elapsed time that hasn't been simulated yet. Less than a spring step after each update.
     float pendingTime = 0;
-    /// The pointer that drags the bone, and its position in the previous frame.
+    /// The id of the pointer that drags the bone, if any, and the pointer's position in the previous frame.
     std::optional<std::int64_t> pointerId;
     Vec2 pointerPosition;
   };
@@ -98,7 +99,7 @@ class BoneTouch {
   static void Drag(Bone& bone, Vec2 pointerPosition, const Armature& armature);
   static void Move(Bone& bone, Vec2 movement, const Armature& armature);
   static void Rotate(Bone& bone, Vec2 pointerFrom, Vec2 pointerTo, const Armature& armature);
-  static void SwingBack(Bone& bone, float seconds);
+  static void SimulateSpring(Bone& bone, float seconds);
   static void SimulateSpringStep(Bone& bone);
 
   /// The topmost bone first.

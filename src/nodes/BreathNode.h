@@ -9,7 +9,7 @@ namespace Plotvane::Scene2DNodes {
 
 /// Makes parts of an image in the same object sway, for example to show a character breathing. Each channel
 /// of a height map has an offset that oscillates in a sine wave. The channel's value at a point of the image
-/// is the weight of this offset.
+/// determines how much of this offset applies there.
 class BreathNode : public Node {
  public:
   struct Description : NodeDescription {
@@ -44,8 +44,7 @@ class BreathNode : public Node {
   void Update(float seconds) override;
 
  private:
-  /// Id of the image node.
-  std::string target;
+  std::string imageID;
   ShaderPtr shader;
   TexturePtr heightmap;
   /// The maximum offsets (x, y) of the red and green channels, and of the blue and alpha channels.

@@ -28,11 +28,11 @@ class DragonbonesAnchorNode : public AnchorNode {
 
   explicit DragonbonesAnchorNode(const Description& description);
 
-  /// Returns the character's layer, or null if there is no such character.
+  /// Returns the character's layer, or null if the object has no such character.
   const SceneLayer* GetLayer() const override;
   Vec2 GetWorldPosition() const override;
-  /// Returns the scale of the anchor's object. A camera that moves to the anchor then shows the object at its
-  /// usual size, regardless of the anchor's own scale.
+  /// Returns the scale of the anchor's object. The anchor's own scale is ignored, so it doesn't affect the
+  /// zoom of a camera that moves to the anchor.
   float GetWorldScale() const override;
 
  private:

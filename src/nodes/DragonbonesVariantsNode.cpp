@@ -38,7 +38,7 @@ bool DragonbonesVariantsNode::Conditions::Check(const ObjectVariables& variables
                              [&](const Condition& condition) { return condition.Check(variables); });
 }
 
-// Selects the displays and the animation whose conditions are true. Slots without one are hidden.
+// Selects the displays and the animation whose conditions are true. Slots without such a display are hidden.
 void DragonbonesVariantsNode::SetVariables(const ObjectVariables& variables) {
   DragonbonesNode* const character = FindInSameObject<DragonbonesNode>(*this, description.dragonbonesID);
   if (!character) return;

@@ -12,7 +12,7 @@ constexpr float MaxRepetitionsWithoutShader = 4;
 
 /// Clamps the absolute value of the scale to at least 0.001: a scale of 0 would stretch a single texel over
 /// the whole image.
-float AvoidZero(float scale) {
+float ClampScale(float scale) {
   constexpr float MinScale = 0.001F;
   return std::copysign(std::max(std::abs(scale), MinScale), scale);
 }
@@ -52,7 +52,7 @@ void ImageScrollNode::RequestResources(const Description& description, IResource
 ImageScrollNode::ImageScrollNode(Graphics& graphics, const Description& description, TexturePtr texture)
     : ImageNode(graphics, description, std::move(texture)),
       speed{description.speedx, description.speedy},
-      scale{AvoidZero(description.scalex), AvoidZero(description.scaley)} {
+      scale{ClampScale(description.scalex), ClampScale(description.scaley)} {
   const bool hasPerspective = description.perspx != 0 || description.perspy != 0;
   usesScrollingShader = hasPerspective || std::abs(scale.x) > MaxRepetitionsWithoutShader ||
                         std::abs(scale.y) > MaxRepetitionsWithoutShader;

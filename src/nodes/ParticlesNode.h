@@ -18,7 +18,7 @@ class ParticlesNode : public Node {
 
   static void Register(NodeRegistry& registry);
 
-  /// `emitter` must be one of the bundle's.
+  /// `emitter` must belong to `bundle`.
   ParticlesNode(const SceneServices& services, std::shared_ptr<const Particles::ParticleBundle> bundle,
                 const Particles::Emitter& emitter, const Description& description);
 

@@ -34,9 +34,9 @@ class SequenceNode : public TransformNode {
   /// Restarts the sequence if it doesn't loop.
   void SetActive(bool value) override;
   Node& AddChild(std::unique_ptr<Node> child) override;
-  // Do nothing, because only `Update` selects which child is shown.
+  // These functions do nothing, because `Update` selects which child is shown.
   void ShowChild(Node&) override {}
-  void HideOthers(std::span<const Node* const>) override {}
+  void HideAllExcept(std::span<const Node* const>) override {}
   void Update(float seconds) override;
 
  private:

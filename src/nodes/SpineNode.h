@@ -8,8 +8,8 @@
 
 namespace Plotvane::Scene2DNodes {
 
-/// A character with skeletal animation, from a Spine skeleton file. Its animations follow the frame time, not
-/// the story's clock, which is stopped at the beginning of a state.
+/// A character with skeletal animation, from a Spine skeleton file. Its animations don't depend on the
+/// story's clock, so they also run while that clock is stopped at the beginning of a state.
 class SpineNode : public Node {
  public:
   struct Description : NodeDescription {

@@ -75,7 +75,7 @@ void TextNode::SetText(std::string newText) {
 TexturePtr TextNode::CreateTexture() const {
   if (!font) return nullptr;
   const float pixelSize = PixelsPerPoint * static_cast<float>(description.fontSize);
-  const TextLayout layout = LayOutText(*font, PlainMarkup(text), {.size = pixelSize});
+  const TextLayout layout = LayOutText(*font, MakeUnstyledText(text), {.size = pixelSize});
   if (layout.width <= 0 || layout.height <= 0) return nullptr;
 
   const auto logProblem = [&](const char* reason) {

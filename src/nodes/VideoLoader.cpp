@@ -17,7 +17,8 @@ std::string FindLocalFile(ResourceProvider& provider, const std::string& name) {
 
 }  // namespace
 
-// Videos are read into memory, except for local files that play only once: the player reads those itself.
+// Reads the video into memory, except for local files that play only once: the video player reads those
+// itself.
 void VideoLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded) {
   const std::string& name = keyParts.front();
   const std::string path = loop ? "" : FindLocalFile(media.provider, name);
@@ -26,7 +27,7 @@ void VideoLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded)
     return onLoaded();
   }
 
-  // Filled by a worker thread, and passed on by the main thread.
+  // Set by a worker thread, and then moved to `value` by the main thread.
   const auto loaded = std::make_shared<std::shared_ptr<VideoSource>>();
   const auto storeBytes = [loaded](std::optional<Bytes> file) {
     if (file) *loaded = std::make_shared<VideoSource>("", std::move(*file));

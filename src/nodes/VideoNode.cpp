@@ -42,8 +42,8 @@ VideoNode::VideoNode(Graphics& graphics, VideoPlayers& players, ResourceProvider
                      const Description& nodeDescription)
     : description(nodeDescription), material(graphics.FindShader("Picture")), files(files), player(players) {
   material.Set("_Color", Color{description.r, description.g, description.b, description.a});
-  // "_AlphaOffset" is the size of the half of the frame that contains the colors, and the offset from there
-  // to the half that contains the alpha.
+  // "_AlphaOffset" consists of the size of the half of the frame that contains the colors, and the offset
+  // from there to the half that contains the alpha. Both are fractions of the frame's size.
   using SeparateAlpha = Description::SeparateAlpha;
   if (description.separateAlpha == SeparateAlpha::AlphaOnRight) {
     material.SetKeyword("SEPARATE_ALPHA");

@@ -24,7 +24,7 @@ struct AtlasData {
   struct Frame {
     /// The area in the atlas, in pixels from the upper left corner.
     PosSize frame;
-    /// Whether the atlas has the frame rotated clockwise by 90 degrees.
+    /// Whether the frame is stored in the atlas rotated clockwise by 90 degrees.
     bool rotated = false;
     /// The size at which the frame is drawn. The position is ignored.
     PosSize spriteSourceSize;

@@ -46,7 +46,7 @@ struct BundleData {
     }
   };
 
-  /// The area in which an emitter creates particles. None is a single point.
+  /// Shapes of the area in which an emitter creates particles. None is a single point.
   enum class Shape { None, Box, Circle, Ring };
 
   struct Params {
@@ -67,6 +67,7 @@ struct BundleData {
     }
   };
 
+  /// The area in which an emitter creates particles, with its size.
   struct Core {
     Shape type = Shape::None;
     Params params;
@@ -77,8 +78,8 @@ struct BundleData {
   };
 
   struct ComponentParams {
-    /// Duration of each frame of an animation. It is chosen at random, once for all particles of a running
-    /// emitter.
+    /// Despite its name, the duration of each frame of an animation. A running emitter chooses a random value
+    /// once, for all of its particles.
     float animationSpeedMin = 0, animationSpeedMax = 0;
     /// Added to the pivot of the frame in the atlas.
     float anchorX = 0, anchorY = 0;
@@ -111,8 +112,8 @@ struct BundleData {
     Easing distanceEase;
     /// The initial speed. Only used with gravity.
     float moveSpeedMin = 0, moveSpeedMax = 0;
-    /// When a particle bounces off the floor, its vertical speed is multiplied by the bounce factor, and it
-    /// loses this fraction of its horizontal speed by friction.
+    /// When a particle bounces off the floor, its vertical speed is multiplied by the bounce factor, and its
+    /// horizontal speed by 1 minus the friction.
     float bounceFacMin = 0, bounceFacMax = 0, frictionMin = 0, frictionMax = 0;
     bool stopOnBounce = false;
     /// Whether the particle is aligned to the direction in which it falls.
@@ -134,7 +135,7 @@ struct BundleData {
     Easing alphaEase;
 
     bool useTint = false;
-    /// 0xRRGGBB.
+    /// Colors in the format 0xRRGGBB.
     std::uint32_t tintStart = 0, tintEnd = 0;
     Easing tintEase;
 
@@ -200,11 +201,11 @@ struct BundleData {
     std::int32_t id = 0;
     std::string name;
     Core core;
-    /// The interval between bursts.
+    /// Despite its name, the interval between bursts of particles.
     float spawnFrequencyMin = 0, spawnFrequencyMax = 0;
     /// Number of particles in a burst. The maximum is exclusive, unless it equals the minimum.
     std::int32_t spawnCountMin = 0, spawnCountMax = 0;
-    /// If this is below a millisecond, the emitter creates a single burst.
+    /// How long the emitter runs. If this is below a millisecond, the emitter creates a single burst.
     float duration = 0;
     bool infinite = false;
     bool useGravity = false;

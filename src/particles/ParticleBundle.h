@@ -18,7 +18,7 @@ struct SpriteComponent {
   Vec2 halfSize, center;
   /// The area in the atlas, in pixels from the lower left corner.
   Rect frame;
-  /// Whether the atlas has the image rotated clockwise by 90 degrees.
+  /// Whether the image is stored in the atlas rotated clockwise by 90 degrees.
   bool rotated = false;
 };
 

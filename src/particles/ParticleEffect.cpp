@@ -22,7 +22,7 @@ void ParticleEffect::Update(float seconds) {
 }
 
 /// Starts an emitter or a sequence. `Init` calls this function recursively for its children. Returns null if
-/// the bundle doesn't have it, or if too many are running.
+/// the bundle doesn't have the emitter or sequence, or if too many are running.
 std::shared_ptr<EffectInstance> ParticleEffect::Spawn(const BundleData::Spawn& spawn, Vec2 position,
                                                       float rotation) {
   if (spawnDepth >= MaxSpawnDepth || instances.size() >= MaxInstances) return nullptr;

@@ -18,8 +18,8 @@ constexpr std::size_t MaxQuads = 65536 / VerticesPerQuad;
 Vec2 Rotate(Vec2 vector, Vec2 direction) {
   return {vector.x * direction.x - vector.y * direction.y, vector.x * direction.y + vector.y * direction.x};
 }
-Vec2 Direction(float angle) {
-  return {std::cos(angle), std::sin(angle)};
+Vec2 UnitVector(float radians) {
+  return {std::cos(radians), std::sin(radians)};
 }
 
 /// Packs red, green and blue into a single float for the shader, with 8 bits each.
@@ -51,7 +51,8 @@ ParticleQuad::ParticleQuad(const Particle& particle) : angle(particle.rotation) 
   const SpriteComponent& first = particle.FirstSprite();
   const Vec2 scale = particle.scale;
   halfSize = {first.halfSize.x * scale.x, first.halfSize.y * scale.y};
-  center = particle.position + Rotate({first.center.x * scale.x, first.center.y * scale.y}, Direction(angle));
+  center =
+      particle.position + Rotate({first.center.x * scale.x, first.center.y * scale.y}, UnitVector(angle));
   frame = sprite.frame;
   if (!sprite.rotated) return;
   // The atlas stores this image rotated by 90 degrees: rotate it back.
@@ -120,7 +121,7 @@ void MeshUpdateRenderer::Draw(Painter& painter, const Affine& toWorld, std::span
       const ParticleQuad quad(particle);
       AddQuad(mesh, {-quad.halfSize.x, -quad.halfSize.y, 2 * quad.halfSize.x, 2 * quad.halfSize.y},
               quad.frame, particle.color);
-      const Vec2 direction = Direction(quad.angle);
+      const Vec2 direction = UnitVector(quad.angle);
       for (Vertex& vertex : std::span(mesh.vertices).last(VerticesPerQuad)) {
         vertex.position = quad.center + Rotate(vertex.position, direction);
         vertex.extra.x = particle.BlendWeight();

@@ -14,7 +14,7 @@ constexpr float ZeroTolerance = 0.001F;
 
 /// Computes the angles at which the particles of the next burst are distributed evenly over a ring or an arc.
 void SpawnShape::StartBurst(int particleCount) {
-  const float angle = core.params.angle;
+  const float angle = settings.params.angle;
   const bool isFullCircle = 2 * Pi - angle < 0.1F;
   if (isFullCircle) {
     nextAngle = angle;
@@ -31,7 +31,7 @@ void SpawnShape::StartBurst(int particleCount) {
 void SpawnShape::Place(Particle& particle, const EffectInstance& emitter, Random& random) {
   particle.position = emitter.position;
   particle.rotation = emitter.rotation;
-  switch (core.type) {
+  switch (settings.type) {
     case BundleData::Shape::None:
       return;
     case BundleData::Shape::Box:
@@ -43,7 +43,7 @@ void SpawnShape::Place(Particle& particle, const EffectInstance& emitter, Random
 }
 
 void SpawnShape::PlaceInBox(Particle& particle, const EffectInstance& emitter, Random& random) const {
-  const BundleData::Params& box = core.params;
+  const BundleData::Params& box = settings.params;
   const float x = random.Between(-box.width, box.width) / 2;
   const float y = random.Between(-box.height, box.height) / 2;
   particle.position = Affine::Placement(emitter.position, emitter.rotation, {1, 1}).Apply({x, y});
@@ -52,17 +52,17 @@ void SpawnShape::PlaceInBox(Particle& particle, const EffectInstance& emitter, R
 
 void SpawnShape::PlaceInCircleOrRing(Particle& particle, const EffectInstance& emitter, Random& random) {
   const float angle = emitter.rotation + ChooseAngle(random);
-  float distance = core.params.radius;
-  if (core.type == BundleData::Shape::Circle)
+  float distance = settings.params.radius;
+  if (settings.type == BundleData::Shape::Circle)
     distance = distance > ZeroTolerance ? random.Between(0, distance) : 0;
   particle.position = emitter.position + Vec2{std::cos(angle), std::sin(angle)} * distance;
-  if (core.params.radial) particle.rotation = angle;
+  if (settings.params.radial) particle.rotation = angle;
 }
 
 float SpawnShape::ChooseAngle(Random& random) {
-  const float angle = core.params.angle;
-  const bool isRing = core.type == BundleData::Shape::Ring;
-  if (isRing && core.params.uniform) {
+  const float angle = settings.params.angle;
+  const bool isRing = settings.type == BundleData::Shape::Ring;
+  if (isRing && settings.params.uniform) {
     const float current = nextAngle;
     nextAngle += angleStep;
     return current;

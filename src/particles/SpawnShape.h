@@ -10,9 +10,9 @@ namespace Plotvane::Particles {
 /// Chooses the initial position and direction of an emitter's particles.
 class SpawnShape {
  public:
-  explicit SpawnShape(const BundleData::Core& core) : core(core) {}
+  explicit SpawnShape(const BundleData::Core& settings) : settings(settings) {}
 
-  /// Must be called before the particles of a burst are placed.
+  /// Must be called before the particles of each burst are placed.
   void StartBurst(int particleCount);
   void Place(Particle&, const EffectInstance& emitter, Random&);
 
@@ -22,7 +22,7 @@ class SpawnShape {
   /// Returns the direction from the center to the next particle, relative to the emitter's rotation.
   float ChooseAngle(Random&);
 
-  const BundleData::Core& core;
+  const BundleData::Core& settings;
   /// For particles that are distributed evenly over a ring: the angle of the next one, and the angle between
   /// neighbors.
   float nextAngle = 0, angleStep = 0;

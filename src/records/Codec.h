@@ -91,7 +91,8 @@ void Write(Writer& out, const T& value) {
 template <class T>
 void Read(Reader& in, T& value);
 
-/// Removes the default values of optional members, so that members without data end up empty.
+/// Resets all optional members. Otherwise, members that are missing in the data would keep the default values
+/// of the record.
 template <class R>
 void ClearOptionalMembers(R& record) {
   ForEachMember<R>([&](auto member) {
@@ -111,7 +112,8 @@ void ReadPairs(Reader& in, Pairs<T>& pairs) {
   }
 }
 
-/// The array may be shorter or longer than the record: the server may have added or removed members.
+/// Reads a record that is stored as an array. The array may be shorter or longer than the record: the server
+/// may have added or removed members.
 template <ArrayRecord R>
 void ReadArrayRecord(Reader& in, R& record) {
   ClearOptionalMembers(record);
@@ -147,7 +149,8 @@ void ReadKeyedRecord(Reader& in, R& record) {
     const bool hasKey = !in.TryReadNil();
     const std::string_view key = hasKey ? in.Text() : std::string_view();
     if (IsCommand<R> && key == "id") {
-      // The type already determines the command's code. Only check that it is a string or nil.
+      // The record's type already determines the command's code, so ignore the value. Only check that it is a
+      // string or nil.
       if (!in.TryReadNil()) in.Text();
     } else if (!ReadField(in, key, record)) {
       in.Skip();
@@ -191,8 +194,8 @@ Bytes Encode(const R& record) {
   return out.TakeBytes();
 }
 
-/// Returns `std::nullopt` if the data is nil or isn't a valid record. If it is invalid, `error` describes the
-/// problem.
+/// Decodes a record. Returns `std::nullopt` if the data is nil or invalid. If it is invalid, `error` receives
+/// the reason.
 template <class R>
 std::optional<R> Decode(ByteView bytes, std::string& error) {
   try {

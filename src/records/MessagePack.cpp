@@ -23,7 +23,7 @@ constexpr std::uint8_t Text8 = 0xD9, Text16 = 0xDA, Text32 = 0xDB;
 constexpr std::uint8_t Array16 = 0xDC, Array32 = 0xDD;
 constexpr std::uint8_t Map16 = 0xDE, Map32 = 0xDF;
 
-/// Whether the byte is itself an integer from -32 to 127.
+/// Whether the first byte of a value already contains the whole value: an integer from -32 to 127.
 constexpr bool IsShortInteger(std::uint8_t lead) {
   return lead < ShortMap || lead >= ShortNegative;
 }
@@ -37,7 +37,8 @@ constexpr bool IsShortText(std::uint8_t lead) {
   return lead >= ShortText && lead < NilByte;
 }
 
-/// Returns how many bytes of memory all lists of a message may occupy together.
+/// Returns how many bytes of memory all lists of a message together may occupy. `dataSize`: the size of the
+/// message in bytes.
 constexpr std::size_t MemoryBudget(std::size_t dataSize) {
   constexpr std::size_t MinBudget = 1 << 20, BudgetPerByte = 16;
   return MinBudget + BudgetPerByte * dataSize;

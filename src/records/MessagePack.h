@@ -49,14 +49,16 @@ class Reader {
   /// If the next value is nil, reads it and returns true. Otherwise reads nothing.
   bool TryReadNil();
   bool Bool();
-  /// Also accepts floating-point numbers and rounds them toward zero. Rejects 64-bit integer formats.
+  /// Reads a 32-bit integer. Also accepts floating-point numbers and rounds them toward zero. Rejects 64-bit
+  /// integer formats.
   std::int32_t Int();
-  /// Returns a view of the input. It may contain invalid UTF-8.
+  /// Reads a string. The result is a view of the input, and may contain invalid UTF-8.
   std::string_view Text();
-  // These functions return the number of elements or entries, which must be read next. Malformed data may
-  // contain fewer of them.
-
+  /// Starts reading an array. Returns the number of its elements, which must be read next. Malformed data may
+  /// contain fewer elements.
   std::size_t Array();
+  /// Starts reading a map. Returns the number of its entries, which must be read next, each as a key followed
+  /// by its value. Malformed data may contain fewer entries.
   std::size_t Map();
   /// Must be called before allocating memory for a list. Throws if all lists together exceed the memory
   /// budget, so that a small malformed message can't exhaust memory.
@@ -68,7 +70,7 @@ class Reader {
   std::size_t BytesLeft() const { return end - next; }
 
  private:
-  /// Returns the byte that determines the format of the next value.
+  /// Reads the first byte of the next value, which determines its format.
   std::uint8_t ReadLeadByte();
   std::uint64_t ReadNumber(int size);
   const std::uint8_t* ReadBytes(std::size_t size);
@@ -80,14 +82,14 @@ class Reader {
   const std::uint8_t* begin;
   const std::uint8_t* next;
   const std::uint8_t* end;
-  /// The remaining memory budget of `ReserveMemory`, in bytes.
+  /// How many bytes `ReserveMemory` can still reserve.
   std::size_t memoryLeft;
   /// The start of the current value, for error messages.
   const std::uint8_t* valueStart = begin;
 };
 
-/// Converts any value to JSON for log messages. Returns an empty string if the data is malformed or nested
-/// too deeply.
+/// Converts a MessagePack value to JSON, for log messages. Returns an empty string if the data is malformed
+/// or nested too deeply.
 std::string ToJson(ByteView bytes);
 
 }  // namespace Plotvane::MessagePack

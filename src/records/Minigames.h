@@ -34,6 +34,7 @@ struct MinigameStartRequest {
   }
 };
 
+/// The result of a round. Watching a video ad multiplies the points that the player wins by `ad + 1`.
 struct MinigameResult {
   std::int32_t point = 0, prize = 0, ad = 0;
   Text adnetwork;
@@ -56,7 +57,7 @@ struct MinigameStartResponse {
   }
 };
 
-/// Claims the reward for watching an ad.
+/// Claims the additional points for watching a video ad after a round.
 struct MinigameAdBonusCommand {
   static constexpr std::string_view code = "013002";
 };

@@ -4,9 +4,9 @@
 
 namespace Plotvane::Records {
 
-// The player's saves. Ids are numbers in responses, but decimal strings in commands.
+// Records for the player's saves. Ids are numbers in responses, but strings with decimal digits in commands.
 
-/// A save slot of an episode. `data` is the save as JSON.
+/// The save in one slot of an episode. `data` is the save as JSON.
 struct ProgressRecord {
   std::int32_t drama_id = 0, episode_id = 0, story_id = 0, language_id = 0, chapter_id = 0, command_id = 0,
                save_slot = 0, point = 0;
@@ -67,7 +67,7 @@ struct Command050014 {
   static constexpr auto Fields() { return Members(Field{"drama_id", &Command050014::drama_id}); }
 };
 
-// Loading
+// Records for loading saves
 
 /// Tells the server which chapter the player is going to play.
 struct Command050008 {
@@ -128,10 +128,10 @@ struct Response050008 {
   }
 };
 
-// Saving
+// Records for storing saves
 
-/// Uploads a save. `point` is the chapter's number minus one. `command_id` increases with every new save: the
-/// highest one belongs to the latest save.
+/// Uploads a save. `point` is the chapter's number minus one. `command_id` is a number that increases with
+/// every new save: the latest save has the highest one.
 struct SaveProgressCommand {
   Text id = "050004", drama_id, episode_id, story_id, chapter_id, command_id, point, save_slot, data;
   static constexpr auto Fields() {
@@ -177,7 +177,7 @@ struct SaveGameProgressRequest {
 
 using SaveGameProgressResponse = EmptyResponse;
 
-// Moving between chapters
+// Records for ending, restarting and jumping to chapters, and for deleting progress
 
 struct EndChapterCommand {
   static constexpr std::string_view code = "050017";

@@ -8,7 +8,7 @@ namespace Plotvane::Records {
 /// a currency.
 enum class AssetGroup : std::int32_t { Other = 1, Ruby = 2, Ticket = 3, Point = 4 };
 
-// Products that cost real money, and offers to exchange one currency for another.
+// Records for products that cost real money, and for offers to exchange one currency for another
 
 struct ShopProductListCommand {
   static constexpr std::string_view code = "060001";
@@ -40,8 +40,8 @@ struct ShopProduct {
   }
 };
 
-/// An offer to buy `asset_num` of one currency for `ex_asset_num` of another. Requests refer to an offer by
-/// its position in the list.
+/// An offer to exchange currencies: the player pays `ex_asset_num` units of `ex_asset_group_id`, and receives
+/// `asset_num` units of `asset_group_id`.
 struct ExchangeItem {
   std::int32_t asset_id = 0;
   AssetGroup asset_group_id{};
@@ -89,7 +89,7 @@ struct ExchangeRequest {
 
 using ExchangeResponse = UserStatusResponse;
 
-// Products of a story, which cost rubies or tickets.
+// Records for products of a story, which cost rubies or tickets
 
 /// Requests the products that the player has bought in an episode, or in the whole story if the episode is
 /// "0".
@@ -148,7 +148,7 @@ struct LocalPurchaseResponse {
   }
 };
 
-// Free tickets, the reward for watching an ad, and changes to a single balance.
+// Records for free tickets, the reward for watching an ad, and changes to a single balance
 
 /// Claims the free tickets that the player regularly receives.
 struct Command050011 {

@@ -4,7 +4,7 @@
 
 namespace Plotvane::Records {
 
-// Information about stories and their files.
+// Records for information about stories and their files
 
 /// Describes an episode. `DramaInfo::episode_list` has the same order as the story package. The application
 /// uses only `episode_id`.

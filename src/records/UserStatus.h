@@ -19,7 +19,8 @@ struct UserStatus {
   }
 };
 
-/// Requests the account's status. Most requests include it, so that their response has the current balances.
+/// Requests the account's status. Most requests include this command, so that their response contains the
+/// current balances.
 struct UserStatusCommand {
   static constexpr std::string_view code = "050001";
   List<std::string> analyticsAnswers;

@@ -20,7 +20,7 @@ namespace Plotvane::Records {
 /// A string, or null. The server distinguishes null from an empty string.
 using Text = std::optional<std::string>;
 
-/// A list, or null. Its elements can also be null: see `NonNullElements`.
+/// A list, or null. Its elements can also be null: `NonNullElements` removes those.
 template <class T>
 using List = std::optional<std::vector<std::optional<T>>>;
 

@@ -8,7 +8,7 @@ namespace {
 /// The URL in Base64, or its MD5 hash if that would be too long for a file name or contain a slash.
 std::string CacheFileName(const std::string& url) {
   std::string base64 = ToBase64(AsBytes(url));
-  return Files::IsPlainName(base64) ? base64 : Md5Hex(AsBytes(url));
+  return Files::IsValidFileName(base64) ? base64 : Md5Hex(AsBytes(url));
 }
 
 }  // namespace
@@ -37,7 +37,7 @@ void CachedWebResourceProvider::Download(const std::string& path, const BytesCal
     if (response.Succeeded()) Files::Write(file, response.body);
     return std::nullopt;
   };
-  Fetch(path, store, onLoaded);
+  DownloadFile(path, store, onLoaded);
 }
 
 }  // namespace Plotvane

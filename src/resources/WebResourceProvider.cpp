@@ -27,12 +27,12 @@ std::optional<std::string> WebResourceProvider::TryGetPathImplementation(const s
 void WebResourceProvider::LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) {
   const auto url = TryGetPathImplementation(path);
   if (!url) return onLoaded(std::nullopt);
-  Fetch(*url, /*inspect=*/{}, onLoaded);
+  DownloadFile(*url, /*inspect=*/{}, onLoaded);
 }
 
-void WebResourceProvider::Fetch(const std::string& url,
-                                std::function<std::optional<HttpRequest>(HttpResponse&)> inspect,
-                                const BytesCallback& onLoaded) {
+void WebResourceProvider::DownloadFile(const std::string& url,
+                                       std::function<std::optional<HttpRequest>(HttpResponse&)> inspect,
+                                       const BytesCallback& onLoaded) {
   requests.Send({.url = url, .inspect = std::move(inspect)}, [onLoaded](HttpResponse response) {
     onLoaded(response.Succeeded() ? std::optional(std::move(response.body)) : std::nullopt);
   });

@@ -14,8 +14,8 @@ class WebResourceProvider : public ResourceProvider {
   /// share.
   static constexpr int MaxRequests = 9;
 
-  /// `baseUrl`: if it's empty or not a full URL, all paths must be URLs. `allowAnyUrl`: whether to load URLs
-  /// that don't begin with the base URL.
+  /// `baseUrl`: relative paths are appended to it. If it's empty or not a full URL, all paths must be full
+  /// URLs. `allowAnyUrl`: whether to load URLs that don't begin with `baseUrl`.
   explicit WebResourceProvider(RequestQueue requests, std::string baseUrl = {}, bool allowAnyUrl = false);
 
  protected:
@@ -24,8 +24,8 @@ class WebResourceProvider : public ResourceProvider {
   std::optional<std::string> TryGetPathImplementation(const std::string& path) override;
 
   /// `inspect` checks the response and can send another request: see `HttpRequest::inspect`.
-  void Fetch(const std::string& url, std::function<std::optional<HttpRequest>(HttpResponse&)> inspect,
-             const BytesCallback& onLoaded);
+  void DownloadFile(const std::string& url, std::function<std::optional<HttpRequest>(HttpResponse&)> inspect,
+                    const BytesCallback& onLoaded);
 
  private:
   RequestQueue requests;

@@ -15,7 +15,7 @@ constexpr std::size_t ChunkBytes = 1 << 20;
 /// Larger files aren't extracted. Without this limit, an archive of a few kilobytes could exhaust memory.
 constexpr std::size_t MaxFileBytes = 256 << 20;
 
-/// Returns the error's text and frees the error.
+/// Returns the message of an error and frees the error.
 std::string ConsumeError(zip_error_t& error) {
   std::string message = zip_error_strerror(&error);
   zip_error_fini(&error);

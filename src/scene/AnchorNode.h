@@ -22,10 +22,11 @@ class AnchorNode : public TransformNode {
 
   static void Register(NodeRegistry& registry);
 
-  /// The layer of the anchor's position. Null if the anchor has no position at the moment.
+  /// Returns the layer that the anchor is on. Returns null if the anchor is attached to a character that
+  /// doesn't exist.
   virtual const SceneLayer* GetLayer() const { return layer; }
   virtual Vec2 GetWorldPosition() const;
-  /// Always positive, even if the object is flipped.
+  /// Returns the anchor's scale in world coordinates. It is positive even if the object is flipped.
   virtual float GetWorldScale() const;
 };
 

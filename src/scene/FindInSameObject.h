@@ -13,9 +13,9 @@ NodeType* ExactCast(Node* node) {
   return node && typeid(*node) == typeid(NodeType) ? static_cast<NodeType*>(node) : nullptr;
 }
 
-/// Finds another node of the scene object to which `from` belongs. Returns null if there is no node of type
-/// `NodeType` with that id. Don't store the result: nodes can be created later than those that refer to them,
-/// and can be replaced.
+/// Finds a node by its id in the scene object to which `from` belongs. Returns null if there is none or if it
+/// isn't of type `NodeType`. Call this each time the node is needed instead of storing the pointer: the node
+/// may not have been created yet, and may be replaced later.
 template <class NodeType>
 NodeType* FindInSameObject(const Node& from, std::string_view id) {
   return ExactCast<NodeType>(from.parent->Root().FindNode(id));

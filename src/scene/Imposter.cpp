@@ -8,7 +8,7 @@
 namespace Plotvane {
 namespace {
 
-/// In world units. Smaller objects aren't drawn to an image.
+/// In world units. Objects with a smaller diagonal count as invisible.
 constexpr float MinDiagonal = 0.01F;
 
 /// Appends the visible nodes of a container in drawing order. Nodes without bounds, such as particles, are
@@ -35,8 +35,8 @@ Rect AlignToPixels(const Rect& rect) {
   return {left, bottom, std::ceil(rect.Right()) - left, std::ceil(rect.Top()) - bottom};
 }
 
-/// Renders the nodes that are on `layer`. `pixels` is the image's area on the screen, `world` the same area
-/// in world coordinates.
+/// Renders the nodes that are on `layer` to a new image. `pixels` is the image's area on the screen, `world`
+/// the same area in world coordinates.
 RenderTargetPtr RenderLayer(const std::vector<const Node*>& nodes, const SceneLayer& layer,
                             const Rect& pixels, const Rect& world, PixelFormat format, Graphics& graphics) {
   const RenderTargetPtr image = SceneSnapshot::Create(graphics, static_cast<int>(pixels.width),
@@ -57,8 +57,8 @@ RenderTargetPtr RenderLayer(const std::vector<const Node*>& nodes, const SceneLa
 
 }  // namespace
 
-// Renders one image for each layer that has nodes of the object, so that other objects can still appear
-// between them.
+// Renders a separate image for each layer on which the object has nodes. With a single image, other objects
+// could no longer appear between these layers.
 std::shared_ptr<Imposter> Imposter::Render(TransformNode& object, const Material& effect, float margin,
                                            Graphics& graphics, Vec2 screenSize) {
   auto imposter = std::make_shared<Imposter>();
@@ -72,7 +72,7 @@ std::shared_ptr<Imposter> Imposter::Render(TransformNode& object, const Material
   const SceneCamera& camera = *object.Camera();
   const Affine worldToScreen =
       camera.View().WorldToScreen(static_cast<int>(screenSize.x), static_cast<int>(screenSize.y));
-  // The area of the images: on the screen, and in world coordinates.
+  // Compute the area that the images cover, in pixels of the screen and in world coordinates.
   const Rect boundsOnScreen = worldToScreen.Bounds(*bounds);
   const Rect pixels = AlignToPixels(AddMargin(boundsOnScreen, margin * boundsOnScreen.height));
   const Rect world = worldToScreen.Inverse()->Bounds(pixels);

@@ -13,7 +13,7 @@ namespace Plotvane {
 /// frozen.
 class Imposter {
  public:
-  /// Renders a visible object.
+  /// Renders the images of an object. The object must be visible.
   ///
   /// `effect` is the material of the transition. It receives the image as "_MainTex", with premultiplied
   /// alpha, and the progress as "_k". `margin` is the space that the effect needs around the object, as a
@@ -31,7 +31,7 @@ class Imposter {
     const SceneLayer* layer;
     Material material;
     RenderTargetPtr image;
-    /// In the coordinates of the layer.
+    /// The area in which the image is drawn, in the coordinates of the layer.
     Rect area;
   };
 

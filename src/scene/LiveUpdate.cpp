@@ -45,17 +45,19 @@ void LiveUpdate::Cancel() {
 }
 
 void LiveUpdate::SetState(const CommandList& newCommands, IResources& newResources) {
-  // A replay starts the same state again.
+  // A replay starts the same state again, so its commands and resources are unchanged.
   if (resources == &newResources) return;
   commands = newCommands;
   resources = dynamic_cast<ResourceSet*>(&newResources);
   if (!loadToken) return;
-  // Nothing is left to rebuild: the new state builds its objects from the new descriptions.
+  // An update was still loading files. It needn't rebuild any objects: the new state builds them from the new
+  // descriptions.
   loadToken.reset();
   NotifyFinished();
 }
 
-// Updates the objects whose existing nodes can be kept. Returns the others, which must be rebuilt.
+// Updates the objects whose nodes can be kept, for example because they were only moved. Returns the other
+// objects, which must be rebuilt.
 std::vector<LiveUpdate::ObjectChange> LiveUpdate::UpdateInPlace() {
   std::vector<ObjectChange> remaining;
   for (const auto& object : scene->Objects()) {
@@ -74,16 +76,18 @@ std::vector<LiveUpdate::ObjectChange> LiveUpdate::UpdateInPlace() {
 // Loads the files of the new descriptions and then rebuilds the objects. The story is paused until then.
 void LiveUpdate::LoadAndRebuild(std::vector<ObjectChange> changes) {
   Engine& engine = scene->services.engine;
-  // Request the files of all commands: later ones may add objects with changed descriptions, too.
+  // Request the files for all commands of the state, because later commands may also add objects whose
+  // descriptions have changed.
   CatchAndLog("preparation", [&] { sceneCommands.PrepareObjects(commands, resources); });
 
   loadToken = std::make_shared<char>();
-  // The story continues when the callback is destroyed, together with the pause lock in it.
+  // The callback holds a pause lock: the story continues when the callback is destroyed.
   auto onLoaded = [this, &engine, changes = std::move(changes), token = std::weak_ptr(loadToken),
                    pauseLock = engine.PauseClock()] {
     if (token.expired()) return;
     loadToken.reset();
-    // If the next state is being prepared, it has taken over the files and will build its objects itself.
+    // Don't rebuild the objects if the next state is being prepared: it has taken over the loaded files, and
+    // builds its objects itself.
     if (!engine.IsPreparing()) Rebuild(changes);
     NotifyFinished();
   };

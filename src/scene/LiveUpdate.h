@@ -12,19 +12,21 @@ namespace Plotvane {
 
 class ResourceSet;
 
-/// Applies changed descriptions to the running scene, for tools that edit stories. Objects that were only
-/// moved are updated immediately. Others keep their appearance until all files of the new descriptions are
-/// loaded. The story is paused until then.
+/// Applies changed descriptions of objects to the running scene, for tools that edit stories. Objects that
+/// were only moved are updated immediately. Others keep their appearance until all files of the new
+/// descriptions are loaded. The story is paused until then.
 class LiveUpdate {
  public:
   LiveUpdate(std::shared_ptr<Scene> scene, const SceneCommands& sceneCommands)
       : scene(std::move(scene)), sceneCommands(sceneCommands) {}
 
-  /// Starts an update. While a state is being prepared or an earlier update is loading files, the new update
-  /// is pending, and replaces any other pending update. `onFinish` may be empty. It is called when this
-  /// update ends or, if it is replaced, when its replacement ends.
+  /// Starts an update. If a state is being prepared or an earlier update is still loading files, the new
+  /// update waits until that has finished. Only one update can wait: a newer one replaces it.
+  ///
+  /// `onFinish` may be empty. It is called when this update has finished or, if the update was replaced, when
+  /// its replacement has finished.
   void Begin(NodeDescriptions descriptions, std::function<void()> onFinish);
-  /// Starts the pending update as soon as possible. Must be called once per frame.
+  /// Starts the pending update if nothing is being loaded. Must be called once per frame.
   void Update();
   /// Discards the pending update. Must be called when the scene switches to another chapter.
   void Cancel();
@@ -41,7 +43,7 @@ class LiveUpdate {
   std::vector<ObjectChange> UpdateInPlace();
   void LoadAndRebuild(std::vector<ObjectChange> changes);
   void Rebuild(const std::vector<ObjectChange>& changes);
-  /// Calls the callbacks of the current update.
+  /// Calls the `onFinish` callbacks of the current update.
   void NotifyFinished();
 
   std::shared_ptr<Scene> scene;
@@ -51,12 +53,12 @@ class LiveUpdate {
   ResourceSet* resources = nullptr;
 
   std::optional<NodeDescriptions> pendingDescriptions;
-  /// Callbacks of the pending update and of the updates that it has replaced.
+  /// The `onFinish` callbacks of the pending update and of the updates that it has replaced.
   std::vector<std::function<void()>> pendingCallbacks;
-  /// Callbacks of the current update.
+  /// The `onFinish` callbacks of the current update.
   std::vector<std::function<void()>> currentCallbacks;
-  /// Exists while files are being loaded. Releasing it cancels the update: the objects aren't rebuilt when
-  /// the files have loaded.
+  /// Null unless files are being loaded. Resetting it cancels the update: the objects aren't rebuilt when the
+  /// files have loaded.
   std::shared_ptr<void> loadToken;
 };
 

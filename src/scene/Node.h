@@ -36,17 +36,19 @@ class Node {
   const SceneLayer* layer = nullptr;
 
   bool IsActive() const { return active; }
-  /// Shows or hides the node and its descendants. When an object is created or its variables change,
-  /// `SetActive(true)` is called for each of its visible nodes, parents first, even for nodes that were
-  /// already visible. Nodes that modify other nodes do so in this call. Animations that don't loop restart.
+  /// Shows or hides the node and its descendants.
+  ///
+  /// When an object is created or its variables change, this is called with `true` for each of its visible
+  /// nodes, parents first, even if they were already visible. Nodes that modify other nodes do so in this
+  /// call, and animations that don't loop restart.
   virtual void SetActive(bool value) { active = value; }
   /// Called at the end of a frame in which the node or one of its ancestors was shown or hidden. Used by
-  /// nodes that only run while they are visible, such as videos. New nodes count as invisible.
+  /// nodes that only run while they are visible, such as videos. Also called for new nodes that are visible.
   virtual void OnVisibilityChanged(bool /*isVisible*/) {}
   /// Sets the combined tint of a layer and the object. Called for the node's own layer or, if it has none,
   /// for every layer.
   virtual void ApplyLayerColor(const SceneLayer&, const Tint&) {}
-  /// Special value for the `progress` of `Animate`.
+  /// Pass this as the `progress` of `Animate` to play the animation instead of showing a single pose.
   static constexpr float PlayFromStart = -1;
   /// Shows the pose of an animation at `progress`, from 0 to 1. With `PlayFromStart`, plays the animation
   /// instead.

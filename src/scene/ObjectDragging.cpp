@@ -2,7 +2,7 @@
 
 namespace Plotvane {
 
-// Moves the dragged object with the pointer. A press on another object starts the next drag.
+// Moves the dragged object with the pointer. Pressing on an object starts a drag.
 void ObjectDragging::Update(Scene& scene, const FrameInput& input) {
   const Vec2 world = scene.camera.View().ScreenToWorld({input.pointerX, input.pointerY}, input.screenWidth,
                                                        input.screenHeight);

@@ -21,7 +21,8 @@ constexpr const char* FadeShader = "ObjectTransition/Fade";
 
 // --- Transitions that move the object
 
-// `visibility`: 0 while the object is hidden, 1 when it is completely visible.
+// In the following functions, `visibility` is 0 while the object is hidden, and 1 when it is completely
+// visible.
 
 void Turn(const Scene&, SceneObject& object, float visibility) {
   object.root.transitionScale.x = std::sin(visibility * std::numbers::pi_v<float> / 2);
@@ -81,7 +82,7 @@ TransitionEffect EffectOf(ObjectTransition::Type type) {
 // --- Playing a transition
 
 /// Returns null if the object wasn't added, for example because the condition of its `AddObject` command
-/// isn't met. A transition must not add it either.
+/// isn't met. A transition must not show such an object.
 SceneObject* FindAddedObject(const Scene& scene, const std::string& id) {
   SceneObject* object = scene.FindObject(id);
   return object && object->isAdded ? object : nullptr;
@@ -89,7 +90,7 @@ SceneObject* FindAddedObject(const Scene& scene, const std::string& id) {
 
 /// Makes the object visible at the start of a transition.
 void ShowAtStart(const ObjectTransition& command, SceneObject& object) {
-  // An earlier transition may have moved the object out of the scene.
+  // Undo an earlier transition, which may have moved the object out of the scene.
   if (!command.outTransition) object.root.ResetTransition();
   object.Show(true);
 }
@@ -143,12 +144,12 @@ class TransitionPlayer {
   TransitionEffect effect;
   /// Null if the shader couldn't be loaded. `FadeShader` is used instead.
   ShaderPtr shader;
-  /// The image that this transition has created. The object owns it.
+  /// The image that `Start` has rendered. Owned by the object.
   std::weak_ptr<Imposter> imposter;
 };
 
 void WarmUpTransition(Graphics& graphics, const ShaderPtr& shader) {
-  // Not a power of two, like the size of most images.
+  // Like the size of most images, this isn't a power of two.
   constexpr int TextureSize = 5;
   WarmUpShader(graphics, Material(shader, BlendState::Premultiplied()),
                SceneSnapshot::Create(graphics, TextureSize, TextureSize, {.withAlpha = true}));

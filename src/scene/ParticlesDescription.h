@@ -6,8 +6,8 @@
 
 namespace Plotvane::Scene2DNodes {
 
-/// A particle effect. Declared separately from `ParticlesNode`, because the `Particles` command also creates
-/// one.
+/// Describes a particle effect. Declared separately from `ParticlesNode`, because the `Particles` command
+/// also creates such a description.
 struct ParticlesDescription : NodeDescription {
   /// `emitter` is the name of one of the emitters in the file at `path`.
   std::string path, atlasPath, emitter, layer;

@@ -38,8 +38,8 @@ NodeDescriptionPtr Scene::FindDescription(const std::string& id) const {
   return found == descriptions.end() ? nullptr : found->second;
 }
 
-// Reuses the objects that the new state adds again, to avoid recreating their nodes. They are hidden until
-// the state's commands add them.
+// Prepares the objects of a new state. Existing objects that the state adds again are reused, to avoid
+// recreating their nodes. All objects are hidden until the state's commands add them.
 void Scene::StartState(const std::vector<PreparedObject>& preparedObjects) {
   std::unordered_set<std::string_view> usedIds;
   for (const PreparedObject& prepared : preparedObjects) usedIds.insert(prepared.objectID);
@@ -88,7 +88,7 @@ void Scene::AddObject(SceneObject& object, const NodeDescriptionPtr& description
   object.variables.clear();
   object.tint.Set({});
   object.clickTarget.reset();
-  // Creates the nodes, or updates those that are reused.
+  // This also creates the object's nodes, or updates them if they are reused.
   SetVariables(object, {}, resources);
 }
 
@@ -96,7 +96,7 @@ void Scene::SetVariables(SceneObject& object, const ObjectVariables& changes, IR
   for (const auto& [name, value] : changes) object.variables[name] = value;
   const Node* const visibleNodes[] = {
       factories.CreateNodeTree(object.description, object.variables, {object.root, resources, services})};
-  object.root.HideOthers(visibleNodes);
+  object.root.HideAllExcept(visibleNodes);
   ApplyColor(object);
   object.root.SetVariables(object.variables);
   // Apply the current poses immediately: a snapshot of the scene may be taken before the next frame.
@@ -140,8 +140,8 @@ void Scene::Update(float seconds) {
   }
 }
 
-void Scene::UpdateVisibility(bool isShown) {
-  for (const auto& object : objects) object->root.UpdateVisibility(isShown && object->root.IsActive());
+void Scene::UpdateVisibility(bool isSceneVisible) {
+  for (const auto& object : objects) object->root.UpdateVisibility(isSceneVisible && object->root.IsActive());
 }
 
 bool Scene::NeedsFloatTarget() const {

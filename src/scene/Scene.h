@@ -23,7 +23,8 @@ class Scene {
   /// Limit per state. More objects wouldn't fit on any screen and would only reduce the frame rate.
   static constexpr std::size_t MaxObjects = 2000;
 
-  /// An object that the next state adds, and the ids of all nodes that the object uses there.
+  /// An object that the commands of the next state add. `nodeIds`: the ids of all nodes that the object needs
+  /// in that state.
   struct PreparedObject {
     std::string objectID;
     NodeDescriptionPtr description;
@@ -40,9 +41,9 @@ class Scene {
   /// Returns null if the layout has no description with this id.
   NodeDescriptionPtr FindDescription(const std::string& id) const;
 
-  /// Creates the objects that the next state adds. They remain hidden until then. Existing objects and their
-  /// nodes are reused if the state needs them, and removed if not. Resets the camera and the tints of the
-  /// layers.
+  /// Creates the objects that the commands of the next state will add. They remain hidden until the commands
+  /// run. Existing objects and their nodes are reused if the state needs them, and removed if not. Resets the
+  /// camera and the tints of the layers.
   void StartState(const std::vector<PreparedObject>& preparedObjects);
 
   /// In order of creation.
@@ -59,8 +60,8 @@ class Scene {
   /// Rebuilds an object's nodes from another description. The object keeps its position, variables and tint.
   void Rebuild(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources);
   void BringToFront(SceneObject& object);
-  /// Adds an object for a command that doesn't name one, in front of all others. Does nothing if the id is
-  /// already in use.
+  /// Adds an object for a command that doesn't specify an object id, such as `Particles`. Shows the object in
+  /// front of all others. Does nothing if `id` is already in use.
   void AddUnnamedObject(const std::string& id, const NodeDescriptionPtr& description, IResources& resources);
 
   /// Applies the tints of all layers to the nodes of an object.
@@ -69,8 +70,9 @@ class Scene {
   void ApplyColor(const SceneLayer& layer);
 
   void Update(float seconds);
-  /// Notifies nodes whose visibility has changed. If `isShown` is false, all nodes are invisible.
-  void UpdateVisibility(bool isShown);
+  /// Notifies nodes whose visibility has changed. While the scene itself isn't visible, all of its nodes
+  /// count as invisible.
+  void UpdateVisibility(bool isSceneVisible);
   bool NeedsFloatTarget() const;
   void Draw(Painter& painter) const;
   /// Returns the frontmost visible object at a point in world coordinates, or null.
@@ -86,7 +88,7 @@ class Scene {
   };
   std::vector<Clickable> Clickables() const;
 
-  /// In pixels. Before the first frame, the design size.
+  /// Returns the size of the screen in pixels. Before the first frame, returns the design size.
   Vec2 ScreenSize() const;
 
   SceneCamera camera;

@@ -30,8 +30,8 @@ Scene2D::Scene2D(const SceneServices& services, NodeFactories factories)
       sceneCommands(scene),
       liveUpdate(scene, sceneCommands) {}
 
-// Draws directly to the target if it has the required pixel format, and through an intermediate target if
-// not. Some blend modes require floating-point colors.
+// Draws the scene to the target. Some blend modes need floating-point colors: if the target has another pixel
+// format than the scene needs, the scene is drawn to an intermediate target first.
 void Scene2D::RenderTo(const RenderTargetPtr& target) {
   Graphics& graphics = scene->services.graphics;
   const bool needsFloatTarget = isVisible && scene->NeedsFloatTarget();

@@ -27,10 +27,10 @@ std::vector<SceneLayer*> SceneCamera::FindLayers(std::span<const std::string> na
   return found;
 }
 
-void SceneCamera::SetPlacement(const Placement& target) {
-  if (!(target.scale > 0)) return;
-  zoom = target.scale;
-  layerOffset = {(1 - zoom) / 2 * width - target.x * zoom, (1 - zoom) / 2 * height - target.y * zoom};
+void SceneCamera::SetPlacement(const Placement& placement) {
+  if (!(placement.scale > 0)) return;
+  zoom = placement.scale;
+  layerOffset = {(1 - zoom) / 2 * width - placement.x * zoom, (1 - zoom) / 2 * height - placement.y * zoom};
   for (SceneLayer& layer : layers) layer.shake = {};
 }
 

@@ -11,8 +11,8 @@
 
 namespace Plotvane {
 
-/// Position and scale of a scene object or of the camera, in design units, which refer to the view size for
-/// which the scene was designed.
+/// Position and scale of a scene object or of the camera. The position is in design units: the scene's layout
+/// defines how many of them fill the height of the view.
 struct Placement {
   float x = 0, y = 0, scale = 1;
 };
@@ -35,25 +35,26 @@ class SceneCamera {
   float DesignWidth() const { return width; }
   float DesignHeight() const { return height; }
 
-  /// Centers the view on the design's center plus (x, y) and zooms by `scale`. Resets the offsets of a shake.
-  /// Does nothing if `scale` isn't above 0.
-  void SetPlacement(const Placement& target);
-  /// Interpolates from the end of the last move to `target`. With `isFinalStep`, the next move starts from
-  /// `target`.
+  /// Moves the camera. (x, y) is its offset from the center of the design, and `scale` its zoom. Ends a
+  /// camera shake. Does nothing if `scale` isn't above 0.
+  void SetPlacement(const Placement& placement);
+  /// Moves the camera part of the way from the end of the last move to `target`. `fraction`: from 0 to 1. If
+  /// `isFinalStep` is true, the camera moves to `target`, and the next move starts there.
   void MoveTowards(const Placement& target, float fraction, bool isFinalStep);
   void MoveTo(const Placement& target);
-  /// End of the last finished move.
+  /// Returns the placement at the end of the last finished move.
   const Placement& LastTarget() const { return lastTarget; }
   /// 1 if the camera doesn't zoom, above 1 if it zooms in.
   float Zoom() const { return zoom; }
-  /// One step of a shake: moves the named layers by `offset` until the next step or placement.
+  /// Performs one step of a camera shake: offsets the named layers until the next step or movement of the
+  /// camera.
   void Shake(std::span<const std::string> layerNames, Vec2 offset);
-  /// One step of a shake with a random offset of up to `maxOffset` in each direction.
+  /// Performs one step of a camera shake with a random offset of up to `maxOffset` in each direction.
   void Shake(std::span<const std::string> layerNames, Vec2 maxOffset, Random& random);
 
   /// Converts coordinates on a layer to world coordinates.
   Affine ToWorld(const SceneLayer& layer) const;
-  /// Converts world coordinates to design units, as if the camera neither moved nor zoomed.
+  /// Converts world coordinates to design units, ignoring the camera's pan and zoom.
   Vec2 ToDesign(Vec2 world) const;
   /// World units per design unit.
   float DesignToWorldScale() const { return height > 0 ? 2 * view.size / height : 1; }
@@ -63,7 +64,7 @@ class SceneCamera {
  private:
   float width = 0, height = 0;
   std::vector<SceneLayer> layers;
-  /// Offset of layers with an influence of 1.
+  /// How far the camera has moved the layers with an influence of 1, in design units.
   Vec2 layerOffset;
   float zoom = 1;
   Placement lastTarget;

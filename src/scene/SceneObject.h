@@ -36,8 +36,8 @@ struct SceneObject {
 
   /// Shows or hides the object. Ends a running transition.
   void Show(bool isShown);
-  /// Interpolates from the end of the last move to `target`. With `isFinalStep`, the next move starts from
-  /// `target`.
+  /// Moves the object part of the way from the end of the last move to `target`. `fraction`: from 0 to 1. If
+  /// `isFinalStep` is true, the next move starts from `target`.
   void MoveTowards(const Placement& target, float fraction, bool isFinalStep);
   void MoveTo(const Placement& target) { MoveTowards(target, /*fraction=*/1, /*isFinalStep=*/true); }
 
@@ -51,10 +51,10 @@ struct SceneObject {
   /// The description from which the nodes were created.
   NodeDescriptionPtr description;
   ObjectVariables variables;
-  /// End of the last move, and start of the next one.
+  /// Where the last finished move ended. The next move starts there.
   Placement placement;
   AnimatedTint tint;
-  /// Id of the state or command to which a tap on the object jumps. If it is empty, the object isn't
+  /// Id of the state or command to which a tap on the object jumps. Without a value, the object isn't
   /// clickable.
   std::optional<std::string> clickTarget;
 };

@@ -5,7 +5,7 @@
 namespace Plotvane {
 namespace {
 
-/// Devices with less memory get smaller 16-bit images.
+/// On devices with less memory, images are smaller and have 16 bits per pixel.
 constexpr int MinMemoryMegabytes = 1900;
 constexpr int MaxSize = 2048, MaxSizeOnLowMemoryDevice = 1024;
 

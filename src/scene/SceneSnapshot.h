@@ -21,7 +21,8 @@ struct SceneSnapshot {
     bool operator==(const Size&) const = default;
   };
 
-  /// The target may be smaller than requested. It returns to the pool when its last owner releases it.
+  /// Returns a render target that may be smaller than requested. It returns to the pool when its last owner
+  /// releases it.
   static RenderTargetPtr Create(Graphics& graphics, int width, int height, const Options& options);
 
   /// Copies a finished image to a render target that `Create` has returned. Don't draw a scene directly to a

@@ -21,7 +21,7 @@ struct TransitionCommand;
 /// the current one, and a shader removes the snapshot gradually.
 class SceneTransitions : public Engine::Module, public Engine::Resettable {
  public:
-  /// `media` loads the masks.
+  /// `media` loads the mask images.
   SceneTransitions(std::shared_ptr<Scene2D> scene, Media& media);
 
   /// Draws the snapshots of running transitions. `target` must already contain the current scene.
@@ -68,9 +68,11 @@ class SceneTransitions : public Engine::Module, public Engine::Resettable {
   Graphics& graphics;
   Media& media;
   CommandEffects commandEffects;
-  /// One function per registered type. Returns no value for commands of other types.
+  /// For each registered type of command: a function that returns the effect of a command, or no value if the
+  /// command has another type.
   std::vector<std::function<std::optional<TransitionEffect>(const Command&)>> effectGetters;
-  /// Oldest first. The oldest is drawn on top: a newer snapshot must not suddenly cover it.
+  /// The running transitions, oldest first. The oldest snapshot is drawn on top: a newer one must not
+  /// suddenly cover it.
   std::vector<std::shared_ptr<Overlay>> overlays;
   /// The image that `FreezeFrame` has returned, until its last owner releases it.
   std::weak_ptr<RenderTarget> frozenFrame;

@@ -23,8 +23,8 @@ class AnimatedTint {
  public:
   const Tint& Current() const { return current; }
   void Set(const Tint& tint) { current = start = tint; }
-  /// Interpolates from the end of the last finished change to `target`. `fraction` is clamped to 0 to 1. With
-  /// `isFinalStep`, the next change starts from `target`.
+  /// Changes the tint part of the way from the end of the last finished change to `target`. `fraction` is
+  /// clamped to the range from 0 to 1. If `isFinalStep` is true, the next change starts from `target`.
   void ChangeTowards(const Tint& target, float fraction, bool isFinalStep);
 
  private:

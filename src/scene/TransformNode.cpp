@@ -53,7 +53,7 @@ Node& TransformNode::AddChild(std::unique_ptr<Node> child) {
   return *children.emplace_back(std::move(child));
 }
 
-void TransformNode::HideOthers(std::span<const Node* const> visibleChildren) {
+void TransformNode::HideAllExcept(std::span<const Node* const> visibleChildren) {
   for (const auto& child : children) {
     const bool staysVisible = std::ranges::find(visibleChildren, child.get()) != visibleChildren.end();
     if (staysVisible || !child->IsActive()) continue;

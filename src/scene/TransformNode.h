@@ -43,11 +43,11 @@ class TransformNode : public Node {
 
   virtual Node& AddChild(std::unique_ptr<Node> child);
   const std::vector<std::unique_ptr<Node>>& Children() const { return children; }
-  /// Called for each child that the object shows with the current values of its variables.
+  /// Shows a child. Called for each child that the object's variables select.
   virtual void ShowChild(Node& child) { child.SetActive(true); }
   /// Hides all children except `visibleChildren`. Also hides the descendants of the hidden children, so that
   /// they restart when they are shown again.
-  virtual void HideOthers(std::span<const Node* const> visibleChildren);
+  virtual void HideAllExcept(std::span<const Node* const> visibleChildren);
   /// Hides all descendants.
   void HideAll();
   /// Removes all descendants whose ids aren't in `usedIds`. Removing a container also removes its children.

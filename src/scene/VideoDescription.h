@@ -9,7 +9,8 @@
 
 namespace Plotvane::Scene2DNodes {
 
-/// A video. Declared separately from `VideoNode`, because the `Video` command also creates one.
+/// Describes a video. Declared separately from `VideoNode`, because the `Video` command also creates such a
+/// description.
 struct VideoDescription : NodeDescription {
   /// Location of the alpha channel in each frame: interleaved with the colors, or as a grayscale image in the
   /// right or lower half of the frame.
@@ -20,7 +21,7 @@ struct VideoDescription : NodeDescription {
   /// The lower left corner. If `w` is 0, `x` is the horizontal center instead; if `h` is 0, `y` is the
   /// vertical center.
   float x = 0, y = 0;
-  /// If either is 0, it is computed from the other and the video's aspect ratio.
+  /// Width and height. If one of them is 0, it is computed from the other one and the video's aspect ratio.
   float w = 0, h = 0;
   float r = 1, g = 1, b = 1, a = 1;
   SeparateAlpha separateAlpha = SeparateAlpha::Interleaved;

@@ -74,9 +74,11 @@ Affine TransformOf(const Placement& placement) {
   return Affine::Placement({placement.x, placement.y}, 0, {placement.scale, placement.scale});
 }
 
-/// Returns all transforms that the target can have within its object: the anchor can differ between the
-/// variants of the object. Returns nothing if the object is added only after `firstTime`, when the camera
-/// first centers the target: its position then comes from the previous state.
+/// Returns the transforms that a camera target can have within its object. There can be several, because
+/// variants of the object can have the anchor in different places.
+///
+/// `firstTime`: when the camera first centers the target. If the object is added later, returns an empty
+/// list: the camera then centers the object where the previous state left it.
 std::vector<Affine> FindTransformsInObject(const Scene& scene, const CommandList& commands,
                                            const CameraTarget& target, float firstTime) {
   std::vector<Affine> transforms;
@@ -108,8 +110,8 @@ std::vector<Affine> FindTransformsInObject(const Scene& scene, const CommandList
   return transforms;
 }
 
-/// Adds all positions that the camera can have when it centers a target: the target's object can have several
-/// placements, and the target several transforms within the object.
+/// Adds all placements of the camera that center one of its targets. A target can have several positions,
+/// because its object can move, and the anchor can differ between the object's variants.
 void AddCameraTargetPlacements(Movements& movements, const Scene& scene, const CommandList& commands) {
   for (const auto& [target, firstTime] : movements.cameraTargets) {
     const auto moved = movements.objects.find(target.objectID);
@@ -135,7 +137,7 @@ Rect AddMargin(const Rect& rect, Vec2 margin) {
   return {rect.x - margin.x, rect.y - margin.y, rect.width + 2 * margin.x, rect.height + 2 * margin.y};
 }
 
-/// Extends the visible area of a layer.
+/// Extends the visible area of a layer to include `area`.
 void AddArea(AreaByLayer& areas, const std::string& layer, const Rect& area) {
   const auto [entry, isNew] = areas.try_emplace(layer, area);
   if (!isNew) entry->second = entry->second.Unite(area);

@@ -25,7 +25,8 @@ class VisibleAreas {
                                const Rect& imageArea) const;
 
  private:
-  /// At the largest zoom of the camera and the largest scale of an object.
+  /// Number of screen pixels per design unit, at the largest zoom of the camera and the largest scale of an
+  /// object.
   float maxPixelsPerUnit = 1;
   /// The visible areas for objects that don't move, in the coordinates of the layers.
   AreaByLayer layerAreas;

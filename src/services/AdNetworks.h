@@ -5,7 +5,8 @@
 
 namespace Plotvane {
 
-// Interfaces to the three kinds of ad networks. They notify `listener` on the main thread, unless it is null.
+// Interfaces to the three kinds of ad networks. A network calls its `listener` on the main thread. The
+// listener can be null.
 
 /// Videos that the player watches for a reward.
 class RewardedVideoNetwork {
@@ -28,15 +29,15 @@ class RewardedVideoNetwork {
   virtual void Show(const std::string& placement) = 0;
 };
 
-/// An offerwall, whose tasks are rewarded in the network's virtual currency, and rewarded videos. Connects
-/// automatically.
+/// Network with rewarded videos and an offerwall: a list of tasks that are rewarded in the network's virtual
+/// currency. Connects automatically.
 class OfferwallNetwork {
  public:
   class IListener {
    public:
     virtual ~IListener() = default;
     virtual void OnConnected() {}
-    virtual void OnRequested(const std::string& /*placement*/, bool /*hasContent*/) {}
+    virtual void OnRequestCompleted(const std::string& /*placement*/, bool /*hasContent*/) {}
     virtual void OnRequestFailed(const std::string& /*placement*/) {}
     virtual void OnDismissed(const std::string& /*placement*/) {}
     virtual void OnVideoComplete(const std::string& /*placement*/) {}
@@ -50,7 +51,7 @@ class OfferwallNetwork {
   virtual bool IsConnected() const = 0;
   virtual void SetUserId(const std::string& userId) = 0;
   virtual void Request(const std::string& placement) = 0;
-  /// Can be called after `OnRequested` has reported that the placement has content.
+  /// Call this only after `OnRequestCompleted` has reported that the placement has content.
   virtual void ShowContent(const std::string& placement) = 0;
   virtual void ShowEarnedCurrencyAlert() = 0;
   virtual void CompleteRewardRequest(const std::string& requestId) = 0;
@@ -65,8 +66,8 @@ class InterstitialNetwork {
     class IListener {
      public:
       virtual ~IListener() = default;
-      /// The ad counts as watched: the network pays for it.
-      virtual void OnPaid(Unit& unit) = 0;
+      /// The player has watched enough of the ad for the network to pay for it.
+      virtual void OnWatched(Unit& unit) = 0;
       virtual void OnClosed(Unit& unit) = 0;
       virtual void OnShowFailed(Unit& unit) = 0;
       virtual void OnLoadFailed(Unit& unit) = 0;

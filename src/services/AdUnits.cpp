@@ -3,7 +3,7 @@
 namespace Plotvane {
 namespace {
 
-// Placement names that are configured at the ad networks.
+// Names of placements (slots for ads), as configured at the ad networks.
 constexpr const char* VideoPlacement = "rewardedVideo";
 constexpr const char* WallPlacement = "OfferWall";
 
@@ -68,7 +68,7 @@ void OfferwallUnit::ShowWall() {
   network->Request(WallPlacement);
 }
 
-void OfferwallUnit::OnRequested(const std::string& placement, bool hasContent) {
+void OfferwallUnit::OnRequestCompleted(const std::string& placement, bool hasContent) {
   if (!hasContent) return NotifyResult(placement, /*success=*/false);
   if (placement == VideoPlacement || placement == WallPlacement) network->ShowContent(placement);
 }
@@ -113,8 +113,8 @@ void InterstitialUnit::Show() {
 
 /// Reports the result of the ad and loads the next one.
 void InterstitialUnit::HandleResult(const InterstitialNetwork::Unit& ad, bool success) {
-  // An ad is closed after it has granted its reward. The result has been reported by then, and the next ad is
-  // loading.
+  // An ad that was watched is also closed later. Its result was already reported then, and `nextAd` is
+  // another ad.
   const bool isReported = &ad != nextAd.get();
   if (isReported) return;
   onResult(success);

@@ -9,8 +9,8 @@
 
 namespace Plotvane {
 
-/// Loads and shows the ads of one network. `onResult` receives whether an ad was watched, more than once for
-/// some networks.
+/// Loads and shows the ads of one network. Calls `onResult` with true if the player has watched an ad,
+/// otherwise with false. For some networks, this happens more than once per ad.
 class AdUnit {
  public:
   using OnResult = std::function<void(bool success)>;
@@ -48,7 +48,7 @@ class RewardedVideoUnit : public AdUnit, RewardedVideoNetwork::IListener {
   bool isLoaded = false;
 };
 
-/// The videos of an offerwall network, and its offerwall.
+/// Shows the rewarded videos and the offerwall of an `OfferwallNetwork`.
 class OfferwallUnit : public AdUnit, OfferwallNetwork::IListener {
  public:
   /// `onResult` is called with true when a rewarded video has ended or was closed, and `onWallResult` when
@@ -63,14 +63,14 @@ class OfferwallUnit : public AdUnit, OfferwallNetwork::IListener {
 
  private:
   void OnConnected() override { network->SetUserId(userId); }
-  void OnRequested(const std::string& placement, bool hasContent) override;
+  void OnRequestCompleted(const std::string& placement, bool hasContent) override;
   void OnRequestFailed(const std::string& placement) override { NotifyResult(placement, /*success=*/false); }
   void OnDismissed(const std::string& placement) override { NotifyResult(placement, /*success=*/true); }
   void OnVideoComplete(const std::string& placement) override;
   void OnVideoError() override { onResult(false); }
   void OnEarnedCurrency() override { network->ShowEarnedCurrencyAlert(); }
   void OnRewardRequest(const std::string& requestId) override { network->CompleteRewardRequest(requestId); }
-  /// Calls `onResult` or `onWallResult`.
+  /// Calls `onResult` if the placement is the rewarded video, or `onWallResult` if it's the offerwall.
   void NotifyResult(const std::string& placement, bool success);
 
   const std::shared_ptr<OfferwallNetwork> network;
@@ -78,7 +78,7 @@ class OfferwallUnit : public AdUnit, OfferwallNetwork::IListener {
   const OnResult onWallResult;
 };
 
-/// Full-screen ads. The next ad is loaded as soon as the current one has granted its reward or was closed.
+/// Full-screen ads. The next ad is loaded as soon as the current one was watched or closed.
 class InterstitialUnit : public AdUnit, InterstitialNetwork::Unit::IListener {
  public:
   InterstitialUnit(Scheduler& scheduler, std::shared_ptr<InterstitialNetwork> network, std::string unitId,
@@ -95,7 +95,7 @@ class InterstitialUnit : public AdUnit, InterstitialNetwork::Unit::IListener {
   /// Loads another ad after a delay. `failedAd` is the ad that couldn't be loaded.
   Task<> RetryLoading(AdPtr failedAd);
   void HandleResult(const InterstitialNetwork::Unit& ad, bool success);
-  void OnPaid(InterstitialNetwork::Unit& ad) override { HandleResult(ad, /*success=*/true); }
+  void OnWatched(InterstitialNetwork::Unit& ad) override { HandleResult(ad, /*success=*/true); }
   void OnClosed(InterstitialNetwork::Unit& ad) override { HandleResult(ad, /*success=*/false); }
   void OnShowFailed(InterstitialNetwork::Unit& ad) override;
   void OnLoadFailed(InterstitialNetwork::Unit& ad) override;
@@ -103,9 +103,10 @@ class InterstitialUnit : public AdUnit, InterstitialNetwork::Unit::IListener {
   Scheduler& scheduler;
   const std::shared_ptr<InterstitialNetwork> network;
   const std::string unitId;
-  /// The ad to show next. Only replaced when its result is known, not when it is shown.
+  /// The ad to show next. While an ad is on the screen, this is still the same ad, until its result is known.
   AdPtr nextAd;
-  /// Keeps an ad alive that has granted its reward but is still on the screen.
+  /// The latest ad that was shown. It must stay alive after its result is known, because it may still be on
+  /// the screen.
   AdPtr shownAd;
   Scheduler::Handle retry;
 };

@@ -36,7 +36,7 @@ void AdsManager::CreateOfferwallUnit(const ExternalServices& externalServices,
   if (!externalServices.offerwall || settings.offerwallKey.empty()) return;
   const auto onWallResult = [this](bool success) { HandleOfferwallResult(success); };
   auto unit = std::make_unique<OfferwallUnit>(externalServices.offerwall, userId,
-                                              ResultHandler(Network::OfferwallVideo), onWallResult);
+                                              CreateResultHandler(Network::OfferwallVideo), onWallResult);
   offerwall = unit.get();
   UnitOf(Network::OfferwallVideo) = std::move(unit);
 }
@@ -47,7 +47,7 @@ void AdsManager::CreateInterstitialUnits(const ExternalServices& externalService
   const auto create = [&](Network network, const std::string& unitId) {
     if (unitId.empty()) return;
     UnitOf(network) = std::make_unique<InterstitialUnit>(scheduler, externalServices.interstitials, unitId,
-                                                         ResultHandler(network));
+                                                         CreateResultHandler(network));
   };
   create(Network::SegmentedInterstitial, settings.segmentedInterstitialUnitId);
   create(Network::Interstitial, settings.interstitialUnitId);
@@ -58,10 +58,10 @@ void AdsManager::CreateRewardedVideoUnit(const ExternalServices& externalService
   const std::shared_ptr<RewardedVideoNetwork>& network = externalServices.rewardedVideos;
   if (!network || settings.rewardedVideoGameId.empty() || !network->IsSupported()) return;
   UnitOf(Network::RewardedVideo) = std::make_unique<RewardedVideoUnit>(
-      scheduler, network, settings.rewardedVideoGameId, ResultHandler(Network::RewardedVideo));
+      scheduler, network, settings.rewardedVideoGameId, CreateResultHandler(Network::RewardedVideo));
 }
 
-std::function<void(bool success)> AdsManager::ResultHandler(Network network) {
+std::function<void(bool success)> AdsManager::CreateResultHandler(Network network) {
   return [this, network](bool success) { HandleAdResult(network, success); };
 }
 

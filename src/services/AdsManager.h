@@ -29,7 +29,8 @@ class AdsManager {
   AdsManager& operator=(const AdsManager&) = delete;
 
   bool IsReady(Network network) const;
-  /// Returns the preferred network that has an ad ready, or `None`.
+  /// Returns the first network, in order of preference, that has an ad ready. Returns `None` if there is
+  /// none.
   Network FirstReadyNetwork() const;
 
   /// Shows an ad. Calls `onSuccess` if the player has watched it, otherwise `onFailure`: at the end of a
@@ -45,7 +46,7 @@ class AdsManager {
                            const std::string& userId);
   void CreateInterstitialUnits(const ExternalServices& externalServices, const ServiceSettings& settings);
   void CreateRewardedVideoUnit(const ExternalServices& externalServices, const ServiceSettings& settings);
-  std::function<void(bool success)> ResultHandler(Network network);
+  std::function<void(bool success)> CreateResultHandler(Network network);
   std::unique_ptr<AdUnit>& UnitOf(Network network);
   void HandleAdResult(Network network, bool success);
   void HandleOfferwallResult(bool success);
@@ -54,7 +55,7 @@ class AdsManager {
   CrashReportMetadata& crashData;
   /// Indexed by `Network`. Null if the network isn't available.
   std::array<std::unique_ptr<AdUnit>, 5> units;
-  /// One of `units`.
+  /// The element of `units` that can also show the offerwall, or null.
   OfferwallUnit* offerwall = nullptr;
 
   /// Network whose ad is being shown.

@@ -19,7 +19,7 @@ constexpr std::size_t MaxQueueFileBytes = 100000;
 
 /// Limit for the analytics in one request, in UTF-16 code units.
 constexpr std::size_t MaxRequestLength = 10000;
-// The records of a request are the elements of this JSON list.
+// Start and end of the JSON text in a request. The records are the elements of the list.
 constexpr std::string_view ListStart = R"({"list":[)", ListEnd = "]}";
 
 /// Copies the fields of a record to `json` if the record has the type `T`.
@@ -154,7 +154,7 @@ AnalyticsService::Queue AnalyticsService::ReadQueue() const {
   const auto bytes = files.Read(QueueFile);
   if (!bytes || bytes->size() > MaxQueueFileBytes) return {};
   Queue stored = BinarySerializer(types).Deserialize<Queue>(*bytes).value_or(Queue());
-  // A file whose first record is null is ignored. Later invalid records are only skipped.
+  // If the first record is null, ignore the whole file. Otherwise, only skip invalid records.
   if (!stored.empty() && !stored.front()) return {};
   std::erase_if(stored, [](const auto& record) { return !CanBeSent(record); });
   return stored;

@@ -22,23 +22,24 @@ namespace Plotvane {
 /// server acknowledges them.
 class AnalyticsService : public ApiClient::IAnalyticsSink {
  public:
-  /// `types` must contain the types of `RegisterServiceRecords`. `applicationId`: such as "net.studio.game".
+  /// `types` must contain the types that `RegisterServiceRecords` adds. `applicationId`: for example,
+  /// "net.studio.game".
   AnalyticsService(Scheduler& scheduler, const LocalFileStore& files, const RecordTypes& types,
                    const ExternalServices& externalServices, const ServiceSettings& settings,
                    const std::string& applicationId, CrashReportMetadata& crashData);
   ~AnalyticsService() override;
-  /// Starts writing changes of the queue to its file immediately, instead of after a second.
+  /// Starts writing the queue to its file now. Without this call, changes are written after a second.
   void Flush();
 
   using ChoiceMetrics = std::map<std::string, std::string>;
   /// Sets the player's position, which is added to later records. `episodeId` and `chapterId` are 1-based.
-  /// `choiceMetrics`: names under which the chapter's options are reported, by their original names.
+  /// `choiceMetrics` maps the chapter's options to the names under which they are reported.
   void SetContext(int episodeId, int chapterId, std::optional<ChoiceMetrics> choiceMetrics);
 
   void SendMetric(const std::string& key, std::vector<std::string> values);
   void SendAssetDownload(int assetNum, int ms);
   void SendReview(int star);
-  /// Called when an ad has ended within three seconds. Short ads aren't reported.
+  /// Called when an ad has ended within three seconds. Does nothing, because short ads aren't reported.
   void OnShortAd() {}
 
   void SendLoginEvent();
@@ -82,7 +83,7 @@ class AnalyticsService : public ApiClient::IAnalyticsSink {
   const ExternalServices externalServices;
   CrashReportMetadata& crashData;
 
-  /// The records in the queue must not be modified.
+  /// Records that the server hasn't acknowledged yet. They must not be modified.
   Queue queue;
   bool sendingEnabled = true;
 

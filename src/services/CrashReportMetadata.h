@@ -14,13 +14,13 @@ namespace SuspendState {
 constexpr std::string_view PausedWithoutSave = "pn", Pausing = "ps", Paused = "pe", Resuming = "us",
                            Running = "";
 }
-/// Values of `SetSignInState`: the sign-in to the device's game platform. While signed in, the value is the
-/// beginning of the player's id instead.
+/// Values of `SetSignInState`: progress of the sign-in to the device's game platform. After a successful
+/// sign-in, the value is the beginning of the player's id instead.
 namespace SignInState {
 constexpr std::string_view Activating = "in", Activated = "pr", SigningIn = "au", NoLocalUser = "ln",
                            Refused = "an", Failed = "ex";
 }
-/// Values of `SetPushState`: the registration for push messages.
+/// Values of `SetPushState`: progress of the registration for push messages.
 namespace PushState {
 constexpr std::string_view Initializing = "in", Checked = "cw", Listening = "rd", TokenReceived = "tr",
                            Subscribed = "st";

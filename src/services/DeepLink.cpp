@@ -26,8 +26,8 @@ std::string DecodePercent(std::string_view text) {
   return decoded ? std::string(decoded.get(), static_cast<std::size_t>(length)) : "";
 }
 
-/// Removes the part up to the first separator from `text`, or all of it. Returns the part without the
-/// separator.
+/// Removes everything up to the first separator from `text`, or the whole text if there is no separator.
+/// Returns the removed part without the separator.
 std::string_view SplitOff(std::string_view& text, char separator) {
   const std::size_t end = text.find(separator);
   const std::string_view part = text.substr(0, end);

@@ -34,7 +34,9 @@ class PlatformGameServices {
   virtual std::optional<LocalUser> GetLocalUser() const { return {}; }
   /// Asks the player to sign in. Calls `onFinished` once, with true on success. Doesn't call it if this
   /// function returns a failure.
-  virtual Result<> Authenticate(std::function<void(bool)> /*onFinished*/) { return Fail("NotAvailable"); }
+  virtual Result<> Authenticate(std::function<void(bool success)> /*onFinished*/) {
+    return Fail("NotAvailable");
+  }
 };
 
 /// Determines which ad led the player to the game.
@@ -75,7 +77,7 @@ class SocialLogin {
   virtual bool IsInitialized() const { return false; }
   virtual void Initialize(const std::string& /*applicationId*/, std::function<void()> /*onFinished*/) {}
   virtual void ActivateApp() {}
-  virtual void FetchDeferredLink(std::function<void(std::optional<std::string>)> /*onFetched*/) {}
+  virtual void FetchDeferredLink(std::function<void(std::optional<std::string> link)> /*onFetched*/) {}
 };
 
 struct Notification {

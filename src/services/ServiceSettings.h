@@ -29,7 +29,7 @@ struct ServiceSettings {
                    Field{"gameServicesId", &ServiceSettings::gameServicesId});
   }
 
-  /// Values that are missing in the file are empty. If the file can't be read, all values are.
+  /// Values that are missing in the file are empty. If the file can't be read, all values are empty.
   static ServiceSettings Load(const std::filesystem::path& file);
 };
 

@@ -55,7 +55,7 @@ void Animation::Apply(float time, const Outfit& outfit, Pose& pose) const {
   ApplyChannels(constraints, time, pose.constraints);
   for (const AttachmentChannel& channel : attachments)
     ApplyAttachment(channel, time, outfit, pose.slots[channel.slot]);
-  // After the attachments: a deform only affects the attachment that its slot shows at this time.
+  // Apply deforms after attachments: they only affect the attachment that the slot shows at this time.
   for (const DeformChannel& channel : deforms) ApplyDeform(channel, time, pose.slots[channel.slot]);
   ApplyDrawOrder(drawOrders, time, pose);
 }

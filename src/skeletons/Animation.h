@@ -8,12 +8,12 @@
 
 namespace Plotvane::Skeletons {
 
-/// The attachments that slots can show with the current skin: `outfit[slot][i]` is the attachment with the
-/// name `Slot::attachments[i]`. Null if the skin has no attachment of that name.
+/// The attachments that the current skin provides for each slot. `outfit[slot][i]` is the attachment with the
+/// name `Slot::attachments[i]`, or null if the skin has none of that name.
 using Outfit = std::vector<std::vector<const Attachment*>>;
 
-/// Animates one number of a bone, a slot or a constraint. The keys hold absolute values, not offsets from the
-/// setup pose.
+/// A timeline that animates one number of a bone, slot or constraint, such as the rotation of a bone. The
+/// keys hold absolute values, not offsets from the setup pose.
 template <class Part>
 struct Channel {
   int index = 0;
@@ -21,7 +21,7 @@ struct Channel {
   std::vector<Key> keys;
 };
 
-/// Switches the attachment of a slot.
+/// A timeline that switches the attachment of a slot.
 struct AttachmentChannel {
   struct Change {
     float time = 0;
@@ -32,13 +32,14 @@ struct AttachmentChannel {
   std::vector<Change> keys;
 };
 
-/// Deforms an attachment while its slot shows it, by moving individual vertices.
+/// A timeline that deforms an attachment by moving individual vertices. It has no effect while the slot shows
+/// a different attachment.
 struct DeformChannel {
-  /// The easing curve goes from 0 to 1: it determines the weight of the next key's offsets. `value` isn't
-  /// used.
+  /// A key with an offset for each vertex instead of a single value: `Key::value` isn't used. The easing
+  /// curve goes from 0 (the offsets of this key) to 1 (those of the next key).
   struct DeformKey : Key {
-    /// Index of the influence that the first offset applies to. The other offsets apply to the influences
-    /// after it. Influences without an offset don't move.
+    /// `offsets[i]` moves the influence at index `first + i` of the attachment's shape. All other influences
+    /// stay in place.
     std::size_t first = 0;
     std::vector<Vec2> offsets;
   };
@@ -49,7 +50,7 @@ struct DeformChannel {
 
 struct DrawOrder {
   float time = 0;
-  /// All slots from back to front; empty for the order of the model.
+  /// Indices of all slots from back to front. If empty, the slots are drawn in the order of `Model::slots`.
   std::vector<std::uint16_t> slots;
 };
 
@@ -65,8 +66,8 @@ struct Animation {
   std::vector<DeformChannel> deforms;
   std::vector<DrawOrder> drawOrders;
 
-  /// Writes the animated values at `time` into the pose. Values that aren't animated, or whose first key is
-  /// later, remain unchanged.
+  /// Writes the values of all timelines at `time` into the pose. Timelines whose first key is later than
+  /// `time` have no effect.
   void Apply(float time, const Outfit& outfit, Pose& pose) const;
 };
 

@@ -16,12 +16,12 @@ struct Page {
   bool isPremultiplied = false;
   FilterMode filter = FilterMode::Bilinear;
   WrapMode wrap = WrapMode::Clamp;
-  /// Whether the texture needs mipmaps, for characters that are drawn small.
+  /// Whether the texture needs mipmaps: smaller versions for characters that are drawn small.
   bool hasMipmaps = false;
   TexturePtr texture;
 };
 
-/// Attaches a vertex to a bone (skinning).
+/// The influence of one bone on the position of a vertex (skinning).
 struct Influence {
   int bone = 0;
   /// How much this bone contributes to the position of the vertex.
@@ -50,12 +50,12 @@ struct Attachment {
 
   std::string name;
   Kind kind = Kind::Mesh;
-  /// Linked meshes share their shape.
+  /// Shared by linked meshes: several meshes with the same vertices, but different images.
   std::shared_ptr<const Shape> shape;
-  /// Identifies the attachment in animations that deform it. Negative if there are none.
+  /// Identifies the attachment in `DeformChannel::deformId`. Negative if no animation deforms it.
   int deformId = -1;
 
-  // Only for meshes.
+  // Members that only meshes use
 
   /// The atlas page with the image.
   std::shared_ptr<const Page> page;
@@ -63,19 +63,21 @@ struct Attachment {
   std::vector<Vec2> uvs;
   Color color;
 
-  // Only for clipping polygons, which clip the slots that are drawn after their own slot.
+  // Members that only clipping polygons use. A clipping polygon clips the slots that are drawn after its own
+  // slot.
 
-  /// Index of the last slot that is clipped. If it is negative, all later slots are clipped.
+  /// Index of the last slot that the polygon clips; negative to clip all later slots.
   int lastClipped = -1;
 
-  // Only for paths. Their vertices come in groups of three: a control point, a point on the curve, and the
-  // next control point.
+  // Members that only paths use. The vertices of a path come in groups of three: a control point, a point on
+  // the curve, and the next control point.
 
   bool isClosed = false;
-  /// Whether distances along the path are measured in the current pose. If not, they are based on `lengths`,
-  /// which were measured in the setup pose.
+  /// If true, distances along the path are measured in the current pose. If false, `lengths` is used, which
+  /// was measured in the setup pose.
   bool hasConstantSpeed = true;
-  /// For each curve, the distance along the path from its start to the end of the curve, in the setup pose.
+  /// For each curve of the path, the distance from the start of the path to the end of the curve, in the
+  /// setup pose.
   std::vector<float> lengths;
 };
 using AttachmentPtr = std::shared_ptr<const Attachment>;

@@ -7,7 +7,8 @@ bool IgnoresParentScale(Inherit inherit) {
   return inherit == Inherit::NoScale || inherit == Inherit::NoScaleOrReflection;
 }
 
-/// The parent's scale without its rotation: scales along the parent's x axis and perpendicular to it.
+/// Returns the parent's transform without its rotation: it scales along the parent's x axis and perpendicular
+/// to it.
 Affine ScaleWithoutRotation(const Affine& parent) {
   const float along = Length(AxisX(parent));
   if (along == 0) return {0, 0, 0, Length(AxisY(parent)), 0, 0};
@@ -20,7 +21,7 @@ Affine ScaleWithoutRotation(const Affine& parent) {
 /// Returns the axes of a bone that inherits the rotation of its parent, but not its scale. `degrees` is the
 /// bone's own rotation.
 Affine RotationWithoutScale(const Affine& parent, float degrees, bool keepsReflection) {
-  const Vec2 direction = Direction(degrees);
+  const Vec2 direction = UnitVector(degrees);
   Vec2 x = TransformDirection(parent, direction);
   const float length = Length(x);
   x = length > 0 ? x * (1 / length) : direction;
@@ -29,7 +30,8 @@ Affine RotationWithoutScale(const Affine& parent, float degrees, bool keepsRefle
 }
 
 /// Sets the rotation, scale and shear of a pose from a transform. Mirroring the x axis is equivalent to
-/// mirroring the y axis and rotating by 180 degrees: the previous sign of `pose.scaleX` decides between them.
+/// mirroring the y axis and rotating by 180 degrees. Of these two solutions, use the one in which
+/// `pose.scaleX` keeps its sign.
 void DecomposeAxes(const Affine& axes, BonePose& pose) {
   Vec2 x = AxisX(axes), y = AxisY(axes);
   const bool isXMirrored = pose.scaleX < 0;
@@ -51,9 +53,9 @@ void DecomposeAxes(const Affine& axes, BonePose& pose) {
 
 }  // namespace
 
-Affine Axes(const BonePose& pose) {
-  const Vec2 x = Direction(pose.rotation + pose.shearX) * pose.scaleX;
-  const Vec2 y = Direction(pose.rotation + 90 + pose.shearY) * pose.scaleY;
+Affine ComputeAxes(const BonePose& pose) {
+  const Vec2 x = UnitVector(pose.rotation + pose.shearX) * pose.scaleX;
+  const Vec2 y = UnitVector(pose.rotation + 90 + pose.shearY) * pose.scaleY;
   return {x.x, x.y, y.x, y.y, 0, 0};
 }
 
@@ -73,17 +75,17 @@ Affine InheritedTransform(const Bone& bone, const Affine& parent) {
   return inherited;
 }
 
-Affine Compose(const Bone& bone, const Affine& parent, const BonePose& pose) {
+Affine ComputeTransform(const Bone& bone, const Affine& parent, const BonePose& pose) {
   Affine transform;
   if (IgnoresParentScale(bone.inherit)) {
     BonePose unrotated = pose;
     unrotated.rotation = 0;
     const bool keepsReflection = bone.inherit == Inherit::NoScale;
-    transform = RotationWithoutScale(parent, pose.rotation, keepsReflection) * Axes(unrotated);
+    transform = RotationWithoutScale(parent, pose.rotation, keepsReflection) * ComputeAxes(unrotated);
   } else {
     Affine inherited = InheritedTransform(bone, parent);
     inherited.x = inherited.y = 0;
-    transform = inherited * Axes(pose);
+    transform = inherited * ComputeAxes(pose);
   }
   const Vec2 position = bone.inheritsPosition ? parent.Apply({pose.x, pose.y}) : Vec2{pose.x, pose.y};
   transform.x = position.x;
@@ -91,8 +93,8 @@ Affine Compose(const Bone& bone, const Affine& parent, const BonePose& pose) {
   return transform;
 }
 
-BonePose Decompose(const Bone& bone, const Affine& parent, const Affine& transform,
-                   const BonePose& previous) {
+BonePose ComputePose(const Bone& bone, const Affine& parent, const Affine& transform,
+                     const BonePose& previous) {
   BonePose pose = previous;
   const std::optional<Affine> toParent = parent.Inverse();
   if (!toParent) return pose;
@@ -101,8 +103,8 @@ BonePose Decompose(const Bone& bone, const Affine& parent, const Affine& transfo
   pose.x = localPosition.x;
   pose.y = localPosition.y;
 
-  // The transform that the bone inherits. If the bone ignores its parent's scale, `base` also includes a part
-  // of the bone's own rotation: `baseRotation`.
+  // `base` is the transform that the bone inherits. If the bone ignores its parent's scale, `base` also
+  // contains the bone's own rotation, as in `ComputeTransform`.
   Affine base = InheritedTransform(bone, parent);
   float baseRotation = 0;
   if (IgnoresParentScale(bone.inherit)) {

@@ -9,11 +9,11 @@ namespace Plotvane::Skeletons {
 
 constexpr float RadiansPerDegree = std::numbers::pi_v<float> / 180;
 
-/// The unit vector at this angle, counterclockwise from the x axis.
-inline Vec2 Direction(float degrees) {
+/// Returns the unit vector that points in this direction, counterclockwise from the x axis.
+inline Vec2 UnitVector(float degrees) {
   return {std::cos(degrees * RadiansPerDegree), std::sin(degrees * RadiansPerDegree)};
 }
-/// The angle of a vector in degrees, counterclockwise from the x axis.
+/// Returns the angle of a vector in degrees, counterclockwise from the x axis.
 inline float AngleOf(Vec2 direction) {
   return std::atan2(direction.y, direction.x) / RadiansPerDegree;
 }
@@ -30,27 +30,28 @@ inline Vec2 AxisX(const Affine& transform) {
 inline Vec2 AxisY(const Affine& transform) {
   return {transform.c, transform.d};
 }
-/// Negative if the transform mirrors.
+/// The determinant of the transform's matrix: negative if the transform mirrors.
 inline float Determinant(const Affine& transform) {
   return transform.a * transform.d - transform.b * transform.c;
 }
 
-/// Applies the transform to a vector, without the translation.
+/// Transforms a direction: applies the transform without its translation.
 Vec2 TransformDirection(const Affine& transform, Vec2 vector);
-/// The rotation, scale and shear of a pose as a transform, without the position.
-Affine Axes(const BonePose& pose);
+/// Converts the rotation, scale and shear of a pose to a transform. Ignores the position.
+Affine ComputeAxes(const BonePose& pose);
 
-/// The part of the parent's transform that a bone inherits according to `Bone::inherit`. Always includes the
-/// translation.
+/// Returns the part of the parent's transform that the bone inherits: its translation, and the components
+/// that `Bone::inherit` selects.
 Affine InheritedTransform(const Bone& bone, const Affine& parent);
 
 /// Computes the transform of a bone from its pose and the transform of its parent. Both transforms map from
 /// bone space to skeleton space.
-Affine Compose(const Bone& bone, const Affine& parent, const BonePose& pose);
+Affine ComputeTransform(const Bone& bone, const Affine& parent, const BonePose& pose);
 
-/// The inverse of `Compose`: computes the pose that results in this transform. Several poses can have the
-/// same transform; the x axis is mirrored if it is in `previous`. Returns `previous` if the parent's
-/// transform isn't invertible.
-BonePose Decompose(const Bone& bone, const Affine& parent, const Affine& transform, const BonePose& previous);
+/// The inverse of `ComputeTransform`: computes a pose of the bone that results in `transform`. Several poses
+/// can have the same transform, with different signs of `scaleX`; the result has the same sign as `previous`.
+/// Returns `previous` if the parent's transform isn't invertible.
+BonePose ComputePose(const Bone& bone, const Affine& parent, const Affine& transform,
+                     const BonePose& previous);
 
 }  // namespace Plotvane::Skeletons

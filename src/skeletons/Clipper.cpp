@@ -13,12 +13,12 @@ float Orientation(Vec2 a, Vec2 b, Vec2 c) {
   return (b.x - a.x) * (c.y - a.y) - (b.y - a.y) * (c.x - a.x);
 }
 
-/// The index wraps around to the first point.
+/// Returns a point of a polygon. After the last index, starts again at the first point.
 Vec2 PointAt(const std::vector<Vec2>& points, std::size_t index) {
   return points[index % points.size()];
 }
 
-/// Negative if the points are in clockwise order.
+/// Returns the area of a polygon; negative if its points are in clockwise order.
 float SignedArea(const std::vector<Vec2>& points) {
   float area = 0;
   for (std::size_t i = 0; i < points.size(); ++i) area += Orientation({}, points[i], PointAt(points, i + 1));
@@ -89,7 +89,7 @@ void AddTriangle(std::vector<std::vector<Vec2>>& pieces, const Triangle& triangl
   pieces.emplace_back(triangle.begin(), triangle.end());
 }
 
-/// The point on the line from `a` to `b` at this fraction of its length. All vertices of a triangle have the
+/// Returns the vertex between `a` (`fraction` 0) and `b` (`fraction` 1). All vertices of a triangle have the
 /// same color, so colors aren't interpolated.
 Vertex Interpolate(const Vertex& a, const Vertex& b, float fraction) {
   Vertex vertex = a;
@@ -122,13 +122,14 @@ void Clipper::ClipTriangle(const Vertex (&triangle)[3], const Piece& piece) {
     ClipToLine(piece[i], PointAt(piece, i + 1));
 }
 
-void Clipper::ClipToLine(Vec2 from, Vec2 to) {
+void Clipper::ClipToLine(Vec2 lineStart, Vec2 lineEnd) {
   clippedCorners.clear();
   for (std::size_t i = 0; i < corners.size(); ++i) {
     const Vertex &corner = corners[i], &next = corners[(i + 1) % corners.size()];
-    // Proportional to the distance from the line; positive on its left side, which is inside.
-    const float distance = Orientation(from, to, corner.position);
-    const float nextDistance = Orientation(from, to, next.position);
+    // These values are proportional to the distance from the line. They are positive on its left side, which
+    // is inside.
+    const float distance = Orientation(lineStart, lineEnd, corner.position);
+    const float nextDistance = Orientation(lineStart, lineEnd, next.position);
     const bool isInside = distance >= 0, isNextInside = nextDistance >= 0;
     if (isInside) clippedCorners.push_back(corner);
     if (isInside != isNextInside)

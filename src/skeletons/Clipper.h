@@ -11,14 +11,14 @@ namespace Plotvane::Skeletons {
 /// Clips triangles to a polygon, which may be concave. Reuse the object across frames to avoid allocations.
 class Clipper {
  public:
-  /// The points may be in clockwise or counterclockwise order.
+  /// Sets the polygon to clip to. Its points may be in clockwise or counterclockwise order.
   void SetPolygon(std::span<const Vec2> points);
-  /// Removes the polygon.
+  /// Removes the polygon, so that `IsActive` returns false.
   void Clear() { pieces.clear(); }
   bool IsActive() const { return !pieces.empty(); }
 
-  /// Calls `add(corners)` for each part of the triangles that lies inside the polygon. Each part is a convex
-  /// polygon.
+  /// Clips triangles to the polygon. The parts that lie inside are convex polygons: calls `add(corners)` for
+  /// each of them.
   void Clip(std::span<const Vertex> vertices, std::span<const std::uint16_t> triangles, auto&& add) {
     for (std::size_t i = 0; i + 2 < triangles.size(); i += 3) {
       const Vertex triangle[] = {vertices[triangles[i]], vertices[triangles[i + 1]],
@@ -31,13 +31,13 @@ class Clipper {
   }
 
  private:
-  /// A convex part of the polygon, counterclockwise.
+  /// A convex part of the clipping polygon. Its corners are in counterclockwise order.
   using Piece = std::vector<Vec2>;
 
   /// Stores the intersection of the triangle and the piece in `corners`.
   void ClipTriangle(const Vertex (&triangle)[3], const Piece& piece);
-  /// Removes the part of `corners` that lies to the right of the line.
-  void ClipToLine(Vec2 from, Vec2 to);
+  /// Cuts off the part of the polygon `corners` that lies to the right of a line.
+  void ClipToLine(Vec2 lineStart, Vec2 lineEnd);
 
   std::vector<Piece> pieces;
   std::vector<Vertex> corners, clippedCorners;

@@ -9,12 +9,14 @@ namespace Plotvane::Skeletons {
 void ApplyConstraint(const Constraint& constraint, const ConstraintPose& pose,
                      const std::vector<SlotPose>& slots, Rig& rig);
 
-// One overload for each kind of constraint, each in its own source file.
+// `ApplyConstraint` calls one of these overloads, depending on the kind of constraint. Each has its own
+// source file.
 
-void Apply(const IkConstraint&, const Constraint&, const ConstraintPose&, const std::vector<SlotPose>&, Rig&);
-void Apply(const TransformConstraint&, const Constraint&, const ConstraintPose&, const std::vector<SlotPose>&,
-           Rig&);
-void Apply(const PathConstraint&, const Constraint&, const ConstraintPose&, const std::vector<SlotPose>&,
-           Rig&);
+void Apply(const IkConstraint& ikConstraint, const Constraint& constraint, const ConstraintPose& pose,
+           const std::vector<SlotPose>& slots, Rig& rig);
+void Apply(const TransformConstraint& transformConstraint, const Constraint& constraint,
+           const ConstraintPose& pose, const std::vector<SlotPose>& slots, Rig& rig);
+void Apply(const PathConstraint& pathConstraint, const Constraint& constraint, const ConstraintPose& pose,
+           const std::vector<SlotPose>& slots, Rig& rig);
 
 }  // namespace Plotvane::Skeletons

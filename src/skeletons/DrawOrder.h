@@ -6,9 +6,10 @@
 
 namespace Plotvane::Skeletons {
 
-/// Returns the slots from back to front after moving some of them. `moves`: pairs of a slot's index and the
-/// distance from its original position. The other slots fill the gaps. Returns an empty list if a slot would
-/// move out of range, or two slots to the same position.
+/// Moves some slots within the draw order, and returns the indices of all slots from back to front. `moves`:
+/// pairs of a slot's index and the number of positions by which it moves. The other slots keep their order
+/// and fill the gaps. Returns an empty list if a slot would move out of range, or two slots to the same
+/// position.
 ///
 /// Example: moving slot 0 by 2 in a list of four slots results in 1, 2, 0, 3.
 std::vector<std::uint16_t> ReorderSlots(std::size_t slotCount, const std::vector<std::pair<int, int>>& moves);

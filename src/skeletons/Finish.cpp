@@ -10,23 +10,24 @@ namespace {
 // Far more than any real character needs. A malformed file with more would slow down every frame.
 constexpr std::size_t MaxBones = 10'000, MaxConstraints = 1'000, MaxUpdateSteps = 100'000,
                       MaxClippingPoints = 200;
-/// Slots and vertices have 16-bit indices.
+/// Slots and vertices have 16-bit indices, so there can't be more of them.
 constexpr std::size_t MaxSlots = 65'535, MaxPoints = 65'535;
 
 // --- Validation
 
-/// Thrown for the first problem that is found.
+/// Thrown by the checks below if the model is invalid. `Model::Finish` returns the message.
 struct ValidationError {
   std::string message;
 };
 
-/// Checks one part of a model, and names it in the error message.
+/// Checks one part of a model, such as a bone. Its error messages begin with the kind and the name of the
+/// part.
 class PartValidator {
  public:
   PartValidator(const char* kind, const std::string& name) : kind(kind), name(name) {}
 
-  void Expect(bool condition, const char* problem) const {
-    if (!condition) throw ValidationError{std::string(kind) + " \"" + name + "\" " + problem};
+  void Expect(bool condition, const char* error) const {
+    if (!condition) throw ValidationError{std::string(kind) + " \"" + name + "\" " + error};
   }
 
  private:
@@ -34,17 +35,17 @@ class PartValidator {
   const std::string& name;
 };
 
-bool IsIndexOf(const auto& list, int index) {
+bool IsValidIndex(const auto& list, int index) {
   return index >= 0 && static_cast<std::size_t>(index) < list.size();
 }
 
-/// -1 stands for no entry.
-bool IsIndexOrNone(const auto& list, int index) {
-  return index == -1 || IsIndexOf(list, index);
+/// Also accepts -1, which means "none".
+bool IsValidIndexOrNone(const auto& list, int index) {
+  return index == -1 || IsValidIndex(list, index);
 }
 
-bool AreIndicesOf(const auto& list, const std::vector<int>& indices) {
-  return std::ranges::all_of(indices, [&](int index) { return IsIndexOf(list, index); });
+bool AreValidIndices(const auto& list, const std::vector<int>& indices) {
+  return std::ranges::all_of(indices, [&](int index) { return IsValidIndex(list, index); });
 }
 
 void CheckSizes(const Model& model) {
@@ -65,8 +66,8 @@ void CheckBones(const Model& model) {
 void CheckSlots(const Model& model) {
   for (const Slot& slot : model.slots) {
     const PartValidator validator("slot", slot.name);
-    validator.Expect(IsIndexOf(model.bones, slot.bone), "is attached to a bone that isn't there");
-    validator.Expect(IsIndexOrNone(slot.attachments, slot.setupAttachment),
+    validator.Expect(IsValidIndex(model.bones, slot.bone), "is attached to a bone that isn't there");
+    validator.Expect(IsValidIndexOrNone(slot.attachments, slot.setupAttachment),
                      "shows an attachment that isn't there");
   }
 }
@@ -74,10 +75,10 @@ void CheckSlots(const Model& model) {
 void CheckConstraints(const Model& model) {
   for (const Constraint& constraint : model.constraints) {
     const PartValidator validator("constraint", constraint.name);
-    validator.Expect(AreIndicesOf(model.bones, constraint.bones), "moves a bone that isn't there");
+    validator.Expect(AreValidIndices(model.bones, constraint.bones), "moves a bone that isn't there");
     const bool isPath = std::holds_alternative<PathConstraint>(constraint.kind);
     const bool hasTarget =
-        isPath ? IsIndexOf(model.slots, constraint.target) : IsIndexOf(model.bones, constraint.target);
+        isPath ? IsValidIndex(model.slots, constraint.target) : IsValidIndex(model.bones, constraint.target);
     validator.Expect(hasTarget, "has a target that isn't there");
     if (std::holds_alternative<IkConstraint>(constraint.kind)) {
       const std::size_t boneCount = constraint.bones.size();
@@ -87,7 +88,7 @@ void CheckConstraints(const Model& model) {
 }
 
 void CheckShape(const Model& model, const Shape& shape, const PartValidator& validator) {
-  const auto hasBone = [&](const Influence& influence) { return IsIndexOf(model.bones, influence.bone); };
+  const auto hasBone = [&](const Influence& influence) { return IsValidIndex(model.bones, influence.bone); };
   validator.Expect(std::ranges::all_of(shape.influences, hasBone), "is attached to a bone that isn't there");
 
   const auto& counts = shape.influenceCounts;
@@ -113,11 +114,11 @@ void CheckAttachment(const Model& model, const Attachment* attachment, const std
     case Attachment::Kind::Clipping:
       validator.Expect(pointCount >= 3 && pointCount <= MaxClippingPoints,
                        "is a clipping polygon with too few or too many points");
-      validator.Expect(IsIndexOrNone(model.slots, attachment->lastClipped),
+      validator.Expect(IsValidIndexOrNone(model.slots, attachment->lastClipped),
                        "ends clipping at a slot that isn't there");
       break;
     case Attachment::Kind::Path: {
-      // Each point on the curve has two control points; see `Attachment`.
+      // A path has three points for each point on the curve: this point and its two control points.
       validator.Expect(pointCount >= 6 && pointCount % 3 == 0, "is a path without curves");
       const std::size_t curveCount = pointCount / 3 - (attachment->isClosed ? 0 : 1);
       validator.Expect(attachment->hasConstantSpeed || attachment->lengths.size() >= curveCount,
@@ -131,13 +132,13 @@ void CheckSkins(const Model& model) {
   for (const Skin& skin : model.skins) {
     const PartValidator validator("skin", skin.name);
     for (const Skin::Entry& entry : skin.entries) {
-      const bool hasSlot =
-          IsIndexOf(model.slots, entry.slot) && IsIndexOf(model.slots[entry.slot].attachments, entry.name);
+      const bool hasSlot = IsValidIndex(model.slots, entry.slot) &&
+                           IsValidIndex(model.slots[entry.slot].attachments, entry.name);
       validator.Expect(hasSlot, "has an attachment for a slot that isn't there");
       CheckAttachment(model, entry.attachment.get(), model.slots[entry.slot].attachments[entry.name]);
     }
     validator.Expect(
-        AreIndicesOf(model.bones, skin.bones) && AreIndicesOf(model.constraints, skin.constraints),
+        AreValidIndices(model.bones, skin.bones) && AreValidIndices(model.constraints, skin.constraints),
         "refers to a bone or constraint that isn't there");
   }
 }
@@ -153,17 +154,17 @@ void CheckKeys(const auto& keys, const PartValidator& validator) {
 /// `parts`: the bones, slots or constraints that the channels animate.
 void CheckChannels(const auto& channels, const auto& parts, const PartValidator& validator) {
   for (const auto& channel : channels) {
-    validator.Expect(IsIndexOf(parts, channel.index) && channel.value, "animates a part that isn't there");
+    validator.Expect(IsValidIndex(parts, channel.index) && channel.value, "animates a part that isn't there");
     CheckKeys(channel.keys, validator);
   }
 }
 
 void CheckAttachmentChannels(const Model& model, const Animation& animation, const PartValidator& validator) {
   for (const AttachmentChannel& channel : animation.attachments) {
-    validator.Expect(IsIndexOf(model.slots, channel.slot), "changes a slot that isn't there");
+    validator.Expect(IsValidIndex(model.slots, channel.slot), "changes a slot that isn't there");
     CheckKeys(channel.keys, validator);
     for (const AttachmentChannel::Change& key : channel.keys) {
-      validator.Expect(IsIndexOrNone(model.slots[channel.slot].attachments, key.attachment),
+      validator.Expect(IsValidIndexOrNone(model.slots[channel.slot].attachments, key.attachment),
                        "shows an attachment that isn't there");
     }
   }
@@ -193,7 +194,7 @@ void CheckAnimation(const Model& model, const Animation& animation) {
   CheckChannels(animation.constraints, model.constraints, validator);
   CheckAttachmentChannels(model, animation, validator);
   for (const DeformChannel& channel : animation.deforms) {
-    validator.Expect(IsIndexOf(model.slots, channel.slot), "changes a slot that isn't there");
+    validator.Expect(IsValidIndex(model.slots, channel.slot), "changes a slot that isn't there");
     CheckKeys(channel.keys, validator);
   }
   CheckDrawOrders(model, animation, validator);
@@ -265,7 +266,7 @@ class UpdateOrderBuilder {
   void MarkDescendantsOutdated(const std::vector<int>& movedBones) {
     std::vector<char> isMoved(model.bones.size());
     for (const int bone : movedBones) isMoved[bone] = true;
-    // Parents come before their children.
+    // A single pass is enough, because parents come before their children.
     for (std::size_t i = 0; i < model.bones.size(); ++i) {
       const int parent = model.bones[i].parent;
       if (isMoved[i] || parent < 0 || !isMoved[parent]) continue;
@@ -277,7 +278,7 @@ class UpdateOrderBuilder {
   const Model& model;
   std::vector<UpdateStep> steps;
   std::vector<char> isUpToDate;
-  /// A buffer for `AddBone`: the bone and its outdated ancestors, from the bottom up.
+  /// A buffer for `AddBone`: the bone and its outdated ancestors, from child to parent.
   std::vector<int> outdatedBones;
 };
 

@@ -5,38 +5,39 @@
 namespace Plotvane::Skeletons {
 namespace {
 
-/// `mix`: the fraction of the rotation to apply, from 0 to 1.
+/// Rotates a bone towards an angle, in the shorter direction. `mix`: the fraction of the rotation to apply,
+/// from 0 to 1.
 void RotateTowards(BonePose& bone, float rotation, float mix) {
   bone.rotation += WrapDegrees(rotation - bone.rotation) * mix;
 }
 
-/// The rotation with which a bone's x axis points in the direction `angle`.
+/// Returns the value of `BonePose::rotation` with which the bone points in the direction `angle`.
 float RotationForDirection(const BonePose& bone, float angle) {
   return angle - bone.shearX + (bone.scaleX < 0 ? 180.0F : 0.0F);
 }
 
-/// The vector from a bone to the target, in the space in which the bone rotates. (0, 0) if the inherited
-/// transform isn't invertible, for example because the parent's scale is 0.
-Vec2 VectorToTarget(int bone, Vec2 target, const Rig& rig) {
+/// Returns the vector from the start of a bone to the target, in the space in which the bone rotates. Returns
+/// (0, 0) if the inherited transform isn't invertible, for example because the parent's scale is 0.
+Vec2 VectorToTarget(int bone, Vec2 targetPosition, const Rig& rig) {
   const std::optional<Affine> toParent =
       InheritedTransform(rig.bones[bone], rig.ParentTransform(bone)).Inverse();
   if (!toParent) return {};
   const Affine& transform = rig.transforms[bone];
-  return TransformDirection(*toParent, target - Vec2{transform.x, transform.y});
+  return TransformDirection(*toParent, targetPosition - Vec2{transform.x, transform.y});
 }
 
-/// `ConstraintPose` stores booleans as numbers.
+/// Converts a boolean of `ConstraintPose`, which stores them as numbers.
 bool IsSet(float flag) {
   return flag >= 0.5F;
 }
 
 // --- One bone
 
-/// Scales a bone so that it ends at the target, if the constraint allows it.
-void StretchToTarget(int bone, Vec2 target, const ConstraintPose& pose, bool isUniform, Rig& rig) {
+/// Stretches or compresses a bone so that it ends at the target, if the constraint allows it.
+void StretchToTarget(int bone, Vec2 targetPosition, const ConstraintPose& pose, bool isUniform, Rig& rig) {
   const Affine& transform = rig.transforms[bone];
   const float length = rig.bones[bone].length * Length(AxisX(transform));
-  const float distance = Length(target - Vec2{transform.x, transform.y});
+  const float distance = Length(targetPosition - Vec2{transform.x, transform.y});
   const bool isAllowed = IsSet(distance < length ? pose.compresses : pose.stretches);
   if (!isAllowed || length <= 0) return;
   const float factor = 1 + (distance / length - 1) * pose.mix;
@@ -45,13 +46,13 @@ void StretchToTarget(int bone, Vec2 target, const ConstraintPose& pose, bool isU
   rig.UpdateTransform(bone);
 }
 
-void SolveOneBone(int bone, Vec2 target, const ConstraintPose& pose, bool isUniform, Rig& rig) {
-  const Vec2 toTarget = VectorToTarget(bone, target, rig);
+void SolveOneBone(int bone, Vec2 targetPosition, const ConstraintPose& pose, bool isUniform, Rig& rig) {
+  const Vec2 toTarget = VectorToTarget(bone, targetPosition, rig);
   if (toTarget == Vec2{}) return;
   BonePose& bonePose = rig.poses[bone];
   RotateTowards(bonePose, RotationForDirection(bonePose, AngleOf(toTarget)), pose.mix);
   rig.UpdateTransform(bone);
-  StretchToTarget(bone, target, pose, isUniform, rig);
+  StretchToTarget(bone, targetPosition, pose, isUniform, rig);
 }
 
 // --- Two bones
@@ -61,7 +62,7 @@ void SolveOneBone(int bone, Vec2 target, const ConstraintPose& pose, bool isUnif
 //
 // Example: bones of length 30 and 40 with a target at a distance of 50 form a right angle.
 
-/// The two bones, before the upper one is rotated.
+/// Two connected bones, like an upper arm and a forearm, before the upper one is rotated.
 struct Limb {
   /// The scale and shear of the upper bone.
   Affine upperAxes;
@@ -69,14 +70,16 @@ struct Limb {
   Vec2 joint;
   float lowerLength;
 
-  /// The end of the lower bone if that points in the direction `angle`.
-  Vec2 Tip(float angle) const { return upperAxes.Apply(joint + Direction(angle) * lowerLength); }
+  /// Returns the position of the lower bone's end if it points in the direction `lowerAngle`.
+  Vec2 TipPosition(float lowerAngle) const {
+    return upperAxes.Apply(joint + UnitVector(lowerAngle) * lowerLength);
+  }
 };
 
 Limb MakeLimb(const BonePose& upper, const BonePose& lower, float lowerLength) {
   BonePose unrotated = upper;
   unrotated.rotation = 0;
-  return {.upperAxes = Axes(unrotated),
+  return {.upperAxes = ComputeAxes(unrotated),
           .joint = {lower.x, lower.y},
           .lowerLength = lowerLength * std::abs(lower.scaleX)};
 }
@@ -87,9 +90,9 @@ bool HasUniformScale(const BonePose& bone) {
   return hasEqualScales && bone.shearX == bone.shearY;
 }
 
-/// Reduces distances near the maximum reach, so that the limb straightens gradually instead of snapping
-/// straight. It begins to lag behind when the target is `softness` short of the maximum reach, and is
-/// straight when the target is `softness` beyond it.
+/// Makes a limb straighten gradually instead of snapping straight, by reducing the target's distance near the
+/// limb's maximum reach. The reduction begins when the target is `softness` closer than the maximum reach.
+/// The limb is fully straight when the target is `softness` beyond it.
 float SoftenDistance(float distance, float maxReach, float softness) {
   const float excess = distance - (maxReach - softness);
   if (softness <= 0 || excess <= 0) return distance;
@@ -97,9 +100,10 @@ float SoftenDistance(float distance, float maxReach, float softness) {
   return maxReach - softness + excess - excess * excess / (4 * softness);
 }
 
-/// The angle by which the joint must bend so that the tip has this distance from the start of the limb: from
-/// 0 for a straight limb to 180. Uses the law of cosines, which requires a uniform scale of the upper bone.
-float ComputeBend(const Limb& limb, float distance) {
+/// Returns the angle by which the joint must bend so that the limb's end has this distance from its start:
+/// from 0 degrees for a straight limb to 180. Uses the law of cosines, which requires a uniform scale of the
+/// upper bone.
+float ComputeBendAngle(const Limb& limb, float distance) {
   const float upper = Length(limb.joint), lower = limb.lowerLength;
   const float unscaledDistance = distance / Length(AxisX(limb.upperAxes));
   if (upper * lower == 0) return 0;
@@ -123,14 +127,14 @@ float FindRoot(float low, float high, const auto& function) {
   return low;
 }
 
-/// Like `ComputeBend`, for an upper bone with non-uniform scale or shear. The tip then moves on an ellipse,
-/// for which there is no simple formula: try angles in large steps, then refine the result by bisection. If
-/// the distance can't be reached, returns the angle that comes closest.
-float SearchBend(const Limb& limb, float distance, float bendSign) {
+/// Like `ComputeBendAngle`, for an upper bone with non-uniform scale or shear. The limb's end then moves on
+/// an ellipse, for which there is no simple formula: try angles in large steps, then refine the result by
+/// bisection. If the distance can't be reached, returns the angle that comes closest.
+float SearchBendAngle(const Limb& limb, float distance, float bendSign) {
   constexpr float Step = 7.5F;
   const float straightAngle = AngleOf(limb.joint);
   const auto distanceError = [&](float bend) {
-    return Length(limb.Tip(straightAngle + bendSign * bend)) - distance;
+    return Length(limb.TipPosition(straightAngle + bendSign * bend)) - distance;
   };
   float closest = 0;
   for (float bend = 0; bend < 180; bend += Step) {
@@ -142,18 +146,19 @@ float SearchBend(const Limb& limb, float distance, float bendSign) {
   return closest;
 }
 
-/// The direction in which the lower bone must point so that the tip has this distance from the start of the
-/// limb.
+/// Returns the direction in which the lower bone must point so that the limb's end has this distance from its
+/// start.
 float LowerBoneAngle(const Limb& limb, float distance, bool hasUniformScale, bool bendsPositive) {
   // A mirrored upper bone reverses the direction in which the joint bends.
   const bool isMirrored = Determinant(limb.upperAxes) < 0;
   const float bendSign = bendsPositive != isMirrored ? 1.0F : -1.0F;
-  const float bend = hasUniformScale ? ComputeBend(limb, distance) : SearchBend(limb, distance, bendSign);
+  const float bend =
+      hasUniformScale ? ComputeBendAngle(limb, distance) : SearchBendAngle(limb, distance, bendSign);
   return AngleOf(limb.joint) + bendSign * bend;
 }
 
-void SolveTwoBones(int upper, int lower, Vec2 target, const ConstraintPose& pose, Rig& rig) {
-  const Vec2 toTarget = VectorToTarget(upper, target, rig);
+void SolveTwoBones(int upper, int lower, Vec2 targetPosition, const ConstraintPose& pose, Rig& rig) {
+  const Vec2 toTarget = VectorToTarget(upper, targetPosition, rig);
   if (toTarget == Vec2{}) return;
   BonePose& upperPose = rig.poses[upper];
   BonePose& lowerPose = rig.poses[lower];
@@ -161,10 +166,10 @@ void SolveTwoBones(int upper, int lower, Vec2 target, const ConstraintPose& pose
   const bool hasUniformScale = HasUniformScale(upperPose);
 
   const float targetDistance = Length(toTarget);
-  const float maxReach = Length(limb.Tip(AngleOf(limb.joint)));
+  const float maxReach = Length(limb.TipPosition(AngleOf(limb.joint)));
   const float distance = SoftenDistance(targetDistance, maxReach, pose.softness);
   const float lowerAngle = LowerBoneAngle(limb, distance, hasUniformScale, IsSet(pose.bendsPositive));
-  RotateTowards(upperPose, AngleOf(toTarget) - AngleOf(limb.Tip(lowerAngle)), pose.mix);
+  RotateTowards(upperPose, AngleOf(toTarget) - AngleOf(limb.TipPosition(lowerAngle)), pose.mix);
   RotateTowards(lowerPose, RotationForDirection(lowerPose, lowerAngle), pose.mix);
 
   const bool isOutOfReach = maxReach > 0 && targetDistance > maxReach;
@@ -180,14 +185,14 @@ void Apply(const IkConstraint& ik, const Constraint& constraint, const Constrain
            const std::vector<SlotPose>&, Rig& rig) {
   if (pose.mix == 0) return;
   const Affine& targetTransform = rig.transforms[constraint.target];
-  const Vec2 target{targetTransform.x, targetTransform.y};
+  const Vec2 targetPosition{targetTransform.x, targetTransform.y};
   const int first = constraint.bones.front(), last = constraint.bones.back();
   const bool isLimb = constraint.bones.size() == 2 && rig.bones[last].parent == first &&
                       rig.bones[last].inherit == Inherit::All;
   if (isLimb) {
-    SolveTwoBones(first, last, target, pose, rig);
+    SolveTwoBones(first, last, targetPosition, pose, rig);
   } else {
-    SolveOneBone(last, target, pose, ik.isUniform, rig);
+    SolveOneBone(last, targetPosition, pose, ik.isUniform, rig);
   }
 }
 

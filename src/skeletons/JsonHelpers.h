@@ -21,16 +21,18 @@ inline void Expect(bool condition, const std::string& error) {
   if (!condition) throw FileFormatError(error);
 }
 
-/// Throws if the value isn't a finite number: infinity would spread to all bones and vertices.
+/// Converts a JSON value to a number. Throws if it isn't a finite number, because infinity would spread to
+/// all bones and vertices.
 inline float ToNumber(const Json& value) {
   const float number = value.is_number() ? value.get<float>() : NAN;
   Expect(std::isfinite(number), "a number is missing or too large");
   return number;
 }
 
-// These functions read members of an object. Exporters omit members with default values.
+// The functions below read a member of a JSON object. They return a default value if the member is missing:
+// exporters omit members that have their default value.
 
-/// Returns null if the member is missing or null.
+/// Finds a member of an object. Returns a null pointer if it is missing or null.
 inline const Json* Find(const Json& object, std::string_view name) {
   if (!object.is_object()) return nullptr;
   const auto member = object.find(name);
@@ -48,7 +50,7 @@ inline int Integer(const Json& object, std::string_view name, int defaultValue =
   return static_cast<int>(number);
 }
 
-/// Also accepts numbers: 0 is false.
+/// Reads a boolean. Also accepts numbers, of which only 0 is false.
 inline bool Flag(const Json& object, std::string_view name, bool defaultValue) {
   const Json* member = Find(object, name);
   if (!member) return defaultValue;

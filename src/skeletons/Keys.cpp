@@ -6,7 +6,7 @@
 namespace Plotvane::Skeletons {
 namespace {
 
-/// One coordinate of a cubic Bezier curve at `t`, which goes from 0 at the start to 1 at the end.
+/// Returns one coordinate of a cubic Bezier curve at `t`, which goes from 0 at the start to 1 at the end.
 float CubicBezier(float start, float control1, float control2, float end, float t) {
   const float r = 1 - t;
   return r * r * r * start + 3 * r * r * t * control1 + 3 * r * t * t * control2 + t * t * t * end;
@@ -18,8 +18,8 @@ float CubicBezierSlope(float start, float control1, float control2, float end, f
   return 3 * (r * r * (control1 - start) + 2 * r * t * (control2 - control1) + t * t * (end - control2));
 }
 
-/// Finds the `t` at which a Bezier curve reaches `time`. Uses Newton's method, with bisection as a fallback
-/// for steps that would leave the range in which the solution lies.
+/// Finds the curve parameter `t` at which a Bezier curve reaches `time`. Uses Newton's method, with bisection
+/// as a fallback for steps that would leave the range in which the solution lies.
 float FindCurveParameter(float start, float control1, float control2, float end, float time) {
   constexpr int MaxIterations = 20;
   constexpr float RelativeTolerance = 1e-5F;
@@ -48,7 +48,8 @@ float Interpolate(const Key& from, float endTime, float endValue, float time) {
   if (from.ease == Ease::Linear)
     return from.value + (endValue - from.value) * (time - from.time) / (endTime - from.time);
 
-  // Control points outside this time range could give the curve several values at the same time.
+  // Keep the control points between the two keys. Otherwise, the curve could have several values at the same
+  // time.
   const float controlTime1 = std::clamp(from.control1.x, from.time, endTime);
   const float controlTime2 = std::clamp(from.control2.x, from.time, endTime);
   const float t = FindCurveParameter(from.time, controlTime1, controlTime2, endTime, time);

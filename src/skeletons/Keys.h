@@ -14,12 +14,13 @@ enum class Ease : unsigned char { Linear, Hold, Curve };
 struct Key {
   float time = 0, value = 0;
   Ease ease = Ease::Linear;
-  /// For `Ease::Curve`: the control points of the cubic Bezier curve to the next key. x is the time, y the
-  /// value.
+  /// Only used by `Ease::Curve`: the control points of a cubic Bezier curve from this key to the next one. x
+  /// is the time, y the value.
   Vec2 control1, control2;
 };
 
-/// The value at `time` between a key and the next one, which lies at (endTime, endValue).
+/// Interpolates between the key `from` and the next key, which has the time `endTime` and the value
+/// `endValue`. Returns the value at `time`.
 float Interpolate(const Key& from, float endTime, float endValue, float time);
 
 /// Returns the index of the last key that isn't later than `time`, or 0 if all are later. The keys must be
@@ -35,7 +36,8 @@ std::size_t FindKey(const std::vector<AnyKey>& keys, float time) {
   return first;
 }
 
-/// The value at `time`. Outside the range of the keys, it is the value of the first or the last key.
+/// Returns the animated value at `time`: before the first key the value of that key, after the last key that
+/// of the last one.
 float ValueAt(const std::vector<Key>& keys, float time);
 
 }  // namespace Plotvane::Skeletons

@@ -13,7 +13,8 @@
 
 namespace Plotvane::Skeletons {
 
-/// The components of the parent's transform that a bone inherits, apart from the position.
+/// Which components of its parent's transform a bone inherits. `Bone::inheritsPosition` specifies whether it
+/// inherits the position.
 enum class Inherit { All, Nothing, NoRotation, NoScale, NoScaleOrReflection };
 
 struct Bone {
@@ -22,21 +23,22 @@ struct Bone {
   int parent = -1;
   float length = 0;
   Inherit inherit = Inherit::All;
-  /// Whether the bone's position is relative to its parent instead of the skeleton.
+  /// If true, the bone's position is relative to its parent; if false, to the skeleton.
   bool inheritsPosition = true;
-  /// Whether the bone is active only while the current skin lists it.
+  /// If true, the bone is only active with skins that list it in `Skin::bones`.
   bool needsSkin = false;
   BonePose setup;
 };
 
 enum class BlendMode : unsigned char { Normal, Additive, Multiply, Screen };
 
-/// A position in the draw order. It shows one attachment at a time, or none.
+/// A layer of the skeleton, attached to a bone. It shows one attachment at a time, such as an image, or none.
 struct Slot {
   std::string name;
   int bone = 0;
   BlendMode blend = BlendMode::Normal;
-  /// Only the colors are used: `setupAttachment` and the current skin determine the attachment.
+  /// The colors in the setup pose. The other members aren't used: `setupAttachment` and the current skin
+  /// determine the attachment.
   SlotPose setup;
   /// The names of the attachments that the slot can show. Each skin can map a name to a different attachment.
   std::vector<std::string> attachments;
@@ -59,18 +61,18 @@ struct Skin {
 
 /// Inverse kinematics: rotates one or two bones so that their end reaches the target bone, if possible.
 struct IkConstraint {
-  /// Whether stretching and compressing a bone scales its y axis as well.
+  /// Whether a bone that is stretched or compressed towards the target also becomes wider or narrower.
   bool isUniform = false;
 };
 
-/// Copies the transform of the target bone to other bones.
+/// Copies the transform of the target bone, or parts of it, to other bones.
 struct TransformConstraint {
   /// Added to the transform of the target. Unless `isLocal` is set, the position is in the target's bone
   /// space.
   BonePose offset{.scaleX = 0, .scaleY = 0};
-  /// Whether to copy the pose relative to the parent instead of the transform in skeleton space.
+  /// If true, copies the target's pose relative to its parent; if false, its transform in skeleton space.
   bool isLocal = false;
-  /// Whether to add the target's values to those of the bones instead of replacing them.
+  /// If true, the target's values are added to those of the bones; if false, they replace them.
   bool isRelative = false;
 };
 
@@ -91,7 +93,7 @@ struct Constraint {
   std::vector<int> bones;
   /// Index of the target bone. For a path constraint, index of the target slot.
   int target = 0;
-  /// Whether the constraint is active only while the current skin lists it.
+  /// If true, the constraint is only active with skins that list it in `Skin::constraints`.
   bool needsSkin = false;
   ConstraintPose setup;
   std::variant<IkConstraint, TransformConstraint, PathConstraint> kind;
@@ -107,18 +109,19 @@ struct UpdateStep {
 /// The content of a skeleton file. Immutable after `Finish`, so that several skeletons can share it.
 struct Model {
   std::vector<Bone> bones;
-  /// From back to front.
+  /// In draw order, from back to front.
   std::vector<Slot> slots;
   /// The first one is the default skin: it provides the attachments that the current skin lacks.
   std::vector<Skin> skins;
-  /// In the order in which they are applied.
+  /// Constraints are applied in this order.
   std::vector<Constraint> constraints;
   std::vector<Animation> animations;
 
-  /// Computed by `Finish`.
+  /// The steps of `Skeleton::Update`, computed by `Finish`.
   std::vector<UpdateStep> updateSteps;
 
-  // These functions return -1 or null if the name is unknown.
+  // Functions that find a part by its name. They return its index, or -1 if the name is unknown.
+  // `FindAnimation` returns null if the name is unknown.
 
   int FindBone(std::string_view name) const;
   int FindSlot(std::string_view name) const;

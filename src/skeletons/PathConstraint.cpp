@@ -42,7 +42,7 @@ class Path {
       const float completedLaps = std::floor(distance / length);
       return SampleOnPath(std::clamp(distance - completedLaps * length, 0.0F, length));
     }
-    // An open path continues straight beyond both ends.
+    // Beyond its ends, an open path continues as a straight line.
     const float overshoot = distance - std::clamp(distance, 0.0F, length);
     Sample sample = SampleOnPath(distance - overshoot);
     sample.position = sample.position + sample.direction * overshoot;
@@ -72,7 +72,8 @@ class Path {
     return {PointAt(step), length > 0 ? difference * (1 / length) : Vec2{1, 0}};
   }
 
-  /// Converts a distance from the start of the path to a number of steps, which can be fractional.
+  /// Converts a distance from the start of the path to a position in steps. For example, 2.5 is the middle of
+  /// the third step.
   float StepAt(float distance) const {
     const auto found = std::min(std::ranges::lower_bound(stepEnds, distance), stepEnds.end() - 1);
     const auto step = static_cast<std::size_t>(found - stepEnds.begin());
@@ -81,12 +82,12 @@ class Path {
     return static_cast<float>(step) + fraction;
   }
 
-  /// Returns the point after this number of steps from the start of the path.
-  Vec2 PointAt(float steps) const {
-    const float curvePosition = steps / static_cast<float>(stepsPerCurve);
+  /// Returns the point at a position in steps: see `StepAt`.
+  Vec2 PointAt(float step) const {
+    const float curvePosition = step / static_cast<float>(stepsPerCurve);
     const std::size_t curve = std::min(static_cast<std::size_t>(curvePosition), curveCount - 1);
     const float t = curvePosition - static_cast<float>(curve), r = 1 - t;
-    // Each group of three points has the point on the curve in its middle, between its two control points.
+    // `points` has groups of three: a control point, a point on the curve, and the next control point.
     const std::size_t start = curve * 3 + 1, end = (start + 3) % points.size();
     return points[start] * (r * r * r) + points[start + 1] * (3 * r * r * t) +
            points[end - 1] * (3 * r * t * t) + points[end] * (t * t * t);
@@ -99,7 +100,7 @@ class Path {
   std::size_t curveCount = 0, stepsPerCurve = 1;
 };
 
-/// The distance along the path from a bone to the next one.
+/// Returns the distance along the path from a bone to the next one.
 float SpacingAfter(float boneLength, float pathLength, PathConstraint::Spacing mode, float spacing) {
   switch (mode) {
     case PathConstraint::Spacing::Length:
@@ -112,7 +113,8 @@ float SpacingAfter(float boneLength, float pathLength, PathConstraint::Spacing m
   return spacing;
 }
 
-/// Moves and rotates a bone to its sample of the path. `toNext`: the vector to the position of the next bone.
+/// Moves a bone to a point of the path, and aligns it with the path's direction there. `toNext`: the vector
+/// to the position of the next bone.
 void AlignBone(const PathConstraint& constraint, const ConstraintPose& pose, const Path::Sample& sample,
                Vec2 toNext, float boneLength, Affine& transform) {
   const bool followsChain = constraint.rotationMode != PathConstraint::Rotation::Tangent;
@@ -150,8 +152,8 @@ void Apply(const PathConstraint& pathConstraint, const Constraint& constraint, c
     AlignBone(pathConstraint, pose, sample, next.position - sample.position, boneLength, transform);
     sample = next;
   }
-  // Update the poses only after all bones have moved: a pose depends on the transform of the parent, which
-  // may belong to this constraint, too.
+  // Update the poses only after all bones have moved: a pose depends on the transform of the bone's parent,
+  // which this constraint may have moved as well.
   for (const int bone : constraint.bones) rig.UpdatePose(bone);
 }
 

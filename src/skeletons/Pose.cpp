@@ -18,7 +18,7 @@ void BlendBone(BonePose& bone, const BonePose& target, float fraction) {
 }
 
 void BlendDeform(std::vector<Vec2>& deform, const std::vector<Vec2>& target, float fraction) {
-  // An empty list means that no vertex has an offset.
+  // The sizes can differ: an empty list means that no vertex has an offset.
   deform.resize(std::max(deform.size(), target.size()));
   for (std::size_t i = 0; i < deform.size(); ++i) {
     const Vec2 targetOffset = i < target.size() ? target[i] : Vec2{};

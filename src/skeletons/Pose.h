@@ -9,8 +9,8 @@ namespace Plotvane::Skeletons {
 
 struct Attachment;
 
-// Animations write to a pose, and `Skeleton::Update` reads it. To move a bone from code, change the pose in
-// between.
+// A pose holds the values that animations change. `Skeleton::Update` computes the bones' transforms from it.
+// To move a bone from code, change the pose after applying the animation and before calling `Update`.
 
 /// The transform of a bone relative to its parent. Angles are in degrees, counterclockwise; y points up.
 struct BonePose {
@@ -30,13 +30,16 @@ struct SlotPose {
 
 /// The animatable parameters of a constraint. Each kind of constraint uses only some of them.
 struct ConstraintPose {
-  // Inverse kinematics.
+  /// For inverse kinematics. `mix`: the fraction of the rotation to apply. `softness`: how far before its
+  /// maximum reach a limb begins to straighten more slowly.
   float mix = 1, softness = 0;
-  /// Booleans, stored as numbers so that channels can animate them. Values from 0.5 mean true.
+  /// For inverse kinematics: booleans, stored as numbers so that they can be animated like other values.
+  /// Values from 0.5 mean true.
   float bendsPositive = 1, compresses = 0, stretches = 0;
-  // Transform and path constraints: the blend weight of each value, from 0 to 1.
+  /// For transform and path constraints: how much of each value to apply, from 0 to 1.
   float mixRotate = 1, mixX = 1, mixY = 1, mixScaleX = 1, mixScaleY = 1, mixShearY = 1;
-  // Path constraints.
+  /// For path constraints: the distance of the first bone from the start of the path, and the spacing between
+  /// the bones. The modes of `PathConstraint` determine how both are interpreted.
   float position = 0, spacing = 0;
 };
 
@@ -44,7 +47,8 @@ struct Pose {
   std::vector<BonePose> bones;
   std::vector<SlotPose> slots;
   std::vector<ConstraintPose> constraints;
-  /// Slots from back to front; null for the order of the model. Owned by the animation that set it.
+  /// Indices of the slots from back to front; null for the order of `Model::slots`. The list belongs to the
+  /// animation that set it.
   const std::vector<std::uint16_t>* drawOrder = nullptr;
 };
 

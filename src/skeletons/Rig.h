@@ -18,13 +18,13 @@ struct Rig {
     const int parent = bones[bone].parent;
     return parent < 0 ? identity : transforms[parent];
   }
-  /// Computes the transform of a bone from its pose.
+  /// Computes the transform of a bone from its pose and the transform of its parent.
   void UpdateTransform(int bone) {
-    transforms[bone] = Compose(bones[bone], ParentTransform(bone), poses[bone]);
+    transforms[bone] = ComputeTransform(bones[bone], ParentTransform(bone), poses[bone]);
   }
-  /// Computes the pose of a bone from its transform.
+  /// Computes the pose of a bone from its transform: the inverse of `UpdateTransform`.
   void UpdatePose(int bone) {
-    poses[bone] = Decompose(bones[bone], ParentTransform(bone), transforms[bone], poses[bone]);
+    poses[bone] = ComputePose(bones[bone], ParentTransform(bone), transforms[bone], poses[bone]);
   }
 
   const std::vector<Bone>& bones;

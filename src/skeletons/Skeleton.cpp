@@ -18,12 +18,12 @@ Skeleton::Skeleton(ModelPtr newModel) : model(std::move(newModel)), rig(*model) 
 }
 
 void Skeleton::SetSkin(int skin) {
-  FillOutfit(skin);
-  ActivateParts(skin);
+  UpdateOutfit(skin);
+  ActivateBonesAndConstraints(skin);
 }
 
-// Looks up the attachment for each name that a slot can show.
-void Skeleton::FillOutfit(int skin) {
+// Finds the attachment of the skin for each name that a slot can show.
+void Skeleton::UpdateOutfit(int skin) {
   outfit.resize(model->slots.size());
   for (std::size_t i = 0; i < outfit.size(); ++i)
     outfit[i].assign(model->slots[i].attachments.size(), nullptr);
@@ -36,7 +36,7 @@ void Skeleton::FillOutfit(int skin) {
 }
 
 // Activates all bones and constraints except those that belong only to other skins.
-void Skeleton::ActivateParts(int skin) {
+void Skeleton::ActivateBonesAndConstraints(int skin) {
   activeBones.resize(model->bones.size());
   for (std::size_t i = 0; i < activeBones.size(); ++i) activeBones[i] = !model->bones[i].needsSkin;
   activeConstraints.resize(model->constraints.size());
@@ -45,7 +45,7 @@ void Skeleton::ActivateParts(int skin) {
   if (model->skins.empty()) return;
 
   for (int bone : model->skins[skin].bones) {
-    // Also activate all ancestors.
+    // Also activate the ancestors of the bone.
     for (; bone >= 0 && !activeBones[bone]; bone = model->bones[bone].parent) activeBones[bone] = true;
   }
   for (const int constraint : model->skins[skin].constraints) activeConstraints[constraint] = true;

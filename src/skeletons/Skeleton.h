@@ -21,27 +21,28 @@ class Skeleton {
   /// Callers may change the pose. Changes take effect on the next `Update`.
   Pose pose;
 
-  /// Combines a skin of the model with the default skin. Slots keep their attachments until `ResetSlots`.
+  /// Selects one of the model's skins. The default skin provides the attachments that it lacks. Slots
+  /// continue to show their current attachments until `ResetSlots`.
   void SetSkin(int skin);
   const Outfit& GetOutfit() const { return outfit; }
 
   /// Returns to the setup pose.
   void ResetPose();
-  /// Resets only the colors, the attachments and the draw order.
+  /// Resets the colors, attachments and draw order to the setup pose, but not the bones and constraints.
   void ResetSlots();
 
   /// Computes the transforms of the bones from the pose.
   void Update();
-  /// The transform from bone space to skeleton space, as of the last `Update`.
-  const Affine& ToSkeleton(int bone) const { return rig.transforms[bone]; }
+  /// Returns the transform from bone space to skeleton space that the last `Update` computed.
+  const Affine& BoneToSkeleton(int bone) const { return rig.transforms[bone]; }
   const std::vector<Affine>& BoneTransforms() const { return rig.transforms; }
-  /// Bones with `needsSkin` are active only with skins that list them.
+  /// Returns false for a bone that belongs only to other skins than the current one. Its slots aren't drawn.
   bool IsBoneActive(int bone) const { return activeBones[bone]; }
 
  private:
-  void FillOutfit(int skin);
-  /// Determines which bones and constraints are active.
-  void ActivateParts(int skin);
+  void UpdateOutfit(int skin);
+  /// Determines which bones and constraints are active with this skin.
+  void ActivateBonesAndConstraints(int skin);
 
   ModelPtr model;
   Outfit outfit;

@@ -8,10 +8,10 @@
 namespace Plotvane::Skeletons {
 namespace {
 
-/// A 16-bit index can't refer to more vertices.
+/// The vertex indices have 16 bits, so they can't refer to more vertices.
 constexpr std::size_t MaxVerticesPerBatch = 65'536;
 
-/// The shader outputs premultiplied alpha.
+/// Returns the blend factors of a blend mode, for premultiplied alpha: that is what the shader outputs.
 BlendState BlendStateOf(BlendMode mode) {
   switch (mode) {
     case BlendMode::Additive:
@@ -90,7 +90,7 @@ void SkeletonMesh::AddSlot(const Skeleton& skeleton, int slot, const Affine& tra
   const Color color = Color{pose.r, pose.g, pose.b, pose.a} * attachment->color * tint;
   if (color.a <= 0) return;
 
-  // The shader expects the dark color in `extra`.
+  // All vertices have the same colors. The shader expects the dark color in `extra`.
   const Vertex prototype{.color = color, .extra = {pose.darkR, pose.darkG, pose.darkB, 0}};
   slotVertices.clear();
   TransformPoints(*attachment->shape, pose.deform, skeleton.BoneTransforms(), [&](Vec2 point) {

@@ -15,8 +15,8 @@ class SkeletonMaterials {
  public:
   explicit SkeletonMaterials(const ShaderPtr& shader);
 
-  /// The alpha of the color makes the skeleton transparent. `saturation`: 0 for gray, 1 for the original
-  /// colors.
+  /// Multiplies the color of skeletons; an alpha below 1 makes them translucent. `saturation`: 0 for gray, 1
+  /// for the original colors.
   void SetTint(const Color& color, float saturation);
   const Material& Find(BlendMode blend, bool isPremultiplied) const {
     return materials[2 * static_cast<std::size_t>(blend) + (isPremultiplied ? 1 : 0)];
@@ -31,18 +31,18 @@ class SkeletonMaterials {
 class SkeletonMesh {
  public:
   void Clear();
-  /// Adds all visible slots, posed as of the skeleton's last `Update`. `transform`: from skeleton space to
-  /// mesh space.
+  /// Adds the images of all visible slots, in the pose that the skeleton's last `Update` computed.
+  /// `transform` converts from skeleton space to mesh space.
   void Add(const Skeleton& skeleton, const Affine& transform = {}, const Color& tint = {});
-  /// Adds a single slot, without clipping it.
+  /// Adds the image of a single slot. Ignores clipping polygons of other slots.
   void AddSlot(const Skeleton& skeleton, int slot, const Affine& transform = {}, const Color& tint = {});
 
-  /// Returns the bounding box, or no value if the mesh is empty.
+  /// Returns the bounding box of all triangles, or no value if the mesh is empty.
   std::optional<Rect> Bounds() const;
   void Draw(Painter& painter, const SkeletonMaterials& materials, const Affine& toWorld) const;
 
  private:
-  /// A range of triangles that share a draw call. It ends where the next batch begins.
+  /// Consecutive triangles that share a draw call. A batch ends where the next one begins.
   struct Batch {
     std::shared_ptr<const Page> page;
     BlendMode blend;
@@ -54,7 +54,7 @@ class SkeletonMesh {
 
   std::vector<Batch> batches;
   std::vector<Vertex> vertices;
-  /// Relative to the first vertex of their batch.
+  /// The vertex indices of the triangles, relative to the first vertex of their batch.
   std::vector<std::uint16_t> indices;
 
   Clipper clipper;

@@ -7,16 +7,16 @@
 namespace Plotvane::Skeletons {
 namespace {
 
-/// Limits the work if animations are replaced before their crossfades end. By then, the oldest one is hardly
-/// visible.
+/// If animations are replaced before their crossfades end, several of them fade out at the same time. Beyond
+/// this number, the oldest one is removed: it is hardly visible by then.
 constexpr int MaxFadingAnimations = 4;
 
-/// The position within the animation, in seconds.
+/// Returns the position within the animation, in seconds.
 float AnimationTime(const TrackEntry& entry) {
   const float duration = entry.animation->duration;
   if (!entry.isLooping || duration <= 0) return std::clamp(entry.time, 0.0F, duration);
   const float time = std::fmod(entry.time, duration);
-  // With a negative `timeScale` the animation plays backwards.
+  // The time is negative if the animation plays backwards, with a negative `timeScale`.
   return time < 0 ? time + duration : time;
 }
 

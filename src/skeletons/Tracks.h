@@ -12,19 +12,19 @@ namespace Plotvane::Skeletons {
 struct TrackEntry {
   const Animation* animation = nullptr;
   bool isLooping = false;
-  /// The speed; 0 pauses the animation.
+  /// The playback speed: 1 is normal, 0 pauses the animation.
   float timeScale = 1;
-  /// Seconds since the start. Beyond the animation's duration, a looping animation repeats, and any other
-  /// holds its last pose.
+  /// The playback time in seconds. It continues beyond the animation's duration: a looping animation repeats,
+  /// any other holds its last pose.
   float time = 0;
   /// Duration of the crossfade from the track's previous animation, in seconds.
   float mixDuration = 0;
 
-  // Managed by `Tracks`.
+  // Members that `Tracks` manages
 
   /// Seconds since the crossfade began.
   float mixTime = 0;
-  /// The animation that is fading out; null after the crossfade.
+  /// The track's previous animation, while it fades out; null after the crossfade.
   std::unique_ptr<TrackEntry> previous;
 };
 
@@ -44,12 +44,13 @@ class Tracks {
   void Advance(float seconds, Skeleton& skeleton);
 
  private:
-  /// `depth`: the number of newer animations on the track that are still fading in.
+  /// Applies an animation of a track to the pose. `depth`: the number of newer animations on the same track
+  /// that are still fading in.
   void Apply(const TrackEntry& entry, const Outfit& outfit, Pose& pose, std::size_t depth);
 
-  /// By track number. Lower tracks are applied first.
+  /// The current animation of each track, by track number. Lower tracks are applied first.
   std::map<int, TrackEntry> tracks;
-  /// Buffers for crossfades, by depth; reused to avoid allocations in every frame.
+  /// Buffers for `Apply`, one for each `depth`; reused to avoid allocations in every frame.
   std::deque<Pose> mixPoses;
 };
 

@@ -7,7 +7,7 @@ Vec2 Rotate(Vec2 vector, float degrees) {
   return TransformDirection(Affine::Placement({}, degrees * RadiansPerDegree, {1, 1}), vector);
 }
 
-/// The angle from the x axis to the y axis: 90 degrees without shear.
+/// Returns the angle from the x axis to the y axis: 90 degrees if there is no shear.
 float AngleBetweenAxes(const Affine& transform) {
   return AngleOf(AxisY(transform)) - AngleOf(AxisX(transform));
 }
@@ -24,7 +24,7 @@ Vec2 ScaleAxis(Vec2 axis, Vec2 targetAxis, float offset, bool isRelative, float 
   return length > 0 ? axis * (1 + (targetLength / length - 1) * mix) : axis;
 }
 
-/// Copies the target's transform in skeleton space.
+/// Copies the target's transform in skeleton space to a bone.
 void CopyTransform(const TransformConstraint& constraint, const Affine& target, const ConstraintPose& pose,
                    Affine& transform) {
   const BonePose& offset = constraint.offset;
@@ -48,7 +48,7 @@ void CopyTransform(const TransformConstraint& constraint, const Affine& target, 
   SetAxes(transform, x, Rotate(y, WrapDegrees(shear) * pose.mixShearY));
 }
 
-/// Copies the target's pose, which is relative to its parent.
+/// Copies the target's pose, which is relative to the target's parent, to a bone.
 void CopyPose(const TransformConstraint& constraint, const BonePose& target, const ConstraintPose& pose,
               BonePose& bone) {
   const BonePose& offset = constraint.offset;
@@ -82,8 +82,8 @@ void Apply(const TransformConstraint& transformConstraint, const Constraint& con
   }
   for (const int bone : constraint.bones)
     CopyTransform(transformConstraint, rig.transforms[constraint.target], pose, rig.transforms[bone]);
-  // Update the poses only after all bones have moved: a pose depends on the transform of the parent, which
-  // may belong to this constraint, too.
+  // Update the poses only after all bones have moved: a pose depends on the transform of the bone's parent,
+  // which this constraint may have moved as well.
   for (const int bone : constraint.bones) rig.UpdatePose(bone);
 }
 

@@ -7,7 +7,8 @@
 namespace Plotvane::Skeletons {
 
 /// Computes the vertex positions of a shape (skinning) and calls `add(position)` for each of them. `deform`:
-/// an offset for each influence; ignored if it has a different size. `transforms`: one for each bone.
+/// an offset for each influence; ignored if it has a different size. `transforms`: the transform of each bone
+/// from bone space.
 void TransformPoints(const Shape& shape, std::span<const Vec2> deform, std::span<const Affine> transforms,
                      auto&& add) {
   const Influence* const influences = shape.influences.data();

@@ -148,84 +148,84 @@ class BodyReader {
 
   // --- Values
 
-  /// Reads the next value and stores it in `target`. Skips the value if `type` is null.
-  Outcome ReadValue(const ValueType* type, void* target) {
-    if (type && type->kind == Kind::Optional) return ReadOptional(*type, target);
+  /// Reads the next value and stores it in `destination`. Skips the value if `type` is null.
+  Outcome ReadValue(const ValueType* type, void* destination) {
+    if (type && type->kind == Kind::Optional) return ReadOptional(*type, destination);
     const std::uint8_t tag = input.ReadByte();
-    if (type && type->kind == Kind::Any) return ReadAny(tag, *static_cast<AnyValue*>(target));
-    if (tag < types.size()) return ReadRecord(types[tag], type, target);
+    if (type && type->kind == Kind::Any) return ReadAny(tag, *static_cast<AnyValue*>(destination));
+    if (tag < types.size()) return ReadRecord(types[tag], type, destination);
     switch (static_cast<Tag>(tag)) {
       case Tag::Int:
-        return StoreInt(static_cast<int>(input.ReadNumber()), type, target);
+        return StoreInt(static_cast<int>(input.ReadNumber()), type, destination);
       case Tag::Float:
-        return StoreFloat(std::bit_cast<float>(input.ReadNumber()), type, target);
+        return StoreFloat(std::bit_cast<float>(input.ReadNumber()), type, destination);
       case Tag::String:
-        return StoreString(input.ReadString(), type, target);
+        return StoreString(input.ReadString(), type, destination);
       case Tag::PooledString:
-        return StoreString(ReadPooledString(), type, target);
+        return StoreString(ReadPooledString(), type, destination);
       case Tag::List:
-        return ReadList(type, target);
+        return ReadList(type, destination);
       case Tag::Dictionary:
-        return ReadMap(type, target);
+        return ReadMap(type, destination);
       case Tag::Null:
         break;
     }
-    return StoreNull(type, target);
+    return StoreNull(type, destination);
   }
 
   void SkipValues(std::size_t count) {
     for (std::size_t i = 0; i < count; ++i) ReadValue(nullptr, nullptr);
   }
 
-  Outcome ReadOptional(const ValueType& type, void* target) {
-    const Outcome outcome = ReadValue(type.element, type.append(target));
-    if (outcome.state != Outcome::Done) type.clear(target);
+  Outcome ReadOptional(const ValueType& type, void* destination) {
+    const Outcome outcome = ReadValue(type.element, type.append(destination));
+    if (outcome.state != Outcome::Done) type.clear(destination);
     return outcome;
   }
 
-  static Outcome StoreNull(const ValueType* type, void* target) {
-    if (type && type->clear) type->clear(target);
+  static Outcome StoreNull(const ValueType* type, void* destination) {
+    if (type && type->clear) type->clear(destination);
     return {Outcome::Null};
   }
 
   /// Stores an integer in a member of any type that can hold it.
-  static Outcome StoreInt(int value, const ValueType* type, void* target) {
+  static Outcome StoreInt(int value, const ValueType* type, void* destination) {
     if (!type) return {};
     switch (type->kind) {
       case Kind::Bool:
-        *static_cast<bool*>(target) = value > 0;
+        *static_cast<bool*>(destination) = value > 0;
         return {};
       case Kind::Int:
       case Kind::Enum:
-        std::memcpy(target, &value, sizeof value);
+        std::memcpy(destination, &value, sizeof value);
         return {};
       case Kind::Float:
-        *static_cast<float*>(target) = static_cast<float>(value);
+        *static_cast<float*>(destination) = static_cast<float>(value);
         return {};
       default:
         return {Outcome::WrongType, "Int32"};
     }
   }
 
-  static Outcome StoreFloat(float value, const ValueType* type, void* target) {
+  static Outcome StoreFloat(float value, const ValueType* type, void* destination) {
     if (!type) return {};
     if (type->kind == Kind::Float) {
-      *static_cast<float*>(target) = value;
+      *static_cast<float*>(destination) = value;
     } else if (type->kind == Kind::Int) {
-      *static_cast<int*>(target) = ToSaturatedInt(value);
+      *static_cast<int*>(destination) = ToSaturatedInt(value);
     } else {
       return {Outcome::WrongType, "Single"};
     }
     return {};
   }
 
-  Outcome StoreString(const std::string& text, const ValueType* type, void* target) {
+  Outcome StoreString(const std::string& text, const ValueType* type, void* destination) {
     if (!type) return {};
     if (type->kind == Kind::Text) {
       ReserveMemory(text.size());
-      *static_cast<std::string*>(target) = text;
+      *static_cast<std::string*>(destination) = text;
     } else if (type->kind == Kind::Enum) {
-      return StoreInt(ParseEnum(*type, text), type, target);
+      return StoreInt(ParseEnum(*type, text), type, destination);
     } else {
       return {Outcome::WrongType, "String"};
     }
@@ -233,28 +233,29 @@ class BodyReader {
   }
 
   /// Reads a record that is stored by value or through a pointer.
-  Outcome ReadRecord(const StoredType& stored, const ValueType* type, void* target) {
+  Outcome ReadRecord(const StoredType& stored, const ValueType* type, void* destination) {
     const NestingLevel level(depth);
     if (!stored.type) {
       if (!stored.skipSilently) ReportError("type not found: " + stored.name);
       SkipValues(stored.members.size());
-      return StoreNull(type, target);
+      return StoreNull(type, destination);
     }
     const bool isExpectedRecord =
         type && type->kind == Kind::Record && registry.Find(*type->type) == stored.type;
-    if (!isExpectedRecord) return ReadNewRecord(stored, type, target);
-    ReadMembers(stored, target);
+    if (!isExpectedRecord) return ReadNewRecord(stored, type, destination);
+    ReadMembers(stored, destination);
     return {};
   }
 
-  /// Creates and reads a record, and makes `target` point to it if it is a pointer.
-  Outcome ReadNewRecord(const StoredType& stored, const ValueType* type, void* target) {
+  /// Creates and reads a record, and makes `destination` point to it if it is a pointer.
+  Outcome ReadNewRecord(const StoredType& stored, const ValueType* type, void* destination) {
     ReserveMemory(stored.type->size);
     const std::shared_ptr<void> record = stored.type->create();
     ReadMembers(stored, record.get());
     if (!type) return {};
     const bool canPoint = type->kind == Kind::Pointer && stored.type->asRecord;
-    const bool isStored = canPoint && type->point(target, {record, stored.type->asRecord(record.get())});
+    const bool isStored =
+        canPoint && type->setPointee(destination, {record, stored.type->asRecord(record.get())});
     return isStored ? Outcome() : Outcome{Outcome::WrongType, stored.type->ShortName()};
   }
 
@@ -269,22 +270,22 @@ class BodyReader {
     }
   }
 
-  Outcome ReadList(const ValueType* type, void* target) {
+  Outcome ReadList(const ValueType* type, void* destination) {
     const NestingLevel level(depth);
     const auto count = input.ReadOptionalCount();
     if (!type || type->kind != Kind::List) {
       ReportUnexpectedList(type);
       SkipValues(count.value_or(0));
-      return StoreNull(type, target);
+      return StoreNull(type, destination);
     }
     if (!count) {
       ReportError("Unable to instantiate array of type " + NameOf(type->element));
-      return StoreNull(type, target);
+      return StoreNull(type, destination);
     }
-    type->clear(target);
+    type->clear(destination);
     for (std::size_t i = 0; i < *count; ++i) {
       ReserveMemory(type->element->size);
-      const Outcome outcome = ReadValue(type->element, type->append(target));
+      const Outcome outcome = ReadValue(type->element, type->append(destination));
       ReportWrongType(outcome, *type->element, " in list");
     }
     return {};
@@ -298,16 +299,16 @@ class BodyReader {
     }
   }
 
-  Outcome ReadMap(const ValueType* type, void* target) {
+  Outcome ReadMap(const ValueType* type, void* destination) {
     const NestingLevel level(depth);
     const std::size_t count = input.ReadOptionalCount().value_or(0);
     if (!type || type->kind != Kind::Map) {
       ReportError("Dictionary deserialisation failed: " + NameOf(type) + " is not a dictionary");
       SkipValues(2 * count);
-      return StoreNull(type, target);
+      return StoreNull(type, destination);
     }
-    type->clear(target);
-    for (std::size_t i = 0; i < count; ++i) ReadMapEntry(*type, target);
+    type->clear(destination);
+    for (std::size_t i = 0; i < count; ++i) ReadMapEntry(*type, destination);
     return {};
   }
 
@@ -337,37 +338,37 @@ class BodyReader {
   // --- Values of unknown types
 
   /// Reads a value of any type. Records become maps.
-  Outcome ReadAny(std::uint8_t tag, AnyValue& target) {
+  Outcome ReadAny(std::uint8_t tag, AnyValue& destination) {
     const NestingLevel level(depth);
     if (tag < types.size()) {
-      ReadAnyRecord(types[tag], target.value.emplace<AnyValue::Map>());
+      ReadAnyRecord(types[tag], destination.value.emplace<AnyValue::Map>());
       return {};
     }
     switch (static_cast<Tag>(tag)) {
       case Tag::Int:
-        target.value = static_cast<int>(input.ReadNumber());
+        destination.value = static_cast<int>(input.ReadNumber());
         return {};
       case Tag::Float:
-        target.value = std::bit_cast<float>(input.ReadNumber());
+        destination.value = std::bit_cast<float>(input.ReadNumber());
         return {};
       case Tag::String:
-        target.value = input.ReadString();
+        destination.value = input.ReadString();
         return {};
       case Tag::PooledString: {
         const std::string& text = ReadPooledString();
-        target.value = text;
+        destination.value = text;
         ReserveMemory(text.size());
         return {};
       }
       case Tag::List: {
         const auto count = input.ReadOptionalCount();
         if (!count) return {Outcome::Null};
-        auto& list = target.value.emplace<AnyValue::List>();
+        auto& list = destination.value.emplace<AnyValue::List>();
         for (std::size_t i = 0; i < *count; ++i) list.push_back(ReadAnyElement());
         return {};
       }
       case Tag::Dictionary:
-        ReadAnyMap(target.value.emplace<AnyValue::Map>());
+        ReadAnyMap(destination.value.emplace<AnyValue::Map>());
         return {};
       case Tag::Null:
         break;

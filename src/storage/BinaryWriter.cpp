@@ -81,7 +81,7 @@ class BodyWriter {
   const RecordType& ResolveRecord(const ValueType& type, const void*& value) const {
     const std::type_info* cppType = type.type;
     if (type.kind == Kind::Pointer) {
-      const Record* record = type.pointee(value);
+      const Record* record = type.getPointee(value);
       cppType = &typeid(*record);
       value = dynamic_cast<const void*>(record);
     }
@@ -93,15 +93,15 @@ class BodyWriter {
     return static_cast<const char*>(record) + member.offset;
   }
 
-  static int EnumNumber(const void* value) {
+  static int GetEnumNumber(const void* value) {
     int number;
     std::memcpy(&number, value, sizeof number);
     return number;
   }
 
   /// Returns the name of an enumeration's value, or its number if it has no name.
-  static std::string EnumText(const ValueType& type, const void* value) {
-    const int number = EnumNumber(value);
+  static std::string GetEnumText(const ValueType& type, const void* value) {
+    const int number = GetEnumNumber(value);
     const bool hasName = number >= 0 && static_cast<std::size_t>(number) < type.names.size();
     return hasName ? std::string(type.names[number]) : std::to_string(number);
   }
@@ -114,7 +114,7 @@ class BodyWriter {
       case Kind::Text:
         return CollectString(*static_cast<const std::string*>(value));
       case Kind::Enum:
-        if (enumsAsStrings) CollectString(EnumText(type, value));
+        if (enumsAsStrings) CollectString(GetEnumText(type, value));
         return;
       case Kind::List:
       case Kind::Map:
@@ -124,7 +124,7 @@ class BodyWriter {
           Collect(*type.element, element);
         });
       case Kind::Pointer:
-        if (type.pointee(value)) CollectRecord(type, value);
+        if (type.getPointee(value)) CollectRecord(type, value);
         return;
       case Kind::Record:
         return CollectRecord(type, value);
@@ -185,7 +185,7 @@ class BodyWriter {
       case Kind::Int:
         return WriteInt(*static_cast<const int*>(value));
       case Kind::Enum:
-        return enumsAsStrings ? WriteText(EnumText(type, value)) : WriteInt(EnumNumber(value));
+        return enumsAsStrings ? WriteText(GetEnumText(type, value)) : WriteInt(GetEnumNumber(value));
       case Kind::Float:
         output.WriteTag(Tag::Float);
         return output.WriteNumber(std::bit_cast<std::uint32_t>(*static_cast<const float*>(value)));
@@ -200,7 +200,7 @@ class BodyWriter {
         output.WriteCount(type.count(value));
         return WriteElements(type, value);
       case Kind::Pointer:
-        if (!type.pointee(value)) return output.WriteTag(Tag::Null);
+        if (!type.getPointee(value)) return output.WriteTag(Tag::Null);
         return WriteRecord(type, value);
       case Kind::Record:
         return WriteRecord(type, value);

@@ -7,7 +7,7 @@ namespace {
 
 /// Returns the rank of a character in the sort order of names: the underscore comes first, and upper and
 /// lower case rank the same.
-int RankOf(char c) {
+int GetSortRank(char c) {
   if (c == '_') return 0;
   const bool isUpperCase = c >= 'A' && c <= 'Z';
   return isUpperCase ? c - 'A' + 'a' : static_cast<int>(c);
@@ -16,11 +16,11 @@ int RankOf(char c) {
 /// Whether `a` comes before `b` in the order in which files list member names: alphabetically, ignoring case.
 /// If the names differ only in case, lower case comes first.
 bool IsNameBefore(std::string_view a, std::string_view b) {
-  const auto hasSameRank = [](char x, char y) { return RankOf(x) == RankOf(y); };
+  const auto hasSameRank = [](char x, char y) { return GetSortRank(x) == GetSortRank(y); };
   const auto [differenceInA, differenceInB] =
       std::mismatch(a.begin(), a.end(), b.begin(), b.end(), hasSameRank);
   if (differenceInA != a.end() && differenceInB != b.end())
-    return RankOf(*differenceInA) < RankOf(*differenceInB);
+    return GetSortRank(*differenceInA) < GetSortRank(*differenceInB);
   if (a.size() != b.size()) return a.size() < b.size();
   return a > b;
 }

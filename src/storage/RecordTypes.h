@@ -21,7 +21,7 @@ struct RecordType {
     /// In bytes from the start of the record.
     std::size_t offset;
     const ValueType* type;
-    /// Whether it is declared as a `Property` rather than a `Field`.
+    /// Whether the member is declared as a `Property` rather than a `Field`.
     bool property;
   };
 

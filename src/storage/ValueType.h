@@ -50,10 +50,10 @@ struct ValueType {
   /// Calls `visit` for each element of a list, map or optional value. The key is null except for maps.
   void (*forEach)(const void* value,
                   const std::function<void(const void* key, const void* element)>& visit) = nullptr;
-  /// Makes a pointer point to the record. Returns false if the record has the wrong type.
-  bool (*point)(void* pointer, std::shared_ptr<Record> record) = nullptr;
+  /// Makes `pointer` point to the record. Returns false if the record has the wrong type.
+  bool (*setPointee)(void* pointer, std::shared_ptr<Record> record) = nullptr;
   /// Returns the record that a pointer points to, or null.
-  const Record* (*pointee)(const void* pointer) = nullptr;
+  const Record* (*getPointee)(const void* pointer) = nullptr;
 };
 
 template <class T>
@@ -132,13 +132,13 @@ void DescribePointer(ValueType& type) {
   type.kind = ValueType::Kind::Pointer;
   type.name = "Record";
   type.clear = Clear<Pointer>;
-  type.point = [](void* pointer, std::shared_ptr<Record> record) {
+  type.setPointee = [](void* pointer, std::shared_ptr<Record> record) {
     auto pointee = std::dynamic_pointer_cast<Pointee>(std::move(record));
     if (!pointee) return false;
     *static_cast<Pointer*>(pointer) = std::move(pointee);
     return true;
   };
-  type.pointee = [](const void* pointer) -> const Record* {
+  type.getPointee = [](const void* pointer) -> const Record* {
     return static_cast<const Pointer*>(pointer)->get();
   };
 }

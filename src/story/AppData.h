@@ -19,7 +19,8 @@ struct DramaData {
   std::optional<Drama::DramaData> drama;
   /// Hashes of the story's files, by path.
   OrderedMap<std::string, std::string> assets;
-  /// Names under which analytics reports the options of choices, by chapter id and original name.
+  /// Names under which analytics reports the options of choices. The keys are the chapter's id and the
+  /// option's original name.
   std::map<std::string, std::map<std::string, std::string>> choiceMetrics;
 
   static constexpr auto Fields() {

@@ -13,7 +13,7 @@ namespace Plotvane {
 namespace {
 
 /// Recursive-descent parser that evaluates an expression while reading it. Each level of operator precedence
-/// has its own function, which reads its operands with that of the next higher level.
+/// has its own function, which calls the function of the next higher level to read the operands.
 class ExpressionParser {
  public:
   explicit ExpressionParser(std::string_view text) : unparsed(text) {}

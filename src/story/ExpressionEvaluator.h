@@ -6,7 +6,7 @@
 
 namespace Plotvane {
 
-/// Story variables, and the expressions that test and change them.
+/// Stores the story's variables and evaluates expressions that test or change them.
 ///
 /// All values are strings: "1" is true, "" and "0" are false. An unset variable has the value "". A malformed
 /// expression evaluates to "", 0 or false.

@@ -11,11 +11,12 @@ namespace Plotvane {
 /// A save: the player's position in a story, and the story's variables.
 struct SaveData {
   std::optional<std::string> nickName;
-  /// Story variable that holds the nickname while the story is played. It isn't stored in `variables`.
+  /// Name of the story variable for the nickname. Saves contain the nickname in `nickName` instead of in
+  /// `variables`.
   static constexpr const char* NickNameVariable = "player";
   std::optional<std::string> episodeId;
   std::optional<std::string> chapterId;
-  /// The last command reached. Empty at the start of a chapter.
+  /// Id of the command at which the story continues. Without a value at the start of a chapter.
   std::optional<std::string> commandId;
   std::map<std::string, std::string> variables;
   /// The variables at the start of the chapter. Restarting the chapter restores them.

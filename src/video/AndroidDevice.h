@@ -28,7 +28,7 @@ class AndroidDevice {
 
   virtual ~AndroidDevice() = default;
 
-  // Both functions throw a `std::exception` if Java throws an exception.
+  // `Construct` and `CallStatic` throw a `std::exception` if Java throws an exception.
   virtual std::shared_ptr<JavaObject> Construct(const std::string& className) = 0;
   virtual JavaValue CallStatic(const std::string& className, const std::string& method) = 0;
 
@@ -44,7 +44,7 @@ class AndroidDevice {
     int (*NativeVideoPlayerBlit_Initialize)(void* blit, int width, int height, int sourceTexture);
     /// Copies `sourceTexture` into the created texture.
     void (*NativeVideoPlayerBlit_Update)(void* blit);
-    /// Also deletes the texture.
+    /// Destroys `blit` and the created texture.
     void (*NativeVideoPlayerBlit_Destroy)(void* blit);
   };
   virtual const BlitLibrary& Blit() = 0;

@@ -26,7 +26,7 @@ class AndroidVideoBackend::RenderTexture {
   /// The texture's GL name; 0 until the render thread has created the texture.
   std::atomic<int> glName = 0;
 
-  /// Returns the id that identifies the texture in render events.
+  /// Registers a texture for render events. Returns the id that identifies it there.
   static int Register(std::shared_ptr<RenderTexture> texture) {
     std::lock_guard lock(registryMutex);
     registry.emplace(nextEventId, std::move(texture));
@@ -154,8 +154,8 @@ void AndroidVideoBackend::Update(double) {
   device.IssueRenderEvent(&RenderTexture::OnRenderUpdate, eventId);
 }
 
-/// Called in each frame until the Java player knows the size of the video. Then has the render thread create
-/// the texture.
+/// Called in each frame until the Java player knows the size of the video. Then asks the render thread to
+/// create the texture.
 void AndroidVideoBackend::RequestRenderTexture() {
   try {
     if (!isPlayerReady) isPlayerReady = std::get<bool>(javaPlayer->Call("isReady"));

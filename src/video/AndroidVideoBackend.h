@@ -38,7 +38,7 @@ class AndroidVideoBackend : public NativeVideoPlayer::IBackend {
   bool Open(const char* loadMethod, JavaValue video, bool loop);
   /// Calls a method of the Java player without arguments. Logs an error if it fails.
   void CallPlayer(const char* method);
-  /// Once the Java player knows the size of the video, has the render thread create the texture.
+  /// Asks the render thread to create the texture if the Java player already knows the size of the video.
   void RequestRenderTexture();
 
   AndroidDevice& device;

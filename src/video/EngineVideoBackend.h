@@ -39,7 +39,7 @@ class EngineVideoBackend : public NativeVideoPlayer::IBackend {
   TexturePtr texture;
   float volume = 1;
   bool isReady = true;
-  /// Exists until the backend is released. A download that ends later is ignored.
+  /// Reset when the backend is released, so that a download that ends later is ignored.
   std::shared_ptr<bool> alive = std::make_shared<bool>(true);
 };
 

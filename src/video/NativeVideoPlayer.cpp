@@ -105,8 +105,8 @@ void NativeVideoPlayer::Stop() {
   if (!isWaitingForFirstFrame) backend->Stop();
 }
 
-/// Ends the video. Its backend is destroyed some frames later, because the current frame may still show its
-/// texture.
+/// Closes the video. Its backend is destroyed some frames later, because its texture may still be used to
+/// draw the current frame.
 void NativeVideoPlayer::Release() {
   if (!backend) return;
   if (isPlayRequested) backend->Stop();

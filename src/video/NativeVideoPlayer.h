@@ -26,18 +26,18 @@ class NativeVideoPlayer {
   /// Loads a local file or a URL and releases the previous video. Returns false if the video can't be played.
   ///
   /// `onLoad` is called once: when the first frame is available, or when there will be none, because loading
-  /// has failed or the video was released. In the second case `Texture` is null. If the path is empty,
-  /// `onLoad` isn't called.
+  /// has failed or the video was released. If there is no first frame, `Texture` returns null. If the path is
+  /// empty, `onLoad` isn't called.
   bool Load(const std::string& path, bool loop, std::function<void()> onLoad);
   /// Like `Load`, for a video in memory.
   bool LoadData(ByteView bytes, bool loop, std::function<void()> onLoad);
 
-  // While the video is loading, these functions only determine whether it plays afterwards.
+  // If the video is still loading, `Play`, `Pause` and `Stop` determine whether it starts to play afterwards.
   void Play();
   void Pause();
   /// Pauses the video and returns to its start.
   void Stop();
-  /// Ends the video. The player can then load another one.
+  /// Closes the video. The player can then load another one.
   void Release();
 
   /// The video's own volume from 0 to 1, which is multiplied by the global volume.
@@ -99,7 +99,7 @@ class NativeVideoPlayer::IBackend {
   virtual void Stop() = 0;
   /// Called once per frame, from loading until `Release`.
   virtual void Update(double seconds) = 0;
-  /// No other function is called after this one.
+  /// Frees all resources. No other function is called afterwards.
   virtual void Release() = 0;
 };
 

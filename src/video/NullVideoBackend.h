@@ -4,7 +4,7 @@
 
 namespace Plotvane {
 
-/// A backend that can't play any video. Never selected; a starting point for new backends.
+/// A backend that can't play any video. It is never selected, and only serves as a template for new backends.
 class NullVideoBackend : public NativeVideoPlayer::IBackend {
  public:
   static bool IsAvailable() { return false; }

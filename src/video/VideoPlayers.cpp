@@ -60,8 +60,8 @@ void VideoPlayers::Update(double seconds) {
   }
   std::erase_if(pendingReleases, [](const PendingRelease& pending) { return !pending.backend; });
 
-  // A load callback may release other players, which `Remove` then replaces with null in this copy of the
-  // list.
+  // Iterate over a copy of the list, because a load callback may release other players. `Remove` replaces
+  // them with null in the copy.
   playersToUpdate = openPlayers;
   for (std::size_t i = 0; i < playersToUpdate.size(); ++i) {
     if (playersToUpdate[i]) playersToUpdate[i]->Update(seconds);

@@ -18,7 +18,8 @@ class VideoPlayers {
  public:
   struct Dependencies {
     VideoClip::Output output;
-    /// For temporary copies of videos. Only their owner can read them, so each user needs a separate folder.
+    /// For temporary copies of videos. Each user of the device needs a separate folder, because only the user
+    /// who has created a file can read it.
     std::filesystem::path cacheFolder;
     /// Null if videos can't be played from URLs.
     HttpClient* http = nullptr;
@@ -32,8 +33,8 @@ class VideoPlayers {
   VideoPlayers(const VideoPlayers&) = delete;
   VideoPlayers& operator=(const VideoPlayers&) = delete;
 
-  /// Whether videos from files and URLs are always played by `EngineVideoBackend`. Applies to videos that are
-  /// loaded later.
+  /// `force`: whether to play all videos from files and URLs with `EngineVideoBackend`. Only affects videos
+  /// that are loaded afterwards.
   void ForceEngineBackend(bool force) { forceEngine = force; }
 
   /// Sets a factor for the volume of all videos.
@@ -56,7 +57,7 @@ class VideoPlayers {
     int framesLeft = 3;
   };
 
-  /// Selects the type of backend.
+  /// Selects the type of backend for this device.
   void StaticInit();
   /// Creates a backend of the selected type.
   Backend CreateSelectedBackend();

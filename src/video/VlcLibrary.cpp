@@ -8,20 +8,20 @@ namespace {
 struct LoadResult {
   VlcLibrary library{};
   /// Empty if the library has been loaded.
-  std::string problem;
+  std::string error;
 };
 
 LoadResult LoadLibrary() {
   LoadResult result;
   void* handle = dlopen("libvlc.so.5", RTLD_NOW | RTLD_LOCAL);
   if (!handle) {
-    result.problem = std::string("NativeVideoPlayer_VLC Library not found: ") + dlerror();
+    result.error = std::string("NativeVideoPlayer_VLC Library not found: ") + dlerror();
     return result;
   }
   const auto resolve = [&]<class Function>(const char* name, Function& function) {
     function = reinterpret_cast<Function>(dlsym(handle, name));
-    if (function || !result.problem.empty()) return;
-    result.problem =
+    if (function || !result.error.empty()) return;
+    result.error =
         std::string("NativeVideoPlayer_VLC: required function not found in NativeVideoPlayer library: ") +
         dlerror();
   };
@@ -44,10 +44,10 @@ LoadResult LoadLibrary() {
 
 }  // namespace
 
-const VlcLibrary* VlcLibrary::Find(std::string& problem) {
+const VlcLibrary* VlcLibrary::Find(std::string& error) {
   static const LoadResult result = LoadLibrary();
-  problem = result.problem;
-  return problem.empty() ? &result.library : nullptr;
+  error = result.error;
+  return error.empty() ? &result.library : nullptr;
 }
 
 }  // namespace Plotvane

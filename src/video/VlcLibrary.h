@@ -12,8 +12,8 @@ namespace Plotvane {
 /// application also starts on systems without it.
 struct VlcLibrary {
   /// Loads the library on the first call. If the library or one of its functions is missing, returns null and
-  /// sets `problem` to a message for the log.
-  static const VlcLibrary* Find(std::string& problem);
+  /// sets `error` to a message for the log.
+  static const VlcLibrary* Find(std::string& error);
 
   using LockCallback = void* (*)(void* opaque, void** planes);
   using UnlockCallback = void (*)(void* opaque, void* picture, void* const* planes);

@@ -9,10 +9,10 @@
 namespace Plotvane {
 
 bool VlcVideoBackend::LoadLocal(const std::string& path, bool loop) {
-  std::string problem;
-  vlc = VlcLibrary::Find(problem);
+  std::string error;
+  vlc = VlcLibrary::Find(error);
   if (!vlc) {
-    Log::Warning(problem);
+    Log::Warning(error);
     return false;
   }
   if (!CreatePlayer(path, loop)) {

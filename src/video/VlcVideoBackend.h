@@ -28,7 +28,7 @@ class VlcVideoBackend : public NativeVideoPlayer::IBackend {
   bool IsReady() override { return texture != nullptr; }
   void SetVolume(float volume) override;
 
-  // These have no effect before the first frame. When the first frame is available, the video is paused.
+  // `Play`, `Pause` and `Stop` have no effect until the first frame is available. The video is then paused.
   void Play() override;
   void Pause() override;
   void Stop() override;

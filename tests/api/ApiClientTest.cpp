@@ -15,7 +15,7 @@ using testing::Each;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-/// Each frame takes a second of simulated time.
+/// Fixture whose frames take a second of simulated time, which shortens the delays before retries.
 struct ApiClientTest : testing::Test, TaskRunner {
   /// Starting a server takes long, so all tests use the same one.
   static inline std::unique_ptr<DemoServer> sharedServer;

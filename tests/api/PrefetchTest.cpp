@@ -13,7 +13,7 @@ struct PrefetchTest : testing::Test {
   Scheduler scheduler;
   Prefetch<std::string> prefetch{scheduler};
   Promise<Response> prefetchResponse;
-  /// What `GetOrRequest` has returned: the text or the error message.
+  /// Result of `GetOrRequest`: the text of the response, or the error message.
   std::optional<std::string> result;
   int sentRequests = 0;
 

@@ -110,14 +110,14 @@ TEST_F(GameServiceTest, SkipsMissingTranslationsAndDoesNotCacheEmptyTable) {
   using nlohmann::json;
   const json texts =
       json::array({json::array({"a", "A"}), json::array({"b", nullptr}), json::array({"c", ""})});
-  server.RespondWith(json::to_msgpack({{"070002", {{"language_id", 1}, {"i18n", texts}}}}));
+  server.ReplaceResponse(json::to_msgpack({{"070002", {{"language_id", 1}, {"i18n", texts}}}}));
   EXPECT_THAT(device.AwaitSuccess(device.service.DownloadI18N()), ElementsAre(Pair("a", "A"), Pair("c", "")));
 
   const TemporaryFolder otherData;
   for (const bool isEmpty : {true, false}) {
     Device start(server, otherData);
     start.LogIn();
-    if (isEmpty) server.RespondWith(json::to_msgpack({{"070002", {{"i18n", json::array()}}}}));
+    if (isEmpty) server.ReplaceResponse(json::to_msgpack({{"070002", {{"i18n", json::array()}}}}));
     EXPECT_EQ(start.AwaitSuccess(start.service.DownloadI18N()).empty(), isEmpty)
         << "an empty table was cached";
   }
@@ -195,7 +195,8 @@ SaveData SaveAt(const char* command, const char* chapter = "1-1") {
   return {.nickName = "Zoë", .episodeId = "episode-1", .chapterId = chapter, .commandId = command};
 }
 
-/// Logs in and returns the command at which the story resumes. `localSave` is the one stored on the device.
+/// Logs in and returns the command at which the story resumes. `localSave`: the save that is stored on the
+/// device.
 std::string ResumeAt(Device& device, const std::optional<SaveData>& localSave) {
   device.LogIn();
   const SaveData found = device.AwaitSuccess(device.service.LoadGameProgress("episode-1", localSave));
@@ -383,7 +384,7 @@ TEST_F(GameServiceTest, FailsIfResponseLacksProgressRecords) {
   auto login = other.AwaitSuccess(api.Login({}, other.settings.packageName, {}, "0", {}, {}));
   // The server may list fewer seasons than the story has.
   login.dramaInfo->episode_list->resize(1);
-  server.RespondWith(Records::Encode(login), 1);
+  server.ReplaceResponse(Records::Encode(login), 1);
   other.LogIn();
   const SaveData beyond{
       .nickName = "Mia", .episodeId = "episode-2", .chapterId = "2-1", .commandId = "further"};
@@ -666,7 +667,8 @@ TEST_F(GameServiceTest, PurchaseKeepsProductsOfOtherSeasons) {
   Device device(server, data);
   device.LogIn();
   const nlohmann::json products{{1, "glass", 0, 1, 11, 1, 12, 0, 0}, {2, "bell", 0, 1, 12, 1, 9, 0, 0}};
-  server.RespondWith(nlohmann::json::to_msgpack({{"050005", nlohmann::json::array()}, {"080001", products}}));
+  server.ReplaceResponse(
+      nlohmann::json::to_msgpack({{"050005", nlohmann::json::array()}, {"080001", products}}));
   device.AwaitSuccess(device.service.LoadGameProgress("episode-1"));
   const auto bought = device.AwaitSuccess(device.service.RequestLocalPurchase("glass", 1));
   std::map<std::string, int> counts;

@@ -23,7 +23,7 @@ struct LocalSaveStoreTest : testing::Test {
     return BinarySerializer(types).Deserialize<Data::LocalSaveData>(*bytes)->data->commandId.value_or("");
   }
   void MoveTo(const std::string& id) { saves.SetCommand(id, true); }
-  void Wait(float seconds) {
+  void WaitSeconds(float seconds) {
     for (float time = 0; time < seconds; time += 0.1f) saves.Tick(0.1f);
   }
 
@@ -39,12 +39,12 @@ struct LocalSaveStoreTest : testing::Test {
 TEST_F(LocalSaveStoreTest, WritesAfterIdleTimeOrSeveralPositionChanges) {
   for (const char* id : {"1", "2", "3", "4", "5"}) {
     MoveTo(id);
-    Wait(1);
+    WaitSeconds(1);
   }
   EXPECT_EQ(ReadPosition(), "");
   saves.Tick(60);
   EXPECT_EQ(ReadPosition(), "") << "A long frame doesn't count as a pause of the player";
-  Wait(1.1f);
+  WaitSeconds(1.1f);
   EXPECT_EQ(ReadPosition(), "5");
   EXPECT_EQ(writtenPositions, "5");
   for (const char* id : {"a", "b", "c", "d", "e", "f"}) MoveTo(id);
@@ -56,14 +56,14 @@ TEST_F(LocalSaveStoreTest, StoresVariablesOfSavedPosition) {
   engine.GetVariables() = {{"player", "Ida"}, {"visits", "1"}};
   MoveTo("loop");
   engine.GetVariables()["visits"] = "2";
-  Wait(2.5f);
+  WaitSeconds(2.5f);
   EXPECT_EQ(saves.GetSaveData()->variables, (Engine::Variables{{"visits", "1"}}));
   MoveTo("loop");
-  Wait(2.5f);
+  WaitSeconds(2.5f);
   EXPECT_EQ(saves.GetSaveData()->variables, (Engine::Variables{{"visits", "2"}}));
   EXPECT_EQ(writtenPositions, "looploop");
   MoveTo("loop");
-  Wait(2.5f);
+  WaitSeconds(2.5f);
   EXPECT_EQ(writtenPositions, "looploop") << "Neither position nor variables have changed";
 }
 
@@ -75,7 +75,7 @@ TEST_F(LocalSaveStoreTest, ReportsFailedWriteInNextTick) {
   saves.Save();
   files.WaitUntilDone();
   EXPECT_EQ(failures, 0) << "The callback may only be called by `Tick`";
-  Wait(0.5f);
+  WaitSeconds(0.5f);
   EXPECT_EQ(failures, 1);
 }
 

@@ -22,7 +22,7 @@ TEST(SaveVersionsTest, DetectsNewerSaveOfOtherDevice) {
   };
   EXPECT_FALSE(versions.IsLocalSaveNewest(sent)) << "this device has never synced";
 
-  versions.SetReceived(sent);
+  versions.SetLastReceived(sent);
   EXPECT_TRUE(versions.IsLocalSaveNewest({}));
   EXPECT_TRUE(versions.IsLocalSaveNewest(sent));
   EXPECT_TRUE(versions.IsLocalSaveNewest(withVersion(6, "other")));
@@ -38,7 +38,7 @@ TEST(SaveVersionsTest, LoadsOnlyVersionsOfSamePlayer) {
   constexpr int seasonId = 11;
   SaveVersions stored(files, types);
   stored.Load("en", "mia");
-  stored.SetReceived({.episode_id = seasonId, .command_id = 7});
+  stored.SetLastReceived({.episode_id = seasonId, .command_id = 7});
   stored.Write();
   for (const auto& [player, expectedNumber] : {std::pair("mia", 7), std::pair("tom", 0)}) {
     SaveVersions loaded(files, types);

@@ -43,10 +43,10 @@ namespace {
 
 struct SlowDiskTest : AppTest {
   ~SlowDiskTest() override { isDiskSlow = false; }
-  void Frame() override {
+  void RunFrame() override {
     // After a failure, the rest of the test needs no slow disk.
     isDiskSlow = !HasFailure();
-    AppTest::Frame();
+    AppTest::RunFrame();
     ++frameCount;
     if (hasBlockedFrame.exchange(false))
       ADD_FAILURE() << "Frame " << frameCount << " has waited for the disk";
@@ -60,7 +60,7 @@ TEST_F(SlowDiskTest, DoesNotBlockFrames) {
   TapOn("continue");
   ASSERT_TRUE(
       RunUntil([&] { return GetStage().player.engine.StateID().starts_with("1-2") && IsStoryShown(); }));
-  Wait(3);
+  WaitSeconds(3);
 
   isDiskSlow = false;
   StartApp();

@@ -56,11 +56,11 @@ struct CompiledSceneTest : testing::Test {
   }
 
   void Step(float seconds) {
-    player.Frame(seconds);
+    player.RunFrame(seconds);
     recorder.seconds += seconds;
   }
 
-  /// Runs a frame, and taps if the story is waiting for that. Returns whether it has tapped.
+  /// Runs a frame. Taps and returns true if the story is waiting for a tap.
   bool StepAndTap() {
     Step(0.1F);
     // The icon also appears for a moment between two parts.
@@ -72,7 +72,7 @@ struct CompiledSceneTest : testing::Test {
     return true;
   }
 
-  /// Columns of the screen.
+  /// The first and the last column of an area, in pixels.
   struct Range {
     int first = 0, last = 0;
   };

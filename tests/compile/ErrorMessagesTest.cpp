@@ -30,7 +30,8 @@ std::string CompileWith(const std::string& chapterLines, const std::string& scen
   return fixture.warnings.empty() ? "" : fixture.warnings.front().substr(folderLength);
 }
 
-/// Each text consists of one or two lines; the mistake can be in either.
+/// Expects an error or a warning for each text. A text has one or two lines, and the mistake can be in
+/// either.
 void ExpectMistakes(const std::vector<std::string>& texts) {
   for (const std::string& text : texts)
     EXPECT_THAT(CompileWith(text), ContainsRegex("^c\\.txt:[56]: (error|warning): ")) << text;

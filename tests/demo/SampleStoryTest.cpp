@@ -66,7 +66,8 @@ class Sources {
       if (section) ADD_FAILURE_AT(script.file.c_str(), section->lines.front().number) << message;
     }
   }
-  /// Unused things aren't failures: writers may begin their own story with the files of this one.
+  /// Prints a warning for something unused. It isn't a failure, because writers may begin their own story
+  /// with the files of this one.
   static void WarnAboutFile(const std::string& name, const std::string& message) {
     std::cout << SOURCES "/" << name << ":1: warning: " << message << '\n';
   }
@@ -277,7 +278,8 @@ class StoryExplorer : public NullUiHost, public Content::IListener {
     }
   }
 
-  // What the story shows.
+  // Functions that the story calls to show something.
+
   void SetText(const std::string& speaker, const std::string& text) override {
     texts.insert({speaker, text});
   }
@@ -290,7 +292,8 @@ class StoryExplorer : public NullUiHost, public Content::IListener {
     texts.insert({title, text});
   }
 
-  // How the chapter ends.
+  // Notifications about choices and the end of the chapter.
+
   bool OnChoice(const std::string&, const std::string&, const std::string&) override { return false; }
   void OnChapterEnd(const std::string&) override {
     hasChapterEnded = currentChapter->hasEnd = true;
@@ -320,7 +323,8 @@ class StoryExplorer : public NullUiHost, public Content::IListener {
   std::vector<ChapterPaths> chapters;
   bool isComplete = true;
 
-  // The path that is being played.
+  // State of the path that is being played.
+
   ChapterPaths* currentChapter = nullptr;
   Variables chapterVariables;
   bool hasChapterEnded = false;

@@ -71,7 +71,7 @@ struct EngineTest : testing::Test {
   std::shared_ptr<RecordingModule> module = std::make_shared<RecordingModule>();
 
   EngineTest() { engine.RegisterModule(module); }
-  void Frame(FrameInput input = {}) {
+  void RunFrame(FrameInput input = {}) {
     input.seconds = 1;
     input.screenWidth = input.screenHeight = 100;
     engine.StepFrame(input);
@@ -91,7 +91,7 @@ TEST_F(EngineTest, PlaysStateAfterResourcesHaveLoaded) {
   bool ready = false;
   engine.Load({}, [&] { ready = true; });
   engine.Jump("one");  // ignored while a state is being prepared
-  for (int i = 0; i < 3; ++i) Frame();
+  for (int i = 0; i < 3; ++i) RunFrame();
   EXPECT_TRUE(engine.IsPreparing());
   EXPECT_THAT(module->TakeEvents(), IsEmpty());
 
@@ -102,11 +102,11 @@ TEST_F(EngineTest, PlaysStateAfterResourcesHaveLoaded) {
   EXPECT_TRUE(engine.Timeline().HasEvent("marker"));
 
   module->storyTime = 0;
-  Frame();
-  Frame();
+  RunFrame();
+  RunFrame();
   EXPECT_EQ(module->storyTime, 0);  // the clock stands still for two frames after a jump
-  Frame();
-  Frame();
+  RunFrame();
+  RunFrame();
   EXPECT_THAT(module->TakeEvents(), ElementsAre("b"));
 }
 
@@ -126,25 +126,25 @@ TEST_F(EngineTest, SkipsStatesThatOnlyJumpToAnother) {
 
   const Engine::PauseLock menu = engine.PauseClock();
   engine.Jump("branch");
-  Frame();
+  RunFrame();
   EXPECT_THAT(module->TakeEvents(), IsEmpty()) << "it must not run during a pause";
 }
 
 TEST_F(EngineTest, ContinuesWhenAllPauseLocksAreReleased) {
   Play({State("one", {Make("a", 0), Make("b", 1), Make("c", 2)}), State("two", {Make("d", 0)})});
   engine.Load({});
-  for (int i = 0; i < 2; ++i) Frame();
+  for (int i = 0; i < 2; ++i) RunFrame();
   module->TakeEvents();
   Engine::PauseLock menu = engine.PauseClock(), backlog = engine.PauseClock();
   menu.reset();
-  for (int i = 0; i < 3; ++i) Frame();
+  for (int i = 0; i < 3; ++i) RunFrame();
   EXPECT_THAT(module->TakeEvents(), IsEmpty());
   engine.SetPaused(true);
   backlog.reset();
-  Frame();
+  RunFrame();
   EXPECT_THAT(module->TakeEvents(), IsEmpty()) << "SetPaused is independent of pause locks";
   engine.SetPaused(false);
-  Frame();
+  RunFrame();
   EXPECT_THAT(module->TakeEvents(), ElementsAre("b"));
 
   // A state that has loaded during a pause starts after the pause.
@@ -152,10 +152,10 @@ TEST_F(EngineTest, ContinuesWhenAllPauseLocksAreReleased) {
   engine.Jump("two");
   menu = engine.PauseClock();
   module->finishLoading();
-  Frame();
+  RunFrame();
   EXPECT_THAT(module->TakeEvents(), IsEmpty());
   menu.reset();
-  Frame();
+  RunFrame();
   EXPECT_THAT(module->TakeEvents(), ElementsAre("start", "start", "d"));
 }
 
@@ -203,36 +203,36 @@ TEST_F(EngineTest, LoadsStateThatContainsCommand) {
 
 TEST_F(EngineTest, SendsTapsToModulesUnlessBlocked) {
   FrameInput tap{.pointerX = 30.7f, .pointerY = 99, .pointerPressed = true};
-  Frame(tap);
+  RunFrame(tap);
   EXPECT_THAT(module->TakeEvents(), ElementsAre("tap 30 99"));
 
   FrameInput outside = tap;
   outside.pointerY = 100;
   FrameInput overUi = tap;
   overUi.pointerOverUi = true;
-  Frame(outside);
-  Frame(overUi);
+  RunFrame(outside);
+  RunFrame(overUi);
   module->blocksInput = true;
-  Frame(tap);
+  RunFrame(tap);
   EXPECT_THAT(module->TakeEvents(), IsEmpty());
 
   module->blocksInput = false;
   engine.QueueTap();
-  Frame(overUi);
+  RunFrame(overUi);
   EXPECT_THAT(module->TakeEvents(), ElementsAre("tap -1 -1"));
 }
 
 TEST_F(EngineTest, NotifiesListenersOncePerVariableChange) {
   engine.GetVariables()["name"] = "Ann";
-  Frame();
+  RunFrame();
   EXPECT_THAT(module->TakeEvents(), ElementsAre("name=Ann"));
   engine.GetVariables();
-  Frame();
+  RunFrame();
   EXPECT_THAT(module->TakeEvents(), IsEmpty());
   const Commands::Expression command;
   engine.ExecuteOnce(command, "n++");
   engine.ExecuteOnce(command, "n++");
-  Frame();
+  RunFrame();
   EXPECT_THAT(module->TakeEvents(), ElementsAre("n=1", "name=Ann"));
 }
 
@@ -275,11 +275,11 @@ TEST_F(EngineTest, RegistersOneModulePerType) {
   engine.RegisterModule(newer, true);
   EXPECT_THAT(engine.GetModules(), ElementsAre(other, newer));
   Engine::PauseLock pause = engine.PauseEngine();
-  Frame();
+  RunFrame();
   engine.UnregisterModule(*other);
   EXPECT_THAT(engine.GetModules(), ElementsAre(other, newer));
   pause.reset();
-  Frame();
+  RunFrame();
   engine.UnregisterModule(*other);
   EXPECT_THAT(engine.GetModules(), ElementsAre(newer));
 }

@@ -23,10 +23,10 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     armature.ReplaceSkin(skeletonData);
     for (const Animation& animation : model->skeleton->animations) {
       for (const float progress : {0.0F, 0.4F, 1.0F}) {
-        armature.PoseAt(animation, progress);
+        armature.SeekAnimation(animation, progress);
         armature.UpdatePose();
         mesh.Clear();
-        armature.AddTo(mesh);
+        armature.AddToMesh(mesh);
       }
       armature.Play(animation);
       armature.Advance(0.1F);

@@ -28,7 +28,7 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   }();
   const std::string_view text = AsText({data, size});
   LayOut(*font, ParseMarkup(text));
-  LayOut(*font, PlainMarkup(ResourceProvider::DecodeText({data, size})));
+  LayOut(*font, MakeUnstyledText(ResourceProvider::DecodeText({data, size})));
 
   const RichText rich(text);
   for (const int visibleCharacters : {1, rich.visibleLength / 2, rich.visibleLength})

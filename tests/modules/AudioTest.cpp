@@ -137,8 +137,8 @@ class AudioTest : public testing::Test {
     }
   }
 
-  /// Clicks are found by the second difference of the samples: sudden jumps have a larger one than the test
-  /// sounds.
+  /// Detects clicks by the second difference of the samples, which is larger for sudden jumps than for the
+  /// test sounds.
   void ExpectNoClicks() const {
     const auto& samples = recorder.Samples();
     for (std::size_t i = 4; i < samples.size(); i += 2) {

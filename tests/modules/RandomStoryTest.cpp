@@ -242,7 +242,7 @@ struct ClickableObject : Engine::Module, Engine::InputHandler {
 
   Engine& engine;
   CommandEffects effects;
-  /// Where a tap on the object leads. Without a value: the object isn't clickable.
+  /// The command or state to which a tap on the object leads. Without a value, the object isn't clickable.
   Engine::Target target;
 };
 

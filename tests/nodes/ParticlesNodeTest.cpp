@@ -56,16 +56,16 @@ TEST_F(ParticlesNodeTest, PlacesAndTintsParticlesAndPausesWhileHidden) {
   AddCommand<RemoveObject>(2, [](auto& remove) { remove.objectID = "dot"; });
   ShowObject("dot", 5);
   Play();
-  Frame(0.5F);
+  RunFrame(0.5F);
   // After 0.5 s, the dot's center is at 5 and its left edge at 0. Scaled and moved, the left edge is at x
   // = 20.
   ExpectPixels({{18, 50, Black}, {22, 50, White}, {38, 58, White}, {42, 50, Black}});
-  Frame(1);
+  RunFrame(1);
   ExpectPixels({{38, 50, Black}, {42, 50, Red}, {58, 50, Red}, {62, 50, Black}});
-  Frame(1);
+  RunFrame(1);
   ExpectPixels({{50, 50, Black}, {70, 50, Black}});
-  Frame(2);
-  Frame(1);
+  RunFrame(2);
+  RunFrame(1);
   ExpectPixels({{58, 50, Black}, {62, 50, Red}, {78, 50, Red}, {82, 50, Black}});
 }
 
@@ -74,7 +74,7 @@ TEST_F(ParticlesNodeTest, CommandRotatesEffectInDegrees) {
   AddCommand<Commands::Scene2D::Particles>(0,
                                            [](auto& dot) { SetPaths(dot), dot.x = 100, dot.rotation = 90; });
   Play();
-  Frame(3);
+  RunFrame(3);
   ExpectPixels({{100, 22, Black}, {100, 30, White}, {107, 30, Black}});
 }
 
@@ -99,7 +99,7 @@ TEST_F(ParticlesNodeTest, ShowsValidEffectsDespiteInvalidOnes) {
   AddState("start");
   ShowObject("all");
   Play();
-  Frame(1);
+  RunFrame(1);
   ExpectPixels({{10, 30, Green}, {10, 50, Black}, {10, 70, White}});
   EXPECT_EQ(std::ranges::count(files.loaded, "fx/dot.png"), 1)
       << "nodes with the same files should share them";

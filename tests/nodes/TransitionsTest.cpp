@@ -82,9 +82,9 @@ TEST_F(TransitionsTest, FadesOverlappingImagesAsGroup) {
   AddTransition(0, "boxes", Type::Fade, false);
   Play();
   EXPECT_THAT(ScreenPixel(30, 20), IsColor(Blue));
-  Frame(0.5F);
+  RunFrame(0.5F);
   for (const int x : {10, 30, 50}) EXPECT_THAT(ScreenPixel(x, 20), IsColor(Pixel{128, 0, 128})) << x;
-  Frame(0.6F);
+  RunFrame(0.6F);
   EXPECT_THAT(ScreenPixel(30, 20), IsColor(Red));
   EXPECT_EQ(RenderTargetsInUse(), targetsWithoutTransition);
 }
@@ -112,7 +112,7 @@ TEST_F(TransitionsTest, KeepsBlendModeDuringFade) {
   ShowObject("glow");
   AddTransition(0, "glow", Type::Fade, false);
   Play();
-  Frame(0.5F);
+  RunFrame(0.5F);
   EXPECT_THAT(ScreenPixel(20, 20), IsColor(Pixel{0, 102, 255}));
 }
 
@@ -128,12 +128,12 @@ TEST_F(TransitionsTest, ObjectLooksUnchangedWhenTransitionStarts) {
     Play();
     const Image before = TakeScreenshot();
     EXPECT_EQ(RenderTargetsInUse(), targetsWithoutTransition);
-    Frame(1);
+    RunFrame(1);
     EXPECT_EQ(RenderTargetsInUse(), targetsWithoutTransition + 2);
     EXPECT_LE(MaxDifference(before, TakeScreenshot()), 5);
-    Frame(0.5F);
+    RunFrame(0.5F);
     EXPECT_GT(MaxDifference(before, TakeScreenshot()), 30);
-    Frame(0.6F);
+    RunFrame(0.6F);
     EXPECT_THAT(ScreenPixel(100, 40), IsColor(Blue));
     EXPECT_EQ(RenderTargetsInUse(), targetsWithoutTransition);
   }
@@ -163,10 +163,10 @@ TEST_F(TransitionsTest, WipesAndSlidesRevealObjectFromTheirDirection) {
       AddTransition(0, "boxes", expected.type, isOut);
       ExtendTimeline(3);
       Play();
-      Frame(0.5F);
+      RunFrame(0.5F);
       EXPECT_THAT(ScreenPixel(expected.covered.x, expected.covered.y), IsColor(Red));
       EXPECT_THAT(ScreenPixel(expected.uncovered.x, expected.uncovered.y), IsColor(Blue));
-      Frame(0.6F);
+      RunFrame(0.6F);
       for (const int x : {105, 130, 155}) EXPECT_THAT(ScreenPixel(x, 50), IsColor(isOut ? Blue : Red));
     }
   }
@@ -188,7 +188,7 @@ TEST_F(TransitionsTest, LaterCommandsOverrideRunningTransitions) {
   ExtendTimeline(20);
   Play();
   for (const Pixel& expected : {Blue, Blue, Red, Red}) {
-    Frame(3.3F);
+    RunFrame(3.3F);
     EXPECT_THAT(ScreenPixel(30, 20), IsColor(expected));
     EXPECT_EQ(RenderTargetsInUse(), targetsWithoutTransition);
   }
@@ -266,15 +266,15 @@ class SceneTransitionTest : public TransitionsTest, public testing::WithParamInt
 TEST_P(SceneTransitionTest, TransitionsFromSnapshotToCurrentScene) {
   Play();
   const Image before = TakeScreenshot();
-  Frame(1);
+  RunFrame(1);
   EXPECT_LE(MaxDifference(before, TakeScreenshot()), 12);  // snapshots are stored with 16 bits per pixel
   EXPECT_EQ(RenderTargetsInUse(), targetsWithoutTransition + 1);
-  Frame(0.5F);
+  RunFrame(0.5F);
   const Image middle = TakeScreenshot();
-  Frame(0.499F);
+  RunFrame(0.499F);
   const Image end = TakeScreenshot();
   EXPECT_EQ(RenderTargetsInUse(), targetsWithoutTransition + 1);
-  Frame(0.1F);
+  RunFrame(0.1F);
   const Image after = TakeScreenshot();
   EXPECT_EQ(RenderTargetsInUse(), targetsWithoutTransition);
   EXPECT_THAT(PixelAt(after, 100, 50), IsColor(Green));
@@ -291,13 +291,13 @@ TEST_P(SceneTransitionTest, ReleasesSnapshotWhenInterrupted) {
     EXPECT_EQ(RenderTargetsInUse(), targetsWithoutTransition);
     EXPECT_THAT(ScreenPixel(190, 50), IsColor(color));
   };
-  Frame(1.5F);
+  RunFrame(1.5F);
   engine.FinishSpan();
   expectFinished(Green);
 
   engine.Load("start");
   FinishLoading();
-  Frame(1.5F);
+  RunFrame(1.5F);
   EXPECT_EQ(RenderTargetsInUse(), targetsWithoutTransition + 1);
   engine.Jump("next");
   FinishLoading();
@@ -315,7 +315,7 @@ INSTANTIATE_TEST_SUITE_P(Each, SceneTransitionTest, testing::ValuesIn(Transition
 TEST_F(TransitionsTest, EndsSceneTransitionWhenAspectRatioChanges) {
   AddTransitionToLand<Commands::SceneTransition::Blend>(chapter.states.back().commands, [](auto&) {});
   Play();
-  Frame(1.1F);
+  RunFrame(1.1F);
   EXPECT_GT(ScreenPixel(50, 50).b, 100);
   ResizeWindow(Height, Width);
   EXPECT_THAT(ScreenPixel(50, 100), IsColor(Green));
@@ -366,7 +366,7 @@ TEST_F(TransitionsTest, IgnoresTransitionsOfObjectsWithUnmetCondition) {
       FinishLoading();
       for (int i = 0; i < 3; ++i) {
         ExpectPixels({{10, 10, Black}});
-        Frame(0.5F);
+        RunFrame(0.5F);
       }
     }
   }

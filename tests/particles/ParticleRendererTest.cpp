@@ -56,7 +56,7 @@ class ParticleRendererTest : public testing::Test {
       painter.Clear({0.5F, 0.5F, 0.5F, 1});
       renderer.Draw(painter, {}, particles);
       painter.Flush();
-      drawCalls = painter.DrawCalls();
+      drawCalls = painter.DrawCallCount();
     }
     return graphics.ReadPixels(*window->Screen());
   }

@@ -133,7 +133,7 @@ TEST_F(AdsManagerTest, IgnoresResultOfReplacedAd) {
   Show(Network::Interstitial, "second ");
   videos->listener->OnFinished(true);
   EXPECT_THAT(TakeResultsAfterFrame(), ElementsAre());
-  interstitials->lastAd->listener->OnPaid(*interstitials->lastAd);
+  interstitials->lastAd->listener->OnWatched(*interstitials->lastAd);
   EXPECT_THAT(TakeResultsAfterFrame(), ElementsAre("second watched"));
 }
 
@@ -143,20 +143,20 @@ TEST_F(AdsManagerTest, ReportsResultsOfOfferwallAndItsVideos) {
   offerwall->listener->OnConnected();
   ShowOfferwall();
   EXPECT_EQ(crashReports.values["ad"].back(), "tjw");
-  offerwall->listener->OnRequested("OfferWall", true);
+  offerwall->listener->OnRequestCompleted("OfferWall", true);
   offerwall->listener->OnDismissed("OfferWall");
   // A repeated notification is ignored.
   offerwall->listener->OnDismissed("OfferWall");
   EXPECT_THAT(TakeResults(), ElementsAre("closed"));
   ShowOfferwall();
-  offerwall->listener->OnRequested("OfferWall", false);
+  offerwall->listener->OnRequestCompleted("OfferWall", false);
   EXPECT_THAT(TakeResults(), ElementsAre("failed"));
   ShowOfferwall();
   offerwall->listener->OnRequestFailed("OfferWall");
   EXPECT_THAT(TakeResults(), ElementsAre("failed"));
 
   Show(Network::OfferwallVideo);
-  offerwall->listener->OnRequested("rewardedVideo", true);
+  offerwall->listener->OnRequestCompleted("rewardedVideo", true);
   offerwall->listener->OnVideoComplete("rewardedVideo");
   offerwall->listener->OnDismissed("rewardedVideo");
   EXPECT_THAT(TakeResultsAfterFrame(), ElementsAre("watched"));
@@ -168,15 +168,15 @@ TEST_F(AdsManagerTest, ReportsResultsOfOfferwallAndItsVideos) {
                                             "show rewardedVideo", "request rewardedVideo"));
 }
 
-TEST_F(AdsManagerTest, ReportsInterstitialAsWatchedOnlyIfPaid) {
+TEST_F(AdsManagerTest, ReportsInterstitialAsFailedIfClosedBeforeWatched) {
   CreateAdsManager();
   EXPECT_FALSE(ads->IsReady(Network::SegmentedInterstitial)) << "its unit id isn't configured";
 
   Show(Network::Interstitial);
-  InterstitialNetwork::Unit& paidAd = *interstitials->lastAd;
-  paidAd.listener->OnPaid(paidAd);
+  InterstitialNetwork::Unit& watchedAd = *interstitials->lastAd;
+  watchedAd.listener->OnWatched(watchedAd);
   EXPECT_THAT(TakeResultsAfterFrame(), ElementsAre("watched"));
-  paidAd.listener->OnClosed(paidAd);
+  watchedAd.listener->OnClosed(watchedAd);
   EXPECT_EQ(interstitials->loads, 2) << "the next ad must be loaded only once";
 
   Show(Network::Interstitial);

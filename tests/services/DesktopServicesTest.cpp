@@ -93,7 +93,7 @@ class FakeDesktop {
 TEST(DesktopServices, ShowsNotificationsWhenDue) {
   FakeDesktop desktop;
   TemporaryFolder folder;
-  const ExternalServices services = DesktopServices({.data = folder.path, .cache = folder.path});
+  const ExternalServices services = CreateDesktopServices({.data = folder.path, .cache = folder.path});
   const Clock clock;
   LocalNotifications notifications(*services.notifications, clock);
   notifications.Schedule(1, "<Tea> & rubies", "Come back", 0);
@@ -120,7 +120,7 @@ TEST(DesktopServices, OpensOnlyWebAddresses) {
   const std::string previousPath = getenv("PATH");
   setenv("PATH", (folder.path.native() + ":" + previousPath).c_str(), 1);
 
-  const ExternalServices services = DesktopServices({.data = folder.path, .cache = folder.path});
+  const ExternalServices services = CreateDesktopServices({.data = folder.path, .cache = folder.path});
   for (const char* link :
        {"", "file:///etc/passwd", "javascript:alert(1)", "mailto:a@a.example?attach=/etc/passwd", "--help",
         "/bin/sh", "http", "https://a.example/ --option", "https://a.example/\nx"}) {
@@ -144,7 +144,7 @@ TEST(DesktopServices, OpensOnlyWebAddresses) {
 TEST(DesktopServices, WritesCrashReportWithValuesAndCallStack) {
   TemporaryFolder folder;
   const auto crash = [&] {
-    const ExternalServices services = DesktopServices({.data = folder.path, .cache = folder.path});
+    const ExternalServices services = CreateDesktopServices({.data = folder.path, .cache = folder.path});
     CrashReportMetadata metadata(*services.crashReports);
     metadata.SetScreen("sh");
     metadata.SetAdNetwork("ua");
@@ -167,7 +167,7 @@ int OverflowStack(volatile int* depth) {
 TEST(DesktopServices, WritesCrashReportAfterStackOverflow) {
   TemporaryFolder folder;
   const auto crash = [&] {
-    const ExternalServices services = DesktopServices({.data = folder.path, .cache = folder.path});
+    const ExternalServices services = CreateDesktopServices({.data = folder.path, .cache = folder.path});
     volatile int start = 0;
     OverflowStack(&start);
   };

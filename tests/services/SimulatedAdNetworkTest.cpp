@@ -32,7 +32,7 @@ struct SimulatedAdNetworkTest : Ui::CanvasTest {
   void RunFrames(float seconds) {
     for (; seconds > 0; seconds -= FrameSeconds) {
       scheduler.Step(FrameSeconds);
-      Frame();
+      RunFrame();
       scheduler.EndFrame();
     }
   }

@@ -19,7 +19,7 @@ ModelPtr Finish(Model model) {
 
 /// The position of a bone in the skeleton, or of a point in the coordinates of the bone.
 Vec2 PositionOf(const Skeleton& skeleton, int bone, Vec2 point = {}) {
-  return skeleton.ToSkeleton(bone).Apply(point);
+  return skeleton.BoneToSkeleton(bone).Apply(point);
 }
 
 TEST(Skeleton, ChildBonesFollowTheirParent) {
@@ -53,7 +53,7 @@ TEST(Skeleton, InheritModeControlsInheritedTransform) {
         Finish({.bones = {{.name = "parent", .setup = parent},
                           {.name = "child", .parent = 0, .inherit = inherit, .setup = {10, 0}}}}));
     EXPECT_THAT(PositionOf(skeleton, 1), IsAt(0, 20)) << "every mode inherits the position";
-    const Affine& transform = skeleton.ToSkeleton(1);
+    const Affine& transform = skeleton.BoneToSkeleton(1);
     EXPECT_THAT(AxisX(transform), IsAt(axisX.x, axisX.y)) << "inherit mode " << static_cast<int>(inherit);
     EXPECT_THAT(AxisY(transform), IsAt(axisY.x, axisY.y)) << "inherit mode " << static_cast<int>(inherit);
   }
@@ -65,7 +65,7 @@ TEST(Skeleton, DecomposeIsInverseOfCompose) {
   for (const Inherit inherit : {Inherit::All, Inherit::Nothing, Inherit::NoRotation, Inherit::NoScale,
                                 Inherit::NoScaleOrReflection}) {
     const Bone bone{.inherit = inherit};
-    const BonePose restored = Decompose(bone, parent, Compose(bone, parent, pose), pose);
+    const BonePose restored = ComputePose(bone, parent, ComputeTransform(bone, parent, pose), pose);
     EXPECT_THAT((Vec2{restored.x, restored.y}), IsAt(pose.x, pose.y));
     EXPECT_NEAR(WrapDegrees(restored.rotation - pose.rotation), 0, 0.01)
         << "inherit mode " << static_cast<int>(inherit);

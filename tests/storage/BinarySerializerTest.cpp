@@ -22,7 +22,7 @@ constexpr BinarySerializer::WriteOptions Uncompressed{.compression = Compression
 struct BinarySerializerTest : testing::Test {
   BinarySerializerTest() { RegisterStoryRecords(types); }
 
-  /// Afterwards, `messages` has the errors of this call.
+  /// Deserializes a file. Afterwards, `messages` contains the errors of this call.
   template <class T>
   std::optional<T> Read(const Bytes& file) {
     messages.clear();

@@ -34,7 +34,8 @@ struct FileBuilder {
     return *this;
   }
 
-  // Values with their tags. The elements of a list or map must follow.
+  // Functions that add a value with its type tag. After `List` and `Map`, add the elements.
+
   FileBuilder& Int(int value) { return Byte(248).Number(static_cast<std::uint32_t>(value)); }
   FileBuilder& Float(float value) { return Byte(249).Number(std::bit_cast<std::uint32_t>(value)); }
   FileBuilder& Text(std::string_view text) { return Byte(250).Name(text); }
@@ -42,7 +43,8 @@ struct FileBuilder {
   FileBuilder& Map(std::uint32_t count) { return Byte(253).Number(count); }
   FileBuilder& Null() { return Byte(255); }
 
-  /// Returns the file. Its length and checksum are wrong: readers ignore them.
+  /// Returns the complete file. `compression`: 0 for none, 1 for zlib, 2 for raw deflate data. The length and
+  /// the checksum in the header are wrong, but readers ignore them.
   Bytes File(int compression = 0) const {
     Bytes file = {'T', 'B', 'S', 'D', 2, static_cast<std::uint8_t>(compression), 1, 2, 3, 4, 5, 6, 7, 8};
     const DeflateFormat format = compression == 1 ? DeflateFormat::Zlib : DeflateFormat::Raw;

@@ -36,7 +36,7 @@ std::vector<Ui::Element*> FindChoiceButtons(Stage& stage) {
 
 Vec2 CenterPixel(const Ui::Element& element, Ui::Canvas& canvas) {
   canvas.LayOutNow();
-  return element.ToCanvas().Apply(element.Area().Center()) * canvas.PixelsPerUnit();
+  return element.TransformToCanvas().Apply(element.Area().Center()) * canvas.PixelsPerUnit();
 }
 
 /// Returns a pixel for each clickable object that isn't completely covered by others.

@@ -49,7 +49,7 @@ bool LockDataFolder(const std::filesystem::path& folder) {
 
 /// Runs the game, then exits the process. Returns only if the game can't start, with an error message for the
 /// player.
-std::string Play(const std::filesystem::path& serverFile) {
+std::string RunGame(const std::filesystem::path& serverFile) {
   const auto server = ApiSettings::Load(serverFile);
   if (!server) return "Unable to use the server settings " + serverFile.string();
   const auto defaultServer = ApiSettings::Load(DefaultServerFile()).value_or(ApiSettings());
@@ -95,6 +95,6 @@ int main(int argc, char** argv) {
     ++i;
     server = argv[i];
   }
-  std::cerr << Play(server) << "\n";
+  std::cerr << RunGame(server) << "\n";
   return 1;
 }

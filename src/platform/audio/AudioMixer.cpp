@@ -15,8 +15,8 @@ namespace {
 constexpr std::size_t BlockFrames = 512;
 /// Length of the fades that prevent clicks when a sound starts or stops. Longer ones would soften drum beats.
 constexpr float FadeSeconds = 0.004f;
-/// Length of a volume change. Callers fade a sound by setting a new volume in every display frame. Ramps of
-/// about that length smooth these steps.
+/// Length of a volume change. Callers fade a sound by setting a new volume in every display frame. Changing
+/// the volume gradually smooths these steps.
 constexpr float VolumeRampSeconds = 0.03f;
 
 /// A gain that moves linearly to its target, one step per audio frame.
@@ -87,7 +87,7 @@ class Voice {
 
   /// Adds the next frames of the clip to `out`, converted to the mixer's sample rate. Adds nothing after the
   /// end of the clip.
-  void AddTo(Frame* out, std::size_t frames, bool loop) {
+  void MixInto(Frame* out, std::size_t frames, bool loop) {
     if (!hasStarted) FillWindow(loop);
     for (std::size_t i = 0; i < frames && !hasEnded; ++i) {
       const float gain = fade.Next(), t = static_cast<float>(fraction);
@@ -105,14 +105,14 @@ class Voice {
   }
 
  private:
-  /// Reads the first frames of the clip into the window.
+  /// Reads the first frames of the clip into `window`.
   void FillWindow(bool loop) {
     for (std::size_t i = 1; i < window.size(); ++i) window[i] = ReadFrame(loop);
     hasStarted = true;
     hasEnded = unplayedFrames == 0;
   }
 
-  /// Moves the window by one frame of the clip, and ends the voice if it has passed the last one.
+  /// Moves `window` by one frame of the clip. Ends the voice after the last frame.
   void MoveWindow(bool loop) {
     std::shift_left(window.begin(), window.end(), 1);
     window.back() = ReadFrame(loop);
@@ -153,7 +153,7 @@ class Voice {
   std::size_t channels;
   double clipFramesPerOutputFrame;
 
-  /// Samples that were read ahead.
+  /// Samples that were read from the clip in advance.
   std::vector<float> buffer;
   std::size_t nextInBuffer = 0, framesInBuffer = 0;
 
@@ -161,8 +161,8 @@ class Voice {
   /// `fraction` is its distance from the second.
   std::array<Frame, 4> window{};
   double fraction = 0;
-  /// Number of the clip's frames in the interpolation window that haven't been played yet. At the end of the
-  /// clip, silence fills the rest of the window.
+  /// Number of the clip's frames in `window` that haven't been played yet. At the end of the clip, silence
+  /// fills the rest of the window.
   int unplayedFrames = 0;
 
   std::int64_t position;
@@ -210,7 +210,7 @@ struct AudioSource::Channel {
 };
 
 struct AudioMixer::State {
-  /// Protects the members and all channels. Don't open or close clips while holding it: that would block
+  /// Protects the members and all channels. Don't open or destroy clips while it is locked: that would block
   /// `Render` and interrupt the output. So voices and clips are removed from their channel under the lock,
   /// but destroyed afterwards.
   std::mutex mutex;
@@ -233,7 +233,7 @@ struct AudioMixer::State {
     const auto frames = static_cast<std::size_t>(fadeFrames);
     std::fill_n(channelOutput.begin(), frames, Frame{});
     voice.FadeOut(fadeFrames);
-    voice.AddTo(channelOutput.data(), frames, channel.loop);
+    voice.MixInto(channelOutput.data(), frames, channel.loop);
     Ramp volume = channel.volume;
     const float masterGain = channel.followsMaster ? master.Value() : 1;
     for (std::size_t i = 0; i < frames; ++i) {
@@ -248,7 +248,7 @@ struct AudioMixer::State {
     MoveFadeOutsToOutput(frames);
     for (std::size_t i = 0; i < frames; ++i) masterGains[i] = master.Next();
     for (AudioSource::Channel* channel : channels) {
-      if (!channel->isPaused) AddToOutput(*channel, frames);
+      if (!channel->isPaused) MixChannel(*channel, frames);
     }
   }
 
@@ -263,10 +263,11 @@ struct AudioMixer::State {
   }
 
   /// Adds the next frames of all voices of a channel, with its volume.
-  void AddToOutput(AudioSource::Channel& channel, std::size_t frames) {
+  void MixChannel(AudioSource::Channel& channel, std::size_t frames) {
     std::fill_n(channelOutput.begin(), frames, Frame{});
-    if (channel.voice) channel.voice->AddTo(channelOutput.data(), frames, channel.loop);
-    for (const auto& oneShot : channel.oneShots) oneShot->AddTo(channelOutput.data(), frames, /*loop=*/false);
+    if (channel.voice) channel.voice->MixInto(channelOutput.data(), frames, channel.loop);
+    for (const auto& oneShot : channel.oneShots)
+      oneShot->MixInto(channelOutput.data(), frames, /*loop=*/false);
     for (std::size_t i = 0; i < frames; ++i) {
       const float gain = channel.volume.Next() * (channel.followsMaster ? masterGains[i] : 1);
       output[i].left += gain * channelOutput[i].left;

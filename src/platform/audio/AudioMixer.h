@@ -25,7 +25,7 @@ class AudioMixer {
   /// Sets the gain of all sources that follow the master level; 0 dB leaves their volume unchanged.
   void SetMasterLevel(float decibels);
 
-  /// Stops all playbacks of the clip and removes it from its sources, so that its file can be closed.
+  /// Stops all playbacks of the clip and removes it from its sources, so that it can be destroyed.
   void RemoveClip(const AudioClip& clip);
 
   /// Writes the next `frames` stereo frames, with interleaved samples from -1 to 1.
@@ -56,7 +56,7 @@ class AudioSource {
   AudioClip::Pointer Clip() const;
 
   void SetLoop(bool loop);
-  /// Clamped to 0..1.
+  /// From 0 to 1. Other values are clamped.
   void SetVolume(float volume);
 
   /// Starts the clip at `Position`. Does nothing if it's already playing.

@@ -32,7 +32,8 @@ class OpenFile {
 
   explicit operator bool() const { return descriptor >= 0; }
   int Descriptor() const { return descriptor; }
-  /// Must be checked after writing: some file systems don't report a full disk before the file is closed.
+  /// Returns false on failure. Must be checked after writing: some file systems don't report a full disk
+  /// before the file is closed.
   bool Close() {
     if (descriptor < 0) return true;
     const int result = close(descriptor);
@@ -139,9 +140,9 @@ std::optional<fs::path> ResolveInside(const fs::path& folder, std::string_view r
   return resolved == "." ? folder : folder / resolved;
 }
 
-bool IsPlainName(std::string_view name) {
+bool IsValidFileName(std::string_view name) {
   const std::string_view forbidden("/\\\0", 3);
-  // `Write` must be able to append its suffix.
+  // Leave space for the suffix of the temporary file that `Write` creates.
   const bool isTooLong = name.size() + TemporarySuffix.size() > MaxNameLength;
   return !name.empty() && name != "." && name != ".." && !isTooLong &&
          name.find_first_of(forbidden) == std::string_view::npos;
@@ -153,7 +154,7 @@ std::optional<std::vector<fs::path>> ListRecursively(const fs::path& folder) {
   return files;
 }
 
-std::optional<std::int64_t> FreeMegabytes(const fs::path& folder) {
+std::optional<std::int64_t> GetFreeDiskMegabytes(const fs::path& folder) {
   constexpr std::uintmax_t bytesPerMegabyte = 1024 * 1024;
   std::error_code error;
   const fs::space_info space = fs::space(folder, error);

@@ -32,13 +32,13 @@ std::optional<std::filesystem::path> ResolveInside(const std::filesystem::path& 
                                                    std::string_view relative);
 
 /// Whether the string is a valid file name: it has no separators, isn't "." or "..", and isn't too long.
-bool IsPlainName(std::string_view name);
+bool IsValidFileName(std::string_view name);
 
 /// Returns the full paths of all files in a folder and its subfolders. Each folder's own files come first.
 /// Returns nothing if the folder can't be read.
 std::optional<std::vector<std::filesystem::path>> ListRecursively(const std::filesystem::path& folder);
 
 /// Returns the free space on the folder's disk in MB. Returns nothing if it can't be determined.
-std::optional<std::int64_t> FreeMegabytes(const std::filesystem::path& folder);
+std::optional<std::int64_t> GetFreeDiskMegabytes(const std::filesystem::path& folder);
 
 }  // namespace Plotvane::Files

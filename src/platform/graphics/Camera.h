@@ -9,10 +9,11 @@ struct Camera {
   Vec2 position;
   /// Half the height of the visible area, in world units. The width follows from the image's aspect ratio.
   float size = 5;
+  /// In radians, counterclockwise.
   float rotation = 0;
 
-  /// Returns a camera whose view has the center and the height of the rectangle. The width matches, too, if
-  /// the render target has the same aspect ratio.
+  /// Returns a camera that is centered on the rectangle and shows its full height. How much of the width is
+  /// visible depends on the aspect ratio of the render target.
   static Camera Showing(const Rect& rect) { return {rect.Center(), rect.height / 2}; }
   /// Returns a camera whose world units are pixels of the render target, with the origin in the lower left
   /// corner.

@@ -54,7 +54,7 @@ struct Image {
 /// Size of one mip level in bytes; 0 if the width or height isn't positive.
 std::size_t MipLevelBytes(PixelFormat format, int width, int height);
 
-/// Size of an image with all its mip levels in bytes.
+/// Size of an image in bytes, including all its mip levels.
 std::size_t ImageBytes(PixelFormat format, int width, int height, int levels);
 
 /// Whether the image isn't empty and `pixels` has the size that follows from the other fields.
@@ -64,7 +64,7 @@ bool IsComplete(const Image& image);
 /// RGB8.
 Bytes EncodePng(const Image& image);
 
-/// Writes a PNG file. Returns an error message, or an empty string after success.
+/// Writes a PNG file. Returns an error message, or an empty string on success.
 ErrorMessage SavePng(const Image& image, const std::string& path);
 
 }  // namespace Plotvane

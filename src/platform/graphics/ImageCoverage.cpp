@@ -66,7 +66,8 @@ CellGrid ClassifyCells(const Image& image) {
 }
 
 /// Returns rectangles that together contain exactly the cells for which `isWanted` returns true. Each row is
-/// split into runs of wanted cells. A run with the same left and right end as a rectangle below extends it.
+/// split into runs of wanted cells. If the rectangle directly below a run has the same left and right edge,
+/// it is extended by the run.
 std::vector<CellRect> FindRects(const CellGrid& grid, const auto& isWanted) {
   std::vector<CellRect> rects;
   for (int row = 0; row < grid.rows; ++row) {

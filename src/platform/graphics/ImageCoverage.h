@@ -21,8 +21,8 @@ struct ImageCoverage {
   /// All other areas that aren't completely transparent.
   std::vector<Area> translucent{{{0, 0}, {1, 1}}};
 
-  /// Finds the areas of an image. An area counts as opaque or transparent only if the adjacent texels do,
-  /// too, because texture filtering blends them with those at its edge.
+  /// Finds the areas of an image. An area counts as opaque or transparent only if the texels around it are,
+  /// too: texture filtering blends them with those at its edge.
   static ImageCoverage Analyze(const Image& image);
 };
 

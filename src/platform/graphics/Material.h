@@ -53,8 +53,8 @@ struct BlendState {
   BlendFactor source = BlendFactor::SourceAlpha;
   BlendFactor destination = BlendFactor::OneMinusSourceAlpha;
   BlendOperation operation = BlendOperation::Add;
-  /// False for blend modes that only change the colors behind an image: they must not make a transparent
-  /// render target opaque.
+  /// Whether drawing also changes the alpha channel of the render target. False for blend modes that only
+  /// change existing colors: these must not make a transparent render target opaque.
   bool writesAlpha = true;
 
   /// For images with premultiplied alpha, such as render targets.

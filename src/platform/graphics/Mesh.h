@@ -42,7 +42,7 @@ constexpr std::array<std::uint16_t, 6> QuadIndices{0, 2, 1, 2, 3, 1};
 
 void AddQuad(Mesh& mesh, const Rect& position, const Rect& uv = {0, 0, 1, 1}, const Color& color = {});
 
-/// How the "UI" shader draws a rectangle. All lengths are in the rectangle's unit.
+/// How the "UI" shader draws a rectangle. All lengths have the same unit as the rectangle.
 struct BoxShape {
   /// Corner radius.
   float radius = 0;

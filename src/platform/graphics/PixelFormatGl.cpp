@@ -24,7 +24,7 @@ bool PrefersBgra() {
 
 }  // namespace
 
-PixelFormatGl DescribeForGl(PixelFormat format, bool allowBgra) {
+PixelFormatGl ToGlFormat(PixelFormat format, bool allowBgra) {
   const bool canBeBgra = format == PixelFormat::RGBA8 || format == PixelFormat::BGRA8;
   if (canBeBgra && allowBgra && PrefersBgra()) {
     return {.internalFormat = GL_BGRA_EXT,

@@ -21,13 +21,13 @@ struct PixelFormatGl {
   bool swapsRedAndBlue = false;
 
   bool IsCompressed() const { return layout == 0; }
-  /// Whether the internal format doesn't specify the size of a channel. `glTexStorage2D` doesn't accept such
-  /// formats, only the older `glTexImage2D`.
+  /// Whether the internal format doesn't specify the number of bits per channel. Storage for such formats
+  /// can't be allocated with `glTexStorage2D`, only with the older `glTexImage2D`.
   bool IsUnsized() const { return static_cast<GLenum>(internalFormat) == layout; }
 };
 
-/// `allowBgra`: whether RGBA8 and BGRA8 may be stored as unsized BGRA if the driver draws that faster. Such
-/// textures can't have mipmaps.
-PixelFormatGl DescribeForGl(PixelFormat format, bool allowBgra = true);
+/// Returns the OpenGL parameters for a pixel format. `allowBgra`: whether RGBA8 and BGRA8 may be stored as
+/// unsized BGRA if the driver draws that faster. Such textures can't have mipmaps.
+PixelFormatGl ToGlFormat(PixelFormat format, bool allowBgra = true);
 
 }  // namespace Plotvane

@@ -84,7 +84,7 @@ bool Shader::HasTexture(PropertyId name) const {
   return std::ranges::find(textures, name) != textures.end();
 }
 
-const ShaderProgram* Shader::Program(const std::vector<PropertyId>& enabledKeywords) const {
+const ShaderProgram* Shader::GetProgram(const std::vector<PropertyId>& enabledKeywords) const {
   unsigned variant = 0;
   for (std::size_t i = 0; i < keywords.size(); ++i) {
     const bool isEnabled = std::ranges::find(enabledKeywords, keywords[i].first) != enabledKeywords.end();
@@ -97,9 +97,9 @@ const ShaderProgram* Shader::Program(const std::vector<PropertyId>& enabledKeywo
 
 // Compiles one variant of the shader. Each bit of `variant` enables a keyword.
 std::unique_ptr<ShaderProgram> Shader::Compile(unsigned variant) const {
-  // Textures have medium precision unless a shader declares them as `highp`. Mesa's software renderer
-  // llvmpipe has a fast path for simple shaders with `highp` textures. But its results are wrong if the
-  // shader does more than return the color of a texture.
+  // Textures have medium precision by default, because of a bug in Mesa's software renderer llvmpipe: it has
+  // a fast path for simple shaders with `highp` textures, whose results are wrong if the shader does more
+  // than return the color of a texture.
   std::string header = "precision highp float;\nprecision highp int;\nprecision mediump sampler2D;\n";
   for (std::size_t i = 0; i < keywords.size(); ++i) {
     const bool isEnabled = (variant >> i & 1U) != 0;
@@ -115,7 +115,7 @@ std::unique_ptr<ShaderProgram> Shader::Compile(unsigned variant) const {
 }
 
 /// Replaces the file indices in compiler messages with file names, for example "0:12" with "Picture.glsl:12".
-/// Some compilers add the column in parentheses, which stays.
+/// Some compilers also add the column in parentheses; it isn't changed.
 std::string Shader::InsertFileNames(const std::string& compilerMessage) const {
   std::string result;
   std::istringstream lines(compilerMessage);

@@ -39,7 +39,7 @@ class Shader {
   /// Whether the shader has a texture property with this name.
   bool HasTexture(PropertyId name) const;
   /// Returns the program for a combination of keywords, or null if it has errors. Errors are logged once.
-  const ShaderProgram* Program(const std::vector<PropertyId>& enabledKeywords) const;
+  const ShaderProgram* GetProgram(const std::vector<PropertyId>& enabledKeywords) const;
 
  private:
   /// Appends the content of a file, and of the files that it includes, to the source code.

@@ -35,7 +35,7 @@ class ShaderProgram {
     PropertyId name;
     GLenum type;
     GLint arraySize;
-    /// -1 for members of the uniform block.
+    /// The location for `glUniform` functions; -1 for members of the uniform block.
     GLint location;
     /// Offset in the uniform block, in bytes.
     GLint blockOffset;

@@ -9,7 +9,8 @@ void WarmUpShader(Graphics& graphics, const Material& material, const TexturePtr
 
 void WarmUpImageShaders(Graphics& graphics, const TexturePtr& texture) {
   const ShaderPtr shader = graphics.FindShader("Picture");
-  // The same two variants as in `Painter::DrawTexture`, which draws opaque areas without blending.
+  // These are the variants that `Painter::DrawTexture` uses: it draws opaque areas without blending and, if
+  // they aren't tinted, with the keyword "UNCHANGED".
   Material opaque(shader, BlendState::Copy());
   WarmUpShader(graphics, opaque, texture);
   opaque.SetKeyword("UNCHANGED");

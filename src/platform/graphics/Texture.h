@@ -13,7 +13,7 @@ enum class WrapMode { Repeat, Clamp };
 enum class FilterMode { Bilinear, Nearest };
 
 struct TextureOptions {
-  /// For messages in the log.
+  /// Identifies the texture in log messages.
   std::string name;
   WrapMode wrap = WrapMode::Repeat;
   FilterMode filter = FilterMode::Bilinear;
@@ -49,15 +49,15 @@ class Texture {
   bool Update(const Image& image);
   /// Replaces an area of an uncompressed texture. `part` must have the format of the texture.
   void UpdatePart(int x, int y, const Image& part);
-  /// Like `UpdatePart`, but for an area that hasn't been drawn yet. The content id remains the same, so that
-  /// objects that show other areas aren't redrawn.
+  /// Like `UpdatePart`, but for an area that no draw call has used yet. The content id remains the same, so
+  /// that objects that show other areas aren't redrawn.
   void UpdateUnusedPart(int x, int y, const Image& part);
 
   /// Swaps the pixels with another texture that holds the same image in a different size or with a different
   /// crop. Both then have this texture's filter and wrap mode.
   void SwapPixels(Texture& other);
 
-  /// Identifies the current pixels: changes whenever the pixels may have changed.
+  /// An id that changes whenever the pixels may have changed.
   std::uint64_t ContentId() const { return contentId; }
 
   std::string name;

@@ -124,7 +124,8 @@ class Promise {
     if (!*state) *state = std::move(value);
   }
   bool IsSet() const { return state->has_value(); }
-  /// Resumes the task at the start of a later frame, never inside `Set`. Doesn't wait if the value is set.
+  /// Waits for the value. If it is already set, the task continues immediately, otherwise at the start of a
+  /// frame, but never inside `Set`.
   Task<T> Wait(Scheduler& scheduler) const { return WaitForValue(scheduler, state); }
 
  private:

@@ -233,7 +233,7 @@ void Font::ShapeRun(std::string_view text, std::size_t begin, std::size_t end, s
 // Renders the outline of a glyph. Returns an empty bitmap if it has none, as for a space.
 GlyphBitmap Font::Draw(std::uint32_t glyph, const GlyphStyle& style) const {
   const FT_Face face = faces[glyph >> FaceShift]->freeTypeFace;
-  constexpr FT_UInt Dpi = 72;  // one point is one pixel
+  constexpr FT_UInt Dpi = 72;  // makes one point equal to one pixel
   if (FT_Set_Char_Size(face, 0, ToFreeTypeUnits(style.pixelSize), Dpi, Dpi) ||
       FT_Load_Glyph(face, glyph & GlyphMask, FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP) ||
       face->glyph->format != FT_GLYPH_FORMAT_OUTLINE) {

@@ -7,7 +7,7 @@ namespace Plotvane {
 
 namespace {
 
-/// Width and height of the texture. The first size is enough for small windows.
+/// Width and height of the texture in texels. The initial size is enough for small windows.
 constexpr int InitialTextureSize = 1024, MaxTextureSize = 2048;
 /// Empty pixels between glyphs. Without them, texture filtering would blend neighboring glyphs.
 constexpr int Gap = 1;
@@ -68,7 +68,7 @@ const GlyphAtlas::Entry* GlyphAtlas::Find(std::uint32_t glyph, const GlyphStyle&
   return &entries.emplace(key, entry).first->second;
 }
 
-/// Returns where a glyph of this size can be stored, or nothing if there is no space left.
+/// Reserves space for a glyph of this size. Returns its position, or nothing if the texture is full.
 std::optional<GlyphAtlas::Position> GlyphAtlas::Allocate(int width, int height) {
   const int textureSize = texture->Width();
   if (shelfX + width + Gap > textureSize) {

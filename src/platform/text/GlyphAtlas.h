@@ -21,12 +21,12 @@ class GlyphAtlas {
 
   GlyphAtlas(Graphics& graphics, std::shared_ptr<const Font> font);
 
-  /// Returns the glyph, and rasterizes it first if it isn't cached. Returns null if the texture is full:
-  /// submit the glyphs found so far, call `Clear` and try again.
+  /// Returns the glyph, and rasterizes it first if it isn't cached. Returns null if the texture is full: then
+  /// draw the glyphs found so far, call `Clear` and try again.
   const Entry* Find(std::uint32_t glyph, const GlyphStyle& style);
   /// Removes all glyphs, and enlarges the texture unless it has its maximum size.
   void Clear();
-  /// The texture "_AtlasTex" of the shader "UI".
+  /// The shader "UI" reads this texture as "_AtlasTex".
   const TexturePtr& GetTexture() const { return texture; }
 
  private:
@@ -53,7 +53,8 @@ class GlyphAtlas {
   std::unordered_map<Key, Entry, Hash> entries;
 
   // Shelf packing: glyphs are placed side by side in rows, the shelves. A shelf is as high as its highest
-  // glyph. These are the next position in the current shelf and its height.
+  // glyph. `shelfX` and `shelfY` are the next free position in the current shelf, `shelfHeight` is its height
+  // so far.
   int shelfX = 0, shelfY = 0, shelfHeight = 0;
 };
 

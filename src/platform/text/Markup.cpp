@@ -155,7 +155,7 @@ MarkedText ParseMarkup(std::string_view text) {
   return marked;
 }
 
-MarkedText PlainMarkup(std::string_view text) {
+MarkedText MakeUnstyledText(std::string_view text) {
   return {SanitizeForLayout(text), {MarkupSpan{}}};
 }
 

@@ -36,6 +36,6 @@ std::optional<Color> ParseColor(std::string_view text);
 MarkedText ParseMarkup(std::string_view text);
 
 /// Returns the text in a single span. Tags remain in the text.
-MarkedText PlainMarkup(std::string_view text);
+MarkedText MakeUnstyledText(std::string_view text);
 
 }  // namespace Plotvane

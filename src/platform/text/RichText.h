@@ -28,7 +28,7 @@ class RichText {
     Kind kind;
     std::u16string_view text;
     /// Number of visible characters before the token. A closing tag has the position of its opening tag, or
-    /// -1 without one.
+    /// -1 if there is none.
     int position;
   };
   void ParseTokens();

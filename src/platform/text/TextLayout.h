@@ -61,8 +61,8 @@ float BestFitSize(const Font& font, const MarkedText& text, TextStyle style, flo
 
 /// Returns the x coordinate of a caret before the given byte of the plain text.
 float CaretX(const TextLayout& layout, std::size_t byte);
-/// Returns the byte offset of the caret position that is nearest to `x`, in a text of one line. Returns
-/// `npos` for the end of the text.
-std::size_t ByteAt(const TextLayout& layout, float x);
+/// Returns the caret position that is nearest to `x`, as a byte offset in a text of one line. Returns `npos`
+/// for the end of the text.
+std::size_t FindCaretByte(const TextLayout& layout, float x);
 
 }  // namespace Plotvane

@@ -9,23 +9,23 @@ namespace {
 /// Keeps rounding errors from wrapping a row that fits exactly.
 constexpr float RoundingTolerance = 0.01f;
 
-/// A child and its measured size.
+/// A child of the element that is laid out.
 struct Item {
   Element* element = nullptr;
   const Box* box = nullptr;
-  // Including the margins.
+  // Measured size, including the margins.
   float width = 0;
   float height = 0;
 };
 
 using Items = std::vector<Item>;
 
-/// Inactive children take no space.
+/// Returns only the active children: inactive ones take no space.
 Items ActiveItems(const Children& children) {
   Items items;
   items.reserve(children.size());
   for (const auto& child : children) {
-    if (child->IsActive()) items.push_back({child.get(), &child->GetBox()});
+    if (child->IsActive()) items.push_back({child.get(), &child->GetLayoutSettings()});
   }
   return items;
 }
@@ -58,7 +58,7 @@ float LargestHeight(const Items& items) {
   return height;
 }
 
-// --- Measuring
+// --- Functions that measure the children
 
 float MeasureWidth(const Item& item, float availableWidth) {
   const float margin = item.box->margin.Width();
@@ -167,10 +167,10 @@ std::vector<Items> WrapIntoRows(const Box& box, Items items, float availableWidt
   return rows;
 }
 
-// --- Arranging
+// --- Functions that set the areas of the children
 
 /// Aligns an item within an area and arranges its children.
-void Place(const Box& parent, const Item& item, const Rect& area) {
+void PlaceItem(const Box& parent, const Item& item, const Rect& area) {
   const Alignment alignX = item.box->alignX.value_or(parent.alignChildrenX);
   const Alignment alignY = item.box->alignY.value_or(parent.alignChildrenY);
   const float x = area.x + AlignmentOffset(alignX, area.width - item.width);
@@ -183,7 +183,7 @@ void Place(const Box& parent, const Item& item, const Rect& area) {
 void PlaceRow(const Box& box, const Items& items, const Rect& area) {
   float x = area.x + AlignmentOffset(box.alignChildrenX, area.width - TotalWidth(box, items));
   for (const Item& item : items) {
-    Place(box, item, {x, area.y, item.width, area.height});
+    PlaceItem(box, item, {x, area.y, item.width, area.height});
     x += item.width + box.spacing;
   }
 }
@@ -191,7 +191,7 @@ void PlaceRow(const Box& box, const Items& items, const Rect& area) {
 void PlaceColumn(const Box& box, const Items& items, const Rect& area) {
   float top = area.Top() - AlignmentOffset(box.alignChildrenY, area.height - TotalHeight(box, items));
   for (const Item& item : items) {
-    Place(box, item, {area.x, top - item.height, area.width, item.height});
+    PlaceItem(box, item, {area.x, top - item.height, area.width, item.height});
     top -= item.height + box.spacing;
   }
 }
@@ -253,7 +253,7 @@ void ArrangeChildren(const Box& box, const Children& children, const Rect& area)
     case Arrangement::Layers:
       SetWidths(items, area.width);
       SetHeights(items, area.height);
-      for (const Item& item : items) Place(box, item, area);
+      for (const Item& item : items) PlaceItem(box, item, area);
       break;
     case Arrangement::Row:
       SetRowWidths(box, items, area.width);

@@ -9,8 +9,8 @@ namespace Plotvane::Ui {
 
 using Children = std::vector<std::shared_ptr<Element>>;
 
-// The layout algorithm for the children of an element. `box`: the layout settings of the element. Sizes
-// exclude its padding.
+// Functions that measure and arrange the children of an element. `box`: the layout settings of the element.
+// All sizes are without its padding.
 
 /// Returns the width that the children need, limited to the available width.
 float MeasureChildrenWidth(const Box& box, const Children& children, float availableWidth);

@@ -62,7 +62,8 @@ struct Attribute {
   }
 };
 
-/// Sets a field and returns true, the result of `Element::ReadAttribute` for known attributes.
+/// Sets a field and returns true, so that `Element::ReadAttribute` can set a field and report the attribute
+/// as known in one statement.
 template <class T, class Value>
 bool Assign(T& field, Value&& value) {
   field = std::forward<Value>(value);

@@ -34,7 +34,7 @@ struct Edges {
   bool operator==(const Edges&) const = default;
 };
 
-/// Start means left or top.
+/// `Start` means left or top, `End` means right or bottom.
 enum class Alignment { Start, Center, End };
 
 /// Returns how much of the free space lies to the left of an aligned element, or above it.
@@ -66,9 +66,10 @@ struct Box {
   /// If the children of a column don't fit, this element can shrink below the height of its content, down to
   /// this height.
   std::optional<float> shrunkHeight;
-  /// Aspect ratio (width / height) from which a side with the length `Content` is computed; 0 for none.
+  /// Aspect ratio (width / height). If it isn't 0, a side with the length `Content` is computed from the
+  /// other side.
   float aspect = 0;
-  /// Alignment in the available space. If it is empty, the parent's `alignChildrenX` or `alignChildrenY`
+  /// Alignment in the available space. Without a value, the parent's `alignChildrenX` or `alignChildrenY`
   /// applies.
   std::optional<Alignment> alignX, alignY;
   Edges margin;

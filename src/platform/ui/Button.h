@@ -9,8 +9,8 @@ namespace Plotvane::Ui {
 class Button : public Element {
  public:
   std::function<void()> onClick;
-  /// Position of the last tap, in the coordinates of `Area`. The center if the button was activated with the
-  /// keyboard.
+  /// Position of the last tap, in the coordinates of `Area`. If the button was activated with the keyboard,
+  /// this is its center.
   Vec2 TapPosition() const { return tapPosition; }
 
   void Paint(ElementPainter& painter) const override;
@@ -32,7 +32,7 @@ class Button : public Element {
   Vec2 tapPosition;
   bool isPressed = false;
   bool isHovered = false;
-  float pressProgress = 0;  ///< of the animation between released (0) and pressed (1)
+  float pressProgress = 0;  ///< progress of the animation from released (0) to pressed (1)
 };
 
 }  // namespace Plotvane::Ui

@@ -13,7 +13,7 @@ constexpr std::size_t MaxVertices = 60'000;
 constexpr float MinLargeSurface = 40'000;  ///< in pixels
 constexpr std::size_t MinLongText = 50;
 
-/// Values that tell the "UI" shader what fills a box; 0 for the texture.
+/// Tell the "UI" shader to fill a shape with a glyph or a color. The value 0 fills it with the texture.
 constexpr float GlyphFill = 1;
 constexpr float ColorFill = 2;
 
@@ -93,7 +93,7 @@ void ElementPainter::SelectMaterial(const Material& newMaterial) {
   material = &newMaterial;
 }
 
-// --- Surfaces and images
+// --- Drawing surfaces and images
 
 // Draws the shadow, the surface and the border of an element, from back to front.
 void ElementPainter::DrawBackground(const Background& background, const Rect& area) {
@@ -142,12 +142,12 @@ const Material& ElementPainter::CheapestMaterial(const Rect& area, const BoxShap
   return isPlainRectangle ? materials.rectangle : materials.surface;
 }
 
-// --- Texts
+// --- Drawing texts
 
 void ElementPainter::DrawText(const TextLayout& layout, const MarkedText& text, Vec2 origin,
                               const Color& color, bool bold, const Color& halo) {
   if (!atlas) return;
-  // Draw all halos first. Otherwise, each would darken the previous letter.
+  // Draw all halos first. Otherwise, the halo of each letter would cover part of the previous letter.
   if (halo.a > 0) DrawGlyphs(layout, text, origin, color, bold, &halo);
   DrawGlyphs(layout, text, origin, color, bold, /*halo=*/nullptr);
 }
@@ -171,7 +171,7 @@ void ElementPainter::DrawGlyphs(const TextLayout& layout, const MarkedText& text
   }
 }
 
-/// Used for culling: most lines of a long text in a scroll view are outside the view.
+/// Used to skip invisible lines: in a scroll view, most lines of a long text are outside the view.
 bool ElementPainter::IsLineVisible(float baseline, float pixelSize) const {
   // An upper bound for the ascent and descent of any glyph.
   const float maxHeight = 2 * pixelSize;

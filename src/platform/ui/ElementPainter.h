@@ -67,7 +67,8 @@ class ElementPainter {
   void PopClip();
 
  private:
-  /// Adds a box with a vertical gradient. `uv`: the part of the current texture that fills it; null for none.
+  /// Adds a box with a vertical gradient. `uv`: the part of the current texture that fills the box, or null
+  /// for a box without texture.
   void AddBox(const Rect& area, const BoxShape& shape, const Color& topColor, const Color& bottomColor,
               const Rect* uv = nullptr);
   const Material& CheapestMaterial(const Rect& area, const BoxShape& shape) const;
@@ -99,7 +100,7 @@ class ElementPainter {
   /// Stack of clip areas in pixels. The last one is the current visible area.
   std::vector<Rect> visibleAreas;
 
-  // The current batch.
+  // The current batch: shapes that are drawn with one draw call.
   const Material* material;
   TexturePtr texture;
   Mesh mesh;

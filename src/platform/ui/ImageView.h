@@ -5,8 +5,8 @@
 
 namespace Plotvane::Ui {
 
-/// Shows a texture. By default, a pixel of the texture is one canvas unit large. The radius of the background
-/// also rounds the corners of the texture.
+/// Shows a texture. By default, the element is as large as the texture, with one canvas unit per pixel. The
+/// radius of the background also rounds the corners of the texture.
 class ImageView : public Element {
  public:
   /// How the texture is scaled if its aspect ratio differs from that of the element.

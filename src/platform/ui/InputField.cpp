@@ -18,7 +18,8 @@ constexpr float LineHeight = 1.35f;  ///< as a multiple of the font size
 constexpr float BlinkSeconds = 0.55f;
 constexpr float CaretWidth = 3;
 constexpr float SelectionOpacity = 0.35f, HintOpacity = 0.4f;
-// Relative to the font size. Offsets are measured from the top of the line.
+// Positions and size of the underline and the caret, relative to the font size. Offsets are measured from the
+// top of the line.
 constexpr float UnderlineOffset = 1.25f;
 constexpr float CaretBottomOffset = 1.2f, CaretHeight = 1.05f;
 
@@ -41,7 +42,7 @@ InputField::InputField(const InputField& other)
       color(other.color),
       accent(other.accent) {}
 
-// --- Editing
+// --- Editing the text
 
 void InputField::SetText(std::string_view newText) {
   text.clear();
@@ -99,7 +100,7 @@ void InputField::NotifyChange() {
   if (handler) handler(text);
 }
 
-// --- Input
+// --- Handling input
 
 void InputField::OnText(std::string_view typed) {
   if (isAllSelected) EraseAll();
@@ -120,7 +121,7 @@ void InputField::OnComposition(const std::string& newComposition) {
 }
 
 void InputField::OnFocusLost() {
-  // Accept the text that is still being composed: to the player, it is already part of the text.
+  // Insert the text that is still being composed, as the player already sees it in the field.
   if (!composition.empty()) OnText(std::exchange(composition, {}));
 }
 
@@ -178,7 +179,7 @@ bool InputField::HandleEditKey(EditKey key, bool wasAllSelected) {
 }
 
 bool InputField::Submit() {
-  // The key was probably meant for the previous screen.
+  // Ignore the key: it was probably meant for the previous screen.
   if (!IsInputDelayOver()) return true;
   const auto handler = onSubmit;  // a copy, as the handler may remove the field
   if (!handler) return false;
@@ -191,7 +192,7 @@ void InputField::OnPointer(const PointerEvent& event) {
   isAllSelected = false;
   secondsSinceChange = 0;
   const float textX = event.position.x - ContentArea().x + scrollOffset;
-  caret = std::min(text.size(), ByteAt(LayOut(text), textX));
+  caret = std::min(text.size(), FindCaretByte(LayOut(text), textX));
   if (Canvas* canvas = GetCanvas()) canvas->SetFocus(this);
 }
 
@@ -208,7 +209,7 @@ void InputField::Update(float seconds) {
   GetCanvas()->SetFocus(this);
 }
 
-// --- Drawing
+// --- Drawing the field
 
 float InputField::ContentHeight(float /*width*/) const {
   return size * LineHeight;
@@ -219,7 +220,8 @@ const TextLayout& InputField::LayOut(const std::string& displayed) const {
   const bool isUpToDate = displayed == layoutText && !layout.lines.empty();
   if (!canvas || !canvas->GetFont() || isUpToDate) return layout;
   layoutText = displayed;
-  layout = LayOutText(*canvas->GetFont(), PlainMarkup(displayed), {.size = size, .lineSpacing = LineHeight});
+  layout =
+      LayOutText(*canvas->GetFont(), MakeUnstyledText(displayed), {.size = size, .lineSpacing = LineHeight});
   return layout;
 }
 
@@ -268,7 +270,7 @@ void InputField::Paint(ElementPainter& painter) const {
   }
   Color textColor = color;
   if (displayed.isHint) textColor.a *= HintOpacity;
-  painter.DrawText(textLayout, PlainMarkup(displayed.text), {left, top}, textColor);
+  painter.DrawText(textLayout, MakeUnstyledText(displayed.text), {left, top}, textColor);
   const bool isCaretVisible = std::fmod(secondsSinceChange, 2 * BlinkSeconds) < BlinkSeconds;
   if (hasFocus && isCaretVisible)
     painter.DrawBox({left + caretX - 1, top - size * CaretBottomOffset, CaretWidth, size * CaretHeight},

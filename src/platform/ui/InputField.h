@@ -13,7 +13,7 @@ class InputField : public Element {
   /// Replaces the text. If it's longer than the limit, the end is cut off.
   void SetText(std::string_view newText);
   const std::string& GetText() const { return text; }
-  /// In UTF-16 code units; 0 for no limit.
+  /// Sets the maximum length of the text in UTF-16 code units; 0 for no limit.
   void SetCharacterLimit(std::size_t newLimit);
   /// Focuses the field and selects all of its text as soon as it's shown.
   void FocusWhenShown() { requestsFocus = true; }
@@ -21,7 +21,7 @@ class InputField : public Element {
   /// Called for every UTF-16 code unit that is typed or pasted, with the current text and the position of the
   /// new unit. Returns the code unit to insert, or 0 to reject it.
   std::function<char16_t(const std::u16string& text, std::size_t position, char16_t unit)> validate;
-  std::function<void(const std::string&)> onChange;
+  std::function<void(const std::string& text)> onChange;
   /// Called when Enter is pressed.
   std::function<void()> onSubmit;
 
@@ -56,7 +56,7 @@ class InputField : public Element {
   bool HasFocus() const;
   void NotifyChange();
 
-  // Editing. Positions are byte offsets in `text`.
+  // Functions for editing the text. All positions are byte offsets in `text`.
 
   /// Inserts text at the caret. `isUserInput`: whether to call `validate`.
   void Insert(std::string_view added, bool isUserInput);
@@ -85,9 +85,9 @@ class InputField : public Element {
   Color color{1, 1, 1, 1};
   /// The color of the caret, the selection and the border.
   Color accent{1, 1, 1, 1};
-  /// For the blinking of the caret, which restarts with each change.
+  /// Determines whether the blinking caret is visible. Each change of the text or the caret resets it.
   float secondsSinceChange = 0;
-  /// How far the text is scrolled to the left.
+  /// Distance by which the text is scrolled to the left, if it's wider than the field.
   mutable float scrollOffset = 0;
   mutable TextLayout layout;
   mutable std::string layoutText;

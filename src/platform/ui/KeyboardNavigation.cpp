@@ -14,11 +14,14 @@ namespace {
 constexpr float ScrollPerKey = 160;
 /// Minimum distance between a selected control and the edge of its scroll view, if possible.
 constexpr float ScrollMargin = 30;
-/// Weight of a gap perpendicular to the arrow key, relative to a gap in its direction.
+/// An arrow key selects the closest control in its direction. Gaps perpendicular to that direction count this
+/// many times as much as gaps along it.
 constexpr float SidewaysGapWeight = 3;
-/// Weight of the perpendicular distance between two centers. Prefers controls in the same row or column.
+/// Weight of the perpendicular distance between the centers of two controls. Makes the arrow keys prefer
+/// controls in the same row or column.
 constexpr float MisalignmentWeight = 0.1f;
-/// If two controls are almost equally close, the default control wins.
+/// Subtracted from the distance to the default control, so that it's selected if another control is almost
+/// equally close.
 constexpr float DefaultControlBonus = 1;
 
 std::optional<Vec2> ArrowDirection(EditKey key) {
@@ -37,7 +40,7 @@ std::optional<Vec2> ArrowDirection(EditKey key) {
 }
 
 Rect CanvasArea(const Element& element) {
-  return element.ToCanvas().Bounds(element.Area());
+  return element.TransformToCanvas().Bounds(element.Area());
 }
 
 Element* FindClippingAncestor(const Element& element) {
@@ -139,7 +142,7 @@ void ScrollIntoView(const Element& element) {
 
 }  // namespace
 
-Element* KeyboardNavigation::Selected() const {
+Element* KeyboardNavigation::SelectedControl() const {
   const auto element = selected.lock();
   return element && element->IsShown() ? element.get() : nullptr;
 }
@@ -163,7 +166,7 @@ void KeyboardNavigation::Select(Element* element) {
 KeyboardNavigation::Scope KeyboardNavigation::FindScope() const {
   Scope scope;
   CollectScope(root, scope);
-  // Until the input delay of an overlay is over, keys are probably meant for the previous screen.
+  // Ignore keys until the input delay of an overlay is over: they are probably meant for the previous screen.
   if (scope.overlay && !scope.overlay->IsInputDelayOver()) return {.overlay = scope.overlay};
   std::ranges::reverse(scope.controls);
   return scope;
@@ -188,7 +191,7 @@ void KeyboardNavigation::CollectScope(Element& element, Scope& scope) const {
   }
   if (element.IsControl() && !scope.overlay) scope.controls.push_back(&element);
   // The arrow keys scroll a view that has no controls to select.
-  const bool canScroll = element.WantsDrag({0, 1}) || element.WantsDrag({0, -1});
+  const bool canScroll = element.AcceptsDrag({0, 1}) || element.AcceptsDrag({0, -1});
   const bool hasControls = scope.controls.size() != controlsBefore;
   if (canScroll && !hasControls && !scope.scrollView) scope.scrollView = &element;
 }
@@ -202,7 +205,7 @@ Element* KeyboardNavigation::FindInitialControl(const Scope& scope) const {
 }
 
 Element* KeyboardNavigation::FindCurrentControl(const Scope& scope) const {
-  const auto current = std::ranges::find(scope.controls, Selected());
+  const auto current = std::ranges::find(scope.controls, SelectedControl());
   if (current != scope.controls.end()) return *current;
   const Canvas& canvas = *root.GetCanvas();
   const auto focused =
@@ -220,7 +223,8 @@ void KeyboardNavigation::UpdateSelection() {
     previouslySelected.clear();
     return Select(nullptr);
   }
-  // The selected control is now covered by a dialog, or belongs to a dialog that has closed.
+  // A dialog now covers the selected control, or the control's own dialog has closed. Store the control, so
+  // that it can be selected again later.
   if (!selected.expired()) previouslySelected.push_back(selected);
   const bool isRestored = RestoreSelection(scope);
   if (isRestored) return;
@@ -229,7 +233,7 @@ void KeyboardNavigation::UpdateSelection() {
   Select(initial);
 }
 
-// Restores the most recent selection that is in scope again. Returns false if there is none.
+// Selects the most recently stored control that the keyboard can reach again. Returns false if there is none.
 bool KeyboardNavigation::RestoreSelection(const Scope& scope) {
   const auto isInScope = [&](const std::weak_ptr<Element>& element) {
     return std::ranges::count(scope.controls, element.lock().get()) > 0;
@@ -237,7 +241,7 @@ bool KeyboardNavigation::RestoreSelection(const Scope& scope) {
   const auto latest = std::find_if(previouslySelected.rbegin(), previouslySelected.rend(), isInScope);
   if (latest == previouslySelected.rend()) return false;
   Select(latest->lock().get());
-  // Later entries belong to overlays that have closed.
+  // Remove the entry, and the later ones: they belong to overlays that have closed.
   previouslySelected.erase(std::prev(latest.base()), previouslySelected.end());
   return true;
 }
@@ -254,7 +258,7 @@ bool KeyboardNavigation::HandleKey(EditKey key) {
   if (isEnter) return HandleEnter(scope, current);
 
   // The Down key scrolls like a drag upwards: the directions are opposite.
-  if (direction && scope.scrollView && scope.scrollView->WantsDrag(*direction * -1)) {
+  if (direction && scope.scrollView && scope.scrollView->AcceptsDrag(*direction * -1)) {
     Scroll(*scope.scrollView, -direction->y * ScrollPerKey);
     return true;
   }
@@ -311,12 +315,13 @@ void KeyboardNavigation::Activate(Element& element) {
   for (const auto phase : {PointerEvent::Phase::Press, PointerEvent::Phase::Release}) {
     element.OnPointer({.phase = phase, .position = element.Area().Center(), .isInside = true});
   }
-  root.GetCanvas()->RestartInputDelaysIfHidden(element);
+  root.GetCanvas()->RestartInputDelaysIfParentHidden(element);
   if (element.isSelected && !element.IsShown()) SelectReplacement(element);
 }
 
 void KeyboardNavigation::SelectReplacement(const Element& hidden) {
-  // A button may replace itself with another one at the same position, such as "Sound on" and "Sound off".
+  // Find the button that has replaced the hidden one at the same position, as "Sound off" replaces "Sound
+  // on".
   root.GetCanvas()->LayOutNow();
   const Vec2 center = hidden.Area().Center();
   const Scope scope = FindScope();

@@ -17,8 +17,8 @@ class KeyboardNavigation {
 
   /// Returns false if the key has no effect on the current screen.
   bool HandleKey(EditKey key);
-  /// Returns null if nothing is selected, or if the selected control is hidden.
-  Element* Selected() const;
+  /// Returns null if no control is selected, or if the selected one is hidden.
+  Element* SelectedControl() const;
   /// Ends keyboard navigation when the player uses the mouse or a finger.
   void Stop();
   /// Clears the selection when the story continues. The next Enter then continues the story, too, instead of
@@ -40,17 +40,18 @@ class KeyboardNavigation {
   struct Scope {
     std::vector<Element*> controls;  ///< in the order of the layout
     Element* defaultControl = nullptr;
-    Element* scrollView = nullptr;  ///< contains no controls, so the arrow keys scroll it
+    Element* scrollView = nullptr;  ///< scrolled by the arrow keys, as it contains no controls
     Element* overlay = nullptr;     ///< fills the screen and blocks input to everything below it
   };
 
   Scope FindScope() const;
-  /// Adds an element and its descendants to the scope, from front to back. So `scope.controls` ends up in
-  /// reverse order.
+  /// Adds the controls of an element and its descendants to the scope, from front to back: the reverse of the
+  /// layout order.
   void CollectScope(Element& element, Scope& scope) const;
-  /// The control at which navigation starts: the checked option of a group or the default control, if any.
+  /// Returns the control at which navigation starts: the checked option of a group or the default control.
+  /// Returns null if there's neither.
   Element* FindInitialControl(const Scope& scope) const;
-  /// The selected control or the text field with the focus; null if there's neither.
+  /// Returns the selected control or the text field with the focus, or null if there's neither.
   Element* FindCurrentControl(const Scope& scope) const;
 
   bool HandleEnter(const Scope& scope, Element* current);
@@ -63,8 +64,9 @@ class KeyboardNavigation {
 
   Element& root;
   std::weak_ptr<Element> selected;
-  bool isActive = false;  ///< from the first navigation key until `Stop`
-  /// Stack of the controls that were selected each time an overlay opened.
+  bool isActive = false;  ///< true from the first navigation key until `Stop`
+  /// Stack of the controls that were selected when an overlay covered them. They are selected again when that
+  /// overlay closes.
   std::vector<std::weak_ptr<Element>> previouslySelected;
 };
 

@@ -32,7 +32,7 @@ struct FileError {
 
 std::shared_ptr<Element> CreateContainer(Arrangement arrangement) {
   auto element = std::make_shared<Element>();
-  element->ChangeBox([&](Box& box) { box.arrangement = arrangement; });
+  element->ChangeLayoutSettings([&](Box& box) { box.arrangement = arrangement; });
   return element;
 }
 
@@ -139,9 +139,9 @@ class LayoutReader::Builder {
   }
 
   static FileError InvalidAttribute(const pugi::xml_node& node, std::string_view name, std::string_view value,
-                                    std::string_view problem) {
+                                    std::string_view error) {
     std::string message = "<" + std::string(node.name()) + "> ";
-    message.append(name).append("=\"").append(value).append("\": ").append(problem);
+    message.append(name).append("=\"").append(value).append("\": ").append(error);
     return {message, node.offset_debug()};
   }
 

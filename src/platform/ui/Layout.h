@@ -48,7 +48,7 @@ class LayoutReader {
 
  private:
   class Builder;
-  /// Names and values.
+  /// Pairs of an attribute's name and value.
   using Attributes = std::vector<std::pair<std::string, std::string>>;
 
   /// Returns the attributes of a style, including those of the style that it extends.
@@ -75,7 +75,7 @@ class Binder {
   Binder& OnClick(std::string_view name, std::function<void()> action);
 
   /// Returns an error message that lists all elements that are missing or have the wrong type, or an empty
-  /// string.
+  /// string if all were found.
   [[nodiscard]] std::string Missing() const { return missing; }
 
  private:

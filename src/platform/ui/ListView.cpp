@@ -6,7 +6,8 @@ namespace Plotvane::Ui {
 
 namespace {
 
-/// Rows beyond those that fit into the view: partly visible rows at both ends, and one above the view.
+/// Number of additional rows besides those that fit into the view: partly visible ones at both ends, and one
+/// above the view.
 constexpr std::size_t SpareRows = 3;
 constexpr std::size_t NoItem = SIZE_MAX;
 
@@ -51,11 +52,11 @@ void ListView::CreateMissingRows(float viewHeight) {
 }
 
 void ListView::Arrange(const Rect& area) {
-  if (HasRowContainer()) CreateMissingRows(area.height - GetBox().padding.Height());
+  if (HasRowContainer()) CreateMissingRows(area.height - GetLayoutSettings().padding.Height());
   ScrollView::Arrange(area);
 }
 
-// Positions the rows at the visible items, and binds the rows whose item has changed.
+// Moves the row elements to the visible items, and fills those that now show another item.
 void ListView::OnScrolled() {
   const std::size_t rowCount = boundItems.size();
   if (rowCount == 0) return;
@@ -63,7 +64,7 @@ void ListView::OnScrolled() {
   const auto firstVisible = static_cast<std::size_t>(std::min(Offset(), MaxOffset()) / rowHeight);
   const std::size_t first = firstVisible > 0 ? firstVisible - 1 : 0;
   for (std::size_t item = first; item < first + rowCount; ++item) {
-    // Each item always uses the same row element, so rows that stay in view aren't bound again.
+    // Each item always uses the same row element, so rows that stay in view needn't be filled again.
     const std::size_t rowIndex = item % rowCount;
     Element& row = *Content()->Children()[rowIndex];
     row.transform.offset.y = -static_cast<float>(item) * rowHeight;

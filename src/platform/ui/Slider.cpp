@@ -32,7 +32,7 @@ void Slider::SetValue(float newValue) {
   if (handler) handler(value);
 }
 
-bool Slider::WantsDrag(Vec2 movement) const {
+bool Slider::AcceptsDrag(Vec2 movement) const {
   return std::abs(movement.x) >= std::abs(movement.y);
 }
 

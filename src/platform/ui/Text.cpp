@@ -24,7 +24,7 @@ bool HasFontSizes(const MarkedText& text) {
 void Text::SetText(std::string_view newText) {
   if (text == newText) return;
   text = newText;
-  MarkedText newMarkedText = parsesMarkup ? ParseMarkup(text) : PlainMarkup(text);
+  MarkedText newMarkedText = parsesMarkup ? ParseMarkup(text) : MakeUnstyledText(text);
   const bool hasSameLayout =
       newMarkedText.plain == markedText.plain && !HasFontSizes(newMarkedText) && !HasFontSizes(markedText);
   markedText = std::move(newMarkedText);

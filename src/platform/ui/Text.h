@@ -49,7 +49,7 @@ class Text : public Element {
   void TruncateToWidth(const Font& font, float width);
 
   std::string text;
-  MarkedText markedText = PlainMarkup("");
+  MarkedText markedText = MakeUnstyledText("");
   float size = 32;
   bool bestFit = false;
   float fittedSize = 32, minSize = 16, maxSize = 40;

@@ -13,7 +13,7 @@ class Toggle : public Button {
   /// their `onChange` is called before that of this toggle.
   void SetOn(bool value);
 
-  std::function<void(bool)> onChange;
+  std::function<void(bool isOn)> onChange;
   /// Toggles with the same parent and the same group name work like radio buttons: turning one on turns the
   /// others off, and a tap can't turn the checked one off.
   std::string group;
@@ -38,7 +38,7 @@ class Toggle : public Button {
   void PaintSwitch(ElementPainter& painter, Background trackStyle) const;
 
   bool isOn = false;
-  float onProgress = 0;  ///< of the animation between off (0) and on (1)
+  float onProgress = 0;  ///< progress of the animation from off (0) to on (1)
   Color onFill{1, 1, 1, 1};
 };
 

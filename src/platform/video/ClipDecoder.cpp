@@ -14,10 +14,10 @@ extern "C" {
 namespace Plotvane {
 namespace {
 
-/// Enough for a tenth of a second at 30 frames per second.
+/// How many frames are decoded ahead of playback: a tenth of a second at 30 frames per second.
 constexpr std::size_t MaxDecodedFrames = 3;
-/// In seconds. Audio encoders add a short silence at the start, so the audio may begin slightly before the
-/// first video frame. A longer delay is intentional.
+/// In seconds. Audio encoders add a short silence at the start, which delays the first video frame by up to
+/// this time. A longer delay is intentional.
 constexpr double MaxEncoderDelay = 0.02;
 
 }  // namespace
@@ -54,11 +54,12 @@ void ClipDecoder::WaitUntilPrepared() const {
 }
 
 /// Replaces `image` if a new frame is due at `time`, and returns whether it did. If that frame isn't decoded
-/// yet, either waits for it, or sets `time` back to the end of the last one.
-bool ClipDecoder::UpdateImage(double& time, bool wait, Image& image) {
+/// yet, waits for it if `waitForFrame` is true. Otherwise, sets `time` back to the end of the latest decoded
+/// frame.
+bool ClipDecoder::UpdateImage(double& time, bool waitForFrame, Image& image) {
   std::unique_lock lock(mutex);
-  bool hasChanged = ShowDueFrames(time, image);
-  if (!wait) {
+  bool hasChanged = PopDueFrames(time, image);
+  if (!waitForFrame) {
     const bool isTooSlow = decodedFrames.empty() && !hasEnded;
     if (isTooSlow) time = std::min(time, shownUntil);
     return hasChanged;
@@ -67,14 +68,14 @@ bool ClipDecoder::UpdateImage(double& time, bool wait, Image& image) {
   // shown.
   while (decodedFrames.empty() && !hasEnded) {
     changed.wait(lock, [this] { return !decodedFrames.empty() || hasEnded; });
-    if (ShowDueFrames(time, image)) hasChanged = true;
+    if (PopDueFrames(time, image)) hasChanged = true;
   }
   return hasChanged;
 }
 
 /// Removes all frames that are due at `time` from the queue, and moves the latest of them to `image`. Returns
 /// false if none is due.
-bool ClipDecoder::ShowDueFrames(double time, Image& image) {
+bool ClipDecoder::PopDueFrames(double time, Image& image) {
   bool hasChanged = false;
   while (!decodedFrames.empty() && decodedFrames.front().start <= time) {
     DecodedFrame& dueFrame = decodedFrames.front();
@@ -98,7 +99,7 @@ void ClipDecoder::Restart() {
   changed.notify_all();
 }
 
-// --- On the decoder's thread
+// --- Functions that run on the decoder's thread
 
 void ClipDecoder::Run() {
   if (const auto stream = OpenStreams()) {
@@ -129,7 +130,7 @@ void ClipDecoder::DecodeUntilClosed(MediaStream& stream) {
     if (isClosing) return;
     const bool isRestart = shouldRestart;
     shouldRestart = false;
-    DecodedFrame decoded{.image = ReuseImage()};
+    DecodedFrame decoded{.image = PopReusableImage()};
 
     // Decode without the lock, so that `UpdateImage` doesn't have to wait.
     lock.unlock();
@@ -137,7 +138,7 @@ void ClipDecoder::DecodeUntilClosed(MediaStream& stream) {
       loopStart = loopEnd = 0;
       stream.Seek(0);
     }
-    const bool isDecoded = DecodeNext(stream, converter, decoded);
+    const bool isDecoded = DecodeNextFrame(stream, converter, decoded);
     // Creating a texture would block the main thread for too long, so do it here. After a restart, the
     // texture exists already. Replacing it would destroy it on this thread, which has no OpenGL context.
     const bool needsTexture = !isPrepared && !texture;
@@ -155,8 +156,9 @@ void ClipDecoder::DecodeUntilClosed(MediaStream& stream) {
   }
 }
 
-/// Returns an image whose memory can be reused, or an empty one.
-Image ClipDecoder::ReuseImage() {
+/// Returns an image that is no longer shown, so that its memory can be reused. Returns an empty image if
+/// there is none.
+Image ClipDecoder::PopReusableImage() {
   if (shownImages.empty()) return {};
   Image image = std::move(shownImages.back());
   shownImages.pop_back();
@@ -165,15 +167,15 @@ Image ClipDecoder::ReuseImage() {
 
 /// Decodes the next frame and computes when it is due. Returns false at the end of the clip, or if the frame
 /// can't be shown.
-bool ClipDecoder::DecodeNext(MediaStream& stream, FrameConverter& converter, DecodedFrame& decoded) {
-  const AVFrame* const frame = NextFrame(stream);
+bool ClipDecoder::DecodeNextFrame(MediaStream& stream, FrameConverter& converter, DecodedFrame& decoded) {
+  const AVFrame* const frame = ReadNextFrame(stream);
   if (!frame || std::max(frame->width, frame->height) > graphics.MaximumTextureSize()) return false;
 
   const bool isFirstInLoop = loopEnd <= loopStart;
   if (isFirstInLoop) {
-    // Show the first frame immediately. If its timestamp is slightly above 0, that's the encoder delay:
-    // subtract it from all timestamps, or each loop iteration would be longer. If it's much later, the file
-    // starts with audio only: keep the timestamps of the other frames.
+    // Show the first frame immediately. A timestamp slightly above 0 is caused by the encoder: subtract this
+    // delay from all timestamps, or each loop iteration would be longer. A much later timestamp means that
+    // the file starts with audio only: keep the timestamps of the other frames.
     encoderDelay = stream.Time() < MaxEncoderDelay ? stream.Time() : 0;
     decoded.start = loopStart;
   } else {
@@ -186,7 +188,7 @@ bool ClipDecoder::DecodeNext(MediaStream& stream, FrameConverter& converter, Dec
 
 /// Returns the next frame of the file, or null at its end. A looping clip continues with the first frame
 /// instead.
-const AVFrame* ClipDecoder::NextFrame(MediaStream& stream) {
+const AVFrame* ClipDecoder::ReadNextFrame(MediaStream& stream) {
   const AVFrame* const frame = stream.Next();
   const bool hasFrames = loopEnd > loopStart;
   if (frame || !loop || !hasFrames) return frame;

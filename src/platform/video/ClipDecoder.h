@@ -41,7 +41,7 @@ class ClipDecoder {
   bool IsPrepared() const;
   void WaitUntilPrepared() const;
 
-  // The following functions may be called only when the clip is prepared.
+  // The following functions may be called only after `IsPrepared` has returned true.
 
   /// Empty if there was no error.
   const std::string& Error() const { return error; }
@@ -53,10 +53,10 @@ class ClipDecoder {
   /// Replaces `image` if a new frame is due at `time`, and returns whether it did. `time` is in seconds since
   /// the first frame, including previous loops.
   ///
-  /// If the frame for this time isn't decoded yet, `wait` makes the function wait for it. Otherwise, it sets
-  /// `time` back to the end of the latest decoded frame, so that the clip falls behind instead of skipping
-  /// frames.
-  bool UpdateImage(double& time, bool wait, Image& image);
+  /// If the frame for this time isn't decoded yet, `waitForFrame` makes the function wait for it. Without
+  /// `waitForFrame`, the function sets `time` back to the end of the latest decoded frame, so that the clip
+  /// falls behind instead of skipping frames.
+  bool UpdateImage(double& time, bool waitForFrame, Image& image);
   /// Seeks to the first frame, which is due at time 0.
   void Restart();
 
@@ -70,10 +70,10 @@ class ClipDecoder {
   void Run();
   std::unique_ptr<MediaStream> OpenStreams();
   void DecodeUntilClosed(MediaStream& stream);
-  bool DecodeNext(MediaStream& stream, FrameConverter& converter, DecodedFrame& decoded);
-  const AVFrame* NextFrame(MediaStream& stream);
-  bool ShowDueFrames(double time, Image& image);
-  Image ReuseImage();
+  bool DecodeNextFrame(MediaStream& stream, FrameConverter& converter, DecodedFrame& decoded);
+  const AVFrame* ReadNextFrame(MediaStream& stream);
+  bool PopDueFrames(double time, Image& image);
+  Image PopReusableImage();
 
   /// Set by `Cancel`. Declared before the streams, which read it until they are destroyed.
   std::atomic<bool> isClosing = false;
@@ -86,20 +86,20 @@ class ClipDecoder {
 
   /// Protects the following members, which both threads use.
   mutable std::mutex mutex;
-  /// Notified when one of the members that `mutex` protects has changed.
+  /// Notified when one of the following members has changed.
   mutable std::condition_variable changed;
   std::deque<DecodedFrame> decodedFrames;
   /// Images that are no longer shown. Their memory is reused.
   std::vector<Image> shownImages;
-  /// When the latest shown frame ends.
+  /// When the latest shown frame ends, as in `DecodedFrame::end`.
   double shownUntil = 0;
   bool isPrepared = false, hasEnded = false, shouldRestart = false;
 
   // Only used by the decoder's thread: the start of the current loop iteration, and the end of its latest
   // frame.
   double loopStart = 0, loopEnd = 0;
-  /// The delay of the first video frame that the encoder has added, which is subtracted from all timestamps.
-  /// An intentional delay is kept.
+  /// By how many seconds the encoder has delayed the first video frame. This is subtracted from all
+  /// timestamps. 0 if the delay is intentional.
   double encoderDelay = 0;
   std::thread thread;
 };

@@ -19,7 +19,7 @@ class ClipSound : public AudioClip {
 
   ~ClipSound() override;
 
-  /// Can be called only once.
+  /// Returns the clip's only reader, so this can be called only once.
   std::unique_ptr<AudioReader> Open() const override;
 
   // The following functions can be called from any thread.

@@ -7,7 +7,7 @@
 namespace Plotvane {
 namespace {
 
-/// The library writes pixels in blocks of up to this size.
+/// libswscale writes pixels in blocks of up to this size.
 constexpr std::size_t BlockBytes = 128;
 
 /// Returns the frame's color matrix. If the file doesn't specify it, HD videos usually use BT.709 and smaller
@@ -24,7 +24,7 @@ FrameConverter::~FrameConverter() {
   if (converter) Av::sws_freeContext(converter);
 }
 
-/// Recreates the converter if the format has changed. `converter` is null if the format isn't supported.
+/// Recreates the converter if the format has changed. Sets `converter` to null if the format isn't supported.
 void FrameConverter::Prepare(const FrameFormat& newFormat) {
   if (format == newFormat) return;
   format = newFormat;
@@ -54,7 +54,8 @@ bool FrameConverter::Convert(const AVFrame& frame, Image& image) {
 
   // Frames begin with the top row, images with the bottom row.
   std::uint8_t* const topRow = &image.pixels[bytesPerRow * (height - 1)];
-  // The library writes whole blocks, also beyond the end of a row, where they could overwrite other rows.
+  // libswscale writes only whole blocks. If a row doesn't end with a whole block, the last one would
+  // overwrite the start of another row.
   const bool endsWithWholeBlock = bytesPerRow % BlockBytes == 0;
   if (endsWithWholeBlock) return ConvertRows(frame, topRow, -static_cast<std::ptrdiff_t>(bytesPerRow));
   return ConvertWithPadding(frame, topRow, bytesPerRow);

@@ -13,12 +13,12 @@ namespace {
 /// Supported file formats. Playlists aren't included because they can refer to other files.
 constexpr const char* SupportedContainers =
     "mov,mp4,m4a,3gp,3g2,mj2,matroska,webm,avi,ogg,mpegts,mpeg,flv,asf";
-/// Several frames must fit into memory at once.
+/// Maximum size of a video frame. Several frames must fit into memory at once.
 constexpr std::int64_t MaxPixels = 4096 * 2304;
 
 /// Limits each memory allocation of the libraries, in the whole process. A damaged file can declare tables
-/// that would exhaust memory. The largest frames, and the tables of a video of many hours, need a fifth of
-/// this limit.
+/// that would exhaust memory. Even the largest supported frames, and the tables of a video of many hours,
+/// need only a fifth of this limit.
 constexpr std::size_t MaxAllocationBytes = std::size_t{256} << 20;
 
 /// In seconds. Without this minimum, a damaged looping clip with zero-length frames would loop forever within
@@ -58,7 +58,7 @@ ErrorMessage MediaStream::Open(const std::filesystem::path& path, Kind kind,
   return error.empty() ? OpenDecoder(kind) : error;
 }
 
-/// Opens the file and finds its streams. Returns an error message, which is empty if that succeeds.
+/// Opens the file and finds its streams. Returns an error message, or an empty string on success.
 ErrorMessage MediaStream::OpenFile(const std::filesystem::path& path, const std::atomic<bool>& isCanceled) {
   // Only read regular files: a pipe, for example, could block forever.
   std::error_code ignored;
@@ -66,7 +66,7 @@ ErrorMessage MediaStream::OpenFile(const std::filesystem::path& path, const std:
 
   file = Av::avformat_alloc_context();
   if (!file) return ErrorText(AVERROR(ENOMEM));
-  // The library stops reading when this function returns 1.
+  // FFmpeg calls this function repeatedly while it reads the file, and stops reading if the result is 1.
   file->interrupt_callback = {
       [](void* flag) { return static_cast<const std::atomic<bool>*>(flag)->load() ? 1 : 0; },
       const_cast<std::atomic<bool>*>(&isCanceled)};
@@ -79,8 +79,8 @@ ErrorMessage MediaStream::OpenFile(const std::filesystem::path& path, const std:
   return result < 0 ? ErrorText(result) : "";
 }
 
-/// Selects the file's best stream of the given kind and opens its decoder. Returns an error message, which is
-/// empty if that succeeds.
+/// Selects the file's best stream of the given kind and opens its decoder. Returns an error message, or an
+/// empty string on success.
 ErrorMessage MediaStream::OpenDecoder(Kind kind) {
   const bool isVideo = kind == Kind::Video;
   const AVCodec* codec = nullptr;
@@ -110,9 +110,9 @@ ErrorMessage MediaStream::OpenDecoder(Kind kind) {
   return result < 0 ? ErrorText(result) : "";
 }
 
-/// Makes the library skip the packets of all other streams, which is faster than reading them. Don't use this
-/// for audio: after the end of the audio stream, a single read would skip the rest of the file while the
-/// mixer is waiting.
+/// Makes FFmpeg skip the packets of all other streams, which is faster than reading them. Don't use this for
+/// audio: after the end of the audio stream, a single read would skip the rest of the file while the mixer is
+/// waiting.
 void MediaStream::DiscardOtherStreams() {
   for (unsigned i = 0; i < file->nb_streams; ++i) {
     if (static_cast<int>(i) != streamIndex) file->streams[i]->discard = AVDISCARD_ALL;
@@ -157,7 +157,7 @@ void MediaStream::SendPacketToDecoder() {
 }
 
 /// Returns the timestamp with which the file begins, in seconds.
-double MediaStream::FileStart() const {
+double MediaStream::FileStartTime() const {
   return file->start_time == AV_NOPTS_VALUE ? 0 : static_cast<double>(file->start_time) / AV_TIME_BASE;
 }
 
@@ -169,7 +169,7 @@ void MediaStream::ReadFrameTime() {
   if (timestamp == AV_NOPTS_VALUE) {
     time += duration;
   } else {
-    time = static_cast<double>(timestamp) * secondsPerUnit - FileStart();
+    time = static_cast<double>(timestamp) * secondsPerUnit - FileStartTime();
   }
 
   duration = static_cast<double>(frame->pkt_duration) * secondsPerUnit;
@@ -182,7 +182,7 @@ void MediaStream::ReadFrameTime() {
 /// seeking.
 bool MediaStream::Seek(double seconds) {
   const double unitsPerSecond = 1 / av_q2d(file->streams[streamIndex]->time_base);
-  const std::int64_t timestamp = std::llround((FileStart() + seconds) * unitsPerSecond);
+  const std::int64_t timestamp = std::llround((FileStartTime() + seconds) * unitsPerSecond);
   hasFileEnded = hasEnded = false;
   time = duration = 0;
   Av::avcodec_flush_buffers(decoder);

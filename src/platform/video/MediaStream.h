@@ -44,13 +44,13 @@ class MediaStream {
 
  private:
   MediaStream() = default;
-  // These return an error message, which is empty if they succeed.
+  // `Open`, `OpenFile` and `OpenDecoder` return an error message, or an empty string on success.
   ErrorMessage Open(const std::filesystem::path& path, Kind kind, const std::atomic<bool>& isCanceled);
   ErrorMessage OpenFile(const std::filesystem::path& path, const std::atomic<bool>& isCanceled);
   ErrorMessage OpenDecoder(Kind kind);
   void DiscardOtherStreams();
   void SendPacketToDecoder();
-  double FileStart() const;
+  double FileStartTime() const;
   void ReadFrameTime();
 
   AVFormatContext* file = nullptr;
@@ -58,7 +58,7 @@ class MediaStream {
   AVPacket* packet = nullptr;
   AVFrame* frame = nullptr;
   int streamIndex = 0;
-  /// Whether all packets have been read, and whether all frames have been returned.
+  /// `hasFileEnded`: whether all packets have been read. `hasEnded`: whether all frames have been returned.
   bool hasFileEnded = false, hasEnded = false;
   double time = 0, duration = 0;
 };

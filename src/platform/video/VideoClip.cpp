@@ -12,11 +12,12 @@ VideoClip::VideoClip(const Output& output, const std::filesystem::path& file, bo
 }
 
 VideoClip::~VideoClip() {
-  // Stop the audio first: its fade-out may have to decode a little more.
+  // Stop the audio before canceling the decoder: the fade-out may still have to decode samples.
   source.Stop();
   decoder->Cancel();
-  // The job owns the image, because even freeing its memory takes a millisecond or more. The closed decoder
-  // is destroyed on the main thread, the only one that may delete textures.
+  // Closing the decoder and freeing the image would block the main thread for too long, so do both on a
+  // worker. The second callback then destroys the decoder on the main thread, the only one that may delete
+  // textures.
   output.workers.Run([decoder = decoder, image = std::move(image)] { decoder->Close(); },
                      [decoder = decoder] {});
 }

@@ -32,7 +32,7 @@ class VideoClip {
 
   /// Whether loading has finished, successfully or with an error.
   bool IsPrepared() const { return prepared; }
-  /// Why a prepared clip can't be shown; empty if it can.
+  /// Why a prepared clip can't be shown. Empty if there was no error.
   const std::string& Error() const { return decoder->Error(); }
   /// The texture that always holds the current video frame. Null until the clip is prepared.
   const TexturePtr& Texture() const { return texture; }

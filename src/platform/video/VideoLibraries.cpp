@@ -11,7 +11,7 @@ std::string FileName(const char* library, int version) {
   return "lib" + std::string(library) + ".so." + std::to_string(version);
 }
 
-/// Loads the libraries and resolves all functions. Returns an error message, which is empty if that succeeds.
+/// Loads the libraries and resolves all functions. Returns an error message, or an empty string on success.
 std::string LoadFunctions() {
   // The headers and the loaded libraries must have the same version.
   constexpr std::pair<const char*, int> LibraryVersions[] = {{"avutil", LIBAVUTIL_VERSION_MAJOR},

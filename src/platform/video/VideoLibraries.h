@@ -9,9 +9,9 @@ extern "C" {
 #include <libswscale/swscale.h>
 }
 
-/// FFmpeg's functions for decoding clips, each with its library. The libraries are loaded with the first clip
-/// instead of being linked: with about eighty dependencies, they would slow down every start of the
-/// application.
+/// The FFmpeg functions that decode clips, each with the name of its library. The libraries are loaded with
+/// the first clip. Linking them would slow down every start of the application, because they have about
+/// eighty dependencies.
 #define PLOTVANE_VIDEO_LIBRARIES(FUNCTION)         \
   FUNCTION(avutil, av_channel_layout_compare)      \
   FUNCTION(avutil, av_channel_layout_copy)         \
@@ -58,8 +58,8 @@ namespace Plotvane::Av {
 PLOTVANE_VIDEO_LIBRARIES(PLOTVANE_DECLARE)
 #undef PLOTVANE_DECLARE
 
-/// Loads the libraries on the first call. Thread-safe. Must be called before any of their functions. Returns
-/// an error message, which is empty if all functions are available.
+/// Loads the libraries on the first call. Must be called before any of their functions. Returns an error
+/// message, or an empty string on success. Thread-safe.
 const std::string& LoadLibraries();
 
 }  // namespace Plotvane::Av

@@ -48,7 +48,8 @@ void KeepScreenOn(SDL_Window* window, bool on) {
   if (on == isKeptOn) return;
   if (on) return SDL_DisableScreenSaver();
   SDL_EnableScreenSaver();
-  // Without a screen saver service, SDL suspends the X server's screen saver and never resumes it.
+  // Without a screen saver service, SDL suspends the X server's screen saver and never resumes it, so resume
+  // it here.
   SDL_SysWMinfo info;
   SDL_VERSION(&info.version);
   if (!SDL_GetWindowWMInfo(window, &info) || info.subsystem != SDL_SYSWM_X11) return;

@@ -6,8 +6,8 @@ struct SDL_Window;
 
 namespace Plotvane {
 
-/// The desktop's scale factor, e.g. 2 on a high-resolution display. 1 if the system measures windows in
-/// points and therefore scales them itself.
+/// Returns the factor by which windows must be enlarged, e.g. 2 on a high-resolution display. Returns 1 if
+/// the system scales windows itself.
 double DesktopScale();
 
 /// Sets the function to call when the connection to the display is lost, e.g. when the user logs out. The

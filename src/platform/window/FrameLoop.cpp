@@ -62,7 +62,7 @@ void FrameLoop::RunTimedFrame(FrameListener& listener) {
   float seconds = intervalSeconds;
   if (lastFrame) {
     seconds = std::min(std::chrono::duration<float>(now - *lastFrame).count(), MaxFrameSeconds);
-    // `OnIdle` may have returned before this frame was due.
+    // If `OnIdle` returned early, this frame starts before it was due: schedule the next one relative to now.
     nextFrame = std::min(nextFrame, now);
   } else {
     nextFrame = now;
@@ -75,7 +75,6 @@ void FrameLoop::RunTimedFrame(FrameListener& listener) {
   // Count from the time at which this frame was due, not from its start: otherwise each late wake-up would
   // delay all following frames. If the frame took longer than the interval, the next one is due immediately.
   nextFrame = std::max(nextFrame + interval, Time::clock::now());
-  // The listener works or waits until the next frame.
   listener.OnIdle(nextFrame);
 }
 

@@ -16,7 +16,8 @@ class FrameListener {
   /// Called when the application is paused, e.g. because its window was minimized, and when it resumes. There
   /// are no frames in between.
   virtual void OnPause(bool /*paused*/) {}
-  /// Called between two frames. The next frame is due at `until`, but starts when this function returns.
+  /// Called between two frames. The next frame is due at `until`, but starts when this function returns. By
+  /// default, sleeps until then.
   virtual void OnIdle(std::chrono::steady_clock::time_point until);
 };
 

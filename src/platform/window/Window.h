@@ -66,7 +66,8 @@ class Window {
   struct State;
 
   explicit Window(std::unique_ptr<State> state);
-  /// Pixels per point, the unit of window sizes and mouse events. 1 on most desktops, 2 or 3 on phones.
+  /// Number of pixels per point. Points are the unit of window sizes and mouse events. 1 on most desktops, 2
+  /// or 3 on phones.
   float PixelDensity() const;
 
   std::unique_ptr<State> state;

@@ -61,7 +61,7 @@ void HandleCrash(int signal) {
 CrashReportFile::CrashReportFile(std::filesystem::path file) {
   reportPath = file.native();
   currentValueText = &valueTexts[0];
-  // The first call of `backtrace` loads a library, which isn't safe in a signal handler.
+  // Call `backtrace` once now: its first call loads a library, which isn't safe in a signal handler.
   void* unused;
   backtrace(&unused, 1);
   const stack_t stack{.ss_sp = handlerStack.data(), .ss_flags = 0, .ss_size = handlerStack.size()};

@@ -43,7 +43,7 @@ int StartProgram(std::string program, std::string argument) {
   return error;
 }
 
-/// Returns the start of the link up to the colon, in lower case. Empty if there is no colon.
+/// Returns the scheme of a link in lower case, with its colon, such as "https:". Empty if there is no colon.
 std::string GetScheme(const std::string& link) {
   return ToLower(link.substr(0, link.find(':') + 1));
 }

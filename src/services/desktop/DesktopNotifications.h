@@ -34,13 +34,13 @@ class DesktopNotifications : public Notifications {
   std::condition_variable changed;
   /// Notifications that aren't shown yet, by id.
   std::map<int, Notification> scheduled;
-  /// Ids of notifications that must be closed if they are shown.
+  /// Ids of canceled notifications, which `thread` must close if they are on the screen.
   std::vector<int> canceledIds;
   bool isStopping = false;
 
-  /// The desktop's ids of the notifications that were shown, by our ids. Only used on `thread`.
+  /// Maps our ids of notifications that were shown to the desktop's ids. Only used on `thread`.
   std::map<int, std::uint32_t> desktopIds;
-  /// Started by the first notification.
+  /// Runs `ProcessNotifications`. Started by the first call of `Schedule`.
   std::thread thread;
 };
 

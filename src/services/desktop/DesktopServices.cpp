@@ -6,7 +6,7 @@
 
 namespace Plotvane {
 
-ExternalServices DesktopServices(const Folders& folders) {
+ExternalServices CreateDesktopServices(const Folders& folders) {
   ExternalServices services;
   services.crashReports = std::make_shared<CrashReportFile>(folders.data / "crash.txt");
   services.notifications = std::make_shared<DesktopNotifications>();

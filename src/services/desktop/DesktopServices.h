@@ -7,6 +7,6 @@ namespace Plotvane {
 
 /// Returns the services of a desktop computer: notifications, links, and crash reports in the data folder.
 /// The other services do nothing.
-ExternalServices DesktopServices(const Folders& folders);
+ExternalServices CreateDesktopServices(const Folders& folders);
 
 }  // namespace Plotvane

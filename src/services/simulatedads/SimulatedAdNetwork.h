@@ -35,7 +35,7 @@ class SimulatedAdNetwork : public RewardedVideoNetwork {
   const std::shared_ptr<Ui::Element> card;
   Ui::Text* countdownText = nullptr;
   Ui::Element* progressBar = nullptr;
-  /// Elements that are only visible during or after the countdown.
+  /// `running` is visible during the countdown, `finished` after it.
   Ui::Element *running = nullptr, *finished = nullptr;
   float secondsLeft = 0;
 };

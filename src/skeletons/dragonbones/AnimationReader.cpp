@@ -27,7 +27,7 @@ void AddChannel(std::vector<Channel<Pose>>& channels, int index, float Pose::*me
   if (hasChange) channels.push_back({index, member, MakeKeys(frames, values)});
 }
 
-/// Adds a channel for one member of the frames' poses.
+/// Adds a channel for one member of the frames' poses: `poses[i]` is the pose at `frames[i]`.
 template <class Pose>
 void AddChannel(std::vector<Channel<Pose>>& channels, int index, float Pose::*member, const Pose& setup,
                 const std::vector<Frame>& frames, const std::vector<Pose>& poses) {
@@ -36,10 +36,11 @@ void AddChannel(std::vector<Channel<Pose>>& channels, int index, float Pose::*me
   AddChannel(channels, index, member, setup, frames, values);
 }
 
-/// Returns the rotation between two frames, in degrees, counterclockwise. `shortest`: the rotation in the
-/// shorter direction. `clockwiseTurns`: the direction and number of turns in the file. 0 means the shorter
-/// direction, 1 clockwise by less than a full turn, 2 clockwise by one more full turn, and so on. Negative
-/// numbers mean counterclockwise.
+/// Returns the counterclockwise rotation between two frames, in degrees.
+///  - `shortest`: the rotation in the shorter direction, without full turns
+///  - `clockwiseTurns`: the direction and the number of turns, as stored in the file. 0 means the shorter
+///    direction, 1 clockwise by less than a full turn, 2 clockwise by one more full turn, and so on. Negative
+///    numbers mean counterclockwise.
 ///
 /// Example: if `shortest` is 20, 1 clockwise turn results in -340, and 2 clockwise turns in -700.
 float AddFullTurns(float shortest, float clockwiseTurns) {
@@ -54,7 +55,7 @@ float AddFullTurns(float shortest, float clockwiseTurns) {
 std::vector<float> ReadRotations(const std::vector<Frame>& frames, const char* member, float setup) {
   std::vector<float> rotations;
   for (std::size_t i = 0; i < frames.size(); ++i) {
-    // Clockwise in the file, and relative to the setup pose.
+    // The file stores clockwise angles, relative to the setup pose.
     const float angle = setup - Number(*frames[i].data, member);
     if (i == 0) {
       rotations.push_back(angle);
@@ -85,7 +86,7 @@ class BoneChannels {
     AddChannel(channels, bone, &BonePose::rotation, setup, frames,
                ReadRotations(frames, member, setup.rotation));
   }
-  /// `readSkew` returns the clockwise angle.
+  /// `readSkew` returns the skew angle of a frame, which is clockwise.
   void AddShear(const std::vector<Frame>& frames, float (*readSkew)(const Json& data)) {
     Add(&BonePose::shearY, frames, [&](const Json& data) { return setup.shearY - readSkew(data); });
   }
@@ -101,7 +102,7 @@ class BoneChannels {
   const BonePose& setup;
 };
 
-/// Format 5.0: each frame has a complete transform.
+/// Reads bone animations of format 5.0, in which each frame has a complete transform.
 void ReadTransformFrames(const Json& list, float frameRate, BoneChannels& channels) {
   static const Json noTransform = Json::object();
   std::vector<Frame> frames = ReadFrames(list, frameRate);
@@ -116,7 +117,7 @@ void ReadTransformFrames(const Json& list, float frameRate, BoneChannels& channe
                     [](const Json& data) { return WrapDegrees(Number(data, "skX") - Number(data, "skY")); });
 }
 
-/// Format 5.5: position, scale and rotation have separate frames.
+/// Reads bone animations of format 5.5, in which position, scale and rotation have separate frames.
 void ReadSeparateFrames(const Json& timeline, float frameRate, BoneChannels& channels) {
   channels.AddPosition(ReadFrames(List(timeline, "translateFrame"), frameRate));
   channels.AddScale(ReadFrames(List(timeline, "scaleFrame"), frameRate), "x", "y");
@@ -157,7 +158,7 @@ class DeformKeyWriter {
     }
   }
 
-  /// Adds the keys of a frame: one for each segment of its easing curve, or a single one without a curve.
+  /// Adds the keys of a frame: one for each segment of its easing curve, or a single key if it has no curve.
   void AddKeys(const Frame& frame, const VertexOffsets& offsets, const VertexOffsets& nextOffsets,
                std::vector<DeformKey>& keys) const {
     const std::vector<Key> relativeKeys = MakeRelativeKeys(frame);
@@ -185,7 +186,7 @@ class DeformKeyWriter {
   /// Sets the key's offsets by interpolating between those of two frames. `fraction`: 0 for `from`, 1 for
   /// `to`.
   void SetOffsets(DeformKey& key, const VertexOffsets& from, const VertexOffsets& to, float fraction) const {
-    // Store only the range of vertices that move.
+    // Only store offsets for the range of vertices that move.
     std::size_t firstNumber = from.first, endNumber = from.End();
     if (fraction > 0) {
       firstNumber = std::min(firstNumber, to.first);
@@ -273,7 +274,7 @@ void ArmatureReader::ReadDisplayFrames(const Json& list, const char* member, int
 
 void ArmatureReader::ReadColorFrames(const Json& list, int slot, Animation& animation) {
   const std::vector<Frame> frames = ReadFrames(list, frameRate);
-  // Files of format 5.5 use either name.
+  // Files of format 5.5 call the color either "color" or "value".
   const auto findColor = [](const Frame& frame) {
     const Json* const color = Find(*frame.data, "color");
     return color ? color : Find(*frame.data, "value");
@@ -337,7 +338,7 @@ void ArmatureReader::ReadDrawOrders(const Json& source, Animation& animation) {
   for (const Frame& frame : ReadFrames(List(*timeline, "frame"), frameRate)) {
     DrawOrder& order = animation.drawOrders.emplace_back();
     order.time = frame.time;
-    // Pairs of a slot and its distance from the original position.
+    // The list has two numbers for each moved slot: its index, and the number of positions by which it moves.
     const std::vector<float> numbers = Numbers(*frame.data, "zOrder");
     std::vector<std::pair<int, int>> moves;
     for (std::size_t i = 0; i + 1 < numbers.size(); i += 2) {
@@ -345,7 +346,7 @@ void ArmatureReader::ReadDrawOrders(const Json& source, Animation& animation) {
       Expect(std::abs(slot) < 1e6F && std::abs(distance) < 1e6F, "a draw order has too large numbers");
       moves.emplace_back(static_cast<int>(slot), static_cast<int>(distance));
     }
-    // Without moves, the slots return to the order of the setup pose.
+    // Without moves, leave `order.slots` empty: it then stands for the original order.
     if (moves.empty()) continue;
     dataLimit.Add(model.slots.size());
     order.slots = ReorderSlots(model.slots.size(), moves);

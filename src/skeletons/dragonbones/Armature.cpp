@@ -13,7 +13,7 @@ struct Armature::NestedArmature {
   NestedArmature(const AppliedSkin* skin, const DataPtr& data, ModelPtr model, const Affine& toBone)
       : skin(skin), toBone(toBone), armature(data, std::move(model)) {}
 
-  /// The skin that it belongs to; null for the outer armature's own displays.
+  /// The skin that the nested armature belongs to; null if it is one of the outer armature's own displays.
   const AppliedSkin* skin;
   /// Represents the nested armature in `outfit`. It has no shape and isn't drawn.
   Attachment placeholder;
@@ -80,14 +80,14 @@ void Armature::Start(const Animation& newAnimation, int newPlayCount) {
     if (!slots[slot].isSetByCaller) slots[slot].display = display;
   };
   for (std::size_t slot = 0; slot < slots.size(); ++slot) setDisplay(slot, model->setupDisplays[slot]);
-  // Then set the displays that the new animation shows for its whole duration.
+  // Then select the displays that the new animation shows for its whole duration.
   const auto animationIndex = animation - model->skeleton->animations.data();
   for (const auto& [slot, display] : model->constantDisplays[animationIndex]) setDisplay(slot, display);
 }
 
-// Nested armatures play their own animations, which can't be rewound: they are advanced by the time since the
-// previous position.
-void Armature::PoseAt(const Animation& newAnimation, float progress) {
+// Nested armatures play their own animations, which can't seek. They are only advanced by the difference if
+// the new position is later than the previous one.
+void Armature::SeekAnimation(const Animation& newAnimation, float progress) {
   const bool isCurrent = animation == &newAnimation && !IsLooping();
   if (!isCurrent) Start(newAnimation, /*newPlayCount=*/1);
   const double newTime = static_cast<double>(newAnimation.duration) * progress;
@@ -142,7 +142,7 @@ Armature::NestedArmature* Armature::FindNestedArmature(const Attachment* attachm
   return nullptr;
 }
 
-// Creating a skin is expensive, so existing skins are reused.
+// Reuses the skin if it has been created before, because creating a skin is expensive.
 void Armature::ReplaceSkin(const DataPtr& source) {
   if (!source->File().first || !source->File().first->hasSkin) return;
   const auto known = std::ranges::find(skins, source, &AppliedSkin::source);
@@ -205,8 +205,9 @@ void Armature::SetBoneOffset(const BoneOffset& offset) {
 bool Armature::UpdatePose() {
   if (!hasChanged) return false;
   hasChanged = false;
-  // Unused skins are deleted here rather than in `ReplaceSkin`: when a scene is rebuilt, it applies all skins
-  // of a character again, one after another, and would have to create each of them again.
+  // Delete unused skins here rather than in `ReplaceSkin`. Rebuilding a scene applies all skins of a
+  // character again, one after another. If each call deleted the skin that it replaces, all of them would
+  // have to be created again.
   DeleteUnusedSkins();
   PoseSkeleton();
   UpdateNestedArmatures();
@@ -243,9 +244,9 @@ void Armature::UpdateNestedArmatures() {
 }
 
 // Adds the triangles of all slots to the mesh, from back to front.
-void Armature::AddTo(SkeletonMesh& mesh, const Affine& transform, const Color& tint) const {
+void Armature::AddToMesh(SkeletonMesh& mesh, const Affine& transform, const Color& tint) const {
   if (nestedArmatures.empty()) return mesh.Add(skeleton, transform, tint);
-  // Nested armatures are drawn at the position of their slot in the draw order.
+  // Add the slots one by one, so that nested armatures are drawn at their slot's position in the draw order.
   const std::vector<std::uint16_t>* const drawOrder = skeleton.pose.drawOrder;
   for (std::size_t i = 0; i < slots.size(); ++i) {
     const int slot = drawOrder ? (*drawOrder)[i] : static_cast<int>(i);
@@ -255,9 +256,9 @@ void Armature::AddTo(SkeletonMesh& mesh, const Affine& transform, const Color& t
       mesh.AddSlot(skeleton, slot, transform, tint);
       continue;
     }
-    const Affine& boneToArmature = skeleton.ToSkeleton(model->skeleton->slots[slot].bone);
-    nested->armature.AddTo(mesh, transform * boneToArmature * nested->toBone,
-                           tint * Color{pose.r, pose.g, pose.b, pose.a});
+    const Affine& boneToArmature = skeleton.BoneToSkeleton(model->skeleton->slots[slot].bone);
+    nested->armature.AddToMesh(mesh, transform * boneToArmature * nested->toBone,
+                               tint * Color{pose.r, pose.g, pose.b, pose.a});
   }
 }
 

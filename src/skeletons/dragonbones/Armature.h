@@ -21,25 +21,25 @@ class Armature {
 
   const ArmatureModel& GetModel() const { return *model; }
 
-  // Animations of the model. One plays at a time.
+  // Functions for playing animations of the model. Only one animation plays at a time.
 
   /// Plays the animation from its start. The file specifies how many times it repeats.
   void Play(const Animation& animation) { Start(animation, animation.playCount); }
   /// Seeks to a position in the animation: 0 is its start, 1 its end.
-  void PoseAt(const Animation& animation, float progress);
-  /// Keeps the current pose.
+  void SeekAnimation(const Animation& animation, float progress);
+  /// Stops the animation. The armature keeps its current pose.
   void Stop() { isPlaying = false; }
   bool IsLooping() const { return animation && playCount <= 0; }
   void Advance(float seconds);
 
-  /// Selects the display of a slot by its index; a negative index hides the slot. Animations can still switch
-  /// the display afterwards. If the display is a nested armature, its animation restarts.
+  /// Selects which of its displays a slot shows, by index; a negative index hides the slot. Animations can
+  /// still switch to another display afterwards. If the display is a nested armature, its animation restarts.
   void SetDisplay(int slot, int display);
   /// Replaces the displays of the slots with those of the first armature in another file. Slots are matched
   /// by name; those without a match keep their displays.
   void ReplaceSkin(const DataPtr& source);
 
-  /// Moves and rotates a bone relative to its parent, in addition to the animation.
+  /// An additional movement and rotation of a bone relative to its parent, on top of the animation.
   struct BoneOffset {
     int bone = 0;
     Vec2 offset;
@@ -48,15 +48,15 @@ class Armature {
 
     bool operator==(const BoneOffset&) const = default;
   };
-  /// Replaces the bone's previous offset.
+  /// Sets the offset of a bone. Replaces its previous offset.
   void SetBoneOffset(const BoneOffset& offset);
 
   /// Computes the transforms of the bones. Returns false if nothing has changed since the last call.
   bool UpdatePose();
-  /// The transform from bone space to armature space, as of the last `UpdatePose`.
-  const Affine& ToArmature(int bone) const { return skeleton.ToSkeleton(bone); }
-  /// Adds the armature to a mesh, as of the last `UpdatePose`.
-  void AddTo(SkeletonMesh& mesh, const Affine& transform = {}, const Color& tint = {}) const;
+  /// Returns the transform from bone space to armature space that the last `UpdatePose` computed.
+  const Affine& BoneToArmature(int bone) const { return skeleton.BoneToSkeleton(bone); }
+  /// Adds the images of the armature to a mesh, in the pose that the last `UpdatePose` computed.
+  void AddToMesh(SkeletonMesh& mesh, const Affine& transform = {}, const Color& tint = {}) const;
 
  private:
   struct NestedArmature;
@@ -65,9 +65,11 @@ class Armature {
 
   void Start(const Animation& newAnimation, int newPlayCount);
 
-  /// Returns the attachment that the slot shows unless the animation switches it; may be null.
+  /// Returns the attachment of the slot's selected display, which the slot shows unless the animation
+  /// switches it. May be null.
   const Attachment* SelectedAttachment(std::size_t slot) const;
-  /// Returns null if the attachment isn't the placeholder of a nested armature.
+  /// Returns the nested armature that this attachment is the placeholder of, or null if it isn't a
+  /// placeholder.
   NestedArmature* FindNestedArmature(const Attachment* attachment) const;
   /// Creates the nested armatures among a slot's displays, and puts their placeholders into `attachments`.
   /// `skin`: null for the armature's own displays.
@@ -78,7 +80,7 @@ class Armature {
   /// Deletes skins that are no longer used by any slot.
   void DeleteUnusedSkins();
 
-  // Steps of `UpdatePose`.
+  // The steps of `UpdatePose`
   void PoseSkeleton();
   void UpdateNestedArmatures();
 
@@ -91,7 +93,7 @@ class Armature {
   double time = 0;
   /// How many times to play the animation; 0 for an endless loop.
   int playCount = 0;
-  /// How many times the animation has reached its end.
+  /// How many times the animation has reached its end since it was started.
   double completedPlays = 0;
   bool isPlaying = false;
 
@@ -100,7 +102,7 @@ class Armature {
     int display = -1;
     /// Whether `display` was set by `SetDisplay`. If so, animations don't reset it when they start.
     bool isSetByCaller = false;
-    /// Null if the slot uses the armature's own displays.
+    /// The skin that provides the slot's displays; null if the slot uses the armature's own displays.
     const AppliedSkin* skin = nullptr;
   };
   std::vector<SlotState> slots;

@@ -13,7 +13,7 @@ constexpr std::size_t MatrixSize = 6;
 
 BonePose ReadPose(const Json* transform) {
   if (!transform) return {};
-  // "skY" is the direction of the x axis, "skX" that of the y axis.
+  // "skY" is the rotation of the x axis, "skX" that of the y axis.
   const float rotation = Number(*transform, "skY"), skew = Number(*transform, "skX") - rotation;
   return {.x = Number(*transform, "x"),
           .y = -Number(*transform, "y"),
@@ -24,7 +24,7 @@ BonePose ReadPose(const Json* transform) {
 }
 
 Affine ToAffine(const BonePose& pose) {
-  Affine transform = Axes(pose);
+  Affine transform = ComputeAxes(pose);
   transform.x = pose.x;
   transform.y = pose.y;
   return transform;
@@ -71,7 +71,7 @@ std::vector<int> SortParentsFirst(const std::vector<int>& parents) {
   std::vector<int> order;
   std::vector<char> isSorted(parents.size());
   for (int i = 0; i < static_cast<int>(parents.size()); ++i) {
-    // The bone and its ancestors, as far as they aren't in `order` yet.
+    // The bone and its ancestors, except those that are already in `order`.
     std::vector<int> newBones;
     for (int bone = i; bone >= 0 && !isSorted[bone]; bone = parents[bone]) {
       const bool isCycle = newBones.size() == parents.size();
@@ -322,7 +322,8 @@ AttachmentPtr ArmatureReader::ReadMesh(const Json& source, int slot, const Displ
   return mesh;
 }
 
-// The file contains the transforms of the mesh and its bones to armature space, at the time of binding.
+// The bind pose consists of the transforms from mesh space and from each bone's space to armature space, at
+// the time when the mesh was attached to the bones.
 std::map<int, Affine> ArmatureReader::ReadBindPose(const Json& source) const {
   // "bonePose" has the index and the matrix of one bone after another.
   constexpr std::size_t BonePoseSize = 1 + MatrixSize;

@@ -11,7 +11,7 @@ namespace Plotvane::Skeletons::Dragonbones {
 
 /// Indices of bones or slots by name. If several have the same name, the first one is used.
 using IndexByName = std::map<std::string, int, std::less<>>;
-/// Returns -1 if the name is unknown.
+/// Finds the index of a name. Returns -1 if the name is unknown.
 int FindIndex(const std::string& name, const IndexByName& indices);
 
 /// Reads a color transform, which has a factor and an offset for each channel. The offset also brightens
@@ -19,8 +19,8 @@ int FindIndex(const std::string& name, const IndexByName& indices);
 SlotPose ReadColor(const Json& color);
 ConstraintPose ReadIkPose(const Json& constraint);
 
-/// Limits the memory for animations. Otherwise, a small malformed file could exhaust it, because each key of
-/// a mesh deformation or draw order is expanded to the whole mesh or to all slots.
+/// Limits the memory for animations. A small malformed file could otherwise exhaust it: a key that deforms a
+/// mesh can store offsets for the whole mesh, and a key that changes the draw order lists all slots.
 class AnimationDataLimit {
  public:
   /// Throws a FileFormatError if there are too many values.
@@ -49,7 +49,8 @@ class ArmatureReader {
   /// Converts a bone index of the file to that of the model. Throws if it is invalid.
   int ToModelBone(float fileIndex) const;
 
-  // Bones, slots and displays.
+  // Functions that read bones, slots and displays
+
   void ReadBones();
   void ReadSlots();
   void ReadIkConstraints();
@@ -62,10 +63,11 @@ class ArmatureReader {
                    const std::map<int, Affine>& toBones, Shape& shape) const;
   /// Reads the linked meshes of a slot, which reuse the mesh of another display with a different image.
   void ReadLinkedMeshes(const Json& sources, int slot);
-  /// `display` must belong to the slot.
+  /// Assigns a mesh to one of the slot's displays.
   void SetMesh(Display& display, int slot, const AttachmentPtr& mesh);
 
-  // Animations.
+  // Functions that read animations
+
   void ReadAnimation(const Json& source);
   void ReadBoneFrames(const Json& source, Animation& animation);
   void ReadSlotFrames(const Json& source, Animation& animation, std::vector<SlotDisplay>& constantDisplays);
@@ -83,8 +85,8 @@ class ArmatureReader {
   IndexByName boneIndices, slotIndices;
   /// Maps the file's bone indices to those of the model, which lists parents before their children.
   std::vector<int> modelBones;
-  /// For each `Attachment::deformId`, the transforms from mesh space to the spaces of the bones that move the
-  /// mesh.
+  /// By `Attachment::deformId`: for each bone that moves the mesh, the transform from mesh space to bone
+  /// space.
   std::vector<std::map<int, Affine>> meshToBones;
   AnimationDataLimit dataLimit;
 };

@@ -13,7 +13,7 @@ namespace Plotvane::Skeletons::Dragonbones {
 /// pixels, with y down.
 struct AtlasFile {
   struct SubTexture {
-    /// Position in the atlas, and the size of the upright image.
+    /// Position of the image in the atlas, and its size before any rotation.
     Rect area;
     /// Whether the image is stored rotated by 90 degrees clockwise.
     bool isRotated = false;
@@ -29,8 +29,8 @@ struct AtlasFile {
   /// By name.
   std::map<std::string, SubTexture, std::less<>> subTextures;
 
-  /// Returns null if the text isn't a valid atlas file, with the reason in `error`. Also returns null if
-  /// `imagePath` is missing, but doesn't treat that as an error.
+  /// Returns null if the text isn't a valid atlas file; `error` receives the reason. If only `imagePath` is
+  /// missing, returns null without setting `error`.
   static std::shared_ptr<const AtlasFile> Read(std::string_view text, std::string& error);
 };
 

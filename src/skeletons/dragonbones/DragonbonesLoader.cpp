@@ -136,15 +136,15 @@ std::string DragonbonesLoader::ImagePath(const std::string& atlasPath, const std
     return position != std::string::npos && position > 0;
   };
   std::string folder = atlasPath;
-  // Some tools write the path on the author's disk. The resource path begins after "Resources/".
+  // Some tools write the full path on the author's disk. The resource path is the part after "Resources/".
   const std::size_t resources = folder.rfind("Resources");
   if (isFoundAfterStart(resources)) folder.erase(0, resources + std::string_view("Resources/").size());
   const std::size_t slash = folder.rfind('/');
   folder.erase(isFoundAfterStart(slash) ? slash + 1 : 0);
 
   std::string path = folder + imageName;
-  // If the image name has no extension, the path is cut off at the last dot in a folder's name. Existing
-  // files rely on this.
+  // Replace the extension by ".png". If the image name has no extension, this cuts off the path at the last
+  // dot in a folder's name. Existing files rely on this behavior.
   const std::size_t extension = path.rfind('.');
   if (isFoundAfterStart(extension)) path.erase(extension);
   return path + ".png";

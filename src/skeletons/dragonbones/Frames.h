@@ -24,11 +24,11 @@ struct Frame {
   std::vector<CurveSegment> curve;
 };
 
-/// `frameRate`: the number of time units per second in the file.
+/// Reads the keyframes of a timeline. `frameRate`: frames per second. The file measures durations in frames.
 std::vector<Frame> ReadFrames(const Json& frames, float frameRate);
 
-/// Converts a frame to keys: one for each segment of its easing curve, or a single one without a curve. Their
-/// values are relative: 0 is the value of this frame, 1 that of the next one.
+/// Converts a frame to keys: one for each segment of its easing curve, or a single key if it has no curve.
+/// The values of the keys are relative: 0 stands for the value of this frame, 1 for that of the next one.
 std::vector<Key> MakeRelativeKeys(const Frame& frame);
 
 /// Creates the keys of an animated number that has the value `values[i]` at `frames[i]`.

@@ -14,8 +14,9 @@ Retargeter::Retargeter(const Model& from, const Model& to) {
       continue;
     }
     const Replacement parent = bone.parent < 0 ? Replacement() : replacements[bone.parent];
-    // Keep the bone's position relative to its parent.
-    const Affine toParent = Compose(bone, {}, bone.setup);
+    // Without a matching bone, use the parent's replacement, and keep the bone's position relative to its
+    // parent.
+    const Affine toParent = ComputeTransform(bone, {}, bone.setup);
     replacements.push_back({parent.bone, parent.toBone * toParent});
   }
 }
@@ -34,7 +35,8 @@ AttachmentPtr Retargeter::Retarget(const Attachment& attachment, int slotBone) c
   }
   const auto retargeted = std::make_shared<Attachment>(attachment);
   retargeted->shape = shape;
-  // Deform ids are only unique within a file: animations of the new skeleton would deform the wrong mesh.
+  // Remove the deform id. It is only unique within a file, so animations of the new skeleton would deform the
+  // wrong mesh.
   retargeted->deformId = -1;
   return retargeted;
 }

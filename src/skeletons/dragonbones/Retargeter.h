@@ -6,13 +6,14 @@
 
 namespace Plotvane::Skeletons::Dragonbones {
 
-/// Transfers attachments from one skeleton to the bones of another.
+/// Converts attachments of one skeleton so that they can be used with another skeleton.
 class Retargeter {
  public:
   Retargeter(const Model& from, const Model& to);
 
-  /// Bones of weighted meshes are matched by name. Other attachments are moved to `slotBone`, the bone of the
-  /// new slot.
+  /// Returns a copy of the attachment that is attached to the bones of the new skeleton. The bones of a
+  /// weighted mesh are replaced by those with the same names. Any other attachment is attached to `slotBone`,
+  /// the bone of its new slot.
   AttachmentPtr Retarget(const Attachment& attachment, int slotBone) const;
 
  private:
@@ -22,7 +23,7 @@ class Retargeter {
     /// The transform from the old bone's space to that of the new one.
     Affine toBone;
   };
-  /// For each bone of the old skeleton.
+  /// The replacement for each bone of the old skeleton.
   std::vector<Replacement> replacements;
 };
 

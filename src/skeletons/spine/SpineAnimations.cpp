@@ -17,7 +17,8 @@ constexpr std::size_t MaxDrawOrderEntries = 5'000'000;
 struct KeyMember {
   const char* name;
   float defaultValue = 0;
-  // Files store bone values relative to the setup pose: rotations as an offset from it, scales as a factor.
+  // Convert a stored number to the final value. Files store bone values relative to the setup pose: rotations
+  // as an offset from it, scales as a factor.
   float factor = 1, offset = 0;
 
   float ToFinalValue(float stored) const { return stored * factor + offset; }
@@ -37,9 +38,9 @@ class AnimationReader {
   Animation Read(const std::string& name, const Json& json) {
     animation.name = name;
     for (const auto& [bone, timelines] : Members(json, "bones").items())
-      ReadBone(FindIndex(builder.bones, bone), timelines);
+      ReadBoneTimelines(FindIndex(builder.bones, bone), timelines);
     for (const auto& [slot, timelines] : Members(json, "slots").items())
-      ReadSlot(FindIndex(builder.slots, slot), timelines);
+      ReadSlotTimelines(FindIndex(builder.slots, slot), timelines);
     ReadConstraints(json);
     ReadDeforms(Members(json, "deform"), DeformFormat::Keys);
     ReadDeforms(Members(json, "attachments"), DeformFormat::Timelines);
@@ -57,9 +58,10 @@ class AnimationReader {
     return time;
   }
 
-  /// Reads the time and easing of a key, but not its value. If the key animates several numbers, its "curve"
-  /// lists the control points of all of them: time 1, value 1, time 2, value 2 of the first number, then
-  /// those of the second one, and so on. `component`: the index of the number whose curve to read.
+  /// Reads the time and the easing curve of a key, but not its value. A key can animate several numbers, such
+  /// as x and y. Its "curve" then lists four numbers for each of them, one after another: time and value of
+  /// the first control point, and those of the second one. `component`: which of the animated numbers to read
+  /// the curve of.
   Key ReadKey(const Json& json, std::size_t component, const auto& toFinalValue) {
     constexpr std::size_t NumbersPerCurve = 4;
     Key key{.time = ReadTime(json)};
@@ -77,7 +79,7 @@ class AnimationReader {
     return key;
   }
 
-  /// Animates one number of a bone, slot or constraint. `component`: see `ReadKey`.
+  /// Adds a channel for one number of a bone, slot or constraint. `component`: see `ReadKey`.
   template <class Part>
   void AddChannel(std::vector<Channel<Part>>& channels, int index, float Part::*value, const Json& keys,
                   std::size_t component, const KeyMember& member) {
@@ -92,7 +94,7 @@ class AnimationReader {
 
   // --- Bones
 
-  void ReadBone(int bone, const Json& timelines) {
+  void ReadBoneTimelines(int bone, const Json& timelines) {
     const BonePose& setup = builder.model.bones[bone].setup;
     const auto readOffset = [&](const char* timeline, std::size_t component, float BonePose::*value,
                                 const char* name) {
@@ -121,7 +123,7 @@ class AnimationReader {
 
   // --- Slots
 
-  void ReadSlot(int slot, const Json& timelines) {
+  void ReadSlotTimelines(int slot, const Json& timelines) {
     constexpr std::array light{&SlotPose::r, &SlotPose::g, &SlotPose::b, &SlotPose::a};
     constexpr std::array dark{&SlotPose::darkR, &SlotPose::darkG, &SlotPose::darkB};
     const auto lightWithoutAlpha = std::span(light).first(3);
@@ -183,7 +185,7 @@ class AnimationReader {
     ReadFlag(constraint, &ConstraintPose::stretches, keys, "stretch", false);
   }
 
-  /// Booleans change at a key and aren't interpolated.
+  /// Reads the keys of a boolean. It changes at each key, without interpolation.
   void ReadFlag(int constraint, float ConstraintPose::*value, const Json& keys, const char* name,
                 bool defaultValue) {
     if (keys.empty()) return;
@@ -216,8 +218,8 @@ class AnimationReader {
     ReadMixTimeline(constraint, List(timelines, "mix"));
   }
 
-  /// Some files call the number "value", others use the name of the timeline. Keys omit the number if it is
-  /// 0, so all of them must be checked for the name.
+  /// The number is called "value" in some files, and has the name of the timeline in others. Keys omit it if
+  /// it is 0, so all keys must be checked to find out which name the file uses.
   void ReadPathTimeline(int constraint, float ConstraintPose::*value, const Json& keys, const char* name) {
     const bool hasName = std::ranges::any_of(keys, [&](const Json& key) { return key.contains(name); });
     AddChannel(animation.constraints, constraint, value, keys, 0, {.name = hasName ? name : "value"});
@@ -228,7 +230,7 @@ class AnimationReader {
   enum class DeformFormat {
     /// Each attachment has a list of keys.
     Keys,
-    /// Each attachment has an object with several timelines, one of them named "deform". Since version 4.1.
+    /// Since version 4.1, each attachment has an object with several timelines, one of them named "deform".
     Timelines,
   };
 
@@ -281,7 +283,7 @@ class AnimationReader {
     for (const Json& json : keys) {
       DrawOrder& order = Append(animation.drawOrders, {.time = ReadTime(json)});
       const Json& offsets = List(json, "offsets");
-      // Without offsets, the slots return to the order of the model.
+      // Without offsets, leave `order.slots` empty: it then stands for the order of the model.
       if (offsets.empty()) continue;
       std::vector<std::pair<int, int>> moves;
       for (const Json& move : offsets)

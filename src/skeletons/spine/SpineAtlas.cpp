@@ -11,7 +11,7 @@ namespace {
 
 /// Splits off and returns the text before the first separator, or all of it if there is none. Also removes
 /// the separator.
-std::string_view TakeUntil(std::string_view& text, char separator) {
+std::string_view ReadUntil(std::string_view& text, char separator) {
   const std::size_t end = text.find(separator);
   const std::string_view taken = text.substr(0, end);
   text = end == std::string_view::npos ? std::string_view{} : text.substr(end + 1);
@@ -24,7 +24,7 @@ using Numbers = std::array<float, 4>;
 Numbers ReadNumbers(std::string_view text) {
   Numbers numbers{};
   for (float& number : numbers) {
-    const std::string_view digits = Trimmed(TakeUntil(text, ','));
+    const std::string_view digits = Trimmed(ReadUntil(text, ','));
     int integer = 0;
     std::from_chars(digits.data(), digits.data() + digits.size(), integer);
     number = static_cast<float>(integer);
@@ -32,17 +32,18 @@ Numbers ReadNumbers(std::string_view text) {
   return numbers;
 }
 
-/// A region in the units of the file: pixels, with y pointing down.
+/// A region as stored in the file: in pixels, with y pointing down.
 struct PackedRegion {
   std::string name;
-  /// The area on the page. The width and height are those of the unrotated image.
+  /// The area on the page. If the image is rotated there, `width` and `height` are those before the rotation.
   float x = 0, y = 0, width = 0, height = 0;
   /// The size of the original image, and the margins that were trimmed at its left and bottom.
   float marginLeft = 0, marginBottom = 0, originalWidth = 0, originalHeight = 0;
   /// The rotation of the image on the page, counterclockwise.
   int degrees = 0;
 
-  /// Older files have "xy", "size", "orig" and "offset" instead of "bounds" and "offsets".
+  /// Reads a line of the form "key: value". Older files have "xy", "size", "orig" and "offset" instead of
+  /// "bounds" and "offsets".
   void ReadProperty(std::string_view key, std::string_view value) {
     const auto [a, b, c, d] = ReadNumbers(value);
     if (key == "bounds") x = a, y = b, width = c, height = d;
@@ -69,7 +70,7 @@ struct PackedRegion {
   }
 
  private:
-  /// From the pixels of the upright image without margins to those of the page.
+  /// Returns the transform from pixels of the trimmed, unrotated image to pixels of the page.
   Affine PackedToPage() const {
     if (degrees == 90) return {0, -1, 1, 0, x, y + width};
     if (degrees == 180) return {-1, 0, 0, -1, x + width, y + height};
@@ -83,7 +84,7 @@ struct PackedRegion {
 class AtlasReader {
  public:
   Result<SpineAtlas> Read(std::string_view text) {
-    while (!text.empty() && error.empty()) ReadLine(TakeUntil(text, '\n'));
+    while (!text.empty() && error.empty()) ReadLine(ReadUntil(text, '\n'));
     if (error.empty()) EndPage();
     if (!error.empty()) return Fail("atlas: " + error);
     if (atlas.pages.empty()) return Fail("atlas: no pages");
@@ -110,8 +111,8 @@ class AtlasReader {
     }
   }
 
-  /// Pages must lie in the folder of the atlas. Names with trailing spaces aren't trimmed but rejected,
-  /// because no image file has such a name.
+  /// Begins a page with the name of its image, which must lie in the folder of the atlas. Names with trailing
+  /// spaces aren't trimmed but rejected, because no image file has such a name.
   void BeginPage(std::string_view line) {
     while (line.ends_with('\r')) line.remove_suffix(1);
     constexpr std::string_view Extension = ".png";

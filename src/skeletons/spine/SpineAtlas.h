@@ -18,13 +18,13 @@ struct SpineAtlas {
   /// of the original image, including the transparent margins that were trimmed.
   struct Region {
     std::shared_ptr<const Page> page;
-    /// From image coordinates to texture coordinates of the page.
+    /// Converts image coordinates to texture coordinates of the page.
     Affine toPage;
-    /// The part of the image that the atlas contains.
+    /// The corners of the part of the image that the atlas contains: the image without its trimmed margins.
     Vec2 upperLeft{0, 0}, lowerRight{1, 1};
   };
 
-  /// The pages of the atlas, still without their textures.
+  /// The pages of the atlas. Their textures are loaded later.
   std::vector<std::shared_ptr<Page>> pages;
   std::map<std::string, Region, std::less<>> regions;
 };

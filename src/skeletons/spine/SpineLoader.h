@@ -9,8 +9,8 @@
 
 namespace Plotvane::Skeletons {
 
-/// Shared by all characters that use the same files. This includes the tint of the materials: tinting one of
-/// these characters tints all of them.
+/// A loaded character. All characters that use the same files share this object, including the materials:
+/// tinting one of these characters tints all of them.
 struct SpineCharacter {
   ModelPtr model;
   SkeletonMaterials materials;

@@ -12,7 +12,7 @@
 
 namespace Plotvane::Skeletons {
 
-/// Returns a member that is an object, or an empty object if there is none.
+/// Returns the member `name` if it is a JSON object, otherwise an empty object.
 inline const Json& Members(const Json& object, std::string_view name) {
   static const Json empty = Json::object();
   const Json* member = Find(object, name);
@@ -22,17 +22,17 @@ inline const Json& Members(const Json& object, std::string_view name) {
 /// Maps names to indices. If a name occurs several times, the first index is kept.
 using NameIndices = std::unordered_map<std::string, int>;
 
-/// Throws a FileFormatError if the name is unknown.
+/// Finds the index of a name. Throws a FileFormatError if the name is unknown.
 inline int FindIndex(const NameIndices& indices, const std::string& name) {
   const auto found = indices.find(name);
   if (found == indices.end()) throw FileFormatError("unknown name \"" + name + "\"");
   return found->second;
 }
 
-/// A model while its file is being read. The file refers to bones, slots and others by name, the model by
-/// index.
+/// A model while its file is being read, with the indices of its parts by name: the file refers to bones,
+/// slots and other parts by name, but the model by index.
 struct SpineModelBuilder {
-  /// Identifies an attachment by indices, like `Skin::Entry`.
+  /// Identifies an attachment by the indices of its skin, slot and name, like `Skin::Entry`.
   struct AttachmentKey {
     int skin = 0, slot = 0, name = 0;
 
@@ -42,7 +42,8 @@ struct SpineModelBuilder {
   const SpineAtlas& atlas;
   Model model;
   NameIndices bones, slots, skins;
-  /// The names begin with the kind, such as "ik": constraints of different kinds can have the same name.
+  /// The names are prefixed with the kind of constraint, such as "ik", because constraints of different kinds
+  /// can have the same name.
   NameIndices constraints;
   /// For each slot, the indices of the names in `Slot::attachments`.
   std::vector<NameIndices> attachmentNames;

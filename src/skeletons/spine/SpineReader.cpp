@@ -106,17 +106,18 @@ Constraint ReadPathConstraint(const Json& json, const SpineModelBuilder& builder
 }
 
 /// A constraint that has been read, but isn't part of the model yet.
-struct ReadConstraint {
-  /// The constraints of all kinds are applied in ascending order.
+struct ParsedConstraint {
+  /// Determines when the constraint is applied: all constraints, regardless of kind, are sorted by this
+  /// number.
   float order;
-  /// See `SpineModelBuilder::constraints`.
+  /// The key in `SpineModelBuilder::constraints`.
   std::string kindAndName;
   Constraint constraint;
 };
 
 void ReadConstraintsOfKind(const Json& file, const std::string& kind,
                            Constraint (*readKind)(const Json&, const SpineModelBuilder&),
-                           const SpineModelBuilder& builder, std::vector<ReadConstraint>& constraints) {
+                           const SpineModelBuilder& builder, std::vector<ParsedConstraint>& constraints) {
   for (const Json& json : List(file, kind)) {
     Constraint constraint = readKind(json, builder);
     constraint.name = Text(json, "name");
@@ -128,12 +129,12 @@ void ReadConstraintsOfKind(const Json& file, const std::string& kind,
 }
 
 void ReadConstraints(const Json& file, SpineModelBuilder& builder) {
-  std::vector<ReadConstraint> constraints;
+  std::vector<ParsedConstraint> constraints;
   ReadConstraintsOfKind(file, "ik", ReadIkConstraint, builder, constraints);
   ReadConstraintsOfKind(file, "transform", ReadTransformConstraint, builder, constraints);
   ReadConstraintsOfKind(file, "path", ReadPathConstraint, builder, constraints);
-  std::ranges::stable_sort(constraints, {}, &ReadConstraint::order);
-  for (ReadConstraint& entry : constraints) {
+  std::ranges::stable_sort(constraints, {}, &ParsedConstraint::order);
+  for (ParsedConstraint& entry : constraints) {
     builder.constraints.try_emplace(entry.kindAndName, static_cast<int>(builder.model.constraints.size()));
     builder.model.constraints.push_back(std::move(entry.constraint));
   }
@@ -167,7 +168,7 @@ Color ToColor(const std::string& text) {
 }
 
 ConstraintPose ReadMixes(const Json& object) {
-  // Older files have a single number for x and y, under a different name.
+  // Older files have a single number for both x and y, with a different name.
   const auto read = [&](const char* name, const char* olderName) {
     return Number(object, name, Number(object, olderName, 1));
   };

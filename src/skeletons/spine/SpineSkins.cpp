@@ -37,7 +37,7 @@ class SkinReader {
     AddSkins(skins);
     for (const Json& skin : skins) {
       const int index = FindIndex(builder.skins, Text(skin, "name"));
-      ReadActiveParts(skin, builder.model.skins[index]);
+      ReadBonesAndConstraints(skin, builder.model.skins[index]);
       ReadAttachments(Members(skin, "attachments"), index);
     }
     ResolveLinkedMeshes();
@@ -73,7 +73,7 @@ class SkinReader {
   }
 
   /// Reads the bones and constraints that the skin activates.
-  void ReadActiveParts(const Json& json, Skin& skin) {
+  void ReadBonesAndConstraints(const Json& json, Skin& skin) {
     for (const Json& bone : List(json, "bones"))
       skin.bones.push_back(FindIndex(builder.bones, bone.get<std::string>()));
     for (const char* kind : {"ik", "transform", "path"}) {
@@ -175,7 +175,8 @@ class SkinReader {
     attachment.lengths = Numbers(json, "lengths");
   }
 
-  /// `uvs`: texture coordinates in the image. They are converted to those of the atlas page.
+  /// Sets the atlas page and the texture coordinates of a mesh. `uvs`: texture coordinates relative to the
+  /// image.
   static void SetTexture(const SpineAtlas::Region& region, const std::vector<Vec2>& uvs,
                          Attachment& attachment) {
     attachment.page = region.page;
@@ -215,7 +216,7 @@ class SkinReader {
     shape.influenceCounts.push_back(static_cast<std::uint16_t>(influenceCount));
     for (int i = 0; i < shape.influenceCounts.back(); ++i) {
       const float bone = sequence.Next(), x = sequence.Next(), y = sequence.Next(), weight = sequence.Next();
-      // `Model::Finish` reports bones that don't exist.
+      // Replace invalid indices by -1, so that `Model::Finish` reports them.
       const bool fitsInteger = bone >= 0 && bone < 1e6F;
       shape.influences.push_back({fitsInteger ? static_cast<int>(bone) : -1, weight, {x, y}});
     }
@@ -232,8 +233,9 @@ class SkinReader {
                             .inheritsDeform = Flag(json, "deform", true)});
   }
 
-  /// Completes the linked meshes after all others have been read, as a parent may come later in the file. A
-  /// parent that is a linked mesh itself must be completed first, which can take several rounds.
+  /// Completes the linked meshes. This must happen after all other meshes have been read, as a parent may
+  /// come later in the file. If the parent is a linked mesh itself, it must be completed first, which can
+  /// take several rounds.
   void ResolveLinkedMeshes() {
     constexpr int MaxRounds = 10;
     for (int round = 0; round < MaxRounds && !linkedMeshes.empty(); ++round) {
@@ -270,7 +272,8 @@ class SkinReader {
 
   SpineModelBuilder& builder;
   std::vector<LinkedMesh> linkedMeshes;
-  /// The texture coordinates of each mesh in its image. Linked meshes apply them to a different image.
+  /// The texture coordinates of each mesh, relative to its image. Linked meshes use them with a different
+  /// image.
   std::unordered_map<const Shape*, std::vector<Vec2>> meshUvs;
   int nextDeformId = 0;
   std::size_t totalVertices = 0;

@@ -20,7 +20,7 @@ class DynamicImage : public Ui::ImageView {
 
   explicit DynamicImage(Graphics& graphics) : graphics(graphics) {}
 
-  /// File below `assets/`. A new path takes effect the next time the image is shown.
+  /// Path of the image file below `assets/`. A new path takes effect the next time the image is shown.
   std::string path;
 
   /// Loads a built-in image. Returns null if the file is missing or corrupt.

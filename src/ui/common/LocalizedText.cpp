@@ -8,7 +8,7 @@
 namespace Plotvane {
 namespace {
 
-/// Replacements aren't searched for the pattern again.
+/// Replaces all occurrences of `pattern`, except those within a replacement.
 void ReplaceAll(std::string& text, const std::string& pattern, const std::string& replacement) {
   std::size_t position = text.find(pattern);
   while (position != std::string::npos) {
@@ -65,7 +65,7 @@ void LocalizedText::SetI18N(const Table& translations) {
 LocalizedText::Table LocalizedText::BuiltInTexts(const std::string& language) {
   // `language` may come from a server. Accept only plain file names, to prevent path traversal with "../x".
   const auto translatedFile = AssetPath("texts/" + language + ".txt");
-  const bool isTranslated = Files::IsPlainName(language) && std::filesystem::exists(translatedFile);
+  const bool isTranslated = Files::IsValidFileName(language) && std::filesystem::exists(translatedFile);
   std::ifstream file(isTranslated ? translatedFile : AssetPath("texts/en.txt"));
 
   Table table;

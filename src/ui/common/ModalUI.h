@@ -22,7 +22,7 @@ class ModalUI {
   struct Dialog {
     /// Name of the view that shows the dialog.
     std::string view;
-    /// Names and contents of text elements. Text elements without content are hidden.
+    /// Names of text elements, and the texts that they show. Elements with an empty text are hidden.
     std::vector<std::pair<std::string, std::string>> texts;
     /// Names of the buttons that the player can choose from.
     std::vector<std::string> buttons;
@@ -41,13 +41,16 @@ class ModalUI {
   /// Called with the name of the activated button, after the dialog has closed. The name is empty if the
   /// dialog was closed without a button.
   using OnAnswer = std::function<void(const std::string& button)>;
+  /// A dialog on the stack, with the callback for its answer.
   struct OpenDialog {
     Dialog dialog;
     OnAnswer onAnswer;
   };
   using OpenDialogPtr = std::shared_ptr<const OpenDialog>;
 
-  // Standard dialogs, for which every layout with dialogs has a view.
+  // Functions that create standard dialogs. Every layout with dialogs has views for them.
+
+  /// Has the button "ok", which the back key activates, too.
   static Dialog Message(std::string caption, std::string message);
   /// Has the buttons "confirm" and "cancel". The back key activates "cancel".
   static Dialog Confirm(std::string caption, std::string message);

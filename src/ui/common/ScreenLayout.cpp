@@ -8,7 +8,7 @@ namespace Plotvane {
 
 std::shared_ptr<Ui::Element> LoadScreenLayout(Ui::Canvas& canvas, LocalizedText& texts,
                                               const std::string& name, std::string& error) {
-  // A layout may use the same image several times.
+  // Load each image only once, even if the layout uses it several times.
   std::map<std::string, TexturePtr> loadedTextures;
   Ui::LayoutReader reader([&](const std::string& path) {
     const auto [entry, isNew] = loadedTextures.try_emplace(path);

@@ -16,7 +16,7 @@ namespace Plotvane {
 /// elements, so a long backlog opens quickly.
 class BacklogUI {
  public:
-  /// Appends a message to `missing` if the layout lacks an element.
+  /// If the layout lacks a required element, appends an error message to `missing`.
   BacklogUI(Ui::Element& root, std::string& missing);
 
   void SetVisible(bool visible);
@@ -46,16 +46,16 @@ class BacklogUI {
   void AddLine(Row line);
   /// Returns the name with which the paragraph begins, or an empty string if it has no speaker.
   std::string FindSpeaker(const std::string& paragraph) const;
-  void FitFont(Ui::Text& label);
+  void ChooseFontSize(Ui::Text& label);
   /// Returns the maximum width of a line of text.
-  float TextWidth() const;
+  float MaxTextWidth() const;
 
   Ui::Element& root;
   Ui::ListView* list = nullptr;
   /// The backlog without style tags.
   std::string text;
   std::set<std::string> speakers;
-  /// The text as it was wrapped for `wrappedWidth`, the width of the list.
+  /// The text, wrapped for a list with the width `wrappedWidth`.
   std::vector<Row> rows;
   float wrappedWidth = 0;
   float fontSize = 0;

@@ -15,14 +15,14 @@ class ClickablesUI {
  public:
   struct Clickable {
     std::string id;
-    Rect area;  ///< In pixels.
+    Rect area;  ///< in pixels
   };
 
   explicit ClickablesUI(Ui::Element& root) : root(root) {}
 
-  /// Call this once per frame.
+  /// Call this once per frame with the scene's clickable objects.
   void Show(const std::vector<Clickable>& clickables);
-  /// Whether the player had time to see all clickable objects.
+  /// Whether the input delay of all clickable objects is over, so that the player has had time to see them.
   bool IsInputDelayOver() const;
   /// Returns the area of the object that was activated by keyboard since the last call, if any.
   std::optional<Rect> TakeActivatedArea() { return std::exchange(activatedArea, {}); }

@@ -19,8 +19,10 @@ class GameModalUI : public ModalUI {
   /// The back key answers "no".
   void ShowYesNoModal(const std::string& title, const std::string& text, Action onYes, Action onNo);
 
-  // The following menus stay open until `CloseAll` is called; the back key doesn't close them. Buttons whose
-  // action is empty are hidden. `isFree`: whether restarting the chapter costs no ticket.
+  // Menus at the end of a chapter and of an episode. They stay open until `CloseAll` is called; the back key
+  // doesn't close them. Buttons whose action is empty are hidden. `isFree`: whether restarting the chapter
+  // costs no ticket.
+
   void ShowChapterEnd(bool isFree, Action onRestart, Action onContinue, Action onDramaList);
   void ShowGameEnd(bool isFree, Action onRestartChapter, Action onRestartEpisode, Action onSelectSeason,
                    Action onDramaList);

@@ -69,7 +69,7 @@ void GameTextUI::SetText(const std::string& newText) {
 
 std::string GameTextUI::WrapMessage() {
   if (!IsJapaneseMode()) return message;
-  const int charsPerLine = FitJapaneseFont();
+  const int charsPerLine = ChooseJapaneseLineLength();
   return JapaneseTextWrap::WrapJapanese(message, charsPerLine).value_or(message);
 }
 
@@ -137,7 +137,7 @@ void GameTextUI::SetButtonsVisible(bool visible) {
   tools->transform.opacity = visible ? 1 : 0;
 }
 
-float GameTextUI::HeaderHeight() const {
+float GameTextUI::ButtonRowHeight() const {
   return root.IsShown() ? tools->Parent()->Area().height : 0;
 }
 
@@ -148,12 +148,12 @@ void GameTextUI::SetJapaneseMode(bool on) {
 
 // Returns the number of Japanese characters per line: as many as fit at the layout's font size, but at least
 // the minimum. Also sets the font size at which such a line fills the width of the text box.
-int GameTextUI::FitJapaneseFont() {
+int GameTextUI::ChooseJapaneseLineLength() {
   if (Ui::Canvas* canvas = root.GetCanvas()) canvas->LayOutNow();
   wrappedWidth = textJp->Area().width;
   const float widthPerFontSize = textJp->Advance(U'あ') / textJp->FontSize();
   if (widthPerFontSize <= 0 || wrappedWidth <= 0) return MinJapaneseCharsPerLine;
-  const float maxFontSize = wrappedWidth / widthPerFontSize;  // at which a line has a single character
+  const float maxFontSize = wrappedWidth / widthPerFontSize;  // a single character would fill the line
   const int charsPerLine =
       std::max(MinJapaneseCharsPerLine, static_cast<int>(maxFontSize / japaneseFontSize));
   textJp->SetFontSize(std::floor(maxFontSize / static_cast<float>(charsPerLine)));

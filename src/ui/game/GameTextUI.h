@@ -15,7 +15,7 @@ namespace Plotvane {
 /// auto mode and "tap to continue".
 class GameTextUI {
  public:
-  /// Appends a message to `missing` if the layout lacks an element.
+  /// If the layout lacks a required element, appends an error message to `missing`.
   GameTextUI(Ui::Element& root, std::string& missing);
 
   /// An empty name hides the speaker's box.
@@ -37,7 +37,7 @@ class GameTextUI {
   /// Shows or hides the buttons above the text.
   void SetButtonsVisible(bool visible);
   /// Height of the row of buttons above the text box. 0 while the text box is hidden.
-  float HeaderHeight() const;
+  float ButtonRowHeight() const;
 
   /// In Japanese mode, each line has a fixed number of characters, which is derived from the font size in the
   /// layout. The font is then enlarged until the lines fill the box.
@@ -55,7 +55,7 @@ class GameTextUI {
   void UpdateTyping(float seconds);
   std::string WrapMessage();
   void RewrapMessage();
-  int FitJapaneseFont();
+  int ChooseJapaneseLineLength();
   Ui::Text& CurrentText() { return IsJapaneseMode() ? *textJp : *text; }
 
   Ui::Element& root;

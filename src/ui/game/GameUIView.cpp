@@ -72,7 +72,7 @@ void GameUIView::SetJapaneseMode(bool on) {
 bool GameUIView::ShowQuickTimeGame(const QuickTimeGame& game) {
   const bool isRunning = !std::holds_alternative<std::monostate>(game);
   textBox->SetButtonsVisible(!isRunning);
-  quickTime->Show(game, textBox->HeaderHeight());
+  quickTime->Show(game, textBox->ButtonRowHeight());
   return isRunning;
 }
 

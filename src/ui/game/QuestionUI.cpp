@@ -29,7 +29,7 @@ QuestionUI::QuestionUI(Ui::Element& root, std::string& missing) : root(root) {
 void QuestionUI::AddChoice(const std::string& text, int price, std::function<void()> onSelect) {
   const bool isPremium = price >= 1;
   Ui::Element& option = content->Add((isPremium ? premiumChoice : choice)->Copy());
-  // Without a maximum length, this only marks the allowed line breaks: those between phrases.
+  // Don't limit the line length here: the text element itself wraps Japanese text between phrases.
   constexpr int Unlimited = std::numeric_limits<int>::max();
   option.Find<Ui::Text>("choiceText")
       ->SetText(japaneseMode ? NonBreakingText::WrapJapanese(text, Unlimited) : text);
@@ -65,7 +65,7 @@ void QuestionUI::ShowPrice(Ui::Element& option) {
   // The button takes up some of the width, so the text may need another line. Scroll if the option now
   // extends below the list.
   root.GetCanvas()->LayOutNow();
-  const float hiddenHeight = view->Area().y - option.ToCanvas().Bounds(option.Area()).y;
+  const float hiddenHeight = view->Area().y - option.TransformToCanvas().Bounds(option.Area()).y;
   if (hiddenHeight > 0) view->ScrollTo(view->Offset() + hiddenHeight);
 }
 
@@ -81,7 +81,7 @@ bool QuestionUI::HidePrice() {
 void QuestionUI::HandlePress(Vec2 position) {
   const auto option = openOption.lock();
   if (!option) return;
-  const bool isInside = option->ToCanvas().Bounds(option->Area()).Contains(position);
+  const bool isInside = option->TransformToCanvas().Bounds(option->Area()).Contains(position);
   if (!isInside) closingOption = option;
 }
 

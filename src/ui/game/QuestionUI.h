@@ -15,7 +15,7 @@ namespace Plotvane {
 /// shows a button with the price at the other end of the option, and a tap on that button buys the option.
 class QuestionUI {
  public:
-  /// Appends a message to `missing` if the layout lacks an element.
+  /// If the layout lacks a required element, appends an error message to `missing`.
   QuestionUI(Ui::Element& root, std::string& missing);
 
   /// `onSelect` is called whenever the player selects the option, or buys it if `price` is at least 1. The

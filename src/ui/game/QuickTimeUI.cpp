@@ -166,7 +166,7 @@ void QuickTimeUI::ShowFrames(const RhythmGame& game) {
 
 // Flashes the mark if a frame has passed or failed since the last call.
 void QuickTimeUI::FlashOnNewOutcome(const RhythmGame& game) {
-  // Frames pass or fail in the order in which they are on the track.
+  // Frames pass or fail in order, so all frames before the first pending one have an outcome.
   const auto firstPending =
       std::ranges::find(game.frames, RhythmGame::Outcome::Pending, &RhythmGame::Frame::outcome);
   const auto outcomeCount = static_cast<std::size_t>(firstPending - game.frames.begin());

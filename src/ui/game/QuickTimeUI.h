@@ -12,7 +12,7 @@ namespace Plotvane {
 /// Shows the state of the current quick-time game. Doesn't react to taps, which control the game itself.
 class QuickTimeUI {
  public:
-  /// Appends a message to `missing` if the layout lacks an element.
+  /// If the layout lacks a required element, appends an error message to `missing`.
   QuickTimeUI(Ui::Element& root, std::string& missing);
 
   /// Call this once per frame. `overlap` is how far the display extends down over the element below it, in

@@ -7,7 +7,8 @@
 
 namespace Plotvane {
 
-/// Shows the remaining time of a countdown as "01:30:00", without whole days. Hidden when the time is up.
+/// Shows the remaining hours, minutes and seconds of a countdown, as in "01:30:00". Whole days aren't shown.
+/// Hidden when the time is up.
 class CountdownLabelUI {
  public:
   CountdownLabelUI(Ui::Text& text, const Clock& clock) : text(text), clock(clock) { UpdateTimer(); }
@@ -20,7 +21,7 @@ class CountdownLabelUI {
  private:
   Ui::Text& text;
   const Clock& clock;
-  /// Unix time, in seconds.
+  /// Unix time at which the countdown ends, in seconds.
   std::int64_t endTime = 0;
   int shownSeconds = -1;
 };

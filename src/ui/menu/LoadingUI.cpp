@@ -61,7 +61,8 @@ LoadingUI::~LoadingUI() {
   root->Remove();
 }
 
-// Finds the elements of the layout and sets their handlers. Returns an error message, or an empty string.
+// Finds the elements of the layout and sets their handlers. Returns an error message, or an empty string on
+// success.
 ErrorMessage LoadingUI::Bind(Ui::Canvas& canvas) {
   Ui::Element* spinner = nullptr;
   const std::string missing = Ui::Binder(*root)
@@ -126,7 +127,8 @@ std::shared_ptr<const void> LoadingUI::ShowHUD() {
 void LoadingUI::UpdateHud() {
   const bool visible = !hudLock.expired() && !isScreenShown;
   if (visible == hud->IsActive()) return;
-  // Below 0, the indicator stays invisible for `HudDelaySeconds`.
+  // `AnimateSpinner` increases the opacity. Starting below 0 keeps the indicator invisible for
+  // `HudDelaySeconds`.
   Ui::Element& indicator = *hud->Children().front();
   indicator.transform.opacity = -1;
   hud->SetActive(visible);

@@ -20,18 +20,18 @@ class LoadingUI {
                                            std::string& error);
   ~LoadingUI();
 
-  /// Hiding the screen fades it out. Taps reach the screens below immediately.
+  /// Shows the loading screen, or fades it out. During the fade-out, taps already reach the screens below.
   void ShowScreen(bool visible);
   bool IsScreenVisible() const { return isScreenShown; }
   /// Shows the HUD until all objects returned by this function are destroyed. The HUD is hidden while the
   /// loading screen is visible.
   [[nodiscard]] std::shared_ptr<const void> ShowHUD();
 
-  /// Shown on the loading screen. Hidden if empty.
+  /// Sets the version number on the loading screen. An empty text hides it.
   void SetVersion(const std::string& version);
   /// Shows the progress bar until the loading screen closes. `fraction` goes from 0 to 1.
   void SetProgress(float fraction);
-  /// Shows the size of a download. Hidden if `totalKb` is 0.
+  /// Shows the progress of a download in megabytes, or hides it if `totalKb` is 0.
   void SetDataSize(int doneKb, int totalKb);
 
   /// Lets the player select one of the options. `preselected`: the option that is selected initially. The

@@ -89,7 +89,7 @@ void SetUpNameInput(Ui::Element& view, const std::string& currentName, int limit
 void ShowPicture(Ui::Element& view, const TexturePtr& picture) {
   auto& image = *view.Find<Ui::ImageView>("picture");
   image.SetTexture(picture);
-  image.ChangeBox([&](Ui::Box& box) {
+  image.ChangeLayoutSettings([&](Ui::Box& box) {
     box.aspect = static_cast<float>(picture->Width()) / static_cast<float>(picture->Height());
   });
 }

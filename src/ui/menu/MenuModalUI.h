@@ -36,7 +36,9 @@ class MenuModalUI : public ModalUI {
                                                  bool closable);
   Task<> ShowLoginBonus(int rubies);
   Task<> ShowEpisodeBonus(int rubies);
-  // These return whether the player wants to get more. If `message` is empty, a default message is shown.
+  // These two dialogs return whether the player wants to get more rubies or tickets. If `message` is empty,
+  // they show a default message.
+
   Task<bool> ShowNotEnoughRuby(std::string message);
   Task<bool> ShowNotEnoughTicket(std::string message);
   /// Returns the number of stars that the player has given, or 0 if the dialog was closed.

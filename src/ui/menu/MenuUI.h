@@ -41,8 +41,8 @@ class MenuUI {
   /// Layer for mini-games, above the menus and below their dialogs.
   Ui::Element& MinigameLayer() { return *games; }
 
-  /// The settings always have a "back" button to the main menu. The shop and the seasons have one only if
-  /// they were opened from there.
+  /// Opens a screen. The settings always have a "back" button to the main menu. The shop and the seasons have
+  /// one only if they were opened from there.
   void Show(Screen screen);
   void ShowShop(ShopUI::Tab tab);
   /// `closable`: whether the player can close the list without selecting a season. If not, the list doesn't
@@ -56,10 +56,11 @@ class MenuUI {
   void SetVisible(bool visible) { root->SetActive(visible); }
   /// Shows or hides the buttons and balances over the story.
   void SetButtonsVisible(bool visible);
-  // Whether a balance is shown outside of the shop.
+  // Functions that set whether the balances of rubies and tickets are shown outside of the shop.
+
   void SetRubyHeaderVisible(bool visible);
   void SetTicketHeaderVisible(bool visible);
-  bool IsHeaderKeptVisible() const { return rubyHeaderVisible || ticketHeaderVisible; }
+  bool IsHeaderEnabledOutsideShop() const { return rubyHeaderVisible || ticketHeaderVisible; }
 
   std::function<void()> onMenuOpened;
   /// Called by `CloseMenu` if a menu was open.
@@ -69,10 +70,12 @@ class MenuUI {
   /// Called for the back key while no menu is open. If it returns false, the player is asked whether to exit
   /// the application.
   std::function<bool()> onBack;
-  /// Called when the player has tapped a balance. The argument is the shop's tab for it.
-  std::function<void(ShopUI::Tab)> onShopRequested;
-  /// Called with the short name of the current screen, for crash reports. Empty if all menus are closed.
-  std::function<void(std::string_view)> onScreenChanged;
+  /// Called when the player has tapped the balance of rubies or tickets. `tab`: the shop's tab that sells
+  /// them.
+  std::function<void(ShopUI::Tab tab)> onShopRequested;
+  /// Called when another screen opens, with its short name for crash reports. Called with an empty name when
+  /// the menus close.
+  std::function<void(std::string_view name)> onScreenChanged;
 
  private:
   MenuUI(std::shared_ptr<Ui::Element> root, LocalizedText& texts, Scheduler& scheduler)
@@ -81,7 +84,7 @@ class MenuUI {
   void SetHandlers(Ui::Canvas& canvas);
   ErrorMessage BindNavigationButtons(Ui::Element& screen);
 
-  Ui::Element& LayerOf(Screen screen) const;
+  Ui::Element& GetLayer(Screen screen) const;
   void ShowSettings(Screen screen);
   void Open(Screen screen, bool hasBackButton, bool closable);
   void HideScreens();

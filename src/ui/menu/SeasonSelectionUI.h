@@ -21,7 +21,7 @@ class SeasonSelectionUI {
     std::function<void()> onClick;
   };
 
-  /// Appends a message to `missing` if the layout lacks an element.
+  /// If the layout lacks a required element, appends an error message to `missing`.
   SeasonSelectionUI(Ui::Element& screen, std::string& missing);
 
   void SetSeasons(const std::vector<Season>& seasons);

@@ -14,13 +14,13 @@ namespace Plotvane {
 /// volume, and user settings such as the player's name.
 class SettingsUI {
  public:
-  /// Appends a message to `missing` if the layout lacks an element.
+  /// If the layout lacks a required element, appends an error message to `missing`.
   SettingsUI(Ui::Element& screen, std::string& missing);
 
   void ShowSections(bool hasGameSettings, bool hasUserSettings);
 
   enum class SliderID { MainVolume, TextBackgroundAlpha, AutoModeSpeed };
-  // `onChange` is called when the player changes the setting, but not for the initial `value`.
+  // These functions set the value of a setting. `onChange` is called only when the player changes it.
   void SetSlider(SliderID id, float value, std::function<void(float)> onChange);
   void SetTextAnimation(bool value, std::function<void(bool)> onChange);
 
@@ -30,8 +30,8 @@ class SettingsUI {
   void CopyUserId();
   void SetNickname(const std::string& name) { nickname->SetText(name); }
   void SetLanguage(const std::string& title) { languageName->SetText(title); }
-  void SetNameButton(std::function<void()> onClick) { changeName->onClick = std::move(onClick); }
-  void SetLanguageButton(std::function<void()> onClick) { language->onClick = std::move(onClick); }
+  void SetChangeNameHandler(std::function<void()> onClick) { changeName->onClick = std::move(onClick); }
+  void SetChangeLanguageHandler(std::function<void()> onClick) { language->onClick = std::move(onClick); }
 
  private:
   Ui::Element *gameSection = nullptr, *userSection = nullptr;

@@ -15,8 +15,8 @@ ShopHeaderUI::ShopHeaderUI(Ui::Element& root, const Clock& clock, std::string& m
                  .Bind("rubyCount", rubyCount)
                  .Bind("ticketCount", ticketCount)
                  .Bind("ticketTimer", countdownLabel)
-                 .OnClick("rubies", [this] { onRubies(); })
-                 .OnClick("tickets", [this] { onTickets(); })
+                 .OnClick("rubies", [this] { onRubiesTapped(); })
+                 .OnClick("tickets", [this] { onTicketsTapped(); })
                  .Missing();
   if (!missing.empty()) return;
   countdown.emplace(*countdownLabel, clock);
@@ -29,7 +29,7 @@ void ShopHeaderUI::SetVisible(bool rubiesVisible, bool ticketsVisible) {
   tickets->SetActive(ticketsVisible);
 }
 
-void ShopHeaderUI::SetPlusVisible(bool visible) {
+void ShopHeaderUI::SetPlusSignsVisible(bool visible) {
   rubyPlus->SetActive(visible);
   ticketPlus->SetActive(visible);
 }

@@ -41,8 +41,8 @@ ShopUI::ShopUI(Ui::Element& screen, std::string& missing) {
   }
 }
 
-void ShopUI::SetProducts(std::optional<std::vector<Product>> list) {
-  products = std::move(list);
+void ShopUI::SetProducts(std::optional<std::vector<Product>> newProducts) {
+  products = std::move(newProducts);
   UpdateProducts();
 }
 
@@ -51,7 +51,7 @@ void ShopUI::SelectTab(Tab tab) {
   tabs[static_cast<std::size_t>(tab)]->SetOn(true);
   scroll->ScrollTo(0);
   UpdateProducts();
-  if (onTab) onTab(tab);
+  if (onTabSelected) onTabSelected(tab);
 }
 
 const ShopUI::Product* ShopUI::FindHotDeal(const std::vector<Product>& products, Tab tab) {

@@ -32,17 +32,17 @@ class ShopUI {
     std::function<void()> onClick;
   };
 
-  /// Appends a message to `missing` if the layout lacks an element.
+  /// If the layout lacks a required element, appends an error message to `missing`.
   ShopUI(Ui::Element& screen, std::string& missing);
 
-  /// If there is no list, all tabs are empty.
-  void SetProducts(std::optional<std::vector<Product>> list);
+  /// Sets the products of all tabs. Without a value, the tabs are empty.
+  void SetProducts(std::optional<std::vector<Product>> newProducts);
   void SelectTab(Tab tab);
   Tab CurrentTab() const { return currentTab; }
   void SetPoints(int points) { this->points->SetText(std::to_string(points)); }
 
   /// Called after a tab has been selected, by the player or by `SelectTab`.
-  std::function<void(Tab)> onTab;
+  std::function<void(Tab tab)> onTabSelected;
   std::function<void()> onEarnPoints;
 
   /// Returns the last product of the tab that is marked as a hot deal. If none is marked, returns the tab's

@@ -11,7 +11,7 @@ namespace Plotvane {
 /// remaining waiting time.
 class VideoAdsBtnUI {
  public:
-  /// Appends a message to `missing` if the layout lacks an element.
+  /// If the layout lacks a required element, appends an error message to `missing`.
   VideoAdsBtnUI(Ui::Button& button, const Clock& clock, std::string& missing);
 
   /// Sets the time until the player can watch the next ad.

@@ -14,7 +14,7 @@ constexpr float FadeSeconds = 0.5f;
 /// Each reel spins at a slightly different speed, in turns per second.
 constexpr float MinReelSpeed = 0.9f, MaxReelSpeed = 1.1f;
 
-/// Reacts to the press instead of the release, so that the reels stop without a delay.
+/// A touch area that reacts to the press instead of the release, so that the reels stop without a delay.
 class TapArea : public Ui::Element {
  public:
   explicit TapArea(std::function<void()> onTap) : onTap(std::move(onTap)) { isDefaultControl = true; }
@@ -63,7 +63,7 @@ Jackpot::~Jackpot() {
 
 // --- Setup
 
-// Sets up the game, which isn't shown yet. Returns an error message, or an empty string.
+// Sets up the game, which isn't shown yet. Returns an error message, or an empty string on success.
 ErrorMessage Jackpot::Initialize(Graphics& graphics) {
   std::string error = BindElements();
   if (error.empty()) error = CreateReels();
@@ -79,7 +79,7 @@ ErrorMessage Jackpot::Initialize(Graphics& graphics) {
 }
 
 // Finds the elements of the layout and sets the handlers of the buttons. Returns an error message, or an
-// empty string.
+// empty string on success.
 ErrorMessage Jackpot::BindElements() {
   Ui::Element* playArea = nullptr;
   Ui::Binder binder(*root);
@@ -111,7 +111,7 @@ ErrorMessage Jackpot::BindElements() {
 }
 
 // Creates the reels from the images of the symbols in the layout. Returns an error message, or an empty
-// string.
+// string on success.
 ErrorMessage Jackpot::CreateReels() {
   Ui::Element* symbolList = nullptr;
   std::array<Ui::Element*, ReelCount> windows{};
@@ -164,7 +164,7 @@ void Jackpot::StartGame(Host newHost) {
                         [this](float progress) { fade->transform.opacity = 1 - progress; });
   sequence.AddCall([this] { fade->SetActive(false); });
 
-  sounds.Open();
+  sounds.StartUnlessMuted();
   SetSound(sounds.IsOn());
 }
 
@@ -177,7 +177,7 @@ void Jackpot::Back() {
                         [this](float progress) { fade->transform.opacity = progress; });
   sequence.AddCall([this] {
     root->SetActive(false);
-    sounds.Close();
+    sounds.StopAll();
     if (host.onExit) host.onExit();
   });
 }

@@ -67,7 +67,8 @@ class Jackpot : public IMinigameScreen {
   explicit Jackpot(const Environment& environment)
       : random(environment.random), sounds(environment.mixer, environment.settings) {}
 
-  // Setup. These return an error message, or an empty string on success.
+  // Functions for the setup. They return an error message, or an empty string on success.
+
   ErrorMessage Initialize(Graphics& graphics);
   ErrorMessage BindElements();
   ErrorMessage CreateReels();
@@ -76,7 +77,8 @@ class Jackpot : public IMinigameScreen {
   void SetSound(bool on);
   void Tick(float seconds);
 
-  // The steps of a round.
+  // Functions for the steps of a round.
+
   void SetPhase(Phase next);
   void HandleTap();
   void RequestPlay();
@@ -88,7 +90,8 @@ class Jackpot : public IMinigameScreen {
   void DismissResult();
   void ReturnToIdle();
 
-  // Animations, in JackpotAnimations.cpp.
+  // Functions for the animations, defined in JackpotAnimations.cpp.
+
   /// While the main animation is running, taps and the back key are ignored.
   bool IsAnimating() const { return timeline.GetRemaining() > 0; }
   void PullLever();
@@ -108,6 +111,7 @@ class Jackpot : public IMinigameScreen {
   JackpotSounds sounds;
 
   // Elements of the layout.
+
   std::shared_ptr<Ui::Element> root;
   Ui::Element *exitButton = nullptr, *availableText = nullptr, *unavailableText = nullptr,
               *loseText = nullptr, *lever = nullptr;
@@ -124,11 +128,11 @@ class Jackpot : public IMinigameScreen {
   std::array<Color, GlowCount> glowColors;
   /// Two sets of lamps that light up in turn.
   std::array<Ui::Element*, 2> lamps{};
-  /// One below each reel. Only the knob of the reel that the next tap stops is visible.
+  /// There is a knob below each reel. Only the knob of the reel that the next tap will stop is visible.
   std::array<Ui::Element*, ReelCount> knobs{};
 
   std::shared_ptr<EffectView> coins, stars;
-  /// In the order of the reels' textures.
+  /// Names of the symbols, in the order of the textures on the reels.
   std::vector<std::string> symbolNames;
   std::array<std::shared_ptr<Reel>, ReelCount> reels;
 
@@ -138,7 +142,8 @@ class Jackpot : public IMinigameScreen {
   /// Result of the current or last round.
   PlayResult currentResult;
 
-  /// Seconds for which the game has been open.
+  /// Total time for which the game has been open, in seconds. Drives the pulsing controls and the blinking
+  /// lamps.
   float time = 0;
   /// The main animation: fading in and out, a win or a loss.
   CommandTimeline timeline;

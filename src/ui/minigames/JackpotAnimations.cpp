@@ -83,7 +83,7 @@ void Jackpot::SetWinSceneVisible(bool visible) {
   prize->SetActive(true);
   coins->SetActive(visible);
   coins->Stop();
-  // The animation shows these later.
+  // The win animation shows these elements later.
   chestClosed->SetActive(false);
   chestOpened->SetActive(false);
   winPoints->SetActive(false);

@@ -46,14 +46,14 @@ void JackpotSounds::LoadEffects() {
   }
 }
 
-void JackpotSounds::Open() {
+void JackpotSounds::StartUnlessMuted() {
   if (!musicSource.Clip()) LoadMusic();
   if (effects.empty()) LoadEffects();
   const bool isMuted = settings.GetInt(MuteSetting) == 1;
   SetSound(!isMuted);
 }
 
-void JackpotSounds::Close() {
+void JackpotSounds::StopAll() {
   musicSource.Stop();
   effectSource.Stop();
 }
@@ -63,7 +63,7 @@ void JackpotSounds::SetSound(bool on) {
   if (isOn) {
     musicSource.Play();
   } else {
-    Close();
+    StopAll();
   }
   settings.SetInt(MuteSetting, isOn ? 0 : 1);
   settings.FlushAsync();

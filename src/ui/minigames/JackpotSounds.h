@@ -14,12 +14,11 @@ class JackpotSounds {
   JackpotSounds(AudioMixer& mixer, Settings& settings)
       : settings(settings), musicSource(mixer), effectSource(mixer) {}
 
-  /// Call when the game opens. Starts the music unless the player has muted the jackpot.
-  void Open();
-  /// Call when the game closes. Stops all sounds.
-  void Close();
+  /// Loads the sounds on the first call. Starts the music unless the player has muted the jackpot.
+  void StartUnlessMuted();
+  void StopAll();
 
-  /// Starts the music, or stops all sounds, and stores the setting.
+  /// Starts the music or stops all sounds, and stores the player's choice in the settings.
   void SetSound(bool on);
   bool IsOn() const { return isOn; }
   /// Plays a sound effect without stopping the previous ones.

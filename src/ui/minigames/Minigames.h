@@ -22,7 +22,8 @@ class Minigames {
   /// Handles the back key. Returns false if no game is open.
   bool Back();
 
-  // These apply to all games.
+  // These functions apply to all games, not only to the open one.
+
   void SetAvailable(bool available);
   void SetPoints(int points);
 

@@ -9,9 +9,10 @@
 namespace Plotvane {
 namespace {
 
-// Relative to the width of the reel.
+// As fractions of the reel's width.
 constexpr float SymbolSpacing = 0.8f, SymbolWidth = 0.7f;
-/// Symbols that are closer to the middle than this get `middleScale`. Relative to the spacing of the symbols.
+/// Only a symbol that is closer to the middle than this is drawn with `middleScale`. As a fraction of the
+/// symbol spacing.
 constexpr float MiddleRange = 0.3f;
 /// How much the symbol in the middle grows when the reel has stopped.
 constexpr float MiddleGrowth = 0.1f;
@@ -40,10 +41,10 @@ void Reel::Spin(float turnsPerSecond) {
 }
 
 // Turns the reel to a symbol with an elastic animation. The symbol then grows and shrinks briefly.
-void Reel::RollTo(int symbol, std::function<void()> onStopped) {
+void Reel::RollTo(int symbolIndex, std::function<void()> onStopped) {
   speed = 0;
-  target = symbol;
-  const float targetPosition = static_cast<float>(symbol) / static_cast<float>(symbols.size());
+  target = symbolIndex;
+  const float targetPosition = static_cast<float>(symbolIndex) / static_cast<float>(symbols.size());
   // Make one full turn before the symbol.
   const float distance = targetPosition + 1;
 
@@ -69,7 +70,7 @@ void Reel::Tick(float seconds) {
   timeline.Tick(seconds);
   position = Fraction(position + speed * seconds);
   frameMovement = position - previousPosition;
-  // From 0.95 to 0.05, the reel has moved by 0.1 turns and not by -0.9.
+  // If the position has changed from 0.95 to 0.05, the reel has moved by 0.1 turns, not by -0.9 turns.
   frameMovement -= std::round(frameMovement);
 }
 

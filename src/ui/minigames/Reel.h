@@ -19,15 +19,16 @@ class Reel : public Ui::Element {
 
   /// Spins at a constant speed until `RollTo` is called.
   void Spin(float turnsPerSecond);
-  /// Stops the reel at a symbol, given by its index. `onStopped` is called when the reel has come to rest.
-  void RollTo(int symbol, std::function<void()> onStopped);
+  /// Stops the reel with the given symbol in the middle. `onStopped` is called when the reel has come to
+  /// rest.
+  void RollTo(int symbolIndex, std::function<void()> onStopped);
   /// Stops immediately, with the first symbol in the middle.
   void Reset();
   void Tick(float seconds);
 
   /// Whether the animation that `RollTo` has started is still running.
   bool IsRolling() const { return timeline.GetRemaining() > 0; }
-  /// The symbol passed to `RollTo`, or `NoTarget` after `Spin` or `Reset`.
+  /// Index of the symbol passed to `RollTo`, or `NoTarget` after `Spin` or `Reset`.
   int Target() const { return target; }
   /// Rotation in turns, from 0 to 1. With 8 symbols, symbol 2 is in the middle at 0.25.
   float Position() const { return position; }

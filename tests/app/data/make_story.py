@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Writes the story in `story/`, with a writer of its own: python3 make_story.py"""
+"""Creates the files in `story/` without the story compiler. Run it with: python3 make_story.py"""
 import os
 import struct
 import zlib
@@ -119,7 +119,7 @@ write("chapters/one.bin", chapter(
           command("Audio.PlaySFX", "s3", 1, name="train.ogg"),
           command("Expression", "s4", 1, expression="trust++"),
           line("s5", 2, "Mira", "<variable player/>, you came! (<variable = trust />)"),
-          # Nobody knows this kind yet, and the next one is no command at all.
+          # Plotvane doesn't know this command. The next record isn't a command.
           command("Future.Glow", "glow", 2, strength=3),
           Record("Somebody.Elses.Record", id="odd"),
           line("s6", 3, "Mira", "Let us go."),
@@ -153,7 +153,7 @@ write("chapters/one.bin", chapter(
 write("chapters/two.bin", chapter(
     "two",
     state("start",
-          # A variable that has the same name as a kind of sound.
+          # The variable has the same name as a type of sound.
           command("Expression", "e", 0, expression="music = 1"),
           command("Audio.PlayBGM", "m", 0, name="rain.ogg"),
           line("a", 0, None, "The second day."),
@@ -161,7 +161,7 @@ write("chapters/two.bin", chapter(
 
 write("chapters/three.bin", chapter(
     "three",
-    # Round and round within one moment, until the counter has had enough.
+    # A loop that takes no time and ends after 250 repetitions.
     state("round", command("Jump", "r1", 0, nextID="and")),
     state("and", command("Expression", "r2", 0, expression="n++"),
           command("Condition", "r3", 0, condition="n >= 250", nextID="out", elseID="round")),

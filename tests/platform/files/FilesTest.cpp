@@ -50,8 +50,8 @@ TEST(Files, WriteToFullDiskFailsAndKeepsPreviousFile) {
   ASSERT_FALSE(Files::Write(file, AsBytes("old")));
   EXPECT_EQ(Files::Write(file, Bytes(3 << 20)), std::errc::no_space_on_device);
   EXPECT_EQ(Files::Read(file), ToBytes("old"));
-  EXPECT_EQ(Files::FreeMegabytes(disk.folder.path), 1) << "a failed write must free its disk space";
-  EXPECT_FALSE(Files::FreeMegabytes("/no such folder"));
+  EXPECT_EQ(Files::GetFreeDiskMegabytes(disk.folder.path), 1) << "a failed write must free its disk space";
+  EXPECT_FALSE(Files::GetFreeDiskMegabytes("/no such folder"));
 }
 
 TEST(Files, ResolveInsideRejectsPathsOutsideOfFolder) {
@@ -67,10 +67,10 @@ TEST(Files, ResolveInsideRejectsPathsOutsideOfFolder) {
 }
 
 TEST(Files, IsPlainNameRejectsPathsAndLongNames) {
-  EXPECT_TRUE(Files::IsPlainName("0123abcd.mp4"));
+  EXPECT_TRUE(Files::IsValidFileName("0123abcd.mp4"));
   for (const std::string& name :
        {std::string(), std::string(".."), std::string("a/b"), std::string(300, 'a')})
-    EXPECT_FALSE(Files::IsPlainName(name)) << name;
+    EXPECT_FALSE(Files::IsValidFileName(name)) << name;
 }
 
 TEST(Folders, FollowXdgSpecification) {

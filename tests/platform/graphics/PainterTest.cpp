@@ -42,7 +42,7 @@ TEST_F(PainterTest, BatchesQuadsWithEqualMaterials) {
                      isLast ? Color{0, 1, 0, 1} : Color{1, 0, 0, 1});
   }
   painter.Flush();
-  EXPECT_EQ(painter.DrawCalls(), 2) << "16-bit indices allow 16384 quads per draw call";
+  EXPECT_EQ(painter.DrawCallCount(), 2) << "16-bit indices allow 16384 quads per draw call";
   EXPECT_THAT(ScreenPixel(15, 10), IsColor({0, 255, 0})) << "the last quad is on top";
 }
 
@@ -278,7 +278,7 @@ TEST_F(PainterTest, DrawsBoxesGlyphsAndBordersInOneDrawCall) {
   painter.Clear({0, 0, 0, 1});
   for (const Mesh* mesh : {&image, &glyph, &border}) painter.Draw(ui, graphics.White(), {}, *mesh);
   painter.Flush();
-  EXPECT_EQ(painter.DrawCalls(), 1);
+  EXPECT_EQ(painter.DrawCallCount(), 1);
   EXPECT_THAT(ScreenPixel(0, 0), IsColor({0, 0, 0})) << "outside the rounded corner";
   EXPECT_THAT(ScreenPixel(0, 10), IsColor({255, 0, 0})) << "at the straight edge";
   EXPECT_THAT(ScreenPixel(10, 10), IsColor({255, 0, 0}));

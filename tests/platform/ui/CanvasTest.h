@@ -8,8 +8,8 @@
 
 namespace Plotvane::Ui {
 
-/// Fixture with a canvas of 720 x 1280 units and pixels, and functions that simulate input. Each of these
-/// runs at least one frame.
+/// Fixture with a canvas of 720 x 1280 pixels, on which a unit is a pixel, and functions that simulate input.
+/// Each of these functions runs at least one frame.
 class CanvasTest : public testing::Test {
  protected:
   static constexpr float FrameSeconds = 1 / 30.0f;
@@ -36,7 +36,7 @@ class CanvasTest : public testing::Test {
   }
 
   /// Runs a frame with the current `input`, and prepares `input` for the next one.
-  InputResult Frame() {
+  InputResult RunFrame() {
     const InputResult result = canvas->Update(FrameSeconds, input);
     canvas->LayOutNow();
     input = {.pointer = input.pointer, .pointerInside = true, .pointerDown = input.pointerDown};
@@ -45,50 +45,51 @@ class CanvasTest : public testing::Test {
   InputResult Press(Vec2 pixel) {
     input.pointer = pixel;
     input.pointerInside = input.pointerDown = input.pointerPressed = true;
-    return Frame();
+    return RunFrame();
   }
   InputResult Move(Vec2 pixel) {
     input.pointer = pixel;
-    return Frame();
+    return RunFrame();
   }
-  InputResult Release() {
+  InputResult ReleasePointer() {
     input.pointerDown = false;
     input.pointerReleased = true;
-    return Frame();
+    return RunFrame();
   }
-  /// Returns the result of the press.
+  /// Presses and releases the pointer. Returns the result of the press.
   InputResult Tap(Vec2 pixel) {
     const InputResult result = Press(pixel);
-    Release();
+    ReleasePointer();
     return result;
   }
   void Tap(const Element& element) { Tap(CenterPixel(element)); }
   Vec2 CenterPixel(const Element& element) const {
-    return element.ToCanvas().Apply(element.Area().Center()) * canvas->PixelsPerUnit();
+    return element.TransformToCanvas().Apply(element.Area().Center()) * canvas->PixelsPerUnit();
   }
   /// Waits until the next tap no longer counts as the second click of a double click.
   void WaitForDoubleClickEnd() {
-    for (int i = 0; i < 10; ++i) Frame();
+    for (int i = 0; i < 10; ++i) RunFrame();
   }
-  void Wait(float seconds) {
-    for (float time = 0; time < seconds; time += FrameSeconds) Frame();
+  /// Runs frames for this simulated time.
+  void WaitSeconds(float seconds) {
+    for (float time = 0; time < seconds; time += FrameSeconds) RunFrame();
   }
   /// Returns whether a back handler handled the key.
   bool PressBack() {
     input.backPressed = true;
-    return Frame().isBackConsumed;
+    return RunFrame().isBackConsumed;
   }
   InputResult PressSpace() {
     input.spacePressed = true;
-    return Frame();
+    return RunFrame();
   }
   void Type(std::string text) {
     input.text = std::move(text);
-    Frame();
+    RunFrame();
   }
   InputResult Type(EditKey key) {
     input.keys = {key};
-    return Frame();
+    return RunFrame();
   }
 
   Window* const window = Testing::SharedWindow(720, 1280);

@@ -30,7 +30,7 @@ TEST_F(DrawingTest, DrawsWithClippingOpacityAndTransform) {
   Element& moved = *root.Find("moved");
   moved.transform.offset = {0, -100};
   moved.transform.scale = {0.5f, 0.5f};
-  Frame();
+  RunFrame();
   const Image picture = Draw(*canvas);
   EXPECT_THAT(PixelAt(picture, 50, 1200), IsColor(Pixel{255, 0, 0}));
   EXPECT_THAT(PixelAt(picture, 50, 1170), IsColor(Pixel{0, 0, 0})) << "clipped by the scroll view";
@@ -53,7 +53,7 @@ TEST_F(DrawingTest, KeepsAspectRatioOfImages) {
   Element& root = Show(R"(<row><picture name="whole" width="100" height="100" fit="contain"/>
       <picture name="filled" width="100" height="100" fit="cover"/><picture name="free" width="100"/></row>)");
   for (const char* name : {"whole", "filled", "free"}) root.Find<ImageView>(name)->SetTexture(texture);
-  Frame();
+  RunFrame();
   EXPECT_FLOAT_EQ(root.Find("free")->Area().height, 50);
   const Image picture = Draw(*canvas);
   EXPECT_THAT(PixelAt(picture, 25, 1230), IsColor(Pixel{255, 0, 0}));
@@ -74,7 +74,7 @@ TEST_F(DrawingTest, DrawsSingleLayerAtTargetSize) {
   const Image picture = window->GetGraphics().ReadPixels(*target);
   EXPECT_THAT(PixelAt(picture, 385, 15), IsColor(Pixel{255, 0, 0}));
   EXPECT_THAT(PixelAt(picture, 375, 15), IsColor(Pixel{0, 0, 0, 0}));
-  Frame();
+  RunFrame();
   EXPECT_EQ(layer.Find("corner")->Area(), (Rect{648, 0, 72, 72}));
 }
 

@@ -37,7 +37,7 @@ class WidgetPageTest : public CanvasTest, public testing::WithParamInterface<std
   }
 
   void Draw() {
-    for (int i = 0; i < 26; ++i) Frame();
+    for (int i = 0; i < 26; ++i) RunFrame();
     canvas->Draw(window->Screen());
     picture = window->GetGraphics().ReadPixels(*window->Screen());
   }
@@ -49,7 +49,7 @@ class WidgetPageTest : public CanvasTest, public testing::WithParamInterface<std
   Pixel At(const char* name, Vec2 position, Vec2 units = {}) {
     const Rect area = Get(name).Area();
     const Vec2 place{area.x + area.width * position.x + units.x, area.y + area.height * position.y + units.y};
-    const Vec2 pixel = Get(name).ToCanvas().Apply(place) * canvas->PixelsPerUnit();
+    const Vec2 pixel = Get(name).TransformToCanvas().Apply(place) * canvas->PixelsPerUnit();
     return PixelAt(picture, static_cast<int>(pixel.x), static_cast<int>(pixel.y));
   }
 
@@ -96,7 +96,7 @@ TEST_P(WidgetPageTest, DrawsEveryWidget) {
   Press(CenterPixel(Get("stay")));
   Draw();
   EXPECT_GT(At("stay", {0, 0.5f}, {20, 0}).r, before.r + 12) << "a pressed button is highlighted";
-  Release();
+  ReleasePointer();
   EXPECT_FALSE(Get("dialog").IsActive());
 }
 

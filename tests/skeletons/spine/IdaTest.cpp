@@ -45,7 +45,7 @@ class Ida : public testing::Test {
   }
 
   Vec2 PositionOf(const char* bone) const {
-    const Affine& transform = ida->ToSkeleton(ida->GetModel().FindBone(bone));
+    const Affine& transform = ida->BoneToSkeleton(ida->GetModel().FindBone(bone));
     return {transform.x, transform.y};
   }
 

@@ -16,7 +16,7 @@ enum class Stream { Output, Errors };
 /// Result of running the program storyrun.
 struct Storyrun {
   int exitCode;
-  /// What the program wrote to the stream.
+  /// Everything that the program has written to `stream`.
   std::string output;
 
   explicit Storyrun(const std::string& arguments, Stream stream = Stream::Output) {

@@ -29,7 +29,7 @@ class MenuTest : public Ui::CanvasTest {
 
   /// Waits until new elements accept taps.
   void WaitForInputDelay() {
-    for (int i = 0; i < 26; ++i) Frame();
+    for (int i = 0; i < 26; ++i) RunFrame();
     scheduler.Step(FrameSeconds);
   }
   /// Returns the first visible element with this name.
@@ -40,8 +40,8 @@ class MenuTest : public Ui::CanvasTest {
     return canvas->Root();
   }
   bool IsShown(const char* name) { return FindShown(canvas->Root(), name); }
-  /// Taps an element after the input delay, and resumes the tasks that wait for the result.
-  void Press(const char* name) {
+  /// Taps an element when its input delay is over, then runs the tasks that wait for the tap.
+  void TapOn(const char* name) {
     WaitForInputDelay();
     Tap(Get(name));
     scheduler.Step(FrameSeconds);

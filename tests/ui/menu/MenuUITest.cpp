@@ -17,15 +17,15 @@ class MenuUITest : public MenuTest {
     menu->onScreenChanged = [this](std::string_view id) { screenIds += std::string(id) + " "; };
   }
 
-  /// Who has closed the menu, in order.
+  /// "player " or "program " for each time that the menu was closed, depending on what has closed it.
   std::string closings;
-  /// Arguments of all calls of `onScreenChanged`.
+  /// The ids that `onScreenChanged` has received, each followed by a space.
   std::string screenIds;
   bool isExitRequested = false, storyHandlesBackKey = false;
 };
 
 TEST_F(MenuUITest, BackKeyClosesSettingsThenMainMenu) {
-  Press("openMenu");
+  TapOn("openMenu");
   menu->Show(Screen::GameSettings);
   PressBackKey();
   EXPECT_TRUE(IsShown("mainMenu"));
@@ -38,24 +38,24 @@ TEST_F(MenuUITest, BackKeyClosesSettingsThenMainMenu) {
 TEST_F(MenuUITest, ShopOpenedFromStoryReturnsToStory) {
   menu->ShowShop(Tab::Tickets);
   EXPECT_FALSE(IsShown("back"));
-  Press("closeAll");
+  TapOn("closeAll");
   EXPECT_FALSE(IsShown("screens"));
   EXPECT_EQ(closings, "player ");
   EXPECT_EQ(screenIds, "sh  ");
 }
 
 TEST_F(MenuUITest, ShopOpenedFromMainMenuReturnsToMainMenu) {
-  Press("openMenu");
+  TapOn("openMenu");
   menu->ShowShop(Tab::Rubies);
   menu->ShowShop(Tab::Exchange);
-  Press("back");
+  TapOn("back");
   EXPECT_TRUE(IsShown("mainMenu"));
   EXPECT_EQ(screenIds, "mm sh mm ") << "changing the tab isn't a change of the screen";
 }
 
 TEST_F(MenuUITest, BackKeyOpensMainMenuAfterSettingsWereClosed) {
   menu->Show(Screen::UserSettings);
-  Press("closeAll");
+  TapOn("closeAll");
   EXPECT_FALSE(IsShown("screens"));
   EXPECT_TRUE(menu->IsMenuOpen()) << "the back key still leads to the main menu";
   PressBackKey();
@@ -88,7 +88,7 @@ TEST_F(MenuUITest, BackKeyAsksToExitUnlessStoryHandlesIt) {
   EXPECT_FALSE(isExitRequested) << "the second press cancels the exit";
 
   PressBackKey();
-  Press("confirm");
+  TapOn("confirm");
   EXPECT_TRUE(isExitRequested);
 }
 
@@ -103,7 +103,7 @@ TEST_F(MenuUITest, ShowsBalancesThatCurrentScreenNeeds) {
   menu->ShowShop(Tab::Tickets);
   EXPECT_EQ(shownBalances(), std::pair(false, true));
   EXPECT_FALSE(IsShown("ticketPlus")) << "the player is already in the shop";
-  Press("exchangeTab");
+  TapOn("exchangeTab");
   EXPECT_EQ(shownBalances(), std::pair(true, true));
   PressBackKey();
   EXPECT_EQ(shownBalances(), std::pair(true, false));
@@ -114,7 +114,7 @@ TEST_F(MenuUITest, TappingBalanceRequestsShop) {
   std::optional<Tab> requestedTab;
   menu->onShopRequested = [&](Tab tab) { requestedTab = tab; };
   menu->SetRubyHeaderVisible(true);
-  Press("rubies");
+  TapOn("rubies");
   EXPECT_EQ(requestedTab, Tab::Rubies);
 }
 
@@ -159,9 +159,9 @@ TEST_F(MenuUITest, SecondTapOnPurchaseDialogDoesNotBuyAgain) {
       std::vector<ShopUI::Product>{{.tab = Tab::Exchange, .onClick = [&] { ++purchases; }}});
   menu->ShowShop(Tab::Exchange);
   scheduler.Start(menu->Modal().ShowMessage("", "It's yours!"));
-  Press("ok");
+  TapOn("ok");
   const Ui::Element& tile = *Get("shopContent").Children().front();
-  Wait(0.6f);
+  WaitSeconds(0.6f);
   Tap(tile);
   EXPECT_EQ(purchases, 0) << "the tap was meant for the message that has just closed";
   WaitForInputDelay();
@@ -214,16 +214,16 @@ TEST_F(MenuUITest, CountsDownToNextVideoAndTicket) {
   menu->VideoButton().SetTimer(3661);
   menu->Header().SetTicketTimer(25 * 3600);
   menu->SetTicketHeaderVisible(true);
-  Press("video");
+  TapOn("video");
   EXPECT_EQ(videoRequests, 0);
   EXPECT_EQ(Get("videoTimer").FindByType<Ui::Text>()->GetText(), "01:01:01");
   EXPECT_EQ(Get("ticketTimer").FindByType<Ui::Text>()->GetText(), "01:00:00") << "whole days aren't shown";
   clock.now += std::chrono::seconds(3661);
-  Press("video");
+  TapOn("video");
   EXPECT_EQ(videoRequests, 1);
   EXPECT_FALSE(IsShown("off"));
   clock.now += std::chrono::hours(24);
-  Frame();
+  RunFrame();
   EXPECT_FALSE(IsShown("ticketTimer"));
 }
 
@@ -237,8 +237,8 @@ TEST_F(MenuUITest, SettingsReportOnlyChangesByPlayer) {
     settings.SetTextAnimation(true, [&](bool on) { changes += on ? "on " : "off "; });
   }
   menu->Show(Screen::GeneralSettings);
-  Press("SliderMainVolume");
-  Press("textAnimation");
+  TapOn("SliderMainVolume");
+  TapOn("textAnimation");
   EXPECT_EQ(changes, "half off ");
 }
 
@@ -247,10 +247,10 @@ TEST_F(MenuUITest, CopiesUserIdAndConfirmsItBriefly) {
   canvas->copyText = [&](const std::string& text) { copiedText = text; };
   menu->Settings().SetUserId("1234");
   menu->Show(Screen::GeneralSettings);
-  Press("BtnProfile");
+  TapOn("BtnProfile");
   EXPECT_EQ(copiedText, "1234");
   EXPECT_TRUE(IsShown("copied"));
-  for (int i = 0; i < 46; ++i) Frame();
+  for (int i = 0; i < 46; ++i) RunFrame();
   EXPECT_FALSE(IsShown("copied"));
 }
 

@@ -28,7 +28,7 @@ class JackpotTest : public Ui::CanvasTest {
   std::unique_ptr<Jackpot> CreateJackpot(std::string& error) {
     return Jackpot::Create(canvas->Root(), {*canvas, texts, mixer, *settings, random}, error);
   }
-  /// Also reads the settings from disk again.
+  /// Replaces the game with a new one, which reads the settings from disk again.
   void CreateGame() {
     settings = std::make_unique<Settings>(folder.path / "settings");
     std::string error;
@@ -42,7 +42,7 @@ class JackpotTest : public Ui::CanvasTest {
     games.StartGame("slot", {.onRequestResult = [this](auto post) { postResult = std::move(post); },
                              .onResult = [this] { ++dismissedResults; },
                              .onExit = [this] { ++exits; }});
-    Wait(0.6f);
+    WaitSeconds(0.6f);
   }
   void TapMachine() { Tap(Vec2{360, 700}); }
   /// Pulls the lever and stops all reels. Returns when the last reel has come to rest.
@@ -50,7 +50,7 @@ class JackpotTest : public Ui::CanvasTest {
     TapMachine();
     postResult(std::move(result));
     for (int reel = 0; reel < 3; ++reel) TapMachine();
-    Wait(1.7f);
+    WaitSeconds(1.7f);
   }
 
   Ui::Element& Get(const char* name) { return *canvas->Root().Find(name); }
@@ -107,7 +107,7 @@ TEST_F(JackpotTest, IgnoresInputUntilWinAnimationEnds) {
         Moment{10.5f, "chestClosed", "chestOpened"}, Moment{11.5f, "winPoints", "chestClosed"},
         Moment{14.6f, "chestOpened", "stars"}}) {
     SCOPED_TRACE("after " + std::to_string(moment.time) + " seconds");
-    Wait(moment.time - time);
+    WaitSeconds(moment.time - time);
     time = moment.time;
     TapMachine();
     games.Back();
@@ -118,7 +118,7 @@ TEST_F(JackpotTest, IgnoresInputUntilWinAnimationEnds) {
   EXPECT_TRUE(games.IsPlaying()) << "the back key must not close the game during the animation";
   EXPECT_EQ(TextOf("winPoints"), "30 pts");
 
-  Wait(1);
+  WaitSeconds(1);
   EXPECT_TRUE(IsShown("stars"));
   EXPECT_EQ(dismissedResults, 0);
   TapMachine();
@@ -133,12 +133,12 @@ TEST_F(JackpotTest, CountsUpToWonPoints) {
   PlayOnce({3, ""});
   EXPECT_THAT(Symbols(), testing::Each(Symbols()[0]))
       << "without a named symbol, all reels show the same one";
-  Wait(11.2f);
+  WaitSeconds(11.2f);
   std::vector<std::string> shownPoints;
   while (CurrentPhase() == Phase::ShowingResult && shownPoints.size() < 4) {
     const std::string text = TextOf("winPoints");
     if (shownPoints.empty() || shownPoints.back() != text) shownPoints.push_back(text);
-    Frame();
+    RunFrame();
   }
   EXPECT_THAT(shownPoints, testing::ElementsAre("0 pts", "1 pts", "2 pts", "3 pts"));
 }
@@ -149,10 +149,10 @@ TEST_F(JackpotTest, ShowsDifferentSymbolsAfterLoss) {
     PlayOnce({0, "cherry"});
     EXPECT_NE(Symbols()[0], Symbols()[1]);
     EXPECT_NE(Symbols()[1], Symbols()[2]);
-    Wait(2.5f);
+    WaitSeconds(2.5f);
     TapMachine();
     EXPECT_TRUE(IsShown("lose")) << "taps must be ignored during the animation of the text";
-    Wait(0.7f);
+    WaitSeconds(0.7f);
     TapMachine();
     EXPECT_FALSE(IsShown("lose"));
     EXPECT_EQ(dismissedResults, round);
@@ -185,7 +185,7 @@ TEST_F(JackpotTest, IgnoresTapsWhileUnavailableOrClosing) {
   EXPECT_TRUE(games.Back());
   TapMachine();
   EXPECT_EQ(CurrentPhase(), Phase::Idle);
-  Wait(0.6f);
+  WaitSeconds(0.6f);
   EXPECT_EQ(exits, 1);
   EXPECT_FALSE(games.IsPlaying());
   EXPECT_FALSE(games.Back());
@@ -195,14 +195,14 @@ TEST_F(JackpotTest, ContinuesPlayAfterClosingAndOpeningAgain) {
   Open();
   TapMachine();
   postResult(IMinigameScreen::PlayResult{20, "seven"});
-  Wait(0.4f);
+  WaitSeconds(0.4f);
   games.Back();
-  Wait(0.6f);
+  WaitSeconds(0.6f);
   Open();
   EXPECT_THAT(Symbols(), testing::ElementsAre(0, 0, 0)) << "opening the game resets the reels";
   EXPECT_FALSE(IsShown("exit"));
   for (int reel = 0; reel < 3; ++reel) TapMachine();
-  Wait(1.7f);
+  WaitSeconds(1.7f);
   EXPECT_THAT(Symbols(), testing::ElementsAre(7, 7, 7));
 }
 
