@@ -72,8 +72,8 @@ void CheckEndlessLoops(const Chapter& chapter, const Script& script) {
   for (const Section& part : script.sections) {
     if (!trapped.contains(chapter.id + "." + part.name)) continue;
     script.LocateErrors(part.lines.front(), [&] {
-      throw StoryError("infinite loop: the story never leaves the parts after \"" + part.name +
-                       "\", and they have nothing to read or do");
+      throw StoryError("infinite loop: from \"" + part.name +
+                       "\", the story only reaches parts with nothing to read or do");
     });
   }
 }

@@ -34,9 +34,9 @@ template <class Response>
 std::optional<Response> DecodeResponse(ByteView body, RetryPolicy retryPolicy, std::string& error) {
   std::optional<Response> response = Decode<Response>(body, error);
   if constexpr (requires { response->userStatus; }) {
-    // Only payments use this policy. The response to a payment must contain the new balance.
-    const bool isPayment = retryPolicy == RetryPolicy::OnlyIfUnsent;
-    if (response && isPayment && !response->userStatus) {
+    // Requests with this policy can change the balance, so their responses must contain the new one.
+    const bool canChangeBalance = retryPolicy == RetryPolicy::OnlyIfUnsent;
+    if (response && canChangeBalance && !response->userStatus) {
       error = "the user's status is missing";
       return std::nullopt;
     }

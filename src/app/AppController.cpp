@@ -156,7 +156,7 @@ void AppController::OnIdle(std::chrono::steady_clock::time_point until) {
 }
 
 void AppController::RunBeforeFirstFrame() {
-  // Handle the window's first events now, as its size determines the resolution of the images.
+  // Pass the window's size to the story and the UI now, as it determines the resolution of the images.
   stage->Step(0, {});
   OnIdle(std::chrono::steady_clock::now() + std::chrono::milliseconds(50));
 }

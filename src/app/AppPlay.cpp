@@ -55,7 +55,6 @@ void AppController::CloseStory() {
   stage->player.engine.Reset();
 }
 
-// If the story was reloaded at the end of a chapter, continues with the next chapter.
 Task<> AppController::ContinueAfterReload() {
   const std::optional<std::string> finishedChapter = finishedChapterId;
   finishedChapterId.reset();

@@ -33,9 +33,10 @@ std::optional<std::string> ChoosePrizeSymbol(int prize, Random& random) {
 std::optional<std::string> NoneIfEmpty(const std::string& url) {
   return url.empty() ? std::nullopt : std::optional(url);
 }
-/// Returns `prefix` + `account`, or nothing if the account is empty.
-std::optional<std::string> UrlWithId(const std::string& prefix, const std::string& account) {
-  return account.empty() ? std::nullopt : std::optional(prefix + PercentEncode(account));
+
+/// Returns `prefix` + `id`, or nothing if the id is empty.
+std::optional<std::string> UrlWithId(const std::string& prefix, const std::string& id) {
+  return id.empty() ? std::nullopt : std::optional(prefix + PercentEncode(id));
 }
 
 }  // namespace

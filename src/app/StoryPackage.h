@@ -45,8 +45,8 @@ struct StoryPackage {
 
   const Episode& EpisodeAt(const ChapterPosition& position) const;
   const Chapter& ChapterAt(const ChapterPosition& position) const;
-  /// Finds a chapter by the episode and chapter numbers in a save from the server. After an update of the
-  /// story, they can belong to another chapter than the saved one.
+  /// Finds a chapter by the season and the chapter number in a save from the server. After an update of the
+  /// story, this can be a different chapter from the saved one.
   std::optional<ChapterPosition> FindRecordedChapter(const Records::ProgressRecord& record) const;
   /// Returns the last chapter of the record's episode. Returns nothing if the story no longer has that
   /// episode.

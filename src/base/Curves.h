@@ -72,7 +72,7 @@ inline float BackForInOut(float t) {
   return t * t * (3.5949094F * t - 2.5949094F);
 }
 
-/// Three bounces that become higher and end at 1. Each of them is a parabola.
+/// Three bounces, each higher than the previous one, then a rise to 1. All four parts are parabolas.
 inline float Bounce(float t) {
   const float remaining = 1 - t;
   const auto parabola = [remaining](float center, float offset) {

@@ -26,7 +26,8 @@ class CommandEffects {
     Always,
     /// Always, except in segments that the player skips, such as the branch that a condition doesn't take.
     UnlessSkipped,
-    /// During normal playback, and if a jump leads to this command. Not while a jump fast-forwards past it.
+    /// During normal playback, and in the segment that a jump leads to. Not in segments that it leaves or
+    /// passes.
     UnlessFastForwarding,
     /// Like `UnlessSkipped`, but only once per prepared state, even if its timeline is replayed.
     OncePerState,

@@ -17,8 +17,8 @@ struct ImageVisibility {
   ImageVisibility Unite(const ImageVisibility& other) const;
 };
 
-/// Returns the smallest scale, in sixteenths of the image's width and height, at which the image still looks
-/// sharp at this size on screen.
+/// Returns the smallest scale, in sixteenths of the image's width and height, but at least 4, at which the
+/// image still looks sharp at this size on screen.
 int ComputeScaleInSixteenths(int width, int height, Vec2 sizeOnScreen);
 
 /// Scales the width or height of an image and rounds it up to whole pixels.

@@ -74,8 +74,8 @@ class Content : public Engine::Module,
   void ShowPopup(const Commands::UI::Popup& popup, const std::string& nextId);
   void ShowYesNoDialog(const Commands::UI::PopupYesNo& question);
   void HandleYesNoAnswer(const Engine::Target& nextId);
-  /// Jumps to a command immediately or, if the engine is paused, as soon as it plays again.
-  void JumpWhenPlaying(const std::string& commandId);
+  /// Jumps to a command or state immediately or, if the engine isn't playing, as soon as it is.
+  void JumpWhenPlaying(const std::string& target);
 
   // Functions for player input and for the update in each frame
 
@@ -115,12 +115,12 @@ class Content : public Engine::Module,
   std::string shownSpeaker;
   std::string shownText;
 
-  /// Id of the command at which a tap continues the story. Without a value if only something else can
-  /// continue it, such as a choice or a clickable object.
+  /// Id of the command or state at which a tap continues the story. Without a value if only something else
+  /// can continue it, such as a choice or a clickable object.
   std::optional<std::string> waitTarget;
   /// Timeline segment of the wait. The wait is over when a jump leaves the segment.
   std::size_t waitSegment = 0;
-  /// Id of the command to jump to as soon as the engine is playing again.
+  /// Id of the command or state to jump to as soon as the engine is playing again.
   std::optional<std::string> pendingTarget;
 };
 

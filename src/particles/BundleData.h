@@ -25,8 +25,8 @@ struct BundleData {
 
     Kind type = Kind::Emitter;
     std::int32_t id = 0;
-    /// Whether the new emitter adds the rotation of its parent, which is an emitter or a particle, to its
-    /// own.
+    /// Whether the new emitter or sequence adds the rotation of its parent, which is an emitter or a
+    /// particle, to its own.
     bool adoptRotation = false;
 
     static constexpr auto Fields() {
@@ -153,7 +153,8 @@ struct BundleData {
     float scaleYStartMin = 0, scaleYStartMax = 0, scaleYEndMin = 0, scaleYEndMax = 0;
     Easing scaleYEase;
 
-    /// Whether the particle has child emitters. They start with it, follow it and end when it dies.
+    /// Whether the particle has children: emitters or sequences that start with it, follow it and end when it
+    /// dies.
     bool useChilds = false;
     std::vector<Spawn> childs;
     bool useSpawns = false;
@@ -215,7 +216,7 @@ struct BundleData {
     float floorY = 0;
     float rotation = 0, autoRotation = 0;
     Settings particleSettings;
-    /// Child emitters, which start with this emitter and follow it.
+    /// Emitters and sequences that start with this emitter and follow it.
     std::vector<Spawn> childs;
 
     static constexpr auto Fields() {

@@ -6,8 +6,8 @@ namespace Plotvane::Particles {
 
 class ParticleEffect;
 
-/// A running emitter or sequence of an effect. Its parent is the emitter or particle that started it. Child
-/// emitters follow their parent.
+/// A running emitter or sequence of an effect. Its parent is the emitter or particle that started it.
+/// Children follow their parent.
 class EffectInstance {
  public:
   virtual ~EffectInstance() = default;

@@ -49,8 +49,8 @@ class ResourceProvider {
   /// is none; `LoadData` may still work.
   std::optional<std::string> TryGetPath(const std::string& path);
 
-  /// Converts text to UTF-8 and removes zero bytes at its end. A byte order mark determines the encoding;
-  /// without one, the text must be UTF-8.
+  /// Converts text to UTF-8 and removes zero characters at its end. A byte order mark determines the
+  /// encoding; without one, the text must be UTF-8.
   static std::string DecodeText(ByteView data);
 
   /// Joins the folder and the name with exactly one slash. Returns only `name` if it begins with a slash.

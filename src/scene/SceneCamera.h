@@ -35,11 +35,12 @@ class SceneCamera {
   float DesignWidth() const { return width; }
   float DesignHeight() const { return height; }
 
-  /// Moves the camera. (x, y) is its offset from the center of the design, and `scale` its zoom. Ends a
-  /// camera shake. Does nothing if `scale` isn't above 0.
+  /// Moves the camera. (x, y) is its offset from the center of the design, and `scale` its zoom. Removes the
+  /// current offset of a camera shake. Does nothing if `scale` isn't above 0.
   void SetPlacement(const Placement& placement);
-  /// Moves the camera part of the way from the end of the last move to `target`. `fraction`: from 0 to 1. If
-  /// `isFinalStep` is true, the camera moves to `target`, and the next move starts there.
+  /// Moves the camera part of the way from the end of the last move to `target`. `fraction`: 0 for the start,
+  /// 1 for `target`; easing can exceed this range. If `isFinalStep` is true, the camera moves to `target`,
+  /// and the next move starts there.
   void MoveTowards(const Placement& target, float fraction, bool isFinalStep);
   void MoveTo(const Placement& target);
   /// Returns the placement at the end of the last finished move.

@@ -36,8 +36,9 @@ struct SceneObject {
 
   /// Shows or hides the object. Ends a running transition.
   void Show(bool isShown);
-  /// Moves the object part of the way from the end of the last move to `target`. `fraction`: from 0 to 1. If
-  /// `isFinalStep` is true, the next move starts from `target`.
+  /// Moves the object part of the way from the end of the last move to `target`. `fraction`: 0 for the start,
+  /// 1 for `target`; easing can exceed this range. If `isFinalStep` is true, the next move starts from
+  /// `target`.
   void MoveTowards(const Placement& target, float fraction, bool isFinalStep);
   void MoveTo(const Placement& target) { MoveTowards(target, /*fraction=*/1, /*isFinalStep=*/true); }
 

@@ -89,7 +89,8 @@ bool ExpressionEvaluator::Compare(std::string_view condition) const {
 bool ExpressionEvaluator::EvaluateCondition(std::string_view text) const {
   // Each iteration evaluates the part before the first operator and leaves the rest to the next one.
   while (!text.empty()) {
-    // Calculations support only numbers, so a condition with a string literal is always split.
+    // A calculation would replace words in string literals with variables, so a condition with quotes is
+    // split.
     const bool hasParentheses = text.find('(') != text.npos;
     const bool hasQuotes = text.find('"') != text.npos;
     if (hasParentheses && !hasQuotes) return EvaluateArithmeticCondition(text);

@@ -51,7 +51,7 @@ std::unique_ptr<NativeVideoPlayer::IBackend> NativeVideoPlayer::OpenBackend(cons
   return nullptr;
 }
 
-/// Plays a video from memory. If the backend can't do that, plays a temporary copy on disk.
+/// Loads a video from memory. If the backend can't do that, loads a temporary copy on disk.
 bool NativeVideoPlayer::LoadData(ByteView bytes, bool loop, std::function<void()> onLoad) {
   Release();
   isLooping = loop;

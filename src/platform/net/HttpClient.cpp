@@ -243,7 +243,7 @@ void CompleteResponse(Transfer& transfer, CURLcode result) {
   response.arrivalTime = std::chrono::steady_clock::now();
   response.error = DescribeFailure(transfer, result, status);
   // Set the status to 0 for incomplete responses and for redirects that weren't followed: otherwise, callers
-  // could mistake them for the response that they requested.
+  // could mistake them for the response that they requested. Error statuses are always kept.
   const bool isComplete = response.Succeeded() || status >= 400;
   response.status = isComplete ? static_cast<int>(status) : 0;
 }

@@ -214,7 +214,8 @@ Element* KeyboardNavigation::FindCurrentControl(const Scope& scope) const {
 }
 
 // Keeps the selection within the frontmost dialog: selects a control when a dialog opens, and the previously
-// selected one when a dialog above has closed. Without a dialog, nothing is selected.
+// selected one when a dialog above has closed. Without a dialog, clears the selection if its
+// control can't be reached any more.
 void KeyboardNavigation::UpdateSelection() {
   if (!isActive) return;
   const Scope scope = FindScope();

@@ -14,8 +14,8 @@ class ScrollView : public Element {
   /// Pass infinity to scroll to the end, including content that is added before the next layout.
   void ScrollTo(float newOffset);
 
-  /// Called when the player taps the view while its content can be scrolled. If the content fits, taps pass
-  /// through to the elements below the view.
+  /// Called when the player taps the view. If this is set, taps pass through to the elements below the view
+  /// while the content fits.
   std::function<void()> onTap;
 
   Element* Content() const { return Children().empty() ? nullptr : Children().front().get(); }

@@ -60,8 +60,7 @@ class Text : public Element {
   TextAlign align = TextAlign::Left;
   Alignment verticalAlign = Alignment::Start;
 
-  // The cached layout. It is reused as long as the text and the font size don't change, and the lines fit
-  // into the width.
+  // The cached layout. `LayOut` reuses it as long as the result would be the same.
   mutable TextLayout layout;
   mutable float layoutFontSize = 0;
   /// The width at which the lines were wrapped, or infinity if no line was wrapped. Negative if there is no

@@ -40,7 +40,7 @@ void ClipDecoder::Close() {
   Cancel();
   thread.join();
   decodedFrames.clear();
-  shownImages.clear();
+  reusableImages.clear();
 }
 
 bool ClipDecoder::IsPrepared() const {
@@ -80,7 +80,7 @@ bool ClipDecoder::PopDueFrames(double time, Image& image) {
   while (!decodedFrames.empty() && decodedFrames.front().start <= time) {
     DecodedFrame& dueFrame = decodedFrames.front();
     std::swap(image, dueFrame.image);
-    shownImages.push_back(std::move(dueFrame.image));  // the previous image, after the swap
+    reusableImages.push_back(std::move(dueFrame.image));  // the previous image, after the swap
     shownUntil = dueFrame.end;
     decodedFrames.pop_front();
     hasChanged = true;
@@ -91,7 +91,7 @@ bool ClipDecoder::PopDueFrames(double time, Image& image) {
 
 void ClipDecoder::Restart() {
   const std::lock_guard lock(mutex);
-  for (DecodedFrame& decoded : decodedFrames) shownImages.push_back(std::move(decoded.image));
+  for (DecodedFrame& decoded : decodedFrames) reusableImages.push_back(std::move(decoded.image));
   decodedFrames.clear();
   shownUntil = 0;
   hasEnded = false;
@@ -156,12 +156,12 @@ void ClipDecoder::DecodeUntilClosed(MediaStream& stream) {
   }
 }
 
-/// Returns an image that is no longer shown, so that its memory can be reused. Returns an empty image if
+/// Returns an image that isn't needed any more, so that its memory can be reused. Returns an empty image if
 /// there is none.
 Image ClipDecoder::PopReusableImage() {
-  if (shownImages.empty()) return {};
-  Image image = std::move(shownImages.back());
-  shownImages.pop_back();
+  if (reusableImages.empty()) return {};
+  Image image = std::move(reusableImages.back());
+  reusableImages.pop_back();
   return image;
 }
 

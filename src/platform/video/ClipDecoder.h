@@ -41,7 +41,7 @@ class ClipDecoder {
   bool IsPrepared() const;
   void WaitUntilPrepared() const;
 
-  // The following functions may be called only after `IsPrepared` has returned true.
+  // `Error`, `Texture` and `Sound` may be called only after `IsPrepared` has returned true.
 
   /// Empty if there was no error.
   const std::string& Error() const { return error; }
@@ -89,8 +89,8 @@ class ClipDecoder {
   /// Notified when one of the following members has changed.
   mutable std::condition_variable changed;
   std::deque<DecodedFrame> decodedFrames;
-  /// Images that are no longer shown. Their memory is reused.
-  std::vector<Image> shownImages;
+  /// Images that aren't needed any more. Their memory is reused.
+  std::vector<Image> reusableImages;
   /// When the latest shown frame ends, as in `DecodedFrame::end`.
   double shownUntil = 0;
   bool isPrepared = false, hasEnded = false, shouldRestart = false;

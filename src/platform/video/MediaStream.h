@@ -38,8 +38,8 @@ class MediaStream {
   /// How long the latest frame lasts, in seconds. Always positive.
   double Duration() const { return duration; }
 
-  /// Seeks to the last keyframe up to the given time, because decoding can only start there. Returns false if
-  /// the file doesn't support seeking.
+  /// Seeks to a keyframe, if possible one before the given time, because decoding can only start there.
+  /// Returns false if the file doesn't support seeking.
   bool Seek(double seconds);
 
  private:

@@ -32,8 +32,9 @@ class Armature {
   bool IsLooping() const { return animation && playCount <= 0; }
   void Advance(float seconds);
 
-  /// Selects which of its displays a slot shows, by index; a negative index hides the slot. Animations can
-  /// still switch to another display afterwards. If the display is a nested armature, its animation restarts.
+  /// Selects which of its displays a slot shows, by index; a negative index hides the slot. Animations that
+  /// switch the slot's display while they play still do so. If the display is a nested armature, its
+  /// animation restarts.
   void SetDisplay(int slot, int display);
   /// Replaces the displays of the slots with those of the first armature in another file. Slots are matched
   /// by name; those without a match keep their displays.

@@ -144,7 +144,7 @@ std::string DragonbonesLoader::ImagePath(const std::string& atlasPath, const std
 
   std::string path = folder + imageName;
   // Replace the extension by ".png". If the image name has no extension, this cuts off the path at the last
-  // dot in a folder's name. Existing files rely on this behavior.
+  // dot in a folder's name.
   const std::size_t extension = path.rfind('.');
   if (isFoundAfterStart(extension)) path.erase(extension);
   return path + ".png";

@@ -19,11 +19,11 @@ struct ParsedFiles {
   KeyedList<std::shared_ptr<const AtlasFile>> atlases{32};
 };
 
-/// Caches parsed files. The cache is cleared when files come from another source, which may have different
+/// Caches parsed files. A new cache is used when files come from another source, which may have different
 /// files under the same paths.
 class ParsedFileCache {
  public:
-  /// Returns the cached files. They are cleared first if the provider's source has changed since the last
+  /// Returns the cached files, or a new, empty cache if the provider's source has changed since the last
   /// call.
   std::shared_ptr<ParsedFiles> GetFiles(const ResourceProvider& provider);
 

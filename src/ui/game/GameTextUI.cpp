@@ -109,7 +109,8 @@ void GameTextUI::SetVisible(bool visible) {
   if (!visible) CompleteTyping();
   const bool wasHidden = !root.IsActive();
   root.SetActive(visible);
-  // `SetText` can't wrap Japanese text while the text box is hidden, as a hidden element has no width.
+  // The width of the text box is only up to date while the box is shown, so `SetText` can't wrap Japanese
+  // text correctly before.
   if (visible && wasHidden && IsJapaneseMode()) RewrapMessage();
 }
 

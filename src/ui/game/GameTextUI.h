@@ -40,7 +40,7 @@ class GameTextUI {
   float ButtonRowHeight() const;
 
   /// In Japanese mode, each line has a fixed number of characters, which is derived from the font size in the
-  /// layout. The font is then enlarged until the lines fill the box.
+  /// layout. The font size is then adjusted so that a full line fills the width of the box.
   void SetJapaneseMode(bool on);
   bool IsJapaneseMode() const { return textJp->IsActive(); }
 

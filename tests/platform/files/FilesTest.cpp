@@ -66,7 +66,7 @@ TEST(Files, ResolveInsideRejectsPathsOutsideOfFolder) {
   EXPECT_FALSE(Files::ResolveInside("root", std::string_view("a\0b", 3)));
 }
 
-TEST(Files, IsPlainNameRejectsPathsAndLongNames) {
+TEST(Files, IsValidFileNameRejectsPathsAndLongNames) {
   EXPECT_TRUE(Files::IsValidFileName("0123abcd.mp4"));
   for (const std::string& name :
        {std::string(), std::string(".."), std::string("a/b"), std::string(300, 'a')})
