@@ -12,6 +12,9 @@ namespace {
 constexpr std::array<std::string_view, 17> Operators{"==", "!=", "<=", ">=", "&&", "||", "..", "=", "<",
                                                      ">",  "+",  "-",  "*",  "/",  "%",  "(",  ")"};
 
+/// The parser is recursive: without a limit, a malicious story could overflow the stack.
+constexpr int MaxOpenParentheses = 100;
+
 bool IsLetter(char c) {
   return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_';
 }
@@ -241,8 +244,10 @@ class ExpressionParser {
   void ParseTerm() {
     while (Accept("-")) continue;
     if (Accept("(")) {
+      if (++openParentheses > MaxOpenParentheses) Fail("too many nested parentheses");
       ParseCondition();
       if (!Accept(")")) Fail("missing )");
+      --openParentheses;
       return;
     }
     const bool isName = !token.empty() && IsLetter(token[0]);
@@ -258,6 +263,7 @@ class ExpressionParser {
   const std::string_view wholeText;
   std::string_view rest, token;
   const std::string kind;
+  int openParentheses = 0;
   /// Whether the expression contains a quoted text or joins texts.
   bool hasText = false;
   /// Whether the expression contains ==, && or ||.

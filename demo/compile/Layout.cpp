@@ -14,6 +14,15 @@ namespace {
 /// Name of the attribute that gives the key of a node in a map. It isn't a member of the node itself.
 constexpr const char* KeyAttribute = "for";
 
+/// Nodes are read recursively: without a limit, a malicious story could overflow the stack.
+constexpr int MaxNesting = 100;
+
+bool IsNestedTooDeep(pugi::xml_node element) {
+  int depth = 0;
+  for (; element && depth <= MaxNesting; element = element.parent()) ++depth;
+  return depth > MaxNesting;
+}
+
 /// Normalizes names and other values. Texts that players see, in attributes such as text="Closed !", keep
 /// their special spaces.
 std::string NormalizeXml(std::string_view xml) {
@@ -103,6 +112,7 @@ class LayoutReader {
 
   /// Creates the node that an element such as <ImageNode> describes, with its child nodes.
   std::shared_ptr<NodeDescription> CreateNode(const pugi::xml_node& element) {
+    if (IsNestedTooDeep(element)) throw StoryError("too many nested elements");
     const std::string typeName = element.name();
     const RecordType* const type = types.Find("Plotvane.Player.Scene2DNodes." + typeName + "+Description");
     if (!type) {

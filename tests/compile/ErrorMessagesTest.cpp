@@ -131,6 +131,7 @@ TEST(ErrorMessagesTest, ReportsInvalidAndAmbiguousExpressions) {
       "do fun==1",
       "do fun=1.5",
       "do fun=(fun==1)",
+      "do fun=" + std::string(30'000, '(') + "1" + std::string(30'000, ')'),
   });
   ExpectNoMistakes({
       "if fun=1 && look!=\"glad\" || fun+1>=-2 -> two else two",
@@ -246,6 +247,13 @@ TEST(ErrorMessagesTest, ReportsInvalidSceneNodes) {
        }) {
     EXPECT_THAT(CompileWith("", node), StartsWith("scene.xml:4: error: ")) << node;
   }
+}
+
+TEST(ErrorMessagesTest, ReportsTooDeeplyNestedNodes) {
+  std::string nodes;
+  for (int i = 0; i < 30'000; ++i) nodes += "<TransformNode>";
+  for (int i = 0; i < 30'000; ++i) nodes += "</TransformNode>";
+  EXPECT_THAT(CompileWith("", nodes), HasSubstr("error: too many nested elements"));
 }
 
 TEST(ErrorMessagesTest, ReportsMissingSceneElement) {
