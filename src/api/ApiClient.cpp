@@ -1,7 +1,6 @@
 #include "api/ApiClient.h"
 
 #include <algorithm>
-#include <map>
 #include <memory>
 
 #include "base/Log.h"
@@ -58,25 +57,30 @@ ApiClient::~ApiClient() {
   for (Scheduler::Handle& report : reports) report.Stop();
 }
 
-/// Creates the headers with the given names. `values`: header values that differ between requests.
+/// Creates the headers with the given names. `values`: the values of headers that differ between requests.
 std::vector<HttpHeader> ApiClient::BuildHeaders(HeaderNames names, const HeaderValues& values) const {
-  const std::map<std::string_view, Text> knownHeaders{{"X-appVersion", appVersion},
-                                                      {"X-osType", std::to_string(OsType)},
-                                                      {"X-appType", std::to_string(AppTypeNumber)},
-                                                      {"X-versionCheck", "1"},
-                                                      {"X-report", "1"},
-                                                      {"X-ignoreError", "1"},
-                                                      {"X-packagename", values.packageName},
-                                                      {"X-deviceName", values.deviceName},
-                                                      {"X-countryCode", values.countryCode},
-                                                      {"X-referrer", values.referrer.value_or("")}};
+  const std::map<std::string_view, Text> valuesByName = ListHeaderValues(values);
   std::vector<HttpHeader> headers;
   for (const std::string_view name : names) {
-    const Text& value = knownHeaders.at(name);
+    const Text& value = valuesByName.at(name);
     if (!value) Log::Error("Header " + std::string(name) + " is required, but has no value");
     headers.push_back({std::string(name), value.value_or("")});
   }
   return headers;
+}
+
+/// Returns the values of all headers that requests can have, by name.
+std::map<std::string_view, Text> ApiClient::ListHeaderValues(const HeaderValues& values) const {
+  return {{"X-appVersion", appVersion},
+          {"X-osType", std::to_string(OsType)},
+          {"X-appType", std::to_string(AppTypeNumber)},
+          {"X-versionCheck", "1"},
+          {"X-report", "1"},
+          {"X-ignoreError", "1"},
+          {"X-packagename", values.packageName},
+          {"X-deviceName", values.deviceName},
+          {"X-countryCode", values.countryCode},
+          {"X-referrer", values.referrer.value_or("")}};
 }
 
 template <class Response, class Request>
@@ -99,9 +103,8 @@ std::optional<AnalyticsCommand> ApiClient::AttachAnalytics(Call& call) {
   return AnalyticsCommand{.json = analyticsSink->TakePendingAnalytics()};
 }
 
-/// Sends an encoded request and decodes the response.
-// This template is instantiated for each type of response. To keep builds fast, code that doesn't depend on
-// the type is in other functions.
+/// Sends an encoded request and decodes the response. This template is instantiated for each type of
+/// response. To keep builds fast, code that doesn't depend on the type is in other functions.
 template <class Response>
 ApiClient::Reply<Response> ApiClient::SendAndDecode(Call call) {
   ApiTransport::Outcome outcome = co_await SendWithValidToken(call);
@@ -114,19 +117,25 @@ ApiClient::Reply<Response> ApiClient::SendAndDecode(Call call) {
   std::optional<Response> response = DecodeResponse<Response>(outcome.response.body, call.retryPolicy, error);
   if (!response) co_return tl::unexpected(HandleInvalidResponse(std::move(outcome), call, error));
 
+  // Only some types of responses list the analytics records that the server has stored.
   if constexpr (requires { response->analyticsAnswers; }) {
     if (containedAnalytics) analyticsSink->Remove(NonNullElements(response->analyticsAnswers));
   }
-  const bool refusesAnalytics = outcome.response.Header("X-analytics") == "0";
-  if (analyticsSink && refusesAnalytics) analyticsSink->DisableAnalytics();
+  DisableRefusedAnalytics(outcome.response);
   co_return std::move(*response);
+}
+
+/// Stops collecting analytics if the server no longer accepts them.
+void ApiClient::DisableRefusedAnalytics(const HttpResponse& response) const {
+  const bool refusesAnalytics = response.Header("X-analytics") == "0";
+  if (analyticsSink && refusesAnalytics) analyticsSink->DisableAnalytics();
 }
 
 /// Sends the request. Retries it once with a new access token if the server rejects the current one.
 Task<ApiTransport::Outcome> ApiClient::SendWithValidToken(const Call& call) {
   ApiTransport::Outcome outcome =
       co_await transport.SendRequest(call.headers, call.request, call.retryPolicy);
-  const bool isTokenRejected = outcome.status == ApiStatus::AuthFailed && outcome.response.status != 0;
+  const bool isTokenRejected = outcome.status == ApiStatus::AuthFailed && outcome.HasResponse();
   if (!isTokenRejected) co_return outcome;
   // The server hasn't processed the request, so even a payment can be sent again. `transport` requests a new
   // token.
@@ -204,22 +213,31 @@ ApiClient::Reply<UserStatusResponse> ApiClient::GetUserStatus() {
   return SendRequest<UserStatusResponse>({}, UserStatusRequest{});
 }
 
+namespace {
+
+Command050014 CreateNicknamesCommand(const std::string& dramaId) {
+  return {.drama_id = dramaId};
+}
+
+}  // namespace
+
 /// Opens a chapter. The response contains the player's saves, purchases and nicknames in the story.
 ApiClient::Reply<LoadGameProgressResponse> ApiClient::LoadGameProgress(int dramaId, int episodeId,
                                                                        int chapterId, int saveSlot,
                                                                        RetryPolicy retryPolicy) {
   const std::string drama = std::to_string(dramaId);
+  const Command050008 openChapter{.drama_id = drama,
+                                  .episode_id = std::to_string(episodeId),
+                                  .chapter_id = std::to_string(chapterId),
+                                  .save_slot = std::to_string(saveSlot)};
   return SendRequest<LoadGameProgressResponse>(
       BuildHeaders({"X-appVersion", "X-osType", "X-referrer", "X-versionCheck"}),
       LoadGameProgressRequest{
-          // Opens the chapter.
-          .command050008 = Command050008{drama, std::to_string(episodeId), std::to_string(chapterId),
-                                         std::to_string(saveSlot)},
+          .command050008 = openChapter,
           // Episode 0 requests the products of all episodes.
           .localProductsCommand = LocalProductsCommand{.drama_id = drama, .episode_id = "0"},
           .progressListCommand = ProgressListCommand{drama},
-          // Requests the player's nicknames.
-          .command050014 = Command050014{drama}},
+          .command050014 = CreateNicknamesCommand(drama)},
       retryPolicy);
 }
 
@@ -271,7 +289,7 @@ ApiClient::Reply<Response050009> ApiClient::RestartChapter(int dramaId, int epis
       Request050009{.command050009 = Command050009{drama, std::to_string(episodeId),
                                                    std::to_string(chapterId), std::to_string(saveSlot)},
                     .progressListCommand = ProgressListCommand{drama},
-                    .command050014 = Command050014{drama}},
+                    .command050014 = CreateNicknamesCommand(drama)},
       RetryPolicy::OnlyIfUnsent);
 }
 
@@ -284,7 +302,7 @@ ApiClient::Reply<JumpToChapterResponse> ApiClient::JumpToChapter(int dramaId, in
           .jumpToChapterCommand =
               JumpToChapterCommand{drama, episode, std::to_string(chapterId), std::to_string(saveSlot)},
           .episodeProgressListCommand = EpisodeProgressListCommand{drama, episode},
-          .command050014 = Command050014{drama}});
+          .command050014 = CreateNicknamesCommand(drama)});
 }
 
 ApiClient::Reply<ResetGameProgressResponse> ApiClient::ResetGameProgress(int dramaId, int episodeId,
@@ -390,7 +408,7 @@ ApiClient::Reply<Response050008> ApiClient::Send050008(int dramaId, int episodeI
       Request050008{.command050008 = Command050008{drama, std::to_string(episodeId),
                                                    std::to_string(chapterId), std::to_string(saveSlot)},
                     .progressListCommand = ProgressListCommand{drama},
-                    .command050014 = Command050014{drama}},
+                    .command050014 = CreateNicknamesCommand(drama)},
       retryPolicy);
 }
 
@@ -426,15 +444,15 @@ ApiClient::Reply<GenericCommandResponse> ApiClient::SendGenericCommand(int drama
                                                                        int chapterId, std::string desc,
                                                                        Pairs<int> values) {
   GenericCommandRequest request;
-  const auto addIfNew = [&command = *request.command](std::string name, std::string value) {
-    const auto hasName = [&name](const auto& entry) { return entry.first == name; };
-    if (std::none_of(command.begin(), command.end(), hasName)) command.emplace_back(name, value);
-  };
-  addIfNew("drama_id", std::to_string(dramaId));
-  addIfNew("episode_id", std::to_string(episodeId));
-  addIfNew("chapter_id", std::to_string(chapterId));
-  addIfNew("desc", desc);
-  for (const auto& [name, value] : values) addIfNew(name, std::to_string(value));
+  Pairs<Text>& fields = *request.command;
+  fields.emplace_back("drama_id", std::to_string(dramaId));
+  fields.emplace_back("episode_id", std::to_string(episodeId));
+  fields.emplace_back("chapter_id", std::to_string(chapterId));
+  fields.emplace_back("desc", desc);
+  for (const auto& [name, value] : values) {
+    const bool isNew = std::ranges::find(fields, name, &Pairs<Text>::value_type::first) == fields.end();
+    if (isNew) fields.emplace_back(name, std::to_string(value));
+  }
   return SendRequest<GenericCommandResponse>({}, std::move(request));
 }
 

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <initializer_list>
+#include <map>
 #include <memory>
 
 #include "api/ApiTransport.h"
@@ -119,6 +120,7 @@ class ApiClient {
     Text referrer, packageName, deviceName, countryCode;
   };
   std::vector<HttpHeader> BuildHeaders(HeaderNames names, const HeaderValues& values = {}) const;
+  std::map<std::string_view, Text> ListHeaderValues(const HeaderValues& values) const;
 
   /// An encoded request.
   struct Call {
@@ -136,6 +138,7 @@ class ApiClient {
   template <class Response>
   Reply<Response> SendAndDecode(Call call);
   Task<ApiTransport::Outcome> SendWithValidToken(const Call& call);
+  void DisableRefusedAnalytics(const HttpResponse& response) const;
   Failure HandleInvalidResponse(ApiTransport::Outcome outcome, const Call& call, const std::string& error);
   Failure HandleFailure(const ApiTransport::Outcome& outcome, const Call& call);
   void NotifyMaintenance(const HttpResponse& response) const;

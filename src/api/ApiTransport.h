@@ -31,6 +31,8 @@ class ApiTransport {
     HttpResponse response;
     /// True if the request was sent, but it's unknown whether the server has processed it.
     bool mayHaveBeenProcessed = false;
+
+    bool HasResponse() const { return response.status != 0; }
   };
 
   /// `username` and `password` are the two ids of this installation: see `DeviceId`.
@@ -45,10 +47,11 @@ class ApiTransport {
 
  private:
   HttpRequest CreateRequest(std::vector<HttpHeader> headers, Bytes body) const;
-  Task<Outcome> SendOnce(HttpRequest request, std::chrono::milliseconds timeLeft);
-  Task<std::chrono::milliseconds> RequestAccessToken(std::chrono::milliseconds timeLeft);
-  /// Sends a POST request and aborts it after `timeLeft`.
-  Task<HttpResponse> Post(HttpRequest request, std::chrono::milliseconds timeLeft);
+  // These functions abort their requests after `timeLeft`, and subtract the duration of the requests from it.
+
+  Task<Outcome> SendOnce(HttpRequest request, std::chrono::milliseconds& timeLeft);
+  Task<> RequestAccessToken(std::chrono::milliseconds& timeLeft);
+  Task<HttpResponse> Post(HttpRequest request, std::chrono::milliseconds& timeLeft);
   Outcome CheckStatus(HttpResponse response);
 
   Scheduler& scheduler;

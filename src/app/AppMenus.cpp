@@ -9,9 +9,8 @@ constexpr double SettingsWriteDelaySeconds = 1;
 }  // namespace
 
 // Fills the menus after the log-in, and connects their buttons.
-void AppController::InitUI(const GameService::LoginResult& login, std::vector<std::string> languages) {
+void AppController::InitUI(const GameService::LoginResult& login) {
   ApplyUserStatus(login.status);
-  menu->languages = std::move(languages);
   menu->settings = &userSettings;
   menu->SetSocialUrls(service->GetSocialUrls());
   menu->adBanners = service->GetAdBanners();
@@ -19,7 +18,7 @@ void AppController::InitUI(const GameService::LoginResult& login, std::vector<st
   stage->player.engine.ApplyPlaybackSettings(userSettings);
 
   menu->onSettingsChanged = [this](const LocalUserSettings& changed) { ApplySettings(changed); };
-  menu->onLanguageSelected = [this](const std::string& title) { ChangeLanguage(title); };
+  menu->onLanguageSelected = [this](const std::string& language) { ChangeLanguage(language); };
   menu->onMenuOpened = [this] { menuPauseLock = stage->player.engine.PauseClock(); };
   menu->onMenuClosed = [this](bool byPlayer) { ContinueAfterMenu(byPlayer); };
   menu->onExit = [this] {

@@ -17,6 +17,27 @@ std::vector<AssetManifest::Asset> ReadAssets(const pugi::xml_node& parent) {
   return assets;
 }
 
+/// Returns the assets of all episodes and chapters. Several of them can list the same file.
+std::vector<AssetManifest::Asset> ListAllAssets(const std::vector<AssetManifest::Episode>& episodes) {
+  std::vector<AssetManifest::Asset> assets;
+  for (const AssetManifest::Episode& episode : episodes) {
+    assets.insert(assets.end(), episode.assets.begin(), episode.assets.end());
+    for (const AssetManifest::Chapter& chapter : episode.chapters)
+      assets.insert(assets.end(), chapter.assets.begin(), chapter.assets.end());
+  }
+  return assets;
+}
+
+/// Returns the paths of the chapters' source files.
+std::unordered_set<std::string> ListSourceFiles(const std::vector<AssetManifest::Episode>& episodes) {
+  std::unordered_set<std::string> paths;
+  for (const AssetManifest::Episode& episode : episodes) {
+    for (const AssetManifest::Chapter& chapter : episode.chapters)
+      paths.insert({chapter.path, chapter.canvas});
+  }
+  return paths;
+}
+
 }  // namespace
 
 // Reads the manifest of a story package, an XML document. Returns nothing and logs an error if that fails.
@@ -47,27 +68,20 @@ std::optional<AssetManifest> AssetManifest::Parse(std::string_view text) {
   return manifest;
 }
 
-// Returns each file of the story once, in the order in which they first appear. The source files of the
-// chapters aren't needed to play them, and are left out.
+// Returns the files that are needed to play the story, each of them once.
 std::vector<AssetManifest::Asset> AssetManifest::Assets() const {
-  std::unordered_set<std::string> sourceFiles;
-  std::vector<Asset> listed;
-  for (const Episode& episode : episodes) {
-    listed.insert(listed.end(), episode.assets.begin(), episode.assets.end());
-    for (const Chapter& chapter : episode.chapters) {
-      listed.insert(listed.end(), chapter.assets.begin(), chapter.assets.end());
-      sourceFiles.insert({chapter.path, chapter.canvas});
-    }
-  }
+  const std::vector<Asset> listed = ListAllAssets(episodes);
+  // If a file is listed with different hashes, the last one counts.
+  std::unordered_map<std::string, std::string> hashes;
+  for (const Asset& asset : listed) hashes[asset.path] = asset.hash;
 
+  const std::unordered_set<std::string> sourceFiles = ListSourceFiles(episodes);
+  std::unordered_set<std::string> addedFiles;
   std::vector<Asset> result;
-  std::unordered_map<std::string, std::size_t> indexByPath;
   for (const Asset& asset : listed) {
-    if (asset.path.empty() || sourceFiles.contains(asset.path)) continue;
-    const auto [entry, isNew] = indexByPath.try_emplace(asset.path, result.size());
-    if (isNew) result.push_back(asset);
-    // If a file appears with different hashes, the last one counts.
-    result[entry->second].hash = asset.hash;
+    const bool isNeeded = !asset.path.empty() && !sourceFiles.contains(asset.path);
+    const bool isNew = addedFiles.insert(asset.path).second;
+    if (isNeeded && isNew) result.push_back({asset.path, hashes[asset.path]});
   }
   return result;
 }

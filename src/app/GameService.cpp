@@ -1,7 +1,5 @@
 #include "app/GameService.h"
 
-#include <algorithm>
-
 namespace Plotvane {
 
 GameService::GameService(Environment newEnvironment, ApiSettings settings, ApiClient::Identity identity,
@@ -36,17 +34,16 @@ Task<Result<GameService::TicketRefill>> GameService::RequestTicketRefill() {
   co_return TicketRefill{response->refill, *status};
 }
 
-// Converts the player's status in a response, and stores it as the latest one.
+// Stores the player's status from a response, and returns it in the application's format.
 GameService::UserStatus GameService::ConvertUserStatus(const Records::UserStatus& record) {
+  const Records::LanguageEntry* const language = FindLanguageById(record.lang);
   status = {.userId = record.identifier.value_or(""),
+            .language = language ? language->title : std::nullopt,
             .point = record.point,
             .ticket = record.ticket,
             .ruby = record.ruby,
             .freeTicketTime = record.free_ticket_time_stamp,
             .videoBonusTime = record.video_bonus_time_stamp};
-  if (!languages) return status;
-  const auto entry = std::ranges::find(*languages, record.lang, &Records::LanguageEntry::id);
-  if (entry != languages->end()) status.language = entry->title;
   return status;
 }
 

@@ -39,6 +39,16 @@ std::optional<std::string> UrlWithId(const std::string& prefix, const std::strin
   return id.empty() ? std::nullopt : std::optional(prefix + PercentEncode(id));
 }
 
+GameService::MinigameStartResult ConvertMinigameResult(const Records::MinigameResult& result,
+                                                       Random& random) {
+  return {.point = std::max(result.point, 0),
+          .symbol = ChoosePrizeSymbol(result.prize, random),
+          .ad = result.ad,
+          .adNetwork = result.adnetwork.value_or(""),
+          .isAvailable = result.is_available,
+          .availableAt = result.available_at};
+}
+
 }  // namespace
 
 LinkSettings LinkSettings::Load(const std::filesystem::path& file) {
@@ -71,8 +81,8 @@ std::optional<std::vector<GameService::AdBanner>> GameService::GetAdBanners() co
   return banners;
 }
 
-// Returns the URL of the page that lists the publisher's other applications. It is part of the translated
-// texts.
+// Returns the URL of the page that lists the publisher's other applications. Returns nothing if there is no
+// such page in the current language: its URL is one of the translated texts.
 std::optional<std::string> GameService::GetAppListUrl() const {
   const bool isMale = targetAudience == Records::DramaInfoKind::Male;
   const char* const textKey = isMale ? "APP_LIST_MALE_URL" : "APP_LIST_FEMALE_URL";
@@ -114,7 +124,7 @@ GameService::SocialUrls GameService::GetSocialUrls() const {
 Task<Result<GameService::VideoBonus>> GameService::RequestVideoBonus() {
   std::optional<Records::VideoBonusResponse> response;
   const Payments::Request request = [this, &response] {
-    return SendPayment(api.RequestVideoBonus(), &response);
+    return SendRewardRequest(api.RequestVideoBonus(), response);
   };
   const Result<int> points = co_await payments.RequestReward(request, MaxAdRewardAttempts);
   if (!points) co_return tl::unexpected(points.error());
@@ -126,21 +136,16 @@ Task<Result<GameService::VideoBonus>> GameService::RequestVideoBonus() {
 Task<Result<GameService::MinigameRound>> GameService::RequestMinigameStart() {
   std::optional<Records::MinigameStartResponse> response;
   const Payments::Request request = [this, &response] {
-    return SendPayment(api.RequestMinigameStart(), &response);
+    return SendRewardRequest(api.RequestMinigameStart(), response);
   };
   constexpr int MaxAttempts = 1;
   const Result<int> points = co_await payments.RequestReward(request, MaxAttempts);
   if (!points) co_return tl::unexpected(points.error());
+
   // If the response was lost, the balance still shows how many points were won.
   if (!response) co_return MinigameRound{{.point = *points, .isAvailable = true}, status};
-  const Records::MinigameResult played = response->minigameResult.value_or(Records::MinigameResult());
-  MinigameStartResult result{.point = std::max(played.point, 0),
-                             .symbol = ChoosePrizeSymbol(played.prize, random),
-                             .ad = played.ad,
-                             .adNetwork = played.adnetwork.value_or(""),
-                             .isAvailable = played.is_available,
-                             .availableAt = played.available_at};
-  co_return MinigameRound{std::move(result), status};
+  const auto result = response->minigameResult.value_or(Records::MinigameResult());
+  co_return MinigameRound{ConvertMinigameResult(result, random), status};
 }
 
 Task<Result<GameService::UserStatus>> GameService::RequestMinigameAdBonus() {

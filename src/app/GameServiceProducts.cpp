@@ -8,10 +8,16 @@ namespace {
 
 GameService::Currency ConvertCurrency(Records::AssetGroup group) {
   using Currency = GameService::Currency;
-  return group == Records::AssetGroup::Ruby     ? Currency::Ruby
-         : group == Records::AssetGroup::Ticket ? Currency::Ticket
-         : group == Records::AssetGroup::Point  ? Currency::Point
-                                                : Currency::None;
+  switch (group) {
+    case Records::AssetGroup::Ruby:
+      return Currency::Ruby;
+    case Records::AssetGroup::Ticket:
+      return Currency::Ticket;
+    case Records::AssetGroup::Point:
+      return Currency::Point;
+    default:
+      return Currency::None;
+  }
 }
 
 GameService::ShopProduct ConvertProduct(const Records::ShopProduct& product) {
@@ -38,15 +44,15 @@ GameService::ExchangeOffer ConvertOffer(const Records::ExchangeItem& item) {
 
 // --- Products in the story
 
-// Stores the story's premium options with their purchase counts. Replaces those of one season, or all of them
-// if `seasonId` is 0. The server's `episode_id` is the number of a season.
+// Stores the prices of the story's premium options, and how often the player has bought each of them.
+// `seasonId`: the season to which the options belong, or 0 if they are those of the whole story.
 void GameService::UpdateLocalProducts(const Records::List<Records::PurchasedLocalProduct>& products,
                                       int seasonId) {
   // Keep the old list if there is no new one: premium options without a product would be free.
   if (!products) return;
   if (!localProducts) localProducts.emplace();
   std::erase_if(*localProducts, [seasonId](const LocalProductEntry& entry) {
-    return seasonId == 0 || entry.episodeId == seasonId;
+    return seasonId == 0 || entry.seasonId == seasonId;
   });
   for (const Records::PurchasedLocalProduct& product : Records::NonNullElements(products)) {
     LocalProductEntry& entry = localProducts->emplace_back();
@@ -55,7 +61,7 @@ void GameService::UpdateLocalProducts(const Records::List<Records::PurchasedLoca
     entry.ticketPrice = product.ticket_price;
     entry.count = product.purchased_num;
     entry.dramaId = product.drama_id;
-    entry.episodeId = product.episode_id;
+    entry.seasonId = product.episode_id;  // The server calls seasons episodes.
     entry.chapterId = product.chapter_id;
   }
 }
@@ -73,15 +79,13 @@ Result<std::vector<GameService::LocalProduct>> GameService::GetLocalProducts() c
 
 // Buys a premium option. Returns all premium options ("local products") with their purchase counts.
 Task<Result<GameService::LocalPurchase>> GameService::RequestLocalPurchase(std::string productId, int count) {
-  const LocalProductEntry* const found = FindLocalProduct(productId);
-  if (!found) co_return Fail("Local product not found");
-  // Copied, because the response replaces the list of products.
-  const LocalProductEntry product = *found;
+  const LocalProductEntry* const product = FindLocalProduct(productId);
+  if (!product) co_return Fail("Local product not found");
   const Payments::Payment payment{.name = "product " + productId, .productId = productId};
-  // The request isn't sent until `Pay` awaits this task.
+  // `Pay` sends this request, unless an earlier attempt has already paid.
   Task<Result<>> purchase = SendPayment(
-      api.RequestLocalPurchase(productId, count, product.dramaId, product.episodeId, product.chapterId),
-      /*received=*/nullptr, product.episodeId);
+      api.RequestLocalPurchase(productId, count, product->dramaId, product->seasonId, product->chapterId),
+      product->seasonId);
   const Result<> paid = co_await payments.Pay(payment, std::move(purchase));
   if (!paid) co_return tl::unexpected(paid.error());
   co_return LocalPurchase{*GetLocalProducts(), status};
@@ -101,7 +105,7 @@ GameService::ShopLists GameService::GetShopProducts() const {
     lists.offers.emplace();
     for (const Records::ExchangeItem& item : *exchangeItems) {
       lists.offers->push_back(ConvertOffer(item));
-      // `RequestExchange` expects the offer's index in the list.
+      // `FindExchangeItem` expects the offer's index in the list.
       lists.offers->back().id = std::to_string(lists.offers->size() - 1);
     }
   }
@@ -116,22 +120,28 @@ Task<Result<>> GameService::DownloadShopLists() {
   co_return Result<>();
 }
 
-// Exchanges points or another currency for tickets or rubies. `offerId` is the offer's index in the list, as
-// text.
+// Exchanges points or another currency for tickets or rubies. Returns the new balances.
 Task<Result<GameService::UserStatus>> GameService::RequestExchange(std::string offerId) {
-  const auto index = static_cast<std::size_t>(ToInt(offerId).value_or(-1));
-  if (!exchangeItems || index >= exchangeItems->size())
-    co_return Fail("Product with id " + offerId + " not Found");
-  const Records::ExchangeItem item = (*exchangeItems)[index];
+  const Records::ExchangeItem* const item = FindExchangeItem(offerId);
+  if (!item) co_return Fail("Product with id " + offerId + " not Found");
   const Payments::Payment payment{.name = "exchange " + offerId,
-                                  .currency = ConvertCurrency(item.ex_asset_group_id),
-                                  .cost = item.ex_asset_num};
-  const int costGroup = static_cast<int>(item.ex_asset_group_id);
+                                  .currency = ConvertCurrency(item->ex_asset_group_id),
+                                  .cost = item->ex_asset_num};
+  const int costGroup = static_cast<int>(item->ex_asset_group_id);
+  // `Pay` sends this request, unless an earlier attempt has already paid.
   Task<Result<>> exchange =
-      SendPayment(api.RequestExchange(item.asset_id, item.asset_num, costGroup, item.ex_asset_num));
+      SendPayment(api.RequestExchange(item->asset_id, item->asset_num, costGroup, item->ex_asset_num));
   const Result<> paid = co_await payments.Pay(payment, std::move(exchange));
   if (!paid) co_return tl::unexpected(paid.error());
   co_return status;
+}
+
+// Returns null if there is no such offer. An offer's id is its index in the list.
+const Records::ExchangeItem* GameService::FindExchangeItem(const std::string& offerId) const {
+  if (!exchangeItems) return nullptr;
+  const int index = ToInt(offerId).value_or(-1);
+  const bool isValid = index >= 0 && index < std::ssize(*exchangeItems);
+  return isValid ? &(*exchangeItems)[index] : nullptr;
 }
 
 Task<Result<>> GameService::ResolvePendingPayment() {

@@ -29,10 +29,17 @@ struct GameServiceRecords {
     int freeTicketTime = 0, videoBonusTime = 0;
 
     int Balance(Currency currency) const {
-      return currency == Currency::Ruby     ? ruby
-             : currency == Currency::Ticket ? ticket
-             : currency == Currency::Point  ? point
-                                            : 0;
+      switch (currency) {
+        case Currency::Ruby:
+          return ruby;
+        case Currency::Ticket:
+          return ticket;
+        case Currency::Point:
+          return point;
+        case Currency::None:
+          break;
+      }
+      return 0;
     }
   };
 

@@ -32,21 +32,32 @@ bool IsPaymentResponseComplete(const Response& response) {
   return response.userStatus.has_value();
 }
 
-// Sends a request that charges or rewards the player, then stores the new balances and products. Moves the
-// response to `received`, unless that is null.
+// Stores the balances and products in the response to a payment. Fails if the response lacks them.
 template <class Response>
-Task<Result<>> GameService::SendPayment(Task<Result<Response>> request,
-                                        std::type_identity_t<std::optional<Response>>* received,
-                                        int seasonId) {
+Result<> GameService::ApplyPaymentResponse(const Response& response, int seasonId) {
+  if (!IsPaymentResponseComplete(response))
+    return tl::unexpected<Failure>({.message = "invalid response data", .mayHaveBeenProcessed = true});
+  if constexpr (requires { response.purchasedLocalProducts; })
+    UpdateLocalProducts(response.purchasedLocalProducts, seasonId);
+  ConvertUserStatus(*response.userStatus);
+  return {};
+}
+
+template <class Response>
+Task<Result<>> GameService::SendPayment(Task<Result<Response>> request, int seasonId) {
+  const Result<Response> response = co_await std::move(request);
+  if (!response) co_return tl::unexpected(response.error());
+  co_return ApplyPaymentResponse(*response, seasonId);
+}
+
+template <class Response>
+Task<Result<>> GameService::SendRewardRequest(Task<Result<Response>> request,
+                                              std::optional<Response>& received) {
   Result<Response> response = co_await std::move(request);
   if (!response) co_return tl::unexpected(response.error());
-  if (!IsPaymentResponseComplete(*response))
-    co_return tl::unexpected<Failure>({.message = "invalid response data", .mayHaveBeenProcessed = true});
-  if constexpr (requires { response->purchasedLocalProducts; })
-    UpdateLocalProducts(response->purchasedLocalProducts, seasonId);
-  ConvertUserStatus(*response->userStatus);
-  if (received) *received = std::move(*response);
-  co_return Result<>();
+  const Result<> applied = ApplyPaymentResponse(*response);
+  if (applied) received = std::move(*response);
+  co_return applied;
 }
 
 // Waits for the previous request that changes the player's position on the server, then sends this one.

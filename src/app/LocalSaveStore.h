@@ -49,6 +49,9 @@ class LocalSaveStore {
   bool HasNickname() const { return record.data && record.data->nickName; }
 
  private:
+  Data::LocalSaveData ReadStoredSave() const;
+  void SaveLater();
+
   Engine& engine;
   const LocalFileStore& files;
   const RecordTypes& types;
@@ -56,8 +59,8 @@ class LocalSaveStore {
   std::string path;
   /// Number of debounced positions since the last write.
   int pendingPositions = 0;
-  /// Seconds until the pending position is written. 0 or less if none is pending.
-  float secondsUntilWrite = -1;
+  /// Only used while there are pending positions.
+  float secondsUntilWrite = 0;
   /// Set by the thread that writes the file.
   const std::shared_ptr<std::atomic<bool>> hasFailed = std::make_shared<std::atomic<bool>>(false);
 };

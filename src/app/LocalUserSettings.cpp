@@ -17,17 +17,20 @@ const RecordTypes& Types() {
   return types;
 }
 
-}  // namespace
-
-// Returns the default settings if the file is missing or damaged.
-LocalUserSettings LocalUserSettings::Read(const LocalFileStore& files, const std::string& path) {
-  std::optional<LocalUserSettings> stored;
+/// Returns nothing if the file is missing or damaged.
+std::optional<LocalUserSettings> ReadStoredSettings(const LocalFileStore& files, const std::string& path) {
+  const auto file = files.Read(path);
+  if (!file) return std::nullopt;
   // Files of earlier versions contain a different type name, so ignore the name.
   const auto findSettingsType = [](std::string_view) { return Types().Find(typeid(LocalUserSettings)); };
-  if (const auto bytes = files.Read(path))
-    stored =
-        BinarySerializer(Types()).Deserialize<LocalUserSettings>(*bytes, {.typeFactory = findSettingsType});
-  LocalUserSettings settings = stored.value_or(LocalUserSettings());
+  return BinarySerializer(Types()).Deserialize<LocalUserSettings>(*file, {.typeFactory = findSettingsType});
+}
+
+}  // namespace
+
+// Reads the player's settings. Returns the default settings if the file is missing or damaged.
+LocalUserSettings LocalUserSettings::Read(const LocalFileStore& files, const std::string& path) {
+  LocalUserSettings settings = ReadStoredSettings(files, path).value_or(LocalUserSettings());
   settings.files = &files;
   settings.path = path;
   return settings;

@@ -36,8 +36,8 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   std::function<void(const GameService::UserStatus&)> applyUserStatus;
   std::function<Task<>(std::string message)> showError;
 
-  /// `title` is the language's title, such as "日本語".
-  void SetLanguage(const std::string& title) { environment.stage.SetLanguage(title); }
+  /// Sets the story's language, such as "日本語".
+  void SetLanguage(const std::string& language) { environment.stage.SetLanguage(language); }
   bool IsJapaneseMode() const { return environment.stage.presenter->IsJapaneseMode(); }
 
   /// Call this before a chapter starts to play.
@@ -106,7 +106,7 @@ class PlaySessionController : private Content::IListener, private GameUIPresente
   Task<> RestartEpisode();
   int RestartPrice() const;
   Task<bool> PreparePayment();
-  Task<> ContinueFromChapterEnd(Result<GameService::NewSave> newSave);
+  Task<> ContinueFromChapterEnd(Task<Result<GameService::NewSave>> request);
 
   Task<> JumpToChapter(std::string chapterId);
   Task<> ResetProgress();

@@ -1,13 +1,14 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "app/StoryPlayer.h"
 #include "base/Random.h"
 #include "base/Result.h"
 #include "media/Media.h"
-#include "modules/QuickTime.h"
+#include "modules/QuickTimeEvents.h"
 #include "platform/audio/AudioDevice.h"
 #include "platform/audio/AudioMixer.h"
 #include "platform/audio/AudioRecorder.h"
@@ -39,8 +40,8 @@ class Stage {
     bool recordAudio = false;
     /// Folder for temporary copies of videos. They may be deleted at any time.
     std::filesystem::path cacheFolder = Folders::ForUser().cache / "videos";
-    /// The device's own video player, if it has one.
-    std::shared_ptr<AndroidDevice> videoPlayer = {};
+    /// Plays videos with the device's own player. Null except on Android.
+    std::shared_ptr<AndroidDevice> androidDevice = {};
   };
 
   /// Returns null and sets `error` to a message for the player if an application file is missing. The
@@ -64,6 +65,7 @@ class Stage {
   Stage(Window& window, const StoryPlayer::Services& services, const Options& options,
         std::shared_ptr<const Font> font);
   void RegisterModules();
+  RenderTargetPtr ReplaceScene(const Drama::Scene2DData& layout);
   ErrorMessage CreateScreens(const Options& options);
 
   // Functions that `Step` calls
@@ -79,8 +81,8 @@ class Stage {
   void UpdateScreenSaver();
 
   const bool recordAudio;
-  /// Seconds until unused memory is freed. 0 or less if that has been done since the last loading.
-  float secondsUntilTrim = 0;
+  /// Seconds until unused memory is freed. No value if that has been done since the last loading.
+  std::optional<float> secondsUntilTrim;
 
  public:
   // In the order of construction: each member may use those before it.
@@ -96,7 +98,7 @@ class Stage {
   StoryPlayer player;
   std::shared_ptr<Scene2D> scene;
   std::shared_ptr<SceneTransitions> transitions;
-  std::shared_ptr<QuickTime> quickTime;
+  std::shared_ptr<QuickTimeEvents> quickTime;
   /// The UI of the running story.
   std::unique_ptr<GameUIView> view;
   std::unique_ptr<GameUIPresenter> presenter;

@@ -70,7 +70,8 @@ class StoryPlayer {
   using Decoder = std::function<std::optional<Record>(std::optional<ByteView> file)>;
   template <class Record>
   Task<std::optional<Record>> ReadRecord(std::string path, Decoder<Record> decode);
-  Task<bool> LoadSceneLayout(std::string path);
+  Task<bool> LoadSceneLayout(Drama::DramaData::Chapter description);
+  Task<bool> LoadCommands(std::string path);
   std::string BacklogPath(std::size_t episodeNumber) const;
   void RestorePosition(const SaveData& save);
   void LoadBacklog(const std::string& path);

@@ -37,6 +37,7 @@ CommandPtr MakeWait(const Commands::Content& content, const std::optional<std::s
 
 }  // namespace
 
+// Example: PlaySFX at 0 s and Content at 1 s become Text at 0 s, PlaySFX at 0 s and WaitInput at 1 s.
 CommandList Rewrite(const CommandList& commands, const std::optional<std::string>& nextStateID) {
   const CommandList source = UpdateLegacyCommands(commands);
   CommandList result;
@@ -51,7 +52,9 @@ CommandList Rewrite(const CommandList& commands, const std::optional<std::string
       continue;
     }
 
-    const float textTime = textIndex < result.size() ? result[textIndex]->startTime : content->startTime;
+    // Show the text together with the first command after the last wait.
+    const bool hasEarlierCommand = textIndex < result.size();
+    const float textTime = hasEarlierCommand ? result[textIndex]->startTime : content->startTime;
     result.insert(result.begin() + static_cast<std::ptrdiff_t>(textIndex), MakeText(*content, textTime));
     const bool isLast = i + 1 == source.size();
     result.push_back(MakeWait(*content, isLast ? nextStateID : source[i + 1]->id));

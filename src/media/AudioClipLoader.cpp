@@ -42,7 +42,7 @@ AudioFormat AudioClipLoader::DetectFormat(ByteView file) {
   return AudioFormat::Mp3;
 }
 
-/// Loads the clip whose name is the first key part. If that fails, `value` stays null.
+/// Loads the clip with the name `keyParts[0]`. If that fails, `value` stays null.
 void AudioClipLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded) {
   const std::string& name = keyParts.front();
   const PendingClipPtr pending(new PendingClip{.name = name, .isStreamed = streamed});
@@ -61,15 +61,16 @@ void AudioClipLoader::Load(const KeyParts& keyParts, std::function<void()> onLoa
 /// error.
 void AudioClipLoader::Download(Media& media, const PendingClipPtr& pending, const std::string& url,
                                const Callback& onOpened) {
-  media.http->Send({.url = url}, [&workers = media.workers, pending, url, onOpened](HttpResponse response) {
+  const auto onResponse = [&workers = media.workers, pending, url, onOpened](HttpResponse response) {
     if (!response.Succeeded()) {
       pending->error = response.error;
       return onOpened();
     }
     const auto file = std::make_shared<Bytes>(std::move(response.body));
-    workers.Run([pending, url, file] { pending->Open(std::move(*file), DetectFormatByExtension(url)); },
-                onOpened);
-  });
+    const auto open = [pending, url, file] { pending->Open(std::move(*file), DetectFormatByExtension(url)); };
+    workers.Run(open, onOpened);
+  };
+  media.http->Send({.url = url}, onResponse);
 }
 
 /// Reads a clip's file from the resource provider and opens it on a worker thread. Then calls `onOpened` on

@@ -11,9 +11,16 @@ constexpr std::size_t SignatureSize = 4, HeaderSize = 124;
 /// Offset of the pixels, which begin with the largest mip level.
 constexpr std::size_t PixelsOffset = SignatureSize + HeaderSize;
 
+// Bits of `Header::flags`.
+constexpr std::uint32_t HasMipLevels = 0x20000;
+// Bits of `Header::pixelFlags`.
+constexpr std::uint32_t HasAlpha = 1, IsAlphaOnly = 2, HasFourCc = 4, IsRgb = 0x40, IsLuminance = 0x20000;
+
 /// The header fields that matter for decoding.
 struct Header {
-  std::uint32_t headerSize, flags, height, width, mipLevels;
+  std::uint32_t headerSize, flags, height, width;
+  /// Only valid if `flags` contains `HasMipLevels`.
+  std::uint32_t storedMipLevels;
   std::uint32_t pixelFlags;
   /// Name of the compression method, such as "DXT1".
   std::string_view fourCc;
@@ -22,12 +29,8 @@ struct Header {
   bool HasMasks(std::uint32_t red, std::uint32_t green, std::uint32_t blue) const {
     return redMask == red && greenMask == green && blueMask == blue;
   }
+  std::uint32_t MipLevels() const { return flags & HasMipLevels ? std::max(1u, storedMipLevels) : 1; }
 };
-
-// Bits of `Header::flags`.
-constexpr std::uint32_t HasMipLevels = 0x20000;
-// Bits of `Header::pixelFlags`.
-constexpr std::uint32_t HasAlpha = 1, IsAlphaOnly = 2, HasFourCc = 4, IsRgb = 0x40, IsLuminance = 0x20000;
 
 /// The file must be at least as long as the header.
 Header ReadHeader(ByteView file) {
@@ -36,7 +39,7 @@ Header ReadHeader(ByteView file) {
           .flags = field(8),
           .height = field(12),
           .width = field(16),
-          .mipLevels = field(28),
+          .storedMipLevels = field(28),
           .pixelFlags = field(80),
           .fourCc = AsText(file.subspan(84, 4)),
           .bitsPerPixel = field(88),
@@ -98,6 +101,29 @@ void MakeOpaque(Bytes& pixels) {
   for (std::size_t alpha = 3; alpha < pixels.size(); alpha += 4) pixels[alpha] = 0xFF;
 }
 
+/// Whether the size of the image and its number of mip levels are valid.
+bool HasValidSize(const Header& header) {
+  return Images::IsValidSize(header.width, header.height) &&
+         header.MipLevels() <= Images::MaxMipLevels(header.width, header.height);
+}
+
+/// Copies the pixels of a file without its largest mip levels. Returns no value if the file is too short.
+std::optional<Image> CopyMipLevels(ByteView file, const Header& header, PixelFormat format,
+                                   int skippedLevels) {
+  const int width = static_cast<int>(header.width), height = static_cast<int>(header.height);
+  Image image;
+  image.format = format;
+  image.width = std::max(1, width >> skippedLevels);
+  image.height = std::max(1, height >> skippedLevels);
+  image.mipLevels = static_cast<int>(header.MipLevels()) - skippedLevels;
+  const std::size_t start = PixelsOffset + ImageBytes(format, width, height, skippedLevels);
+  const std::size_t size = ImageBytes(format, image.width, image.height, image.mipLevels);
+  if (file.size() < start || file.size() - start < size) return std::nullopt;
+  const ByteView pixels = file.subspan(start, size);
+  image.pixels.assign(pixels.begin(), pixels.end());
+  return image;
+}
+
 }  // namespace
 
 bool IsDds(ByteView file) {
@@ -110,28 +136,13 @@ std::optional<Image> Decode(ByteView file, int skippedMipLevels) {
   if (!IsDds(file) || file.size() < PixelsOffset) return std::nullopt;
   const Header header = ReadHeader(file);
   const auto storedFormat = FindFormat(header);
-  if (header.headerSize != HeaderSize || !storedFormat) return std::nullopt;
-  const std::uint32_t mipLevels = header.flags & HasMipLevels ? std::max(1u, header.mipLevels) : 1;
-  if (!Images::IsValidSize(header.width, header.height) ||
-      mipLevels > Images::MaxMipLevels(header.width, header.height)) {
-    return std::nullopt;
-  }
-
-  const int width = static_cast<int>(header.width), height = static_cast<int>(header.height);
-  const int skippedLevels = std::clamp(skippedMipLevels, 0, static_cast<int>(mipLevels) - 1);
-  Image image;
-  image.format = storedFormat->format;
-  image.width = std::max(1, width >> skippedLevels);
-  image.height = std::max(1, height >> skippedLevels);
-  image.mipLevels = static_cast<int>(mipLevels) - skippedLevels;
-  const std::size_t start = PixelsOffset + ImageBytes(image.format, width, height, skippedLevels);
-  const std::size_t size = ImageBytes(image.format, image.width, image.height, image.mipLevels);
-  if (file.size() < start || file.size() - start < size) return std::nullopt;
-  const ByteView pixels = file.subspan(start, size);
-  image.pixels.assign(pixels.begin(), pixels.end());
-
-  if (storedFormat->isBgr) SwapRedAndBlue(image.pixels, header.bitsPerPixel / 8);
-  if (storedFormat->hasUndefinedAlpha) MakeOpaque(image.pixels);
+  if (header.headerSize != HeaderSize || !storedFormat || !HasValidSize(header)) return std::nullopt;
+  const int smallestLevel = static_cast<int>(header.MipLevels()) - 1;
+  const int skippedLevels = std::clamp(skippedMipLevels, 0, smallestLevel);
+  std::optional<Image> image = CopyMipLevels(file, header, storedFormat->format, skippedLevels);
+  if (!image) return std::nullopt;
+  if (storedFormat->isBgr) SwapRedAndBlue(image->pixels, header.bitsPerPixel / 8);
+  if (storedFormat->hasUndefinedAlpha) MakeOpaque(image->pixels);
   return image;
 }
 

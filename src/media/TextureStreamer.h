@@ -28,8 +28,8 @@ class TextureStreamer {
   bool HasExpectedPart(const Texture& texture) const;
   /// Calls `onLoaded` when the texture contains the expected area, or when that can't be loaded.
   void LoadExpectedPart(const TexturePtr& texture, std::function<void()> onLoaded);
-  /// Call this when the image is drawn, with its visible area. Prefetches areas that may become visible soon.
-  /// If it returns false, the texture lacks a visible area: call `LoadFullImage`.
+  /// Call this before the image is drawn, with its visible area. Prefetches areas that may become visible
+  /// soon. If it returns false, the texture lacks a visible area: call `LoadFullImage`.
   bool UpdateVisibility(const TexturePtr& texture, const ImageVisibility& visibility);
   /// Loads the whole image on the main thread before it returns.
   void LoadFullImage(const TexturePtr& texture);
@@ -57,15 +57,18 @@ class TextureStreamer {
     /// Whether this entry can be removed: its texture has been destroyed and no callback is pending.
     /// Callbacks can outlive the texture, because an image can have several textures.
     bool IsUnused() const { return texture && texture->expired() && callbacks.empty(); }
+    /// Returns null if the image hasn't been loaded yet or its texture has been destroyed.
+    TexturePtr GetTexture() const { return texture ? texture->lock() : nullptr; }
   };
 
   StreamedImage* Find(const std::string& path);
   StreamedImage& ExtendExpectedVisibility(const std::string& path, const ImageVisibility& visibility);
   /// Reloads the image in the background if its texture lacks expected pixels.
   void LoadMissingPixels(const std::string& path);
-  /// Called when the image has been loaded again. `requested`: the visibility for which it was loaded.
-  void ReplacePixels(const std::string& path, const std::weak_ptr<Texture>& oldTexture,
-                     const ImageVisibility& requested, const TexturePtr& newTexture);
+  void ReloadTexture(const std::string& path, const TexturePtr& texture, const ImageVisibility& expected);
+  void HandleReload(const std::string& path, const TexturePtr& texture, const TexturePtr& newTexture,
+                    const ImageVisibility& expected);
+  void FinishLoading(const std::string& path, bool hasFailed);
   /// Loads more pixels if the image is about to show an area that isn't loaded, or has grown on screen.
   void PrefetchPixels(const TexturePtr& texture, const ImageVisibility& visibility);
 

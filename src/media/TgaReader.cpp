@@ -83,6 +83,7 @@ std::optional<Image> Decode(ByteView file) {
   const bool hasAlpha = header.bitsPerPixel == 32;
   const PixelFormat format = hasAlpha ? PixelFormat::BGRA8 : PixelFormat::RGB8;
   const std::size_t size = MipLevelBytes(format, header.width, header.height);
+  // Don't allocate memory for an image that the data is too short for.
   const std::size_t minDataBytes = header.isRunLengthEncoded ? size / MaxPixelsPerPacket : size;
   if (data.size() < minDataBytes) return std::nullopt;
   Image image = Images::CreateImage(format, header.width, header.height);

@@ -22,9 +22,10 @@ bool IsInstant(float fadeTime) {
   return !(fadeTime >= MinFadeTime);
 }
 
-template <class Kind>
-std::shared_ptr<Kind> As(const CommandPtr& command) {
-  return std::dynamic_pointer_cast<Kind>(command);
+/// Whether the command plays its clip in a loop.
+bool IsLoop(const PlayCommand& command) {
+  return dynamic_cast<const Commands::Audio::PlayBGM*>(&command) ||
+         dynamic_cast<const Commands::Audio::PlayAmbient*>(&command);
 }
 
 AudioClip::Pointer GetClip(const PlayCommand& command, const EventContext& context) {
@@ -76,12 +77,13 @@ void Audio::SetActive(bool active) {
 
 void Audio::PrepareResources(const CommandList& commands, IResourceRequests& requests) {
   for (const CommandPtr& command : commands) {
-    const auto play = As<PlayCommand>(command);
+    const auto* play = dynamic_cast<const PlayCommand*>(command.get());
     if (!play) continue;
-    const bool isLoop = As<Commands::Audio::PlayBGM>(command) || As<Commands::Audio::PlayAmbient>(command);
-    if (isLoop) {
+    if (IsLoop(*play)) {
+      // Loops can be long: decode them during playback to save memory.
       requests.Request<AudioResource>({play->name}, media);
     } else {
+      // Sound effects and voices must start without delay: decode them in advance.
       requests.Request<AudioClipLoader>({play->name}, media);
     }
   }
@@ -118,7 +120,9 @@ void Audio::Reset() {
 }
 
 void Audio::FadingChannel::Play(AudioClip::Pointer clip, float fadeTime) {
-  if (!clip) return Stop(fadeTime / 2);
+  // Fading out the current clip and fading in the new one take half of the time each.
+  const float halfFadeTime = fadeTime / 2;
+  if (!clip) return Stop(halfFadeTime);
   CancelFade();
   stopsAtNextUpdate = false;
   if (clip->Name() == ClipName()) {
@@ -128,25 +132,25 @@ void Audio::FadingChannel::Play(AudioClip::Pointer clip, float fadeTime) {
     SetLevel(1);
   } else if (isPlaying) {
     // The new clip starts when the current one has faded out.
-    StartFade(Fade::Out, fadeTime / 2);
+    StartFade(Fade::Out, halfFadeTime);
     nextClip = std::move(clip);
   } else {
     StartClip(std::move(clip));
     SetLevel(0);
-    StartFade(Fade::In, fadeTime / 2);
+    StartFade(Fade::In, halfFadeTime);
   }
 }
 
 // Continues the current clip. `clip` has the same name, but may be a copy that was loaded again for the new
 // state.
 void Audio::FadingChannel::ContinueClip(AudioClip::Pointer clip, float fadeTime) {
-  if (clip != source.Clip()) {
+  const bool isCopy = clip != source.Clip();
+  if (isCopy) {
     const std::int64_t position = source.Position();
     source.SetClip(std::move(clip));
     source.SetPosition(position);
-    isPlaying = false;
   }
-  if (!isPlaying) source.Play();
+  if (isCopy || !isPlaying) source.Play();
   isPlaying = true;
   // An interrupted fade may have left the clip at a lower level.
   if (level >= 1) return;
@@ -176,15 +180,23 @@ void Audio::FadingChannel::OnStateStart() {
 
 void Audio::FadingChannel::Update(float seconds) {
   if (stopsAtNextUpdate) {
-    // The story has moved to a state that doesn't begin with this clip. Keep the clip in the channel: if the
-    // state plays it later, it continues at its previous volume instead of fading in.
+    // The new state doesn't begin with this clip. Keep the clip in the channel: if the state plays it later,
+    // it continues at its previous volume instead of fading in.
     source.Stop();
-    isPlaying = stopsAtNextUpdate = false;
+    isPlaying = false;
+    stopsAtNextUpdate = false;
   }
-  if (fade == Fade::Out && level <= 0) FinishFadeOut();
-  if (fade == Fade::In && level >= 1) CancelFade();
-  if (fade == Fade::Out) SetLevel(level - seconds / fadeDuration);
-  if (fade == Fade::In) SetLevel(level + seconds / fadeDuration);
+
+  const bool isFadedOut = fade == Fade::Out && level <= 0;
+  const bool isFadedIn = fade == Fade::In && level >= 1;
+  if (isFadedOut) FinishFadeOut();  // may start to fade in the next clip
+  if (isFadedIn) CancelFade();
+
+  if (fade == Fade::Out) {
+    SetLevel(level - seconds / fadeDuration);
+  } else if (fade == Fade::In) {
+    SetLevel(level + seconds / fadeDuration);
+  }
 }
 
 void Audio::FadingChannel::FinishFadeOut() {

@@ -59,14 +59,21 @@ bool Content::Apply(CommandTimeline& timeline, const CommandPtr& command, IResou
   return uiHost && effects.Apply(timeline, command, resources);
 }
 
+// Clears everything that belongs to the previous state.
 void Content::OnStateStart(CommandTimeline&, const CommandList&, IResources&) {
   isPausedByPlayer = false;
-  hasText = false;
   waitTarget.reset();
+  pendingTarget.reset();
+  // The next update hides the text box, unless the new state shows a text before.
+  hasText = false;
   currentText.reset();
   shownSpeaker.clear();
   shownText.clear();
-  pendingTarget.reset();
+  CloseQuestions();
+}
+
+// Removes the options and dialogs that are waiting for an answer.
+void Content::CloseQuestions() {
   if (!uiHost) return;
   if (hasOptions) uiHost->ClearQuestions();
   if (openPopups > 0) uiHost->CloseDialogs();
@@ -86,10 +93,15 @@ void Content::ShowText(const UI::Text& text) {
   isTextBoxVisible = true;
   uiHost->SetTextBoxVisible(true);
   autoMode.StartTimer(Utf16Length(shownText));
-  // Texts that the player has read before appear at once.
-  hasJustStartedTyping =
-      !text.disableTyping && engine.IsPlaying() && typingEnabled && !engine.Timeline().IsReplaying();
+  hasJustStartedTyping = IsTypedOut(text);
   if (!hasJustStartedTyping) uiHost->CompleteTyping();
+}
+
+// Whether a new text is typed out instead of appearing at once.
+bool Content::IsTypedOut(const UI::Text& text) const {
+  const bool isTypingEnabled = typingEnabled && !text.disableTyping;
+  const bool wasReadBefore = engine.Timeline().IsReplaying();
+  return isTypingEnabled && !wasReadBefore && engine.IsPlaying();
 }
 
 // Updates the visible text if it contains variables that have changed.

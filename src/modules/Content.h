@@ -65,6 +65,7 @@ class Content : public Engine::Module,
   // Functions that run story commands
 
   void ShowText(const Commands::UI::Text& text);
+  bool IsTypedOut(const Commands::UI::Text& text) const;
   void StartWait(const Commands::UI::WaitInput& wait);
   /// Shows an option if its condition is true.
   void AddOption(const Commands::UI::Choice& option);
@@ -74,8 +75,10 @@ class Content : public Engine::Module,
   void ShowPopup(const Commands::UI::Popup& popup, const std::string& nextId);
   void ShowYesNoDialog(const Commands::UI::PopupYesNo& question);
   void HandleYesNoAnswer(const Engine::Target& nextId);
+  void CloseQuestions();
   /// Jumps to a command or state immediately or, if the engine isn't playing, as soon as it is.
   void JumpWhenPlaying(const std::string& target);
+  void JumpToPendingTarget();
 
   // Functions for player input and for the update in each frame
 
@@ -86,6 +89,7 @@ class Content : public Engine::Module,
   void SetPaused(bool paused);
   void UpdateTextBox();
   void UpdateReadyIcon(bool isReady);
+  void UpdateAutoMode(bool isReady);
 
   void InterruptAutoMode();
   void ResumeAutoMode();

@@ -75,20 +75,19 @@ void Content::SetPaused(bool paused) {
 void Content::UpdateModule(CommandTimeline& timeline, float) {
   hasJustStartedTyping = false;
   UpdateTextBox();
-  if (pendingTarget && engine.IsPlaying()) {
-    const Engine::Target target = std::exchange(pendingTarget, std::nullopt);
-    engine.Jump(target);
-    return;
-  }
+  if (pendingTarget && engine.IsPlaying()) return JumpToPendingTarget();
 
   const bool isTypingDone = !uiHost || uiHost->IsTypingDone();
   const bool isReady = isTypingDone && timeline.GetRemaining() < MaxRemainingSeconds;
   UpdateReadyIcon(isReady);
-  if (autoMode.IsOn() && !engine.IsPaused()) {
-    const bool hasTimePassed = autoMode.UpdateTimer(engine.Frame().seconds);
-    if (hasTimePassed && isReady) AdvanceStory();
-  }
+  UpdateAutoMode(isReady);
   if (isPausedByPlayer && engine.Frame().backPressed) SetPaused(false);
+}
+
+void Content::JumpToPendingTarget() {
+  const Engine::Target target = pendingTarget;
+  pendingTarget.reset();
+  engine.Jump(target);
 }
 
 void Content::UpdateTextBox() {
@@ -102,6 +101,14 @@ void Content::UpdateReadyIcon(bool isReady) {
   if (!uiHost || isReadyIconVisible == isReady) return;
   isReadyIconVisible = isReady;
   uiHost->SetReadyIcon(isReady);
+}
+
+// In auto mode, continues the story when the current text has been shown long enough. `isReady`: whether the
+// text and the scene are complete.
+void Content::UpdateAutoMode(bool isReady) {
+  if (!autoMode.IsOn() || engine.IsPaused()) return;
+  const bool hasTimePassed = autoMode.UpdateTimer(engine.Frame().seconds);
+  if (hasTimePassed && isReady) AdvanceStory();
 }
 
 }  // namespace Plotvane

@@ -3,21 +3,29 @@
 #include "story/commands/General.h"
 
 namespace Plotvane {
+namespace {
 
-// While the story is paused, these commands do nothing.
+using Commands::Jump, Commands::Condition, Commands::Expression;
+
+void JumpUnlessPaused(Engine& engine, const Engine::Target& target) {
+  if (!engine.IsPaused()) engine.Jump(target);
+}
+
+void AssignUnlessPaused(Engine& engine, const Expression& assignment) {
+  if (!engine.IsPaused()) engine.ExecuteOnce(assignment, assignment.expression);
+}
+
+}  // namespace
+
 General::General(Engine& engine) {
-  effects.OnSegmentEnd<Commands::Jump>([&engine](const Commands::Jump& command) {
-    if (!engine.IsPaused()) engine.Jump(command.nextID);
-  });
-  effects.OnSegmentEnd<Commands::Condition>([&engine](const Commands::Condition& command) {
+  effects.OnSegmentEnd<Jump>([&engine](const Jump& jump) { JumpUnlessPaused(engine, jump.nextID); });
+  effects.OnSegmentEnd<Condition>([&engine](const Condition& command) {
     const bool isTrue = engine.CheckCondition(command.condition);
-    if (!engine.IsPaused()) engine.Jump(isTrue ? command.nextID : command.elseID);
+    JumpUnlessPaused(engine, isTrue ? command.nextID : command.elseID);
   });
-  effects.OnCommand<Commands::Expression>(CommandEffects::RunPolicy::UnlessSkipped,
-                                          [&engine](const Commands::Expression& command) {
-                                            if (!engine.IsPaused())
-                                              engine.ExecuteOnce(command, command.expression);
-                                          });
+  effects.OnCommand<Expression>(
+      CommandEffects::RunPolicy::UnlessSkipped,
+      [&engine](const Expression& assignment) { AssignUnlessPaused(engine, assignment); });
 }
 
 }  // namespace Plotvane

@@ -49,20 +49,20 @@ void RhythmGame::Update(float seconds, bool isPressed) {
   }
 }
 
-// Judges a press by the next frame that hasn't passed or failed yet. The frame passes if it covers the center
-// of the mark, and fails if it is less than its own width away. If it is farther away, the press has no
-// effect.
+// Judges a press by the next picture frame that hasn't passed or failed yet. Example: a frame that is 100
+// wide passes if its center is up to 50 before the mark, and fails if it is up to 150 before the mark. If it
+// is farther away, the press has no effect.
 void RhythmGame::HandlePress() {
   const auto next = std::ranges::find(frames, Outcome::Pending, &Frame::outcome);
   if (next == frames.end()) return;
-  // Negative if the frame's center is already beyond the mark. The frame then still covers the mark:
-  // otherwise, it would have failed before.
-  const float distance = next->x - markX;
-  const float maxPassDistance = FrameWidth() / 2;
-  const float maxFailDistance = FrameWidth() * 3 / 2;
-  if (distance <= maxPassDistance) {
+  // The distance is negative if the center is already beyond the mark. Such a frame still covers the mark:
+  // otherwise, `Update` would have marked it as failed.
+  const float distanceToMark = next->x - markX;
+  const bool isOnMark = distanceToMark <= FrameWidth() / 2;
+  const bool isCloseToMark = distanceToMark <= FrameWidth() * 3 / 2;
+  if (isOnMark) {
     next->outcome = Outcome::Passed;
-  } else if (distance <= maxFailDistance) {
+  } else if (isCloseToMark) {
     next->outcome = Outcome::Failed;
   }
 }

@@ -47,14 +47,16 @@ BoneTouch::BoneTouch(const std::vector<Interaction>& interactions, const Armatur
   const Skeletons::Model& model = *armature.GetModel().skeleton;
   for (const Interaction& interaction : interactions) {
     const int index = model.FindBone(interaction.bone);
-    const bool isRoot = index >= 0 && model.bones[index].parent < 0;
-    if (index < 0 || isRoot) continue;
+    if (index < 0) continue;
+    const int parentIndex = model.bones[index].parent;
+    const bool isRoot = parentIndex < 0;
+    if (isRoot) continue;
     Bone& bone = bones.emplace_back();
     bone.settings = interaction;
     bone.settings.limitX = std::max(interaction.limitX, 0.0F);
     bone.settings.limitY = std::max(interaction.limitY, 0.0F);
     bone.index = index;
-    bone.parentIndex = model.bones[index].parent;
+    bone.parentIndex = parentIndex;
   }
   // The file lists the bones from back to front. Begin with the topmost one: it is grabbed first.
   std::ranges::reverse(bones);
@@ -139,14 +141,13 @@ void BoneTouch::SimulateSpring(Bone& bone, float seconds) {
     bone.pendingTime -= SpringStepSeconds;
   }
 
-  // Stop a bone that has almost come to rest, so that the character needn't be posed again. Also reset a bone
-  // whose settings make the simulation unstable, before its values overflow.
   constexpr float MinMotion = 1e-4F, MaxMotion = 1e6F;
-  const float motion = std::abs(bone.offset.x) + std::abs(bone.offset.y) + std::abs(bone.rotation) +
-                       std::abs(bone.velocity.x) + std::abs(bone.velocity.y) + std::abs(bone.angularVelocity);
-  if (motion > MinMotion && motion < MaxMotion) return;
-  bone.offset = bone.velocity = {};
-  bone.rotation = bone.angularVelocity = 0;
+  const float motion = bone.Motion();
+  // Stop a bone that has almost come to rest, so that the character needn't be posed again.
+  const bool isSwinging = motion > MinMotion;
+  // Some settings make the simulation unstable: reset the bone before its values overflow.
+  const bool isStable = motion < MaxMotion;
+  if (!isSwinging || !isStable) bone.ResetMotion();
 }
 
 void BoneTouch::SimulateSpringStep(Bone& bone) {
@@ -155,6 +156,16 @@ void BoneTouch::SimulateSpringStep(Bone& bone) {
   bone.angularVelocity = bone.angularVelocity * damping - bone.rotation * stiffness;
   bone.offset = bone.offset + bone.velocity;
   bone.rotation += bone.angularVelocity;
+}
+
+float BoneTouch::Bone::Motion() const {
+  return std::abs(offset.x) + std::abs(offset.y) + std::abs(rotation) + std::abs(velocity.x) +
+         std::abs(velocity.y) + std::abs(angularVelocity);
+}
+
+void BoneTouch::Bone::ResetMotion() {
+  offset = velocity = {};
+  rotation = angularVelocity = 0;
 }
 
 }  // namespace Plotvane::Scene2DNodes

@@ -93,6 +93,10 @@ class BoneTouch {
     /// The id of the pointer that drags the bone, if any, and the pointer's position in the previous frame.
     std::optional<std::int64_t> pointerId;
     Vec2 pointerPosition;
+
+    /// Sum of the absolute offsets and velocities: 0 if the bone is at rest in its animated position.
+    float Motion() const;
+    void ResetMotion();
   };
 
   void GrabBone(const Pointer& pointer, const Armature& armature);

@@ -54,6 +54,8 @@ DragonbonesNode::DragonbonesNode(const SceneServices& services, const Descriptio
   if (!description.animation.empty()) Animate(description.animation, PlayFromStart);
 }
 
+// Plays the animation, or shows a single pose of it: see `Node::Animate`. An empty name stops the current
+// animation.
 void DragonbonesNode::Animate(const std::string& name, float progress) {
   if (name.empty()) return armature->Stop();
   const Skeletons::Animation* animation = armature->GetModel().skeleton->FindAnimation(name);

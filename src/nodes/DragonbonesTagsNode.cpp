@@ -28,6 +28,13 @@ std::string FindDisplay(const Skeletons::Slot& slot, const DragonbonesTagsNode::
   return {};
 }
 
+/// Returns the tag with this key. Adds it if there is none yet.
+DragonbonesTagsNode::Tag& FindOrAddTag(std::vector<DragonbonesTagsNode::Tag>& tags, const std::string& key) {
+  const auto found = std::ranges::find(tags, key, &DragonbonesTagsNode::Tag::key);
+  if (found != tags.end()) return *found;
+  return tags.emplace_back(DragonbonesTagsNode::Tag{.key = key, .values = {}});
+}
+
 }  // namespace
 
 void DragonbonesTagsNode::Register(NodeRegistry& registry) {
@@ -42,22 +49,24 @@ DragonbonesTagsNode::DragonbonesTagsNode(const Description& description)
       tags(Parse(description.tags)),
       ignoreSlots(description.ignoreSlots) {}
 
+// Parses comma-separated values, some of which begin with a key. Example: "hair:long,short,eyes:blue" gives
+// the tags "hair" with the values "long" and "short", and "eyes" with the value "blue".
 std::vector<DragonbonesTagsNode::Tag> DragonbonesTagsNode::Parse(std::string_view text) {
   std::vector<Tag> tags;
-  std::string key = "tag";
+  std::string key = "tag";  // for values before the first key
   for (const auto part : std::views::split(text, ',')) {
     std::string_view value(part.begin(), part.end());
     const std::size_t colon = value.find(':');
-    if (value.empty() || colon == 0) continue;
-    if (colon != std::string_view::npos) {
-      // The key also applies to the values after this one.
+    const bool hasEmptyKey = colon == 0;
+    if (value.empty() || hasEmptyKey) continue;
+    const bool hasKey = colon != std::string_view::npos;
+    if (hasKey) {
       key = value.substr(0, colon);
-      value.remove_prefix(colon + 1);
+      value = value.substr(colon + 1);
     }
-    // A key may occur several times: collect all of its values in one tag.
-    auto tag = std::ranges::find(tags, key, &Tag::key);
-    if (tag == tags.end()) tag = tags.insert(tag, {key, {}});
-    if (!value.empty()) tag->values.emplace_back(value);
+    Tag& tag = FindOrAddTag(tags, key);
+    // A tag may have no values, as in "hair:". It then hides its slots.
+    if (!value.empty()) tag.values.emplace_back(value);
   }
   return tags;
 }

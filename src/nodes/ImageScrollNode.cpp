@@ -28,6 +28,14 @@ Vec4 EdgeLengths(float perspectiveX, float perspectiveY) {
           1 - std::max(perspectiveY, 0.0F), 1 - std::max(perspectiveX, 0.0F)};
 }
 
+/// Whether the "Scrolling" shader must draw the image: because of its perspective, or because the texture is
+/// repeated too often.
+bool NeedsScrollingShader(const ImageScrollNode::Description& description) {
+  const bool hasPerspective = description.perspx != 0 || description.perspy != 0;
+  return hasPerspective || std::abs(description.scalex) > MaxRepetitionsWithoutShader ||
+         std::abs(description.scaley) > MaxRepetitionsWithoutShader;
+}
+
 }  // namespace
 
 void ImageScrollNode::Register(NodeRegistry& registry) {
@@ -48,17 +56,15 @@ void ImageScrollNode::RequestResources(const Description& description, IResource
   RequestTexture({description.path}, requests, services);
 }
 
-// Images with perspective or with many repetitions of the texture are drawn by the "Scrolling" shader.
 ImageScrollNode::ImageScrollNode(Graphics& graphics, const Description& description, TexturePtr texture)
     : ImageNode(graphics, description, std::move(texture)),
       speed{description.speedx, description.speedy},
-      scale{ClampScale(description.scalex), ClampScale(description.scaley)} {
-  const bool hasPerspective = description.perspx != 0 || description.perspy != 0;
-  usesScrollingShader = hasPerspective || std::abs(scale.x) > MaxRepetitionsWithoutShader ||
-                        std::abs(scale.y) > MaxRepetitionsWithoutShader;
+      scale{ClampScale(description.scalex), ClampScale(description.scaley)},
+      usesScrollingShader(NeedsScrollingShader(description)) {
   if (!usesScrollingShader) {
-    // This node isn't tinted by its layer, so its own color has to be set only once.
-    ImageNode::ApplyLayerColor({}, {});
+    // Set the description's color once, with a neutral tint: the tint of the layer has no effect on this
+    // node.
+    ImageNode::ApplyLayerColor(SceneLayer(), Tint());
     textureArea = {0, 0, scale.x, scale.y};
     return;
   }

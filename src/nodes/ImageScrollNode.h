@@ -38,7 +38,7 @@ class ImageScrollNode : public ImageNode {
 
   Vec2 speed, scale;
   /// Whether the "Scrolling" shader draws the image. Otherwise the node moves `textureArea`.
-  bool usesScrollingShader = false;
+  const bool usesScrollingShader;
   double elapsed = 0;
 };
 

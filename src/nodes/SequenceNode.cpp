@@ -1,6 +1,5 @@
 #include "nodes/SequenceNode.h"
 
-#include <algorithm>
 #include <cmath>
 
 #include "scene/NodeFactories.h"
@@ -14,11 +13,12 @@ NodeDescriptions GetChildDescriptions(const SequenceNode::Description& descripti
   return nodes;
 }
 
-/// Wraps the time since the start to a time within the loop, from 0 to `duration`.
+/// Converts the time since the start to the time since the loop was last restarted: always less than
+/// `duration`, because no frame is shown at that time.
 float WrapTime(float time, float duration) {
   constexpr float MinDuration = 0.001F;
   if (duration < MinDuration) return 0;
-  return std::clamp(time - duration * std::floor(time / duration), 0.0F, duration);
+  return std::fmod(time, duration);
 }
 
 }  // namespace

@@ -66,15 +66,18 @@ void SpineNode::PlayAnimation(const std::string& name, int track, float speed, f
   if (!animation) return;
   if (track < 0)
     return Log::Info("Unable to set spine animation: there is no track " + std::to_string(track));
+  // A looping animation that is already playing continues instead of restarting.
   Skeletons::TrackEntry* entry = tracks.Find(track);
   const bool canContinue = loop && entry && entry->animation == animation;
   if (!canContinue) entry = &tracks.Play(track, *animation, loop);
-  entry->isLooping = loop;
+  entry->isLooping = loop;  // it may have been started without `loop`
   entry->timeScale = speed;
   entry->mixDuration = mixDuration;
-  Advance(0);
+  Advance(0);  // show the change immediately
 }
 
+// Plays the animation in a loop, or shows a single pose of it: see `Node::Animate`. An empty name stops all
+// animations.
 void SpineNode::Animate(const std::string& name, float progress) {
   if (name.empty()) return tracks.Clear();
   const Skeletons::Animation* animation = character->model->FindAnimation(name);
@@ -85,7 +88,7 @@ void SpineNode::Animate(const std::string& name, float progress) {
   } else {
     ShowPose(*animation, progress);
   }
-  Advance(0);
+  Advance(0);  // show the change immediately
 }
 
 void SpineNode::ShowPose(const Skeletons::Animation& animation, float progress) {

@@ -17,27 +17,32 @@ std::string FindLocalFile(ResourceProvider& provider, const std::string& name) {
 
 }  // namespace
 
-// Reads the video into memory, except for local files that play only once: the video player reads those
-// itself.
 void VideoLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded) {
   const std::string& name = keyParts.front();
-  const std::string path = loop ? "" : FindLocalFile(media.provider, name);
-  if (!path.empty()) {
-    value = std::make_shared<VideoSource>(path);
-    return onLoaded();
+  if (!loop) {
+    const std::string path = FindLocalFile(media.provider, name);
+    if (!path.empty()) {
+      // The video player reads the file itself.
+      value = std::make_shared<VideoSource>(path);
+      return onLoaded();
+    }
   }
+  ReadIntoMemory(name, std::move(onLoaded));
+}
 
-  // Set by a worker thread, and then moved to `value` by the main thread.
-  const auto loaded = std::make_shared<std::shared_ptr<VideoSource>>();
-  const auto storeBytes = [loaded](std::optional<Bytes> file) {
-    if (file) *loaded = std::make_shared<VideoSource>("", std::move(*file));
-    return true;
+void VideoLoader::ReadIntoMemory(const std::string& name, std::function<void()> onLoaded) {
+  // Written by a worker thread, then read by the main thread.
+  const auto content = std::make_shared<std::optional<Bytes>>();
+  const auto storeContent = [content](std::optional<Bytes> file) {
+    *content = std::move(file);
+    return true;  // the video isn't decoded yet, so damaged files can't be detected here
   };
-  const auto finish = IfAlive([this, loaded, onLoaded = std::move(onLoaded)] {
-    value = std::move(*loaded);
+  const auto onRead = IfAlive([this, content, onLoaded = std::move(onLoaded)] {
+    const bool isFound = content->has_value();
+    value = isFound ? std::make_shared<VideoSource>("", std::move(**content)) : nullptr;
     onLoaded();
   });
-  media.ProcessFile(media.provider, name, storeBytes, finish);
+  media.ProcessFile(media.provider, name, storeContent, onRead);
 }
 
 }  // namespace Plotvane

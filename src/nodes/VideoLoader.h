@@ -25,6 +25,9 @@ class VideoLoader : public LoadableResource<VideoSource> {
   void Load(const KeyParts& keyParts, std::function<void()> onLoaded) override;
 
  private:
+  /// Sets `value` to the content of the file, or to null if the file can't be read. Then calls `onLoaded`.
+  void ReadIntoMemory(const std::string& name, std::function<void()> onLoaded);
+
   Media& media;
   const bool loop;
 };

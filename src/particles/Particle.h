@@ -50,9 +50,12 @@ struct Particle {
  private:
   using Spawns = std::vector<BundleData::Spawn>;
 
-  void InitMotion(Random&);
+  void InitVelocity(Random&);
+  void InitDisplacement(Random&);
+  void InitAlpha(Random&);
   void InitRotation(Random&);
   void InitScale(Random&);
+  void StartChildren(ParticleEffect&);
   // `timeSteps`: the elapsed time in units of 1/60 second.
   void UpdatePosition(float timeSteps, ParticleEffect&);
   void MoveWithGravity(float timeSteps, ParticleEffect&);
@@ -64,13 +67,16 @@ struct Particle {
   float framesPerSecond;
   float lifetime = 0;
   Vec2 startPosition;
-  /// With gravity: the movement in 1/60 second. Without gravity: the movement during the whole lifetime.
+  /// Only used with gravity: the movement per 1/60 second.
   Vec2 velocity;
+  /// Only used without gravity: the movement during the whole lifetime.
+  Vec2 displacement;
   float rotationSpeed = 0;
   /// The factors by which the velocity is multiplied when the particle bounces off the floor.
   Vec2 bounce;
   LifeCurve alpha, scaleX, scaleY;
-  bool halfwayPending = false;
+  /// Whether the `onHalfway` effects haven't started yet.
+  bool halfwayPending = true;
   std::vector<std::shared_ptr<EffectInstance>> children;
 };
 

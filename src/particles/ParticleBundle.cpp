@@ -23,6 +23,12 @@ std::vector<SpriteComponent> FindSprites(const BundleData::Settings& settings, c
   return sprites;
 }
 
+/// Returns the distance from a particle to the center of its image, along one axis. `anchor` and `pivot` are
+/// fractions of the image's size. If both are 0.5, the image is centered on the particle.
+float CenterOffset(float size, float anchor, float pivot) {
+  return size * (1 - (anchor + pivot));
+}
+
 /// Returns the first element whose member equals the value, or null.
 template <class Element, class Value>
 const Element* FindFirst(const std::vector<Element>& elements, const Value& value, auto member) {
@@ -32,26 +38,25 @@ const Element* FindFirst(const std::vector<Element>& elements, const Value& valu
 
 }  // namespace
 
-/// The image is centered on the particle if its anchor and pivot add up to 1.
 SpriteComponent::SpriteComponent(const AtlasData::Frame& stored, const BundleData::ComponentParams& params)
     : halfSize{stored.spriteSourceSize.w / 2, stored.spriteSourceSize.h / 2},
-      center{-2 * halfSize.x * (params.anchorX + stored.pivot.x - 1),
-             -2 * halfSize.y * (params.anchorY + stored.pivot.y - 1)},
+      center{CenterOffset(stored.spriteSourceSize.w, params.anchorX, stored.pivot.x),
+             CenterOffset(stored.spriteSourceSize.h, params.anchorY, stored.pivot.y)},
       frame{stored.frame.x, stored.frame.y, stored.frame.w, stored.frame.h},
       rotated(stored.rotated) {}
 
 Emitter::Emitter(BundleData::Emitter data, const AtlasData& atlas)
     : BundleData::Emitter(std::move(data)), sprites(FindSprites(particleSettings, atlas)) {}
 
-ParticleBundle::ParticleBundle(BundleData data, const AtlasData& atlas, TexturePtr texture)
-    : sequences(std::move(data.sequences)), texture(std::move(texture)) {
+ParticleBundle::ParticleBundle(BundleData data, const AtlasData& atlas, TexturePtr newTexture)
+    : sequences(std::move(data.sequences)), texture(std::move(newTexture)) {
   emitters.reserve(data.emitters.size());
   for (BundleData::Emitter& emitter : data.emitters) emitters.emplace_back(std::move(emitter), atlas);
   // Atlas files measure y from the top of the image, textures from the bottom.
-  const auto height = static_cast<float>(this->texture ? this->texture->Height() : 0);
+  const auto textureHeight = static_cast<float>(texture ? texture->Height() : 0);
   for (Emitter& emitter : emitters) {
     for (SpriteComponent& sprite : emitter.sprites)
-      sprite.frame.y = height - sprite.frame.y - sprite.frame.height;
+      sprite.frame.y = textureHeight - sprite.frame.y - sprite.frame.height;
   }
 }
 

@@ -12,6 +12,9 @@ namespace Plotvane::Particles {
 struct ParticleQuad {
   explicit ParticleQuad(const Particle&);
 
+  /// Returns a rectangle that contains the quad at any rotation.
+  Rect Bounds() const;
+
   Vec2 center;
   /// Half the width and height before the rotation by `angle`.
   Vec2 halfSize;

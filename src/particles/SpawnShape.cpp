@@ -1,5 +1,6 @@
 #include "particles/SpawnShape.h"
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 
@@ -9,21 +10,23 @@ namespace {
 constexpr float Pi = std::numbers::pi_v<float>;
 /// Angles and radii below this value are treated as 0.
 constexpr float ZeroTolerance = 0.001F;
+/// An angle that differs from 360 degrees by less than this is treated as a full circle. In radians.
+constexpr float FullCircleTolerance = 0.1F;
 
 }  // namespace
 
 /// Computes the angles at which the particles of the next burst are distributed evenly over a ring or an arc.
 void SpawnShape::StartBurst(int particleCount) {
   const float angle = settings.params.angle;
-  const bool isFullCircle = 2 * Pi - angle < 0.1F;
+  const bool isFullCircle = 2 * Pi - angle < FullCircleTolerance;
   if (isFullCircle) {
     nextAngle = angle;
     angleStep = angle / static_cast<float>(particleCount);
   } else {
-    // An arc has a particle at both ends, and therefore one fewer gap than particles. A single particle
-    // doesn't use the step.
+    // An arc has a particle at both ends. So the number of gaps is one less than the number of particles.
+    const int gapCount = std::max(particleCount - 1, 1);
     nextAngle = -angle / 2;
-    angleStep = angle / static_cast<float>(particleCount - 1);
+    angleStep = angle / static_cast<float>(gapCount);
   }
 }
 

@@ -1,7 +1,8 @@
 #include "records/MessagePack.h"
 
 #include <bit>
-#include <cstring>
+#include <cmath>
+#include <limits>
 #include <string>
 
 namespace Plotvane::MessagePack {
@@ -136,18 +137,14 @@ bool Reader::Bool() {
 std::int32_t Reader::Int() {
   const std::uint8_t lead = ReadLeadByte();
   if (IsShortInteger(lead)) return static_cast<std::int8_t>(lead);
-  const auto toInt32 = [&](auto number) {
-    const bool fits = number > -2147483649.0 && number < 2147483648.0;
-    if (!fits) ThrowUnexpected("a 32-bit integer");
-    return static_cast<std::int32_t>(number);
-  };
+
   switch (lead) {
     case Unsigned8:
       return static_cast<std::int32_t>(ReadNumber(1));
     case Unsigned16:
       return static_cast<std::int32_t>(ReadNumber(2));
     case Unsigned32:
-      return toInt32(ReadNumber(4));
+      return RoundToInt32(static_cast<double>(ReadNumber(4)));
     case Signed8:
       return static_cast<std::int8_t>(ReadNumber(1));
     case Signed16:
@@ -155,12 +152,21 @@ std::int32_t Reader::Int() {
     case Signed32:
       return static_cast<std::int32_t>(ReadNumber(4));
     case Float32:
-      return toInt32(std::bit_cast<float>(static_cast<std::uint32_t>(ReadNumber(4))));
+      return RoundToInt32(std::bit_cast<float>(static_cast<std::uint32_t>(ReadNumber(4))));
     case Float64:
-      return toInt32(std::bit_cast<double>(ReadNumber(8)));
+      return RoundToInt32(std::bit_cast<double>(ReadNumber(8)));
     default:
       ThrowUnexpected("an integer");
   }
+}
+
+/// Rounds toward zero. Throws if the result doesn't fit into 32 bits.
+std::int32_t Reader::RoundToInt32(double number) const {
+  using Limits = std::numeric_limits<std::int32_t>;
+  const double rounded = std::trunc(number);
+  const bool fits = rounded >= Limits::min() && rounded <= Limits::max();
+  if (!fits) ThrowUnexpected("a 32-bit integer");
+  return static_cast<std::int32_t>(rounded);
 }
 
 std::string_view Reader::Text() {

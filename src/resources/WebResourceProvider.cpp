@@ -10,10 +10,12 @@ bool IsFullUrl(const std::string& text) {
 
 }  // namespace
 
-WebResourceProvider::WebResourceProvider(RequestQueue requests, std::string baseUrl, bool allowAnyUrl)
-    : requests(std::move(requests)),
-      baseUrl(IsFullUrl(baseUrl) ? std::move(baseUrl) : std::string()),
-      allowAnyUrl(allowAnyUrl) {}
+WebResourceProvider::WebResourceProvider(RequestQueue requests, const std::string& newBaseUrl,
+                                         bool allowAnyUrl)
+    : requests(std::move(requests)), allowAnyUrl(allowAnyUrl) {
+  // Ignore an invalid base URL. All paths must be full URLs then.
+  if (IsFullUrl(newBaseUrl)) baseUrl = newBaseUrl;
+}
 
 /// Returns the full URL for a path. Returns no value if the path is a URL that this provider doesn't allow.
 /// Without a base URL, returns every path unchanged.

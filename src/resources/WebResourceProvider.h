@@ -16,7 +16,8 @@ class WebResourceProvider : public ResourceProvider {
 
   /// `baseUrl`: relative paths are appended to it. If it's empty or not a full URL, all paths must be full
   /// URLs. `allowAnyUrl`: whether to load URLs that don't begin with `baseUrl`.
-  explicit WebResourceProvider(RequestQueue requests, std::string baseUrl = {}, bool allowAnyUrl = false);
+  explicit WebResourceProvider(RequestQueue requests, const std::string& baseUrl = {},
+                               bool allowAnyUrl = false);
 
  protected:
   void LoadDataImplementation(const std::string& path, const BytesCallback& onLoaded) override;

@@ -35,17 +35,35 @@ Rect AlignToPixels(const Rect& rect) {
   return {left, bottom, std::ceil(rect.Right()) - left, std::ceil(rect.Top()) - bottom};
 }
 
-/// Renders the nodes that are on `layer` to a new image. `pixels` is the image's area on the screen, `world`
-/// the same area in world coordinates.
+/// The area that the images of an object cover.
+struct ImageArea {
+  /// In pixels of the screen.
+  Rect pixels;
+  /// In world coordinates.
+  Rect world;
+};
+
+/// Returns the area of an object with these `bounds` in world coordinates. Adds a margin, which is a fraction
+/// of the object's height.
+ImageArea FindImageArea(const Rect& bounds, float margin, const Camera& view, Vec2 screenSize) {
+  const Affine worldToScreen =
+      view.WorldToScreen(static_cast<int>(screenSize.x), static_cast<int>(screenSize.y));
+  const Rect boundsOnScreen = worldToScreen.Bounds(bounds);
+  const Rect pixels = AlignToPixels(AddMargin(boundsOnScreen, margin * boundsOnScreen.height));
+  return {.pixels = pixels, .world = worldToScreen.Inverse()->Bounds(pixels)};
+}
+
+/// Renders the nodes that are on `layer` to a new image.
 RenderTargetPtr RenderLayer(const std::vector<const Node*>& nodes, const SceneLayer& layer,
-                            const Rect& pixels, const Rect& world, PixelFormat format, Graphics& graphics) {
-  const RenderTargetPtr image = SceneSnapshot::Create(graphics, static_cast<int>(pixels.width),
-                                                      static_cast<int>(pixels.height), {.withAlpha = true});
+                            const ImageArea& area, PixelFormat format, Graphics& graphics) {
+  const RenderTargetPtr image =
+      SceneSnapshot::Create(graphics, static_cast<int>(area.pixels.width),
+                            static_cast<int>(area.pixels.height), {.withAlpha = true});
   const bool canDrawDirectly = image->Format() == format;
   const RenderTargetPtr canvas =
       canDrawDirectly ? image : graphics.AcquireTarget(image->Width(), image->Height(), format);
   {
-    Painter painter(graphics, canvas, Camera::Showing(world));
+    Painter painter(graphics, canvas, Camera::Showing(area.world));
     painter.Clear({0, 0, 0, 0});
     for (const Node* node : nodes) {
       if (node->layer == &layer) node->Draw(painter, layer, node->parent->ToWorld(layer));
@@ -62,6 +80,7 @@ RenderTargetPtr RenderLayer(const std::vector<const Node*>& nodes, const SceneLa
 std::shared_ptr<Imposter> Imposter::Render(TransformNode& object, const Material& effect, float margin,
                                            Graphics& graphics, Vec2 screenSize) {
   auto imposter = std::make_shared<Imposter>();
+  // Bring the nodes up to date: they aren't updated while the object is hidden.
   object.Update(0);
   std::vector<const Node*> nodes;
   CollectVisibleNodes(object, nodes);
@@ -70,24 +89,18 @@ std::shared_ptr<Imposter> Imposter::Render(TransformNode& object, const Material
   if (!isVisible) return imposter;
 
   const SceneCamera& camera = *object.Camera();
-  const Affine worldToScreen =
-      camera.View().WorldToScreen(static_cast<int>(screenSize.x), static_cast<int>(screenSize.y));
-  // Compute the area that the images cover, in pixels of the screen and in world coordinates.
-  const Rect boundsOnScreen = worldToScreen.Bounds(*bounds);
-  const Rect pixels = AlignToPixels(AddMargin(boundsOnScreen, margin * boundsOnScreen.height));
-  const Rect world = worldToScreen.Inverse()->Bounds(pixels);
-
+  const ImageArea area = FindImageArea(*bounds, margin, camera.View(), screenSize);
   const PixelFormat format = object.NeedsFloatTarget() ? PixelFormat::RGBA16F : PixelFormat::RGBA8;
+  Material material = effect;
+  material.blend = BlendState::Premultiplied();
   for (const SceneLayer& layer : camera.Layers()) {
     const bool hasNodes = std::ranges::find(nodes, &layer, &Node::layer) != nodes.end();
     const auto worldToLayer = camera.ToWorld(layer).Inverse();
     if (!hasNodes || !worldToLayer) continue;
-    LayerImage layerImage{.layer = &layer,
-                          .material = effect,
-                          .image = RenderLayer(nodes, layer, pixels, world, format, graphics),
-                          .area = worldToLayer->Bounds(world)};
-    layerImage.material.blend = BlendState::Premultiplied();
-    imposter->layerImages.push_back(std::move(layerImage));
+    imposter->layerImages.push_back({.layer = &layer,
+                                     .material = material,
+                                     .image = RenderLayer(nodes, layer, area, format, graphics),
+                                     .area = worldToLayer->Bounds(area.world)});
   }
   return imposter;
 }

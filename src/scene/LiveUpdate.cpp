@@ -20,12 +20,17 @@ void LiveUpdate::Begin(NodeDescriptions descriptions, std::function<void()> onFi
   Update();
 }
 
-// Starts the pending update as soon as no files are being loaded.
 void LiveUpdate::Update() {
-  // While the engine prepares the next state, it still loads files of the old descriptions: wait until it has
-  // finished.
-  const bool canStart = !loadToken && !scene->services.engine.IsPreparing();
-  if (!pendingDescriptions || !canStart) return;
+  if (pendingDescriptions && CanStart()) StartPendingUpdate();
+}
+
+bool LiveUpdate::CanStart() const {
+  const bool isLoading = loadToken != nullptr;
+  // While the engine prepares the next state, it still loads files of the old descriptions.
+  return !isLoading && !scene->services.engine.IsPreparing();
+}
+
+void LiveUpdate::StartPendingUpdate() {
   NodeDescriptions descriptions = std::move(*pendingDescriptions);
   pendingDescriptions.reset();
   currentCallbacks = std::exchange(pendingCallbacks, {});
@@ -33,9 +38,12 @@ void LiveUpdate::Update() {
 
   scene->SetDescriptions(std::move(descriptions));
   std::vector<ObjectChange> changes = UpdateInPlace();
-  const bool isSceneShown = resources != nullptr;
-  if (!isSceneShown) return NotifyFinished();
-  LoadAndRebuild(std::move(changes));
+  const bool hasStateStarted = resources != nullptr;
+  if (hasStateStarted) {
+    LoadAndRebuild(std::move(changes));
+  } else {
+    NotifyFinished();
+  }
 }
 
 void LiveUpdate::Cancel() {
@@ -75,23 +83,26 @@ std::vector<LiveUpdate::ObjectChange> LiveUpdate::UpdateInPlace() {
 
 // Loads the files of the new descriptions and then rebuilds the objects. The story is paused until then.
 void LiveUpdate::LoadAndRebuild(std::vector<ObjectChange> changes) {
-  Engine& engine = scene->services.engine;
   // Request the files for all commands of the state, because later commands may also add objects whose
   // descriptions have changed.
   CatchAndLog("preparation", [&] { sceneCommands.PrepareObjects(commands, resources); });
 
   loadToken = std::make_shared<char>();
-  // The callback holds a pause lock: the story continues when the callback is destroyed.
-  auto onLoaded = [this, &engine, changes = std::move(changes), token = std::weak_ptr(loadToken),
-                   pauseLock = engine.PauseClock()] {
-    if (token.expired()) return;
-    loadToken.reset();
-    // Don't rebuild the objects if the next state is being prepared: it has taken over the loaded files, and
-    // builds its objects itself.
-    if (!engine.IsPreparing()) Rebuild(changes);
-    NotifyFinished();
+  // The callback owns the pause lock: the story continues when the callback is destroyed.
+  auto onLoaded = [this, changes = std::move(changes), token = std::weak_ptr(loadToken),
+                   pauseLock = scene->services.engine.PauseClock()] {
+    const bool isCanceled = token.expired();
+    if (!isCanceled) FinishLoading(changes);
   };
   resources->Load(std::move(onLoaded));
+}
+
+void LiveUpdate::FinishLoading(const std::vector<ObjectChange>& changes) {
+  loadToken.reset();
+  // Don't rebuild the objects if the next state is being prepared: it has taken over the loaded files, and
+  // builds its objects itself.
+  if (!scene->services.engine.IsPreparing()) Rebuild(changes);
+  NotifyFinished();
 }
 
 void LiveUpdate::Rebuild(const std::vector<ObjectChange>& changes) {

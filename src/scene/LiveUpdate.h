@@ -40,8 +40,11 @@ class LiveUpdate {
     NodeDescriptionPtr previous, updated;
   };
 
+  bool CanStart() const;
+  void StartPendingUpdate();
   std::vector<ObjectChange> UpdateInPlace();
   void LoadAndRebuild(std::vector<ObjectChange> changes);
+  void FinishLoading(const std::vector<ObjectChange>& changes);
   void Rebuild(const std::vector<ObjectChange>& changes);
   /// Calls the `onFinish` callbacks of the current update.
   void NotifyFinished();

@@ -95,6 +95,14 @@ void ShowAtStart(const ObjectTransition& command, SceneObject& object) {
   object.Show(true);
 }
 
+/// Shows or hides the object immediately.
+void ApplyWithoutAnimation(const Scene& scene, const ObjectTransition& command) {
+  SceneObject* object = FindAddedObject(scene, command.objectID);
+  if (!object) return;
+  ShowAtStart(command, *object);
+  if (command.outTransition) object->Show(false);
+}
+
 /// Plays the transition of one command. The timeline may play it several times.
 class TransitionPlayer {
  public:
@@ -164,16 +172,11 @@ void RequestObjectTransition(const ObjectTransition& command, IResourceRequests&
   ShaderLoader::Request(effect.shader, requests, services.media, WarmUpTransition);
 }
 
-// A transition without a duration only shows or hides the object.
 void AddObjectTransition(CommandTimeline& timeline, const std::shared_ptr<Scene>& scene,
                          const std::shared_ptr<ObjectTransition>& command, IResources& resources) {
   if (command->time < MinDuration) {
-    timeline.AddEvent(command->id, command->startTime, [=](float) {
-      SceneObject* object = FindAddedObject(*scene, command->objectID);
-      if (!object) return;
-      ShowAtStart(*command, *object);
-      if (command->outTransition) object->Show(false);
-    });
+    timeline.AddEvent(command->id, command->startTime,
+                      [scene, command](float) { ApplyWithoutAnimation(*scene, *command); });
     return;
   }
   const auto player = std::make_shared<TransitionPlayer>(scene, command, resources);

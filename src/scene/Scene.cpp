@@ -88,12 +88,22 @@ void Scene::AddObject(SceneObject& object, const NodeDescriptionPtr& description
   object.variables.clear();
   object.tint.Set({});
   object.clickTarget.reset();
-  // This also creates the object's nodes, or updates them if they are reused.
-  SetVariables(object, {}, resources);
+  UpdateNodes(object, resources);
 }
 
 void Scene::SetVariables(SceneObject& object, const ObjectVariables& changes, IResources& resources) {
   for (const auto& [name, value] : changes) object.variables[name] = value;
+  UpdateNodes(object, resources);
+}
+
+void Scene::Rebuild(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources) {
+  object.root.Clear();
+  object.description = description;
+  UpdateNodes(object, resources);
+}
+
+// Creates the nodes that an object needs with its current variables, and hides the others.
+void Scene::UpdateNodes(SceneObject& object, IResources& resources) {
   const Node* const visibleNodes[] = {
       factories.CreateNodeTree(object.description, object.variables, {object.root, resources, services})};
   object.root.HideAllExcept(visibleNodes);
@@ -103,19 +113,13 @@ void Scene::SetVariables(SceneObject& object, const ObjectVariables& changes, IR
   object.root.Update(0);
 }
 
-void Scene::Rebuild(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources) {
-  object.root.Clear();
-  object.description = description;
-  SetVariables(object, {}, resources);
-}
-
 void Scene::BringToFront(SceneObject& object) {
   const auto position = std::ranges::find(drawOrder, &object);
   std::rotate(position, position + 1, drawOrder.end());
 }
 
-void Scene::AddUnnamedObject(const std::string& id, const NodeDescriptionPtr& description,
-                             IResources& resources) {
+void Scene::AddObjectWithGeneratedID(const std::string& id, const NodeDescriptionPtr& description,
+                                     IResources& resources) {
   if (FindObject(id) || objects.size() >= MaxObjects) return;
   SceneObject& object = CreateObject(id);
   object.root.SetActive(true);

@@ -61,8 +61,9 @@ class Scene {
   void Rebuild(SceneObject& object, const NodeDescriptionPtr& description, IResources& resources);
   void BringToFront(SceneObject& object);
   /// Adds an object for a command that doesn't specify an object id, such as `Particles`. Shows the object in
-  /// front of all others. Does nothing if `id` is already in use.
-  void AddUnnamedObject(const std::string& id, const NodeDescriptionPtr& description, IResources& resources);
+  /// front of all others. Does nothing if the generated `id` is already in use.
+  void AddObjectWithGeneratedID(const std::string& id, const NodeDescriptionPtr& description,
+                                IResources& resources);
 
   /// Applies the tints of all layers to the nodes of an object.
   void ApplyColor(SceneObject& object);
@@ -77,7 +78,8 @@ class Scene {
   void Draw(Painter& painter) const;
   /// Returns the frontmost visible object at a point in world coordinates, or null.
   SceneObject* FindObjectAt(Vec2 point) const;
-  /// Returns the object that receives a tap at a point in world coordinates, or null.
+  /// Returns the object that receives a tap at a point in world coordinates, or null. If several clickable
+  /// objects overlap there, this is the one that was created first, even if another one is in front of it.
   SceneObject* FindClickable(Vec2 point) const;
 
   struct Clickable {
@@ -94,6 +96,8 @@ class Scene {
   SceneCamera camera;
 
  private:
+  void UpdateNodes(SceneObject& object, IResources& resources);
+
   std::optional<Drama::Scene2DData> layout;
   std::map<std::string, NodeDescriptionPtr> descriptions;
   std::vector<std::unique_ptr<SceneObject>> objects;

@@ -47,7 +47,7 @@ class SceneCommands {
   template <class CommandType, class Effect>
   void RegisterContinuous(Effect effect, int order);
   template <class CommandType>
-  void RegisterUnnamedObject(const char* idPrefix);
+  void RegisterObjectWithGeneratedID(const char* idPrefix);
 
   std::shared_ptr<Scene> scene;
   CommandEffects effects;

@@ -1,13 +1,11 @@
 #pragma once
 
-#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
 #include <utility>
 #include <vector>
 
-#include "engine/CommandEffects.h"
 #include "engine/Module.h"
 #include "scene/Scene2D.h"
 
@@ -33,9 +31,7 @@ class SceneTransitions : public Engine::Module, public Engine::Resettable {
 
   void SetActive(bool active) override { isVisible = active; }
   void PrepareResources(const CommandList& commands, IResourceRequests& requests) override;
-  bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override {
-    return commandEffects.Apply(timeline, command, resources);
-  }
+  bool Apply(CommandTimeline& timeline, const CommandPtr& command, IResources& resources) override;
   void OnStateStart(CommandTimeline&, const CommandList&, IResources&) override { overlays.clear(); }
   void Reset() override { overlays.clear(); }
 
@@ -56,8 +52,7 @@ class SceneTransitions : public Engine::Module, public Engine::Resettable {
   };
   class TransitionPlayer;
 
-  template <class CommandType, class GetEffect>
-  void Register(GetEffect getEffect);
+  static std::optional<TransitionEffect> FindEffect(const Command& command);
   void AddTransition(CommandTimeline& timeline, const Commands::SceneTransition::TransitionCommand& command,
                      const TransitionEffect& effect, IResources& resources);
   static TransitionEffect ResolveEffect(TransitionEffect effect, IResources& resources);
@@ -67,10 +62,6 @@ class SceneTransitions : public Engine::Module, public Engine::Resettable {
   std::shared_ptr<Scene2D> scene;
   Graphics& graphics;
   Media& media;
-  CommandEffects commandEffects;
-  /// For each registered type of command: a function that returns the effect of a command, or no value if the
-  /// command has another type.
-  std::vector<std::function<std::optional<TransitionEffect>(const Command&)>> effectGetters;
   /// The running transitions, oldest first. The oldest snapshot is drawn on top: a newer one must not
   /// suddenly cover it.
   std::vector<std::shared_ptr<Overlay>> overlays;

@@ -3,25 +3,32 @@
 #include <utility>
 
 namespace Plotvane {
+namespace {
 
-// Drivers compile a shader when it is first used. To keep the main thread responsive, a worker thread uses it
+/// Finds a shader and uses it once, so that the driver compiles it.
+ShaderPtr FindAndWarmUp(Graphics& graphics, const std::string& name, ShaderLoader::WarmUp warmUp) {
+  const ShaderPtr shader = graphics.FindShader(name);
+  if (shader) warmUp(graphics, shader);
+  return shader;
+}
+
+}  // namespace
+
+// Compiling the shader on the main thread would delay the next frames. A worker thread therefore compiles it
 // first. Repeating this on the main thread is fast, because the driver has cached the result.
 void ShaderLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded) {
   Graphics& graphics = *media.graphics;
   const std::string& name = keyParts.front();
   if (!graphics.HasShader(name)) return onLoaded();
 
-  const auto findAndWarmUp = [name, warmUp = warmUp](Graphics& device) {
-    const ShaderPtr shader = device.FindShader(name);
-    if (shader) warmUp(device, shader);
-    return shader;
+  const auto compileInBackground = [&graphics, name, warmUp = warmUp] {
+    graphics.DrawInBackground([&](Graphics& background) { FindAndWarmUp(background, name, warmUp); });
   };
-  const auto finish = IfAlive([this, &graphics, findAndWarmUp, onLoaded = std::move(onLoaded)] {
-    value = findAndWarmUp(graphics);
+  const auto finish = IfAlive([this, &graphics, name, onLoaded = std::move(onLoaded)] {
+    value = FindAndWarmUp(graphics, name, warmUp);
     onLoaded();
   });
-  media.workers.Run([&graphics, findAndWarmUp] { graphics.DrawInBackground(findAndWarmUp); },
-                    [&media = media, finish] { media.QueueMainThreadWork(finish); });
+  media.workers.Run(compileInBackground, [&media = media, finish] { media.QueueMainThreadWork(finish); });
 }
 
 }  // namespace Plotvane

@@ -74,6 +74,19 @@ Affine TransformOf(const Placement& placement) {
   return Affine::Placement({placement.x, placement.y}, 0, {placement.scale, placement.scale});
 }
 
+/// Adds the transforms that an anchor can have within its object. `description` and `variables` define the
+/// object's current variant.
+void AddAnchorTransforms(std::vector<Affine>& transforms, const Scene& scene, const std::string& anchorID,
+                         const NodeDescriptionPtr& description, const ObjectVariables& variables) {
+  const auto addAnchor = [&](const NodeDescription& node, const Affine& toObject) {
+    const auto* anchor = dynamic_cast<const Scene2DNodes::AnchorNode::Description*>(&node);
+    if (!anchor || anchor->id != anchorID) return;
+    const Affine transform = toObject * TransformOf({anchor->x, anchor->y, anchor->scale});
+    if (std::ranges::find(transforms, transform) == transforms.end()) transforms.push_back(transform);
+  };
+  scene.factories.VisitDescriptions(description, variables, addAnchor);
+}
+
 /// Returns the transforms that a camera target can have within its object. There can be several, because
 /// variants of the object can have the anchor in different places.
 ///
@@ -81,14 +94,8 @@ Affine TransformOf(const Placement& placement) {
 /// list: the camera then centers the object where the previous state left it.
 std::vector<Affine> FindTransformsInObject(const Scene& scene, const CommandList& commands,
                                            const CameraTarget& target, float firstTime) {
+  const bool isAnchor = !target.anchorID.empty();
   std::vector<Affine> transforms;
-  const auto addAnchor = [&](const NodeDescription& node, const Affine& toObject) {
-    const auto* anchor = dynamic_cast<const Scene2DNodes::AnchorNode::Description*>(&node);
-    if (!anchor || anchor->id != target.anchorID) return;
-    const Affine transform = toObject * TransformOf({anchor->x, anchor->y, anchor->scale});
-    if (std::ranges::find(transforms, transform) == transforms.end()) transforms.push_back(transform);
-  };
-
   NodeDescriptionPtr description;
   ObjectVariables variables;
   for (const CommandPtr& command : commands) {
@@ -99,13 +106,13 @@ std::vector<Affine> FindTransformsInObject(const Scene& scene, const CommandList
       if (isAddedTooLate) return {};
       description = scene.FindDescription(add->descriptionID);
       variables.clear();
-      if (target.anchorID.empty()) transforms = {Affine()};
+      if (!isAnchor) transforms = {Affine()};
     } else if (setVariables && setVariables->objectID == target.objectID) {
       for (const auto& [name, value] : setVariables->variables) variables[name] = value;
     } else {
       continue;
     }
-    if (!target.anchorID.empty()) scene.factories.VisitDescriptions(description, variables, addAnchor);
+    if (isAnchor) AddAnchorTransforms(transforms, scene, target.anchorID, description, variables);
   }
   return transforms;
 }
@@ -132,6 +139,14 @@ void AddCameraTargetPlacements(Movements& movements, const Scene& scene, const C
 }
 
 // --- Visible areas
+
+/// Returns the number of screen pixels per design unit, at the largest zoom of the camera and the largest
+/// scale of an object.
+float FindMaxPixelsPerUnit(const Scene& scene, const Movements& movements) {
+  float maxZoom = 1;
+  for (const Placement& placement : movements.camera.placements) maxZoom = std::max(maxZoom, placement.scale);
+  return maxZoom * movements.maxObjectScale * scene.ScreenSize().y / scene.camera.DesignHeight();
+}
 
 Rect AddMargin(const Rect& rect, Vec2 margin) {
   return {rect.x - margin.x, rect.y - margin.y, rect.width + 2 * margin.x, rect.height + 2 * margin.y};
@@ -207,39 +222,40 @@ VisibleAreas VisibleAreas::Predict(const Scene& scene, const CommandList& comman
   AddCameraTargetPlacements(movements, scene, commands);
 
   VisibleAreas result;
-  float maxZoom = 1;
-  for (const Placement& placement : movements.camera.placements) maxZoom = std::max(maxZoom, placement.scale);
-  result.maxPixelsPerUnit =
-      maxZoom * movements.maxObjectScale * scene.ScreenSize().y / scene.camera.DesignHeight();
-
+  result.maxPixelsPerUnit = FindMaxPixelsPerUnit(scene, movements);
   if (!movements.camera.isUnpredictable)
     result.layerAreas = FindLayerAreas(scene, movements.camera.placements, commands);
   for (const auto& [objectID, path] : movements.objects) {
-    result.objectAreas[objectID] =
-        // Without an area, the whole object counts as visible.
-        path.isUnpredictable ? AreaByLayer() : FindObjectAreas(result.layerAreas, path.placements);
+    // If no areas are added, the whole object counts as visible.
+    AreaByLayer& areas = result.objectAreas[objectID];
+    if (!path.isUnpredictable) areas = FindObjectAreas(result.layerAreas, path.placements);
   }
   return result;
 }
 
-// Returns how large the image can appear on the screen, and which part of it can be visible, as fractions of
-// the image: from (0, 0) in its lower left corner to (1, 1) in the upper right one. `toObject` converts the
-// coordinates of `imageArea` to those of the object.
 ImageVisibility VisibleAreas::VisibilityOf(const std::string& objectID, const std::string& layer,
                                            const Affine& toObject, const Rect& imageArea) const {
-  const float scale = maxPixelsPerUnit * std::hypot(toObject.a, toObject.b);
-  ImageVisibility visibility{
-      .sizeOnScreen = {std::abs(imageArea.width) * scale, std::abs(imageArea.height) * scale}};
+  const float pixelsPerUnit = maxPixelsPerUnit * std::hypot(toObject.a, toObject.b);
+  ImageVisibility visibility;
+  visibility.sizeOnScreen = {std::abs(imageArea.width) * pixelsPerUnit,
+                             std::abs(imageArea.height) * pixelsPerUnit};
 
+  // In the image's own coordinates, its lower left corner is (0, 0) and its upper right corner is (1, 1).
+  const Affine imageToContainer{imageArea.width, 0, 0, imageArea.height, imageArea.x, imageArea.y};
+  const std::optional<Affine> objectToImage = (toObject * imageToContainer).Inverse();
+  const Rect* visibleArea = FindVisibleArea(objectID, layer);
+  if (visibleArea && objectToImage) visibility.area = objectToImage->Bounds(*visibleArea);
+  return visibility;
+}
+
+// Returns the visible area of a layer in the coordinates of the object. Returns null if it can't be
+// predicted.
+const Rect* VisibleAreas::FindVisibleArea(const std::string& objectID, const std::string& layer) const {
   // If no command moves the object, its coordinates are those of the layer.
   const auto movedObject = objectAreas.find(objectID);
   const AreaByLayer& areas = movedObject == objectAreas.end() ? layerAreas : movedObject->second;
-  const auto visibleArea = areas.find(layer);
-  const Affine fromFractions{imageArea.width, 0, 0, imageArea.height, imageArea.x, imageArea.y};
-  const auto objectToImage = (toObject * fromFractions).Inverse();
-  const bool isPredictable = visibleArea != areas.end() && objectToImage;
-  if (isPredictable) visibility.area = objectToImage->Bounds(visibleArea->second);
-  return visibility;
+  const auto area = areas.find(layer);
+  return area == areas.end() ? nullptr : &area->second;
 }
 
 }  // namespace Plotvane

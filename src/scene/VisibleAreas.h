@@ -25,6 +25,8 @@ class VisibleAreas {
                                const Rect& imageArea) const;
 
  private:
+  const Rect* FindVisibleArea(const std::string& objectID, const std::string& layer) const;
+
   /// Number of screen pixels per design unit, at the largest zoom of the camera and the largest scale of an
   /// object.
   float maxPixelsPerUnit = 1;

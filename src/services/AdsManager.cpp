@@ -97,10 +97,11 @@ void AdsManager::HandleAdResult(Network network, bool success) {
   if (network != currentNetwork) return;
   currentNetwork = Network::None;
   crashData.SetAdNetwork("");
-  Action action = std::move(success ? onAdSuccess : onAdFailure);
+  const Action action = success ? onAdSuccess : onAdFailure;
   onAdSuccess = onAdFailure = {};
+  if (!action) return;
   std::erase_if(pendingActions, [](const Scheduler::Handle& pending) { return pending.IsDone(); });
-  if (action) pendingActions.push_back(scheduler.Start(RunAtEndOfFrame(scheduler, std::move(action))));
+  pendingActions.push_back(scheduler.Start(RunAtEndOfFrame(scheduler, action)));
 }
 
 void AdsManager::ShowOfferwall(Action onSuccess, Action onFailure) {
@@ -113,7 +114,7 @@ void AdsManager::ShowOfferwall(Action onSuccess, Action onFailure) {
 
 void AdsManager::HandleOfferwallResult(bool success) {
   crashData.SetAdNetwork("");
-  const Action action = std::move(success ? onOfferwallSuccess : onOfferwallFailure);
+  const Action action = success ? onOfferwallSuccess : onOfferwallFailure;
   // Reset both before the call: the action may open the offerwall again.
   onOfferwallSuccess = onOfferwallFailure = {};
   if (action) action();

@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <string_view>
+#include <utility>
 
 #include <curl/curl.h>
 
@@ -35,29 +36,37 @@ std::string_view SplitOff(std::string_view& text, char separator) {
   return part;
 }
 
+/// Splits a parameter such as "name=a%20value" into its name and its decoded value. A parameter without "="
+/// has no value. A second "=" and everything after it is ignored.
+std::pair<std::string, std::optional<std::string>> ParseParameter(std::string_view parameter) {
+  const bool hasValue = parameter.find('=') != parameter.npos;
+  const std::string name(SplitOff(parameter, '='));
+  if (!hasValue) return {name, std::nullopt};
+  return {name, DecodePercent(SplitOff(parameter, '='))};
+}
+
+/// Parses the query of a URL, such as "referrer=a%20friend&test". Returns nothing if a name occurs twice.
+std::optional<DeepLink::Parameters> ParseQuery(std::string_view query) {
+  // A link may have several question marks: "game://referrer??a=1".
+  while (query.starts_with('?')) query.remove_prefix(1);
+  DeepLink::Parameters parameters;
+  while (!query.empty()) {
+    const bool isNew = parameters.insert(ParseParameter(SplitOff(query, '&'))).second;
+    if (!isNew) return std::nullopt;
+  }
+  return parameters;
+}
+
 }  // namespace
 
 /// Splits a link into its host and its query parameters.
 std::optional<DeepLink> DeepLink::Read(const std::string& link) {
   const std::unique_ptr<CURLU, decltype(&curl_url_cleanup)> url(curl_url(), curl_url_cleanup);
-  if (curl_url_set(url.get(), CURLUPART_URL, link.c_str(), CURLU_NON_SUPPORT_SCHEME) != CURLUE_OK) return {};
-  DeepLink deepLink{.host = GetUrlPart(url.get(), CURLUPART_HOST), .query = {}};
-
-  const std::string query = GetUrlPart(url.get(), CURLUPART_QUERY);
-  std::string_view unparsed = query;
-  // A link may have several question marks: "game://referrer??a=1".
-  unparsed.remove_prefix(std::min(unparsed.find_first_not_of('?'), unparsed.size()));
-  while (!unparsed.empty()) {
-    std::string_view parameter = SplitOff(unparsed, '&');
-    const bool hasValue = parameter.find('=') != parameter.npos;
-    const std::string name(SplitOff(parameter, '='));
-    std::optional<std::string> value;
-    // The value ends at a second "=".
-    if (hasValue) value = DecodePercent(SplitOff(parameter, '='));
-    const bool isNew = deepLink.query.emplace(name, value).second;
-    if (!isNew) return {};
-  }
-  return deepLink;
+  const CURLUcode status = curl_url_set(url.get(), CURLUPART_URL, link.c_str(), CURLU_NON_SUPPORT_SCHEME);
+  if (status != CURLUE_OK) return std::nullopt;
+  const std::optional<Parameters> query = ParseQuery(GetUrlPart(url.get(), CURLUPART_QUERY));
+  if (!query) return std::nullopt;
+  return DeepLink{.host = GetUrlPart(url.get(), CURLUPART_HOST), .query = *query};
 }
 
 }  // namespace Plotvane

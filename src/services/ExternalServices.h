@@ -130,7 +130,7 @@ struct ExternalServices {
   std::shared_ptr<RewardedVideoNetwork> rewardedVideos;
   std::shared_ptr<OfferwallNetwork> offerwall;
   std::shared_ptr<InterstitialNetwork> interstitials;
-  std::shared_ptr<AndroidDevice> videoPlayer;
+  std::shared_ptr<AndroidDevice> androidDevice;
 };
 
 }  // namespace Plotvane

@@ -11,18 +11,21 @@ constexpr const char* Channel = "default";
 
 /// Shows a notification in `delay` seconds.
 void LocalNotifications::Schedule(int id, const std::string& text, const std::string& title, int delay) {
-  Result<> result;
+  const Notification notification{
+      .id = id, .title = title, .text = text, .time = clock.Now() + std::chrono::seconds(delay)};
+  const Result<> scheduled = TrySchedule(notification);
+  if (!scheduled) Log::Error("Unable to schedule a notification: " + scheduled.error().message);
+}
+
+/// Schedules a notification. Registers the channel before the first one.
+Result<> LocalNotifications::TrySchedule(const Notification& notification) {
   // Registering is tried only once: a channel that was refused will be refused again.
   if (!wasChannelRegistered) {
     wasChannelRegistered = true;
-    result = notifications.RegisterChannel(Channel, "Game", " ");
+    const Result<> registered = notifications.RegisterChannel(Channel, "Game", " ");
+    if (!registered) return registered;
   }
-  if (result) {
-    const Notification notification{
-        .id = id, .title = title, .text = text, .time = clock.Now() + std::chrono::seconds(delay)};
-    result = notifications.Schedule(notification, Channel);
-  }
-  if (!result) Log::Error("Unable to schedule a notification: " + result.error().message);
+  return notifications.Schedule(notification, Channel);
 }
 
 }  // namespace Plotvane

@@ -17,6 +17,8 @@ class LocalNotifications {
   void Cancel(int id) { notifications.Cancel(id); }
 
  private:
+  Result<> TrySchedule(const Notification& notification);
+
   Notifications& notifications;
   const Clock& clock;
   /// Whether `RegisterChannel` was called, even if it failed.

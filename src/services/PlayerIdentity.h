@@ -31,7 +31,7 @@ class PlayerIdentity {
   void SignIn(SignInCallback onFinished);
 
  private:
-  static Settings& RestoreIds(Settings& settings, const LocalFileStore& files);
+  void ActivateGameServices();
   void FinishSignIn(bool success, const SignInCallback& onFinished);
 
   Settings& settings;

@@ -122,18 +122,22 @@ void Clipper::ClipTriangle(const Vertex (&triangle)[3], const Piece& piece) {
     ClipToLine(piece[i], PointAt(piece, i + 1));
 }
 
+// One step of the Sutherland-Hodgman algorithm: keeps the corners to the left of the line, and adds a corner
+// wherever an edge of the polygon crosses the line.
 void Clipper::ClipToLine(Vec2 lineStart, Vec2 lineEnd) {
   clippedCorners.clear();
   for (std::size_t i = 0; i < corners.size(); ++i) {
     const Vertex &corner = corners[i], &next = corners[(i + 1) % corners.size()];
-    // These values are proportional to the distance from the line. They are positive on its left side, which
-    // is inside.
+    // These values are proportional to the distance from the line, and positive on its left side.
     const float distance = Orientation(lineStart, lineEnd, corner.position);
     const float nextDistance = Orientation(lineStart, lineEnd, next.position);
     const bool isInside = distance >= 0, isNextInside = nextDistance >= 0;
     if (isInside) clippedCorners.push_back(corner);
-    if (isInside != isNextInside)
-      clippedCorners.push_back(Interpolate(corner, next, distance / (distance - nextDistance)));
+    const bool crossesLine = isInside != isNextInside;
+    if (crossesLine) {
+      const float crossing = distance / (distance - nextDistance);
+      clippedCorners.push_back(Interpolate(corner, next, crossing));
+    }
   }
   std::swap(corners, clippedCorners);
 }

@@ -12,6 +12,7 @@ std::vector<std::uint16_t> ReorderSlots(std::size_t slotCount,
   const auto count = static_cast<std::int64_t>(slotCount);
   const auto isInRange = [count](std::int64_t index) { return index >= 0 && index < count; };
 
+  // Place the moved slots first.
   for (const auto& [slot, distance] : moves) {
     const std::int64_t position = std::int64_t{slot} + distance;
     if (!isInRange(slot) || !isInRange(position)) return {};
@@ -20,6 +21,7 @@ std::vector<std::uint16_t> ReorderSlots(std::size_t slotCount,
     isMoved[slot] = true;
   }
 
+  // Then fill the gaps with the other slots.
   auto gap = order.begin();
   for (std::size_t slot = 0; slot < slotCount; ++slot) {
     if (isMoved[slot]) continue;

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <ranges>
 
 #include "skeletons/Model.h"
 
@@ -255,12 +256,13 @@ class UpdateOrderBuilder {
   /// Adds a bone and its ancestors, except those that are up to date. Parents come first.
   void AddBone(int bone) {
     outdatedBones.clear();
-    for (; bone >= 0 && !isUpToDate[bone]; bone = model.bones[bone].parent) {
+    while (bone >= 0 && !isUpToDate[bone]) {
       isUpToDate[bone] = true;
       outdatedBones.push_back(bone);
+      bone = model.bones[bone].parent;
     }
-    for (auto next = outdatedBones.rbegin(); next != outdatedBones.rend(); ++next)
-      steps.push_back({UpdateStep::Kind::Bone, *next});
+    for (const int outdated : std::views::reverse(outdatedBones))
+      steps.push_back({UpdateStep::Kind::Bone, outdated});
   }
 
   void MarkDescendantsOutdated(const std::vector<int>& movedBones) {

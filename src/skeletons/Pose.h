@@ -50,6 +50,11 @@ struct Pose {
   /// Indices of the slots from back to front; null for the order of `Model::slots`. The list belongs to the
   /// animation that set it.
   const std::vector<std::uint16_t>* drawOrder = nullptr;
+
+  /// Returns the index of the slot at a position in the draw order: position 0 is at the back.
+  int SlotInDrawOrder(std::size_t position) const {
+    return drawOrder ? (*drawOrder)[position] : static_cast<int>(position);
+  }
 };
 
 /// Interpolates towards another pose of the same model. `fraction`: 0 leaves the pose as it is, 1 makes it

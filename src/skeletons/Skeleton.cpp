@@ -44,11 +44,15 @@ void Skeleton::ActivateBonesAndConstraints(int skin) {
     activeConstraints[i] = !model->constraints[i].needsSkin;
   if (model->skins.empty()) return;
 
-  for (int bone : model->skins[skin].bones) {
-    // Also activate the ancestors of the bone.
-    for (; bone >= 0 && !activeBones[bone]; bone = model->bones[bone].parent) activeBones[bone] = true;
-  }
+  for (const int bone : model->skins[skin].bones) ActivateBone(bone);
   for (const int constraint : model->skins[skin].constraints) activeConstraints[constraint] = true;
+}
+
+void Skeleton::ActivateBone(int bone) {
+  while (bone >= 0 && !activeBones[bone]) {
+    activeBones[bone] = true;
+    bone = model->bones[bone].parent;
+  }
 }
 
 void Skeleton::ResetPose() {

@@ -43,6 +43,8 @@ class Skeleton {
   void UpdateOutfit(int skin);
   /// Determines which bones and constraints are active with this skin.
   void ActivateBonesAndConstraints(int skin);
+  /// Activates a bone and its ancestors.
+  void ActivateBone(int bone);
 
   ModelPtr model;
   Outfit outfit;

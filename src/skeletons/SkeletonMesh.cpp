@@ -26,6 +26,13 @@ BlendState BlendStateOf(BlendMode mode) {
   return BlendState::Premultiplied();
 }
 
+/// Whether the slot contains a clipping polygon instead of an image.
+bool HasClippingPolygon(const Skeleton& skeleton, int slot) {
+  const Attachment* attachment = skeleton.pose.slots[slot].attachment;
+  const bool isClipping = attachment && attachment->kind == Attachment::Kind::Clipping;
+  return isClipping && skeleton.IsBoneActive(skeleton.GetModel().slots[slot].bone);
+}
+
 }  // namespace
 
 SkeletonMaterials::SkeletonMaterials(const ShaderPtr& shader) {
@@ -50,21 +57,19 @@ void SkeletonMesh::Clear() {
   indices.clear();
 }
 
-// A slot can contain a clipping polygon instead of an image. It clips all slots that are drawn after it, up
-// to the attachment's `lastClipped`.
+// Adds all slots from back to front. A slot with a clipping polygon clips the images of the slots after it,
+// up to and including the slot `lastClipped`.
 void SkeletonMesh::Add(const Skeleton& skeleton, const Affine& transform, const Color& tint) {
-  const std::vector<std::uint16_t>* order = skeleton.pose.drawOrder;
+  const Pose& pose = skeleton.pose;
   int lastClipped = -1;
-  for (std::size_t i = 0; i < skeleton.pose.slots.size(); ++i) {
-    const int slot = order ? (*order)[i] : static_cast<int>(i);
-    const Attachment* attachment = skeleton.pose.slots[slot].attachment;
-    const bool isClipping = attachment && attachment->kind == Attachment::Kind::Clipping;
-    // Clipping polygons can't be nested: one within the range of another is ignored.
-    if (isClipping && !clipper.IsActive() && skeleton.IsBoneActive(skeleton.GetModel().slots[slot].bone)) {
-      SetClippingPolygon(skeleton, slot, transform);
-      lastClipped = attachment->lastClipped;
-    } else {
+  for (std::size_t i = 0; i < pose.slots.size(); ++i) {
+    const int slot = pose.SlotInDrawOrder(i);
+    if (!HasClippingPolygon(skeleton, slot)) {
       AddSlot(skeleton, slot, transform, tint);
+    } else if (!clipper.IsActive()) {
+      // Clipping polygons can't be nested: one within the range of another is ignored.
+      SetClippingPolygon(skeleton, slot, transform);
+      lastClipped = pose.slots[slot].attachment->lastClipped;
     }
     if (slot == lastClipped) clipper.Clear();
   }
@@ -79,8 +84,7 @@ void SkeletonMesh::SetClippingPolygon(const Skeleton& skeleton, int slot, const 
   clipper.SetPolygon(clippingPolygon);
 }
 
-// Computes the vertices of the slot's image, clips them if a clipping polygon is active, and adds the
-// triangles.
+// Adds the triangles of the slot's image. If there is a clipping polygon, only adds their parts inside it.
 void SkeletonMesh::AddSlot(const Skeleton& skeleton, int slot, const Affine& transform, const Color& tint) {
   const SlotPose& pose = skeleton.pose.slots[slot];
   const Slot& modelSlot = skeleton.GetModel().slots[slot];
@@ -90,23 +94,36 @@ void SkeletonMesh::AddSlot(const Skeleton& skeleton, int slot, const Affine& tra
   const Color color = Color{pose.r, pose.g, pose.b, pose.a} * attachment->color * tint;
   if (color.a <= 0) return;
 
-  // All vertices have the same colors. The shader expects the dark color in `extra`.
-  const Vertex prototype{.color = color, .extra = {pose.darkR, pose.darkG, pose.darkB, 0}};
-  slotVertices.clear();
-  TransformPoints(*attachment->shape, pose.deform, skeleton.BoneTransforms(), [&](Vec2 point) {
-    Vertex& vertex = slotVertices.emplace_back(prototype);
-    vertex.position = transform.Apply(point);
-    vertex.uv = attachment->uvs[slotVertices.size() - 1];
-  });
-
+  ComputeSlotVertices(skeleton, pose, transform, color);
   const std::vector<std::uint16_t>& triangles = attachment->shape->triangles;
-  if (!clipper.IsActive()) return AddTriangles(slotVertices, triangles, attachment->page, modelSlot.blend);
+  if (clipper.IsActive()) {
+    AddClippedTriangles(triangles, attachment->page, modelSlot.blend);
+  } else {
+    AddTriangles(slotVertices, triangles, attachment->page, modelSlot.blend);
+  }
+}
+
+void SkeletonMesh::ComputeSlotVertices(const Skeleton& skeleton, const SlotPose& pose,
+                                       const Affine& transform, const Color& color) {
+  const Attachment& attachment = *pose.attachment;
+  // The shader expects the dark color in `extra`.
+  const Vec4 darkColor{pose.darkR, pose.darkG, pose.darkB, 0};
+  slotVertices.clear();
+  TransformPoints(*attachment.shape, pose.deform, skeleton.BoneTransforms(), [&](Vec2 point) {
+    const Vec2 uv = attachment.uvs[slotVertices.size()];
+    slotVertices.push_back(
+        {.position = transform.Apply(point), .uv = uv, .color = color, .extra = darkColor});
+  });
+}
+
+void SkeletonMesh::AddClippedTriangles(std::span<const std::uint16_t> triangles,
+                                       const std::shared_ptr<const Page>& page, BlendMode blend) {
   clipper.Clip(slotVertices, triangles, [&](std::span<const Vertex> corners) {
     // Split the convex polygon into triangles that share its first corner (a triangle fan).
     fanIndices.clear();
     for (std::uint16_t i = 2; i < corners.size(); ++i)
       fanIndices.insert(fanIndices.end(), {0, static_cast<std::uint16_t>(i - 1), i});
-    AddTriangles(corners, fanIndices, attachment->page, modelSlot.blend);
+    AddTriangles(corners, fanIndices, page, blend);
   });
 }
 

@@ -49,6 +49,13 @@ class SkeletonMesh {
     std::size_t firstVertex, firstIndex;
   };
   void SetClippingPolygon(const Skeleton& skeleton, int slot, const Affine& transform);
+  /// Computes the vertices of the slot's mesh and stores them in `slotVertices`.
+  void ComputeSlotVertices(const Skeleton& skeleton, const SlotPose& pose, const Affine& transform,
+                           const Color& color);
+  /// Adds the parts of the triangles that lie inside the clipping polygon. `triangles`: indices of
+  /// `slotVertices`.
+  void AddClippedTriangles(std::span<const std::uint16_t> triangles, const std::shared_ptr<const Page>& page,
+                           BlendMode blend);
   void AddTriangles(std::span<const Vertex> newVertices, std::span<const std::uint16_t> triangles,
                     const std::shared_ptr<const Page>& page, BlendMode blend);
 

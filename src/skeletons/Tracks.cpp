@@ -31,10 +31,11 @@ void AdvanceEntry(TrackEntry& entry, float seconds) {
   }
 }
 
+/// Removes the oldest animation if more than `MaxFadingAnimations` fade out.
 void LimitFadingAnimations(TrackEntry& newest) {
-  TrackEntry* oldest = &newest;
-  for (int i = 0; i < MaxFadingAnimations && oldest; ++i) oldest = oldest->previous.get();
-  if (oldest) oldest->previous.reset();
+  TrackEntry* lastAllowed = &newest;
+  for (int i = 0; i < MaxFadingAnimations && lastAllowed; ++i) lastAllowed = lastAllowed->previous.get();
+  if (lastAllowed) lastAllowed->previous.reset();
 }
 
 }  // namespace

@@ -24,28 +24,48 @@ Vec2 ScaleAxis(Vec2 axis, Vec2 targetAxis, float offset, bool isRelative, float 
   return length > 0 ? axis * (1 + (targetLength / length - 1) * mix) : axis;
 }
 
+/// Returns -1 if the target is mirrored, which reverses the direction of rotations; otherwise 1.
+float AngleSign(const Affine& target) {
+  return Determinant(target) < 0 ? -1.0F : 1.0F;
+}
+
+// The steps of `CopyTransform`. If the constraint is relative, they add the target's values to those of the
+// bone. Otherwise, they add the difference, so that the bone gets the target's values.
+
+void CopyRotation(const TransformConstraint& constraint, const Affine& target, const ConstraintPose& pose,
+                  Affine& transform) {
+  const float targetRotation = AngleOf(AxisX(target)) + constraint.offset.rotation * AngleSign(target);
+  const float currentRotation = constraint.isRelative ? 0 : AngleOf(AxisX(transform));
+  const float rotation = WrapDegrees(targetRotation - currentRotation) * pose.mixRotate;
+  SetAxes(transform, Rotate(AxisX(transform), rotation), Rotate(AxisY(transform), rotation));
+}
+
+void CopyPosition(const TransformConstraint& constraint, const Affine& target, const ConstraintPose& pose,
+                  Affine& transform) {
+  const Vec2 targetPosition = target.Apply({constraint.offset.x, constraint.offset.y});
+  const Vec2 currentPosition = constraint.isRelative ? Vec2{} : Vec2{transform.x, transform.y};
+  transform.x += (targetPosition.x - currentPosition.x) * pose.mixX;
+  transform.y += (targetPosition.y - currentPosition.y) * pose.mixY;
+}
+
+void CopyScaleAndShear(const TransformConstraint& constraint, const Affine& target,
+                       const ConstraintPose& pose, Affine& transform) {
+  const BonePose& offset = constraint.offset;
+  const bool isRelative = constraint.isRelative;
+  const float targetAngle = AngleBetweenAxes(target) + offset.shearY * AngleSign(target);
+  const float currentAngle = isRelative ? 90 : AngleBetweenAxes(transform);
+  const float shear = WrapDegrees(targetAngle - currentAngle) * pose.mixShearY;
+  const Vec2 x = ScaleAxis(AxisX(transform), AxisX(target), offset.scaleX, isRelative, pose.mixScaleX);
+  const Vec2 y = ScaleAxis(AxisY(transform), AxisY(target), offset.scaleY, isRelative, pose.mixScaleY);
+  SetAxes(transform, x, Rotate(y, shear));
+}
+
 /// Copies the target's transform in skeleton space to a bone.
 void CopyTransform(const TransformConstraint& constraint, const Affine& target, const ConstraintPose& pose,
                    Affine& transform) {
-  const BonePose& offset = constraint.offset;
-  const bool isRelative = constraint.isRelative;
-  // A mirrored target reverses the direction of rotations.
-  const float angleSign = Determinant(target) < 0 ? -1.0F : 1.0F;
-
-  const float currentRotation = isRelative ? 0 : AngleOf(AxisX(transform));
-  const float rotation = AngleOf(AxisX(target)) + offset.rotation * angleSign - currentRotation;
-  const float mixedRotation = WrapDegrees(rotation) * pose.mixRotate;
-  SetAxes(transform, Rotate(AxisX(transform), mixedRotation), Rotate(AxisY(transform), mixedRotation));
-
-  const Vec2 targetPosition = target.Apply({offset.x, offset.y});
-  transform.x += (targetPosition.x - (isRelative ? 0 : transform.x)) * pose.mixX;
-  transform.y += (targetPosition.y - (isRelative ? 0 : transform.y)) * pose.mixY;
-
-  const float currentAngle = isRelative ? 90 : AngleBetweenAxes(transform);
-  const float shear = AngleBetweenAxes(target) + offset.shearY * angleSign - currentAngle;
-  const Vec2 x = ScaleAxis(AxisX(transform), AxisX(target), offset.scaleX, isRelative, pose.mixScaleX);
-  const Vec2 y = ScaleAxis(AxisY(transform), AxisY(target), offset.scaleY, isRelative, pose.mixScaleY);
-  SetAxes(transform, x, Rotate(y, WrapDegrees(shear) * pose.mixShearY));
+  CopyRotation(constraint, target, pose, transform);
+  CopyPosition(constraint, target, pose, transform);
+  CopyScaleAndShear(constraint, target, pose, transform);
 }
 
 /// Copies the target's pose, which is relative to the target's parent, to a bone.

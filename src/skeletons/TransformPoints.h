@@ -11,22 +11,26 @@ namespace Plotvane::Skeletons {
 /// from bone space.
 void TransformPoints(const Shape& shape, std::span<const Vec2> deform, std::span<const Affine> transforms,
                      auto&& add) {
-  const Influence* const influences = shape.influences.data();
-  const bool isDeformed = deform.size() == shape.influences.size();
-  const auto transform = [&](const Influence& influence) {
-    const auto index = &influence - influences;
+  const std::span<const Influence> influences = shape.influences;
+  const bool isDeformed = deform.size() == influences.size();
+  // Returns the position that the vertex would have if only this influence moved it.
+  const auto transform = [&](std::size_t index) {
+    const Influence& influence = influences[index];
     const Vec2 offset = isDeformed ? deform[index] : Vec2{};
     return transforms[influence.bone].Apply(influence.position + offset);
   };
-  if (shape.influenceCounts.empty()) {
-    for (const Influence& influence : shape.influences) add(transform(influence));
+
+  const bool hasOneBonePerVertex = shape.influenceCounts.empty();
+  if (hasOneBonePerVertex) {
+    for (std::size_t i = 0; i < influences.size(); ++i) add(transform(i));
     return;
   }
-  const Influence* influence = influences;
-  for (const int count : shape.influenceCounts) {
+  std::size_t next = 0;
+  for (const std::size_t count : shape.influenceCounts) {
+    // The vertex lies at the weighted average of the positions of its influences.
     Vec2 position;
-    for (const Influence* const end = influence + count; influence != end; ++influence)
-      position = position + transform(*influence) * influence->weight;
+    for (const std::size_t end = next + count; next < end; ++next)
+      position = position + transform(next) * influences[next].weight;
     add(position);
   }
 }

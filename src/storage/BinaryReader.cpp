@@ -253,10 +253,11 @@ class BodyReader {
     const std::shared_ptr<void> record = stored.type->create();
     ReadMembers(stored, record.get());
     if (!type) return {};
+    const Outcome wrongType{Outcome::WrongType, stored.type->ShortName()};
     const bool canPoint = type->kind == Kind::Pointer && stored.type->asRecord;
-    const bool isStored =
-        canPoint && type->setPointee(destination, {record, stored.type->asRecord(record.get())});
-    return isStored ? Outcome() : Outcome{Outcome::WrongType, stored.type->ShortName()};
+    if (!canPoint) return wrongType;
+    const bool isStored = type->setPointee(destination, {record, stored.type->asRecord(record.get())});
+    return isStored ? Outcome() : wrongType;
   }
 
   void ReadMembers(const StoredType& stored, void* record) {
@@ -322,7 +323,8 @@ class BodyReader {
       value = ReadValue(mapType.element, valueTarget);
       return key.state == Outcome::Done && value.state != Outcome::WrongType;
     };
-    if (mapType.insert(map, readKeyAndValue)) return;
+    const bool isAdded = mapType.insert(map, readKeyAndValue);
+    if (isAdded) return;
     // The message names the type of the value, even if only the key is wrong.
     const std::string storedType =
         value.state == Outcome::WrongType ? std::string(value.storedType) : NameOf(mapType.element);
@@ -444,8 +446,8 @@ class BodyReader {
 bool BinarySerializer::Read(ByteView file, const ValueType& type, void* root,
                             const ReadOptions& options) const try {
   Bytes decompressed;
-  const std::optional<ByteView> body = ReadBody(file, decompressed, options);
-  return body && BodyReader(types, options, *body).Read(type, root);
+  const ByteView body = ReadBody(file, decompressed, options.memoryLimit);
+  return BodyReader(types, options, body).Read(type, root);
 } catch (const std::exception& error) {
   if (options.onError) options.onError(error.what());
   return false;

@@ -76,17 +76,19 @@ class BodyWriter {
   };
   using UsedString = std::pair<const std::string, StringUse>;
 
-  /// Returns the type of a record. If `value` is a pointer to a record, changes it to the record's own
-  /// address.
-  const RecordType& ResolveRecord(const ValueType& type, const void*& value) const {
-    const std::type_info* cppType = type.type;
-    if (type.kind == Kind::Pointer) {
-      const Record* record = type.getPointee(value);
-      cppType = &typeid(*record);
-      value = dynamic_cast<const void*>(record);
-    }
-    if (const RecordType* recordType = registry.Find(*cppType)) return *recordType;
-    throw std::invalid_argument(std::string("unsupported type ") + cppType->name());
+  struct TypedRecord {
+    const RecordType& type;
+    const void* address;
+  };
+  /// Returns a record that is stored by value or through a pointer.
+  TypedRecord ResolveRecord(const ValueType& type, const void* value) const {
+    if (type.kind != Kind::Pointer) return {FindRecordType(*type.type), value};
+    const Record& record = *type.getPointee(value);
+    return {FindRecordType(typeid(record)), dynamic_cast<const void*>(&record)};
+  }
+  const RecordType& FindRecordType(const std::type_info& cppType) const {
+    if (const RecordType* recordType = registry.Find(cppType)) return *recordType;
+    throw std::invalid_argument(std::string("unsupported type ") + cppType.name());
   }
 
   static const void* AddressOf(const RecordType::Member& member, const void* record) {
@@ -137,9 +139,10 @@ class BodyWriter {
     }
   }
 
-  void CollectRecord(const ValueType& type, const void* record) {
-    const RecordType& recordType = ResolveRecord(type, record);
-    if (auto [stored, isNew] = typesByRecord.try_emplace(&recordType); isNew) {
+  void CollectRecord(const ValueType& type, const void* value) {
+    const auto [recordType, record] = ResolveRecord(type, value);
+    const auto [stored, isNew] = typesByRecord.try_emplace(&recordType);
+    if (isNew) {
       stored->second = {static_cast<std::uint8_t>(storedTypes.size()), &recordType,
                         recordType.MembersInFileOrder()};
       storedTypes.push_back(&stored->second);
@@ -216,8 +219,9 @@ class BodyWriter {
     });
   }
 
-  void WriteRecord(const ValueType& type, const void* record) {
-    const StoredType& stored = typesByRecord.at(&ResolveRecord(type, record));
+  void WriteRecord(const ValueType& type, const void* value) {
+    const auto [recordType, record] = ResolveRecord(type, value);
+    const StoredType& stored = typesByRecord.at(&recordType);
     output.WriteByte(stored.index);
     for (const RecordType::Member* member : stored.members)
       WriteValue(*member->type, AddressOf(*member, record));

@@ -3,22 +3,28 @@
 #include "story/DramaData.h"
 
 namespace Plotvane {
+namespace {
+
+/// Finds the type of a record in a chapter file if its stored name isn't registered. Some types had other
+/// names in older versions, and newer versions may have added commands. Returns null for all other records,
+/// which are skipped.
+const RecordType* FindUnregisteredType(const RecordTypes& types, std::string_view storedName) {
+  if (storedName == "Plotvane.Player.Storlume.Drama") return types.Find(typeid(Drama::DramaData));
+  if (storedName == "Plotvane.Player.Storlume.Drama+Episode")
+    return types.Find(typeid(Drama::DramaData::Episode));
+  if (storedName == "Plotvane.Player.Storlume.Drama+Chapter")
+    return types.Find(typeid(Drama::DramaData::Chapter));
+  const bool isCommand = storedName.starts_with("Plotvane.Player.Commands.");
+  return isCommand ? types.Find(typeid(DramaLoader::MissingCommand)) : nullptr;
+}
+
+}  // namespace
 
 // Decodes a chapter, including files of older versions. Returns nothing if the file is missing or damaged.
 std::optional<Chapter> DramaLoader::LoadChapter(std::optional<ByteView> file) const {
   if (!file) return std::nullopt;
-  // Called for each type name in the file that isn't registered: some types had other names in older
-  // versions, and newer versions may have added commands.
-  const auto findUnregisteredType = [this](std::string_view storedName) -> const RecordType* {
-    if (storedName == "Plotvane.Player.Storlume.Drama") return types.Find(typeid(Drama::DramaData));
-    if (storedName == "Plotvane.Player.Storlume.Drama+Episode")
-      return types.Find(typeid(Drama::DramaData::Episode));
-    if (storedName == "Plotvane.Player.Storlume.Drama+Chapter")
-      return types.Find(typeid(Drama::DramaData::Chapter));
-    if (storedName.starts_with("Plotvane.Player.Commands.")) return types.Find(typeid(MissingCommand));
-    return nullptr;
-  };
-  return BinarySerializer(types).Deserialize<Chapter>(*file, {.typeFactory = findUnregisteredType});
+  const auto findType = [this](std::string_view name) { return FindUnregisteredType(types, name); };
+  return BinarySerializer(types).Deserialize<Chapter>(*file, {.typeFactory = findType});
 }
 
 std::optional<Drama::Scene2DData> DramaLoader::LoadScene2DData(std::optional<ByteView> file) const {

@@ -11,7 +11,8 @@
 namespace Plotvane {
 namespace {
 
-/// Far longer than the expressions of real stories. Evaluation time is quadratic in the length.
+/// Far longer than the expressions of real stories. Evaluation time is quadratic in the length, and the depth
+/// of recursion is proportional to it.
 constexpr std::size_t MaxExpressionBytes = 16'000;
 /// A loop in a story can double a value in each iteration. Without a limit, it would exhaust memory.
 constexpr std::size_t MaxValueBytes = 64'000;
@@ -70,6 +71,15 @@ bool HasLeftOperand(std::size_t position) {
   return position != std::string_view::npos && position > 0;
 }
 
+/// Cuts a value to `MaxValueBytes`.
+std::string TruncateValue(std::string value) {
+  Log::Warning("The value of a story variable is too long and was cut to " + std::to_string(MaxValueBytes) +
+               " bytes");
+  value.resize(MaxValueBytes);
+  // This may have split a multi-byte character.
+  return SanitizeUtf8(value);
+}
+
 /// An unset variable equals 0.
 bool AreEqual(const std::string& a, const std::string& b) {
   return a == b || (a.empty() && b == "0") || (a == "0" && b.empty());
@@ -83,33 +93,29 @@ bool ExpressionEvaluator::Compare(std::string_view condition) const {
   return IsWithinLengthLimit(condition) && EvaluateCondition(condition);
 }
 
-// Splits a condition at `||`, then at `&&`, and evaluates the comparisons between them. A condition that has
-// parentheses but no quotes is calculated as a whole instead. Comparisons then have the lowest precedence:
-// `a==1 && (b==2)` means `a == (1 && (b==2))`. Existing stories rely on this.
+// Evaluates comparisons that are joined by `||` and `&&`: `a == 1 && b == 2 || c`.
+//
+// A condition that has parentheses but no quotes is calculated as a whole instead. Comparisons then have the
+// lowest precedence: `a==1 && (b==2)` means `a == (1 && (b==2))`. Existing stories rely on this.
 bool ExpressionEvaluator::EvaluateCondition(std::string_view text) const {
-  // Each iteration evaluates the part before the first operator and leaves the rest to the next one.
-  while (!text.empty()) {
-    // A calculation would replace words in string literals with variables, so a condition with quotes is
-    // split.
-    const bool hasParentheses = text.find('(') != text.npos;
-    const bool hasQuotes = text.find('"') != text.npos;
-    if (hasParentheses && !hasQuotes) return EvaluateArithmeticCondition(text);
+  if (text.empty()) return false;
+  const bool hasParentheses = text.find('(') != text.npos;
+  // A calculation would replace the words in string literals with variables.
+  const bool hasQuotes = text.find('"') != text.npos;
+  if (hasParentheses && !hasQuotes) return EvaluateArithmeticCondition(text);
 
-    // `||` has a lower precedence than `&&`, so the text is split there first.
-    const std::size_t orPosition = text.find("||"), andPosition = text.find("&&");
-    if (HasLeftOperand(orPosition)) {
-      const bool isLeftTrue = EvaluateCondition(text.substr(0, orPosition));
-      if (isLeftTrue) return true;
-      text.remove_prefix(orPosition + OperatorLength);
-    } else if (HasLeftOperand(andPosition)) {
-      const bool isLeftTrue = EvaluateCondition(text.substr(0, andPosition));
-      if (!isLeftTrue) return false;
-      text.remove_prefix(andPosition + OperatorLength);
-    } else {
-      return EvaluateComparison(text);
-    }
+  // `||` has a lower precedence than `&&`, so the text is split there first.
+  const std::size_t orPosition = text.find("||");
+  if (HasLeftOperand(orPosition)) {
+    return EvaluateCondition(text.substr(0, orPosition)) ||
+           EvaluateCondition(text.substr(orPosition + OperatorLength));
   }
-  return false;
+  const std::size_t andPosition = text.find("&&");
+  if (HasLeftOperand(andPosition)) {
+    return EvaluateCondition(text.substr(0, andPosition)) &&
+           EvaluateCondition(text.substr(andPosition + OperatorLength));
+  }
+  return EvaluateComparison(text);
 }
 
 // Evaluates `a == b`, `a != b`, or a condition without these operators. The first operator splits the text.
@@ -141,17 +147,11 @@ bool ExpressionEvaluator::EvaluateArithmeticCondition(std::string_view condition
 std::string ExpressionEvaluator::EvaluateString(std::string_view text) const {
   std::string value;
   for (;;) {
-    text = Trimmed(text);
     const std::size_t operatorPosition = FindConcatenation(text);
     value += EvaluateOperand(Trimmed(text.substr(0, operatorPosition)));
-    if (value.size() > MaxValueBytes) {
-      Log::Warning("The value of a story variable is too long and was cut to " +
-                   std::to_string(MaxValueBytes) + " bytes");
-      value.resize(MaxValueBytes);
-      // Truncation may have split a multi-byte character.
-      return SanitizeUtf8(value);
-    }
-    if (operatorPosition == text.npos) return value;
+    if (value.size() > MaxValueBytes) return TruncateValue(std::move(value));
+    const bool isLastOperand = operatorPosition == text.npos;
+    if (isLastOperand) return value;
     text.remove_prefix(operatorPosition + OperatorLength);
   }
 }
@@ -209,14 +209,19 @@ bool ExpressionEvaluator::Execute(std::string_view text) {
   }
 
   text = Trimmed(text);
-  const bool isIncrement = text.ends_with("++"), isDecrement = text.ends_with("--");
-  if (!isIncrement && !isDecrement) return false;
-  const std::string_view name = Trimmed(text.substr(0, text.size() - OperatorLength));
+  if (text.ends_with("++")) return AddToVariable(text.substr(0, text.size() - OperatorLength), 1);
+  if (text.ends_with("--")) return AddToVariable(text.substr(0, text.size() - OperatorLength), -1);
+  return false;
+}
+
+// Returns false if the name is empty.
+bool ExpressionEvaluator::AddToVariable(std::string_view name, int change) {
+  name = Trimmed(name);
   if (name.empty()) return false;
-  // Use unsigned arithmetic, so that the largest integer wraps around to the smallest one.
-  const int step = isIncrement ? 1 : -1;
-  const unsigned value = static_cast<unsigned>(GetInt(name)) + static_cast<unsigned>(step);
-  variables[std::string(name)] = std::to_string(static_cast<int>(value));
+  // Unsigned numbers wrap around, so that the largest integer + 1 is the smallest one. Signed overflow would
+  // be undefined behavior.
+  const unsigned sum = static_cast<unsigned>(GetInt(name)) + static_cast<unsigned>(change);
+  variables[std::string(name)] = std::to_string(static_cast<int>(sum));
   return true;
 }
 

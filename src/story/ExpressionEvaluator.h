@@ -32,6 +32,7 @@ class ExpressionEvaluator {
   std::string EvaluateOperand(std::string_view text) const;
   int EvaluateArithmetic(std::string_view text) const;
 
+  bool AddToVariable(std::string_view name, int change);
   std::string GetValue(std::string_view name) const;
   int GetInt(std::string_view name) const;
 };

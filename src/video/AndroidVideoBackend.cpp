@@ -144,7 +144,7 @@ void AndroidVideoBackend::CallPlayer(const char* method) {
 void AndroidVideoBackend::Update(double) {
   if (!javaPlayer) return;
   if (!renderTexture) {
-    RequestRenderTexture();
+    if (IsPlayerReady()) RequestRenderTexture();
     return;
   }
   const int glName = renderTexture->glName;  // 0 until the texture exists
@@ -154,19 +154,24 @@ void AndroidVideoBackend::Update(double) {
   device.IssueRenderEvent(&RenderTexture::OnRenderUpdate, eventId);
 }
 
-/// Called in each frame until the Java player knows the size of the video. Then asks the render thread to
-/// create the texture.
-void AndroidVideoBackend::RequestRenderTexture() {
+bool AndroidVideoBackend::IsPlayerReady() {
+  if (isPlayerReady) return true;
   try {
-    if (!isPlayerReady) isPlayerReady = std::get<bool>(javaPlayer->Call("isReady"));
+    isPlayerReady = std::get<bool>(javaPlayer->Call("isReady"));
   } catch (const std::exception&) {
-    // Try again in the next frame.
+    // `Update` tries again in the next frame.
   }
-  if (!isPlayerReady) return;
+  return isPlayerReady;
+}
+
+/// Asks the render thread to create the texture. Does nothing if the Java player doesn't know the size of the
+/// video yet.
+void AndroidVideoBackend::RequestRenderTexture() {
   try {
     const int width = std::get<int>(javaPlayer->Call("getVideoWidth"));
     const int height = std::get<int>(javaPlayer->Call("getVideoHeight"));
-    if (width < 1 || height < 1) return;
+    const bool isSizeKnown = width > 0 && height > 0;
+    if (!isSizeKnown) return;
     renderTexture = std::make_shared<RenderTexture>(javaPlayer, device.Blit(), width, height);
     eventId = RenderTexture::Register(renderTexture);
     device.IssueRenderEvent(&RenderTexture::OnRenderCreate, eventId);

@@ -38,6 +38,8 @@ class AndroidVideoBackend : public NativeVideoPlayer::IBackend {
   bool Open(const char* loadMethod, JavaValue video, bool loop);
   /// Calls a method of the Java player without arguments. Logs an error if it fails.
   void CallPlayer(const char* method);
+  /// Whether the Java player has become ready. Once it has, it isn't asked again.
+  bool IsPlayerReady();
   /// Asks the render thread to create the texture if the Java player already knows the size of the video.
   void RequestRenderTexture();
 
@@ -50,6 +52,7 @@ class AndroidVideoBackend : public NativeVideoPlayer::IBackend {
   int eventId = -1;
   /// Wraps the texture of `renderTexture`. Null until the render thread has created it.
   TexturePtr texture;
+  /// The latest result of `IsPlayerReady`.
   bool isPlayerReady = false;
 };
 

@@ -48,25 +48,25 @@ bool VideoPlayers::IsPlayingNonLoopingVideo() const {
       openPlayers, [](const NativeVideoPlayer* player) { return player->IsPlaying() && !player->isLooping; });
 }
 
-/// Releases the backends that are no longer drawn, then advances all videos.
 void VideoPlayers::Update(double seconds) {
-  for (PendingRelease& pending : pendingReleases) {
-    if (pending.framesLeft > 0) {
-      --pending.framesLeft;
-    } else {
-      pending.backend->Release();
-      pending.backend.reset();
-    }
-  }
-  std::erase_if(pendingReleases, [](const PendingRelease& pending) { return !pending.backend; });
-
-  // Iterate over a copy of the list, because a load callback may release other players. `Remove` replaces
-  // them with null in the copy.
+  ReleaseUnusedBackends();
+  // Iterate over a copy of the list, because a load callback may open or release other players. If it
+  // releases one, `Remove` replaces that player with null in the copy.
   playersToUpdate = openPlayers;
-  for (std::size_t i = 0; i < playersToUpdate.size(); ++i) {
-    if (playersToUpdate[i]) playersToUpdate[i]->Update(seconds);
+  for (NativeVideoPlayer* const player : playersToUpdate) {
+    if (player) player->Update(seconds);
   }
   playersToUpdate.clear();
+}
+
+/// Releases the backends whose textures are no longer drawn.
+void VideoPlayers::ReleaseUnusedBackends() {
+  // The first backend in the queue has waited longest.
+  while (!pendingReleases.empty() && pendingReleases.front().framesLeft == 0) {
+    pendingReleases.front().backend->Release();
+    pendingReleases.pop_front();
+  }
+  for (PendingRelease& pending : pendingReleases) --pending.framesLeft;
 }
 
 void VideoPlayers::Remove(NativeVideoPlayer& player, Backend backend) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <deque>
 #include <filesystem>
 #include <functional>
 #include <memory>
@@ -65,6 +66,7 @@ class VideoPlayers {
   Backend CreateBackend();
   void Add(NativeVideoPlayer& player) { openPlayers.push_back(&player); }
   void Remove(NativeVideoPlayer& player, Backend backend);
+  void ReleaseUnusedBackends();
 
   const Dependencies dependencies;
   /// Creates a backend of the selected type. Empty until the first video is loaded.
@@ -74,7 +76,7 @@ class VideoPlayers {
   std::vector<NativeVideoPlayer*> openPlayers;
   /// The players over which `Update` is iterating. Empty outside of `Update`.
   std::vector<NativeVideoPlayer*> playersToUpdate;
-  std::vector<PendingRelease> pendingReleases;
+  std::deque<PendingRelease> pendingReleases;
 };
 
 }  // namespace Plotvane

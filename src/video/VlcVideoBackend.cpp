@@ -40,18 +40,23 @@ bool VlcVideoBackend::CreatePlayer(const std::string& path, bool loop) {
   return player != nullptr;
 }
 
+/// Makes libvlc write its frames to `decodedFrame` instead of a window.
 void VlcVideoBackend::SetCallbacks() {
-  vlc->setCallbacks(
-      player,
-      [](void* self, void** planes) { return static_cast<VlcVideoBackend*>(self)->LockFrame(planes); },
-      [](void* self, void*, void* const*) { static_cast<VlcVideoBackend*>(self)->UnlockFrame(); },
-      [](void*, void*) {}, this);
-  vlc->setFormatCallbacks(
-      player,
-      [](void** self, char* chroma, unsigned* width, unsigned* height, unsigned* pitches, unsigned* lines) {
-        return static_cast<VlcVideoBackend*>(*self)->SetupFormat(chroma, width, height, pitches, lines);
-      },
-      [](void*) {});
+  const auto lock = [](void* self, void** planes) {
+    return static_cast<VlcVideoBackend*>(self)->LockFrame(planes);
+  };
+  const auto unlock = [](void* self, void*, void* const*) {
+    static_cast<VlcVideoBackend*>(self)->UnlockFrame();
+  };
+  const auto display = [](void*, void*) {};  // `Update` shows the frames
+  vlc->setCallbacks(player, lock, unlock, display, this);
+
+  const auto setupFormat = [](void** self, char* chroma, unsigned* width, unsigned* height, unsigned* pitches,
+                              unsigned* lines) {
+    return static_cast<VlcVideoBackend*>(*self)->SetupFormat(chroma, width, height, pitches, lines);
+  };
+  const auto cleanUpFormat = [](void*) {};  // `decodedFrame` frees its memory itself
+  vlc->setFormatCallbacks(player, setupFormat, cleanUpFormat);
 }
 
 void VlcVideoBackend::SetVolume(float value) {
@@ -78,23 +83,29 @@ unsigned VlcVideoBackend::SetupFormat(char* chroma, unsigned* width, unsigned* h
   constexpr unsigned FormatRejected = 0, FormatAccepted = 1;
   // libvlc suggests the size of the decoder's buffers, which can be larger than the video.
   unsigned videoWidth = 0, videoHeight = 0;
-  if (vlc->getSize(player, 0, &videoWidth, &videoHeight) == 0 && videoWidth > 0 && videoHeight > 0) {
+  const int sizeError = vlc->getSize(player, 0, &videoWidth, &videoHeight);
+  if (sizeError == 0 && videoWidth > 0 && videoHeight > 0) {
     *width = videoWidth;
     *height = videoHeight;
   }
   const auto maxSize = static_cast<unsigned>(graphics.MaximumTextureSize());
   if (*width == 0 || *height == 0 || std::max(*width, *height) > maxSize) return FormatRejected;
-  frameLock.acquire();
-  decodedFrame.width = static_cast<int>(*width);
-  decodedFrame.height = static_cast<int>(*height);
-  decodedFrame.pixels.resize(ImageBytes(decodedFrame.format, decodedFrame.width, decodedFrame.height, 1));
-  frameLock.release();
+  AllocateFrame(static_cast<int>(*width), static_cast<int>(*height));
+
   constexpr std::string_view Rgb24 = "RV24";
   constexpr unsigned BytesPerPixel = 3;
   std::ranges::copy(Rgb24, chroma);
-  *pitches = *width * BytesPerPixel;
+  *pitches = *width * BytesPerPixel;  // bytes per row
   *lines = *height;
   return FormatAccepted;
+}
+
+void VlcVideoBackend::AllocateFrame(int width, int height) {
+  frameLock.acquire();
+  decodedFrame.width = width;
+  decodedFrame.height = height;
+  decodedFrame.pixels.resize(ImageBytes(decodedFrame.format, width, height, /*mipLevels=*/1));
+  frameLock.release();
 }
 
 void* VlcVideoBackend::LockFrame(void** planes) {

@@ -43,6 +43,8 @@ class VlcVideoBackend : public NativeVideoPlayer::IBackend {
   void* LockFrame(void** planes);
   void UnlockFrame();
   unsigned SetupFormat(char* chroma, unsigned* width, unsigned* height, unsigned* pitches, unsigned* lines);
+  /// Sets the size of `decodedFrame`.
+  void AllocateFrame(int width, int height);
 
   Graphics& graphics;
   const VlcLibrary* vlc = nullptr;

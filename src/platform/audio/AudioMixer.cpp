@@ -243,6 +243,13 @@ struct AudioMixer::State {
     }
   }
 
+  /// Stops the clip of a channel with a fade-out. Returns its voice, which may be null: it must be destroyed
+  /// after the mutex is unlocked.
+  VoicePtr StopClip(AudioSource::Channel& channel) {
+    if (channel.voice) FadeOut(channel, *channel.voice);
+    return std::move(channel.voice);
+  }
+
   /// Renders the next frames into `output`, at most one block.
   void RenderBlock(std::size_t frames) {
     MoveFadeOutsToOutput(frames);
@@ -297,18 +304,17 @@ void AudioMixer::RemoveClip(const AudioClip& clip) {
   std::vector<VoicePtr> removedVoices;
   std::vector<AudioClip::Pointer> removedClips;
   const std::lock_guard lock(state->mutex);
-  // `FadeOut` renders the end of a sound in advance, so its voice is no longer needed afterwards.
+  const auto playsClip = [&](const Voice& voice) { return &voice.Clip() == &clip; };
   for (AudioSource::Channel* channel : state->channels) {
-    const auto playsClip = [&](const Voice& voice) { return &voice.Clip() == &clip; };
     for (VoicePtr& oneShot : ExtractVoices(channel->oneShots, playsClip)) {
       state->FadeOut(*channel, *oneShot);
       removedVoices.push_back(std::move(oneShot));
     }
-    if (channel->clip.get() != &clip) continue;
-    if (channel->voice) state->FadeOut(*channel, *channel->voice);
-    removedVoices.push_back(std::move(channel->voice));
-    removedClips.push_back(std::move(channel->clip));
-    channel->startPosition = 0;
+    if (channel->clip.get() == &clip) {
+      removedVoices.push_back(state->StopClip(*channel));
+      removedClips.push_back(std::move(channel->clip));
+      channel->startPosition = 0;
+    }
   }
 }
 
@@ -344,9 +350,7 @@ void AudioSource::SetClip(AudioClip::Pointer clip) {
   AudioClip::Pointer previousClip;
   VoicePtr previousVoice;
   const std::lock_guard lock(mixer.state->mutex);
-  // `FadeOut` renders the end of the sound in advance, so the voice is no longer needed afterwards.
-  if (channel->voice) mixer.state->FadeOut(*channel, *channel->voice);
-  previousVoice = std::move(channel->voice);
+  previousVoice = mixer.state->StopClip(*channel);
   previousClip = std::move(channel->clip);
   channel->clip = std::move(clip);
   channel->startPosition = 0;
@@ -411,7 +415,7 @@ void AudioSource::SetPaused(bool paused) {
   channel->isPaused = paused;
 }
 
-/// Plays a clip in addition to all others. Also removes the playbacks that have ended.
+/// Starts a one-shot, and removes those that have ended.
 void AudioSource::PlayOnce(AudioClip::Pointer clip) {
   auto reader = clip ? clip->Open() : nullptr;
   if (!reader) return;
@@ -438,8 +442,7 @@ void AudioSource::SetPosition(std::int64_t frame) {
   VoicePtr previousVoice;  // destroyed after the mutex has been unlocked
   {
     const std::lock_guard lock(mixer.state->mutex);
-    if (channel->voice) mixer.state->FadeOut(*channel, *channel->voice);
-    previousVoice = std::move(channel->voice);
+    previousVoice = mixer.state->StopClip(*channel);
     channel->startPosition = std::clamp<std::int64_t>(frame, 0, channel->clip->Frames() - 1);
   }
   if (wasPlaying) Play();

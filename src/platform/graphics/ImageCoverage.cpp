@@ -38,6 +38,8 @@ Cell ClassifyCell(const Image& image, int column, int row) {
   const int right = std::min(image.width, (column + 1) * CellSizeTexels + 1);
   const int bottom = std::max(0, row * CellSizeTexels - 1);
   const int top = std::min(image.height, (row + 1) * CellSizeTexels + 1);
+  // Combining the texels bit by bit is faster than comparing each alpha value: if all of them are 255, their
+  // bitwise AND is 255, and if all of them are 0, their bitwise OR is 0.
   std::uint32_t andOfTexels = ~0U, orOfTexels = 0;
   for (int y = bottom; y < top; ++y) {
     const std::uint8_t* texel = image.pixels.data() + (static_cast<std::size_t>(y) * image.width + left) * 4;

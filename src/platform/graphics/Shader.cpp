@@ -15,6 +15,16 @@ constexpr std::size_t MaxFiles = 16;
 /// A variant of a shader is a bit mask with one bit for each keyword.
 constexpr std::size_t MaxKeywords = 32;
 
+/// Returns the file name in a line such as `#include "include/Common.glsl"`, or an empty string for other
+/// lines.
+std::string ParseInclude(const std::string& line) {
+  std::istringstream words(line);
+  std::string directive, quotedName;
+  words >> directive >> quotedName;
+  if (directive != "#include" || quotedName.size() <= 2) return "";
+  return quotedName.substr(1, quotedName.size() - 2);
+}
+
 /// Returns a directive that makes compiler errors refer to the original file and line.
 std::string LineDirective(int line, std::size_t fileIndex) {
   return "#line " + std::to_string(line) + " " + std::to_string(fileIndex) + "\n";
@@ -29,26 +39,22 @@ Shader::Shader(std::string fileName, const std::string& fileContent, const ReadF
 
 Shader::~Shader() = default;
 
-// Appends a file to the source, and the files that it includes. Collects the declared keywords and uniforms.
+// Appends a file to the source, and the files that it includes. Collects the declared keywords and
+// properties.
 void Shader::AddFile(std::size_t fileIndex, const std::string& content, const ReadFile& readFile) {
   source += LineDirective(1, fileIndex);
   std::istringstream lines(content);
   int lineNumber = 0;
   for (std::string line; std::getline(lines, line);) {
     ++lineNumber;
-    std::istringstream words(line);
-    std::string directive, argument;
-    words >> directive >> argument;
-
-    if (directive == "#include" && argument.size() > 2 && files.size() < MaxFiles) {
-      const std::string nameWithoutQuotes = argument.substr(1, argument.size() - 2);
-      AddIncludedFile(nameWithoutQuotes, readFile);
+    const std::string includedFile = ParseInclude(line);
+    if (!includedFile.empty() && files.size() < MaxFiles) {
+      AddIncludedFile(includedFile, readFile);
       source += LineDirective(lineNumber + 1, fileIndex);
-      continue;
+    } else {
+      ParseDeclaration(line);
+      source += line + "\n";
     }
-    if (directive == "#pragma") ParsePragma(argument, words);
-    if (directive == "uniform") ParseUniform(line);
-    source += line + "\n";
   }
 }
 
@@ -59,14 +65,24 @@ void Shader::AddIncludedFile(const std::string& name, const ReadFile& readFile) 
   AddFile(files.size() - 1, readFile(name), readFile);
 }
 
-void Shader::ParsePragma(const std::string& pragma, std::istream& arguments) {
-  std::string name;
+/// Stores what the line declares, if anything: keywords, the default value of a property, or a texture.
+void Shader::ParseDeclaration(const std::string& line) {
+  std::istringstream words(line);
+  std::string firstWord;
+  words >> firstWord;
+  if (firstWord == "#pragma") ParsePragma(words);
+  if (firstWord == "uniform") ParseUniform(line);
+}
+
+/// Parses the words after "#pragma", for example "keywords SURFACE GLYPHS" or "default _Color 1 1 1 1".
+void Shader::ParsePragma(std::istream& words) {
+  std::string pragma, name;
+  words >> pragma;
   if (pragma == "keywords") {
-    while (arguments >> name && keywords.size() < MaxKeywords)
-      keywords.emplace_back(std::string_view(name), name);
-  } else if (pragma == "default" && arguments >> name) {
+    while (words >> name && keywords.size() < MaxKeywords) keywords.push_back({std::string_view(name), name});
+  } else if (pragma == "default" && words >> name) {
     Vec4 value;
-    arguments >> value.x >> value.y >> value.z >> value.w;
+    words >> value.x >> value.y >> value.z >> value.w;
     defaults.push_back({std::string_view(name), value});
   }
 }
@@ -87,7 +103,7 @@ bool Shader::HasTexture(PropertyId name) const {
 const ShaderProgram* Shader::GetProgram(const std::vector<PropertyId>& enabledKeywords) const {
   unsigned variant = 0;
   for (std::size_t i = 0; i < keywords.size(); ++i) {
-    const bool isEnabled = std::ranges::find(enabledKeywords, keywords[i].first) != enabledKeywords.end();
+    const bool isEnabled = std::ranges::find(enabledKeywords, keywords[i].id) != enabledKeywords.end();
     if (isEnabled) variant |= 1U << i;
   }
   std::unique_ptr<ShaderProgram>& program = programs[variant];
@@ -97,42 +113,49 @@ const ShaderProgram* Shader::GetProgram(const std::vector<PropertyId>& enabledKe
 
 // Compiles one variant of the shader. Each bit of `variant` enables a keyword.
 std::unique_ptr<ShaderProgram> Shader::Compile(unsigned variant) const {
+  const std::string version = "#version 300 es\n";
   // Textures have medium precision by default, because of a bug in Mesa's software renderer llvmpipe: it has
   // a fast path for simple shaders with `highp` textures, whose results are wrong if the shader does more
   // than return the color of a texture.
-  std::string header = "precision highp float;\nprecision highp int;\nprecision mediump sampler2D;\n";
+  const std::string precision =
+      "precision highp float;\nprecision highp int;\nprecision mediump sampler2D;\n";
+  std::string keywordMacros;
   for (std::size_t i = 0; i < keywords.size(); ++i) {
     const bool isEnabled = (variant >> i & 1U) != 0;
-    if (isEnabled) header += "#define " + keywords[i].second + " 1\n";
+    if (isEnabled) keywordMacros += "#define " + keywords[i].name + " 1\n";
   }
-  const std::string version = "#version 300 es\n";
+  const std::string commonSource = precision + keywordMacros + source;
+  const std::string vertexSource = version + "#define VERTEX 1\n" + commonSource;
+  const std::string fragmentSource = version + "#define FRAGMENT 1\n" + commonSource;
+
   std::string error;
-  auto program =
-      std::make_unique<ShaderProgram>(version + "#define VERTEX 1\n" + header + source,
-                                      version + "#define FRAGMENT 1\n" + header + source, defaults, error);
+  auto program = std::make_unique<ShaderProgram>(vertexSource, fragmentSource, defaults, error);
   if (!program->IsUsable()) Log::Error("Shader " + files[0] + " has an error:\n" + InsertFileNames(error));
   return program;
 }
 
-/// Replaces the file indices in compiler messages with file names, for example "0:12" with "Picture.glsl:12".
-/// Some compilers also add the column in parentheses; it isn't changed.
+/// Inserts the file name into each line of a compiler message.
 std::string Shader::InsertFileNames(const std::string& compilerMessage) const {
   std::string result;
   std::istringstream lines(compilerMessage);
   for (std::string line; std::getline(lines, line);) {
-    unsigned fileIndex = 0, lineNumber = 0;
-    int length = 0;
-    const std::size_t start = std::min(line.find_first_of("0123456789"), line.size());
-    const bool hasPosition =
-        std::sscanf(line.c_str() + start, "%2u:%6u%n", &fileIndex, &lineNumber, &length) == 2;
-    if (hasPosition && fileIndex < files.size()) {
-      const std::string position = files[fileIndex] + ":" + std::to_string(lineNumber);
-      line.replace(start, static_cast<std::size_t>(length), position);
-    }
     if (!result.empty()) result += "\n";
-    result += line;
+    result += InsertFileName(line);
   }
   return result;
+}
+
+/// Compilers report a position as file index and line number. Replaces the index with the name of the file,
+/// for example "0:12" with "Picture.glsl:12".
+std::string Shader::InsertFileName(std::string line) const {
+  const std::size_t start = line.find_first_of("0123456789");
+  if (start == std::string::npos) return line;
+  unsigned fileIndex = 0, lineNumber = 0;
+  const bool hasPosition = std::sscanf(line.c_str() + start, "%2u:%6u", &fileIndex, &lineNumber) == 2;
+  if (!hasPosition || fileIndex >= files.size()) return line;
+  const std::size_t indexLength = line.find(':', start) - start;
+  line.replace(start, indexLength, files[fileIndex]);
+  return line;
 }
 
 }  // namespace Plotvane

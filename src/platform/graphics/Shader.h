@@ -42,18 +42,25 @@ class Shader {
   const ShaderProgram* GetProgram(const std::vector<PropertyId>& enabledKeywords) const;
 
  private:
+  struct Keyword {
+    PropertyId id;
+    std::string name;
+  };
+
   /// Appends the content of a file, and of the files that it includes, to the source code.
   void AddFile(std::size_t fileIndex, const std::string& content, const ReadFile& readFile);
   void AddIncludedFile(const std::string& name, const ReadFile& readFile);
-  void ParsePragma(const std::string& pragma, std::istream& arguments);
+  void ParseDeclaration(const std::string& line);
+  void ParsePragma(std::istream& words);
   void ParseUniform(const std::string& line);
   std::unique_ptr<ShaderProgram> Compile(unsigned variant) const;
   std::string InsertFileNames(const std::string& compilerMessage) const;
+  std::string InsertFileName(std::string line) const;
 
   /// The main file and all included ones. The compiler identifies them by their index.
   std::vector<std::string> files;
   std::string source;
-  std::vector<std::pair<PropertyId, std::string>> keywords;
+  std::vector<Keyword> keywords;
   std::vector<ShaderDefault> defaults;
   std::vector<PropertyId> textures;
   /// Compiled programs by variant. A variant has one bit for each keyword, set if the keyword is enabled.

@@ -45,7 +45,11 @@ class ShaderProgram {
   using UniformBlock = std::vector<std::uint8_t>;
 
   void Link(GLuint vertexShader, GLuint fragmentShader, std::string& error);
+  /// Fills `uniforms` with all active uniforms except for "_Transform".
   void ListUniforms(const std::vector<ShaderDefault>& defaults);
+  Uniform QueryUniform(GLuint index) const;
+  void FindUniformBlock();
+  static void BindTexture(const Uniform& sampler, const Texture& texture, GLint textureUnit);
   static void SetVectorArray(const Uniform& uniform, const std::vector<Vec4>& vectors, UniformBlock& block);
   static void SetVector(const Uniform& uniform, const Vec4& vector, UniformBlock& block);
 

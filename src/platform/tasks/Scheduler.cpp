@@ -149,15 +149,16 @@ bool Scheduler::IsDue(const Wait& wait) {
   return wait.condition ? wait.condition() : wait.dueTime <= wait.scheduler.now;
 }
 
-/// Resumes each task whose wait is over according to `isDue`, and removes its wait from the list.
+/// Resumes the suspended tasks for which `isDue` returns true, and removes their entries from the list.
 void Scheduler::ResumeTasks(std::vector<Wait*>& waits, bool (*isDue)(const Wait&)) {
   // Ignore the waits that resumed tasks append to the list: they are for the next frame.
   const std::size_t count = waits.size();
   for (std::size_t i = 0; i < count; ++i) {
     Wait* const wait = waits[i];
-    // Null if the wait was destroyed with its task. `~Wait` leaves the entry in the list, as removing it
-    // would shift the indices of the others.
-    if (!wait || wait->task->isStopped || !isDue(*wait)) continue;
+    // If a task is destroyed while it waits, `~Wait` sets its entry to null. Removing the entry there would
+    // shift the indices of the others.
+    if (!wait) continue;
+    if (wait->task->isStopped || !isDue(*wait)) continue;
     waits[i] = nullptr;
     Run(wait->task->shared_from_this(), wait->coroutine);
   }

@@ -43,6 +43,15 @@ void MakeItalic(FT_Outline& outline) {
   FT_Outline_Transform(&outline, &slant);
 }
 
+/// Loads the outline of a glyph. Returns null if the glyph has none or can't be loaded.
+FT_Outline* LoadOutline(FT_Face face, std::uint32_t glyphIndex, float pixelSize) {
+  constexpr FT_UInt Dpi = 72;  // makes one point equal to one pixel
+  if (FT_Set_Char_Size(face, 0, ToFreeTypeUnits(pixelSize), Dpi, Dpi) != FT_Err_Ok) return nullptr;
+  if (FT_Load_Glyph(face, glyphIndex, FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP) != FT_Err_Ok) return nullptr;
+  const bool hasOutline = face->glyph->format == FT_GLYPH_FORMAT_OUTLINE;
+  return hasOutline ? &face->glyph->outline : nullptr;
+}
+
 /// Copies the rendered bitmap. FreeType begins with the top row, `GlyphBitmap` with the lowest.
 GlyphBitmap CopyBitmap(const FT_GlyphSlotRec& slot) {
   GlyphBitmap copy;
@@ -59,34 +68,60 @@ GlyphBitmap CopyBitmap(const FT_GlyphSlotRec& slot) {
   return copy;
 }
 
-/// Applies a box blur. The result is larger by `radius` on each side.
+/// Returns a summed-area table: element (x, y) is the sum of all pixels below and to the left of that
+/// position. The table has one more row and column than the bitmap.
+std::vector<int> ComputeSummedAreas(const GlyphBitmap& bitmap) {
+  const int stride = bitmap.width + 1;
+  std::vector<int> sums(static_cast<std::size_t>(stride) * (bitmap.height + 1));
+  for (int y = 0; y < bitmap.height; ++y) {
+    int rowSum = 0;
+    for (int x = 0; x < bitmap.width; ++x) {
+      rowSum += bitmap.coverage[y * bitmap.width + x];
+      sums[(y + 1) * stride + x + 1] = sums[y * stride + x + 1] + rowSum;
+    }
+  }
+  return sums;
+}
+
+/// Applies a box blur: each pixel becomes the average of a square around it. The result is larger by `radius`
+/// on each side.
 GlyphBitmap Blur(const GlyphBitmap& source, int radius) {
   GlyphBitmap blurred{.width = source.width + 2 * radius,
                       .height = source.height + 2 * radius,
                       .left = source.left - radius,
                       .bottom = source.bottom - radius};
-  // Summed-area table: the sum of all pixels below and to the left of a position.
-  const int stride = source.width + 1;
-  std::vector<int> sums(static_cast<std::size_t>(stride) * (source.height + 1));
-  for (int y = 0; y < source.height; ++y) {
-    int rowSum = 0;
-    for (int x = 0; x < source.width; ++x) {
-      rowSum += source.coverage[y * source.width + x];
-      sums[(y + 1) * stride + x + 1] = sums[y * stride + x + 1] + rowSum;
-    }
-  }
-  const int area = (2 * radius + 1) * (2 * radius + 1);
   blurred.coverage.reserve(static_cast<std::size_t>(blurred.width) * blurred.height);
+  const std::vector<int> sums = ComputeSummedAreas(source);
+  const int stride = source.width + 1;
+  const int squareSize = 2 * radius + 1;
   for (int y = 0; y < blurred.height; ++y) {
-    const int bottom = std::max(0, y - 2 * radius), top = std::min(source.height, y + 1);
+    // The square covers the source from `left` to `right` and from `bottom` to `top`.
+    const int bottom = std::max(0, y + 1 - squareSize), top = std::min(source.height, y + 1);
     for (int x = 0; x < blurred.width; ++x) {
-      const int left = std::max(0, x - 2 * radius), right = std::min(source.width, x + 1);
+      const int left = std::max(0, x + 1 - squareSize), right = std::min(source.width, x + 1);
       const int sum = sums[top * stride + right] - sums[top * stride + left] - sums[bottom * stride + right] +
                       sums[bottom * stride + left];
-      blurred.coverage.push_back(static_cast<std::uint8_t>(sum / area));
+      blurred.coverage.push_back(static_cast<std::uint8_t>(sum / (squareSize * squareSize)));
     }
   }
   return blurred;
+}
+
+/// Shapes the text from `begin` to `end` with HarfBuzz. The returned buffer is valid until the next call.
+hb_buffer_t* ShapeWithHarfBuzz(hb_font_t* shaper, std::string_view text, std::size_t begin, std::size_t end) {
+  // Disable ligatures: their letters could neither appear one by one nor differ in color.
+  static const hb_feature_t noLigatures[] = {
+      {HB_TAG('l', 'i', 'g', 'a'), 0, HB_FEATURE_GLOBAL_START, HB_FEATURE_GLOBAL_END},
+      {HB_TAG('c', 'l', 'i', 'g'), 0, HB_FEATURE_GLOBAL_START, HB_FEATURE_GLOBAL_END}};
+  thread_local const std::unique_ptr<hb_buffer_t, decltype(&hb_buffer_destroy)> buffer(hb_buffer_create(),
+                                                                                       hb_buffer_destroy);
+  hb_buffer_clear_contents(buffer.get());
+  hb_buffer_add_utf8(buffer.get(), text.data(), static_cast<int>(text.size()), static_cast<unsigned>(begin),
+                     static_cast<int>(end - begin));
+  hb_buffer_guess_segment_properties(buffer.get());
+  hb_buffer_set_direction(buffer.get(), HB_DIRECTION_LTR);
+  hb_shape(shaper, buffer.get(), noLigatures, std::size(noLigatures));
+  return buffer.get();
 }
 
 /// Returns a shape that covers the glyph and fades out around it.
@@ -124,13 +159,12 @@ struct Font::Face {
     file = hb_blob_create_from_file_or_fail(path.c_str());
     if (!file) return false;
     unsigned length = 0;
-    const char* data = hb_blob_get_data(file, &length);
-    if (FT_Init_FreeType(&library) ||
-        FT_New_Memory_Face(library, reinterpret_cast<const FT_Byte*>(data), static_cast<FT_Long>(length), 0,
-                           &freeTypeFace) ||
-        !FT_IS_SCALABLE(freeTypeFace)) {
-      return false;
-    }
+    const auto* data = reinterpret_cast<const FT_Byte*>(hb_blob_get_data(file, &length));
+    if (FT_Init_FreeType(&library) != FT_Err_Ok) return false;
+    const FT_Error error =
+        FT_New_Memory_Face(library, data, static_cast<FT_Long>(length), /*face_index=*/0, &freeTypeFace);
+    if (error != FT_Err_Ok || !FT_IS_SCALABLE(freeTypeFace)) return false;
+
     hb_face_t* face = hb_face_create(file, /*index=*/0);
     shaper = hb_font_create(face);
     hb_face_destroy(face);
@@ -183,70 +217,58 @@ float Font::Advance(char32_t character, float size) const {
   return static_cast<float>(hb_font_get_glyph_h_advance(face.shaper, glyph)) * size / face.unitsPerEm;
 }
 
+// Splits the text into runs that use a single face, and shapes them one after the other.
 void Font::Shape(std::string_view text, float size, std::vector<ShapedGlyph>& glyphs) const {
-  // Split the text into runs that use a single face. A character that no face has stays in the current run.
-  std::size_t runBegin = 0, runFace = 0, byte = 0;
+  std::size_t runBegin = 0, runFace = 0;
+  std::size_t characterBegin = 0;
   for (const char32_t character : ToUtf32(text)) {
+    // A character that no face has stays in the current run.
     const std::size_t face = FindFace(character).value_or(runFace);
     if (face != runFace) {
-      ShapeRun(text, runBegin, byte, runFace, size, glyphs);
-      runBegin = byte;
+      ShapeRun(text, runBegin, characterBegin, runFace, size, glyphs);
+      runBegin = characterBegin;
       runFace = face;
     }
-    ++byte;
-    while (byte < text.size() && IsContinuationByte(text[byte])) ++byte;
+    characterBegin = NextCharacterStart(text, characterBegin);
   }
   ShapeRun(text, runBegin, text.size(), runFace, size, glyphs);
 }
 
-// Shapes a part of the text with HarfBuzz, using a single face.
 void Font::ShapeRun(std::string_view text, std::size_t begin, std::size_t end, std::size_t faceIndex,
                     float size, std::vector<ShapedGlyph>& glyphs) const {
   if (begin >= end) return;
   const Face& face = *faces[faceIndex];
-  // Disable ligatures: their letters could neither appear one by one nor differ in color.
-  static const hb_feature_t noLigatures[] = {
-      {HB_TAG('l', 'i', 'g', 'a'), 0, HB_FEATURE_GLOBAL_START, HB_FEATURE_GLOBAL_END},
-      {HB_TAG('c', 'l', 'i', 'g'), 0, HB_FEATURE_GLOBAL_START, HB_FEATURE_GLOBAL_END}};
-  thread_local const std::unique_ptr<hb_buffer_t, decltype(&hb_buffer_destroy)> buffer(hb_buffer_create(),
-                                                                                       hb_buffer_destroy);
-  hb_buffer_clear_contents(buffer.get());
-  hb_buffer_add_utf8(buffer.get(), text.data(), static_cast<int>(text.size()), static_cast<unsigned>(begin),
-                     static_cast<int>(end - begin));
-  hb_buffer_guess_segment_properties(buffer.get());
-  hb_buffer_set_direction(buffer.get(), HB_DIRECTION_LTR);
-  hb_shape(face.shaper, buffer.get(), noLigatures, 2);
-
+  hb_buffer_t* const buffer = ShapeWithHarfBuzz(face.shaper, text, begin, end);
   unsigned count = 0;
-  const hb_glyph_info_t* infos = hb_buffer_get_glyph_infos(buffer.get(), &count);
-  const hb_glyph_position_t* positions = hb_buffer_get_glyph_positions(buffer.get(), &count);
+  const hb_glyph_info_t* infos = hb_buffer_get_glyph_infos(buffer, &count);
+  const hb_glyph_position_t* positions = hb_buffer_get_glyph_positions(buffer, &count);
+
+  const std::uint32_t faceBits = static_cast<std::uint32_t>(faceIndex) << FaceShift;
   const float scale = size / face.unitsPerEm;
   glyphs.reserve(glyphs.size() + count);
   for (unsigned i = 0; i < count; ++i) {
-    glyphs.push_back({infos[i].codepoint | static_cast<std::uint32_t>(faceIndex) << FaceShift,
-                      infos[i].cluster, static_cast<float>(positions[i].x_advance) * scale,
-                      static_cast<float>(positions[i].x_offset) * scale,
-                      static_cast<float>(positions[i].y_offset) * scale});
+    // After shaping, `codepoint` is the index of the glyph, and `cluster` the first byte of its character.
+    glyphs.push_back({.glyph = faceBits | infos[i].codepoint,
+                      .byte = infos[i].cluster,
+                      .advance = static_cast<float>(positions[i].x_advance) * scale,
+                      .offsetX = static_cast<float>(positions[i].x_offset) * scale,
+                      .offsetY = static_cast<float>(positions[i].y_offset) * scale});
   }
 }
 
-// Renders the outline of a glyph. Returns an empty bitmap if it has none, as for a space.
 GlyphBitmap Font::Draw(std::uint32_t glyph, const GlyphStyle& style) const {
   const FT_Face face = faces[glyph >> FaceShift]->freeTypeFace;
-  constexpr FT_UInt Dpi = 72;  // makes one point equal to one pixel
-  if (FT_Set_Char_Size(face, 0, ToFreeTypeUnits(style.pixelSize), Dpi, Dpi) ||
-      FT_Load_Glyph(face, glyph & GlyphMask, FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP) ||
-      face->glyph->format != FT_GLYPH_FORMAT_OUTLINE) {
-    return {};
-  }
-  FT_Outline& outline = face->glyph->outline;
-  if (style.bold) MakeBold(outline, style.pixelSize);
-  if (style.italic) MakeItalic(outline);
-  FT_Outline_Translate(&outline, ToFreeTypeUnits(style.shiftX), 0);
-  if (FT_Render_Glyph(face->glyph, FT_RENDER_MODE_NORMAL)) return {};
-  const GlyphBitmap bitmap = CopyBitmap(*face->glyph);
-  const bool hasPixels = bitmap.width > 0;
-  return style.halo && hasPixels ? MakeHalo(bitmap, style.pixelSize) : bitmap;
+  FT_Outline* const outline = LoadOutline(face, glyph & GlyphMask, style.pixelSize);
+  if (!outline) return {};
+  if (style.bold) MakeBold(*outline, style.pixelSize);
+  if (style.italic) MakeItalic(*outline);
+  FT_Outline_Translate(outline, ToFreeTypeUnits(style.shiftX), 0);
+
+  if (FT_Render_Glyph(face->glyph, FT_RENDER_MODE_NORMAL) != FT_Err_Ok) return {};
+  GlyphBitmap bitmap = CopyBitmap(*face->glyph);
+  const bool isEmpty = bitmap.width == 0;  // such as a space
+  if (style.halo && !isEmpty) return MakeHalo(bitmap, style.pixelSize);
+  return bitmap;
 }
 
 }  // namespace Plotvane

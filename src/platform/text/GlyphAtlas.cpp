@@ -33,52 +33,62 @@ GlyphAtlas::GlyphAtlas(Graphics& graphics, std::shared_ptr<const Font> font) : f
 GlyphAtlas::Key GlyphAtlas::MakeKey(std::uint32_t glyph, const GlyphStyle& style) {
   const auto sizeInSixteenths = static_cast<std::uint32_t>(std::lround(style.pixelSize * 16));
   const auto shiftInQuarters = static_cast<std::uint32_t>(std::lround(style.shiftX * 4)) & 3;
-  return {glyph, sizeInSixteenths << 5 | shiftInQuarters << 3 | (style.halo ? 4U : 0U) |
-                     (style.bold ? 2U : 0U) | (style.italic ? 1U : 0U)};
+  const std::uint32_t flags = (style.halo ? 4U : 0U) | (style.bold ? 2U : 0U) | (style.italic ? 1U : 0U);
+  // Bits 0 to 2: flags, 3 and 4: shift, from 5: size.
+  return {glyph, sizeInSixteenths << 5 | shiftInQuarters << 3 | flags};
 }
 
-// Returns the atlas entry of a glyph, and rasterizes the glyph if it's new. Halos and very large glyphs are
-// rasterized smaller and scaled up. Returns null if the atlas is full.
 const GlyphAtlas::Entry* GlyphAtlas::Find(std::uint32_t glyph, const GlyphStyle& style) {
   const Key key = MakeKey(glyph, style);
   if (const auto found = entries.find(key); found != entries.end()) return &found->second;
+  const std::optional<Entry> entry = Rasterize(glyph, style);
+  if (!entry) return nullptr;
+  return &entries.emplace(key, *entry).first->second;
+}
 
+// Draws a glyph into a free part of the texture. Returns nothing if the texture is full.
+std::optional<GlyphAtlas::Entry> GlyphAtlas::Rasterize(std::uint32_t glyph, const GlyphStyle& style) {
+  // Halos and very large glyphs are rasterized smaller and scaled up when they are drawn.
   const float scale = std::max(style.halo ? HaloScale : 1, style.pixelSize / MaxRasterizedPixelSize);
   GlyphStyle rasterizedStyle = style;
   rasterizedStyle.pixelSize /= scale;
   rasterizedStyle.shiftX /= scale;
   GlyphBitmap bitmap = font->Draw(glyph, rasterizedStyle);
-  if (bitmap.width <= 0 || bitmap.height <= 0) return &entries.emplace(key, Entry()).first->second;
+  const bool isEmpty = bitmap.width <= 0 || bitmap.height <= 0;
+  if (isEmpty) return Entry();
 
   const std::optional<Position> position = Allocate(bitmap.width, bitmap.height);
-  if (!position) return nullptr;
+  if (!position) return std::nullopt;
   texture->UpdateUnusedPart(position->x, position->y,
                             {.format = PixelFormat::Alpha8,
                              .width = bitmap.width,
                              .height = bitmap.height,
                              .pixels = std::move(bitmap.coverage)});
-  const auto toUv = [&](int pixels) {
-    return static_cast<float>(pixels) / static_cast<float>(texture->Width());
-  };
-  const Entry entry{.uv = {toUv(position->x), toUv(position->y), toUv(bitmap.width), toUv(bitmap.height)},
-                    .left = scale * static_cast<float>(bitmap.left),
-                    .bottom = scale * static_cast<float>(bitmap.bottom),
-                    .width = scale * static_cast<float>(bitmap.width),
-                    .height = scale * static_cast<float>(bitmap.height)};
-  return &entries.emplace(key, entry).first->second;
+  // The texture is square, so both axes have the same scale.
+  const auto textureSize = static_cast<float>(texture->Width());
+  const auto toUv = [&](int pixels) { return static_cast<float>(pixels) / textureSize; };
+  return Entry{.uv = {toUv(position->x), toUv(position->y), toUv(bitmap.width), toUv(bitmap.height)},
+               .left = scale * static_cast<float>(bitmap.left),
+               .bottom = scale * static_cast<float>(bitmap.bottom),
+               .width = scale * static_cast<float>(bitmap.width),
+               .height = scale * static_cast<float>(bitmap.height)};
 }
 
-/// Reserves space for a glyph of this size. Returns its position, or nothing if the texture is full.
+/// Reserves space for a glyph of this size with shelf packing: the glyphs are placed side by side on a shelf,
+/// and a new shelf begins above it when it's full. Returns the position, or nothing if the texture is full.
 std::optional<GlyphAtlas::Position> GlyphAtlas::Allocate(int width, int height) {
   const int textureSize = texture->Width();
-  if (shelfX + width + Gap > textureSize) {
+  const int widthWithGap = width + Gap, heightWithGap = height + Gap;
+  const bool isShelfFull = shelfX + widthWithGap > textureSize;
+  if (isShelfFull) {
     shelfY += shelfHeight;
     shelfX = shelfHeight = 0;
   }
-  if (shelfX + width + Gap > textureSize || shelfY + height + Gap > textureSize) return std::nullopt;
+  const bool fits = shelfX + widthWithGap <= textureSize && shelfY + heightWithGap <= textureSize;
+  if (!fits) return std::nullopt;
   const Position position{shelfX, shelfY};
-  shelfX += width + Gap;
-  shelfHeight = std::max(shelfHeight, height + Gap);
+  shelfX += widthWithGap;
+  shelfHeight = std::max(shelfHeight, heightWithGap);
   return position;
 }
 

@@ -46,6 +46,7 @@ class GlyphAtlas {
   };
 
   static Key MakeKey(std::uint32_t glyph, const GlyphStyle& style);
+  std::optional<Entry> Rasterize(std::uint32_t glyph, const GlyphStyle& style);
   std::optional<Position> Allocate(int width, int height);
 
   std::shared_ptr<const Font> font;

@@ -145,6 +145,7 @@ MarkedText ParseMarkup(std::string_view text) {
   marked.plain.reserve(text.size());
   OpenTags openTags;
   marked.spans.push_back(openTags.MakeSpan(0));
+  // `ReadTags` calls `applyTag` to find out whether a part of the text is a supported tag.
   const auto applyTag = [&](std::size_t begin, std::size_t end) {
     const std::string_view withoutBrackets = text.substr(begin + 1, end - begin - 2);
     return openTags.Apply(withoutBrackets);

@@ -28,9 +28,11 @@ class RichText {
     Kind kind;
     std::u16string_view text;
     /// Number of visible characters before the token. A closing tag has the position of its opening tag, or
-    /// -1 if there is none.
+    /// `Unmatched` if there is none.
     int position;
   };
+  static constexpr int Unmatched = -1;
+
   void ParseTokens();
   void MatchTags();
 

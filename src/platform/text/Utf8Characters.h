@@ -16,4 +16,12 @@ inline std::size_t CharacterStart(std::string_view text, std::size_t byte) {
   return byte;
 }
 
+/// Returns the first byte of the next character, or the size of the text if there is none. `byte`: the first
+/// byte of a character.
+inline std::size_t NextCharacterStart(std::string_view text, std::size_t byte) {
+  ++byte;
+  while (byte < text.size() && IsContinuationByte(text[byte])) ++byte;
+  return byte;
+}
+
 }  // namespace Plotvane

@@ -90,6 +90,7 @@ void SetRowWidths(const Box& box, Items& items, float rowWidth) {
       ++fillCount;
       remainingWidth -= item.box->margin.Width();
     } else {
+      // A fraction refers to the whole row, everything else is limited to the remaining space.
       const bool isFraction = item.box->width.kind == Length::Kind::Fraction;
       item.width = MeasureWidth(item, isFraction ? totalWidth : std::max(0.0f, remainingWidth));
       remainingWidth -= item.width;
@@ -111,6 +112,17 @@ float ContentHeightOfOthers(const Items& items, const Item& excluded) {
   return height;
 }
 
+/// Returns the height of an item in a column. If the items don't fit, an item with a `shrunkHeight` becomes
+/// lower.
+float MeasureColumnItemHeight(const Items& items, const Item& item, float totalHeight) {
+  const float height = MeasureHeight(item, totalHeight);
+  const std::optional<float> shrunkHeight = item.box->shrunkHeight;
+  if (!shrunkHeight) return height;
+  const float availableHeight = totalHeight - ContentHeightOfOthers(items, item);
+  const float minHeight = *shrunkHeight + item.box->margin.Height();
+  return std::min(height, std::max(availableHeight, minHeight));
+}
+
 /// Distributes the height of a column among its items, like `SetRowWidths`.
 void SetColumnHeights(const Box& box, Items& items, float columnHeight) {
   const float totalHeight = columnHeight - TotalSpacing(box, items.size());
@@ -121,12 +133,7 @@ void SetColumnHeights(const Box& box, Items& items, float columnHeight) {
       ++fillCount;
       remainingHeight -= item.box->margin.Height();
     } else {
-      item.height = MeasureHeight(item, totalHeight);
-      if (const std::optional<float> shrunkHeight = item.box->shrunkHeight) {
-        const float availableHeight = totalHeight - ContentHeightOfOthers(items, item);
-        const float minHeight = *shrunkHeight + item.box->margin.Height();
-        item.height = std::min(item.height, std::max(availableHeight, minHeight));
-      }
+      item.height = MeasureColumnItemHeight(items, item, totalHeight);
       remainingHeight -= item.height;
     }
   }
@@ -210,14 +217,18 @@ void PlaceFlow(const Box& box, std::vector<Items> rows, const Rect& area) {
 
 float MeasureChildrenWidth(const Box& box, const Children& children, float availableWidth) {
   Items items = ActiveItems(children);
-  const bool isRow = box.arrangement == Arrangement::Row, isFlow = box.arrangement == Arrangement::Flow;
-  float remainingWidth = availableWidth;
-  if (isRow || isFlow) remainingWidth -= TotalSpacing(box, items.size());
+  const bool isSideBySide = box.arrangement == Arrangement::Row || box.arrangement == Arrangement::Flow;
+  if (!isSideBySide) {
+    for (Item& item : items) item.width = MeasureNeededWidth(item, std::max(0.0f, availableWidth));
+    return LargestWidth(items);
+  }
+  float remainingWidth = availableWidth - TotalSpacing(box, items.size());
   for (Item& item : items) {
     item.width = MeasureNeededWidth(item, std::max(0.0f, remainingWidth));
-    if (isRow) remainingWidth -= item.width;
+    // In a flow, an item that doesn't fit moves to the next row.
+    if (box.arrangement == Arrangement::Row) remainingWidth -= item.width;
   }
-  return isRow || isFlow ? std::min(availableWidth, TotalWidth(box, items)) : LargestWidth(items);
+  return std::min(availableWidth, TotalWidth(box, items));
 }
 
 float MeasureChildrenHeight(const Box& box, const Children& children, float width) {

@@ -58,19 +58,25 @@ Length Attribute::AsLength() const {
   return Length::Units(ToNumber(value));
 }
 
+// Examples: "10" for all sides, "10 20" for the horizontal and the vertical sides, "10 20 10 0" for the left,
+// top, right and bottom side.
 Edges Attribute::AsEdges() const {
   const auto words = SplitWords(value);
-  const auto number = [&](std::size_t index) { return ToNumber(words[index]); };
-  switch (words.size()) {
-    case 1:
-      return {number(0), number(0), number(0), number(0)};
-    case 2:
-      return {number(0), number(1), number(0), number(1)};
-    case 4:
-      return {number(0), number(1), number(2), number(3)};
-    default:
-      throw AttributeError("expected one, two or four numbers");
+  if (words.size() == 1) {
+    const float all = ToNumber(words[0]);
+    return {all, all, all, all};
   }
+  if (words.size() == 2) {
+    const float horizontal = ToNumber(words[0]), vertical = ToNumber(words[1]);
+    return {.left = horizontal, .top = vertical, .right = horizontal, .bottom = vertical};
+  }
+  if (words.size() == 4) {
+    return {.left = ToNumber(words[0]),
+            .top = ToNumber(words[1]),
+            .right = ToNumber(words[2]),
+            .bottom = ToNumber(words[3])};
+  }
+  throw AttributeError("expected one, two or four numbers");
 }
 
 Alignment Attribute::AsVerticalAlignment() const {

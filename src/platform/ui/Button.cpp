@@ -51,10 +51,11 @@ void Button::Update(float seconds) {
 }
 
 void Button::Paint(ElementPainter& painter) const {
+  // While pressed, the button shrinks towards its center. The offset keeps the center in place.
   const float scale = 1 - PressShrink * pressProgress;
-  const Vec2 center = Area().Center();
-  const auto transformScope =
-      painter.ScopedTransform(Affine::Placement(center * (1 - scale), 0, {scale, scale}), /*opacity=*/1);
+  const Vec2 offset = Area().Center() * (1 - scale);
+  const Affine shrink = Affine::Placement(offset, /*radians=*/0, {scale, scale});
+  const auto transformScope = painter.ScopedTransform(shrink, /*opacity=*/1);
   PaintSurface(painter);
   PaintChildren(painter);
   // The highlight is drawn above the children, as an image may cover the whole button.

@@ -21,9 +21,29 @@ void SetFill(Vertex& corner, float fill) {
   corner.extra2.w = fill;
 }
 
+float Opacity(const Color& color) {
+  return std::min(color.a, 1.0f);
+}
+
 Color MultiplyAlpha(Color color, float factor) {
-  color.a = std::min(color.a, 1.0f) * factor;
+  color.a = Opacity(color) * factor;
   return color;
+}
+
+/// Returns the color of the glyphs in a span. A color in the markup replaces that of the text, but keeps its
+/// opacity.
+Color GlyphColor(const MarkupSpan& span, const Color& textColor) {
+  return span.color ? MultiplyAlpha(*span.color, Opacity(textColor)) : textColor;
+}
+
+/// Aligns a glyph to whole pixels, which keeps it sharp. Horizontally, this alone would make the letter
+/// spacing uneven. The remaining offset, in quarters of a pixel, therefore becomes part of the style: the
+/// atlas has an image of the glyph for each of these offsets. Halos are only aligned to whole pixels.
+void AlignToPixels(Vec2& baseline, GlyphStyle& style) {
+  const float positionsPerPixel = style.halo ? 1 : 4;
+  const float x = std::round(baseline.x * positionsPerPixel) / positionsPerPixel;
+  baseline = {std::floor(x), std::round(baseline.y)};
+  style.shiftX = x - baseline.x;
 }
 
 /// Returns the area of a box's shadow. It extends beyond the box by `size` on all sides, and is shifted down
@@ -118,20 +138,25 @@ void ElementPainter::DrawTexture(const TexturePtr& newTexture, const Rect& area,
   // Surfaces and glyphs don't use the texture, so they can share a draw call with any image.
   if (texture && texture != newTexture) Flush();
   texture = newTexture;
-  AddBox(area, {.radius = radius}, color, color, &uv);
+  SelectMaterial(materials.all);
+  AddTransformedBox(area, {.radius = radius}, uv, color);
 }
 
 void ElementPainter::AddBox(const Rect& area, const BoxShape& shape, const Color& topColor,
-                            const Color& bottomColor, const Rect* uv) {
-  SelectMaterial(uv ? materials.all : CheapestMaterial(area, shape));
-  Plotvane::AddBox(mesh, area, shape, uv ? *uv : Rect{}, MultiplyAlpha(topColor, opacity));
-  const std::span<Vertex> corners = LastQuad();
+                            const Color& bottomColor) {
+  SelectMaterial(CheapestMaterial(area, shape));
+  const std::span<Vertex> corners = AddTransformedBox(area, shape, /*uv=*/{}, topColor);
   // The first two vertices are the lower corners.
   corners[0].color = corners[1].color = MultiplyAlpha(bottomColor, opacity);
-  for (Vertex& corner : corners) {
-    corner.position = toPixels.Apply(corner.position);
-    if (!uv) SetFill(corner, ColorFill);
-  }
+  for (Vertex& corner : corners) SetFill(corner, ColorFill);
+}
+
+std::span<Vertex> ElementPainter::AddTransformedBox(const Rect& area, const BoxShape& shape, const Rect& uv,
+                                                    const Color& color) {
+  Plotvane::AddBox(mesh, area, shape, uv, MultiplyAlpha(color, opacity));
+  const std::span<Vertex> corners = LastQuad();
+  for (Vertex& corner : corners) corner.position = toPixels.Apply(corner.position);
+  return corners;
 }
 
 /// Returns the material for a box that is filled with a color.
@@ -152,21 +177,27 @@ void ElementPainter::DrawText(const TextLayout& layout, const MarkedText& text, 
   DrawGlyphs(layout, text, origin, color, bold, /*halo=*/nullptr);
 }
 
-// Draws each glyph with the style of its span, or only the halos of the glyphs if `halo` isn't null. Long
-// texts use a faster shader variant. Short ones share a draw call with other elements.
+// Draws each glyph with the style of its span. If `halo` isn't null, draws only the halos of the glyphs, in
+// this color.
 void ElementPainter::DrawGlyphs(const TextLayout& layout, const MarkedText& text, Vec2 origin,
                                 const Color& color, bool bold, const Color* halo) {
+  // Long texts use a faster shader variant. Short ones share a draw call with other elements.
   const Material& textMaterial = layout.glyphs.size() > MinLongText ? materials.glyphs : materials.all;
   auto span = text.spans.begin();
   for (const TextLayout::Glyph& glyph : layout.glyphs) {
-    while (span + 1 != text.spans.end() && (span + 1)->begin <= glyph.byte) ++span;
-    const Color glyphColor = span->color ? MultiplyAlpha(*span->color, std::min(color.a, 1.0f)) : color;
+    const auto isInNextSpan = [&] { return span + 1 != text.spans.end() && (span + 1)->begin <= glyph.byte; };
+    while (isInNextSpan()) ++span;
+
+    const Color glyphColor = GlyphColor(*span, color);
     const Vec2 baseline = toPixels.Apply({origin.x + glyph.x, origin.y + glyph.y});
     const float pixelSize = glyph.size * pixelsPerUnit;
-    if (glyphColor.a <= 0 || !IsLineVisible(baseline.y, pixelSize)) continue;
+    const bool isVisible = glyphColor.a > 0 && IsLineVisible(baseline.y, pixelSize);
+    if (!isVisible) continue;
+
     const GlyphStyle style{
         .pixelSize = pixelSize, .bold = bold || span->bold, .italic = span->italic, .halo = halo != nullptr};
-    const Color drawnColor = halo ? MultiplyAlpha(*halo, std::min(glyphColor.a, 1.0f)) : glyphColor;
+    // A halo is as translucent as its glyph.
+    const Color drawnColor = halo ? MultiplyAlpha(*halo, Opacity(glyphColor)) : glyphColor;
     DrawGlyph(glyph.glyph, style, baseline, MultiplyAlpha(drawnColor, opacity), textMaterial);
   }
 }
@@ -183,18 +214,12 @@ bool ElementPainter::IsUnscaled() const {
   return toPixels.a == pixelsPerUnit && toPixels.d == pixelsPerUnit && toPixels.b == 0 && toPixels.c == 0;
 }
 
-// Glyphs are aligned to whole pixels to keep them sharp. Horizontally, that would make the letter spacing
-// uneven, so the atlas has an image of the glyph for each quarter-pixel offset. A text that is scaled or
-// rotated reuses the images of the unscaled text.
+// Draws a glyph with its image from the atlas. Text that is scaled or rotated reuses the images of the
+// unscaled text and isn't aligned to pixels.
 void ElementPainter::DrawGlyph(std::uint32_t glyph, GlyphStyle style, Vec2 baseline, const Color& color,
                                const Material& textMaterial) {
   const bool isUnscaled = IsUnscaled();
-  if (isUnscaled) {
-    const float positionsPerPixel = style.halo ? 1 : 4;
-    const float x = std::round(baseline.x * positionsPerPixel) / positionsPerPixel;
-    baseline = {std::floor(x), std::round(baseline.y)};
-    style.shiftX = x - baseline.x;
-  }
+  if (isUnscaled) AlignToPixels(baseline, style);
   const GlyphAtlas::Entry* const entry = FindGlyph(glyph, style);
   if (!entry || entry->width <= 0) return;
 

@@ -67,10 +67,12 @@ class ElementPainter {
   void PopClip();
 
  private:
-  /// Adds a box with a vertical gradient. `uv`: the part of the current texture that fills the box, or null
-  /// for a box without texture.
-  void AddBox(const Rect& area, const BoxShape& shape, const Color& topColor, const Color& bottomColor,
-              const Rect* uv = nullptr);
+  /// Adds a box that is filled with a vertical gradient.
+  void AddBox(const Rect& area, const BoxShape& shape, const Color& topColor, const Color& bottomColor);
+  /// Adds the vertices of a box to the batch, transformed to pixels, and returns them. `uv`: the part of the
+  /// current texture that fills the box.
+  std::span<Vertex> AddTransformedBox(const Rect& area, const BoxShape& shape, const Rect& uv,
+                                      const Color& color);
   const Material& CheapestMaterial(const Rect& area, const BoxShape& shape) const;
 
   void DrawGlyphs(const TextLayout& layout, const MarkedText& text, Vec2 origin, const Color& color,

@@ -1,9 +1,30 @@
 #include "platform/ui/ImageView.h"
 
+#include <algorithm>
+
 #include "platform/ui/Attribute.h"
 #include "platform/ui/ElementPainter.h"
 
 namespace Plotvane::Ui {
+
+namespace {
+
+/// Returns the largest centered part of an area that has the aspect ratio of the texture.
+Rect ContainedArea(Vec2 textureSize, const Rect& area) {
+  const float scale = std::min(area.width / textureSize.x, area.height / textureSize.y);
+  const float width = textureSize.x * scale, height = textureSize.y * scale;
+  return {area.x + (area.width - width) / 2, area.y + (area.height - height) / 2, width, height};
+}
+
+/// Returns the part of a texture, from 0 to 1, that is visible when the texture is scaled to cover an area.
+Rect CroppedUv(Vec2 textureSize, const Rect& area) {
+  const float scaleX = area.width / textureSize.x, scaleY = area.height / textureSize.y;
+  const float scale = std::max(scaleX, scaleY);
+  const float visibleWidth = scaleX / scale, visibleHeight = scaleY / scale;
+  return {(1 - visibleWidth) / 2, (1 - visibleHeight) / 2, visibleWidth, visibleHeight};
+}
+
+}  // namespace
 
 void ImageView::SetTexture(TexturePtr newTexture) {
   if (texture == newTexture) return;
@@ -33,20 +54,10 @@ void ImageView::Paint(ElementPainter& painter) const {
 
 void ImageView::PaintTexture(ElementPainter& painter) const {
   const Vec2 size = TextureSize();
-  Rect area = Area();
-  if (size.x <= 0 || size.y <= 0 || area.width <= 0 || area.height <= 0) return;
-
-  const float scaleX = area.width / size.x, scaleY = area.height / size.y;
-  Rect uv{0, 0, 1, 1};
-  if (fit == Fit::Cover) {
-    const float scale = std::max(scaleX, scaleY);
-    const float visibleWidth = scaleX / scale, visibleHeight = scaleY / scale;
-    uv = {(1 - visibleWidth) / 2, (1 - visibleHeight) / 2, visibleWidth, visibleHeight};
-  } else if (fit == Fit::Contain) {
-    const float scale = std::min(scaleX, scaleY);
-    const float width = size.x * scale, height = size.y * scale;
-    area = {area.x + (area.width - width) / 2, area.y + (area.height - height) / 2, width, height};
-  }
+  const bool isEmpty = size.x <= 0 || size.y <= 0 || Area().width <= 0 || Area().height <= 0;
+  if (isEmpty) return;
+  const Rect area = fit == Fit::Contain ? ContainedArea(size, Area()) : Area();
+  const Rect uv = fit == Fit::Cover ? CroppedUv(size, Area()) : Rect{0, 0, 1, 1};
   painter.DrawTexture(texture, area, uv, background.radius, color);
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <utility>
+#include <vector>
 
 #include "base/Utf.h"
 #include "platform/text/Utf8Characters.h"
@@ -16,18 +17,33 @@ namespace {
 
 constexpr float LineHeight = 1.35f;  ///< as a multiple of the font size
 constexpr float BlinkSeconds = 0.55f;
+constexpr float MinFocusBorderWidth = 2;
 constexpr float CaretWidth = 3;
+/// How far the caret covers the end of the previous character.
+constexpr float CaretOverlap = 1;
+constexpr float UnderlineHeight = 2;
+constexpr float CaretRadius = 1, SelectionRadius = 4;
 constexpr float SelectionOpacity = 0.35f, HintOpacity = 0.4f;
 // Positions and size of the underline and the caret, relative to the font size. Offsets are measured from the
 // top of the line.
 constexpr float UnderlineOffset = 1.25f;
 constexpr float CaretBottomOffset = 1.2f, CaretHeight = 1.05f;
 
-bool IsHighSurrogate(char16_t unit) {
-  return unit >= 0xD800 && unit < 0xDC00;
+/// Splits a text into its characters. Each consists of one or two code units, which mustn't be separated.
+std::vector<std::u16string> SplitCharacters(std::string_view text) {
+  std::vector<std::u16string> characters;
+  for (const char32_t character : ToUtf32(text))
+    characters.push_back(ToUtf16(ToUtf8(std::u32string_view(&character, 1))));
+  return characters;
 }
+
 bool IsControlCharacter(char16_t unit) {
   return unit < u' ' || unit == 0x7F;
+}
+
+Color WithOpacity(Color color, float opacity) {
+  color.a *= opacity;
+  return color;
 }
 
 }  // namespace
@@ -60,24 +76,26 @@ void InputField::SetCharacterLimit(std::size_t newLimit) {
 void InputField::Insert(std::string_view added, bool isUserInput) {
   std::u16string before = ToUtf16(std::string_view(text).substr(0, caret));
   const std::u16string after = ToUtf16(std::string_view(text).substr(caret));
-  const std::u16string newUnits = ToUtf16(added);
-  for (std::size_t i = 0; i < newUnits.size();) {
-    // Some characters consist of two code units (a surrogate pair), which mustn't be separated.
-    std::u16string character = newUnits.substr(i, IsHighSurrogate(newUnits[i]) ? 2 : 1);
-    i += character.size();
+  for (const std::u16string& character : SplitCharacters(added)) {
     if (IsControlCharacter(character[0])) continue;
-    if (limit > 0 && before.size() + after.size() + character.size() > limit) break;
-    if (isUserInput && validate) {
-      for (char16_t& unit : character) unit = validate(before + after, before.size(), unit);
-      const bool isRejected = character.find(u'\0') != std::u16string::npos;
-      if (isRejected) continue;
-    }
-    before += character;
+    const bool exceedsLimit = limit > 0 && before.size() + after.size() + character.size() > limit;
+    if (exceedsLimit) break;
+    before += isUserInput ? Validate(character, before, after) : character;
   }
   text = ToUtf8(before);
   caret = text.size();
   text += ToUtf8(after);
   secondsSinceChange = 0;
+}
+
+// Returns the character that `validate` allows to be inserted between the two texts, or an empty text if it
+// rejects the character.
+std::u16string InputField::Validate(std::u16string character, const std::u16string& before,
+                                    const std::u16string& after) const {
+  if (!validate) return character;
+  for (char16_t& unit : character) unit = validate(before + after, before.size(), unit);
+  const bool isRejected = character.find(u'\0') != std::u16string::npos;
+  return isRejected ? std::u16string() : character;
 }
 
 void InputField::Erase(std::size_t begin, std::size_t end) {
@@ -90,9 +108,7 @@ std::size_t InputField::PreviousCharacter(std::size_t position) const {
 }
 
 std::size_t InputField::NextCharacter(std::size_t position) const {
-  if (position < text.size()) ++position;
-  while (position < text.size() && IsContinuationByte(text[position])) ++position;
-  return position;
+  return position < text.size() ? NextCharacterStart(text, position) : text.size();
 }
 
 void InputField::NotifyChange() {
@@ -121,8 +137,10 @@ void InputField::OnComposition(const std::string& newComposition) {
 }
 
 void InputField::OnFocusLost() {
+  if (composition.empty()) return;
   // Insert the text that is still being composed, as the player already sees it in the field.
-  if (!composition.empty()) OnText(std::exchange(composition, {}));
+  const std::string composed = std::exchange(composition, {});
+  OnText(composed);
 }
 
 bool InputField::OnKey(EditKey key) {
@@ -136,13 +154,17 @@ bool InputField::OnKey(EditKey key) {
 }
 
 bool InputField::HandleEditKey(EditKey key, bool wasAllSelected) {
-  const Canvas* const canvas = GetCanvas();
+  const bool isEraseKey = key == EditKey::Backspace || key == EditKey::Delete;
+  if (isEraseKey && wasAllSelected) {
+    EraseAll();
+    return true;
+  }
   switch (key) {
     case EditKey::Backspace:
-      wasAllSelected ? EraseAll() : Erase(PreviousCharacter(caret), caret);
+      Erase(PreviousCharacter(caret), caret);
       return true;
     case EditKey::Delete:
-      wasAllSelected ? EraseAll() : Erase(caret, NextCharacter(caret));
+      Erase(caret, NextCharacter(caret));
       return true;
     case EditKey::Left:
       caret = wasAllSelected ? 0 : PreviousCharacter(caret);
@@ -159,12 +181,21 @@ bool InputField::HandleEditKey(EditKey key, bool wasAllSelected) {
     case EditKey::SelectAll:
       isAllSelected = !text.empty();
       return true;
+    default:
+      return HandleClipboardKey(key, wasAllSelected);
+  }
+}
+
+bool InputField::HandleClipboardKey(EditKey key, bool wasAllSelected) {
+  const Canvas* const canvas = GetCanvas();
+  const bool canCopy = wasAllSelected && canvas && canvas->copyText;
+  switch (key) {
     case EditKey::Copy:
-      if (wasAllSelected && canvas && canvas->copyText) canvas->copyText(text);
+      if (canCopy) canvas->copyText(text);
       isAllSelected = wasAllSelected;
       return true;
     case EditKey::Cut:
-      if (!wasAllSelected || !canvas || !canvas->copyText) return true;
+      if (!canCopy) return true;
       canvas->copyText(text);
       EraseAll();
       return true;
@@ -243,39 +274,56 @@ void InputField::ScrollToCaret(float caretX, float textEndX, float visibleWidth)
   scrollOffset = std::max(0.0f, std::min(scrollOffset, textEndX - visibleWidth + CaretWidth));
 }
 
-// Draws the border, the text or the hint, the selection and the caret.
 void InputField::Paint(ElementPainter& painter) const {
   const bool hasFocus = HasFocus();
   painter.DrawBackground(background, Area());
-  if (hasFocus) painter.DrawBox(Area(), accent, background.radius, std::max(2.0f, background.borderWidth));
-
+  if (hasFocus) {
+    const float borderWidth = std::max(MinFocusBorderWidth, background.borderWidth);
+    painter.DrawBox(Area(), accent, background.radius, borderWidth);
+  }
   const Rect content = ContentArea();
+  // Leave space for the caret at both ends of the text.
+  painter.PushClip({content.x - CaretWidth, Area().y, content.width + 2 * CaretWidth, Area().height});
+  PaintText(painter, content, hasFocus);
+  painter.PopClip();
+}
+
+// Draws the text or the hint, the selection and the caret.
+void InputField::PaintText(ElementPainter& painter, const Rect& content, bool hasFocus) const {
   const DisplayedText displayed = GetDisplayedText();
   const TextLayout& textLayout = LayOut(displayed.text);
   const float caretX = CaretX(textLayout, displayed.caret);
+  // A hint isn't scrolled, even if it's wider than the field.
   const float textEndX = displayed.isHint ? 0 : CaretX(textLayout, displayed.text.size());
   ScrollToCaret(caretX, textEndX, content.width);
 
-  const float left = content.x - scrollOffset;
-  const float top = content.Center().y + size * LineHeight / 2;
-  painter.PushClip({content.x - CaretWidth, Area().y, content.width + 2 * CaretWidth, Area().height});
+  const Vec2 topLeft{content.x - scrollOffset, content.Center().y + size * LineHeight / 2};
   if (displayed.composedBytes > 0) {
     const float compositionX = CaretX(textLayout, displayed.caret - displayed.composedBytes);
-    painter.DrawBox({left + compositionX, top - size * UnderlineOffset, caretX - compositionX, 2}, accent);
+    PaintUnderline(painter, topLeft, compositionX, caretX);
   }
-  if (isAllSelected && hasFocus) {
-    Color selectionColor = accent;
-    selectionColor.a *= SelectionOpacity;
-    painter.DrawBox({left, top - size * LineHeight, textLayout.width, size * LineHeight}, selectionColor, 4);
-  }
-  Color textColor = color;
-  if (displayed.isHint) textColor.a *= HintOpacity;
-  painter.DrawText(textLayout, MakeUnstyledText(displayed.text), {left, top}, textColor);
+  if (hasFocus && isAllSelected) PaintSelection(painter, topLeft, textLayout.width);
+  const Color textColor = displayed.isHint ? WithOpacity(color, HintOpacity) : color;
+  painter.DrawText(textLayout, MakeUnstyledText(displayed.text), topLeft, textColor);
   const bool isCaretVisible = std::fmod(secondsSinceChange, 2 * BlinkSeconds) < BlinkSeconds;
-  if (hasFocus && isCaretVisible)
-    painter.DrawBox({left + caretX - 1, top - size * CaretBottomOffset, CaretWidth, size * CaretHeight},
-                    accent, 1);
-  painter.PopClip();
+  if (hasFocus && isCaretVisible) PaintCaret(painter, topLeft, caretX);
+}
+
+void InputField::PaintUnderline(ElementPainter& painter, Vec2 topLeft, float beginX, float endX) const {
+  const float y = topLeft.y - size * UnderlineOffset;
+  painter.DrawBox({topLeft.x + beginX, y, endX - beginX, UnderlineHeight}, accent);
+}
+
+void InputField::PaintSelection(ElementPainter& painter, Vec2 topLeft, float width) const {
+  const float height = size * LineHeight;
+  const Color selectionColor = WithOpacity(accent, SelectionOpacity);
+  painter.DrawBox({topLeft.x, topLeft.y - height, width, height}, selectionColor, SelectionRadius);
+}
+
+void InputField::PaintCaret(ElementPainter& painter, Vec2 topLeft, float caretX) const {
+  const float x = topLeft.x + caretX - CaretOverlap;
+  const float bottom = topLeft.y - size * CaretBottomOffset;
+  painter.DrawBox({x, bottom, CaretWidth, size * CaretHeight}, accent, CaretRadius);
 }
 
 bool InputField::ReadAttribute(const Attribute& attribute) {

@@ -60,18 +60,28 @@ class InputField : public Element {
 
   /// Inserts text at the caret. `isUserInput`: whether to call `validate`.
   void Insert(std::string_view added, bool isUserInput);
+  std::u16string Validate(std::u16string character, const std::u16string& before,
+                          const std::u16string& after) const;
   void Erase(std::size_t begin, std::size_t end);
   void EraseAll() { Erase(0, text.size()); }
   std::size_t PreviousCharacter(std::size_t position) const;
   std::size_t NextCharacter(std::size_t position) const;
   /// Handles keys that move the caret or change the text. Returns false for others.
   bool HandleEditKey(EditKey key, bool wasAllSelected);
+  bool HandleClipboardKey(EditKey key, bool wasAllSelected);
   bool Submit();
 
   DisplayedText GetDisplayedText() const;
   const TextLayout& LayOut(const std::string& displayed) const;
   /// Scrolls the text horizontally so that the caret is visible.
   void ScrollToCaret(float caretX, float textEndX, float visibleWidth) const;
+  void PaintText(ElementPainter& painter, const Rect& content, bool hasFocus) const;
+
+  // `topLeft`: the upper left corner of the text. The x coordinates are relative to it.
+
+  void PaintUnderline(ElementPainter& painter, Vec2 topLeft, float beginX, float endX) const;
+  void PaintSelection(ElementPainter& painter, Vec2 topLeft, float width) const;
+  void PaintCaret(ElementPainter& painter, Vec2 topLeft, float caretX) const;
 
   std::string text;
   std::string hint;

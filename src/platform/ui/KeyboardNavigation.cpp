@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 
 #include "platform/ui/Canvas.h"
 
@@ -39,6 +40,17 @@ std::optional<Vec2> ArrowDirection(EditKey key) {
   }
 }
 
+bool Contains(const std::vector<Element*>& elements, const Element* element) {
+  return std::ranges::find(elements, element) != elements.end();
+}
+
+/// Returns the first element that fulfills the condition, or null.
+template <class Condition>
+Element* FindFirst(const std::vector<Element*>& elements, const Condition& condition) {
+  const auto found = std::ranges::find_if(elements, condition);
+  return found != elements.end() ? *found : nullptr;
+}
+
 Rect CanvasArea(const Element& element) {
   return element.TransformToCanvas().Bounds(element.Area());
 }
@@ -62,24 +74,51 @@ bool IsWithin(const Element* element, const Element* ancestor) {
   return element != nullptr;
 }
 
+/// Swaps the x and y axes.
+Rect Transposed(const Rect& rect) {
+  return {rect.y, rect.x, rect.height, rect.width};
+}
+
+/// Adds an element and its descendants to `reachable`, from front to back, except for inactive and disabled
+/// ones. Stops after an overlay, which covers everything behind it. Returns this overlay, or null if there is
+/// none.
+Element* CollectReachable(Element& element, const Rect& screen, std::vector<Element*>& reachable) {
+  if (!element.IsActive() || !element.IsEnabled()) return nullptr;
+  const auto& children = element.Children();
+  for (auto child = children.rbegin(); child != children.rend(); ++child) {
+    if (Element* const overlay = CollectReachable(**child, screen, reachable)) return overlay;
+  }
+  reachable.push_back(&element);
+  const bool isOverlay = element.AcceptsPointer() && CanvasArea(element).Intersect(screen) == screen;
+  return isOverlay ? &element : nullptr;
+}
+
+bool CanScrollVertically(const Element& element) {
+  return element.AcceptsDrag({0, 1}) || element.AcceptsDrag({0, -1});
+}
+
 /// Returns the cost of moving from one area to another with an arrow key. The control with the lowest cost is
 /// selected. Returns nothing if `to` doesn't lie in the direction of the key.
 std::optional<float> NavigationCost(const Rect& from, const Rect& to, Vec2 direction) {
-  const Vec2 offset = to.Center() - from.Center();
-  const bool isHorizontal = direction.x != 0;
-  const float forwardDistance = isHorizontal ? offset.x * direction.x : offset.y * direction.y;
-  const float sidewaysDistance = std::abs(isHorizontal ? offset.y : offset.x);
-  // Two areas touch when the distance between their centers is half the sum of their sizes.
-  const float halfWidths = (from.width + to.width) / 2;
-  const float halfHeights = (from.height + to.height) / 2;
-  const float forwardTouch = isHorizontal ? halfWidths : halfHeights;
-  const float forwardGap = forwardDistance - forwardTouch;
-  const float sidewaysGap = sidewaysDistance - (isHorizontal ? halfHeights : halfWidths);
+  // Swap the axes of vertical directions, so that the rest only has to handle horizontal ones.
+  const bool isVertical = direction.y != 0;
+  if (isVertical) return NavigationCost(Transposed(from), Transposed(to), {direction.y, 0});
 
-  const bool isAhead = forwardDistance >= 1 && forwardGap >= -forwardTouch / 2;
+  const Vec2 offset = to.Center() - from.Center();
+  const float forwardDistance = offset.x * direction.x;
+  const float sidewaysDistance = std::abs(offset.y);
+  // Two areas touch when the distance between their centers is half the sum of their sizes. If they overlap,
+  // the gap is negative.
+  const float touchDistance = (from.width + to.width) / 2;
+  const float forwardGap = forwardDistance - touchDistance;
+  const float sidewaysGap = sidewaysDistance - (from.height + to.height) / 2;
+
+  // A control ahead may overlap the current one by up to a quarter of their total width.
+  constexpr float Tolerance = 1;
+  const bool isAhead = forwardDistance >= Tolerance && forwardGap >= -touchDistance / 2;
   // Exclude controls that overlap the current one in the direction of the key. For example, a wide button
   // above or below isn't "to the right", even if its center is further to the right.
-  const bool isBeside = forwardGap < -1 && sidewaysGap > 0;
+  const bool isBeside = forwardGap < -Tolerance && sidewaysGap > 0;
   if (!isAhead || isBeside) return {};
   return std::max(0.0f, forwardGap) + SidewaysGapWeight * std::max(0.0f, sidewaysGap) +
          MisalignmentWeight * sidewaysDistance;
@@ -164,80 +203,72 @@ void KeyboardNavigation::Select(Element* element) {
 }
 
 KeyboardNavigation::Scope KeyboardNavigation::FindScope() const {
-  Scope scope;
-  CollectScope(root, scope);
+  std::vector<Element*> reachable;
+  Element* const overlay = CollectReachable(root, root.Area(), reachable);
   // Ignore keys until the input delay of an overlay is over: they are probably meant for the previous screen.
-  if (scope.overlay && !scope.overlay->IsInputDelayOver()) return {.overlay = scope.overlay};
-  std::ranges::reverse(scope.controls);
+  if (overlay && !overlay->IsInputDelayOver()) return {.overlay = overlay};
+
+  Scope scope{.overlay = overlay};
+  // `reachable` is in the reverse order of the layout.
+  for (Element* element : reachable | std::views::reverse) {
+    if (element->IsControl() && element != overlay) scope.controls.push_back(element);
+  }
+  scope.defaultControl = FindFirst(reachable, [](const Element* element) {
+    return element->isDefaultControl && element->AcceptsPointer();
+  });
+  // The arrow keys scroll a view that has no controls to select.
+  scope.scrollView = FindFirst(reachable, [&](const Element* element) {
+    const auto isInElement = [&](const Element* control) { return IsWithin(control, element); };
+    return CanScrollVertically(*element) && std::ranges::none_of(scope.controls, isInElement);
+  });
   return scope;
 }
 
-// Collects the controls that the keyboard can reach. Visits the elements from front to back and stops at an
-// overlay, which covers everything behind it.
-void KeyboardNavigation::CollectScope(Element& element, Scope& scope) const {
-  if (!element.IsActive() || !element.IsEnabled()) return;
-  const std::size_t controlsBefore = scope.controls.size();
-  const auto& children = element.Children();
-  for (auto child = children.rbegin(); child != children.rend() && !scope.overlay; ++child) {
-    CollectScope(**child, scope);
-  }
-  if (scope.overlay) return;
-
-  const Rect screen = root.Area();
-  const bool fillsScreen = CanvasArea(element).Intersect(screen) == screen;
-  if (element.AcceptsPointer() && fillsScreen) scope.overlay = &element;
-  if (element.isDefaultControl && element.AcceptsPointer() && !scope.defaultControl) {
-    scope.defaultControl = &element;
-  }
-  if (element.IsControl() && !scope.overlay) scope.controls.push_back(&element);
-  // The arrow keys scroll a view that has no controls to select.
-  const bool canScroll = element.AcceptsDrag({0, 1}) || element.AcceptsDrag({0, -1});
-  const bool hasControls = scope.controls.size() != controlsBefore;
-  if (canScroll && !hasControls && !scope.scrollView) scope.scrollView = &element;
-}
-
 Element* KeyboardNavigation::FindInitialControl(const Scope& scope) const {
-  const auto checked = std::ranges::find_if(scope.controls, &Element::IsCheckedOption);
-  if (checked != scope.controls.end()) return *checked;
+  Element* const checked = FindFirst(scope.controls, &Element::IsCheckedOption);
+  if (checked) return checked;
   // The default control may be the overlay, which can't be selected.
-  const bool isSelectable = std::ranges::count(scope.controls, scope.defaultControl) > 0;
-  return isSelectable ? scope.defaultControl : nullptr;
+  return Contains(scope.controls, scope.defaultControl) ? scope.defaultControl : nullptr;
 }
 
 Element* KeyboardNavigation::FindCurrentControl(const Scope& scope) const {
-  const auto current = std::ranges::find(scope.controls, SelectedControl());
-  if (current != scope.controls.end()) return *current;
+  Element* const selectedControl = SelectedControl();
+  if (Contains(scope.controls, selectedControl)) return selectedControl;
   const Canvas& canvas = *root.GetCanvas();
-  const auto focused =
-      std::ranges::find_if(scope.controls, [&](const Element* control) { return canvas.HasFocus(*control); });
-  return focused != scope.controls.end() ? *focused : nullptr;
+  return FindFirst(scope.controls, [&](const Element* control) { return canvas.HasFocus(*control); });
 }
 
-// Keeps the selection within the frontmost dialog: selects a control when a dialog opens, and the previously
-// selected one when a dialog above has closed. Without a dialog, clears the selection if its
-// control can't be reached any more.
 void KeyboardNavigation::UpdateSelection() {
   if (!isActive) return;
   const Scope scope = FindScope();
-  if (FindCurrentControl(scope)) return;
-  if (!scope.overlay) {
+  const bool isSelectionReachable = FindCurrentControl(scope) != nullptr;
+  if (isSelectionReachable) return;
+  if (scope.overlay) {
+    SelectInOverlay(scope);
+  } else {
     previouslySelected.clear();
-    return Select(nullptr);
+    Select(nullptr);
   }
-  // A dialog now covers the selected control, or the control's own dialog has closed. Store the control, so
-  // that it can be selected again later.
+}
+
+// Selects a control of the topmost overlay: the previously selected one if another overlay above it has
+// closed, otherwise the initial one.
+void KeyboardNavigation::SelectInOverlay(const Scope& scope) {
+  // The selected control is covered by the overlay or hidden. Store it, so that it can be selected again
+  // later.
   if (!selected.expired()) previouslySelected.push_back(selected);
   const bool isRestored = RestoreSelection(scope);
   if (isRestored) return;
-  Element* initial = FindInitialControl(scope);
-  if (!initial && !scope.defaultControl && !scope.controls.empty()) initial = scope.controls.front();
-  Select(initial);
+  if (Element* const initial = FindInitialControl(scope)) return Select(initial);
+  // If the overlay itself is the default control, select nothing: Enter then activates the overlay.
+  const bool canSelectFirst = !scope.defaultControl && !scope.controls.empty();
+  Select(canSelectFirst ? scope.controls.front() : nullptr);
 }
 
 // Selects the most recently stored control that the keyboard can reach again. Returns false if there is none.
 bool KeyboardNavigation::RestoreSelection(const Scope& scope) {
   const auto isInScope = [&](const std::weak_ptr<Element>& element) {
-    return std::ranges::count(scope.controls, element.lock().get()) > 0;
+    return Contains(scope.controls, element.lock().get());
   };
   const auto latest = std::find_if(previouslySelected.rbegin(), previouslySelected.rend(), isInScope);
   if (latest == previouslySelected.rend()) return false;
@@ -278,11 +309,7 @@ bool KeyboardNavigation::HandleKey(EditKey key) {
 // Activates the selected control or the default control. If there is neither, selects the first control of a
 // dialog. Returns false if there was nothing to activate or select.
 bool KeyboardNavigation::HandleEnter(const Scope& scope, Element* current) {
-  // In a text field or on an option that is already checked, Enter activates the default control, such as
-  // "OK".
-  const bool isConfirming =
-      !current || current->AcceptsText() || (current->IsCheckedOption() && scope.defaultControl);
-  Element* const target = isConfirming ? scope.defaultControl : current;
+  Element* const target = FindEnterTarget(scope, current);
   if (target) {
     Activate(*target);
     return true;
@@ -292,6 +319,16 @@ bool KeyboardNavigation::HandleEnter(const Scope& scope, Element* current) {
   if (!scope.overlay || scope.controls.empty()) return false;
   Select(scope.controls.front());
   return true;
+}
+
+// Returns the control that Enter activates, or null if there is none.
+Element* KeyboardNavigation::FindEnterTarget(const Scope& scope, Element* current) {
+  if (!current) return scope.defaultControl;
+  // In a text field, Enter activates the default control, such as "OK".
+  if (current->AcceptsText()) return scope.defaultControl;
+  // Activating an option that is already checked would have no effect.
+  if (current->IsCheckedOption() && scope.defaultControl) return scope.defaultControl;
+  return current;
 }
 
 void KeyboardNavigation::SelectFirst(const Scope& scope, std::optional<Vec2> direction) {
@@ -326,10 +363,10 @@ void KeyboardNavigation::SelectReplacement(const Element& hidden) {
   root.GetCanvas()->LayOutNow();
   const Vec2 center = hidden.Area().Center();
   const Scope scope = FindScope();
-  const auto replacement = std::ranges::find_if(scope.controls, [&](const Element* control) {
+  Element* const replacement = FindFirst(scope.controls, [&](const Element* control) {
     return control->Parent() == hidden.Parent() && control->Area().Contains(center);
   });
-  if (replacement != scope.controls.end()) Select(*replacement);
+  if (replacement) Select(replacement);
 }
 
 bool KeyboardNavigation::HasOverlay() const {

@@ -45,9 +45,6 @@ class KeyboardNavigation {
   };
 
   Scope FindScope() const;
-  /// Adds the controls of an element and its descendants to the scope, from front to back: the reverse of the
-  /// layout order.
-  void CollectScope(Element& element, Scope& scope) const;
   /// Returns the control at which navigation starts: the checked option of a group or the default control.
   /// Returns null if there's neither.
   Element* FindInitialControl(const Scope& scope) const;
@@ -55,8 +52,10 @@ class KeyboardNavigation {
   Element* FindCurrentControl(const Scope& scope) const;
 
   bool HandleEnter(const Scope& scope, Element* current);
+  static Element* FindEnterTarget(const Scope& scope, Element* current);
   void SelectFirst(const Scope& scope, std::optional<Vec2> direction);
   void SelectNextInTabOrder(const Scope& scope, const Element& current, bool isBackwards);
+  void SelectInOverlay(const Scope& scope);
   bool RestoreSelection(const Scope& scope);
   void SelectReplacement(const Element& hidden);
   void Select(Element* element);

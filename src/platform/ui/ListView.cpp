@@ -61,7 +61,10 @@ void ListView::OnScrolled() {
   const std::size_t rowCount = boundItems.size();
   if (rowCount == 0) return;
   const float rowHeight = RowHeight();
-  const auto firstVisible = static_cast<std::size_t>(std::min(Offset(), MaxOffset()) / rowHeight);
+  // After `ScrollTo`, the offset can be beyond the end until the next layout.
+  const float offset = std::min(Offset(), MaxOffset());
+  const auto firstVisible = static_cast<std::size_t>(offset / rowHeight);
+  // Include the item above the view, so that the arrow keys can select it.
   const std::size_t first = firstVisible > 0 ? firstVisible - 1 : 0;
   for (std::size_t item = first; item < first + rowCount; ++item) {
     // Each item always uses the same row element, so rows that stay in view needn't be filled again.
@@ -70,8 +73,9 @@ void ListView::OnScrolled() {
     row.transform.offset.y = -static_cast<float>(item) * rowHeight;
     if (boundItems[rowIndex] == item) continue;
     boundItems[rowIndex] = item;
-    row.SetActive(item < itemCount);
-    if (item < itemCount && bindRow) bindRow(row, item);
+    const bool itemExists = item < itemCount;
+    row.SetActive(itemExists);
+    if (itemExists && bindRow) bindRow(row, item);
   }
 }
 

@@ -14,6 +14,7 @@ namespace Plotvane::Ui {
 namespace {
 
 constexpr float RoundingTolerance = 0.01f;
+constexpr float Unlimited = std::numeric_limits<float>::infinity();
 
 bool HasFontSizes(const MarkedText& text) {
   return std::ranges::any_of(text.spans, [](const MarkupSpan& span) { return span.size.has_value(); });
@@ -32,7 +33,7 @@ void Text::SetText(std::string_view newText) {
 }
 
 void Text::DiscardLayout() {
-  layoutMaxWidth = -1;
+  layoutMaxWidth.reset();
   InvalidateLayout();
 }
 
@@ -66,24 +67,30 @@ float Text::Advance(char32_t character) const {
 // The layout is requested several times per frame with slightly different widths, and is expensive to
 // compute. So the last layout is reused if the result would be the same.
 const TextLayout& Text::LayOut(float width, float fontSize) const {
-  constexpr float Unlimited = std::numeric_limits<float>::infinity();
   const float maxWidth = wraps ? std::max(width, 1.0f) : Unlimited;
-  // A narrower width gives the same lines, as long as the widest line still fits.
-  const bool isLayoutValid = layoutMaxWidth >= 0 && layoutFontSize == fontSize &&
-                             maxWidth <= layoutMaxWidth && maxWidth >= layout.width - RoundingTolerance;
-  if (isLayoutValid) return layout;
+  if (IsLayoutValid(maxWidth, fontSize)) return layout;
   const Font* font = GetFont();
-  if (!font) return layout = {};
-  layout = LayOutText(*font, markedText,
-                      {.size = fontSize,
-                       .lineSpacing = lineSpacing,
-                       .maxWidth = maxWidth == Unlimited ? 0 : maxWidth,
-                       .balanced = true});
+  if (!font) {
+    layout = {};
+    return layout;
+  }
+  const float wrapWidth = maxWidth == Unlimited ? 0 : maxWidth;  // 0 = no wrapping
+  layout =
+      LayOutText(*font, markedText,
+                 {.size = fontSize, .lineSpacing = lineSpacing, .maxWidth = wrapWidth, .balanced = true});
   layoutFontSize = fontSize;
+  // Without wrapped lines, the layout stays the same at any larger width.
   const auto paragraphCount = 1 + std::ranges::count(markedText.plain, '\n');
   const bool hasWrappedLines = std::ssize(layout.lines) > paragraphCount;
   layoutMaxWidth = hasWrappedLines ? maxWidth : Unlimited;
   return layout;
+}
+
+// Returns whether the last layout also applies to this width and font size.
+bool Text::IsLayoutValid(float maxWidth, float fontSize) const {
+  if (!layoutMaxWidth || layoutFontSize != fontSize) return false;
+  // A narrower width gives the same lines, as long as the widest line still fits.
+  return maxWidth <= *layoutMaxWidth && maxWidth >= layout.width - RoundingTolerance;
 }
 
 float Text::ContentWidth(float availableWidth) const {
@@ -100,13 +107,21 @@ void Text::Arrange(const Rect& newArea) {
   const Rect content = ContentArea();
   const Font* font = GetFont();
   if (bestFit && font) {
-    const TextStyle style{.lineSpacing = lineSpacing, .maxWidth = wraps ? content.width : 0};
-    fittedSize = BestFitSize(*font, markedText, style, content.width, content.height, minSize, maxSize);
+    LayOutWithBestFit(*font, content);
+  } else {
+    LayOut(content.width, FontSize());
   }
-  LayOut(content.width, FontSize());
-  const bool isTooLong = !wraps && layout.width > content.width + RoundingTolerance;
-  if (bestFit && font && isTooLong) TruncateToWidth(*font, content.width);
   AlignText(layout, align, content.width);
+}
+
+// Chooses the largest font size at which the text fits. Truncates a line that is too long even at the minimum
+// size.
+void Text::LayOutWithBestFit(const Font& font, const Rect& content) {
+  const TextStyle style{.lineSpacing = lineSpacing, .maxWidth = wraps ? content.width : 0};
+  fittedSize = BestFitSize(font, markedText, style, content.width, content.height, minSize, maxSize);
+  LayOut(content.width, fittedSize);
+  const bool isTooLong = !wraps && layout.width > content.width + RoundingTolerance;
+  if (isTooLong) TruncateToWidth(font, content.width);
 }
 
 /// Lays out the longest prefix of the text that fits into the width, followed by "…".
@@ -114,21 +129,22 @@ void Text::TruncateToWidth(const Font& font, float width) {
   const std::u32string fullText = ToUtf32(markedText.plain);
   const auto layOutPrefix = [&](std::size_t length) {
     const MarkedText prefix{ToUtf8(fullText.substr(0, length)) + "…", markedText.spans};
-    layout = LayOutText(font, prefix, {.size = fittedSize, .lineSpacing = lineSpacing});
+    return LayOutText(font, prefix, {.size = fittedSize, .lineSpacing = lineSpacing});
   };
-  // Binary search.
+  // Find the length of the prefix with a binary search.
   std::size_t fittingLength = 0, tooLongLength = fullText.size();
   while (fittingLength + 1 < tooLongLength) {
     const std::size_t middle = (fittingLength + tooLongLength) / 2;
-    layOutPrefix(middle);
-    if (layout.width <= width) {
+    const bool fits = layOutPrefix(middle).width <= width;
+    if (fits) {
       fittingLength = middle;
     } else {
       tooLongLength = middle;
     }
   }
-  layOutPrefix(fittingLength);
-  layoutMaxWidth = -1;  // with another width, more of the text may fit
+  layout = layOutPrefix(fittingLength);
+  // Don't reuse this layout for another width, in which more of the text may fit.
+  layoutMaxWidth.reset();
 }
 
 void Text::Paint(ElementPainter& painter) const {
@@ -148,7 +164,9 @@ bool Text::ReadAttribute(const Attribute& attribute) {
     return true;
   }
   if (key == "best-fit") {
-    const Edges sizes = attribute.AsEdges();  // the two numbers are the first two edges
+    // The minimum and the maximum font size, such as "18 32". `AsEdges` returns the first number as the left
+    // edge and the second one as the top edge.
+    const Edges sizes = attribute.AsEdges();
     minSize = sizes.left;
     maxSize = sizes.top;
     bestFit = true;

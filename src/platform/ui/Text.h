@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "platform/text/TextLayout.h"
 #include "platform/ui/Element.h"
 
@@ -46,6 +48,8 @@ class Text : public Element {
   const Font* GetFont() const;
   /// Returns the layout for this width. Its lines are aligned to the left.
   const TextLayout& LayOut(float width, float fontSize) const;
+  bool IsLayoutValid(float maxWidth, float fontSize) const;
+  void LayOutWithBestFit(const Font& font, const Rect& content);
   void TruncateToWidth(const Font& font, float width);
 
   std::string text;
@@ -63,9 +67,9 @@ class Text : public Element {
   // The cached layout. `LayOut` reuses it as long as the result would be the same.
   mutable TextLayout layout;
   mutable float layoutFontSize = 0;
-  /// The width at which the lines were wrapped, or infinity if no line was wrapped. Negative if there is no
-  /// valid layout.
-  mutable float layoutMaxWidth = -1;
+  /// The width at which the lines were wrapped, or infinity if no line was wrapped. Has no value if there is
+  /// no valid layout.
+  mutable std::optional<float> layoutMaxWidth;
 };
 
 }  // namespace Plotvane::Ui

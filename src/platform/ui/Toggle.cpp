@@ -10,6 +10,8 @@ namespace Plotvane::Ui {
 namespace {
 
 constexpr float SwitchWidth = 88, SwitchHeight = 50, KnobMargin = 5;
+constexpr float KnobShadow = 5;
+constexpr float OffKnobOpacity = 0.7f;
 constexpr float SwitchSeconds = 0.14f;
 
 Color Interpolate(const Color& from, const Color& to, float progress) {
@@ -85,8 +87,8 @@ void Toggle::PaintSwitch(ElementPainter& painter, Background trackStyle) const {
   const float knobSize = SwitchHeight - 2 * KnobMargin;
   const float knobRange = SwitchWidth - SwitchHeight;
   const Rect knob{track.x + KnobMargin + knobRange * onProgress, track.y + KnobMargin, knobSize, knobSize};
-  const float knobOpacity = 0.7f + 0.3f * onProgress;
-  painter.DrawBackground({.fill = {1, 1, 1, knobOpacity}, .radius = knobSize / 2, .shadow = 5}, knob);
+  const Color knobColor{1, 1, 1, OffKnobOpacity + (1 - OffKnobOpacity) * onProgress};
+  painter.DrawBackground({.fill = knobColor, .radius = knobSize / 2, .shadow = KnobShadow}, knob);
 }
 
 bool Toggle::ReadAttribute(const Attribute& attribute) {

@@ -20,6 +20,12 @@ constexpr std::size_t MaxDecodedFrames = 3;
 /// this time. A longer delay is intentional.
 constexpr double MaxEncoderDelay = 0.02;
 
+/// Returns by how many seconds the encoder has delayed the video; 0 if the file intentionally starts with
+/// audio only. `firstFrameTime`: the timestamp of the first video frame.
+double FindEncoderDelay(double firstFrameTime) {
+  return firstFrameTime < MaxEncoderDelay ? firstFrameTime : 0;
+}
+
 }  // namespace
 
 ClipDecoder::ClipDecoder(Graphics& graphics, std::filesystem::path file, bool loop)
@@ -53,17 +59,17 @@ void ClipDecoder::WaitUntilPrepared() const {
   changed.wait(lock, [this] { return isPrepared; });
 }
 
-/// Replaces `image` if a new frame is due at `time`, and returns whether it did. If that frame isn't decoded
-/// yet, waits for it if `waitForFrame` is true. Otherwise, sets `time` back to the end of the latest decoded
-/// frame.
-bool ClipDecoder::UpdateImage(double& time, bool waitForFrame, Image& image) {
+bool ClipDecoder::UpdateImage(double& time, Image& image) {
+  const std::lock_guard lock(mutex);
+  const bool hasChanged = PopDueFrames(time, image);
+  const bool isTooSlow = decodedFrames.empty() && !hasEnded;
+  if (isTooSlow) time = std::min(time, shownUntil);
+  return hasChanged;
+}
+
+bool ClipDecoder::WaitForImage(double time, Image& image) {
   std::unique_lock lock(mutex);
   bool hasChanged = PopDueFrames(time, image);
-  if (!waitForFrame) {
-    const bool isTooSlow = decodedFrames.empty() && !hasEnded;
-    if (isTooSlow) time = std::min(time, shownUntil);
-    return hasChanged;
-  }
   // Frames are decoded in order: if the queue contains one that isn't due yet, all due frames have been
   // shown.
   while (decodedFrames.empty() && !hasEnded) {
@@ -79,8 +85,8 @@ bool ClipDecoder::PopDueFrames(double time, Image& image) {
   bool hasChanged = false;
   while (!decodedFrames.empty() && decodedFrames.front().start <= time) {
     DecodedFrame& dueFrame = decodedFrames.front();
-    std::swap(image, dueFrame.image);
-    reusableImages.push_back(std::move(dueFrame.image));  // the previous image, after the swap
+    reusableImages.push_back(std::move(image));
+    image = std::move(dueFrame.image);
     shownUntil = dueFrame.end;
     decodedFrames.pop_front();
     hasChanged = true;
@@ -121,79 +127,90 @@ std::unique_ptr<MediaStream> ClipDecoder::OpenStreams() {
 /// Keeps a few decoded frames in the queue, so that playback doesn't have to wait.
 void ClipDecoder::DecodeUntilClosed(MediaStream& stream) {
   FrameConverter converter;
-  std::unique_lock lock(mutex);
-  while (true) {
-    changed.wait(lock, [this] {
-      const bool needsFrame = !hasEnded && decodedFrames.size() < MaxDecodedFrames;
-      return isClosing || shouldRestart || needsFrame;
-    });
-    if (isClosing) return;
-    const bool isRestart = shouldRestart;
-    shouldRestart = false;
-    DecodedFrame decoded{.image = PopReusableImage()};
-
-    // Decode without the lock, so that `UpdateImage` doesn't have to wait.
-    lock.unlock();
+  while (WaitUntilFrameIsNeeded()) {
+    const bool isRestart = shouldRestart.exchange(false);
     if (isRestart) {
-      loopStart = loopEnd = 0;
+      loopStart = latestFrameEnd = 0;
       stream.Seek(0);
     }
-    const bool isDecoded = DecodeNextFrame(stream, converter, decoded);
-    // Creating a texture would block the main thread for too long, so do it here. After a restart, the
-    // texture exists already. Replacing it would destroy it on this thread, which has no OpenGL context.
-    const bool needsTexture = !isPrepared && !texture;
-    if (isDecoded && needsTexture)
-      texture = graphics.CreateTextureInBackground(decoded.image, VideoTextureOptions).value_or(nullptr);
-    lock.lock();
-
-    // If the clip was restarted in the meantime, discard this frame.
-    if (shouldRestart) continue;
-    if (isDecoded) decodedFrames.push_back(std::move(decoded));
-    if (!isDecoded && !isPrepared && error.empty()) error = "it has no image that can be shown";
-    hasEnded = !isDecoded;
-    isPrepared = true;
-    changed.notify_all();
+    std::optional<DecodedFrame> decoded = DecodeNextFrame(stream, converter);
+    if (decoded && !isPrepared) CreateTexture(decoded->image);
+    AddToQueue(std::move(decoded));
   }
+}
+
+/// Waits until the queue has space for another frame. Returns false if the decoder is closing.
+bool ClipDecoder::WaitUntilFrameIsNeeded() {
+  std::unique_lock lock(mutex);
+  const auto isFrameNeeded = [this] { return !hasEnded && decodedFrames.size() < MaxDecodedFrames; };
+  changed.wait(lock, [&] { return isClosing || isFrameNeeded(); });
+  return !isClosing;
+}
+
+/// Creates the texture with the first frame. Doing this on the main thread would block it for too long.
+void ClipDecoder::CreateTexture(const Image& firstImage) {
+  // If the clip was restarted while its first frame was being decoded, the texture already exists. Don't
+  // replace it: that would destroy it on this thread, which has no OpenGL context.
+  if (texture) return;
+  texture = graphics.CreateTextureInBackground(firstImage, VideoTextureOptions).value_or(nullptr);
+}
+
+/// Adds the next frame to the queue. No value means that the clip has ended.
+void ClipDecoder::AddToQueue(std::optional<DecodedFrame> decoded) {
+  const std::lock_guard lock(mutex);
+  // If the clip was restarted in the meantime, discard this frame.
+  if (shouldRestart) return;
+  hasEnded = !decoded;
+  if (decoded) {
+    decodedFrames.push_back(std::move(*decoded));
+  } else if (!isPrepared && error.empty()) {
+    error = "it has no image that can be shown";
+  }
+  isPrepared = true;
+  changed.notify_all();
 }
 
 /// Returns an image that isn't needed any more, so that its memory can be reused. Returns an empty image if
 /// there is none.
 Image ClipDecoder::PopReusableImage() {
+  const std::lock_guard lock(mutex);
   if (reusableImages.empty()) return {};
   Image image = std::move(reusableImages.back());
   reusableImages.pop_back();
   return image;
 }
 
-/// Decodes the next frame and computes when it is due. Returns false at the end of the clip, or if the frame
-/// can't be shown.
-bool ClipDecoder::DecodeNextFrame(MediaStream& stream, FrameConverter& converter, DecodedFrame& decoded) {
+/// Decodes the next frame and computes when it is due. Returns nothing at the end of the clip, or if the
+/// frame can't be shown.
+std::optional<ClipDecoder::DecodedFrame> ClipDecoder::DecodeNextFrame(MediaStream& stream,
+                                                                      FrameConverter& converter) {
   const AVFrame* const frame = ReadNextFrame(stream);
-  if (!frame || std::max(frame->width, frame->height) > graphics.MaximumTextureSize()) return false;
+  if (!frame || std::max(frame->width, frame->height) > graphics.MaximumTextureSize()) return std::nullopt;
 
-  const bool isFirstInLoop = loopEnd <= loopStart;
+  DecodedFrame decoded{.image = PopReusableImage()};
+  const bool isFirstInLoop = latestFrameEnd <= loopStart;
   if (isFirstInLoop) {
-    // Show the first frame immediately. A timestamp slightly above 0 is caused by the encoder: subtract this
-    // delay from all timestamps, or each loop iteration would be longer. A much later timestamp means that
-    // the file starts with audio only: keep the timestamps of the other frames.
-    encoderDelay = stream.Time() < MaxEncoderDelay ? stream.Time() : 0;
+    // Show the first frame immediately, whatever its timestamp is.
     decoded.start = loopStart;
+    encoderDelay = FindEncoderDelay(stream.Time());
   } else {
+    // Without subtracting the delay, each loop iteration would be longer.
     decoded.start = loopStart + stream.Time() - encoderDelay;
   }
   decoded.end = decoded.start + stream.Duration();
-  loopEnd = std::max(loopEnd, decoded.end);
-  return converter.Convert(*frame, decoded.image);
+  latestFrameEnd = std::max(latestFrameEnd, decoded.end);
+  if (!converter.Convert(*frame, decoded.image)) return std::nullopt;
+  return decoded;
 }
 
 /// Returns the next frame of the file, or null at its end. A looping clip continues with the first frame
 /// instead.
 const AVFrame* ClipDecoder::ReadNextFrame(MediaStream& stream) {
   const AVFrame* const frame = stream.Next();
-  const bool hasFrames = loopEnd > loopStart;
+  const bool hasFrames = latestFrameEnd > loopStart;
   if (frame || !loop || !hasFrames) return frame;
-  if (sound) sound->SetLoopLength(loopEnd - loopStart);
-  loopStart = loopEnd;
+  if (sound) sound->SetLoopLength(latestFrameEnd - loopStart);
+  loopStart = latestFrameEnd;
   return stream.Seek(0) ? stream.Next() : nullptr;
 }
 

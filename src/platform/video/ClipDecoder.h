@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <thread>
 #include <vector>
@@ -51,12 +52,11 @@ class ClipDecoder {
   const std::shared_ptr<ClipSound>& Sound() const { return sound; }
 
   /// Replaces `image` if a new frame is due at `time`, and returns whether it did. `time` is in seconds since
-  /// the first frame, including previous loops.
-  ///
-  /// If the frame for this time isn't decoded yet, `waitForFrame` makes the function wait for it. Without
-  /// `waitForFrame`, the function sets `time` back to the end of the latest decoded frame, so that the clip
-  /// falls behind instead of skipping frames.
-  bool UpdateImage(double& time, bool waitForFrame, Image& image);
+  /// the first frame, including previous loops. If the frame for this time isn't decoded yet, sets `time`
+  /// back to the end of the latest decoded frame, so that the clip falls behind instead of skipping frames.
+  bool UpdateImage(double& time, Image& image);
+  /// Like `UpdateImage`, but waits until the frame for this time is decoded.
+  bool WaitForImage(double time, Image& image);
   /// Seeks to the first frame, which is due at time 0.
   void Restart();
 
@@ -70,8 +70,11 @@ class ClipDecoder {
   void Run();
   std::unique_ptr<MediaStream> OpenStreams();
   void DecodeUntilClosed(MediaStream& stream);
-  bool DecodeNextFrame(MediaStream& stream, FrameConverter& converter, DecodedFrame& decoded);
+  bool WaitUntilFrameIsNeeded();
+  std::optional<DecodedFrame> DecodeNextFrame(MediaStream& stream, FrameConverter& converter);
   const AVFrame* ReadNextFrame(MediaStream& stream);
+  void CreateTexture(const Image& firstImage);
+  void AddToQueue(std::optional<DecodedFrame> decoded);
   bool PopDueFrames(double time, Image& image);
   Image PopReusableImage();
 
@@ -93,11 +96,13 @@ class ClipDecoder {
   std::vector<Image> reusableImages;
   /// When the latest shown frame ends, as in `DecodedFrame::end`.
   double shownUntil = 0;
-  bool isPrepared = false, hasEnded = false, shouldRestart = false;
+  bool isPrepared = false, hasEnded = false;
+  /// Whether `Restart` was called and the decoder's thread hasn't reacted yet.
+  std::atomic<bool> shouldRestart = false;
 
   // Only used by the decoder's thread: the start of the current loop iteration, and the end of its latest
   // frame.
-  double loopStart = 0, loopEnd = 0;
+  double loopStart = 0, latestFrameEnd = 0;
   /// By how many seconds the encoder has delayed the first video frame. This is subtracted from all
   /// timestamps. 0 if the delay is intentional.
   double encoderDelay = 0;

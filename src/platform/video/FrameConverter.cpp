@@ -25,7 +25,7 @@ FrameConverter::~FrameConverter() {
 }
 
 /// Recreates the converter if the format has changed. Sets `converter` to null if the format isn't supported.
-void FrameConverter::Prepare(const FrameFormat& newFormat) {
+void FrameConverter::SetFormat(const FrameFormat& newFormat) {
   if (format == newFormat) return;
   format = newFormat;
   Av::sws_freeContext(converter);
@@ -34,7 +34,9 @@ void FrameConverter::Prepare(const FrameFormat& newFormat) {
                                  nullptr);
   if (!converter) return;
   const int isSourceFullRange = format.colorRange == AVCOL_RANGE_JPEG;
-  constexpr int isTargetFullRange = 1, Brightness = 0, Contrast = 1 << 16, Saturation = 1 << 16;
+  constexpr int isTargetFullRange = 1;
+  // Keep the colors as they are. These are fixed-point numbers with 16 fractional bits.
+  constexpr int Brightness = 0, Contrast = 1 << 16, Saturation = 1 << 16;
   Av::sws_setColorspaceDetails(converter, Av::sws_getCoefficients(format.colorMatrix), isSourceFullRange,
                                Av::sws_getCoefficients(SWS_CS_DEFAULT), isTargetFullRange, Brightness,
                                Contrast, Saturation);
@@ -42,7 +44,7 @@ void FrameConverter::Prepare(const FrameFormat& newFormat) {
 
 /// Converts a decoded frame to BGRA8. Returns false if its format isn't supported.
 bool FrameConverter::Convert(const AVFrame& frame, Image& image) {
-  Prepare({frame.width, frame.height, frame.format, ColorMatrix(frame), frame.color_range});
+  SetFormat({frame.width, frame.height, frame.format, ColorMatrix(frame), frame.color_range});
   if (!converter) return false;
 
   const auto bytesPerRow = static_cast<std::size_t>(frame.width) * 4;

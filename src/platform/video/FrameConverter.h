@@ -25,7 +25,7 @@ class FrameConverter {
     bool operator==(const FrameFormat&) const = default;
   };
 
-  void Prepare(const FrameFormat& newFormat);
+  void SetFormat(const FrameFormat& newFormat);
   bool ConvertWithPadding(const AVFrame& frame, std::uint8_t* topRow, std::size_t bytesPerRow);
   bool ConvertRows(const AVFrame& frame, std::uint8_t* firstRow, std::ptrdiff_t bytesPerRow);
 

@@ -31,6 +31,16 @@ std::string ErrorText(int code) {
   return text;
 }
 
+/// FFmpeg calls this function repeatedly while it reads a file, and stops reading if the result is 1.
+int IsReadingCanceled(void* isCanceled) {
+  return static_cast<const std::atomic<bool>*>(isCanceled)->load() ? 1 : 0;
+}
+
+int VideoThreadCount() {
+  constexpr int MaxThreads = 4;
+  return std::clamp(static_cast<int>(std::thread::hardware_concurrency()), 1, MaxThreads);
+}
+
 void ConfigureLibraries() {
   // By default, the libraries print many lines for a damaged file.
   Av::av_log_set_level(AV_LOG_QUIET);
@@ -66,29 +76,29 @@ ErrorMessage MediaStream::OpenFile(const std::filesystem::path& path, const std:
 
   file = Av::avformat_alloc_context();
   if (!file) return ErrorText(AVERROR(ENOMEM));
-  // FFmpeg calls this function repeatedly while it reads the file, and stops reading if the result is 1.
-  file->interrupt_callback = {
-      [](void* flag) { return static_cast<const std::atomic<bool>*>(flag)->load() ? 1 : 0; },
-      const_cast<std::atomic<bool>*>(&isCanceled)};
+  file->interrupt_callback = {IsReadingCanceled, const_cast<std::atomic<bool>*>(&isCanceled)};
   AVDictionary* options = nullptr;
   Av::av_dict_set(&options, "protocol_whitelist", "file", 0);
   Av::av_dict_set(&options, "format_whitelist", SupportedContainers, 0);
-  int result = Av::avformat_open_input(&file, ("file:" + path.native()).c_str(), nullptr, &options);
+  const std::string url = "file:" + path.native();
+  const int openResult = Av::avformat_open_input(&file, url.c_str(), nullptr, &options);
   Av::av_dict_free(&options);
-  if (result >= 0) result = Av::avformat_find_stream_info(file, nullptr);
-  return result < 0 ? ErrorText(result) : "";
+  if (openResult < 0) return ErrorText(openResult);
+
+  const int findResult = Av::avformat_find_stream_info(file, nullptr);
+  return findResult < 0 ? ErrorText(findResult) : "";
 }
 
 /// Selects the file's best stream of the given kind and opens its decoder. Returns an error message, or an
 /// empty string on success.
 ErrorMessage MediaStream::OpenDecoder(Kind kind) {
   const bool isVideo = kind == Kind::Video;
+  const AVMediaType mediaType = isVideo ? AVMEDIA_TYPE_VIDEO : AVMEDIA_TYPE_AUDIO;
   const AVCodec* codec = nullptr;
-  streamIndex = Av::av_find_best_stream(file, isVideo ? AVMEDIA_TYPE_VIDEO : AVMEDIA_TYPE_AUDIO,
-                                        /*wanted_stream_nb=*/-1, /*related_stream=*/-1, &codec, /*flags=*/0);
+  streamIndex = Av::av_find_best_stream(file, mediaType, /*wanted_stream_nb=*/-1, /*related_stream=*/-1,
+                                        &codec, /*flags=*/0);
   if (streamIndex < 0 || !codec)
     return isVideo ? "it has no images that can be decoded" : "it has no sound that can be decoded";
-  if (isVideo) DiscardOtherStreams();
 
   decoder = Av::avcodec_alloc_context3(codec);
   packet = Av::av_packet_alloc();
@@ -96,16 +106,15 @@ ErrorMessage MediaStream::OpenDecoder(Kind kind) {
   if (!decoder || !packet || !frame) return ErrorText(AVERROR(ENOMEM));
 
   const AVStream& stream = *file->streams[streamIndex];
-  const AVCodecParameters& parameters = *stream.codecpar;
-  if (isVideo && std::int64_t{parameters.width} * parameters.height > MaxPixels)
-    return "its images are larger than 4096 x 2304";
-  int result = Av::avcodec_parameters_to_context(decoder, &parameters);
+  if (isVideo) {
+    const std::int64_t pixelCount = std::int64_t{stream.codecpar->width} * stream.codecpar->height;
+    if (pixelCount > MaxPixels) return "its images are larger than 4096 x 2304";
+    DiscardOtherStreams();
+    decoder->thread_count = VideoThreadCount();
+  }
   decoder->pkt_timebase = stream.time_base;
   decoder->max_pixels = MaxPixels;
-  constexpr int MaxDecoderThreads = 4;
-  if (isVideo)
-    decoder->thread_count =
-        std::clamp(static_cast<int>(std::thread::hardware_concurrency()), 1, MaxDecoderThreads);
+  int result = Av::avcodec_parameters_to_context(decoder, stream.codecpar);
   if (result >= 0) result = Av::avcodec_open2(decoder, codec, nullptr);
   return result < 0 ? ErrorText(result) : "";
 }
@@ -167,7 +176,7 @@ void MediaStream::ReadFrameTime() {
   const double secondsPerUnit = av_q2d(stream.time_base);
   const std::int64_t timestamp = frame->best_effort_timestamp;
   if (timestamp == AV_NOPTS_VALUE) {
-    time += duration;
+    time += duration;  // the end of the previous frame
   } else {
     time = static_cast<double>(timestamp) * secondsPerUnit - FileStartTime();
   }
@@ -181,17 +190,19 @@ void MediaStream::ReadFrameTime() {
 /// Seeks to a keyframe, if possible one before the given time. Returns false if the file doesn't support
 /// seeking.
 bool MediaStream::Seek(double seconds) {
-  const double unitsPerSecond = 1 / av_q2d(file->streams[streamIndex]->time_base);
-  const std::int64_t timestamp = std::llround((FileStartTime() + seconds) * unitsPerSecond);
   hasFileEnded = hasEnded = false;
   time = duration = 0;
   Av::avcodec_flush_buffers(decoder);
-  const auto seekToKeyframe = [&](std::int64_t latest) {
-    return Av::avformat_seek_file(file, streamIndex, INT64_MIN, timestamp, latest, 0) >= 0;
-  };
-  // If there is no keyframe before this time, use a later one: the first keyframe may come shortly after the
+
+  const double unitsPerSecond = 1 / av_q2d(file->streams[streamIndex]->time_base);
+  const std::int64_t timestamp = std::llround((FileStartTime() + seconds) * unitsPerSecond);
+  constexpr std::int64_t Earliest = INT64_MIN, Latest = INT64_MAX;
+  int result = Av::avformat_seek_file(file, streamIndex, Earliest, timestamp, timestamp, /*flags=*/0);
+  if (result >= 0) return true;
+  // There is no keyframe before this time. Use a later one: the first keyframe may come shortly after the
   // start of the clip.
-  return seekToKeyframe(timestamp) || seekToKeyframe(INT64_MAX);
+  result = Av::avformat_seek_file(file, streamIndex, Earliest, timestamp, Latest, /*flags=*/0);
+  return result >= 0;
 }
 
 }  // namespace Plotvane

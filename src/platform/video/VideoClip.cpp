@@ -38,16 +38,11 @@ void VideoClip::Rewind() {
   if (prepared && decoder->Sound()) decoder->Sound()->JumpTo(0);
 }
 
-/// Advances the clip. Once the decoder has opened the file, takes over its texture and audio.
+/// Advances the clip and shows the video frame for its new time.
 void VideoClip::Update(double seconds) {
   if (!prepared) {
-    if (output.waitsForDecoder) decoder->WaitUntilPrepared();
-    if (!decoder->IsPrepared()) return;
-    prepared = true;
-    if (!Error().empty()) return;
-    texture = decoder->Texture();
-    source.SetClip(decoder->Sound());
-    source.Play();
+    const bool canPlay = FinishLoading();
+    if (!canPlay) return;
   } else if (playing) {
     time += seconds;
   }
@@ -55,9 +50,22 @@ void VideoClip::Update(double seconds) {
   if (playing && decoder->Sound()) decoder->Sound()->SyncTo(time);
 }
 
+/// Gets the texture and the audio from the decoder. Returns false if the decoder hasn't opened the file yet,
+/// or if that has failed.
+bool VideoClip::FinishLoading() {
+  if (output.waitsForDecoder) decoder->WaitUntilPrepared();
+  prepared = decoder->IsPrepared();
+  if (!prepared || !Error().empty()) return false;
+  texture = decoder->Texture();
+  source.SetClip(decoder->Sound());
+  source.Play();
+  return true;
+}
+
 /// Uploads the video frame for the current time to the texture.
 void VideoClip::UpdateTexture() {
-  const bool hasChanged = decoder->UpdateImage(time, output.waitsForDecoder, image);
+  const bool hasChanged =
+      output.waitsForDecoder ? decoder->WaitForImage(time, image) : decoder->UpdateImage(time, image);
   if (!hasChanged) return;
   if (texture) {
     texture->Update(image);

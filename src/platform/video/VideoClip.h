@@ -48,6 +48,7 @@ class VideoClip {
   void Update(double seconds);
 
  private:
+  bool FinishLoading();
   void UpdateTexture();
 
   Output output;

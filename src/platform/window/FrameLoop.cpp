@@ -58,23 +58,22 @@ void FrameLoop::RunTimedFrame(FrameListener& listener) {
   const float intervalSeconds = 1 / options.framesPerSecond;
   const auto interval =
       std::chrono::duration_cast<Time::duration>(std::chrono::duration<float>(intervalSeconds));
-  const Time now = Time::clock::now();
+  const Time startTime = Time::clock::now();
   float seconds = intervalSeconds;
+  Time dueTime = startTime;
   if (lastFrame) {
-    seconds = std::min(std::chrono::duration<float>(now - *lastFrame).count(), MaxFrameSeconds);
-    // If `OnIdle` returned early, this frame starts before it was due: schedule the next one relative to now.
-    nextFrame = std::min(nextFrame, now);
-  } else {
-    nextFrame = now;
+    seconds = std::min(std::chrono::duration<float>(startTime - *lastFrame).count(), MaxFrameSeconds);
+    // The frame may start before it was due, because `OnIdle` can return early.
+    dueTime = std::min(nextFrame, startTime);
   }
-  lastFrame = now;
+  lastFrame = startTime;
 
   listener.OnFrame(seconds);
   window.Present();
 
   // Count from the time at which this frame was due, not from its start: otherwise each late wake-up would
   // delay all following frames. If the frame took longer than the interval, the next one is due immediately.
-  nextFrame = std::max(nextFrame + interval, Time::clock::now());
+  nextFrame = std::max(dueTime + interval, Time::clock::now());
   listener.OnIdle(nextFrame);
 }
 

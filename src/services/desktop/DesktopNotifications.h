@@ -3,6 +3,7 @@
 #include <condition_variable>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <thread>
 #include <vector>
 
@@ -26,6 +27,7 @@ class DesktopNotifications : public Notifications {
   class Connection;
 
   void ProcessNotifications();
+  std::optional<Notification> FindNextNotification() const;
   void Show(const Notification& notification, Connection& desktop);
   void Close(int id, Connection& desktop);
 

@@ -106,6 +106,7 @@ class BoneChannels {
 void ReadTransformFrames(const Json& list, float frameRate, BoneChannels& channels) {
   static const Json noTransform = Json::object();
   std::vector<Frame> frames = ReadFrames(list, frameRate);
+  // The values aren't members of the frame itself, but of its "transform".
   for (Frame& frame : frames) {
     const Json* const transform = Find(*frame.data, "transform");
     frame.data = transform ? transform : &noTransform;
@@ -126,21 +127,41 @@ void ReadSeparateFrames(const Json& timeline, float frameRate, BoneChannels& cha
   channels.AddShear(rotations, [](const Json& data) { return Number(data, "skew"); });
 }
 
-/// The offsets by which a frame moves the vertices of a mesh: x and y of the first vertex, then those of the
-/// second, and so on. Leading and trailing zeros are omitted.
-struct VertexOffsets {
-  /// Number of omitted leading zeros.
-  std::size_t first = 0;
-  std::vector<float> numbers;
+/// Returns the color of a frame. Some files call it "color", others "value". Returns null if the frame has no
+/// color: in format 5.0, a frame may change only the display.
+const Json* FindColor(const Json& frame) {
+  const Json* const color = Find(frame, "color");
+  return color ? color : Find(frame, "value");
+}
 
-  float At(std::size_t index) const { return index >= first && index < End() ? numbers[index - first] : 0; }
-  std::size_t End() const { return first + numbers.size(); }
+/// The offsets by which a frame moves the vertices of a mesh.
+class VertexOffsets {
+ public:
+  /// `numbers`: x and y of the first vertex, then those of the second, and so on. Leading and trailing zeros
+  /// are omitted. `omittedCount`: the number of omitted leading zeros.
+  VertexOffsets(std::vector<float> numbers, std::size_t omittedCount)
+      : numbers(std::move(numbers)), omittedCount(omittedCount) {}
+
+  // The range of vertices that move
+  std::size_t FirstVertex() const { return omittedCount / 2; }
+  std::size_t EndVertex() const { return (omittedCount + numbers.size() + 1) / 2; }
+
+  Vec2 At(std::size_t vertex) const { return {NumberAt(2 * vertex), NumberAt(2 * vertex + 1)}; }
+
+ private:
+  float NumberAt(std::size_t index) const {
+    const bool isOmitted = index < omittedCount || index >= omittedCount + numbers.size();
+    return isOmitted ? 0 : numbers[index - omittedCount];
+  }
+
+  std::vector<float> numbers;
+  std::size_t omittedCount;
 };
 
 VertexOffsets ReadVertexOffsets(const Json& frame) {
-  const int first = Integer(frame, "offset");
-  Expect(first >= 0, "a mesh deformation has a negative offset");
-  return {static_cast<std::size_t>(first), Numbers(frame, "vertices")};
+  const int omittedCount = Integer(frame, "offset");
+  Expect(omittedCount >= 0, "a mesh deformation has a negative offset");
+  return {Numbers(frame, "vertices"), static_cast<std::size_t>(omittedCount)};
 }
 
 /// Creates the keys that deform a mesh.
@@ -158,6 +179,19 @@ class DeformKeyWriter {
     }
   }
 
+  /// Creates the keys of a timeline.
+  std::vector<DeformKey> MakeKeys(const std::vector<Frame>& frames) const {
+    const std::vector<VertexOffsets> offsets = ReadValues(frames, ReadVertexOffsets);
+    std::vector<DeformKey> keys;
+    for (std::size_t i = 0; i < frames.size(); ++i) {
+      // After the last frame, the mesh keeps its shape.
+      const std::size_t next = std::min(i + 1, frames.size() - 1);
+      AddKeys(frames[i], offsets[i], offsets[next], keys);
+    }
+    return keys;
+  }
+
+ private:
   /// Adds the keys of a frame: one for each segment of its easing curve, or a single key if it has no curve.
   void AddKeys(const Frame& frame, const VertexOffsets& offsets, const VertexOffsets& nextOffsets,
                std::vector<DeformKey>& keys) const {
@@ -171,7 +205,6 @@ class DeformKeyWriter {
     }
   }
 
- private:
   /// Converts the values of an easing curve segment from the range between `start` and `end` to the range
   /// from 0 to 1, which deform keys use.
   static Key Rescale(Key key, float start, float end) {
@@ -187,21 +220,20 @@ class DeformKeyWriter {
   /// `to`.
   void SetOffsets(DeformKey& key, const VertexOffsets& from, const VertexOffsets& to, float fraction) const {
     // Only store offsets for the range of vertices that move.
-    std::size_t firstNumber = from.first, endNumber = from.End();
+    std::size_t firstVertex = from.FirstVertex(), endVertex = from.EndVertex();
     if (fraction > 0) {
-      firstNumber = std::min(firstNumber, to.first);
-      endNumber = std::max(endNumber, to.End());
+      firstVertex = std::min(firstVertex, to.FirstVertex());
+      endVertex = std::max(endVertex, to.EndVertex());
     }
-    const std::size_t firstVertex = firstNumber / 2;
-    const std::size_t endVertex = std::min((endNumber + 1) / 2, shape.PointCount());
+    endVertex = std::min(endVertex, shape.PointCount());
     limit.Add(firstInfluences[endVertex]);
     if (firstVertex >= endVertex) return;
 
     key.first = firstInfluences[firstVertex];
     for (std::size_t vertex = firstVertex; vertex < endVertex; ++vertex) {
-      const std::size_t x = 2 * vertex, y = x + 1;
-      const Vec2 offset{std::lerp(from.At(x), to.At(x), fraction),
-                        -std::lerp(from.At(y), to.At(y), fraction)};
+      const Vec2 start = from.At(vertex), end = to.At(vertex);
+      // y points down in the file, but up in the model.
+      const Vec2 offset{std::lerp(start.x, end.x, fraction), -std::lerp(start.y, end.y, fraction)};
       for (std::size_t i = firstInfluences[vertex]; i < firstInfluences[vertex + 1]; ++i)
         key.offsets.push_back(TransformDirection(toBones.at(shape.influences[i].bone), offset));
     }
@@ -213,6 +245,21 @@ class DeformKeyWriter {
   /// Index of each vertex's first influence in `Shape::influences`; at the end, the number of influences.
   std::vector<std::size_t> firstInfluences;
 };
+
+/// Reads which slots move to another position in the draw order. "zOrder" has two numbers for each of them:
+/// the index of the slot, and the number of positions by which it moves to the front.
+///
+/// Example: [3, 1, 6, -2] moves slot 3 forward by one position, and slot 6 back by two.
+std::vector<std::pair<int, int>> ReadSlotMoves(const Json& frame) {
+  const std::vector<float> numbers = Numbers(frame, "zOrder");
+  std::vector<std::pair<int, int>> moves;
+  for (std::size_t i = 0; i + 1 < numbers.size(); i += 2) {
+    const float slot = numbers[i], distance = numbers[i + 1];
+    Expect(std::abs(slot) < 1e6F && std::abs(distance) < 1e6F, "a draw order has too large numbers");
+    moves.emplace_back(static_cast<int>(slot), static_cast<int>(distance));
+  }
+  return moves;
+}
 
 }  // namespace
 
@@ -252,6 +299,8 @@ void ArmatureReader::ReadSlotFrames(const Json& source, Animation& animation,
   }
 }
 
+// Reads which displays a slot shows during the animation. If there is only one, adds it to `constantDisplays`
+// instead of creating a channel, so that `Armature::SetDisplay` can override it.
 void ArmatureReader::ReadDisplayFrames(const Json& list, const char* member, int slot, Animation& animation,
                                        std::vector<SlotDisplay>& constantDisplays) {
   const std::vector<Frame> frames = ReadFrames(list, frameRate);
@@ -262,9 +311,10 @@ void ArmatureReader::ReadDisplayFrames(const Json& list, const char* member, int
     const bool isValid = display >= 0 && display < displayCount;
     return isValid ? display : -1;
   });
-  const bool isConstant = std::ranges::count(displays, displays[0]) == std::ssize(displays);
+  const bool isConstant =
+      std::ranges::all_of(displays, [&](int display) { return display == displays.front(); });
   if (isConstant) {
-    constantDisplays.push_back({slot, displays[0]});
+    constantDisplays.push_back({slot, displays.front()});
     return;
   }
   AttachmentChannel& channel = animation.attachments.emplace_back();
@@ -274,18 +324,13 @@ void ArmatureReader::ReadDisplayFrames(const Json& list, const char* member, int
 
 void ArmatureReader::ReadColorFrames(const Json& list, int slot, Animation& animation) {
   const std::vector<Frame> frames = ReadFrames(list, frameRate);
-  // Files of format 5.5 call the color either "color" or "value".
-  const auto findColor = [](const Frame& frame) {
-    const Json* const color = Find(*frame.data, "color");
-    return color ? color : Find(*frame.data, "value");
-  };
-  // In format 5.0, a frame may change only the display and have no color.
-  if (std::ranges::none_of(frames, findColor)) return;
-  std::vector<SlotPose> colors;
-  for (const Frame& frame : frames) {
-    const Json* const color = findColor(frame);
-    colors.push_back(color ? ReadColor(*color) : SlotPose());
-  }
+  const bool hasColors =
+      std::ranges::any_of(frames, [](const Frame& frame) { return FindColor(*frame.data) != nullptr; });
+  if (!hasColors) return;
+  const std::vector<SlotPose> colors = ReadValues(frames, [](const Json& data) {
+    const Json* const color = FindColor(data);
+    return color ? ReadColor(*color) : SlotPose();
+  });
   for (const auto member : {&SlotPose::r, &SlotPose::g, &SlotPose::b, &SlotPose::a, &SlotPose::darkR,
                             &SlotPose::darkG, &SlotPose::darkB}) {
     AddChannel(animation.slots, slot, member, model.slots[slot].setup, frames, colors);
@@ -308,27 +353,22 @@ void ArmatureReader::ReadIkFrames(const Json& source, Animation& animation) {
   }
 }
 
+// Reads the timelines that deform meshes by moving their vertices. Example:
+//
+//   {"slot": "body", "name": "coat", "frame": [{"duration": 10, "offset": 2, "vertices": [5, 3]}, ...]}
+//
+// The first frame moves the second vertex of the mesh "coat" by 5 to the right and 3 down. "vertices" lists x
+// and y of each vertex, without the zeros at its start and end. "offset" is the number of zeros that are
+// missing at the start.
 void ArmatureReader::ReadDeformFrames(const Json& source, Animation& animation) {
   for (const Json& timeline : List(source, "ffd")) {
     const std::vector<Frame> frames = ReadFrames(List(timeline, "frame"), frameRate);
     const int slot = FindIndex(Text(timeline, "slot"), slotIndices);
     if (slot < 0 || frames.empty()) continue;
-    const std::string name = Text(timeline, "name");
-    const std::vector<Display>& displays = armature->displays[slot];
-    const auto display = std::ranges::find_if(
-        displays, [&](const Display& candidate) { return candidate.mesh && candidate.name == name; });
-    if (display == displays.end()) continue;
-
-    const Attachment& mesh = *display->mesh;
-    const DeformKeyWriter writer(*mesh.shape, meshToBones[mesh.deformId], dataLimit);
-    const std::vector<VertexOffsets> offsets = ReadValues(frames, ReadVertexOffsets);
-    DeformChannel& channel = animation.deforms.emplace_back();
-    channel.slot = slot;
-    channel.deformId = mesh.deformId;
-    for (std::size_t i = 0; i < frames.size(); ++i) {
-      const std::size_t next = std::min(i + 1, frames.size() - 1);
-      writer.AddKeys(frames[i], offsets[i], offsets[next], channel.keys);
-    }
+    const Attachment* const mesh = FindMesh(armature->displays[slot], Text(timeline, "name"));
+    if (!mesh) continue;
+    const DeformKeyWriter writer(*mesh->shape, meshToBones[mesh->deformId], dataLimit);
+    animation.deforms.push_back({slot, mesh->deformId, writer.MakeKeys(frames)});
   }
 }
 
@@ -338,14 +378,7 @@ void ArmatureReader::ReadDrawOrders(const Json& source, Animation& animation) {
   for (const Frame& frame : ReadFrames(List(*timeline, "frame"), frameRate)) {
     DrawOrder& order = animation.drawOrders.emplace_back();
     order.time = frame.time;
-    // The list has two numbers for each moved slot: its index, and the number of positions by which it moves.
-    const std::vector<float> numbers = Numbers(*frame.data, "zOrder");
-    std::vector<std::pair<int, int>> moves;
-    for (std::size_t i = 0; i + 1 < numbers.size(); i += 2) {
-      const float slot = numbers[i], distance = numbers[i + 1];
-      Expect(std::abs(slot) < 1e6F && std::abs(distance) < 1e6F, "a draw order has too large numbers");
-      moves.emplace_back(static_cast<int>(slot), static_cast<int>(distance));
-    }
+    const std::vector<std::pair<int, int>> moves = ReadSlotMoves(*frame.data);
     // Without moves, leave `order.slots` empty: it then stands for the original order.
     if (moves.empty()) continue;
     dataLimit.Add(model.slots.size());

@@ -30,6 +30,19 @@ struct Armature::AppliedSkin {
     SlotAttachments attachments;
   };
 
+  /// Returns copies of a slot's attachments that are attached to the bones of this armature. `slotBone`: the
+  /// bone of the slot in this armature.
+  SlotAttachments Retarget(const std::vector<AttachmentPtr>& originals, const Retargeter& retargeter,
+                           int slotBone) {
+    SlotAttachments copies;
+    for (const AttachmentPtr& original : originals) {
+      const AttachmentPtr copy = original ? retargeter.Retarget(*original, slotBone) : nullptr;
+      attachments.push_back(copy);
+      copies.push_back(copy.get());
+    }
+    return copies;
+  }
+
   DataPtr source;
   std::vector<ReplacedSlot> replacedSlots;
   /// Keeps the attachments in `replacedSlots` alive.
@@ -49,40 +62,48 @@ Armature::Armature(DataPtr newData, ModelPtr newModel)
 
 Armature::~Armature() = default;
 
-// A display can be an armature itself, such as a character's face. In `attachments`, a placeholder represents
-// each of these nested armatures.
+// Some displays aren't images, but armatures with their own animations, such as a character's face. Creates
+// these armatures. `attachments` has an element for each display: those of the armatures become placeholders.
 void Armature::AddNestedArmatures(const AppliedSkin* skin, const DataPtr& source,
                                   const std::vector<Display>& slotDisplays, SlotAttachments& attachments) {
   for (std::size_t i = 0; i < slotDisplays.size(); ++i) {
-    const Display& display = slotDisplays[i];
-    if (display.kind != Display::Kind::Armature) continue;
-    const ModelPtr nestedModel = source->File().Find(display.source);
-    if (!nestedModel) continue;
-    nestedArmatures.push_back(std::make_unique<NestedArmature>(skin, source, nestedModel, display.toBone));
-    NestedArmature& nested = *nestedArmatures.back();
-    attachments[i] = &nested.placeholder;
-    if (nestedModel->defaultAnimation) nested.armature.Play(*nestedModel->defaultAnimation);
+    if (slotDisplays[i].kind != Display::Kind::Armature) continue;
+    const NestedArmature* const nested = CreateNestedArmature(skin, source, slotDisplays[i]);
+    if (nested) attachments[i] = &nested->placeholder;
   }
+}
+
+Armature::NestedArmature* Armature::CreateNestedArmature(const AppliedSkin* skin, const DataPtr& source,
+                                                         const Display& display) {
+  const ModelPtr nestedModel = source->File().Find(display.source);
+  if (!nestedModel) return nullptr;
+  nestedArmatures.push_back(std::make_unique<NestedArmature>(skin, source, nestedModel, display.toBone));
+  NestedArmature& nested = *nestedArmatures.back();
+  if (nestedModel->defaultAnimation) nested.armature.Play(*nestedModel->defaultAnimation);
+  return &nested;
 }
 
 // --- Animations
 
-// Plays an animation from its start. The previous animation may have switched displays, so first all slots
-// are reset to the setup pose, except those that were set by `SetDisplay`.
+// Plays an animation from its start.
 void Armature::Start(const Animation& newAnimation, int newPlayCount) {
   animation = &newAnimation;
   playCount = newPlayCount;
   time = completedPlays = 0;
   isPlaying = true;
   hasChanged = true;
+  ResetDisplays();
+}
 
-  const auto setDisplay = [&](std::size_t slot, int display) {
-    if (!slots[slot].isSetByCaller) slots[slot].display = display;
-  };
-  for (std::size_t slot = 0; slot < slots.size(); ++slot) setDisplay(slot, model->setupDisplays[slot]);
-  // Then select the displays that the new animation shows for its whole duration.
+void Armature::ResetDisplays() {
+  std::vector<int> displays = model->setupDisplays;
+  // Some displays differ from the setup pose during the whole animation.
   const auto animationIndex = animation - model->skeleton->animations.data();
-  for (const auto& [slot, display] : model->constantDisplays[animationIndex]) setDisplay(slot, display);
+  for (const auto& [slot, display] : model->constantDisplays[animationIndex]) displays[slot] = display;
+
+  for (std::size_t slot = 0; slot < slots.size(); ++slot) {
+    if (!slots[slot].isSetByCaller) slots[slot].display = displays[slot];
+  }
 }
 
 // Nested armatures play their own animations, which can't seek. They are only advanced by the difference if
@@ -154,8 +175,8 @@ void Armature::ReplaceSkin(const DataPtr& source) {
   hasChanged = true;
 }
 
-// Creates a skin from the images of another file. Its slots are matched with those of this armature by name,
-// and its meshes are attached to this armature's bones.
+// Creates a skin from the images of another file. They replace the images of the slots with the same names,
+// and are attached to the bones of this armature.
 const Armature::AppliedSkin& Armature::CreateSkin(const DataPtr& source) {
   AppliedSkin& skin = *skins.emplace_back(std::make_unique<AppliedSkin>());
   skin.source = source;
@@ -166,12 +187,7 @@ const Armature::AppliedSkin& Armature::CreateSkin(const DataPtr& source) {
     const int slot = model->skeleton->FindSlot(sourceArmature.skeleton->slots[i].name);
     if (slot < 0 || sourceAttachments[i].empty()) continue;
     const int bone = model->skeleton->slots[slot].bone;
-
-    SlotAttachments attachments;
-    for (const AttachmentPtr& attachment : sourceAttachments[i]) {
-      if (attachment) skin.attachments.push_back(retargeter.Retarget(*attachment, bone));
-      attachments.push_back(attachment ? skin.attachments.back().get() : nullptr);
-    }
+    SlotAttachments attachments = skin.Retarget(sourceAttachments[i], retargeter, bone);
     AddNestedArmatures(&skin, source, sourceArmature.displays[i], attachments);
     // Animations of this armature can select any of its own displays, even if the skin has fewer.
     const std::size_t ownDisplayCount = model->displays[slot].size();
@@ -247,9 +263,8 @@ void Armature::UpdateNestedArmatures() {
 void Armature::AddToMesh(SkeletonMesh& mesh, const Affine& transform, const Color& tint) const {
   if (nestedArmatures.empty()) return mesh.Add(skeleton, transform, tint);
   // Add the slots one by one, so that nested armatures are drawn at their slot's position in the draw order.
-  const std::vector<std::uint16_t>* const drawOrder = skeleton.pose.drawOrder;
   for (std::size_t i = 0; i < slots.size(); ++i) {
-    const int slot = drawOrder ? (*drawOrder)[i] : static_cast<int>(i);
+    const int slot = skeleton.pose.SlotInDrawOrder(i);
     const SlotPose& pose = skeleton.pose.slots[slot];
     const NestedArmature* const nested = FindNestedArmature(pose.attachment);
     if (!nested) {

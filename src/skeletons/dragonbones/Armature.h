@@ -65,6 +65,9 @@ class Armature {
   using SlotAttachments = std::vector<const Attachment*>;
 
   void Start(const Animation& newAnimation, int newPlayCount);
+  /// Selects the displays that the slots show at the start of the current animation. Slots that were set by
+  /// `SetDisplay` keep their displays.
+  void ResetDisplays();
 
   /// Returns the attachment of the slot's selected display, which the slot shows unless the animation
   /// switches it. May be null.
@@ -76,6 +79,9 @@ class Armature {
   /// `skin`: null for the armature's own displays.
   void AddNestedArmatures(const AppliedSkin* skin, const DataPtr& source,
                           const std::vector<Display>& slotDisplays, SlotAttachments& attachments);
+  /// Creates the armature that a display refers to. Returns null if the file doesn't contain it.
+  NestedArmature* CreateNestedArmature(const AppliedSkin* skin, const DataPtr& source,
+                                       const Display& display);
 
   const AppliedSkin& CreateSkin(const DataPtr& source);
   /// Deletes skins that are no longer used by any slot.

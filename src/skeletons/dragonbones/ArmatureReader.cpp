@@ -144,6 +144,13 @@ int FindIndex(const std::string& name, const IndexByName& indices) {
   return found == indices.end() ? -1 : found->second;
 }
 
+const Attachment* FindMesh(const std::vector<Display>& displays, std::string_view name) {
+  for (const Display& display : displays) {
+    if (display.mesh && display.name == name) return display.mesh.get();
+  }
+  return nullptr;
+}
+
 SlotPose ReadColor(const Json& color) {
   const auto factor = [&](const char* name) { return Number(color, name, 100) / 100; };
   const auto offset = [&](const char* name) { return Number(color, name) / 255; };
@@ -235,7 +242,8 @@ void ArmatureReader::ReadSlots() {
   }
 }
 
-// With "chain", the constraint also rotates the bone's parent (two-bone IK).
+// Reads the constraints for inverse kinematics. Each rotates a bone towards a target. If "chain" is set, it
+// also rotates the bone's parent (two-bone IK).
 void ArmatureReader::ReadIkConstraints() {
   for (const Json& source : List(data, "ik")) {
     Constraint& constraint = model.constraints.emplace_back();
@@ -291,24 +299,25 @@ void ArmatureReader::SetMesh(Display& display, int slot, const AttachmentPtr& me
   model.skins[0].entries.push_back({slot, static_cast<int>(index), mesh});
 }
 
-// Reads the vertices, texture coordinates and triangles of a mesh. If it is weighted, several bones move each
-// vertex; otherwise it moves with the bone of its slot.
+// Reads a mesh: its vertices, texture coordinates and triangles. In a weighted mesh, several bones can move
+// each vertex. Any other mesh moves with the bone of its slot.
 AttachmentPtr ArmatureReader::ReadMesh(const Json& source, int slot, const Display& display) {
   std::vector<Vec2> vertices = ReadPoints(source, "vertices"), uvs = ReadPoints(source, "uvs");
   Expect(uvs.size() == vertices.size(), "a mesh has vertices without texture coordinates");
-  // From y down to y up.
+  // y points down in the file, but up in the model.
   for (Vec2& vertex : vertices) vertex.y = -vertex.y;
   for (Vec2& uv : uvs) uv.y = 1 - uv.y;
 
   const auto shape = std::make_shared<Shape>();
   shape->triangles = ReadTriangles(source, vertices.size());
+  std::map<int, Affine> toBones;
   const bool isWeighted = !List(source, "weights").empty();
   if (isWeighted) {
-    const std::map<int, Affine>& toBones = meshToBones.emplace_back(ReadBindPose(source));
+    toBones = ReadBindPose(source);
     ReadWeights(source, vertices, toBones, *shape);
   } else {
     const int bone = model.slots[slot].bone;
-    meshToBones.push_back({{bone, display.toBone}});
+    toBones = {{bone, display.toBone}};
     for (const Vec2 vertex : vertices)
       shape->influences.push_back({.bone = bone, .position = display.toBone.Apply(vertex)});
   }
@@ -316,16 +325,25 @@ AttachmentPtr ArmatureReader::ReadMesh(const Json& source, int slot, const Displ
   const auto mesh = std::make_shared<Attachment>();
   mesh->name = display.name;
   mesh->shape = shape;
-  // Animations that deform the mesh find its transforms in `meshToBones` by this index.
-  mesh->deformId = static_cast<int>(meshToBones.size()) - 1;
+  mesh->deformId = AddDeformId(std::move(toBones));
   mesh->uvs = std::move(uvs);
   return mesh;
 }
 
-// The bind pose consists of the transforms from mesh space and from each bone's space to armature space, at
-// the time when the mesh was attached to the bones.
+int ArmatureReader::AddDeformId(std::map<int, Affine> toBones) {
+  meshToBones.push_back(std::move(toBones));
+  return static_cast<int>(meshToBones.size()) - 1;
+}
+
+// Reads where the mesh and its bones were when the mesh was attached to them. Returns the transform from mesh
+// space to the space of each bone. Format:
+//
+//   "slotPose": [a, b, c, d, x, y]
+//   "bonePose": [bone, a, b, c, d, x, y, bone, a, b, c, d, x, y, ...]
+//
+// The first matrix converts from mesh space to armature space. The others convert from the space of a bone to
+// armature space, and follow the index of the bone.
 std::map<int, Affine> ArmatureReader::ReadBindPose(const Json& source) const {
-  // "bonePose" has the index and the matrix of one bone after another.
   constexpr std::size_t BonePoseSize = 1 + MatrixSize;
   const std::vector<float> slotPose = Numbers(source, "slotPose"), bonePoses = Numbers(source, "bonePose");
   const bool isComplete = slotPose.size() == MatrixSize && bonePoses.size() % BonePoseSize == 0;
@@ -334,16 +352,21 @@ std::map<int, Affine> ArmatureReader::ReadBindPose(const Json& source) const {
   const Affine meshToArmature = ReadMatrix(slotPose, 0);
   std::map<int, Affine> toBones;
   for (std::size_t i = 0; i < bonePoses.size(); i += BonePoseSize) {
-    const std::optional<Affine> armatureToBone = ReadMatrix(bonePoses, i + 1).Inverse();
+    const Affine boneToArmature = ReadMatrix(bonePoses, i + 1);
+    const std::optional<Affine> armatureToBone = boneToArmature.Inverse();
     Expect(armatureToBone.has_value(), "a mesh is bound to a bone with scale 0");
     toBones[ToModelBone(bonePoses[i])] = *armatureToBone * meshToArmature;
   }
   return toBones;
 }
 
+// Reads which bones move each vertex. "weights" has the number of bones of the first vertex, the index and
+// the weight of each of them, and then the same for the other vertices.
+//
+// Example: [2, 5, 0.75, 6, 0.25, 1, 5, 1]. Two bones move the first vertex: bone 5 with a weight of 0.75 and
+// bone 6 with 0.25. Only bone 5 moves the second vertex.
 void ArmatureReader::ReadWeights(const Json& source, const std::vector<Vec2>& vertices,
                                  const std::map<int, Affine>& toBones, Shape& shape) const {
-  // For each vertex, "weights" has the number of bones, and then the index and the weight of each bone.
   const std::vector<float> numbers = Numbers(source, "weights");
   NumberReader weights(numbers);
   for (const Vec2 vertex : vertices) {
@@ -360,24 +383,23 @@ void ArmatureReader::ReadWeights(const Json& source, const std::vector<Vec2>& ve
   }
 }
 
-// A linked mesh ("share") reuses the vertices of another mesh with a different image.
+// Reads the linked meshes of a slot. A linked mesh has the same vertices as another mesh, but a different
+// image. "share" is the name of the other mesh.
 void ArmatureReader::ReadLinkedMeshes(const Json& sources, int slot) {
   std::vector<Display>& displays = armature->displays[slot];
   for (std::size_t i = 0; i < displays.size(); ++i) {
-    const bool isLinkedMesh = Text(sources[i], "type") == "mesh" && Find(sources[i], "share");
+    const Json& source = sources[i];
+    const bool isLinkedMesh = Text(source, "type") == "mesh" && Find(source, "share");
     if (!isLinkedMesh) continue;
-    const std::string originalName = Text(sources[i], "share");
-    const auto original = std::ranges::find_if(
-        displays, [&](const Display& display) { return display.mesh && display.name == originalName; });
-    Expect(original != displays.end(), "unknown mesh \"" + originalName + "\"");
+    const std::string originalName = Text(source, "share");
+    const Attachment* const original = FindMesh(displays, originalName);
+    Expect(original != nullptr, "unknown mesh \"" + originalName + "\"");
 
-    const auto mesh = std::make_shared<Attachment>(*original->mesh);
+    const auto mesh = std::make_shared<Attachment>(*original);
     mesh->name = displays[i].name;
-    const bool sharesDeformation = Flag(sources[i], "inheritDeform", true);
-    if (!sharesDeformation) {
-      mesh->deformId = static_cast<int>(meshToBones.size());
-      meshToBones.push_back(meshToBones[original->mesh->deformId]);
-    }
+    // With the id of the original, animations that deform the original also deform this mesh.
+    const bool sharesDeformation = Flag(source, "inheritDeform", true);
+    if (!sharesDeformation) mesh->deformId = AddDeformId(meshToBones[original->deformId]);
     SetMesh(displays[i], slot, mesh);
   }
 }

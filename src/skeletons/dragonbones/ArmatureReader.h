@@ -14,6 +14,9 @@ using IndexByName = std::map<std::string, int, std::less<>>;
 /// Finds the index of a name. Returns -1 if the name is unknown.
 int FindIndex(const std::string& name, const IndexByName& indices);
 
+/// Returns the mesh of the display with this name, or null if there is none.
+const Attachment* FindMesh(const std::vector<Display>& displays, std::string_view name);
+
 /// Reads a color transform, which has a factor and an offset for each channel. The offset also brightens
 /// black.
 SlotPose ReadColor(const Json& color);
@@ -57,6 +60,9 @@ class ArmatureReader {
   void ReadDisplays();
   void ReadDisplay(const Json& source, int slot);
   AttachmentPtr ReadMesh(const Json& source, int slot, const Display& display);
+  /// Returns a new id for a mesh that animations can deform. `toBones`: the transforms from mesh space to the
+  /// spaces of the bones that move the mesh.
+  int AddDeformId(std::map<int, Affine> toBones);
   /// Reads the bind pose of a weighted mesh. Returns the transform from mesh space to the space of each bone.
   std::map<int, Affine> ReadBindPose(const Json& source) const;
   void ReadWeights(const Json& source, const std::vector<Vec2>& vertices,

@@ -11,7 +11,25 @@
 namespace Plotvane::Skeletons::Dragonbones {
 namespace {
 
-constexpr std::string_view SkeletonSuffix = "_ske.json", AtlasSuffix = "_tex.json";
+/// Returns the path of the atlas that belongs to a skeleton, such as "hero_tex.json" for "hero_ske.json".
+/// Returns an empty string if the skeleton's name has a different form.
+std::string DefaultAtlasPath(const std::string& skeletonPath) {
+  const std::size_t suffix = skeletonPath.rfind("_ske.json");
+  if (suffix == std::string::npos) return {};
+  return skeletonPath.substr(0, suffix) + "_tex.json";
+}
+
+/// Returns the folder of a file, with a slash at its end. Returns an empty string if the path has no folder.
+std::string FolderOf(std::string path) {
+  // Some tools write the full path on the author's disk. The resource path is the part after "Resources/".
+  const std::size_t resources = path.rfind("Resources");
+  const bool isFullPath = resources != std::string::npos && resources > 0;
+  if (isFullPath) path.erase(0, resources + std::string_view("Resources/").size());
+
+  const std::size_t slash = path.rfind('/');
+  const bool hasFolder = slash != std::string::npos && slash > 0;
+  return hasFolder ? path.substr(0, slash + 1) : "";
+}
 
 /// Gets a parsed file from the cache, or loads and parses it on a worker thread. `onDone` receives null if
 /// the file is missing or invalid. The cache must exist until `onDone` is called.
@@ -124,29 +142,20 @@ class CharacterLoad : public std::enable_shared_from_this<CharacterLoad> {
 }  // namespace
 
 std::shared_ptr<ParsedFiles> ParsedFileCache::GetFiles(const ResourceProvider& provider) {
-  const std::shared_ptr<const void> previousOrigin = std::exchange(origin, provider.Origin());
-  const bool isSameOrigin = origin && origin == previousOrigin;
+  const std::shared_ptr<const void> newOrigin = provider.Origin();
+  const bool isSameOrigin = newOrigin && newOrigin == origin;
   if (!files || !isSameOrigin) files = std::make_shared<ParsedFiles>();
+  origin = newOrigin;
   return files;
 }
 
 // Returns the path of an atlas's image: in the folder of the atlas, with the extension ".png".
 std::string DragonbonesLoader::ImagePath(const std::string& atlasPath, const std::string& imageName) {
-  const auto isFoundAfterStart = [](std::size_t position) {
-    return position != std::string::npos && position > 0;
-  };
-  std::string folder = atlasPath;
-  // Some tools write the full path on the author's disk. The resource path is the part after "Resources/".
-  const std::size_t resources = folder.rfind("Resources");
-  if (isFoundAfterStart(resources)) folder.erase(0, resources + std::string_view("Resources/").size());
-  const std::size_t slash = folder.rfind('/');
-  folder.erase(isFoundAfterStart(slash) ? slash + 1 : 0);
-
-  std::string path = folder + imageName;
-  // Replace the extension by ".png". If the image name has no extension, this cuts off the path at the last
-  // dot in a folder's name.
-  const std::size_t extension = path.rfind('.');
-  if (isFoundAfterStart(extension)) path.erase(extension);
+  std::string path = FolderOf(atlasPath) + imageName;
+  // Everything after the last dot counts as the extension, even if the dot is in the name of a folder.
+  const std::size_t dot = path.rfind('.');
+  const bool hasExtension = dot != std::string::npos && dot > 0;
+  if (hasExtension) path.erase(dot);
   return path + ".png";
 }
 
@@ -156,27 +165,29 @@ KeyParts DragonbonesLoader::Key(const std::string& path, const std::vector<std::
   return key;
 }
 
-// `keyParts`: the path of the skeleton, then those of its atlases. Without atlas paths, derives one from the
-// path of the skeleton.
+// `keyParts`: the path of the skeleton, then those of its atlases. Without atlas paths, uses the atlas with
+// the same name as the skeleton.
 void DragonbonesLoader::Load(const KeyParts& keyParts, std::function<void()> onLoaded) {
-  const std::string path = keyParts.empty() ? "" : keyParts[0];
+  const std::string skeletonPath = keyParts.empty() ? "" : keyParts[0];
   const bool hasAtlasPaths = keyParts.size() > 1 && !keyParts[1].empty();
   std::vector<std::string> atlasPaths;
   if (hasAtlasPaths) {
     atlasPaths.assign(keyParts.begin() + 1, keyParts.end());
   } else {
-    const std::size_t suffix = path.rfind(SkeletonSuffix);
-    if (suffix == std::string::npos) return onLoaded();
-    atlasPaths.push_back(path.substr(0, suffix) + std::string(AtlasSuffix));
+    const std::string atlasPath = DefaultAtlasPath(skeletonPath);
+    if (atlasPath.empty()) return onLoaded();
+    atlasPaths.push_back(atlasPath);
   }
 
-  const auto onDone = IfAlive([this, onLoaded = std::move(onLoaded)](auto data) {
-    value = std::move(data);
+  const auto onDone = IfAlive([this, onLoaded = std::move(onLoaded)](auto character) {
+    value = std::move(character);
     onLoaded();
   });
+  // Atlases that are listed in the key contain the full paths of their images.
+  const bool hasImagePaths = hasAtlasPaths;
   const auto load = std::make_shared<CharacterLoad>(media, cache->GetFiles(media.provider),
-                                                    std::move(atlasPaths), hasAtlasPaths, onDone);
-  load->Start(path);
+                                                    std::move(atlasPaths), hasImagePaths, onDone);
+  load->Start(skeletonPath);
 }
 
 }  // namespace Plotvane::Skeletons::Dragonbones

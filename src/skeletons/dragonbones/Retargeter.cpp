@@ -4,35 +4,37 @@
 
 namespace Plotvane::Skeletons::Dragonbones {
 
-// Finds a replacement in `to` for each bone of `from`: the bone with the same name, or else the replacement
-// of its parent.
 Retargeter::Retargeter(const Model& from, const Model& to) {
-  for (const Bone& bone : from.bones) {
-    const int matchingBone = to.FindBone(bone.name);
-    if (matchingBone >= 0) {
-      replacements.push_back({matchingBone, {}});
-      continue;
-    }
-    const Replacement parent = bone.parent < 0 ? Replacement() : replacements[bone.parent];
-    // Without a matching bone, use the parent's replacement, and keep the bone's position relative to its
-    // parent.
-    const Affine toParent = ComputeTransform(bone, {}, bone.setup);
-    replacements.push_back({parent.bone, parent.toBone * toParent});
-  }
+  for (const Bone& bone : from.bones) replacements.push_back(FindReplacement(bone, to));
 }
 
+// A bone is replaced by the bone of the new skeleton with the same name. If there is none, it is replaced by
+// the same bone as its parent, and keeps its position relative to the parent.
+Retargeter::Replacement Retargeter::FindReplacement(const Bone& bone, const Model& to) const {
+  const int matchingBone = to.FindBone(bone.name);
+  if (matchingBone >= 0) return {.bone = matchingBone};
+  const Affine toParent = ComputeTransform(bone, /*parent=*/{}, bone.setup);
+  // A root bone is replaced by the root bone of the new skeleton, which is its first bone.
+  const bool isRoot = bone.parent < 0;
+  if (isRoot) return {.bone = 0, .toBone = toParent};
+  const Replacement& parent = replacements[bone.parent];
+  return {.bone = parent.bone, .toBone = parent.toBone * toParent};
+}
+
+// Attaches a copy of the attachment to the bones of the new skeleton.
 AttachmentPtr Retargeter::Retarget(const Attachment& attachment, int slotBone) const {
   const auto shape = std::make_shared<Shape>(*attachment.shape);
   const bool isWeighted = !shape->influenceCounts.empty();
-  for (Influence& influence : shape->influences) {
-    if (isWeighted) {
+  if (isWeighted) {
+    for (Influence& influence : shape->influences) {
       const Replacement& replacement = replacements[influence.bone];
       influence.bone = replacement.bone;
       influence.position = replacement.toBone.Apply(influence.position);
-    } else {
-      influence.bone = slotBone;
     }
+  } else {
+    for (Influence& influence : shape->influences) influence.bone = slotBone;
   }
+
   const auto retargeted = std::make_shared<Attachment>(attachment);
   retargeted->shape = shape;
   // Remove the deform id. It is only unique within a file, so animations of the new skeleton would deform the

@@ -23,6 +23,9 @@ class Retargeter {
     /// The transform from the old bone's space to that of the new one.
     Affine toBone;
   };
+  /// Finds the replacement of a bone. Those of its ancestors must already be in `replacements`.
+  Replacement FindReplacement(const Bone& bone, const Model& to) const;
+
   /// The replacement for each bone of the old skeleton.
   std::vector<Replacement> replacements;
 };

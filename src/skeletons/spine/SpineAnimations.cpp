@@ -149,7 +149,8 @@ class AnimationReader {
       for (const Json& json : keys) {
         Key key = ReadKey(json, firstComponent + i, std::identity{});
         const Color color = ToColor(Text(json, name, "ffffffff"));
-        key.value = std::array{color.r, color.g, color.b, color.a}[i];
+        const std::array components{color.r, color.g, color.b, color.a};
+        key.value = components[i];
         channel.keys.push_back(key);
       }
     }
@@ -259,20 +260,20 @@ class AnimationReader {
     }
   }
 
-  /// "vertices" lists x and y of each offset. Leading zeros are omitted: "offset" is their number. If it is
-  /// odd, the list starts with a y coordinate.
+  /// Reads by how much a key moves each vertex. "vertices" lists x and y of each offset, without the zeros at
+  /// its start and end. "offset" is the number of zeros that are missing at the start.
+  ///
+  /// Example: "offset" 3 and "vertices" [5, 2, 4] stand for the offsets (0, 0), (0, 5) and (2, 4).
   static void ReadDeformOffsets(const Json& json, DeformChannel::DeformKey& key) {
-    const auto omitted = static_cast<std::size_t>(std::clamp(Number(json, "offset"), 0.0F, 1e7F));
-    const bool startsWithY = omitted % 2 == 1;
-    const Json& numbers = List(json, "vertices");
-    key.first = omitted / 2;
-    key.offsets.resize((numbers.size() + (startsWithY ? 1 : 0) + 1) / 2);
-    std::size_t position = startsWithY ? 1 : 0;
-    for (const Json& number : numbers) {
-      Vec2& offset = key.offsets[position / 2];
-      (position % 2 == 0 ? offset.x : offset.y) = ToNumber(number);
-      ++position;
-    }
+    const auto omittedCount = static_cast<std::size_t>(std::clamp(Number(json, "offset"), 0.0F, 1e7F));
+    std::vector<float> numbers = Numbers(json, "vertices");
+    // Complete the first and the last offset if the list starts with a y coordinate or ends with an x
+    // coordinate.
+    if (omittedCount % 2 == 1) numbers.insert(numbers.begin(), 0);
+    if (numbers.size() % 2 == 1) numbers.push_back(0);
+
+    key.first = omittedCount / 2;
+    for (std::size_t i = 0; i < numbers.size(); i += 2) key.offsets.push_back({numbers[i], numbers[i + 1]});
   }
 
   // --- Draw order

@@ -35,10 +35,11 @@ Numbers ReadNumbers(std::string_view text) {
 /// A region as stored in the file: in pixels, with y pointing down.
 struct PackedRegion {
   std::string name;
-  /// The area on the page. If the image is rotated there, `width` and `height` are those before the rotation.
-  float x = 0, y = 0, width = 0, height = 0;
-  /// The size of the original image, and the margins that were trimmed at its left and bottom.
-  float marginLeft = 0, marginBottom = 0, originalWidth = 0, originalHeight = 0;
+  /// The position on the page, and the size before the rotation.
+  Vec2 position, size;
+  /// The size of the original image, and the width of the margins that were trimmed at its left (x) and
+  /// bottom (y).
+  Vec2 originalSize, margin;
   /// The rotation of the image on the page, counterclockwise.
   int degrees = 0;
 
@@ -46,19 +47,19 @@ struct PackedRegion {
   /// "bounds" and "offsets".
   void ReadProperty(std::string_view key, std::string_view value) {
     const auto [a, b, c, d] = ReadNumbers(value);
-    if (key == "bounds") x = a, y = b, width = c, height = d;
-    if (key == "xy") x = a, y = b;
-    if (key == "size") width = a, height = b;
-    if (key == "offsets") marginLeft = a, marginBottom = b, originalWidth = c, originalHeight = d;
-    if (key == "offset") marginLeft = a, marginBottom = b;
-    if (key == "orig") originalWidth = a, originalHeight = b;
+    if (key == "bounds" || key == "xy") position = {a, b};
+    if (key == "bounds") size = {c, d};
+    if (key == "size") size = {a, b};
+    if (key == "offsets" || key == "offset") margin = {a, b};
+    if (key == "offsets") originalSize = {c, d};
+    if (key == "orig") originalSize = {a, b};
     if (key == "rotate") degrees = value == "true" ? 90 : static_cast<int>(a);
   }
 
   SpineAtlas::Region ToRegion(const std::shared_ptr<const Page>& page, Vec2 pageSize) const {
-    const bool hasOriginalSize = originalWidth > 0 && originalHeight > 0;
-    const Vec2 original = hasOriginalSize ? Vec2{originalWidth, originalHeight} : Vec2{width, height};
-    const float marginTop = original.y - marginBottom - height;
+    const bool hasOriginalSize = originalSize.x > 0 && originalSize.y > 0;
+    const Vec2 original = hasOriginalSize ? originalSize : size;
+    const float marginLeft = margin.x, marginTop = original.y - margin.y - size.y;
 
     const Affine toOriginalPixels = Affine::Scaling(original);
     const Affine toPackedPixels = Affine::Translation({-marginLeft, -marginTop});
@@ -66,16 +67,17 @@ struct PackedRegion {
     return {.page = page,
             .toPage = toTexture * PackedToPage() * toPackedPixels * toOriginalPixels,
             .upperLeft = {marginLeft / original.x, marginTop / original.y},
-            .lowerRight = {(marginLeft + width) / original.x, (marginTop + height) / original.y}};
+            .lowerRight = {(marginLeft + size.x) / original.x, (marginTop + size.y) / original.y}};
   }
 
  private:
   /// Returns the transform from pixels of the trimmed, unrotated image to pixels of the page.
   Affine PackedToPage() const {
-    if (degrees == 90) return {0, -1, 1, 0, x, y + width};
-    if (degrees == 180) return {-1, 0, 0, -1, x + width, y + height};
-    if (degrees == 270) return {0, 1, -1, 0, x + height, y};
-    return Affine::Translation({x, y});
+    const auto [x, y] = position;
+    if (degrees == 90) return {0, -1, 1, 0, x, y + size.x};
+    if (degrees == 180) return {-1, 0, 0, -1, x + size.x, y + size.y};
+    if (degrees == 270) return {0, 1, -1, 0, x + size.y, y};
+    return Affine::Translation(position);
   }
 };
 
@@ -142,7 +144,7 @@ class AtlasReader {
   void EndRegion() {
     if (!region) return;
     if (pageSize.x <= 0 || pageSize.y <= 0) error = "page \"" + page->name + "\" has no size";
-    if (region->width <= 0 || region->height <= 0) error = "region \"" + region->name + "\" has no size";
+    if (region->size.x <= 0 || region->size.y <= 0) error = "region \"" + region->name + "\" has no size";
     if (error.empty()) atlas.regions.try_emplace(region->name, region->ToRegion(page, pageSize));
     region.reset();
   }

@@ -127,7 +127,11 @@ void ModalUI::Show(const OpenDialogPtr& openDialog) {
 }
 
 void ModalUI::Hide(const OpenDialogPtr& openDialog) {
-  if (Ui::Element* view = host.FindChild(openDialog->dialog.view)) view->SetActive(false);
+  const Dialog& dialog = openDialog->dialog;
+  Ui::Element* view = host.FindChild(dialog.view);
+  if (!view) return;
+  view->SetActive(false);
+  if (dialog.onHidden) dialog.onHidden(*view);
 }
 
 }  // namespace Plotvane

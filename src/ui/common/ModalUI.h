@@ -32,6 +32,9 @@ class ModalUI {
     std::string backButton;
     /// Called each time before the dialog is shown, to set up the rest of the view.
     std::function<void(Ui::Element& view)> prepareView;
+    /// Called each time after the dialog has been hidden, to release what `prepareView` has stored in the
+    /// view.
+    std::function<void(Ui::Element& view)> onHidden;
     /// Called when the player activates a button, before the dialog closes. The view still has the player's
     /// input.
     std::function<void(Ui::Element& view)> onButtonPressed;
@@ -57,6 +60,9 @@ class ModalUI {
 
   /// `host` is the parent of the views. It is hidden until a dialog is pushed.
   explicit ModalUI(Ui::Element& host);
+
+  /// Sets the opacity of the dark layer behind the dialogs.
+  void SetBackdropOpacity(float opacity) { host.background.fill.a = opacity; }
 
   /// Shows a dialog on top of the others. The result identifies it for `CloseModal`.
   OpenDialogPtr Push(Dialog dialog, OnAnswer onAnswer);

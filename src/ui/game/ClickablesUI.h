@@ -30,6 +30,8 @@ class ClickablesUI {
  private:
   class HitArea;
 
+  std::size_t CountUnchangedObjects(const std::vector<Clickable>& clickables) const;
+
   Ui::Element& root;
   std::optional<Rect> activatedArea;
 };

@@ -154,10 +154,11 @@ int GameTextUI::ChooseJapaneseLineLength() {
   wrappedWidth = textJp->Area().width;
   const float widthPerFontSize = textJp->Advance(U'あ') / textJp->FontSize();
   if (widthPerFontSize <= 0 || wrappedWidth <= 0) return MinJapaneseCharsPerLine;
-  const float maxFontSize = wrappedWidth / widthPerFontSize;  // a single character would fill the line
+  // The font size at which a single character would fill the line. For n characters, divide it by n.
+  const float singleCharFontSize = wrappedWidth / widthPerFontSize;
   const int charsPerLine =
-      std::max(MinJapaneseCharsPerLine, static_cast<int>(maxFontSize / japaneseFontSize));
-  textJp->SetFontSize(std::floor(maxFontSize / static_cast<float>(charsPerLine)));
+      std::max(MinJapaneseCharsPerLine, static_cast<int>(singleCharFontSize / japaneseFontSize));
+  textJp->SetFontSize(std::floor(singleCharFontSize / static_cast<float>(charsPerLine)));
   return charsPerLine;
 }
 

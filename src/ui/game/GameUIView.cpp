@@ -47,11 +47,7 @@ GameUIView::GameUIView(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> root, st
   tapBlocker->onFrame = [this](float) {
     if (tapBlocker->IsInputDelayOver()) tapBlocker->SetActive(false);
   };
-  canvas.onPress = [this](Vec2 pixel) {
-    const Vec2 position = pixel * (1 / this->canvas.PixelsPerUnit());
-    ShowTapEffect(position);
-    questions->HandlePress(position);
-  };
+  canvas.onPress = [this](Vec2 pixel) { HandlePress(pixel); };
 }
 
 GameUIView::~GameUIView() {
@@ -74,6 +70,12 @@ bool GameUIView::ShowQuickTimeGame(const QuickTimeGame& game) {
   textBox->SetButtonsVisible(!isRunning);
   quickTime->Show(game, textBox->ButtonRowHeight());
   return isRunning;
+}
+
+void GameUIView::HandlePress(Vec2 pixel) {
+  const Vec2 position = pixel * (1 / canvas.PixelsPerUnit());
+  ShowTapEffect(position);
+  questions->HandlePress(position);
 }
 
 // Shows an expanding circle that fades out where the player has tapped. `position` is in canvas units.

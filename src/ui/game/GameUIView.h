@@ -45,6 +45,7 @@ class GameUIView {
 
  private:
   GameUIView(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> root, std::string& missing);
+  void HandlePress(Vec2 pixel);
   void ShowTapEffect(Vec2 position);
 
   Ui::Canvas& canvas;

@@ -8,6 +8,28 @@
 #include "ui/common/NonBreakingText.h"
 
 namespace Plotvane {
+namespace {
+
+/// Removes the line breaks and style tags of a Japanese text. The text element then wraps it between phrases.
+std::string JoinJapaneseLines(const std::string& text) {
+  constexpr int Unlimited = std::numeric_limits<int>::max();
+  return NonBreakingText::WrapJapanese(text, Unlimited);
+}
+
+/// Moves the price button of an option to the end that the player hasn't tapped, so that a double tap doesn't
+/// buy the option.
+void MovePriceButtonAwayFromTap(Ui::Element& option) {
+  const auto& answer = *option.Find<Ui::Button>("answer");
+  const bool isTappedOnRight = answer.TapPosition().x > answer.Area().Center().x;
+  const std::size_t buttonIndex = isTappedOnRight ? 0 : 1;
+  option.Add(option.Find("pay")->shared_from_this(), buttonIndex);
+}
+
+Rect AreaOnCanvas(const Ui::Element& element) {
+  return element.TransformToCanvas().Bounds(element.Area());
+}
+
+}  // namespace
 
 // Finds the list and the templates of the options in the layout.
 QuestionUI::QuestionUI(Ui::Element& root, std::string& missing) : root(root) {
@@ -28,14 +50,12 @@ QuestionUI::QuestionUI(Ui::Element& root, std::string& missing) : root(root) {
 // option has two: "answer" shows or hides the price, "pay" buys the option.
 void QuestionUI::AddChoice(const std::string& text, int price, std::function<void()> onSelect) {
   const bool isPremium = price >= 1;
-  Ui::Element& option = content->Add((isPremium ? premiumChoice : choice)->Copy());
-  // Don't limit the line length here: the text element itself wraps Japanese text between phrases.
-  constexpr int Unlimited = std::numeric_limits<int>::max();
-  option.Find<Ui::Text>("choiceText")
-      ->SetText(japaneseMode ? NonBreakingText::WrapJapanese(text, Unlimited) : text);
+  const Ui::Element& optionTemplate = isPremium ? *premiumChoice : *choice;
+  Ui::Element& option = content->Add(optionTemplate.Copy());
+  option.Find<Ui::Text>("choiceText")->SetText(japaneseMode ? JoinJapaneseLines(text) : text);
   if (isPremium) {
-    for (const char* name : {"priceText", "payText"})
-      option.Find<Ui::Text>(name)->SetText(std::to_string(price));
+    option.Find<Ui::Text>("priceText")->SetText(std::to_string(price));
+    option.Find<Ui::Text>("payText")->SetText(std::to_string(price));
     option.Find<Ui::Button>("answer")->onClick = [this, &option] { TogglePrice(option); };
     option.Find<Ui::Button>("pay")->onClick = std::move(onSelect);
   } else {
@@ -50,22 +70,20 @@ void QuestionUI::TogglePrice(Ui::Element& option) {
   if (!wasOpen) ShowPrice(option);
 }
 
-// Shows the button with which the player buys a premium option, instead of its price tag.
+// Replaces the price tag of a premium option with the button that buys the option.
 void QuestionUI::ShowPrice(Ui::Element& option) {
   openOption = option.weak_from_this();
-
-  // Place the button at the end that the player hasn't tapped, so that a double tap doesn't buy the option.
-  const auto& answer = *option.Find<Ui::Button>("answer");
-  const bool isTappedOnRight = answer.TapPosition().x > answer.Area().Center().x;
-  const std::size_t payIndex = isTappedOnRight ? 0 : 1;
-  Ui::Element& pay = option.Add(option.Find("pay")->shared_from_this(), payIndex);
-  pay.SetActive(true);
+  MovePriceButtonAwayFromTap(option);
+  option.Find("pay")->SetActive(true);
   option.Find("price")->SetActive(false);
+  // The button leaves less width for the text, so the option may have become higher.
+  ScrollToShow(option);
+}
 
-  // The button takes up some of the width, so the text may need another line. Scroll if the option now
-  // extends below the list.
+// Scrolls down if the option extends below the visible part of the list.
+void QuestionUI::ScrollToShow(const Ui::Element& option) {
   root.GetCanvas()->LayOutNow();
-  const float hiddenHeight = view->Area().y - option.TransformToCanvas().Bounds(option.Area()).y;
+  const float hiddenHeight = view->Area().y - AreaOnCanvas(option).y;
   if (hiddenHeight > 0) view->ScrollTo(view->Offset() + hiddenHeight);
 }
 
@@ -81,7 +99,7 @@ bool QuestionUI::HidePrice() {
 void QuestionUI::HandlePress(Vec2 position) {
   const auto option = openOption.lock();
   if (!option) return;
-  const bool isInside = option->TransformToCanvas().Bounds(option->Area()).Contains(position);
+  const bool isInside = AreaOnCanvas(*option).Contains(position);
   if (!isInside) closingOption = option;
 }
 

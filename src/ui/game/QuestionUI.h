@@ -36,6 +36,7 @@ class QuestionUI {
  private:
   void TogglePrice(Ui::Element& option);
   void ShowPrice(Ui::Element& option);
+  void ScrollToShow(const Ui::Element& option);
   void HidePriceAfterRelease();
 
   Ui::Element& root;

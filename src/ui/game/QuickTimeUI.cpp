@@ -33,6 +33,16 @@ void PlaceOnTrack(Ui::Element& element, const Ui::Element& track, const RhythmGa
   element.transform.offset.x = (x - game.height / 2) * scale;
 }
 
+/// Returns the opacity of a frame: frames fade in and out near the ends of the track. `x` is the frame's
+/// position in the game's units.
+float FrameOpacity(const RhythmGame& game, float x) {
+  // Distances from the nearer end of the track, as fractions of the frame's size.
+  constexpr float TransparentDistance = 0.25f, OpaqueDistance = 0.5f;
+  const float distance = std::min(x, game.width - x) / game.height;
+  const float opacity = (distance - TransparentDistance) / (OpaqueDistance - TransparentDistance);
+  return std::clamp(opacity, 0.0f, 1.0f);
+}
+
 Color ToColor(const Commands::QTE::Rythm::Color& color) {
   return {color.r, color.g, color.b, color.a};
 }
@@ -51,13 +61,15 @@ class QuickTimeUI::CountdownRing : public Ui::Element {
     constexpr float Inset = 9;
     constexpr float DimmedOpacity = 0.16f;
     const float radius = Area().width / 2;
+    const float litStrokes = remaining * StrokeCount;
     for (int i = 0; i < StrokeCount; ++i) {
       const float angle = -2 * std::numbers::pi_v<float> * (static_cast<float>(i) + 0.5f) / StrokeCount;
       const auto strokeTransform =
           painter.ScopedTransform(Affine::Placement(Area().Center(), angle, {1, 1}), /*opacity=*/1);
-      // 1 for strokes that are still lit, 0 for dimmed ones, and in between for the one that fades.
-      const float brightness =
-          std::clamp(remaining * StrokeCount - static_cast<float>(StrokeCount - 1 - i), 0.0f, 1.0f);
+      // The first strokes are dimmed first. The brightness is 1 while a stroke is lit, 0 once it is dimmed,
+      // and in between for the one that is fading.
+      const auto laterStrokes = static_cast<float>(StrokeCount - 1 - i);
+      const float brightness = std::clamp(litStrokes - laterStrokes, 0.0f, 1.0f);
       Color color = background.border;
       color.a *= DimmedOpacity + (1 - DimmedOpacity) * brightness;
       painter.DrawBox({-StrokeWidth / 2, radius - Inset - StrokeLength, StrokeWidth, StrokeLength}, color,
@@ -68,24 +80,23 @@ class QuickTimeUI::CountdownRing : public Ui::Element {
 
 // Finds the elements of both games in the layout, and adds the ring that shows the remaining time.
 QuickTimeUI::QuickTimeUI(Ui::Element& root, std::string& missing) : root(root) {
-  const std::string notFound = Ui::Binder(root)
-                                   .Bind("countGame", countGame)
-                                   .Bind("countHint", countHint)
-                                   .Bind("dial", dial)
-                                   .Bind("countFlash", countFlash)
-                                   .Bind("counts", counts)
-                                   .Bind("count", count)
-                                   .Bind("targetCount", targetCount)
-                                   .Bind("reached", reached)
-                                   .Bind("rhythmGame", rhythmGame)
-                                   .Bind("track", track)
-                                   .Bind("mark", mark)
-                                   .Bind("markFlash", markFlash)
-                                   .Bind("frames", frames)
-                                   .Bind("passedCount", passedCount)
-                                   .Missing();
-  missing += notFound;
-  if (!notFound.empty()) return;
+  missing += Ui::Binder(root)
+                 .Bind("countGame", countGame)
+                 .Bind("countHint", countHint)
+                 .Bind("dial", dial)
+                 .Bind("countFlash", countFlash)
+                 .Bind("counts", counts)
+                 .Bind("count", count)
+                 .Bind("targetCount", targetCount)
+                 .Bind("reached", reached)
+                 .Bind("rhythmGame", rhythmGame)
+                 .Bind("track", track)
+                 .Bind("mark", mark)
+                 .Bind("markFlash", markFlash)
+                 .Bind("frames", frames)
+                 .Bind("passedCount", passedCount)
+                 .Missing();
+  if (!missing.empty()) return;
   auto ring = std::make_shared<CountdownRing>();
   ring->SetWidth(Ui::Length::Fill());
   ring->SetHeight(Ui::Length::Fill());
@@ -100,22 +111,22 @@ QuickTimeUI::QuickTimeUI(Ui::Element& root, std::string& missing) : root(root) {
 // Shows the current state of the running game, or hides everything if none is running. `overlap`: how far the
 // display extends down over the text box, in canvas units.
 void QuickTimeUI::Show(const QuickTimeGame& game, float overlap) {
-  const auto* const countState = std::get_if<CountGame>(&game);
-  const auto* const rhythmState = std::get_if<RhythmGame>(&game);
-  const bool isRunning = countState || rhythmState;
+  const bool isRunning = !std::holds_alternative<std::monostate>(game);
   const bool isNewGame = isRunning && !root.IsActive();
   root.SetActive(isRunning);
   root.transform.offset.y = -overlap;
-  countGame->SetActive(countState);
-  rhythmGame->SetActive(rhythmState);
-  if (isNewGame) {
-    shownPresses = 0;
-    shownOutcomes = 0;
-    // The functions below need the width of the track.
-    if (Ui::Canvas* canvas = root.GetCanvas()) canvas->LayOutNow();
-  }
-  if (countState) ShowCountGame(*countState);
-  if (rhythmState) ShowRhythmGame(*rhythmState);
+  countGame->SetActive(std::holds_alternative<CountGame>(game));
+  rhythmGame->SetActive(std::holds_alternative<RhythmGame>(game));
+  if (isNewGame) PrepareNewGame();
+  if (const auto* state = std::get_if<CountGame>(&game)) ShowCountGame(*state);
+  if (const auto* state = std::get_if<RhythmGame>(&game)) ShowRhythmGame(*state);
+}
+
+void QuickTimeUI::PrepareNewGame() {
+  shownPresses = 0;
+  shownOutcomes = 0;
+  // `ShowRhythmGame` needs the width of the track.
+  if (Ui::Canvas* canvas = root.GetCanvas()) canvas->LayOutNow();
 }
 
 void QuickTimeUI::ShowCountGame(const CountGame& game) {
@@ -158,9 +169,7 @@ void QuickTimeUI::ShowFrames(const RhythmGame& game) {
     image.SetTexture(frame.texture);
     image.color = ToColor(game.ColorOf(frame));
     PlaceOnTrack(image, *track, game, frame.x);
-    // Frames fade in and out near the ends of the track, at a distance of 1/4 to 1/2 of their size.
-    const float distanceFromEnd = std::min(frame.x, game.width - frame.x) / game.height;
-    image.transform.opacity = std::clamp(4 * distanceFromEnd - 1, 0.0f, 1.0f);
+    image.transform.opacity = FrameOpacity(game, frame.x);
   }
 }
 

@@ -22,6 +22,7 @@ class QuickTimeUI {
  private:
   class CountdownRing;
 
+  void PrepareNewGame();
   void ShowCountGame(const CountGame& game);
   void ShowRhythmGame(const RhythmGame& game);
   void ShowTrack(const RhythmGame& game);

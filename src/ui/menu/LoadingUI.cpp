@@ -15,6 +15,7 @@ constexpr float SpinnerTurnsPerSecond = 0.9f;
 /// The HUD stays invisible for this time, and then takes the same time to fade in. Most responses arrive
 /// earlier, and a HUD that only flashes up would be distracting.
 constexpr float HudDelaySeconds = 0.3f;
+/// Lets the loading screen show through behind the dialogs.
 constexpr float DialogBackdropOpacity = 0.4f;
 constexpr float FadeOutSeconds = 0.3f;
 /// Limits how far one frame advances the fade-out. The first frame after loading can take so long that the
@@ -40,7 +41,7 @@ void AnimateSpinner(Ui::Element& spinner, float seconds) {
 
 }  // namespace
 
-// Loads the layout, and adds the dialogs above the loading screen. Returns null and sets `error` on failure.
+// Creates the loading screen and the dialogs above it. Returns null and sets `error` on failure.
 std::unique_ptr<LoadingUI> LoadingUI::Create(Ui::Canvas& canvas, LocalizedText& texts, Scheduler& scheduler,
                                              std::string& error) {
   auto layout = LoadScreenLayout(canvas, texts, "loading", error);
@@ -51,9 +52,7 @@ std::unique_ptr<LoadingUI> LoadingUI::Create(Ui::Canvas& canvas, LocalizedText& 
   if (!error.empty()) return nullptr;
   loading->modal = MenuModalUI::Create(canvas, *loading->root, texts, scheduler, error);
   if (!loading->modal) return nullptr;
-  // Let the loading screen show through behind the dialogs. Their layer was added last.
-  Ui::Element& dialogLayer = *loading->root->Children().back();
-  dialogLayer.background.fill.a = DialogBackdropOpacity;
+  loading->modal->SetBackdropOpacity(DialogBackdropOpacity);
   return loading;
 }
 
@@ -76,7 +75,8 @@ ErrorMessage LoadingUI::Bind(Ui::Canvas& canvas) {
                                   .Missing();
   if (!missing.empty()) return missing;
 
-  // While the screen fades out, the back key already belongs to the screens below.
+  // The loading screen and the HUD block the back key. While the loading screen fades out, the screens below
+  // already receive the key.
   canvas.AddBackHandler(*screen, [this] { return isScreenShown; });
   canvas.AddBackHandler(*hud, [] { return true; });
   root->onFrame = [this](float seconds) {
@@ -91,15 +91,16 @@ ErrorMessage LoadingUI::Bind(Ui::Canvas& canvas) {
   return "";
 }
 
-// Shows the loading screen immediately, or lets `UpdateFadeOut` hide it.
+// Shows the loading screen immediately, or starts its fade-out, which `UpdateFadeOut` animates.
 void LoadingUI::ShowScreen(bool visible) {
   if (visible == isScreenShown) return;
   isScreenShown = visible;
   screen->blocksPointer = visible;
   if (visible) {
-    screen->transform.opacity = 1;
     fadeProgress = 0;
+    screen->transform.opacity = 1;
     screen->SetActive(true);
+    // These are hidden until `SetDataSize` and `SetProgress` are called.
     dataSize->SetActive(false);
     progressBar->SetActive(false);
   }
@@ -151,9 +152,8 @@ void LoadingUI::SetDataSize(int doneKb, int totalKb) {
 
 Task<std::string> LoadingUI::ShowList(std::string message, std::vector<std::string> options,
                                       std::string preselected) {
-  const bool closable = false;
-  const auto selected =
-      co_await modal->ShowList(std::move(message), std::move(options), std::move(preselected), closable);
+  const auto selected = co_await modal->ShowList(std::move(message), std::move(options),
+                                                 std::move(preselected), /*closable=*/false);
   co_return selected.value_or("");
 }
 

@@ -31,17 +31,23 @@ void SetClosable(ModalUI::Dialog& dialog, bool closable) {
   }
 }
 
+/// Returns the index of an option, or 0 if it isn't in the list.
+std::size_t IndexOf(const std::vector<std::string>& options, const std::string& option) {
+  const auto found = std::ranges::find(options, option);
+  return found == options.end() ? 0 : static_cast<std::size_t>(found - options.begin());
+}
+
 /// Fills the list with one row per option. Tapping a row writes its index to `selectedIndex`.
 void ShowOptions(Ui::Element& view, const std::vector<std::string>& options,
-                 const std::shared_ptr<int>& selectedIndex) {
+                 const std::shared_ptr<std::size_t>& selectedIndex) {
   Ui::Element& list = *view.Find("options");
   // Search only the direct children of the view: the rows of the list are copies with the same name.
   const Ui::Element& rowTemplate = *view.FindChild("option");
   list.RemoveChildren();
-  for (int i = 0; i < static_cast<int>(options.size()); ++i) {
+  for (std::size_t i = 0; i < options.size(); ++i) {
     auto& row = static_cast<Ui::Toggle&>(list.Add(rowTemplate.Copy()));
     row.SetActive(true);
-    row.FindByType<Ui::Text>()->SetText(options[static_cast<std::size_t>(i)]);
+    row.FindByType<Ui::Text>()->SetText(options[i]);
     row.SetOn(i == *selectedIndex);
     row.onClick = [selectedIndex, i] { *selectedIndex = i; };
   }
@@ -137,9 +143,8 @@ Task<bool> MenuModalUI::ShowWarning(std::string caption, std::string message) {
 // Lets the player select one of the options. Returns nothing if the dialog was closed.
 Task<std::optional<std::string>> MenuModalUI::ShowList(std::string message, std::vector<std::string> options,
                                                        std::string preselected, bool closable) {
-  const auto found = std::ranges::find(options, preselected);
-  const auto initialIndex = found == options.end() ? 0 : static_cast<int>(found - options.begin());
-  const auto selectedIndex = std::make_shared<int>(initialIndex);
+  // `ShowOptions` updates this index when the player taps an option.
+  const auto selectedIndex = std::make_shared<std::size_t>(IndexOf(options, preselected));
   Dialog dialog{.view = "ModalList", .texts = {{"message", std::move(message)}}, .buttons = {"ok"}};
   SetClosable(dialog, closable);
   dialog.prepareView = [options, selectedIndex](Ui::Element& view) {
@@ -147,7 +152,7 @@ Task<std::optional<std::string>> MenuModalUI::ShowList(std::string message, std:
   };
   const bool isConfirmed = co_await WaitForOk(std::move(dialog));
   if (!isConfirmed || options.empty()) co_return std::nullopt;
-  co_return options[static_cast<std::size_t>(*selectedIndex)];
+  co_return options[*selectedIndex];
 }
 
 // Asks the player for a name. Returns nothing if the dialog was closed.
@@ -222,9 +227,7 @@ Task<bool> MenuModalUI::ShowAd(TexturePtr picture) {
   Dialog dialog{.view = "ModalAd", .buttons = {"ok", "close"}, .backButton = "close"};
   dialog.prepareView = [picture](Ui::Element& view) { ShowPicture(view, picture); };
   // Release the ad's texture: otherwise the hidden view would keep it in memory.
-  dialog.onButtonPressed = [](Ui::Element& view) {
-    view.Find<Ui::ImageView>("picture")->SetTexture(nullptr);
-  };
+  dialog.onHidden = [](Ui::Element& view) { view.Find<Ui::ImageView>("picture")->SetTexture(nullptr); };
   co_return co_await WaitForOk(std::move(dialog));
 }
 

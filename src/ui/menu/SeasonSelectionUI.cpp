@@ -16,7 +16,7 @@ SeasonSelectionUI::SeasonSelectionUI(Ui::Element& screen, std::string& missing) 
                  .Missing();
 }
 
-// Replaces the list. Each tile is a copy of the layout's template.
+// Replaces the displayed seasons. Each one gets a tile, which is a copy of the layout's template.
 void SeasonSelectionUI::SetSeasons(const std::vector<Season>& seasons) {
   content->RemoveChildren();
   tiles.clear();

@@ -13,7 +13,7 @@ constexpr float CopiedNoteSeconds = 1.5f;
 
 }  // namespace
 
-// Finds the elements of the layout. The caller sets the handlers of most of them.
+// Finds the elements of the layout. Functions such as `SetSlider` set the handlers of the settings later.
 SettingsUI::SettingsUI(Ui::Element& screen, std::string& missing) {
   missing += Ui::Binder(screen)
                  .Bind("gameSettings", gameSection)
@@ -35,11 +35,7 @@ SettingsUI::SettingsUI(Ui::Element& screen, std::string& missing) {
                  .Missing();
   if (!missing.empty()) return;
   copyUserId->onClick = [this] { CopyUserId(); };
-  copiedNote->onFrame = [this](float seconds) {
-    copiedNoteSecondsLeft -= seconds;
-    copiedNote->transform.opacity = std::clamp(copiedNoteSecondsLeft, 0.0f, 1.0f);
-    if (copiedNoteSecondsLeft <= 0) copiedNote->SetActive(false);
-  };
+  copiedNote->onFrame = [this](float seconds) { FadeCopiedNote(seconds); };
   copiedNote->SetActive(false);
 }
 
@@ -75,6 +71,13 @@ void SettingsUI::CopyUserId() {
   copiedNoteSecondsLeft = CopiedNoteSeconds;
   copiedNote->transform.opacity = 1;
   copiedNote->SetActive(true);
+}
+
+// Lets the confirmation fade out during its last second, and then hides it.
+void SettingsUI::FadeCopiedNote(float seconds) {
+  copiedNoteSecondsLeft -= seconds;
+  copiedNote->transform.opacity = std::clamp(copiedNoteSecondsLeft, 0.0f, 1.0f);
+  if (copiedNoteSecondsLeft <= 0) copiedNote->SetActive(false);
 }
 
 }  // namespace Plotvane

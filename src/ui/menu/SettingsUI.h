@@ -34,6 +34,8 @@ class SettingsUI {
   void SetChangeLanguageHandler(std::function<void()> onClick) { language->onClick = std::move(onClick); }
 
  private:
+  void FadeCopiedNote(float seconds);
+
   Ui::Element *gameSection = nullptr, *userSection = nullptr;
   Ui::Element *gameTitle = nullptr, *userTitle = nullptr, *generalTitle = nullptr;
   Ui::Element* copiedNote = nullptr;

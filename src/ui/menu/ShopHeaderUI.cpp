@@ -4,7 +4,7 @@
 
 namespace Plotvane {
 
-// Finds the elements of the layout and sets their handlers. The countdown runs until the next ticket.
+// Finds the elements of the layout and sets their handlers.
 ShopHeaderUI::ShopHeaderUI(Ui::Element& root, const Clock& clock, std::string& missing) {
   Ui::Text* countdownLabel = nullptr;
   missing += Ui::Binder(root)

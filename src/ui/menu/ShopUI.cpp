@@ -63,38 +63,43 @@ const ShopUI::Product* ShopUI::FindHotDeal(const std::vector<Product>& products,
   return result;
 }
 
-// Shows the products of the current tab. Each tile is a copy of the layout's template.
+// Shows the products of the current tab. Each tile is a copy of the layout's template. The hot deal is also
+// shown in a large tile above the others, except on the exchange tab.
 void ShopUI::UpdateProducts() {
-  content->RemoveChildren();
   const bool isExchange = currentTab == Tab::Exchange;
   earnPoints->SetActive(isExchange);
+  content->RemoveChildren();
   hotDeal->SetActive(false);
   if (!products) return;
 
-  // Later products contain more rubies or tickets, and get an icon that shows a larger amount.
-  int rubyTiles = 0, ticketTiles = 0;
-  const Product* const hotDealProduct = isExchange ? nullptr : FindHotDeal(*products, currentTab);
   for (const Product& product : *products) {
     if (product.tab != currentTab) continue;
     Ui::Element& tile = content->Add(tileTemplate->Copy());
     tile.SetActive(true);
-    int& iconIndex = product.isTicket ? ticketTiles : rubyTiles;
-    FillTile(tile, product, iconIndex);
-    if (&product == hotDealProduct) {
-      hotDeal->SetActive(true);
-      FillTile(*hotDeal, product, iconIndex);
-    }
-    ++iconIndex;
+    FillTile(tile, product);
+  }
+  const Product* const hotDealProduct = FindHotDeal(*products, currentTab);
+  if (hotDealProduct && !isExchange) {
+    hotDeal->SetActive(true);
+    FillTile(*hotDeal, *hotDealProduct);
   }
 }
 
-// Shows a product in a tile. `iconIndex`: the index among the icons for rubies or tickets. If there are too
-// few icons, the last one is used.
-void ShopUI::FillTile(Ui::Element& tile, const Product& product, int iconIndex) {
+// Returns the icon for a product of the list `products`. Later products contain more rubies or tickets, so
+// each one gets the next icon, which shows a larger amount. If there are too few icons, the last one is used.
+TexturePtr ShopUI::FindIcon(const Product& product) const {
+  const auto isSameKind = [&](const Product& other) {
+    return other.tab == product.tab && other.isTicket == product.isTicket;
+  };
+  const Product* const firstProduct = products->data();
+  const auto previousCount = std::count_if(firstProduct, &product, isSameKind);
   const Ui::Element& icons = product.isTicket ? *ticketIcons : *rubyIcons;
-  const auto lastIcon = static_cast<int>(icons.Children().size()) - 1;
-  const auto icon = static_cast<std::size_t>(std::min(iconIndex, lastIcon));
-  tile.Find<Ui::ImageView>("icon")->SetTexture(TextureAt(icons, icon));
+  const std::size_t lastIcon = icons.Children().size() - 1;
+  return TextureAt(icons, std::min(static_cast<std::size_t>(previousCount), lastIcon));
+}
+
+void ShopUI::FillTile(Ui::Element& tile, const Product& product) {
+  tile.Find<Ui::ImageView>("icon")->SetTexture(FindIcon(product));
   // The tile of the hot deal has no icon for the currency: it is always sold for money.
   if (auto* const currencyIcon = tile.Find<Ui::ImageView>("paidWith")) {
     currencyIcon->SetActive(product.paidWith.has_value());

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "platform/graphics/Texture.h"
 #include "platform/ui/ScrollView.h"
 #include "platform/ui/Text.h"
 #include "platform/ui/Toggle.h"
@@ -51,7 +52,8 @@ class ShopUI {
 
  private:
   void UpdateProducts();
-  void FillTile(Ui::Element& tile, const Product& product, int iconIndex);
+  void FillTile(Ui::Element& tile, const Product& product);
+  TexturePtr FindIcon(const Product& product) const;
 
   std::optional<std::vector<Product>> products;
   Tab currentTab = Tab::Rubies;

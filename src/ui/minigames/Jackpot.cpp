@@ -106,7 +106,7 @@ ErrorMessage Jackpot::BindElements() {
   BindNumbered(binder, "glow", glows);
   BindNumbered(binder, "lamps", lamps);
   BindNumbered(binder, "knob", knobs);
-  if (playArea) AddStretchedChild(*playArea, std::make_shared<TapArea>([this] { HandleTap(); }));
+  if (playArea) AddStretchedChild(*playArea, std::make_shared<TapArea>([this] { AdvanceRound(); }));
   return binder.Missing();
 }
 
@@ -155,7 +155,7 @@ void Jackpot::StartGame(Host newHost) {
   host = std::move(newHost);
   root->SetActive(true);
   loseText->SetActive(false);
-  SetWinSceneVisible(false);
+  HideWinScene();
   for (const auto& reel : reels) reel->Reset();
 
   fade->SetActive(true);
@@ -165,7 +165,7 @@ void Jackpot::StartGame(Host newHost) {
   sequence.AddCall([this] { fade->SetActive(false); });
 
   sounds.StartUnlessMuted();
-  SetSound(sounds.IsOn());
+  UpdateMuteButtons();
 }
 
 // Closes the game: it fades to black and is then hidden.
@@ -193,16 +193,20 @@ void Jackpot::SetPoints(int points) {
 }
 
 void Jackpot::SetSound(bool on) {
-  if (on != sounds.IsOn()) sounds.SetSound(on);
-  muteButton->SetActive(on);
-  unmuteButton->SetActive(!on);
+  sounds.SetSound(on);
+  UpdateMuteButtons();
+}
+
+void Jackpot::UpdateMuteButtons() {
+  muteButton->SetActive(sounds.IsOn());
+  unmuteButton->SetActive(!sounds.IsOn());
 }
 
 void Jackpot::Tick(float seconds) {
   time += seconds;
   PulseControls();
   timeline.Tick(seconds);
-  if (phase == Phase::LastReelStopping) ShowResultWhenStopped();
+  if (phase == Phase::LastReelStopping) AdvanceRound();
   leverTimeline.Tick(seconds);
   RotateGlows(seconds);
   BlinkLamps();
@@ -218,8 +222,9 @@ void Jackpot::SetPhase(Phase next) {
   knobs[2]->SetActive(phase == Phase::SecondReelStopped);
 }
 
-// The first tap starts a round, the next three stop the reels, and the last one dismisses the result.
-void Jackpot::HandleTap() {
+// Continues with the next phase of the round, if that is possible now. Called for each tap, and also in every
+// frame while the last reel is stopping, so that the result appears without another tap.
+void Jackpot::AdvanceRound() {
   if (IsAnimating()) return;
   switch (phase) {
     case Phase::Idle:
@@ -240,7 +245,7 @@ void Jackpot::HandleTap() {
       SetPhase(Phase::LastReelStopping);
       break;
     case Phase::LastReelStopping:
-      ShowResultWhenStopped();
+      if (!reels.back()->IsRolling()) ShowResult();
       break;
     case Phase::ShowingResult:
       DismissResult();
@@ -274,19 +279,19 @@ void Jackpot::StopReel(int index) {
   reel.RollTo(ChooseSymbol(index), [this] { sounds.PlaySFX("click002"); });
 }
 
-// Returns the index of the symbol at which a reel stops. The server has already decided whether the player
-// wins.
+// Returns the index of the symbol at which a reel stops. If the player has won, all reels show the same
+// symbol. Otherwise, neighboring reels show different ones.
 int Jackpot::ChooseSymbol(int reelIndex) {
+  // The first reel has no previous symbol. The others have none if the game was closed and opened again
+  // during the round, which resets the reels.
   const int previousSymbol = reelIndex > 0 ? GetReel(reelIndex - 1).Target() : Reel::NoTarget;
   const bool isWon = currentResult.points > 0;
-  // After a loss, neighboring reels show different symbols.
   if (!isWon) return RandomSymbolExcept(previousSymbol);
 
-  // After a win, all reels show the same symbol: the one that the server has specified, or else a random one.
-  const auto named = std::ranges::find(symbolNames, currentResult.symbol);
-  if (named != symbolNames.end()) return static_cast<int>(named - symbolNames.begin());
+  const auto serverSymbol = std::ranges::find(symbolNames, currentResult.symbol);
+  if (serverSymbol != symbolNames.end()) return static_cast<int>(serverSymbol - symbolNames.begin());
+  // The server hasn't named a symbol: the first reel selects one, and the others repeat it.
   if (previousSymbol != Reel::NoTarget) return previousSymbol;
-  // This is the first reel, or the previous ones were reset because the game was closed and opened again.
   return RandomSymbolExcept(Reel::NoTarget);
 }
 
@@ -297,8 +302,7 @@ int Jackpot::RandomSymbolExcept(int excluded) {
   return symbol;
 }
 
-void Jackpot::ShowResultWhenStopped() {
-  if (IsAnimating() || reels.back()->IsRolling()) return;
+void Jackpot::ShowResult() {
   SetPhase(Phase::ShowingResult);
   if (currentResult.points > 0) {
     PlayWinAnimation();
@@ -310,7 +314,7 @@ void Jackpot::ShowResultWhenStopped() {
 void Jackpot::DismissResult() {
   ReturnToIdle();
   loseText->SetActive(false);
-  SetWinSceneVisible(false);
+  HideWinScene();
   if (host.onResult) host.onResult();
 }
 

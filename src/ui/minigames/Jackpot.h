@@ -75,18 +75,19 @@ class Jackpot : public IMinigameScreen {
   ErrorMessage CreateEffects(Graphics& graphics);
 
   void SetSound(bool on);
+  void UpdateMuteButtons();
   void Tick(float seconds);
 
   // Functions for the steps of a round.
 
   void SetPhase(Phase next);
-  void HandleTap();
+  void AdvanceRound();
   void RequestPlay();
   void HandlePlayResult(const std::optional<PlayResult>& result);
   void StopReel(int index);
   int ChooseSymbol(int reelIndex);
   int RandomSymbolExcept(int excluded);
-  void ShowResultWhenStopped();
+  void ShowResult();
   void DismissResult();
   void ReturnToIdle();
 
@@ -99,7 +100,9 @@ class Jackpot : public IMinigameScreen {
   void RotateGlows(float seconds);
   void BlinkLamps();
   float LampChangesPerSecond() const;
-  void SetWinSceneVisible(bool visible);
+  void ShowWinScene();
+  void HideWinScene();
+  void SetBackgroundBrightness(float brightness);
   void PlayWinAnimation();
   void AddGlowSteps(AnimationSequence& sequence);
   void AddClosedChestSteps(AnimationSequence& sequence);

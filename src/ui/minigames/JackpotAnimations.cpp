@@ -30,19 +30,29 @@ void ScaleHeight(Ui::Element& element, float scale) {
   element.transform.offset.y = (scale - 1) / 2 * element.Area().height;
 }
 
+/// Returns the scale of an element that pulses: it grows by 10 % and shrinks again once per pulse. `pulses`:
+/// the number of pulses since the start, such as 2.5 in the middle of the third one.
+float PulseScale(float pulses) {
+  return 1 + 0.1f * std::abs(std::sin(Pi * pulses));
+}
+
+/// Tilts an upright lever towards the player. From the front, only its height changes: it is the cosine of
+/// the angle. At more than 90 degrees, the height is negative, because the lever points down.
+void TiltLever(Ui::Element& lever, float radians) {
+  lever.transform.scale.y = std::cos(radians);
+}
+
 }  // namespace
 
+// Pulls the lever down, and lets it return after a short pause.
 void Jackpot::PullLever() {
-  // The lever swings towards the player and down. In the front view this only changes its height: the height
-  // is the cosine of the angle, 0 when the lever points at the player, and negative below.
   constexpr float MaxAngle = 0.8f * Pi;
   constexpr float PullSeconds = 0.33f, ReturnStart = 0.45f, ReturnSeconds = 0.7f;
   leverTimeline.Reset();
   leverTimeline.AddLerp(/*id=*/"", /*startTime=*/0, PullSeconds, Easing::QuadIn,
-                        [this](float progress) { lever->transform.scale.y = std::cos(MaxAngle * progress); });
-  leverTimeline.AddLerp(/*id=*/"", ReturnStart, ReturnSeconds, Easing::BackOut, [this](float progress) {
-    lever->transform.scale.y = std::cos(MaxAngle * (1 - progress));
-  });
+                        [this](float progress) { TiltLever(*lever, MaxAngle * progress); });
+  leverTimeline.AddLerp(/*id=*/"", ReturnStart, ReturnSeconds, Easing::BackOut,
+                        [this](float progress) { TiltLever(*lever, MaxAngle * (1 - progress)); });
 }
 
 void Jackpot::PulseControls() {
@@ -74,20 +84,31 @@ float Jackpot::LampChangesPerSecond() const {
   return isWon ? 9 : 0.6f;
 }
 
-// Dims the background and shows the glows for the win animation, or resets all of this.
-void Jackpot::SetWinSceneVisible(bool visible) {
-  const float brightness = visible ? DimmedBrightness : 1;
-  background->color = ApplyBrightness({}, brightness);
-  muteIcon->color = unmuteIcon->color = ApplyBrightness(muteIconColor, brightness);
-  for (Ui::ImageView* glow : glows) glow->SetActive(visible);
-  prize->SetActive(true);
-  coins->SetActive(visible);
+// Dims the background and shows the glows. The other elements appear during the win animation.
+void Jackpot::ShowWinScene() {
+  SetBackgroundBrightness(DimmedBrightness);
+  for (Ui::ImageView* glow : glows) glow->SetActive(true);
+  coins->SetActive(true);
+}
+
+// Resets everything that the win animation has changed.
+void Jackpot::HideWinScene() {
+  SetBackgroundBrightness(1);
+  for (Ui::ImageView* glow : glows) glow->SetActive(false);
   coins->Stop();
-  // The win animation shows these elements later.
+  coins->SetActive(false);
+  stars->SetActive(false);
   chestClosed->SetActive(false);
   chestOpened->SetActive(false);
   winPoints->SetActive(false);
-  stars->SetActive(false);
+  prize->SetActive(true);
+}
+
+void Jackpot::SetBackgroundBrightness(float brightness) {
+  constexpr Color White{1, 1, 1, 1};
+  background->color = ApplyBrightness(White, brightness);
+  muteIcon->color = ApplyBrightness(muteIconColor, brightness);
+  unmuteIcon->color = muteIcon->color;
 }
 
 // Shows a chest that opens, and counts up the points that the player has won.
@@ -107,7 +128,7 @@ void Jackpot::PlayWinAnimation() {
 void Jackpot::AddGlowSteps(AnimationSequence& sequence) {
   sequence.AddCall([this] {
     sounds.PlaySFX("charge001");
-    SetWinSceneVisible(true);
+    ShowWinScene();
   });
   sequence.AddAnimation(3, Easing::BackOut, [this](float progress) {
     const Color factor{progress, progress, progress, progress};
@@ -115,7 +136,7 @@ void Jackpot::AddGlowSteps(AnimationSequence& sequence) {
   });
 }
 
-// The closed chest appears, shakes and is squeezed.
+// The closed chest appears, pulses and is then squeezed.
 void Jackpot::AddClosedChestSteps(AnimationSequence& sequence) {
   sequence.AddCall([this] {
     sounds.PlaySFX("win001");
@@ -125,11 +146,12 @@ void Jackpot::AddClosedChestSteps(AnimationSequence& sequence) {
   sequence.AddAnimation(2, Easing::ElasticOut,
                         [this](float progress) { ScaleHeight(*chestClosed, progress); });
 
-  // The chest shakes while the coins are shown.
+  // The chest pulses while the coins are shown.
   sequence.AddCall([this] { coins->Start(); });
   sequence.AddDelayedCall(1, [this] { sounds.PlaySFX("coins001"); });
+  constexpr float PulseCount = 16;
   sequence.AddAnimation(4, Easing::Linear, [this](float progress) {
-    ScaleHeight(*chestClosed, 1 + 0.1f * std::abs(std::sin(16 * Pi * progress)));
+    ScaleHeight(*chestClosed, PulseScale(PulseCount * progress));
   });
 
   // The chest is squeezed before it opens.
@@ -149,17 +171,17 @@ void Jackpot::AddOpenChestSteps(AnimationSequence& sequence) {
                         [this](float progress) { ScaleHeight(*chestOpened, 0.5f + 0.5f * progress); });
 }
 
-// The number of points counts up from 0 and finally stretches.
+// Counts up from 0 to the number of points that the player has won.
 void Jackpot::AddPointsSteps(AnimationSequence& sequence) {
   // The text pulses once per point.
   sequence.AddCall([this] { sounds.PlaySFX("coins001"); });
   sequence.AddAnimation(1.3f, Easing::Linear, [this](float progress) {
     const float points = static_cast<float>(currentResult.points) * progress;
     winPoints->SetText(std::to_string(std::lrint(points)) + " pts");
-    winPoints->transform.scale.y = 1 + 0.1f * std::abs(std::sin(Pi * points));
+    winPoints->transform.scale.y = PulseScale(points);
   });
 
-  // The final number springs back after it has stretched.
+  // The final number is stretched to 1.5 times its height, and then returns to its normal height.
   sequence.AddAnimation(1, Easing::ExpoIn,
                         [this](float progress) { winPoints->transform.scale.y = 1 + 0.5f * progress; });
   sequence.AddCall([this] { sounds.PlaySFX("click002"); });

@@ -16,7 +16,7 @@ std::vector<std::string> Minigames::GetNames() const {
   return names;
 }
 
-// Opens a game. It counts as the current one until it reports that it has closed.
+// Opens a game. `current` refers to it until it has closed.
 void Minigames::StartGame(const std::string& name, IMinigameScreen::Host host) {
   const auto found = games.find(name);
   if (found == games.end()) return;

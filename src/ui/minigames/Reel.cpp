@@ -42,19 +42,20 @@ void Reel::Spin(float turnsPerSecond) {
 
 // Turns the reel to a symbol with an elastic animation. The symbol then grows and shrinks briefly.
 void Reel::RollTo(int symbolIndex, std::function<void()> onStopped) {
+  constexpr float RollSeconds = 1, GrowSeconds = 0.2f, ShrinkSeconds = 0.4f;
   speed = 0;
   target = symbolIndex;
+  // The animation starts at the first symbol, makes a full turn and continues to the target.
   const float targetPosition = static_cast<float>(symbolIndex) / static_cast<float>(symbols.size());
-  // Make one full turn before the symbol.
-  const float distance = targetPosition + 1;
+  const float turns = 1 + targetPosition;
 
   AnimationSequence sequence(timeline);
-  sequence.AddAnimation(1, Easing::ElasticOut,
-                        [this, distance](float progress) { position = Fraction(distance * progress); });
-  sequence.AddAnimation(0.2f, Easing::QuadIn,
+  sequence.AddAnimation(RollSeconds, Easing::ElasticOut,
+                        [this, turns](float progress) { position = Fraction(turns * progress); });
+  sequence.AddAnimation(GrowSeconds, Easing::QuadIn,
                         [this](float progress) { middleScale = 1 + MiddleGrowth * progress; });
   sequence.AddCall(std::move(onStopped));
-  sequence.AddAnimation(0.4f, Easing::QuadOut,
+  sequence.AddAnimation(ShrinkSeconds, Easing::QuadOut,
                         [this](float progress) { middleScale = 1 + MiddleGrowth * (1 - progress); });
 }
 
@@ -89,25 +90,31 @@ void Reel::Paint(Ui::ElementPainter& painter) const {
   painter.PopClip();
 }
 
-// Draws the visible symbols. `offset` shifts all of them, in turns of the reel.
+// Draws all symbols at the current position of the reel, shifted by `offset` turns.
 void Reel::DrawSymbols(Ui::ElementPainter& painter, float offset, float opacity) const {
-  const Vec2 middle = Area().Center();
-  const float reelWidth = Area().width, symbolSpacing = SymbolSpacing * reelWidth;
-  const auto count = static_cast<float>(symbols.size());
+  const auto symbolCount = static_cast<float>(symbols.size());
+  const float symbolSpacing = SymbolSpacing * Area().width;
   for (std::size_t i = 0; i < symbols.size(); ++i) {
-    const float turnsToMiddle = NearestToZero(static_cast<float>(i) / count - position + offset);
-    const float y = turnsToMiddle * count * symbolSpacing;
-    const bool isVisible = std::abs(y) <= (Area().height + reelWidth) / 2;
-    if (!isVisible) continue;
-
-    const bool isInMiddle = std::abs(y) < MiddleRange * symbolSpacing;
-    const float width = SymbolWidth * reelWidth * (isInMiddle ? middleScale : 1);
-    const Texture& texture = *symbols[i];
-    const float height = width * static_cast<float>(texture.Height()) / static_cast<float>(texture.Width());
-    const Rect area{middle.x - width / 2, middle.y + y - height / 2, width, height};
-    const Rect wholeTexture{0, 0, 1, 1};
-    painter.DrawTexture(symbols[i], area, wholeTexture, /*radius=*/0, {1, 1, 1, opacity});
+    const float symbolPosition = static_cast<float>(i) / symbolCount;
+    const float turnsFromMiddle = NearestToZero(symbolPosition - position + offset);
+    DrawSymbol(painter, symbols[i], turnsFromMiddle * symbolCount * symbolSpacing, opacity);
   }
+}
+
+// Draws a symbol unless it is outside of the reel's area. `y`: its height above the middle of the reel, in
+// canvas units.
+void Reel::DrawSymbol(Ui::ElementPainter& painter, const TexturePtr& symbol, float y, float opacity) const {
+  const float reelWidth = Area().width, symbolSpacing = SymbolSpacing * reelWidth;
+  const bool isVisible = std::abs(y) <= (Area().height + reelWidth) / 2;
+  if (!isVisible) return;
+
+  const bool isInMiddle = std::abs(y) < MiddleRange * symbolSpacing;
+  const float width = SymbolWidth * reelWidth * (isInMiddle ? middleScale : 1);
+  const float height = width * static_cast<float>(symbol->Height()) / static_cast<float>(symbol->Width());
+  const Vec2 center = Area().Center() + Vec2{0, y};
+  const Rect area{center.x - width / 2, center.y - height / 2, width, height};
+  const Rect wholeTexture{0, 0, 1, 1};
+  painter.DrawTexture(symbol, area, wholeTexture, /*radius=*/0, {1, 1, 1, opacity});
 }
 
 }  // namespace Plotvane

@@ -38,6 +38,7 @@ class Reel : public Ui::Element {
 
  private:
   void DrawSymbols(Ui::ElementPainter& painter, float offset, float opacity) const;
+  void DrawSymbol(Ui::ElementPainter& painter, const TexturePtr& symbol, float y, float opacity) const;
 
   const std::vector<TexturePtr> symbols;
   float position = 0;

@@ -8,9 +8,9 @@
 namespace Plotvane {
 
 /// Runs quick-time events: mini-games whose outcome determines how the story continues.
-class QuickTime : public Engine::Module {
+class QuickTimeEvents : public Engine::Module {
  public:
-  QuickTime(Engine& engine, Media& media);
+  QuickTimeEvents(Engine& engine, Media& media);
 
   /// The game that the UI has to show. It continues while the story's clock is paused.
   const QuickTimeGame& CurrentGame() const { return currentGame; }

@@ -4,7 +4,7 @@
 
 #include "RunFramesUntil.h"
 #include "modules/General.h"
-#include "modules/QuickTime.h"
+#include "modules/QuickTimeEvents.h"
 #include "resources/FileSystemResourceProvider.h"
 #include "story/commands/General.h"
 
@@ -60,7 +60,7 @@ struct QuickTimeTest : testing::Test {
   Engine engine;
   /// The last decision that the engine has reported to be saved.
   Engine::Target savedTarget;
-  std::shared_ptr<QuickTime> quickTime = std::make_shared<QuickTime>(engine, media);
+  std::shared_ptr<QuickTimeEvents> quickTime = std::make_shared<QuickTimeEvents>(engine, media);
 };
 
 TEST_F(QuickTimeTest, CountGameRequiresMinimumNumberOfPresses) {

@@ -1,4 +1,4 @@
-#include "modules/QuickTime.h"
+#include "modules/QuickTimeEvents.h"
 
 #include "base/Log.h"
 #include "media/TextureLoader.h"
@@ -7,7 +7,7 @@ namespace Plotvane {
 
 using Commands::QTE::Count, Commands::QTE::Rythm;
 
-QuickTime::QuickTime(Engine& engine, Media& media) : engine(engine), media(media) {
+QuickTimeEvents::QuickTimeEvents(Engine& engine, Media& media) : engine(engine), media(media) {
   effects.OnSegmentEnd<Count>([this](const Count& command) { StartGame(command, CountGame(command)); });
   effects.OnSegmentEnd<Rythm>([this](const Rythm& command, const CommandEffects::EventContext& context) {
     StartGame(command, RhythmGame(command, context.resources));
@@ -15,13 +15,13 @@ QuickTime::QuickTime(Engine& engine, Media& media) : engine(engine), media(media
 }
 
 template <class Command>
-void QuickTime::StartGame(const Command& command, QuickTimeGame game) {
+void QuickTimeEvents::StartGame(const Command& command, QuickTimeGame game) {
   currentGame = std::move(game);
   successTarget = command.nextID;
   failTarget = command.failID;
 }
 
-void QuickTime::PrepareResources(const CommandList& commands, IResourceRequests& requests) {
+void QuickTimeEvents::PrepareResources(const CommandList& commands, IResourceRequests& requests) {
   for (const CommandPtr& command : commands) {
     const auto* rhythm = dynamic_cast<const Rythm*>(command.get());
     if (!rhythm) continue;
@@ -31,11 +31,11 @@ void QuickTime::PrepareResources(const CommandList& commands, IResourceRequests&
   }
 }
 
-void QuickTime::OnStateStart(CommandTimeline&, const CommandList&, IResources&) {
+void QuickTimeEvents::OnStateStart(CommandTimeline&, const CommandList&, IResources&) {
   currentGame.emplace<std::monostate>();
 }
 
-void QuickTime::UpdateModule(CommandTimeline&, float seconds) {
+void QuickTimeEvents::UpdateModule(CommandTimeline&, float seconds) {
   const FrameInput& frame = engine.Frame();
   const bool isPressed = (frame.pointerPressed && frame.CursorWithinScreen()) || frame.spacePressed;
   if (auto* const countGame = std::get_if<CountGame>(&currentGame)) {
@@ -46,13 +46,13 @@ void QuickTime::UpdateModule(CommandTimeline&, float seconds) {
 }
 
 template <class Game>
-void QuickTime::UpdateGame(Game& game, float seconds, bool isPressed) {
+void QuickTimeEvents::UpdateGame(Game& game, float seconds, bool isPressed) {
   game.Update(seconds, isPressed);
   // The engine ignores jumps while it prepares a state. Keep the finished game until the jump is possible.
   if (game.IsFinished() && !engine.IsPreparing()) FinishGame(game.Succeeded());
 }
 
-void QuickTime::FinishGame(bool hasSucceeded) {
+void QuickTimeEvents::FinishGame(bool hasSucceeded) {
   Log::Info(hasSucceeded ? "finished! True" : "finished! False");
   currentGame.emplace<std::monostate>();
   // Copy the target: the jump may start another game, which overwrites the members.
