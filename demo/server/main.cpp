@@ -140,6 +140,10 @@ Server::Server(const Options& options)
     throw std::runtime_error("There is no story in " + options.files.string() +
                              "; --files needs the folder \"package\" that compile-story writes");
   }
+  if (!http.is_valid()) {
+    throw std::runtime_error("Unable to use the certificate " + certificate.file.string() + " with " +
+                             certificate.key.string() + ": delete both files to get new ones");
+  }
   ConfigureConnections();
   const std::string url = "https://localhost:" + std::to_string(ListenOnPort(http, options.port));
   const std::string pagesUrl = "http://localhost:" + std::to_string(ListenOnAnyPort(pages));
@@ -450,6 +454,10 @@ int Main(const std::vector<std::string>& arguments) {
   LimitMemory();
   if (options->data.empty()) options->data = Folders::ForUser("plotvane-server").data;
   try {
+    std::filesystem::create_directories(options->data);
+    // Two servers would overwrite each other's accounts. Wait for one that is just closing.
+    if (!Files::LockFolder(options->data, std::chrono::seconds(3)))
+      throw std::runtime_error("Another demo-server is already using " + options->data.string());
     Server(*options).Run();
     return 0;
   } catch (const std::exception& error) {

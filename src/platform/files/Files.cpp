@@ -4,8 +4,10 @@
 #include <array>
 #include <cerrno>
 #include <mutex>
+#include <thread>
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -152,6 +154,20 @@ std::optional<std::vector<fs::path>> ListRecursively(const fs::path& folder) {
   std::vector<fs::path> files;
   if (!CollectFiles(folder, files)) return std::nullopt;
   return files;
+}
+
+bool LockFolder(const fs::path& folder, std::chrono::milliseconds timeout) {
+  constexpr std::chrono::milliseconds RetryDelay{100};
+  // The descriptor stays open, because closing it would release the lock.
+  const int descriptor = open(folder.c_str(), O_RDONLY | O_CLOEXEC);
+  while (true) {
+    const bool isLocked = flock(descriptor, LOCK_EX | LOCK_NB) == 0;
+    const bool isLockedElsewhere = !isLocked && errno == EWOULDBLOCK;
+    if (!isLockedElsewhere) return true;
+    if (timeout <= timeout.zero()) return false;
+    std::this_thread::sleep_for(RetryDelay);
+    timeout -= RetryDelay;
+  }
 }
 
 std::optional<std::int64_t> GetFreeDiskMegabytes(const fs::path& folder) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <filesystem>
 #include <optional>
@@ -37,6 +38,10 @@ bool IsValidFileName(std::string_view name);
 /// Returns the full paths of all files in a folder and its subfolders. Each folder's own files come first.
 /// Returns nothing if the folder can't be read.
 std::optional<std::vector<std::filesystem::path>> ListRecursively(const std::filesystem::path& folder);
+
+/// Locks a folder until the process exits. Returns false if another process still has the lock after
+/// `timeout`. Returns true if the file system doesn't support locks: then there is no protection.
+bool LockFolder(const std::filesystem::path& folder, std::chrono::milliseconds timeout);
 
 /// Returns the free space on the folder's disk in MB. Returns nothing if it can't be determined.
 std::optional<std::int64_t> GetFreeDiskMegabytes(const std::filesystem::path& folder);

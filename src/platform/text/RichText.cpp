@@ -1,7 +1,6 @@
 #include "platform/text/RichText.h"
 
 #include <algorithm>
-#include <optional>
 
 #include <hb.h>
 
@@ -39,18 +38,20 @@ std::size_t CountVisible(View text, int position, int count) {
 /// searches for each white space only once.
 class WhiteSpaceFinder {
  public:
-  explicit WhiteSpaceFinder(View text) : text(text) {}
+  explicit WhiteSpaceFinder(View text) : text(text), nextSpace(FindFrom(0)) {}
 
   /// `begin` must not be lower than in the previous call.
   bool IsInRange(std::size_t begin, std::size_t end) {
-    if (!nextSpace || *nextSpace < begin) nextSpace = text.find_first_of(u" \t\n\r", begin);
-    return *nextSpace < end;
+    if (nextSpace < begin) nextSpace = FindFrom(begin);
+    return nextSpace < end;
   }
 
  private:
+  std::size_t FindFrom(std::size_t begin) const { return text.find_first_of(u" \t\n\r", begin); }
+
   const View text;
   /// Position of the first white space after the last `begin`, or `npos`.
-  std::optional<std::size_t> nextSpace;
+  std::size_t nextSpace;
 };
 
 /// Whether the closing tag matches the opening tag, regardless of its value: "</color>" closes "<color=red>".

@@ -173,7 +173,13 @@ void ElementPainter::DrawText(const TextLayout& layout, const MarkedText& text, 
                               const Color& color, bool bold, const Color& halo) {
   if (!atlas) return;
   // Draw all halos first. Otherwise, the halo of each letter would cover part of the previous letter.
-  if (halo.a > 0) DrawGlyphs(layout, text, origin, color, bold, &halo);
+  if (halo.a > 0) {
+    DrawGlyphs(layout, text, origin, color, bold, &halo);
+    // Each letter of a text that is being typed adds a halo and a glyph. If both were added to the same draw
+    // call, all letters would be redrawn: `FramePainter` finds only a single change within a call.
+    Flush();
+    painter.Submit();
+  }
   DrawGlyphs(layout, text, origin, color, bold, /*halo=*/nullptr);
 }
 

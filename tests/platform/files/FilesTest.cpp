@@ -73,6 +73,13 @@ TEST(Files, IsValidFileNameRejectsPathsAndLongNames) {
     EXPECT_FALSE(Files::IsValidFileName(name)) << name;
 }
 
+TEST(Files, LockFolderFailsWhileFolderIsLocked) {
+  const TemporaryFolder folder, otherFolder;
+  EXPECT_TRUE(Files::LockFolder(folder.path, {}));
+  EXPECT_FALSE(Files::LockFolder(folder.path, {}));
+  EXPECT_TRUE(Files::LockFolder(otherFolder.path, {}));
+}
+
 TEST(Folders, FollowXdgSpecification) {
   const TemporaryFolder home;
   setenv("XDG_DATA_HOME", (home.path / "d").c_str(), 1);
