@@ -231,15 +231,15 @@ Binder& Binder::OnClick(std::string_view name, std::function<void()> action) {
 }
 
 void Binder::AddMissing(std::string_view name) {
-  if (missing.empty()) {
-    missing = "The layout";
-    if (!root.name.empty()) missing.append(" \"").append(root.name).append("\"");
-    missing += " has no element ";
+  if (errors.empty()) {
+    errors = "The layout";
+    if (!root.name.empty()) errors.append(" \"").append(root.name).append("\"");
+    errors += " has no element ";
   } else {
-    missing += ", ";
+    errors += ", ";
   }
-  missing.append("\"").append(name).append("\"");
-  if (root.Find(name)) missing += " of the right type";
+  errors.append("\"").append(name).append("\"");
+  if (root.Find(name)) errors += " of the right type";
 }
 
 }  // namespace Plotvane::Ui

@@ -61,7 +61,8 @@ class LayoutReader {
 
 /// Finds the elements of a layout by name and stores them in the fields of a screen:
 ///
-///   std::string missing = Binder(root).Bind("caption", caption).OnClick("ok", [this] { OnOK(); }).Missing();
+///   std::string errors = Binder(root).Bind("caption", caption).OnClick("ok", [this] { OnOK();
+///   }).Errors();
 class Binder {
  public:
   explicit Binder(Element& root) : root(root) {}
@@ -76,13 +77,13 @@ class Binder {
 
   /// Returns an error message that lists all elements that are missing or have the wrong type, or an empty
   /// string if all were found.
-  [[nodiscard]] std::string Missing() const { return missing; }
+  [[nodiscard]] std::string Errors() const { return errors; }
 
  private:
   void AddMissing(std::string_view name);
 
   Element& root;
-  std::string missing;
+  std::string errors;
 };
 
 }  // namespace Plotvane::Ui

@@ -39,7 +39,7 @@ ErrorMessage SimulatedAdNetwork::BindElements() {
       .Bind("running", running)
       .Bind("finished", finished)
       .OnClick("close", [this] { Close(); })
-      .Missing();
+      .Errors();
 }
 
 void SimulatedAdNetwork::Initialize(const std::string&) {

@@ -122,9 +122,9 @@ int FindBalancedWidth(std::u16string_view text, int maxWidth) {
 
 }  // namespace
 
-BacklogUI::BacklogUI(Ui::Element& root, std::string& missing) : root(root) {
-  missing +=
-      Ui::Binder(root).Bind("lines", list).OnClick("closeBacklog", [this] { SetVisible(false); }).Missing();
+BacklogUI::BacklogUI(Ui::Element& root, std::string& layoutErrors) : root(root) {
+  layoutErrors +=
+      Ui::Binder(root).Bind("lines", list).OnClick("closeBacklog", [this] { SetVisible(false); }).Errors();
   root.SetActive(false);
   root.onFrame = [this](float) {
     const bool hasWidthChanged = list->Area().width != wrappedWidth;

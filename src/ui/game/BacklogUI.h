@@ -16,8 +16,8 @@ namespace Plotvane {
 /// elements, so a long backlog opens quickly.
 class BacklogUI {
  public:
-  /// If the layout lacks a required element, appends an error message to `missing`.
-  BacklogUI(Ui::Element& root, std::string& missing);
+  /// If the layout lacks a required element, appends an error message to `layoutErrors`.
+  BacklogUI(Ui::Element& root, std::string& layoutErrors);
 
   void SetVisible(bool visible);
   bool IsVisible() const { return root.IsActive(); }

@@ -20,24 +20,24 @@ constexpr float BounceCount = 3;
 }  // namespace
 
 // Finds the elements of the text box in the layout, and sets their handlers for taps and frames.
-GameTextUI::GameTextUI(Ui::Element& root, std::string& missing) : root(root) {
-  missing += Ui::Binder(root)
-                 .Bind("speakerBox", speakerBox)
-                 .Bind("textBg", textBg)
-                 .Bind("speakerBg", speakerBg)
-                 .Bind("speaker", speaker)
-                 .Bind("textView", textView)
-                 .Bind("text", text)
-                 .Bind("textJp", textJp)
-                 .Bind("autoOn", autoOn)
-                 .Bind("autoOff", autoOff)
-                 .Bind("readyIcon", readyIcon)
-                 .Bind("tools", tools)
-                 .OnClick("autoOn", [this] { onAutoButton(false); })
-                 .OnClick("autoOff", [this] { onAutoButton(true); })
-                 .OnClick("close", [this] { onCloseButton(); })
-                 .Missing();
-  if (!missing.empty()) return;
+GameTextUI::GameTextUI(Ui::Element& root, std::string& layoutErrors) : root(root) {
+  layoutErrors += Ui::Binder(root)
+                      .Bind("speakerBox", speakerBox)
+                      .Bind("textBg", textBg)
+                      .Bind("speakerBg", speakerBg)
+                      .Bind("speaker", speaker)
+                      .Bind("textView", textView)
+                      .Bind("text", text)
+                      .Bind("textJp", textJp)
+                      .Bind("autoOn", autoOn)
+                      .Bind("autoOff", autoOff)
+                      .Bind("readyIcon", readyIcon)
+                      .Bind("tools", tools)
+                      .OnClick("autoOn", [this] { onAutoButton(false); })
+                      .OnClick("autoOff", [this] { onAutoButton(true); })
+                      .OnClick("close", [this] { onCloseButton(); })
+                      .Errors();
+  if (!layoutErrors.empty()) return;
   textJp->SetActive(false);
   japaneseFontSize = textJp->FontSize();
   autoOn->SetActive(false);

@@ -15,8 +15,8 @@ namespace Plotvane {
 /// auto mode and "tap to continue".
 class GameTextUI {
  public:
-  /// If the layout lacks a required element, appends an error message to `missing`.
-  GameTextUI(Ui::Element& root, std::string& missing);
+  /// If the layout lacks a required element, appends an error message to `layoutErrors`.
+  GameTextUI(Ui::Element& root, std::string& layoutErrors);
 
   /// An empty name hides the speaker's box.
   void SetSpeaker(const std::string& name);

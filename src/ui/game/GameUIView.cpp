@@ -12,9 +12,9 @@ std::unique_ptr<GameUIView> GameUIView::Create(Ui::Canvas& canvas, LocalizedText
   return error.empty() ? std::move(view) : nullptr;
 }
 
-// Creates the parts of the screen: each controls one element of the layout and its children. `missing` gets a
-// message if the layout lacks an element.
-GameUIView::GameUIView(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> root, std::string& missing)
+// Creates the parts of the screen: each controls one element of the layout and its children. `layoutErrors`
+// gets a message if the layout lacks an element.
+GameUIView::GameUIView(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> root, std::string& layoutErrors)
     : canvas(canvas), root(std::move(root)) {
   Ui::Element* clickablesRoot = nullptr;
   Ui::Element* textBoxRoot = nullptr;
@@ -22,26 +22,26 @@ GameUIView::GameUIView(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> root, st
   Ui::Element* questionsRoot = nullptr;
   Ui::Element* backlogRoot = nullptr;
   Ui::Element* dialogsRoot = nullptr;
-  missing += Ui::Binder(*this->root)
-                 .Bind("things", clickablesRoot)
-                 .Bind("textBox", textBoxRoot)
-                 .Bind("quickTime", quickTimeRoot)
-                 .Bind("questions", questionsRoot)
-                 .Bind("backlog", backlogRoot)
-                 .Bind("dialogs", dialogsRoot)
-                 .Bind("tapEffect", tapEffect)
-                 .Bind("afterGame", tapBlocker)
-                 .OnClick("openBacklog",
-                          [this] {
-                            if (onBacklogButton) onBacklogButton();
-                          })
-                 .Missing();
-  if (!missing.empty()) return;
+  layoutErrors += Ui::Binder(*this->root)
+                      .Bind("things", clickablesRoot)
+                      .Bind("textBox", textBoxRoot)
+                      .Bind("quickTime", quickTimeRoot)
+                      .Bind("questions", questionsRoot)
+                      .Bind("backlog", backlogRoot)
+                      .Bind("dialogs", dialogsRoot)
+                      .Bind("tapEffect", tapEffect)
+                      .Bind("afterGame", tapBlocker)
+                      .OnClick("openBacklog",
+                               [this] {
+                                 if (onBacklogButton) onBacklogButton();
+                               })
+                      .Errors();
+  if (!layoutErrors.empty()) return;
   clickables.emplace(*clickablesRoot);
-  textBox.emplace(*textBoxRoot, missing);
-  quickTime.emplace(*quickTimeRoot, missing);
-  questions.emplace(*questionsRoot, missing);
-  backlog.emplace(*backlogRoot, missing);
+  textBox.emplace(*textBoxRoot, layoutErrors);
+  quickTime.emplace(*quickTimeRoot, layoutErrors);
+  questions.emplace(*questionsRoot, layoutErrors);
+  backlog.emplace(*backlogRoot, layoutErrors);
   modal.emplace(*dialogsRoot);
   tapEffect->SetActive(false);
   tapBlocker->onFrame = [this](float) {

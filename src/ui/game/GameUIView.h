@@ -44,7 +44,7 @@ class GameUIView {
   std::function<void()> onBacklogButton;
 
  private:
-  GameUIView(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> root, std::string& missing);
+  GameUIView(Ui::Canvas& canvas, std::shared_ptr<Ui::Element> root, std::string& layoutErrors);
   void HandlePress(Vec2 pixel);
   void ShowTapEffect(Vec2 position);
 

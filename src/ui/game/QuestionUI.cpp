@@ -32,14 +32,14 @@ Rect AreaOnCanvas(const Ui::Element& element) {
 }  // namespace
 
 // Finds the list and the templates of the options in the layout.
-QuestionUI::QuestionUI(Ui::Element& root, std::string& missing) : root(root) {
-  missing += Ui::Binder(root)
-                 .Bind("choicesView", view)
-                 .Bind("choices", content)
-                 .Bind("choice", choice)
-                 .Bind("premiumChoice", premiumChoice)
-                 .Missing();
-  if (!missing.empty()) return;
+QuestionUI::QuestionUI(Ui::Element& root, std::string& layoutErrors) : root(root) {
+  layoutErrors += Ui::Binder(root)
+                      .Bind("choicesView", view)
+                      .Bind("choices", content)
+                      .Bind("choice", choice)
+                      .Bind("premiumChoice", premiumChoice)
+                      .Errors();
+  if (!layoutErrors.empty()) return;
   choice->SetActive(false);
   premiumChoice->SetActive(false);
   SetVisible(false);

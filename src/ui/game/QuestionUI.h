@@ -15,8 +15,8 @@ namespace Plotvane {
 /// shows a button with the price at the other end of the option, and a tap on that button buys the option.
 class QuestionUI {
  public:
-  /// If the layout lacks a required element, appends an error message to `missing`.
-  QuestionUI(Ui::Element& root, std::string& missing);
+  /// If the layout lacks a required element, appends an error message to `layoutErrors`.
+  QuestionUI(Ui::Element& root, std::string& layoutErrors);
 
   /// `onSelect` is called whenever the player selects the option, or buys it if `price` is at least 1. The
   /// options stay until `Clear` is called.

@@ -79,24 +79,24 @@ class QuickTimeUI::CountdownRing : public Ui::Element {
 };
 
 // Finds the elements of both games in the layout, and adds the ring that shows the remaining time.
-QuickTimeUI::QuickTimeUI(Ui::Element& root, std::string& missing) : root(root) {
-  missing += Ui::Binder(root)
-                 .Bind("countGame", countGame)
-                 .Bind("countHint", countHint)
-                 .Bind("dial", dial)
-                 .Bind("countFlash", countFlash)
-                 .Bind("counts", counts)
-                 .Bind("count", count)
-                 .Bind("targetCount", targetCount)
-                 .Bind("reached", reached)
-                 .Bind("rhythmGame", rhythmGame)
-                 .Bind("track", track)
-                 .Bind("mark", mark)
-                 .Bind("markFlash", markFlash)
-                 .Bind("frames", frames)
-                 .Bind("passedCount", passedCount)
-                 .Missing();
-  if (!missing.empty()) return;
+QuickTimeUI::QuickTimeUI(Ui::Element& root, std::string& layoutErrors) : root(root) {
+  layoutErrors += Ui::Binder(root)
+                      .Bind("countGame", countGame)
+                      .Bind("countHint", countHint)
+                      .Bind("dial", dial)
+                      .Bind("countFlash", countFlash)
+                      .Bind("counts", counts)
+                      .Bind("count", count)
+                      .Bind("targetCount", targetCount)
+                      .Bind("reached", reached)
+                      .Bind("rhythmGame", rhythmGame)
+                      .Bind("track", track)
+                      .Bind("mark", mark)
+                      .Bind("markFlash", markFlash)
+                      .Bind("frames", frames)
+                      .Bind("passedCount", passedCount)
+                      .Errors();
+  if (!layoutErrors.empty()) return;
   auto ring = std::make_shared<CountdownRing>();
   ring->SetWidth(Ui::Length::Fill());
   ring->SetHeight(Ui::Length::Fill());

@@ -12,8 +12,8 @@ namespace Plotvane {
 /// Shows the state of the current quick-time game. Doesn't react to taps, which control the game itself.
 class QuickTimeUI {
  public:
-  /// If the layout lacks a required element, appends an error message to `missing`.
-  QuickTimeUI(Ui::Element& root, std::string& missing);
+  /// If the layout lacks a required element, appends an error message to `layoutErrors`.
+  QuickTimeUI(Ui::Element& root, std::string& layoutErrors);
 
   /// Call this once per frame. `overlap` is how far the display extends down over the element below it, in
   /// canvas units.

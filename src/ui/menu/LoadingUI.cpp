@@ -64,16 +64,16 @@ LoadingUI::~LoadingUI() {
 // success.
 ErrorMessage LoadingUI::Bind(Ui::Canvas& canvas) {
   Ui::Element* spinner = nullptr;
-  const std::string missing = Ui::Binder(*root)
-                                  .Bind("screen", screen)
-                                  .Bind("hud", hud)
-                                  .Bind("mark", spinner)
-                                  .Bind("progressBar", progressBar)
-                                  .Bind("progress", progress)
-                                  .Bind("dataSize", dataSize)
-                                  .Bind("version", version)
-                                  .Missing();
-  if (!missing.empty()) return missing;
+  const std::string layoutErrors = Ui::Binder(*root)
+                                       .Bind("screen", screen)
+                                       .Bind("hud", hud)
+                                       .Bind("mark", spinner)
+                                       .Bind("progressBar", progressBar)
+                                       .Bind("progress", progress)
+                                       .Bind("dataSize", dataSize)
+                                       .Bind("version", version)
+                                       .Errors();
+  if (!layoutErrors.empty()) return layoutErrors;
 
   // The loading screen and the HUD block the back key. While the loading screen fades out, the screens below
   // already receive the key.

@@ -8,12 +8,12 @@
 
 namespace Plotvane {
 
-SeasonSelectionUI::SeasonSelectionUI(Ui::Element& screen, std::string& missing) {
-  missing += Ui::Binder(screen)
-                 .Bind("seasonList", scroll)
-                 .Bind("seasonContent", content)
-                 .Bind("season", tileTemplate)
-                 .Missing();
+SeasonSelectionUI::SeasonSelectionUI(Ui::Element& screen, std::string& layoutErrors) {
+  layoutErrors += Ui::Binder(screen)
+                      .Bind("seasonList", scroll)
+                      .Bind("seasonContent", content)
+                      .Bind("season", tileTemplate)
+                      .Errors();
 }
 
 // Replaces the displayed seasons. Each one gets a tile, which is a copy of the layout's template.

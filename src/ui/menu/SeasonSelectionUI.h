@@ -21,8 +21,8 @@ class SeasonSelectionUI {
     std::function<void()> onClick;
   };
 
-  /// If the layout lacks a required element, appends an error message to `missing`.
-  SeasonSelectionUI(Ui::Element& screen, std::string& missing);
+  /// If the layout lacks a required element, appends an error message to `layoutErrors`.
+  SeasonSelectionUI(Ui::Element& screen, std::string& layoutErrors);
 
   void SetSeasons(const std::vector<Season>& seasons);
   /// Sets the season to highlight. It stays the same when the list is replaced or a season is tapped.

@@ -14,26 +14,26 @@ constexpr float CopiedNoteSeconds = 1.5f;
 }  // namespace
 
 // Finds the elements of the layout. Functions such as `SetSlider` set the handlers of the settings later.
-SettingsUI::SettingsUI(Ui::Element& screen, std::string& missing) {
-  missing += Ui::Binder(screen)
-                 .Bind("gameSettings", gameSection)
-                 .Bind("userSettings", userSection)
-                 .Bind("gameSettingsTitle", gameTitle)
-                 .Bind("userSettingsTitle", userTitle)
-                 .Bind("generalSettingsTitle", generalTitle)
-                 .Bind("SliderMainVolume", sliders[0])
-                 .Bind("SliderTextBackgroundAlpha", sliders[1])
-                 .Bind("SliderAutoModeSpeed", sliders[2])
-                 .Bind("textAnimation", textAnimation)
-                 .Bind("BtnChangeName", changeName)
-                 .Bind("BtnLanguage", language)
-                 .Bind("BtnProfile", copyUserId)
-                 .Bind("userId", userIdText)
-                 .Bind("nickname", nickname)
-                 .Bind("languageName", languageName)
-                 .Bind("copied", copiedNote)
-                 .Missing();
-  if (!missing.empty()) return;
+SettingsUI::SettingsUI(Ui::Element& screen, std::string& layoutErrors) {
+  layoutErrors += Ui::Binder(screen)
+                      .Bind("gameSettings", gameSection)
+                      .Bind("userSettings", userSection)
+                      .Bind("gameSettingsTitle", gameTitle)
+                      .Bind("userSettingsTitle", userTitle)
+                      .Bind("generalSettingsTitle", generalTitle)
+                      .Bind("SliderMainVolume", sliders[0])
+                      .Bind("SliderTextBackgroundAlpha", sliders[1])
+                      .Bind("SliderAutoModeSpeed", sliders[2])
+                      .Bind("textAnimation", textAnimation)
+                      .Bind("BtnChangeName", changeName)
+                      .Bind("BtnLanguage", language)
+                      .Bind("BtnProfile", copyUserId)
+                      .Bind("userId", userIdText)
+                      .Bind("nickname", nickname)
+                      .Bind("languageName", languageName)
+                      .Bind("copied", copiedNote)
+                      .Errors();
+  if (!layoutErrors.empty()) return;
   copyUserId->onClick = [this] { CopyUserId(); };
   copiedNote->onFrame = [this](float seconds) { FadeCopiedNote(seconds); };
   copiedNote->SetActive(false);

@@ -14,8 +14,8 @@ namespace Plotvane {
 /// volume, and user settings such as the player's name.
 class SettingsUI {
  public:
-  /// If the layout lacks a required element, appends an error message to `missing`.
-  SettingsUI(Ui::Element& screen, std::string& missing);
+  /// If the layout lacks a required element, appends an error message to `layoutErrors`.
+  SettingsUI(Ui::Element& screen, std::string& layoutErrors);
 
   void ShowSections(bool hasGameSettings, bool hasUserSettings);
 

@@ -5,20 +5,20 @@
 namespace Plotvane {
 
 // Finds the elements of the layout and sets their handlers.
-ShopHeaderUI::ShopHeaderUI(Ui::Element& root, const Clock& clock, std::string& missing) {
+ShopHeaderUI::ShopHeaderUI(Ui::Element& root, const Clock& clock, std::string& layoutErrors) {
   Ui::Text* countdownLabel = nullptr;
-  missing += Ui::Binder(root)
-                 .Bind("rubies", rubies)
-                 .Bind("tickets", tickets)
-                 .Bind("rubyPlus", rubyPlus)
-                 .Bind("ticketPlus", ticketPlus)
-                 .Bind("rubyCount", rubyCount)
-                 .Bind("ticketCount", ticketCount)
-                 .Bind("ticketTimer", countdownLabel)
-                 .OnClick("rubies", [this] { onRubiesTapped(); })
-                 .OnClick("tickets", [this] { onTicketsTapped(); })
-                 .Missing();
-  if (!missing.empty()) return;
+  layoutErrors += Ui::Binder(root)
+                      .Bind("rubies", rubies)
+                      .Bind("tickets", tickets)
+                      .Bind("rubyPlus", rubyPlus)
+                      .Bind("ticketPlus", ticketPlus)
+                      .Bind("rubyCount", rubyCount)
+                      .Bind("ticketCount", ticketCount)
+                      .Bind("ticketTimer", countdownLabel)
+                      .OnClick("rubies", [this] { onRubiesTapped(); })
+                      .OnClick("tickets", [this] { onTicketsTapped(); })
+                      .Errors();
+  if (!layoutErrors.empty()) return;
   countdown.emplace(*countdownLabel, clock);
   tickets->onFrame = [this](float) { countdown->UpdateTimer(); };
   SetVisible(false, false);

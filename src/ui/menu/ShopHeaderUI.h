@@ -10,8 +10,8 @@ namespace Plotvane {
 /// Shows how many rubies and tickets the player has, and the time until the next ticket.
 class ShopHeaderUI {
  public:
-  /// If the layout lacks a required element, appends an error message to `missing`.
-  ShopHeaderUI(Ui::Element& root, const Clock& clock, std::string& missing);
+  /// If the layout lacks a required element, appends an error message to `layoutErrors`.
+  ShopHeaderUI(Ui::Element& root, const Clock& clock, std::string& layoutErrors);
 
   void SetVisible(bool rubiesVisible, bool ticketsVisible);
   /// Shows or hides the plus signs, which tell the player that a tap on a balance opens the shop.

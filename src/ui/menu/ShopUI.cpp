@@ -16,26 +16,26 @@ TexturePtr TextureAt(const Ui::Element& icons, std::size_t index) {
 }  // namespace
 
 // Finds the elements of the layout, and connects the tabs to `SelectTab`.
-ShopUI::ShopUI(Ui::Element& screen, std::string& missing) {
-  missing += Ui::Binder(screen)
-                 .Bind("rubiesTab", tabs[0])
-                 .Bind("ticketsTab", tabs[1])
-                 .Bind("exchangeTab", tabs[2])
-                 .Bind("shopList", scroll)
-                 .Bind("shopContent", content)
-                 .Bind("shopItem", tileTemplate)
-                 .Bind("hotDeal", hotDeal)
-                 .Bind("earnPoints", earnPoints)
-                 .Bind("points", points)
-                 .Bind("rubyIcons", rubyIcons)
-                 .Bind("ticketIcons", ticketIcons)
-                 .Bind("currencyIcons", currencyIcons)
-                 .OnClick("earn",
-                          [this] {
-                            if (onEarnPoints) onEarnPoints();
-                          })
-                 .Missing();
-  if (!missing.empty()) return;
+ShopUI::ShopUI(Ui::Element& screen, std::string& layoutErrors) {
+  layoutErrors += Ui::Binder(screen)
+                      .Bind("rubiesTab", tabs[0])
+                      .Bind("ticketsTab", tabs[1])
+                      .Bind("exchangeTab", tabs[2])
+                      .Bind("shopList", scroll)
+                      .Bind("shopContent", content)
+                      .Bind("shopItem", tileTemplate)
+                      .Bind("hotDeal", hotDeal)
+                      .Bind("earnPoints", earnPoints)
+                      .Bind("points", points)
+                      .Bind("rubyIcons", rubyIcons)
+                      .Bind("ticketIcons", ticketIcons)
+                      .Bind("currencyIcons", currencyIcons)
+                      .OnClick("earn",
+                               [this] {
+                                 if (onEarnPoints) onEarnPoints();
+                               })
+                      .Errors();
+  if (!layoutErrors.empty()) return;
   for (const Tab tab : {Tab::Rubies, Tab::Tickets, Tab::Exchange}) {
     tabs[static_cast<std::size_t>(tab)]->onClick = [this, tab] { SelectTab(tab); };
   }

@@ -33,8 +33,8 @@ class ShopUI {
     std::function<void()> onClick;
   };
 
-  /// If the layout lacks a required element, appends an error message to `missing`.
-  ShopUI(Ui::Element& screen, std::string& missing);
+  /// If the layout lacks a required element, appends an error message to `layoutErrors`.
+  ShopUI(Ui::Element& screen, std::string& layoutErrors);
 
   /// Sets the products of all tabs. Without a value, the tabs are empty.
   void SetProducts(std::optional<std::vector<Product>> newProducts);

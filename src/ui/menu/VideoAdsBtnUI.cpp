@@ -4,10 +4,12 @@
 
 namespace Plotvane {
 
-VideoAdsBtnUI::VideoAdsBtnUI(Ui::Button& button, const Clock& clock, std::string& missing) : button(button) {
+VideoAdsBtnUI::VideoAdsBtnUI(Ui::Button& button, const Clock& clock, std::string& layoutErrors)
+    : button(button) {
   Ui::Text* countdownLabel = nullptr;
-  missing += Ui::Binder(button).Bind("on", on).Bind("off", off).Bind("videoTimer", countdownLabel).Missing();
-  if (!missing.empty()) return;
+  layoutErrors +=
+      Ui::Binder(button).Bind("on", on).Bind("off", off).Bind("videoTimer", countdownLabel).Errors();
+  if (!layoutErrors.empty()) return;
   countdown.emplace(*countdownLabel, clock);
   button.onFrame = [this](float) { Update(); };
   button.onClick = [this] {

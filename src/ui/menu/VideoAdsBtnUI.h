@@ -11,8 +11,8 @@ namespace Plotvane {
 /// remaining waiting time.
 class VideoAdsBtnUI {
  public:
-  /// If the layout lacks a required element, appends an error message to `missing`.
-  VideoAdsBtnUI(Ui::Button& button, const Clock& clock, std::string& missing);
+  /// If the layout lacks a required element, appends an error message to `layoutErrors`.
+  VideoAdsBtnUI(Ui::Button& button, const Clock& clock, std::string& layoutErrors);
 
   /// Sets the time until the player can watch the next ad.
   void SetTimer(int seconds);

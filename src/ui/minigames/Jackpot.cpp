@@ -107,7 +107,7 @@ ErrorMessage Jackpot::BindElements() {
   BindNumbered(binder, "lamps", lamps);
   BindNumbered(binder, "knob", knobs);
   if (playArea) AddStretchedChild(*playArea, std::make_shared<TapArea>([this] { AdvanceRound(); }));
-  return binder.Missing();
+  return binder.Errors();
 }
 
 // Creates the reels from the images of the symbols in the layout. Returns an error message, or an empty
@@ -118,7 +118,7 @@ ErrorMessage Jackpot::CreateReels() {
   Ui::Binder binder(*root);
   binder.Bind("symbols", symbolList);
   BindNumbered(binder, "reel", windows);
-  if (std::string missing = binder.Missing(); !missing.empty()) return missing;
+  if (std::string layoutErrors = binder.Errors(); !layoutErrors.empty()) return layoutErrors;
 
   std::vector<TexturePtr> textures;
   for (const auto& child : symbolList->Children()) {
@@ -139,8 +139,9 @@ ErrorMessage Jackpot::CreateReels() {
 
 ErrorMessage Jackpot::CreateEffects(Graphics& graphics) {
   Ui::Element *coinArea = nullptr, *starArea = nullptr;
-  std::string missing = Ui::Binder(*root).Bind("coinPlace", coinArea).Bind("starPlace", starArea).Missing();
-  if (!missing.empty()) return missing;
+  std::string layoutErrors =
+      Ui::Binder(*root).Bind("coinPlace", coinArea).Bind("starPlace", starArea).Errors();
+  if (!layoutErrors.empty()) return layoutErrors;
   const auto bundle = EffectView::LoadBundle(graphics, "jackpot/effects");
   if (!bundle) return "Unable to load the particle effects jackpot/effects.json";
   coins = AddStretchedChild(*coinArea, std::make_shared<EffectView>(bundle, "coins", random));

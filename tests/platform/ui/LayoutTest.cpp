@@ -112,8 +112,8 @@ TEST_F(LayoutTest, ReportsErrorsInLayoutFilesWithLine) {
   Element& root = Show("<column name='page'><text name='title'/></column>");
   Text* title = nullptr;
   Binder binder(root);
-  EXPECT_EQ(binder.Bind("title", title).Missing(), "");
-  EXPECT_EQ(binder.OnClick("title", [] {}).OnClick("ok", [] {}).Missing(),
+  EXPECT_EQ(binder.Bind("title", title).Errors(), "");
+  EXPECT_EQ(binder.OnClick("title", [] {}).OnClick("ok", [] {}).Errors(),
             "The layout \"page\" has no element \"title\" of the right type, \"ok\"");
 }
 

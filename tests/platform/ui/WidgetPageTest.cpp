@@ -32,7 +32,7 @@ class WidgetPageTest : public CanvasTest, public testing::WithParamInterface<std
     binder.OnClick("secondary", [this] { Get("dialog").SetActive(true); }).OnClick("stay", [this] {
       Get("dialog").SetActive(false);
     });
-    ASSERT_EQ(binder.Missing(), "");
+    ASSERT_EQ(binder.Errors(), "");
     Draw();
   }
 
